@@ -1,0 +1,107 @@
+#pragma once
+
+// The close protocol, which every long-lived object follows. A `Closeable` can have close targets
+// (other objects, known weakly) and close actions; they are closed together with it. Closing is
+// idempotent, and a failing close stops nobody else's.
+//
+// An object closed from outside has its targets closed before its own `onClose` runs; one that is
+// closed as somebody's target runs its own first. Whole networks are closed through one queue of
+// the thread, never by recursion.
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "core/Ref.h"
+
+namespace talvo {
+
+class Closeable;
+
+namespace HxCloseSupport {
+
+/// True for null, and for an object that is closed or waits to be; false for one whose closing was
+/// bounced.
+bool hasBeenOrWillBeClosed(const Closeable* object) noexcept;
+/// Puts an object or an action on the thread's close queue without running it.
+void enqueueTargetForClose(Ref<Closeable> object);
+void enqueueTargetForClose(std::function<void()> action);
+void runCloseQueue();
+bool isProcessingCloseNetwork();
+/// Closes the object when its thread ends, if it lives that long.
+void mustCloseAtThreadTermination(Closeable* object);
+/// Closes what was dropped unclosed since the last idle step; false if there was nothing.
+bool processGCQueue();
+
+}  // namespace HxCloseSupport
+
+class Closeable : public Object {
+ public:
+  void close();
+
+  /// The target closes when this closes. An absent target, or one that has closed, is ignored.
+  /// Raises an Error when this has already closed, or has this target already and `repeat` isn't
+  /// set.
+  void addCloseTarget(Closeable* target, bool repeat = false);
+  template <class T>
+  void addCloseTarget(const Ref<T>& target, bool repeat = false) {
+    addCloseTarget(target.get(), repeat);
+  }
+  void removeCloseTarget(Closeable* target);
+  void addAsCloseTargetOf(Closeable* source);
+  /// Runs once, when this closes; lives as long as this does.
+  void addCloseAction(std::function<void()> action);
+  /// From now on `close` does nothing, from wherever it comes.
+  void bounceClosure() noexcept { bounced_ = true; }
+  bool hasBeenOrWillBeClosed() const noexcept { return mark_ != Mark::open && !bounced_; }
+
+ protected:
+  Closeable() = default;
+  /// What closing means for this class. Runs once.
+  virtual void onClose() {}
+  /// Marks the object closed and closes its targets; false if that was done before. For classes
+  /// whose close does more than `onClose` can.
+  bool willClose();
+  /// For constructors: when the last reference goes and nobody has closed the object, it is closed
+  /// at the next idle step, unless a weak reference has revived it by then; at the latest it is
+  /// closed when its thread ends.
+  void mustClose();
+  void unreferenced() noexcept override;
+
+ private:
+  friend class CloseQueue;
+  friend void HxCloseSupport::mustCloseAtThreadTermination(Closeable* object);
+  enum class Mark : uint8_t { open, queued, closed };
+  struct Companions {
+    std::vector<Weak<Closeable>> targets;
+    std::vector<std::function<void()>> actions;
+  };
+
+  Mark mark_ = Mark::open;
+  bool bounced_ = false;
+  bool mustClose_ = false;
+  bool closesWithThread_ = false;
+  std::unique_ptr<Companions> companions_;
+};
+
+/// Closes its object when it is itself dropped: at the next idle step, or at once through `close`.
+class Closer {
+ public:
+  Closer() = default;
+  explicit Closer(Ref<Closeable> object) : object_(std::move(object)) {}
+  Closer(Closer&&) noexcept = default;
+  Closer& operator=(Closer&& other) noexcept;
+  ~Closer();
+  void close();
+  /// Lets go without closing.
+  void release() noexcept { object_ = nullptr; }
+
+ private:
+  Ref<Closeable> object_;
+};
+
+inline bool HxCloseSupport::hasBeenOrWillBeClosed(const Closeable* object) noexcept {
+  return !object || object->hasBeenOrWillBeClosed();
+}
+
+}  // namespace talvo

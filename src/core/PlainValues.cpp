@@ -1,0 +1,154 @@
+#include "core/PlainValues.h"
+
+#include "core/Error.h"
+#include "core/HxUnknown.h"
+#include "core/JsonNull.h"
+#include "core/Table.h"
+
+namespace talvo {
+
+namespace {
+
+// One byte says what follows. Lengths and counts are 32 bits; what is written is read back by the
+// same program, so bytes are as the machine has them.
+enum class Tag : char { absent, no, yes, number, text, table, blob, null, unknown };
+
+constexpr int kDeepest = 100;
+
+class Writer {
+ public:
+  Writer(std::string& buffer, std::vector<SharedBytes>& blobs) : buffer_(buffer), blobs_(blobs) {}
+
+  void write(const Value& value, int depth = 0) {
+    switch (value.kind()) {
+      case Value::Kind::absent:
+        return put(Tag::absent);
+      case Value::Kind::boolean:
+        return put(value.boolean() ? Tag::yes : Tag::no);
+      case Value::Kind::number:
+        return put(Tag::number), put(value.number());
+      case Value::Kind::text: {
+        std::string_view text = value.text();
+        put(Tag::text);
+        put(static_cast<uint32_t>(text.size()));
+        buffer_ += text;
+        return;
+      }
+      case Value::Kind::table: {
+        if (depth == kDeepest)
+          throw Error(
+              "Messages can't hold recursive tables, or nested tables deeper than 100 levels");
+        Table table = value.table();
+        put(Tag::table);
+        put(static_cast<uint32_t>(table.length()));
+        put(static_cast<uint32_t>(table.count()));
+        for (auto [key, element] : table) {
+          write(key, depth + 1);
+          write(element, depth + 1);
+        }
+        return;
+      }
+      case Value::Kind::function:
+        throw Error("Messages can't hold a function");
+      case Value::Kind::object:
+        return writeObject(value);
+    }
+  }
+
+ private:
+  template <class T>
+  void put(T data) {
+    buffer_.append(reinterpret_cast<const char*>(&data), sizeof data);
+  }
+  void writeObject(const Value& value) {
+    if (auto* blob = value.as<DataBlob>()) {
+      put(Tag::blob);
+      blobs_.push_back(blob->bytes());
+    } else if (JsonNull::isNull(value)) {
+      put(Tag::null);
+    } else if (HxUnknown::isUnknown(value)) {
+      put(Tag::unknown);
+    } else {
+      throw Error("Messages can't hold an object of class " +
+                  std::string(value.object()->className()));
+    }
+  }
+
+  std::string& buffer_;
+  std::vector<SharedBytes>& blobs_;
+};
+
+class Reader {
+ public:
+  Reader(const std::string& buffer, const std::vector<SharedBytes>& blobs)
+      : next_(buffer.data()), blob_(blobs.data()) {}
+
+  Value read() {
+    switch (take<Tag>()) {
+      case Tag::absent:
+        return {};
+      case Tag::no:
+        return false;
+      case Tag::yes:
+        return true;
+      case Tag::number:
+        return take<double>();
+      case Tag::text: {
+        size_t size = take<uint32_t>();
+        Value text(std::string_view(next_, size));
+        next_ += size;
+        return text;
+      }
+      case Tag::table: {
+        Table table;
+        table.reserve(take<uint32_t>());
+        for (size_t left = take<uint32_t>(); left > 0; left--) {
+          Value key = read();
+          table.set(std::move(key), read());
+        }
+        return table;
+      }
+      case Tag::blob:
+        return make<DataBlob>(*blob_++);
+      case Tag::null:
+        return JsonNull::value();
+      case Tag::unknown:
+        return HxUnknown::value();
+    }
+    __builtin_unreachable();
+  }
+
+ private:
+  template <class T>
+  T take() {
+    T data;
+    std::memcpy(&data, next_, sizeof data);
+    next_ += sizeof data;
+    return data;
+  }
+
+  const char* next_;
+  const SharedBytes* blob_;
+};
+
+}  // namespace
+
+PlainValues::PlainValues(Args values) : count_(static_cast<uint32_t>(values.size())) {
+  Writer writer(buffer_, blobs_);
+  for (const Value& value : values) writer.write(value);
+}
+
+Values PlainValues::values() const {
+  Values result;
+  Reader reader(buffer_, blobs_);
+  for (uint32_t i = 0; i < count_; i++) result.push(reader.read());
+  return result;
+}
+
+size_t PlainValues::bytes() const noexcept {
+  size_t sum = buffer_.size();
+  for (const SharedBytes& blob : blobs_) sum += blob->size();
+  return sum;
+}
+
+}  // namespace talvo

@@ -1,0 +1,21 @@
+#include "core/Process.h"
+
+#include "core/ModuleRegistry.h"
+
+namespace talvo {
+
+Process::Process(Options options)
+    : options_(std::move(options)), modules_(std::make_unique<ModuleRegistry>()) {}
+
+Process::~Process() = default;
+
+void Process::print(std::string_view line) {
+  std::scoped_lock lock(printing_);
+  if (options_.print) options_.print(line);
+}
+
+void Process::failToUse(const char* interfaceName) {
+  throw Error(std::string("This process has no platform service ") + interfaceName);
+}
+
+}  // namespace talvo

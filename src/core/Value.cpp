@@ -1,0 +1,120 @@
+#include "core/Value.h"
+
+#include <charconv>
+#include <cmath>
+
+#include "core/Call.h"
+#include "core/Error.h"
+
+namespace talvo {
+
+const Value Args::kAbsent;
+
+TextStorage* TextStorage::make(std::string_view text) {
+  void* memory = ::operator new(sizeof(TextStorage) + text.size());
+  auto* storage = new (memory) TextStorage(text.size());
+  std::memcpy(static_cast<void*>(storage + 1), text.data(), text.size());
+  return storage;
+}
+
+Value::Value(std::string_view text) : head_(static_cast<uint64_t>(Kind::text)), payload_(0) {
+  if (text.size() <= kInside) {
+    head_ |= static_cast<uint64_t>(text.size()) << 8;
+    if (!text.empty()) std::memcpy(reinterpret_cast<char*>(this) + 2, text.data(), text.size());
+  } else {
+    payload_ = reinterpret_cast<uint64_t>(static_cast<Counted*>(TextStorage::make(text)));
+    head_ |= kCounted << 8;
+  }
+}
+
+Value::Value(const Object* object) noexcept : Value() {
+  if (object) *this = Value(Kind::object, object);
+}
+
+std::string_view Value::kindName() const noexcept {
+  constexpr std::string_view kNames[] = {"nil",   "boolean",  "number",  "string",
+                                         "table", "function", "userdata"};
+  return kNames[static_cast<size_t>(kind())];
+}
+
+void Value::failExpectation(Kind kind) const {
+  Value sample;
+  sample.head_ = static_cast<uint64_t>(kind);
+  throw Error(std::string(sample.kindName()) + " expected, got " + std::string(kindName()));
+}
+
+bool Value::equalsSlowly(const Value& other) const noexcept {
+  if (kind() != other.kind()) return false;
+  if (isNumber()) return std::bit_cast<double>(payload_) == std::bit_cast<double>(other.payload_);
+  // Texts of one length are either both inside their values or both outside.
+  if (isText()) return isCounted() && other.isCounted() && textUnchecked() == other.textUnchecked();
+  return false;
+}
+
+std::string Value::toText() const {
+  switch (kind()) {
+    case Kind::absent:
+      return "nil";
+    case Kind::boolean:
+      return payload_ ? "true" : "false";
+    case Kind::number: {
+      double number = std::bit_cast<double>(payload_);
+      if (std::isnan(number)) return "nan";
+      if (std::isinf(number)) return number > 0 ? "inf" : "-inf";
+      char buffer[32];
+      auto end = std::to_chars(buffer, std::end(buffer), number, std::chars_format::general, 14);
+      return std::string(buffer, end.ptr);
+    }
+    case Kind::text:
+      return std::string(textUnchecked());
+    default:
+      return objectUnchecked()->toText();
+  }
+}
+
+Values::Values(Args values) : Values() { append(values); }
+
+Values::Values(Values&& other) noexcept : Values() { takeFrom(other); }
+
+Values& Values::operator=(Values other) noexcept {
+  clear();
+  takeFrom(other);
+  return *this;
+}
+
+void Values::takeFrom(Values& other) noexcept {
+  if (other.data_ != other.inside()) {
+    data_ = std::exchange(other.data_, other.inside());
+    size_ = std::exchange(other.size_, 0);
+    capacity_ = std::exchange(other.capacity_, kInside);
+    return;
+  }
+  for (uint32_t i = 0; i < other.size_; i++) new (data_ + size_++) Value(std::move(other.data_[i]));
+  other.clear();
+}
+
+void Values::push(Value value) {
+  if (size_ == capacity_) {
+    auto* larger = static_cast<Value*>(::operator new(sizeof(Value) * capacity_ * 2));
+    // A value may be moved by its bytes.
+    std::memcpy(static_cast<void*>(larger), data_, sizeof(Value) * size_);
+    if (data_ != inside()) ::operator delete(data_);
+    data_ = larger;
+    capacity_ *= 2;
+  }
+  new (data_ + size_++) Value(std::move(value));
+}
+
+void Values::append(Args values) {
+  for (const Value& value : values) push(value);
+}
+
+void Values::clear() noexcept {
+  for (uint32_t i = 0; i < size_; i++) data_[i].~Value();
+  if (data_ != inside()) ::operator delete(data_);
+  data_ = inside();
+  size_ = 0;
+  capacity_ = kInside;
+}
+
+}  // namespace talvo

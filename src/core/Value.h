@@ -1,0 +1,213 @@
+#pragma once
+
+// The values of the system: absent, a boolean, a number, a text, a table, a function or an object.
+//
+// A value is 16 bytes and cheap to copy; texts of up to 14 bytes need no memory of their own.
+// `false`, absent and JSON's null are three things. `==` compares numbers and texts by content and
+// everything else by identity; NaN equals nothing. Values never leave their thread (see
+// PlainValues).
+
+#include <bit>
+#include <cstring>
+#include <initializer_list>
+
+#include "core/Ref.h"
+
+namespace talvo {
+
+class Table;
+class TableStorage;
+class Function;
+class FunctionBody;
+
+class Value {
+ public:
+  enum class Kind : uint8_t { absent, boolean, number, text, table, function, object };
+
+  constexpr Value() noexcept : head_(0), payload_(0) {}
+  Value(std::same_as<bool> auto value) noexcept
+      : head_(static_cast<uint64_t>(Kind::boolean)), payload_(value) {}
+  template <class T>
+  requires(std::is_arithmetic_v<T> && !std::same_as<T, bool>) Value(T value)
+  noexcept
+      : head_(static_cast<uint64_t>(Kind::number)),
+        payload_(std::bit_cast<uint64_t>(static_cast<double>(value))) {}
+  Value(std::string_view text);
+  Value(const char* text) : Value(std::string_view(text)) {}
+  Value(const std::string& text) : Value(std::string_view(text)) {}
+  Value(const Table& table) noexcept;
+  Value(const Function& function) noexcept;
+  template <std::derived_from<Object> T>
+  Value(const Ref<T>& object) noexcept : Value(static_cast<const Object*>(object.get())) {}
+  explicit Value(const Object* object) noexcept;
+
+  Value(const Value& other) noexcept : head_(other.head_), payload_(other.payload_) {
+    if (isCounted()) counted()->retain();
+  }
+  Value(Value&& other) noexcept
+      : head_(std::exchange(other.head_, 0)), payload_(std::exchange(other.payload_, 0)) {}
+  Value& operator=(const Value& other) noexcept {
+    Value(other).swap(*this);
+    return *this;
+  }
+  Value& operator=(Value&& other) noexcept {
+    Value(std::move(other)).swap(*this);
+    return *this;
+  }
+  ~Value() {
+    if (isCounted()) counted()->release();
+  }
+  void swap(Value& other) noexcept {
+    std::swap(head_, other.head_);
+    std::swap(payload_, other.payload_);
+  }
+
+  Kind kind() const noexcept { return static_cast<Kind>(head_ & 0xff); }
+  /// "nil", "boolean", "number", "string", "table", "function" or "userdata", as messages name
+  /// them.
+  std::string_view kindName() const noexcept;
+
+  bool isAbsent() const noexcept { return kind() == Kind::absent; }
+  bool isBoolean() const noexcept { return kind() == Kind::boolean; }
+  bool isNumber() const noexcept { return kind() == Kind::number; }
+  bool isText() const noexcept { return kind() == Kind::text; }
+  bool isTable() const noexcept { return kind() == Kind::table; }
+  bool isFunction() const noexcept { return kind() == Kind::function; }
+  bool isObject() const noexcept { return kind() == Kind::object; }
+  /// Neither absent nor false.
+  bool isTrue() const noexcept { return !isAbsent() && !(isBoolean() && payload_ == 0); }
+
+  // Each of these asks for a value of its kind; any other raises an Error that names both kinds.
+  bool boolean() const { return expect(Kind::boolean), payload_ != 0; }
+  double number() const { return expect(Kind::number), std::bit_cast<double>(payload_); }
+  /// The bytes stay valid as long as this very value does.
+  std::string_view text() const { return expect(Kind::text), textUnchecked(); }
+  Table table() const;
+  Function function() const;
+  Object* object() const { return expect(Kind::object), objectUnchecked(); }
+
+  /// The object, if it is one of class T; else null.
+  template <class T>
+  T* as() const noexcept {
+    return isObject() ? dynamic_cast<T*>(objectUnchecked()) : nullptr;
+  }
+
+  friend bool operator==(const Value& a, const Value& b) noexcept {
+    if (a.head_ == b.head_ && a.payload_ == b.payload_)
+      return !(a.isNumber() &&
+               std::bit_cast<double>(a.payload_) != std::bit_cast<double>(a.payload_));
+    return a.equalsSlowly(b);
+  }
+
+  /// How the value shows in messages: numbers as with "%.14g", "nil" for absent, a text as it is.
+  std::string toText() const;
+
+ private:
+  friend class Table;
+  friend class TableStorage;
+  friend class Function;
+
+  // First byte: the kind. Second: the length of a text kept inside, or `kCounted` when the payload
+  // points to something counted. A text kept inside fills the other 14 bytes, unused ones are zero.
+  static constexpr uint64_t kCounted = 0xff;
+  static constexpr size_t kInside = 14;
+  static_assert(std::endian::native == std::endian::little, "the layout above counts on it");
+
+  Value(Kind kind, const Counted* counted) noexcept
+      : head_(static_cast<uint64_t>(kind) | kCounted << 8),
+        payload_(reinterpret_cast<uint64_t>(counted)) {
+    counted->retain();
+  }
+  bool isCounted() const noexcept { return (head_ >> 8 & 0xff) == kCounted; }
+  Counted* counted() const noexcept { return reinterpret_cast<Counted*>(payload_); }
+  Object* objectUnchecked() const noexcept { return static_cast<Object*>(counted()); }
+  void expect(Kind kind) const {
+    if (this->kind() != kind) failExpectation(kind);
+  }
+  [[noreturn]] void failExpectation(Kind kind) const;
+  std::string_view textUnchecked() const noexcept;
+  bool equalsSlowly(const Value& other) const noexcept;
+
+  uint64_t head_;
+  uint64_t payload_;
+};
+
+/// A text with its bytes behind it, for those that don't fit into a value.
+class TextStorage final : public Counted {
+ public:
+  static TextStorage* make(std::string_view text);
+  std::string_view view() const noexcept {
+    return {reinterpret_cast<const char*>(this + 1), size_};
+  }
+  void operator delete(void* memory) { ::operator delete(memory); }
+
+ private:
+  explicit TextStorage(size_t size) : size_(size) {}
+  size_t size_;
+};
+
+inline std::string_view Value::textUnchecked() const noexcept {
+  if (isCounted()) return static_cast<const TextStorage*>(counted())->view();
+  return {reinterpret_cast<const char*>(this) + 2, head_ >> 8 & 0xff};
+}
+
+/// A view of values in a row, such as the arguments of a call. Past its end every value is absent.
+class Args {
+ public:
+  constexpr Args() noexcept = default;
+  constexpr Args(const Value* first, size_t size) noexcept : first_(first), size_(size) {}
+  Args(const Value& one) noexcept : first_(&one), size_(1) {}
+
+  size_t size() const noexcept { return size_; }
+  bool empty() const noexcept { return size_ == 0; }
+  const Value& operator[](size_t index) const noexcept {
+    return index < size_ ? first_[index] : kAbsent;
+  }
+  Args from(size_t index) const noexcept {
+    return index < size_ ? Args(first_ + index, size_ - index) : Args();
+  }
+  const Value* begin() const noexcept { return first_; }
+  const Value* end() const noexcept { return first_ + size_; }
+
+  static const Value kAbsent;
+
+ private:
+  const Value* first_ = nullptr;
+  size_t size_ = 0;
+};
+
+/// Several values that belong together, absent ones kept. Up to two need no memory of their own.
+class Values {
+ public:
+  Values() noexcept : data_(inside()) {}
+  Values(std::initializer_list<Value> values) : Values(Args(values.begin(), values.size())) {}
+  explicit Values(Args values);
+  Values(const Values& other) : Values(Args(other)) {}
+  Values(Values&& other) noexcept;
+  Values& operator=(Values other) noexcept;
+  ~Values() { clear(); }
+
+  void push(Value value);
+  void append(Args values);
+  void clear() noexcept;
+
+  operator Args() const noexcept { return {data_, size_}; }
+  size_t size() const noexcept { return size_; }
+  bool empty() const noexcept { return size_ == 0; }
+  /// Absent past the end.
+  const Value& operator[](size_t index) const noexcept { return Args(*this)[index]; }
+  const Value* begin() const noexcept { return data_; }
+  const Value* end() const noexcept { return data_ + size_; }
+
+ private:
+  static constexpr uint32_t kInside = 2;
+  Value* inside() noexcept { return reinterpret_cast<Value*>(room_); }
+  void takeFrom(Values& other) noexcept;
+
+  Value* data_;
+  uint32_t size_ = 0;
+  uint32_t capacity_ = kInside;
+  alignas(Value) std::byte room_[kInside * sizeof(Value)];
+};
+
+}  // namespace talvo

@@ -1,0 +1,94 @@
+#include "platform/linux/LinuxThreads.h"
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <chrono>
+
+namespace talvo {
+
+namespace {
+constexpr double kUnixTimeOf2001 = 978307200;
+}
+
+double SystemClock::now() const {
+  auto sinceEpoch = std::chrono::system_clock::now().time_since_epoch();
+  return std::chrono::duration<double>(sinceEpoch).count() - kUnixTimeOf2001;
+}
+
+double SystemClock::monotonic() const {
+  auto sinceStart = std::chrono::steady_clock::now().time_since_epoch();
+  return std::chrono::duration<double>(sinceStart).count();
+}
+
+ThreadLoop::ThreadLoop(Process& process, std::string name)
+    : universe_(process, std::move(name), [this] { wake(); }) {}
+
+void ThreadLoop::wake() {
+  std::scoped_lock lock(mutex_);
+  woken_ = true;
+  wakeUp_.notify_one();
+}
+
+void ThreadLoop::run() {
+  const Clock& clock = universe_.process().clock();
+  while (!universe_.isEndRequested()) {
+    universe_.round();
+    double wait = universe_.nextDue() - clock.monotonic();
+    if (wait <= 0) continue;
+    std::unique_lock lock(mutex_);
+    auto isWoken = [this] { return woken_; };
+    if (wait == Universe::kNever) {
+      wakeUp_.wait(lock, isWoken);
+    } else {
+      wakeUp_.wait_for(lock, std::chrono::duration<double>(wait), isWoken);
+    }
+    woken_ = false;
+  }
+}
+
+LinuxThreads::~LinuxThreads() {
+  // Threads may start others until the last has ended.
+  for (;;) {
+    std::thread thread;
+    {
+      std::scoped_lock lock(mutex_);
+      if (threads_.empty()) return;
+      thread = std::move(threads_.front());
+      threads_.pop_front();
+    }
+    thread.join();
+  }
+}
+
+void LinuxThreads::joinEnded() {
+  for (std::thread::id id : std::exchange(ended_, {})) {
+    auto thread = std::ranges::find(threads_, id, &std::thread::get_id);
+    if (thread == threads_.end()) continue;
+    thread->join();
+    threads_.erase(thread);
+  }
+}
+
+void LinuxThreads::start(std::string name, std::function<void()> begin,
+                         std::function<void()> ended) {
+  std::scoped_lock lock(mutex_);
+  joinEnded();
+  threads_.emplace_back(
+      [this, name = std::move(name), begin = std::move(begin), ended = std::move(ended)]() mutable {
+        pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
+        {
+          ThreadLoop loop(process_, std::move(name));
+          {
+            Universe::Entered entered(loop.universe());
+            std::exchange(begin, nullptr)();
+          }
+          loop.run();
+        }
+        if (ended) ended();
+        std::scoped_lock lock(mutex_);
+        ended_.push_back(std::this_thread::get_id());
+      });
+}
+
+}  // namespace talvo

@@ -1,0 +1,55 @@
+#pragma once
+
+// Real threads and the real clock.
+
+#include <condition_variable>
+#include <list>
+#include <mutex>
+#include <thread>
+
+#include "core/Universe.h"
+#include "platform/Threads.h"
+
+namespace talvo {
+
+class SystemClock final : public Clock {
+ public:
+  double now() const override;
+  double monotonic() const override;
+};
+
+/// Runs one universe on the thread that makes it.
+class ThreadLoop {
+ public:
+  ThreadLoop(Process& process, std::string name);
+  Universe& universe() noexcept { return universe_; }
+  /// Runs until the universe is asked to end; it is still whole afterwards.
+  void run();
+
+ private:
+  void wake();
+
+  std::mutex mutex_;
+  std::condition_variable wakeUp_;
+  bool woken_ = false;
+  Universe universe_;
+};
+
+class LinuxThreads final : public Threads {
+ public:
+  explicit LinuxThreads(Process& process) : process_(process) {}
+  /// Waits until every thread has ended. Somebody has to ask them to.
+  ~LinuxThreads() override;
+
+  void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;
+
+ private:
+  void joinEnded();
+
+  Process& process_;
+  std::mutex mutex_;
+  std::list<std::thread> threads_;
+  std::list<std::thread::id> ended_;
+};
+
+}  // namespace talvo

@@ -1,0 +1,120 @@
+#include "platform/sim/World.h"
+
+#include <algorithm>
+
+namespace talvo::sim {
+
+SimulatedProcess::SimulatedProcess(World& world, std::string name, bool debug)
+    : world_(world),
+      name_(std::move(name)),
+      process_({.clock = world.clock(),
+                .print = [this](std::string_view line) { printed_.emplace_back(line); },
+                .debug = debug}),
+      main_(std::make_unique<Universe>(process_, name_)) {
+  // The process doesn't own its threads: they own what lives in it.
+  process_.provide<Threads>(std::shared_ptr<Threads>(std::shared_ptr<void>(), this));
+}
+
+void SimulatedProcess::start(std::string name, std::function<void()> begin,
+                             std::function<void()> ended) {
+  auto thread = std::make_unique<Thread>();
+  thread->universe = std::make_unique<Universe>(process_, std::move(name));
+  thread->begin = std::move(begin);
+  thread->ended = std::move(ended);
+  threads_.push_back(std::move(thread));
+}
+
+void SimulatedProcess::endThread(size_t index) {
+  auto thread = std::move(threads_[index]);
+  threads_.erase(threads_.begin() + static_cast<std::ptrdiff_t>(index));
+  for (auto& [name, count] : thread->universe->end())
+    leaks_.push_back(thread->universe->name() + ": " + std::to_string(count) + " " + name);
+  thread->universe = nullptr;
+  if (thread->ended) thread->ended();
+}
+
+std::vector<std::string> SimulatedProcess::end() {
+  for (auto& [name, count] : main_->end()) leaks_.push_back(std::to_string(count) + " " + name);
+  world_.runUntilQuiet();
+  while (!threads_.empty()) endThread(threads_.size() - 1);
+  return std::exchange(leaks_, {});
+}
+
+World::World(uint64_t seed) : random_(seed) {}
+
+World::~World() {
+  for (auto& process : processes_) process->end();
+}
+
+SimulatedProcess& World::startProcess(std::string name, bool debug) {
+  processes_.push_back(
+      std::unique_ptr<SimulatedProcess>(new SimulatedProcess(*this, std::move(name), debug)));
+  return *processes_.back();
+}
+
+bool World::step() {
+  struct Candidate {
+    SimulatedProcess* process;
+    SimulatedProcess::Thread* thread;  // null for the main thread
+  };
+  std::vector<Candidate> ready;
+  for (auto& process : processes_) {
+    if (!process->main_->hasEnded() && process->main_->nextDue() <= now())
+      ready.push_back({process.get(), nullptr});
+    for (auto& thread : process->threads_)
+      if (thread->begin || thread->universe->isEndRequested() ||
+          thread->universe->nextDue() <= now())
+        ready.push_back({process.get(), thread.get()});
+  }
+  if (ready.empty()) return false;
+
+  auto [process, thread] = ready[random_() % ready.size()];
+  clock_.now_ += static_cast<double>(random_() % 1000) * 1e-7;
+  if (!thread) {
+    process->main_->round();
+    return true;
+  }
+  Universe& universe = *thread->universe;
+  if (thread->begin) {
+    Universe::Entered entered(universe);
+    std::exchange(thread->begin, nullptr)();
+  } else if (!universe.isEndRequested()) {
+    universe.round();
+  }
+  if (universe.isEndRequested()) {
+    auto place = std::ranges::find(process->threads_, thread,
+                                   &std::unique_ptr<SimulatedProcess::Thread>::get);
+    process->endThread(static_cast<size_t>(place - process->threads_.begin()));
+  }
+  return true;
+}
+
+double World::nextDue() const {
+  double due = Universe::kNever;
+  for (auto& process : processes_) {
+    if (!process->main_->hasEnded()) due = std::min(due, process->main_->nextDue());
+    for (auto& thread : process->threads_) due = std::min(due, thread->universe->nextDue());
+  }
+  return due;
+}
+
+void World::runUntilQuiet() {
+  while (step()) {
+  }
+}
+
+void World::runFor(double seconds) {
+  double end = now() + seconds;
+  runUntil([&] { return now() >= end; }, seconds);
+}
+
+bool World::runUntil(const std::function<bool()>& condition, double seconds) {
+  double end = now() + seconds;
+  while (!condition()) {
+    if (now() >= end) return false;
+    if (!step()) clock_.now_ = std::min(std::max(nextDue(), now()), end);
+  }
+  return true;
+}
+
+}  // namespace talvo::sim

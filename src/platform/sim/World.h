@@ -1,0 +1,95 @@
+#pragma once
+
+// The simulated world: every universe of every process runs on the calling thread. A seeded
+// scheduler picks the next loop to step, each step costs a little seeded time, and when all loops
+// are idle the clock jumps to the next timer. So a delay of fifteen seconds costs nothing, a race
+// is found by trying seeds, and a failing seed fails again.
+
+#include <deque>
+#include <memory>
+#include <random>
+#include <vector>
+
+#include "core/Universe.h"
+#include "platform/Threads.h"
+
+namespace talvo::sim {
+
+class World;
+
+class SimulatedClock final : public Clock {
+ public:
+  double now() const override { return now_; }
+  double monotonic() const override { return now_; }
+
+ private:
+  friend class World;
+  double now_ = 631152000;  // 2021-01-01, a Friday
+};
+
+/// A process of the simulated world, with a main thread that the caller drives.
+class SimulatedProcess final : public Threads {
+ public:
+  Process& process() noexcept { return process_; }
+  /// The universe of the main thread.
+  Universe& main() noexcept { return *main_; }
+  /// What the process printed on its console.
+  std::vector<std::string>& printed() noexcept { return printed_; }
+
+  void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;
+
+  /// Ends the main thread, then runs the world until the others have ended by themselves or nothing
+  /// moves; those are ended too. Gives the classes of objects that are still alive, which are
+  /// leaks.
+  std::vector<std::string> end();
+
+ private:
+  friend class World;
+  struct Thread {
+    std::unique_ptr<Universe> universe;
+    std::function<void()> begin;
+    std::function<void()> ended;
+  };
+  SimulatedProcess(World& world, std::string name, bool debug);
+  void endThread(size_t index);
+
+  World& world_;
+  std::string name_;
+  std::vector<std::string> printed_;
+  std::vector<std::string> leaks_;
+  Process process_;
+  std::unique_ptr<Universe> main_;
+  std::vector<std::unique_ptr<Thread>> threads_;
+};
+
+class World {
+ public:
+  explicit World(uint64_t seed = 1);
+  ~World();
+
+  SimulatedProcess& startProcess(std::string name, bool debug = true);
+
+  /// Steps one loop that has something to do; false when none has.
+  bool step();
+  /// Runs until no loop has anything to do, without letting idle time pass.
+  void runUntilQuiet();
+  /// Runs for so many seconds.
+  void runFor(double seconds);
+  /// Runs until the condition holds; false when it doesn't within so many seconds.
+  bool runUntil(const std::function<bool()>& condition, double seconds = 60);
+
+  double now() const noexcept { return clock_.now_; }
+  const Clock& clock() const noexcept { return clock_; }
+  /// The world's only source of chance.
+  std::mt19937_64& random() noexcept { return random_; }
+
+ private:
+  friend class SimulatedProcess;
+  double nextDue() const;
+
+  std::mt19937_64 random_;
+  SimulatedClock clock_;
+  std::deque<std::unique_ptr<SimulatedProcess>> processes_;
+};
+
+}  // namespace talvo::sim
