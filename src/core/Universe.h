@@ -120,7 +120,9 @@ class Universe {
   bool hasEnded() const noexcept { return ended_; }
 
  private:
+  friend class Counted;
   friend class Object;
+  friend class TableStorage;
   struct Slot {
     TypeKey key = nullptr;
     ModuleState* state = nullptr;
@@ -155,11 +157,12 @@ class Universe {
   unsigned messagesSinceHousekeeping_ = 0;
 
   Object* alive_ = nullptr;
+  size_t tables_ = 0;  // alive; they are many, so they are only counted
   std::vector<Ref<Counted>> young_;
   std::vector<Ref<Counted>> old_;
   double generationEnded_;
   unsigned teardownDepth_ = 0;
-  std::vector<Object*> teardownQueue_;
+  std::vector<Counted*> teardownQueue_;
 };
 
 }  // namespace talvo

@@ -2,6 +2,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <stdexcept>
 
 #include "core/Call.h"
 #include "core/Error.h"
@@ -11,20 +12,17 @@ namespace talvo {
 const Value Args::kAbsent;
 
 TextStorage* TextStorage::make(std::string_view text) {
+  if (text.size() > UINT32_MAX) throw std::length_error("A text is too long");
   void* memory = ::operator new(sizeof(TextStorage) + text.size());
-  auto* storage = new (memory) TextStorage(text.size());
+  auto* storage = new (memory) TextStorage(static_cast<uint32_t>(text.size()));
   std::memcpy(static_cast<void*>(storage + 1), text.data(), text.size());
   return storage;
 }
 
-Value::Value(std::string_view text) : head_(static_cast<uint64_t>(Kind::text)), payload_(0) {
-  if (text.size() <= kInside) {
-    head_ |= static_cast<uint64_t>(text.size()) << 8;
-    if (!text.empty()) std::memcpy(reinterpret_cast<char*>(this) + 2, text.data(), text.size());
-  } else {
-    payload_ = reinterpret_cast<uint64_t>(static_cast<Counted*>(TextStorage::make(text)));
-    head_ |= kCounted << 8;
-  }
+void Value::setText(std::string_view text) {
+  if (text.size() <= kInside) return setInside(text);
+  payload_ = reinterpret_cast<uint64_t>(static_cast<Counted*>(TextStorage::make(text)));
+  head_ = static_cast<uint64_t>(Kind::text) | kCounted << 8 | load<uint64_t>(text.data()) << 16;
 }
 
 Value::Value(const Object* object) noexcept : Value() {
@@ -43,12 +41,8 @@ void Value::failExpectation(Kind kind) const {
   throw Error(std::string(sample.kindName()) + " expected, got " + std::string(kindName()));
 }
 
-bool Value::equalsSlowly(const Value& other) const noexcept {
-  if (kind() != other.kind()) return false;
-  if (isNumber()) return std::bit_cast<double>(payload_) == std::bit_cast<double>(other.payload_);
-  // Texts of one length are either both inside their values or both outside.
-  if (isText()) return isCounted() && other.isCounted() && textUnchecked() == other.textUnchecked();
-  return false;
+bool Value::equalsLongText(const Value& other) const noexcept {
+  return textUnchecked() == other.textUnchecked();
 }
 
 std::string Value::toText() const {
@@ -67,6 +61,8 @@ std::string Value::toText() const {
     }
     case Kind::text:
       return std::string(textUnchecked());
+    case Kind::table:
+      return "table";
     default:
       return objectUnchecked()->toText();
   }
