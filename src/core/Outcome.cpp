@@ -6,16 +6,17 @@
 namespace talvo {
 
 Outcome::Record* Outcome::Record::make(std::string_view status, Args values) {
+  static_assert(offsetof(Record, status) + sizeof(Value) == sizeof(Record));
   void* memory = ::operator new(sizeof(Record) + values.size() * sizeof(Value));
   return new (memory) Record(status, values);
 }
 
 Outcome::Record::Record(std::string_view status, Args values)
     : count(static_cast<uint32_t>(values.size())), status(status) {
-  std::uninitialized_copy(values.begin(), values.end(), reinterpret_cast<Value*>(this + 1));
+  std::uninitialized_copy(values.begin(), values.end(), &this->status + 1);
 }
 
-Outcome::Record::~Record() { std::destroy_n(reinterpret_cast<Value*>(this + 1), count); }
+Outcome::Record::~Record() { std::destroy_n(&this->status + 1, count); }
 
 Outcome::Outcome(std::string_view status, Args values)
     : record_(Ref<Record>::adopt(Record::make(status, values))) {}

@@ -33,6 +33,10 @@ class [[nodiscard]] Outcome {
   /// Empty for a cancel.
   std::string_view status() const noexcept { return record_ ? record_->status.text() : ""; }
   Args values() const noexcept { return record_ ? record_->values() : Args(); }
+  /// The status, then the values; nothing for a cancel.
+  Args statusAndValues() const noexcept {
+    return record_ ? Args(&record_->status, record_->count + 1) : Args();
+  }
   /// One of the values, from 0; absent past the end.
   const Value& operator[](size_t index) const noexcept { return values()[index]; }
   /// The first value as text: an error's message.
@@ -52,9 +56,9 @@ class [[nodiscard]] Outcome {
     Record(std::string_view status, Args values);
     ~Record() override;
     void operator delete(void* memory) { ::operator delete(memory); }
-    Args values() const noexcept { return {reinterpret_cast<const Value*>(this + 1), count}; }
+    Args values() const noexcept { return {&status + 1, count}; }
     uint32_t count;
-    Value status;
+    Value status;  // the values follow it
   };
   Outcome() noexcept = default;
   Ref<Record> record_;
