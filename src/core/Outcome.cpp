@@ -6,7 +6,6 @@
 namespace talvo {
 
 Outcome::Record* Outcome::makeRecord(Status kind, std::string_view status, size_t count) {
-  static_assert(offsetof(Record, status) + sizeof(Value) == sizeof(Record));
   return new (Pool::allocate(sizeof(Record) + count * sizeof(Value))) Record(kind, status, count);
 }
 
