@@ -123,6 +123,11 @@ class Universe {
   friend class Counted;
   friend class Object;
   friend class TableStorage;
+  friend void* Pool::allocate(size_t size);
+  friend void Pool::release(void* memory, size_t size) noexcept;
+  struct FreeBlock {
+    FreeBlock* next;
+  };
   struct Slot {
     TypeKey key = nullptr;
     ModuleState* state = nullptr;
@@ -156,6 +161,7 @@ class Universe {
   bool ended_ = false;
   unsigned messagesSinceHousekeeping_ = 0;
 
+  std::array<FreeBlock*, 33> freeBlocks_{};  // by size, in steps of 16 bytes
   Object* alive_ = nullptr;
   size_t tables_ = 0;  // alive; they are many, so they are only counted
   std::vector<Ref<Counted>> young_;

@@ -2,6 +2,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <memory>
 #include <stdexcept>
 
 #include "core/Call.h"
@@ -13,10 +14,16 @@ const Value Args::kAbsent;
 
 TextStorage* TextStorage::make(std::string_view text) {
   if (text.size() > UINT32_MAX) throw std::length_error("A text is too long");
-  void* memory = ::operator new(sizeof(TextStorage) + text.size());
+  void* memory = Pool::allocate(sizeof(TextStorage) + text.size());
   auto* storage = new (memory) TextStorage(static_cast<uint32_t>(text.size()));
   std::memcpy(static_cast<void*>(storage + 1), text.data(), text.size());
   return storage;
+}
+
+void TextStorage::unreferenced() noexcept {
+  size_t size = sizeof(TextStorage) + size_;
+  std::destroy_at(this);
+  Pool::release(this, size);
 }
 
 void Value::setText(std::string_view text) {

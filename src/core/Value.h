@@ -178,10 +178,10 @@ class TextStorage final : public Counted {
   std::string_view view() const noexcept {
     return {reinterpret_cast<const char*>(this + 1), size_};
   }
-  void operator delete(void* memory) { ::operator delete(memory); }
 
  private:
   explicit TextStorage(uint32_t size) noexcept : size_(size) {}
+  void unreferenced() noexcept override;
   uint32_t size_;
 };
 
