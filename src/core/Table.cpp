@@ -32,19 +32,18 @@ uint32_t toSize(size_t size) {
 
 int TableStorage::compare(const Value& a, const Value& b) noexcept {
   if (a.kind() != b.kind()) return a.kind() < b.kind() ? -1 : 1;
-  if (a.isText()) {
-    // The first six bytes of every text stand in its value.
-    uint64_t x = __builtin_bswap64(a.head_) << 16, y = __builtin_bswap64(b.head_) << 16;
-    if (x != y) return x < y ? -1 : 1;
-    return a.textUnchecked().compare(b.textUnchecked());
-  }
+  if (a.isText()) return compare(a, TextKey{b.head_, b.textUnchecked()});
   double x = a.isNumber() ? a.number() : a.boolean();
   double y = b.isNumber() ? b.number() : b.boolean();
   return x < y ? -1 : x > y;
 }
 
-int TableStorage::compare(const Value& a, std::string_view b) noexcept {
-  return a.isText() ? a.textUnchecked().compare(b) : -1;
+int TableStorage::compare(const Value& a, const TextKey& b) noexcept {
+  if (!a.isText()) return -1;
+  // The first six bytes of every text stand in its value.
+  uint64_t x = __builtin_bswap64(a.head_) << 16, y = __builtin_bswap64(b.head) << 16;
+  if (x != y) return x < y ? -1 : 1;
+  return a.textUnchecked().compare(b.text);
 }
 
 TableStorage::TableStorage() noexcept { ++Universe::current().tables_; }
@@ -273,7 +272,7 @@ const Value& Table::operator[](const Value& key) const noexcept {
 }
 
 const Value& Table::findLongKey(std::string_view key) const noexcept {
-  auto* entry = storage_->find(key);
+  auto* entry = storage_->find(TableStorage::TextKey{Value::headOfLongText(key), key});
   return entry ? entry->value : Args::kAbsent;
 }
 

@@ -44,11 +44,17 @@ class TableStorage final : public Counted {
   ~TableStorage() override;
   void unreferenced() noexcept override { takeDown(this); }
 
-  // Keys, and a long text that looks for its key without becoming a value.
+  /// A text that is too long to become a value only to be looked up.
+  struct TextKey {
+    uint64_t head;
+    std::string_view text;
+  };
   static int compare(const Value& a, const Value& b) noexcept;
-  static int compare(const Value& a, std::string_view b) noexcept;
+  static int compare(const Value& a, const TextKey& b) noexcept;
   static bool isEqual(const Value& a, const Value& b) noexcept { return a == b; }
-  static bool isEqual(const Value& a, std::string_view b) noexcept { return compare(a, b) == 0; }
+  static bool isEqual(const Value& a, const TextKey& b) noexcept {
+    return a.head_ == b.head && a.textUnchecked() == b.text;
+  }
   static bool isBefore(const Entry& a, const Entry& b) noexcept {
     return compare(a.key, b.key) < 0;
   }

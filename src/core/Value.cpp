@@ -29,7 +29,7 @@ void TextStorage::unreferenced() noexcept {
 void Value::setText(std::string_view text) {
   if (text.size() <= kInside) return setInside(text);
   payload_ = reinterpret_cast<uint64_t>(static_cast<Counted*>(TextStorage::make(text)));
-  head_ = static_cast<uint64_t>(Kind::text) | kCounted << 8 | load<uint64_t>(text.data()) << 16;
+  head_ = headOfLongText(text);
 }
 
 Value::Value(const Object* object) noexcept : Value() {

@@ -141,6 +141,9 @@ class Value {
   std::string_view textUnchecked() const noexcept;
   bool equalsLongText(const Value& other) const noexcept;
   void setText(std::string_view text);
+  static uint64_t headOfLongText(std::string_view text) noexcept {
+    return static_cast<uint64_t>(Kind::text) | kCounted << 8 | load<uint64_t>(text.data()) << 16;
+  }
 
   /// Reads a number of N bytes, the first byte lowest.
   template <class N>
