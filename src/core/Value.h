@@ -105,6 +105,9 @@ class Value {
     }
   }
 
+  /// What tells a table, a function or an object from all others; null for every other value.
+  const Counted* identity() const noexcept { return kind() >= Kind::table ? counted() : nullptr; }
+
   friend bool operator==(const Value& a, const Value& b) noexcept {
     if (a.head_ != b.head_) return false;
     if (a.isNumber()) return std::bit_cast<double>(a.payload_) == std::bit_cast<double>(b.payload_);
