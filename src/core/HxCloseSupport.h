@@ -66,6 +66,9 @@ class Closeable : public Object {
   /// at the next idle step, unless a weak reference has revived it by then; at the latest it is
   /// closed when its thread ends.
   void mustClose();
+  /// For an object that is about to go unclosed: lets go of its targets and actions, none is closed
+  /// or run.
+  void forgetCompanions() noexcept { companions_.reset(); }
   void unreferenced() noexcept override;
 
  private:
