@@ -5,6 +5,7 @@
 
 #include "core/Error.h"
 #include "core/Table.h"
+#include "reactive/LkPromises.h"
 #include "reactive/ReactiveEngine.h"
 
 namespace talvo {
@@ -128,7 +129,7 @@ struct Pattern {
       if (known == behaviors.end()) behaviors.push(value);
     } else if (value.as<Node>()) {
       throw Error("We do not support event nodes in templates for tableB. holdB?");
-    } else if (value.isObject() && value.object()->className() == "LkPromise") {
+    } else if (LkPromises::isPromise(value)) {
       throw Error("We do not support promises in templates for tableB. untilResolvedB?");
     } else if (value.isTable()) {
       plain = {};

@@ -14,12 +14,14 @@ Reaction::Reaction(const Outcome& outcome) : kind(Kind::value) {
   }
 }
 
-Reaction NodeFunction::BodyBase::leave(const Value& misfit, size_t position,
-                                       std::string_view expected) const {
+Reaction NodeFunction::BodyBase::leave(const detail::ParameterCheck* checks, size_t count,
+                                       Args values) const {
+  size_t first = 0;
+  while (checks[first].fits(values[first])) ++first;
+  const Value& misfit = values[first];
   if (misfit.isAbsent() || Packed::isError(misfit) || HxUnknown::isUnknown(misfit))
     return {replaceUntaken ? replaceUntaken(misfit) : misfit, Reaction::Kind::untaken};
-  throw Error(std::string(operation) + ": bad argument #" + std::to_string(position + 1) + " (" +
-              std::string(expected) + " expected, got " + std::string(misfit.kindName()) + ")");
+  throw Error(std::string(operation) + ": " + detail::describeMisfit(checks, count, values));
 }
 
 }  // namespace talvo

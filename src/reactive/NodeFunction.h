@@ -78,8 +78,8 @@ class NodeFunction {
   struct BodyBase {
     virtual ~BodyBase() = default;
     virtual Reaction call(Args values) = 0;
-    /// For a value that doesn't fit.
-    Reaction leave(const Value& misfit, size_t position, std::string_view expected) const;
+    /// For values that don't fit.
+    Reaction leave(const detail::ParameterCheck* checks, size_t count, Args values) const;
 
     const char* operation = "";
     Packed (*replaceUntaken)(Packed) = nullptr;
@@ -91,7 +91,12 @@ class NodeFunction {
     explicit Body(F&& callable) : function(this->holder, std::move(callable)) {}
 
     Reaction call(Args values) override {
-      if (!fits<F>(values)) return leaveMisfit(values, std::type_identity<ParametersOf<F>>());
+      if (!fits<F>(values)) {
+        return [&]<class... P>(std::type_identity<std::tuple<P...>>) {
+          const detail::ParameterCheck checks[] = {detail::checkOf<P>()..., {}};
+          return this->leave(checks, sizeof...(P), values);
+        }(std::type_identity<ParametersOf<F>>());
+      }
       if constexpr (std::is_void_v<ResultOf<F>>) {
         callFitting(function.callable, values);
         return Marker::skip;
@@ -99,23 +104,7 @@ class NodeFunction {
         return callFitting(function.callable, values);
       }
     }
-    template <class... P>
-    Reaction leaveMisfit(Args values, std::type_identity<std::tuple<P...>>) const {
-      size_t position = 0;
-      std::string_view expected;
-      auto isMisfit = [&]<class T>(std::type_identity<T>) {
-        if constexpr (!std::same_as<T, Args>) {
-          if (!Parameter<T>::fits(values[position])) {
-            expected = Parameter<T>::name;
-            return true;
-          }
-        }
-        ++position;
-        return false;
-      };
-      (isMisfit(std::type_identity<P>()) || ...);
-      return leave(values[position], position, expected);
-    }
+
     Held<F> function;
   };
 
