@@ -167,7 +167,8 @@ template <Callback F>
 ResultOf<F> callWith(F& callable, Args args) {
   if (!fits<F>(args)) {
     [&]<class... P, size_t... I>(std::type_identity<std::tuple<P...>>, std::index_sequence<I...>) {
-      constexpr auto nameOf = []<class T>(std::type_identity<T>) -> std::string_view {
+      [[maybe_unused]] constexpr auto nameOf =
+          []<class T>(std::type_identity<T>) -> std::string_view {
         if constexpr (std::same_as<T, Args>) {
           return "values";
         } else {
