@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <memory>
 
+#include "core/LkCancelErrors.h"
+
 namespace talvo {
 
 Outcome::Record* Outcome::Record::make(std::string_view status, Args values) {
@@ -19,6 +21,12 @@ Outcome::Record::~Record() { std::destroy_n(reinterpret_cast<Value*>(this + 1), 
 
 Outcome::Outcome(std::string_view status, Args values)
     : record_(Ref<Record>::adopt(Record::make(status, values))) {}
+
+Args Outcome::valuesOrThrow() const {
+  if (isCanceled()) LkCancelErrors::throwCancelError();
+  if (isError()) throw Error(message());
+  return values();
+}
 
 bool Outcome::operator==(const Outcome& other) const noexcept {
   return isSame(other) || (!isCanceled() && !other.isCanceled() && status() == other.status() &&
