@@ -28,14 +28,15 @@ class GraphNode;
 
 class Holder {
  public:
-  Holder() = default;
+  Holder() noexcept = default;
   Holder(const Holder&) = delete;
   Holder& operator=(const Holder&) = delete;
 
-  /// The object that the callable lives and dies with. Unless that is a node, the callable's
-  /// handles hold from outside, as they do at first.
-  void setKeeper(const Object* keeper) noexcept;
-  const GraphNode* keeper() const noexcept { return keeper_; }
+  /// The object that the callable lives and dies with. Unless that is a node, the callable's handles
+  /// hold from outside, as they do at first.
+  void setKeeper(const Object* keeper);
+  /// Null once it has gone.
+  const GraphNode* keeper() const noexcept;
 
   /// Handles constructed while this exists belong to the holder.
   class Storing {
@@ -49,7 +50,10 @@ class Holder {
   };
 
  private:
-  const GraphNode* keeper_ = nullptr;
+  friend class GraphNode;
+  friend class NodeFunction;
+  const GraphNode* around_ = nullptr;  // the node that this is a part of
+  Weak<const Object> keeper_;
 };
 
 /// A callable whose captured handles belong to a holder.
