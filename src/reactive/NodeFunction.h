@@ -119,9 +119,10 @@ class StatusFunction : public NodeFunction {
   StatusFunction(F callable) : NodeFunction(std::move(callable)) {}
   template <std::invocable<const Outcome&> F>
   StatusFunction(F callable)
-      : NodeFunction([callable = std::move(callable)](std::string_view status, Args values) mutable {
-          return callable(Outcome(status, values));
-        }) {}
+      : NodeFunction(
+            [callable = std::move(callable)](std::string_view status, Args values) mutable {
+              return callable(Outcome(status, values));
+            }) {}
 };
 
 }  // namespace talvo

@@ -142,28 +142,21 @@ Workers& workers() { return Universe::current().process().shared<Workers>(); }
 
 }  // namespace
 
-HxMessagingProcessor::HxMessagingProcessor(std::shared_ptr<Worker> worker)
-    : worker_(std::move(worker)) {
-  mustClose();
-}
-
 Ref<HxMessagingProcessor> HxMessagingProcessor::createForId(std::string_view id) {
   return make<HxMessagingProcessor>(id == ":self:" ? nullptr : workers().join(std::string(id)));
 }
 
+HxMessagingProcessor::~HxMessagingProcessor() {
+  if (worker_) workers().leave(*worker_);
+}
+
 void HxMessagingProcessor::send(Message message) {
-  if (message.kind == Message::Kind::request && hasBeenOrWillBeClosed())
-    throw Error("The messaging processor has been closed");
   if (worker_) {
     worker_->send(std::move(message));
   } else {
     HxRequestDispatcher::serveThisThread();
-    Universe::current().mailbox()->post(std::move(message));
+    if (!Universe::current().mailbox()->post(std::move(message))) message.answerOrphaned();
   }
-}
-
-void HxMessagingProcessor::onClose() {
-  if (worker_) workers().leave(*worker_);
 }
 
 }  // namespace talvo

@@ -13,17 +13,17 @@ namespace {
 struct Request {
   explicit Request(Message& message)
       : name(std::move(message.name)),
-        secret(message.secret),
+        isSecret(message.secret),
         number(message.request),
         client(std::move(message.client)),
         mark(std::move(message.mark)) {}
 
   /// False when nobody wants the answer any more.
   bool send(std::string_view status, std::string_view selector, Args values) const {
-    if (mark && mark->isUnwanted()) return false;
+    if (mark->isUnwanted()) return false;
     Message answer;
     answer.kind = Message::Kind::response;
-    answer.secret = secret;
+    answer.secret = isSecret;
     answer.status = status;
     answer.name = selector;
     answer.request = number;
@@ -38,7 +38,8 @@ struct Request {
   }
 
   std::string name;
-  bool secret;
+  bool isSecret;
+  bool isCancelable = true;
   uint64_t number;
   std::shared_ptr<Mailbox> client;
   std::shared_ptr<RequestMark> mark;
@@ -49,7 +50,8 @@ class Dispatcher final : public ModuleState {
   explicit Dispatcher(Universe& universe)
       : universe_(universe), log_(LkLogging::log("HxRequestDispatcher")) {
     universe.setMessageHandler(Message::Kind::request, [this](Message& m) { dispatch(m); });
-    universe.setMessageHandler(Message::Kind::priorityChange, [this](Message& m) { changePriority(m); });
+    universe.setMessageHandler(Message::Kind::priorityChange,
+                               [this](Message& m) { changePriority(m); });
   }
   static Dispatcher& current() { return Universe::current().state<Dispatcher>(); }
 
@@ -94,16 +96,16 @@ class Dispatcher final : public ModuleState {
   void dispatch(Message& message) {
     Values values = message.values.values();
     if (!message.secret && log_.level() == Log::Level::DEBUG)
-      log_.debug("receiving request\n  messageId = %s\n  values = %s, %s, %s", message.name, values[0],
-                 values[1], values[2]);
+      log_.debug("receiving request\n  messageId = %s\n  values = %s, %s, %s", message.name,
+                 values[0], values[1], values[2]);
     auto request = std::make_shared<Request>(message);
     auto found = handlers_.find(request->name);
     if (found == handlers_.end()) {
       answerUnknown(*request);
       return;
     }
-    if (found->second.cancelable == HxRequestDispatcher::Cancelable::yes && request->mark &&
-        request->mark->isUnwanted()) {
+    request->isCancelable = found->second.cancelable == HxRequestDispatcher::Cancelable::yes;
+    if (request->isCancelable && request->mark->isUnwanted()) {
       countCancel(*request);
       return;
     }
@@ -121,7 +123,8 @@ class Dispatcher final : public ModuleState {
     request.send("done", "error", Value("No message handler defined for message: " + request.name));
   }
 
-  Answer callHandler(const Request& request, const HxRequestDispatcher::Handler& handler, Args values) {
+  Answer callHandler(const Request& request, const HxRequestDispatcher::Handler& handler,
+                     Args values) {
     double start = countsStats_ ? universe_.process().clock().monotonic() : 0;
     Answer answer;
     bool hasFailed = false;
@@ -192,7 +195,8 @@ class Dispatcher final : public ModuleState {
       pending_.erase(key);
       closeDeferred();
     }));
-    if (auto found = pending_.find(key); found != pending_.end()) found->second.sinks = std::move(sinks);
+    if (auto found = pending_.find(key); found != pending_.end())
+      found->second.sinks = std::move(sinks);
   }
 
   void changePriority(Message& message) {
@@ -202,6 +206,7 @@ class Dispatcher final : public ModuleState {
   void cancel(const Key& key) {
     auto found = pending_.find(key);
     if (found == pending_.end()) return;
+    if (found->second.action && !found->second.request->isCancelable) return;  // it is carried out
     Pending pending = std::move(found->second);
     pending_.erase(found);
     countCancel(*pending.request);
@@ -243,8 +248,8 @@ void registerHandler(std::string_view message, Cancelable cancelable, Handler ha
     throw Error(
         "HxRequestDispatcher.onMessageDo: missing required argument 'message' (must be non-empty "
         "string)");
-  Dispatcher::current().handlers_.insert_or_assign(std::string(message),
-                                                   Dispatcher::Registration{cancelable, std::move(handler)});
+  Dispatcher::current().handlers_.insert_or_assign(
+      std::string(message), Dispatcher::Registration{cancelable, std::move(handler)});
 }
 
 void deferredClose(Ref<Closeable> object) {

@@ -1,16 +1,18 @@
 #pragma once
 
-// The worker's side of messages: an init module registers a handler for each message that its worker
-// answers.
+// The worker's side of messages: an init module registers a handler for each message that its
+// worker answers.
 //
-//   HxRequestDispatcher::onMessage("albumTitle", [store](Uuid id) { return store->albumTitle(id); });
+//   HxRequestDispatcher::onMessage("albumTitle", [store](Uuid id) { return store->albumTitle(id);
+//   });
 //
-// Handlers take typed parameters (core/Call.h). What they return is the answer: a plain value, several as
-// Values, nothing (the client gets true), an Outcome; a promise, whose outcome is the answer; an event or a
-// behaviour, whose every value is one more answer until it ends. What they throw is an error answer.
+// Handlers take typed parameters (core/Call.h). What they return is the answer: a plain value,
+// several as Values, nothing (the client gets true), an Outcome; a promise, whose outcome is the
+// answer; an event or a behaviour, whose every value is one more answer until it ends. What they
+// throw is an error answer.
 //
-// Requests are handled one at a time in the order in which they came. When the client doesn't want an
-// answer any more, the promise's action or the node is closed.
+// Requests are handled one at a time in the order in which they came. When the client doesn't want
+// an answer any more, the promise's action or the node is closed.
 
 #include "core/HxCloseSupport.h"
 #include "reactive/LkPromises.h"

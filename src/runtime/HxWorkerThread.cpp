@@ -4,6 +4,7 @@
 
 #include "core/LkLogging.h"
 #include "core/Universe.h"
+#include "reactive/LkReactivePromiseBridge.h"
 
 namespace talvo {
 
@@ -15,7 +16,8 @@ constexpr const char* kUnknownError = "< Unknown Error >";
 /// Whoever waits for answers.
 class Recipient {
  public:
-  virtual void handleResponse(std::string_view status, std::string_view selector, const Values& values) = 0;
+  virtual void handleResponse(std::string_view status, std::string_view selector,
+                              const Values& values) = 0;
 
  protected:
   ~Recipient() = default;
@@ -47,7 +49,8 @@ class HostRequest {
   HostRequest(const HostRequest&) = delete;
   ~HostRequest() { cancel(); }
 
-  void send(const Ref<HxMessagingProcessor>& processor, MessageName message, Args values, Recipient* recipient) {
+  void send(const Ref<HxMessagingProcessor>& processor, MessageName message, Args values,
+            Recipient* recipient) {
     Client& client = Client::current();
     Message request;
     request.kind = Message::Kind::request;
@@ -92,7 +95,9 @@ class HostRequest {
 class RequestPromiseResolver final : public PromiseResolver, private Recipient {
  public:
   RequestPromiseResolver(Ref<HxMessagingProcessor> processor, MessageName message, Values values)
-      : processor_(std::move(processor)), message_(std::move(message)), values_(std::move(values)) {}
+      : processor_(std::move(processor)),
+        message_(std::move(message)),
+        values_(std::move(values)) {}
   std::string_view className() const noexcept override { return "RequestPromiseResolver"; }
 
   void startResolution(double) override {
@@ -109,7 +114,8 @@ class RequestPromiseResolver final : public PromiseResolver, private Recipient {
   void onClose() override { request_.cancel(); }
 
  private:
-  void handleResponse(std::string_view status, std::string_view selector, const Values& values) override {
+  void handleResponse(std::string_view status, std::string_view selector,
+                      const Values& values) override {
     request_.finish();
     if (status == "orphaned") {
       resolvePromise(Outcome::error(kOrphaned));
@@ -141,7 +147,8 @@ class EventRequest final : public Closeable, private Recipient {
   void onClose() override { request_.cancel(); }
 
  private:
-  void handleResponse(std::string_view status, std::string_view selector, const Values& values) override {
+  void handleResponse(std::string_view status, std::string_view selector,
+                      const Values& values) override {
     SourceEvent source(source_.get());
     if (!source) return;
     if (!status.empty()) request_.finish();
@@ -159,7 +166,8 @@ class EventRequest final : public Closeable, private Recipient {
   HostRequest request_;
 };
 
-Promise makeRequestP(const Ref<HxMessagingProcessor>& processor, MessageName message, Values values) {
+Promise makeRequestP(const Ref<HxMessagingProcessor>& processor, MessageName message,
+                     Values values) {
   return LkPromises::promiseForResolverP(
       make<RequestPromiseResolver>(processor, std::move(message), std::move(values)),
       {.retained = true, .closeTarget = true});
@@ -168,47 +176,120 @@ Promise makeRequestP(const Ref<HxMessagingProcessor>& processor, MessageName mes
 }  // namespace
 
 /// The one processor that the handles of a name share on this thread, with its one ready request.
-class SharedProcessor final : public Closeable {
+class SharedProcessor final : public Object {
  public:
   static Ref<SharedProcessor> get(const std::string& id) {
-    SharedProcessor*& known = Client::current().processors[id];
-    if (known) return Ref<SharedProcessor>(known);
+    auto& processors = Client::current().processors;
+    auto found = processors.find(id);
+    // One whose worker failed to start isn't used again.
+    if (found != processors.end() && !found->second->hasFailed())
+      return Ref<SharedProcessor>(found->second);
     auto made = make<SharedProcessor>(id);
-    known = made.get();
-    made->begin();
+    processors[id] = made.get();
     return made;
   }
-  explicit SharedProcessor(std::string id) : id_(std::move(id)) {}
-  ~SharedProcessor() override { forget(); }
+  explicit SharedProcessor(const std::string& id)
+      : id_(id),
+        messaging_(HxMessagingProcessor::createForId(id)),
+        ready_(makeRequestP(messaging_, "_notifyWhenReady", {})->runUntilDoneP()) {}
+  ~SharedProcessor() override {
+    auto& processors = Client::current().processors;
+    if (auto found = processors.find(id_); found != processors.end() && found->second == this)
+      processors.erase(found);
+  }
   std::string_view className() const noexcept override { return "SharedProcessor"; }
 
   const Ref<HxMessagingProcessor>& messaging() const noexcept { return messaging_; }
   const Promise& readyP() const noexcept { return ready_; }
 
- protected:
-  void onClose() override {
-    forget();
-    messaging_->close();
-  }
-
  private:
-  void begin() {
-    messaging_ = HxMessagingProcessor::createForId(id_);
-    ready_ = makeRequestP(messaging_, "_notifyWhenReady", {})->runUntilDoneP();
-    // A worker that failed isn't remembered: the next handle of its name tries again.
-    ready_->whenResolvedDo([this](const Outcome& outcome) {
-       if (!outcome.isData()) forget();
-     })->attachTo(this);
-  }
-  void forget() {
-    auto& processors = Client::current().processors;
-    if (auto found = processors.find(id_); found != processors.end() && found->second == this)
-      processors.erase(found);
-  }
+  bool hasFailed() const { return ready_->isResolved() && !ready_->outcome().isData(); }
 
   const std::string id_;
-  Ref<HxMessagingProcessor> messaging_;
-  Promise ready_;
+  const Ref<HxMessagingProcessor> messaging_;
+  const Promise ready_;
 };
+
+namespace {
+
+Event makeRequestE(const Ref<HxMessagingProcessor>& processor, MessageName message,
+                   const Values& values) {
+  SourceEvent source = LkReactive::sourceE();
+  auto request = make<EventRequest>(source);
+  source->keep(request, true);
+  Event answers = source->relayE();
+  answers->addCloseTarget(source.get());
+  request->send(processor, std::move(message), values);
+  return answers;
+}
+
+std::string idOf(std::string_view name, const Value& argument) {
+  if (!argument.isTrue()) return std::string(name);
+  return std::string(name) + " :: " + std::string(argument.text());
+}
+
+}  // namespace
+
+HxWorkerThread::HxWorkerThread(std::string_view initModuleName, const Value& argument)
+    : name_(initModuleName) {
+  if (initModuleName == ":self:" && !argument.isAbsent())
+    throw Error("HxWorkerThread: can not specify optArg when initScriptName is ':self:'");
+  if (auto* promise = argument.as<LkPromise>()) {
+    loading_ = promise->mapDataP([name = name_](Value resolved) -> Resolution {
+      if (resolved.isTrue() && !resolved.isText())
+        return Outcome::error("HxWorkerThread: optArg promise must resolve to nil or string");
+      return Outcome::data(SharedProcessor::get(idOf(name, resolved)));
+    });
+    loading_
+        ->whenResolvedDo([this](const Outcome& outcome) {
+          if (outcome.isData()) processor_ = Ref<SharedProcessor>(outcome[0].as<SharedProcessor>());
+        })
+        ->attachTo(this);
+  } else if (argument.isTrue() && !argument.isText()) {
+    throw Error("HxWorkerThread: optArg must be nil, string, or promise");
+  } else {
+    processor_ = SharedProcessor::get(idOf(name_, argument));
+  }
+}
+
+void HxWorkerThread::onClose() {
+  loading_ = nullptr;
+  processor_ = nullptr;
+}
+
+void HxWorkerThread::checkIsOpen(const char* operation) const {
+  if (hasBeenOrWillBeClosed())
+    throw Error("HxWorkerThread:" + std::string(operation) + ": thread " + name_ +
+                " has been closed");
+}
+
+Promise HxWorkerThread::threadIsReadyP() {
+  checkIsOpen("threadIsReadyP");
+  if (processor_) return processor_->readyP();
+  return loading_->mapDataP([](Ref<SharedProcessor> processor) { return processor->readyP(); });
+}
+
+Promise HxWorkerThread::requestP(MessageName message, Values values) {
+  checkIsOpen("requestP");
+  if (processor_)
+    return makeRequestP(processor_->messaging(), std::move(message), std::move(values));
+  return loading_->mapDataP(
+      [message = std::move(message), values = std::move(values)](Ref<SharedProcessor> processor) {
+        return makeRequestP(processor->messaging(), message, values);
+      });
+}
+
+Event HxWorkerThread::requestE(MessageName message, Values values) {
+  checkIsOpen("requestE");
+  if (processor_) return makeRequestE(processor_->messaging(), std::move(message), values);
+  return LkReactivePromiseBridge::promiseToEvent(loading_)->closingMapSwitchE(
+      [message = std::move(message), values = std::move(values)](Ref<SharedProcessor> processor) {
+        return makeRequestE(processor->messaging(), message, values);
+      });
+}
+
+Behavior HxWorkerThread::requestB(MessageName message, Values values, Packed startingValue) {
+  return requestE(std::move(message), std::move(values))->closingHoldB(std::move(startingValue));
+}
 
 }  // namespace talvo
