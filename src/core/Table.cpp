@@ -115,10 +115,14 @@ void TableStorage::set(Value key, Value value) {
     measureList(place);
   } else if (place == places_.size) {
     if (!value.isAbsent()) append(std::move(value));
-  } else if (Entry* entry = find(key)) {
-    replace(entry->value, std::move(value));
-  } else if (!value.isAbsent()) {
-    addEntry(std::move(key), std::move(value));
+  } else {
+    bool isLast =
+        ordered_ == entries_.size && (ordered_ == 0 || compare(entries_.end()[-1].key, key) < 0);
+    if (Entry* entry = isLast ? nullptr : find(key)) {
+      replace(entry->value, std::move(value));
+    } else if (!value.isAbsent()) {
+      addEntry(std::move(key), std::move(value), isLast);
+    }
   }
 }
 
@@ -151,16 +155,14 @@ void TableStorage::measureList(size_t changed) noexcept {
   }
 }
 
-void TableStorage::addEntry(Value key, Value value) {
+void TableStorage::addEntry(Value key, Value value, bool isLast) {
   if (entries_.size == entries_.room) {
     dropAbsentEntries();
     makeRoom(entries_, entries_.size + entries_.size / 2 + 1);
   }
-  bool inOrder =
-      ordered_ == entries_.size && (ordered_ == 0 || compare(entries_.end()[-1].key, key) < 0);
   new (entries_.end()) Entry{std::move(key), std::move(value)};
   ++entries_.size;
-  if (inOrder) {
+  if (isLast) {
     ++ordered_;
     return;
   }

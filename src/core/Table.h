@@ -65,7 +65,7 @@ class TableStorage final : public Counted {
   void set(Value key, Value value);
   void replace(Value& old, Value value) noexcept;
   void append(Value value);
-  void addEntry(Value key, Value value);
+  void addEntry(Value key, Value value, bool isLast);
   void order();
   void tookList(size_t size) noexcept;
   void takeRecord(std::span<Value> keysAndValues);

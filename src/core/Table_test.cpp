@@ -1,7 +1,7 @@
 #include "core/Table.h"
 
-#include <chrono>
 #include <cmath>
+#include <ctime>
 #include <map>
 #include <numeric>
 #include <random>
@@ -206,7 +206,7 @@ TEST_F(TableTest, ALongChainOfTablesDoesNotEndTheStack) {
 TEST_F(TableTest, ManyKeysInAnyOrderStayFast) {
   std::vector<int> numbers(100'000);
   std::iota(numbers.begin(), numbers.end(), 1);
-  auto start = std::chrono::steady_clock::now();
+  std::clock_t start = std::clock();  // of this process alone, however busy the machine is
   auto fillAndEmpty = [&](auto makeKey) {
     Table table;
     for (int number : numbers) table.set(makeKey(number), number);
@@ -221,7 +221,7 @@ TEST_F(TableTest, ManyKeysInAnyOrderStayFast) {
   std::ranges::shuffle(numbers, std::mt19937(1));
   fillAndEmpty([](int number) { return Value(number); });
   // It takes a few seconds in the slowest build; the obvious ways of doing it take minutes.
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
+  EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 30);
 }
 
 }  // namespace
