@@ -248,7 +248,7 @@ Table Table::takeList(std::span<Value> values) {
 
 Table Table::takeRecord(std::span<Value> keysAndValues) {
   Table result(0, keysAndValues.size() / 2);
-  result.storage_->takeRecord(keysAndValues);
+  if (!keysAndValues.empty()) result.storage_->takeRecord(keysAndValues);
   return result;
 }
 

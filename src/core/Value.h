@@ -98,8 +98,9 @@ class Value {
   template <class T>
   T* as() const noexcept {
     if (!isObject()) return nullptr;
-    if constexpr (std::is_final_v<T>) {
-      return typeid(*objectUnchecked()) == typeid(T) ? static_cast<T*>(objectUnchecked()) : nullptr;
+    if constexpr (std::is_final_v<T>) {  // a comparison, where a cast would search
+      Object& object = *objectUnchecked();
+      return typeid(object) == typeid(T) ? static_cast<T*>(&object) : nullptr;
     } else {
       return dynamic_cast<T*>(objectUnchecked());
     }
