@@ -32,8 +32,8 @@ class Holder {
   Holder(const Holder&) = delete;
   Holder& operator=(const Holder&) = delete;
 
-  /// The object that the callable lives and dies with. Unless that is a node, the callable's handles
-  /// hold from outside, as they do at first.
+  /// The object that the callable lives and dies with. Unless that is a node, the callable's
+  /// handles hold from outside, as they do at first.
   void setKeeper(const Object* keeper);
   /// Null once it has gone.
   const GraphNode* keeper() const noexcept;

@@ -67,7 +67,8 @@ bool Packed::equalsRecord(const Packed& other) const noexcept {
 }
 
 std::string_view Packed::message() const noexcept {
-  return isError() ? static_cast<ErrorRecord*>(value_.objectUnchecked())->message : std::string_view();
+  return isError() ? static_cast<ErrorRecord*>(value_.objectUnchecked())->message
+                   : std::string_view();
 }
 
 Packed Packed::error(std::string_view message) {

@@ -51,8 +51,8 @@ void Node::setDebugHook(std::string name, std::function<void(std::string_view li
       process.print(line);
     };
   const bool isBehavior = dynamic_cast<BehaviorNode*>(this);
-  std::string prefix = (isBehavior ? "B< " : "E< ") + (name.empty() ? name : name + " : ") +
-                       toText() + " >-> ";
+  std::string prefix =
+      (isBehavior ? "B< " : "E< ") + (name.empty() ? name : name + " : ") + toText() + " >-> ";
   auto tell = [prefix = std::move(prefix), hook = std::move(hook)](const Packed* value) {
     if (!value) return hook(prefix + "DONE");
     if (value->isError()) return hook(prefix + "ERROR: " + std::string(value->message()));
@@ -139,9 +139,7 @@ Event zeroE() { return ReactiveEngine::current().ended(make<ZeroNode>()); }
 Behavior constantB(Packed value) {
   return ReactiveEngine::current().ended(make<ConstantNode>(std::move(value)));
 }
-Behavior constantErrorB(const Value& message) {
-  return constantB(LkRPackedValues::error(message));
-}
+Behavior constantErrorB(const Value& message) { return constantB(LkRPackedValues::error(message)); }
 
 bool isEventNode(const Value& value) noexcept {
   auto* node = value.as<Node>();

@@ -18,8 +18,8 @@
 //
 // `Event` and `Behavior` are references, as cheap to copy as a pointer. A chain that ends in a sink
 // (onDataE, onErrorE, onDoneE, onDataB) lives as long as its source. Any other node lives while
-// somebody holds it or a node made of it; then it goes, without being closed. A callback may capture
-// nodes, even its own: nodes that only hold one another go as well (see Holder.h).
+// somebody holds it or a node made of it; then it goes, without being closed. A callback may
+// capture nodes, even its own: nodes that only hold one another go as well (see Holder.h).
 //
 // Closing a node ends it and all that depends on it alone. Its inputs stay open, except for the
 // operators named `closing...`. An event closes itself when it ends; a behaviour stays open and
@@ -170,8 +170,8 @@ class BehaviorNode : public Node {
   Behavior filterB(NodeFunction predicate, Packed initial = {});
   /// The last value that was no error.
   Behavior skipErrorsB(Packed initial = {});
-  /// A method of the object that this holds: `user->mcallB(&LkUser::name)`. An absent or false value
-  /// stays as it is, or becomes `otherwise`.
+  /// A method of the object that this holds: `user->mcallB(&LkUser::name)`. An absent or false
+  /// value stays as it is, or becomes `otherwise`.
   template <class Method>
   Behavior mcallB(Method method, std::optional<Value> otherwise = std::nullopt);
   /// A field of the table that this holds.
@@ -187,7 +187,8 @@ class BehaviorNode : public Node {
   /// Calls with the current value at once, and then with each later one.
   Behavior onDataB(NodeFunction callback);
 
-  /// Follows the behaviour that the function gives for the current value, and closes the one before.
+  /// Follows the behaviour that the function gives for the current value, and closes the one
+  /// before.
   Behavior mapSwitchB(NodeFunction function);
   Behavior closingMapSwitchB(NodeFunction function);
   /// Follows what a method of the object that this holds gives.
@@ -287,9 +288,8 @@ NodeFunction callMethod(R T::*method, F otherwise) {
 
 template <class Method>
 Behavior BehaviorNode::mcallB(Method method, std::optional<Value> otherwise) {
-  return mapB(detail::callMethod(method, [otherwise](const Value& value) -> Value {
-    return otherwise ? *otherwise : value;
-  }));
+  return mapB(detail::callMethod(
+      method, [otherwise](const Value& value) -> Value { return otherwise ? *otherwise : value; }));
 }
 template <class Method>
 Behavior BehaviorNode::mcallSwitchB(Method method, std::optional<Value> otherwise) {

@@ -134,8 +134,8 @@ Behavior BehaviorNode::mapB(NodeFunction function) {
     if (isOver) return LkReactive::constantB(std::move(initial));
   }
   if (isDone()) return LkReactive::constantB(std::move(initial));
-  return engine_.connectUpToDate(make<MapNode<BehaviorNode>>(std::move(initial), std::move(function)),
-                         this);
+  return engine_.connectUpToDate(
+      make<MapNode<BehaviorNode>>(std::move(initial), std::move(function)), this);
 }
 
 Behavior BehaviorNode::closingMapB(NodeFunction function) {
@@ -152,7 +152,7 @@ Behavior BehaviorNode::rawMapB(StatusFunction function) {
   Packed initial = startWith(std::move(reaction), now, {});
   if (isOver) return LkReactive::constantB(std::move(initial));
   return engine_.connectUpToDate(make<RawMapNode<BehaviorNode>>(std::move(initial), std::move(raw)),
-                         this);
+                                 this);
 }
 
 Behavior BehaviorNode::filterB(NodeFunction predicate, Packed initial) {
@@ -160,8 +160,8 @@ Behavior BehaviorNode::filterB(NodeFunction predicate, Packed initial) {
   const Packed now = packedNow();
   if (now.isError() || passes(predicate(now.values()))) initial = now;
   if (isDone()) return LkReactive::constantB(std::move(initial));
-  return engine_.connectUpToDate(make<FilterNode<BehaviorNode>>(std::move(initial), std::move(predicate)),
-                         this);
+  return engine_.connectUpToDate(
+      make<FilterNode<BehaviorNode>>(std::move(initial), std::move(predicate)), this);
 }
 
 Behavior BehaviorNode::skipErrorsB(Packed initial) {

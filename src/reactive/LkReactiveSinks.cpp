@@ -69,7 +69,8 @@ class SinkNode : public Base {
     } catch (...) {
       Process& process = Universe::current().process();
       if (process.debug())
-        process.print("Error in '" + std::string(this->className()) + "': " + currentErrorMessage());
+        process.print("Error in '" + std::string(this->className()) +
+                      "': " + currentErrorMessage());
     }
   }
 
@@ -166,7 +167,8 @@ Behavior BehaviorNode::onDataB(NodeFunction callback) {
   const Packed now = packedNow();
   if (!now.isError()) callback(now.values());
   if (isDone()) return LkReactive::constantB(now);
-  return engine_.connectUpToDate(make<DataSink<BehaviorNode>>(packedNow(), std::move(callback)), this);
+  return engine_.connectUpToDate(make<DataSink<BehaviorNode>>(packedNow(), std::move(callback)),
+                                 this);
 }
 
 void Node::runUntilDone() {

@@ -16,8 +16,8 @@ enum class Follows {
 };
 
 bool holdsBehavior(Args values) {
-  return std::ranges::any_of(values,
-                             [](const Value& value) { return value.as<BehaviorNode>() != nullptr; });
+  return std::ranges::any_of(
+      values, [](const Value& value) { return value.as<BehaviorNode>() != nullptr; });
 }
 
 template <class Base>
@@ -116,9 +116,8 @@ class SwitchNode final : public Base {
 
 /// The function that chooses for a switch. A value that it can't take is what the switch shows.
 NodeFunction choosing(NodeFunction function, const char* operation) {
-  return std::move(function).as(operation).insteadOfUntaken([](Packed value) -> Packed {
-    return Value(LkReactive::constantB(std::move(value)));
-  });
+  return std::move(function).as(operation).insteadOfUntaken(
+      [](Packed value) -> Packed { return Value(LkReactive::constantB(std::move(value))); });
 }
 
 /// A behaviour that follows `inner` now, and later what `outer` gives.

@@ -106,8 +106,8 @@ void NodeGraph::deepen(GraphNode& predecessor, GraphNode& successor) {
 
 void NodeGraph::link(GraphNode& predecessor, GraphNode& successor) {
   Link& link = successor.ownLink_.successor ? *new Link : successor.ownLink_;
-  link = {&predecessor,           &successor, predecessor.lastSuccessor_, nullptr,
-          successor.predecessors_, moment};
+  link = {&predecessor, &successor, predecessor.lastSuccessor_, nullptr, successor.predecessors_,
+          moment};
   (link.before ? link.before->behind : predecessor.firstSuccessor_) = &link;
   predecessor.lastSuccessor_ = &link;
   successor.predecessors_ = &link;

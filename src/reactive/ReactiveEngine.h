@@ -5,9 +5,9 @@
 // An input from outside (a post, a set, a close) starts a *cycle*. What a node sends goes to its
 // successors in the order of sending. A node that combines several inputs doesn't send when one of
 // them arrives, but has itself scheduled: it runs when all that was sent has arrived and all
-// scheduled nodes above it have run, so it sees every input settled. A node sends once in a cycle at
-// most. Ends that nodes asked for meanwhile are sent in cycles of their own; then the next input is
-// taken.
+// scheduled nodes above it have run, so it sees every input settled. A node sends once in a cycle
+// at most. Ends that nodes asked for meanwhile are sent in cycles of their own; then the next input
+// is taken.
 //
 // A kind of node overrides `receive`, `receiveEnd` and `run`, and answers by calling `emit` or the
 // functions below. Whatever it throws is shown on the console and sent on as an error. It is made
