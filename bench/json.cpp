@@ -38,6 +38,8 @@ void reportBytes(benchmark::State& state) {
 }
 
 void jsonToValue(benchmark::State& state) {
+  sim::World world;
+  Universe::Entered entered(world.startProcess("bench", /*debug=*/false).main());
   for (auto _ : state) {
     Value value = Json::to_value(text());
     benchmark::DoNotOptimize(value);
@@ -47,6 +49,8 @@ void jsonToValue(benchmark::State& state) {
 BENCHMARK(jsonToValue)->Unit(benchmark::kMillisecond);
 
 void valueToJson(benchmark::State& state) {
+  sim::World world;
+  Universe::Entered entered(world.startProcess("bench", /*debug=*/false).main());
   Value value = Json::to_value(text());
   for (auto _ : state) {
     std::string written = Json::to_string(value);
@@ -59,9 +63,4 @@ BENCHMARK(valueToJson)->Unit(benchmark::kMillisecond);
 }  // namespace
 }  // namespace talvo
 
-int main(int argc, char** argv) {
-  talvo::sim::World world;
-  talvo::Universe::Entered entered(world.startProcess("bench").main());
-  benchmark::Initialize(&argc, argv);
-  benchmark::RunSpecifiedBenchmarks();
-}
+BENCHMARK_MAIN();

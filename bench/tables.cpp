@@ -26,6 +26,8 @@ Table record(const std::vector<std::string>& names) {
 }
 
 void build(benchmark::State& state) {
+  sim::World world;
+  Universe::Entered entered(world.startProcess("bench", /*debug=*/false).main());
   auto keys = names(state.range(0));
   for (auto _ : state) benchmark::DoNotOptimize(record(keys));
   state.SetItemsProcessed(state.iterations() * state.range(0));
@@ -33,6 +35,8 @@ void build(benchmark::State& state) {
 BENCHMARK(build)->Arg(4)->Arg(8)->Arg(16)->Arg(32)->Arg(1000)->Arg(100000);
 
 void lookUp(benchmark::State& state) {
+  sim::World world;
+  Universe::Entered entered(world.startProcess("bench", /*debug=*/false).main());
   auto keys = names(state.range(0));
   Table table = record(keys);
   std::shuffle(keys.begin(), keys.end(), std::mt19937_64(2));
@@ -43,12 +47,16 @@ void lookUp(benchmark::State& state) {
 BENCHMARK(lookUp)->Arg(4)->Arg(8)->Arg(16)->Arg(32)->Arg(1000)->Arg(100000);
 
 void lookUpLiteral(benchmark::State& state) {
+  sim::World world;
+  Universe::Entered entered(world.startProcess("bench", /*debug=*/false).main());
   Table table{{"id", 1}, {"title", 2}, {"created", 3}, {"type", 4}, {"width", 5}, {"height", 6}};
   for (auto _ : state) benchmark::DoNotOptimize(table["height"].isAbsent());
 }
 BENCHMARK(lookUpLiteral);
 
 void iterate(benchmark::State& state) {
+  sim::World world;
+  Universe::Entered entered(world.startProcess("bench", /*debug=*/false).main());
   Table table = record(names(state.range(0)));
   for (auto _ : state)
     for (auto [key, value] : table) benchmark::DoNotOptimize(value.isAbsent());
@@ -59,9 +67,4 @@ BENCHMARK(iterate)->Arg(8)->Arg(1000);
 }  // namespace
 }  // namespace talvo
 
-int main(int argc, char** argv) {
-  talvo::sim::World world;
-  talvo::Universe::Entered entered(world.startProcess("bench").main());
-  benchmark::Initialize(&argc, argv);
-  benchmark::RunSpecifiedBenchmarks();
-}
+BENCHMARK_MAIN();

@@ -1,5 +1,5 @@
 #include "core/LkTableArchiving.h"
-#include "fuzz/Fuzz.h"
+#include "Fuzz.h"
 
 using namespace talvo;
 using namespace talvo::LkTableArchiving;

@@ -1,6 +1,6 @@
 #include "util/brisko.h"
 
-#include "fuzz/Fuzz.h"
+#include "Fuzz.h"
 
 using namespace talvo;
 

@@ -1,6 +1,6 @@
 #include "util/Json.h"
 
-#include "fuzz/Fuzz.h"
+#include "Fuzz.h"
 #include "util/LkJsonDecoder.h"
 
 using namespace talvo;
