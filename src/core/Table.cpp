@@ -299,26 +299,8 @@ Table::Iterator Table::begin() const {
   return Iterator(storage_.get());
 }
 
-void Table::Iterator::choose() noexcept {
-  const auto& places = storage_->places_;
-  const auto& entries = storage_->entries_;
-  while (place_ < places.size && places.first[place_].isAbsent()) ++place_;
-  while (entry_ < entries.size && entries.first[entry_].value.isAbsent()) ++entry_;
-  atPlace_ = place_ < places.size &&
-             (entry_ >= entries.size ||
-              TableStorage::compare(Value(place_ + 1), entries.first[entry_].key) < 0);
-}
-
-Table::Entry Table::Iterator::operator*() const {
-  if (atPlace_) return {Value(place_ + 1), storage_->places_.first[place_]};
-  const TableStorage::Entry& entry = storage_->entries_.first[entry_];
-  return {entry.key, entry.value};
-}
-
-Table::Iterator& Table::Iterator::operator++() {
-  ++(atPlace_ ? place_ : entry_);
-  choose();
-  return *this;
+bool Table::Iterator::isPlaceFirst() const noexcept {
+  return TableStorage::compare(Value(place_ + 1), storage_->entries_.first[entry_].key) < 0;
 }
 
 }  // namespace talvo

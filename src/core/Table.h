@@ -152,8 +152,16 @@ class Table::Iterator {
  public:
   using value_type = Entry;
   using difference_type = std::ptrdiff_t;
-  Entry operator*() const;
-  Iterator& operator++();
+  Entry operator*() const {
+    if (atPlace_) return {Value(place_ + 1), storage_->places_.first[place_]};
+    const TableStorage::Entry& entry = storage_->entries_.first[entry_];
+    return {entry.key, entry.value};
+  }
+  Iterator& operator++() {
+    ++(atPlace_ ? place_ : entry_);
+    choose();
+    return *this;
+  }
   void operator++(int) { ++*this; }
   bool operator==(std::default_sentinel_t) const noexcept {
     return place_ >= storage_->places_.size && entry_ >= storage_->entries_.size;
@@ -162,7 +170,16 @@ class Table::Iterator {
  private:
   friend class Table;
   explicit Iterator(const TableStorage* storage) noexcept : storage_(storage) { choose(); }
-  void choose() noexcept;
+
+  /// Passes over what was removed, and decides which row comes next.
+  void choose() noexcept {
+    const auto& places = storage_->places_;
+    const auto& entries = storage_->entries_;
+    while (place_ < places.size && places.first[place_].isAbsent()) ++place_;
+    while (entry_ < entries.size && entries.first[entry_].value.isAbsent()) ++entry_;
+    atPlace_ = place_ < places.size && (entry_ >= entries.size || isPlaceFirst());
+  }
+  bool isPlaceFirst() const noexcept;
 
   const TableStorage* storage_;
   uint32_t place_ = 0;
