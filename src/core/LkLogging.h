@@ -7,8 +7,7 @@
 //   log.warn("%s took %d steps", task, steps);
 //
 // Values in a format show as they would in stored text: texts in quotes, tables archived. The text
-// ":traceback:" becomes the stack of the caller, ":thread:" the thread's name. A message without
-// values is printed as it is.
+// ":thread:" becomes the thread's name. A message without values is printed as it is.
 
 #include <functional>
 

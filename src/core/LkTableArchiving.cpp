@@ -95,7 +95,7 @@ class Writer {
   [[noreturn]] static void refuse() { throw Error("table not simple"); }
 
   std::string text_;
-  std::unordered_set<const Object*> met_;
+  std::unordered_set<const Counted*> met_;
 };
 
 class Reader {

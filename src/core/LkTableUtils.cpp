@@ -94,7 +94,7 @@ class Copier {
 
  private:
   static constexpr int kDeepest = 20;
-  std::unordered_map<const Object*, Table> copies_;
+  std::unordered_map<const Counted*, Table> copies_;
 };
 
 void addMember(Table& set, const Value& member) {

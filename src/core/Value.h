@@ -93,9 +93,7 @@ class Value {
   }
 
   /// What tells a table, a function or an object from all others; null for every other value.
-  const Object* identity() const noexcept {
-    return kind() >= Kind::table ? objectUnchecked() : nullptr;
-  }
+  const Counted* identity() const noexcept { return kind() >= Kind::table ? counted() : nullptr; }
 
   friend bool operator==(const Value& a, const Value& b) noexcept {
     if (a.head_ == b.head_ && a.payload_ == b.payload_)

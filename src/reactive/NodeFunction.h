@@ -116,13 +116,13 @@ class NodeFunction {
 class StatusFunction : public NodeFunction {
  public:
   template <Callback F>
-  StatusFunction(F callable) : NodeFunction(std::move(callable)) {}
-  template <std::invocable<const Outcome&> F>
-  StatusFunction(F callable)
-      : NodeFunction(
-            [callable = std::move(callable)](std::string_view status, Args values) mutable {
-              return callable(Outcome(status, values));
-            }) {}
+  requires(!std::invocable<F&, const Outcome&>) StatusFunction(F callable)
+      : NodeFunction(std::move(callable)) {}
+  template <Callback F>
+  requires std::invocable<F&, const Outcome&> StatusFunction(F callable)
+      : NodeFunction([callable = std::move(callable)](std::string_view status, Args values) mutable {
+          return callable(Outcome(status, values));
+        }) {}
 };
 
 }  // namespace talvo
