@@ -24,7 +24,13 @@ struct RequestMark {
 };
 
 struct Message {
-  enum class Kind : uint8_t { notification, request, priorityChange, response };
+  enum class Kind : uint8_t {
+    notification,
+    request,
+    priorityChange,
+    response,
+    release,  ///< the last client of a worker has left
+  };
   /// A response's: more may follow; it was the last; nobody could answer.
   enum class Status : uint8_t { update, done, orphaned };
   Kind kind = Kind::notification;
@@ -38,6 +44,9 @@ struct Message {
   uint64_t request = 0;
   std::shared_ptr<Mailbox> client;
   std::shared_ptr<RequestMark> mark;
+
+  /// Tells the client of a request that nobody will answer it.
+  void answerOrphaned() const;
 };
 
 class Mailbox {

@@ -14,6 +14,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "core/Pool.h"
+
 namespace talvo {
 
 class Universe;
@@ -59,6 +61,9 @@ class Object : public Counted {
   WeakCell* weakCell() const;
   Object* nextAlive() const noexcept { return next_; }
 
+  static void* operator new(size_t size) { return Pool::allocate(size); }
+  static void operator delete(void* memory, size_t size) noexcept { Pool::release(memory, size); }
+
  protected:
   Object() noexcept;
   ~Object() override;
@@ -68,10 +73,11 @@ class Object : public Counted {
   /// Destroys the object, in a loop when many go down inside one another. Weak references no longer
   /// see it from here on.
   void destroy() noexcept;
+  /// From here on weak references no longer see the object.
+  void forgetWeakly() noexcept;
 
  private:
   friend class Universe;
-  void forgetWeakly() noexcept;
 
   mutable WeakCell* weak_ = nullptr;
   Object* previous_;

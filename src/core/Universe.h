@@ -137,6 +137,11 @@ class Universe {
 
  private:
   friend class Object;
+  friend void* Pool::allocate(size_t size);
+  friend void Pool::release(void* memory, size_t size) noexcept;
+  struct FreeBlock {
+    FreeBlock* next;
+  };
   struct Slot {
     TypeKey key = nullptr;
     ModuleState* state = nullptr;
@@ -159,7 +164,7 @@ class Universe {
   std::vector<std::pair<TypeKey, std::unique_ptr<ModuleState>>> states_;
 
   // Lists, since a handler may add others while it runs.
-  std::array<std::list<std::function<void(Message&)>>, 4> messageHandlers_;
+  std::array<std::list<std::function<void(Message&)>>, 5> messageHandlers_;
   std::function<void()> idleHandler_;
   std::function<void()> pulseHandler_;
   std::list<std::function<void()>> terminateHandlers_;
@@ -171,6 +176,7 @@ class Universe {
   bool ended_ = false;
   unsigned messagesSinceHousekeeping_ = 0;
 
+  std::array<FreeBlock*, 33> freeBlocks_{};  // by size, in steps of 16 bytes
   Object* alive_ = nullptr;
   std::vector<Ref<Counted>> young_;
   std::vector<Ref<Counted>> old_;

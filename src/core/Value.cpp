@@ -1,20 +1,26 @@
 #include "core/Value.h"
 
-#include <charconv>
-#include <cmath>
+#include <memory>
 
 #include "core/Call.h"
 #include "core/Error.h"
+#include "core/Literals.h"
 
 namespace talvo {
 
 const Value Args::kAbsent;
 
 TextStorage* TextStorage::make(std::string_view text) {
-  void* memory = ::operator new(sizeof(TextStorage) + text.size());
+  void* memory = Pool::allocate(sizeof(TextStorage) + text.size());
   auto* storage = new (memory) TextStorage(text.size());
   std::memcpy(static_cast<void*>(storage + 1), text.data(), text.size());
   return storage;
+}
+
+void TextStorage::unreferenced() noexcept {
+  size_t size = sizeof(TextStorage) + size_;
+  std::destroy_at(this);
+  Pool::release(this, size);
 }
 
 Value::Value(std::string_view text) : head_(static_cast<uint64_t>(Kind::text)), payload_(0) {
@@ -58,12 +64,9 @@ std::string Value::toText() const {
     case Kind::boolean:
       return payload_ ? "true" : "false";
     case Kind::number: {
-      double number = std::bit_cast<double>(payload_);
-      if (std::isnan(number)) return "nan";
-      if (std::isinf(number)) return number > 0 ? "inf" : "-inf";
-      char buffer[32];
-      auto end = std::to_chars(buffer, std::end(buffer), number, std::chars_format::general, 14);
-      return std::string(buffer, end.ptr);
+      std::string text;
+      Literals::appendNumber(text, std::bit_cast<double>(payload_));
+      return text;
     }
     case Kind::text:
       return std::string(textUnchecked());

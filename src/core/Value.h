@@ -92,6 +92,9 @@ class Value {
     return isObject() ? dynamic_cast<T*>(objectUnchecked()) : nullptr;
   }
 
+  /// What tells a table, a function or an object from all others; null for every other value.
+  const Counted* identity() const noexcept { return kind() >= Kind::table ? counted() : nullptr; }
+
   friend bool operator==(const Value& a, const Value& b) noexcept {
     if (a.head_ == b.head_ && a.payload_ == b.payload_)
       return !(a.isNumber() &&
@@ -106,6 +109,7 @@ class Value {
   friend class Table;
   friend class TableStorage;
   friend class Function;
+  friend class Packed;
 
   // First byte: the kind. Second: the length of a text kept inside, or `kCounted` when the payload
   // points to something counted. A text kept inside fills the other 14 bytes, unused ones are zero.
@@ -139,10 +143,10 @@ class TextStorage final : public Counted {
   std::string_view view() const noexcept {
     return {reinterpret_cast<const char*>(this + 1), size_};
   }
-  void operator delete(void* memory) { ::operator delete(memory); }
 
  private:
   explicit TextStorage(size_t size) : size_(size) {}
+  void unreferenced() noexcept override;
   size_t size_;
 };
 
