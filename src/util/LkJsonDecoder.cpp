@@ -1,5 +1,6 @@
 #include "util/LkJsonDecoder.h"
 
+#include "core/HxDebugTraceback.h"
 #include "core/JsonNull.h"
 #include "core/PlainValues.h"
 #include "core/Universe.h"
@@ -43,7 +44,10 @@ Value decodeWebSafeJson(const Value& text, bool quiet) {
   if (!blob && !text.isText()) return text;
   std::string_view bytes = blob ? blob->view() : text.text();
   if (!bytes.empty()) return Json::to_value(withoutGuard(bytes));
-  if (!quiet) Universe::current().process().print("attempted to parse empty JSON string at ");
+  if (!quiet) {
+    Universe::current().process().print("attempted to parse empty JSON string at " +
+                                        HxDebugTraceback::traceback().toText());
+  }
   return Table();
 }
 

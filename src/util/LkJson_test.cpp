@@ -31,7 +31,10 @@ TEST_F(LkJsonTest, EmptyTextIsAnEmptyTableWithANotice) {
   EXPECT_THAT(device.printed(), testing::IsEmpty());
   EXPECT_TRUE(decodeWebSafeJson_stripNull("").table().empty());
   ASSERT_EQ(device.printed().size(), 1u);
-  EXPECT_THAT(device.printed()[0], testing::StartsWith("attempted to parse empty JSON string at "));
+  EXPECT_THAT(device.printed()[0],
+              testing::AllOf(
+                  testing::StartsWith("attempted to parse empty JSON string at stack traceback:\n"),
+                  testing::HasSubstr("LkJson_test.cpp")));
 }
 
 TEST_F(LkJsonTest, DecodesBlobsAndGivesBackWhatIsNoText) {
