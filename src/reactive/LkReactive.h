@@ -113,18 +113,16 @@ class Node : public GraphNode {
   std::string toText() const override { return "LkReactive: " + std::string(className()); }
 
  protected:
-  // What a kind of node defines; see ReactiveEngine.h.
+  // What a kind of node defines; see ReactiveEngine.h, which also has the inline ones.
 
-  /// A value or an error arrived.
-  virtual void receive(const Packed& value, Node& from);
   /// A predecessor ended.
   virtual void receiveEnd();
+  /// A value or an error arrived.
+  inline virtual void receive(const Packed& value, Node& from);
   /// The node's turn has come, for which it was scheduled.
   virtual void run() {}
   /// Sends a value or an error.
-  virtual void emit(Packed value);
-  /// Sends what the function made of the value that arrived.
-  void emit(Reaction reaction, const Packed& arrived);
+  inline virtual void emit(Packed value);
   /// The node has ended: let go of what only a live one needs.
   virtual void onEnd() noexcept;
   void onClose() override;
@@ -199,13 +197,15 @@ class BehaviorNode : public Node {
   Behavior zipMapSwitchB(NodeFunction function);
 
  protected:
-  void receive(const Packed& value, Node& from) override;
-  /// Holds the value, and sends it if it is a new one.
-  void emit(Packed value) override;
-  using Node::emit;
   void letGo() noexcept override;
+  inline void receive(const Packed& value, Node& from) override;
+  /// Holds the value, and sends it if it is a new one.
+  inline void emit(Packed value) override;
 
   KeptValue current_;
+
+ private:
+  friend class ReactiveEngine;
 };
 
 class SourceNode final : public Node {
