@@ -124,5 +124,147 @@ TEST_F(RandomGraph, everyNodeEqualsItsFormulaAndSendsOnceAtMost) {
   EXPECT_THAT(device.printed(), IsEmpty());
 }
 
+/// Every operator, with callbacks that post, close, drop and make nodes in the middle of it all.
+struct Chaos : sim::Simulated {
+  template <class T>
+  T any(std::vector<T>& nodes) {
+    return nodes[random() % nodes.size()];
+  }
+  Behavior value() { return random() % 3 ? any(behaviors) : LkReactive::constantB(number()); }
+  double number() { return random() % 10; }
+
+  Reaction callback() {
+    if (++calls % 5 == 0) act();
+    switch (random() % 12) {
+      case 0:
+        throw Error("chaos");
+      case 1:
+        return LkReactive::SKIP;
+      case 2:
+        return LkReactive::SAME;
+      case 3:
+        return random() % 4 ? LkReactive::SAME : LkReactive::DONE;
+      case 4:
+        return Outcome::error("expected");
+      case 5:
+        return Values{number(), any(behaviors)};
+      default:
+        return number();
+    }
+  }
+
+  Event makeEvent() {
+    Event node = any(events);
+    auto f = [this](Value) { return callback(); };
+    switch (random() % 16) {
+      case 0: return node->mapE(f);
+      case 1: return node->filterE(f);
+      case 2: return node->rawMapE([this](const Outcome&) { return callback(); });
+      case 3: return node->skipErrorsE();
+      case 4: return node->relayE(random() % 2);
+      case 5: return node->onDataE(f);
+      case 6: return node->onErrorE(f);
+      case 7: return node->onDoneE([this] { callback(); });
+      case 8: return node->constantE({node, 1});
+      case 9: return node->takeE(1 + number());
+      case 10: return node->endAfterErrorE();
+      case 11: return node->accumulateE([this](Value, Value) { return callback(); }, node);
+      case 12: return node->mergeE(any(events));
+      case 13: return LkReactive::anyE({node, any(events), any(events)});
+      case 14: return node->closingMapE([node](Value) { return node; });
+      default:
+        return node->mapSwitchE([this](Value) { return random() % 3 ? any(events) : makeEvent(); });
+    }
+  }
+
+  Behavior makeBehavior() {
+    Behavior node = any(behaviors);
+    auto f = [this](Value) { return callback(); };
+    switch (random() % 13) {
+      case 0: return node->mapB(f);
+      case 1: return node->filterB(f, 1);
+      case 2: return node->skipErrorsB(node);
+      case 3: return any(events)->closingHoldB(node);
+      case 4: return node->relayB(random() % 2);
+      case 5: return node->onDataB(f);
+      case 6: return any(events)->accumulateB([this](Value, Value) { return callback(); }, 0);
+      case 7: return node->mapSwitchB([this](Value) { return value()->relayB(random() % 2); });
+      case 8: return node->zipMapSwitchB([node](Value) { return node->relayB(); });
+      case 9: return LkReactive::argTupleB({node, value(), 3, value()}, random() % 4 == 0);
+      case 10: return LkReactive::callB([this](Value, Value) { return callback(); }, {node, value()});
+      case 11:
+        return LkReactive::dataCallB([this](Value x) { return Values{x, makeBehavior()}; }, {node});
+      default: return LkReactive::tableB({{"a", node->toBooleanB()}, {"b", Table{{"c", value()->toBooleanB()}}}});
+    }
+  }
+
+  void act() {
+    if (++depth < 4) {
+      try {
+        switch (random() % 24) {
+          case 0: any(sources)->postError("posted"); break;
+          case 1: any(variables)->set(any(behaviors)); break;
+          case 2: any(events)->close(); break;
+          case 3: any(behaviors)->close(); break;
+          case 4: any(events)->addCloseTarget(any(behaviors).get(), true); break;
+          case 5: any(events)->runUntilDone(); break;
+          case 6: case 7: replace(events) = makeEvent(); break;
+          case 8: case 9: replace(behaviors) = makeBehavior(); break;
+          case 10: replace(events) = replace(sources) = LkReactive::sourceE(); break;
+          case 11: replace(behaviors) = replace(variables) = LkReactive::variableB(number()); break;
+          case 12: case 13: case 14: case 15: any(variables)->set(number()); break;
+          default: any(sources)->post({number(), any(behaviors)});
+        }
+      } catch (const Error&) {
+        // The callbacks throw, and some of what is closed can't be linked any more.
+      }
+    }
+    --depth;
+  }
+  template <class T>
+  T& replace(std::vector<T>& nodes) {
+    return nodes[random() % nodes.size()];
+  }
+
+  std::mt19937_64 random;
+  std::vector<Event> events;
+  std::vector<Behavior> behaviors;
+  std::vector<SourceEvent> sources;
+  std::vector<VariableBehavior> variables;
+  int calls = 0, depth = 0;
+};
+
+TEST_F(Chaos, leavesNothingBehind) {
+  for (uint64_t seed = 1; seed <= 300; seed++) {
+    random.seed(seed);
+    for (int i = 0; i < 10; i++) {
+      sources.push_back(LkReactive::sourceE());
+      variables.push_back(LkReactive::variableB(i));
+      events.push_back(sources.back());
+      behaviors.push_back(variables.back());
+    }
+    for (int step = 0; step < 1000; step++) {
+      act();
+      if (random() % 20 == 0) universe.keepHouse();
+    }
+    // The engine still works, whatever happened.
+    double last = 0;
+    SourceEvent source = LkReactive::sourceE();
+    source->onDataE([&](double x) { last = x; });
+    source->post(seed);
+    ASSERT_EQ(last, seed);
+
+    source = nullptr;
+    events.clear();
+    behaviors.clear();
+    sources.clear();
+    variables.clear();
+    universe.state<ReactiveEngine>().letGo();
+    universe.keepHouse();
+    ASSERT_THAT(universe.liveObjects(), IsEmpty()) << "seed " << seed;
+  }
+  EXPECT_GT(calls, 10'000);
+}
+
 }  // namespace
 }  // namespace talvo
