@@ -49,8 +49,6 @@ using VariableBehavior = NodeRef<VariableNode>;
 /// What every node offers. On a behaviour these act on its changes, not on its current value.
 class Node : public GraphNode {
  public:
-  explicit Node(NodeFunction function = {}, bool isSink = false);
-
   /// Whether the node has ended: by itself, with its inputs, or because it was closed.
   bool isDone() const noexcept { return NodeGraph::isDone(*this); }
 
@@ -112,9 +110,11 @@ class Node : public GraphNode {
   void removeDebugHook() noexcept { debugHook_ = nullptr; }
   std::string toText() const override { return "LkReactive: " + std::string(className()); }
 
- protected:
-  // What a kind of node defines; see ReactiveEngine.h, which also has the inline ones.
+  // The rest is for kinds of nodes; see ReactiveEngine.h, which also has what is inline.
 
+  explicit Node(NodeFunction function = {}, bool isSink = false);
+
+ protected:
   /// A predecessor ended.
   virtual void receiveEnd();
   /// A value or an error arrived.
@@ -146,8 +146,6 @@ class Node : public GraphNode {
 
 class BehaviorNode : public Node {
  public:
-  explicit BehaviorNode(Packed initial, NodeFunction function = {}, bool isSink = false);
-
   /// The current value, the first if there are several; in error, an error object.
   Value valueNow() const { return current_.look().first(); }
   Values valuesNow() const { return Values(current_.look().values()); }
@@ -195,6 +193,8 @@ class BehaviorNode : public Node {
   Behavior mcallSwitchB(Method method, std::optional<Value> otherwise = std::nullopt);
   /// This behaviour's value, and behind it those of `mapSwitchB`.
   Behavior zipMapSwitchB(NodeFunction function);
+
+  explicit BehaviorNode(Packed initial, NodeFunction function = {}, bool isSink = false);
 
  protected:
   void letGo() noexcept override;
@@ -281,17 +281,29 @@ bool isBehavior(const Value& value) noexcept;
 
 namespace detail {
 
-/// Calls the method on the object that a value is; `otherwise` answers for false and nothing.
+/// An object, or the false or absent value in its place.
+template <class T>
+struct ObjectOrNone {
+  Ref<T> object;
+  Value none;
+};
+
 template <class R, class T, class F>
 NodeFunction callMethod(R T::*method, F otherwise) {
-  return [method, otherwise](const Value& value) -> Reaction {
-    if (!value.isTrue()) return otherwise(value);
-    auto call = [method](const Ref<T>& object) { return std::invoke(method, *object); };
-    return callWith(call, value);
+  return [method, otherwise](const ObjectOrNone<T>& value) -> Reaction {
+    if (!value.object) return otherwise(value.none);
+    return std::invoke(method, *value.object);
   };
 }
 
 }  // namespace detail
+
+template <class T>
+struct Parameter<detail::ObjectOrNone<T>> {
+  static constexpr std::string_view name = "object";
+  static bool fits(const Value& value) { return !value.isTrue() || value.as<T>(); }
+  static detail::ObjectOrNone<T> read(const Value& value) { return {Ref<T>(value.as<T>()), value}; }
+};
 
 template <class Key>
 Behavior LkReactive::fetchCachedBehavior(WeakCache<Key, BehaviorNode>& cache, const Key& key,

@@ -127,103 +127,107 @@ TEST_F(RandomGraph, everyNodeEqualsItsFormulaAndSendsOnceAtMost) {
 /// Every operator, with callbacks that post, close, drop and make nodes in the middle of it all.
 struct Chaos : sim::Simulated {
   template <class T>
-  T any(std::vector<T>& nodes) {
+  T& any(std::vector<T>& nodes) {
     return nodes[random() % nodes.size()];
+  }
+  template <class T>
+  T anyOf(std::initializer_list<std::function<T()>> makers) {
+    return (makers.begin() + random() % makers.size())->operator()();
   }
   Behavior value() { return random() % 3 ? any(behaviors) : LkReactive::constantB(number()); }
   double number() { return random() % 10; }
 
   Reaction callback() {
     if (++calls % 5 == 0) act();
-    switch (random() % 12) {
-      case 0:
-        throw Error("chaos");
-      case 1:
-        return LkReactive::SKIP;
-      case 2:
-        return LkReactive::SAME;
-      case 3:
-        return random() % 4 ? LkReactive::SAME : LkReactive::DONE;
-      case 4:
-        return Outcome::error("expected");
-      case 5:
-        return Values{number(), any(behaviors)};
-      default:
-        return number();
-    }
+    if (random() % 3) return number();
+    if (random() % 10 == 0) return LkReactive::DONE;
+    return anyOf<Reaction>({[]() -> Reaction { throw Error("chaos"); },
+                            [] { return LkReactive::SKIP; }, [] { return LkReactive::SAME; },
+                            [] { return Outcome::error("expected"); },
+                            [&] {
+                              return Values{number(), any(behaviors)};
+                            }});
   }
 
   Event makeEvent() {
-    Event node = any(events);
+    const Event node = any(events);
     auto f = [this](Value) { return callback(); };
-    switch (random() % 16) {
-      case 0: return node->mapE(f);
-      case 1: return node->filterE(f);
-      case 2: return node->rawMapE([this](const Outcome&) { return callback(); });
-      case 3: return node->skipErrorsE();
-      case 4: return node->relayE(random() % 2);
-      case 5: return node->onDataE(f);
-      case 6: return node->onErrorE(f);
-      case 7: return node->onDoneE([this] { callback(); });
-      case 8: return node->constantE({node, 1});
-      case 9: return node->takeE(1 + number());
-      case 10: return node->endAfterErrorE();
-      case 11: return node->accumulateE([this](Value, Value) { return callback(); }, node);
-      case 12: return node->mergeE(any(events));
-      case 13: return LkReactive::anyE({node, any(events), any(events)});
-      case 14: return node->closingMapE([node](Value) { return node; });
-      default:
-        return node->mapSwitchE([this](Value) { return random() % 3 ? any(events) : makeEvent(); });
-    }
+    auto withState = [this](Value, Value) { return callback(); };
+    auto choose = [this](Value) { return random() % 3 ? any(events) : makeEvent(); };
+    return anyOf<Event>({
+        [&] { return node->mapE(f); },
+        [&] { return node->closingMapE([node](Value) { return node; }); },
+        [&] { return node->filterE(f); },
+        [&] { return node->skipErrorsE(); },
+        [&] { return node->rawMapE([this](const Outcome&) { return callback(); }); },
+        [&] { return node->relayE(random() % 2); },
+        [&] { return node->onDataE(f); },
+        [&] { return node->onErrorE(f); },
+        [&] { return node->onDoneE([this] { callback(); }); },
+        [&] {
+          return node->constantE({node, 1});
+        },
+        [&] { return node->takeE(1 + number()); },
+        [&] { return node->endAfterErrorE(); },
+        [&] { return node->accumulateE(withState, node); },
+        [&] { return node->mergeE(any(events)); },
+        [&] {
+          return LkReactive::anyE({node, any(events), any(events)});
+        },
+        [&] { return node->mapSwitchE(choose); },
+    });
   }
 
   Behavior makeBehavior() {
-    Behavior node = any(behaviors);
+    const Behavior node = any(behaviors);
     auto f = [this](Value) { return callback(); };
-    switch (random() % 13) {
-      case 0: return node->mapB(f);
-      case 1: return node->filterB(f, 1);
-      case 2: return node->skipErrorsB(node);
-      case 3: return any(events)->closingHoldB(node);
-      case 4: return node->relayB(random() % 2);
-      case 5: return node->onDataB(f);
-      case 6: return any(events)->accumulateB([this](Value, Value) { return callback(); }, 0);
-      case 7: return node->mapSwitchB([this](Value) { return value()->relayB(random() % 2); });
-      case 8: return node->zipMapSwitchB([node](Value) { return node->relayB(); });
-      case 9: return LkReactive::argTupleB({node, value(), 3, value()}, random() % 4 == 0);
-      case 10: return LkReactive::callB([this](Value, Value) { return callback(); }, {node, value()});
-      case 11:
-        return LkReactive::dataCallB([this](Value x) { return Values{x, makeBehavior()}; }, {node});
-      default: return LkReactive::tableB({{"a", node->toBooleanB()}, {"b", Table{{"c", value()->toBooleanB()}}}});
-    }
+    auto withState = [this](Value, Value) { return callback(); };
+    auto choose = [this](Value) { return value()->relayB(random() % 2); };
+    auto give = [this](Value x) { return Values{x, makeBehavior()}; };
+    return anyOf<Behavior>({
+        [&] { return node->mapB(f); },
+        [&] { return node->filterB(f, 1); },
+        [&] { return node->skipErrorsB(node); },
+        [&] { return node->relayB(random() % 2); },
+        [&] { return node->onDataB(f); },
+        [&] { return any(events)->closingHoldB(node); },
+        [&] { return any(events)->accumulateB(withState, 0); },
+        [&] { return node->mapSwitchB(choose); },
+        [&] { return node->zipMapSwitchB([node](Value) { return node->relayB(); }); },
+        [&] {
+          return LkReactive::argTupleB({node, value(), 3, value()}, random() % 4 == 0);
+        },
+        [&] {
+          return LkReactive::callB(withState, {node, value()});
+        },
+        [&] { return LkReactive::dataCallB(give, {node}); },
+        [&] {
+          return LkReactive::tableB({{"a", Table{{"b", node->toBooleanB()}}}});
+        },
+    });
   }
 
   void act() {
     if (++depth < 4) {
       try {
-        switch (random() % 24) {
-          case 0: any(sources)->postError("posted"); break;
-          case 1: any(variables)->set(any(behaviors)); break;
-          case 2: any(events)->close(); break;
-          case 3: any(behaviors)->close(); break;
-          case 4: any(events)->addCloseTarget(any(behaviors).get(), true); break;
-          case 5: any(events)->runUntilDone(); break;
-          case 6: case 7: replace(events) = makeEvent(); break;
-          case 8: case 9: replace(behaviors) = makeBehavior(); break;
-          case 10: replace(events) = replace(sources) = LkReactive::sourceE(); break;
-          case 11: replace(behaviors) = replace(variables) = LkReactive::variableB(number()); break;
-          case 12: case 13: case 14: case 15: any(variables)->set(number()); break;
-          default: any(sources)->post({number(), any(behaviors)});
-        }
+        const auto chance = random() % 24;
+        if (chance < 8) any(sources)->post({number(), any(behaviors)});
+        if (chance >= 8 && chance < 12) any(variables)->set(number());
+        if (chance >= 12 && chance < 14) any(events) = makeEvent();
+        if (chance >= 14 && chance < 16) any(behaviors) = makeBehavior();
+        if (chance == 16) any(sources)->postError("posted");
+        if (chance == 17) any(variables)->set(any(behaviors));
+        if (chance == 18) any(events)->close();
+        if (chance == 19) any(behaviors)->close();
+        if (chance == 20) any(events)->addCloseTarget(any(behaviors).get(), true);
+        if (chance == 21) any(events)->runUntilDone();
+        if (chance == 22) any(events) = any(sources) = LkReactive::sourceE();
+        if (chance == 23) any(behaviors) = any(variables) = LkReactive::variableB(number());
       } catch (const Error&) {
         // The callbacks throw, and some of what is closed can't be linked any more.
       }
     }
     --depth;
-  }
-  template <class T>
-  T& replace(std::vector<T>& nodes) {
-    return nodes[random() % nodes.size()];
   }
 
   std::mt19937_64 random;
