@@ -30,7 +30,7 @@ bool isBlank(std::string_view text) {
 struct HxSQLiteConnection {
   HxSQLiteConnection() = default;
   HxSQLiteConnection(const HxSQLiteConnection&) = delete;
-  ~HxSQLiteConnection() { sqlite3_close(database); }
+  ~HxSQLiteConnection() { sqlite3_close_v2(database); }
   sqlite3* database = nullptr;
   int64_t changeCounter = 0;
 };
@@ -196,7 +196,7 @@ Value HxSQLiteStatement::value(int column) const {
     case SQLITE_TEXT:
       return text(column);
     default:
-      return make<DataBlob>(std::make_shared<const std::string>(text(column)));
+      return make<DataBlob>(std::string(text(column)));
   }
 }
 

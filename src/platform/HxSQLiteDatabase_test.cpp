@@ -37,7 +37,7 @@ TEST_F(HxSQLiteDatabaseTest, KeepsWhatWasBoundByKind) {
   database.exec("CREATE TABLE v( id INTEGER PRIMARY KEY, value )");
   auto insert = database.prepare("INSERT INTO v( value ) VALUES( ? )");
   const std::string longText = std::string("with\0zero ", 10) + std::string(500, 'x');
-  const Value blob = make<DataBlob>(std::make_shared<const std::string>("\0\xff", 2));
+  const Value blob = make<DataBlob>(std::string("\0\xff", 2));
   const struct {
     Value value;
     std::string type;
