@@ -12,6 +12,7 @@
 
 #include "core/Universe.h"
 #include "platform/Threads.h"
+#include "platform/sim/Disk.h"
 
 namespace talvo::sim {
 
@@ -33,6 +34,8 @@ class SimulatedProcess final : public Threads {
   Process& process() noexcept { return process_; }
   /// The universe of the main thread.
   Universe& main() noexcept { return *main_; }
+  /// The device's disk. It outlives the process: another one of the same name finds it again.
+  Disk& disk() noexcept { return disk_; }
   /// What the process printed on its console.
   std::vector<std::string>& printed() noexcept { return printed_; }
 
@@ -55,6 +58,7 @@ class SimulatedProcess final : public Threads {
 
   World& world_;
   std::string name_;
+  Disk& disk_;
   std::vector<std::string> printed_;
   std::vector<std::string> leaks_;
   Process process_;
@@ -89,6 +93,7 @@ class World {
 
   std::mt19937_64 random_;
   SimulatedClock clock_;
+  std::map<std::string, Disk> disks_;  // by the names of processes
   std::deque<std::unique_ptr<SimulatedProcess>> processes_;
 };
 
