@@ -162,9 +162,14 @@ std::string moveTo(const std::string& source, const std::string& destination, Na
   return path;
 }
 
-/// Puts a file that is whole in the place of another.
+/// Puts a file that is whole in the place of another, or deletes it.
 void replaceBy(const std::string& source, const std::string& path) {
-  files().rename(source, path);
+  try {
+    files().rename(source, path);
+  } catch (const DiskError&) {
+    (void)LkFileUtils::remove(source);
+    throw;
+  }
   files().syncFolder(folderOf(path));
 }
 

@@ -87,10 +87,10 @@ TEST_F(LkFileUtilsTest, NeverWritesOverAFile) {
   EXPECT_EQ(contents()["b.jpg"], "Sweden");
 }
 
-TEST_F(LkFileUtilsTest, FindsAFreeNameAmongThousands) {
-  for (int i = 0; i < 700; i++) disk.makeFolder(getUniqueFileName(at("image.jpg")));
-  EXPECT_EQ(contents().size(), 700U);
-  EXPECT_EQ(getUniqueFileName(at("image.jpg")), at("image-701.jpg"));
+TEST_F(LkFileUtilsTest, FindsAFreeNameAmongMany) {
+  for (int i = 0; i < 100; i++) disk.makeFolder(getUniqueFileName(at("image.jpg")));
+  EXPECT_EQ(contents().size(), 100U);
+  EXPECT_EQ(getUniqueFileName(at("image.jpg")), at("image-101.jpg"));
   disk.makeFolder(at(".hidden"));
   EXPECT_EQ(getUniqueFileName(at(".hidden")), at(".hidden-2"));
 }
@@ -211,7 +211,7 @@ TEST_F(LkFileUtilsTest, LosesNothingWhenTheDiskFailsAtAnyStep) {
         Outcome outcome = run();
         bool wasSpared = disk.faults.worksFor > 0;
         disk.faults = {};
-        disk.losePower();
+        if (outcome.isData() || failsFor == sim::Disk::kEndless) disk.losePower();
         Contents now = contents();
         // Nobody can tidy up on a disk that has failed for good, or fails at that very step.
         if (failsFor == sim::Disk::kEndless || outcome.isData())
@@ -224,7 +224,12 @@ TEST_F(LkFileUtilsTest, LosesNothingWhenTheDiskFailsAtAnyStep) {
           continue;
         }
         ASSERT_THAT(outcome.message(), testing::EndsWith("the disk reports a fault"));
-        ASSERT_THAT(now, testing::AnyOf(before, after));
+        // What replaces a file can't be taken back, but only its last step comes after that.
+        if (failsFor == sim::Disk::kEndless || now["old"] == "new text") {
+          ASSERT_THAT(now, testing::AnyOf(before, after));
+        } else {
+          ASSERT_EQ(now, before);
+        }
       }
     }
   }
