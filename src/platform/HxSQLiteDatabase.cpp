@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include <cerrno>
 #include <cmath>
 
 namespace talvo {
@@ -10,10 +11,18 @@ namespace {
 
 constexpr int kBusyMilliseconds = 10000;
 
+/// Raises the error of a call before which `errno` was 0.
 [[noreturn]] void fail(sqlite3* database, int result, const std::string& where = {}) {
+  bool hasDiskFailed = errno == EIO || errno == ENXIO;
+  std::string message = sqlite3_errmsg(database);
   int cause = result & 0xff;
-  throw HxSQLiteError(sqlite3_errmsg(database) + where,
-                      cause == SQLITE_CORRUPT || cause == SQLITE_NOTADB);
+  bool isDamaged = cause == SQLITE_CORRUPT || cause == SQLITE_NOTADB;
+  // SQLite also calls a database malformed when the disk fails to read it.
+  if (isDamaged && hasDiskFailed) {
+    isDamaged = false;
+    message = sqlite3_errstr(SQLITE_IOERR);
+  }
+  throw HxSQLiteError(message + where, isDamaged);
 }
 
 void incrementChangeCounter(sqlite3_context* context, int, sqlite3_value**) {
@@ -40,6 +49,7 @@ HxSQLiteDatabase::HxSQLiteDatabase(const std::string& path)
   // SQLite would read "file:..." as an address with options in it.
   std::string file = path.starts_with("file:") ? "./" + path : path;
   int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
+  errno = 0;
   int result = sqlite3_open_v2(file.c_str(), &connection_->database, flags, nullptr);
   sqlite3* database = connection_->database;
   if (result != SQLITE_OK) fail(database, result, ": " + path);
@@ -58,6 +68,7 @@ HxSQLiteStatement HxSQLiteDatabase::prepare(std::string_view sql) {
   sqlite3* database = connection().database;
   sqlite3_stmt* prepared = nullptr;
   const char* rest = nullptr;
+  errno = 0;
   int result =
       sqlite3_prepare_v2(database, sql.data(), static_cast<int>(sql.size()), &prepared, &rest);
   HxSQLiteStatement statement(connection_, prepared);
@@ -69,6 +80,7 @@ HxSQLiteStatement HxSQLiteDatabase::prepare(std::string_view sql) {
 
 void HxSQLiteDatabase::exec(const std::string& sql) {
   sqlite3* database = connection().database;
+  errno = 0;
   int result = sqlite3_exec(database, sql.c_str(), nullptr, nullptr, nullptr);
   if (result != SQLITE_OK) fail(database, result);
 }
@@ -151,6 +163,7 @@ void HxSQLiteStatement::bindValue(int place, const Value& value) {
 
 bool HxSQLiteStatement::step() {
   if (!statement_) throw Error("The SQL statement has been finalised");
+  errno = 0;
   int result = sqlite3_step(statement_.get());
   if (result == SQLITE_ROW) return true;
   reset();  // keeps the connection's message

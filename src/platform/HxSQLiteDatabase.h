@@ -33,7 +33,7 @@ class HxSQLiteError final : public Error {
  public:
   HxSQLiteError(std::string message, bool isDamaged)
       : Error(std::move(message)), isDamaged_(isDamaged) {}
-  /// The file holds no database, or a broken one.
+  /// The file holds no database, or a broken one; not when the disk just can't be read.
   bool isDamaged() const noexcept { return isDamaged_; }
 
  private:

@@ -1,6 +1,5 @@
 #include "platform/HxSQLiteDatabase.h"
 
-#include <filesystem>
 #include <fstream>
 #include <thread>
 
@@ -24,12 +23,8 @@ std::string errorOf(F call) {
 }
 
 struct HxSQLiteDatabaseTest : sim::Simulated {
-  std::string folder = [] {
-    std::string pattern = testing::TempDir() + "talvo-XXXXXX";
-    return std::string(mkdtemp(pattern.data()));
-  }();
+  std::string folder = device.disk().root();
   std::string path = folder + "/notes.db";
-  ~HxSQLiteDatabaseTest() override { std::filesystem::remove_all(folder); }
 };
 
 TEST_F(HxSQLiteDatabaseTest, KeepsWhatWasBoundByKind) {
