@@ -114,6 +114,9 @@ TEST_F(LkFileUtilsTest, MakesAndDeletesFolders) {
 }
 
 TEST_F(LkFileUtilsTest, KeepsDates) {
+  folder = testing::TempDir() + "talvo-dates";  // a file system in memory may not keep them
+  std::filesystem::remove_all(folder);
+  EXPECT_TRUE(mkdir(folder).isData());
   std::string photo = write("a.jpg", "12345");
   EXPECT_TRUE(setFileAttributesAtPath(photo, {.fileCreationDate = "2003-03-08T00:30:00",
                                               .fileModificationDate = "2005-05-27T13:30:00"})
@@ -135,6 +138,7 @@ TEST_F(LkFileUtilsTest, KeepsDates) {
             fileAttributesAtPath(photo)->fileModificationDate);
   EXPECT_TRUE(setFileAttributesAtPath(photo, {.fileCreationDate = "yesterday"}).isError());
   EXPECT_FALSE(fileAttributesAtPath(at("missing")));
+  std::filesystem::remove_all(folder);
 }
 
 TEST_F(LkFileUtilsTest, WritesToATargetWhenTheWorkIsDone) {

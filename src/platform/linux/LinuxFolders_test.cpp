@@ -1,5 +1,6 @@
 #include "platform/linux/LinuxFolders.h"
 
+#include <filesystem>
 #include <fstream>
 
 #include "platform/linux/LinuxDevice.h"

@@ -143,7 +143,10 @@ class Disk::OpenFile final : public File {
 
 Disk::Disk()
     : root_([] {
-        std::string pattern = fs::temp_directory_path() / "talvo-disk-XXXXXX";
+        // In memory where possible: a test may sync thousands of times.
+        fs::path memory = "/dev/shm";
+        std::string pattern =
+            (fs::exists(memory) ? memory : fs::temp_directory_path()) / "talvo-disk-XXXXXX";
         if (!mkdtemp(pattern.data())) throw DiskError("make", pattern, errno);
         return pattern;
       }()),

@@ -29,15 +29,16 @@ TEST_F(DiskTest, FailsForDatabases) {
   database.exec("CREATE TABLE notes( body )");
   auto add = [&] { database.exec("INSERT INTO notes VALUES( zeroblob( 100000 ) )"); };
   add();
-  disk.faults = {.room = 50000};
-  EXPECT_EQ(errorOf(add), "database or disk is full");
-  disk.faults = {.worksFor = 0};
-  EXPECT_EQ(errorOf(add), "disk I/O error");
   disk.faults = {.isReadOnly = true};
   EXPECT_EQ(errorOf([&] { HxSQLiteDatabase(path).exec("DELETE FROM notes"); }),
             "attempt to write a readonly database");
   EXPECT_EQ(count(), 1);
+  disk.faults = {.room = 50000};
+  EXPECT_EQ(errorOf(add), "database or disk is full");
+  disk.faults = {.worksFor = 3};
+  EXPECT_EQ(errorOf(add), "disk I/O error");
   disk.faults = {};
+  EXPECT_EQ(count(), 1);
   add();
   EXPECT_EQ(count(), 2);
 }
