@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <memory>
 
+#include "core/LkCancelErrors.h"
+
 namespace talvo {
 
 Outcome::Record* Outcome::makeRecord(Status kind, std::string_view status, size_t count) {
@@ -28,6 +30,12 @@ Outcome::Outcome(std::string_view status, Args values)
 Outcome::Outcome(Status kind, std::string_view status, Value* values, size_t count)
     : record_(Ref<Record>::adopt(makeRecord(kind, status, count))) {
   std::uninitialized_move_n(values, count, &record_->status + 1);
+}
+
+Args Outcome::valuesOrThrow() const {
+  if (isCanceled()) LkCancelErrors::throwCancelError();
+  if (isError()) throw Error(message());
+  return values();
 }
 
 bool Outcome::operator==(const Outcome& other) const noexcept {

@@ -44,6 +44,10 @@ class [[nodiscard]] Outcome {
   /// The first value as text: an error's message.
   std::string message() const { return (*this)[0].toText(); }
 
+  /// The values, where only throwing helps, as in a transaction: an error becomes an Error with its
+  /// message, a cancel the cancel error.
+  Args valuesOrThrow() const;
+
   /// Equal status and plainly equal values.
   bool operator==(const Outcome& other) const noexcept;
   /// Whether both share one record.

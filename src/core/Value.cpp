@@ -1,11 +1,10 @@
 #include "core/Value.h"
 
-#include <charconv>
-#include <cmath>
 #include <memory>
 
 #include "core/Call.h"
 #include "core/Error.h"
+#include "core/Literals.h"
 
 namespace talvo {
 
@@ -65,12 +64,9 @@ std::string Value::toText() const {
     case Kind::boolean:
       return payload_ ? "true" : "false";
     case Kind::number: {
-      double number = std::bit_cast<double>(payload_);
-      if (std::isnan(number)) return "nan";
-      if (std::isinf(number)) return number > 0 ? "inf" : "-inf";
-      char buffer[32];
-      auto end = std::to_chars(buffer, std::end(buffer), number, std::chars_format::general, 14);
-      return std::string(buffer, end.ptr);
+      std::string text;
+      Literals::appendNumber(text, std::bit_cast<double>(payload_));
+      return text;
     }
     case Kind::text:
       return std::string(textUnchecked());

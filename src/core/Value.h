@@ -92,6 +92,9 @@ class Value {
     return isObject() ? dynamic_cast<T*>(objectUnchecked()) : nullptr;
   }
 
+  /// What tells a table, a function or an object from all others; null for every other value.
+  const Counted* identity() const noexcept { return kind() >= Kind::table ? counted() : nullptr; }
+
   friend bool operator==(const Value& a, const Value& b) noexcept {
     if (a.head_ == b.head_ && a.payload_ == b.payload_)
       return !(a.isNumber() &&

@@ -1,0 +1,98 @@
+#include "core/LkLogging.h"
+
+#include <algorithm>
+#include <map>
+
+#include "core/Error.h"
+#include "core/Format.h"
+#include "core/Literals.h"
+#include "core/LkTableArchiving.h"
+#include "core/Universe.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr std::string_view kLevels[] = {"DEBUG", "INFO", "WARN", "ERROR", "FATAL"};
+
+/// A value as it shows in a message. Numbers stay numbers, for formats like %.3f.
+Value render(const Value& value) {
+  if (value.isTable()) {
+    try {
+      return LkTableArchiving::simpleTableToChunkString(value.table());
+    } catch (const Error&) {
+      return value.toText();  // holds what can't be archived
+    }
+  }
+  if (value.isNumber()) return value;
+  if (!value.isText()) return value.toText();
+  if (value == ":thread:") return Universe::current().name();
+  std::string quoted;
+  Literals::appendQuoted(quoted, value.text());
+  return quoted;
+}
+
+}  // namespace
+
+class LogRegistry final : public ModuleState {
+ public:
+  static LogRegistry& current() { return Universe::current().state<LogRegistry>(); }
+
+  Log& log(std::string_view name) {
+    auto found = logs_.find(name);
+    if (found == logs_.end()) {
+      found = logs_.try_emplace(std::string(name)).first;
+      found->second.name_ = name;
+    }
+    return found->second;
+  }
+
+  static void renew(Log& log, Log::Appender append) {
+    log.level_ = Log::Level::WARN;
+    log.append_ = std::move(append);
+  }
+
+  // Modules hold their logs, so no log ever goes before the thread's state does.
+  void renewAll() {
+    for (auto& [name, log] : logs_) renew(log, nullptr);
+  }
+
+  void letGo() override { renewAll(); }
+
+ private:
+  std::map<std::string, Log, std::less<>> logs_;
+};
+
+Log& Log::setLevel(std::string_view level) {
+  auto found = std::ranges::find(kLevels, level);
+  if (found == std::end(kLevels)) throw Error("undefined level `" + render(level).toText() + "'");
+  return setLevel(static_cast<Level>(found - kLevels));
+}
+
+void Log::write(Level level, const Value& message, Args values) {
+  std::string text;
+  if (!message.isText()) {
+    text = render(message).toText();
+  } else if (values.empty()) {
+    text = message.text();
+  } else {
+    Values rendered;
+    for (const Value& value : values) rendered.push(render(value));
+    text = formatValues(message.text(), rendered);
+  }
+  if (Appender append = append_) return append(*this, level, text);
+  Universe::current().process().print(
+      "> LkLog " + name_ + ": " + std::string(kLevels[static_cast<size_t>(level)]) + " " + text);
+}
+
+Log& LkLogging::log(std::string_view name) { return LogRegistry::current().log(name); }
+
+Log& LkLogging::makeLog(std::string_view name, Log::Appender append) {
+  Log& log = LkLogging::log(name);
+  LogRegistry::renew(log, std::move(append));
+  return log;
+}
+
+void LkLogging::removeAllLogs() { LogRegistry::current().renewAll(); }
+
+}  // namespace talvo

@@ -1,0 +1,192 @@
+#include "core/LkTableArchiving.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <unordered_set>
+
+#include "core/Error.h"
+#include "core/Literals.h"
+
+namespace talvo::LkTableArchiving {
+
+namespace {
+
+using namespace std::string_view_literals;
+
+constexpr std::string_view kReserved[] = {
+    "and"sv,    "arg"sv,      "break"sv, "do"sv,   "else"sv,  "elseif"sv, "end"sv,  "false"sv,
+    "for"sv,    "function"sv, "if"sv,    "in"sv,   "local"sv, "nil"sv,    "not"sv,  "or"sv,
+    "repeat"sv, "return"sv,   "self"sv,  "then"sv, "true"sv,  "until"sv,  "while"sv};
+
+/// For each first letter, a bit for each length that a reserved word has.
+constexpr std::array<uint16_t, 256> kReservedLengths = [] {
+  std::array<uint16_t, 256> lengths{};
+  for (std::string_view word : kReserved)
+    lengths[static_cast<unsigned char>(word[0])] |= 1 << word.size();
+  return lengths;
+}();
+
+bool isReserved(std::string_view name) noexcept {
+  // Most names are none at the first look.
+  return name.size() < 16 &&
+         (kReservedLengths[static_cast<unsigned char>(name[0])] >> name.size() & 1) != 0 &&
+         std::ranges::find(kReserved, name) != std::end(kReserved);
+}
+
+class Writer {
+ public:
+  void write(const Table& table, int depth = 0) {
+    if (depth == kDeepest) throw Error("table nested too deep to be archived");
+    // Positions 1, 2, ... need no key, up to the first that is empty or false.
+    Args items = table.items();
+    auto positions = std::ranges::find_if_not(items, &Value::isTrue) - items.begin();
+    auto isPosition = [&](const Value& key) {
+      return key.isNumber() && key.number() >= 1 && key.number() <= positions &&
+             key.number() == std::trunc(key.number());
+    };
+
+    text_ += "{\n";
+    Value previous;
+    for (auto [key, value] : table) {
+      if (becomeOne(previous, key)) throw Error("two keys differ only after their 14th digit");
+      previous = key;
+      text_.append(depth + 1, '\t');
+      if (!isPosition(key)) writeKey(key);
+      if (value.isTable()) {
+        meet(value);
+        write(value.table(), depth + 1);
+      } else if (value.kind() < Value::Kind::table) {
+        Literals::append(text_, value);
+      } else {
+        refuse();
+      }
+      text_ += ",\n";
+    }
+    text_.append(depth, '\t') += '}';
+  }
+
+  std::string take() { return std::move(text_); }
+
+ private:
+  /// Whether two neighbouring keys are numbers so close that their text is the same.
+  static bool becomeOne(const Value& key, const Value& next) {
+    return key.isNumber() && next.isNumber() &&
+           next.number() - key.number() < 1e-13 * std::abs(next.number()) &&
+           key.toText() == next.toText();
+  }
+
+  void writeKey(const Value& key) {
+    if (key.isText() && isStringValidIdentifier(key.text())) {
+      text_ += key.text();
+    } else {
+      text_ += '[';
+      Literals::append(text_, key);
+      text_ += ']';
+    }
+    text_ += " = ";
+  }
+
+  void meet(const Value& table) {
+    // Only a table with several holders can come twice.
+    if (table.identity()->references() > 1 && !met_.insert(table.identity()).second) refuse();
+  }
+
+  [[noreturn]] static void refuse() { throw Error("table not simple"); }
+
+  std::string text_;
+  std::unordered_set<const Counted*> met_;
+};
+
+class Reader {
+ public:
+  explicit Reader(std::string_view text) : text_(text), rest_(text) {}
+
+  Table readAll() {
+    Literals::skipBlanks(rest_);
+    if (!take('{')) throw Error("\"{\" expected");
+    Table table = readTable();
+    Literals::skipBlanks(rest_);
+    if (!rest_.empty()) throw Error("something follows the table");
+    return table;
+  }
+
+  size_t line() const {
+    return static_cast<size_t>(
+               std::ranges::count(text_.substr(0, text_.size() - rest_.size()), '\n')) +
+           1;
+  }
+
+ private:
+  /// What follows the opening brace.
+  Table readTable(int depth = 1) {
+    if (depth > kDeepest) throw Error("tables are nested too deep");
+    Table table;
+    double position = 0;
+    while (Literals::skipBlanks(rest_), !take('}')) {
+      Value key = readKey();
+      if (key.isAbsent()) key = ++position;
+      table.set(std::move(key), take('{') ? Value(readTable(depth + 1)) : Literals::read(rest_));
+      expect(',');
+    }
+    return table;
+  }
+
+  /// Takes the key and what stands before the value; absent when there is no key.
+  Value readKey() {
+    if (take('[')) {
+      Literals::skipBlanks(rest_);
+      Value key = Literals::read(rest_);
+      expect(']');
+      expect('=');
+      Literals::skipBlanks(rest_);
+      return key;
+    }
+    std::string_view ahead = rest_;
+    std::string_view name = Literals::readName(ahead);
+    if (name.empty() || isReserved(name)) return {};
+    rest_ = ahead;
+    expect('=');
+    Literals::skipBlanks(rest_);
+    return name;
+  }
+
+  bool take(char c) {
+    if (!rest_.starts_with(c)) return false;
+    rest_.remove_prefix(1);
+    return true;
+  }
+
+  void expect(char c) {
+    Literals::skipBlanks(rest_);
+    if (!take(c)) throw Error(std::string("\"") + c + "\" expected");
+  }
+
+  std::string_view text_;
+  std::string_view rest_;
+};
+
+}  // namespace
+
+std::string simpleTableToChunkString(const Table& table) {
+  Writer writer;
+  writer.write(table);
+  return writer.take();
+}
+
+Outcome simpleTableFromChunkString(std::string_view text) {
+  Reader reader(text);
+  try {
+    return Outcome::data(reader.readAll());
+  } catch (const Error& error) {
+    return Outcome::error("Not an archived table: " + error.message() + " (line " +
+                          std::to_string(reader.line()) + ")");
+  }
+}
+
+bool isStringValidIdentifier(std::string_view text) noexcept {
+  std::string_view rest = text;
+  return !Literals::readName(rest).empty() && rest.empty() && !isReserved(text);
+}
+
+}  // namespace talvo::LkTableArchiving
