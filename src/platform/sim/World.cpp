@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/HxPlatformInfo.h"
+
 namespace talvo::sim {
 
 SimulatedProcess::SimulatedProcess(World& world, std::string name, bool debug)
@@ -13,6 +15,10 @@ SimulatedProcess::SimulatedProcess(World& world, std::string name, bool debug)
       main_(std::make_unique<Universe>(process_, name_)) {
   // The process doesn't own its threads: they own what lives in it.
   process_.provide<Threads>(std::shared_ptr<Threads>(std::shared_ptr<void>(), this));
+  process_.provide<HxLocalizationUtils>(localization_);
+  process_.provide<TimeZone>(timeZone_);
+  process_.provide<HxPlatformInfo>(std::make_shared<HxPlatformInfo>());
+  process_.provide<Randomness>(std::make_shared<SimulatedRandomness>(world.random()));
 }
 
 void SimulatedProcess::start(std::string name, std::function<void()> begin,
