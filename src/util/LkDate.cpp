@@ -124,27 +124,32 @@ optional<local_seconds> readClock(string_view stamp) {
   return clockOf(*findNumbers(digits));
 }
 
-/// The stamp's moment in seconds since 1970; without a zone it counts as UTC.
+/// How far a zone is ahead of UTC: "Z", "+01:00", "+0100" or "+01", or nothing for UTC.
+optional<seconds> readOffset(string_view zone) {
+  if (zone.empty() || zone == "Z") return 0s;
+  string digits(zone.substr(1));
+  if (isLike(digits, "00")) digits += "00";
+  if (isLike(digits, "00:00")) digits.erase(2, 1);
+  if ((zone[0] != '+' && zone[0] != '-') || !isLike(digits, "0000")) return std::nullopt;
+  int number = std::stoi(digits);
+  auto offset = hours(number / 100) + minutes(number % 100);
+  return zone[0] == '+' ? offset : -offset;
+}
+
+/// The stamp's moment in seconds since 1970.
 optional<double> readMoment(string_view stamp) {
   auto clock = readClock(stamp);
   if (!clock) return std::nullopt;
-  auto moment = static_cast<double>(clock->time_since_epoch().count());
   string_view rest = stamp.substr(19);
+  double fraction = 0;
   if (rest.starts_with('.')) {
     size_t end = std::min(rest.find_first_not_of("0123456789", 1), rest.size());
-    double fraction = 0;
     std::from_chars(rest.data(), rest.data() + end, fraction);
-    moment += fraction;
     rest.remove_prefix(end);
   }
-  if (rest.empty() || rest == "Z") return moment;
-  int sign = rest.starts_with('-') ? 1 : -1;
-  string_view zone = rest.substr(1);
-  if (!rest.starts_with('-') && !rest.starts_with('+')) return std::nullopt;
-  if (!isLike(zone, "00:00") && !isLike(zone, "0000") && !isLike(zone, "00")) return std::nullopt;
-  auto numberAt = [&](size_t at) { return (zone[at] - '0') * 10 + zone[at + 1] - '0'; };
-  int minutes = zone.size() > 2 ? numberAt(zone.size() - 2) : 0;
-  return moment + sign * (numberAt(0) * 60 + minutes) * 60;
+  auto offset = readOffset(rest);
+  if (!offset) return std::nullopt;
+  return static_cast<double>((clock->time_since_epoch() - *offset).count()) + fraction;
 }
 
 local_seconds sameDayMonthsLater(local_seconds time, int count) {
