@@ -2,13 +2,12 @@
 
 namespace talvo {
 
-void failToFit(const std::string_view* names, size_t count, const bool* fits, Args args) {
-  for (size_t i = 0; i < count; i++) {
-    if (fits[i]) continue;
-    throw Error("bad argument #" + std::to_string(i + 1) + " (" + std::string(names[i]) +
-                " expected, got " + std::string(args[i].kindName()) + ")");
-  }
-  throw Error("bad arguments");
+std::string detail::describeMisfit(const ParameterCheck* checks, size_t count, Args args) {
+  size_t i = 0;
+  while (i < count && checks[i].fits(args[i])) i++;
+  if (i == count) return "bad arguments";
+  return "bad argument #" + std::to_string(i + 1) + " (" + std::string(checks[i].name) +
+         " expected, got " + std::string(args[i].kindName()) + ")";
 }
 
 }  // namespace talvo

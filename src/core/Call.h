@@ -8,6 +8,7 @@
 // also takes an absent value; a last parameter of type Args takes all the values that are left.
 // Values past the last parameter are ignored. Other types join by specialising `Parameter`.
 
+#include <array>
 #include <limits>
 #include <optional>
 #include <tuple>
@@ -148,9 +149,32 @@ bool fits(Args args) {
          std::make_index_sequence<std::tuple_size_v<ParametersOf<F>>>());
 }
 
-/// Raises an Error that names the first value that doesn't fit.
-[[noreturn]] void failToFit(const std::string_view* names, size_t count, const bool* fits,
-                            Args args);
+namespace detail {
+
+struct ParameterCheck {
+  std::string_view name;
+  bool (*fits)(const Value&);
+};
+template <class P>
+constexpr ParameterCheck checkOf() {
+  if constexpr (std::same_as<P, Args>) {
+    return {"values", [](const Value&) { return true; }};
+  } else {
+    return {Parameter<P>::name, &Parameter<P>::fits};
+  }
+}
+std::string describeMisfit(const ParameterCheck* checks, size_t count, Args args);
+
+}  // namespace detail
+
+/// Names the first value that doesn't fit, for messages.
+template <Callback F>
+std::string misfitOf(Args args) {
+  return [&]<class... P>(std::type_identity<std::tuple<P...>>) {
+    std::array<detail::ParameterCheck, sizeof...(P)> checks{detail::checkOf<P>()...};
+    return detail::describeMisfit(checks.data(), checks.size(), args);
+  }(std::type_identity<ParametersOf<F>>());
+}
 
 /// Calls with values that are known to fit.
 template <Callback F>
@@ -165,21 +189,7 @@ ResultOf<F> callFitting(F& callable, Args args) {
 /// Calls with values as they come; raises an Error for values that don't fit.
 template <Callback F>
 ResultOf<F> callWith(F& callable, Args args) {
-  if (!fits<F>(args)) {
-    [&]<class... P, size_t... I>(std::type_identity<std::tuple<P...>>, std::index_sequence<I...>) {
-      constexpr auto nameOf = []<class T>(std::type_identity<T>) -> std::string_view {
-        if constexpr (std::same_as<T, Args>) {
-          return "values";
-        } else {
-          return Parameter<T>::name;
-        }
-      };
-      const std::string_view names[] = {nameOf(std::type_identity<P>())...};
-      const bool good[] = {detail::fitsAt<P, I>(args)...};
-      failToFit(names, sizeof...(P), good, args);
-    }(std::type_identity<ParametersOf<F>>(),
-      std::make_index_sequence<std::tuple_size_v<ParametersOf<F>>>());
-  }
+  if (!fits<F>(args)) throw Error(misfitOf<F>(args));
   return callFitting(callable, args);
 }
 

@@ -99,13 +99,40 @@ void Closeable::close() {
 bool Closeable::willClose() {
   if (mark_ == Mark::closed) return false;
   mark_ = Mark::closed;
+  beginClosing();
+  if (!companions_ && !keepsakes_) return true;
+  CloseQueue& queue = CloseQueue::current();
   if (auto companions = std::move(companions_)) {
-    CloseQueue& queue = CloseQueue::current();
     for (auto& target : companions->targets) queue.push(target.lock());
     for (auto& action : companions->actions) queue.push(std::move(action));
-    queue.run();
   }
+  if (keepsakes_)
+    for (auto& place : keepsakes_->places)
+      if (place.object && place.closesIt) queue.push(place.object);
+  queue.run();
   return true;
+}
+
+uint32_t Closeable::keep(Ref<Closeable> object, bool closesIt) {
+  if (!keepsakes_) keepsakes_ = std::make_unique<Keepsakes>();
+  auto& [places, firstFree, count] = *keepsakes_;
+  ++count;
+  uint32_t ticket = firstFree;
+  if (ticket == places.size()) {
+    places.push_back({std::move(object), closesIt, 0});
+    ++firstFree;
+  } else {
+    firstFree = places[ticket].nextFree;
+    places[ticket] = {std::move(object), closesIt, 0};
+  }
+  return ticket;
+}
+
+void Closeable::letGo(uint32_t ticket) {
+  auto& [places, firstFree, count] = *keepsakes_;
+  places[ticket].nextFree = std::exchange(firstFree, ticket);
+  --count;
+  places[ticket].object = nullptr;  // last, since it may bring down this very object
 }
 
 void Closeable::addCloseTarget(Closeable* target, bool repeat) {
@@ -146,7 +173,7 @@ void Closeable::mustClose() {
 }
 
 void Closeable::unreferenced() noexcept {
-  if (mustClose_ && mark_ == Mark::open) {
+  if (outlivesItsReferences()) {
     CloseQueue::current().drop(this, true);
   } else {
     destroy();

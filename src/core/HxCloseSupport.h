@@ -51,6 +51,12 @@ class Closeable : public Object {
   void addAsCloseTargetOf(Closeable* source);
   /// Runs once, when this closes; lives as long as this does.
   void addCloseAction(std::function<void()> action);
+  /// Holds an object until `letGo` with the ticket that this gives, or until this is destroyed;
+  /// `closesIt` also closes the object when this closes.
+  uint32_t keep(Ref<Closeable> object, bool closesIt);
+  void letGo(uint32_t ticket);
+  /// How many objects are kept.
+  size_t keptCount() const noexcept { return keepsakes_ ? keepsakes_->count : 0; }
   /// From now on `close` does nothing, from wherever it comes.
   void bounceClosure() noexcept { bounced_ = true; }
   bool hasBeenOrWillBeClosed() const noexcept { return mark_ != Mark::open && !bounced_; }
@@ -59,19 +65,32 @@ class Closeable : public Object {
   Closeable() = default;
   /// What closing means for this class. Runs once.
   virtual void onClose() {}
-  /// Marks the object closed and closes its targets; false if that was done before. For classes
-  /// whose close does more than `onClose` can.
-  bool willClose();
+  /// The first step of closing, before the close targets. For base classes, so that `onClose` stays
+  /// free for those that derive from them.
+  virtual void beginClosing() {}
   /// For constructors: when the last reference goes and nobody has closed the object, it is closed
   /// at the next idle step, unless a weak reference has revived it by then; at the latest it is
   /// closed when its thread ends.
   void mustClose();
+  /// Whether the object will be kept to be closed when its last reference goes.
+  bool outlivesItsReferences() const noexcept { return mustClose_ && mark_ == Mark::open; }
   void unreferenced() noexcept override;
 
  private:
   friend class CloseQueue;
+  bool willClose();
   friend void HxCloseSupport::mustCloseAtThreadTermination(Closeable* object);
   enum class Mark : uint8_t { open, queued, closed };
+  struct Keepsakes {
+    struct Place {
+      Ref<Closeable> object;
+      bool closesIt;
+      uint32_t nextFree;
+    };
+    std::vector<Place> places;  // a ticket is the number of a place
+    uint32_t firstFree = 0;
+    uint32_t count = 0;
+  };
   struct Companions {
     std::vector<Weak<Closeable>> targets;
     std::vector<std::function<void()>> actions;
@@ -82,6 +101,7 @@ class Closeable : public Object {
   bool mustClose_ = false;
   bool closesWithThread_ = false;
   std::unique_ptr<Companions> companions_;
+  std::unique_ptr<Keepsakes> keepsakes_;
 };
 
 /// Closes its object when it is itself dropped: at the next idle step, or at once through `close`.

@@ -15,24 +15,30 @@ class [[nodiscard]] Outcome {
  public:
   /// ("data", values...).
   template <class... T>
-  static Outcome data(const T&... values) {
-    return Outcome("data", Args(Values{Value(values)...}));
+  static Outcome data(T&&... values) {
+    Value list[] = {Value(std::forward<T>(values))..., Value()};
+    return Outcome(Status::data, "data", list, sizeof...(T));
   }
   /// ("error", message, values...).
   template <class... T>
-  static Outcome error(std::string_view message, const T&... values) {
-    return Outcome("error", Args(Values{Value(message), Value(values)...}));
+  static Outcome error(std::string_view message, T&&... values) {
+    Value list[] = {Value(message), Value(std::forward<T>(values))...};
+    return Outcome(Status::error, "error", list, 1 + sizeof...(T));
   }
   static Outcome canceled() noexcept { return Outcome(); }
   Outcome(std::string_view status, Args values);
 
-  bool isData() const noexcept { return status() == "data"; }
-  bool isError() const noexcept { return status() == "error"; }
+  bool isData() const noexcept { return record_ && record_->kind == Status::data; }
+  bool isError() const noexcept { return record_ && record_->kind == Status::error; }
   bool isCanceled() const noexcept { return !record_; }
 
   /// Empty for a cancel.
   std::string_view status() const noexcept { return record_ ? record_->status.text() : ""; }
   Args values() const noexcept { return record_ ? record_->values() : Args(); }
+  /// The status, then the values; nothing for a cancel.
+  Args statusAndValues() const noexcept {
+    return record_ ? Args(&record_->status, record_->count + 1) : Args();
+  }
   /// One of the values, from 0; absent past the end.
   const Value& operator[](size_t index) const noexcept { return values()[index]; }
   /// The first value as text: an error's message.
@@ -47,15 +53,20 @@ class [[nodiscard]] Outcome {
   std::string toText() const;
 
  private:
+  enum class Status : uint8_t { other, data, error };
   struct Record final : Counted {
-    static Record* make(std::string_view status, Args values);
-    Record(std::string_view status, Args values);
+    Record(Status kind, std::string_view status, size_t count)
+        : kind(kind), count(static_cast<uint32_t>(count)), status(status) {}
     ~Record() override;
-    void operator delete(void* memory) { ::operator delete(memory); }
-    Args values() const noexcept { return {reinterpret_cast<const Value*>(this + 1), count}; }
+    void unreferenced() noexcept override;
+    Args values() const noexcept { return {&status + 1, count}; }
+    Status kind;
     uint32_t count;
-    Value status;
+    Value status;  // the values follow it
   };
+  /// Moves the values out of their list.
+  Outcome(Status kind, std::string_view status, Value* values, size_t count);
+  static Record* makeRecord(Status kind, std::string_view status, size_t count);
   Outcome() noexcept = default;
   Ref<Record> record_;
 };

@@ -14,6 +14,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "core/Pool.h"
+
 namespace talvo {
 
 class Universe;
@@ -58,6 +60,9 @@ class Object : public Counted {
 
   WeakCell* weakCell() const;
   Object* nextAlive() const noexcept { return next_; }
+
+  static void* operator new(size_t size) { return Pool::allocate(size); }
+  static void operator delete(void* memory, size_t size) noexcept { Pool::release(memory, size); }
 
  protected:
   Object() noexcept;

@@ -29,6 +29,8 @@ Universe::~Universe() {
     object->previous_ = object->next_ = nullptr;
     object = next;
   }
+  for (FreeBlock* block : freeBlocks_)
+    while (block) ::operator delete(std::exchange(block, block->next));
 }
 
 ModuleState& Universe::findState(TypeKey key, StateMaker make) {

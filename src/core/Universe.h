@@ -121,6 +121,11 @@ class Universe {
 
  private:
   friend class Object;
+  friend void* Pool::allocate(size_t size);
+  friend void Pool::release(void* memory, size_t size) noexcept;
+  struct FreeBlock {
+    FreeBlock* next;
+  };
   struct Slot {
     TypeKey key = nullptr;
     ModuleState* state = nullptr;
@@ -154,6 +159,7 @@ class Universe {
   bool ended_ = false;
   unsigned messagesSinceHousekeeping_ = 0;
 
+  std::array<FreeBlock*, 33> freeBlocks_{};  // by size, in steps of 16 bytes
   Object* alive_ = nullptr;
   std::vector<Ref<Counted>> young_;
   std::vector<Ref<Counted>> old_;

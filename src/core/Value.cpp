@@ -2,6 +2,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <memory>
 
 #include "core/Call.h"
 #include "core/Error.h"
@@ -11,10 +12,16 @@ namespace talvo {
 const Value Args::kAbsent;
 
 TextStorage* TextStorage::make(std::string_view text) {
-  void* memory = ::operator new(sizeof(TextStorage) + text.size());
+  void* memory = Pool::allocate(sizeof(TextStorage) + text.size());
   auto* storage = new (memory) TextStorage(text.size());
   std::memcpy(static_cast<void*>(storage + 1), text.data(), text.size());
   return storage;
+}
+
+void TextStorage::unreferenced() noexcept {
+  size_t size = sizeof(TextStorage) + size_;
+  std::destroy_at(this);
+  Pool::release(this, size);
 }
 
 Value::Value(std::string_view text) : head_(static_cast<uint64_t>(Kind::text)), payload_(0) {

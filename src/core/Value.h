@@ -139,10 +139,10 @@ class TextStorage final : public Counted {
   std::string_view view() const noexcept {
     return {reinterpret_cast<const char*>(this + 1), size_};
   }
-  void operator delete(void* memory) { ::operator delete(memory); }
 
  private:
   explicit TextStorage(size_t size) : size_(size) {}
+  void unreferenced() noexcept override;
   size_t size_;
 };
 

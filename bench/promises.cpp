@@ -1,0 +1,32 @@
+// A promise mapped a number of times, from its making to its result.
+
+#include <benchmark/benchmark.h>
+
+#include "platform/sim/World.h"
+#include "reactive/LkPromises.h"
+
+namespace talvo {
+namespace {
+
+void mappedPromise(benchmark::State& state) {
+  sim::World world;
+  sim::SimulatedProcess& device = world.startProcess("bench", /*debug=*/false);
+  Universe::Entered entered(device.main());
+  auto maps = state.range(0);
+  for (auto _ : state) {
+    auto [promise, resolver] = LkPromises::promiseP();
+    Promise end = std::move(promise);
+    for (int64_t i = 0; i < maps; i++) end = end->mapDataP([](int x) { return x + 1; });
+    int result = 0;
+    end->whenResolvedDo([&](std::string_view, int x) { result = x; })->runUntilDone();
+    resolver->resolve(Outcome::data(1));
+    benchmark::DoNotOptimize(result);
+  }
+  state.SetItemsProcessed(state.iterations() * maps);
+}
+BENCHMARK(mappedPromise)->Arg(1)->Arg(10)->Arg(100);
+
+}  // namespace
+}  // namespace talvo
+
+BENCHMARK_MAIN();

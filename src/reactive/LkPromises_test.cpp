@@ -1,0 +1,410 @@
+#include "reactive/LkPromises.h"
+
+#include "platform/sim/Simulated.h"
+
+namespace talvo {
+
+using namespace LkPromises;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Pair;
+
+namespace {
+
+class LkPromisesTest : public sim::Simulated {
+ protected:
+  /// The outcome as text once the promise has resolved; wants it until then.
+  std::string outcomeOf(const Promise& promise) {
+    promise->runUntilDone();
+    world.runUntil([&] { return promise->isResolved(); });
+    return promise->isResolved() ? promise->outcome().toText() : "unresolved";
+  }
+  /// Resolves with data at a later idle step.
+  Promise soonP(Outcome outcome) {
+    auto [promise, resolver] = promiseP();
+    pending_.push_back([resolver = resolver, outcome] { resolver->resolve(outcome); });
+    return promise;
+  }
+  void resolvePending() {
+    for (auto& resolve : std::exchange(pending_, {})) resolve();
+  }
+  void TearDown() override {
+    pending_.clear();
+    Simulated::TearDown();
+  }
+  std::vector<std::function<void()>> pending_;
+};
+
+TEST_F(LkPromisesTest, TransformsRunInTheOrderOfTheirMaking) {
+  std::vector<int> order;
+  auto [p, resolver] = promiseP();
+  auto step = [&order](int number) { return [&order, number] { order.push_back(number); }; };
+  Promise p1 = p->mapP(step(1));
+  Promise p2 = p1->mapP(step(2));
+  Promise p3 = p->mapP(step(3));
+  Promise p4 = p->mapP(step(4));
+  Promise p5 = p4->mapP(step(5));
+  Promise p6 = p4->mapP(step(6));
+  Promise p7 = p6->mapP(step(7));
+  for (auto& end : {p2, p3, p5, p7}) end->runUntilDone();
+  resolver->resolve(Outcome::data(5));
+  EXPECT_THAT(order, ElementsAre(1, 2, 3, 4, 5, 6, 7));
+}
+
+TEST_F(LkPromisesTest, WhatACallbackReturnsBecomesTheOutcome) {
+  Promise five = resolvedPromiseP(Outcome::data(5));
+  Promise strange = resolvedPromiseP(Outcome("flerb", Values{5}));
+  Promise failed = resolvedPromiseP(Outcome::error("Uh oh!"));
+  struct Case {
+    Promise promise;
+    std::string outcome;
+  };
+  const Case cases[] = {
+      {five->mapDataP([](double x) { return x + 1; }), "data, 6"},
+      {five->mapDataP([](double) {}), "data, 5"},
+      {five->mapDataP([](double x) {
+         return Values{x, "x", {}};
+       }),
+       "data, 5, x, nil"},
+      {five->mapDataP([](double) { return Outcome("done", {}); }), "done"},
+      {five->mapDataP([](double) { return Outcome::canceled(); }), "canceled"},
+      {five->mapDataP([&](double) { return failed; }), "error, Uh oh!"},
+      {five->mapDataP([](std::string_view) {}),
+       "error, mapDataP: bad argument #1 (string expected, got number)"},
+      {five->mapDataP([](double) { throw Error("No such album"); }), "error, No such album"},
+      {strange->mapDataP([](double) { return 1; }), "flerb, 5"},
+      {failed->mapP([](std::string_view status, std::string_view message) {
+         return std::string(status) + ": " + std::string(message);
+       }),
+       "data, error: Uh oh!"},
+      {failed->mapP(Handlers().on("data", [] { return 1; }).on("error", five)), "data, 5"},
+      {five->mapP(Handlers().on("error", [] { return 1; })), "data, 5"},
+      {canceledPromiseP()->mapP([](const Outcome&) { return 1; }), "canceled"},
+  };
+  for (auto& [promise, outcome] : cases) EXPECT_EQ(outcomeOf(promise), outcome);
+}
+
+TEST_F(LkPromisesTest, ObserversSeeEverythingAndChangeNothing) {
+  std::vector<std::string> seen;
+  auto observe = [&](Outcome outcome) {
+    return outcomeOf(resolvedPromiseP(outcome)->observeP([&](const Outcome& observed) {
+      seen.push_back(observed.toText());
+      throw Error("ignored");
+    }));
+  };
+  EXPECT_EQ(observe(Outcome::data("Hello!")), "data, Hello!");
+  EXPECT_EQ(observe(Outcome::canceled()), "canceled");
+  EXPECT_THAT(seen, ElementsAre("data, Hello!", "canceled"));
+}
+
+TEST_F(LkPromisesTest, AnActionRunsOnceOwned) {
+  auto [promise, resolver] = promiseP();
+  std::vector<std::string> seen;
+  auto note = [&](const Outcome& outcome) { seen.push_back(outcome.toText()); };
+  promise->whenResolvedDo(note)->runUntilDone();
+  auto second = promise->whenResolvedDo(note)->runUntilDone();
+  promise->whenResolvedDo([](double) { throw Error("Oops"); })->runUntilDone();
+  second->close();
+  EXPECT_FALSE(runUntilDoneIsEmpty());
+  resolver->resolve(Outcome::data("Hello!"));
+  EXPECT_THAT(seen, ElementsAre("data, Hello!"));
+  EXPECT_TRUE(runUntilDoneIsEmpty());
+  EXPECT_THROW(resolver->resolve(Outcome::data(4)), Error);
+
+  (void)promise->whenResolvedDo(note);  // the promise has resolved: runs at once
+  EXPECT_EQ(seen.size(), 2);
+}
+
+TEST_F(LkPromisesTest, AnActionThatNobodyOwnsNeverRuns) {
+  auto [promise, resolver] = promiseP();
+  bool hasRun = false;
+  (void)promise->whenResolvedDo([&] { hasRun = true; });
+  EXPECT_EQ(DEBUG_getLimboCount(), 1);
+  EXPECT_THAT(device.printed(), ElementsAre(HasSubstr("Action left in limbo. Closing.")));
+  resolver->resolve(Outcome::data());
+  EXPECT_FALSE(hasRun);
+}
+
+class Owner final : public Closeable {
+ public:
+  std::string_view className() const noexcept override { return "Owner"; }
+  int calls = 0;
+};
+
+TEST_F(LkPromisesTest, AnOwnersActionsEndWithIt) {
+  auto [promise, resolver] = promiseP(true);
+  auto closed = make<Owner>();
+  auto dropped = make<Owner>();
+  promise->whenResolvedDo([&, owner = dropped.get()] { owner->calls++; })->attachTo(dropped.get());
+  promise->whenResolvedDo([&, owner = closed.get()] { owner->calls++; })->attachTo(closed.get());
+  EXPECT_EQ(promise->priority(), 1);
+  dropped = nullptr;
+  closed->close();
+  EXPECT_TRUE(promise->isCanceled()) << "nobody wants it any more, and the resolver obeys";
+  EXPECT_EQ(closed->calls, 0);
+  EXPECT_THROW(promise->whenResolvedDo([] {})->attachTo(closed.get()), Error);
+}
+
+TEST_F(LkPromisesTest, AnOwnerThatGoesWhileItsActionWaitsForItsTurnIsNotCalled) {
+  auto [promise, resolver] = promiseP();
+  auto owner = make<Owner>();
+  promise->whenResolvedDo([&] { owner = nullptr; })->runUntilDone();
+  promise->whenResolvedDo([raw = owner.get()] { raw->calls++; })->attachTo(owner.get());
+  resolver->resolve(Outcome::data());
+  EXPECT_FALSE(owner);
+}
+
+TEST_F(LkPromisesTest, ASlotHoldsOneAction) {
+  std::vector<std::string> seen;
+  ActionSlot slot;
+  auto [first, firstResolver] = promiseP();
+  auto [second, secondResolver] = promiseP();
+  first->whenResolvedDo([&] { seen.push_back("first"); })->attachTo(slot);
+  second->whenResolvedDo([&](const Outcome& o) { seen.push_back(o.toText()); })->attachTo(slot);
+  firstResolver->resolve(Outcome::data());
+  EXPECT_NE(slot.get(), nullptr);
+  secondResolver->close();
+  EXPECT_EQ(slot.get(), nullptr);
+  EXPECT_THAT(seen, ElementsAre("canceled"));
+}
+
+/// Notes what the demand asks of it.
+class Worker final : public PromiseResolver {
+ public:
+  explicit Worker(std::vector<std::string>& log) : log_(log) {}
+  ~Worker() override { log_.push_back("gone"); }
+  std::string_view className() const noexcept override { return "Worker"; }
+  void startResolution(double priority) override {
+    log_.push_back("start " + Value(priority).toText());
+  }
+  void stopResolution() override {
+    log_.push_back("stop");
+    if (failsToStop) throw Error("can't stop");
+  }
+  void onClose() override { log_.push_back("close"); }
+  bool failsToStop = false;
+
+ private:
+  std::vector<std::string>& log_;
+};
+
+TEST_F(LkPromisesTest, AResolverWorksOnDemand) {
+  std::vector<std::string> log;
+  auto worker = make<Worker>(log);
+  Promise promise = promiseForResolverP(worker, {.retained = false, .closeTarget = false});
+  Promise mapped = promise->mapDataP([](double x) { return x + 1; });
+  EXPECT_THAT(log, ElementsAre());
+  auto idle = mapped->whenResolvedDo([] {})->setPriority(kVeryLowPriority)->runUntilDone();
+  EXPECT_THAT(log, ElementsAre()) << "keeps the chain alive, but starts nothing";
+  auto action = mapped->whenResolvedDo([] {})->runUntilDone();
+  action->setPriority(7);
+  action->close();
+  EXPECT_THAT(log, ElementsAre("start 1", "start 7", "stop"));
+  EXPECT_TRUE(worker->canResolvePromise());
+  worker->resolvePromise(Outcome::data(1));
+  EXPECT_EQ(mapped->outcome().toText(), "data, 2");
+  EXPECT_FALSE(worker->canResolvePromise());
+  EXPECT_THROW(worker->resolvePromise(Outcome::data(1)), Error);
+
+  worker = nullptr;
+  log.clear();
+  worker = make<Worker>(log);
+  worker->failsToStop = true;
+  promise = promiseForResolverP(worker, {.retained = false, .closeTarget = false});
+  promise->whenResolvedDo([] {})->runUntilDone()->close();
+  EXPECT_THAT(log, ElementsAre("start 1", "stop", "close"));
+  EXPECT_TRUE(promise->isCanceled());
+}
+
+TEST_F(LkPromisesTest, WhatIsDroppedEndsAtTheNextIdleStep) {
+  std::vector<std::string> log;
+  Promise promise = promiseForResolverP(make<Worker>(log), {.retained = true, .closeTarget = true});
+  auto owner = make<Owner>();
+  promise->whenResolvedDo([] {})->attachTo(owner.get());
+  promise = nullptr;
+  owner = nullptr;
+  EXPECT_THAT(log, ElementsAre("start 1"));
+  world.runUntilQuiet();
+  EXPECT_THAT(log, ElementsAre("start 1", "close", "gone"));
+
+  auto pair = promiseP();
+  ActionSlot slot;
+  pair.promise->whenResolvedDo([] {})->attachTo(slot);
+  pair.resolver = nullptr;
+  EXPECT_FALSE(pair.promise->isResolved());
+  world.runUntilQuiet();
+  EXPECT_TRUE(pair.promise->isCanceled());
+  EXPECT_EQ(slot.get(), nullptr);
+}
+
+TEST_F(LkPromisesTest, ATransformNobodyWantsWaits) {
+  auto [p, resolver] = promiseP();
+  bool hasRun = false;
+  Promise r = p->mapDataP([&](double x) {
+    hasRun = true;
+    return x + 1;
+  });
+  r->whenResolvedDo([] {})->runUntilDone()->close();
+  std::string seen;
+  p->whenResolvedDo([&] {
+     EXPECT_FALSE(hasRun);
+     r->whenResolvedDo([&](const Outcome& outcome) { seen = outcome.toText(); })->runUntilDone();
+   })->runUntilDone();
+  resolver->resolve(Outcome::data(1));
+  EXPECT_EQ(seen, "data, 2");
+}
+
+TEST_F(LkPromisesTest, ARecursionKeepsAShortChain) {
+  size_t longest = 0;
+  std::function<Promise(int)> step = [&](int left) -> Promise {
+    if (left == 0) return resolvedPromiseP(Outcome::data(true));
+    return soonP(Outcome::data())->mapDataP([&, left] { return step(left - 1); });
+  };
+  Promise end = step(100);
+  end->runUntilDone();
+  for (int i = 0; i < 100; i++) {
+    resolvePending();
+    longest = std::max(longest, universe.liveObjects()["LkPromise"]);
+  }
+  EXPECT_EQ(end->outcome().toText(), "data, true");
+  EXPECT_LT(longest, 5);
+}
+
+TEST_F(LkPromisesTest, AMillionLinksAreReleased) {
+  auto [promise, resolver] = promiseP();
+  Promise end = promise;
+  for (int i = 0; i < 1000000; i++) end = end->mapDataP([] {});
+  end = nullptr;
+  EXPECT_EQ(universe.liveObjects()["LkPromise"], 1);
+}
+
+TEST_F(LkPromisesTest, AllRunsOverTwentyThousandElements) {
+  Table numbers;
+  for (int i = 1; i <= 20000; i++) numbers.append(i);
+  for (double limit : {1, 10, 40000}) {
+    int calls = 0;
+    Promise all = allP(
+        [&](int number) {
+          calls++;
+          return number % 2 ? soonP(Outcome::data()) : resolvedPromiseP(Outcome::data());
+        },
+        numbers, limit);
+    EXPECT_EQ(calls, 0) << "nobody wants it yet";
+    all->runUntilDone();
+    while (!pending_.empty()) resolvePending();
+    EXPECT_EQ(all->outcome().toText(), "data, true");
+    EXPECT_EQ(calls, 20000);
+  }
+}
+
+TEST_F(LkPromisesTest, AllEndsWithTheFirstFailure) {
+  Table withHoles{{1, 1}, {2, 2}, {4, 4}};
+  Table withLength{{1, 1}, {2, 2}, {4, 4}, {"n", 4}};
+  auto numberOnly = [](Value x) {
+    return x.isNumber() ? Outcome::data(x) : Outcome::error("not a number");
+  };
+  EXPECT_EQ(outcomeOf(allP(numberOnly, withHoles)), "data, true");
+  EXPECT_EQ(outcomeOf(allP(numberOnly, withLength)), "error, not a number");
+  EXPECT_EQ(outcomeOf(allP(numberOnly, Table())), "data, true");
+  EXPECT_EQ(outcomeOf(resolvedPromiseP(Outcome::error("no list"))->mapAllP(numberOnly)),
+            "error, no list");
+  EXPECT_THROW(allP(numberOnly, Table(), 0), Error);
+
+  Promise all =
+      allP([&](int x) { return soonP(x == 3 ? Outcome::error("third") : Outcome::data()); },
+           Table::list({1, 2, 3, 4}), 10);
+  all->runUntilDone();
+  auto third = pending_[2];
+  pending_.clear();
+  third();
+  EXPECT_EQ(all->outcome().toText(), "error, third");
+}
+
+TEST_F(LkPromisesTest, MapArrayGathersResults) {
+  Promise results = mapArrayP(
+      [&](int x) -> Resolution {
+        if (x % 3 == 0) return Outcome::data(x + 1);
+        if (x % 3 == 1) return resolvedPromiseP(Outcome::data(x + 1));
+        return soonP(Outcome::data(x + 1));
+      },
+      Table::list({1, 2, 3, 4, 5}), 2);
+  results->runUntilDone();
+  while (!pending_.empty()) resolvePending();
+  Table list = results->outcome()[0].table();
+  for (int i = 1; i <= 5; i++) EXPECT_EQ(list[i], Value(i + 1));
+}
+
+TEST_F(LkPromisesTest, TuplesJoinWhatPromisesBring) {
+  auto data = [](auto... values) { return resolvedPromiseP(Outcome::data(values...)); };
+  Promise late = soonP(Outcome::data(3, 4));
+  Promise oops = resolvedPromiseP(Outcome::error("Oops!"));
+  auto sum = [](double a, double b) { return a + b; };
+  struct Case {
+    Promise promise;
+    std::string outcome;
+  };
+  const Case cases[] = {
+      {argTupleP({}), "data"},
+      {argTupleP({late, data("a", "b")}), "data, 3, a, b"},
+      {argTupleP({late, oops, canceledPromiseP()}), "error, Oops!"},
+      {argTupleP({late, canceledPromiseP()}), "canceled"},
+      {callP(sum, {late, data(7)}), "data, 10"},
+      {callP(
+           [](double x) {
+             return Values{Value("Hi"), Value(resolvedPromiseP(Outcome::data(x, 2)))};
+           },
+           {1}),
+       "data, Hi, 1, 2"},
+      {callP([] {}, {1, 2}), "data, 1, 2"},
+  };
+  for (auto& [promise, outcome] : cases) promise->runUntilDone();
+  resolvePending();
+  for (auto& [promise, outcome] : cases) EXPECT_EQ(outcomeOf(promise), outcome);
+
+  Promise p = soonP(Outcome::data(1, 2));
+  Promise table = tableP(Table{{"x", p}, {"z", 7}, {"w", Table{{"foo", p}}}});
+  table->runUntilDone();
+  resolvePending();
+  Table filled = table->outcome()[0].table();
+  EXPECT_EQ(filled["x"], Value(1));
+  EXPECT_EQ(filled["w"].table()["foo"], Value(1));
+  EXPECT_EQ(filled["z"], Value(7));
+}
+
+TEST_F(LkPromisesTest, RepeatsUntilTrue) {
+  int passes = 0;
+  auto step = [&]() -> Value { return ++passes == 100000 ? Value(passes) : Value(false); };
+  EXPECT_EQ(outcomeOf(repeatUntilP(step)), "data, 100000");
+
+  int count = 0;
+  Promise slow = repeatUntilP([&] { return soonP(Outcome::data(++count == 10, count)); });
+  slow->runUntilDone();
+  while (!pending_.empty()) resolvePending();
+  EXPECT_EQ(slow->outcome().toText(), "data, true, 10");
+}
+
+TEST_F(LkPromisesTest, UsingReleasesInTheEnd) {
+  auto resource = make<Owner>();
+  std::string seen;
+  Promise used = resolvedPromiseP(Outcome::data(resource))->usingDoP([&](Ref<Owner> open) {
+    seen = open->hasBeenOrWillBeClosed() ? "closed" : "open";
+    return soonP(Outcome::data(seen));
+  });
+  used->runUntilDone();
+  EXPECT_FALSE(resource->hasBeenOrWillBeClosed());
+  resolvePending();
+  EXPECT_EQ(used->outcome().toText(), "data, open");
+  EXPECT_TRUE(resource->hasBeenOrWillBeClosed());
+}
+
+TEST_F(LkPromisesTest, WaitsForSomethingElse) {
+  Promise hello = resolvedPromiseP(Outcome::data("Hello!"));
+  EXPECT_EQ(outcomeOf(hello->waitForP([] { throw Error("ignored"); })), "data, Hello!");
+  EXPECT_EQ(outcomeOf(hello->waitForP(resolvedPromiseP(Outcome::error("ignored")))),
+            "data, Hello!");
+  EXPECT_EQ(outcomeOf(hello->waitForP(canceledPromiseP())), "canceled");
+}
+
+}  // namespace
+
+}  // namespace talvo
