@@ -31,25 +31,22 @@ icu::Locale localeOf(const std::string& id) {
   return U_SUCCESS(status) ? locale : icu::Locale::getUS();
 }
 
+using CaseChange = void(const char* localeId, uint32_t options, icu::StringPiece text,
+                        icu::ByteSink& result, icu::Edits*, UErrorCode&);
+std::string changeCase(std::string_view text, CaseChange change) {
+  std::string result;
+  icu::StringByteSink<std::string> sink(&result);
+  UErrorCode status = U_ZERO_ERROR;
+  change("", 0, piece(text), sink, nullptr, status);
+  check(status);
+  return result;
+}
+
 }  // namespace
 
-std::string lower(std::string_view text) {
-  std::string result;
-  icu::StringByteSink<std::string> sink(&result);
-  UErrorCode status = U_ZERO_ERROR;
-  icu::CaseMap::utf8ToLower("", 0, piece(text), sink, nullptr, status);
-  check(status);
-  return result;
-}
+std::string lower(std::string_view text) { return changeCase(text, icu::CaseMap::utf8ToLower); }
 
-std::string upper(std::string_view text) {
-  std::string result;
-  icu::StringByteSink<std::string> sink(&result);
-  UErrorCode status = U_ZERO_ERROR;
-  icu::CaseMap::utf8ToUpper("", 0, piece(text), sink, nullptr, status);
-  check(status);
-  return result;
-}
+std::string upper(std::string_view text) { return changeCase(text, icu::CaseMap::utf8ToUpper); }
 
 std::string_view trim(std::string_view text) {
   const char* bytes = text.data();
