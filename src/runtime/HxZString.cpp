@@ -77,22 +77,6 @@ void appendUtf8(std::string& result, unsigned codePoint) {
   }
 }
 
-/// Appends what the hat sequence at the start of `rest` stands for, and gives its length; 0 when it
-/// is none.
-size_t expandHat(std::string& result, std::string_view rest) {
-  if (rest.size() < 2) return 0;
-  for (auto& [name, character] : kHatSequences) {
-    if (name != rest[1]) continue;
-    result += character;
-    return 2;
-  }
-  if (rest[1] != 'U' || rest.size() < 7) return 0;
-  unsigned codePoint = 0;
-  for (char digit : rest.substr(3, 4)) codePoint = codePoint << 4 | hexDigit(digit);
-  appendUtf8(result, codePoint);
-  return 7;
-}
-
 struct Placeholder {
   std::string sign;  // "^1" or "{name}"
   std::string replacement;
@@ -101,35 +85,54 @@ struct Placeholder {
 
 struct Expanded {
   std::string text;
-  bool hasGaps = false;  // a ^1 to ^9 is left
+  bool hasGaps = false;  // one of ^0 to ^9 is left
 };
+
+bool isNumbered(std::string_view rest) {
+  return rest.size() > 1 && rest[0] == '^' && rest[1] >= '0' && rest[1] <= '9';
+}
+
+// Both append what the text at the start of `rest` stands for, and give its length; 0 when it
+// stands for itself.
+
+size_t fillPlaceholder(std::string& result, std::string_view rest,
+                       std::vector<Placeholder>& placeholders) {
+  if (rest[0] != '^' && rest[0] != '{') return 0;
+  for (Placeholder& placeholder : placeholders) {
+    if (!rest.starts_with(placeholder.sign)) continue;
+    placeholder.isFound = true;
+    result += placeholder.replacement;
+    return placeholder.sign.size();
+  }
+  return 0;
+}
+
+size_t expandHat(std::string& result, std::string_view rest, std::string_view text) {
+  if (rest[0] != '^' || rest.size() < 2 || isNumbered(rest)) return 0;
+  for (auto& [name, character] : kHatSequences) {
+    if (name != rest[1]) continue;
+    result += character;
+    return 2;
+  }
+  if (rest[1] == 'U' && rest.size() >= 7) {
+    unsigned codePoint = 0;
+    for (char digit : rest.substr(3, 4)) codePoint = codePoint << 4 | hexDigit(digit);
+    appendUtf8(result, codePoint);
+    return 7;
+  }
+  print("HxZString.stringWithReplacedHatSequences: Unrecognized hat sequence: ^", rest[1], " in ",
+        quoted(text));
+  return 0;
+}
 
 /// Expands the text in one pass, so that nothing is expanded that came in by a replacement.
 Expanded expand(std::string_view text, std::vector<Placeholder>& placeholders) {
   Expanded result;
   for (std::string_view rest = text; !rest.empty();) {
-    size_t length = 0;
-    if (rest[0] == '^' || rest[0] == '{') {
-      for (Placeholder& placeholder : placeholders) {
-        if (!rest.starts_with(placeholder.sign)) continue;
-        placeholder.isFound = true;
-        result.text += placeholder.replacement;
-        length = placeholder.sign.size();
-        break;
-      }
-    }
-    if (length == 0 && rest[0] == '^') {
-      length = expandHat(result.text, rest);
-      if (length == 0 && rest.size() > 1) {
-        if (rest[1] >= '0' && rest[1] <= '9') {
-          result.hasGaps = true;
-        } else {
-          print("HxZString.stringWithReplacedHatSequences: Unrecognized hat sequence: ^", rest[1],
-                " in ", quoted(text));
-        }
-      }
-    }
+    size_t length = fillPlaceholder(result.text, rest, placeholders);
+    if (length == 0) length = expandHat(result.text, rest, text);
     if (length == 0) {
+      if (isNumbered(rest)) result.hasGaps = true;
       if (rest.starts_with("\\\"")) rest.remove_prefix(1);
       result.text += rest[0];
       length = 1;

@@ -24,6 +24,7 @@ namespace talvo::HxZString {
 /// When true, every text from here ends in "_ZZZ", so that others stand out.
 inline constexpr bool DEBUG_LOCALIZATION = false;
 
+/// What `fromZString` does; the named replacements are the table's entries but the one under 1.
 std::string fill(std::string_view zstring, const Table& named, Args replacements);
 
 /// The text to show. Raises an Error for a text that is no ZString.
