@@ -1,11 +1,14 @@
 #include "util/LkFileUtils.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
-#include <ctime>
 
 #include "core/Universe.h"
 #include "platform/Files.h"
+#include "platform/HxPlatformInfo.h"
+#include "platform/TimeZone.h"
+#include "util/LkDate.h"
 #include "util/LkPathUtils.h"
 
 namespace talvo::LkFileUtils {
@@ -69,26 +72,12 @@ std::string escape(std::string_view path) {
   return result;
 }
 
-constexpr double kUnixTimeOf2001 = 978307200;
-tm localTime(double time) {
-  auto seconds = static_cast<time_t>(std::floor(time) + kUnixTimeOf2001);
-  tm result;
-  localtime_r(&seconds, &result);
-  return result;
-}
-double offsetAt(double time) { return static_cast<double>(localTime(time).tm_gmtoff); }
-std::string localText(double time) {
-  char text[32];
-  tm parts = localTime(time);
-  strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%S", &parts);
-  return text;
-}
-std::optional<double> timeOf(const std::string& text) {
-  tm parts{};
-  parts.tm_isdst = -1;
-  const char* end = strptime(text.c_str(), "%Y-%m-%dT%H:%M:%S", &parts);
-  if (!end) return std::nullopt;
-  return static_cast<double>(mktime(&parts)) - kUnixTimeOf2001;
+/// How far the clocks here were ahead of UTC.
+double offsetAt(double time) {
+  using namespace std::chrono;
+  auto second = sys_days(2001y / January / 1) + seconds(static_cast<int64_t>(std::floor(time)));
+  return static_cast<double>(
+      Universe::current().process().use<TimeZone>().offsetAt(second).count());
 }
 
 enum class Name : uint8_t { exact, unique };
@@ -320,6 +309,8 @@ Outcome remove(const std::string& path) {
 }
 
 Outcome moveToTrash(const std::string& path) {
+  const HxPlatformInfo& platform = HxPlatformInfo::current();
+  if (platform.isiOS || platform.isAndroid || platform.isWin7) return remove(path);
   if (!exists(path)) return Outcome::error("file does not exist");
   auto trash = files().trash(path);
   if (!trash) return Outcome::error("no trash folder available");
@@ -328,8 +319,7 @@ Outcome moveToTrash(const std::string& path) {
   return attempt([&] {
     // The desktop restores a file by the record beside it. Whoever makes the record has the name.
     std::string text = "[Trash Info]\nPath=" + escape(path) +
-                       "\nDeletionDate=" + localText(Universe::current().process().clock().now()) +
-                       "\n";
+                       "\nDeletionDate=" + LkDate::formatDateTimeAsLocal(LkDate::timeNow()) + "\n";
     for (uint64_t number = 1;; number++) {
       std::string name = variantOf(leafName(path), number);
       std::string record = *trash + "/info/" + name + ".trashinfo";
@@ -365,7 +355,7 @@ Outcome setFileAttributesAtPath(const std::string& path, const FileDates& dates)
     for (auto& [text, set] : {std::pair(&dates.fileModificationDate, &Files::setModified),
                               std::pair(&dates.fileCreationDate, &Files::setCreated)}) {
       if (!*text) continue;
-      auto time = timeOf(**text);
+      auto time = LkDate::differenceInSeconds(LkDate::formatDateTimeAsLocal(0), **text, true);
       if (!time) return Outcome::error("This is no date and time: " + **text);
       (files().*set)(path, *time);
     }

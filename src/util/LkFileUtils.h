@@ -68,7 +68,7 @@ Outcome replaceFile(const std::string& path, std::string_view bytes);
 Outcome mkdir(const std::string& path);
 /// Deletes a file or an empty folder. (The name `delete` is taken.)
 Outcome remove(const std::string& path);
-/// Where the system has no trash that the user knows, the file is deleted.
+/// The user finds it there and can restore it. On devices without a trash it is deleted.
 Outcome moveToTrash(const std::string& path);
 
 // Facts.

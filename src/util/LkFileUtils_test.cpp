@@ -114,6 +114,7 @@ TEST_F(LkFileUtilsTest, MakesAndDeletesFolders) {
 }
 
 TEST_F(LkFileUtilsTest, KeepsDates) {
+  device.timeZone().name = "Europe/Berlin";
   folder = testing::TempDir() + "talvo-dates";  // a file system in memory may not keep them
   std::filesystem::remove_all(folder);
   EXPECT_TRUE(mkdir(folder).isData());

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/HxPlatformInfo.h"
 #include "platform/LkDeviceUtils.h"
 
 namespace talvo::sim {
@@ -20,6 +21,10 @@ SimulatedProcess::SimulatedProcess(World& world, std::string name, bool debug)
   process_.provide<StandardFolders>(std::make_shared<StandardFolders>(disk_.folders()));
   process_.provide<LkDeviceUtils>(
       std::make_shared<LkDeviceUtils>(LkDeviceUtils{.deviceName = name_ + "'s device"}));
+  process_.provide<HxLocalizationUtils>(localization_);
+  process_.provide<TimeZone>(timeZone_);
+  process_.provide<HxPlatformInfo>(std::make_shared<HxPlatformInfo>());
+  process_.provide<Randomness>(std::make_shared<SimulatedRandomness>(world.random()));
 }
 
 void SimulatedProcess::start(std::string name, std::function<void()> begin,

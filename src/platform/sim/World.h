@@ -13,6 +13,7 @@
 #include "core/Universe.h"
 #include "platform/Threads.h"
 #include "platform/sim/Disk.h"
+#include "platform/sim/SimulatedDevice.h"
 
 namespace talvo::sim {
 
@@ -38,6 +39,9 @@ class SimulatedProcess final : public Threads {
   Disk& disk() noexcept { return disk_; }
   /// What the process printed on its console.
   std::vector<std::string>& printed() noexcept { return printed_; }
+  /// The device's settings; a test changes the language before any module asks for it.
+  SimulatedLocalization& localization() noexcept { return *localization_; }
+  SimulatedTimeZone& timeZone() noexcept { return *timeZone_; }
 
   void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;
 
@@ -61,6 +65,8 @@ class SimulatedProcess final : public Threads {
   Disk& disk_;
   std::vector<std::string> printed_;
   std::vector<std::string> leaks_;
+  std::shared_ptr<SimulatedLocalization> localization_ = std::make_shared<SimulatedLocalization>();
+  std::shared_ptr<SimulatedTimeZone> timeZone_ = std::make_shared<SimulatedTimeZone>();
   Process process_;
   std::unique_ptr<Universe> main_;
   std::vector<std::unique_ptr<Thread>> threads_;
