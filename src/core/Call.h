@@ -219,6 +219,7 @@ class Function {
   template <Callback F>
   requires(!std::same_as<std::remove_cvref_t<F>, Function>) Function(F callable)
       : body_(make<Body<F>>(std::move(callable))) {}
+  explicit Function(Ref<FunctionBody> body) noexcept : body_(std::move(body)) {}
 
   Values operator()(Args args) const {
     Ref<FunctionBody> running = body_;  // the call may drop the last handle
@@ -229,6 +230,8 @@ class Function {
     return (*this)(Args(Values{Value(values)...}));
   }
   bool operator==(const Function& other) const noexcept { return body_ == other.body_; }
+  /// What makes a function this one and no other.
+  FunctionBody* body() const noexcept { return body_.get(); }
 
  private:
   friend class Value;
@@ -238,7 +241,6 @@ class Function {
     Values call(Args args) override { return callForValues(callable, args); }
     F callable;
   };
-  explicit Function(Ref<FunctionBody> body) noexcept : body_(std::move(body)) {}
   Ref<FunctionBody> body_;
 };
 

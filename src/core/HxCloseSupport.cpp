@@ -172,6 +172,11 @@ void Closeable::mustClose() {
   HxCloseSupport::mustCloseAtThreadTermination(this);
 }
 
+void Closeable::forgetCompanions() noexcept {
+  auto companions = std::move(companions_);
+  auto keepsakes = std::move(keepsakes_);
+}
+
 void Closeable::unreferenced() noexcept {
   if (outlivesItsReferences()) {
     CloseQueue::current().drop(this, true);

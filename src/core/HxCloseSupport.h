@@ -74,6 +74,9 @@ class Closeable : public Object {
   void mustClose();
   /// Whether the object will be kept to be closed when its last reference goes.
   bool outlivesItsReferences() const noexcept { return mustClose_ && mark_ == Mark::open; }
+  /// For an object that goes unclosed: lets go of its targets, actions and what it keeps; none is
+  /// closed or run.
+  void forgetCompanions() noexcept;
   void unreferenced() noexcept override;
 
  private:

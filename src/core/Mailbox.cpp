@@ -2,7 +2,16 @@
 
 namespace talvo {
 
-bool Mailbox::post(Message message, bool urgent) {
+void Message::answerOrphaned() const {
+  if (kind != Kind::request || !client) return;
+  Message answer;
+  answer.kind = Kind::response;
+  answer.status = "orphaned";
+  answer.request = request;
+  client->post(std::move(answer));
+}
+
+bool Mailbox::post(Message&& message, bool urgent) {
   bool wasEmpty;
   {
     std::scoped_lock lock(mutex_);

@@ -23,7 +23,13 @@ struct RequestMark {
 };
 
 struct Message {
-  enum class Kind : uint8_t { notification, request, priorityChange, response };
+  enum class Kind : uint8_t {
+    notification,
+    request,
+    priorityChange,
+    response,
+    release,  ///< the last client of a worker has left
+  };
   Kind kind = Kind::notification;
   /// Keeps the values out of every log, at any level.
   bool secret = false;
@@ -36,6 +42,9 @@ struct Message {
   uint64_t request = 0;
   std::shared_ptr<Mailbox> client;
   std::shared_ptr<RequestMark> mark;
+
+  /// Tells the client of a request that nobody will answer it.
+  void answerOrphaned() const;
 };
 
 class Mailbox {
@@ -43,8 +52,8 @@ class Mailbox {
   /// `wake` is called from any thread after something has come into an empty mailbox.
   explicit Mailbox(std::function<void()> wake) : wake_(std::move(wake)) {}
 
-  /// False when the mailbox has closed; the message is dropped then. Urgent ones come first.
-  bool post(Message message, bool urgent = false);
+  /// False when the mailbox has closed; the message is left as it is then. Urgent ones come first.
+  bool post(Message&& message, bool urgent = false);
   /// Takes at most `most` of the messages that wait, in order of delivery.
   std::deque<Message> take(size_t most);
   bool empty() const;

@@ -73,10 +73,11 @@ class Object : public Counted {
   /// Destroys the object, in a loop when many go down inside one another. Weak references no longer
   /// see it from here on.
   void destroy() noexcept;
+  /// From here on weak references no longer see the object.
+  void forgetWeakly() noexcept;
 
  private:
   friend class Universe;
-  void forgetWeakly() noexcept;
 
   mutable WeakCell* weak_ = nullptr;
   Object* previous_;

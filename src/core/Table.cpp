@@ -96,7 +96,9 @@ void TableStorage::set(Value key, Value value) {
     }
     return;
   }
-  if (Entry* entry = find(key)) {
+  bool inOrder =
+      ordered_ == entries_.size() && (entries_.empty() || compare(entries_.back().key, key) < 0);
+  if (Entry* entry = inOrder ? nullptr : find(key)) {
     if (value.isAbsent()) {
       erase(entry);
     } else {
@@ -105,8 +107,6 @@ void TableStorage::set(Value key, Value value) {
     return;
   }
   if (value.isAbsent()) return;
-  bool inOrder =
-      ordered_ == entries_.size() && (entries_.empty() || compare(entries_.back().key, key) < 0);
   entries_.push_back({std::move(key), std::move(value)});
   if (inOrder) {
     ++ordered_;

@@ -142,14 +142,7 @@ std::map<std::string, size_t, std::less<>> Universe::end() {
   if (std::exchange(ended_, true)) return {};
   Entered entered(*this);
   for (auto& handler : terminateHandlers_) step("a terminate handler", handler);
-  for (Message& message : mailbox_->close()) {
-    if (message.kind != Message::Kind::request || !message.client) continue;
-    Message answer;
-    answer.kind = Message::Kind::response;
-    answer.status = "orphaned";
-    answer.request = message.request;
-    message.client->post(std::move(answer));
-  }
+  for (const Message& message : mailbox_->close()) message.answerOrphaned();
 
   terminateHandlers_.clear();
   for (auto& handler : messageHandlers_) handler = nullptr;

@@ -149,7 +149,7 @@ class Universe {
   std::array<Slot, 256> slots_;  // the fast way to a state; states_ owns them
   std::vector<std::pair<TypeKey, std::unique_ptr<ModuleState>>> states_;
 
-  std::array<Handler, 4> messageHandlers_;
+  std::array<Handler, 5> messageHandlers_;
   std::function<void()> idleHandler_;
   std::function<void()> pulseHandler_;
   std::vector<std::function<void()>> terminateHandlers_;

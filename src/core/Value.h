@@ -109,6 +109,7 @@ class Value {
   friend class Table;
   friend class TableStorage;
   friend class Function;
+  friend class Packed;
 
   // First byte: the kind. Second: the length of a text kept inside, or `kCounted` when the payload
   // points to something counted. A text kept inside fills the other 14 bytes, unused ones are zero.

@@ -428,6 +428,7 @@ Ref<LkPromiseAction> LkPromiseAction::attachTo(Closeable* owner) {
   if (HxCloseSupport::hasBeenOrWillBeClosed(owner))
     throw Error("addCloseTarget: source for close has already been closed");
   takeOwnership();
+  holder_.setKeeper(owner);
   if (state_ != State::done) keepIn(owner, true);
   return self();
 }

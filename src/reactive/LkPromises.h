@@ -32,6 +32,7 @@
 #include "core/Call.h"
 #include "core/HxCloseSupport.h"
 #include "core/Outcome.h"
+#include "reactive/Holder.h"
 
 namespace talvo {
 
@@ -284,6 +285,8 @@ class LkPromiseAction : public PromiseTarget {
   bool isWaiting() const noexcept { return state_ == State::waiting; }
 
  protected:
+  /// For the nodes that the callback refers to.
+  Holder holder_;
   void onClose() override;
   void unreferenced() noexcept override;
 
@@ -447,18 +450,18 @@ class MappedPromise final : public LkPromise {
 template <class F>
 class CallbackAction final : public LkPromiseAction {
  public:
-  explicit CallbackAction(F callback) : callback_(std::move(callback)) {}
+  explicit CallbackAction(F callback) { callback_.emplace(holder_, std::move(callback)); }
 
  private:
   void run(const Outcome& outcome) override {
     // One that wants values isn't called for a cancel, which has none.
     if constexpr (!TakesOutcome<F>)
       if (outcome.isCanceled() && !fits<F>(Args())) return;
-    resolveBy(*callback_, outcome, Reads::statusAndValues, "whenResolvedDo");
+    resolveBy(callback_->callable, outcome, Reads::statusAndValues, "whenResolvedDo");
   }
   void dropCallback() override { callback_.reset(); }
   std::string describeCallback() const override { return describeCallable(typeid(F)); }
-  std::optional<F> callback_;
+  std::optional<Held<F>> callback_;
 };
 
 /// A callback that returns nothing means "done"; one that returns a promise is waited for.

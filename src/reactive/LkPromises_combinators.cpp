@@ -50,6 +50,7 @@ class LkParallelResolver final : public PromiseResolver {
     PromiseEngine::markUsed(*promise);
     if (promise->isResolved()) return take(position, promise->outcome());
     auto action = promise->whenResolvedDo([this, position](const Outcome& outcome) {
+      Ref<LkParallelResolver> alive(this);  // its promise lets go of it with the last outcome
       running_.erase(position);
       take(position, outcome);
       startPromises();

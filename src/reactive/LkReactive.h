@@ -1,0 +1,301 @@
+#pragma once
+
+// Values that change and streams of occurrences, and what can be made of them.
+//
+// A *behaviour* always holds a current value and sends it on when it changes. An *event* sends
+// occurrences and holds nothing. Both are nodes of one graph per thread, both can send errors, and
+// both may end. Operators make new nodes of nodes: names ending in E give an event, names ending in
+// B a behaviour.
+//
+//   VariableBehavior user = LkReactive::variableB("Ada");
+//   Behavior greeting = user->mapB([](std::string name) { return "Hello " + name; });
+//   Behavior shown = greeting->onDataB([](std::string_view text) { show(text); });  // Hello Ada
+//   user->set("Grace");                                                             // Hello Grace
+//
+// Each input (a post, a set, a close) reaches all that depends on it before the next one is taken,
+// and every node sends at most once for it: a node that combines several others sees all of them
+// new or all of them old. What is posted, set or closed from inside a callback waits for its turn.
+//
+// `Event` and `Behavior` are references, as cheap to copy as a pointer. A chain that ends in a sink
+// (onDataE, onErrorE, onDoneE, onDataB) lives as long as its source. Any other node lives while
+// somebody holds it or a node made of it; then it goes, without being closed. A callback may
+// capture nodes, even its own: nodes that only hold one another go as well (see Holder.h).
+//
+// Closing a node ends it and all that depends on it alone. Its inputs stay open, except for the
+// operators named `closing...`. An event closes itself when it ends; a behaviour stays open and
+// keeps its last value.
+
+#include <functional>
+#include <span>
+
+#include "reactive/KeptValue.h"
+#include "reactive/NodeFunction.h"
+#include "reactive/NodeGraph.h"
+
+namespace talvo {
+
+class ReactiveEngine;
+class Node;
+class BehaviorNode;
+class SourceNode;
+class VariableNode;
+
+using Event = NodeRef<Node>;  // any node, also a behaviour
+using Behavior = NodeRef<BehaviorNode>;
+using SourceEvent = NodeRef<SourceNode>;
+using VariableBehavior = NodeRef<VariableNode>;
+
+/// What every node offers. On a behaviour these act on its changes, not on its current value.
+class Node : public GraphNode {
+ public:
+  explicit Node(NodeFunction function = {}, bool isSink = false);
+
+  /// Whether the node has ended: by itself, with its inputs, or because it was closed.
+  bool isDone() const noexcept { return NodeGraph::isDone(*this); }
+
+  // Mapping and filtering. Errors pass unless the text says otherwise. A function that fails makes
+  // an error of its value.
+
+  Event mapE(NodeFunction function);
+  Event closingMapE(NodeFunction function);
+  /// The values for which the predicate gives neither false nor nothing.
+  Event filterE(NodeFunction predicate);
+  Event skipErrorsE();
+  /// The function gets errors too, as an Outcome; and can give some.
+  Event rawMapE(StatusFunction function);
+
+  /// A behaviour of the last value or error that this node sent.
+  Behavior holdB(Packed initial = {});
+  Behavior closingHoldB(Packed initial = {});
+
+  // Handing out.
+
+  /// Passes everything on; whoever gets it may close it without closing this node. With `autoClose`
+  /// this node closes together with the last relay made so.
+  Event relayE(bool autoClose = false);
+  /// A relay that ignores being closed.
+  Event noCloseRelayE();
+
+  // Sinks. They pass on what they get. A callback that fails harms nobody; in debug mode the
+  // console tells. Once the sink is closed it isn't called any more.
+
+  Event onDataE(NodeFunction callback);
+  /// Called with the message.
+  Event onErrorE(NodeFunction callback);
+  /// Called once; at once if this node has ended.
+  Event onDoneE(NodeFunction callback);
+  /// Keeps this node, without any other owner, until it ends; then closes it.
+  void runUntilDone();
+
+  // Shaping a stream.
+
+  /// The given value in place of each.
+  Event constantE(Packed value = {});
+  /// Ends after so many values and errors.
+  Event takeE(double count);
+  /// Ends after the first error.
+  Event endAfterErrorE();
+  /// The function gets the state and the values; the first value that it gives is the next state.
+  Event accumulateE(NodeFunction function, Value state);
+  /// Starts with the state and the further values.
+  Behavior accumulateB(NodeFunction function, Value state, const Values& further = {});
+  /// What either node sends; if both do at once, what this one sends.
+  Event mergeE(const Event& other);
+
+  /// Follows the node that the function gives for the latest value, and closes the one before.
+  Event mapSwitchE(NodeFunction function);
+  Event closingMapSwitchE(NodeFunction function);
+
+  /// Tells the hook, or the console, in a line of text whatever this node sends.
+  void setDebugHook(std::string name, std::function<void(std::string_view line)> hook = {});
+  void removeDebugHook() noexcept { debugHook_ = nullptr; }
+  std::string toText() const override { return "LkReactive: " + std::string(className()); }
+
+ protected:
+  // What a kind of node defines; see ReactiveEngine.h.
+
+  /// A value or an error arrived.
+  virtual void receive(const Packed& value, Node& from);
+  /// A predecessor ended.
+  virtual void receiveEnd();
+  /// The node's turn has come, for which it was scheduled.
+  virtual void run() {}
+  /// Sends a value or an error.
+  virtual void emit(Packed value);
+  /// Sends what the function made of the value that arrived.
+  void emit(Reaction reaction, const Packed& arrived);
+  /// The node has ended: let go of what only a live one needs.
+  virtual void onEnd() noexcept;
+  void onClose() override;
+  void letGo() noexcept override;
+
+  ReactiveEngine& engine_;
+  NodeFunction function_;
+
+ private:
+  friend class ReactiveEngine;
+  friend class AutoClose;
+  std::unique_ptr<std::function<void(const Packed* value)>> debugHook_;  // null for the end
+  uint64_t sentAt_ = 0;
+  uint32_t autoClosingRelays_ = 0;
+  bool isScheduled_ = false;
+  bool runsUntilDone_ = false;
+
+ protected:
+  bool closesWhenDone_ = true;
+};
+
+class BehaviorNode : public Node {
+ public:
+  explicit BehaviorNode(Packed initial, NodeFunction function = {}, bool isSink = false);
+
+  /// The current value, the first if there are several; in error, an error object.
+  Value valueNow() const { return current_.look().first(); }
+  Values valuesNow() const { return Values(current_.look().values()); }
+  bool isErrorNow() const noexcept { return current_.look().isError(); }
+  /// The message of the current error; else empty.
+  std::string errorNow() const { return std::string(current_.look().message()); }
+  /// All of the current value, to hand on as it is.
+  Packed packedNow() const { return current_.get(); }
+  /// Whether this closes itself when it ends. At first it doesn't.
+  void setCloseWhenDone(bool close) noexcept { closesWhenDone_ = close; }
+
+  // Each of these starts from the current value. A function that fails on the current value fails
+  // the call; what fails later becomes an error of the result.
+
+  Behavior mapB(NodeFunction function);
+  Behavior closingMapB(NodeFunction function);
+  Behavior rawMapB(StatusFunction function);
+  /// The last value that passed the predicate, or the last error.
+  Behavior filterB(NodeFunction predicate, Packed initial = {});
+  /// The last value that was no error.
+  Behavior skipErrorsB(Packed initial = {});
+  /// A method of the object that this holds: `user->mcallB(&LkUser::name)`. An absent or false
+  /// value stays as it is, or becomes `otherwise`.
+  template <class Method>
+  Behavior mcallB(Method method, std::optional<Value> otherwise = std::nullopt);
+  /// A field of the table that this holds.
+  Behavior propertyB(std::string_view field, std::optional<Value> otherwise = std::nullopt);
+  /// Whether this holds neither false nor nothing.
+  Behavior toBooleanB();
+
+  Behavior relayB(bool autoClose = false);
+  Behavior noCloseRelayB();
+  /// This behaviour itself.
+  Behavior relayForAutoCloseB() { return Behavior(this); }
+
+  /// Calls with the current value at once, and then with each later one.
+  Behavior onDataB(NodeFunction callback);
+
+  /// Follows the behaviour that the function gives for the current value, and closes the one
+  /// before.
+  Behavior mapSwitchB(NodeFunction function);
+  Behavior closingMapSwitchB(NodeFunction function);
+  /// Follows what a method of the object that this holds gives.
+  template <class Method>
+  Behavior mcallSwitchB(Method method, std::optional<Value> otherwise = std::nullopt);
+  /// This behaviour's value, and behind it those of `mapSwitchB`.
+  Behavior zipMapSwitchB(NodeFunction function);
+
+ protected:
+  void receive(const Packed& value, Node& from) override;
+  /// Holds the value, and sends it if it is a new one.
+  void emit(Packed value) override;
+  using Node::emit;
+  void letGo() noexcept override;
+
+  KeptValue current_;
+};
+
+class SourceNode final : public Node {
+ public:
+  void post(Packed value = {});
+  void postError(const Value& message) { post(LkRPackedValues::error(message)); }
+  std::string_view className() const noexcept override { return "sourceE"; }
+};
+
+/// Holds a new value at once, also while an earlier one is still on its way.
+class VariableNode final : public BehaviorNode {
+ public:
+  using BehaviorNode::BehaviorNode;
+  void set(Packed value = {});
+  void setError(const Value& message) { set(LkRPackedValues::error(message)); }
+  std::string_view className() const noexcept override { return "variableB"; }
+};
+
+namespace LkReactive {
+
+// What a function may give in place of a value.
+inline constexpr Marker SAME = Marker::same;
+inline constexpr Marker SKIP = Marker::skip;
+inline constexpr Marker DONE = Marker::done;
+
+SourceEvent sourceE();
+/// An event that has ended.
+Event zeroE();
+VariableBehavior variableB(Packed initial = {});
+/// A behaviour that has ended, and keeps its value.
+Behavior constantB(Packed value = {});
+Behavior constantErrorB(const Value& message);
+
+/// Sends true whenever any of the nodes sent a value or an error.
+Event anyE(std::span<const Event> nodes);
+inline Event anyE(std::initializer_list<Event> nodes) {
+  return anyE(std::span(nodes.begin(), nodes.size()));
+}
+
+// Combining behaviours. Among the inputs may be plain values too: argTupleB({width, 7, height}).
+// Each input counts with its first value, the last one with all of its values.
+
+/// The inputs' values, or the first error among them. With `autoClose` the inputs close together
+/// with the result, unless they have other such relays.
+Behavior argTupleB(const Values& inputs, bool autoClose = false);
+/// The function over the inputs' values. An input's error is given to the function as a value.
+Behavior callB(NodeFunction function, const Values& inputs);
+Behavior callB(const Behavior& function, const Values& inputs);
+/// The function over the inputs' values. Where it gives behaviours, the result follows them, and
+/// closes them when it moves on. An input's error becomes the result's.
+Behavior dataCallB(NodeFunction function, const Values& inputs);
+Behavior dataCallB(const Behavior& function, const Values& inputs);
+/// The function made into one that takes behaviours and gives `dataCallB` over them.
+Function liftB(const Function& function);
+/// A copy of the table in which the functions under names ending in "B" are lifted.
+Table lift(const Table& functions);
+/// Copies of the template in which each behaviour, at any depth, is replaced by its current value.
+/// Closing the result closes them.
+Behavior tableB(const Table& pattern);
+
+/// Whether the value is a node that has not been closed.
+bool isEventNode(const Value& value) noexcept;
+/// Whether it is one, and a behaviour.
+bool isBehavior(const Value& value) noexcept;
+
+}  // namespace LkReactive
+
+namespace detail {
+
+/// Calls the method on the object that a value is; `otherwise` answers for false and nothing.
+template <class R, class T, class F>
+NodeFunction callMethod(R T::*method, F otherwise) {
+  return [method, otherwise](const Value& value) -> Reaction {
+    if (!value.isTrue()) return otherwise(value);
+    auto call = [method](const Ref<T>& object) { return std::invoke(method, *object); };
+    return callWith(call, value);
+  };
+}
+
+}  // namespace detail
+
+template <class Method>
+Behavior BehaviorNode::mcallB(Method method, std::optional<Value> otherwise) {
+  return mapB(detail::callMethod(
+      method, [otherwise](const Value& value) -> Value { return otherwise ? *otherwise : value; }));
+}
+template <class Method>
+Behavior BehaviorNode::mcallSwitchB(Method method, std::optional<Value> otherwise) {
+  return mapSwitchB(detail::callMethod(method, [otherwise](const Value& value) -> Value {
+    return LkReactive::constantB(otherwise ? *otherwise : value);
+  }));
+}
+
+}  // namespace talvo

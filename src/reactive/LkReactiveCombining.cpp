@@ -1,0 +1,226 @@
+// Combining behaviours into one that computes anew once all of its inputs have settled.
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "core/Error.h"
+#include "core/Table.h"
+#include "reactive/LkPromises.h"
+#include "reactive/ReactiveEngine.h"
+
+namespace talvo {
+
+namespace {
+
+/// Behaviours and plain values whose current values are combined.
+class Inputs {
+ public:
+  Inputs(Holder& holder, const Values& inputs) : Inputs(Holder::Storing(holder), inputs) {}
+
+  /// The first error among them, if any.
+  const BehaviorNode* inError() const noexcept {
+    for (const Input& input : inputs_)
+      if (input.behavior && input.behavior->isErrorNow()) return input.behavior.get();
+    return nullptr;
+  }
+  /// Each with its first value, the last one with all of its values.
+  Values values() const {
+    Values result;
+    for (const Input& input : inputs_) {
+      if (!input.behavior) {
+        result.push(input.plain);
+      } else if (&input == &inputs_.back()) {
+        result.append(input.behavior->valuesNow());
+      } else {
+        result.push(input.behavior->valueNow());
+      }
+    }
+    return result;
+  }
+  std::vector<Node*> nodes() const {
+    std::vector<Node*> result;
+    for (const Input& input : inputs_)
+      if (input.behavior) result.push_back(input.behavior.get());
+    return result;
+  }
+  void clear() noexcept { inputs_.clear(); }
+
+ private:
+  struct Input {
+    Value plain;
+    Behavior behavior;
+  };
+  Inputs(const Holder::Storing&, const Values& inputs) {
+    inputs_.reserve(inputs.size());
+    for (const Value& input : inputs) {
+      Behavior behavior(input.as<BehaviorNode>());
+      inputs_.push_back({behavior ? Value() : input, behavior});
+    }
+  }
+  std::vector<Input> inputs_;
+};
+
+/// Computes once after any of its inputs changed.
+class CombiningNode : public BehaviorNode {
+ public:
+  CombiningNode(const Values& inputs, NodeFunction function = {})
+      : BehaviorNode({}, std::move(function)), inputs_(holder(), inputs) {}
+  std::vector<Node*> inputs() const { return inputs_.nodes(); }
+
+ protected:
+  void receive(const Packed&, Node&) final { engine_.schedule(*this); }
+  void onEnd() noexcept final {
+    BehaviorNode::onEnd();
+    inputs_.clear();
+  }
+  void letGo() noexcept final {
+    BehaviorNode::letGo();
+    inputs_.clear();
+  }
+  Inputs inputs_;
+};
+
+class TupleNode final : public CombiningNode {
+ public:
+  explicit TupleNode(const Values& inputs) : CombiningNode(inputs) { current_.set(tuple()); }
+  std::string_view className() const noexcept override { return "argTupleB"; }
+
+ private:
+  void run() override { emit(tuple()); }
+  Packed tuple() const {
+    const BehaviorNode* inError = inputs_.inError();
+    return inError ? inError->packedNow() : Packed(inputs_.values());
+  }
+};
+
+class CallNode final : public CombiningNode {
+ public:
+  CallNode(NodeFunction function, const Values& inputs)
+      : CombiningNode(inputs, std::move(function)) {
+    Reaction first = call();
+    if (first.kind >= Reaction::Kind::value) current_.set(std::move(first.value));
+  }
+  std::string_view className() const noexcept override { return "callB"; }
+
+ private:
+  void run() override { emit(call(), packedNow()); }
+  Reaction call() {
+    try {
+      return function_(inputs_.values());
+    } catch (...) {
+      return Packed::error(currentErrorMessage());
+    }
+  }
+};
+
+template <class N>
+Behavior connectInputs(const Ref<N>& node) {
+  auto& engine = ReactiveEngine::current();
+  const std::vector<Node*> inputs = node->inputs();
+  return inputs.empty() ? engine.ended(node) : engine.connectUpToDate(node, inputs);
+}
+
+/// A template of `tableB`: a plain value, the place of a behaviour, or a table of templates.
+struct Pattern {
+  Pattern(const Value& value, Values& behaviors) : plain(value) {
+    if (value.as<BehaviorNode>()) {
+      auto known = std::ranges::find(behaviors, value);
+      place = known - behaviors.begin();
+      if (known == behaviors.end()) behaviors.push(value);
+    } else if (value.as<Node>()) {
+      throw Error("We do not support event nodes in templates for tableB. holdB?");
+    } else if (LkPromises::isPromise(value)) {
+      throw Error("We do not support promises in templates for tableB. untilResolvedB?");
+    } else if (value.isTable()) {
+      plain = {};
+      fields.emplace();
+      for (auto [key, field] : value.table()) fields->emplace_back(key, Pattern(field, behaviors));
+    }
+  }
+
+  Value fill(Args values) const {
+    if (place) return values[*place];
+    if (!fields) return plain;
+    Table result;
+    for (const auto& [key, field] : *fields) result.set(key, field.fill(values));
+    return result;
+  }
+
+  Value plain;
+  std::optional<size_t> place;
+  std::optional<std::vector<std::pair<Value, Pattern>>> fields;
+};
+
+/// Functions and what `liftB` made of them, both known weakly.
+struct LiftedFunctions final : ModuleState {
+  std::unordered_map<const FunctionBody*, std::pair<Weak<FunctionBody>, Weak<FunctionBody>>> known;
+};
+
+}  // namespace
+
+Behavior BehaviorNode::zipMapSwitchB(NodeFunction function) {
+  return LkReactive::argTupleB({Behavior(this), mapSwitchB(std::move(function))});
+}
+
+namespace LkReactive {
+
+Behavior argTupleB(const Values& inputs, bool autoClose) {
+  if (inputs.size() == 1) {
+    auto* behavior = inputs[0].as<BehaviorNode>();
+    return behavior ? behavior->relayB(autoClose) : constantB(inputs[0]);
+  }
+  for (const Value& input : inputs)
+    if (auto* behavior = input.as<BehaviorNode>())
+      if (behavior->isDone() && behavior->isErrorNow()) return Behavior(behavior);
+  Behavior result = connectInputs(make<TupleNode>(inputs));
+  if (autoClose)
+    for (const Value& input : inputs) {
+      auto* behavior = input.as<BehaviorNode>();
+      if (behavior && result->isDone()) behavior->close();
+      if (behavior && !result->isDone()) result->addCloseTarget(behavior, true);
+    }
+  return result;
+}
+
+Behavior callB(NodeFunction function, const Values& inputs) {
+  return connectInputs(make<CallNode>(std::move(function).as("callB"), inputs));
+}
+
+Behavior callB(const Behavior& function, const Values& inputs) {
+  Values all{function};
+  all.append(inputs);
+  return callB([](const Function& call, Args values) { return call(values); }, all);
+}
+
+Function liftB(const Function& function) {
+  auto& known = Universe::current().state<LiftedFunctions>().known;
+  auto found = known.find(function.body());
+  if (found != known.end())
+    if (auto lifted = found->second.second.lock()) return Function(lifted);
+  std::erase_if(known, [](const auto& entry) { return !entry.second.second; });
+  Function lifted([function](Args inputs) { return Value(dataCallB(function, Values(inputs))); });
+  known[function.body()] = {function.body(), lifted.body()};
+  known[lifted.body()] = {lifted.body(), lifted.body()};
+  return lifted;
+}
+
+Table lift(const Table& functions) {
+  Table result = functions.copy();
+  for (auto [key, value] : functions)
+    if (key.isText() && key.text().ends_with('B')) result.set(key, liftB(value.function()));
+  return result;
+}
+
+Behavior tableB(const Table& pattern) {
+  Values behaviors;
+  Pattern compiled(pattern, behaviors);
+  if (behaviors.empty()) return constantB(compiled.fill({}));
+  Behavior result = dataCallB(
+      [compiled = std::move(compiled)](Args values) { return compiled.fill(values); }, behaviors);
+  for (const Value& behavior : behaviors) result->addCloseTarget(behavior.as<BehaviorNode>(), true);
+  return result;
+}
+
+}  // namespace LkReactive
+
+}  // namespace talvo

@@ -1,0 +1,89 @@
+#include "reactive/LkReactivePromiseBridge.h"
+
+namespace talvo::LkReactivePromiseBridge {
+
+namespace {
+
+Packed packed(const Outcome& outcome) {
+  if (outcome.isData()) return outcome.values();
+  if (outcome.isError()) return LkRPackedValues::error(outcome[0]);
+  throw Error("We should either be working with data or errors not " +
+              (outcome.isCanceled() ? "nil" : std::string(outcome.status())));
+}
+
+/// Resolves with the first thing that a node sends. Its promise keeps it.
+class FirstOccurrence final : public PromiseResolver {
+ public:
+  ~FirstOccurrence() override { closeSinks(); }
+  std::string_view className() const noexcept override { return "FirstOccurrence"; }
+
+  void listenTo(const Event& node) {
+    auto resolve = [this](const Resolution& resolution) {
+      if (canResolvePromise()) resolvePromise(resolution);
+    };
+    sinks_ = {
+        node->onDataE([resolve](Args values) { resolve(Outcome("data", values)); }),
+        node->onErrorE([resolve](Value message) { resolve(Outcome::error(message.toText())); }),
+        node->onDoneE([resolve] { resolve(Outcome::canceled()); })};
+    if (!canResolvePromise()) closeSinks();  // the node had ended
+  }
+  /// What comes while nobody wants it still counts.
+  void stopResolution() override {}
+
+ protected:
+  void onClose() override { closeSinks(); }
+
+ private:
+  void closeSinks() {
+    for (Event& sink : std::exchange(sinks_, {})) sink->close();
+  }
+  std::vector<Event> sinks_;
+};
+
+}  // namespace
+
+Behavior promiseToBehavior(const Promise& promise, Packed startingValue) {
+  if (promise->isResolved()) {
+    Packed outcome = packed(promise->outcome());
+    return LkReactive::constantB(outcome);
+  }
+  VariableBehavior variable = LkReactive::variableB(std::move(startingValue));
+  Behavior relay = variable->relayB();
+  promise
+      ->whenResolvedDo([variable](const Outcome& outcome) {
+        if (outcome.isData() || outcome.isError()) variable->set(packed(outcome));
+        variable->close();
+      })
+      ->suppressCloseLogging()
+      ->attachTo(relay.get());
+  return relay;
+}
+
+Event promiseToEvent(const Promise& promise) {
+  SourceEvent source = LkReactive::sourceE();
+  Event relay = source->relayE();
+  promise
+      ->whenResolvedDo([source](const Outcome& outcome) {
+        if (outcome.isData() || outcome.isError()) source->post(packed(outcome));
+        source->close();
+      })
+      ->suppressCloseLogging()
+      ->attachTo(relay.get());
+  return relay;
+}
+
+Promise behaviorToPromise(const Behavior& behavior, NodeFunction test) {
+  if (behavior->isErrorNow())
+    return LkPromises::resolvedPromiseP(Outcome::error(behavior->errorNow()));
+  Values now = behavior->valuesNow();
+  if (Reaction answer = test(now);
+      answer.kind == Reaction::Kind::value && answer.value.first().isTrue())
+    return LkPromises::resolvedPromiseP(Outcome("data", now));
+  auto first = make<FirstOccurrence>();
+  Promise promise =
+      LkPromises::promiseForResolverP(first, {.retained = true, .closeTarget = false});
+  first->listenTo(behavior->filterE(std::move(test))->takeE(1));
+  return promise;
+}
+
+}  // namespace talvo::LkReactivePromiseBridge

@@ -1,0 +1,182 @@
+// Relays and sinks: the two ends of ownership in the graph.
+
+#include "core/Error.h"
+#include "reactive/ReactiveEngine.h"
+
+namespace talvo {
+
+/// A relay's part in the closing of its input.
+class AutoClose {
+ public:
+  explicit AutoClose(Holder& holder) : input_(holder) {}
+  ~AutoClose() { leave(); }
+  void join(Node* input) {
+    input_ = Event(input);
+    ++input->autoClosingRelays_;
+  }
+  /// The relay has closed: if it was the last one, so does the input.
+  void close() {
+    if (Event input = input_; input && leave()) input->close();
+  }
+
+ private:
+  /// True if no other relay is left.
+  bool leave() noexcept {
+    const bool wasLast = input_ && --input_->autoClosingRelays_ == 0;
+    input_ = nullptr;
+    return wasLast;
+  }
+  Event input_;
+};
+
+namespace {
+
+template <class Base>
+constexpr bool kIsEvent = std::same_as<Base, Node>;
+
+template <class Base>
+class RelayNode final : public Base {
+ public:
+  template <class... T>
+  RelayNode(Node* autoClosed, T&&... initial)
+      : Base(std::forward<T>(initial)...), autoClose_(this->holder()) {
+    if (autoClosed) autoClose_.join(autoClosed);
+  }
+  std::string_view className() const noexcept override {
+    return kIsEvent<Base> ? "relayE" : "relayB";
+  }
+
+ private:
+  void onClose() override {
+    autoClose_.close();
+    Base::onClose();
+  }
+  AutoClose autoClose_;
+};
+
+/// Calls its function for what arrives. Lets go of it when it closes.
+template <class Base>
+class SinkNode : public Base {
+ public:
+  template <class... T>
+  explicit SinkNode(T&&... arguments) : Base(std::forward<T>(arguments)..., true) {}
+
+ protected:
+  void call(Args values) noexcept {
+    if (!this->function_) return;
+    try {
+      this->function_(values);
+    } catch (...) {
+      Process& process = Universe::current().process();
+      if (process.debug())
+        process.print("Error in '" + std::string(this->className()) +
+                      "': " + currentErrorMessage());
+    }
+  }
+
+ private:
+  void onClose() override {
+    this->engine_.discard(std::move(this->function_));
+    Base::onClose();
+  }
+};
+
+template <class Base>
+class DataSink final : public SinkNode<Base> {
+ public:
+  using SinkNode<Base>::SinkNode;
+  std::string_view className() const noexcept override {
+    return kIsEvent<Base> ? "onDataE" : "onDataB";
+  }
+
+ private:
+  void receive(const Packed& value, Node& from) override {
+    if (!value.isError()) this->call(value.values());
+    Base::receive(value, from);
+  }
+};
+
+class ErrorSink final : public SinkNode<Node> {
+ public:
+  using SinkNode::SinkNode;
+  std::string_view className() const noexcept override { return "onErrorE"; }
+
+ private:
+  void receive(const Packed& value, Node& from) override {
+    if (value.isError()) call(Value(value.message()));
+    Node::receive(value, from);
+  }
+};
+
+class DoneSink final : public SinkNode<Node> {
+ public:
+  using SinkNode::SinkNode;
+  std::string_view className() const noexcept override { return "onDoneE"; }
+
+ private:
+  void receiveEnd() override {
+    if (NodeGraph::hasPredecessor(*this)) return;
+    call({});
+    Node::receiveEnd();
+  }
+};
+
+}  // namespace
+
+// Relays.
+
+Event Node::relayE(bool autoClose) {
+  return engine_.connect(make<RelayNode<Node>>(autoClose ? this : nullptr), this);
+}
+
+Event Node::noCloseRelayE() {
+  Event relay = relayE();
+  relay->bounceClosure();
+  return relay;
+}
+
+Behavior BehaviorNode::relayB(bool autoClose) {
+  auto relay = make<RelayNode<BehaviorNode>>(autoClose ? this : nullptr, packedNow());
+  return isDone() ? engine_.ended(relay) : engine_.connectUpToDate(relay, this);
+}
+
+Behavior BehaviorNode::noCloseRelayB() {
+  Behavior relay = relayB();
+  relay->bounceClosure();
+  return relay;
+}
+
+// Sinks.
+
+Event Node::onDataE(NodeFunction callback) {
+  if (isDone()) return LkReactive::zeroE();
+  return engine_.connect(make<DataSink<Node>>(std::move(callback).as("onDataE")), this);
+}
+
+Event Node::onErrorE(NodeFunction callback) {
+  if (isDone()) return LkReactive::zeroE();
+  return engine_.connect(make<ErrorSink>(std::move(callback).as("onErrorE")), this);
+}
+
+Event Node::onDoneE(NodeFunction callback) {
+  return engine_.connect(make<DoneSink>(std::move(callback).as("onDoneE")), this);
+}
+
+Behavior BehaviorNode::onDataB(NodeFunction callback) {
+  callback = std::move(callback).as("onDataB");
+  const Packed now = packedNow();
+  if (!now.isError()) callback(now.values());
+  if (isDone()) return LkReactive::constantB(now);
+  return engine_.connectUpToDate(make<DataSink<BehaviorNode>>(packedNow(), std::move(callback)),
+                                 this);
+}
+
+void Node::runUntilDone() {
+  if (isDone()) {
+    close();
+  } else {
+    engine_.keepUntilDone(*this);
+  }
+}
+
+}  // namespace talvo

@@ -1,0 +1,197 @@
+// Switches follow a node that is itself a value: whatever the outer node sent last. They own the
+// inner node that they follow, and close it when they move on.
+
+#include <algorithm>
+
+#include "core/Error.h"
+#include "reactive/ReactiveEngine.h"
+
+namespace talvo {
+
+namespace {
+
+enum class Follows {
+  nodes,    // the outer node sends nodes, and nothing else
+  results,  // it sends what a function gave: plain values, and behaviours among them
+};
+
+bool holdsBehavior(Args values) {
+  return std::ranges::any_of(
+      values, [](const Value& value) { return value.as<BehaviorNode>() != nullptr; });
+}
+
+template <class Base>
+class SwitchNode final : public Base {
+ public:
+  template <class... T>
+  explicit SwitchNode(const Node* outer, Follows follows, T&&... initial)
+      : Base(std::forward<T>(initial)...),
+        outer_(outer),
+        follows_(follows),
+        inner_(this->holder()),
+        chosen_(this->holder()) {}
+  std::string_view className() const noexcept override {
+    return std::same_as<Base, Node> ? "mapSwitchE" : "mapSwitchB";
+  }
+
+  /// Follows the node that was chosen; null for none. One that has ended counts with the value that
+  /// it holds, and is never closed by the switch.
+  void follow(Node* chosen) {
+    if (this->hasBeenOrWillBeClosed()) {
+      if (chosen) chosen->close();
+      return;
+    }
+    chosen_ = Event(chosen);
+    const Event next(chosen && !chosen->isDone() ? chosen : nullptr);
+    if (inner_ == next) return;
+    if (const Event previous = inner_) {
+      inner_ = nullptr;
+      this->engine_.removeLink(*previous, *this);
+      this->removeCloseTarget(previous.get());
+      previous->close();
+    }
+    if (!next) return;
+    this->addCloseTarget(next.get());
+    inner_ = next;
+    this->engine_.addLink(*next, *this);
+  }
+
+ private:
+  void receive(const Packed& value, Node& from) override {
+    if (&from == outer_) choose(value);
+    if (&from == inner_.get()) sendLater(value);
+  }
+
+  void choose(const Packed& value) {
+    if (value.isError()) return showInstead(value);
+    if (follows_ == Follows::results) {
+      if (!holdsBehavior(value.values())) return showInstead(value);
+      Behavior result = LkReactive::argTupleB(Values(value.values()), true);
+      sendLater(result->packedNow());
+      return follow(result.get());
+    }
+    const Value& choice = value.first();
+    auto* node = choice.as<Node>();
+    if (node && node == chosen_.get()) return;
+    pending_.reset();
+    if (!choice.isTrue()) return follow(nullptr);
+    if (!LkReactive::isEventNode(choice)) {
+      Universe::current().process().print("switchE expects to receive event nodes; got " +
+                                          choice.toText());
+      return showInstead(Packed::error("Expected to receive event node"));
+    }
+    if (auto* behavior = choice.as<BehaviorNode>()) sendLater(behavior->packedNow());
+    follow(node);
+  }
+
+  void showInstead(const Packed& value) {
+    follow(nullptr);
+    sendLater(value);
+  }
+
+  void sendLater(Packed value) {
+    pending_ = std::move(value);
+    this->engine_.schedule(*this);
+  }
+
+  void run() override {
+    if (auto value = std::exchange(pending_, std::nullopt)) Base::emit(std::move(*value));
+  }
+
+  void receiveEnd() override {
+    if (outer_ && outer_->isDone()) outer_ = nullptr;
+    if (const Event inner = inner_; inner && inner->isDone()) {
+      inner_ = nullptr;
+      inner->close();
+    }
+    Base::receiveEnd();
+  }
+
+  const Node* outer_;  // null once it has ended
+  const Follows follows_;
+  Event inner_;   // linked to this
+  Event chosen_;  // the node that the outer one gave last
+  std::optional<Packed> pending_;
+};
+
+/// The function that chooses for a switch. A value that it can't take is what the switch shows.
+NodeFunction choosing(NodeFunction function, const char* operation) {
+  return std::move(function).as(operation).insteadOfUntaken(
+      [](Packed value) -> Packed { return Value(LkReactive::constantB(std::move(value))); });
+}
+
+/// A behaviour that follows `inner` now, and later what `outer` gives.
+Behavior switchB(const Behavior& outer, Follows follows, const Behavior& inner, Packed initial) {
+  if (outer->isDone() && (!inner || inner->isDone()))
+    return LkReactive::constantB(std::move(initial));
+  Node* live = outer->isDone() ? nullptr : outer.get();
+  auto result = ReactiveEngine::current().connectUpToDate(
+      make<SwitchNode<BehaviorNode>>(live, follows, std::move(initial)),
+      ReactiveEngine::Nodes(&live, live ? 1 : 0));
+  if (inner) result->follow(inner.get());
+  return result;
+}
+
+}  // namespace
+
+Event Node::mapSwitchE(NodeFunction function) {
+  const Event choices = mapE(choosing(std::move(function), "mapSwitchE"));
+  if (choices->isDone()) return choices;
+  Event result =
+      engine_.connect(make<SwitchNode<Node>>(choices.get(), Follows::nodes), choices.get());
+  result->addCloseTarget(choices.get());
+  return result;
+}
+
+Event Node::closingMapSwitchE(NodeFunction function) {
+  Event result = mapSwitchE(std::move(function));
+  result->addCloseTarget(this);
+  return result;
+}
+
+Behavior BehaviorNode::mapSwitchB(NodeFunction function) {
+  const Behavior choices = mapB(choosing(std::move(function), "mapSwitchB"));
+  Packed initial = choices->packedNow();
+  Behavior inner;
+  const bool endedWithNone = choices->isDone() && initial.first().isAbsent();
+  if (!initial.isError() && !endedWithNone) {
+    if (!LkReactive::isEventNode(initial.first()))
+      throw Error("Value should have been an event node.");
+    inner = Behavior(initial.first().as<BehaviorNode>());
+    if (!inner) throw Error("Value should have been a behavior.");
+    initial = inner->packedNow();
+  }
+  Behavior result = switchB(choices, Follows::nodes, inner, std::move(initial));
+  result->addCloseTarget(choices.get());
+  return result;
+}
+
+Behavior BehaviorNode::closingMapSwitchB(NodeFunction function) {
+  Behavior result = mapSwitchB(std::move(function));
+  result->addCloseTarget(this);
+  return result;
+}
+
+Behavior LkReactive::dataCallB(NodeFunction function, const Values& inputs) {
+  if (!function) throw Error("No function provided.");
+  const Behavior arguments = argTupleB(inputs);
+  const Behavior results = arguments->mapB(std::move(function).as("dataCallB"));
+  Packed initial = results->packedNow();
+  Behavior inner;
+  if (holdsBehavior(initial.values())) {
+    inner = argTupleB(Values(initial.values()), true);
+    initial = inner->packedNow();
+  }
+  Behavior result = switchB(results, Follows::results, inner, std::move(initial));
+  result->addCloseTarget(results.get());
+  result->addCloseTarget(arguments.get());
+  return result;
+}
+
+Behavior LkReactive::dataCallB(const Behavior& function, const Values& inputs) {
+  Values all{function};
+  all.append(inputs);
+  return dataCallB([](const Function& call, Args values) { return call(values); }, all);
+}
+
+}  // namespace talvo

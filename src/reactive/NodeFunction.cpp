@@ -1,0 +1,27 @@
+#include "reactive/NodeFunction.h"
+
+#include "core/HxUnknown.h"
+
+namespace talvo {
+
+Reaction::Reaction(const Outcome& outcome) : kind(Kind::value) {
+  if (outcome.isCanceled()) {
+    kind = Kind::skip;
+  } else if (outcome.isError()) {
+    value = LkRPackedValues::error(outcome[0]);
+  } else {
+    value = outcome.values();
+  }
+}
+
+Reaction NodeFunction::BodyBase::leave(const detail::ParameterCheck* checks, size_t count,
+                                       Args values) const {
+  size_t first = 0;
+  while (checks[first].fits(values[first])) ++first;
+  const Value& misfit = values[first];
+  if (misfit.isAbsent() || Packed::isError(misfit) || HxUnknown::isUnknown(misfit))
+    return {replaceUntaken ? replaceUntaken(misfit) : misfit, Reaction::Kind::untaken};
+  throw Error(std::string(operation) + ": " + detail::describeMisfit(checks, count, values));
+}
+
+}  // namespace talvo

@@ -1,0 +1,278 @@
+#include "reactive/NodeGraph.h"
+
+#include <algorithm>
+
+#include "core/Error.h"
+
+namespace talvo {
+
+// Holders and handles.
+
+void Holder::setKeeper(const Object* keeper) { keeper_ = Weak<const Object>(keeper); }
+
+const GraphNode* Holder::keeper() const noexcept {
+  return around_ ? around_ : dynamic_cast<const GraphNode*>(keeper_.get());
+}
+
+Holder::Storing::Storing(Holder& holder) noexcept
+    : previous_(std::exchange(NodeGraph::current().storing_, &holder)) {}
+
+Holder::Storing::~Storing() { NodeGraph::current().storing_ = previous_; }
+
+NodeHandle::NodeHandle(GraphNode* node)
+    : holder_(node ? node->graph_.storing_ : NodeGraph::current().storing_) {
+  hold(node);
+}
+
+NodeHandle::NodeHandle(NodeHandle&& other)
+    : holder_(other.node_ ? other.node_->graph_.storing_ : NodeGraph::current().storing_) {
+  if (!holder_ && !other.holder_) {
+    node_ = std::exchange(other.node_, nullptr);
+  } else {
+    hold(other.node_);
+    other.release();
+    other.node_ = nullptr;
+  }
+}
+
+void NodeHandle::hold(GraphNode* node) {
+  node_ = node;
+  if (!node) return;
+  if (holder_) {
+    node->holders_.push_back(holder_);
+  } else {
+    node->retain();
+  }
+}
+
+void NodeHandle::release() noexcept {
+  if (!node_) return;
+  if (!holder_) return node_->release();
+  node_->removeHolder(*holder_);
+  if (node_->references() == 0) node_->unreferenced();
+}
+
+void NodeHandle::set(GraphNode* node) {
+  NodeHandle previous;
+  previous.node_ = node_;
+  previous.holder_ = holder_;
+  hold(node);
+}
+
+// Nodes.
+
+GraphNode::GraphNode(bool isSink) : graph_(NodeGraph::current()), isSink_(isSink) {
+  holder_.around_ = this;
+}
+
+void GraphNode::removeHolder(const Holder& holder) noexcept {
+  // The latest first: whoever captured a handle for a while is found at once.
+  auto place = std::find(holders_.rbegin(), holders_.rend(), &holder);
+  *place = holders_.back();
+  holders_.pop_back();
+}
+
+void GraphNode::unreferenced() noexcept {
+  if (life_ == Life::alive) {
+    graph_.suspect(*this);
+  } else if (life_ == Life::outlived && holders_.empty()) {
+    destroy();
+  }
+}
+
+// Links and depths.
+
+NodeGraph::NodeGraph(Universe& universe) : universe_(universe) {
+  universe.addHousekeeping([this] { takeDownUnheld(); });
+}
+
+void NodeGraph::deepen(GraphNode& predecessor, GraphNode& successor) {
+  const int depth = predecessor.depth_;
+  struct Step {
+    GraphNode* node;
+    int depth;
+  };
+  std::vector<Step> steps{{&successor, depth + 1}};
+  while (!steps.empty()) {
+    auto [node, least] = steps.back();
+    steps.pop_back();
+    if (node->depth_ >= least || node->depth_ == kBase) continue;
+    node->depth_ = least;
+    for (Link* link = node->firstSuccessor_; link; link = link->behind)
+      steps.push_back({link->successor, least + 1});
+  }
+  if (predecessor.depth_ != depth) throw Error("Cannot add cyclic link");
+}
+
+void NodeGraph::link(GraphNode& predecessor, GraphNode& successor) {
+  Link& link = successor.ownLink_.successor ? *new Link : successor.ownLink_;
+  link = {&predecessor, &successor, predecessor.lastSuccessor_, nullptr, successor.predecessors_,
+          moment};
+  (link.before ? link.before->behind : predecessor.firstSuccessor_) = &link;
+  predecessor.lastSuccessor_ = &link;
+  successor.predecessors_ = &link;
+  if (successor.isStrong()) strengthen(predecessor);
+}
+
+bool NodeGraph::unlink(GraphNode& predecessor, GraphNode& successor) {
+  for (Link* link = successor.predecessors_; link; link = link->next) {
+    if (link->predecessor != &predecessor) continue;
+    remove(*link);
+    return true;
+  }
+  return false;
+}
+
+void NodeGraph::disconnect(GraphNode& node) {
+  while (node.firstSuccessor_) remove(*node.firstSuccessor_);
+  while (node.predecessors_) remove(*node.predecessors_);
+  node.depth_ = kDone;
+}
+
+void NodeGraph::remove(Link& link) noexcept {
+  GraphNode& predecessor = *link.predecessor;
+  GraphNode& successor = *link.successor;
+  for (Successors* walk = walking_; walk; walk = walk->outer_)
+    if (walk->next_ == &link) walk->next_ = link.behind;
+  if (successor.isStrong()) weaken(predecessor);
+  (link.before ? link.before->behind : predecessor.firstSuccessor_) = link.behind;
+  (link.behind ? link.behind->before : predecessor.lastSuccessor_) = link.before;
+  Link** place = &successor.predecessors_;
+  while (*place != &link) place = &(*place)->next;
+  *place = link.next;
+  if (&link == &successor.ownLink_) {
+    link = {};
+  } else {
+    delete &link;
+  }
+  // Each may have been all that held the other.
+  if (predecessor.references() == 0) suspect(predecessor);
+  if (successor.references() == 0) suspect(successor);
+}
+
+/// The node got a link to a sink, or to a node on a path to one.
+void NodeGraph::strengthen(GraphNode& node) {
+  work_.push_back(&node);
+  while (!work_.empty()) {
+    GraphNode& stronger = *work_.back();
+    work_.pop_back();
+    if (++stronger.strongSuccessors_ > 1 || stronger.isSink_) continue;
+    for (Link* link = stronger.predecessors_; link; link = link->next)
+      work_.push_back(link->predecessor);
+  }
+}
+
+void NodeGraph::weaken(GraphNode& node) {
+  work_.push_back(&node);
+  while (!work_.empty()) {
+    GraphNode& weaker = *work_.back();
+    work_.pop_back();
+    if (--weaker.strongSuccessors_ > 0 || weaker.isSink_) continue;
+    for (Link* link = weaker.predecessors_; link; link = link->next)
+      work_.push_back(link->predecessor);
+  }
+}
+
+std::vector<GraphNode*> NodeGraph::predecessors(const GraphNode& node) {
+  std::vector<GraphNode*> result;
+  for (Link* link = node.predecessors_; link; link = link->next)
+    result.push_back(link->predecessor);
+  return result;
+}
+
+std::vector<GraphNode*> NodeGraph::successors(const GraphNode& node) {
+  std::vector<GraphNode*> result;
+  for (Link* link = node.firstSuccessor_; link; link = link->behind)
+    result.push_back(link->successor);
+  return result;
+}
+
+// Life.
+
+void NodeGraph::takeInside(GraphNode& node, const Holder& holder) {
+  node.holders_.push_back(&holder);
+  node.release();
+}
+
+void NodeGraph::takeOutside(GraphNode& node, const Holder& holder) noexcept {
+  node.retain();
+  node.removeHolder(holder);
+}
+
+void NodeGraph::suspect(GraphNode& node) noexcept {
+  if (node.life_ != GraphNode::Life::alive) return;
+  node.life_ = GraphNode::Life::suspect;
+  if (suspects_.empty()) universe_.requestHousekeeping();
+  suspects_.push_back(&node);
+}
+
+void NodeGraph::takeDownUnheld() {
+  if (suspects_.empty()) return;
+  if (busy_ > 0) return universe_.requestHousekeeping();
+  // What is taken down lets go of further nodes, which the next round looks at.
+  while (!suspects_.empty()) {
+    auto suspects = std::exchange(suspects_, {});
+    for (GraphNode* node : suspects) node->life_ = GraphNode::Life::alive;
+    round_ = ++looks_;
+    std::vector<GraphNode*> unheld;
+    for (GraphNode* node : suspects)
+      if (node->life_ == GraphNode::Life::alive) isHeld(*node, unheld);
+    takeDown(unheld);
+  }
+}
+
+/// Whether a way leads from the node, over what holds it, to something held from outside. If not,
+/// the node and all that was found on the way join `unheld`.
+bool NodeGraph::isHeld(GraphNode& node, std::vector<GraphNode*>& unheld) {
+  const size_t first = unheld.size();
+  const uint64_t look = ++looks_;
+  ways_.clear();
+  size_t from = first;
+  auto holds = [&](GraphNode& holder) {
+    if (holder.references() > 0 || holder.seen_ == round_) return true;
+    if (holder.seen_ == look || holder.life_ == GraphNode::Life::goingDown) return false;
+    holder.seen_ = look;
+    unheld.push_back(&holder);
+    ways_.push_back(from);
+    return false;
+  };
+  auto isHeldByAny = [&](GraphNode& held) {
+    for (Link* link = held.firstSuccessor_; link; link = link->behind)
+      if (holds(*link->successor)) return true;
+    if (held.isStrong())
+      for (Link* link = held.predecessors_; link; link = link->next)
+        if (holds(*link->predecessor)) return true;
+    for (const Holder* holder : held.holders_) {
+      auto* keeper = const_cast<GraphNode*>(holder->keeper());
+      if (!keeper || holds(*keeper)) return true;
+    }
+    return false;
+  };
+
+  if (holds(node)) return true;
+  for (; from < unheld.size(); from++) {
+    if (!isHeldByAny(*unheld[from])) continue;
+    // All on the way here are held; later looks of this round needn't go on from them.
+    for (size_t held = from;; held = ways_[held - first]) {
+      unheld[held]->seen_ = round_;
+      if (held == first) break;
+    }
+    unheld.resize(first);
+    return true;
+  }
+  for (size_t i = first; i < unheld.size(); i++) unheld[i]->life_ = GraphNode::Life::goingDown;
+  return false;
+}
+
+void NodeGraph::takeDown(const std::vector<GraphNode*>& nodes) noexcept {
+  // Whatever their callables and values do when they go, they no longer find these nodes.
+  for (GraphNode* node : nodes) node->forgetWeakly();
+  for (GraphNode* node : nodes) disconnect(*node);
+  for (GraphNode* node : nodes) node->letGo();
+  for (GraphNode* node : nodes) {
+    node->life_ = GraphNode::Life::outlived;
+    if (node->references() == 0) node->unreferenced();
+  }
+}
+
+}  // namespace talvo

@@ -1,0 +1,248 @@
+#include "reactive/ReactiveEngine.h"
+
+#include <algorithm>
+
+#include "core/Error.h"
+
+namespace talvo {
+
+ReactiveEngine::ReactiveEngine(Universe& universe)
+    : universe_(universe), graph_(universe.state<NodeGraph>()), cycle_(graph_.moment) {}
+
+// Inputs.
+
+/// Does the first thing, and then all that follows from it, unless that is under way already.
+template <class F>
+void ReactiveEngine::process(F first) {
+  if (busy_) return first();
+  NodeGraph::Busy busy(graph_);
+  busy_ = true;
+  first();
+  propagate();
+  while (!inputs_.empty() || !discarded_.empty()) {
+    std::exchange(discarded_, {}).clear();  // which may bring new inputs
+    if (inputs_.empty()) continue;
+    const Input input = std::move(inputs_.front());
+    inputs_.pop_front();
+    take(input);
+    propagate();
+  }
+  busy_ = false;
+}
+
+void ReactiveEngine::input(Node& node, Packed value) {
+  if (busy_) {
+    inputs_.push_back({&node, std::move(value), false});
+  } else {
+    process([&] { take({&node, std::move(value), false}); });
+  }
+}
+
+void ReactiveEngine::inputEnd(Node& node) {
+  if (busy_) {
+    inputs_.push_back({&node, {}, true});
+  } else {
+    process([&] { take({&node, {}, true}); });
+  }
+}
+
+void ReactiveEngine::take(const Input& input) {
+  try {
+    if (input.isEnd) {
+      end(*input.node);
+    } else {
+      send(*input.node, input.value);
+    }
+  } catch (...) {
+    fail("Delivery failed for node: ", *input.node, input.isEnd ? nullptr : &input.value);
+  }
+}
+
+// Cycles.
+
+void ReactiveEngine::propagate() {
+  do {
+    do deliver();
+    while (runNext());
+    sent_.clear();
+    delivered_ = 0;
+    cycle_ = graph_.moment;
+  } while (flushEnding());
+}
+
+void ReactiveEngine::deliver() {
+  while (delivered_ < sent_.size()) {
+    receiving_ = cycle_ + delivered_;
+    const Delivery delivery = sent_[delivered_++];
+    if (delivery.isEnd) {
+      deliverEnd(*delivery.node);
+      continue;
+    }
+    NodeGraph::Successors successors(graph_, *delivery.node, receiving_);
+    for (bool goesOn = true; goesOn;) {
+      Node* receiver = nullptr;
+      try {
+        while ((receiver = static_cast<Node*>(successors.next())))
+          receiver->receive(delivery.value, *delivery.node);
+        goesOn = false;
+      } catch (...) {
+        fail("Delivery failed for node: ", *receiver, &delivery.value);
+      }
+    }
+  }
+}
+
+void ReactiveEngine::deliverEnd(Node& node) {
+  if (node.isDone()) return;
+  try {
+    node.receiveEnd();
+  } catch (...) {
+    fail("Delivery failed for node: ", node, nullptr);
+  }
+}
+
+void ReactiveEngine::schedule(Node& node) {
+  if (std::exchange(node.isScheduled_, true)) return;
+  scheduled_.push_back({NodeGraph::depth(node), &node});
+  std::push_heap(scheduled_.begin(), scheduled_.end());
+}
+
+/// Runs the shallowest scheduled node; false if there is none.
+bool ReactiveEngine::runNext() {
+  if (scheduled_.empty()) return false;
+  std::pop_heap(scheduled_.begin(), scheduled_.end());
+  auto [depth, node] = scheduled_.back();
+  scheduled_.pop_back();
+  node->isScheduled_ = false;
+  if (node->isDone()) return true;
+  if (NodeGraph::depth(*node) > depth) {  // links were made meanwhile
+    schedule(*node);
+    return true;
+  }
+  try {
+    node->run();
+  } catch (...) {
+    fail("Run failed for node: ", *node, nullptr);
+  }
+  return true;
+}
+
+bool ReactiveEngine::flushEnding() {
+  if (ending_.empty()) return false;
+  for (Node* node : std::exchange(ending_, {})) {
+    try {
+      end(*node);
+    } catch (...) {
+      fail("Delayed send failed for node: ", *node, nullptr);
+    }
+  }
+  return true;
+}
+
+// Sending.
+
+void ReactiveEngine::startSending(Node& node) {
+  if (node.sentAt_ >= cycle_) throw Error("We can only send one value per node per cycle");
+  node.sentAt_ = graph_.moment;
+}
+
+void ReactiveEngine::send(Node& node, Packed value) {
+  if (node.isDone()) return;
+  startSending(node);
+  ++graph_.moment;
+  sent_.push_back({&node, std::move(value), false});
+  if (node.debugHook_) {
+    const Packed sent = sent_.back().value;
+    (*node.debugHook_)(&sent);
+  }
+}
+
+void ReactiveEngine::passOn(Node& node, const Packed& value) {
+  if (NodeGraph::hasSuccessor(node) || node.debugHook_) return send(node, value);
+  // Whoever links to the node later in this cycle finds the value where the node got it from.
+  startSending(node);
+  node.sentAt_ = receiving_;
+}
+
+void ReactiveEngine::end(Node& node) {
+  if (node.isDone()) return;
+  if (node.sentAt_ >= cycle_) return endLater(node);
+  if (node.debugHook_) (*node.debugHook_)(nullptr);
+  for (GraphNode* successor : NodeGraph::successors(node)) {
+    sent_.push_back({static_cast<Node*>(successor), {}, true});
+    ++graph_.moment;
+  }
+  graph_.disconnect(node);
+  node.onEnd();
+  if (node.closesWhenDone_) node.close();
+  if (node.runsUntilDone_) {
+    node.close();
+    running_.erase(&node);
+  }
+}
+
+/// Tells of the exception that is being handled, and sends it as the node's value.
+void ReactiveEngine::fail(const char* what, Node& node, const Packed* value) noexcept {
+  const std::string message = currentErrorMessage();
+  std::string line = what + node.toText();
+  if (value) line += " " + value->toText();
+  universe_.process().print(line + " " + message + "\nin event processor " + universe_.name());
+  try {
+    node.emit(Packed::error(message));
+  } catch (...) {
+    // It has sent something in this cycle, which stands.
+  }
+}
+
+// Links.
+
+void ReactiveEngine::addLink(Node& predecessor, Node& successor) {
+  if (predecessor.hasBeenOrWillBeClosed())
+    throw Error("addLink: predecessor should not have been closed");
+  if (successor.hasBeenOrWillBeClosed())
+    throw Error("addLink: successor should not have been closed");
+  if (successor.isDone()) throw Error("addLink: successor should not be done");
+  if (!predecessor.isDone()) {
+    graph_.deepen(predecessor, successor);
+    graph_.link(predecessor, successor);
+  }
+  catchUp(successor, predecessor);
+}
+
+void ReactiveEngine::connectNode(Node& node, Nodes predecessors, bool catchesUp) {
+  for (Node* predecessor : predecessors) {
+    if (predecessor->isDone()) continue;
+    if (predecessor->hasBeenOrWillBeClosed())
+      throw Error("addLink: predecessor should not have been closed");
+    graph_.deepen(*predecessor, node);
+    graph_.link(*predecessor, node);
+  }
+  for (Node* predecessor : predecessors)
+    if (catchesUp || predecessor->isDone()) catchUp(node, *predecessor);
+}
+
+void ReactiveEngine::catchUp(Node& node, Node& predecessor) {
+  if (predecessor.isDone()) {
+    process([&] { deliverEnd(node); });
+  } else if (predecessor.sentAt_ >= cycle_) {
+    const Packed value = sent_[predecessor.sentAt_ - cycle_].value;
+    const uint64_t receiving = std::exchange(receiving_, predecessor.sentAt_);
+    try {
+      node.receive(value, predecessor);
+    } catch (...) {
+      fail("Delivery failed for node: ", node, &value);
+    }
+    receiving_ = receiving;
+  }
+}
+
+void ReactiveEngine::discard(NodeFunction function) {
+  if (busy_ && function) discarded_.push_back(std::move(function));
+}
+
+void ReactiveEngine::keepUntilDone(Node& node) {
+  node.runsUntilDone_ = true;
+  running_.emplace(&node, Event(&node));
+}
+
+}  // namespace talvo

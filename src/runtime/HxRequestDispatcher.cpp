@@ -1,0 +1,279 @@
+#include "runtime/HxRequestDispatcher.h"
+
+#include <algorithm>
+
+#include "core/LkLogging.h"
+#include "core/Universe.h"
+
+namespace talvo {
+
+namespace {
+
+/// A request that is being answered. Its values are gone by then.
+struct Request {
+  explicit Request(Message& message)
+      : name(std::move(message.name)),
+        isSecret(message.secret),
+        number(message.request),
+        client(std::move(message.client)),
+        mark(std::move(message.mark)) {}
+
+  /// False when nobody wants the answer any more.
+  bool send(std::string_view status, std::string_view selector, Args values) const {
+    if (mark->isUnwanted()) return false;
+    Message answer;
+    answer.kind = Message::Kind::response;
+    answer.secret = isSecret;
+    answer.status = status;
+    answer.name = selector;
+    answer.request = number;
+    try {
+      answer.values = PlainValues(values);
+    } catch (const Error& error) {
+      // What can't travel is the handler's fault, and the client's to know.
+      answer.name = "error";
+      answer.values = PlainValues(Value(error.message()));
+    }
+    return client->post(std::move(answer));
+  }
+
+  std::string name;
+  bool isSecret;
+  bool isCancelable = true;
+  uint64_t number;
+  std::shared_ptr<Mailbox> client;
+  std::shared_ptr<RequestMark> mark;
+};
+
+class Dispatcher final : public ModuleState {
+ public:
+  explicit Dispatcher(Universe& universe)
+      : universe_(universe), log_(LkLogging::log("HxRequestDispatcher")) {
+    universe.setMessageHandler(Message::Kind::request, [this](Message& m) { dispatch(m); });
+    universe.setMessageHandler(Message::Kind::priorityChange,
+                               [this](Message& m) { changePriority(m); });
+  }
+  static Dispatcher& current() { return Universe::current().state<Dispatcher>(); }
+
+  void letGo() override {
+    for (auto& [key, pending] : std::exchange(pending_, {})) {
+      pending.close();
+      pending.request->send("orphaned", "", {});
+    }
+    handlers_.clear();
+    deferredCloses_.clear();
+  }
+
+  struct Registration {
+    HxRequestDispatcher::Cancelable cancelable;
+    HxRequestDispatcher::Handler handler;
+  };
+  std::map<std::string, Registration, std::less<>> handlers_;
+  std::map<std::string, HxRequestDispatcher::RequestStats, std::less<>> stats_;
+  std::vector<Ref<Closeable>> deferredCloses_;
+  bool countsStats_ = false;
+
+  void whenAllAreAnswered(std::function<void()> action) {
+    allAnswered_ = std::move(action);
+    callIfAllAreAnswered();
+  }
+
+ private:
+  using Key = std::pair<const Mailbox*, uint64_t>;
+  struct Pending {
+    std::shared_ptr<Request> request;
+    Ref<LkPromiseAction> action;  // of a promise
+    Event node;                   // or a node, with what listens to it
+    std::vector<Event> sinks;
+
+    void close() {
+      for (Event& sink : sinks) sink->close();
+      if (node) node->close();
+      if (action) action->close();
+    }
+  };
+
+  void dispatch(Message& message) {
+    Values values = message.values.values();
+    if (!message.secret && log_.level() == Log::Level::DEBUG)
+      log_.debug("receiving request\n  messageId = %s\n  values = %s, %s, %s", message.name,
+                 values[0], values[1], values[2]);
+    auto request = std::make_shared<Request>(message);
+    auto found = handlers_.find(request->name);
+    if (found == handlers_.end()) {
+      answerUnknown(*request);
+      return;
+    }
+    request->isCancelable = found->second.cancelable == HxRequestDispatcher::Cancelable::yes;
+    if (request->isCancelable && request->mark->isUnwanted()) {
+      countCancel(*request);
+      return;
+    }
+    HxRequestDispatcher::Handler handler = found->second.handler;  // it may replace itself
+    answer(request, callHandler(*request, handler, values));
+    closeDeferred();
+  }
+
+  void answerUnknown(const Request& request) {
+    if (request.name == "_notifyWhenReady") {
+      request.send("done", "", Value(true));
+      return;
+    }
+    log_.error("No message handler defined for request\n  messageId = %s", request.name);
+    request.send("done", "error", Value("No message handler defined for message: " + request.name));
+  }
+
+  Answer callHandler(const Request& request, const HxRequestDispatcher::Handler& handler,
+                     Args values) {
+    double start = countsStats_ ? universe_.process().clock().monotonic() : 0;
+    Answer answer;
+    bool hasFailed = false;
+    try {
+      answer = handler(values);
+    } catch (...) {
+      hasFailed = true;
+      answer = Outcome::error(currentErrorMessage());
+    }
+    if (countsStats_) {
+      double time = universe_.process().clock().monotonic() - start;
+      HxRequestDispatcher::RequestStats& row = stats_[request.name];
+      row.min = row.count == 0 ? time : std::min(row.min, time);
+      row.max = std::max(row.max, time);
+      row.total += time;
+      row.count++;
+      row.errorCount += hasFailed;
+    }
+    return answer;
+  }
+
+  void answer(const std::shared_ptr<Request>& request, Answer answer) {
+    if (answer.node) {
+      answerWithNode(request, answer.node);
+    } else if (answer.promise) {
+      answerWithPromise(request, answer.promise);
+    } else {
+      finish(*request, answer.outcome);
+    }
+  }
+
+  static void finish(const Request& request, const Outcome& outcome) {
+    request.send("done", outcome.isData() ? "data" : "error", outcome.values());
+  }
+
+  void answerWithPromise(const std::shared_ptr<Request>& request, const Promise& promise) {
+    Key key = keyOf(*request);
+    auto action = promise->whenResolvedDo([this, request, key](const Outcome& outcome) {
+      finish(*request, outcome);
+      pending_.erase(key);
+      closeDeferred();
+      callIfAllAreAnswered();
+    });
+    action->runUntilDone();
+    if (!promise->isResolved()) pending_[key] = {request, action, {}, {}};
+  }
+
+  void answerWithNode(const std::shared_ptr<Request>& request, const Event& node) {
+    Key key = keyOf(*request);
+    // A node that ends while we begin to listen has been answered when this returns.
+    pending_[key] = {request, {}, node, {}};
+    auto update = [this, request, key](std::string_view selector, Args values) {
+      if (!request->send("", selector, values)) cancel(key);
+      closeDeferred();
+    };
+    if (auto* behavior = dynamic_cast<BehaviorNode*>(node.get())) {
+      if (behavior->isErrorNow()) {
+        update("error", Value(behavior->errorNow()));
+      } else {
+        update("data", behavior->valuesNow());
+      }
+    }
+    std::vector<Event> sinks;
+    sinks.push_back(node->onDataE([update](Args values) { update("data", values); }));
+    sinks.push_back(node->onErrorE([update](Value message) { update("error", message); }));
+    sinks.push_back(node->onDoneE([this, request, key] {
+      request->send("done", "", {});
+      pending_.erase(key);
+      closeDeferred();
+    }));
+    if (auto found = pending_.find(key); found != pending_.end())
+      found->second.sinks = std::move(sinks);
+  }
+
+  void changePriority(Message& message) {
+    if (message.mark->isUnwanted()) cancel({message.client.get(), message.request});
+  }
+
+  void cancel(const Key& key) {
+    auto found = pending_.find(key);
+    if (found == pending_.end()) return;
+    if (found->second.action && !found->second.request->isCancelable) return;  // it is carried out
+    Pending pending = std::move(found->second);
+    pending_.erase(found);
+    countCancel(*pending.request);
+    pending.close();
+    callIfAllAreAnswered();
+  }
+
+  void countCancel(const Request& request) {
+    log_.debug("Canceling request for message %s", request.name);
+    if (countsStats_) stats_[request.name].cancelCount++;
+  }
+
+  void closeDeferred() {
+    while (!deferredCloses_.empty())
+      for (auto& object : std::exchange(deferredCloses_, {})) object->close();
+  }
+
+  void callIfAllAreAnswered() {
+    if (!allAnswered_) return;
+    for (auto& [key, pending] : pending_)
+      if (pending.action) return;
+    std::exchange(allAnswered_, nullptr)();
+  }
+
+  static Key keyOf(const Request& request) { return {request.client.get(), request.number}; }
+
+  Universe& universe_;
+  Log& log_;
+  std::map<Key, Pending> pending_;
+  std::function<void()> allAnswered_;
+};
+
+}  // namespace
+
+namespace HxRequestDispatcher {
+
+void registerHandler(std::string_view message, Cancelable cancelable, Handler handler) {
+  if (message.empty())
+    throw Error(
+        "HxRequestDispatcher.onMessageDo: missing required argument 'message' (must be non-empty "
+        "string)");
+  Dispatcher::current().handlers_.insert_or_assign(
+      std::string(message), Dispatcher::Registration{cancelable, std::move(handler)});
+}
+
+void deferredClose(Ref<Closeable> object) {
+  if (object) Dispatcher::current().deferredCloses_.push_back(std::move(object));
+}
+
+std::vector<std::string> getInstalledMessages() {
+  std::vector<std::string> names;
+  for (auto& [name, registration] : Dispatcher::current().handlers_) names.push_back(name);
+  return names;
+}
+
+void enableDiagnosticLogForRequestStats() { Dispatcher::current().countsStats_ = true; }
+
+const std::map<std::string, RequestStats, std::less<>>& requestStats() {
+  return Dispatcher::current().stats_;
+}
+
+void serveThisThread() { Dispatcher::current(); }
+
+void whenAllAreAnswered(std::function<void()> action) {
+  Dispatcher::current().whenAllAreAnswered(std::move(action));
+}
+
+}  // namespace HxRequestDispatcher
+
+}  // namespace talvo

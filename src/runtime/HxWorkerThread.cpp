@@ -1,0 +1,295 @@
+#include "runtime/HxWorkerThread.h"
+
+#include <unordered_map>
+
+#include "core/LkLogging.h"
+#include "core/Universe.h"
+#include "reactive/LkReactivePromiseBridge.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr const char* kOrphaned = "Request was orphaned by worker thread";
+constexpr const char* kUnknownError = "< Unknown Error >";
+
+/// Whoever waits for answers.
+class Recipient {
+ public:
+  virtual void handleResponse(std::string_view status, std::string_view selector,
+                              const Values& values) = 0;
+
+ protected:
+  ~Recipient() = default;
+};
+
+/// This thread's requests that wait for answers, and its processors by worker id.
+struct Client final : ModuleState {
+  explicit Client(Universe& universe)
+      : mailbox(universe.mailbox()), log(LkLogging::log("HxWorkerThread :: requestE")) {
+    universe.setMessageHandler(Message::Kind::response, [this](Message& message) {
+      auto found = waiting.find(message.request);
+      if (found != waiting.end())
+        found->second->handleResponse(message.status, message.name, message.values.values());
+    });
+  }
+  static Client& current() { return Universe::current().state<Client>(); }
+
+  std::shared_ptr<Mailbox> mailbox;
+  std::unordered_map<uint64_t, Recipient*> waiting;
+  uint64_t lastRequest = 0;
+  std::unordered_map<std::string, SharedProcessor*> processors;
+  Log& log;
+};
+
+/// A request on its way: until its last answer has come or it is canceled, which dropping it does.
+class HostRequest {
+ public:
+  HostRequest() = default;
+  HostRequest(const HostRequest&) = delete;
+  ~HostRequest() { cancel(); }
+
+  void send(const Ref<HxMessagingProcessor>& processor, MessageName message, Args values,
+            Recipient* recipient) {
+    Client& client = Client::current();
+    Message request;
+    request.kind = Message::Kind::request;
+    request.secret = message.isSecret;
+    request.name = std::move(message.name);
+    request.values = PlainValues(values);
+    request.request = ++client.lastRequest;
+    request.client = client.mailbox;
+    request.mark = mark_ = std::make_shared<RequestMark>();
+    processor->send(std::move(request));
+    processor_ = processor;
+    number_ = client.lastRequest;
+    client.waiting.emplace(number_, recipient);
+  }
+  bool isSent() const noexcept { return number_ != 0; }
+
+  /// The last answer has come.
+  void finish() noexcept {
+    if (!processor_) return;
+    Client::current().waiting.erase(number_);
+    processor_ = nullptr;
+  }
+
+  void cancel() {
+    if (!processor_) return;
+    mark_->priority = RequestMark::kCanceled;
+    Message change;
+    change.kind = Message::Kind::priorityChange;
+    change.request = number_;
+    change.client = Client::current().mailbox;
+    change.mark = mark_;
+    processor_->send(std::move(change));
+    finish();
+  }
+
+ private:
+  Ref<HxMessagingProcessor> processor_;
+  std::shared_ptr<RequestMark> mark_;
+  uint64_t number_ = 0;
+};
+
+class RequestPromiseResolver final : public PromiseResolver, private Recipient {
+ public:
+  RequestPromiseResolver(Ref<HxMessagingProcessor> processor, MessageName message, Values values)
+      : processor_(std::move(processor)),
+        message_(std::move(message)),
+        values_(std::move(values)) {}
+  std::string_view className() const noexcept override { return "RequestPromiseResolver"; }
+
+  void startResolution(double) override {
+    if (request_.isSent()) return;
+    try {
+      request_.send(processor_, std::move(message_), values_, this);
+    } catch (const Error& error) {
+      resolvePromise(Outcome::error(error.message()));
+    }
+    values_.clear();
+  }
+
+ protected:
+  void onClose() override { request_.cancel(); }
+
+ private:
+  void handleResponse(std::string_view status, std::string_view selector,
+                      const Values& values) override {
+    request_.finish();
+    if (status == "orphaned") {
+      resolvePromise(Outcome::error(kOrphaned));
+    } else if (selector == "error") {
+      resolvePromise(values[0].isTrue() ? Outcome("error", values) : Outcome::error(kUnknownError));
+    } else {
+      resolvePromise(Outcome("data", values));
+    }
+  }
+
+  Ref<HxMessagingProcessor> processor_;
+  MessageName message_;
+  Values values_;
+  HostRequest request_;
+};
+
+/// Posts the answers to its source, which keeps it.
+class EventRequest final : public Closeable, private Recipient {
+ public:
+  explicit EventRequest(const SourceEvent& source) : source_(source.get()) {}
+  std::string_view className() const noexcept override { return "EventRequest"; }
+
+  void send(const Ref<HxMessagingProcessor>& processor, MessageName message, Args values) {
+    Client::current().log.debug("sending requestE( %s )", message.name);
+    request_.send(processor, std::move(message), values, this);
+  }
+
+ protected:
+  void onClose() override { request_.cancel(); }
+
+ private:
+  void handleResponse(std::string_view status, std::string_view selector,
+                      const Values& values) override {
+    SourceEvent source(source_.get());
+    if (!source) return;
+    if (!status.empty()) request_.finish();
+    if (status == "orphaned") {
+      source->postError(kOrphaned);
+    } else if (selector == "error") {
+      source->postError(values[0].isTrue() ? values[0] : kUnknownError);
+    } else if (status != "done" || !values.empty()) {
+      source->post(values);
+    }
+    if (!status.empty()) source->close();
+  }
+
+  Weak<SourceNode> source_;
+  HostRequest request_;
+};
+
+Promise makeRequestP(const Ref<HxMessagingProcessor>& processor, MessageName message,
+                     Values values) {
+  return LkPromises::promiseForResolverP(
+      make<RequestPromiseResolver>(processor, std::move(message), std::move(values)),
+      {.retained = true, .closeTarget = true});
+}
+
+}  // namespace
+
+/// The one processor that the handles of a name share on this thread, with its one ready request.
+class SharedProcessor final : public Object {
+ public:
+  static Ref<SharedProcessor> get(const std::string& id) {
+    auto& processors = Client::current().processors;
+    auto found = processors.find(id);
+    // One whose worker failed to start isn't used again.
+    if (found != processors.end() && !found->second->hasFailed())
+      return Ref<SharedProcessor>(found->second);
+    auto made = make<SharedProcessor>(id);
+    processors[id] = made.get();
+    return made;
+  }
+  explicit SharedProcessor(const std::string& id)
+      : id_(id),
+        messaging_(HxMessagingProcessor::createForId(id)),
+        ready_(makeRequestP(messaging_, "_notifyWhenReady", {})->runUntilDoneP()) {}
+  ~SharedProcessor() override {
+    auto& processors = Client::current().processors;
+    if (auto found = processors.find(id_); found != processors.end() && found->second == this)
+      processors.erase(found);
+  }
+  std::string_view className() const noexcept override { return "SharedProcessor"; }
+
+  const Ref<HxMessagingProcessor>& messaging() const noexcept { return messaging_; }
+  const Promise& readyP() const noexcept { return ready_; }
+
+ private:
+  bool hasFailed() const { return ready_->isResolved() && !ready_->outcome().isData(); }
+
+  const std::string id_;
+  const Ref<HxMessagingProcessor> messaging_;
+  const Promise ready_;
+};
+
+namespace {
+
+Event makeRequestE(const Ref<HxMessagingProcessor>& processor, MessageName message,
+                   const Values& values) {
+  SourceEvent source = LkReactive::sourceE();
+  auto request = make<EventRequest>(source);
+  source->keep(request, true);
+  Event answers = source->relayE();
+  answers->addCloseTarget(source.get());
+  request->send(processor, std::move(message), values);
+  return answers;
+}
+
+std::string idOf(std::string_view name, const Value& argument) {
+  if (!argument.isTrue()) return std::string(name);
+  return std::string(name) + " :: " + std::string(argument.text());
+}
+
+}  // namespace
+
+HxWorkerThread::HxWorkerThread(std::string_view initModuleName, const Value& argument)
+    : name_(initModuleName) {
+  if (initModuleName == ":self:" && !argument.isAbsent())
+    throw Error("HxWorkerThread: can not specify optArg when initScriptName is ':self:'");
+  if (auto* promise = argument.as<LkPromise>()) {
+    loading_ = promise->mapDataP([name = name_](Value resolved) -> Resolution {
+      if (resolved.isTrue() && !resolved.isText())
+        return Outcome::error("HxWorkerThread: optArg promise must resolve to nil or string");
+      return Outcome::data(SharedProcessor::get(idOf(name, resolved)));
+    });
+    loading_
+        ->whenResolvedDo([this](const Outcome& outcome) {
+          if (outcome.isData()) processor_ = Ref<SharedProcessor>(outcome[0].as<SharedProcessor>());
+        })
+        ->attachTo(this);
+  } else if (argument.isTrue() && !argument.isText()) {
+    throw Error("HxWorkerThread: optArg must be nil, string, or promise");
+  } else {
+    processor_ = SharedProcessor::get(idOf(name_, argument));
+  }
+}
+
+void HxWorkerThread::onClose() {
+  loading_ = nullptr;
+  processor_ = nullptr;
+}
+
+void HxWorkerThread::checkIsOpen(const char* operation) const {
+  if (hasBeenOrWillBeClosed())
+    throw Error("HxWorkerThread:" + std::string(operation) + ": thread " + name_ +
+                " has been closed");
+}
+
+Promise HxWorkerThread::threadIsReadyP() {
+  checkIsOpen("threadIsReadyP");
+  if (processor_) return processor_->readyP();
+  return loading_->mapDataP([](Ref<SharedProcessor> processor) { return processor->readyP(); });
+}
+
+Promise HxWorkerThread::requestP(MessageName message, Values values) {
+  checkIsOpen("requestP");
+  if (processor_)
+    return makeRequestP(processor_->messaging(), std::move(message), std::move(values));
+  return loading_->mapDataP(
+      [message = std::move(message), values = std::move(values)](Ref<SharedProcessor> processor) {
+        return makeRequestP(processor->messaging(), message, values);
+      });
+}
+
+Event HxWorkerThread::requestE(MessageName message, Values values) {
+  checkIsOpen("requestE");
+  if (processor_) return makeRequestE(processor_->messaging(), std::move(message), values);
+  return LkReactivePromiseBridge::promiseToEvent(loading_)->closingMapSwitchE(
+      [message = std::move(message), values = std::move(values)](Ref<SharedProcessor> processor) {
+        return makeRequestE(processor->messaging(), message, values);
+      });
+}
+
+Behavior HxWorkerThread::requestB(MessageName message, Values values, Packed startingValue) {
+  return requestE(std::move(message), std::move(values))->closingHoldB(std::move(startingValue));
+}
+
+}  // namespace talvo
