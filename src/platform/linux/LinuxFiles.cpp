@@ -15,11 +15,13 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "platform/linux/LinuxThreads.h"
+
 namespace talvo {
 
 namespace {
 
-constexpr double kUnixTimeOf2001 = 978307200;
+constexpr double kUnixTimeOf2001 = SystemClock::kUnixTimeOf2001;
 // Linux knows when a file was created, but lets nobody set it.
 constexpr const char* kCreatedAttribute = "user.talvo.created";
 

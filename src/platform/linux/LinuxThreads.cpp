@@ -7,10 +7,6 @@
 
 namespace talvo {
 
-namespace {
-constexpr double kUnixTimeOf2001 = 978307200;
-}
-
 double SystemClock::now() const {
   auto sinceEpoch = std::chrono::system_clock::now().time_since_epoch();
   return std::chrono::duration<double>(sinceEpoch).count() - kUnixTimeOf2001;
