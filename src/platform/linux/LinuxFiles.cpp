@@ -47,7 +47,8 @@ class Descriptor {
 };
 
 void syncToDisk(int descriptor, const std::string& path) {
-  if (fsync(descriptor) != 0) throw DiskError("write", path, errno);
+  // Some network volumes see to it themselves, and know no such call.
+  if (fsync(descriptor) != 0 && errno != EINVAL) throw DiskError("write", path, errno);
 }
 
 class LinuxFile : public File {
