@@ -28,6 +28,7 @@
 #include <functional>
 #include <span>
 
+#include "core/WeakCache.h"
 #include "reactive/KeptValue.h"
 #include "reactive/NodeFunction.h"
 #include "reactive/NodeGraph.h"
@@ -112,18 +113,16 @@ class Node : public GraphNode {
   std::string toText() const override { return "LkReactive: " + std::string(className()); }
 
  protected:
-  // What a kind of node defines; see ReactiveEngine.h.
+  // What a kind of node defines; see ReactiveEngine.h, which also has the inline ones.
 
-  /// A value or an error arrived.
-  virtual void receive(const Packed& value, Node& from);
   /// A predecessor ended.
   virtual void receiveEnd();
+  /// A value or an error arrived.
+  inline virtual void receive(const Packed& value, Node& from);
   /// The node's turn has come, for which it was scheduled.
   virtual void run() {}
   /// Sends a value or an error.
-  virtual void emit(Packed value);
-  /// Sends what the function made of the value that arrived.
-  void emit(Reaction reaction, const Packed& arrived);
+  inline virtual void emit(Packed value);
   /// The node has ended: let go of what only a live one needs.
   virtual void onEnd() noexcept;
   void onClose() override;
@@ -198,13 +197,15 @@ class BehaviorNode : public Node {
   Behavior zipMapSwitchB(NodeFunction function);
 
  protected:
-  void receive(const Packed& value, Node& from) override;
-  /// Holds the value, and sends it if it is a new one.
-  void emit(Packed value) override;
-  using Node::emit;
   void letGo() noexcept override;
+  inline void receive(const Packed& value, Node& from) override;
+  /// Holds the value, and sends it if it is a new one.
+  inline void emit(Packed value) override;
 
   KeptValue current_;
+
+ private:
+  friend class ReactiveEngine;
 };
 
 class SourceNode final : public Node {
@@ -265,6 +266,12 @@ Table lift(const Table& functions);
 /// Closing the result closes them.
 Behavior tableB(const Table& pattern);
 
+/// The behaviour that is cached under the key, unless it, or the object that it holds, has been
+/// closed, or `isValid` refuses its value; then it leaves the cache.
+template <class Key>
+Behavior fetchCachedBehavior(WeakCache<Key, BehaviorNode>& cache, const Key& key,
+                             const std::function<bool(const Value&)>& isValid = nullptr);
+
 /// Whether the value is a node that has not been closed.
 bool isEventNode(const Value& value) noexcept;
 /// Whether it is one, and a behaviour.
@@ -285,6 +292,18 @@ NodeFunction callMethod(R T::*method, F otherwise) {
 }
 
 }  // namespace detail
+
+template <class Key>
+Behavior LkReactive::fetchCachedBehavior(WeakCache<Key, BehaviorNode>& cache, const Key& key,
+                                         const std::function<bool(const Value&)>& isValid) {
+  const Behavior found = cache.find(key);
+  if (!found) return found;
+  const Value now = found->valueNow();
+  const auto* object = now.as<Closeable>();
+  if ((!object || !object->hasBeenOrWillBeClosed()) && (!isValid || isValid(now))) return found;
+  cache.erase(key);
+  return {};
+}
 
 template <class Method>
 Behavior BehaviorNode::mcallB(Method method, std::optional<Value> otherwise) {

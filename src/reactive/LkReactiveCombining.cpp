@@ -37,10 +37,11 @@ class Inputs {
     }
     return result;
   }
+  /// Those that may still change.
   std::vector<Node*> nodes() const {
     std::vector<Node*> result;
     for (const Input& input : inputs_)
-      if (input.behavior) result.push_back(input.behavior.get());
+      if (LkReactive::isEventNode(input.behavior)) result.push_back(input.behavior.get());
     return result;
   }
   void clear() noexcept { inputs_.clear(); }
@@ -103,7 +104,7 @@ class CallNode final : public CombiningNode {
   std::string_view className() const noexcept override { return "callB"; }
 
  private:
-  void run() override { emit(call(), packedNow()); }
+  void run() override { engine_.react(*this, call(), packedNow()); }
   Reaction call() {
     try {
       return function_(inputs_.values());
@@ -167,7 +168,9 @@ namespace LkReactive {
 Behavior argTupleB(const Values& inputs, bool autoClose) {
   if (inputs.size() == 1) {
     auto* behavior = inputs[0].as<BehaviorNode>();
-    return behavior ? behavior->relayB(autoClose) : constantB(inputs[0]);
+    if (!behavior) return constantB(inputs[0]);
+    const bool isEnding = behavior->hasBeenOrWillBeClosed() && !behavior->isDone();
+    return isEnding ? constantB(behavior->packedNow()) : behavior->relayB(autoClose);
   }
   for (const Value& input : inputs)
     if (auto* behavior = input.as<BehaviorNode>())
