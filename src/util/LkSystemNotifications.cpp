@@ -34,7 +34,7 @@ class Listeners {
 class Streams final : public ModuleState {
  public:
   explicit Streams(Universe& universe) : universe_(universe) {
-    universe.setMessageHandler(Message::Kind::notification, [this](Message& message) {
+    universe.addMessageHandler(Message::Kind::notification, [this](Message& message) {
       auto found = sources_.find(message.name);
       if (found != sources_.end()) found->second->post(message.values.values());
     });

@@ -2,6 +2,7 @@
 
 // Real threads and the real clock.
 
+#include <atomic>
 #include <condition_variable>
 #include <list>
 #include <mutex>
@@ -28,10 +29,11 @@ class ThreadLoop {
 
  private:
   void wake();
+  void sleepUntil(double due);
 
   std::mutex mutex_;
   std::condition_variable wakeUp_;
-  bool woken_ = false;
+  std::atomic<bool> woken_ = false;
   Universe universe_;
 };
 
