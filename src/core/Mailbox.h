@@ -44,9 +44,6 @@ struct Message {
   uint64_t request = 0;
   std::shared_ptr<Mailbox> client;
   std::shared_ptr<RequestMark> mark;
-
-  /// Tells the client of a request that nobody will answer it.
-  void answerOrphaned() const;
 };
 
 class Mailbox {
