@@ -14,7 +14,7 @@ int main() {
   SystemClock clock;
   Process process({.clock = clock, .print = nullptr});
   HxRequestTestHandler::addTo(process.modules());
-  process.provide<Threads>(std::make_shared<LinuxThreads>(process));
+  LinuxThreads threads(process);
   {
     ThreadLoop loop(process, "main");
     Universe& universe = loop.universe();
@@ -35,12 +35,11 @@ int main() {
       };
       double start = clock.monotonic();
       for (int i = 0; i < atATime; i++) send();
-      while (answered < requests) loop.runUntil([&] { return answered >= requests; });
-      std::printf("%s: %.2f us a request\\n", what, (clock.monotonic() - start) / requests * 1e6);
+      while (answered < requests) universe.round();
+      std::printf("%s: %.2f us a request\n", what, (clock.monotonic() - start) / requests * 1e6);
     };
     measure("warm-up", 1000, 1);
     measure("round trip", 20000, 1);
     measure("in bulk", 300000, 300000);
   }
-  process.provide<Threads>(nullptr);
 }

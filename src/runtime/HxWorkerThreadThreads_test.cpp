@@ -14,11 +14,11 @@ TEST(HxWorkerThreadThreads, TwoClientsShareAWorker) {
   SystemClock clock;
   Process process({.clock = clock, .print = nullptr, .debug = true});
   HxRequestTestHandler::addTo(process.modules());
-  process.provide<Threads>(std::make_shared<LinuxThreads>(process));
 
   constexpr int kRequests = 300;
   std::atomic<int> answered = 0;
-  auto ask = [&answered] {
+  auto threads = std::make_unique<LinuxThreads>(process);
+  auto ask = [&] {
     auto worker = make<HxWorkerThread>("HxRequestTestHandler");
     auto left = std::make_shared<int>(kRequests);
     for (int i = 0; i < kRequests; i++)
@@ -37,7 +37,7 @@ TEST(HxWorkerThreadThreads, TwoClientsShareAWorker) {
     loop.run();
     EXPECT_TRUE(loop.universe().end().empty()) << "objects are still alive";
   }
-  process.provide<Threads>(nullptr);  // waits for the others
+  threads = nullptr;  // waits for the others
   EXPECT_EQ(answered, 2 * kRequests);
 }
 

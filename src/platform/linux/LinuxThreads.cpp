@@ -53,6 +53,10 @@ void ThreadLoop::sleepUntil(double due) {
   woken_ = false;
 }
 
+LinuxThreads::LinuxThreads(Process& process) : process_(process) {
+  process.provide<Threads>(std::shared_ptr<Threads>(std::shared_ptr<void>(), this));
+}
+
 LinuxThreads::~LinuxThreads() {
   // Threads may start others until the last has ended.
   for (;;) {

@@ -39,7 +39,8 @@ class ThreadLoop {
 
 class LinuxThreads final : public Threads {
  public:
-  explicit LinuxThreads(Process& process) : process_(process) {}
+  /// Becomes the process's threads. Make it right after the process, so that it goes first.
+  explicit LinuxThreads(Process& process);
   /// Waits until every thread has ended. Somebody has to ask them to.
   ~LinuxThreads() override;
 
