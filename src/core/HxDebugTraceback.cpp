@@ -70,7 +70,7 @@ std::string demangled(const char* name) {
 /// Whether a source file is this system's, and not the plumbing that passes calls on.
 bool isWorthALine(std::string_view path, std::string_view file) {
   constexpr std::string_view kPlumbing[] = {"Call.h", "Ref.h", "Universe.h"};
-  return path.find("/src/") != path.npos && !path.starts_with("/usr/") &&
+  return path.starts_with("src/") &&
          std::ranges::find(kPlumbing, file) == std::end(kPlumbing);
 }
 
