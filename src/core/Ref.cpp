@@ -34,31 +34,27 @@ WeakCell* Object::weakCell() const {
 }
 
 void Object::destroy() noexcept {
-  forgetWeakly();
-  takeDown(this);
-}
-
-void Counted::takeDown(Counted* object) noexcept {
   constexpr unsigned kDeepest = 64;
+  forgetWeakly();
   if (!Universe::exists()) {
-    delete object;
+    delete this;
     return;
   }
   Universe& universe = Universe::current();
   if (universe.teardownDepth_ < kDeepest) {
     ++universe.teardownDepth_;
-    delete object;
+    delete this;
     --universe.teardownDepth_;
     return;
   }
   // As deep as we go: whatever dies further down waits for the loop that the first of them runs.
-  universe.teardownQueue_.push_back(object);
+  universe.teardownQueue_.push_back(this);
   if (universe.teardownDepth_ > kDeepest) return;
   ++universe.teardownDepth_;
   while (!universe.teardownQueue_.empty()) {
-    Counted* next = universe.teardownQueue_.back();
+    Object* object = universe.teardownQueue_.back();
     universe.teardownQueue_.pop_back();
-    delete next;
+    delete object;
   }
   --universe.teardownDepth_;
 }

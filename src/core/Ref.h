@@ -38,8 +38,6 @@ class Counted {
 
   /// The last reference has gone.
   virtual void unreferenced() noexcept { delete this; }
-  /// Deletes, in a loop when many go down inside one another.
-  static void takeDown(Counted* object) noexcept;
 
  private:
   mutable uint32_t references_ = 1;
@@ -167,6 +165,8 @@ class Weak {
   explicit operator bool() const noexcept { return get() != nullptr; }
   /// Whether both know one object, also once it has gone.
   bool operator==(const Weak& other) const noexcept { return cell_ == other.cell_; }
+  /// The same for all that know one object.
+  const void* identity() const noexcept { return cell_; }
 
  private:
   WeakCell* cell_ = nullptr;

@@ -13,6 +13,7 @@
 //   for (auto [key, value] : album) ...
 
 #include <iterator>
+#include <new>
 #include <span>
 
 #include "core/Value.h"
@@ -21,9 +22,13 @@ namespace talvo {
 
 /// What a table holds. Most tables are small records or lists made in one go: then all of it is one
 /// piece of memory.
-class TableStorage final : public Counted {
+class TableStorage final : public Object {
  public:
-  void operator delete(void* memory) { ::operator delete(memory); }
+  std::string_view className() const noexcept override { return "table"; }
+  static void* operator new(size_t size, size_t bytesBehind) {
+    return Pool::allocate(size + bytesBehind);
+  }
+  static void operator delete(TableStorage* storage, std::destroying_delete_t) noexcept;
 
  private:
   friend class Table;
@@ -40,9 +45,9 @@ class TableStorage final : public Counted {
   };
 
   static Ref<TableStorage> make(size_t places, size_t entries);
-  TableStorage() noexcept;
+  explicit TableStorage(size_t bytesBehind) noexcept
+      : bytesBehind_(static_cast<uint32_t>(bytesBehind)) {}
   ~TableStorage() override;
-  void unreferenced() noexcept override { takeDown(this); }
 
   /// A text that is too long to become a value only to be looked up.
   struct TextKey {
@@ -78,13 +83,13 @@ class TableStorage final : public Counted {
   template <class T>
   void free(Row<T>& row) noexcept;
 
-  uint32_t length_ = 0;
   // Where a value was removed, an absent one stays until its place is needed.
-  Row<Value> places_;   // the values under 1 to n
-  Row<Entry> entries_;  // all others; the first ordered_ of them in order
-  uint32_t ordered_ : 31 = 0;
-  uint32_t hasRoomBehind_ : 1 = false;  // one of the rows lies behind this object
-  uint32_t absent_ = 0;                 // in both rows
+  Row<Value> places_;     // the values under 1 to n
+  Row<Entry> entries_;    // all others
+  uint32_t length_ = 0;   // so many places from the first on hold a value
+  uint32_t ordered_ = 0;  // so many entries from the first on are in order
+  uint32_t absent_ = 0;   // how many values are absent, in both rows
+  uint32_t bytesBehind_;  // the memory behind this object, which one of the rows uses at first
 };
 
 class Table {
@@ -96,6 +101,8 @@ class Table {
   class Iterator;
 
   Table() : Table(0, 0) {}
+  /// The table that a storage belongs to.
+  explicit Table(Ref<TableStorage> storage) noexcept : storage_(std::move(storage)) {}
   Table(std::initializer_list<std::pair<Value, Value>> entries);
   /// A table with the values under 1 to n; an absent one leaves its place empty.
   static Table list(Args values);
@@ -142,7 +149,6 @@ class Table {
 
  private:
   friend class Value;
-  explicit Table(Ref<TableStorage> storage) noexcept : storage_(std::move(storage)) {}
   Table(size_t places, size_t entries) : storage_(TableStorage::make(places, entries)) {}
   const Value& findLongKey(std::string_view key) const noexcept;
   Ref<TableStorage> storage_;

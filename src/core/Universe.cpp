@@ -19,7 +19,8 @@ Universe::Universe(Process& process, std::string name, std::function<void()> wak
     : process_(process),
       name_(std::move(name)),
       mailbox_(std::make_shared<Mailbox>(std::move(wake))),
-      generationEnded_(process.clock().monotonic()) {}
+      begun_(process.clock().monotonic()),
+      generationEnded_(begun_) {}
 
 Universe::~Universe() {
   end();
@@ -128,7 +129,6 @@ std::map<std::string, size_t, std::less<>> Universe::liveObjects() const {
   std::map<std::string, size_t, std::less<>> counts;
   for (Object* object = alive_; object; object = object->next_)
     ++counts[std::string(object->className())];
-  if (tables_ > 0) counts["table"] = tables_;
   return counts;
 }
 
@@ -141,7 +141,7 @@ std::map<std::string, size_t, std::less<>> Universe::end() {
   terminateHandlers_.clear();
   for (auto& handlers : messageHandlers_) handlers.clear();
   idleHandler_ = pulseHandler_ = nullptr;
-  for (int pass = 0; (alive_ || tables_ > 0) && pass < kLettingGo; pass++) {
+  for (int pass = 0; alive_ && pass < kLettingGo; pass++) {
     for (size_t i = states_.size(); i-- > 0;) states_[i].second->letGo();
     endGeneration();
     keepHouse();
