@@ -1,5 +1,5 @@
-#include "core/LkTableArchiving.h"
 #include "Fuzz.h"
+#include "core/LkTableArchiving.h"
 
 using namespace talvo;
 using namespace talvo::LkTableArchiving;
