@@ -5,6 +5,8 @@
 
 #include <future>
 
+#include "platform/HxCurrentThread.h"
+
 namespace talvo {
 namespace {
 
@@ -105,7 +107,7 @@ TEST_F(RealThreads, StepBackOneByOne) {
       "writer",
       [&] {
         int before = getpriority(PRIO_PROCESS, 0);
-        threads.stepBack();
+        threads.setPriority(Threads::Priority::low);
         niceness.set_value({before, getpriority(PRIO_PROCESS, 0)});
         Universe::current().requestEnd();
       },
@@ -117,12 +119,26 @@ TEST_F(RealThreads, StepBackOneByOne) {
 
 TEST_F(RealThreads, WaitsForAllWhenItGoes) {
   {
-    LinuxThreads others(process);
+    Process other({.clock = clock, .print = nullptr});
+    LinuxThreads others(other);
     for (int i = 0; i < 8; i++)
       others.start(
           "short", [] { Universe::current().requestEnd(); }, [this] { ended++; });
   }
   EXPECT_EQ(ended, 8);
+}
+
+TEST_F(RealThreads, MayLowerAndRaiseTheirPriority) {
+  auto policy = [] {
+    int policy = -1;
+    sched_param parameters;
+    pthread_getschedparam(pthread_self(), &policy, &parameters);
+    return policy;
+  };
+  HxCurrentThread::setThreadPriority(Threads::Priority::low);
+  EXPECT_EQ(policy(), SCHED_BATCH);
+  HxCurrentThread::setThreadPriority(Threads::Priority::normal);
+  EXPECT_EQ(policy(), SCHED_OTHER);
 }
 
 }  // namespace
