@@ -1,6 +1,7 @@
 #include "platform/linux/LinuxThreads.h"
 
 #include <pthread.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <chrono>
@@ -95,6 +96,11 @@ void LinuxThreads::start(std::string name, std::function<void()> begin,
         std::scoped_lock lock(mutex_);
         ended_.push_back(std::this_thread::get_id());
       });
+}
+
+void LinuxThreads::stepBack() {
+  // In Linux these mean the calling thread, not the process.
+  setpriority(PRIO_PROCESS, 0, getpriority(PRIO_PROCESS, 0) + 10);
 }
 
 }  // namespace talvo
