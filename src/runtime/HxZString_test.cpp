@@ -1,6 +1,8 @@
 #include "runtime/HxZString.h"
 
 #include "platform/sim/Simulated.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
 
 namespace talvo {
 
@@ -11,8 +13,10 @@ using testing::Pair;
 
 class HxZStringTest : public sim::Simulated {
  protected:
-  void translate(std::string file) {
-    device.process().shared<HxZString::Translations>().read = [file] { return file; };
+  void translate(std::string_view file, const char* name = "TranslatedStrings") {
+    const std::string& path = device.disk().folders().paths.at(name);
+    ASSERT_TRUE(LkFileUtils::mkdir(LkPathUtils::parent(path)).isData());
+    ASSERT_TRUE(LkFileUtils::replaceFile(path, file).isData());
   }
   std::vector<std::string> takePrinted() { return std::exchange(device.printed(), {}); }
 };
