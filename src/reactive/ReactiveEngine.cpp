@@ -153,7 +153,6 @@ void ReactiveEngine::failSecondSend() {
 void ReactiveEngine::end(Node& node) {
   if (node.isDone()) return;
   if (node.sentAt_ >= cycle_) return endLater(node);
-  if (node.debugHook_) (*node.debugHook_)(nullptr);
   for (GraphNode* successor : NodeGraph::successors(node)) {
     sent_.push_back({static_cast<Node*>(successor), {}, true});
     ++graph_.moment;
@@ -165,6 +164,7 @@ void ReactiveEngine::end(Node& node) {
     node.close();
     running_.erase(&node);
   }
+  if (node.debugHook_) (*node.debugHook_)(nullptr);
 }
 
 /// Tells of the exception that is being handled, and sends it as the node's value.
@@ -175,7 +175,7 @@ void ReactiveEngine::fail(const char* what, Node& node, const Packed* value) noe
   if (value) line += " " + value->toText();
   universe_.process().print(line + " " + message + "\nin event processor " + universe_.name());
   try {
-    node.emit(Packed::error(message));
+    if (!node.isDone()) node.emit(Packed::error(message));
   } catch (...) {
     // It has sent something in this cycle, which stands.
   }
