@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <variant>
 
 #include "core/Error.h"
 #include "core/Table.h"
@@ -121,35 +122,38 @@ Behavior connectInputs(const Ref<N>& node) {
   return inputs.empty() ? engine.ended(node) : engine.connectUpToDate(node, inputs);
 }
 
-/// A template of `tableB`: a plain value, the place of a behaviour, or a table of templates.
+/// A template of `tableB`, with its behaviours taken out into a list.
 struct Pattern {
-  Pattern(const Value& value, Values& behaviors) : plain(value) {
+  using Fields = std::vector<std::pair<Value, Pattern>>;
+
+  Pattern(const Value& value, Values& behaviors) {
     if (value.as<BehaviorNode>()) {
-      auto known = std::ranges::find(behaviors, value);
-      place = known - behaviors.begin();
-      if (known == behaviors.end()) behaviors.push(value);
+      const size_t place = std::ranges::find(behaviors, value) - behaviors.begin();
+      if (place == behaviors.size()) behaviors.push(value);
+      content = place;
     } else if (value.as<Node>()) {
       throw Error("We do not support event nodes in templates for tableB. holdB?");
     } else if (LkPromises::isPromise(value)) {
       throw Error("We do not support promises in templates for tableB. untilResolvedB?");
     } else if (value.isTable()) {
-      plain = {};
-      fields.emplace();
-      for (auto [key, field] : value.table()) fields->emplace_back(key, Pattern(field, behaviors));
+      Fields fields;
+      for (auto [key, field] : value.table()) fields.emplace_back(key, Pattern(field, behaviors));
+      content = std::move(fields);
+    } else {
+      content = value;
     }
   }
 
+  /// A copy with the behaviours' values in their places.
   Value fill(Args values) const {
-    if (place) return values[*place];
-    if (!fields) return plain;
+    if (auto* place = std::get_if<size_t>(&content)) return values[*place];
+    if (auto* plain = std::get_if<Value>(&content)) return *plain;
     Table result;
-    for (const auto& [key, field] : *fields) result.set(key, field.fill(values));
+    for (const auto& [key, field] : std::get<Fields>(content)) result.set(key, field.fill(values));
     return result;
   }
 
-  Value plain;
-  std::optional<size_t> place;
-  std::optional<std::vector<std::pair<Value, Pattern>>> fields;
+  std::variant<Value, size_t, Fields> content;
 };
 
 /// Functions and what `liftB` made of them, both known weakly.

@@ -44,7 +44,7 @@ class Reaction {
   template <std::convertible_to<Value> T>
   Reaction(const T& value) : kind(Kind::value), value(value) {}
   Reaction(const Values& values) : kind(Kind::value), value(values) {}
-  /// Data as its values, an error as an error, a cancel as nothing.
+  /// Data as its values, an error as an error, anything else as nothing.
   Reaction(const Outcome& outcome);
 
   Kind kind;

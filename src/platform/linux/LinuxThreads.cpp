@@ -9,8 +9,8 @@
 namespace talvo {
 
 namespace {
-constexpr double kUnixTimeOf2001 = 978307200;
 constexpr int kYieldsBeforeSleep = 20;
+constexpr double kLongestSleep = 86400;  // an endless one would overflow the clock
 }  // namespace
 
 double SystemClock::now() const {
@@ -45,12 +45,8 @@ void ThreadLoop::sleepUntil(double due) {
   for (int i = 0; i < kYieldsBeforeSleep && !woken_; i++) std::this_thread::yield();
   std::unique_lock lock(mutex_);
   auto isWoken = [this] { return woken_.load(); };
-  if (due == Universe::kNever) {
-    wakeUp_.wait(lock, isWoken);
-  } else {
-    std::chrono::duration<double> wait(due - universe_.process().clock().monotonic());
-    wakeUp_.wait_for(lock, wait, isWoken);
-  }
+  double wait = std::min(due - universe_.process().clock().monotonic(), kLongestSleep);
+  wakeUp_.wait_for(lock, std::chrono::duration<double>(wait), isWoken);
   woken_ = false;
 }
 
