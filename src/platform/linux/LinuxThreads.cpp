@@ -8,7 +8,6 @@
 namespace talvo {
 
 namespace {
-constexpr double kUnixTimeOf2001 = 978307200;
 constexpr int kYieldsBeforeSleep = 20;
 constexpr double kLongestSleep = 86400;  // an endless one would overflow the clock
 }  // namespace
