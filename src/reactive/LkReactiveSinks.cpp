@@ -1,6 +1,6 @@
 // Relays and sinks: the two ends of ownership in the graph.
 
-#include "core/Error.h"
+#include "core/LkCancelErrors.h"
 #include "reactive/ReactiveEngine.h"
 
 namespace talvo {
@@ -16,16 +16,16 @@ class AutoClose {
   }
   /// The relay has closed: if it was the last one, so does the input.
   void close() {
-    if (Event input = input_; input && leave()) input->close();
+    if (Event input = input_; leave()) input->close();
   }
-
- private:
   /// True if no other relay is left.
   bool leave() noexcept {
     const bool wasLast = input_ && --input_->autoClosingRelays_ == 0;
     input_ = nullptr;
     return wasLast;
   }
+
+ private:
   Event input_;
 };
 
@@ -51,6 +51,10 @@ class RelayNode final : public Base {
     autoClose_.close();
     Base::onClose();
   }
+  void letGo() noexcept override {
+    Base::letGo();
+    autoClose_.leave();
+  }
   AutoClose autoClose_;
 };
 
@@ -68,7 +72,7 @@ class SinkNode : public Base {
       this->function_(values);
     } catch (...) {
       Process& process = Universe::current().process();
-      if (process.debug())
+      if (process.debug() && !LkCancelErrors::isCancelError())
         process.print("Error in '" + std::string(this->className()) +
                       "': " + currentErrorMessage());
     }
