@@ -101,8 +101,10 @@ class Reader {
       }
       case Tag::table: {
         Table table;
-        table.reserve(take<uint32_t>());
-        for (size_t left = take<uint32_t>(); left > 0; left--) {
+        size_t length = take<uint32_t>();
+        size_t left = take<uint32_t>();
+        table.reserve(length, left - length);
+        for (; left > 0; left--) {
           Value key = read();
           table.set(std::move(key), read());
         }

@@ -2,16 +2,19 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
+#include <stdexcept>
 
 #include "core/Error.h"
+#include "core/Universe.h"
 
 namespace talvo {
 
 namespace {
 
-constexpr size_t kScanned = 8;  // so few entries are faster looked through than searched
+constexpr size_t kScanned = 32;  // so few entries are faster looked through than searched
 
-/// The place in the list that a key names, from 0; or a number past every list.
+/// The place in a list that a key names, from 0; or a number past every list.
 size_t placeOf(const Value& key) noexcept {
   if (!key.isNumber()) return SIZE_MAX;
   double number = key.number();
@@ -20,107 +23,259 @@ size_t placeOf(const Value& key) noexcept {
   return static_cast<double>(place) == number ? place - 1 : SIZE_MAX;
 }
 
+uint32_t toSize(size_t size) {
+  if (size > INT32_MAX) throw std::length_error("A table is too large");
+  return static_cast<uint32_t>(size);
+}
+
 }  // namespace
 
 int TableStorage::compare(const Value& a, const Value& b) noexcept {
   if (a.kind() != b.kind()) return a.kind() < b.kind() ? -1 : 1;
-  if (a.isText()) return a.textUnchecked().compare(b.textUnchecked());
-  double x = a.isNumber() ? a.number() : a.payload_;
-  double y = b.isNumber() ? b.number() : b.payload_;
+  if (a.isText()) return compare(a, TextKey{b.head_, b.textUnchecked()});
+  double x = a.isNumber() ? a.number() : a.boolean();
+  double y = b.isNumber() ? b.number() : b.boolean();
   return x < y ? -1 : x > y;
 }
 
-void TableStorage::order() const {
-  if (ordered_ == entries_.size()) return;
-  auto less = [](const Entry& a, const Entry& b) { return compare(a.key, b.key) < 0; };
-  auto middle = entries_.begin() + static_cast<std::ptrdiff_t>(ordered_);
-  std::sort(middle, entries_.end(), less);
-  std::inplace_merge(entries_.begin(), middle, entries_.end(), less);
-  ordered_ = entries_.size();
+int TableStorage::compare(const Value& a, const TextKey& b) noexcept {
+  if (!a.isText()) return -1;
+  // The first six bytes of every text stand in its value.
+  uint64_t x = __builtin_bswap64(a.head_) << 16, y = __builtin_bswap64(b.head) << 16;
+  if (x != y) return x < y ? -1 : 1;
+  return a.textUnchecked().compare(b.text);
 }
 
-TableStorage::Entry* TableStorage::find(const Value& key) const noexcept {
-  auto scan = [&](size_t from) -> Entry* {
-    for (size_t i = from; i < entries_.size(); i++)
-      if (entries_[i].key == key) return &entries_[i];
-    return nullptr;
-  };
-  if (entries_.size() <= kScanned) return scan(0);
-  auto end = entries_.begin() + static_cast<std::ptrdiff_t>(ordered_);
-  auto found = std::lower_bound(entries_.begin(), end, key, [](const Entry& entry, const Value& k) {
-    return compare(entry.key, k) < 0;
-  });
-  if (found != end && found->key == key) return &*found;
-  return scan(ordered_);
+TableStorage::TableStorage() noexcept { ++Universe::current().tables_; }
+
+TableStorage::~TableStorage() {
+  if (Universe::exists()) --Universe::current().tables_;
+  std::destroy_n(places_.first, places_.size);
+  std::destroy_n(entries_.first, entries_.size);
+  free(places_);
+  free(entries_);
 }
 
-Table::Table(std::initializer_list<std::pair<Value, Value>> entries) : Table() {
-  storage_->entries_.reserve(entries.size());
+Ref<TableStorage> TableStorage::make(size_t places, size_t entries) {
+  size_t behind = entries > 0 ? entries * sizeof(Entry) : places * sizeof(Value);
+  void* memory = ::operator new(sizeof(TableStorage) + behind);
+  auto result = Ref<TableStorage>::adopt(new (memory) TableStorage);
+  result->hasRoomBehind_ = behind > 0;
+  if (entries > 0) {
+    result->entries_ = {static_cast<Entry*>(result->behind()), 0, toSize(entries)};
+    if (places > 0) result->makeRoom(result->places_, places);
+  } else if (places > 0) {
+    result->places_ = {static_cast<Value*>(result->behind()), 0, toSize(places)};
+  }
+  return result;
+}
+
+template <class T>
+void TableStorage::free(Row<T>& row) noexcept {
+  if (!hasRoomBehind_ || row.first != behind()) ::operator delete(row.first);
+}
+
+template <class T>
+void TableStorage::makeRoom(Row<T>& row, size_t room) {
+  if (room <= row.room) return;
+  uint32_t newRoom = toSize(std::max<size_t>({room, size_t{2} * row.size, 4}));
+  auto* larger = static_cast<T*>(::operator new(newRoom * sizeof(T)));
+  // A value may be moved by its bytes.
+  if (row.size > 0) std::memcpy(static_cast<void*>(larger), row.first, row.size * sizeof(T));
+  free(row);
+  row.first = larger;
+  row.room = newRoom;
+}
+
+template <class Key>
+TableStorage::Entry* TableStorage::find(const Key& key) const noexcept {
+  Entry* rest = entries_.first;
+  if (entries_.size > kScanned) {
+    rest += ordered_;
+    Entry* found = std::lower_bound(
+        entries_.first, rest, key,
+        [](const Entry& entry, const Key& k) { return compare(entry.key, k) < 0; });
+    if (found != rest && isEqual(found->key, key)) return found;
+  }
+  for (; rest != entries_.end(); ++rest)
+    if (isEqual(rest->key, key)) return rest;
+  return nullptr;
+}
+
+void TableStorage::replace(Value& old, Value value) noexcept {
+  absent_ += value.isAbsent();
+  absent_ -= old.isAbsent();
+  old = std::move(value);
+}
+
+void TableStorage::set(Value key, Value value) {
+  size_t place = placeOf(key);
+  if (place < places_.size) {
+    replace(places_.first[place], std::move(value));
+    measureList(place);
+  } else if (place == places_.size) {
+    if (!value.isAbsent()) append(std::move(value));
+  } else {
+    bool isLast =
+        ordered_ == entries_.size && (ordered_ == 0 || compare(entries_.end()[-1].key, key) < 0);
+    if (Entry* entry = isLast ? nullptr : find(key)) {
+      replace(entry->value, std::move(value));
+    } else if (!value.isAbsent()) {
+      addEntry(std::move(key), std::move(value), isLast);
+    }
+  }
+}
+
+void TableStorage::append(Value value) {
+  size_t place = places_.size;
+  makeRoom(places_, place + 1);
+  new (places_.end()) Value(std::move(value));
+  ++places_.size;
+  // What had to wait among the entries may follow now.
+  while (entries_.size > 0) {
+    Entry* next = find(Value(places_.size + 1));
+    if (!next || next->value.isAbsent()) break;
+    makeRoom(places_, places_.size + 1);
+    new (places_.end()) Value(std::move(next->value));
+    ++places_.size;
+    ++absent_;
+  }
+  measureList(place);
+}
+
+void TableStorage::measureList(size_t changed) noexcept {
+  while (places_.size > 0 && places_.end()[-1].isAbsent()) {
+    --places_.size;
+    --absent_;
+  }
+  if (changed < length_) {
+    if (changed >= places_.size || places_.first[changed].isAbsent()) length_ = toSize(changed);
+  } else if (changed == length_) {
+    while (length_ < places_.size && !places_.first[length_].isAbsent()) ++length_;
+  }
+}
+
+void TableStorage::addEntry(Value key, Value value, bool isLast) {
+  if (entries_.size == entries_.room) {
+    dropAbsentEntries();
+    makeRoom(entries_, entries_.size + entries_.size / 2 + 1);
+  }
+  new (entries_.end()) Entry{std::move(key), std::move(value)};
+  ++entries_.size;
+  if (isLast) {
+    ++ordered_;
+    return;
+  }
+  // Balances the time to look through what is out of order against the time to put it in order.
+  size_t outOfOrder = entries_.size - ordered_;
+  if (outOfOrder > kScanned && outOfOrder * outOfOrder > 4 * size_t{entries_.size}) order();
+}
+
+void TableStorage::dropAbsentEntries() noexcept {
+  Entry* kept = entries_.first;
+  Entry* unordered = entries_.first + ordered_;
+  for (Entry* entry = entries_.first; entry != entries_.end(); ++entry) {
+    if (entry->value.isAbsent()) {
+      --absent_;
+      if (entry < unordered) --ordered_;
+    } else {
+      if (kept != entry) *kept = std::move(*entry);
+      ++kept;
+    }
+  }
+  std::destroy(kept, entries_.end());
+  entries_.size = static_cast<uint32_t>(kept - entries_.first);
+}
+
+void TableStorage::order() {
+  if (ordered_ == entries_.size) return;
+  Entry* middle = entries_.first + ordered_;
+  std::sort(middle, entries_.end(), isBefore);
+  std::inplace_merge(entries_.first, middle, entries_.end(), isBefore);
+  ordered_ = entries_.size;
+}
+
+void TableStorage::tookList(size_t size) noexcept {
+  places_.size = toSize(size);
+  for (const Value& value : std::span(places_.first, places_.size)) absent_ += value.isAbsent();
+  measureList(0);
+}
+
+void TableStorage::takeRecord(std::span<Value> keysAndValues) {
+  std::memcpy(static_cast<void*>(entries_.first), keysAndValues.data(), keysAndValues.size_bytes());
+  std::memset(static_cast<void*>(keysAndValues.data()), 0, keysAndValues.size_bytes());
+  entries_.size = toSize(keysAndValues.size() / 2);
+  bool isClear = entries_.size <= kScanned;
+  for (Entry* entry = entries_.first; entry != entries_.end(); ++entry) {
+    absent_ += entry->value.isAbsent();
+    for (Entry* other = entries_.first; isClear && other != entry; ++other)
+      isClear = other->key != entry->key;
+  }
+  if (isClear) return;
+  std::stable_sort(entries_.first, entries_.end(), isBefore);
+  Entry* last = entries_.first;
+  for (Entry* entry = last + 1; entry < entries_.end(); ++entry) {
+    if (last->key == entry->key) {
+      absent_ -= last->value.isAbsent();
+    } else {
+      ++last;
+    }
+    if (last != entry) *last = std::move(*entry);
+  }
+  std::destroy(last + 1, entries_.end());
+  ordered_ = entries_.size = static_cast<uint32_t>(last + 1 - entries_.first);
+}
+
+Table::Table(std::initializer_list<std::pair<Value, Value>> entries) : Table(0, entries.size()) {
   for (auto& [key, value] : entries) set(key, value);
 }
 
 Table Table::list(Args values) {
-  Table result;
-  result.reserve(values.size());
-  for (size_t i = 0; i < values.size(); i++) result.set(i + 1, values[i]);
+  Table result(values.size(), 0);
+  TableStorage& storage = *result.storage_;
+  std::uninitialized_copy(values.begin(), values.end(), storage.places_.first);
+  storage.tookList(values.size());
+  return result;
+}
+
+Table Table::takeList(std::span<Value> values) {
+  Table result(values.size(), 0);
+  TableStorage& storage = *result.storage_;
+  std::uninitialized_move(values.begin(), values.end(), storage.places_.first);
+  storage.tookList(values.size());
+  return result;
+}
+
+Table Table::takeRecord(std::span<Value> keysAndValues) {
+  Table result(0, keysAndValues.size() / 2);
+  if (!keysAndValues.empty()) result.storage_->takeRecord(keysAndValues);
+  return result;
+}
+
+Table Table::copy() const {
+  const TableStorage& from = *storage_;
+  Table result(from.places_.size, from.entries_.size);
+  TableStorage& to = *result.storage_;
+  std::uninitialized_copy(from.places_.first, from.places_.end(), to.places_.first);
+  std::uninitialized_copy(from.entries_.first, from.entries_.end(), to.entries_.first);
+  to.places_.size = from.places_.size;
+  to.entries_.size = from.entries_.size;
+  to.length_ = from.length_;
+  to.ordered_ = from.ordered_;
+  to.absent_ = from.absent_;
   return result;
 }
 
 const Value& Table::operator[](const Value& key) const noexcept {
   size_t place = placeOf(key);
-  if (place < length()) return storage_->list_[place];
+  if (place < storage_->places_.size) return storage_->places_.first[place];
   auto* entry = storage_->find(key);
   return entry ? entry->value : Args::kAbsent;
 }
 
-void TableStorage::set(Value key, Value value) {
-  size_t place = placeOf(key);
-  if (place < list_.size()) {
-    if (!value.isAbsent()) {
-      list_[place] = std::move(value);
-      return;
-    }
-    // What lies behind the hole is no longer part of the list.
-    for (size_t i = place + 1; i < list_.size(); i++)
-      entries_.push_back({Value(i + 1), std::move(list_[i])});
-    list_.resize(place);
-    return;
-  }
-  if (place == list_.size() && !value.isAbsent()) {
-    list_.push_back(std::move(value));
-    while (!entries_.empty()) {
-      Entry* next = find(Value(list_.size() + 1));
-      if (!next) break;
-      list_.push_back(std::move(next->value));
-      erase(next);
-    }
-    return;
-  }
-  bool inOrder =
-      ordered_ == entries_.size() && (entries_.empty() || compare(entries_.back().key, key) < 0);
-  if (Entry* entry = inOrder ? nullptr : find(key)) {
-    if (value.isAbsent()) {
-      erase(entry);
-    } else {
-      entry->value = std::move(value);
-    }
-    return;
-  }
-  if (value.isAbsent()) return;
-  entries_.push_back({std::move(key), std::move(value)});
-  if (inOrder) {
-    ++ordered_;
-    return;
-  }
-  // Balances the time to look through what is out of order against the time to put it in order.
-  size_t outOfOrder = entries_.size() - ordered_;
-  if (outOfOrder > kScanned && outOfOrder * outOfOrder > 4 * entries_.size()) order();
-}
-
-void TableStorage::erase(Entry* entry) {
-  auto index = static_cast<size_t>(entry - entries_.data());
-  if (index < ordered_) --ordered_;
-  entries_.erase(entries_.begin() + static_cast<std::ptrdiff_t>(index));
+const Value& Table::findLongKey(std::string_view key) const noexcept {
+  auto* entry = storage_->find(TableStorage::TextKey{Value::headOfLongText(key), key});
+  return entry ? entry->value : Args::kAbsent;
 }
 
 void Table::set(Value key, Value value) {
@@ -134,40 +289,18 @@ void Table::set(Value key, Value value) {
   storage_->set(std::move(key), std::move(value));
 }
 
-Table Table::copy() const {
-  Table result;
-  result.storage_->list_ = storage_->list_;
-  storage_->order();
-  result.storage_->entries_ = storage_->entries_;
-  result.storage_->ordered_ = storage_->ordered_;
-  return result;
+void Table::reserve(size_t length, size_t others) {
+  storage_->makeRoom(storage_->places_, length);
+  storage_->makeRoom(storage_->entries_, others);
 }
 
 Table::Iterator Table::begin() const {
   storage_->order();
-  return {storage_.get(), 0, 0};
+  return Iterator(storage_.get());
 }
 
-Table::Iterator Table::end() const {
-  return {storage_.get(), storage_->list_.size(), storage_->entries_.size()};
-}
-
-void Table::Iterator::choose() noexcept {
-  takesItem_ = item_ < storage_->list_.size() &&
-               (entry_ == storage_->entries_.size() ||
-                TableStorage::compare(Value(item_ + 1), storage_->entries_[entry_].key) < 0);
-}
-
-Table::Entry Table::Iterator::operator*() const {
-  if (takesItem_) return {Value(item_ + 1), storage_->list_[item_]};
-  const TableStorage::Entry& entry = storage_->entries_[entry_];
-  return {entry.key, entry.value};
-}
-
-Table::Iterator& Table::Iterator::operator++() {
-  ++(takesItem_ ? item_ : entry_);
-  choose();
-  return *this;
+bool Table::Iterator::isPlaceFirst() const noexcept {
+  return TableStorage::compare(Value(place_ + 1), storage_->entries_.first[entry_].key) < 0;
 }
 
 }  // namespace talvo

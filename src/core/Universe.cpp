@@ -128,6 +128,7 @@ std::map<std::string, size_t, std::less<>> Universe::liveObjects() const {
   std::map<std::string, size_t, std::less<>> counts;
   for (Object* object = alive_; object; object = object->next_)
     ++counts[std::string(object->className())];
+  if (tables_ > 0) counts["table"] = tables_;
   return counts;
 }
 
@@ -140,7 +141,7 @@ std::map<std::string, size_t, std::less<>> Universe::end() {
   terminateHandlers_.clear();
   for (auto& handlers : messageHandlers_) handlers.clear();
   idleHandler_ = pulseHandler_ = nullptr;
-  for (int pass = 0; alive_ && pass < kLettingGo; pass++) {
+  for (int pass = 0; (alive_ || tables_ > 0) && pass < kLettingGo; pass++) {
     for (size_t i = states_.size(); i-- > 0;) states_[i].second->letGo();
     endGeneration();
     keepHouse();

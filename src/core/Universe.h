@@ -136,7 +136,9 @@ class Universe {
   bool hasEnded() const noexcept { return ended_; }
 
  private:
+  friend class Counted;
   friend class Object;
+  friend class TableStorage;
   friend void* Pool::allocate(size_t size);
   friend void Pool::release(void* memory, size_t size) noexcept;
   struct FreeBlock {
@@ -178,12 +180,13 @@ class Universe {
 
   std::array<FreeBlock*, 33> freeBlocks_{};  // by size, in steps of 16 bytes
   Object* alive_ = nullptr;
+  size_t tables_ = 0;  // alive; they are many, so they are only counted
   std::vector<Ref<Counted>> young_;
   std::vector<Ref<Counted>> old_;
   double generationEnded_;
   uint64_t generation_ = 0;
   unsigned teardownDepth_ = 0;
-  std::vector<Object*> teardownQueue_;
+  std::vector<Counted*> teardownQueue_;
 };
 
 }  // namespace talvo

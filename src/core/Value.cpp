@@ -1,6 +1,7 @@
 #include "core/Value.h"
 
 #include <memory>
+#include <stdexcept>
 
 #include "core/Call.h"
 #include "core/Error.h"
@@ -11,8 +12,9 @@ namespace talvo {
 const Value Args::kAbsent;
 
 TextStorage* TextStorage::make(std::string_view text) {
+  if (text.size() > UINT32_MAX) throw std::length_error("A text is too long");
   void* memory = Pool::allocate(sizeof(TextStorage) + text.size());
-  auto* storage = new (memory) TextStorage(text.size());
+  auto* storage = new (memory) TextStorage(static_cast<uint32_t>(text.size()));
   std::memcpy(static_cast<void*>(storage + 1), text.data(), text.size());
   return storage;
 }
@@ -23,14 +25,10 @@ void TextStorage::unreferenced() noexcept {
   Pool::release(this, size);
 }
 
-Value::Value(std::string_view text) : head_(static_cast<uint64_t>(Kind::text)), payload_(0) {
-  if (text.size() <= kInside) {
-    head_ |= static_cast<uint64_t>(text.size()) << 8;
-    if (!text.empty()) std::memcpy(reinterpret_cast<char*>(this) + 2, text.data(), text.size());
-  } else {
-    payload_ = reinterpret_cast<uint64_t>(static_cast<Counted*>(TextStorage::make(text)));
-    head_ |= kCounted << 8;
-  }
+void Value::setText(std::string_view text) {
+  if (text.size() <= kInside) return setInside(text);
+  payload_ = reinterpret_cast<uint64_t>(static_cast<Counted*>(TextStorage::make(text)));
+  head_ = headOfLongText(text);
 }
 
 Value::Value(const Object* object) noexcept : Value() {
@@ -49,7 +47,7 @@ void Value::failExpectation(Kind kind) const {
   throw Error(std::string(sample.kindName()) + " expected, got " + std::string(kindName()));
 }
 
-bool Value::equalsText(const Value& other) const noexcept {
+bool Value::equalsLongText(const Value& other) const noexcept {
   return textUnchecked() == other.textUnchecked();
 }
 
@@ -66,6 +64,8 @@ std::string Value::toText() const {
     }
     case Kind::text:
       return std::string(textUnchecked());
+    case Kind::table:
+      return "table";
     default:
       return objectUnchecked()->toText();
   }

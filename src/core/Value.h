@@ -10,6 +10,7 @@
 #include <bit>
 #include <cstring>
 #include <initializer_list>
+#include <typeinfo>
 
 #include "core/Ref.h"
 
@@ -32,7 +33,14 @@ class Value {
   noexcept
       : head_(static_cast<uint64_t>(Kind::number)),
         payload_(std::bit_cast<uint64_t>(static_cast<double>(value))) {}
-  Value(std::string_view text);
+  Value(std::string_view text) : Value() {
+    // A literal becomes two constants.
+    if (__builtin_constant_p(text.size()) && text.size() <= kInside) {
+      setInside(text);
+    } else {
+      setText(text);
+    }
+  }
   Value(const char* text) : Value(std::string_view(text)) {}
   Value(const std::string& text) : Value(std::string_view(text)) {}
   Value(const Table& table) noexcept;
@@ -89,7 +97,13 @@ class Value {
   /// The object, if it is one of class T; else null.
   template <class T>
   T* as() const noexcept {
-    return isObject() ? dynamic_cast<T*>(objectUnchecked()) : nullptr;
+    if (!isObject()) return nullptr;
+    if constexpr (std::is_final_v<T>) {  // a comparison, where a cast would search
+      Object& object = *objectUnchecked();
+      return typeid(object) == typeid(T) ? static_cast<T*>(&object) : nullptr;
+    } else {
+      return dynamic_cast<T*>(objectUnchecked());
+    }
   }
 
   /// What tells a table, a function or an object from all others; null for every other value.
@@ -98,7 +112,7 @@ class Value {
   friend bool operator==(const Value& a, const Value& b) noexcept {
     if (a.head_ != b.head_) return false;
     if (a.isNumber()) return std::bit_cast<double>(a.payload_) == std::bit_cast<double>(b.payload_);
-    return a.payload_ == b.payload_ || (a.isText() && a.isCounted() && a.equalsText(b));
+    return a.payload_ == b.payload_ || (a.isText() && a.isCounted() && a.equalsLongText(b));
   }
 
   /// How the value shows in messages: numbers as with "%.14g", "nil" for absent, a text as it is.
@@ -112,7 +126,8 @@ class Value {
   friend class WeakValue;
 
   // First byte: the kind. Second: the length of a text kept inside, or `kCounted` when the payload
-  // points to something counted. A text kept inside fills the other 14 bytes, unused ones are zero.
+  // points to something counted. A text kept inside fills the other 14 bytes, unused ones are zero;
+  // of any other text the first 6 bytes stand there, so that most comparisons need no look at it.
   static constexpr uint64_t kCounted = 0xff;
   static constexpr size_t kInside = 14;
   static_assert(std::endian::native == std::endian::little, "the layout above counts on it");
@@ -130,7 +145,36 @@ class Value {
   }
   [[noreturn]] void failExpectation(Kind kind) const;
   std::string_view textUnchecked() const noexcept;
-  bool equalsText(const Value& other) const noexcept;
+  bool equalsLongText(const Value& other) const noexcept;
+  void setText(std::string_view text);
+  static uint64_t headOfLongText(std::string_view text) noexcept {
+    return static_cast<uint64_t>(Kind::text) | kCounted << 8 | load<uint64_t>(text.data()) << 16;
+  }
+
+  /// Reads a number of N bytes, the first byte lowest.
+  template <class N>
+  static uint64_t load(const char* bytes) noexcept {
+    N number;
+    std::memcpy(&number, bytes, sizeof number);
+    return number;
+  }
+  void setInside(std::string_view text) noexcept {
+    const char* bytes = text.data();
+    size_t size = text.size();
+    // Overlapping loads: the bytes in the middle are read twice, to the same place.
+    uint64_t low = 0, high = 0;  // bytes 0 to 7 and 8 to 13
+    if (size >= 8) {
+      low = load<uint64_t>(bytes);
+      if (size > 8) high = load<uint64_t>(bytes + size - 8) >> 8 * (16 - size);
+    } else if (size >= 4) {
+      low = load<uint32_t>(bytes) | load<uint32_t>(bytes + size - 4) << 8 * (size - 4);
+    } else if (size > 0) {
+      low = load<uint8_t>(bytes) | load<uint8_t>(bytes + size / 2) << 8 * (size / 2) |
+            load<uint8_t>(bytes + size - 1) << 8 * (size - 1);
+    }
+    head_ = static_cast<uint64_t>(Kind::text) | size << 8 | low << 16;
+    payload_ = low >> 48 | high << 16;
+  }
 
   uint64_t head_;
   uint64_t payload_;
@@ -145,9 +189,9 @@ class TextStorage final : public Counted {
   }
 
  private:
-  explicit TextStorage(size_t size) : size_(size) {}
+  explicit TextStorage(uint32_t size) noexcept : size_(size) {}
   void unreferenced() noexcept override;
-  size_t size_;
+  uint32_t size_;
 };
 
 inline std::string_view Value::textUnchecked() const noexcept {

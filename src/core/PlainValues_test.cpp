@@ -1,0 +1,55 @@
+#include "core/PlainValues.h"
+
+#include "core/Call.h"
+#include "core/HxUnknown.h"
+#include "core/JsonNull.h"
+#include "platform/sim/Simulated.h"
+
+namespace talvo {
+namespace {
+
+struct PlainValuesTest : sim::Simulated {};
+
+TEST_F(PlainValuesTest, ArriveOnAnotherThreadAsCopies) {
+  auto bytes = std::make_shared<const std::string>("picture");
+  Table inner = Table::list({"a text of some length", {}, 3});
+  Table sent{{"inner", inner}, {"null", JsonNull::value()}, {true, -0.5}, {1, HxUnknown::value()}};
+  PlainValues message(Values{{}, false, sent, "text", make<DataBlob>(bytes)});
+
+  Universe other(device.process(), "other");
+  {
+    Universe::Entered entered(other);
+    Values received = message.values();
+    ASSERT_EQ(received.size(), 5u);
+    EXPECT_TRUE(received[0].isAbsent());
+    EXPECT_EQ(received[1], Value(false));
+    EXPECT_EQ(received[3], Value("text"));
+    EXPECT_EQ(received[4].as<DataBlob>()->bytes(), bytes) << "blobs share their bytes";
+    Table table = received[2].table();
+    EXPECT_EQ(table.count(), 4u);
+    EXPECT_EQ(table[true], Value(-0.5));
+    EXPECT_EQ(table["null"], JsonNull::value());
+    EXPECT_EQ(table[1], HxUnknown::value());
+    Table list = table["inner"].table();
+    EXPECT_NE(list, inner);
+    EXPECT_EQ(list[1], inner[1]);
+    EXPECT_EQ(list[3], Value(3));
+    EXPECT_EQ(list.count(), 2u);
+  }
+  EXPECT_THAT(other.end(), testing::IsEmpty());
+}
+
+TEST_F(PlainValuesTest, RefuseWhatCannotCross) {
+  Table recursive;
+  recursive.set("self", recursive);
+  Table deep;
+  for (int i = 0; i < 100; i++) deep = Table::list({deep});
+  for (const Value& value : {Value(recursive), Value(deep), Value(Function([] {})),
+                             Value(Table{{"x", Function([] {})}})})
+    EXPECT_THROW(PlainValues(Values{value}), Error) << value.toText();
+  EXPECT_NO_THROW(PlainValues(Values{deep[1]}));
+  recursive.set("self", {});
+}
+
+}  // namespace
+}  // namespace talvo
