@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/LkCancelErrors.h"
+
 namespace talvo {
 
 namespace {
@@ -107,8 +109,9 @@ void Universe::deliver(Message& message) {
   if (++messagesSinceHousekeeping_ >= kMessagesBetweenHousekeeping) keepHouse();
 }
 
-void Universe::reportError(const char* what) noexcept {
-  if (process_.debug()) process_.print(name_ + ": error in " + what + ": " + currentErrorMessage());
+void Universe::reportError(std::string_view what) const noexcept {
+  if (process_.debug() && !LkCancelErrors::isCancelError())
+    process_.print("Error in '" + std::string(what) + "': " + currentErrorMessage());
 }
 
 void Universe::keepHouse() {

@@ -108,7 +108,7 @@ class Universe {
   /// Runs work whose failure must not stop what comes after it. An error shows in debug mode only:
   /// whoever waits for a result is told by the engine that runs the work.
   template <class F>
-  void guarded(const char* what, F&& work) noexcept {
+  void guarded(std::string_view what, F&& work) noexcept {
     try {
       work();
     } catch (...) {
@@ -151,7 +151,7 @@ class Universe {
   using StateMaker = std::unique_ptr<ModuleState> (*)(Universe&);
   ModuleState& findState(TypeKey key, StateMaker make);
   void deliver(Message& message);
-  void reportError(const char* what) noexcept;
+  void reportError(std::string_view what) const noexcept;
   void stepIdly();
   bool isPulseDue() const;
   bool isGenerationOver() const;

@@ -16,6 +16,10 @@ class Threads {
   /// thread's state is left.
   virtual void start(std::string name, std::function<void()> begin,
                      std::function<void()> ended = nullptr) = 0;
+
+  enum class Priority { low, normal, high };
+  /// How the calling thread is scheduled from now on, as far as the system allows it.
+  virtual void setPriority(Priority priority) = 0;
 };
 
 }  // namespace talvo

@@ -67,15 +67,8 @@ class SinkNode : public Base {
 
  protected:
   void call(Args values) noexcept {
-    if (!this->function_) return;
-    try {
-      this->function_(values);
-    } catch (...) {
-      Process& process = Universe::current().process();
-      if (process.debug() && !LkCancelErrors::isCancelError())
-        process.print("Error in '" + std::string(this->className()) +
-                      "': " + currentErrorMessage());
-    }
+    if (this->function_)
+      Universe::current().guarded(this->className(), [&] { this->function_(values); });
   }
 
  private:

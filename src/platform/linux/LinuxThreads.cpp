@@ -1,6 +1,7 @@
 #include "platform/linux/LinuxThreads.h"
 
 #include <pthread.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <chrono>
@@ -95,6 +96,15 @@ void LinuxThreads::start(std::string name, std::function<void()> begin,
         std::scoped_lock lock(mutex_);
         ended_.push_back(std::this_thread::get_id());
       });
+}
+
+void LinuxThreads::setPriority(Priority priority) {
+  // A thread without privileges could lower its nice value, but never raise it again: so low
+  // priority is the batch policy, which it may leave.
+  sched_param parameters{};
+  pthread_setschedparam(pthread_self(), priority == Priority::low ? SCHED_BATCH : SCHED_OTHER,
+                        &parameters);
+  setpriority(PRIO_PROCESS, 0, priority == Priority::high ? -5 : 0);
 }
 
 }  // namespace talvo

@@ -4,6 +4,8 @@
 
 #include <future>
 
+#include "platform/HxCurrentThread.h"
+
 namespace talvo {
 namespace {
 
@@ -100,12 +102,26 @@ TEST_F(RealThreads, WakeForAPulseAndEndWithoutWaitingForMore) {
 
 TEST_F(RealThreads, WaitsForAllWhenItGoes) {
   {
-    LinuxThreads others(process);
+    Process other({.clock = clock, .print = nullptr});
+    LinuxThreads others(other);
     for (int i = 0; i < 8; i++)
       others.start(
           "short", [] { Universe::current().requestEnd(); }, [this] { ended++; });
   }
   EXPECT_EQ(ended, 8);
+}
+
+TEST_F(RealThreads, MayLowerAndRaiseTheirPriority) {
+  auto policy = [] {
+    int policy = -1;
+    sched_param parameters;
+    pthread_getschedparam(pthread_self(), &policy, &parameters);
+    return policy;
+  };
+  HxCurrentThread::setThreadPriority(Threads::Priority::low);
+  EXPECT_EQ(policy(), SCHED_BATCH);
+  HxCurrentThread::setThreadPriority(Threads::Priority::normal);
+  EXPECT_EQ(policy(), SCHED_OTHER);
 }
 
 }  // namespace
