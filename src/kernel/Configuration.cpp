@@ -14,8 +14,8 @@ namespace {
 struct Statement {
   size_t line = 0;
   std::string_view section;
-  std::vector<Value> keys;  // from the section on; none sets all of it
-  Value value;
+  std::vector<Value> keys = {};  // from the section on; none sets all of it
+  Value value = {};
 };
 
 class StatementReader {

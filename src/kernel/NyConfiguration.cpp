@@ -6,6 +6,7 @@
 #include "core/PlainValues.h"
 #include "core/Universe.h"
 #include "kernel/NySerializeConfiguration.h"
+#include "platform/Files.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
@@ -53,9 +54,10 @@ void start(NativeSwitches& switches) {
   }
   read(configuration, kernelFile());
 
+  shared().sections.clear();
   for (auto [name, section] : configuration.sections()) {
     try {
-      shared().sections.insert_or_assign(name.toText(), PlainValues(section));
+      shared().sections.emplace(name.toText(), PlainValues(section));
     } catch (const Error& error) {
       warn("Could not use section: \t" + name.toText() + "\t" + error.message());
     }
@@ -78,14 +80,14 @@ Outcome update(const std::function<void(Configuration&)>& change) {
   std::scoped_lock lock(shared().updating);
   std::string path = kernelFile();
   Configuration configuration;
-  if (LkFileUtils::exists(path)) {
-    Outcome text = LkFileUtils::readFile(path);
-    if (!text.isData()) return text;  // replacing it now would lose what it holds
-    try {
-      configuration.carryOut(text[0].text(), [](std::string_view) {});
-    } catch (const Error&) {
-      // What could be read stays.
-    }
+  try {
+    configuration.carryOut(Universe::current().process().use<Files>().read(path),
+                           [](std::string_view) {});
+  } catch (const DiskError& error) {
+    // Replacing a file that is there and can't be read now would lose what it holds.
+    if (!error.is(std::errc::no_such_file_or_directory)) return Outcome::error(error.message());
+  } catch (const Error&) {
+    // What could be read stays.
   }
   change(configuration);
   return LkFileUtils::replaceFile(path, NySerializeConfiguration(configuration, warn));

@@ -68,7 +68,8 @@ TEST_F(NyConfigurationTest, ABrokenFileIsNamedWithItsLineAndStopsNothing) {
     Table section;
     const char* warning;  // none when empty
   } cases[] = {
-      {"-- all that people write\nA = { -- first\n  [\"k*\"] = \"v\", [3] = -1 / 0, n = {1, 2} -- last\n}",
+      {"-- all that people write\nA = { -- first\n  [\"k*\"] = \"v\", [3] = -1 / 0, n = {1, 2} -- "
+       "last\n}",
        {{"k*", "v"}, {3, -std::numeric_limits<double>::infinity()}, {"n", Table::list({1, 2})}},
        ""},
       {"A.x = \"say \\\"hi\\\"\\\nthere\"", {{"x", "say \"hi\"\nthere"}}, ""},
@@ -93,8 +94,9 @@ TEST_F(NyConfigurationTest, ABrokenFileIsNamedWithItsLineAndStopsNothing) {
       ASSERT_FALSE(device.printed().empty());
       EXPECT_THAT(device.printed()[0], HasSubstr(warning));
       EXPECT_THAT(device.printed()[0], testing::StartsWith("NyConfiguration\tWARN\t"));
-      if (*warning == '\t')
+      if (*warning == '\t') {
         EXPECT_THAT(device.printed()[0], HasSubstr("file: \t" + pathOf("app", "config.lua")));
+      }
     } else {
       EXPECT_THAT(device.printed(), IsEmpty());
     }
@@ -119,7 +121,8 @@ TEST_F(NyConfigurationTest, SetsNativeSwitchesThatHaveNoValuesYet) {
   EXPECT_THAT(switches.set, ElementsAre("fast=true", "size=3"));
   EXPECT_THAT(device.printed(), ElementsAre("no such switch"));
 
-  switches = {.areInited = true};
+  switches.set.clear();
+  switches.areInited = true;
   NyConfiguration::start(switches);
   EXPECT_THAT(switches.set, IsEmpty());
 }
@@ -138,7 +141,8 @@ TEST_F(NyConfigurationTest, UpdateRewritesItsFileForTheNextStart) {
 
   // Everything else in the file stays, except what has no form in it.
   write("zorvaAppData", "config-kernel.lua",
-        "loggers.a = \"x\"\nObDebugger.ostrelUrl = \"a \\\"b\\\"\\\nc\"\nA.third = 0.333333333333333333\n"
+        "loggers.a = \"x\"\nObDebugger.ostrelUrl = \"a \\\"b\\\"\\\nc\"\nA.third = "
+        "0.333333333333333333\n"
         "A.big = 1e15\nA.end = -1 / 0\nA.nested = {}\nA[\"a b\"] = 1\n");
   EXPECT_TRUE(NyConfiguration::update(breakOnThrow).isData());
   EXPECT_EQ(kernelFile(),
@@ -160,21 +164,26 @@ TEST_F(NyConfigurationTest, AnInterruptedUpdateLeavesTheOldFile) {
       (void)NyConfiguration::update([](Configuration&) { throw Error("changed my mind"); }), Error);
   EXPECT_EQ(kernelFile(), "A.x = 1\n");
 
-  bool wasDone = false;
-  unsigned failures = 0;
-  for (uint64_t steps = 0; !wasDone; steps++) {
-    device.disk().faults = {.worksFor = steps};
-    Outcome outcome = NyConfiguration::update(change);
-    device.disk().faults = {};
-    device.disk().losePower();
-    wasDone = outcome.isData();
-    if (wasDone) break;
-    failures++;
-    EXPECT_FALSE(outcome.message().empty());
-    ASSERT_THAT(kernelFile(), testing::AnyOf("A.x = 1\n", HasSubstr("\nA.x = 2\n")));
+  // The disk fails at each step in turn, once or for good, and the power goes.
+  for (uint64_t failures : {uint64_t{1}, sim::Disk::kEndless}) {
+    write("zorvaAppData", "config-kernel.lua", "A.x = 1\nB.x = 1\n");
+    uint64_t steps = 0;
+    for (bool wasDone = false; !wasDone; steps++) {
+      device.disk().faults = {.worksFor = steps, .failsFor = failures};
+      Outcome outcome = NyConfiguration::update(change);
+      wasDone = device.disk().faults.worksFor > 0;
+      device.disk().faults = {};
+      device.disk().losePower();
+      auto isNew = testing::EndsWith("\nA.x = 2\nB.x = 1\n");
+      if (outcome.isData()) {
+        ASSERT_THAT(kernelFile(), isNew);
+      } else {
+        ASSERT_THAT(kernelFile(), testing::AnyOf("A.x = 1\nB.x = 1\n", isNew));
+      }
+    }
+    EXPECT_GT(steps, 4);
+    EXPECT_THAT(kernelFile(), testing::EndsWith("\nA.x = 2\nB.x = 1\n"));
   }
-  EXPECT_GT(failures, 3);
-  EXPECT_THAT(kernelFile(), HasSubstr("\nA.x = 2\n"));
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "kernel/NyTableArchiver.h"
 
+#include "core/Call.h"
 #include "core/HxUnknown.h"
 #include "platform/sim/Simulated.h"
 
@@ -16,8 +17,8 @@ TEST_F(NyTableArchiverTest, WritesPlainValuesAndTables) {
             "{\n\t42,\n\tfoo = {\n\t\t\"foo\",\n\t},\n}\n");
 
   Table shared;
-  for (const Value& value : {Value(), HxUnknown::value(), Value(Function([] {})),
-                             Value(Table::list({shared, shared}))})
+  for (const Value& value :
+       {Value(), HxUnknown::value(), Value(Function([] {})), Value(Table::list({shared, shared}))})
     EXPECT_THROW(NyTableArchiver(value), Error) << value.toText();
 }
 

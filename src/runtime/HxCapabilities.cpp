@@ -27,7 +27,9 @@ struct Store {
 
 Store& store() { return Universe::current().process().shared<Store>(); }
 
-Value orAbsent(const std::optional<std::string_view>& text) { return text ? Value(*text) : Value(); }
+Value orAbsent(const std::optional<std::string_view>& text) {
+  return text ? Value(*text) : Value();
+}
 
 }  // namespace
 

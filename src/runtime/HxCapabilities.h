@@ -1,8 +1,9 @@
 #pragma once
 
-// Named switches of the process, through which the host chooses how the logic behaves, and chains of
-// filters, through which the logic passes values so that the host can adjust them. All threads share
-// them, and any may change them. Many modules read their switch once, when they load: set it before.
+// Named switches of the process, through which the host chooses how the logic behaves, and chains
+// of filters, through which the logic passes values so that the host can adjust them. All threads
+// share them, and any may change them. Many modules read their switch once, when they load: set it
+// before.
 //
 //   HxCapabilities::setCapability("HxIndexStoreImp.rebuildIndexStore", "rebuild");
 //   HxCapabilities::addFilter("TalvoErrors.messageProcessor", "tests", "QuietErrors.chooseModule");

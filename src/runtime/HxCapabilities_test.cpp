@@ -1,6 +1,7 @@
 #include "runtime/HxCapabilities.h"
 
 #include "core/ModuleRegistry.h"
+#include "core/Outcome.h"
 #include "platform/sim/Simulated.h"
 
 namespace talvo {
@@ -13,11 +14,14 @@ struct HxCapabilitiesTest : sim::Simulated {};
 TEST_F(HxCapabilitiesTest, AllThreadsShareTheSwitches) {
   setCapability("client id", "abc");
   std::optional<std::string> seen;
-  device.start("worker", [&] {
-    seen = getCapability("client id");
-    setCapability("client id", std::nullopt);
-    Universe::current().requestEnd();
-  }, nullptr);
+  device.start(
+      "worker",
+      [&] {
+        seen = getCapability("client id");
+        setCapability("client id", std::nullopt);
+        Universe::current().requestEnd();
+      },
+      nullptr);
   world.runUntilQuiet();
   EXPECT_EQ(seen, "abc");
   EXPECT_EQ(getCapability("client id"), std::nullopt);
@@ -29,16 +33,19 @@ TEST_F(HxCapabilitiesTest, AllThreadsShareTheSwitches) {
 TEST_F(HxCapabilitiesTest, FiltersPassValuesOn) {
   int a = 0, b = 0;
   device.process().modules().add("Filters", [&](Module& module) {
-    module.functions.emplace("A", Function([&a](double first, std::optional<double> second) {
-                               a++;
-                               return Values{10 + first, second ? Value(*second + 20) : Value(), 40};
-                             }));
+    module.functions.emplace(
+        "A", Function([&a](double first, std::optional<double> second) {
+          a++;
+          return Values{10 + first, second ? Value(*second + 20) : Value(), 40};
+        }));
     module.functions.emplace("B", Function([&b](Value first, Value second) {
                                b++;
                                return Values{first, second};
                              }));
   });
-  auto call = [](Values values) { return Outcome("data", callFilters("numbers", values)).toText(); };
+  auto call = [](Values values) {
+    return Outcome("data", callFilters("numbers", values)).toText();
+  };
   EXPECT_EQ(call({}), "data");
   addFilter("numbers", "client 1", "Filters.A");
   addFilter("numbers", "client 1", "Filters.B");
