@@ -125,6 +125,7 @@ void Universe::keepHouse() {
 }
 
 void Universe::endGeneration() {
+  ++generation_;
   generationEnded_ = process_.clock().monotonic();
   // Dropping objects may bring new ones into the young generation.
   auto dropped = std::exchange(old_, std::exchange(young_, {}));

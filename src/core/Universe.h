@@ -109,6 +109,8 @@ class Universe {
   /// ended.
   void keepForAGeneration(Ref<Counted> object) { young_.push_back(std::move(object)); }
   void endGeneration();
+  /// How many have ended.
+  uint64_t generation() const noexcept { return generation_; }
 
   /// How many objects of each class are alive.
   std::map<std::string, size_t, std::less<>> liveObjects() const;
@@ -164,6 +166,7 @@ class Universe {
   std::vector<Ref<Counted>> young_;
   std::vector<Ref<Counted>> old_;
   double generationEnded_;
+  uint64_t generation_ = 0;
   unsigned teardownDepth_ = 0;
   std::vector<Object*> teardownQueue_;
 };
