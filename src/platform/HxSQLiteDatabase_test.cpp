@@ -134,6 +134,17 @@ TEST_F(HxSQLiteDatabaseTest, SaysWhatWentWrong) {
   EXPECT_EQ(errorOf([&] { insert.run(4); }), "The SQL statement has been finalised");
 }
 
+TEST_F(HxSQLiteDatabaseTest, ReadsFromADiskThatCanNotBeWritten) {
+  std::string odd = device.disk().root() + "/100%?#.db";
+  HxSQLiteDatabase(odd).exec("PRAGMA journal_mode = WAL; CREATE TABLE t( a )");
+  device.disk().faults.isReadOnly = true;
+  HxSQLiteDatabase database(odd);
+  EXPECT_TRUE(database.isReadOnly());
+  EXPECT_EQ(database.prepare("SELECT a FROM t").gatherArrayOfArray().length(), 0U);
+  EXPECT_EQ(errorOf([&] { database.exec("DELETE FROM t"); }),
+            "attempt to write a readonly database");
+}
+
 TEST_F(HxSQLiteDatabaseTest, WaitsForALockedDatabase) {
   HxSQLiteDatabase mine(path);
   mine.exec("CREATE TABLE t( a ); BEGIN IMMEDIATE");
