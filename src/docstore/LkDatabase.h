@@ -5,7 +5,7 @@
 //
 //   auto database = make<LkDatabase>(path, schema);
 //   database->exec("INSERT INTO notes VALUES( ?, ? )", 7, "Norway");
-//   for (const Value& row : database->gatherArrayOfArray("SELECT id, body FROM notes").items()) ...
+//   Table rows = database->gatherArrayOfArray("SELECT id, body FROM notes WHERE id > ?", 3);
 //
 // Whatever fails is thrown. A connection belongs to the thread that made it, and closes with it.
 

@@ -32,6 +32,12 @@ class LkDatabaseSchema {
     useWAL_ = true;
     return *this;
   }
+  /// Nobody else can use the database while it is open, also no other process. Then it also opens on
+  /// a disk that is full.
+  LkDatabaseSchema& useAlone() {
+    useAlone_ = true;
+    return *this;
+  }
 
   class TableEntry {
    public:
@@ -67,6 +73,7 @@ class LkDatabaseSchema {
   std::string currentVersion_;
   std::string backwardCompatibleToVersion_;
   bool useWAL_ = false;
+  bool useAlone_ = false;
 };
 
 }  // namespace talvo
