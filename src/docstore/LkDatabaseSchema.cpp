@@ -90,7 +90,7 @@ void LkDatabaseSchema::addIndex(std::string sql) {
 }
 
 void LkDatabaseSchema::applyTo(HxSQLiteDatabase& database) const {
-  if (useAlone_ && !database.isReadOnly()) database.exec("PRAGMA locking_mode = EXCLUSIVE");
+  if (useAlone_) database.useAlone();
   auto isNeeded = [](const Changes& changes) {
     return changes.writesVersion || !changes.statements.empty();
   };

@@ -89,6 +89,11 @@ bool HxSQLiteDatabase::isReadOnly() const {
   return sqlite3_db_readonly(connection().database, "main") == 1;
 }
 
+void HxSQLiteDatabase::useAlone() {
+  // What can't be written can't be locked either.
+  if (!isReadOnly()) exec("PRAGMA locking_mode = EXCLUSIVE");
+}
+
 HxSQLiteStatement HxSQLiteDatabase::prepare(std::string_view sql) {
   sqlite3* database = connection().database;
   sqlite3_stmt* prepared = nullptr;

@@ -128,6 +128,9 @@ class HxSQLiteDatabase {
   /// file that can't be written opens for reading.
   explicit HxSQLiteDatabase(const std::string& path);
   bool isReadOnly() const;
+  /// Lets nobody else use the file while it is open here, not even another process. Called before
+  /// anything else; a database with a write-ahead log then opens on a full disk too.
+  void useAlone();
 
   /// Raises an error for SQL that isn't exactly one statement.
   HxSQLiteStatement prepare(std::string_view sql);
