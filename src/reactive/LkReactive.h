@@ -28,6 +28,7 @@
 #include <functional>
 #include <span>
 
+#include "core/WeakCache.h"
 #include "reactive/KeptValue.h"
 #include "reactive/NodeFunction.h"
 #include "reactive/NodeGraph.h"
@@ -265,6 +266,12 @@ Table lift(const Table& functions);
 /// Closing the result closes them.
 Behavior tableB(const Table& pattern);
 
+/// The behaviour that is cached under the key, unless it, or the object that it holds, has been
+/// closed, or `isValid` refuses its value; then it leaves the cache.
+template <class Key>
+Behavior fetchCachedBehavior(WeakCache<Key, BehaviorNode>& cache, const Key& key,
+                             const std::function<bool(const Value&)>& isValid = nullptr);
+
 /// Whether the value is a node that has not been closed.
 bool isEventNode(const Value& value) noexcept;
 /// Whether it is one, and a behaviour.
@@ -285,6 +292,18 @@ NodeFunction callMethod(R T::*method, F otherwise) {
 }
 
 }  // namespace detail
+
+template <class Key>
+Behavior LkReactive::fetchCachedBehavior(WeakCache<Key, BehaviorNode>& cache, const Key& key,
+                                         const std::function<bool(const Value&)>& isValid) {
+  const Behavior found = cache.find(key);
+  if (!found) return found;
+  const Value now = found->valueNow();
+  const auto* object = now.as<Closeable>();
+  if ((!object || !object->hasBeenOrWillBeClosed()) && (!isValid || isValid(now))) return found;
+  cache.erase(key);
+  return {};
+}
 
 template <class Method>
 Behavior BehaviorNode::mcallB(Method method, std::optional<Value> otherwise) {

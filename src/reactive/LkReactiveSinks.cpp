@@ -1,6 +1,6 @@
 // Relays and sinks: the two ends of ownership in the graph.
 
-#include "core/Error.h"
+#include "core/LkCancelErrors.h"
 #include "reactive/ReactiveEngine.h"
 
 namespace talvo {
@@ -68,7 +68,7 @@ class SinkNode : public Base {
       this->function_(values);
     } catch (...) {
       Process& process = Universe::current().process();
-      if (process.debug())
+      if (process.debug() && !LkCancelErrors::isCancelError())
         process.print("Error in '" + std::string(this->className()) +
                       "': " + currentErrorMessage());
     }

@@ -120,9 +120,10 @@ class StatusFunction : public NodeFunction {
       : NodeFunction(std::move(callable)) {}
   template <Callback F>
   requires std::invocable<F&, const Outcome&> StatusFunction(F callable)
-      : NodeFunction([callable = std::move(callable)](std::string_view status, Args values) mutable {
-          return callable(Outcome(status, values));
-        }) {}
+      : NodeFunction(
+            [callable = std::move(callable)](std::string_view status, Args values) mutable {
+              return callable(Outcome(status, values));
+            }) {}
 };
 
 }  // namespace talvo
