@@ -68,10 +68,13 @@ Table unarchived(std::string_view archive) {
 
 }  // namespace
 
+Address addressOf(std::string_view operation, const Table& document) {
+  return {nonEmptyText(operation, document, "_id"), nonEmptyText(operation, document, "_slot")};
+}
+
 Prepared prepare(std::string_view operation, const Table& document) {
   Prepared prepared;
-  prepared.id = nonEmptyText(operation, document, "_id");
-  prepared.slot = nonEmptyText(operation, document, "_slot");
+  prepared.address = addressOf(operation, document);
   prepared.expectedHash = document["_hash"];
   prepared.expectedChangeCounter = document["_changeCounter"];
 

@@ -21,6 +21,13 @@ class LkDatabaseSchema;
 
 namespace DocumentFormat {
 
+struct Address {
+  std::string id;
+  std::string slot;
+};
+/// Raises an Error, which names the operation, for a table without a proper `_id` and `_slot`.
+Address addressOf(std::string_view operation, const Table& document);
+
 struct Part {
   std::string hash;
   std::string archive;
@@ -28,8 +35,7 @@ struct Part {
 
 /// A document that may be stored.
 struct Prepared {
-  std::string id;
-  std::string slot;
+  Address address;
   // What the writer expects to be stored there; absent when it doesn't care. ":new:" as counter
   // expects nothing.
   Value expectedHash;
