@@ -49,8 +49,8 @@ TEST_F(DocStoreKindTest, LosesNothingWhereverTheChangeFails) {
   DocStoreKind kind = DocStoreKind::framework;
   int64_t counts[] = {1, 1};
   int failures = 0;
-  for (uint64_t step = 0; step < 120; step++) {
-    device.disk().faults = {.worksFor = step};
+  for (uint64_t step = 0; step < 240; step++) {
+    device.disk().faults = {.worksFor = step / 2, .failsFor = step % 2 ? 1 : sim::Disk::kEndless};
     try {
       makeRoomForDocStore(kind, path);
     } catch (const Error&) {

@@ -72,6 +72,11 @@ Address addressOf(std::string_view operation, const Table& document) {
   return {nonEmptyText(operation, document, "_id"), nonEmptyText(operation, document, "_slot")};
 }
 
+std::string keyOf(std::string_view id, std::string_view slot) {
+  std::string key(id);
+  return (key += '\0').append(slot);
+}
+
 Prepared prepare(std::string_view operation, const Table& document) {
   Prepared prepared;
   prepared.address = addressOf(operation, document);

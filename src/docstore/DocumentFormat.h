@@ -28,6 +28,9 @@ struct Address {
 /// Raises an Error, which names the operation, for a table without a proper `_id` and `_slot`.
 Address addressOf(std::string_view operation, const Table& document);
 
+/// One text that tells a slot of a document from every other.
+std::string keyOf(std::string_view id, std::string_view slot);
+
 struct Part {
   std::string hash;
   std::string archive;

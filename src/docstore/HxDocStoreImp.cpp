@@ -29,10 +29,6 @@ Ref<LkDatabase> openDatabase(const std::string& path) {
   return make<LkDatabase>(path, DocumentFormat::schema(), /*noStatistics=*/true);
 }
 
-std::string watchKey(std::string_view docId, std::string_view slot) {
-  return std::string(docId) + " :: " + std::string(slot);
-}
-
 void requireText(std::string_view text, const char* name) {
   if (text.empty()) throw Error(formatText("HxDocStoreImp: %s must be non-empty string", name));
 }
@@ -135,7 +131,7 @@ Table HxDocStoreImp::docValue(std::string_view docId, std::string_view slot) {
 }
 
 Behavior HxDocStoreImp::docValueB(std::string_view docId, std::string_view slot) {
-  std::string key = watchKey(docId, slot);
+  std::string key = DocumentFormat::keyOf(docId, slot);
   bool existed = false;
   Behavior behavior = watched_->behaviorB(key, &existed);
   if (!existed) watched_->postToEvent(key, docValue(docId, slot));
@@ -151,7 +147,7 @@ void HxDocStoreImp::change(const std::function<void()>& work) {
 void HxDocStoreImp::tellWatchers() {
   docChangeCounterB_->set(docChangeCounter());
   for (auto& [docId, slot] : std::exchange(changed_, {})) {
-    std::string key = watchKey(docId, slot);
+    std::string key = DocumentFormat::keyOf(docId, slot);
     if (!watched_->eventExists(key)) continue;
     // The write has succeeded, whatever happens here.
     try {

@@ -1,6 +1,10 @@
 #include "docstore/HxDocStoreImp.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <cmath>
+#include <csignal>
 
 #include "core/LkTableArchiving.h"
 #include "platform/sim/Simulated.h"
@@ -283,6 +287,71 @@ TEST_F(HxDocStoreImpTest, RefusesBadPageRequests) {
   for (auto& [options, fault] : cases)
     EXPECT_EQ(errorOf([&] { store->changedDocs(options); }),
               "HxDocStoreImp:changedDocs: " + std::string(fault));
+}
+
+/// A process that writes the same hundred documents again and again, each time with the next value,
+/// and tells the numbers that it sees.
+class Writer {
+ public:
+  explicit Writer(const std::string& path) {
+    int ends[2];
+    if (pipe(ends) != 0) abort();
+    numbers_ = ends[0];
+    process_ = fork();
+    if (process_ == 0) writeUntilKilled(path, ends[1]);
+    close(ends[1]);
+  }
+  std::optional<int64_t> nextNumber() {
+    int64_t number = 0;
+    if (read(numbers_, &number, sizeof number) != sizeof number) return std::nullopt;
+    return number;
+  }
+  void kill() { ::kill(process_, SIGKILL); }
+  ~Writer() {
+    waitpid(process_, nullptr, 0);
+    close(numbers_);
+  }
+
+ private:
+  [[noreturn]] static void writeUntilKilled(const std::string& path, int pipe) {
+    auto store = make<HxDocStoreImp>(path);
+    auto tell = [pipe](int64_t number) {
+      if (write(pipe, &number, sizeof number) < 0) _exit(1);
+    };
+    auto teller = store->docChangeCounterB()->onDataB(tell);
+    for (int64_t n = store->docChangeCounter();; n++) {
+      Table documents;
+      for (int i = 1; i <= 100; i++) documents.append(doc("d" + std::to_string(i), {{"n", n}}));
+      store->bulkSetDocValue(documents);
+    }
+  }
+
+  pid_t process_;
+  int numbers_;
+};
+
+TEST_F(HxDocStoreImpTest, KeepsWholeTransactionsWhenItsProcessIsKilled) {
+  int64_t last = -1;
+  for (int round = 0; round < 25; round++) {
+    {
+      Writer writer(path);
+      // The first number is the one that the process found.
+      ASSERT_GE(writer.nextNumber().value(), last);
+      for (int seen = round % 5; seen >= 0; seen--) {
+        int64_t number = writer.nextNumber().value();
+        ASSERT_GT(number, last);
+        last = number;
+      }
+      writer.kill();
+      while (auto number = writer.nextNumber()) last = *number;
+    }
+    store = make<HxDocStoreImp>(path);
+    EXPECT_GE(store->docChangeCounter(), last);
+    Value first = store->docValue("d1")["n"];
+    for (int i = 2; i <= 100; i++)
+      ASSERT_EQ(store->docValue("d" + std::to_string(i))["n"], first) << "round " << round;
+    store->close();
+  }
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "platform/HxSQLiteDatabase.h"
 
+#include <fcntl.h>
 #include <sqlite3.h>
 #include <unistd.h>
 
@@ -91,7 +92,14 @@ bool HxSQLiteDatabase::isReadOnly() const {
 
 void HxSQLiteDatabase::useAlone() {
   // What can't be written can't be locked either.
-  if (!isReadOnly()) exec("PRAGMA locking_mode = EXCLUSIVE");
+  if (isReadOnly()) return;
+  exec("PRAGMA locking_mode = EXCLUSIVE");
+  // Should the disk refuse to be written one day, SQLite reads a write-ahead log only if this file
+  // is there. It may be empty, and isn't made when nobody else can use the database.
+  std::string file = sqlite3_db_filename(connection().database, "main");
+  if (file.empty()) return;
+  int made = open((file + "-shm").c_str(), O_CREAT | O_EXCL | O_CLOEXEC, 0644);
+  if (made >= 0) ::close(made);
 }
 
 HxSQLiteStatement HxSQLiteDatabase::prepare(std::string_view sql) {
