@@ -24,7 +24,9 @@ class CloseQueue final : public ModuleState {
     object->mark_ = Closeable::Mark::queued;
     stack_.emplace_back(std::move(object));
   }
-  void push(std::function<void()> action) { stack_.emplace_back(std::move(action)); }
+  void push(std::function<void()> action) {
+    if (action) stack_.emplace_back(std::move(action));
+  }
 
   void run() {
     if (std::exchange(draining_, true)) return;
@@ -35,57 +37,59 @@ class CloseQueue final : public ModuleState {
         (*object)->close();
         (*object)->mark_ = Closeable::Mark::closed;
       } else {
-        guarded(std::get<std::function<void()>>(item));
+        universe_.guarded("a close action", std::get<std::function<void()>>(item));
       }
     }
     draining_ = false;
   }
   bool isDraining() const noexcept { return draining_; }
 
-  /// A failing close is nobody else's trouble; it shows in debug mode.
-  void guarded(const std::function<void()>& work) noexcept {
-    try {
-      work();
-    } catch (...) {
-      if (universe_.process().debug())
-        universe_.process().print("Error while closing: " + currentErrorMessage());
-    }
-  }
-
+  struct Dropped {
+    Ref<Closeable> object;
+    const char* label;
+    Traceback created;
+    bool unlessRevived;
+  };
   /// Closes the object at the next idle step; `unlessRevived` spares it when somebody holds it by
   /// then.
-  void drop(Closeable* object, bool unlessRevived) {
-    dropped_.push_back({Ref<Closeable>(object), unlessRevived});
+  void drop(Dropped dropped) {
+    dropped_.push_back(std::move(dropped));
     universe_.requestHousekeeping();
   }
 
   bool closeDropped() {
     if (dropped_.empty()) return false;
-    for (auto& [object, unlessRevived] : std::exchange(dropped_, {})) {
-      if (unlessRevived && object->references() > 1) continue;
-      object->mustClose_ = false;
-      object->close();
+    for (const Dropped& dropped : std::exchange(dropped_, {})) {
+      Closeable& object = *dropped.object;
+      if (dropped.unlessRevived && object.references() > 1) continue;
+      if (object.hasBeenOrWillBeClosed()) continue;
+      if (universe_.process().debug()) report(dropped);
+      object.mustClose_ = false;
+      object.close();
     }
     return true;
   }
 
  private:
+  void report(const Dropped& dropped) {
+    std::string label = *dropped.label ? " (" + std::string(dropped.label) + ")" : "";
+    std::string message = "Closing target in thread " + universe_.name() + " due to GC" + label +
+                          ": " + dropped.object->toText();
+    if (dropped.created)
+      message += "\nObject was created at: " + dropped.created.toText({"HxCloseSupport"});
+    universe_.process().print(message);
+  }
+
   void closeAllThatMust() {
-    std::vector<Weak<Closeable>> objects;
     for (Object* object = universe_.firstAlive(); object; object = object->nextAlive())
       if (auto* closeable = dynamic_cast<Closeable*>(object);
           closeable && closeable->closesWithThread_)
-        objects.emplace_back(closeable);
-    for (auto& object : objects)
-      if (auto alive = object.lock()) alive->close();
+        push(Ref<Closeable>(closeable));
+    run();
   }
 
   Universe& universe_;
   std::vector<std::variant<Ref<Closeable>, std::function<void()>>> stack_;
-  struct Dropped {
-    Ref<Closeable> object;
-    bool unlessRevived;
-  };
   std::vector<Dropped> dropped_;
   bool draining_ = false;
 };
@@ -93,7 +97,7 @@ class CloseQueue final : public ModuleState {
 void Closeable::close() {
   if (bounced_) return;
   Ref<Closeable> alive(this);
-  if (willClose()) CloseQueue::current().guarded([this] { onClose(); });
+  if (willClose()) Universe::current().guarded("closing", [this] { onClose(); });
 }
 
 bool Closeable::willClose() {
@@ -135,40 +139,61 @@ void Closeable::letGo(uint32_t ticket) {
   places[ticket].object = nullptr;  // last, since it may bring down this very object
 }
 
+namespace {
+
+/// Raises an Error that is a caller's fault; in debug mode the console shows where.
+[[noreturn]] void refuse(const std::string& message, const std::string& printed) {
+  Process& process = Universe::current().process();
+  if (process.debug())
+    process.print(printed + "\n" + HxDebugTraceback::traceback().toText({"HxCloseSupport"}));
+  throw Error(message);
+}
+[[noreturn]] void refuse(const std::string& message) { refuse(message, message + ":"); }
+
+}  // namespace
+
+Closeable::Companions& Closeable::companions() {
+  if (!companions_) companions_ = std::make_unique<Companions>();
+  return *companions_;
+}
+
 void Closeable::addCloseTarget(Closeable* target, bool repeat) {
   if (!target) return;
-  if (mark_ != Mark::open) throw Error("addCloseTarget: source for close has already been closed");
+  if (mark_ != Mark::open) refuse("addCloseTarget: source for close has already been closed");
   if (target->hasBeenOrWillBeClosed()) return;
-  if (!companions_) companions_ = std::make_unique<Companions>();
-  auto& targets = companions_->targets;
-  // Targets that went unclosed leave their places.
-  std::erase_if(targets, [](const Weak<Closeable>& known) { return !known; });
-  if (std::ranges::any_of(targets, [&](auto& known) { return known.get() == target; })) {
-    if (!repeat) throw Error("Can only add a close target once.");
+  auto& [targets, tidyAt, actions, created] = companions();
+  Weak<Closeable> added(target);
+  if (std::ranges::find(targets, added) != targets.end()) {
+    if (!repeat)
+      refuse("Can only add a close target once.",
+             "Can only add a close target once: " + toText() + " -> " + target->toText());
     return;
   }
-  targets.emplace_back(target);
+  if (targets.size() >= tidyAt) {
+    std::erase_if(targets, [](const Weak<Closeable>& known) { return !known; });
+    tidyAt = std::max(tidyAt, 2 * targets.size());
+  }
+  targets.push_back(std::move(added));
 }
 
 void Closeable::removeCloseTarget(Closeable* target) {
-  if (companions_)
-    std::erase_if(companions_->targets, [&](auto& known) { return known.get() == target; });
+  if (target && companions_) std::erase(companions_->targets, Weak<Closeable>(target));
 }
 
 void Closeable::addAsCloseTargetOf(Closeable* source) {
-  if (!source) throw Error("addCloseTarget: self is not a viable close source");
+  if (!source) refuse("addCloseTarget: self is not a viable close source");
   source->addCloseTarget(this);
 }
 
 void Closeable::addCloseAction(std::function<void()> action) {
-  if (!action) throw Error("addCloseAction: an action is missing");
-  if (mark_ != Mark::open) throw Error("addCloseAction: source for close has already been closed");
-  if (!companions_) companions_ = std::make_unique<Companions>();
-  companions_->actions.push_back(std::move(action));
+  if (!action) refuse("addCloseAction: an action is missing");
+  if (mark_ != Mark::open) refuse("addCloseAction: source for close has already been closed");
+  companions().actions.push_back(std::move(action));
 }
 
 void Closeable::mustClose() {
   mustClose_ = true;
+  if (Universe::current().process().debug()) companions().created = HxDebugTraceback::traceback();
   HxCloseSupport::mustCloseAtThreadTermination(this);
 }
 
@@ -179,20 +204,28 @@ void Closeable::forgetCompanions() noexcept {
 
 void Closeable::unreferenced() noexcept {
   if (outlivesItsReferences()) {
-    CloseQueue::current().drop(this, true);
+    Traceback created = companions_ ? companions_->created : Traceback();
+    CloseQueue::current().drop({Ref<Closeable>(this), "mustClose", std::move(created), true});
   } else {
     destroy();
   }
 }
 
+Closer::Closer(Ref<Closeable> object, const char* label, Traceback created)
+    : object_(std::move(object)), label_(label), created_(std::move(created)) {
+  if (!created_ && Universe::current().process().debug()) created_ = HxDebugTraceback::traceback();
+}
+
 Closer& Closer::operator=(Closer&& other) noexcept {
   std::swap(object_, other.object_);
+  std::swap(label_, other.label_);
+  std::swap(created_, other.created_);
   return *this;
 }
 
 Closer::~Closer() {
   if (object_ && !object_->hasBeenOrWillBeClosed())
-    CloseQueue::current().drop(object_.get(), false);
+    CloseQueue::current().drop({std::move(object_), label_, std::move(created_), false});
 }
 
 void Closer::close() {

@@ -7,11 +7,14 @@
 // An object closed from outside has its targets closed before its own `onClose` runs; one that is
 // closed as somebody's target runs its own first. Whole networks are closed through one queue of
 // the thread, never by recursion.
+//
+// In debug mode the console tells of misuse, of failing closes, and of what was dropped unclosed.
 
 #include <functional>
 #include <memory>
 #include <vector>
 
+#include "core/HxDebugTraceback.h"
 #include "core/Ref.h"
 
 namespace talvo {
@@ -32,6 +35,17 @@ bool isProcessingCloseNetwork();
 void mustCloseAtThreadTermination(Closeable* object);
 /// Closes what was dropped unclosed since the last idle step; false if there was nothing.
 bool processGCQueue();
+
+/// The entry of a map from keys to references, unless the object has closed: then the entry goes.
+/// A cache that doesn't keep its objects alive is a WeakCache.
+template <class Map>
+typename Map::mapped_type fetchCached(Map& cache, const typename Map::key_type& key) {
+  auto found = cache.find(key);
+  if (found == cache.end()) return {};
+  if (!hasBeenOrWillBeClosed(found->second.get())) return found->second;
+  cache.erase(found);
+  return {};
+}
 
 }  // namespace HxCloseSupport
 
@@ -96,8 +110,11 @@ class Closeable : public Object {
   };
   struct Companions {
     std::vector<Weak<Closeable>> targets;
+    size_t tidyAt = 16;  // so many targets are a reason to look for those that went unclosed
     std::vector<std::function<void()>> actions;
+    Traceback created;
   };
+  Companions& companions();
 
   Mark mark_ = Mark::open;
   bool bounced_ = false;
@@ -108,10 +125,11 @@ class Closeable : public Object {
 };
 
 /// Closes its object when it is itself dropped: at the next idle step, or at once through `close`.
+/// What it is for (a literal) and where it was made show on the console in debug mode.
 class Closer {
  public:
   Closer() = default;
-  explicit Closer(Ref<Closeable> object) : object_(std::move(object)) {}
+  explicit Closer(Ref<Closeable> object, const char* label = "", Traceback created = {});
   Closer(Closer&&) noexcept = default;
   Closer& operator=(Closer&& other) noexcept;
   ~Closer();
@@ -121,6 +139,8 @@ class Closer {
 
  private:
   Ref<Closeable> object_;
+  const char* label_ = "";
+  Traceback created_;
 };
 
 inline bool HxCloseSupport::hasBeenOrWillBeClosed(const Closeable* object) noexcept {

@@ -5,6 +5,7 @@
 
 #include "core/Error.h"
 #include "core/Format.h"
+#include "core/HxDebugTraceback.h"
 #include "core/Literals.h"
 #include "core/LkTableArchiving.h"
 #include "core/Universe.h"
@@ -27,6 +28,7 @@ Value render(const Value& value) {
   if (value.isNumber()) return value;
   if (!value.isText()) return value.toText();
   if (value == ":thread:") return Universe::current().name();
+  if (value == ":traceback:") return "\n" + HxDebugTraceback::traceback().toText({"LkLogging"});
   std::string quoted;
   Literals::appendQuoted(quoted, value.text());
   return quoted;

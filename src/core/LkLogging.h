@@ -7,7 +7,8 @@
 //   log.warn("%s took %d steps", task, steps);
 //
 // Values in a format show as they would in stored text: texts in quotes, tables archived. The text
-// ":thread:" becomes the thread's name. A message without values is printed as it is.
+// ":thread:" becomes the thread's name, and ":traceback:" the stack that led here. A message
+// without values is printed as it is.
 
 #include <functional>
 

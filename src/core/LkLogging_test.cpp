@@ -7,8 +7,11 @@
 namespace talvo {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::StartsWith;
 
 using LkLoggingTest = sim::Simulated;
 
@@ -46,6 +49,10 @@ TEST_F(LkLoggingTest, ShowsValues) {
               ElementsAre("more than 2 cups of \"cof\\\"fee\" a day, pi = 3.14159",
                           "0.5 true nil {\n\ta = {\n\t\t1,\n\t},\n}", "no format: % nor %s",
                           "{\n\t\"x\",\n}", "table", "42", "in main"));
+  messages.clear();
+  log.warn("lost%s", ":traceback:");
+  EXPECT_THAT(messages, ElementsAre(AllOf(StartsWith("lost\nstack traceback:\n"),
+                                          HasSubstr("\tLkLogging_test.cpp:"))));
   EXPECT_THROW(log.warn("%d", "2"), Error);
   log.info("%d", "2");
 }

@@ -1,56 +1,88 @@
 #include "core/Mailbox.h"
 
+#include <iterator>
+
 namespace talvo {
 
-void Message::answerOrphaned() const {
-  if (kind != Kind::request || !client) return;
-  Message answer;
-  answer.kind = Kind::response;
-  answer.status = "orphaned";
-  answer.request = request;
-  client->post(std::move(answer));
+namespace {
+constexpr size_t kBlock = 256;
 }
 
 bool Mailbox::post(Message&& message, bool urgent) {
-  bool wasEmpty;
   {
     std::scoped_lock lock(mutex_);
-    if (closed_) return false;
-    wasEmpty = urgent_.empty() && ordinary_.empty();
-    (urgent ? urgent_ : ordinary_).push_back(std::move(message));
+    if (!closed_) {
+      bool wakes = urgent_.empty() && ordinary_.empty();
+      if (ordinary_.size() == kBlock) {
+        full_.push_back(std::move(ordinary_));
+        ordinary_.clear();
+        ordinary_.reserve(kBlock);
+      }
+      (urgent ? urgent_ : ordinary_).push_back(std::move(message));
+      // Under the lock: once `close` has returned, whatever `wake_` refers to may be gone.
+      if (wakes) wake_();
+      return true;
+    }
   }
-  if (wasEmpty) wake_();
-  return true;
+  orphan(message);
+  return false;
 }
 
-std::deque<Message> Mailbox::take(size_t most) {
-  std::deque<Message> taken;
-  std::scoped_lock lock(mutex_);
-  taken.swap(urgent_);
-  if (taken.empty() && ordinary_.size() <= most) {
-    taken.swap(ordinary_);
-    return taken;
-  }
-  while (taken.size() < most && !ordinary_.empty()) {
-    taken.push_back(std::move(ordinary_.front()));
-    ordinary_.pop_front();
-  }
-  return taken;
+void Mailbox::orphan(Message& request) {
+  if (request.kind != Message::Kind::request || !request.client) return;
+  Message answer;
+  answer.kind = Message::Kind::response;
+  answer.status = Message::Status::orphaned;
+  answer.request = request.request;
+  request.client->post(std::move(answer));
 }
 
 bool Mailbox::empty() const {
+  if (delivered_ < taken_.size()) return false;
   std::scoped_lock lock(mutex_);
   return urgent_.empty() && ordinary_.empty();
 }
 
-std::deque<Message> Mailbox::close() {
-  std::scoped_lock lock(mutex_);
-  closed_ = true;
-  std::deque<Message> rest;
-  rest.swap(urgent_);
-  for (Message& message : ordinary_) rest.push_back(std::move(message));
-  ordinary_.clear();
-  return rest;
+void Mailbox::deliver(size_t most, const std::function<void(Message&)>& handle) {
+  std::vector<Message> urgent;
+  if (delivered_ == taken_.size()) {
+    taken_.clear();
+    delivered_ = 0;
+  }
+  {
+    std::scoped_lock lock(mutex_);
+    urgent.swap(urgent_);
+    if (taken_.empty()) {
+      if (full_.empty()) {
+        taken_.swap(ordinary_);
+      } else {
+        taken_ = std::move(full_.front());
+        full_.pop_front();
+      }
+    }
+  }
+  for (Message& message : urgent) handle(message);
+  for (; most > 0 && delivered_ < taken_.size(); most--) {
+    Message message = std::move(taken_[delivered_++]);
+    handle(message);
+  }
+}
+
+void Mailbox::close() {
+  std::deque<std::vector<Message>> rest;
+  {
+    std::scoped_lock lock(mutex_);
+    closed_ = true;
+    wake_ = nullptr;
+    rest.swap(full_);
+    rest.push_front(std::move(taken_));
+    rest.push_back(std::move(ordinary_));
+    rest.push_back(std::move(urgent_));
+  }
+  taken_.clear();
+  delivered_ = 0;
+  for (auto& block : rest)
+    for (Message& message : block) orphan(message);
 }
 
 }  // namespace talvo

@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "core/PlainValues.h"
 
@@ -30,42 +31,54 @@ struct Message {
     response,
     release,  ///< the last client of a worker has left
   };
+  /// A response's: more may follow; it was the last; nobody could answer.
+  enum class Status : uint8_t { update, done, orphaned };
   Kind kind = Kind::notification;
+  Status status = Status::update;
   /// Keeps the values out of every log, at any level.
   bool secret = false;
   /// The name of a notification or of a request's message; a response's selector.
   std::string name;
-  /// A response's status: "done" for the last answer.
-  std::string status;
   PlainValues values;
   /// The request's number with its client, and where its answers go.
   uint64_t request = 0;
   std::shared_ptr<Mailbox> client;
   std::shared_ptr<RequestMark> mark;
-
-  /// Tells the client of a request that nobody will answer it.
-  void answerOrphaned() const;
 };
 
 class Mailbox {
  public:
-  /// `wake` is called from any thread after something has come into an empty mailbox.
+  /// `wake` is called, from any thread, when a message comes while no other waits. It must not
+  /// touch the mailbox.
   explicit Mailbox(std::function<void()> wake) : wake_(std::move(wake)) {}
 
-  /// False when the mailbox has closed; the message is left as it is then. Urgent ones come first.
+  /// Urgent messages come before all others. False when the mailbox has closed: a request is then
+  /// answered as orphaned, and anything else is dropped.
   bool post(Message&& message, bool urgent = false);
-  /// Takes at most `most` of the messages that wait, in order of delivery.
-  std::deque<Message> take(size_t most);
+
+  // For the thread that owns the mailbox.
+
   bool empty() const;
-  /// Refuses further messages and gives those that nobody will read.
-  std::deque<Message> close();
+  /// Hands over what waits now, one message after another: the urgent ones, then at most `most`
+  /// others.
+  void deliver(size_t most, const std::function<void(Message&)>& handle);
+  /// Refuses further messages, and answers the requests that nobody will read as orphaned.
+  void close();
 
  private:
+  static void orphan(Message& request);
+
   mutable std::mutex mutex_;
-  std::deque<Message> urgent_;
-  std::deque<Message> ordinary_;
+  std::vector<Message> urgent_;
+  // Ordinary messages: blocks that are full, and the one that is being filled.
+  std::deque<std::vector<Message>> full_;
+  std::vector<Message> ordinary_;
   std::function<void()> wake_;
   bool closed_ = false;
+
+  // The block that the owner delivers: it needs no lock for each message.
+  std::vector<Message> taken_;
+  size_t delivered_ = 0;
 };
 
 }  // namespace talvo

@@ -62,8 +62,9 @@ class Process {
   /// Hands the process its platform service for interface I; done before any thread starts.
   template <class I>
   void provide(std::shared_ptr<I> service) {
+    std::shared_ptr<void> previous = std::move(service);
     std::scoped_lock lock(mutex_);
-    things_[&kTypeTag<I>] = std::move(service);
+    previous.swap(things_[&kTypeTag<I>]);
   }
   /// The platform service for interface I. Raises an Error when the process was given none.
   template <class I>

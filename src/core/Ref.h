@@ -163,6 +163,8 @@ class Weak {
   T* get() const noexcept { return cell_ ? static_cast<T*>(cell_->object) : nullptr; }
   Ref<T> lock() const noexcept { return Ref<T>(get()); }
   explicit operator bool() const noexcept { return get() != nullptr; }
+  /// Whether both know one object, also once it has gone.
+  bool operator==(const Weak& other) const noexcept { return cell_ == other.cell_; }
 
  private:
   WeakCell* cell_ = nullptr;

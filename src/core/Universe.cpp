@@ -48,12 +48,12 @@ ModuleState& Universe::findState(TypeKey key, StateMaker make) {
   return *state;
 }
 
-void Universe::setMessageHandler(Message::Kind kind, Handler handler) {
-  messageHandlers_[static_cast<size_t>(kind)] = std::move(handler);
+void Universe::addMessageHandler(Message::Kind kind, std::function<void(Message&)> handler) {
+  messageHandlers_[static_cast<size_t>(kind)].push_back(std::move(handler));
 }
 
-void Universe::requestPulseAfterDelay(double seconds) {
-  pulses_.push_back(process_.clock().monotonic() + seconds);
+void Universe::requestPulseAt(double time) {
+  pulses_.push_back(time);
   std::ranges::push_heap(pulses_, std::greater());
 }
 
@@ -80,16 +80,13 @@ double Universe::nextDue() const {
 
 void Universe::round() {
   Entered entered(*this);
-  for (Message& message : mailbox_->take(kMessagesPerRound)) {
-    deliver(message);
-    if (++messagesSinceHousekeeping_ >= kMessagesBetweenHousekeeping) keepHouse();
-  }
+  mailbox_->deliver(kMessagesPerRound, [this](Message& message) { deliver(message); });
   if (isPulseDue()) {
     while (isPulseDue()) {
       std::ranges::pop_heap(pulses_, std::greater());
       pulses_.pop_back();
     }
-    if (pulseHandler_) step("a timer", pulseHandler_);
+    if (pulseHandler_) guarded("a timer", pulseHandler_);
   }
   if (mailbox_->empty() && !isPulseDue()) stepIdly();
 }
@@ -97,7 +94,7 @@ void Universe::round() {
 void Universe::stepIdly() {
   if (housekeepingRequested_) keepHouse();
   if (isGenerationOver()) endGeneration();
-  if (std::exchange(idleRequested_, false) && idleHandler_) step("idle work", idleHandler_);
+  if (std::exchange(idleRequested_, false) && idleHandler_) guarded("idle work", idleHandler_);
 }
 
 void Universe::runUntilQuiet() {
@@ -105,28 +102,25 @@ void Universe::runUntilQuiet() {
 }
 
 void Universe::deliver(Message& message) {
-  const Handler& handler = messageHandlers_[static_cast<size_t>(message.kind)];
-  if (handler) step("a message", [&] { handler(message); });
+  for (auto& handler : messageHandlers_[static_cast<size_t>(message.kind)])
+    guarded("a message", [&] { handler(message); });
+  if (++messagesSinceHousekeeping_ >= kMessagesBetweenHousekeeping) keepHouse();
 }
 
-void Universe::step(const char* what, const std::function<void()>& work) {
-  try {
-    work();
-  } catch (...) {
-    // Whoever waits for a result has been told by the engine that ran the work; the thread goes on.
-    process_.print(name_ + ": error in " + what + ": " + currentErrorMessage());
-  }
+void Universe::reportError(const char* what) noexcept {
+  if (process_.debug()) process_.print(name_ + ": error in " + what + ": " + currentErrorMessage());
 }
 
 void Universe::keepHouse() {
   housekeepingRequested_ = false;
   messagesSinceHousekeeping_ = 0;
-  for (auto& work : housekeeping_) step("housekeeping", work);
+  for (auto& work : housekeeping_) guarded("housekeeping", work);
 }
 
 void Universe::endGeneration() {
   ++generation_;
   generationEnded_ = process_.clock().monotonic();
+  generation_++;
   // Dropping objects may bring new ones into the young generation.
   auto dropped = std::exchange(old_, std::exchange(young_, {}));
 }
@@ -141,11 +135,11 @@ std::map<std::string, size_t, std::less<>> Universe::liveObjects() const {
 std::map<std::string, size_t, std::less<>> Universe::end() {
   if (std::exchange(ended_, true)) return {};
   Entered entered(*this);
-  for (auto& handler : terminateHandlers_) step("a terminate handler", handler);
-  for (const Message& message : mailbox_->close()) message.answerOrphaned();
+  for (auto& handler : terminateHandlers_) guarded("a terminate handler", handler);
+  mailbox_->close();
 
   terminateHandlers_.clear();
-  for (auto& handler : messageHandlers_) handler = nullptr;
+  for (auto& handlers : messageHandlers_) handlers.clear();
   idleHandler_ = pulseHandler_ = nullptr;
   for (int pass = 0; alive_ && pass < kLettingGo; pass++) {
     for (size_t i = states_.size(); i-- > 0;) states_[i].second->letGo();
@@ -154,7 +148,12 @@ std::map<std::string, size_t, std::less<>> Universe::end() {
   }
   auto leaked = liveObjects();
   housekeeping_.clear();
-  while (!states_.empty()) states_.pop_back();
+  while (!states_.empty()) {
+    // Whoever still asks for a state while it is freed gets a new one.
+    auto last = std::move(states_.back().second);
+    states_.pop_back();
+    slots_ = {};
+  }
   return leaked;
 }
 

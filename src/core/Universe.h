@@ -13,6 +13,7 @@
 #include <array>
 #include <functional>
 #include <limits>
+#include <list>
 #include <map>
 #include <memory>
 #include <string>
@@ -77,8 +78,8 @@ class Universe {
 
   // The loop.
 
-  /// One round: what waited when it began (urgent notifications first, at most 100 messages), then
-  /// a due pulse, then one idle step if nothing waits.
+  /// One round: what waited when it began (urgent notifications, then at most 100 messages), then a
+  /// due pulse, then one idle step if nothing waits.
   void round();
   /// When `round` has something to do, on the process's monotonic clock; `kNever` if only a message
   /// can bring work.
@@ -89,18 +90,31 @@ class Universe {
   void requestEnd() noexcept { endRequested_ = true; }
   bool isEndRequested() const noexcept { return endRequested_; }
 
-  using Handler = std::function<void(Message&)>;
-  void setMessageHandler(Message::Kind kind, Handler handler);
+  /// Every handler for a kind of message sees each message of that kind, in the order in which the
+  /// handlers came.
+  void addMessageHandler(Message::Kind kind, std::function<void(Message&)> handler);
   void setIdleHandler(std::function<void()> handler) { idleHandler_ = std::move(handler); }
   void requestIdle() noexcept { idleRequested_ = true; }
   void setPulseHandler(std::function<void()> handler) { pulseHandler_ = std::move(handler); }
-  void requestPulseAfterDelay(double seconds);
+  /// Asks for a call of the pulse handler as soon as the monotonic clock has reached that time.
+  void requestPulseAt(double time);
   void addTerminateHandler(std::function<void()> handler);
   /// For work that sees to what was left behind: it runs after a request, at the next idle step or
   /// at the latest after 1,000 messages.
   void addHousekeeping(std::function<void()> work) { housekeeping_.push_back(std::move(work)); }
   void requestHousekeeping() noexcept { housekeepingRequested_ = true; }
   void keepHouse();
+
+  /// Runs work whose failure must not stop what comes after it. An error shows in debug mode only:
+  /// whoever waits for a result is told by the engine that runs the work.
+  template <class F>
+  void guarded(const char* what, F&& work) noexcept {
+    try {
+      work();
+    } catch (...) {
+      reportError(what);
+    }
+  }
 
   // What lives.
 
@@ -109,7 +123,7 @@ class Universe {
   /// ended.
   void keepForAGeneration(Ref<Counted> object) { young_.push_back(std::move(object)); }
   void endGeneration();
-  /// How many have ended.
+  /// How many generations have ended.
   uint64_t generation() const noexcept { return generation_; }
 
   /// How many objects of each class are alive.
@@ -135,7 +149,7 @@ class Universe {
   using StateMaker = std::unique_ptr<ModuleState> (*)(Universe&);
   ModuleState& findState(TypeKey key, StateMaker make);
   void deliver(Message& message);
-  void step(const char* what, const std::function<void()>& work);
+  void reportError(const char* what) noexcept;
   void stepIdly();
   bool isPulseDue() const;
   bool isGenerationOver() const;
@@ -149,11 +163,12 @@ class Universe {
   std::array<Slot, 256> slots_;  // the fast way to a state; states_ owns them
   std::vector<std::pair<TypeKey, std::unique_ptr<ModuleState>>> states_;
 
-  std::array<Handler, 5> messageHandlers_;
+  // Lists, since a handler may add others while it runs.
+  std::array<std::list<std::function<void(Message&)>>, 5> messageHandlers_;
   std::function<void()> idleHandler_;
   std::function<void()> pulseHandler_;
-  std::vector<std::function<void()>> terminateHandlers_;
-  std::vector<std::function<void()>> housekeeping_;
+  std::list<std::function<void()>> terminateHandlers_;
+  std::list<std::function<void()>> housekeeping_;
   std::vector<double> pulses_;  // a heap, the earliest first
   bool idleRequested_ = false;
   bool housekeepingRequested_ = false;

@@ -24,7 +24,7 @@ class Worker {
         return;
       }
     }
-    if (!mailbox->post(std::move(message))) message.answerOrphaned();
+    mailbox->post(std::move(message));
   }
 
   /// The thread runs: what waited for it comes first.
@@ -88,7 +88,7 @@ class Workers {
   void begin(const std::shared_ptr<Worker>& worker) {
     Universe& universe = Universe::current();
     HxRequestDispatcher::serveThisThread();
-    universe.setMessageHandler(Message::Kind::release, [this, worker](Message&) {
+    universe.addMessageHandler(Message::Kind::release, [this, worker](Message&) {
       HxRequestDispatcher::whenAllAreAnswered([this, worker] { endUnlessJoined(worker); });
     });
     worker->open(universe.mailbox());
@@ -155,7 +155,7 @@ void HxMessagingProcessor::send(Message message) {
     worker_->send(std::move(message));
   } else {
     HxRequestDispatcher::serveThisThread();
-    if (!Universe::current().mailbox()->post(std::move(message))) message.answerOrphaned();
+    Universe::current().mailbox()->post(std::move(message));
   }
 }
 

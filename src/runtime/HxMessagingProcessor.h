@@ -25,7 +25,7 @@ class HxMessagingProcessor final : public Object {
   ~HxMessagingProcessor() override;
 
   /// A request that the worker can't answer any more, or never could because its init module
-  /// failed, is answered "orphaned".
+  /// failed, is answered as orphaned.
   void send(Message message);
 
   std::string_view className() const noexcept override { return "HxMessagingProcessor"; }

@@ -19,7 +19,7 @@ struct Request {
         mark(std::move(message.mark)) {}
 
   /// False when nobody wants the answer any more.
-  bool send(std::string_view status, std::string_view selector, Args values) const {
+  bool send(Message::Status status, std::string_view selector, Args values) const {
     if (mark->isUnwanted()) return false;
     Message answer;
     answer.kind = Message::Kind::response;
@@ -49,8 +49,8 @@ class Dispatcher final : public ModuleState {
  public:
   explicit Dispatcher(Universe& universe)
       : universe_(universe), log_(LkLogging::log("HxRequestDispatcher")) {
-    universe.setMessageHandler(Message::Kind::request, [this](Message& m) { dispatch(m); });
-    universe.setMessageHandler(Message::Kind::priorityChange,
+    universe.addMessageHandler(Message::Kind::request, [this](Message& m) { dispatch(m); });
+    universe.addMessageHandler(Message::Kind::priorityChange,
                                [this](Message& m) { changePriority(m); });
   }
   static Dispatcher& current() { return Universe::current().state<Dispatcher>(); }
@@ -58,7 +58,7 @@ class Dispatcher final : public ModuleState {
   void letGo() override {
     for (auto& [key, pending] : std::exchange(pending_, {})) {
       pending.close();
-      pending.request->send("orphaned", "", {});
+      pending.request->send(Message::Status::orphaned, "", {});
     }
     handlers_.clear();
     deferredCloses_.clear();
@@ -116,11 +116,12 @@ class Dispatcher final : public ModuleState {
 
   void answerUnknown(const Request& request) {
     if (request.name == "_notifyWhenReady") {
-      request.send("done", "", Value(true));
+      request.send(Message::Status::done, "", Value(true));
       return;
     }
     log_.error("No message handler defined for request\n  messageId = %s", request.name);
-    request.send("done", "error", Value("No message handler defined for message: " + request.name));
+    request.send(Message::Status::done, "error",
+                 Value("No message handler defined for message: " + request.name));
   }
 
   Answer callHandler(const Request& request, const HxRequestDispatcher::Handler& handler,
@@ -157,7 +158,7 @@ class Dispatcher final : public ModuleState {
   }
 
   static void finish(const Request& request, const Outcome& outcome) {
-    request.send("done", outcome.isData() ? "data" : "error", outcome.values());
+    request.send(Message::Status::done, outcome.isData() ? "data" : "error", outcome.values());
   }
 
   void answerWithPromise(const std::shared_ptr<Request>& request, const Promise& promise) {
@@ -177,7 +178,7 @@ class Dispatcher final : public ModuleState {
     // A node that ends while we begin to listen has been answered when this returns.
     pending_[key] = {request, {}, node, {}};
     auto update = [this, request, key](std::string_view selector, Args values) {
-      if (!request->send("", selector, values)) cancel(key);
+      if (!request->send(Message::Status::update, selector, values)) cancel(key);
       closeDeferred();
     };
     if (auto* behavior = dynamic_cast<BehaviorNode*>(node.get())) {
@@ -191,7 +192,7 @@ class Dispatcher final : public ModuleState {
     sinks.push_back(node->onDataE([update](Args values) { update("data", values); }));
     sinks.push_back(node->onErrorE([update](Value message) { update("error", message); }));
     sinks.push_back(node->onDoneE([this, request, key] {
-      request->send("done", "", {});
+      request->send(Message::Status::done, "", {});
       pending_.erase(key);
       closeDeferred();
     }));

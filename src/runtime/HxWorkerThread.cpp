@@ -16,7 +16,7 @@ constexpr const char* kUnknownError = "< Unknown Error >";
 /// Whoever waits for answers.
 class Recipient {
  public:
-  virtual void handleResponse(std::string_view status, std::string_view selector,
+  virtual void handleResponse(Message::Status status, std::string_view selector,
                               const Values& values) = 0;
 
  protected:
@@ -27,7 +27,7 @@ class Recipient {
 struct Client final : ModuleState {
   explicit Client(Universe& universe)
       : mailbox(universe.mailbox()), log(LkLogging::log("HxWorkerThread :: requestE")) {
-    universe.setMessageHandler(Message::Kind::response, [this](Message& message) {
+    universe.addMessageHandler(Message::Kind::response, [this](Message& message) {
       auto found = waiting.find(message.request);
       if (found != waiting.end())
         found->second->handleResponse(message.status, message.name, message.values.values());
@@ -114,10 +114,10 @@ class RequestPromiseResolver final : public PromiseResolver, private Recipient {
   void onClose() override { request_.cancel(); }
 
  private:
-  void handleResponse(std::string_view status, std::string_view selector,
+  void handleResponse(Message::Status status, std::string_view selector,
                       const Values& values) override {
     request_.finish();
-    if (status == "orphaned") {
+    if (status == Message::Status::orphaned) {
       resolvePromise(Outcome::error(kOrphaned));
     } else if (selector == "error") {
       resolvePromise(values[0].isTrue() ? Outcome("error", values) : Outcome::error(kUnknownError));
@@ -147,19 +147,19 @@ class EventRequest final : public Closeable, private Recipient {
   void onClose() override { request_.cancel(); }
 
  private:
-  void handleResponse(std::string_view status, std::string_view selector,
+  void handleResponse(Message::Status status, std::string_view selector,
                       const Values& values) override {
     SourceEvent source(source_.get());
     if (!source) return;
-    if (!status.empty()) request_.finish();
-    if (status == "orphaned") {
+    if (status != Message::Status::update) request_.finish();
+    if (status == Message::Status::orphaned) {
       source->postError(kOrphaned);
     } else if (selector == "error") {
       source->postError(values[0].isTrue() ? values[0] : kUnknownError);
-    } else if (status != "done" || !values.empty()) {
+    } else if (status != Message::Status::done || !values.empty()) {
       source->post(values);
     }
-    if (!status.empty()) source->close();
+    if (status != Message::Status::update) source->close();
   }
 
   Weak<SourceNode> source_;

@@ -41,5 +41,104 @@ TEST_F(HxWorkerThreadTest, AWorkerThatCannotStartAnswersOrphaned) {
   }
 }
 
+/// Worlds with different schedules, each with the echo worker and one that writes.
+void inManyWorlds(const std::function<void(sim::World&, sim::SimulatedProcess&)>& test) {
+  for (uint64_t seed = 1; seed <= 200; seed++) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    sim::World world(seed);
+    sim::SimulatedProcess& device = world.startProcess("main");
+    HxRequestTestHandler::addTo(device.process().modules());
+    {
+      Universe::Entered entered(device.main());
+      test(world, device);
+    }
+    ASSERT_THAT(device.end(), testing::IsEmpty());
+  }
+}
+
+TEST(HxWorkerThreadInManyWorlds, CarriesOutWhatWasAccepted) {
+  inManyWorlds([](sim::World& world, sim::SimulatedProcess& device) {
+    std::vector<int> written;
+    int lives = 0;
+    int alive = 0;
+    device.process().modules().add("Writer", [&](Module& module) {
+      EXPECT_EQ(++alive, 1) << "two threads of one worker";
+      lives++;
+      HxRequestDispatcher::onMessageNoCancel("write",
+                                             [&](int number) { written.push_back(number); });
+      Universe::current().addTerminateHandler([&] { alive--; });
+      module.functions.emplace("initMessageProcessor",
+                               Function([](std::string_view path) { EXPECT_EQ(path, "album"); }));
+    });
+    for (int number = 1; number <= 20; number++) {
+      auto writer = make<HxWorkerThread>("Writer", "album");
+      writer->requestP("write", {number})->runUntilDone();
+      writer->close();  // perhaps while it still loads, or while the one before is ending
+      for (uint64_t steps = world.random()() % 6; steps > 0; steps--) world.step();
+    }
+    world.runUntilQuiet();
+    EXPECT_EQ(written.size(), 20);
+    EXPECT_TRUE(std::ranges::is_sorted(written));
+    EXPECT_EQ(alive, 0);
+    EXPECT_GE(lives, 1);
+  });
+}
+
+TEST(HxWorkerThreadInManyWorlds, EveryRequestIsAnswered) {
+  inManyWorlds([](sim::World& world, sim::SimulatedProcess&) {
+    std::vector<Promise> answers;
+    for (int i = 0; i < 20; i++) {
+      auto worker = make<HxWorkerThread>("HxRequestTestHandler");
+      answers.push_back(worker->requestP("echo", {i})->runUntilDoneP());
+      if (world.random()() % 2) worker->close();
+      for (uint64_t steps = world.random()() % 4; steps > 0; steps--) world.step();
+    }
+    world.runUntilQuiet();
+    for (int i = 0; i < 20; i++)
+      EXPECT_EQ(answers[i]->outcome().toText(), "data, 1, " + std::to_string(i));
+  });
+}
+
+TEST_F(HxWorkerThreadTest, StreamsAnswersUntilTheyAreNotWanted) {
+  bool isClosed = false;
+  device.process().modules().add("Ticker", [&](Module&) {
+    HxRequestDispatcher::onMessage("ticks", [&](int first) {
+      VariableBehavior ticks = LkReactive::variableB(first);
+      ticks->addCloseAction([&] { isClosed = true; });
+      HxRequestDispatcher::onMessage("tick", [ticks](int next) { ticks->set(next); });
+      HxRequestDispatcher::onMessage("end", [ticks] { ticks->close(); });
+      return Behavior(ticks);
+    });
+  });
+  auto worker = make<HxWorkerThread>("Ticker");
+  std::vector<std::string> seen;
+  Behavior ticks = worker->requestB("ticks", {4}, "waiting");
+  Behavior shown = ticks->onDataB([&](Value value) { seen.push_back(value.toText()); });
+  world.runUntilQuiet();
+  for (int i : {5, 5, 6}) EXPECT_EQ(outcomeOf(worker->requestP("tick", {i})), "data, true");
+  EXPECT_THAT(seen, ElementsAre("waiting", "4", "5", "6"));
+  EXPECT_FALSE(isClosed);
+
+  ticks->close();
+  world.runUntilQuiet();
+  EXPECT_TRUE(isClosed);
+
+  Event more = worker->requestE("ticks", {1});
+  bool hasEnded = false;
+  Event end = more->onDoneE([&] { hasEnded = true; });
+  EXPECT_EQ(outcomeOf(worker->requestP("end")), "data, true");
+  world.runUntilQuiet();
+  EXPECT_TRUE(hasEnded);
+}
+
+TEST_F(HxWorkerThreadTest, APromiseThatNobodyWantsSendsNothing) {
+  auto worker = make<HxWorkerThread>("HxRequestTestHandler");
+  Promise promise = worker->requestP("echo", {1});
+  world.runUntilQuiet();
+  EXPECT_FALSE(promise->isResolved());
+  promise->whenResolvedDo([] {})->runUntilDone()->close();
+  EXPECT_TRUE(promise->isCanceled());
+}
+
 }  // namespace
 }  // namespace talvo

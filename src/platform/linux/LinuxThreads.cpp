@@ -9,7 +9,8 @@ namespace talvo {
 
 namespace {
 constexpr double kUnixTimeOf2001 = 978307200;
-}
+constexpr int kYieldsBeforeSleep = 20;
+}  // namespace
 
 double SystemClock::now() const {
   auto sinceEpoch = std::chrono::system_clock::now().time_since_epoch();
@@ -31,20 +32,29 @@ void ThreadLoop::wake() {
 }
 
 void ThreadLoop::run() {
-  const Clock& clock = universe_.process().clock();
   while (!universe_.isEndRequested()) {
+    double due = universe_.nextDue();
+    if (due > universe_.process().clock().monotonic()) sleepUntil(due);
     universe_.round();
-    double wait = universe_.nextDue() - clock.monotonic();
-    if (wait <= 0) continue;
-    std::unique_lock lock(mutex_);
-    auto isWoken = [this] { return woken_; };
-    if (wait == Universe::kNever) {
-      wakeUp_.wait(lock, isWoken);
-    } else {
-      wakeUp_.wait_for(lock, std::chrono::duration<double>(wait), isWoken);
-    }
-    woken_ = false;
   }
+}
+
+void ThreadLoop::sleepUntil(double due) {
+  // Messages in bulk come faster than a thread can fall asleep and be woken.
+  for (int i = 0; i < kYieldsBeforeSleep && !woken_; i++) std::this_thread::yield();
+  std::unique_lock lock(mutex_);
+  auto isWoken = [this] { return woken_.load(); };
+  if (due == Universe::kNever) {
+    wakeUp_.wait(lock, isWoken);
+  } else {
+    std::chrono::duration<double> wait(due - universe_.process().clock().monotonic());
+    wakeUp_.wait_for(lock, wait, isWoken);
+  }
+  woken_ = false;
+}
+
+LinuxThreads::LinuxThreads(Process& process) : process_(process) {
+  process.provide<Threads>(std::shared_ptr<Threads>(std::shared_ptr<void>(), this));
 }
 
 LinuxThreads::~LinuxThreads() {

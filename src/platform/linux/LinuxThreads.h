@@ -2,6 +2,7 @@
 
 // Real threads and the real clock.
 
+#include <atomic>
 #include <condition_variable>
 #include <list>
 #include <mutex>
@@ -28,16 +29,18 @@ class ThreadLoop {
 
  private:
   void wake();
+  void sleepUntil(double due);
 
   std::mutex mutex_;
   std::condition_variable wakeUp_;
-  bool woken_ = false;
+  std::atomic<bool> woken_ = false;
   Universe universe_;
 };
 
 class LinuxThreads final : public Threads {
  public:
-  explicit LinuxThreads(Process& process) : process_(process) {}
+  /// Becomes the process's threads. Make it right after the process, so that it goes first.
+  explicit LinuxThreads(Process& process);
   /// Waits until every thread has ended. Somebody has to ask them to.
   ~LinuxThreads() override;
 

@@ -1,0 +1,45 @@
+// Requests from one thread to another and back.
+
+#include <chrono>
+#include <cstdio>
+
+#include "core/ModuleRegistry.h"
+#include "platform/linux/LinuxThreads.h"
+#include "runtime/HxRequestTestHandler.h"
+#include "runtime/HxWorkerThread.h"
+
+using namespace talvo;
+
+int main() {
+  SystemClock clock;
+  Process process({.clock = clock, .print = nullptr});
+  HxRequestTestHandler::addTo(process.modules());
+  LinuxThreads threads(process);
+  {
+    ThreadLoop loop(process, "main");
+    Universe& universe = loop.universe();
+    Universe::Entered entered(universe);
+    auto worker = make<HxWorkerThread>("HxRequestTestHandler");
+
+    auto measure = [&](const char* what, int requests, int atATime) {
+      int sent = 0;
+      int answered = 0;
+      std::function<void()> send = [&] {
+        sent++;
+        worker->requestP("echo", {sent})
+            ->whenResolvedDo([&] {
+              answered++;
+              if (sent < requests) send();
+            })
+            ->runUntilDone();
+      };
+      double start = clock.monotonic();
+      for (int i = 0; i < atATime; i++) send();
+      while (answered < requests) universe.round();
+      std::printf("%s: %.2f us a request\n", what, (clock.monotonic() - start) / requests * 1e6);
+    };
+    measure("warm-up", 1000, 1);
+    measure("round trip", 20000, 1);
+    measure("in bulk", 300000, 300000);
+  }
+}

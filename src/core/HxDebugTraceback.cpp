@@ -1,0 +1,224 @@
+#include "core/HxDebugTraceback.h"
+
+#include <backtrace.h>
+#include <cxxabi.h>
+#include <pthread.h>
+
+#include <algorithm>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "core/Universe.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr size_t kMostFrames = 48;
+
+/// Return addresses, the innermost first; they lie behind the object.
+struct Frames final : Counted {
+  static Ref<Frames> make(const void* const* addresses, size_t count) {
+    auto* memory = ::operator new(sizeof(Frames) + count * sizeof *addresses);
+    auto frames = Ref<Frames>::adopt(new (memory) Frames);
+    frames->count = count;
+    std::copy_n(addresses, count, const_cast<const void**>(frames->begin()));
+    return frames;
+  }
+  void operator delete(void* memory) { ::operator delete(memory); }
+  const void* const* begin() const { return reinterpret_cast<const void* const*>(this + 1); }
+  const void* const* end() const { return begin() + count; }
+  size_t count;
+};
+
+/// Where the stack of the universe's thread ends.
+struct Stack final : ModuleState {
+  Stack() {
+    pthread_attr_t attributes;
+    if (pthread_getattr_np(pthread_self(), &attributes) != 0) return;
+    void* start = nullptr;
+    size_t size = 0;
+    pthread_attr_getstack(&attributes, &start, &size);
+    pthread_attr_destroy(&attributes);
+    end = reinterpret_cast<uintptr_t>(start) + size;
+  }
+  uintptr_t end = 0;
+};
+
+/// A line of source code that was being run.
+struct Place {
+  std::string file;  // without folders
+  int line = 0;
+  std::string function;  // empty for one that has no name
+
+  std::string_view module() const { return std::string_view(file).substr(0, file.rfind('.')); }
+  std::string toText() const {
+    std::string where = file + ":" + std::to_string(line);
+    if (function.empty()) return "\t" + file + ": in function <" + where + ">";
+    return "\t" + where + ": in function " + function;
+  }
+};
+
+std::string demangled(const char* name) {
+  int status = 0;
+  std::unique_ptr<char, void (*)(void*)> text(abi::__cxa_demangle(name, nullptr, nullptr, &status),
+                                              std::free);
+  return status == 0 ? text.get() : name;
+}
+
+/// Whether a source file is this system's, and not the plumbing that passes calls on.
+bool isWorthALine(std::string_view path, std::string_view file) {
+  constexpr std::string_view kPlumbing[] = {"Call.h", "Ref.h", "Universe.h"};
+  return path.starts_with("src/") &&
+         std::ranges::find(kPlumbing, file) == std::end(kPlumbing);
+}
+
+/// The program's debug information. It belongs to the program and not to a Process, since nothing
+/// ever gives it back.
+class DebugInformation {
+ public:
+  static DebugInformation& get() {
+    static DebugInformation information;
+    return information;
+  }
+
+  /// The places that an address stands for: several where functions were inlined, innermost first.
+  std::vector<Place> placesAt(const void* returnAddress) {
+    std::scoped_lock lock(mutex_);
+    Found found;
+    auto address = reinterpret_cast<uintptr_t>(returnAddress) - 1;  // within the call
+    backtrace_pcinfo(state_, address, &notePlace, &ignoreError, &found);
+    // The debug information names functions without their classes; the symbol has them.
+    if (found.isLastWorthALine)
+      backtrace_syminfo(state_, address, &noteSymbol, &ignoreError, &found.places.back().function);
+    return std::move(found.places);
+  }
+
+ private:
+  struct Found {
+    std::vector<Place> places;
+    bool isLastWorthALine = false;
+  };
+
+  DebugInformation() : state_(backtrace_create_state(nullptr, 0, &ignoreError, nullptr)) {}
+
+  static int notePlace(void* data, uintptr_t, const char* path, int line, const char* function) {
+    auto& found = *static_cast<Found*>(data);
+    std::string_view file = path ? path : "";
+    file.remove_prefix(file.rfind('/') + 1);
+    found.isLastWorthALine = path && isWorthALine(path, file);
+    if (!found.isLastWorthALine) return 0;
+    std::string name = function ? HxDebugTraceback::readableName(demangled(function)) : "";
+    if (name == "operator()") name.clear();
+    found.places.push_back({std::string(file), line, std::move(name)});
+    return 0;
+  }
+  static void noteSymbol(void* function, uintptr_t, const char* name, uintptr_t, uintptr_t) {
+    if (name)
+      *static_cast<std::string*>(function) = HxDebugTraceback::readableName(demangled(name));
+  }
+  static void ignoreError(void*, const char*, int) {}
+
+  std::mutex mutex_;
+  backtrace_state* state_;
+};
+
+}  // namespace
+
+// Every function keeps its frame pointer (see CMakeLists.txt), so the frames are a linked list.
+[[gnu::noinline, gnu::no_sanitize_address]] Traceback HxDebugTraceback::traceback() {
+  Traceback result;
+  if (!Universe::exists()) return result;
+  const uintptr_t end = Universe::current().state<Stack>().end;
+  const void* addresses[kMostFrames];
+  size_t count = 0;
+  auto frame = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
+  while (count < kMostFrames && frame + 2 * sizeof(void*) <= end && frame % sizeof(void*) == 0) {
+    auto* record = reinterpret_cast<const uintptr_t*>(frame);
+    if (!record[1]) break;
+    addresses[count++] = reinterpret_cast<const void*>(record[1]);
+    if (record[0] <= frame) break;
+    frame = record[0];
+  }
+  result.frames_ = Frames::make(addresses, count);
+  return result;
+}
+
+bool Traceback::operator==(const Traceback& other) const noexcept {
+  if (frames_ == other.frames_) return true;
+  return frames_ && other.frames_ &&
+         std::ranges::equal(static_cast<const Frames&>(*frames_),
+                            static_cast<const Frames&>(*other.frames_));
+}
+
+std::string Traceback::toText(std::initializer_list<std::string_view> folded) const {
+  std::string text = "stack traceback:";
+  if (!frames_) return text;
+  bool folds = true;
+  size_t foldedCount = 0;
+  std::string lastFolded;
+  auto endFolding = [&] {
+    folds = false;
+    if (foldedCount > 1) lastFolded = "\t(skipped " + std::to_string(foldedCount) + " frames)";
+    if (foldedCount > 0) text += "\n" + lastFolded;
+  };
+  for (const void* address : static_cast<const Frames&>(*frames_)) {
+    for (const Place& place : DebugInformation::get().placesAt(address)) {
+      if (folds && std::ranges::find(folded, place.module()) != folded.end()) {
+        foldedCount++;
+        lastFolded = place.toText();
+        continue;
+      }
+      if (folds) endFolding();
+      text += "\n" + place.toText();
+    }
+  }
+  if (folds) endFolding();
+  return text;
+}
+
+std::string HxDebugTraceback::describeFunction(const std::type_info& callable) {
+  std::string name = readableName(demangled(callable.name()));
+  return name.empty() ? "native code" : "function " + name;
+}
+
+std::string HxDebugTraceback::readableName(std::string_view name) {
+  std::string readable;
+  auto skip = [&](std::string_view word) {
+    if (!name.starts_with(word)) return false;
+    name.remove_prefix(word.size());
+    return true;
+  };
+  int depth = 0;
+  while (!name.empty() && !name.starts_with(" [clone")) {
+    if (skip("(anonymous namespace)::")) continue;
+    if (depth == 0) {
+      if (skip("talvo::") || skip(" const")) continue;
+      if (name.starts_with("{lambda") || name.starts_with("<lambda")) readable += "lambda";
+      if (name.starts_with("operator")) {
+        // The signs of an operator are no brackets.
+        size_t size =
+            std::min(name.find('(', name.starts_with("operator()") ? 10 : 0), name.size());
+        readable += name.substr(0, size);
+        name.remove_prefix(size);
+        continue;
+      }
+      if (name.front() == ' ') readable.clear();  // what came before was the type of the result
+    }
+    char sign = name.front();
+    name.remove_prefix(1);
+    if (std::string_view("(<{[").find(sign) != std::string_view::npos) {
+      depth++;
+    } else if (std::string_view(")>}]").find(sign) != std::string_view::npos) {
+      depth--;
+    } else if (depth == 0 && sign != ' ') {
+      readable += sign;
+    }
+  }
+  constexpr std::string_view kCall = "lambda::operator()";
+  if (readable.ends_with(kCall)) readable.resize(readable.size() - kCall.size() + 6);
+  return readable;
+}
+
+}  // namespace talvo

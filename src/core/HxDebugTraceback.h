@@ -1,0 +1,55 @@
+#pragma once
+
+// Where code was called from: for messages that help a developer, and for objects that can say
+// where they were made. Taking a traceback costs some tens of nanoseconds; it becomes text only
+// when somebody reads it.
+//
+//   stack traceback:
+//   	LkReactive.cpp:120: in function SourceNode::post
+//   	ZuCatalog.cpp:88: in function ZuCatalog::addAlbum::lambda
+//
+// Frames of the libraries underneath, and of the plumbing that passes calls on, give no line.
+
+#include <initializer_list>
+#include <string>
+#include <string_view>
+#include <typeinfo>
+
+#include "core/Ref.h"
+
+namespace talvo {
+
+class Traceback;
+
+namespace HxDebugTraceback {
+
+/// The stack from the caller on.
+Traceback traceback();
+
+/// What kind of function a callable is, by its type: "function ZuCatalog::addAlbum::lambda".
+std::string describeFunction(const std::type_info& callable);
+
+/// "talvo::(anonymous namespace)::Album::open(int)::{lambda()#1}" becomes "Album::open::lambda".
+std::string readableName(std::string_view name);
+
+}  // namespace HxDebugTraceback
+
+class Traceback {
+ public:
+  /// None was taken.
+  Traceback() = default;
+  explicit operator bool() const noexcept { return frames_ != nullptr; }
+
+  /// The innermost frame first. Where the innermost ones belong to the given modules, they shrink
+  /// to one line; a module is a source file without its ending, such as "LkReactive".
+  std::string toText(std::initializer_list<std::string_view> folded = {}) const;
+
+  /// Whether both were taken at the same place, called from the same places.
+  bool operator==(const Traceback& other) const noexcept;
+
+ private:
+  friend Traceback HxDebugTraceback::traceback();
+  Ref<Counted> frames_;
+};
+
+}  // namespace talvo

@@ -1,0 +1,213 @@
+#include "core/Universe.h"
+
+#include "platform/sim/Simulated.h"
+
+namespace talvo {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Pair;
+
+struct UniverseTest : sim::Simulated {
+  void post(std::string name, bool urgent = false) {
+    Message message;
+    message.name = std::move(name);
+    universe.mailbox()->post(std::move(message), urgent);
+  }
+  /// Notes the names of notifications as they are delivered.
+  void noteMessages() {
+    universe.addMessageHandler(Message::Kind::notification,
+                               [this](Message& message) { notes.push_back(message.name); });
+  }
+  std::vector<std::string> notes;
+};
+
+struct Thing final : Object {
+  std::string_view className() const noexcept override { return "Thing"; }
+  Ref<Thing> next;
+};
+
+TEST_F(UniverseTest, ARoundDeliversUrgentMessagesThenOthersThenAPulseThenIdleWork) {
+  noteMessages();
+  universe.setPulseHandler([this] { notes.push_back("pulse"); });
+  universe.setIdleHandler([this] { notes.push_back("idle"); });
+  universe.requestIdle();
+  universe.requestPulseAt(world.now());
+  post("first");
+  post("second");
+  post("urgent", true);
+  universe.round();
+  EXPECT_THAT(notes, ElementsAre("urgent", "first", "second", "pulse", "idle"));
+}
+
+TEST_F(UniverseTest, WorkThatRenewsItselfStarvesNobody) {
+  int messages = 0, pulses = 0, idleSteps = 0;
+  universe.addMessageHandler(Message::Kind::notification, [&](Message& message) {
+    messages++;
+    post(message.name, message.name == "urgent");
+  });
+  universe.setPulseHandler([&] { pulses++; });
+  universe.requestPulseAt(world.now());
+  universe.setIdleHandler([&] { idleSteps++; });
+  universe.requestIdle();
+  for (int i = 0; i < 150; i++) post("ordinary");
+  post("urgent", true);
+
+  universe.round();
+  EXPECT_EQ(messages, 101) << "a round takes at most 100 ordinary messages";
+  EXPECT_EQ(pulses, 1);
+  EXPECT_EQ(idleSteps, 0) << "messages wait";
+  universe.round();
+  EXPECT_GT(messages, 150);
+}
+
+TEST_F(UniverseTest, SleepsUntilTheNextPulse) {
+  int pulses = 0;
+  universe.setPulseHandler([&] { pulses++; });
+  EXPECT_EQ(universe.nextDue(), Universe::kNever);
+  double start = world.now();
+  universe.requestPulseAt(start + 5);
+  universe.requestPulseAt(start + 2);
+  EXPECT_EQ(universe.nextDue(), start + 2);
+  world.runFor(3);
+  EXPECT_EQ(pulses, 1);
+  EXPECT_EQ(universe.nextDue(), start + 5);
+  world.runFor(3);
+  EXPECT_EQ(pulses, 2);
+  EXPECT_EQ(universe.nextDue(), Universe::kNever);
+}
+
+TEST_F(UniverseTest, AFailingHandlerStopsNothingAndShowsInDebugMode) {
+  universe.addMessageHandler(Message::Kind::notification,
+                             [](Message&) { throw Error("no such album"); });
+  noteMessages();
+  post("one");
+  post("two");
+  universe.round();
+  EXPECT_THAT(notes, ElementsAre("one", "two"));
+  EXPECT_THAT(device.printed(), Contains(HasSubstr("no such album")).Times(2));
+}
+
+TEST_F(UniverseTest, KeepsHouseWhenIdleAndAtTheLatestAfterAThousandMessages) {
+  int done = 0;
+  universe.addHousekeeping([&] { done++; });
+  universe.requestHousekeeping();
+  universe.runUntilQuiet();
+  EXPECT_EQ(done, 1);
+
+  universe.addMessageHandler(Message::Kind::notification, [&](Message&) { post("again"); });
+  post("once");
+  for (int i = 0; i < 999; i++) universe.round();
+  EXPECT_EQ(done, 1);
+  universe.round();
+  EXPECT_EQ(done, 2) << "although the thread was never idle";
+}
+
+TEST_F(UniverseTest, KeepsAnObjectForAWholeGeneration) {
+  Weak<Thing> thing;
+  {
+    Ref<Thing> held = make<Thing>();
+    thing = held;
+    universe.keepForAGeneration(held);
+  }
+  universe.endGeneration();
+  EXPECT_TRUE(thing) << "it came when that generation was nearly over";
+  universe.endGeneration();
+  EXPECT_FALSE(thing);
+}
+
+TEST_F(UniverseTest, GenerationsEndByThemselvesASecondApart) {
+  Weak<Thing> thing;
+  {
+    Ref<Thing> held = make<Thing>();
+    thing = held;
+    universe.keepForAGeneration(held);
+  }
+  world.runFor(0.9);
+  EXPECT_TRUE(thing);
+  world.runFor(1.2);
+  EXPECT_FALSE(thing);
+  EXPECT_EQ(universe.nextDue(), Universe::kNever) << "nothing young is left to wait for";
+}
+
+TEST_F(UniverseTest, AChainOfAMillionObjectsIsReleasedWithoutEndingTheStack) {
+  Ref<Thing> chain;
+  for (int i = 0; i < 1000000; i++) {
+    Ref<Thing> link = make<Thing>();
+    link->next = std::move(chain);
+    chain = std::move(link);
+  }
+  EXPECT_THAT(universe.liveObjects(), ElementsAre(Pair("Thing", 1000000)));
+  chain = nullptr;
+  EXPECT_THAT(universe.liveObjects(), IsEmpty());
+}
+
+// Two module states that need each other, as modules do.
+struct Album final : ModuleState {
+  explicit Album(Universe& universe) {
+    universe.addTerminateHandler([this, &universe] {
+      EXPECT_TRUE(cover) << "everything still works";
+      // What is made this late takes part in the end too.
+      universe.state<Album>().late = make<Thing>();
+    });
+  }
+  void letGo() override { cover = late = nullptr; }
+  Ref<Thing> cover = make<Thing>();
+  Ref<Thing> late;
+};
+
+TEST_F(UniverseTest, EndsInThreeSteps) {
+  Universe other(device.process(), "other");
+  Weak<Thing> cover;
+  {
+    Universe::Entered inOther(other);
+    cover = other.state<Album>().cover;
+  }
+  EXPECT_TRUE(cover);
+  EXPECT_THAT(other.end(), IsEmpty());
+  EXPECT_FALSE(cover);
+  EXPECT_THAT(other.end(), IsEmpty()) << "the second call finds nothing to do";
+}
+
+TEST_F(UniverseTest, ALeakIsSeen) {
+  Universe other(device.process(), "other");
+  Ref<Thing> leaked;
+  {
+    Universe::Entered inOther(other);
+    leaked = make<Thing>();
+    leaked->next = make<Thing>();
+  }
+  EXPECT_THAT(other.end(), ElementsAre(Pair("Thing", 2)));
+  Universe::Entered inOther(other);
+  leaked = nullptr;
+}
+
+TEST_F(UniverseTest, RequestsThatNobodyWillAnswerAreOrphaned) {
+  std::vector<uint64_t> orphaned;
+  universe.addMessageHandler(Message::Kind::response, [&](Message& answer) {
+    EXPECT_EQ(answer.status, Message::Status::orphaned);
+    orphaned.push_back(answer.request);
+  });
+  auto request = [&](uint64_t number) {
+    Message message;
+    message.kind = Message::Kind::request;
+    message.request = number;
+    message.client = universe.mailbox();
+    return message;
+  };
+  Universe worker(device.process(), "worker");
+  std::shared_ptr<Mailbox> mailbox = worker.mailbox();
+  EXPECT_TRUE(mailbox->post(request(1)));
+  EXPECT_TRUE(mailbox->post(Message()));
+  EXPECT_TRUE(mailbox->post(request(2), true));
+  worker.end();
+  EXPECT_FALSE(mailbox->post(request(3)));
+  universe.runUntilQuiet();
+  EXPECT_THAT(orphaned, testing::UnorderedElementsAre(1, 2, 3));
+}
+
+}  // namespace
+}  // namespace talvo

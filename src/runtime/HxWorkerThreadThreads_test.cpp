@@ -1,0 +1,45 @@
+// Worker threads that are real ones.
+
+#include <gtest/gtest.h>
+
+#include "core/ModuleRegistry.h"
+#include "platform/linux/LinuxThreads.h"
+#include "runtime/HxRequestTestHandler.h"
+#include "runtime/HxWorkerThread.h"
+
+namespace talvo {
+namespace {
+
+TEST(HxWorkerThreadThreads, TwoClientsShareAWorker) {
+  SystemClock clock;
+  Process process({.clock = clock, .print = nullptr, .debug = true});
+  HxRequestTestHandler::addTo(process.modules());
+
+  constexpr int kRequests = 300;
+  std::atomic<int> answered = 0;
+  auto threads = std::make_unique<LinuxThreads>(process);
+  auto ask = [&] {
+    auto worker = make<HxWorkerThread>("HxRequestTestHandler");
+    auto left = std::make_shared<int>(kRequests);
+    for (int i = 0; i < kRequests; i++)
+      worker->requestP("echo", {i, "a text that needs memory of its own", Table{{"i", i}}})
+          ->whenResolvedDo([i, left, &answered](std::string_view status, int count, int number) {
+            if (status == "data" && count == 3 && number == i) answered++;
+            if (--*left == 0) Universe::current().requestEnd();
+          })
+          ->runUntilDone();
+  };
+  process.use<Threads>().start("other client", ask);
+  {
+    ThreadLoop loop(process, "main");
+    Universe::Entered entered(loop.universe());
+    ask();
+    loop.run();
+    EXPECT_TRUE(loop.universe().end().empty()) << "objects are still alive";
+  }
+  threads = nullptr;  // waits for the others
+  EXPECT_EQ(answered, 2 * kRequests);
+}
+
+}  // namespace
+}  // namespace talvo
