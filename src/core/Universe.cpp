@@ -118,7 +118,6 @@ void Universe::keepHouse() {
 }
 
 void Universe::endGeneration() {
-  ++generation_;
   generationEnded_ = process_.clock().monotonic();
   generation_++;
   // Dropping objects may bring new ones into the young generation.

@@ -6,6 +6,7 @@
 #include "platform/Files.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo::LkData {
 
@@ -48,10 +49,7 @@ std::string digest(std::string_view bytes, std::string_view algorithm) {
   unsigned size = 0;
   if (!method || !EVP_Digest(bytes.data(), bytes.size(), result, &size, method, nullptr))
     throw Error("LkData: there is no digest " + std::string(algorithm));
-  std::string text;
-  for (unsigned char byte : std::span(result, size))
-    text += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
-  return text;
+  return LkStringUtils::convertToHex({reinterpret_cast<const char*>(result), size});
 }
 
 }  // namespace talvo::LkData

@@ -1,7 +1,9 @@
 #include "util/LkFileUtils.h"
 
 #include <filesystem>
+#include <thread>
 
+#include "platform/linux/LinuxThreads.h"
 #include "platform/sim/Simulated.h"
 #include "util/LkPathUtils.h"
 
@@ -93,6 +95,28 @@ TEST_F(LkFileUtilsTest, FindsAFreeNameAmongMany) {
   EXPECT_EQ(getUniqueFileName(at("image.jpg")), at("image-101.jpg"));
   disk.makeFolder(at(".hidden"));
   EXPECT_EQ(getUniqueFileName(at(".hidden")), at(".hidden-2"));
+}
+
+TEST_F(LkFileUtilsTest, SharesNamesOutAmongThreads) {
+  SystemClock clock;
+  Process process({.clock = clock, .print = [](std::string_view) {}});
+  process.provide<Files>(std::make_shared<LinuxFiles>(folder + "/trash"));
+  std::vector<std::thread> threads;
+  for (std::string name : {"Ann", "Ben", "Cem"})
+    threads.emplace_back([&process, this, name] {
+      Universe own(process, name);
+      Universe::Entered entered(own);
+      for (int i = 0; i < 30; i++) {
+        std::string photo = name + std::to_string(i);
+        Outcome saved = saveToUniquelyNamedFile(photo, at("a.jpg"));
+        if (i % 3 == 0) saved = moveToUniquelyNamedFile(saved.message(), at("a.jpg"));
+        EXPECT_TRUE(saved.isData());
+      }
+    });
+  for (auto& thread : threads) thread.join();
+  std::set<std::string> photos;
+  for (auto& [name, photo] : contents()) photos.insert(photo);
+  EXPECT_EQ(photos.size(), 90U);
 }
 
 TEST_F(LkFileUtilsTest, MakesAndDeletesFolders) {

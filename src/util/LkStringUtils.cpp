@@ -98,7 +98,7 @@ std::optional<std::string> decodeBase64AsString(std::string_view text) {
 Ref<DataBlob> decodeBase64(std::string_view text) {
   auto bytes = decodeBase64AsString(text);
   if (!bytes) return nullptr;
-  return make<DataBlob>(std::make_shared<const std::string>(std::move(*bytes)));
+  return make<DataBlob>(std::move(*bytes));
 }
 
 std::string convertToHex(std::string_view bytes) {

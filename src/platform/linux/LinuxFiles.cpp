@@ -15,11 +15,13 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "platform/linux/LinuxThreads.h"
+
 namespace talvo {
 
 namespace {
 
-constexpr double kUnixTimeOf2001 = 978307200;
+constexpr double kUnixTimeOf2001 = SystemClock::kUnixTimeOf2001;
 // Linux knows when a file was created, but lets nobody set it.
 constexpr const char* kCreatedAttribute = "user.talvo.created";
 
@@ -45,7 +47,8 @@ class Descriptor {
 };
 
 void syncToDisk(int descriptor, const std::string& path) {
-  if (fsync(descriptor) != 0) throw DiskError("write", path, errno);
+  // Some network volumes see to it themselves, and know no such call.
+  if (fsync(descriptor) != 0 && errno != EINVAL) throw DiskError("write", path, errno);
 }
 
 class LinuxFile : public File {

@@ -15,8 +15,8 @@ namespace talvo {
 namespace {
 
 /// From here on the calling thread finds a volume like a memory card's or a network's: it knows no
-/// nameless files, and renames nothing without replacing what is there. `knowsLinks`: whether a
-/// file can have two names.
+/// nameless files and no syncing, and renames nothing without replacing what is there.
+/// `knowsLinks`: whether a file can have two names.
 void pretendSimpleVolume(bool knowsLinks) {
   auto answer = [](int code) {
     return sock_filter{BPF_RET | BPF_K, 0, 0, SECCOMP_RET_ERRNO | code};
@@ -33,6 +33,8 @@ void pretendSimpleVolume(bool knowsLinks) {
       answer(EINVAL),
       unless(knowsLinks ? ~0U : SYS_link, 1),
       answer(EPERM),
+      unless(SYS_fsync, 1),
+      answer(EINVAL),
       unless(SYS_openat, 3),
       load(offsetof(seccomp_data, args[2])),
       {BPF_JMP | BPF_JSET | BPF_K, 0, 1, O_TMPFILE & ~O_DIRECTORY},
@@ -78,6 +80,7 @@ TEST_F(LinuxFilesTest, TakesOnlyFreeNamesOnEveryVolume) {
       EXPECT_FALSE(files.renameIfFree(folder + "d", folder + "c"));
       EXPECT_TRUE(files.renameIfFree(folder + "d", folder + "e"));
       EXPECT_THROW(files.renameIfFree(folder + "d", folder + "f"), DiskError);
+      files.syncFolder(folder);
       EXPECT_EQ(files.read(folder + "b"), "two");
       EXPECT_EQ(files.read(folder + "c"), "one");
     }).join();

@@ -3,7 +3,6 @@
 #include <filesystem>
 #include <fstream>
 
-#include "platform/linux/LinuxDevice.h"
 #include "platform/sim/Simulated.h"
 
 namespace talvo {
@@ -44,13 +43,6 @@ TEST_F(LinuxFoldersTest, FollowTheUsersSettings) {
     EXPECT_TRUE(own[key].starts_with(root + "/elsewhere")) << key;
     EXPECT_TRUE(std::filesystem::is_directory(own[key])) << key;
   }
-}
-
-TEST_F(LinuxFoldersTest, KeepTheDevicesName) {
-  LkDeviceUtils first = findDevice(root);
-  EXPECT_NE(first.deviceName, "");
-  std::ofstream(root + "/DeviceName") << "Ann's laptop\n";
-  EXPECT_EQ(findDevice(root).deviceName, "Ann's laptop");
 }
 
 }  // namespace

@@ -1,12 +1,16 @@
 #include "platform/linux/LinuxSystem.h"
 
+#include <pwd.h>
 #include <sys/random.h>
 #include <sys/utsname.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
 #include <fstream>
+#include <set>
 
 #include "core/Error.h"
 
@@ -19,11 +23,40 @@ std::string environment(const char* name) {
   return value ? value : "";
 }
 
-std::optional<std::string> firstLineOf(const char* path) {
+std::optional<std::string> firstLineOf(const std::filesystem::path& path) {
   std::ifstream file(path);
   std::string line;
   if (!std::getline(file, line) || line.empty()) return std::nullopt;
   return line;
+}
+
+std::string deviceName(const std::filesystem::path& file) {
+  if (auto known = firstLineOf(file)) return *known;
+  char host[256] = "";
+  gethostname(host, sizeof host - 1);
+  std::string name = *host ? host : "Linux";
+  std::ofstream(file) << name << '\n';
+  return name;
+}
+
+std::optional<std::string> macAddress() {
+  namespace fs = std::filesystem;
+  std::error_code ignored;
+  std::set<fs::path> interfaces;
+  for (auto& entry : fs::directory_iterator("/sys/class/net", ignored))
+    interfaces.insert(entry.path());
+  for (auto& interface : interfaces) {
+    auto address = firstLineOf(interface / "address");
+    if (address && address->find_first_not_of("0:") != std::string::npos) return address;
+  }
+  return std::nullopt;
+}
+
+std::optional<std::string> cpuType() {
+  std::ifstream facts("/proc/cpuinfo");
+  for (std::string line; std::getline(facts, line);)
+    if (line.starts_with("model name")) return line.substr(line.find(": ") + 2);
+  return std::nullopt;
 }
 
 /// "de-DE" for "de_DE.UTF-8@euro".
@@ -54,6 +87,15 @@ HxPlatformInfo linuxPlatformInfo() {
     info.branchName = branch ? std::optional<std::string>(branch) : std::nullopt;
   }
   return info;
+}
+
+LkDeviceUtils linuxDevice(const std::string& dataFolder) {
+  passwd* user = getpwuid(getuid());
+  return {.deviceName = deviceName(dataFolder + "/DeviceName"),
+          .macAddress = macAddress(),
+          .deviceModel = linuxPlatformInfo().deviceModel,
+          .cpuType = cpuType(),
+          .userName = user ? std::optional<std::string>(user->pw_name) : std::nullopt};
 }
 
 LinuxLocalization::LinuxLocalization() {

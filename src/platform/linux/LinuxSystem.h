@@ -4,6 +4,7 @@
 
 #include "platform/HxLocalizationUtils.h"
 #include "platform/HxPlatformInfo.h"
+#include "platform/LkDeviceUtils.h"
 #include "platform/Randomness.h"
 #include "platform/TimeZone.h"
 
@@ -12,6 +13,10 @@ namespace talvo {
 /// A desktop with the machine's maker and model where the firmware gives them. The program adds
 /// what it knows of itself: its name, version and build.
 HxPlatformInfo linuxPlatformInfo();
+
+/// The device keeps the name that its computer had at the first start. It is written down in the
+/// app's data folder, where the user may choose another.
+LkDeviceUtils linuxDevice(const std::string& dataFolder);
 
 /// From the environment: LC_ALL, LC_MESSAGES or LANG.
 class LinuxLocalization final : public HxLocalizationUtils {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <fstream>
 #include <set>
 #include <vector>
 
@@ -16,6 +17,17 @@ TEST(LinuxSystem, TellsTheBranchOfABuildServer) {
   EXPECT_EQ(linuxPlatformInfo().branchName, "origin/albums");
   unsetenv("JENKINS_HOME");
   unsetenv("GIT_BRANCH");
+}
+
+TEST(LinuxSystem, KeepsTheDevicesName) {
+  std::string folder = testing::TempDir();
+  std::remove((folder + "/DeviceName").c_str());
+  std::string name = linuxDevice(folder).deviceName;
+  EXPECT_NE(name, "");
+  EXPECT_EQ(linuxDevice(folder).deviceName, name);
+  std::ofstream(folder + "/DeviceName") << "Ann's laptop\n";
+  EXPECT_EQ(linuxDevice(folder).deviceName, "Ann's laptop");
+  std::remove((folder + "/DeviceName").c_str());
 }
 
 TEST(LinuxSystem, ReadsTheLanguageFromTheEnvironment) {

@@ -8,9 +8,8 @@
 namespace talvo {
 
 namespace {
-constexpr double kUnixTimeOf2001 = 978307200;
 constexpr int kYieldsBeforeSleep = 20;
-}  // namespace
+}
 
 double SystemClock::now() const {
   auto sinceEpoch = std::chrono::system_clock::now().time_since_epoch();

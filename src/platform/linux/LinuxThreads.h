@@ -15,6 +15,9 @@ namespace talvo {
 
 class SystemClock final : public Clock {
  public:
+  /// Where the system's times begin, as Linux counts.
+  static constexpr double kUnixTimeOf2001 = 978307200;
+
   double now() const override;
   double monotonic() const override;
 };
