@@ -105,12 +105,12 @@ Promise HxDocStore::changedDocsP(const Table& options) {
 }
 
 Promise HxDocStore::setDocValueP(const Table& document) {
-  log_.info("\n\ndocStore:setDocValueP( %s )", document);
+  log_.info("\n\ndocStore:setDocValueP( %s )\n\nvia %s", document, ":traceback:");
   return recorded("setDocValueP", requestP("setDocValueP", "setDocValue", {document}));
 }
 
 Promise HxDocStore::bulkSetDocValueP(const Table& documents) {
-  log_.info("\n\ndocStore:bulkSetDocValueP( %s )", documents);
+  log_.info("\n\ndocStore:bulkSetDocValueP( %s )\n\nvia %s", documents, ":traceback:");
   return recorded("bulkSetDocValueP", requestP("bulkSetDocValueP", "bulkSetDocValue", {documents}));
 }
 
@@ -127,14 +127,15 @@ Promise HxDocStore::recorded(const char* operation, const Promise& answer) {
 }
 
 Promise HxDocStore::applyOverlayP(const Table& overlay) {
-  log_.info("\n\ndocStore:applyOverlayP( %s )", overlay);
+  log_.info("\n\ndocStore:applyOverlayP( %s )\n\nvia %s", overlay, ":traceback:");
   return requestP("applyOverlayP", "applyOverlay", {overlay})->runUntilDoneP();
 }
 
 Promise HxDocStore::copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
                                     std::string_view toSlot) {
   checkTexts({docId, fromSlot, toSlot});
-  log_.info("\n\ndocStore:copySlotToSlotP( %s, %s, %s )", docId, fromSlot, toSlot);
+  log_.info("\n\ndocStore:copySlotToSlotP( %s, %s, %s )\n\nvia %s", docId, fromSlot, toSlot,
+            ":traceback:");
   return requestP("copySlotToSlotP", "copySlotToSlot", {docId, fromSlot, toSlot})->runUntilDoneP();
 }
 

@@ -23,7 +23,8 @@ std::string normalized(std::string_view path) {
 Ref<LkDatabase> openDatabase(const std::string& path) {
   LkLogging::log("HxDocStoreImp").info("dbPath = %s", path);
   if (!path.empty() && path[0] != ':') {
-    LkFileUtils::mkdir(LkPathUtils::parent(path)).valuesOrThrow();
+    std::string folder = LkPathUtils::parent(path);
+    if (!folder.empty()) LkFileUtils::mkdir(folder).valuesOrThrow();
     makeRoomForDocStore(DocStoreKind::framework, path);
   }
   return make<LkDatabase>(path, DocumentFormat::schema(), /*noStatistics=*/true);

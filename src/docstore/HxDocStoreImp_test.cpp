@@ -289,6 +289,35 @@ TEST_F(HxDocStoreImpTest, RefusesBadPageRequests) {
               "HxDocStoreImp:changedDocs: " + std::string(fault));
 }
 
+// Wherever the disk fails during a write: either it is there and everybody was told, or nothing has
+// changed and its number is free for the next one.
+TEST_F(HxDocStoreImpTest, ShowsOnlyWhatIsKept) {
+  store = make<HxDocStoreImp>(path);
+  store->setDocValue(doc("a", {{"n", 0}}));
+  Watcher document(store->docValueB("a"));
+  Watcher counter(store->docChangeCounterB());
+  int64_t last = 1;
+  int failures = 0;
+  for (uint64_t step = 0; step < 60; step++) {
+    device.disk().faults = {.worksFor = step / 2, .failsFor = step % 2 ? 1 : sim::Disk::kEndless};
+    bool works = errorOf([&] {
+                   store->setDocValue(doc("a", {{"n", step}, {"text", std::string(9000, 'x')}}));
+                 }) == "no error";
+    device.disk().faults = {};
+    if (works) ++last;
+    failures += !works;
+    std::string now = at("a");
+    EXPECT_THAT(now, testing::StartsWith(std::to_string(last) + ":"));
+    EXPECT_EQ(document.seen.back(), now);
+    EXPECT_EQ(counter.seen.back(), std::to_string(last));
+  }
+  EXPECT_GT(failures, 5);
+  EXPECT_EQ(counter.seen.size(), static_cast<size_t>(last));
+  store->close();
+  store = make<HxDocStoreImp>(path);
+  EXPECT_EQ(store->docChangeCounter(), last);
+}
+
 /// A process that writes the same hundred documents again and again, each time with the next value,
 /// and tells the numbers that it sees.
 class Writer {
