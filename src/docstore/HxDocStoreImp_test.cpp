@@ -8,6 +8,8 @@
 
 #include "core/LkTableArchiving.h"
 #include "platform/sim/Simulated.h"
+#include "testing/Documents.h"
+#include "testing/ErrorOf.h"
 
 namespace talvo {
 namespace {
@@ -15,24 +17,6 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
-
-template <class F>
-std::string errorOf(F call) {
-  try {
-    call();
-  } catch (const Error& error) {
-    return error.message();
-  }
-  return "no error";
-}
-
-Table doc(const std::string& id, std::initializer_list<std::pair<Value, Value>> fields,
-          const char* slot = "main") {
-  Table document(fields);
-  document.set("_id", id);
-  document.set("_slot", slot);
-  return document;
-}
 
 /// A document as one line: its number and its fields.
 std::string shown(const Table& document) {

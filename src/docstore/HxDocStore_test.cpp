@@ -6,6 +6,7 @@
 #include "core/HxUnknown.h"
 #include "docstore/HxDocStoreMessageProcessor.h"
 #include "platform/sim/Simulated.h"
+#include "testing/Documents.h"
 
 namespace talvo {
 namespace {
@@ -15,14 +16,6 @@ using testing::HasSubstr;
 using testing::StartsWith;
 
 const std::string kCatalog = "0123456789abcdef0123456789abcdef";
-
-Table doc(const std::string& id, std::initializer_list<std::pair<Value, Value>> fields,
-          const char* slot = "main") {
-  Table document(fields);
-  document.set("_id", id);
-  document.set("_slot", slot);
-  return document;
-}
 
 /// A document's number and its field "n".
 std::string shown(const Value& document) {

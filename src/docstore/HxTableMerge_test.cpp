@@ -3,6 +3,7 @@
 #include "core/LkTableArchiving.h"
 #include "core/LkTableUtils.h"
 #include "platform/sim/Simulated.h"
+#include "testing/ErrorOf.h"
 
 namespace talvo {
 namespace {
@@ -19,16 +20,6 @@ std::string write(const Value& value) {
 }
 /// For comparing: the same table without its line breaks.
 std::string shape(const std::string& text) { return text == "nil" ? text : write(read(text)); }
-
-template <class F>
-std::string errorOf(F call) {
-  try {
-    call();
-  } catch (const Error& error) {
-    return error.message();
-  }
-  return "no error";
-}
 
 /// {a = {a = ... {} ...}}, so many levels deep.
 Table nested(int levels) {

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "platform/sim/Simulated.h"
+#include "testing/ErrorOf.h"
 
 namespace talvo {
 namespace {
@@ -12,16 +13,6 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::StartsWith;
-
-template <class F>
-std::string errorOf(F call) {
-  try {
-    call();
-  } catch (const Error& error) {
-    return error.message();
-  }
-  return "no error";
-}
 
 /// The first column of what the SQL gives.
 std::vector<std::string> column(LkDatabase& database, std::string_view sql) {

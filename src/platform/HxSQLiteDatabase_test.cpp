@@ -4,23 +4,13 @@
 #include <thread>
 
 #include "platform/sim/Simulated.h"
+#include "testing/ErrorOf.h"
 
 namespace talvo {
 namespace {
 
 using testing::HasSubstr;
 using testing::StartsWith;
-
-/// The message that the call raises.
-template <class F>
-std::string errorOf(F call) {
-  try {
-    call();
-  } catch (const Error& error) {
-    return error.message();
-  }
-  return "no error";
-}
 
 struct HxSQLiteDatabaseTest : sim::Simulated {
   std::string folder = device.disk().root();
