@@ -146,6 +146,8 @@ void HxDocStoreImp::change(const std::function<void()>& work) {
 }
 
 void HxDocStoreImp::tellWatchers() {
+  LkLogging::log("HxDocStoreImp :: changedDocs")
+      .info("newChangeCounter = %s", docChangeCounter() + 1);
   docChangeCounterB_->set(docChangeCounter());
   for (auto& [docId, slot] : std::exchange(changed_, {})) {
     std::string key = DocumentFormat::keyOf(docId, slot);

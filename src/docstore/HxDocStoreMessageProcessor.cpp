@@ -24,7 +24,7 @@ class Opener {
     } catch (const Error& error) {
       fault_ = "Can't open the documents in " + path_ + ": " + error.message();
       failedAt_ = now;
-      LkLogging::log("HxDocStoreImp").error("%s", fault_);
+      LkLogging::log("HxDocStoreImp").error(fault_);
       throw Error(fault_);
     }
     return *store_;

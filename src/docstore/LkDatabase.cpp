@@ -2,6 +2,7 @@
 
 #include "core/Format.h"
 #include "core/Universe.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -27,6 +28,7 @@ Log& logFor(std::string_view path) {
 
 LkDatabase::LkDatabase(std::string_view path, const LkDatabaseSchema& schema, bool noStatistics)
     : path_(pathForSQLite(path)), log_(logFor(path)), database_(path_) {
+  log_.info("Make database");
   schema.applyTo(database_);
   if (!noStatistics) PERF_collectQueryPerformanceStats();
   HxCloseSupport::mustCloseAtThreadTermination(this);
@@ -47,6 +49,7 @@ HxSQLiteStatement& LkDatabase::prepared(std::string_view sql) {
 }
 
 HxSQLiteDatabase& LkDatabase::open(const char* operation) {
+  log_.info(operation);
   if (!hasBeenOrWillBeClosed()) return database_;
   log_.error("Database used after it was closed via %s\n%s", operation, ":traceback:");
   throw Error("LkDatabase: database was closed");
@@ -59,6 +62,7 @@ int64_t LkDatabase::getChangeCounter() { return open("getChangeCounter").getChan
 LkDatabase::Transaction::Transaction(LkDatabase& database) : database_(database) {
   if (database.hasActiveTransaction_)
     throw Error("LkDatabase:withTransactionDo: nested transaction disallowed");
+  database.log_.info("withTransactionDo");
   changeCounter_ = database.getChangeCounter();
   database.exec("BEGIN TRANSACTION");
   if (database.profile_) database.profile_->beginTransaction();
@@ -99,6 +103,20 @@ std::optional<std::string> LkDatabase::PERF_generateQueryStatsReport() {
 void LkDatabase::PERF_dumpQueryPerformanceStats() {
   if (auto report = PERF_generateQueryStatsReport()) Universe::current().process().print(*report);
   profile_.reset();
+}
+
+std::optional<Table> LkDatabase::sendDiagnosticLogData() {
+  std::optional<std::string> report = PERF_generateQueryStatsReport();
+  if (!report) return std::nullopt;
+  const std::string& thread = Universe::current().name();
+  std::string id = "LkDatabase-" + path_;
+  char separator = '-';
+  for (const std::string& part : LkStringUtils::split(thread, " :: "))
+    id += std::exchange(separator, '+') + part;
+  return Table{{"name", "Database Performance: " + thread},
+               {"id", id},
+               {"weight", 2000},
+               {"body", "<pre>" + LkStringUtils::escapeHtml(*report) + "</pre>"}};
 }
 
 }  // namespace talvo

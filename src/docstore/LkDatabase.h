@@ -77,8 +77,8 @@ class LkDatabase final : public Closeable {
   void setChangeCounter(int64_t next);
   int64_t getChangeCounter();
 
-  // The profile of the statements that ran. Unless the constructor was told otherwise, it is kept
-  // from the start and is a section of the diagnostic log.
+  // The profile of the statements that ran. It is kept from the start, unless the constructor was
+  // told otherwise.
 
   /// Starts afresh.
   void PERF_collectQueryPerformanceStats() { profile_.emplace(); }
@@ -86,6 +86,8 @@ class LkDatabase final : public Closeable {
   std::optional<std::string> PERF_generateQueryStatsReport();
   /// Prints it, then keeps none any more.
   void PERF_dumpQueryPerformanceStats();
+  /// The profile as a section of the diagnostic log, if there is one.
+  std::optional<Table> sendDiagnosticLogData();
 
   /// ":memory:", "" for a temporary file, or the file's path.
   const std::string& path() const noexcept { return path_; }
