@@ -1,5 +1,7 @@
 #include "platform/linux/LinuxReachability.h"
 
+#include <string.h>
+
 #include <gmock/gmock.h>
 #include <net/if.h>
 #include <sched.h>
@@ -34,7 +36,7 @@ int hearOfTheLoopbackGoingUp() {
   if (local != "unreachable" || outside != "unreachable") return 1;
 
   ifreq request{};
-  std::strcpy(request.ifr_name, "lo");
+  strcpy(request.ifr_name, "lo");
   request.ifr_flags = IFF_UP;
   int control = socket(AF_INET, SOCK_DGRAM, 0);
   if (ioctl(control, SIOCSIFFLAGS, &request) != 0) return 2;
