@@ -96,10 +96,9 @@ class Value {
   Object* identity() const noexcept { return kind() >= Kind::table ? objectUnchecked() : nullptr; }
 
   friend bool operator==(const Value& a, const Value& b) noexcept {
-    if (a.head_ == b.head_ && a.payload_ == b.payload_)
-      return !(a.isNumber() &&
-               std::bit_cast<double>(a.payload_) != std::bit_cast<double>(a.payload_));
-    return a.equalsSlowly(b);
+    if (a.head_ != b.head_) return false;
+    if (a.isNumber()) return std::bit_cast<double>(a.payload_) == std::bit_cast<double>(b.payload_);
+    return a.payload_ == b.payload_ || (a.isText() && a.isCounted() && a.equalsText(b));
   }
 
   /// How the value shows in messages: numbers as with "%.14g", "nil" for absent, a text as it is.
@@ -131,7 +130,7 @@ class Value {
   }
   [[noreturn]] void failExpectation(Kind kind) const;
   std::string_view textUnchecked() const noexcept;
-  bool equalsSlowly(const Value& other) const noexcept;
+  bool equalsText(const Value& other) const noexcept;
 
   uint64_t head_;
   uint64_t payload_;

@@ -15,8 +15,7 @@ bool isAmong(const std::vector<GraphNode*>& nodes, const DAGNode& node) {
 }  // namespace
 
 DAGNode& DAGFunctions::assertNode(const DAGRef& node, const char* context) const {
-  if (!isNode(node))
-    throw Error("Expected to be passed a node (" + std::string(context) + ")");
+  if (!isNode(node)) throw Error("Expected to be passed a node (" + std::string(context) + ")");
   return *node;
 }
 

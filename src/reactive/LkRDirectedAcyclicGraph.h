@@ -6,9 +6,9 @@
 //   auto album = graph.initNode(graph.allocNode(), "album");
 //   auto photo = graph.initNode(graph.allocNode(), "photo", {album});
 //
-// Links, depths and what keeps a node alive are as in NodeGraph.h. In addition there are base nodes:
-// they have depth 0 whatever comes before them, so a cycle through a base node is accepted. Each
-// graph has its own nodes, and outlives them. It raises an Error for a node of another one.
+// Links, depths and what keeps a node alive are as in NodeGraph.h. In addition there are base
+// nodes: they have depth 0 whatever comes before them, so a cycle through a base node is accepted.
+// Each graph has its own nodes, and outlives them. It raises an Error for a node of another one.
 
 #include <functional>
 #include <initializer_list>

@@ -27,8 +27,10 @@ class Record {
  public:
   explicit Record(const Event& node) {
     node->rawMapE([this](const Outcome& outcome) {
-          sent.push_back(outcome.isError() ? "error " + outcome.message() : textOf(outcome.values()));
-        })->onDoneE([this] { sent.push_back("end"); });
+          sent.push_back(outcome.isError() ? "error " + outcome.message()
+                                           : textOf(outcome.values()));
+        })
+        ->onDoneE([this] { sent.push_back("end"); });
   }
   static std::string textOf(Args values) {
     std::string text;
@@ -56,7 +58,8 @@ struct Reactive : sim::Simulated {
 TEST_F(Reactive, sinkSeesWhatIsPostedInOrder) {
   SourceEvent source = sourceE();
   Record all(source);
-  Record large(source->mapE([](double x) { return x * x; })->filterE([](double x) { return x > 10; }));
+  Record large(
+      source->mapE([](double x) { return x * x; })->filterE([](double x) { return x > 10; }));
   post(source, {1, 2, 3, 4, 5});
   source->close();
   EXPECT_THAT(all.sent, ElementsAre("1", "2", "3", "4", "5", "end"));
@@ -90,7 +93,9 @@ TEST_F(Reactive, holdKeepsTheLastValue) {
   EXPECT_THAT(held, Reads("fraggle"));
   EXPECT_TRUE(held->isDone());
   EXPECT_THAT(changes.sent, ElementsAre("baz", "1, 2, 3", "fraggle", "frizz", "fraggle", "end"));
-  EXPECT_THAT(source->holdB("late"), AllOf(Reads("late"), testing::Property(&Behavior::get, testing::Property(&Node::isDone, IsTrue()))));
+  EXPECT_THAT(source->holdB("late"),
+              AllOf(Reads("late"),
+                    testing::Property(&Behavior::get, testing::Property(&Node::isDone, IsTrue()))));
 }
 
 TEST_F(Reactive, whatIsMadeDuringAPropagationTakesPartInIt) {
@@ -181,7 +186,8 @@ TEST_F(Reactive, failureAtTheFirstCallIsTheCallers) {
   VariableBehavior variable = variableB("text");
   EXPECT_THAT([&] { variable->mapB([](double x) { return x; }); },
               ThrowsMessage<Error>("mapB: bad argument #1 (number expected, got string)"));
-  EXPECT_THAT([&] { variable->onDataB([](Value) { throw Error("no"); }); }, ThrowsMessage<Error>("no"));
+  EXPECT_THAT([&] { variable->onDataB([](Value) { throw Error("no"); }); },
+              ThrowsMessage<Error>("no"));
 }
 
 TEST_F(Reactive, whatACallbackCannotTakePassesIt) {
@@ -189,7 +195,8 @@ TEST_F(Reactive, whatACallbackCannotTakePassesIt) {
   int calls = 0;
   Behavior doubled = variable->mapB([&](double x) { return ++calls, 2 * x; });
   Behavior switched = variable->mapSwitchB([&](double x) { return ++calls, variableB(x); });
-  Behavior called = LkReactive::dataCallB([&](double x, double y) { return ++calls, x + y; }, {1, variable});
+  Behavior called =
+      LkReactive::dataCallB([&](double x, double y) { return ++calls, x + y; }, {1, variable});
   Behavior positive = variable->filterB([&](double x) { return ++calls, x > 0; });
   Behavior seen = variable->onDataB([&](double) { ++calls; });
   for (const Behavior& each : {doubled, switched, called, positive, seen})
@@ -215,10 +222,13 @@ TEST_F(Reactive, markersInPlaceOfValues) {
   };
   auto upToThree = [](double x) -> Reaction { return x > 3 ? Reaction(DONE) : Reaction(x); };
   auto even = [](double x) -> Reaction { return isOdd(x) ? Reaction(SKIP) : Reaction(x); };
-  auto doubledIfOdd = [](double x) -> Reaction { return isOdd(x) ? Reaction(2 * x) : Reaction(SAME); };
+  auto doubledIfOdd = [](double x) -> Reaction {
+    return isOdd(x) ? Reaction(2 * x) : Reaction(SAME);
+  };
   auto nothing = [](double) {};
   auto several = [](double x) { return Values{x, -x}; };
-  Case cases[] = {{upToThree, "3"}, {even, "6"}, {doubledIfOdd, "14"}, {nothing, ""}, {several, "7, -7"}};
+  Case cases[] = {
+      {upToThree, "3"}, {even, "6"}, {doubledIfOdd, "14"}, {nothing, ""}, {several, "7, -7"}};
   for (Case& each : cases) {
     SourceEvent source = sourceE();
     Behavior held = source->mapE(std::move(each.function))->holdB();
@@ -248,6 +258,7 @@ TEST_F(Reactive, markersForTheFirstValueOfABehaviour) {
 
 TEST_F(Reactive, rawMapSeesAndGivesErrors) {
   SourceEvent source = sourceE();
+  source->rawMapE([](const Outcome&) { return Outcome("orphaned", {}); });
   Record mapped(source->rawMapE([](const Outcome& outcome) -> Reaction {
     if (!outcome.isError()) return outcome[0].number() + 1;
     if (outcome.message() == "foo") return SAME;
@@ -261,15 +272,20 @@ TEST_F(Reactive, rawMapSeesAndGivesErrors) {
   source->postError("baz");
   source->post(10);
   source->close();
-  EXPECT_THAT(mapped.sent, ElementsAre("2", "3", "error baz", "5", "error foo", "error baz", "11", "end"));
-  EXPECT_THAT(statuses.sent, ElementsAre("data", "data", "error", "data", "error", "error", "data", "end"));
+  EXPECT_THAT(mapped.sent,
+              ElementsAre("2", "3", "error baz", "5", "error foo", "error baz", "11", "end"));
+  EXPECT_THAT(statuses.sent,
+              ElementsAre("data", "data", "error", "data", "error", "error", "data", "end"));
+  EXPECT_THAT(device.printed(), testing::Contains("Bad status for rawMap: orphaned").Times(7));
 }
 
 TEST_F(Reactive, filterBKeepsWhatPassed) {
   VariableBehavior variable = variableB(0);
   Behavior odd = variable->filterB(isOdd, "Foo"), plain = variable->filterB(isOdd),
            even = variable->filterB([](double x) { return !isOdd(x); }, "Foo");
-  auto read = [&] { return Record::textOf(Values{odd->valueNow(), plain->valueNow(), even->valueNow()}); };
+  auto read = [&] {
+    return Record::textOf(Values{odd->valueNow(), plain->valueNow(), even->valueNow()});
+  };
   EXPECT_EQ(read(), "Foo, nil, 0");
   variable->set(1);
   EXPECT_EQ(read(), "1, 1, 0");
@@ -310,7 +326,10 @@ TEST_F(Reactive, methodsAndFieldsOfWhatIsHeld) {
   EXPECT_THAT(letter, Reads("nil"));
   EXPECT_THAT(name, Reads("nobody"));
   user->set("text");
-  EXPECT_EQ(letter->errorNow(), "bad argument #1 (object expected, got string)");
+  EXPECT_EQ(letter->errorNow(), "mapB: bad argument #1 (object expected, got string)");
+  user->set(HxUnknown::value());
+  EXPECT_THAT(letter, Reads("< unknown >"));
+  EXPECT_THAT(name, Reads("< unknown >"));
 
   VariableBehavior album = variableB(Table{{"title", "Norway"}});
   Behavior title = album->propertyB("title", "untitled"), any = album->toBooleanB();
@@ -355,7 +374,8 @@ TEST_F(Reactive, nodeClosesWithItsLastAutoClosingRelay) {
   for (bool ended : {false, true}) {
     VariableBehavior variable = variableB(1);
     if (ended) variable->setCloseWhenDone(false);
-    Behavior first = variable->relayB(true), second = variable->relayB(true), plain = variable->relayB();
+    Behavior first = variable->relayB(true), second = variable->relayB(true),
+             plain = variable->relayB();
     plain->close();
     first->close();
     EXPECT_TRUE(LkReactive::isEventNode(variable));
@@ -442,9 +462,11 @@ TEST_F(Reactive, shapingAStreamWithErrors) {
   source->postError("Second error");
   source->post("bleen");
   source->close();
-  EXPECT_THAT(constant.sent, ElementsAre("foo", "foo", "error First error", "error Second error", "foo", "end"));
+  EXPECT_THAT(constant.sent,
+              ElementsAre("foo", "foo", "error First error", "error Second error", "foo", "end"));
   EXPECT_THAT(first.sent, ElementsAre("baz", "foo", "error First error", "end"));
-  EXPECT_THAT(counted.sent, ElementsAre("1", "2", "error First error", "error Second error", "3", "end"));
+  EXPECT_THAT(counted.sent,
+              ElementsAre("1", "2", "error First error", "error Second error", "3", "end"));
   EXPECT_THAT(sums.sent, counted.sent);
   EXPECT_THAT(sum, Reads("3"));
 }
@@ -464,7 +486,8 @@ TEST_F(Reactive, mergeSendsOncePerInputAndTheFormerWins) {
   a->close();
   EXPECT_THAT(both.sent, SizeIs(4));
   b->close();
-  for (Record* each : {&both, &squaresFirst, &squaresLast, &any}) EXPECT_EQ(each->sent.back(), "end");
+  for (Record* each : {&both, &squaresFirst, &squaresLast, &any})
+    EXPECT_EQ(each->sent.back(), "end");
 
   SourceEvent c = sourceE();
   EXPECT_EQ(c->mergeE(a), c);
@@ -513,7 +536,8 @@ TEST_F(Reactive, switchFollowsTheLatestNode) {
   outer->post("a");
   outer->close();
   inner[3]->post("after close");
-  EXPECT_THAT(sent.sent, ElementsAre("foo", "baz", "error inner", "bar", "error outer", "after close"));
+  EXPECT_THAT(sent.sent,
+              ElementsAre("foo", "baz", "error inner", "bar", "error outer", "after close"));
   inner[3]->close();
   EXPECT_EQ(sent.sent.back(), "end");
 }
@@ -626,7 +650,10 @@ TEST_F(Reactive, callsOverCurrentValues) {
   Behavior dataCalled = LkReactive::dataCallB(add, {LkReactive::dataCallB(function, {a, b}), b});
   Behavior liftedSum(addB(Value(addB(a, b)[0]), b)[0].as<BehaviorNode>());
   Behavior otherSum(lifted["fnB"].function()(a, b)[0].as<BehaviorNode>());
-  auto read = [&] { return Record::textOf(Values{called->valueNow(), dataCalled->valueNow(), liftedSum->valueNow(), otherSum->valueNow()}); };
+  auto read = [&] {
+    return Record::textOf(Values{called->valueNow(), dataCalled->valueNow(), liftedSum->valueNow(),
+                                 otherSum->valueNow()});
+  };
   EXPECT_EQ(read(), "0, 0, 0, 0");
   b->set(4);
   EXPECT_EQ(read(), "8, 8, 8, 4");
@@ -647,7 +674,8 @@ TEST_F(Reactive, callsOverCurrentValues) {
 TEST_F(Reactive, callFollowsTheBehavioursThatItGives) {
   VariableBehavior chosen = variableB(false), other = variableB(4);
   Behavior result = LkReactive::dataCallB(
-      [&](bool isChosen) -> Value { return isChosen ? Value(other->relayB()) : Value("foo"); }, {chosen});
+      [&](bool isChosen) -> Value { return isChosen ? Value(other->relayB()) : Value("foo"); },
+      {chosen});
   EXPECT_THAT(result, Reads("foo"));
   other->setError("broken");
   EXPECT_THAT(result, Reads("foo"));
@@ -671,7 +699,11 @@ TEST_F(Reactive, callOwnsWhatItGives) {
   std::vector<Behavior> given;
   auto give = [&] { return given.emplace_back(variableB(given.size())); };
   Behavior one = LkReactive::dataCallB([&](Value) { return give(); }, {number});
-  Behavior two = LkReactive::dataCallB([&](Value x) { return Values{give(), x, give()}; }, {number});
+  Behavior two = LkReactive::dataCallB(
+      [&](Value x) {
+        return Values{give(), x, give()};
+      },
+      {number});
   EXPECT_THAT(two, Reads("1, 0, 2"));
   number->set(1);
   EXPECT_THAT(one, Reads("3"));
@@ -685,7 +717,9 @@ TEST_F(Reactive, callOwnsWhatItGives) {
 TEST_F(Reactive, tableOfBehaviours) {
   VariableBehavior a = variableB("foo"), b = variableB(3);
   Behavior table = LkReactive::tableB(
-      {{"a", a}, {"b", b}, {"c", Table{{"d", b->mapB([](double x) { return x * x; })}, {"e", constantB("baz")}}}});
+      {{"a", a},
+       {"b", b},
+       {"c", Table{{"d", b->mapB([](double x) { return x * x; })}, {"e", constantB("baz")}}}});
   std::vector<Table> sent;
   table->onDataE([&](Table value) { sent.push_back(value); });
   EXPECT_EQ(table->valueNow().table()["c"].table()["d"], 9);
@@ -701,8 +735,33 @@ TEST_F(Reactive, tableOfBehaviours) {
   EXPECT_FALSE(LkReactive::isEventNode(a) || LkReactive::isEventNode(b));
 
   EXPECT_EQ(LkReactive::tableB({{"x", 1}})->valueNow().table()["x"], 1);
-  EXPECT_THAT([] { LkReactive::tableB({{"x", Table{{"y", sourceE()}}}}); },
-              ThrowsMessage<Error>("We do not support event nodes in templates for tableB. holdB?"));
+  EXPECT_THAT(
+      [] {
+        LkReactive::tableB({{"x", Table{{"y", sourceE()}}}});
+      },
+      ThrowsMessage<Error>("We do not support event nodes in templates for tableB. holdB?"));
+}
+
+TEST_F(Reactive, cachedBehaviourIsFetchedWhileItIsOfUse) {
+  WeakRegistry<std::string, BehaviorNode> cache;
+  auto fetch = [&] { return LkReactive::fetchCachedBehavior(cache, std::string("user")); };
+  auto person = make<Person>("Ada");
+  SourceEvent session = sourceE();
+  VariableBehavior user = variableB(person);
+  cache.set("user", user.get());
+  EXPECT_EQ(fetch(), user);
+  user->set(session);
+  EXPECT_EQ(fetch(), user);
+  session->close();
+  EXPECT_FALSE(fetch());
+
+  cache.set("user", user.get());
+  user->set(3);
+  auto isText = [](const Value& value) { return value.isText(); };
+  EXPECT_FALSE(LkReactive::fetchCachedBehavior(cache, std::string("user"), isText));
+  cache.set("user", user.get());
+  user->close();
+  EXPECT_FALSE(fetch());
 }
 
 // What nobody holds goes, without being closed. (That nothing stays behind, every test proves.)
@@ -711,7 +770,8 @@ TEST_F(Reactive, nodesThatOnlyHoldOneAnotherGo) {
   int calls = 0;
   {
     VariableBehavior v = variableB(1);
-    Behavior sums = v->mapSwitchB([v](double x) { return v->mapB([v, x](double y) { return x + y; }); });
+    Behavior sums =
+        v->mapSwitchB([v](double x) { return v->mapB([v, x](double y) { return x + y; }); });
     sums->onDataE([&, sums, v](double) { ++calls; });
     v->set(5);
     EXPECT_THAT(sums, Reads("10"));

@@ -135,7 +135,8 @@ TEST_F(NodeLife, millionLinksGoWithoutEndingTheStack) {
   auto graph = makeDAGFunctions();
   DAGRef first = graph.initNode(graph.allocNode(), "node");
   DAGRef last = first;
-  for (int i = 1; i < 1'000'000; i++) last = graph.initNode(graph.allocNode(i == 999'999), "node", {last});
+  for (int i = 1; i < 1'000'000; i++)
+    last = graph.initNode(graph.allocNode(i == 999'999), "node", {last});
   EXPECT_EQ(graph.getNodeDepth(last), 1'000'000);
   universe.keepHouse();
   EXPECT_EQ(universe.liveObjects()["LkRDirectedAcyclicGraph"], 1'000'000u);
@@ -196,7 +197,8 @@ TEST_F(Graph, tellsOfSuccessorsAndKnowsItsOwnNodes) {
   auto name = [](const DAGNode& node) { return node.references() ? "node" : "none"; };
   auto watched = makeDAGFunctions({name, [&](DAGNode&) { told.push_back("first"); },
                                    [&](DAGNode&) { told.push_back("lost"); }});
-  DAGRef a = watched.initNode(watched.allocNode(), "a"), b = watched.initNode(watched.allocNode(), "b");
+  DAGRef a = watched.initNode(watched.allocNode(), "a"),
+         b = watched.initNode(watched.allocNode(), "b");
   watched.addLink(a, b);
   watched.addLink(a, b);
   watched.removeLink(a, b);

@@ -9,7 +9,6 @@
 namespace talvo {
 
 namespace {
-constexpr double kUnixTimeOf2001 = 978307200;
 constexpr int kYieldsBeforeSleep = 20;
 constexpr double kLongestSleep = 86400;  // an endless one would overflow the clock
 }  // namespace
@@ -106,13 +105,9 @@ void LinuxThreads::start(std::string name, std::function<void()> begin,
       });
 }
 
-void LinuxThreads::setPriority(Priority priority) {
-  // A thread without privileges could lower its nice value, but never raise it again: so low
-  // priority is the batch policy, which it may leave.
-  sched_param parameters{};
-  pthread_setschedparam(pthread_self(), priority == Priority::low ? SCHED_BATCH : SCHED_OTHER,
-                        &parameters);
-  setpriority(PRIO_PROCESS, 0, priority == Priority::high ? -5 : 0);
+void LinuxThreads::stepBack() {
+  // In Linux these mean the calling thread, not the process.
+  setpriority(PRIO_PROCESS, 0, getpriority(PRIO_PROCESS, 0) + 10);
 }
 
 }  // namespace talvo

@@ -1,10 +1,9 @@
 #include "platform/linux/LinuxThreads.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <future>
-
-#include "platform/HxCurrentThread.h"
 
 namespace talvo {
 namespace {
@@ -100,6 +99,22 @@ TEST_F(RealThreads, WakeForAPulseAndEndWithoutWaitingForMore) {
   EXPECT_GE(woken, due);
 }
 
+TEST_F(RealThreads, StepBackOneByOne) {
+  std::promise<std::pair<int, int>> niceness;
+  threads.start(
+      "writer",
+      [&] {
+        int before = getpriority(PRIO_PROCESS, 0);
+        threads.stepBack();
+        niceness.set_value({before, getpriority(PRIO_PROCESS, 0)});
+        Universe::current().requestEnd();
+      },
+      nullptr);
+  auto [before, after] = niceness.get_future().get();
+  EXPECT_EQ(after, std::min(before + 10, 19));
+  EXPECT_EQ(getpriority(PRIO_PROCESS, 0), before);
+}
+
 TEST_F(RealThreads, WaitsForAllWhenItGoes) {
   {
     Process other({.clock = clock, .print = nullptr});
@@ -109,19 +124,6 @@ TEST_F(RealThreads, WaitsForAllWhenItGoes) {
           "short", [] { Universe::current().requestEnd(); }, [this] { ended++; });
   }
   EXPECT_EQ(ended, 8);
-}
-
-TEST_F(RealThreads, MayLowerAndRaiseTheirPriority) {
-  auto policy = [] {
-    int policy = -1;
-    sched_param parameters;
-    pthread_getschedparam(pthread_self(), &policy, &parameters);
-    return policy;
-  };
-  HxCurrentThread::setThreadPriority(Threads::Priority::low);
-  EXPECT_EQ(policy(), SCHED_BATCH);
-  HxCurrentThread::setThreadPriority(Threads::Priority::normal);
-  EXPECT_EQ(policy(), SCHED_OTHER);
 }
 
 }  // namespace
