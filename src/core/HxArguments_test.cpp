@@ -33,7 +33,7 @@ class HxArgumentsTest : public sim::Simulated {
   static void refuses(Specs specs, std::initializer_list<Values> cases) {
     expect(false, specs, cases);
   }
-  static Value blob() { return make<DataBlob>(std::make_shared<std::string>("x")); }
+  static Value blob() { return make<DataBlob>(std::string("x")); }
 };
 
 TEST_F(HxArgumentsTest, ChecksKinds) {

@@ -10,7 +10,7 @@ namespace {
 using HxBasePropertiesTest = sim::Simulated;
 
 TEST_F(HxBasePropertiesTest, HoldsWhatIsOfItsType) {
-  Value blob = make<DataBlob>(std::make_shared<std::string>("bytes"));
+  Value blob = make<DataBlob>(std::string("bytes"));
   Table texts = Table::list({"a", "b"});
   struct Case {
     const char* type;

@@ -133,6 +133,11 @@ class Reader {
 
 }  // namespace
 
+const SharedBytes& DataBlob::bytes() const {
+  if (hasBeenOrWillBeClosed()) throw Error("LkData: the data has been closed");
+  return bytes_;
+}
+
 PlainValues::PlainValues(Args values) : count_(static_cast<uint32_t>(values.size())) {
   Writer writer(buffer_, blobs_);
   for (const Value& value : values) writer.write(value);
@@ -147,7 +152,7 @@ Values PlainValues::values() const {
 
 size_t PlainValues::bytes() const noexcept {
   size_t sum = buffer_.size();
-  for (const SharedBytes& blob : blobs_) sum += blob->size();
+  for (const SharedBytes& blob : blobs_) sum += blob.view().size();
   return sum;
 }
 

@@ -7,20 +7,43 @@
 #include <string>
 #include <vector>
 
+#include "core/HxCloseSupport.h"
 #include "core/Value.h"
 
 namespace talvo {
 
-/// Bytes that threads share; they never change.
-using SharedBytes = std::shared_ptr<const std::string>;
+/// Bytes that threads share; they never change. They lie in a string, or wherever their owner keeps
+/// them, such as in a mapped file.
+class SharedBytes {
+ public:
+  SharedBytes() = default;
+  SharedBytes(std::shared_ptr<const std::string> bytes) : view_(*bytes), owner_(std::move(bytes)) {}
+  SharedBytes(std::string bytes)
+      : SharedBytes(std::make_shared<const std::string>(std::move(bytes))) {}
+  SharedBytes(std::string_view view, std::shared_ptr<const void> owner)
+      : view_(view), owner_(std::move(owner)) {}
+  std::string_view view() const noexcept { return view_; }
 
-/// A data blob as a value. The operations on blobs are in util/LkData.h.
-class DataBlob final : public Object {
+ private:
+  std::string_view view_;
+  std::shared_ptr<const void> owner_;
+};
+
+/// A data blob as a value. Closing it lets go of the bytes at once; they can't be read any more
+/// then. The operations on blobs are in util/LkData.h.
+class DataBlob final : public Closeable {
  public:
   explicit DataBlob(SharedBytes bytes) : bytes_(std::move(bytes)) {}
   std::string_view className() const noexcept override { return "LkData"; }
-  std::string_view view() const noexcept { return *bytes_; }
-  const SharedBytes& bytes() const noexcept { return bytes_; }
+  /// The bytes.
+  std::string toText() const override { return std::string(bytes_.view()); }
+
+  // Both raise an Error once the blob has been closed.
+  std::string_view view() const { return bytes().view(); }
+  const SharedBytes& bytes() const;
+
+ protected:
+  void onClose() override { bytes_ = {}; }
 
  private:
   SharedBytes bytes_;

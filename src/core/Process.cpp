@@ -5,7 +5,9 @@
 namespace talvo {
 
 Process::Process(Options options)
-    : options_(std::move(options)), modules_(std::make_unique<ModuleRegistry>()) {}
+    : options_(std::move(options)),
+      startedAt_(options_.clock.monotonic()),
+      modules_(std::make_unique<ModuleRegistry>()) {}
 
 Process::~Process() = default;
 

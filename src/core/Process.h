@@ -50,6 +50,8 @@ class Process {
   Process& operator=(const Process&) = delete;
 
   const Clock& clock() const noexcept { return options_.clock; }
+  /// When the process began, on the monotonic clock.
+  double startedAt() const noexcept { return startedAt_; }
   bool debug() const noexcept { return options_.debug; }
   bool distribution() const noexcept { return options_.distribution; }
   /// The host's console: unconditional, one line at a time.
@@ -92,6 +94,7 @@ class Process {
   [[noreturn]] static void failToUse(const char* interfaceName);
 
   Options options_;
+  double startedAt_;
   std::mutex printing_;
   mutable std::recursive_mutex mutex_;
   std::unordered_map<TypeKey, std::shared_ptr<void>> things_;

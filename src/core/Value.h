@@ -93,7 +93,7 @@ class Value {
   }
 
   /// What tells a table, a function or an object from all others; null for every other value.
-  const Counted* identity() const noexcept { return kind() >= Kind::table ? counted() : nullptr; }
+  Object* identity() const noexcept { return kind() >= Kind::table ? objectUnchecked() : nullptr; }
 
   friend bool operator==(const Value& a, const Value& b) noexcept {
     if (a.head_ != b.head_) return false;
@@ -109,6 +109,7 @@ class Value {
   friend class TableStorage;
   friend class Function;
   friend class Packed;
+  friend class WeakValue;
 
   // First byte: the kind. Second: the length of a text kept inside, or `kCounted` when the payload
   // points to something counted. A text kept inside fills the other 14 bytes, unused ones are zero.

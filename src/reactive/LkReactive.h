@@ -28,7 +28,7 @@
 #include <functional>
 #include <span>
 
-#include "core/WeakCache.h"
+#include "core/WeakRegistry.h"
 #include "reactive/KeptValue.h"
 #include "reactive/NodeFunction.h"
 #include "reactive/NodeGraph.h"
@@ -45,6 +45,23 @@ using Event = NodeRef<Node>;  // any node, also a behaviour
 using Behavior = NodeRef<BehaviorNode>;
 using SourceEvent = NodeRef<SourceNode>;
 using VariableBehavior = NodeRef<VariableNode>;
+
+/// How long to wait: a number of seconds, or until the thread's next batch of deferred work.
+class Delay {
+ public:
+  constexpr Delay(double seconds) noexcept : seconds_(seconds) {}
+  static constexpr Delay later() noexcept {
+    Delay delay(0);
+    delay.isLater_ = true;
+    return delay;
+  }
+  constexpr bool isLater() const noexcept { return isLater_; }
+  constexpr double seconds() const noexcept { return seconds_; }
+
+ private:
+  double seconds_;
+  bool isLater_ = false;
+};
 
 /// What every node offers. On a behaviour these act on its changes, not on its current value.
 class Node : public GraphNode {
@@ -100,6 +117,11 @@ class Node : public GraphNode {
   Behavior accumulateB(NodeFunction function, Value state, const Values& further = {});
   /// What either node sends; if both do at once, what this one sends.
   Event mergeE(const Event& other);
+
+  /// The first value at once, which begins a quiet period; of the values that come during one, only
+  /// the last, when it ends. `startsQuiet` begins with such a period. An error passes at once and
+  /// ends it.
+  Event calmE(Delay delay, bool startsQuiet = false);
 
   /// Follows the node that the function gives for the latest value, and closes the one before.
   Event mapSwitchE(NodeFunction function);
@@ -175,6 +197,9 @@ class BehaviorNode : public Node {
   Behavior propertyB(std::string_view field, std::optional<Value> otherwise = std::nullopt);
   /// Whether this holds neither false nor nothing.
   Behavior toBooleanB();
+
+  /// As `calmE`, starting with the current value.
+  Behavior calmB(Delay delay, bool startsQuiet = false);
 
   Behavior relayB(bool autoClose = false);
   Behavior noCloseRelayB();
@@ -269,7 +294,7 @@ Behavior tableB(const Table& pattern);
 /// The behaviour that is cached under the key, unless it, or the object that it holds, has been
 /// closed, or `isValid` refuses its value; then it leaves the cache.
 template <class Key>
-Behavior fetchCachedBehavior(WeakCache<Key, BehaviorNode>& cache, const Key& key,
+Behavior fetchCachedBehavior(WeakRegistry<Key, BehaviorNode>& cache, const Key& key,
                              const std::function<bool(const Value&)>& isValid = nullptr);
 
 /// Whether the value is a node that has not been closed.
@@ -306,7 +331,7 @@ struct Parameter<detail::ObjectOrNone<T>> {
 };
 
 template <class Key>
-Behavior LkReactive::fetchCachedBehavior(WeakCache<Key, BehaviorNode>& cache, const Key& key,
+Behavior LkReactive::fetchCachedBehavior(WeakRegistry<Key, BehaviorNode>& cache, const Key& key,
                                          const std::function<bool(const Value&)>& isValid) {
   const Behavior found = cache.find(key);
   if (!found) return found;

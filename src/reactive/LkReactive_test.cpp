@@ -765,7 +765,7 @@ TEST_F(Reactive, tableOfBehaviours) {
 }
 
 TEST_F(Reactive, cachedBehaviourIsFetchedWhileItIsOfUse) {
-  WeakCache<std::string, BehaviorNode> cache;
+  WeakRegistry<std::string, BehaviorNode> cache;
   auto fetch = [&] { return LkReactive::fetchCachedBehavior(cache, std::string("user")); };
   auto person = make<Person>("Ada");
   SourceEvent session = sourceE();

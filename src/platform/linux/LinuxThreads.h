@@ -15,6 +15,9 @@ namespace talvo {
 
 class SystemClock final : public Clock {
  public:
+  /// Where the system's times begin, as Linux counts.
+  static constexpr double kUnixTimeOf2001 = 978307200;
+
   double now() const override;
   double monotonic() const override;
 };
@@ -45,6 +48,7 @@ class LinuxThreads final : public Threads {
   ~LinuxThreads() override;
 
   void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;
+  void stepBack() override;
 
  private:
   void joinEnded();

@@ -2,17 +2,29 @@
 
 #include <algorithm>
 
+#include "platform/HxPlatformInfo.h"
+#include "platform/LkDeviceUtils.h"
+
 namespace talvo::sim {
 
 SimulatedProcess::SimulatedProcess(World& world, std::string name, bool debug)
     : world_(world),
       name_(std::move(name)),
+      disk_(world.disks_[name_]),
       process_({.clock = world.clock(),
                 .print = [this](std::string_view line) { printed_.emplace_back(line); },
                 .debug = debug}),
       main_(std::make_unique<Universe>(process_, name_)) {
-  // The process doesn't own its threads: they own what lives in it.
+  // The process doesn't own its threads, which own what lives in it, nor the disk.
   process_.provide<Threads>(std::shared_ptr<Threads>(std::shared_ptr<void>(), this));
+  process_.provide<Files>(std::shared_ptr<Files>(std::shared_ptr<void>(), &disk_));
+  process_.provide<StandardFolders>(std::make_shared<StandardFolders>(disk_.folders()));
+  process_.provide<LkDeviceUtils>(
+      std::make_shared<LkDeviceUtils>(LkDeviceUtils{.deviceName = name_ + "'s device"}));
+  process_.provide<HxLocalizationUtils>(localization_);
+  process_.provide<TimeZone>(timeZone_);
+  process_.provide<HxPlatformInfo>(std::make_shared<HxPlatformInfo>());
+  process_.provide<Randomness>(std::make_shared<SimulatedRandomness>(world.random()));
 }
 
 void SimulatedProcess::start(std::string name, std::function<void()> begin,

@@ -12,6 +12,8 @@
 
 #include "core/Universe.h"
 #include "platform/Threads.h"
+#include "platform/sim/Disk.h"
+#include "platform/sim/SimulatedDevice.h"
 
 namespace talvo::sim {
 
@@ -33,8 +35,13 @@ class SimulatedProcess final : public Threads {
   Process& process() noexcept { return process_; }
   /// The universe of the main thread.
   Universe& main() noexcept { return *main_; }
+  /// The device's disk. It outlives the process: another one of the same name finds it again.
+  Disk& disk() noexcept { return disk_; }
   /// What the process printed on its console.
   std::vector<std::string>& printed() noexcept { return printed_; }
+  /// The device's settings; a test changes the language before any module asks for it.
+  SimulatedLocalization& localization() noexcept { return *localization_; }
+  SimulatedTimeZone& timeZone() noexcept { return *timeZone_; }
 
   void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;
 
@@ -55,8 +62,11 @@ class SimulatedProcess final : public Threads {
 
   World& world_;
   std::string name_;
+  Disk& disk_;
   std::vector<std::string> printed_;
   std::vector<std::string> leaks_;
+  std::shared_ptr<SimulatedLocalization> localization_ = std::make_shared<SimulatedLocalization>();
+  std::shared_ptr<SimulatedTimeZone> timeZone_ = std::make_shared<SimulatedTimeZone>();
   Process process_;
   std::unique_ptr<Universe> main_;
   std::vector<std::unique_ptr<Thread>> threads_;
@@ -89,6 +99,7 @@ class World {
 
   std::mt19937_64 random_;
   SimulatedClock clock_;
+  std::map<std::string, Disk> disks_;  // by the names of processes
   std::deque<std::unique_ptr<SimulatedProcess>> processes_;
 };
 

@@ -1,0 +1,242 @@
+#include "platform/HxSQLiteDatabase.h"
+
+#include <sqlite3.h>
+
+#include <cerrno>
+#include <cmath>
+
+namespace talvo {
+
+namespace {
+
+constexpr int kBusyMilliseconds = 10000;
+
+/// Raises the error of a call before which `errno` was 0.
+[[noreturn]] void fail(sqlite3* database, int result, const std::string& where = {}) {
+  bool hasDiskFailed = errno == EIO || errno == ENXIO;
+  std::string message = sqlite3_errmsg(database);
+  int cause = result & 0xff;
+  bool isDamaged = cause == SQLITE_CORRUPT || cause == SQLITE_NOTADB;
+  // SQLite also calls a database malformed when the disk fails to read it.
+  if (isDamaged && hasDiskFailed) {
+    isDamaged = false;
+    message = sqlite3_errstr(SQLITE_IOERR);
+  }
+  throw HxSQLiteError(message + where, isDamaged);
+}
+
+void incrementChangeCounter(sqlite3_context* context, int, sqlite3_value**) {
+  auto* counter = static_cast<int64_t*>(sqlite3_user_data(context));
+  sqlite3_result_int64(context, (*counter)++);
+}
+
+bool isBlank(std::string_view text) {
+  return text.find_first_not_of(" \t\r\n\v\f;") == std::string_view::npos;
+}
+
+}  // namespace
+
+struct HxSQLiteConnection {
+  HxSQLiteConnection() = default;
+  HxSQLiteConnection(const HxSQLiteConnection&) = delete;
+  ~HxSQLiteConnection() { sqlite3_close_v2(database); }
+  sqlite3* database = nullptr;
+  int64_t changeCounter = 0;
+};
+
+HxSQLiteDatabase::HxSQLiteDatabase(const std::string& path)
+    : connection_(std::make_shared<HxSQLiteConnection>()) {
+  // SQLite would read "file:..." as an address with options in it.
+  std::string file = path.starts_with("file:") ? "./" + path : path;
+  int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
+  errno = 0;
+  int result = sqlite3_open_v2(file.c_str(), &connection_->database, flags, nullptr);
+  sqlite3* database = connection_->database;
+  if (result != SQLITE_OK) fail(database, result, ": " + path);
+  sqlite3_extended_result_codes(database, 1);
+  sqlite3_busy_timeout(database, kBusyMilliseconds);
+  sqlite3_create_function(database, "incrementChangeCounter", 0, SQLITE_UTF8,
+                          &connection_->changeCounter, incrementChangeCounter, nullptr, nullptr);
+}
+
+HxSQLiteConnection& HxSQLiteDatabase::connection() const {
+  if (!connection_) throw Error("The database has been closed");
+  return *connection_;
+}
+
+HxSQLiteStatement HxSQLiteDatabase::prepare(std::string_view sql) {
+  sqlite3* database = connection().database;
+  sqlite3_stmt* prepared = nullptr;
+  const char* rest = nullptr;
+  errno = 0;
+  int result =
+      sqlite3_prepare_v2(database, sql.data(), static_cast<int>(sql.size()), &prepared, &rest);
+  HxSQLiteStatement statement(connection_, prepared);
+  if (result != SQLITE_OK) fail(database, result, ", in: " + std::string(sql));
+  if (!prepared || !isBlank(sql.substr(static_cast<size_t>(rest - sql.data()))))
+    throw Error("This isn't exactly one SQL statement: " + std::string(sql));
+  return statement;
+}
+
+void HxSQLiteDatabase::exec(const std::string& sql) {
+  sqlite3* database = connection().database;
+  errno = 0;
+  int result = sqlite3_exec(database, sql.c_str(), nullptr, nullptr, nullptr);
+  if (result != SQLITE_OK) fail(database, result);
+}
+
+int64_t HxSQLiteDatabase::getLastInsertRowID() const {
+  return sqlite3_last_insert_rowid(connection().database);
+}
+
+int64_t HxSQLiteDatabase::changes() const { return sqlite3_changes64(connection().database); }
+
+int64_t HxSQLiteDatabase::getChangeCounter() const { return connection().changeCounter; }
+
+void HxSQLiteDatabase::setChangeCounter(int64_t next) { connection().changeCounter = next; }
+
+void HxSQLiteStatement::Finalizer::operator()(sqlite3_stmt* statement) const noexcept {
+  sqlite3_finalize(statement);
+}
+
+void HxSQLiteStatement::finalize() noexcept {
+  statement_ = nullptr;
+  connection_ = nullptr;
+}
+
+void HxSQLiteStatement::check(int result) const {
+  if (result != SQLITE_OK) fail(connection_->database, result);
+}
+
+void HxSQLiteStatement::begin(size_t values) {
+  if (!statement_) throw Error("The SQL statement has been finalised");
+  reset();
+  sqlite3_clear_bindings(statement_.get());
+  int parameters = sqlite3_bind_parameter_count(statement_.get());
+  if (values > static_cast<size_t>(parameters))
+    throw Error("There are " + std::to_string(values) + " values for " +
+                std::to_string(parameters) + " parameters, in: " + sqlite3_sql(statement_.get()));
+}
+
+void HxSQLiteStatement::bindByPosition(Args values) {
+  begin(values.size());
+  int place = 0;
+  for (const Value& value : values) bindValue(++place, value);
+}
+
+void HxSQLiteStatement::bindInteger(int place, int64_t value) {
+  check(sqlite3_bind_int64(statement_.get(), place, value));
+}
+
+// An empty view may have no address, which would bind NULL.
+void HxSQLiteStatement::bindText(int place, std::string_view value) {
+  check(sqlite3_bind_text64(statement_.get(), place, value.empty() ? "" : value.data(),
+                            value.size(), SQLITE_TRANSIENT, SQLITE_UTF8));
+}
+
+void HxSQLiteStatement::bindBytes(int place, std::string_view value) {
+  check(sqlite3_bind_blob64(statement_.get(), place, value.empty() ? "" : value.data(),
+                            value.size(), SQLITE_TRANSIENT));
+}
+
+void HxSQLiteStatement::bindValue(int place, const Value& value) {
+  switch (value.kind()) {
+    case Value::Kind::absent:
+      return;
+    case Value::Kind::boolean:
+      return bindInteger(place, value.boolean());
+    case Value::Kind::number: {
+      double number = value.number();
+      // Beyond 2^53 a number no longer stands for one integer.
+      bool isWhole = std::abs(number) <= 0x1p53 && std::trunc(number) == number;
+      if (isWhole) return bindInteger(place, static_cast<int64_t>(number));
+      return check(sqlite3_bind_double(statement_.get(), place, number));
+    }
+    case Value::Kind::text:
+      return bindText(place, value.text());
+    default:
+      if (auto* blob = value.as<DataBlob>()) return bindBytes(place, blob->view());
+      throw Error("SQL parameter " + std::to_string(place) + " can't hold " + value.toText() +
+                  ", in: " + sqlite3_sql(statement_.get()));
+  }
+}
+
+bool HxSQLiteStatement::step() {
+  if (!statement_) throw Error("The SQL statement has been finalised");
+  errno = 0;
+  int result = sqlite3_step(statement_.get());
+  if (result == SQLITE_ROW) return true;
+  reset();  // keeps the connection's message
+  if (result != SQLITE_DONE) fail(connection_->database, result);
+  return false;
+}
+
+int HxSQLiteStatement::columns() const noexcept { return sqlite3_column_count(statement_.get()); }
+
+std::string_view HxSQLiteStatement::columnName(int column) const {
+  return sqlite3_column_name(statement_.get(), column);
+}
+
+bool HxSQLiteStatement::isNull(int column) const noexcept {
+  return sqlite3_column_type(statement_.get(), column) == SQLITE_NULL;
+}
+
+int64_t HxSQLiteStatement::integer(int column) const noexcept {
+  return sqlite3_column_int64(statement_.get(), column);
+}
+
+double HxSQLiteStatement::number(int column) const noexcept {
+  return sqlite3_column_double(statement_.get(), column);
+}
+
+std::string_view HxSQLiteStatement::text(int column) const noexcept {
+  // A blob keeps its bytes this way, and a number becomes text.
+  auto* bytes = sqlite3_column_type(statement_.get(), column) == SQLITE_BLOB
+                    ? sqlite3_column_blob(statement_.get(), column)
+                    : sqlite3_column_text(statement_.get(), column);
+  auto size = static_cast<size_t>(sqlite3_column_bytes(statement_.get(), column));
+  return {static_cast<const char*>(bytes), size};
+}
+
+Value HxSQLiteStatement::value(int column) const {
+  switch (sqlite3_column_type(statement_.get(), column)) {
+    case SQLITE_NULL:
+      return {};
+    case SQLITE_INTEGER:
+      return integer(column);
+    case SQLITE_FLOAT:
+      return number(column);
+    case SQLITE_TEXT:
+      return text(column);
+    default:
+      return make<DataBlob>(std::string(text(column)));
+  }
+}
+
+std::optional<Values> HxSQLiteStatement::stepValues() {
+  if (!step()) return std::nullopt;
+  Values row;
+  for (int column = 0, end = columns(); column < end; column++) row.push(value(column));
+  return row;
+}
+
+std::optional<Table> HxSQLiteStatement::runToCompletion() {
+  std::optional<Table> first;
+  while (step()) {
+    if (first) continue;
+    first.emplace();
+    for (int column = 0, end = columns(); column < end; column++)
+      first->set(columnName(column), value(column));
+  }
+  return first;
+}
+
+Table HxSQLiteStatement::gatherArrayOfArray() {
+  Table rows;
+  while (auto row = stepValues()) rows.append(Table::list(*row));
+  return rows;
+}
+
+void HxSQLiteStatement::reset() noexcept { sqlite3_reset(statement_.get()); }
+
+}  // namespace talvo

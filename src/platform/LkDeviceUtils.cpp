@@ -1,0 +1,11 @@
+#include "platform/LkDeviceUtils.h"
+
+#include "core/Universe.h"
+
+namespace talvo {
+
+const LkDeviceUtils& LkDeviceUtils::current() {
+  return Universe::current().process().use<LkDeviceUtils>();
+}
+
+}  // namespace talvo

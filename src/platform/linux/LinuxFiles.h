@@ -1,0 +1,37 @@
+#pragma once
+
+// The real disk.
+
+#include "platform/Files.h"
+
+namespace talvo {
+
+class LinuxFiles final : public Files {
+ public:
+  /// `trash` is the user's trash folder; other volumes have one of their own.
+  explicit LinuxFiles(std::string trash) : trash_(std::move(trash)) {}
+
+  std::unique_ptr<File> openToRead(const std::string& path) override;
+  std::unique_ptr<File> openToAppend(const std::string& path) override;
+  std::unique_ptr<File> makeDraft(const std::string& folder) override;
+  SharedBytes map(const std::string& path) override;
+
+  std::optional<Attributes> attributes(const std::string& path) override;
+  void setModified(const std::string& path, double time) override;
+  void setCreated(const std::string& path, double time) override;
+  void excludeFromBackups(const std::string& path) override;
+  std::optional<Volume> volume(const std::string& path) override;
+
+  bool makeFolder(const std::string& path) override;
+  std::vector<Entry> list(const std::string& folder) override;
+  void remove(const std::string& path) override;
+  void rename(const std::string& from, const std::string& to) override;
+  bool renameIfFree(const std::string& from, const std::string& to) override;
+  void syncFolder(const std::string& folder) override;
+  std::optional<std::string> trash(const std::string& path) override;
+
+ private:
+  std::string trash_;
+};
+
+}  // namespace talvo

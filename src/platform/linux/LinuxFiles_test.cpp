@@ -1,0 +1,123 @@
+#include "platform/linux/LinuxFiles.h"
+
+#include <fcntl.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+
+#include <filesystem>
+#include <thread>
+
+#include "platform/sim/Simulated.h"
+
+namespace talvo {
+namespace {
+
+/// From here on the calling thread finds a volume like a memory card's or a network's: it knows no
+/// nameless files and no syncing, and renames nothing without replacing what is there.
+/// `knowsLinks`: whether a file can have two names.
+void pretendSimpleVolume(bool knowsLinks) {
+  auto answer = [](int code) {
+    return sock_filter{BPF_RET | BPF_K, 0, 0, SECCOMP_RET_ERRNO | code};
+  };
+  auto load = [](size_t offset) {
+    return sock_filter{BPF_LD | BPF_W | BPF_ABS, 0, 0, static_cast<uint32_t>(offset)};
+  };
+  auto unless = [](uint32_t value, uint8_t skipped) {
+    return sock_filter{BPF_JMP | BPF_JEQ | BPF_K, 0, skipped, value};
+  };
+  sock_filter program[] = {
+      load(offsetof(seccomp_data, nr)),
+      unless(SYS_renameat2, 1),
+      answer(EINVAL),
+      unless(knowsLinks ? ~0U : SYS_link, 1),
+      answer(EPERM),
+      unless(SYS_fsync, 1),
+      answer(EINVAL),
+      unless(SYS_openat, 3),
+      load(offsetof(seccomp_data, args[2])),
+      {BPF_JMP | BPF_JSET | BPF_K, 0, 1, O_TMPFILE & ~O_DIRECTORY},
+      answer(EOPNOTSUPP),
+      {BPF_RET | BPF_K, 0, 0, SECCOMP_RET_ALLOW},
+  };
+  sock_fprog filter{.len = std::size(program), .filter = program};
+  ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+  ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+}
+
+struct LinuxFilesTest : sim::Simulated {
+  std::string folder = device.disk().root() + "/";
+  LinuxFiles files{folder + "trash"};
+
+  void write(const std::string& path, std::string_view text) {
+    auto draft = files.makeDraft(folder);
+    draft->write(text);
+    ASSERT_TRUE(draft->publish(path));
+  }
+};
+
+TEST_F(LinuxFilesTest, TakesOnlyFreeNamesOnEveryVolume) {
+  const std::function<void()> volumes[] = {[] {}, [] { pretendSimpleVolume(true); },
+                                           [] { pretendSimpleVolume(false); }};
+  for (auto& prepare : volumes) {
+    folder = device.disk().root() + "/volume";
+    ASSERT_TRUE(files.makeFolder(folder));
+    folder += "/";
+    std::thread([&] {
+      prepare();
+      write(folder + "a", "one");
+      {
+        auto draft = files.makeDraft(folder);
+        draft->write("two");
+        EXPECT_FALSE(draft->publish(folder + "a"));
+        EXPECT_TRUE(draft->publish(folder + "b"));
+        files.makeDraft(folder)->write("never published");
+      }
+      EXPECT_FALSE(files.renameIfFree(folder + "a", folder + "b"));
+      EXPECT_TRUE(files.renameIfFree(folder + "a", folder + "c"));
+      EXPECT_TRUE(files.makeFolder(folder + "d"));
+      EXPECT_FALSE(files.renameIfFree(folder + "d", folder + "c"));
+      EXPECT_TRUE(files.renameIfFree(folder + "d", folder + "e"));
+      EXPECT_THROW(files.renameIfFree(folder + "d", folder + "f"), DiskError);
+      files.syncFolder(folder);
+      EXPECT_EQ(files.read(folder + "b"), "two");
+      EXPECT_EQ(files.read(folder + "c"), "one");
+    }).join();
+    std::vector<std::string> names;
+    for (auto& entry : files.list(folder)) names.push_back(entry.name);
+    EXPECT_THAT(names, testing::UnorderedElementsAre("b", "c", "e"));
+    std::filesystem::remove_all(folder);
+  }
+}
+
+TEST_F(LinuxFilesTest, TellsFilesFromFoldersAndLinks) {
+  write(folder + "file", "text");
+  std::filesystem::create_symlink(folder + "file", folder + "toFile");
+  std::filesystem::create_symlink(folder, folder + "toFolder");
+  std::filesystem::create_symlink(folder + "missing", folder + "nowhere");
+  std::map<std::string, Files::Entry::Kind> kinds;
+  for (auto& entry : files.list(folder)) kinds[entry.name] = entry.kind;
+  using Kind = Files::Entry::Kind;
+  EXPECT_EQ(kinds["file"], Kind::file);
+  EXPECT_EQ(kinds["toFile"], Kind::file);
+  EXPECT_EQ(kinds["home"], Kind::folder);
+  EXPECT_EQ(kinds["toFolder"], Kind::other);
+  EXPECT_EQ(kinds["nowhere"], Kind::other);
+  EXPECT_TRUE(files.attributes(folder + "nowhere"));  // the name is taken
+}
+
+TEST_F(LinuxFilesTest, AppendsAndMaps) {
+  files.openToAppend(folder + "log")->write("one ");
+  auto log = files.openToAppend(folder + "log");
+  log->write("two");
+  SharedBytes mapped = files.map(folder + "log");
+  files.remove(folder + "log");
+  EXPECT_EQ(mapped.view(), "one two");
+  write(folder + "empty", "");
+  EXPECT_EQ(files.map(folder + "empty").view(), "");
+  EXPECT_THROW(files.map(folder + "missing"), DiskError);
+}
+
+}  // namespace
+}  // namespace talvo

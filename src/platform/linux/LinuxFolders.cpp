@@ -1,0 +1,74 @@
+#include "platform/linux/LinuxFolders.h"
+
+#include <filesystem>
+#include <fstream>
+
+#include "core/Error.h"
+
+namespace talvo {
+
+std::string LinuxFolders::home() const {
+  const char* home = environment("HOME");
+  return home ? home : "/";
+}
+
+std::string LinuxFolders::base(const char* variable, const char* otherwise) const {
+  const char* folder = environment(variable);
+  // XDG has relative paths ignored.
+  return folder && *folder == '/' ? folder : home() + otherwise;
+}
+
+/// The desktop lets its users place these folders, and lists them in a file of lines such as
+/// XDG_PICTURES_DIR="$HOME/Bilder".
+std::string LinuxFolders::userFolder(std::string_view name, const char* otherwise) const {
+  std::ifstream list(base("XDG_CONFIG_HOME", "/.config") + "/user-dirs.dirs");
+  std::string start = "XDG_" + std::string(name) + "_DIR=\"";
+  for (std::string line; std::getline(list, line);) {
+    if (!line.starts_with(start)) continue;
+    std::string folder = line.substr(start.size(), line.rfind('"') - start.size());
+    if (folder.starts_with("$HOME/")) return home() + folder.substr(5);
+    if (folder.starts_with("/")) return folder;
+  }
+  return home() + otherwise;
+}
+
+std::string LinuxFolders::trash() const {
+  return base("XDG_DATA_HOME", "/.local/share") + "/Trash";
+}
+
+StandardFolders LinuxFolders::find() const {
+  std::string own = data ? std::filesystem::absolute(*data).string()
+                         : base("XDG_DATA_HOME", "/.local/share") + "/talvo";
+  std::string caches = data ? own + "/Caches" : base("XDG_CACHE_HOME", "/.cache") + "/talvo";
+  const char* temp = environment("TMPDIR");
+  std::string resources = app + "/Resources";
+  StandardFolders result{{
+      {"app", app},
+      {"appBuiltInPlugins", app + "/PlugIns"},
+      {"zorvaAppData", own},
+      {"home", home()},
+      {"desktop", userFolder("DESKTOP", "/Desktop")},
+      {"caches", caches},
+      {"spindaraDocuments", own + "/Documents"},
+      {"spindaraCaches", caches + "/Documents"},
+      {"pictures", userFolder("PICTURES", "/Pictures")},
+      {"applications", "/usr/share/applications"},
+      {"temp", temp ? temp : "/tmp"},
+      {"testdata", app + "/testdata"},
+      {"Resources", resources},
+      {"TranslatedStrings", resources + "/TranslatedStrings/" + language + ".txt"},
+      {"MockZStrings", resources + "/MockZStrings.txt"},
+  }};
+  for (const char* key :
+       {"zorvaAppData", "caches", "spindaraDocuments", "spindaraCaches", "temp"}) {
+    const std::string& folder = result.paths[key];
+    std::error_code error;
+    // They are nobody else's business.
+    if (std::filesystem::create_directories(folder, error))
+      std::filesystem::permissions(folder, std::filesystem::perms::owner_all, error);
+    if (error) throw Error("Can't make " + folder + ": " + error.message());
+  }
+  return result;
+}
+
+}  // namespace talvo

@@ -1,0 +1,124 @@
+#include "platform/linux/LinuxSystem.h"
+
+#include <pwd.h>
+#include <sys/random.h>
+#include <sys/utsname.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <ctime>
+#include <filesystem>
+#include <fstream>
+#include <set>
+
+#include "core/Error.h"
+
+namespace talvo {
+
+namespace {
+
+std::string environment(const char* name) {
+  const char* value = std::getenv(name);
+  return value ? value : "";
+}
+
+std::optional<std::string> firstLineOf(const std::filesystem::path& path) {
+  std::ifstream file(path);
+  std::string line;
+  if (!std::getline(file, line) || line.empty()) return std::nullopt;
+  return line;
+}
+
+std::string deviceName(const std::filesystem::path& file) {
+  if (auto known = firstLineOf(file)) return *known;
+  char host[256] = "";
+  gethostname(host, sizeof host - 1);
+  std::string name = *host ? host : "Linux";
+  std::ofstream(file) << name << '\n';
+  return name;
+}
+
+std::optional<std::string> macAddress() {
+  namespace fs = std::filesystem;
+  std::error_code ignored;
+  std::set<fs::path> interfaces;
+  for (auto& entry : fs::directory_iterator("/sys/class/net", ignored))
+    interfaces.insert(entry.path());
+  for (auto& interface : interfaces) {
+    auto address = firstLineOf(interface / "address");
+    if (address && address->find_first_not_of("0:") != std::string::npos) return address;
+  }
+  return std::nullopt;
+}
+
+std::optional<std::string> cpuType() {
+  std::ifstream facts("/proc/cpuinfo");
+  for (std::string line; std::getline(facts, line);)
+    if (line.starts_with("model name")) return line.substr(line.find(": ") + 2);
+  return std::nullopt;
+}
+
+/// "de-DE" for "de_DE.UTF-8@euro".
+std::string localeIdFrom(std::string setting) {
+  setting.resize(std::min(setting.size(), setting.find_first_of(".@")));
+  if (setting.empty() || setting == "C" || setting == "POSIX") return "en-US";
+  std::ranges::replace(setting, '_', '-');
+  return setting;
+}
+
+}  // namespace
+
+HxPlatformInfo linuxPlatformInfo() {
+  HxPlatformInfo info;
+  info.isDesktop = true;
+#ifdef NDEBUG
+  info.isRelease = true;
+#else
+  info.isDebug = true;
+#endif
+  info.deviceManufacturer = firstLineOf("/sys/class/dmi/id/sys_vendor");
+  info.deviceModel = firstLineOf("/sys/class/dmi/id/product_name");
+  utsname system;
+  if (uname(&system) == 0) info.osVersion = system.release;
+  // A build server says which branch it has checked out.
+  if (std::getenv("JENKINS_HOME")) {
+    const char* branch = std::getenv("GIT_BRANCH");
+    info.branchName = branch ? std::optional<std::string>(branch) : std::nullopt;
+  }
+  return info;
+}
+
+LkDeviceUtils linuxDevice(const std::string& dataFolder) {
+  passwd* user = getpwuid(getuid());
+  return {.deviceName = deviceName(dataFolder + "/DeviceName"),
+          .macAddress = macAddress(),
+          .deviceModel = linuxPlatformInfo().deviceModel,
+          .cpuType = cpuType(),
+          .userName = user ? std::optional<std::string>(user->pw_name) : std::nullopt};
+}
+
+LinuxLocalization::LinuxLocalization() {
+  std::string setting;
+  for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"})
+    if (setting.empty()) setting = environment(name);
+  localeId_ = localeIdFrom(setting);
+}
+
+std::chrono::seconds LinuxTimeZone::offsetAt(std::chrono::sys_seconds moment) const {
+  tzset();  // notices when the system's setting has changed
+  time_t time = moment.time_since_epoch().count();
+  tm clock;
+  return std::chrono::seconds(localtime_r(&time, &clock) ? clock.tm_gmtoff : 0);
+}
+
+void LinuxRandomness::fill(std::span<std::byte> bytes) {
+  // One call gives at most 256 bytes.
+  while (!bytes.empty()) {
+    size_t size = std::min<size_t>(bytes.size(), 256);
+    if (getentropy(bytes.data(), size) != 0) throw Error("The system gives no random bytes");
+    bytes = bytes.subspan(size);
+  }
+}
+
+}  // namespace talvo

@@ -1,0 +1,64 @@
+#include "platform/linux/LinuxSystem.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <set>
+#include <vector>
+
+namespace talvo {
+
+TEST(LinuxSystem, TellsTheBranchOfABuildServer) {
+  EXPECT_EQ(linuxPlatformInfo().branchName, "master");
+  setenv("JENKINS_HOME", "/var/jenkins", true);
+  EXPECT_EQ(linuxPlatformInfo().branchName, std::nullopt);
+  setenv("GIT_BRANCH", "origin/albums", true);
+  EXPECT_EQ(linuxPlatformInfo().branchName, "origin/albums");
+  unsetenv("JENKINS_HOME");
+  unsetenv("GIT_BRANCH");
+}
+
+TEST(LinuxSystem, KeepsTheDevicesName) {
+  std::string folder = testing::TempDir();
+  std::remove((folder + "/DeviceName").c_str());
+  std::string name = linuxDevice(folder).deviceName;
+  EXPECT_NE(name, "");
+  EXPECT_EQ(linuxDevice(folder).deviceName, name);
+  std::ofstream(folder + "/DeviceName") << "Ann's laptop\n";
+  EXPECT_EQ(linuxDevice(folder).deviceName, "Ann's laptop");
+  std::remove((folder + "/DeviceName").c_str());
+}
+
+TEST(LinuxSystem, ReadsTheLanguageFromTheEnvironment) {
+  const struct {
+    const char* setting;
+    const char* localeId;
+    const char* language;
+    const char* region;
+  } cases[] = {{"en_US.UTF-8", "en-US", "en", "US"},
+               {"C.UTF-8", "en-US", "en", "US"},
+               {"", "en-US", "en", "US"},
+               {"de_CH@euro", "de-CH", "de", "CH"},
+               {"eo", "eo", "eo", ""},
+               {"zh_Hant_TW", "zh-Hant-TW", "zh", "TW"},
+               {"zh_Hant", "zh-Hant", "zh", ""}};
+  for (auto& c : cases) {
+    setenv("LC_ALL", c.setting, true);
+    LinuxLocalization localization;
+    EXPECT_EQ(localization.getLocaleId(), c.localeId);
+    EXPECT_EQ(localization.getLanguageCode(), c.language);
+    EXPECT_EQ(localization.getRegionCode(), c.region);
+  }
+  unsetenv("LC_ALL");
+}
+
+TEST(LinuxSystem, GivesRandomBytes) {
+  // More than the system gives at once.
+  std::vector<std::byte> bytes(1000);
+  LinuxRandomness().fill(bytes);
+  std::set<std::byte> last(bytes.end() - 100, bytes.end());
+  EXPECT_GT(last.size(), 20);
+}
+
+}  // namespace talvo

@@ -1,0 +1,319 @@
+#include "platform/sim/Disk.h"
+
+#include <fcntl.h>
+#include <sqlite3.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+
+namespace talvo::sim {
+
+namespace fs = std::filesystem;
+
+/// SQLite reaches its files by system calls of its own, which a test may replace for the whole
+/// process. These ask the disk that a file is on.
+class Disk::SQLiteCalls {
+ public:
+  static void add(Disk* disk) {
+    static bool replaced = replace();
+    (void)replaced;
+    disks_.push_back(disk);
+  }
+  static void remove(Disk* disk) { std::erase(disks_, disk); }
+
+ private:
+  static bool replace() {
+    sqlite3_vfs* system = sqlite3_vfs_find(nullptr);
+    auto put = [system](const char* name, auto call, auto& original) {
+      original = reinterpret_cast<std::remove_reference_t<decltype(original)>>(
+          system->xGetSystemCall(system, name));
+      system->xSetSystemCall(system, name, reinterpret_cast<sqlite3_syscall_ptr>(call));
+    };
+    put("open", open, open_);
+    put("read", read, read_);
+    put("pread", pread, pread_);
+    put("pread64", pread, pread_);
+    put("write", write, write_);
+    put("pwrite", pwrite, pwrite_);
+    put("pwrite64", pwrite, pwrite_);
+    put("ftruncate", ftruncate, ftruncate_);
+    return true;
+  }
+
+  static Disk* diskOf(std::string_view path) {
+    for (Disk* disk : disks_)
+      if (path.starts_with(disk->root())) return disk;
+    return nullptr;
+  }
+  static Disk* diskOf(int file) {
+    char path[4096];
+    std::string link = "/proc/self/fd/" + std::to_string(file);
+    ssize_t size = readlink(link.c_str(), path, sizeof path);
+    return size > 0 ? diskOf({path, static_cast<size_t>(size)}) : nullptr;
+  }
+  static bool fails(Disk* disk, bool changes) {
+    int code = disk ? disk->step(changes) : 0;
+    if (code != 0) errno = code;
+    return code != 0;
+  }
+
+  static int open(const char* path, int flags, int mode) {
+    if (fails(diskOf(std::string_view(path)), (flags & (O_RDWR | O_CREAT)) != 0)) return -1;
+    return open_(path, flags, mode);
+  }
+  static ssize_t read(int file, void* bytes, size_t size) {
+    return fails(diskOf(file), false) ? -1 : read_(file, bytes, size);
+  }
+  static ssize_t pread(int file, void* bytes, size_t size, off_t offset) {
+    return fails(diskOf(file), false) ? -1 : pread_(file, bytes, size, offset);
+  }
+  static int ftruncate(int file, off_t size) {
+    return fails(diskOf(file), true) ? -1 : ftruncate_(file, size);
+  }
+  template <class Write>
+  static ssize_t writing(int file, size_t size, Write write) {
+    Disk* disk = diskOf(file);
+    int code = disk ? disk->writing(size) : 0;
+    ssize_t written = write(size);
+    if (code == 0) return written;
+    errno = code;
+    return -1;
+  }
+  static ssize_t write(int file, const void* bytes, size_t size) {
+    return writing(file, size, [&](size_t fitting) { return write_(file, bytes, fitting); });
+  }
+  static ssize_t pwrite(int file, const void* bytes, size_t size, off_t offset) {
+    return writing(file, size,
+                   [&](size_t fitting) { return pwrite_(file, bytes, fitting, offset); });
+  }
+
+  static inline std::vector<Disk*> disks_;
+  static inline int (*open_)(const char*, int, int);
+  static inline ssize_t (*read_)(int, void*, size_t);
+  static inline ssize_t (*pread_)(int, void*, size_t, off_t);
+  static inline ssize_t (*write_)(int, const void*, size_t);
+  static inline ssize_t (*pwrite_)(int, const void*, size_t, off_t);
+  static inline int (*ftruncate_)(int, off_t);
+};
+
+class Disk::OpenFile final : public File {
+ public:
+  /// A draft has no path yet.
+  OpenFile(Disk& disk, std::unique_ptr<File> file, std::string path = {})
+      : disk_(disk), file_(std::move(file)), path_(std::move(path)) {}
+
+  void write(std::string_view bytes) override {
+    size_t size = bytes.size();
+    int code = disk_.writing(size);
+    if (!path_.empty()) {
+      auto known = disk_.attributes(path_);
+      disk_.unsyncedFiles_.emplace(path_, known ? known->size : 0);
+    }
+    isSynced_ = false;
+    file_->write(bytes.substr(0, size));
+    if (code != 0) throw DiskError("write", path_, code);
+  }
+  size_t read(uint64_t offset, std::span<char> room) override {
+    disk_.reading(path_);
+    return file_->read(offset, room);
+  }
+  void sync() override {
+    disk_.changing(path_);
+    file_->sync();
+    disk_.unsyncedFiles_.erase(path_);
+    isSynced_ = true;
+  }
+  bool publish(const std::string& path) override {
+    disk_.changing(path);
+    if (!file_->publish(path)) return false;
+    path_ = path;
+    disk_.renamed("", path, "");
+    if (!isSynced_) disk_.unsyncedFiles_[path] = 0;
+    return true;
+  }
+
+ private:
+  Disk& disk_;
+  std::unique_ptr<File> file_;
+  std::string path_;
+  bool isSynced_ = true;
+};
+
+Disk::Disk()
+    : root_([] {
+        // In memory where possible: a test may sync thousands of times.
+        fs::path memory = "/dev/shm";
+        std::string pattern =
+            (fs::exists(memory) ? memory : fs::temp_directory_path()) / "talvo-disk-XXXXXX";
+        if (!mkdtemp(pattern.data())) throw DiskError("make", pattern, errno);
+        return pattern;
+      }()),
+      places_{.environment = [this, home = root_ + "/home",
+                              temp = root_ + "/temp"](const char* name) -> const char* {
+                if (std::string_view(name) == "HOME") return home.c_str();
+                if (std::string_view(name) == "TMPDIR") return temp.c_str();
+                return nullptr;
+              },
+              .app = root_ + "/app",
+              .language = "en",
+              .data = std::nullopt},
+      folders_(places_.find()),
+      files_(places_.trash()) {
+  SQLiteCalls::add(this);
+}
+
+Disk::~Disk() {
+  SQLiteCalls::remove(this);
+  std::error_code ignored;
+  fs::remove_all(root_, ignored);
+}
+
+int Disk::step(bool changes) {
+  if (changes && faults.isReadOnly) return EROFS;
+  if (faults.worksFor == kEndless) return 0;
+  if (faults.worksFor > 0) return --faults.worksFor, 0;
+  if (faults.failsFor == 0) return 0;
+  if (faults.failsFor != kEndless) --faults.failsFor;
+  return EIO;
+}
+
+void Disk::reading(const std::string& path) {
+  if (int code = step(false)) throw DiskError("read", path, code);
+}
+
+void Disk::changing(const std::string& path) {
+  if (int code = step(true)) throw DiskError("write", path, code);
+}
+
+int Disk::writing(size_t& size) {
+  if (int code = step(true)) {
+    size = code == EROFS ? 0 : size / 2;
+    return code;
+  }
+  if (faults.room == kEndless) return 0;
+  int code = size > faults.room ? ENOSPC : 0;
+  size = std::min<uint64_t>(size, faults.room);
+  faults.room -= size;
+  return code;
+}
+
+void Disk::renamed(const std::string& from, const std::string& to, const std::string& replaced) {
+  unsyncedFiles_.erase(to);
+  if (auto contents = unsyncedFiles_.extract(from)) {
+    contents.key() = to;
+    unsyncedFiles_.insert(std::move(contents));
+  }
+  unsyncedNames_.push_back({fs::path(to).parent_path(), to, from, replaced});
+}
+
+void Disk::losePower() {
+  for (auto& [path, size] : unsyncedFiles_) fs::resize_file(path, size);
+  for (; !unsyncedNames_.empty(); unsyncedNames_.pop_back()) {
+    UnsyncedName& name = unsyncedNames_.back();
+    // Where it came from may have been deleted since, with all that was in there.
+    if (name.before.empty() || !fs::exists(fs::path(name.before).parent_path())) {
+      fs::remove_all(name.path);
+    } else {
+      fs::rename(name.path, name.before);
+    }
+    if (!name.replaced.empty()) fs::rename(name.replaced, name.path);
+  }
+  unsyncedFiles_.clear();
+}
+
+std::unique_ptr<File> Disk::openToRead(const std::string& path) {
+  reading(path);
+  return std::make_unique<OpenFile>(*this, files_.openToRead(path), path);
+}
+
+std::unique_ptr<File> Disk::openToAppend(const std::string& path) {
+  changing(path);
+  bool isNew = !files_.attributes(path);
+  auto file = files_.openToAppend(path);
+  if (isNew) renamed("", path, "");
+  return std::make_unique<OpenFile>(*this, std::move(file), path);
+}
+
+std::unique_ptr<File> Disk::makeDraft(const std::string& folder) {
+  changing(folder);
+  return std::make_unique<OpenFile>(*this, files_.makeDraft(folder));
+}
+
+SharedBytes Disk::map(const std::string& path) {
+  reading(path);
+  return files_.map(path);
+}
+
+std::optional<Files::Attributes> Disk::attributes(const std::string& path) {
+  return files_.attributes(path);
+}
+
+void Disk::setModified(const std::string& path, double time) {
+  changing(path);
+  files_.setModified(path, time);
+}
+
+void Disk::setCreated(const std::string& path, double time) {
+  changing(path);
+  files_.setCreated(path, time);
+}
+
+void Disk::excludeFromBackups(const std::string& path) {
+  changing(path);
+  files_.excludeFromBackups(path);
+}
+
+std::optional<Files::Volume> Disk::volume(const std::string& path) {
+  auto volume = files_.volume(path);
+  if (volume) volume->free = std::min(volume->free, faults.room);
+  return volume;
+}
+
+bool Disk::makeFolder(const std::string& path) {
+  changing(path);
+  if (!files_.makeFolder(path)) return false;
+  renamed("", path, "");
+  return true;
+}
+
+std::vector<Files::Entry> Disk::list(const std::string& folder) {
+  reading(folder);
+  return files_.list(folder);
+}
+
+void Disk::remove(const std::string& path) {
+  changing(path);
+  files_.remove(path);
+  unsyncedFiles_.erase(path);
+  std::erase_if(unsyncedNames_, [&](const UnsyncedName& name) { return name.path == path; });
+}
+
+void Disk::rename(const std::string& from, const std::string& to) {
+  changing(to);
+  std::string replaced;
+  if (files_.attributes(to)) {
+    replaced = root_ + "/replaced-" + std::to_string(++replacedFiles_);
+    fs::create_hard_link(to, replaced);
+  }
+  files_.rename(from, to);
+  renamed(from, to, replaced);
+}
+
+bool Disk::renameIfFree(const std::string& from, const std::string& to) {
+  changing(to);
+  if (!files_.renameIfFree(from, to)) return false;
+  renamed(from, to, "");
+  return true;
+}
+
+void Disk::syncFolder(const std::string& folder) {
+  changing(folder);
+  files_.syncFolder(folder);
+  std::erase_if(unsyncedNames_, [&](const UnsyncedName& name) { return name.folder == folder; });
+}
+
+std::optional<std::string> Disk::trash(const std::string& path) { return files_.trash(path); }
+
+}  // namespace talvo::sim

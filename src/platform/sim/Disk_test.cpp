@@ -1,0 +1,74 @@
+#include "platform/HxSQLiteDatabase.h"
+#include "platform/sim/Simulated.h"
+
+namespace talvo::sim {
+namespace {
+
+struct DiskTest : Simulated {
+  Disk& disk = device.disk();
+  std::string path = disk.root() + "/notes.db";
+
+  std::string errorOf(std::function<void()> call) {
+    try {
+      call();
+    } catch (const Error& error) {
+      return error.message();
+    }
+    return "no error";
+  }
+  int64_t count() {
+    HxSQLiteDatabase database(path);
+    auto read = database.prepare("SELECT count( * ) FROM notes");
+    read.step();
+    return read.integer(0);
+  }
+};
+
+TEST_F(DiskTest, FailsForDatabases) {
+  HxSQLiteDatabase database(path);
+  database.exec("CREATE TABLE notes( body )");
+  auto add = [&] { database.exec("INSERT INTO notes VALUES( zeroblob( 100000 ) )"); };
+  add();
+  disk.faults = {.isReadOnly = true};
+  EXPECT_EQ(errorOf([&] { HxSQLiteDatabase(path).exec("DELETE FROM notes"); }),
+            "attempt to write a readonly database");
+  EXPECT_EQ(count(), 1);
+  disk.faults = {.room = 50000};
+  EXPECT_EQ(errorOf(add), "database or disk is full");
+  disk.faults = {.worksFor = 3};
+  EXPECT_EQ(errorOf(add), "disk I/O error");
+  disk.faults = {};
+  EXPECT_EQ(count(), 1);
+  add();
+  EXPECT_EQ(count(), 2);
+}
+
+TEST_F(DiskTest, LeavesTransactionsWholeWhereverItFails) {
+  HxSQLiteDatabase(path).exec("PRAGMA journal_mode = WAL; CREATE TABLE notes( body )");
+  int64_t expected = 0;
+  for (uint64_t step = 0;; step++) {
+    disk.faults = {.worksFor = step};
+    std::string error = errorOf([&] {
+      HxSQLiteDatabase(path).exec(
+          "BEGIN; INSERT INTO notes VALUES( 1 ); INSERT INTO notes VALUES( 2 ); COMMIT");
+    });
+    disk.faults = {};
+    int64_t now = count();
+    if (error == "no error") {
+      EXPECT_EQ(now, expected + 2);
+      EXPECT_GT(step, 5U);
+      break;
+    }
+    ASSERT_THAT(now, testing::AnyOf(expected, expected + 2));
+    expected = now;
+  }
+}
+
+TEST_F(DiskTest, OutlivesItsProcess) {
+  disk.openToAppend(disk.root() + "/log")->write("text");
+  EXPECT_EQ(world.startProcess("main").disk().read(disk.root() + "/log"), "text");
+  EXPECT_NE(world.startProcess("another").disk().root(), disk.root());
+}
+
+}  // namespace
+}  // namespace talvo::sim

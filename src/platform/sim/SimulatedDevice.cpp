@@ -1,0 +1,15 @@
+#include "platform/sim/SimulatedDevice.h"
+
+#include <cstdlib>
+
+#include "platform/linux/LinuxSystem.h"
+
+namespace talvo::sim {
+
+std::chrono::seconds SimulatedTimeZone::offsetAt(std::chrono::sys_seconds moment) const {
+  // The simulated world has one real thread, so it may set the environment.
+  setenv("TZ", name.c_str(), true);
+  return LinuxTimeZone().offsetAt(moment);
+}
+
+}  // namespace talvo::sim

@@ -1,0 +1,36 @@
+#pragma once
+
+// The device of a simulated process: its user's settings, which a test may change, and seeded
+// chance.
+
+#include <random>
+
+#include "platform/HxLocalizationUtils.h"
+#include "platform/Randomness.h"
+#include "platform/TimeZone.h"
+
+namespace talvo::sim {
+
+struct SimulatedLocalization final : HxLocalizationUtils {
+  std::string getLocaleId() const override { return localeId; }
+  std::string localeId = "en-US";
+};
+
+struct SimulatedTimeZone final : TimeZone {
+  std::chrono::seconds offsetAt(std::chrono::sys_seconds moment) const override;
+  /// A name of the tz database, such as "Europe/Berlin".
+  std::string name = "UTC";
+};
+
+class SimulatedRandomness final : public Randomness {
+ public:
+  explicit SimulatedRandomness(std::mt19937_64& random) : random_(random) {}
+  void fill(std::span<std::byte> bytes) override {
+    for (std::byte& byte : bytes) byte = static_cast<std::byte>(random_());
+  }
+
+ private:
+  std::mt19937_64& random_;
+};
+
+}  // namespace talvo::sim

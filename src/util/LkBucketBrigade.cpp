@@ -1,0 +1,51 @@
+#include "util/LkBucketBrigade.h"
+
+#include "core/Universe.h"
+
+namespace talvo {
+
+namespace {
+
+struct Brigades final : ModuleState {
+  std::vector<LkBucketBrigade*> all;
+  void letGo() override { LkBucketBrigade::purgeAllBrigades(); }
+};
+std::vector<LkBucketBrigade*>& brigades() { return Universe::current().state<Brigades>().all; }
+
+/// A universe counts generations only while something waits for their end.
+class Waiting final : public Counted {};
+
+}  // namespace
+
+LkBucketBrigade::LkBucketBrigade(size_t buckets) : buckets_(buckets) {
+  if (buckets == 0) throw Error("A bucket brigade needs at least one bucket");
+  brigades().push_back(this);
+}
+
+LkBucketBrigade::~LkBucketBrigade() { std::erase(brigades(), this); }
+
+void LkBucketBrigade::keep(const Value& item) {
+  if (item.isAbsent()) return;
+  if (!item.isTable() && !item.isFunction() && !item.isObject())
+    throw Error("Brigades only work with collectable items.");
+  Universe& universe = Universe::current();
+  if (generation_ != universe.generation() || buckets_[current_].empty()) {
+    generation_ = universe.generation();
+    current_ = (current_ + 1) % buckets_.size();
+    // Dropping an object may run code that keeps another.
+    auto dropped = std::exchange(buckets_[current_], {item});
+    universe.keepForAGeneration(make<Waiting>());
+    return;
+  }
+  buckets_[current_].push_back(item);
+}
+
+void LkBucketBrigade::purge() noexcept {
+  for (auto& bucket : buckets_) auto dropped = std::exchange(bucket, {});
+}
+
+void LkBucketBrigade::purgeAllBrigades() {
+  for (LkBucketBrigade* brigade : std::vector(brigades())) brigade->purge();
+}
+
+}  // namespace talvo

@@ -1,0 +1,55 @@
+#include "util/LkData.h"
+
+#include <openssl/evp.h>
+
+#include "core/Universe.h"
+#include "platform/Files.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo::LkData {
+
+namespace {
+constexpr uint64_t kLargestRead = 256 << 20;
+}
+
+size_t length(const Value& value) {
+  auto* data = value.as<DataBlob>();
+  return data ? data->view().size() : 0;
+}
+
+Ref<DataBlob> memoryMappedContentsOfFile(const std::string& path) {
+  Files& files = Universe::current().process().use<Files>();
+  auto known = files.attributes(path);
+  auto volume = files.volume(path);
+  auto own = files.volume(LkPathUtils::getStandardFilePath("zorvaAppData"));
+  if (!known || !volume || !own) return nullptr;
+  // A memory card may be pulled out while its photo is in use, which no process survives that has
+  // the file mapped. So photos on other volumes are read; videos wouldn't fit.
+  bool isMapped = volume->number == own->number || known->size > kLargestRead;
+  try {
+    return isMapped ? talvo::make<DataBlob>(files.map(path)) : make(files.read(path));
+  } catch (const DiskError&) {
+    return nullptr;
+  }
+}
+
+Outcome saveToUniquelyNamedFile(const DataBlob& data, const std::string& path) {
+  return LkFileUtils::saveToUniquelyNamedFile(data.view(), path);
+}
+
+std::string digest(std::string_view bytes, std::string_view algorithm) {
+  const EVP_MD* method = nullptr;
+  for (auto& [name, known] : {std::pair("MD5", EVP_md5()), std::pair("SHA1", EVP_sha1()),
+                              std::pair("SHA256", EVP_sha256()), std::pair("SHA384", EVP_sha384()),
+                              std::pair("SHA512", EVP_sha512())})
+    if (algorithm == name) method = known;
+  unsigned char result[EVP_MAX_MD_SIZE];
+  unsigned size = 0;
+  if (!method || !EVP_Digest(bytes.data(), bytes.size(), result, &size, method, nullptr))
+    throw Error("LkData: there is no digest " + std::string(algorithm));
+  return LkStringUtils::convertToHex({reinterpret_cast<const char*>(result), size});
+}
+
+}  // namespace talvo::LkData

@@ -1,0 +1,79 @@
+#include "util/LkDataCacheImp.h"
+
+#include "core/Universe.h"
+
+namespace talvo {
+
+namespace {
+constexpr double kPause = 5;  // seconds
+}
+
+LkDataCacheImp::LkDataCacheImp(std::string_view argument, AfterDelay afterDelayDo)
+    : afterDelayDo_(std::move(afterDelayDo)) {
+  bool isReader = argument.starts_with("read:");
+  if (!isReader && !argument.starts_with("write:"))
+    throw Error("Should have opened for either read or write.");
+  std::string path(argument.substr(argument.find(':') + 1));
+  if (path.empty()) path = "LkSQLiteDataCacheDB";
+  store_.emplace(std::move(path), isReader ? 0.75 : 0.25, !isReader);
+  HxCloseSupport::mustCloseAtThreadTermination(this);
+}
+
+LkDataCacheService& LkDataCacheImp::store() {
+  if (!store_) throw Error("Data cache is closed.");
+  return *store_;
+}
+
+Ref<DataBlob> LkDataCacheImp::fetchCachedData(std::string_view key) { return store().fetch(key); }
+
+Table LkDataCacheImp::enumerateKeys(std::optional<std::string_view> from) {
+  return store().enumerateKeys(from);
+}
+
+Ref<DataBlob> LkDataCacheImp::storeCachedData(std::string_view key, Ref<DataBlob> data) {
+  if (!store_)
+    throw Error("In LkDataCacheImp storeCachedData, pcall to store implementation failed");
+  bool isStored = store_->store(key, *data);
+  noteWrite();
+  if (!isStored) throw Error("Write to data cache failed");
+  return data;
+}
+
+void LkDataCacheImp::removeData(std::string_view key) {
+  noteWrite();
+  if (!store().remove(key)) throw Error("Remove from data cache failed");
+}
+
+void LkDataCacheImp::commitCachedData() { store().checkpoint(); }
+
+void LkDataCacheImp::vacuum() { store().vacuum(); }
+
+std::optional<std::string> LkDataCacheImp::path() const {
+  return store_ ? std::optional(store_->path()) : std::nullopt;
+}
+
+void LkDataCacheImp::haltAndDelete(bool isLast) {
+  if (store_) store_->haltAndDelete(isLast);
+  store_ = std::nullopt;
+}
+
+void LkDataCacheImp::noteWrite() {
+  if (checkpoint_ == Checkpoint::idle) {
+    waitForPause();
+  } else {
+    checkpoint_ = Checkpoint::dirty;
+  }
+}
+
+void LkDataCacheImp::waitForPause() {
+  checkpoint_ = Checkpoint::running;
+  afterDelayDo_(kPause, [weak = Weak(this)] {
+    Ref<LkDataCacheImp> self = weak.lock();
+    if (!self) return;
+    if (self->checkpoint_ == Checkpoint::dirty) return self->waitForPause();
+    self->checkpoint_ = Checkpoint::idle;
+    if (self->store_) self->store_->checkpoint();
+  });
+}
+
+}  // namespace talvo

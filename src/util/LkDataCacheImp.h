@@ -1,0 +1,50 @@
+#pragma once
+
+// What the two worker threads of a data cache do. Each has one of these, made when the worker
+// starts, and answers a message by the function of its name; an Error becomes the error answer.
+//
+// The writer puts its store in order once writes have paused for five seconds.
+
+#include <functional>
+#include <optional>
+
+#include "util/LkDataCacheService.h"
+
+namespace talvo {
+
+class LkDataCacheImp final : public Closeable {
+ public:
+  /// Runs the work once, so many seconds later, on this thread.
+  using AfterDelay = std::function<void(double seconds, std::function<void()> work)>;
+
+  /// The argument of the worker is "read:" or "write:" and the store's path.
+  LkDataCacheImp(std::string_view argument, AfterDelay afterDelayDo);
+  std::string_view className() const noexcept override { return "LkDataCacheImp"; }
+
+  /// Null when there is none.
+  Ref<DataBlob> fetchCachedData(std::string_view key);
+  Table enumerateKeys(std::optional<std::string_view> from);
+  /// Gives the blob back.
+  Ref<DataBlob> storeCachedData(std::string_view key, Ref<DataBlob> data);
+  void removeData(std::string_view key);
+  void commitCachedData();
+  void vacuum();
+  /// Nothing once the store has been closed.
+  std::optional<std::string> path() const;
+  /// The writer gets false first, then the reader true.
+  void haltAndDelete(bool isLast);
+
+ private:
+  enum class Checkpoint : uint8_t { idle, running, dirty };
+
+  void onClose() override { store_ = std::nullopt; }
+  LkDataCacheService& store();
+  void noteWrite();
+  void waitForPause();
+
+  AfterDelay afterDelayDo_;
+  std::optional<LkDataCacheService> store_;
+  Checkpoint checkpoint_ = Checkpoint::idle;
+};
+
+}  // namespace talvo

@@ -1,0 +1,109 @@
+#include "util/LkDataCacheService.h"
+
+#include "core/Universe.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+constexpr double kMemory = 8192;  // KiB, for writer and reader together
+}
+
+LkDataCacheService::LkDataCacheService(std::string path, double share, bool isWriter)
+    : path_(std::move(path)) {
+  if (path_.starts_with(":memory:")) {
+    file_ = ":memory:";
+  } else if (!path_.starts_with(":temp:")) {
+    if (path_.find('/') == std::string::npos)
+      path_ = LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), path_);
+    Outcome folder = LkFileUtils::mkdir(path_);
+    if (!folder.isData()) throw Error(folder.message());
+    file_ = LkPathUtils::child(path_, "blobs");
+  }
+  try {
+    open(share);
+  } catch (const HxSQLiteError& error) {
+    if (!isWriter || !error.isDamaged()) throw;
+    Universe::current().process().print("Begins " + path_ + " anew: " + error.message());
+    close();
+    deleteFiles();
+    open(share);
+  }
+}
+
+void LkDataCacheService::open(double share) {
+  database_.emplace(file_);
+  database_->exec("PRAGMA cache_size = -" + std::to_string(static_cast<int>(share * kMemory)));
+  database_->exec(
+      "PRAGMA auto_vacuum = INCREMENTAL;"
+      "PRAGMA journal_mode = WAL;"
+      "PRAGMA synchronous = FULL;"
+      "CREATE TABLE IF NOT EXISTS blobs( key TEXT PRIMARY KEY NOT NULL, bytes BLOB NOT NULL )");
+  fetch_ = database_->prepare("SELECT bytes FROM blobs WHERE key = ?");
+  store_ = database_->prepare("INSERT INTO blobs VALUES( ?, ? ) ON CONFLICT DO NOTHING");
+}
+
+Ref<DataBlob> LkDataCacheService::fetch(std::string_view key) {
+  fetch_->bind(key);
+  Ref<DataBlob> found;
+  while (fetch_->step()) found = make<DataBlob>(std::string(fetch_->text(0)));
+  return found;
+}
+
+Table LkDataCacheService::enumerateKeys(std::optional<std::string_view> from) {
+  auto read = database_->prepare("SELECT key FROM blobs WHERE key > ? ORDER BY key LIMIT 500");
+  read.bind(from.value_or(""));
+  Table keys;
+  while (read.step()) keys.append(read.text(0));
+  return keys;
+}
+
+bool LkDataCacheService::store(std::string_view key, const DataBlob& data) {
+  try {
+    store_->run(key, Value(&data));
+    return true;
+  } catch (const HxSQLiteError& error) {
+    Universe::current().process().print("Can't write to " + path_ + ": " + error.message());
+    return false;
+  }
+}
+
+bool LkDataCacheService::remove(std::string_view key) {
+  database_->prepare("DELETE FROM blobs WHERE key = ?").run(key);
+  return database_->changes() > 0;
+}
+
+void LkDataCacheService::checkpoint() { database_->exec("PRAGMA wal_checkpoint( TRUNCATE )"); }
+
+void LkDataCacheService::vacuum() {
+  auto count = database_->prepare("PRAGMA freelist_count");
+  for (int64_t before = -1;;) {
+    count.step();
+    int64_t freePages = count.integer(0);
+    count.reset();
+    if (freePages == 0 || freePages == before) return;
+    before = freePages;
+    database_->exec("PRAGMA incremental_vacuum( 1000 )");
+    checkpoint();
+  }
+}
+
+void LkDataCacheService::close() {
+  fetch_.reset();
+  store_.reset();
+  database_.reset();
+}
+
+void LkDataCacheService::deleteFiles() {
+  for (const char* ending : {"", "-wal", "-shm"}) (void)LkFileUtils::remove(file_ + ending);
+}
+
+void LkDataCacheService::haltAndDelete(bool isLast) {
+  close();
+  if (!isLast || path_.starts_with(':')) return;
+  deleteFiles();
+  (void)LkFileUtils::remove(path_);
+}
+
+}  // namespace talvo

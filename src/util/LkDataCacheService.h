@@ -1,0 +1,53 @@
+#pragma once
+
+// Blobs by key on disk: the store behind a data cache. Two threads have it open, one to write and
+// one to read, each with an LkDataCacheService of its own.
+//
+// The path is that of a folder, which belongs to the store; a path without folders lies in the
+// standard caches folder. One that begins with ":memory:" or ":temp:" gives each thread a private
+// store that goes with it.
+//
+// Errors are raised, but for `store`.
+
+#include <optional>
+
+#include "platform/HxSQLiteDatabase.h"
+
+namespace talvo {
+
+class LkDataCacheService {
+ public:
+  /// `share` is this thread's part of the memory that the store may use. The writer opens the store
+  /// first; a damaged one is deleted and begun anew, since what is in a cache can be had again.
+  LkDataCacheService(std::string path, double share, bool isWriter);
+
+  /// Null when nothing is stored under the key.
+  Ref<DataBlob> fetch(std::string_view key);
+  /// The next keys in ascending order, 500 at most: from the beginning, or behind the given one.
+  Table enumerateKeys(std::optional<std::string_view> from);
+  /// What a key holds already, it keeps. Once this returns, the blob outlasts a power failure.
+  /// False when the disk refuses; the console tells why.
+  bool store(std::string_view key, const DataBlob& data);
+  /// False when there was nothing.
+  bool remove(std::string_view key);
+  /// Moves what was written lately to its place, and gives back the room that it took.
+  void checkpoint();
+  /// Gives the room of removed blobs back to the disk, in steps that need little room themselves.
+  void vacuum();
+  const std::string& path() const noexcept { return path_; }
+  /// Closes the store. Whoever closes it last also deletes its files.
+  void haltAndDelete(bool isLast);
+
+ private:
+  void open(double share);
+  void close();
+  void deleteFiles();
+
+  std::string path_;
+  std::string file_;
+  std::optional<HxSQLiteDatabase> database_;
+  std::optional<HxSQLiteStatement> fetch_;
+  std::optional<HxSQLiteStatement> store_;
+};
+
+}  // namespace talvo

@@ -1,0 +1,392 @@
+#include "util/LkFileUtils.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+
+#include "core/Universe.h"
+#include "platform/Files.h"
+#include "platform/HxPlatformInfo.h"
+#include "platform/TimeZone.h"
+#include "util/LkDate.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo::LkFileUtils {
+
+using LkPathUtils::child;
+using LkPathUtils::leafName;
+using LkPathUtils::parent;
+
+namespace {
+
+Files& files() { return Universe::current().process().use<Files>(); }
+
+/// What the disk refuses becomes an error outcome.
+template <class F>
+Outcome attempt(F work) {
+  try {
+    return work();
+  } catch (const DiskError& error) {
+    return Outcome::error(error.message());
+  }
+}
+
+std::string folderOf(const std::string& path) {
+  std::string folder = parent(path);
+  return folder.empty() ? "." : folder;
+}
+
+/// "a.jpg", "a-2.jpg", "a-3.jpg" and so on.
+std::string variantOf(const std::string& path, uint64_t number) {
+  if (number == 1) return path;
+  size_t dot = path.rfind('.');
+  if (dot == std::string::npos || dot <= path.rfind('/') + 1) dot = path.size();
+  return path.substr(0, dot) + "-" + std::to_string(number) + path.substr(dot);
+}
+
+/// The extension in lower case; empty when it holds anything but letters and digits.
+std::string extensionOf(std::string_view path) {
+  size_t dot = path.rfind('.');
+  if (dot == std::string_view::npos) return {};
+  std::string extension(path.substr(dot + 1));
+  for (char& c : extension) {
+    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    if (!(c >= 'a' && c <= 'z') && !(c >= '0' && c <= '9')) return {};
+  }
+  return extension;
+}
+
+/// As in an address, but with its slashes.
+std::string escape(std::string_view path) {
+  constexpr std::string_view kPlain =
+      "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-._~/";
+  constexpr const char* kDigits = "0123456789ABCDEF";
+  std::string result;
+  for (char c : path) {
+    if (kPlain.find(c) != std::string_view::npos) {
+      result += c;
+    } else {
+      result += {'%', kDigits[static_cast<uint8_t>(c) >> 4], kDigits[c & 15]};
+    }
+  }
+  return result;
+}
+
+/// How far the clocks here were ahead of UTC.
+double offsetAt(double time) {
+  using namespace std::chrono;
+  auto second = sys_days(2001y / January / 1) + seconds(static_cast<int64_t>(std::floor(time)));
+  return static_cast<double>(
+      Universe::current().process().use<TimeZone>().offsetAt(second).count());
+}
+
+enum class Name : uint8_t { exact, unique };
+
+/// Puts something under its name and gives the name. `publish` is false when the name is taken;
+/// `undo` takes it back, which is tried when the disk can't promise to keep the name.
+template <class Publish, class Undo>
+std::string take(const std::string& wanted, Name name, Publish publish, Undo undo) {
+  for (;;) {
+    std::string path = name == Name::unique ? getUniqueFileName(wanted) : wanted;
+    if (!publish(path)) {
+      if (name == Name::unique) continue;
+      throw DiskError("write", path, EEXIST);
+    }
+    try {
+      files().syncFolder(folderOf(path));
+    } catch (const DiskError&) {
+      (void)attempt([&] { return undo(path), Outcome::data(); });
+      throw;
+    }
+    return path;
+  }
+}
+
+std::string publish(File& draft, const std::string& wanted, Name name) {
+  draft.sync();
+  return take(
+      wanted, name, [&](auto& path) { return draft.publish(path); },
+      [](auto& path) { files().remove(path); });
+}
+
+std::string copyTo(const std::string& source, const std::string& destination, Name name) {
+  auto from = files().openToRead(source);
+  auto draft = files().makeDraft(folderOf(destination));
+  std::vector<char> buffer(1 << 20);
+  for (uint64_t offset = 0; size_t size = from->read(offset, buffer); offset += size)
+    draft->write({buffer.data(), size});
+  std::string path = publish(*draft, destination, name);
+
+  // The dates tell when a photo without any of its own was taken.
+  if (auto dates = files().attributes(source)) {
+    try {
+      files().setModified(path, dates->modified);
+      if (dates->created && dates->created != dates->modified)
+        files().setCreated(path, *dates->created);
+    } catch (const DiskError&) {
+      // Some memory cards can't keep them.
+    }
+  }
+  return path;
+}
+
+std::string moveTo(const std::string& source, const std::string& destination, Name name) {
+  auto known = files().attributes(source);
+  if (!known) throw DiskError("move", source, ENOENT);
+  if (!known->isFolder) files().openToRead(source)->sync();
+  try {
+    return take(
+        destination, name, [&](auto& path) { return files().renameIfFree(source, path); },
+        [&](auto& path) { files().renameIfFree(path, source); });
+  } catch (const DiskError& error) {
+    if (!error.is(std::errc::cross_device_link) || known->isFolder) throw;
+  }
+  std::string path = copyTo(source, destination, name);
+  try {
+    files().remove(source);
+  } catch (const DiskError&) {
+    files().remove(path);
+    throw;
+  }
+  return path;
+}
+
+/// Puts a file that is whole in the place of another, or deletes it.
+void replaceBy(const std::string& source, const std::string& path) {
+  try {
+    files().rename(source, path);
+  } catch (const DiskError&) {
+    (void)LkFileUtils::remove(source);
+    throw;
+  }
+  files().syncFolder(folderOf(path));
+}
+
+/// A hidden folder that goes, with one file in it, when this does.
+class Workshop {
+ public:
+  Workshop(const std::string& folder, const std::string& filename) {
+    for (int number = 1;; number++) {
+      folder_ = child(folder, ".talvo-" + std::to_string(number));
+      if (files().makeFolder(folder_)) break;
+    }
+    file_ = child(folder_, filename);
+  }
+  ~Workshop() {
+    for (const std::string& path : {file_, folder_})
+      if (files().attributes(path)) (void)LkFileUtils::remove(path);
+  }
+  Workshop(const Workshop&) = delete;
+  const std::string& file() const noexcept { return file_; }
+
+ private:
+  std::string folder_;
+  std::string file_;
+};
+
+}  // namespace
+
+std::optional<std::string_view> exists(const std::string& path) {
+  auto known = files().attributes(path);
+  if (!known) return std::nullopt;
+  return known->isFolder ? "directory" : "file";
+}
+
+std::string getUniqueFileName(const std::string& path) {
+  if (!exists(path)) return path;
+  // Some apps call every photo the same, so don't try thousands of names one by one.
+  uint64_t taken = 1;
+  uint64_t free = 2;
+  for (; exists(variantOf(path, free)); free *= 2) taken = free;
+  while (free - taken > 1) {
+    uint64_t middle = taken + (free - taken) / 2;
+    (exists(variantOf(path, middle)) ? taken : free) = middle;
+  }
+  return variantOf(path, free);
+}
+
+Outcome copy(const std::string& source, const std::string& destination) {
+  return attempt([&] { return Outcome::data(copyTo(source, destination, Name::exact)); });
+}
+
+Outcome move(const std::string& source, const std::string& destination) {
+  return attempt([&] { return Outcome::data(moveTo(source, destination, Name::exact)); });
+}
+
+Target::Target(std::string_view path)
+    : folder(folderOf(std::string(path))), filename(leafName(path)) {}
+
+Target::Target(const Table& record)
+    : folder(record["folder"].text()), filename(record["filename"].text()) {
+  const Value& behavior = record["collisionBehavior"];
+  if (behavior == "GenerateUniqueName") collision = Collision::makeUnique;
+  if (behavior == "FailIfExists") collision = Collision::fail;
+}
+
+Outcome copyToUniquelyNamedFile(const std::string& source, const Target& destination) {
+  return attempt([&] {
+    Outcome path = LkPathUtils::checkedChild(destination.folder, destination.filename);
+    if (!path.isData()) return path;
+    Name name = destination.collision == Target::Collision::fail ? Name::exact : Name::unique;
+    return Outcome::data(copyTo(source, std::string(path[0].text()), name));
+  });
+}
+
+Outcome moveToUniquelyNamedFile(const std::string& source, const std::string& destination) {
+  return attempt([&] { return Outcome::data(moveTo(source, destination, Name::unique)); });
+}
+
+Outcome saveToUniquelyNamedFile(std::string_view bytes, const std::string& path) {
+  return attempt([&] {
+    auto draft = files().makeDraft(folderOf(path));
+    draft->write(bytes);
+    return Outcome::data(publish(*draft, path, Name::unique));
+  });
+}
+
+Outcome doForAuthorizedPath(const Target& target,
+                            const std::function<Outcome(const std::string& path)>& write) {
+  return attempt([&] {
+    Outcome place = LkPathUtils::checkedChild(target.folder, target.filename);
+    if (!place.isData()) return place;
+    std::string path(place[0].text());
+    auto isTaken = Outcome::error("File already exists and collisionBehavior is FailIfExists");
+    if (target.collision == Target::Collision::fail && exists(path)) return isTaken;
+
+    Workshop workshop(target.folder, target.filename);
+    Outcome result = write(workshop.file());
+    if (!result.isData()) return result;
+    if (target.collision == Target::Collision::replace) {
+      files().openToRead(workshop.file())->sync();
+      replaceBy(workshop.file(), path);
+    } else {
+      bool isUnique = target.collision == Target::Collision::makeUnique;
+      moveTo(workshop.file(), path, isUnique ? Name::unique : Name::exact);
+    }
+    return result;
+  });
+}
+
+Outcome readFile(const std::string& path) {
+  return attempt([&] { return Outcome::data(files().read(path)); });
+}
+
+Outcome replaceFile(const std::string& path, std::string_view bytes) {
+  return attempt([&] {
+    auto draft = files().makeDraft(folderOf(path));
+    draft->write(bytes);
+    draft->sync();
+    std::string next = path + ".new";
+    // A crash may have left an earlier one.
+    while (!draft->publish(next)) files().remove(next);
+    replaceBy(next, path);
+    return Outcome::data(true);
+  });
+}
+
+Outcome mkdir(const std::string& path) {
+  return attempt([&] {
+    std::vector<std::string> missing;
+    std::string above = path;
+    for (; !exists(above); above = folderOf(above)) missing.push_back(above);
+    if (exists(above) != "directory")
+      throw DiskError("make", path, above == path ? EEXIST : ENOTDIR);
+    for (; !missing.empty(); missing.pop_back()) {
+      // Somebody else may make it at the same time.
+      if (!files().makeFolder(missing.back()) && exists(missing.back()) != "directory")
+        throw DiskError("make", path, EEXIST);
+      files().syncFolder(folderOf(missing.back()));
+    }
+    return Outcome::data(true);
+  });
+}
+
+Outcome remove(const std::string& path) {
+  return attempt([&] {
+    files().remove(path);
+    return Outcome::data(true);
+  });
+}
+
+Outcome moveToTrash(const std::string& path) {
+  const HxPlatformInfo& platform = HxPlatformInfo::current();
+  if (platform.isiOS || platform.isAndroid || platform.isWin7) return remove(path);
+  if (!exists(path)) return Outcome::error("file does not exist");
+  auto trash = files().trash(path);
+  if (!trash) return Outcome::error("no trash folder available");
+  std::string folder = child(*trash, "files");
+  if (parent(path) == folder) return Outcome::data(true);
+  return attempt([&] {
+    // The desktop restores a file by the record beside it. Whoever makes the record has the name.
+    std::string text = "[Trash Info]\nPath=" + escape(path) +
+                       "\nDeletionDate=" + LkDate::formatDateTimeAsLocal(LkDate::timeNow()) + "\n";
+    for (uint64_t number = 1;; number++) {
+      std::string name = variantOf(leafName(path), number);
+      std::string record = *trash + "/info/" + name + ".trashinfo";
+      auto draft = files().makeDraft(parent(record));
+      draft->write(text);
+      if (!draft->publish(record)) continue;
+      try {
+        if (files().renameIfFree(path, child(folder, name))) return Outcome::data(true);
+      } catch (const DiskError&) {
+        files().remove(record);
+        throw;
+      }
+      files().remove(record);
+    }
+  });
+}
+
+std::optional<FileAttributes> fileAttributesAtPath(const std::string& path) {
+  auto known = files().attributes(path);
+  if (!known) return std::nullopt;
+  FileAttributes result{.fileSize = known->size,
+                        .fileModificationDate = known->modified,
+                        .fileModificationDateTimezoneOffset = offsetAt(known->modified),
+                        .fileCreationDate = known->created,
+                        .fileCreationDateTimezoneOffset = std::nullopt};
+  if (known->created) result.fileCreationDateTimezoneOffset = offsetAt(*known->created);
+  return result;
+}
+
+Outcome setFileAttributesAtPath(const std::string& path, const FileDates& dates) {
+  return attempt([&] {
+    // This one comes first: Linux counts a file as created by the time of its oldest change.
+    for (auto& [text, set] : {std::pair(&dates.fileModificationDate, &Files::setModified),
+                              std::pair(&dates.fileCreationDate, &Files::setCreated)}) {
+      if (!*text) continue;
+      auto time = LkDate::differenceInSeconds(LkDate::formatDateTimeAsLocal(0), **text, true);
+      if (!time) return Outcome::error("This is no date and time: " + **text);
+      (files().*set)(path, *time);
+    }
+    return Outcome::data(true);
+  });
+}
+
+Outcome setDoNotBackUpFlag(const std::string& path) {
+  return attempt([&] {
+    files().excludeFromBackups(path);
+    return Outcome::data(true);
+  });
+}
+
+std::optional<Space> checkFreeSpaceAtPath(const std::string& path) {
+  auto volume = files().volume(path);
+  if (!volume) return std::nullopt;
+  return Space{.free = volume->free, .total = volume->size};
+}
+
+bool pathHasExtension(std::string_view path, std::string_view extension) {
+  return extensionOf(path) == extension;
+}
+
+bool pathHasExtension(std::string_view path, const std::set<std::string, std::less<>>& extensions) {
+  return extensions.contains(extensionOf(path));
+}
+
+std::pair<std::string_view, std::string_view> splitFolderAndFile(std::string_view path, bool trim) {
+  size_t name = path.rfind('/') + 1;
+  return {path.substr(0, trim && name > 0 ? name - 1 : name), path.substr(name)};
+}
+
+}  // namespace talvo::LkFileUtils
