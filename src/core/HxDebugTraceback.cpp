@@ -145,13 +145,6 @@ class DebugInformation {
   return result;
 }
 
-bool Traceback::operator==(const Traceback& other) const noexcept {
-  if (frames_ == other.frames_) return true;
-  return frames_ && other.frames_ &&
-         std::ranges::equal(static_cast<const Frames&>(*frames_),
-                            static_cast<const Frames&>(*other.frames_));
-}
-
 std::string Traceback::toText(std::initializer_list<std::string_view> folded) const {
   std::string text = "stack traceback:";
   if (!frames_) return text;

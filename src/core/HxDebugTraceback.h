@@ -44,9 +44,6 @@ class Traceback {
   /// to one line; a module is a source file without its ending, such as "LkReactive".
   std::string toText(std::initializer_list<std::string_view> folded = {}) const;
 
-  /// Whether both were taken at the same place, called from the same places.
-  bool operator==(const Traceback& other) const noexcept;
-
  private:
   friend Traceback HxDebugTraceback::traceback();
   Ref<Counted> frames_;

@@ -67,15 +67,6 @@ TEST_F(HxDebugTracebackTest, ASingleFoldedFrameStaysVisible) {
               StartsWith("stack traceback:\n\tHxDebugTraceback_test.cpp:"));
 }
 
-TEST_F(HxDebugTracebackTest, TellsPlacesApart) {
-  Traceback taken[3];
-  for (int i = 0; i < 2; i++) taken[i] = Album::open(1);
-  taken[2] = Album::open(1);
-  EXPECT_EQ(taken[0], taken[1]);
-  EXPECT_FALSE(taken[1] == taken[2]);
-  EXPECT_FALSE(taken[2] == Traceback());
-}
-
 TEST(HxDebugTracebackNames, AreReadable) {
   struct Case {
     std::string_view full, readable;

@@ -165,6 +165,8 @@ class Weak {
   explicit operator bool() const noexcept { return get() != nullptr; }
   /// Whether both know one object, also once it has gone.
   bool operator==(const Weak& other) const noexcept { return cell_ == other.cell_; }
+  /// The same for all that know one object.
+  const void* identity() const noexcept { return cell_; }
 
  private:
   WeakCell* cell_ = nullptr;

@@ -49,12 +49,8 @@ void Value::failExpectation(Kind kind) const {
   throw Error(std::string(sample.kindName()) + " expected, got " + std::string(kindName()));
 }
 
-bool Value::equalsSlowly(const Value& other) const noexcept {
-  if (kind() != other.kind()) return false;
-  if (isNumber()) return std::bit_cast<double>(payload_) == std::bit_cast<double>(other.payload_);
-  // Texts of one length are either both inside their values or both outside.
-  if (isText()) return isCounted() && other.isCounted() && textUnchecked() == other.textUnchecked();
-  return false;
+bool Value::equalsText(const Value& other) const noexcept {
+  return textUnchecked() == other.textUnchecked();
 }
 
 std::string Value::toText() const {

@@ -93,13 +93,12 @@ class Value {
   }
 
   /// What tells a table, a function or an object from all others; null for every other value.
-  const Counted* identity() const noexcept { return kind() >= Kind::table ? counted() : nullptr; }
+  Object* identity() const noexcept { return kind() >= Kind::table ? objectUnchecked() : nullptr; }
 
   friend bool operator==(const Value& a, const Value& b) noexcept {
-    if (a.head_ == b.head_ && a.payload_ == b.payload_)
-      return !(a.isNumber() &&
-               std::bit_cast<double>(a.payload_) != std::bit_cast<double>(a.payload_));
-    return a.equalsSlowly(b);
+    if (a.head_ != b.head_) return false;
+    if (a.isNumber()) return std::bit_cast<double>(a.payload_) == std::bit_cast<double>(b.payload_);
+    return a.payload_ == b.payload_ || (a.isText() && a.isCounted() && a.equalsText(b));
   }
 
   /// How the value shows in messages: numbers as with "%.14g", "nil" for absent, a text as it is.
@@ -110,6 +109,7 @@ class Value {
   friend class TableStorage;
   friend class Function;
   friend class Packed;
+  friend class WeakValue;
 
   // First byte: the kind. Second: the length of a text kept inside, or `kCounted` when the payload
   // points to something counted. A text kept inside fills the other 14 bytes, unused ones are zero.
@@ -130,7 +130,7 @@ class Value {
   }
   [[noreturn]] void failExpectation(Kind kind) const;
   std::string_view textUnchecked() const noexcept;
-  bool equalsSlowly(const Value& other) const noexcept;
+  bool equalsText(const Value& other) const noexcept;
 
   uint64_t head_;
   uint64_t payload_;

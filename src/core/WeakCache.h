@@ -1,59 +1,81 @@
 #pragma once
 
-// A registry of closable objects by key that keeps none of them alive. An object that has gone, or
-// that has been or will be closed, counts as absent.
+// Caches that keep nothing alive. Keys are plain values, or objects that aren't kept either:
+//
+//   WeakCache<Ref<Catalog>> catalogs;
+//   Ref<Catalog> catalog = catalogs.get(id, [&] { return make<Catalog>(id); });
+//
+// What a cache has given lives for another generation (core/Universe.h), so that it isn't made
+// again for the next caller. An object that has closed, or will be, counts as absent.
 
-#include <algorithm>
-#include <map>
+#include <optional>
+#include <unordered_map>
 
-#include "core/HxCloseSupport.h"
+#include "core/Call.h"
 
 namespace talvo {
 
-template <class Key, class T>
+/// A value that is remembered but not kept: tables, functions and objects may go.
+class WeakValue {
+ public:
+  WeakValue(const Value& value);
+  /// Nothing when the object has gone.
+  std::optional<Value> lock() const;
+  /// As for values, except that NaN is equal to itself; an object is known also when it has gone.
+  bool operator==(const WeakValue& other) const noexcept;
+  struct Hash {
+    size_t operator()(const WeakValue& value) const noexcept;
+  };
+
+ private:
+  Value plain_;
+  Weak<Object> object_;
+  Value::Kind kind_;
+};
+
+/// The cache without types. Plain values stay until they are forgotten, absent ones too.
+class WeakTable {
+ public:
+  std::optional<Value> find(const Value& key);
+  void put(const Value& key, const Value& value);
+  void forget(const Value& key) { entries_.erase(key); }
+  /// How many entries there are; some may be waiting to be tidied away.
+  size_t count() const noexcept { return entries_.size(); }
+
+ private:
+  struct Entry {
+    WeakValue value;
+    uint64_t keptIn = 0;  // the generation in which the value was last kept
+  };
+  static void keep(Entry& entry, const Value& value);
+  void tidy();
+
+  std::unordered_map<WeakValue, Entry, WeakValue::Hash> entries_;
+  size_t tidyAt_ = 32;
+};
+
+/// A cache of what T refers to: Ref<...>, Behavior, Table and the like.
+template <class T>
 class WeakCache {
  public:
-  /// The object under the key; null if there is none.
-  template <class K>
-  Ref<T> find(const K& key) {
-    auto found = objects_.find(key);
-    if (found == objects_.end()) return nullptr;
-    Ref<T> object = found->second.lock();
-    if (!HxCloseSupport::hasBeenOrWillBeClosed(object.get())) return object;
-    objects_.erase(found);
-    return nullptr;
+  /// Empty when there is none.
+  T find(const auto& key) {
+    std::optional<Value> found = table_.find(Value(key));
+    return found ? Parameter<T>::read(*found) : T();
   }
-
-  /// Replaces what was there.
-  void set(Key key, T* object) {
-    // Those that went without anybody asking for them leave before the cache outgrows them.
-    if (objects_.size() >= tidiesAt_) {
-      std::erase_if(objects_, [](const auto& entry) { return isAbsent(entry.second); });
-      tidiesAt_ = std::max<size_t>(kSmall, 2 * objects_.size());
-    }
-    objects_[std::move(key)] = object;
-  }
-
-  template <class K>
-  void erase(const K& key) {
-    if (auto found = objects_.find(key); found != objects_.end()) objects_.erase(found);
-  }
-
-  /// In ascending order.
-  std::vector<Key> keys() const {
-    std::vector<Key> result;
-    for (const auto& [key, object] : objects_)
-      if (!isAbsent(object)) result.push_back(key);
-    return result;
+  void put(const auto& key, const T& object) { table_.put(Value(key), Value(object)); }
+  void forget(const auto& key) { table_.forget(Value(key)); }
+  /// Makes what isn't there.
+  template <class F>
+  T get(const auto& key, F&& make) {
+    if (std::optional<Value> found = table_.find(Value(key))) return Parameter<T>::read(*found);
+    T made = make();
+    put(key, made);
+    return made;
   }
 
  private:
-  static constexpr size_t kSmall = 16;
-  static bool isAbsent(const Weak<T>& object) {
-    return HxCloseSupport::hasBeenOrWillBeClosed(object.get());
-  }
-  std::map<Key, Weak<T>, std::less<>> objects_;
-  size_t tidiesAt_ = kSmall;
+  WeakTable table_;
 };
 
 }  // namespace talvo

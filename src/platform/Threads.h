@@ -16,6 +16,9 @@ class Threads {
   /// thread's state is left.
   virtual void start(std::string name, std::function<void()> begin,
                      std::function<void()> ended = nullptr) = 0;
+
+  /// From now on the calling thread runs when the others leave it time.
+  virtual void stepBack() {}
 };
 
 }  // namespace talvo

@@ -11,26 +11,8 @@ Node::Node(NodeFunction function, bool isSink)
   if (function_) function_.belongTo(*this);
 }
 
-void Node::receive(const Packed& value, Node&) { engine_.passOn(*this, value); }
-
 void Node::receiveEnd() {
   if (!NodeGraph::hasPredecessor(*this)) engine_.end(*this);
-}
-
-void Node::emit(Packed value) { engine_.send(*this, std::move(value)); }
-
-void Node::emit(Reaction reaction, const Packed& arrived) {
-  switch (reaction.kind) {
-    case Reaction::Kind::same:
-      return emit(arrived);
-    case Reaction::Kind::skip:
-      return;
-    case Reaction::Kind::done:
-      return engine_.end(*this);
-    case Reaction::Kind::value:
-    case Reaction::Kind::untaken:
-      return emit(std::move(reaction.value));
-  }
 }
 
 void Node::onEnd() noexcept { engine_.discard(std::move(function_)); }
@@ -74,14 +56,6 @@ void Node::setDebugHook(std::string name, std::function<void(std::string_view li
 BehaviorNode::BehaviorNode(Packed initial, NodeFunction function, bool isSink)
     : Node(std::move(function), isSink), current_(holder(), std::move(initial)) {
   closesWhenDone_ = false;
-}
-
-void BehaviorNode::receive(const Packed& value, Node&) { emit(value); }
-
-void BehaviorNode::emit(Packed value) {
-  if (value == current_.look()) return;
-  current_.set(value);
-  engine_.send(*this, std::move(value));
 }
 
 void BehaviorNode::letGo() noexcept {

@@ -28,7 +28,7 @@
 #include <functional>
 #include <span>
 
-#include "core/WeakCache.h"
+#include "core/WeakRegistry.h"
 #include "reactive/KeptValue.h"
 #include "reactive/NodeFunction.h"
 #include "reactive/NodeGraph.h"
@@ -46,11 +46,26 @@ using Behavior = NodeRef<BehaviorNode>;
 using SourceEvent = NodeRef<SourceNode>;
 using VariableBehavior = NodeRef<VariableNode>;
 
+/// How long to wait: a number of seconds, or until the thread's next batch of deferred work.
+class Delay {
+ public:
+  constexpr Delay(double seconds) noexcept : seconds_(seconds) {}
+  static constexpr Delay later() noexcept {
+    Delay delay(0);
+    delay.isLater_ = true;
+    return delay;
+  }
+  constexpr bool isLater() const noexcept { return isLater_; }
+  constexpr double seconds() const noexcept { return seconds_; }
+
+ private:
+  double seconds_;
+  bool isLater_ = false;
+};
+
 /// What every node offers. On a behaviour these act on its changes, not on its current value.
 class Node : public GraphNode {
  public:
-  explicit Node(NodeFunction function = {}, bool isSink = false);
-
   /// Whether the node has ended: by itself, with its inputs, or because it was closed.
   bool isDone() const noexcept { return NodeGraph::isDone(*this); }
 
@@ -103,6 +118,11 @@ class Node : public GraphNode {
   /// What either node sends; if both do at once, what this one sends.
   Event mergeE(const Event& other);
 
+  /// The first value at once, which begins a quiet period; of the values that come during one, only
+  /// the last, when it ends. `startsQuiet` begins with such a period. An error passes at once and
+  /// ends it.
+  Event calmE(Delay delay, bool startsQuiet = false);
+
   /// Follows the node that the function gives for the latest value, and closes the one before.
   Event mapSwitchE(NodeFunction function);
   Event closingMapSwitchE(NodeFunction function);
@@ -112,19 +132,19 @@ class Node : public GraphNode {
   void removeDebugHook() noexcept { debugHook_ = nullptr; }
   std::string toText() const override { return "LkReactive: " + std::string(className()); }
 
- protected:
-  // What a kind of node defines; see ReactiveEngine.h.
+  // The rest is for kinds of nodes; see ReactiveEngine.h, which also has what is inline.
 
-  /// A value or an error arrived.
-  virtual void receive(const Packed& value, Node& from);
+  explicit Node(NodeFunction function = {}, bool isSink = false);
+
+ protected:
   /// A predecessor ended.
   virtual void receiveEnd();
+  /// A value or an error arrived.
+  inline virtual void receive(const Packed& value, Node& from);
   /// The node's turn has come, for which it was scheduled.
   virtual void run() {}
   /// Sends a value or an error.
-  virtual void emit(Packed value);
-  /// Sends what the function made of the value that arrived.
-  void emit(Reaction reaction, const Packed& arrived);
+  inline virtual void emit(Packed value);
   /// The node has ended: let go of what only a live one needs.
   virtual void onEnd() noexcept;
   void onClose() override;
@@ -148,8 +168,6 @@ class Node : public GraphNode {
 
 class BehaviorNode : public Node {
  public:
-  explicit BehaviorNode(Packed initial, NodeFunction function = {}, bool isSink = false);
-
   /// The current value, the first if there are several; in error, an error object.
   Value valueNow() const { return current_.look().first(); }
   Values valuesNow() const { return Values(current_.look().values()); }
@@ -180,6 +198,9 @@ class BehaviorNode : public Node {
   /// Whether this holds neither false nor nothing.
   Behavior toBooleanB();
 
+  /// As `calmE`, starting with the current value.
+  Behavior calmB(Delay delay, bool startsQuiet = false);
+
   Behavior relayB(bool autoClose = false);
   Behavior noCloseRelayB();
   /// This behaviour itself.
@@ -198,14 +219,18 @@ class BehaviorNode : public Node {
   /// This behaviour's value, and behind it those of `mapSwitchB`.
   Behavior zipMapSwitchB(NodeFunction function);
 
+  explicit BehaviorNode(Packed initial, NodeFunction function = {}, bool isSink = false);
+
  protected:
-  void receive(const Packed& value, Node& from) override;
-  /// Holds the value, and sends it if it is a new one.
-  void emit(Packed value) override;
-  using Node::emit;
   void letGo() noexcept override;
+  inline void receive(const Packed& value, Node& from) override;
+  /// Holds the value, and sends it if it is a new one.
+  inline void emit(Packed value) override;
 
   KeptValue current_;
+
+ private:
+  friend class ReactiveEngine;
 };
 
 class SourceNode final : public Node {
@@ -269,7 +294,7 @@ Behavior tableB(const Table& pattern);
 /// The behaviour that is cached under the key, unless it, or the object that it holds, has been
 /// closed, or `isValid` refuses its value; then it leaves the cache.
 template <class Key>
-Behavior fetchCachedBehavior(WeakCache<Key, BehaviorNode>& cache, const Key& key,
+Behavior fetchCachedBehavior(WeakRegistry<Key, BehaviorNode>& cache, const Key& key,
                              const std::function<bool(const Value&)>& isValid = nullptr);
 
 /// Whether the value is a node that has not been closed.
@@ -281,20 +306,32 @@ bool isBehavior(const Value& value) noexcept;
 
 namespace detail {
 
-/// Calls the method on the object that a value is; `otherwise` answers for false and nothing.
+/// An object, or the false or absent value in its place.
+template <class T>
+struct ObjectOrNone {
+  Ref<T> object;
+  Value none;
+};
+
 template <class R, class T, class F>
 NodeFunction callMethod(R T::*method, F otherwise) {
-  return [method, otherwise](const Value& value) -> Reaction {
-    if (!value.isTrue()) return otherwise(value);
-    auto call = [method](const Ref<T>& object) { return std::invoke(method, *object); };
-    return callWith(call, value);
+  return [method, otherwise](const ObjectOrNone<T>& value) -> Reaction {
+    if (!value.object) return otherwise(value.none);
+    return std::invoke(method, *value.object);
   };
 }
 
 }  // namespace detail
 
+template <class T>
+struct Parameter<detail::ObjectOrNone<T>> {
+  static constexpr std::string_view name = "object";
+  static bool fits(const Value& value) { return !value.isTrue() || value.as<T>(); }
+  static detail::ObjectOrNone<T> read(const Value& value) { return {Ref<T>(value.as<T>()), value}; }
+};
+
 template <class Key>
-Behavior LkReactive::fetchCachedBehavior(WeakCache<Key, BehaviorNode>& cache, const Key& key,
+Behavior LkReactive::fetchCachedBehavior(WeakRegistry<Key, BehaviorNode>& cache, const Key& key,
                                          const std::function<bool(const Value&)>& isValid) {
   const Behavior found = cache.find(key);
   if (!found) return found;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <variant>
 
 #include "core/Error.h"
 #include "core/Table.h"
@@ -37,10 +38,11 @@ class Inputs {
     }
     return result;
   }
+  /// Those that may still change.
   std::vector<Node*> nodes() const {
     std::vector<Node*> result;
     for (const Input& input : inputs_)
-      if (input.behavior) result.push_back(input.behavior.get());
+      if (LkReactive::isEventNode(input.behavior)) result.push_back(input.behavior.get());
     return result;
   }
   void clear() noexcept { inputs_.clear(); }
@@ -103,7 +105,7 @@ class CallNode final : public CombiningNode {
   std::string_view className() const noexcept override { return "callB"; }
 
  private:
-  void run() override { emit(call(), packedNow()); }
+  void run() override { engine_.react(*this, call(), packedNow()); }
   Reaction call() {
     try {
       return function_(inputs_.values());
@@ -120,35 +122,38 @@ Behavior connectInputs(const Ref<N>& node) {
   return inputs.empty() ? engine.ended(node) : engine.connectUpToDate(node, inputs);
 }
 
-/// A template of `tableB`: a plain value, the place of a behaviour, or a table of templates.
+/// A template of `tableB`, with its behaviours taken out into a list.
 struct Pattern {
-  Pattern(const Value& value, Values& behaviors) : plain(value) {
+  using Fields = std::vector<std::pair<Value, Pattern>>;
+
+  Pattern(const Value& value, Values& behaviors) {
     if (value.as<BehaviorNode>()) {
-      auto known = std::ranges::find(behaviors, value);
-      place = known - behaviors.begin();
-      if (known == behaviors.end()) behaviors.push(value);
+      const size_t place = std::ranges::find(behaviors, value) - behaviors.begin();
+      if (place == behaviors.size()) behaviors.push(value);
+      content = place;
     } else if (value.as<Node>()) {
       throw Error("We do not support event nodes in templates for tableB. holdB?");
     } else if (LkPromises::isPromise(value)) {
       throw Error("We do not support promises in templates for tableB. untilResolvedB?");
     } else if (value.isTable()) {
-      plain = {};
-      fields.emplace();
-      for (auto [key, field] : value.table()) fields->emplace_back(key, Pattern(field, behaviors));
+      Fields fields;
+      for (auto [key, field] : value.table()) fields.emplace_back(key, Pattern(field, behaviors));
+      content = std::move(fields);
+    } else {
+      content = value;
     }
   }
 
+  /// A copy with the behaviours' values in their places.
   Value fill(Args values) const {
-    if (place) return values[*place];
-    if (!fields) return plain;
+    if (auto* place = std::get_if<size_t>(&content)) return values[*place];
+    if (auto* plain = std::get_if<Value>(&content)) return *plain;
     Table result;
-    for (const auto& [key, field] : *fields) result.set(key, field.fill(values));
+    for (const auto& [key, field] : std::get<Fields>(content)) result.set(key, field.fill(values));
     return result;
   }
 
-  Value plain;
-  std::optional<size_t> place;
-  std::optional<std::vector<std::pair<Value, Pattern>>> fields;
+  std::variant<Value, size_t, Fields> content;
 };
 
 /// Functions and what `liftB` made of them, both known weakly.
@@ -167,7 +172,9 @@ namespace LkReactive {
 Behavior argTupleB(const Values& inputs, bool autoClose) {
   if (inputs.size() == 1) {
     auto* behavior = inputs[0].as<BehaviorNode>();
-    return behavior ? behavior->relayB(autoClose) : constantB(inputs[0]);
+    if (!behavior) return constantB(inputs[0]);
+    const bool isEnding = behavior->hasBeenOrWillBeClosed() && !behavior->isDone();
+    return isEnding ? constantB(behavior->packedNow()) : behavior->relayB(autoClose);
   }
   for (const Value& input : inputs)
     if (auto* behavior = input.as<BehaviorNode>())

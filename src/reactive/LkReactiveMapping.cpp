@@ -21,7 +21,7 @@ class MapNode final : public Base {
  private:
   void receive(const Packed& value, Node& from) override {
     if (value.isError()) return Base::receive(value, from);
-    Base::emit(this->function_(value.values()), value);
+    this->engine_.react(*this, this->function_(value.values()), value);
   }
 };
 
@@ -41,7 +41,7 @@ class RawMapNode final : public Base {
 
  private:
   void receive(const Packed& value, Node&) override {
-    Base::emit(this->function_(withStatus(value)), value);
+    this->engine_.react(*this, this->function_(withStatus(value)), value);
   }
 };
 

@@ -16,16 +16,16 @@ class AutoClose {
   }
   /// The relay has closed: if it was the last one, so does the input.
   void close() {
-    if (Event input = input_; input && leave()) input->close();
+    if (Event input = input_; leave()) input->close();
   }
-
- private:
   /// True if no other relay is left.
   bool leave() noexcept {
     const bool wasLast = input_ && --input_->autoClosingRelays_ == 0;
     input_ = nullptr;
     return wasLast;
   }
+
+ private:
   Event input_;
 };
 
@@ -50,6 +50,10 @@ class RelayNode final : public Base {
   void onClose() override {
     autoClose_.close();
     Base::onClose();
+  }
+  void letGo() noexcept override {
+    Base::letGo();
+    autoClose_.leave();
   }
   AutoClose autoClose_;
 };

@@ -67,7 +67,7 @@ class AccumulateNode final : public Base {
     arguments.append(value.values());
     Reaction reaction = this->function_(arguments);
     if (reaction.kind == Reaction::Kind::value) state_.set(reaction.value.first());
-    Base::emit(std::move(reaction), value);
+    this->engine_.react(*this, std::move(reaction), value);
   }
   void letGo() noexcept override {
     Base::letGo();

@@ -107,6 +107,12 @@ class SwitchNode final : public Base {
     Base::receiveEnd();
   }
 
+  void letGo() noexcept override {
+    Base::letGo();
+    inner_ = nullptr;
+    chosen_ = nullptr;
+  }
+
   const Node* outer_;  // null once it has ended
   const Follows follows_;
   Event inner_;   // linked to this

@@ -258,6 +258,7 @@ TEST_F(Reactive, markersForTheFirstValueOfABehaviour) {
 
 TEST_F(Reactive, rawMapSeesAndGivesErrors) {
   SourceEvent source = sourceE();
+  source->rawMapE([](const Outcome&) { return Outcome("orphaned", {}); });
   Record mapped(source->rawMapE([](const Outcome& outcome) -> Reaction {
     if (!outcome.isError()) return outcome[0].number() + 1;
     if (outcome.message() == "foo") return SAME;
@@ -275,6 +276,7 @@ TEST_F(Reactive, rawMapSeesAndGivesErrors) {
               ElementsAre("2", "3", "error baz", "5", "error foo", "error baz", "11", "end"));
   EXPECT_THAT(statuses.sent,
               ElementsAre("data", "data", "error", "data", "error", "error", "data", "end"));
+  EXPECT_THAT(device.printed(), testing::Contains("Bad status for rawMap: orphaned").Times(7));
 }
 
 TEST_F(Reactive, filterBKeepsWhatPassed) {
@@ -324,7 +326,10 @@ TEST_F(Reactive, methodsAndFieldsOfWhatIsHeld) {
   EXPECT_THAT(letter, Reads("nil"));
   EXPECT_THAT(name, Reads("nobody"));
   user->set("text");
-  EXPECT_EQ(letter->errorNow(), "bad argument #1 (object expected, got string)");
+  EXPECT_EQ(letter->errorNow(), "mapB: bad argument #1 (object expected, got string)");
+  user->set(HxUnknown::value());
+  EXPECT_THAT(letter, Reads("< unknown >"));
+  EXPECT_THAT(name, Reads("< unknown >"));
 
   VariableBehavior album = variableB(Table{{"title", "Norway"}});
   Behavior title = album->propertyB("title", "untitled"), any = album->toBooleanB();
@@ -738,7 +743,7 @@ TEST_F(Reactive, tableOfBehaviours) {
 }
 
 TEST_F(Reactive, cachedBehaviourIsFetchedWhileItIsOfUse) {
-  WeakCache<std::string, BehaviorNode> cache;
+  WeakRegistry<std::string, BehaviorNode> cache;
   auto fetch = [&] { return LkReactive::fetchCachedBehavior(cache, std::string("user")); };
   auto person = make<Person>("Ada");
   SourceEvent session = sourceE();

@@ -9,7 +9,7 @@
 // The table holds nothing: a key exists as long as its event or its behaviour, or a node made of
 // one, is held elsewhere.
 
-#include "core/WeakCache.h"
+#include "core/WeakRegistry.h"
 #include "reactive/LkReactive.h"
 
 namespace talvo {
@@ -40,9 +40,9 @@ class LkWeakEventTable final : public Closeable {
   void onClose() override;
   SourceEvent sourceE(std::string_view key);
 
-  WeakCache<std::string, SourceNode> sources_;
-  WeakCache<std::string, Node> relays_;
-  WeakCache<std::string, BehaviorNode> behaviors_;
+  WeakRegistry<std::string, SourceNode> sources_;
+  WeakRegistry<std::string, Node> relays_;
+  WeakRegistry<std::string, BehaviorNode> behaviors_;
   const Packed initial_;
 };
 

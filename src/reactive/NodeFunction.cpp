@@ -1,16 +1,20 @@
 #include "reactive/NodeFunction.h"
 
 #include "core/HxUnknown.h"
+#include "core/Universe.h"
 
 namespace talvo {
 
 Reaction::Reaction(const Outcome& outcome) : kind(Kind::value) {
-  if (outcome.isCanceled()) {
-    kind = Kind::skip;
+  if (outcome.isData()) {
+    value = outcome.values();
   } else if (outcome.isError()) {
     value = LkRPackedValues::error(outcome[0]);
   } else {
-    value = outcome.values();
+    kind = Kind::skip;
+    if (!outcome.isCanceled())
+      Universe::current().process().print("Bad status for rawMap: " +
+                                          std::string(outcome.status()));
   }
 }
 

@@ -15,6 +15,7 @@
 
 #include "core/Call.h"
 #include "core/Outcome.h"
+#include "core/Pool.h"
 #include "reactive/Holder.h"
 #include "reactive/LkRPackedValues.h"
 
@@ -43,7 +44,7 @@ class Reaction {
   template <std::convertible_to<Value> T>
   Reaction(const T& value) : kind(Kind::value), value(value) {}
   Reaction(const Values& values) : kind(Kind::value), value(values) {}
-  /// Data as its values, an error as an error, a cancel as nothing.
+  /// Data as its values, an error as an error, anything else as nothing.
   Reaction(const Outcome& outcome);
 
   Kind kind;
@@ -77,6 +78,8 @@ class NodeFunction {
  private:
   struct BodyBase {
     virtual ~BodyBase() = default;
+    static void* operator new(size_t size) { return Pool::allocate(size); }
+    static void operator delete(void* memory, size_t size) noexcept { Pool::release(memory, size); }
     virtual Reaction call(Args values) = 0;
     /// For values that don't fit.
     Reaction leave(const detail::ParameterCheck* checks, size_t count, Args values) const;

@@ -88,18 +88,19 @@ NodeGraph::NodeGraph(Universe& universe) : universe_(universe) {
 
 void NodeGraph::deepen(GraphNode& predecessor, GraphNode& successor) {
   const int depth = predecessor.depth_;
-  struct Step {
-    GraphNode* node;
-    int depth;
+  auto raise = [&](GraphNode& node, int least) {
+    if (node.depth_ >= least || node.depth_ == kBase) return false;
+    node.depth_ = least;
+    return node.firstSuccessor_ != nullptr;
   };
-  std::vector<Step> steps{{&successor, depth + 1}};
-  while (!steps.empty()) {
-    auto [node, least] = steps.back();
-    steps.pop_back();
-    if (node->depth_ >= least || node->depth_ == kBase) continue;
-    node->depth_ = least;
-    for (Link* link = node->firstSuccessor_; link; link = link->behind)
-      steps.push_back({link->successor, least + 1});
+  if (raise(successor, depth + 1)) {
+    std::vector<GraphNode*> raised{&successor};
+    while (!raised.empty()) {
+      GraphNode& node = *raised.back();
+      raised.pop_back();
+      for (Link* link = node.firstSuccessor_; link; link = link->behind)
+        if (raise(*link->successor, node.depth_ + 1)) raised.push_back(link->successor);
+    }
   }
   if (predecessor.depth_ != depth) throw Error("Cannot add cyclic link");
 }

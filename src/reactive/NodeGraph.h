@@ -36,7 +36,7 @@ class GraphNode : public Closeable {
   explicit GraphNode(bool isSink = false);
   ~GraphNode() override = default;
 
-  /// The node is being taken down: let go of every callable and value.
+  /// The node is being taken down: let go of every callable, value and handle.
   virtual void letGo() noexcept { forgetCompanions(); }
   void unreferenced() noexcept override;
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/Error.h"
+#include "core/LkCancelErrors.h"
 
 namespace talvo {
 
@@ -141,27 +141,13 @@ bool ReactiveEngine::flushEnding() {
 
 // Sending.
 
-void ReactiveEngine::startSending(Node& node) {
-  if (node.sentAt_ >= cycle_) throw Error("We can only send one value per node per cycle");
-  node.sentAt_ = graph_.moment;
+void ReactiveEngine::tellHook(Node& node) {
+  const Packed sent = sent_.back().value;
+  (*node.debugHook_)(&sent);
 }
 
-void ReactiveEngine::send(Node& node, Packed value) {
-  if (node.isDone()) return;
-  startSending(node);
-  ++graph_.moment;
-  sent_.push_back({&node, std::move(value), false});
-  if (node.debugHook_) {
-    const Packed sent = sent_.back().value;
-    (*node.debugHook_)(&sent);
-  }
-}
-
-void ReactiveEngine::passOn(Node& node, const Packed& value) {
-  if (NodeGraph::hasSuccessor(node) || node.debugHook_) return send(node, value);
-  // Whoever links to the node later in this cycle finds the value where the node got it from.
-  startSending(node);
-  node.sentAt_ = receiving_;
+void ReactiveEngine::failSecondSend() {
+  throw Error("We can only send one value per node per cycle");
 }
 
 void ReactiveEngine::end(Node& node) {
@@ -183,6 +169,7 @@ void ReactiveEngine::end(Node& node) {
 
 /// Tells of the exception that is being handled, and sends it as the node's value.
 void ReactiveEngine::fail(const char* what, Node& node, const Packed* value) noexcept {
+  if (LkCancelErrors::isCancelError()) return;  // nobody wants the value any more
   const std::string message = currentErrorMessage();
   std::string line = what + node.toText();
   if (value) line += " " + value->toText();

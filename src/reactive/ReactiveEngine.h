@@ -37,9 +37,35 @@ class ReactiveEngine final : public ModuleState {
   // From nodes, while they receive or run.
 
   /// Raises the Error "We can only send one value per node per cycle" at the second one.
-  void send(Node& node, Packed value);
+  void send(Node& node, Packed value) {
+    if (node.isDone()) return;
+    if (node.sentAt_ >= cycle_) failSecondSend();
+    node.sentAt_ = graph_.moment++;
+    sent_.push_back({&node, std::move(value), false});
+    if (node.debugHook_) tellHook(node);
+  }
   /// As `send`, for the very value that the node is receiving.
-  void passOn(Node& node, const Packed& value);
+  void passOn(Node& node, const Packed& value) {
+    if (NodeGraph::hasSuccessor(node) || node.debugHook_) return send(node, value);
+    // Whoever links to the node later in this cycle finds the value where the node got it from.
+    if (node.sentAt_ >= cycle_) failSecondSend();
+    node.sentAt_ = receiving_;
+  }
+  /// Sends what a function made of the value that arrived.
+  template <class N>
+  void react(N& node, Reaction reaction, const Packed& arrived) {
+    switch (reaction.kind) {
+      case Reaction::Kind::value:
+      case Reaction::Kind::untaken:
+        return node.N::emit(std::move(reaction.value));
+      case Reaction::Kind::same:
+        return node.N::emit(arrived);
+      case Reaction::Kind::skip:
+        return;
+      case Reaction::Kind::done:
+        return end(node);
+    }
+  }
   /// Sends the end; the node is done.
   void end(Node& node);
   /// Ends the node as soon as all that is being sent now has settled.
@@ -103,7 +129,8 @@ class ReactiveEngine final : public ModuleState {
   void deliverEnd(Node& node);
   bool runNext();
   bool flushEnding();
-  void startSending(Node& node);
+  void tellHook(Node& node);
+  [[noreturn]] static void failSecondSend();
   void fail(const char* what, Node& node, const Packed* value) noexcept;
 
   Universe& universe_;
@@ -127,5 +154,17 @@ class ReactiveEngine final : public ModuleState {
   std::vector<NodeFunction> discarded_;
   std::unordered_map<Node*, Event> running_;
 };
+
+void Node::receive(const Packed& value, Node&) { engine_.passOn(*this, value); }
+
+void Node::emit(Packed value) { engine_.send(*this, std::move(value)); }
+
+void BehaviorNode::receive(const Packed& value, Node&) { BehaviorNode::emit(value); }
+
+void BehaviorNode::emit(Packed value) {
+  if (value == current_.look()) return;
+  current_.set(value);
+  engine_.send(*this, std::move(value));
+}
 
 }  // namespace talvo

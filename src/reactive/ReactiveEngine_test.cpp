@@ -124,5 +124,151 @@ TEST_F(RandomGraph, everyNodeEqualsItsFormulaAndSendsOnceAtMost) {
   EXPECT_THAT(device.printed(), IsEmpty());
 }
 
+/// Every operator, with callbacks that post, close, drop and make nodes in the middle of it all.
+struct Chaos : sim::Simulated {
+  template <class T>
+  T& any(std::vector<T>& nodes) {
+    return nodes[random() % nodes.size()];
+  }
+  template <class T>
+  T anyOf(std::initializer_list<std::function<T()>> makers) {
+    return (makers.begin() + random() % makers.size())->operator()();
+  }
+  Behavior value() { return random() % 3 ? any(behaviors) : LkReactive::constantB(number()); }
+  double number() { return random() % 10; }
+
+  Reaction callback() {
+    if (++calls % 5 == 0) act();
+    if (random() % 3) return number();
+    if (random() % 10 == 0) return LkReactive::DONE;
+    return anyOf<Reaction>({[]() -> Reaction { throw Error("chaos"); },
+                            [] { return LkReactive::SKIP; }, [] { return LkReactive::SAME; },
+                            [] { return Outcome::error("expected"); },
+                            [&] {
+                              return Values{number(), any(behaviors)};
+                            }});
+  }
+
+  Event makeEvent() {
+    const Event node = any(events);
+    auto f = [this](Value) { return callback(); };
+    auto withState = [this](Value, Value) { return callback(); };
+    auto choose = [this](Value) { return random() % 3 ? any(events) : makeEvent(); };
+    return anyOf<Event>({
+        [&] { return node->mapE(f); },
+        [&] { return node->closingMapE([node](Value) { return node; }); },
+        [&] { return node->filterE(f); },
+        [&] { return node->skipErrorsE(); },
+        [&] { return node->rawMapE([this](const Outcome&) { return callback(); }); },
+        [&] { return node->relayE(random() % 2); },
+        [&] { return node->onDataE(f); },
+        [&] { return node->onErrorE(f); },
+        [&] { return node->onDoneE([this] { callback(); }); },
+        [&] {
+          return node->constantE({node, 1});
+        },
+        [&] { return node->takeE(1 + number()); },
+        [&] { return node->endAfterErrorE(); },
+        [&] { return node->accumulateE(withState, node); },
+        [&] { return node->mergeE(any(events)); },
+        [&] {
+          return LkReactive::anyE({node, any(events), any(events)});
+        },
+        [&] { return node->mapSwitchE(choose); },
+    });
+  }
+
+  Behavior makeBehavior() {
+    const Behavior node = any(behaviors);
+    auto f = [this](Value) { return callback(); };
+    auto withState = [this](Value, Value) { return callback(); };
+    auto choose = [this](Value) { return value()->relayB(random() % 2); };
+    auto give = [this](Value x) { return Values{x, makeBehavior()}; };
+    return anyOf<Behavior>({
+        [&] { return node->mapB(f); },
+        [&] { return node->filterB(f, 1); },
+        [&] { return node->skipErrorsB(node); },
+        [&] { return node->relayB(random() % 2); },
+        [&] { return node->onDataB(f); },
+        [&] { return any(events)->closingHoldB(node); },
+        [&] { return any(events)->accumulateB(withState, 0); },
+        [&] { return node->mapSwitchB(choose); },
+        [&] { return node->zipMapSwitchB([node](Value) { return node->relayB(); }); },
+        [&] {
+          return LkReactive::argTupleB({node, value(), 3, value()}, random() % 4 == 0);
+        },
+        [&] {
+          return LkReactive::callB(withState, {node, value()});
+        },
+        [&] { return LkReactive::dataCallB(give, {node}); },
+        [&] {
+          return LkReactive::tableB({{"a", Table{{"b", node->toBooleanB()}}}});
+        },
+    });
+  }
+
+  void act() {
+    if (++depth < 4) {
+      try {
+        const auto chance = random() % 24;
+        if (chance < 8) any(sources)->post({number(), any(behaviors)});
+        if (chance >= 8 && chance < 12) any(variables)->set(number());
+        if (chance >= 12 && chance < 14) any(events) = makeEvent();
+        if (chance >= 14 && chance < 16) any(behaviors) = makeBehavior();
+        if (chance == 16) any(sources)->postError("posted");
+        if (chance == 17) any(variables)->set(any(behaviors));
+        if (chance == 18) any(events)->close();
+        if (chance == 19) any(behaviors)->close();
+        if (chance == 20) any(events)->addCloseTarget(any(behaviors).get(), true);
+        if (chance == 21) any(events)->runUntilDone();
+        if (chance == 22) any(events) = any(sources) = LkReactive::sourceE();
+        if (chance == 23) any(behaviors) = any(variables) = LkReactive::variableB(number());
+      } catch (const Error&) {
+        // The callbacks throw, and some of what is closed can't be linked any more.
+      }
+    }
+    --depth;
+  }
+
+  std::mt19937_64 random;
+  std::vector<Event> events;
+  std::vector<Behavior> behaviors;
+  std::vector<SourceEvent> sources;
+  std::vector<VariableBehavior> variables;
+  int calls = 0, depth = 0;
+};
+
+TEST_F(Chaos, leavesNothingBehind) {
+  for (uint64_t seed = 1; seed <= 300; seed++) {
+    random.seed(seed);
+    for (int i = 0; i < 10; i++) {
+      sources.push_back(LkReactive::sourceE());
+      variables.push_back(LkReactive::variableB(i));
+      events.push_back(sources.back());
+      behaviors.push_back(variables.back());
+    }
+    for (int step = 0; step < 1000; step++) {
+      act();
+      if (random() % 20 == 0) universe.keepHouse();
+    }
+    // The engine still works, whatever happened.
+    double last = 0;
+    SourceEvent source = LkReactive::sourceE();
+    source->onDataE([&](double x) { last = x; });
+    source->post(seed);
+    ASSERT_EQ(last, seed);
+
+    source = nullptr;
+    events.clear();
+    behaviors.clear();
+    sources.clear();
+    variables.clear();
+    universe.state<ReactiveEngine>().letGo();
+    universe.keepHouse();
+    ASSERT_THAT(universe.liveObjects(), IsEmpty()) << "seed " << seed;
+  }
+  EXPECT_GT(calls, 10'000);
+}
+
 }  // namespace
 }  // namespace talvo

@@ -1,6 +1,7 @@
 #include "platform/linux/LinuxThreads.h"
 
 #include <pthread.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <chrono>
@@ -9,7 +10,8 @@ namespace talvo {
 
 namespace {
 constexpr int kYieldsBeforeSleep = 20;
-}
+constexpr double kLongestSleep = 86400;  // an endless one would overflow the clock
+}  // namespace
 
 double SystemClock::now() const {
   auto sinceEpoch = std::chrono::system_clock::now().time_since_epoch();
@@ -43,12 +45,8 @@ void ThreadLoop::sleepUntil(double due) {
   for (int i = 0; i < kYieldsBeforeSleep && !woken_; i++) std::this_thread::yield();
   std::unique_lock lock(mutex_);
   auto isWoken = [this] { return woken_.load(); };
-  if (due == Universe::kNever) {
-    wakeUp_.wait(lock, isWoken);
-  } else {
-    std::chrono::duration<double> wait(due - universe_.process().clock().monotonic());
-    wakeUp_.wait_for(lock, wait, isWoken);
-  }
+  double wait = std::min(due - universe_.process().clock().monotonic(), kLongestSleep);
+  wakeUp_.wait_for(lock, std::chrono::duration<double>(wait), isWoken);
   woken_ = false;
 }
 
@@ -98,6 +96,11 @@ void LinuxThreads::start(std::string name, std::function<void()> begin,
         std::scoped_lock lock(mutex_);
         ended_.push_back(std::this_thread::get_id());
       });
+}
+
+void LinuxThreads::stepBack() {
+  // In Linux these mean the calling thread, not the process.
+  setpriority(PRIO_PROCESS, 0, getpriority(PRIO_PROCESS, 0) + 10);
 }
 
 }  // namespace talvo

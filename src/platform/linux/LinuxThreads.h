@@ -48,6 +48,7 @@ class LinuxThreads final : public Threads {
   ~LinuxThreads() override;
 
   void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;
+  void stepBack() override;
 
  private:
   void joinEnded();

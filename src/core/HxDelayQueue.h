@@ -1,0 +1,51 @@
+#pragma once
+
+// Gathers objects that changed, and hands each to an update function at the next idle step: once,
+// however often it was added, and only if it is still alive and open.
+//
+//   Ref<HxDelayQueue<Album>> changed = make<HxDelayQueue<Album>>([](Album& album) { ... });
+//   changed->enqueue(album);
+
+#include <functional>
+#include <unordered_set>
+#include <vector>
+
+#include "core/HxCloseSupport.h"
+#include "core/HxIdle.h"
+#include "core/Universe.h"
+
+namespace talvo {
+
+template <std::derived_from<Closeable> T>
+class HxDelayQueue final : public Object {
+ public:
+  explicit HxDelayQueue(std::function<void(T&)> update) : update_(std::move(update)) {}
+  std::string_view className() const noexcept override { return "HxDelayQueue"; }
+
+  void enqueue(const Ref<T>& item) {
+    if (!item) return;
+    Weak<T> weak(item);
+    if (!known_.insert(weak.identity()).second) return;
+    queued_.push_back(std::move(weak));
+    if (queued_.size() == 1)
+      HxIdle::onIdleDo([queue = Weak<HxDelayQueue>(this)] {
+        if (auto alive = queue.lock()) alive->runNow();
+      });
+  }
+
+  void runNow() {
+    known_.clear();
+    for (const Weak<T>& item : std::exchange(queued_, {})) {
+      Ref<T> alive = item.lock();
+      if (!HxCloseSupport::hasBeenOrWillBeClosed(alive.get()))
+        Universe::current().guarded("an update", [&] { update_(*alive); });
+    }
+  }
+
+ private:
+  std::function<void(T&)> update_;
+  std::vector<Weak<T>> queued_;
+  std::unordered_set<const void*> known_;
+};
+
+}  // namespace talvo

@@ -1,0 +1,108 @@
+#include "core/HxIdle.h"
+
+#include "core/HxDelayQueue.h"
+#include "platform/sim/Simulated.h"
+
+namespace talvo {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct HxIdleTest : sim::Simulated {
+  std::function<void()> note(std::string text) {
+    return [this, text] { notes.push_back(text); };
+  }
+  void post(std::string name) {
+    Message message;
+    message.name = std::move(name);
+    universe.mailbox()->post(std::move(message));
+  }
+  void noteNotifications() {
+    universe.addMessageHandler(Message::Kind::notification,
+                               [this](Message& message) { notes.push_back(message.name); });
+  }
+  std::vector<std::string> notes;
+};
+
+TEST_F(HxIdleTest, RunsOneFunctionAtEachIdleStepInOrder) {
+  HxIdle::onIdleDo([this] {
+    notes.push_back("a");
+    HxIdle::onIdleDo(note("d"));
+  });
+  HxIdle::onIdleDo([] { throw Error("nobody else's trouble"); });
+  HxIdle::onIdleDo(note("c"));
+  EXPECT_THAT(notes, IsEmpty());
+  universe.round();
+  EXPECT_THAT(notes, ElementsAre("a"));
+  post("a message comes first");
+  noteNotifications();
+  universe.runUntilQuiet();
+  EXPECT_THAT(notes, ElementsAre("a", "a message comes first", "c", "d"));
+}
+
+TEST_F(HxIdleTest, RunsABatchForOneNotification) {
+  HxIdle::doLater(note("a"));
+  noteNotifications();
+  HxIdle::doLater([] { throw Error("nobody else's trouble"); });
+  HxIdle::doLater([this] {
+    notes.push_back("c");
+    HxIdle::doLater(note("next batch"));
+  });
+  EXPECT_THAT(notes, IsEmpty());
+  universe.runUntilQuiet();
+  EXPECT_THAT(notes, ElementsAre("a", "c", "HxIdle_doLater", "next batch", "HxIdle_doLater"));
+}
+
+TEST_F(HxIdleTest, ASAPComesBeforeMessagesAndLaterAfterThem) {
+  noteNotifications();
+  post("message");
+  HxIdle::onIdleDo(note("idle"));
+  HxIdle::doLater(note("later"));
+  HxIdle::doASAP(note("asap"));
+  universe.runUntilQuiet();
+  std::erase_if(notes, [](auto& note) { return note.starts_with("HxIdle_"); });
+  EXPECT_THAT(notes, ElementsAre("asap", "message", "later", "idle"));
+}
+
+TEST_F(HxIdleTest, ABatchHasItsNumber) {
+  uint64_t first = HxIdle::nextLaterBatch();
+  HxIdle::doLater(nullptr);
+  HxIdle::onIdleDo(nullptr);
+  universe.runUntilQuiet();
+  EXPECT_EQ(HxIdle::nextLaterBatch(), first) << "nothing was deferred";
+  HxIdle::doLater([&] { EXPECT_NE(HxIdle::nextLaterBatch(), first); });
+  EXPECT_EQ(HxIdle::nextLaterBatch(), first);
+  universe.runUntilQuiet();
+  EXPECT_NE(HxIdle::nextLaterBatch(), first);
+}
+
+struct Album final : Closeable {
+  std::string_view className() const noexcept override { return "Album"; }
+};
+
+TEST_F(HxIdleTest, ADelayQueueUpdatesEachOnce) {
+  std::vector<Album*> updated;
+  auto queue = make<HxDelayQueue<Album>>([&](Album& album) {
+    updated.push_back(&album);
+    throw Error("nobody else's trouble");
+  });
+  auto a = make<Album>(), b = make<Album>(), closed = make<Album>(), gone = make<Album>();
+  for (auto& album : {a, closed, a, Ref<Album>(), gone, b}) queue->enqueue(album);
+  closed->close();
+  gone = nullptr;
+  EXPECT_THAT(updated, IsEmpty());
+  universe.runUntilQuiet();
+  EXPECT_THAT(updated, ElementsAre(a.get(), b.get()));
+
+  queue->enqueue(a);
+  queue->runNow();
+  EXPECT_THAT(updated, ElementsAre(a.get(), b.get(), a.get()));
+  queue->enqueue(b);
+  queue = nullptr;
+  universe.runUntilQuiet();
+  EXPECT_EQ(updated.size(), 3u) << "the queue has gone";
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,66 @@
+#pragma once
+
+// Containers of waiting work. A Queue takes its order when it is made, so that whoever works it off
+// needn't know which it is.
+
+#include <algorithm>
+#include <deque>
+#include <optional>
+#include <utility>
+#include <vector>
+
+namespace talvo::HxQueueing {
+
+enum class Order : bool { oldestFirst, newestFirst };
+
+template <class T>
+class Queue {
+ public:
+  explicit Queue(Order order = Order::oldestFirst) : order_(order) {}
+
+  void push(T value) { values_.push_back(std::move(value)); }
+  /// Takes out what comes next; nothing when the queue is empty.
+  std::optional<T> pop() {
+    if (values_.empty()) return std::nullopt;
+    bool oldest = order_ == Order::oldestFirst;
+    std::optional<T> next(std::move(oldest ? values_.front() : values_.back()));
+    oldest ? values_.pop_front() : values_.pop_back();
+    return next;
+  }
+  /// What `pop` would take out; null when the queue is empty.
+  const T* peek() const {
+    if (values_.empty()) return nullptr;
+    return order_ == Order::oldestFirst ? &values_.front() : &values_.back();
+  }
+  bool isEmpty() const { return values_.empty(); }
+
+ private:
+  std::deque<T> values_;
+  Order order_;
+};
+
+/// The highest priority comes first; equal ones come in any order.
+template <class T>
+class PriorityQueue {
+ public:
+  using Entry = std::pair<double, T>;
+
+  void push(double priority, T value) {
+    entries_.emplace_back(priority, std::move(value));
+    std::ranges::push_heap(entries_, {}, &Entry::first);
+  }
+  std::optional<Entry> pop() {
+    if (entries_.empty()) return std::nullopt;
+    std::ranges::pop_heap(entries_, {}, &Entry::first);
+    std::optional<Entry> next(std::move(entries_.back()));
+    entries_.pop_back();
+    return next;
+  }
+  const Entry* peek() const { return entries_.empty() ? nullptr : &entries_.front(); }
+  bool isEmpty() const { return entries_.empty(); }
+
+ private:
+  std::vector<Entry> entries_;  // a heap
+};
+
+}  // namespace talvo::HxQueueing

@@ -1,0 +1,44 @@
+#include "models/DwUtils.h"
+
+namespace talvo::DwUtils {
+
+void aggregateModels(Makers& target, std::initializer_list<const Makers*> sources) {
+  for (const Makers* source : sources)
+    for (auto& [selector, maker] : *source)
+      if (!target.emplace(selector, maker).second)
+        throw Error("Duplicate model definition for : " + selector);
+}
+
+ModelSource extendModel(ModelSource base, Extension extension) {
+  if (!base.model) {
+    if (!extension.valueMapFn || !extension.models.empty() || !extension.extendedModels.empty() ||
+        !extension.events.empty())
+      return LkPromises::resolvedPromiseP(Outcome::error(
+          "Neither submodels nor events are allowed when extending a promise-based model"));
+    return base.promise->mapDataP(
+        [map = std::move(extension.valueMapFn)](Value value) { return map(value); });
+  }
+
+  Behavior baseValue = base.model->valueB;
+  auto model =
+      make<HxModel>(extension.valueMapFn ? baseValue->closingMapB(std::move(extension.valueMapFn))
+                    : extension.valueB   ? extension.valueB
+                                         : baseValue);
+  model->addCloseTarget(base.model);
+  model->keep(base.model, false);
+  model->events = std::move(extension.events);
+  model->events.insert(base.model->events.begin(), base.model->events.end());
+  model->models = std::move(extension.models);
+  for (auto& [selector, extended] : extension.extendedModels) {
+    auto maker = base.model->models.find(selector);
+    if (maker == base.model->models.end())
+      throw Error("attempt to extend a nil model or non-existant submodel");
+    model->models[selector] = [maker = maker->second, extended](Args arguments) {
+      return extendModel(maker(arguments), extended);
+    };
+  }
+  model->models.insert(base.model->models.begin(), base.model->models.end());
+  return model;
+}
+
+}  // namespace talvo::DwUtils

@@ -1,0 +1,31 @@
+#pragma once
+
+// Models made of models.
+
+#include "models/HxModel.h"
+
+namespace talvo::DwUtils {
+
+/// Adds the sub-model makers of the sources. Raises an Error for a selector that two of them
+/// define.
+using Makers = std::map<std::string, HxModel::Maker, std::less<>>;
+void aggregateModels(Makers& target, std::initializer_list<const Makers*> sources);
+
+/// What a model has beyond, or in place of, the one that it stands on.
+struct Extension {
+  /// The value, made of the base's value.
+  std::function<Value(const Value& value)> valueMapFn;
+  /// A value of its own; only without `valueMapFn`.
+  Behavior valueB;
+  /// Makers of its own.
+  Makers models;
+  /// The base's sub-models of these selectors, extended.
+  std::map<std::string, Extension, std::less<>> extendedModels;
+  std::map<std::string, HxModel::EventHandler, std::less<>> events;
+};
+
+/// A model that stands on another: every selector and event that the extension doesn't name is the
+/// base's. A promise can have its data mapped, and nothing else.
+ModelSource extendModel(ModelSource base, Extension extension);
+
+}  // namespace talvo::DwUtils

@@ -1,0 +1,242 @@
+#include "models/HxModels.h"
+
+#include <unordered_map>
+
+#include "core/HxUnknown.h"
+#include "core/LkLogging.h"
+#include "core/ModuleRegistry.h"
+#include "core/Universe.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "runtime/HxRequestDispatcher.h"
+
+namespace talvo {
+
+// The screens' side.
+
+namespace {
+
+/// Numbers the models of all threads.
+struct ModelNumbers {
+  std::atomic<uint64_t> last = 0;
+};
+
+constexpr const char* kOpen = "HxModels_openModel";
+constexpr const char* kOpenSubModel = "HxModels_openSubModel";
+constexpr const char* kEvent = "HxModels_receiveEvent";
+constexpr const char* kClose = "HxModels_closeModel";
+
+}  // namespace
+
+/// What stands between a model and all that is held of it on this side; tells the model when the
+/// last of that has gone.
+class HxModelHandle::Connection final : public Closeable {
+ public:
+  Connection(Ref<HxWorkerThread> worker, Behavior parent, uint64_t number)
+      : worker(std::move(worker)), number(number), parent_(std::move(parent)) {}
+  ~Connection() override {
+    if (!hasBeenOrWillBeClosed()) onClose();
+  }
+  std::string_view className() const noexcept override { return "HxModelHandle::Connection"; }
+
+  void send(const char* message, const Values& values) const {
+    worker->requestP(message, values)->runUntilDone();
+  }
+
+  const Ref<HxWorkerThread> worker;
+  const uint64_t number;
+
+ protected:
+  void onClose() override {
+    send(kClose, {number});
+    parent_ = nullptr;
+  }
+
+ private:
+  Behavior parent_;  // stays open at least as long as this model
+};
+
+Ref<HxModelHandle> HxModelHandle::open(const Ref<HxWorkerThread>& worker, const Behavior& parent,
+                                       const char* message, const Values& values) {
+  uint64_t number = ++Universe::current().process().shared<ModelNumbers>().last;
+  Values numbered{number};
+  numbered.append(values);
+  // Dropping the updates only stops them. The model closes when it is told so, after all that was
+  // posted before.
+  Event updates = worker->requestE(message, std::move(numbered));
+
+  auto handle = make<HxModelHandle>();
+  handle->connection_ = make<Connection>(worker, parent, number);
+  handle->value_ = updates->holdB(HxUnknown::value());
+  handle->value_->keep(handle->connection_, true);
+  return handle;
+}
+
+void HxModelHandle::onClose() {
+  value_->close();
+  value_ = nullptr;
+  connection_ = nullptr;
+}
+
+Behavior HxModelHandle::valueB(Packed startingValue) {
+  Behavior value = value_->filterB([](Value first) { return HxUnknown::isKnown(first); },
+                                   std::move(startingValue));
+  value->addCloseTarget(value_.get());
+  return value;
+}
+
+void HxModelHandle::postEvent(std::string_view name, Values arguments) {
+  Values values{connection_->number, name};
+  values.append(arguments);
+  connection_->send(kEvent, values);
+}
+
+Ref<HxModelHandle> HxModelHandle::openModel(std::string_view selector, Values arguments) {
+  Values values{connection_->number, selector};
+  values.append(arguments);
+  return open(connection_->worker, value_, kOpenSubModel, values);
+}
+
+Ref<HxModelHandle> HxModels::openModel(std::string_view specification, Values arguments) {
+  Values values{specification};
+  values.append(arguments);
+  return HxModelHandle::open(worker_, nullptr, kOpen, values);
+}
+
+// The models' side.
+
+namespace {
+
+class OpenModel final : public Closeable {
+ public:
+  OpenModel(ModelSource source, std::string_view name) : source_(std::move(source)), name_(name) {
+    if (source_.model && !source_.model->valueB) throw Error("valueB should be a behavior");
+    if (!source_.model && !source_.promise) throw Error("There is no such model now");
+  }
+  std::string_view className() const noexcept override { return "OpenModel"; }
+
+  /// What the model sends to its handle.
+  Event updates() {
+    if (!source_.model) {
+      if (source_.promise->isCanceled()) return LkReactive::constantB(HxUnknown::value());
+      return LkReactivePromiseBridge::promiseToBehavior(source_.promise, HxUnknown::value());
+    }
+    Behavior updates = source_.model->valueB->relayB();
+    // A value that has ended is all that such a model had.
+    if (source_.model->events.empty() && source_.model->models.empty())
+      end_ = source_.model->valueB->onDoneE([this] { close(); });
+    return updates;
+  }
+
+  void receiveEvent(std::string_view event, Args values) {
+    Log& log = LkLogging::log("HxModels");
+    if (!source_.model) {
+      log.warn("No event support in promise-based model " + name_ + ". Received " +
+               std::string(event) + ".");
+      return;
+    }
+    auto found = source_.model->events.find(event);
+    if (found == source_.model->events.end()) {
+      log.warn("No event handler for model " + name_ + " for event: " + std::string(event));
+      return;
+    }
+    HxModel::EventHandler handler = found->second;
+    try {
+      handler(values);
+    } catch (...) {
+      log.error("Event " + std::string(event) + " of model " + name_ +
+                " failed: " + currentErrorMessage());
+    }
+  }
+
+  ModelSource openModel(std::string_view selector, Args values) {
+    if (!source_.model)
+      throw Error("No submodel support for promise-based model " + name_ + ": " +
+                  std::string(selector));
+    auto found = source_.model->models.find(selector);
+    if (found == source_.model->models.end())
+      throw Error("No submodel support for selector " + std::string(selector));
+    HxModel::Maker maker = found->second;
+    return maker(values);
+  }
+
+ protected:
+  void onClose() override {
+    if (end_) end_->close();
+    if (source_.model) source_.model->close();
+  }
+
+ private:
+  ModelSource source_;
+  const std::string name_;
+  Event end_;
+};
+
+/// The models that are open on this thread.
+struct OpenModels final : ModuleState {
+  static OpenModels& current() { return Universe::current().state<OpenModels>(); }
+  void letGo() override { byNumber.clear(); }
+
+  OpenModel& find(uint64_t number) {
+    auto found = byNumber.find(number);
+    if (found == byNumber.end()) throw Error("The model has been closed");
+    return *found->second;
+  }
+
+  Event open(uint64_t number, ModelSource source, std::string_view name) {
+    auto model = make<OpenModel>(std::move(source), name);
+    byNumber.emplace(number, model);
+    return model->updates();
+  }
+
+  std::unordered_map<uint64_t, Ref<OpenModel>> byNumber;
+};
+
+const Function& functionOf(std::string_view name) {
+  size_t dot = name.rfind('.');
+  if (dot != name.npos)
+    if (auto* function = ModuleRegistry::load(name.substr(0, dot)).function(name.substr(dot + 1)))
+      return *function;
+  throw Error("There is no model " + std::string(name));
+}
+
+ModelSource makeModel(std::string_view specification, Args arguments) {
+  constexpr std::string_view kWith = " | ";
+  size_t bar = specification.find(kWith);
+  ModelSource source = ModelSource::of(functionOf(specification.substr(0, bar))(arguments)[0]);
+  if (bar != specification.npos)
+    functionOf(specification.substr(bar + kWith.size()))(Value(source.model));
+  return source;
+}
+
+}  // namespace
+
+void HxModels::serveModels() {
+  // None of these may be skipped: what was posted before a close is still handled.
+  HxRequestDispatcher::onMessageNoCancel(kOpen, [](uint64_t number, std::string_view specification,
+                                                   Args arguments) {
+    return OpenModels::current().open(number, makeModel(specification, arguments), specification);
+  });
+  HxRequestDispatcher::onMessageNoCancel(
+      kOpenSubModel,
+      [](uint64_t number, uint64_t parent, std::string_view selector, Args arguments) {
+        OpenModels& models = OpenModels::current();
+        Event updates =
+            models.open(number, models.find(parent).openModel(selector, arguments), selector);
+        models.find(parent).addCloseTarget(models.byNumber[number]);
+        return updates;
+      });
+  HxRequestDispatcher::onMessageNoCancel(
+      kEvent, [](uint64_t number, std::string_view name, Args values) {
+        OpenModels::current().find(number).receiveEvent(name, values);
+      });
+  HxRequestDispatcher::onMessageNoCancel(kClose, [](uint64_t number) {
+    auto& byNumber = OpenModels::current().byNumber;
+    auto found = byNumber.find(number);
+    if (found == byNumber.end()) return;
+    Ref<OpenModel> model = found->second;
+    byNumber.erase(found);
+    model->close();
+  });
+}
+
+}  // namespace talvo

@@ -1,0 +1,65 @@
+#pragma once
+
+// Models, seen from the thread of the screens that show them.
+//
+//   auto models = make<HxModels>(make<HxWorkerThread>("TalvoModels"));
+//   Ref<HxModelHandle> album = models->openModel("TalAlbum.albumModel", {albumId});
+//   Behavior title = album->valueB("Loading...");
+//   album->postEvent("rename", {"Norway 2026"});
+//
+// Whatever was posted or opened before reaches the model in that order, also when the handle is
+// dropped right afterwards.
+
+#include "models/HxModel.h"
+#include "runtime/HxWorkerThread.h"
+
+namespace talvo {
+
+class HxModelHandle;
+
+class HxModels final : public Closeable {
+ public:
+  /// The models live on the worker's thread, whose init module has called `serveModels`.
+  explicit HxModels(Ref<HxWorkerThread> worker) : worker_(std::move(worker)) {}
+  std::string_view className() const noexcept override { return "HxModels"; }
+
+  /// The specification is "Module.function", or "Module.function | Module.adapter": the adapter is
+  /// called with the model that the function returned, and changes it. What fails becomes the
+  /// model's error.
+  Ref<HxModelHandle> openModel(std::string_view specification, Values arguments = {});
+
+  /// For the worker's init module.
+  static void serveModels();
+
+ protected:
+  void onClose() override { worker_ = nullptr; }
+
+ private:
+  Ref<HxWorkerThread> worker_;
+};
+
+/// An open model. It closes with this handle's `close`; with the value that it gave out; or when
+/// neither is held any longer, nor a sub-model opened from it. Its sub-models close with it.
+class HxModelHandle final : public Closeable {
+ public:
+  std::string_view className() const noexcept override { return "HxModelHandle"; }
+
+  /// The model's value; the given one until the first arrives. Closing it closes the model.
+  Behavior valueB(Packed startingValue = {});
+  void postEvent(std::string_view name, Values arguments = {});
+  Ref<HxModelHandle> openModel(std::string_view selector, Values arguments = {});
+
+ protected:
+  void onClose() override;
+
+ private:
+  friend class HxModels;
+  class Connection;
+  static Ref<HxModelHandle> open(const Ref<HxWorkerThread>& worker, const Behavior& parent,
+                                 const char* message, const Values& values);
+
+  Behavior value_;  // unknown until the first value arrives
+  Ref<Connection> connection_;
+};
+
+}  // namespace talvo

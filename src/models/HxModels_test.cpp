@@ -1,0 +1,171 @@
+#include "models/HxModels.h"
+
+#include "core/ModuleRegistry.h"
+#include "models/DwUtils.h"
+#include "platform/sim/Simulated.h"
+
+namespace talvo {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+std::string upper(std::string_view text) {
+  std::string result(text);
+  for (char& c : result) c = static_cast<char>(std::toupper(c));
+  return result;
+}
+
+class HxModelsTest : public sim::Simulated {
+ protected:
+  HxModelsTest() {
+    ModuleRegistry& registry = device.process().modules();
+    registry.add("Models", [](Module&) { HxModels::serveModels(); });
+    registry.add("TestModels", [this](Module& module) { addTestModels(module); });
+  }
+
+  void addTestModels(Module& module) {
+    module.functions.emplace(
+        "wordModel", Function([this](std::string_view word) {
+          VariableBehavior value = LkReactive::variableB(word);
+          auto model = make<HxModel>(value);
+          model->onEvent("say", [value](std::string_view next) { value->set(next); });
+          model->onEvent("fail", [] { throw Error("Oops"); });
+          model->onOpen("upper", [value, this] {
+            auto sub = make<HxModel>(value->mapB(upper));
+            sub->addCloseAction([this] { closed.push_back("upper"); });
+            return sub;
+          });
+          model->onOpen("later", [] { return LkPromises::resolvedPromiseP(Outcome::data("foo")); });
+          model->addCloseAction([this] { closed.push_back("word"); });
+          return Value(model);
+        }));
+    module.functions.emplace("constantModel",
+                             Function([] { return Value(LkReactive::constantB("always")); }));
+    module.functions.emplace(
+        "politely", Function([](Ref<HxModel> model) {
+          model->valueB = model->valueB->mapB([](std::string text) { return text + ", please"; });
+        }));
+  }
+
+  /// What the behaviour held, one after another.
+  Behavior watch(const Behavior& value) {
+    return value->onDataB([this](Value seen) { seen_.push_back(seen.toText()); });
+  }
+  std::vector<std::string> seen() {
+    world.runUntilQuiet();
+    return std::exchange(seen_, {});
+  }
+
+  std::vector<std::string> closed;
+
+ private:
+  std::vector<std::string> seen_;
+};
+
+TEST_F(HxModelsTest, ShowsAValueAndTakesEvents) {
+  auto models = make<HxModels>(make<HxWorkerThread>("Models"));
+  auto model = models->openModel("TestModels.wordModel | TestModels.politely", {"foo"});
+  Behavior value = watch(model->valueB("baz"));
+  EXPECT_THAT(seen(), ElementsAre("baz", "foo, please"));
+  model->postEvent("say", {"floon"});
+  model->postEvent("fail");
+  model->postEvent("unheard of");
+  model->postEvent("say", {"bleen"});
+  EXPECT_THAT(seen(), ElementsAre("floon, please", "bleen, please"));
+  EXPECT_THAT(device.printed(),
+              ElementsAre(HasSubstr("Event fail of model"), HasSubstr("for event: unheard of")));
+  model->close();
+  EXPECT_THAT(seen(), ElementsAre());
+  EXPECT_THAT(closed, ElementsAre("word"));
+}
+
+TEST_F(HxModelsTest, OpensSubModels) {
+  auto models = make<HxModels>(make<HxWorkerThread>("Models"));
+  auto word = models->openModel("TestModels.wordModel", {"foo"});
+  auto sub = word->openModel("upper");
+  Behavior value = watch(sub->valueB());
+  EXPECT_THAT(seen(), ElementsAre("nil", "FOO"));
+  word->postEvent("say", {"bleen"});
+  word = nullptr;  // kept open by its sub-model
+  EXPECT_THAT(seen(), ElementsAre("BLEEN"));
+  EXPECT_THAT(closed, ElementsAre());
+  value = nullptr;
+  sub = nullptr;
+  seen();
+  EXPECT_THAT(closed, ElementsAre("upper", "word"));
+}
+
+TEST_F(HxModelsTest, ClosingAModelClosesItsSubModelsAndClosingAValueItsModel) {
+  auto models = make<HxModels>(make<HxWorkerThread>("Models"));
+  auto word = models->openModel("TestModels.wordModel", {"foo"});
+  auto first = word->openModel("upper");
+  auto second = word->openModel("upper");
+  Behavior value = first->valueB();
+  seen();
+  value->close();
+  seen();
+  EXPECT_THAT(closed, ElementsAre("upper"));
+  word->close();
+  seen();
+  EXPECT_EQ(closed.size(), 3);
+}
+
+TEST_F(HxModelsTest, OneShotModelsAndFailures) {
+  auto models = make<HxModels>(make<HxWorkerThread>("Models"));
+  auto word = models->openModel("TestModels.wordModel", {"foo"});
+  struct Case {
+    Ref<HxModelHandle> model;
+    std::string value;
+  };
+  const Case cases[] = {
+      {models->openModel("TestModels.constantModel"), "always"},
+      {word->openModel("later"), "foo"},
+      {word->openModel("nonsense"), "No submodel support for selector nonsense"},
+      {models->openModel("TestModels.nonsense"), "There is no model TestModels.nonsense"},
+      {models->openModel("TestModels.wordModel", {7}),
+       "bad argument #1 (string expected, got number)"},
+  };
+  std::vector<Behavior> values;
+  for (auto& [model, value] : cases) values.push_back(model->valueB("waiting"));
+  seen();
+  for (size_t i = 0; i < std::size(cases); i++) {
+    const Behavior& value = values[i];
+    EXPECT_EQ(value->isErrorNow() ? value->errorNow() : value->valueNow().toText(), cases[i].value);
+    EXPECT_TRUE(value->isDone());
+  }
+}
+
+TEST_F(HxModelsTest, ExtendsModels) {
+  VariableBehavior said = LkReactive::variableB("1");
+  auto base = make<HxModel>(said);
+  base->onOpen("changeValue", [said](std::string_view text) {
+    said->set(text);
+    return LkReactive::constantB("changed");
+  });
+  base->onOpen("changePromise", [](std::string text) {
+    return LkPromises::resolvedPromiseP(Outcome::data("Promises " + text + " promises"));
+  });
+  auto prefix = [](std::string words) {
+    return [words](const Value& value) { return Value(words + value.toText()); };
+  };
+  DwUtils::Extension extension;
+  extension.valueMapFn = prefix("You said ");
+  extension.extendedModels["changeValue"].valueMapFn = prefix("What I'm hearing from you is ");
+  extension.extendedModels["changePromise"].valueMapFn = prefix("You did not just say ");
+  ModelSource extended = DwUtils::extendModel(base, extension);
+  EXPECT_EQ(extended.model->valueB->valueNow(), Value("You said 1"));
+  ModelSource changed = extended.model->models["changeValue"](Value("that's what I said"));
+  EXPECT_EQ(changed.model->valueB->valueNow(), Value("What I'm hearing from you is changed"));
+  EXPECT_EQ(extended.model->valueB->valueNow(), Value("You said that's what I said"));
+  ModelSource promised = extended.model->models["changePromise"](Value("change"));
+  EXPECT_EQ(promised.promise->outcome()[0], Value("You did not just say Promises change promises"));
+
+  DwUtils::Makers makers;
+  EXPECT_THROW(DwUtils::aggregateModels(makers, {&base->models, &extended.model->models}), Error);
+  extended.model->close();
+  EXPECT_TRUE(base->hasBeenOrWillBeClosed());
+}
+
+}  // namespace
+}  // namespace talvo

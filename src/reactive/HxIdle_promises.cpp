@@ -1,0 +1,45 @@
+#include "reactive/HxIdle_promises.h"
+
+#include "core/Universe.h"
+
+namespace talvo::HxIdle {
+
+namespace {
+
+/// The promise that everybody who waits for a batch shares.
+struct Batch {
+  uint64_t number = 0;
+  Promise promise;
+
+  Promise get(uint64_t next, void (*defer)(std::function<void()>)) {
+    if (promise && number == next) return promise;
+    auto [made, resolver] = LkPromises::promiseP();
+    number = next;
+    promise = made;
+    defer([this, resolver = resolver] {
+      promise = nullptr;
+      resolver->resolve(Outcome::data(true));
+    });
+    return made;
+  }
+};
+
+struct State final : ModuleState {
+  void letGo() override { later.promise = asap.promise = nullptr; }
+  Batch later;
+  Batch asap;
+};
+
+}  // namespace
+
+Promise onIdleP() {
+  auto [promise, resolver] = LkPromises::promiseP();
+  onIdleDo([resolver = resolver] { resolver->resolve(Outcome::data(true)); });
+  return promise;
+}
+
+Promise laterP() { return Universe::current().state<State>().later.get(nextLaterBatch(), doLater); }
+
+Promise asapP() { return Universe::current().state<State>().asap.get(nextASAPBatch(), doASAP); }
+
+}  // namespace talvo::HxIdle

@@ -1,0 +1,188 @@
+#include "reactive/LkReactiveTimer.h"
+
+#include <algorithm>
+
+#include "core/HxIdle.h"
+#include "core/HxTimer.h"
+#include "reactive/ReactiveEngine.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr double kShortestDelay = 0.01;
+
+double checkedDelay(double seconds, const char* operation) {
+  if (!(seconds >= 0))
+    throw Error("LkReactive." + std::string(operation) + ": delay must be a positive number");
+  return std::max(seconds, kShortestDelay);
+}
+
+/// Waits for the end of a delay, as long as it exists and isn't canceled.
+class Wait {
+ public:
+  /// The owner takes its wait along when it goes.
+  void begin(Delay delay, const char* operation, Object& owner, std::function<void()> then) {
+    if (!delay.isLater()) {
+      double seconds = checkedDelay(delay.seconds(), operation);
+      alarm_ =
+          HxTimer::Alarm(HxTimer::dueTick(seconds), [then = std::move(then)](HxTimer::End end) {
+            if (end == HxTimer::End::due) then();
+          });
+      return;
+    }
+    // A batch can't be told to forget somebody.
+    HxIdle::doLater([this, weak = Weak<Object>(&owner), turn = ++turn_, then = std::move(then)] {
+      if (auto alive = weak.lock(); alive && turn == turn_) then();
+    });
+  }
+  void cancel() noexcept {
+    alarm_.cancel();
+    ++turn_;
+  }
+
+ private:
+  HxTimer::Alarm alarm_;
+  unsigned turn_ = 0;
+};
+
+class TimerNode final : public Node {
+ public:
+  std::string_view className() const noexcept override { return "timerE"; }
+  void start(double seconds, bool repeats) {
+    wait_.begin(seconds, repeats ? "repeatingE" : "timerE", *this, [this, seconds, repeats] {
+      Event alive(this);
+      if (repeats) start(seconds, true);
+      engine_.input(*this, true);
+      if (!repeats) close();
+    });
+  }
+
+ private:
+  void onEnd() noexcept override {
+    wait_.cancel();
+    Node::onEnd();
+  }
+  void letGo() noexcept override {
+    wait_.cancel();
+    Node::letGo();
+  }
+  Wait wait_;
+};
+
+/// Lets the first value through at once, and of those that come during the quiet period after it
+/// only the last, at the period's end.
+class CalmNode final : public Node {
+ public:
+  CalmNode(Delay delay, bool startsQuiet) : delay_(delay), held_(holder(), {}) {
+    if (startsQuiet) beQuiet();
+  }
+  std::string_view className() const noexcept override { return "calmE"; }
+
+ private:
+  void beQuiet() {
+    isQuiet_ = true;
+    wait_.begin(delay_, "timerE", *this, [this] {
+      Event alive(this);
+      isQuiet_ = false;
+      if (!holds_) return;
+      Packed value = held_.get();
+      drop();
+      beQuiet();
+      engine_.input(*this, std::move(value));
+      if (hasInputEnded_) engine_.inputEnd(*this);
+    });
+  }
+  void drop() noexcept {
+    holds_ = false;
+    held_.clear();
+  }
+
+  void receive(const Packed& value, Node& from) override {
+    if (value.isError()) {
+      wait_.cancel();
+      isQuiet_ = false;
+      drop();
+    } else if (isQuiet_) {
+      holds_ = true;
+      held_.set(value);
+      return;
+    } else {
+      beQuiet();
+    }
+    Node::receive(value, from);
+  }
+  void receiveEnd() override {
+    hasInputEnded_ = true;
+    if (!holds_) Node::receiveEnd();
+  }
+  void onEnd() noexcept override {
+    wait_.cancel();
+    Node::onEnd();
+  }
+  void letGo() noexcept override {
+    wait_.cancel();
+    drop();
+    Node::letGo();
+  }
+
+  const Delay delay_;
+  KeptValue held_;
+  Wait wait_;
+  bool isQuiet_ = false;
+  bool holds_ = false;
+  bool hasInputEnded_ = false;
+};
+
+/// What all who wait for the next batch share.
+struct Later final : ModuleState {
+  void letGo() override { behavior = nullptr; }
+  Behavior behavior;
+};
+
+}  // namespace
+
+Event Node::calmE(Delay delay, bool startsQuiet) {
+  if (isDone()) return LkReactive::zeroE();
+  return engine_.connect(make<CalmNode>(delay, startsQuiet), this);
+}
+
+Behavior BehaviorNode::calmB(Delay delay, bool startsQuiet) {
+  return calmE(delay, startsQuiet)->closingHoldB(packedNow());
+}
+
+namespace LkReactiveTimer {
+
+Event timerE(Delay delay) {
+  if (delay.isLater()) return laterB();
+  auto timer = make<TimerNode>();
+  timer->start(delay.seconds(), false);
+  return timer;
+}
+
+Event repeatingE(double seconds) {
+  auto timer = make<TimerNode>();
+  timer->start(seconds, true);
+  return timer;
+}
+
+Behavior timedSeqB(Packed first, Delay delay, Packed next) {
+  return timerE(delay)->constantE(std::move(next))->closingHoldB(std::move(first));
+}
+
+Behavior laterB() {
+  Behavior& shared = Universe::current().state<Later>().behavior;
+  if (shared) return shared;
+  VariableBehavior variable = LkReactive::variableB(false);
+  shared = variable->noCloseRelayB();
+  HxIdle::doLater([variable] {
+    Universe::current().state<Later>().behavior = nullptr;
+    variable->set(true);
+    variable->close();
+  });
+  return shared;
+}
+
+}  // namespace LkReactiveTimer
+
+}  // namespace talvo
