@@ -74,8 +74,8 @@ class HxDocStore final : public Closeable {
   Log& log_;
   Ref<HxWorkerThread> worker_;
   Behavior docChangeCounterB_;
-  WeakCache<std::string, BehaviorNode> documents_;
-  WeakCache<std::string, BehaviorNode> fields_;
+  WeakCache<Behavior> documents_;
+  WeakCache<Behavior> fields_;
   std::map<std::string, std::deque<Value>> recentErrors_;  // by operation, the oldest first
 };
 
