@@ -49,8 +49,6 @@ class Table {
   class Iterator;
 
   Table() : storage_(make<TableStorage>()) {}
-  /// The table that a storage belongs to.
-  explicit Table(Ref<TableStorage> storage) noexcept : storage_(std::move(storage)) {}
   Table(std::initializer_list<std::pair<Value, Value>> entries);
   /// A table with the values under 1 to n; an absent one leaves its place empty.
   static Table list(Args values);
@@ -87,6 +85,7 @@ class Table {
 
  private:
   friend class Value;
+  explicit Table(Ref<TableStorage> storage) noexcept : storage_(std::move(storage)) {}
   Ref<TableStorage> storage_;
 };
 

@@ -11,7 +11,7 @@
 // of the same path share their workers. A key is written once: it keeps its first blob.
 
 #include "core/PlainValues.h"
-#include "core/WeakCache.h"
+#include "core/WeakRegistry.h"
 #include "runtime/HxRateLimiters.h"
 #include "runtime/HxWorkerThread.h"
 #include "util/LkBucketBrigade.h"
@@ -61,11 +61,11 @@ class LkDataCache final : public Closeable {
   const Ref<HxWorkerThread> reader_;
   Promise path_;
   const HxRateLimiters::Pair reads_;
-  WeakCache<std::string, DataBlob> blobs_;
+  WeakRegistry<std::string, DataBlob> blobs_;
   LkBucketBrigade written_{2};
   // What is watched, and the variable that brings what is written to those who watch.
-  WeakCache<std::string, BehaviorNode> watched_;
-  WeakCache<std::string, VariableNode> writes_;
+  WeakRegistry<std::string, BehaviorNode> watched_;
+  WeakRegistry<std::string, VariableNode> writes_;
 };
 
 }  // namespace talvo
