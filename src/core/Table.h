@@ -96,6 +96,8 @@ class Table {
   class Iterator;
 
   Table() : Table(0, 0) {}
+  /// The table that a storage belongs to.
+  explicit Table(Ref<TableStorage> storage) noexcept : storage_(std::move(storage)) {}
   Table(std::initializer_list<std::pair<Value, Value>> entries);
   /// A table with the values under 1 to n; an absent one leaves its place empty.
   static Table list(Args values);
@@ -142,7 +144,6 @@ class Table {
 
  private:
   friend class Value;
-  explicit Table(Ref<TableStorage> storage) noexcept : storage_(std::move(storage)) {}
   Table(size_t places, size_t entries) : storage_(TableStorage::make(places, entries)) {}
   const Value& findLongKey(std::string_view key) const noexcept;
   Ref<TableStorage> storage_;

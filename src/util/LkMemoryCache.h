@@ -1,0 +1,58 @@
+#pragma once
+
+// A cache in memory that keeps the values used last. What it has let go of is still found, and kept
+// again, as long as somebody else holds it; a text stays until it is removed.
+//
+//   LkMemoryCache images{200};
+//   images.add(md5, image);
+//   Value image = images.getData(md5);
+
+#include <limits>
+#include <list>
+#include <string>
+#include <unordered_map>
+
+#include "core/Value.h"
+
+namespace talvo {
+
+class LkMemoryCache {
+ public:
+  static constexpr size_t kEndless = std::numeric_limits<size_t>::max();
+
+  /// It keeps at least three.
+  explicit LkMemoryCache(size_t maxEntries = kEndless);
+  LkMemoryCache(const LkMemoryCache&) = delete;
+
+  /// For tables, objects and texts; raises an Error for any other value.
+  void add(const std::string& key, const Value& value);
+  /// Absent when it isn't there, or has been or will be closed.
+  Value getData(const std::string& key);
+  void remove(const std::string& key);
+  void flush();
+
+  void adjustMaximumEntries(size_t maxEntries);
+  size_t maxEntries() const noexcept { return maxEntries_; }
+  /// How many values it keeps.
+  size_t count() const noexcept { return recent_.size(); }
+
+ private:
+  struct Recent {
+    std::string key;
+    Value value;
+  };
+  struct Known {
+    Value value() const;
+    Value text;
+    Weak<const Object> object;
+    std::list<Recent>::iterator place;  // the end of recent_ when the value isn't kept
+  };
+  void letGoOfOldest();
+
+  size_t maxEntries_;
+  std::list<Recent> recent_;  // the latest first
+  std::unordered_map<std::string, Known> known_;
+  size_t tidiesAt_ = 0;
+};
+
+}  // namespace talvo
