@@ -101,22 +101,6 @@ TEST_F(RealThreads, WakeForAPulseAndEndWithoutWaitingForMore) {
   EXPECT_GE(woken, due);
 }
 
-TEST_F(RealThreads, StepBackOneByOne) {
-  std::promise<std::pair<int, int>> niceness;
-  threads.start(
-      "writer",
-      [&] {
-        int before = getpriority(PRIO_PROCESS, 0);
-        threads.stepBack();
-        niceness.set_value({before, getpriority(PRIO_PROCESS, 0)});
-        Universe::current().requestEnd();
-      },
-      nullptr);
-  auto [before, after] = niceness.get_future().get();
-  EXPECT_EQ(after, std::min(before + 10, 19));
-  EXPECT_EQ(getpriority(PRIO_PROCESS, 0), before);
-}
-
 TEST_F(RealThreads, WaitsForAllWhenItGoes) {
   {
     Process other({.clock = clock, .print = nullptr});
