@@ -45,6 +45,7 @@ class SimulatedProcess final : public Threads {
   SimulatedReachability& reachability() noexcept { return *reachability_; }
 
   void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;
+  void setPriority(Priority) override {}
 
   /// Ends the main thread, then runs the world until the others have ended by themselves or nothing
   /// moves; those are ended too. Gives the classes of objects that are still alive, which are
