@@ -1,5 +1,6 @@
 // Relays and sinks: the two ends of ownership in the graph.
 
+#include "core/LkCancelErrors.h"
 #include "reactive/ReactiveEngine.h"
 
 namespace talvo {
