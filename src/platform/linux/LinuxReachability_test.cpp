@@ -1,7 +1,5 @@
 #include "platform/linux/LinuxReachability.h"
 
-#include <string.h>
-
 #include <gmock/gmock.h>
 #include <net/if.h>
 #include <sched.h>
