@@ -45,6 +45,11 @@ void initMessageProcessor(std::string path) {
   using Text = std::string_view;
   using OptionalText = std::optional<std::string_view>;
   auto opener = std::make_shared<Opener>(std::move(path));
+  try {
+    opener->store();
+  } catch (const Error&) {
+    // The requests will be told.
+  }
 
   onMessage("docValue", [opener](Text docId, OptionalText slot) {
     return opener->store().docValue(docId, slot.value_or("main"));
