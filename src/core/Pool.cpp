@@ -1,5 +1,6 @@
 #include "core/Pool.h"
 
+#include <algorithm>
 #include <new>
 
 #include "core/Universe.h"
@@ -27,21 +28,30 @@ constexpr size_t classOf(size_t size) { return (size + kStep - 1) / kStep; }
 
 void* Pool::allocate(size_t size) {
   size_t number = classOf(size);
-  if (TALVO_HAS_POOL && Universe::exists() && number < Universe::current().freeBlocks_.size()) {
-    auto& free = Universe::current().freeBlocks_[number];
-    if (free) return std::exchange(free, free->next);
+  if (Universe::exists()) {
+    Universe& universe = Universe::current();
+    universe.bytesInUse_ += number * kStep;
+    universe.peakBytesInUse_ = std::max(universe.peakBytesInUse_, universe.bytesInUse_);
+    if (TALVO_HAS_POOL && number < universe.freeBlocks_.size()) {
+      auto& free = universe.freeBlocks_[number];
+      if (free) return std::exchange(free, free->next);
+    }
   }
   return ::operator new(number* kStep);
 }
 
 void Pool::release(void* memory, size_t size) noexcept {
   size_t number = classOf(size);
-  if (TALVO_HAS_POOL && Universe::exists() && number < Universe::current().freeBlocks_.size()) {
-    auto& free = Universe::current().freeBlocks_[number];
-    free = new (memory) Universe::FreeBlock{free};
-  } else {
-    ::operator delete(memory);
+  if (Universe::exists()) {
+    Universe& universe = Universe::current();
+    universe.bytesInUse_ -= number * kStep;
+    if (TALVO_HAS_POOL && number < universe.freeBlocks_.size()) {
+      auto& free = universe.freeBlocks_[number];
+      free = new (memory) Universe::FreeBlock{free};
+      return;
+    }
   }
+  ::operator delete(memory);
 }
 
 }  // namespace talvo

@@ -19,7 +19,8 @@ Universe::Universe(Process& process, std::string name, std::function<void()> wak
     : process_(process),
       name_(std::move(name)),
       mailbox_(std::make_shared<Mailbox>(std::move(wake))),
-      generationEnded_(process.clock().monotonic()) {}
+      begun_(process.clock().monotonic()),
+      generationEnded_(begun_) {}
 
 Universe::~Universe() {
   end();

@@ -126,6 +126,12 @@ class Universe {
   /// How many generations have ended.
   uint64_t generation() const noexcept { return generation_; }
 
+  /// Seconds since the universe was made.
+  double age() const { return process_.clock().monotonic() - begun_; }
+  /// What the small objects of this universe take now, and took at most; larger memory isn't counted.
+  size_t bytesInUse() const noexcept { return bytesInUse_; }
+  size_t peakBytesInUse() const noexcept { return peakBytesInUse_; }
+
   /// How many objects of each class are alive.
   std::map<std::string, size_t, std::less<>> liveObjects() const;
   Object* firstAlive() const noexcept { return alive_; }
@@ -177,9 +183,12 @@ class Universe {
   unsigned messagesSinceHousekeeping_ = 0;
 
   std::array<FreeBlock*, 33> freeBlocks_{};  // by size, in steps of 16 bytes
+  size_t bytesInUse_ = 0;
+  size_t peakBytesInUse_ = 0;
   Object* alive_ = nullptr;
   std::vector<Ref<Counted>> young_;
   std::vector<Ref<Counted>> old_;
+  const double begun_;
   double generationEnded_;
   uint64_t generation_ = 0;
   unsigned teardownDepth_ = 0;

@@ -5,6 +5,7 @@
 #include "core/ModuleRegistry.h"
 #include "core/Universe.h"
 #include "platform/Threads.h"
+#include "runtime/HxDiagnosticLog.h"
 #include "runtime/HxRequestDispatcher.h"
 
 namespace talvo {
@@ -88,6 +89,7 @@ class Workers {
   void begin(const std::shared_ptr<Worker>& worker) {
     Universe& universe = Universe::current();
     HxRequestDispatcher::serveThisThread();
+    HxDiagnosticLog::takePart();
     universe.addMessageHandler(Message::Kind::release, [this, worker](Message&) {
       HxRequestDispatcher::whenAllAreAnswered([this, worker] { endUnlessJoined(worker); });
     });

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "core/Format.h"
 #include "core/LkLogging.h"
 #include "core/Universe.h"
+#include "runtime/HxDiagnosticLog.h"
 
 namespace talvo {
 
@@ -72,6 +74,27 @@ class Dispatcher final : public ModuleState {
   std::map<std::string, HxRequestDispatcher::RequestStats, std::less<>> stats_;
   std::vector<Ref<Closeable>> deferredCloses_;
   bool countsStats_ = false;
+
+  LogSection describeStats() const {
+    std::vector<std::pair<std::string, HxRequestDispatcher::RequestStats>> rows(stats_.begin(),
+                                                                                stats_.end());
+    std::ranges::stable_sort(rows, std::ranges::greater(),
+                             [](auto& row) { return row.second.total; });
+    Table body;
+    for (auto& [message, row] : rows)
+      body.append(Table{{"messageId", message},
+                        {"count", row.count},
+                        {"errorCount", row.errorCount},
+                        {"cancelCount", row.cancelCount},
+                        {"min", formatText("%.3f", row.min)},
+                        {"max", formatText("%.3f", row.max)},
+                        {"total", formatText("%.3f", row.total)},
+                        {"avg", formatText("%.3f", row.count ? row.total / row.count : 0)}});
+    body.set("gcSize", universe_.bytesInUse() / 1024);
+    std::string id = universe_.name();
+    if (size_t separator = id.find(" :: "); separator != id.npos) id.replace(separator, 4, "+");
+    return {"Messaging Stats :: " + universe_.name(), "HxRequestDispatcher-" + id, 500, body};
+  }
 
   void whenAllAreAnswered(std::function<void()> action) {
     allAnswered_ = std::move(action);
@@ -263,7 +286,10 @@ std::vector<std::string> getInstalledMessages() {
   return names;
 }
 
-void enableDiagnosticLogForRequestStats() { Dispatcher::current().countsStats_ = true; }
+void enableDiagnosticLogForRequestStats() {
+  if (std::exchange(Dispatcher::current().countsStats_, true)) return;
+  HxDiagnosticLog::addLogSectionFunc([] { return Dispatcher::current().describeStats(); });
+}
 
 const std::map<std::string, RequestStats, std::less<>>& requestStats() {
   return Dispatcher::current().stats_;

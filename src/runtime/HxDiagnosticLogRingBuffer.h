@@ -1,0 +1,47 @@
+#pragma once
+
+// The most recent rows of a few measured numbers, each column shown as a chart in the diagnostic
+// log:
+//
+//   HxDiagnosticLogRingBuffer transfers({.size = 200, .titles = {"seconds", "bytes"}});
+//   transfers.add({seconds, bytes});
+//   ... Table{{"transfers", Table::list(transfers.visualize("boxAndWhisker"))}} ...
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "core/Table.h"
+
+namespace talvo {
+
+class HxDiagnosticLogRingBuffer {
+ public:
+  struct Options {
+    size_t size = 1000;               ///< the most rows that are kept
+    std::vector<std::string> titles;  ///< of the columns
+    bool accumulate = false;          ///< each row adds the one before, for running totals
+  };
+  explicit HxDiagnosticLogRingBuffer(Options options) : options_(std::move(options)) {}
+
+  /// An absent value leaves a gap in its column.
+  void add(Values row);
+  /// A row that is worked out when it is first shown.
+  void addDeferred(std::function<Values()> row);
+
+  /// An entry for each column: "sparkline" or "boxAndWhisker". Raises an Error for any other kind.
+  Values visualize(std::string_view kind);
+
+ private:
+  struct Row {
+    Values values;
+    std::function<Values()> deferred;
+  };
+  void put(Row row);
+
+  Options options_;
+  std::vector<Row> rows_;
+  size_t oldest_ = 0;  // once all places are taken
+};
+
+}  // namespace talvo
