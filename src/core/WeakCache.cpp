@@ -22,7 +22,11 @@ WeakValue::WeakValue(const Value& value) : kind_(value.kind()) {
 }
 
 std::optional<Value> WeakValue::lock() const {
-  if (kind_ <= Value::Kind::table) return plain_;
+  if (kind_ < Value::Kind::table) return plain_;
+  if (kind_ == Value::Kind::table) {
+    if (plain_.identity()->references() == 1) return std::nullopt;
+    return plain_;
+  }
   if (Object* object = object_.get()) return Value(kind_, object);
   return std::nullopt;
 }
@@ -49,19 +53,9 @@ size_t WeakValue::Hash::operator()(const WeakValue& value) const noexcept {
   }
 }
 
-bool WeakTable::hasGone(const WeakValue& key, const Entry& entry) {
-  if (!key.lock() || !entry.value.lock()) return true;
-  // Kept through the generation after the one in which it was last given.
-  return entry.value.isUnheldTable() && entry.keptIn + 1 < Universe::current().generation() + 1;
-}
-
 std::optional<Value> WeakTable::find(const Value& key) {
   auto found = entries_.find(key);
   if (found == entries_.end()) return std::nullopt;
-  if (hasGone(found->first, found->second)) {
-    entries_.erase(found);
-    return std::nullopt;
-  }
   std::optional<Value> value = found->second.value.lock();
   auto* closeable = value ? value->as<Closeable>() : nullptr;
   if (!value || (closeable && closeable->hasBeenOrWillBeClosed())) {
@@ -83,13 +77,13 @@ void WeakTable::keep(Entry& entry, const Value& value) {
   if (!kept) return;
   Universe& universe = Universe::current();
   uint64_t now = universe.generation() + 1;
-  // The cache holds tables itself.
-  if (std::exchange(entry.keptIn, now) != now && !value.isTable())
-    universe.keepForAGeneration(Ref<Counted>(kept));
+  if (std::exchange(entry.keptIn, now) != now) universe.keepForAGeneration(Ref<Counted>(kept));
 }
 
 void WeakTable::tidy() {
-  std::erase_if(entries_, [](const auto& entry) { return hasGone(entry.first, entry.second); });
+  std::erase_if(entries_, [](const auto& entry) {
+    return !entry.first.lock() || !entry.second.value.lock();
+  });
   tidyAt_ = std::max(tidyAt_, 2 * entries_.size());
 }
 

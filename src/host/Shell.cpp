@@ -195,26 +195,26 @@ Outcome Shell::saveField(Args words) {
 }
 
 Promise Shell::waitP(Args words) {
-  Behavior value = model(words[0]).value;
+  OpenModel& waited = model(words[0]);
   Value pattern = words[1];
-  if (pattern.isAbsent()) throw Error("Expected a pattern or \"end\"");
-  bool waitsForEnd = pattern == Value("end");
+  if (pattern.isAbsent()) throw Error("Expected a pattern or end");
   double seconds = words[2].isNumber() ? words[2].number() : kPatience;
 
   auto [done, resolver] = LkPromises::promiseP();
   auto settle = [resolver = resolver](const Outcome& outcome) {
     if (resolver->canResolvePromise()) resolver->resolve(outcome);
   };
-  LkReactivePromiseBridge::behaviorToPromise(
-      value, [pattern, waitsForEnd](Value now) { return !waitsForEnd && matches(now, pattern); })
-      ->whenResolvedDo([settle, waitsForEnd](const Outcome& outcome) {
-        if (outcome.isCanceled() && !waitsForEnd) {
-          settle(Outcome::error("The value has ended without a match"));
-        } else {
-          settle(outcome.isError() ? outcome : Outcome::data(true));
-        }
-      })
-      ->runUntilDone();
+  if (pattern == Value("end")) {
+    waited.sinks.push_back(waited.value->onDoneE([settle] { settle(Outcome::data(true)); }));
+  } else {
+    LkReactivePromiseBridge::behaviorToPromise(
+        waited.value, [pattern](Value now) { return matches(now, pattern); })
+        ->whenResolvedDo([settle](const Outcome& outcome) {
+          settle(outcome.isCanceled() ? Outcome::error("The value has ended without a match")
+                                      : outcome);
+        })
+        ->runUntilDone();
+  }
   HxTimer::afterDelayP(seconds)
       ->whenResolvedDo([settle, seconds] {
         settle(Outcome::error("Nothing matched within " + Value(seconds).toText() + " seconds"));

@@ -25,6 +25,7 @@ diff - printed <<'EXPECTED'
 {"model":2,"end":true}
 {"model":3,"error":"module 'Nobody' not found"}
 {"model":3,"end":true}
+{"model":1,"end":true}
 EXPECTED
 grep -q "No event handler for model TalDiagnosticLog.diagnosticModel for event: nonsense" errors
 
