@@ -100,16 +100,24 @@ class Writer {
 
 class Reader {
  public:
-  explicit Reader(std::string_view text) : text_(text), rest_(text) {}
+  enum class Form : bool { archived, handwritten };
+  explicit Reader(std::string_view text, Form form = Form::archived)
+      : text_(text), rest_(text), isHandwritten_(form == Form::handwritten) {}
 
   Table readAll() {
-    Literals::skipBlanks(rest_);
-    if (!take('{')) throw Error("\"{\" expected");
-    Table table = readTable();
-    Literals::skipBlanks(rest_);
+    skipBlanks();
+    if (!rest_.starts_with('{')) throw Error("\"{\" expected");
+    Table table = readValue().table();
+    skipBlanks();
     if (!rest_.empty()) throw Error("something follows the table");
     return table;
   }
+
+  Value readValue(int depth = 1) {
+    return take('{') ? Value(readTable(depth)) : Literals::read(rest_);
+  }
+
+  std::string_view rest() const noexcept { return rest_; }
 
   size_t line() const {
     return static_cast<size_t>(
@@ -119,15 +127,16 @@ class Reader {
 
  private:
   /// What follows the opening brace.
-  Table readTable(int depth = 1) {
+  Table readTable(int depth) {
     if (depth > kDeepest) throw Error("tables are nested too deep");
     Table table;
     double position = 0;
-    while (Literals::skipBlanks(rest_), !take('}')) {
+    while (skipBlanks(), !take('}')) {
       Value key = readKey();
       if (key.isAbsent()) key = ++position;
-      table.set(std::move(key), take('{') ? Value(readTable(depth + 1)) : Literals::read(rest_));
-      expect(',');
+      table.set(std::move(key), readValue(depth + 1));
+      skipBlanks();
+      if (!isHandwritten_ || !rest_.starts_with('}')) expect(',');
     }
     return table;
   }
@@ -135,11 +144,11 @@ class Reader {
   /// Takes the key and what stands before the value; absent when there is no key.
   Value readKey() {
     if (take('[')) {
-      Literals::skipBlanks(rest_);
+      skipBlanks();
       Value key = Literals::read(rest_);
       expect(']');
       expect('=');
-      Literals::skipBlanks(rest_);
+      skipBlanks();
       return key;
     }
     std::string_view ahead = rest_;
@@ -147,8 +156,13 @@ class Reader {
     if (name.empty() || isReserved(name)) return {};
     rest_ = ahead;
     expect('=');
-    Literals::skipBlanks(rest_);
+    skipBlanks();
     return name;
+  }
+
+  void skipBlanks() noexcept {
+    if (isHandwritten_) return skipComments(rest_);
+    Literals::skipBlanks(rest_);
   }
 
   bool take(char c) {
@@ -158,12 +172,13 @@ class Reader {
   }
 
   void expect(char c) {
-    Literals::skipBlanks(rest_);
+    skipBlanks();
     if (!take(c)) throw Error(std::string("\"") + c + "\" expected");
   }
 
   std::string_view text_;
   std::string_view rest_;
+  bool isHandwritten_;
 };
 
 }  // namespace
@@ -182,6 +197,23 @@ Outcome simpleTableFromChunkString(std::string_view text) {
     return Outcome::error("Not an archived table: " + error.message() + " (line " +
                           std::to_string(reader.line()) + ")");
   }
+}
+
+Value readHandwritten(std::string_view& text) {
+  Reader reader(text, Reader::Form::handwritten);
+  try {
+    Value value = reader.readValue();
+    text = reader.rest();
+    return value;
+  } catch (const Error&) {
+    text = reader.rest();
+    throw;
+  }
+}
+
+void skipComments(std::string_view& text) noexcept {
+  while (Literals::skipBlanks(text), text.starts_with("--"))
+    text.remove_prefix(std::min(text.find('\n'), text.size()));
 }
 
 bool isStringValidIdentifier(std::string_view text) noexcept {

@@ -11,10 +11,10 @@ namespace {
 struct PlainValuesTest : sim::Simulated {};
 
 TEST_F(PlainValuesTest, ArriveOnAnotherThreadAsCopies) {
-  auto blob = make<DataBlob>(std::string("picture"));
+  auto bytes = std::make_shared<const std::string>("picture");
   Table inner = Table::list({"a text of some length", {}, 3});
   Table sent{{"inner", inner}, {"null", JsonNull::value()}, {true, -0.5}, {1, HxUnknown::value()}};
-  PlainValues message(Values{{}, false, sent, "text", blob});
+  PlainValues message(Values{{}, false, sent, "text", make<DataBlob>(bytes)});
 
   Universe other(device.process(), "other");
   {
@@ -24,7 +24,8 @@ TEST_F(PlainValuesTest, ArriveOnAnotherThreadAsCopies) {
     EXPECT_TRUE(received[0].isAbsent());
     EXPECT_EQ(received[1], Value(false));
     EXPECT_EQ(received[3], Value("text"));
-    EXPECT_EQ(received[4].as<DataBlob>()->view().data(), blob->view().data()) << "shared";
+    EXPECT_EQ(received[4].as<DataBlob>()->bytes().view().data(), bytes->data())
+        << "blobs share their bytes";
     Table table = received[2].table();
     EXPECT_EQ(table.count(), 4u);
     EXPECT_EQ(table[true], Value(-0.5));

@@ -34,27 +34,31 @@ WeakCell* Object::weakCell() const {
 }
 
 void Object::destroy() noexcept {
-  constexpr unsigned kDeepest = 64;
   forgetWeakly();
+  takeDown(this);
+}
+
+void Counted::takeDown(Counted* object) noexcept {
+  constexpr unsigned kDeepest = 64;
   if (!Universe::exists()) {
-    delete this;
+    delete object;
     return;
   }
   Universe& universe = Universe::current();
   if (universe.teardownDepth_ < kDeepest) {
     ++universe.teardownDepth_;
-    delete this;
+    delete object;
     --universe.teardownDepth_;
     return;
   }
   // As deep as we go: whatever dies further down waits for the loop that the first of them runs.
-  universe.teardownQueue_.push_back(this);
+  universe.teardownQueue_.push_back(object);
   if (universe.teardownDepth_ > kDeepest) return;
   ++universe.teardownDepth_;
   while (!universe.teardownQueue_.empty()) {
-    Object* object = universe.teardownQueue_.back();
+    Counted* next = universe.teardownQueue_.back();
     universe.teardownQueue_.pop_back();
-    delete object;
+    delete next;
   }
   --universe.teardownDepth_;
 }

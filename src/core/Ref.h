@@ -38,6 +38,8 @@ class Counted {
 
   /// The last reference has gone.
   virtual void unreferenced() noexcept { delete this; }
+  /// Deletes, in a loop when many go down inside one another.
+  static void takeDown(Counted* object) noexcept;
 
  private:
   mutable uint32_t references_ = 1;

@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "core/Error.h"
+#include "core/Universe.h"
 
 namespace talvo {
 
@@ -45,13 +46,10 @@ int TableStorage::compare(const Value& a, const TextKey& b) noexcept {
   return a.textUnchecked().compare(b.text);
 }
 
-void TableStorage::operator delete(TableStorage* storage, std::destroying_delete_t) noexcept {
-  size_t size = sizeof(TableStorage) + storage->bytesBehind_;
-  storage->~TableStorage();
-  Pool::release(storage, size);
-}
+TableStorage::TableStorage() noexcept { ++Universe::current().tables_; }
 
 TableStorage::~TableStorage() {
+  if (Universe::exists()) --Universe::current().tables_;
   std::destroy_n(places_.first, places_.size);
   std::destroy_n(entries_.first, entries_.size);
   free(places_);
@@ -59,8 +57,10 @@ TableStorage::~TableStorage() {
 }
 
 Ref<TableStorage> TableStorage::make(size_t places, size_t entries) {
-  size_t behind = toSize(entries > 0 ? entries * sizeof(Entry) : places * sizeof(Value));
-  auto result = Ref<TableStorage>::adopt(new (behind) TableStorage(behind));
+  size_t behind = entries > 0 ? entries * sizeof(Entry) : places * sizeof(Value);
+  void* memory = ::operator new(sizeof(TableStorage) + behind);
+  auto result = Ref<TableStorage>::adopt(new (memory) TableStorage);
+  result->hasRoomBehind_ = behind > 0;
   if (entries > 0) {
     result->entries_ = {static_cast<Entry*>(result->behind()), 0, toSize(entries)};
     if (places > 0) result->makeRoom(result->places_, places);
@@ -72,7 +72,7 @@ Ref<TableStorage> TableStorage::make(size_t places, size_t entries) {
 
 template <class T>
 void TableStorage::free(Row<T>& row) noexcept {
-  if (bytesBehind_ == 0 || row.first != behind()) ::operator delete(row.first);
+  if (!hasRoomBehind_ || row.first != behind()) ::operator delete(row.first);
 }
 
 template <class T>

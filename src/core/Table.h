@@ -13,7 +13,6 @@
 //   for (auto [key, value] : album) ...
 
 #include <iterator>
-#include <new>
 #include <span>
 
 #include "core/Value.h"
@@ -22,13 +21,9 @@ namespace talvo {
 
 /// What a table holds. Most tables are small records or lists made in one go: then all of it is one
 /// piece of memory.
-class TableStorage final : public Object {
+class TableStorage final : public Counted {
  public:
-  std::string_view className() const noexcept override { return "table"; }
-  static void* operator new(size_t size, size_t bytesBehind) {
-    return Pool::allocate(size + bytesBehind);
-  }
-  static void operator delete(TableStorage* storage, std::destroying_delete_t) noexcept;
+  void operator delete(void* memory) { ::operator delete(memory); }
 
  private:
   friend class Table;
@@ -45,9 +40,9 @@ class TableStorage final : public Object {
   };
 
   static Ref<TableStorage> make(size_t places, size_t entries);
-  explicit TableStorage(size_t bytesBehind) noexcept
-      : bytesBehind_(static_cast<uint32_t>(bytesBehind)) {}
+  TableStorage() noexcept;
   ~TableStorage() override;
+  void unreferenced() noexcept override { takeDown(this); }
 
   /// A text that is too long to become a value only to be looked up.
   struct TextKey {
@@ -83,13 +78,13 @@ class TableStorage final : public Object {
   template <class T>
   void free(Row<T>& row) noexcept;
 
+  uint32_t length_ = 0;
   // Where a value was removed, an absent one stays until its place is needed.
-  Row<Value> places_;     // the values under 1 to n
-  Row<Entry> entries_;    // all others
-  uint32_t length_ = 0;   // so many places from the first on hold a value
-  uint32_t ordered_ = 0;  // so many entries from the first on are in order
-  uint32_t absent_ = 0;   // how many values are absent, in both rows
-  uint32_t bytesBehind_;  // the memory behind this object, which one of the rows uses at first
+  Row<Value> places_;   // the values under 1 to n
+  Row<Entry> entries_;  // all others; the first ordered_ of them in order
+  uint32_t ordered_ : 31 = 0;
+  uint32_t hasRoomBehind_ : 1 = false;  // one of the rows lies behind this object
+  uint32_t absent_ = 0;                 // in both rows
 };
 
 class Table {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/LkCancelErrors.h"
+
 namespace talvo {
 
 namespace {
@@ -93,8 +95,7 @@ void Universe::round() {
 }
 
 void Universe::stepIdly() {
-  if (housekeepingRequested_) keepHouse();
-  if (isGenerationOver()) endGeneration();
+  if (housekeepingRequested_ || isGenerationOver()) keepHouse();
   if (std::exchange(idleRequested_, false) && idleHandler_) guarded("idle work", idleHandler_);
 }
 
@@ -108,13 +109,15 @@ void Universe::deliver(Message& message) {
   if (++messagesSinceHousekeeping_ >= kMessagesBetweenHousekeeping) keepHouse();
 }
 
-void Universe::reportError(const char* what) noexcept {
-  if (process_.debug()) process_.print(name_ + ": error in " + what + ": " + currentErrorMessage());
+void Universe::reportError(std::string_view what) const noexcept {
+  if (process_.debug() && !LkCancelErrors::isCancelError())
+    process_.print("Error in '" + std::string(what) + "': " + currentErrorMessage());
 }
 
 void Universe::keepHouse() {
   housekeepingRequested_ = false;
   messagesSinceHousekeeping_ = 0;
+  if (isGenerationOver()) endGeneration();
   for (auto& work : housekeeping_) guarded("housekeeping", work);
 }
 
@@ -129,6 +132,7 @@ std::map<std::string, size_t, std::less<>> Universe::liveObjects() const {
   std::map<std::string, size_t, std::less<>> counts;
   for (Object* object = alive_; object; object = object->next_)
     ++counts[std::string(object->className())];
+  if (tables_ > 0) counts["table"] = tables_;
   return counts;
 }
 
@@ -141,7 +145,7 @@ std::map<std::string, size_t, std::less<>> Universe::end() {
   terminateHandlers_.clear();
   for (auto& handlers : messageHandlers_) handlers.clear();
   idleHandler_ = pulseHandler_ = nullptr;
-  for (int pass = 0; alive_ && pass < kLettingGo; pass++) {
+  for (int pass = 0; (alive_ || tables_ > 0) && pass < kLettingGo; pass++) {
     for (size_t i = states_.size(); i-- > 0;) states_[i].second->letGo();
     endGeneration();
     keepHouse();

@@ -108,7 +108,7 @@ class Universe {
   /// Runs work whose failure must not stop what comes after it. An error shows in debug mode only:
   /// whoever waits for a result is told by the engine that runs the work.
   template <class F>
-  void guarded(const char* what, F&& work) noexcept {
+  void guarded(std::string_view what, F&& work) noexcept {
     try {
       work();
     } catch (...) {
@@ -119,8 +119,8 @@ class Universe {
   // What lives.
 
   /// Keeps an object until the generation after this one has begun: for caches that would otherwise
-  /// forget at once. A generation ends at the first idle step at least a second after the last
-  /// ended.
+  /// forget at once. A generation ends at the first idle step, or housekeeping, at least a second
+  /// after the last ended.
   void keepForAGeneration(Ref<Counted> object) { young_.push_back(std::move(object)); }
   void endGeneration();
   /// How many generations have ended.
@@ -142,7 +142,9 @@ class Universe {
   bool hasEnded() const noexcept { return ended_; }
 
  private:
+  friend class Counted;
   friend class Object;
+  friend class TableStorage;
   friend void* Pool::allocate(size_t size);
   friend void Pool::release(void* memory, size_t size) noexcept;
   struct FreeBlock {
@@ -155,7 +157,7 @@ class Universe {
   using StateMaker = std::unique_ptr<ModuleState> (*)(Universe&);
   ModuleState& findState(TypeKey key, StateMaker make);
   void deliver(Message& message);
-  void reportError(const char* what) noexcept;
+  void reportError(std::string_view what) const noexcept;
   void stepIdly();
   bool isPulseDue() const;
   bool isGenerationOver() const;
@@ -186,13 +188,14 @@ class Universe {
   size_t bytesInUse_ = 0;
   size_t peakBytesInUse_ = 0;
   Object* alive_ = nullptr;
+  size_t tables_ = 0;  // alive; they are many, so they are only counted
   std::vector<Ref<Counted>> young_;
   std::vector<Ref<Counted>> old_;
   const double begun_;
   double generationEnded_;
   uint64_t generation_ = 0;
   unsigned teardownDepth_ = 0;
-  std::vector<Object*> teardownQueue_;
+  std::vector<Counted*> teardownQueue_;
 };
 
 }  // namespace talvo

@@ -1,5 +1,6 @@
 #include "core/Universe.h"
 
+#include "core/LkCancelErrors.h"
 #include "platform/sim/Simulated.h"
 
 namespace talvo {
@@ -7,7 +8,6 @@ namespace {
 
 using testing::Contains;
 using testing::ElementsAre;
-using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Pair;
 
@@ -88,7 +88,9 @@ TEST_F(UniverseTest, AFailingHandlerStopsNothingAndShowsInDebugMode) {
   post("two");
   universe.round();
   EXPECT_THAT(notes, ElementsAre("one", "two"));
-  EXPECT_THAT(device.printed(), Contains(HasSubstr("no such album")).Times(2));
+  EXPECT_THAT(device.printed(), Contains("Error in 'a message': no such album").Times(2));
+  universe.guarded("work", [] { LkCancelErrors::throwCancelError(); });
+  EXPECT_EQ(device.printed().size(), 2u) << "canceling is no failure";
 }
 
 TEST_F(UniverseTest, KeepsHouseWhenIdleAndAtTheLatestAfterAThousandMessages) {
@@ -104,6 +106,18 @@ TEST_F(UniverseTest, KeepsHouseWhenIdleAndAtTheLatestAfterAThousandMessages) {
   EXPECT_EQ(done, 1);
   universe.round();
   EXPECT_EQ(done, 2) << "although the thread was never idle";
+
+  Weak<Thing> thing;
+  {
+    Ref<Thing> held = make<Thing>();
+    thing = held;
+    universe.keepForAGeneration(held);
+  }
+  for (int i = 0; i < 3000; i++) {
+    world.runFor(0.001);
+    universe.round();
+  }
+  EXPECT_FALSE(thing) << "generations end as well";
 }
 
 TEST_F(UniverseTest, KeepsAnObjectForAWholeGeneration) {

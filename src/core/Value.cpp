@@ -47,7 +47,7 @@ void Value::failExpectation(Kind kind) const {
   throw Error(std::string(sample.kindName()) + " expected, got " + std::string(kindName()));
 }
 
-bool Value::equalsText(const Value& other) const noexcept {
+bool Value::equalsLongText(const Value& other) const noexcept {
   return textUnchecked() == other.textUnchecked();
 }
 
@@ -64,6 +64,8 @@ std::string Value::toText() const {
     }
     case Kind::text:
       return std::string(textUnchecked());
+    case Kind::table:
+      return "table";
     default:
       return objectUnchecked()->toText();
   }

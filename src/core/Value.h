@@ -107,12 +107,12 @@ class Value {
   }
 
   /// What tells a table, a function or an object from all others; null for every other value.
-  Object* identity() const noexcept { return kind() >= Kind::table ? objectUnchecked() : nullptr; }
+  Counted* identity() const noexcept { return kind() >= Kind::table ? counted() : nullptr; }
 
   friend bool operator==(const Value& a, const Value& b) noexcept {
     if (a.head_ != b.head_) return false;
     if (a.isNumber()) return std::bit_cast<double>(a.payload_) == std::bit_cast<double>(b.payload_);
-    return a.payload_ == b.payload_ || (a.isText() && a.isCounted() && a.equalsText(b));
+    return a.payload_ == b.payload_ || (a.isText() && a.isCounted() && a.equalsLongText(b));
   }
 
   /// How the value shows in messages: numbers as with "%.14g", "nil" for absent, a text as it is.
@@ -145,7 +145,7 @@ class Value {
   }
   [[noreturn]] void failExpectation(Kind kind) const;
   std::string_view textUnchecked() const noexcept;
-  bool equalsText(const Value& other) const noexcept;
+  bool equalsLongText(const Value& other) const noexcept;
   void setText(std::string_view text);
   static uint64_t headOfLongText(std::string_view text) noexcept {
     return static_cast<uint64_t>(Kind::text) | kCounted << 8 | load<uint64_t>(text.data()) << 16;

@@ -14,8 +14,8 @@ bool isNaN(const Value& value) noexcept { return value.isNumber() && std::isnan(
 }  // namespace
 
 WeakValue::WeakValue(const Value& value) : kind_(value.kind()) {
-  if (Object* object = value.identity()) {
-    object_ = object;
+  if (kind_ > Value::Kind::table) {
+    object_ = static_cast<Object*>(value.identity());
   } else {
     plain_ = value;
   }
@@ -23,6 +23,10 @@ WeakValue::WeakValue(const Value& value) : kind_(value.kind()) {
 
 std::optional<Value> WeakValue::lock() const {
   if (kind_ < Value::Kind::table) return plain_;
+  if (kind_ == Value::Kind::table) {
+    if (plain_.identity()->references() == 1) return std::nullopt;
+    return plain_;
+  }
   if (Object* object = object_.get()) return Value(kind_, object);
   return std::nullopt;
 }
@@ -42,6 +46,8 @@ size_t WeakValue::Hash::operator()(const WeakValue& value) const noexcept {
       return isNaN(value.plain_) ? 3 : std::hash<double>()(value.plain_.number());
     case Value::Kind::text:
       return std::hash<std::string_view>()(value.plain_.text());
+    case Value::Kind::table:
+      return std::hash<const void*>()(value.plain_.identity());
     default:
       return std::hash<const void*>()(value.object_.identity());
   }
@@ -67,11 +73,11 @@ void WeakTable::put(const Value& key, const Value& value) {
 }
 
 void WeakTable::keep(Entry& entry, const Value& value) {
-  Object* object = value.identity();
-  if (!object) return;
+  Counted* kept = value.identity();
+  if (!kept) return;
   Universe& universe = Universe::current();
   uint64_t now = universe.generation() + 1;
-  if (std::exchange(entry.keptIn, now) != now) universe.keepForAGeneration(Ref<Counted>(object));
+  if (std::exchange(entry.keptIn, now) != now) universe.keepForAGeneration(Ref<Counted>(kept));
 }
 
 void WeakTable::tidy() {

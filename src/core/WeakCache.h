@@ -15,7 +15,8 @@
 
 namespace talvo {
 
-/// A value that is remembered but not kept: tables, functions and objects may go.
+/// A value that is remembered but not kept: tables, functions and objects may go. (A table takes
+/// its memory until it is looked for or tidied away, but counts as gone once nobody else holds it.)
 class WeakValue {
  public:
   WeakValue(const Value& value);

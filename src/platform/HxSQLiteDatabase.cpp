@@ -1,6 +1,8 @@
 #include "platform/HxSQLiteDatabase.h"
 
+#include <fcntl.h>
 #include <sqlite3.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cmath>
@@ -30,6 +32,22 @@ void incrementChangeCounter(sqlite3_context* context, int, sqlite3_value**) {
   sqlite3_result_int64(context, (*counter)++);
 }
 
+/// Opens a file as one that nobody changes. A database with a write-ahead log can't be read
+/// otherwise where no files can be made beside it.
+int openUnchanging(std::string_view path, sqlite3** database) {
+  std::string address = "file:";
+  for (char c : path) {
+    if (c == '?' || c == '#' || c == '%') {
+      address += c == '?' ? "%3f" : c == '#' ? "%23" : "%25";
+    } else {
+      address += c;
+    }
+  }
+  address += "?immutable=1";
+  int flags = SQLITE_OPEN_READONLY | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_URI;
+  return sqlite3_open_v2(address.c_str(), database, flags, nullptr);
+}
+
 bool isBlank(std::string_view text) {
   return text.find_first_not_of(" \t\r\n\v\f;") == std::string_view::npos;
 }
@@ -51,6 +69,10 @@ HxSQLiteDatabase::HxSQLiteDatabase(const std::string& path)
   int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
   errno = 0;
   int result = sqlite3_open_v2(file.c_str(), &connection_->database, flags, nullptr);
+  if (result == SQLITE_OK && isReadOnly() && access((file + "-wal").c_str(), F_OK) != 0) {
+    sqlite3_close_v2(std::exchange(connection_->database, nullptr));
+    result = openUnchanging(file, &connection_->database);
+  }
   sqlite3* database = connection_->database;
   if (result != SQLITE_OK) fail(database, result, ": " + path);
   sqlite3_extended_result_codes(database, 1);
@@ -62,6 +84,22 @@ HxSQLiteDatabase::HxSQLiteDatabase(const std::string& path)
 HxSQLiteConnection& HxSQLiteDatabase::connection() const {
   if (!connection_) throw Error("The database has been closed");
   return *connection_;
+}
+
+bool HxSQLiteDatabase::isReadOnly() const {
+  return sqlite3_db_readonly(connection().database, "main") == 1;
+}
+
+void HxSQLiteDatabase::useAlone() {
+  // What can't be written can't be locked either.
+  if (isReadOnly()) return;
+  exec("PRAGMA locking_mode = EXCLUSIVE");
+  // Should the disk refuse to be written one day, SQLite reads a write-ahead log only if this file
+  // is there. It may be empty, and isn't made when nobody else can use the database.
+  std::string file = sqlite3_db_filename(connection().database, "main");
+  if (file.empty()) return;
+  int made = open((file + "-shm").c_str(), O_CREAT | O_EXCL | O_CLOEXEC, 0644);
+  if (made >= 0) ::close(made);
 }
 
 HxSQLiteStatement HxSQLiteDatabase::prepare(std::string_view sql) {

@@ -124,8 +124,13 @@ class HxSQLiteStatement {
 class HxSQLiteDatabase {
  public:
   /// Opens the database at the path, making the file (not its folder) if it is missing. ":memory:"
-  /// is a database in memory and "" one in a temporary file; both are private to the connection.
+  /// is a database in memory and "" one in a temporary file; both are private to the connection. A
+  /// file that can't be written opens for reading.
   explicit HxSQLiteDatabase(const std::string& path);
+  bool isReadOnly() const;
+  /// Lets nobody else use the file while it is open here, not even another process. Called before
+  /// anything else; a database with a write-ahead log then opens on a full disk too.
+  void useAlone();
 
   /// Raises an error for SQL that isn't exactly one statement.
   HxSQLiteStatement prepare(std::string_view sql);

@@ -4,23 +4,13 @@
 #include <thread>
 
 #include "platform/sim/Simulated.h"
+#include "testing/ErrorOf.h"
 
 namespace talvo {
 namespace {
 
 using testing::HasSubstr;
 using testing::StartsWith;
-
-/// The message that the call raises.
-template <class F>
-std::string errorOf(F call) {
-  try {
-    call();
-  } catch (const Error& error) {
-    return error.message();
-  }
-  return "no error";
-}
 
 struct HxSQLiteDatabaseTest : sim::Simulated {
   std::string folder = device.disk().root();
@@ -132,6 +122,17 @@ TEST_F(HxSQLiteDatabaseTest, SaysWhatWentWrong) {
   insert.run(3);  // holds the connection until it is finalised
   insert.finalize();
   EXPECT_EQ(errorOf([&] { insert.run(4); }), "The SQL statement has been finalised");
+}
+
+TEST_F(HxSQLiteDatabaseTest, ReadsFromADiskThatCanNotBeWritten) {
+  std::string odd = device.disk().root() + "/100%?#.db";
+  HxSQLiteDatabase(odd).exec("PRAGMA journal_mode = WAL; CREATE TABLE t( a )");
+  device.disk().faults.isReadOnly = true;
+  HxSQLiteDatabase database(odd);
+  EXPECT_TRUE(database.isReadOnly());
+  EXPECT_EQ(database.prepare("SELECT a FROM t").gatherArrayOfArray().length(), 0U);
+  EXPECT_EQ(errorOf([&] { database.exec("DELETE FROM t"); }),
+            "attempt to write a readonly database");
 }
 
 TEST_F(HxSQLiteDatabaseTest, WaitsForALockedDatabase) {

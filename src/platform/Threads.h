@@ -17,8 +17,9 @@ class Threads {
   virtual void start(std::string name, std::function<void()> begin,
                      std::function<void()> ended = nullptr) = 0;
 
-  /// From now on the calling thread runs when the others leave it time.
-  virtual void stepBack() {}
+  enum class Priority { low, normal, high };
+  /// How the calling thread is scheduled from now on, as far as the system allows it.
+  virtual void setPriority(Priority priority) = 0;
 };
 
 }  // namespace talvo

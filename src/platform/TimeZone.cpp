@@ -8,6 +8,7 @@ std::chrono::sys_seconds TimeZone::momentOf(std::chrono::local_seconds time) con
   // No clock is a day away from UTC, and none is changed twice in two days.
   auto before = offsetAt(asUtc - days(1));
   auto after = offsetAt(asUtc + days(1));
+  if (before == after) return asUtc - before;
   bool isPastChange = offsetAt(asUtc - before) != before && offsetAt(asUtc - after) == after;
   return asUtc - (isPastChange ? after : before);
 }

@@ -163,6 +163,19 @@ TEST_F(Reactive, closingRunsCloseActionsOnceDownTheGraph) {
   EXPECT_EQ(closed, 3);
 }
 
+TEST_F(Reactive, nodeClosedInItsOwnFunctionStillSendsItsValue) {
+  SourceEvent source = sourceE();
+  Event node;
+  node = source->mapE([&node](double x) {
+    node->close();
+    return x + 1;
+  });
+  Record sent(node);
+  post(source, {1, 2});
+  EXPECT_THAT(sent.sent, ElementsAre("2", "end"));
+  source->close();
+}
+
 // Callbacks.
 
 TEST_F(Reactive, failureBecomesAnErrorValueAndTheGraphGoesOn) {
@@ -515,6 +528,15 @@ TEST_F(Reactive, debugHookTellsEachThingSent) {
   EXPECT_THAT(device.printed(),
               ElementsAre("B< LkReactive: variableB >-> DATA: 1, 2, 3,...", HasSubstr("DATA: nil"),
                           HasSubstr("DATA: < none >"), HasSubstr("ERROR: broken")));
+}
+
+TEST_F(Reactive, failingDebugHookStopsNothing) {
+  SourceEvent source = sourceE();
+  Record sent(source);
+  source->setDebugHook("", [](std::string_view) { throw Error("oops"); });
+  post(source, {1, 2});
+  source->close();
+  EXPECT_THAT(sent.sent, ElementsAre("1", "2", "end"));
 }
 
 // Switching.

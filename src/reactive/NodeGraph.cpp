@@ -24,7 +24,7 @@ NodeHandle::NodeHandle(GraphNode* node)
   hold(node);
 }
 
-NodeHandle::NodeHandle(NodeHandle&& other)
+NodeHandle::NodeHandle(NodeHandle&& other) noexcept
     : holder_(other.node_ ? other.node_->graph_.storing_ : NodeGraph::current().storing_) {
   if (!holder_ && !other.holder_) {
     node_ = std::exchange(other.node_, nullptr);
@@ -91,15 +91,15 @@ void NodeGraph::deepen(GraphNode& predecessor, GraphNode& successor) {
   auto raise = [&](GraphNode& node, int least) {
     if (node.depth_ >= least || node.depth_ == kBase) return false;
     node.depth_ = least;
-    return node.firstSuccessor_ != nullptr;
+    return hasSuccessor(node);
   };
   if (raise(successor, depth + 1)) {
     std::vector<GraphNode*> raised{&successor};
     while (!raised.empty()) {
       GraphNode& node = *raised.back();
       raised.pop_back();
-      for (Link* link = node.firstSuccessor_; link; link = link->behind)
-        if (raise(*link->successor, node.depth_ + 1)) raised.push_back(link->successor);
+      for (const Link& link : node.successors_)
+        if (raise(*link.successor, node.depth_ + 1)) raised.push_back(link.successor);
     }
   }
   if (predecessor.depth_ != depth) throw Error("Cannot add cyclic link");
@@ -107,26 +107,26 @@ void NodeGraph::deepen(GraphNode& predecessor, GraphNode& successor) {
 
 void NodeGraph::link(GraphNode& predecessor, GraphNode& successor) {
   Link& link = successor.ownLink_.successor ? *new Link : successor.ownLink_;
-  link = {&predecessor, &successor, predecessor.lastSuccessor_, nullptr, successor.predecessors_,
-          moment};
-  (link.before ? link.before->behind : predecessor.firstSuccessor_) = &link;
-  predecessor.lastSuccessor_ = &link;
-  successor.predecessors_ = &link;
+  link.predecessor = &predecessor;
+  link.successor = &successor;
+  link.madeAt = moment;
+  predecessor.successors_.append(link);
+  successor.predecessors_.append(link);
   if (successor.isStrong()) strengthen(predecessor);
 }
 
 bool NodeGraph::unlink(GraphNode& predecessor, GraphNode& successor) {
-  for (Link* link = successor.predecessors_; link; link = link->next) {
-    if (link->predecessor != &predecessor) continue;
-    remove(*link);
+  for (Link& link : successor.predecessors_) {
+    if (link.predecessor != &predecessor) continue;
+    remove(link);
     return true;
   }
   return false;
 }
 
 void NodeGraph::disconnect(GraphNode& node) {
-  while (node.firstSuccessor_) remove(*node.firstSuccessor_);
-  while (node.predecessors_) remove(*node.predecessors_);
+  while (Link* link = node.successors_.first) remove(*link);
+  while (Link* link = node.predecessors_.first) remove(*link);
   node.depth_ = kDone;
 }
 
@@ -134,13 +134,10 @@ void NodeGraph::remove(Link& link) noexcept {
   GraphNode& predecessor = *link.predecessor;
   GraphNode& successor = *link.successor;
   for (Successors* walk = walking_; walk; walk = walk->outer_)
-    if (walk->next_ == &link) walk->next_ = link.behind;
+    if (walk->next_ == &link) walk->next_ = link.behind[0];
   if (successor.isStrong()) weaken(predecessor);
-  (link.before ? link.before->behind : predecessor.firstSuccessor_) = link.behind;
-  (link.behind ? link.behind->before : predecessor.lastSuccessor_) = link.before;
-  Link** place = &successor.predecessors_;
-  while (*place != &link) place = &(*place)->next;
-  *place = link.next;
+  predecessor.successors_.remove(link);
+  successor.predecessors_.remove(link);
   if (&link == &successor.ownLink_) {
     link = {};
   } else {
@@ -158,8 +155,7 @@ void NodeGraph::strengthen(GraphNode& node) {
     GraphNode& stronger = *work_.back();
     work_.pop_back();
     if (++stronger.strongSuccessors_ > 1 || stronger.isSink_) continue;
-    for (Link* link = stronger.predecessors_; link; link = link->next)
-      work_.push_back(link->predecessor);
+    for (const Link& link : stronger.predecessors_) work_.push_back(link.predecessor);
   }
 }
 
@@ -169,22 +165,19 @@ void NodeGraph::weaken(GraphNode& node) {
     GraphNode& weaker = *work_.back();
     work_.pop_back();
     if (--weaker.strongSuccessors_ > 0 || weaker.isSink_) continue;
-    for (Link* link = weaker.predecessors_; link; link = link->next)
-      work_.push_back(link->predecessor);
+    for (const Link& link : weaker.predecessors_) work_.push_back(link.predecessor);
   }
 }
 
 std::vector<GraphNode*> NodeGraph::predecessors(const GraphNode& node) {
   std::vector<GraphNode*> result;
-  for (Link* link = node.predecessors_; link; link = link->next)
-    result.push_back(link->predecessor);
+  for (const Link& link : node.predecessors_) result.push_back(link.predecessor);
   return result;
 }
 
 std::vector<GraphNode*> NodeGraph::successors(const GraphNode& node) {
   std::vector<GraphNode*> result;
-  for (Link* link = node.firstSuccessor_; link; link = link->behind)
-    result.push_back(link->successor);
+  for (const Link& link : node.successors_) result.push_back(link.successor);
   return result;
 }
 
@@ -238,11 +231,11 @@ bool NodeGraph::isHeld(GraphNode& node, std::vector<GraphNode*>& unheld) {
     return false;
   };
   auto isHeldByAny = [&](GraphNode& held) {
-    for (Link* link = held.firstSuccessor_; link; link = link->behind)
-      if (holds(*link->successor)) return true;
+    for (const Link& link : held.successors_)
+      if (holds(*link.successor)) return true;
     if (held.isStrong())
-      for (Link* link = held.predecessors_; link; link = link->next)
-        if (holds(*link->predecessor)) return true;
+      for (const Link& link : held.predecessors_)
+        if (holds(*link.predecessor)) return true;
     for (const Holder* holder : held.holders_) {
       auto* keeper = const_cast<GraphNode*>(holder->keeper());
       if (!keeper || holds(*keeper)) return true;

@@ -47,14 +47,38 @@ class GraphNode : public Closeable {
   friend class NodeGraph;
   friend class NodeHandle;
 
+  /// A link is in two lists: that of its predecessor's successors, and the other way round.
   struct Link {
     GraphNode* predecessor = nullptr;
+    Link* before[2] = {};
+    Link* behind[2] = {};
     GraphNode* successor = nullptr;
-    Link* before = nullptr;  // among the predecessor's links to its successors
-    Link* behind = nullptr;
-    Link* next = nullptr;  // among the successor's links to its predecessors
     uint64_t madeAt = 0;
   };
+  template <int which>
+  struct Links {
+    struct Iterator {
+      Link& operator*() const noexcept { return *link; }
+      void operator++() noexcept { link = link->behind[which]; }
+      bool operator!=(const Iterator& other) const noexcept { return link != other.link; }
+      Link* link;
+    };
+    Iterator begin() const noexcept { return {first}; }
+    Iterator end() const noexcept { return {nullptr}; }
+    void append(Link& link) noexcept {
+      link.before[which] = last;
+      (last ? last->behind[which] : first) = &link;
+      last = &link;
+    }
+    void remove(Link& link) noexcept {
+      Link *before = link.before[which], *behind = link.behind[which];
+      (before ? before->behind[which] : first) = behind;
+      (behind ? behind->before[which] : last) = before;
+    }
+    Link* first = nullptr;
+    Link* last = nullptr;
+  };
+
   enum class Life : uint8_t { alive, suspect, goingDown, outlived };
 
   void removeHolder(const Holder& holder) noexcept;
@@ -62,16 +86,16 @@ class GraphNode : public Closeable {
 
   NodeGraph& graph_;
   Holder holder_;
-  Link ownLink_;  // most nodes have one predecessor at most
-  Link* predecessors_ = nullptr;
-  Link* firstSuccessor_ = nullptr;
-  Link* lastSuccessor_ = nullptr;
   std::vector<const Holder*> holders_;  // one for each handle that lies in a node
-  int32_t depth_ = 1;
-  uint32_t strongSuccessors_ = 0;  // links to sinks, or to nodes on a path to one
-  uint64_t seen_ = 0;              // by which look, or in which round it was found alive
+  uint64_t seen_ = 0;                   // by which look, or in which round it was found alive
   Life life_ = Life::alive;
   const bool isSink_;
+  uint32_t strongSuccessors_ = 0;  // links to sinks, or to nodes on a path to one
+  Links<1> predecessors_;
+  // What every value on its way needs lies together, here and at the beginning of derived nodes.
+  Link ownLink_;  // most nodes have one predecessor at most
+  Links<0> successors_;
+  int32_t depth_ = 1;
 };
 
 class NodeGraph final : public ModuleState {
@@ -102,8 +126,8 @@ class NodeGraph final : public ModuleState {
   /// Removes all links of the node and marks it done.
   void disconnect(GraphNode& node);
 
-  static bool hasPredecessor(const GraphNode& node) noexcept { return node.predecessors_; }
-  static bool hasSuccessor(const GraphNode& node) noexcept { return node.firstSuccessor_; }
+  static bool hasPredecessor(const GraphNode& node) noexcept { return node.predecessors_.first; }
+  static bool hasSuccessor(const GraphNode& node) noexcept { return node.successors_.first; }
   static std::vector<GraphNode*> predecessors(const GraphNode& node);
   static std::vector<GraphNode*> successors(const GraphNode& node);
 
@@ -111,7 +135,7 @@ class NodeGraph final : public ModuleState {
   class Successors {
    public:
     Successors(NodeGraph& graph, const GraphNode& node, uint64_t moment) noexcept
-        : graph_(graph), outer_(graph.walking_), next_(node.firstSuccessor_), moment_(moment) {
+        : graph_(graph), outer_(graph.walking_), next_(node.successors_.first), moment_(moment) {
       graph.walking_ = this;
     }
     ~Successors() { graph_.walking_ = outer_; }
@@ -119,7 +143,7 @@ class NodeGraph final : public ModuleState {
 
     GraphNode* next() noexcept {
       while (GraphNode::Link* link = next_) {
-        next_ = link->behind;
+        next_ = link->behind[0];
         if (link->madeAt <= moment_) return link->successor;
       }
       return nullptr;
@@ -185,7 +209,7 @@ class NodeHandle {
   NodeHandle() noexcept = default;
   explicit NodeHandle(Holder& holder) noexcept : holder_(&holder) {}
   explicit NodeHandle(GraphNode* node);
-  NodeHandle(NodeHandle&& other);
+  NodeHandle(NodeHandle&& other) noexcept;
   ~NodeHandle() { release(); }
   /// Whatever it holds, a handle keeps its holder.
   void set(GraphNode* node);
@@ -206,7 +230,7 @@ class NodeRef : private NodeHandle {
   explicit NodeRef(Holder& holder) noexcept : NodeHandle(holder) {}
   explicit NodeRef(T* node) : NodeHandle(node) {}
   NodeRef(const NodeRef& other) : NodeHandle(other.get()) {}
-  NodeRef(NodeRef&& other) : NodeHandle(std::move(other)) {}
+  NodeRef(NodeRef&& other) noexcept : NodeHandle(std::move(other)) {}
   template <class U>
   requires std::convertible_to<U*, T*> NodeRef(const NodeRef<U>& other) : NodeHandle(other.get()) {}
   template <class U>

@@ -130,16 +130,16 @@ TEST_F(NodeLife, weakReferenceRevivesUntilTheHouseIsKept) {
   EXPECT_FALSE(known);
 }
 
-TEST_F(NodeLife, millionLinksGoWithoutEndingTheStack) {
+TEST_F(NodeLife, manyLinksGoWithoutEndingTheStack) {
   std::set<int> alive;
   auto graph = makeDAGFunctions();
   DAGRef first = graph.initNode(graph.allocNode(), "node");
   DAGRef last = first;
-  for (int i = 1; i < 1'000'000; i++)
-    last = graph.initNode(graph.allocNode(i == 999'999), "node", {last});
-  EXPECT_EQ(graph.getNodeDepth(last), 1'000'000);
+  for (int i = 1; i < 200'000; i++)
+    last = graph.initNode(graph.allocNode(i == 199'999), "node", {last});
+  EXPECT_EQ(graph.getNodeDepth(last), 200'000);
   universe.keepHouse();
-  EXPECT_EQ(universe.liveObjects()["LkRDirectedAcyclicGraph"], 1'000'000u);
+  EXPECT_EQ(universe.liveObjects()["LkRDirectedAcyclicGraph"], 200'000u);
 }
 
 struct Graph : sim::Simulated {

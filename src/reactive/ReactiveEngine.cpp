@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/HxDebugTraceback.h"
 #include "core/LkCancelErrors.h"
 
 namespace talvo {
@@ -153,7 +154,6 @@ void ReactiveEngine::failSecondSend() {
 void ReactiveEngine::end(Node& node) {
   if (node.isDone()) return;
   if (node.sentAt_ >= cycle_) return endLater(node);
-  if (node.debugHook_) (*node.debugHook_)(nullptr);
   for (GraphNode* successor : NodeGraph::successors(node)) {
     sent_.push_back({static_cast<Node*>(successor), {}, true});
     ++graph_.moment;
@@ -165,17 +165,23 @@ void ReactiveEngine::end(Node& node) {
     node.close();
     running_.erase(&node);
   }
+  if (node.debugHook_) (*node.debugHook_)(nullptr);
 }
 
 /// Tells of the exception that is being handled, and sends it as the node's value.
 void ReactiveEngine::fail(const char* what, Node& node, const Packed* value) noexcept {
   if (LkCancelErrors::isCancelError()) return;  // nobody wants the value any more
   const std::string message = currentErrorMessage();
-  std::string line = what + node.toText();
-  if (value) line += " " + value->toText();
-  universe_.process().print(line + " " + message + "\nin event processor " + universe_.name());
+  Process& process = universe_.process();
+  std::string text = what + node.toText() + (value ? " " + value->toText() : "") + " " + message +
+                     "\nin event processor " + universe_.name();
+  // The first traceback of a process costs a moment, which nobody should notice outside debugging.
+  if (process.debug())
+    text += "\n\nvia " + HxDebugTraceback::traceback().toText({"ReactiveEngine", "LkReactive"}) +
+            "\n\n";
+  process.print(text);
   try {
-    node.emit(Packed::error(message));
+    if (!node.isDone()) node.emit(Packed::error(message));
   } catch (...) {
     // It has sent something in this cycle, which stands.
   }

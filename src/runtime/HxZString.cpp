@@ -5,6 +5,9 @@
 #include <vector>
 
 #include "core/Universe.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+#include "util/LkPrefs.h"
 
 namespace talvo::HxZString {
 
@@ -46,12 +49,19 @@ Parts parse(std::string_view zstring) {
   return {zstring.substr(0, equals), zstring.substr(equals + 1)};
 }
 
+/// The text of the translations file; empty when there is none.
+std::string readTranslations() {
+  bool isMocked = LkPrefs::get("lk_useMockZstrings").isTrue();  // set by developers
+  std::string path =
+      LkPathUtils::getStandardFilePath(isMocked ? "MockZStrings" : "TranslatedStrings");
+  Outcome file = path.empty() ? Outcome::data("") : LkFileUtils::readFile(path);
+  return file.isData() ? std::string(file[0].text()) : "";
+}
+
 std::string_view translate(std::string_view zstring) {
   auto [key, text] = parse(zstring);
-  Universe& universe = Universe::current();
-  auto& translations = universe.state<State>().translations;
-  if (!translations)
-    translations = makeTranslationMap(universe.process().shared<Translations>().read());
+  auto& translations = Universe::current().state<State>().translations;
+  if (!translations) translations = makeTranslationMap(readTranslations());
   auto found = translations->find(key);
   return found == translations->end() ? text : found->second;
 }

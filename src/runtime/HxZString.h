@@ -1,8 +1,8 @@
 #pragma once
 
 // The texts that the app shows. The code writes each as a ZString, which holds a key and the
-// English text: "$$$/Settings/LearnMore=Learn More". What the user sees comes from the translations
-// file of the app, or is the English text where that has none.
+// English text: "$$$/Settings/LearnMore=Learn More". What the user sees comes from the app's
+// translations file, which each thread reads once, or is the English text where that has none.
 //
 // A text may hold hat sequences for characters (^n a line feed, ^[ and ^] quotation marks,
 // ^U+2014 any code point; the others stand in HxZString.cpp) and placeholders: ^1 to ^9 for the
@@ -12,7 +12,6 @@
 //   fromZString("$$$/Album/Count=^1 photos in ^[^2^]", count, title)
 //   fromZString(Table{{1, "$$$/Feed/Comment={user} commented"}, {"user", name}})
 
-#include <functional>
 #include <map>
 #include <string>
 #include <string_view>
@@ -47,12 +46,5 @@ using TranslationMap = std::map<std::string, std::string, std::less<>>;
 /// Reads the text of a translations file: lines of the form "key=text", in double quotes. Raises an
 /// Error for any other line.
 TranslationMap makeTranslationMap(std::string_view file);
-
-/// Gives the text of the translations file, or an empty one. The program sets it for the process
-/// before any text is asked for: `process.shared<Translations>().read = ...`. Each thread reads it
-/// once.
-struct Translations {
-  std::function<std::string()> read = [] { return std::string(); };
-};
 
 }  // namespace talvo::HxZString

@@ -1,6 +1,9 @@
 #include "runtime/HxZString.h"
 
 #include "platform/sim/Simulated.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+#include "util/LkPrefs.h"
 
 namespace talvo {
 
@@ -11,8 +14,10 @@ using testing::Pair;
 
 class HxZStringTest : public sim::Simulated {
  protected:
-  void translate(std::string file) {
-    device.process().shared<HxZString::Translations>().read = [file] { return file; };
+  void translate(std::string_view file, const char* name = "TranslatedStrings") {
+    const std::string& path = device.disk().folders().paths.at(name);
+    ASSERT_TRUE(LkFileUtils::mkdir(LkPathUtils::parent(path)).isData());
+    ASSERT_TRUE(LkFileUtils::replaceFile(path, file).isData());
   }
   std::vector<std::string> takePrinted() { return std::exchange(device.printed(), {}); }
 };
@@ -102,6 +107,13 @@ TEST_F(HxZStringTest, GivesTheTranslation) {
             "3 Fotos in “Überlingen”");
   EXPECT_EQ(fromZString("$$$/Empty=Nothing"), "");
   EXPECT_EQ(fromZString("$$$/album/count=Count"), "Count");
+}
+
+TEST_F(HxZStringTest, ShowsMockTranslationsToDevelopers) {
+  translate("\"$$$/Foo=Bär\"");
+  translate("\"$$$/Foo=[[Foo]]\"", "MockZStrings");
+  LkPrefs::set("lk_useMockZstrings", true);
+  EXPECT_EQ(fromZString("$$$/Foo=Bar"), "[[Foo]]");
 }
 
 TEST_F(HxZStringTest, ReadsTranslationsFiles) {

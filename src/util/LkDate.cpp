@@ -5,6 +5,7 @@
 #include <cmath>
 #include <map>
 
+#include "core/Format.h"
 #include "core/Universe.h"
 #include "platform/HxLocalizationUtils.h"
 #include "platform/TimeZone.h"
@@ -25,7 +26,11 @@ struct State final : ModuleState {
       : localeId(universe.process().use<HxLocalizationUtils>().getLocaleId()) {}
   string localeId;
   std::map<std::pair<DateStyle, DateStyle>, Icu::DateFormat> formats;
+  /// Lists show the same few dates again and again. (LkMemoryCache would never let a text go.)
+  std::map<DateStyle, std::map<local_seconds, string>> politeDates;
 };
+
+constexpr size_t kMostPoliteDates = 100;  // of each style
 
 const TimeZone& localZone() { return Universe::current().process().use<TimeZone>(); }
 
@@ -34,7 +39,7 @@ const TimeZone& localZone() { return Universe::current().process().use<TimeZone>
 double checkedTime(optional<double> time) {
   double value = time ? *time : timeNow();
   if (!(std::abs(value) < 1e12))
-    throw Error("LkDate: no calendar has the time " + Value(value).toText());
+    throw Error(formatText("LkDate: no calendar has the time %g", value));
   return value;
 }
 
@@ -54,29 +59,22 @@ local_time<Unit> shownAt(sys_time<Unit> time, bool isLocal) {
 
 // From there to text.
 
-template <class... T>
-string print(const char* format, T... values) {
-  char buffer[64];
-  return {buffer, static_cast<size_t>(std::snprintf(buffer, sizeof buffer, format, values...))};
-}
-
 string dateText(local_days date) {
   year_month_day parts(date);
   auto year = static_cast<int>(parts.year());
-  if (year < 0 || year > 9999) throw Error("LkDate: a date of the year " + std::to_string(year));
-  return print("%04d-%02u-%02u", year, static_cast<unsigned>(parts.month()),
-               static_cast<unsigned>(parts.day()));
+  if (year < 0 || year > 9999) throw Error(formatText("LkDate: a date of the year %d", year));
+  return formatText("%04d-%02d-%02d", year, static_cast<unsigned>(parts.month()),
+                    static_cast<unsigned>(parts.day()));
 }
 
 template <class Unit>
 string stampText(local_time<Unit> time) {
   auto date = floor<days>(time);
   hh_mm_ss clock(time - date);
-  string text = dateText(date) + print("T%02d:%02d:%02d", static_cast<int>(clock.hours().count()),
-                                       static_cast<int>(clock.minutes().count()),
-                                       static_cast<int>(clock.seconds().count()));
+  string text = dateText(date) + formatText("T%02d:%02d:%02d", clock.hours().count(),
+                                            clock.minutes().count(), clock.seconds().count());
   if constexpr (std::same_as<Unit, milliseconds>)
-    text += print(".%03d", static_cast<int>(clock.subseconds().count()));
+    text += formatText(".%03d", clock.subseconds().count());
   return text;
 }
 
@@ -208,7 +206,8 @@ string timeInIso8601FormatWithTimeZone(optional<double> time) {
 
 string timeZoneInIso8601Format(optional<double> time) {
   auto offset = static_cast<int>(localZone().offsetAt(wholeSecondOf(time)).count() / 60);
-  return print("%c%02d:%02d", offset < 0 ? '-' : '+', std::abs(offset) / 60, std::abs(offset) % 60);
+  return formatText("%s%02d:%02d", offset < 0 ? "-" : "+", std::abs(offset) / 60,
+                    std::abs(offset) % 60);
 }
 
 string formatDateTimeAsLocal(double time) { return timeInIso8601FormatNearestSecond(time, true); }
@@ -284,7 +283,12 @@ optional<Difference> localizedDiffInAllComponents(string_view a, string_view b) 
 string politeDate(int year, int month, int day, DateStyle style) {
   auto date = clockOf({static_cast<unsigned>(year), static_cast<unsigned>(month),
                        static_cast<unsigned>(day), 0, 0, 0});
-  return date ? politeText(*date, style, DateStyle::kNone) : "";
+  if (!date) return "";
+  auto& known = Universe::current().state<State>().politeDates[style];
+  auto found = known.find(*date);
+  if (found != known.end()) return found->second;
+  if (known.size() == kMostPoliteDates) known.clear();
+  return known[*date] = politeText(*date, style, DateStyle::kNone);
 }
 
 string politeDateFromTimestamp(string_view stamp, DateStyle dateStyle, DateStyle timeStyle) {

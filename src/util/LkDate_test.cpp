@@ -233,6 +233,16 @@ TEST_F(LkDateTest, ShowsDatesInEnglish) {
             "3/1/12");
 }
 
+TEST_F(LkDateTest, RemembersTheDatesItShowed) {
+  // More than it keeps, each of them twice.
+  for (int i = 0; i < 500; i++) {
+    int year = 1900 + i / 4 * 2 + i % 2;
+    EXPECT_EQ(LkDate::politeDate(year, 5, 1),
+              LkDate::politeDateFromTimestamp(std::to_string(year) + "-05-01T00:00:00",
+                                              DateStyle::kMedium, DateStyle::kNone));
+  }
+}
+
 TEST_F(LkDateTest, ShowsDatesInTheUsersLanguage) {
   device.localization().localeId = "de-DE";
   EXPECT_EQ(LkDate::politeDate(2012, 3, 7, DateStyle::kFull), "Mittwoch, 7. März 2012");

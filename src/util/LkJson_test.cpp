@@ -38,7 +38,7 @@ TEST_F(LkJsonTest, EmptyTextIsAnEmptyTableWithANotice) {
 }
 
 TEST_F(LkJsonTest, DecodesBlobsAndGivesBackWhatIsNoText) {
-  auto blob = make<DataBlob>(std::string("[1]"));
+  auto blob = make<DataBlob>(std::make_shared<const std::string>("[1]"));
   EXPECT_EQ(decodeWebSafeJson(blob).table()[1], Value(1));
   Table table;
   for (const Value& value : {Value(), Value(table), Value(5)})

@@ -33,33 +33,32 @@ class Transaction {
   size_t made_ = 0;  // how many of the changes are in force
 };
 
-class UndoManager final : public ModuleState {
- public:
+struct UndoManager final : ModuleState {
   using Stack = std::vector<Transaction>;
 
   static UndoManager& current() { return Universe::current().state<UndoManager>(); }
   void letGo() override {
-    active_.reset();
-    undone_.clear();
-    done_.clear();
-    canUndo_ = canRedo_ = nullptr;
+    active.reset();
+    undone.clear();
+    done.clear();
+    canUndo = canRedo = nullptr;
   }
 
-  std::optional<Transaction> active_;
-  Stack done_;  // the latest last
-  Stack undone_;
-  VariableBehavior canUndo_ = LkReactive::variableB(false);
-  VariableBehavior canRedo_ = LkReactive::variableB(false);
+  std::optional<Transaction> active;
+  Stack done;  // the latest last
+  Stack undone;
+  VariableBehavior canUndo = LkReactive::variableB(false);
+  VariableBehavior canRedo = LkReactive::variableB(false);
 
   void updateFlags() {
-    canUndo_->set(!active_ && !done_.empty());
-    canRedo_->set(!active_ && !undone_.empty());
+    canUndo->set(!active && !done.empty());
+    canRedo->set(!active && !undone.empty());
   }
 
   void checkIsInactive(const char* operation) const {
-    if (active_)
+    if (active)
       throw Error(std::string("LkUndoManager.") + operation + ": the transaction \"" +
-                  active_->name() + "\" is active");
+                  active->name() + "\" is active");
   }
 
   /// Runs the top transaction of a stack, and moves it to the other if all goes well.
@@ -89,51 +88,51 @@ namespace LkUndoManager {
 void beginTransaction(std::string name) {
   UndoManager& manager = UndoManager::current();
   manager.checkIsInactive("beginTransaction");
-  manager.active_.emplace(std::move(name));
+  manager.active.emplace(std::move(name));
   manager.updateFlags();
 }
 
 void addUndoRedoFunctions(std::function<void()> undo, std::function<void()> redo) {
   UndoManager& manager = UndoManager::current();
-  if (!manager.active_) throw Error("LkUndoManager.addUndoRedoFunctions: no transaction is active");
+  if (!manager.active) throw Error("LkUndoManager.addUndoRedoFunctions: no transaction is active");
   if (!undo || !redo) throw Error("LkUndoManager.addUndoRedoFunctions: a function is missing");
-  manager.active_->add(std::move(undo), std::move(redo));
+  manager.active->add(std::move(undo), std::move(redo));
 }
 
 void commit() {
   UndoManager& manager = UndoManager::current();
-  if (!manager.active_) return;
-  manager.done_.push_back(std::move(*manager.active_));
-  manager.active_.reset();
+  if (!manager.active) return;
+  manager.done.push_back(std::move(*manager.active));
+  manager.active.reset();
   manager.updateFlags();
 }
 
 void rollback() {
   UndoManager& manager = UndoManager::current();
-  manager.active_.reset();
+  manager.active.reset();
   manager.updateFlags();
 }
 
-bool isTransactionActive() { return UndoManager::current().active_.has_value(); }
+bool isTransactionActive() { return UndoManager::current().active.has_value(); }
 
 void undo() {
   UndoManager& manager = UndoManager::current();
-  manager.move(manager.done_, manager.undone_, &Transaction::undo, "undo");
+  manager.move(manager.done, manager.undone, &Transaction::undo, "undo");
 }
 
 void redo() {
   UndoManager& manager = UndoManager::current();
-  manager.move(manager.undone_, manager.done_, &Transaction::redo, "redo");
+  manager.move(manager.undone, manager.done, &Transaction::redo, "redo");
 }
 
-Behavior canUndoB() { return UndoManager::current().canUndo_->relayB(); }
-Behavior canRedoB() { return UndoManager::current().canRedo_->relayB(); }
+Behavior canUndoB() { return UndoManager::current().canUndo->relayB(); }
+Behavior canRedoB() { return UndoManager::current().canRedo->relayB(); }
 
 void clearStack() {
   UndoManager& manager = UndoManager::current();
   manager.checkIsInactive("clearStack");
-  manager.done_.clear();
-  manager.undone_.clear();
+  manager.done.clear();
+  manager.undone.clear();
   manager.updateFlags();
 }
 

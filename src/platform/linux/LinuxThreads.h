@@ -37,6 +37,7 @@ class ThreadLoop {
   std::mutex mutex_;
   std::condition_variable wakeUp_;
   std::atomic<bool> woken_ = false;
+  std::atomic<bool> asleep_ = false;
   Universe universe_;
 };
 
@@ -48,7 +49,7 @@ class LinuxThreads final : public Threads {
   ~LinuxThreads() override;
 
   void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;
-  void stepBack() override;
+  void setPriority(Priority priority) override;
 
  private:
   void joinEnded();

@@ -99,25 +99,10 @@ TEST_F(RealThreads, WakeForAPulseAndEndWithoutWaitingForMore) {
   EXPECT_GE(woken, due);
 }
 
-TEST_F(RealThreads, StepBackOneByOne) {
-  std::promise<std::pair<int, int>> niceness;
-  threads.start(
-      "writer",
-      [&] {
-        int before = getpriority(PRIO_PROCESS, 0);
-        threads.stepBack();
-        niceness.set_value({before, getpriority(PRIO_PROCESS, 0)});
-        Universe::current().requestEnd();
-      },
-      nullptr);
-  auto [before, after] = niceness.get_future().get();
-  EXPECT_EQ(after, std::min(before + 10, 19));
-  EXPECT_EQ(getpriority(PRIO_PROCESS, 0), before);
-}
-
 TEST_F(RealThreads, WaitsForAllWhenItGoes) {
   {
-    LinuxThreads others(process);
+    Process other({.clock = clock, .print = nullptr});
+    LinuxThreads others(other);
     for (int i = 0; i < 8; i++)
       others.start(
           "short", [] { Universe::current().requestEnd(); }, [this] { ended++; });

@@ -12,4 +12,9 @@ std::chrono::seconds SimulatedTimeZone::offsetAt(std::chrono::sys_seconds moment
   return LinuxTimeZone().offsetAt(moment);
 }
 
+void SimulatedReachability::set(std::string status) {
+  status_ = std::move(status);
+  networkChanged();
+}
+
 }  // namespace talvo::sim

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "platform/HxLocalizationUtils.h"
+#include "platform/HxReachabilityImp.h"
 #include "platform/Randomness.h"
 #include "platform/TimeZone.h"
 
@@ -20,6 +21,16 @@ struct SimulatedTimeZone final : TimeZone {
   std::chrono::seconds offsetAt(std::chrono::sys_seconds moment) const override;
   /// A name of the tz database, such as "Europe/Berlin".
   std::string name = "UTC";
+};
+
+class SimulatedReachability final : public HxReachabilityImp {
+ public:
+  /// From now on every server is reached in this way; see HxReachabilityImp.
+  void set(std::string status);
+
+ private:
+  std::string statusOf(const std::string&) override { return status_; }
+  std::string status_ = "wifi";
 };
 
 class SimulatedRandomness final : public Randomness {

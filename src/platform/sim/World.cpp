@@ -23,6 +23,7 @@ SimulatedProcess::SimulatedProcess(World& world, std::string name, bool debug)
       std::make_shared<LkDeviceUtils>(LkDeviceUtils{.deviceName = name_ + "'s device"}));
   process_.provide<HxLocalizationUtils>(localization_);
   process_.provide<TimeZone>(timeZone_);
+  process_.provide<HxReachabilityImp>(reachability_);
   process_.provide<HxPlatformInfo>(std::make_shared<HxPlatformInfo>());
   process_.provide<Randomness>(std::make_shared<SimulatedRandomness>(world.random()));
 }

@@ -42,8 +42,10 @@ class SimulatedProcess final : public Threads {
   /// The device's settings; a test changes the language before any module asks for it.
   SimulatedLocalization& localization() noexcept { return *localization_; }
   SimulatedTimeZone& timeZone() noexcept { return *timeZone_; }
+  SimulatedReachability& reachability() noexcept { return *reachability_; }
 
   void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;
+  void setPriority(Priority) override {}
 
   /// Ends the main thread, then runs the world until the others have ended by themselves or nothing
   /// moves; those are ended too. Gives the classes of objects that are still alive, which are
@@ -67,6 +69,7 @@ class SimulatedProcess final : public Threads {
   std::vector<std::string> leaks_;
   std::shared_ptr<SimulatedLocalization> localization_ = std::make_shared<SimulatedLocalization>();
   std::shared_ptr<SimulatedTimeZone> timeZone_ = std::make_shared<SimulatedTimeZone>();
+  std::shared_ptr<SimulatedReachability> reachability_ = std::make_shared<SimulatedReachability>();
   Process process_;
   std::unique_ptr<Universe> main_;
   std::vector<std::unique_ptr<Thread>> threads_;

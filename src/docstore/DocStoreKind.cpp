@@ -1,0 +1,47 @@
+#include "docstore/DocStoreKind.h"
+
+#include <optional>
+
+#include "platform/HxSQLiteDatabase.h"
+#include "util/LkFileUtils.h"
+
+namespace talvo {
+
+namespace {
+
+/// Nothing for a database without documents of either kind.
+std::optional<DocStoreKind> kindOf(HxSQLiteDatabase& database) {
+  auto find = database.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?");
+  auto has = [&](const char* table) {
+    find.bind(table);
+    bool found = find.step();
+    find.reset();
+    return found;
+  };
+  if (has("bodyContent")) return DocStoreKind::framework;
+  if (has("localState")) return DocStoreKind::older;
+  return std::nullopt;
+}
+
+std::string asidePath(DocStoreKind kind, const std::string& path) {
+  return path + (kind == DocStoreKind::framework ? "-HxDocStore" : "-ZuDocStore");
+}
+
+}  // namespace
+
+void makeRoomForDocStore(DocStoreKind kind, const std::string& path) {
+  if (LkFileUtils::exists(path)) {
+    HxSQLiteDatabase database(path);
+    database.useAlone();
+    std::optional<DocStoreKind> found = kindOf(database);
+    if (!found || found == kind) return;
+    // Brings everything into the one file, so that renaming it moves all or nothing.
+    database.exec("PRAGMA journal_mode = DELETE");
+    database.close();
+    LkFileUtils::move(path, asidePath(*found, path)).valuesOrThrow();
+  }
+  std::string own = asidePath(kind, path);
+  if (LkFileUtils::exists(own)) LkFileUtils::move(own, path).valuesOrThrow();
+}
+
+}  // namespace talvo

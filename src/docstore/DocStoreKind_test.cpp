@@ -1,0 +1,68 @@
+#include "docstore/DocStoreKind.h"
+
+#include <filesystem>
+
+#include "docstore/DocumentFormat.h"
+#include "docstore/LkDatabase.h"
+#include "platform/sim/Simulated.h"
+
+namespace talvo {
+namespace {
+
+struct DocStoreKindTest : sim::Simulated {
+  std::string path = device.disk().root() + "/database";
+
+  /// Opens the file as that kind of store does, adds a document, and gives how many there are. Then
+  /// the process is killed: the document is still in the write-ahead log.
+  int64_t write(DocStoreKind kind) {
+    makeRoomForDocStore(kind, path);
+    LkDatabaseSchema older("1.0");
+    older.useWAL().useAlone();
+    older.addTable("CREATE TABLE localState( name )").onConflict("replace");
+    older.addTable("CREATE TABLE documents( docId )").onConflict("replace");
+    bool isOlder = kind == DocStoreKind::older;
+    auto database = make<LkDatabase>(path, isOlder ? older : DocumentFormat::schema());
+    database->exec(isOlder ? "INSERT INTO documents VALUES( 1 )"
+                           : "INSERT INTO documents VALUES( random(), 'main', 1, '', '' )");
+    Value count = database->exec("SELECT count( * ) AS n FROM documents").value()["n"];
+    constexpr auto kReplace = std::filesystem::copy_options::overwrite_existing;
+    for (const char* part : {"", "-wal"})
+      std::filesystem::copy_file(path + part, path + part + ".killed", kReplace);
+    database->close();
+    for (const char* part : {"", "-wal"})
+      std::filesystem::rename(path + part + ".killed", path + part);
+    return static_cast<int64_t>(count.number());
+  }
+};
+
+TEST_F(DocStoreKindTest, KeepsTheDocumentsOfBothKinds) {
+  EXPECT_EQ(write(DocStoreKind::older), 1);
+  EXPECT_EQ(write(DocStoreKind::older), 2);
+  EXPECT_EQ(write(DocStoreKind::framework), 1);
+  EXPECT_EQ(write(DocStoreKind::older), 3);
+  EXPECT_EQ(write(DocStoreKind::framework), 2);
+}
+
+TEST_F(DocStoreKindTest, LosesNothingWhereverTheChangeFails) {
+  ASSERT_EQ(write(DocStoreKind::framework), 1);
+  ASSERT_EQ(write(DocStoreKind::older), 1);
+  DocStoreKind kind = DocStoreKind::framework;
+  int64_t counts[] = {1, 1};
+  int failures = 0;
+  for (uint64_t step = 0; step < 240; step++) {
+    device.disk().faults = {.worksFor = step / 2, .failsFor = step % 2 ? 1 : sim::Disk::kEndless};
+    try {
+      makeRoomForDocStore(kind, path);
+    } catch (const Error&) {
+      ++failures;
+    }
+    device.disk().faults = {};
+    auto& count = counts[kind == DocStoreKind::older];
+    ASSERT_EQ(write(kind), ++count) << "step " << step;
+    kind = kind == DocStoreKind::older ? DocStoreKind::framework : DocStoreKind::older;
+  }
+  EXPECT_GT(failures, 10);
+}
+
+}  // namespace
+}  // namespace talvo

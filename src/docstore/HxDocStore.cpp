@@ -1,0 +1,166 @@
+#include "docstore/HxDocStore.h"
+
+#include "core/HxArguments.h"
+#include "core/HxUnknown.h"
+#include "docstore/DocumentFormat.h"
+#include "docstore/FieldPath.h"
+#include "docstore/HxZuDocStorePath.h"
+#include "util/LkDate.h"
+#include "util/LkIdGenerator.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+
+/// Raises an Error for an empty text among the values.
+void checkTexts(const Values& texts) {
+  for (const Value& text : texts) HxArguments::check(text, {"+string"});
+}
+
+}  // namespace
+
+Ref<HxDocStore> HxDocStore::ofCatalog(std::string_view catalogId) {
+  return make<HxDocStore>(
+      LkPathUtils::child(HxZuDocStorePath::folderOf(Uuid(catalogId)), "database"));
+}
+
+Ref<HxDocStore> HxDocStore::atPath(std::string_view path) {
+  checkTexts({path});
+  std::string own(path);
+  if (path == ":memory:" || path == ":temp:") own += std::to_string(LkIdGenerator::localCounter());
+  return make<HxDocStore>(own);
+}
+
+HxDocStore::HxDocStore(std::string path)
+    : path_(std::move(path)),
+      log_(LkLogging::log(toText())),
+      worker_(make<HxWorkerThread>("HxDocStoreMessageProcessor", path_)) {
+  addCloseTarget(worker_);
+  mustClose();
+}
+
+void HxDocStore::onClose() { log_.info("doc store closing"); }
+
+Promise HxDocStore::requestP(const char* operation, const char* message, Values values) {
+  Promise answer = worker_->requestP(message, std::move(values));
+  if (log_.level() > Log::Level::DEBUG) return answer;
+  return answer->observeP([&log = log_, operation](const Outcome& outcome) {
+    log.debug("\n\ndocStore:%s resolved with %s, %s %s %s", operation, outcome.status(), outcome[0],
+              outcome[1], outcome[2]);
+  });
+}
+
+Promise HxDocStore::docValueP(std::string_view docId, std::string_view slot) {
+  checkTexts({docId, slot});
+  log_.info("\n\ndocStore:docValueP( %s, %s )", docId, slot);
+  return requestP("docValueP", "docValue", {docId, slot});
+}
+
+Behavior HxDocStore::docValueB(std::string_view docId, std::string_view slot) {
+  checkTexts({docId, slot});
+  log_.info("\n\ndocStore:docValueB( %s, %s )", docId, slot);
+  std::string key = DocumentFormat::keyOf(docId, slot);
+  Behavior document = documents_.find(key);
+  // One that has ended couldn't be read; now it may be possible.
+  if (!document || document->isDone()) {
+    document = worker_->requestB("docValueB", {docId, slot}, HxUnknown::value());
+    documents_.put(key, document);
+  }
+  return document->relayB(/*autoClose=*/true);
+}
+
+Behavior HxDocStore::fieldValueB(std::string_view docId, std::string_view fieldPath,
+                                 std::string_view slot) {
+  checkTexts({docId, fieldPath, slot});
+  log_.info("\n\ndocStore:fieldValueB( %s, %s, %s )", docId, fieldPath, slot);
+  std::string key = DocumentFormat::keyOf(docId, slot) + '\0' + std::string(fieldPath);
+  Behavior field = fields_.find(key);
+  if (!field || field->isDone()) {
+    FieldPath path("HxDocStore:fieldValueB", fieldPath);
+    field =
+        docValueB(docId, slot)->mapB([path](const Table& document) { return path.in(document); });
+    fields_.put(key, field);
+  }
+  return field->relayB();
+}
+
+Promise HxDocStore::docChangeCounterP() {
+  log_.info("\n\ndocStore:docChangeCounterP()");
+  return requestP("docChangeCounterP", "docChangeCounter", {});
+}
+
+Behavior HxDocStore::docChangeCounterB() {
+  log_.info("\n\ndocStore:docChangeCounterB()");
+  if (!docChangeCounterB_ || docChangeCounterB_->isDone()) {
+    docChangeCounterB_ = worker_->requestB("docChangeCounterB", {}, HxUnknown::value());
+    addCloseTarget(docChangeCounterB_.get());
+  }
+  return docChangeCounterB_->relayB();
+}
+
+Promise HxDocStore::changedDocsP(const Table& options) {
+  log_.info("\n\ndocStore:changedDocsP( %s )", options);
+  return requestP("changedDocsP", "changedDocs", {options});
+}
+
+Promise HxDocStore::setDocValueP(const Table& document) {
+  log_.info("\n\ndocStore:setDocValueP( %s )\n\nvia %s", document, ":traceback:");
+  return recorded("setDocValueP", requestP("setDocValueP", "setDocValue", {document}));
+}
+
+Promise HxDocStore::bulkSetDocValueP(const Table& documents) {
+  log_.info("\n\ndocStore:bulkSetDocValueP( %s )\n\nvia %s", documents, ":traceback:");
+  return recorded("bulkSetDocValueP", requestP("bulkSetDocValueP", "bulkSetDocValue", {documents}));
+}
+
+Promise HxDocStore::recorded(const char* operation, const Promise& answer) {
+  auto record = [operation, self = Weak<HxDocStore>(this)](const Outcome& outcome) {
+    constexpr size_t kMost = 10;
+    if (outcome.isData() || !self) return;
+    auto& errors = self.get()->recentErrors_[operation];
+    errors.push_back(
+        Table{{"time", LkDate::timeInIso8601FormatWithTimeZone()}, {"error", outcome.message()}});
+    if (errors.size() > kMost) errors.pop_front();
+  };
+  return answer->observeP(record)->runUntilDoneP();
+}
+
+Promise HxDocStore::applyOverlayP(const Table& overlay) {
+  log_.info("\n\ndocStore:applyOverlayP( %s )\n\nvia %s", overlay, ":traceback:");
+  return requestP("applyOverlayP", "applyOverlay", {overlay})->runUntilDoneP();
+}
+
+Promise HxDocStore::copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
+                                    std::string_view toSlot) {
+  checkTexts({docId, fromSlot, toSlot});
+  log_.info("\n\ndocStore:copySlotToSlotP( %s, %s, %s )\n\nvia %s", docId, fromSlot, toSlot,
+            ":traceback:");
+  return requestP("copySlotToSlotP", "copySlotToSlot", {docId, fromSlot, toSlot})->runUntilDoneP();
+}
+
+Promise HxDocStore::quietlyDeleteSlotP(std::string_view docId, std::string_view slot) {
+  checkTexts({docId, slot});
+  log_.info("\n\ndocStore:quietlyDeleteSlotP( %s, %s )", docId, slot);
+  return requestP("quietlyDeleteSlotP", "quietlyDeleteSlot", {docId, slot})->runUntilDoneP();
+}
+
+void HxDocStore::setLogLevel(std::string_view level) {
+  log_.setLevel(level);
+  log_.info("\n\ndocStore:setLogLevel( %s )", level);
+}
+
+Table HxDocStore::sendDiagnosticLogData() const {
+  Table errors;
+  for (auto& [operation, list] : recentErrors_) {
+    Table entries;
+    for (const Value& error : list) entries.append(error);
+    errors.set(operation, entries);
+  }
+  return {{"name", "HxDocStore :: " + path_},
+          {"id", "HxDocStore-" + path_},
+          {"weight", 400},
+          {"body", Table{{"recentErrors", errors}}}};
+}
+
+}  // namespace talvo

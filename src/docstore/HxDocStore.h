@@ -1,0 +1,82 @@
+#pragma once
+
+// A framework document store, for any thread: documents by id and slot, kept by a worker of their
+// own. All handles of one store, on whatever threads, reach the same worker.
+//
+//   auto store = HxDocStore::ofCatalog(catalogId);
+//   store->setDocValueP({{"_id", id}, {"_slot", "main"}, {"title", "Norway"}});
+//   Behavior title = store->fieldValueB(id, "title");
+//
+// A write is carried out from the call on, also when its promise is dropped or the handle closes.
+// Reading begins when somebody wants the result. What the worker refuses, or the disk, is an error
+// outcome with a message. DocumentFormat.h says what a document is, HxDocStoreImp.h what the
+// operations do.
+
+#include <deque>
+
+#include "core/LkLogging.h"
+#include "core/WeakCache.h"
+#include "runtime/HxWorkerThread.h"
+
+namespace talvo {
+
+class HxDocStore final : public Closeable {
+ public:
+  /// The documents of a catalog on this device. Raises an Error for an id that isn't 32 digits from
+  /// 0 to 9 and a to f, so any text from outside may be given.
+  static Ref<HxDocStore> ofCatalog(std::string_view catalogId);
+  /// The database at a path that the app itself has chosen, such as another store's `path()`. Each
+  /// ":memory:" or ":temp:" is a new store, which goes with its last handle.
+  static Ref<HxDocStore> atPath(std::string_view path);
+
+  // Reading. A behaviour is unknown until its first value has come.
+
+  Promise docValueP(std::string_view docId, std::string_view slot = "main");
+  Behavior docValueB(std::string_view docId, std::string_view slot = "main");
+  /// One field of a document; see FieldPath.h.
+  Behavior fieldValueB(std::string_view docId, std::string_view fieldPath,
+                       std::string_view slot = "main");
+  Promise docChangeCounterP();
+  Behavior docChangeCounterB();
+  Promise changedDocsP(const Table& options);
+
+  // Writing.
+
+  Promise setDocValueP(const Table& document);
+  Promise bulkSetDocValueP(const Table& documents);
+  Promise applyOverlayP(const Table& overlay);
+  Promise copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
+                          std::string_view toSlot);
+  Promise quietlyDeleteSlotP(std::string_view docId, std::string_view slot);
+
+  /// Names the store across threads.
+  const std::string& path() const noexcept { return path_; }
+  /// Of the log that all handles of this store share on this thread.
+  void setLogLevel(std::string_view level);
+  /// The store's section of the diagnostic log: the latest writes that failed.
+  Table sendDiagnosticLogData() const;
+
+  std::string_view className() const noexcept override { return "HxDocStore"; }
+  std::string toText() const override { return "HxDocStore( " + path_ + " )"; }
+
+  /// For the two operations above, which say what a path may be.
+  explicit HxDocStore(std::string path);
+
+ protected:
+  void onClose() override;
+
+ private:
+  Promise requestP(const char* operation, const char* message, Values values);
+  /// Runs it until it is done, and keeps what went wrong for the diagnostic log.
+  Promise recorded(const char* operation, const Promise& answer);
+
+  std::string path_;
+  Log& log_;
+  Ref<HxWorkerThread> worker_;
+  Behavior docChangeCounterB_;
+  WeakCache<Behavior> documents_;
+  WeakCache<Behavior> fields_;
+  std::map<std::string, std::deque<Value>> recentErrors_;  // by operation, the oldest first
+};
+
+}  // namespace talvo

@@ -1,0 +1,168 @@
+#include "docstore/HxDocStore.h"
+
+#include <filesystem>
+#include <fstream>
+
+#include "core/HxUnknown.h"
+#include "docstore/HxDocStoreMessageProcessor.h"
+#include "platform/sim/Simulated.h"
+#include "testing/Documents.h"
+
+namespace talvo {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+const std::string kCatalog = "0123456789abcdef0123456789abcdef";
+
+/// A document's number and its field "n".
+std::string shown(const Value& document) {
+  if (HxUnknown::isUnknown(document)) return "unknown";
+  Table table = document.table();
+  if (table["_empty"].isTrue()) return "empty";
+  return table["_changeCounter"].toText() + ": " + table["n"].toText();
+}
+
+struct HxDocStoreTest : sim::Simulated {
+  HxDocStoreTest() { HxDocStoreMessageProcessor::addTo(device.process().modules()); }
+
+  std::string outcomeOf(const Promise& promise) {
+    promise->runUntilDone();
+    world.runUntil([&] { return promise->isResolved(); });
+    return promise->isResolved() ? promise->outcome().toText() : "unresolved";
+  }
+  std::string at(const Ref<HxDocStore>& store, const std::string& id) {
+    Promise document = store->docValueP(id);
+    outcomeOf(document);
+    return document->outcome().isData() ? shown(document->outcome()[0])
+                                        : document->outcome().message();
+  }
+};
+
+TEST_F(HxDocStoreTest, ShowsOneThreadWhatAnotherWrites) {
+  auto store = HxDocStore::atPath(":memory:");
+  std::vector<std::string> seen;
+  std::string hash;
+  device.process().use<Threads>().start("B", [&, path = store->path()] {
+    Behavior follower =
+        HxDocStore::atPath(path)->docValueB("testDocId")->onDataB([&](Value document) {
+          seen.push_back(shown(document));
+          if (seen.size() < 3) return;
+          hash = document.table()["_hash"].text();
+          Universe::current().requestEnd();
+        });
+    follower->runUntilDone();
+  });
+  world.runUntil([&] { return seen.size() == 2; });
+  EXPECT_EQ(outcomeOf(store->setDocValueP(doc("testDocId", {{"test", 42}}))),
+            "data, 126bab09153c738835bc099033fcb53a3876cd18");
+  world.runUntil([&] { return seen.size() == 3; });
+  EXPECT_THAT(seen, ElementsAre("unknown", "empty", "1: nil"));
+  EXPECT_EQ(hash, "126bab09153c738835bc099033fcb53a3876cd18");
+  EXPECT_EQ(outcomeOf(store->setDocValueP(doc("testDocId", {{"_changeCounter", ":new:"}}))),
+            "error, HxDocStoreImp:setDocValue: _changeCounter :new: does not match existing "
+            "document change counter 1");
+}
+
+TEST_F(HxDocStoreTest, FollowsFieldsAndTheCounter) {
+  auto store = HxDocStore::atPath(":temp:");
+  auto follow = [](const Behavior& behavior) {
+    auto seen = std::make_shared<std::vector<std::string>>();
+    behavior->onDataB([seen](Value value) {
+      seen->push_back(HxUnknown::isUnknown(value) ? "unknown" : value.toText());
+    });
+    return std::pair(behavior, seen);
+  };
+  auto [rating, ratings] = follow(store->fieldValueB("a", "/faces//1/rating"));
+  auto [counter, counters] = follow(store->docChangeCounterB());
+  Table faces = Table::list({Table{{"rating", 2}}});
+  outcomeOf(store->docChangeCounterP());
+  outcomeOf(store->setDocValueP(doc("a", {{"faces", faces}})));
+  outcomeOf(store->applyOverlayP(doc("a", {{"faces", Table{{"_delete", true}}}})));
+  outcomeOf(store->applyOverlayP(doc("a", {{"faces", faces}})));
+  EXPECT_EQ(outcomeOf(store->docChangeCounterP()), "data, 3");
+  EXPECT_THAT(*ratings, ElementsAre("unknown", "nil", "2", "nil", "2"));
+  EXPECT_THAT(*counters, ElementsAre("unknown", "0", "1", "2", "3"));
+  EXPECT_THROW(store->fieldValueB("a", "/"), Error);
+  EXPECT_THROW(store->docValueP(""), Error);
+}
+
+TEST_F(HxDocStoreTest, CarriesOutWritesWhoeverLeaves) {
+  auto store = HxDocStore::ofCatalog(kCatalog);
+  for (int i = 1; i <= 100; i++) store->setDocValueP(doc("d" + std::to_string(i), {{"n", i}}));
+  store->close();
+  store = HxDocStore::ofCatalog(kCatalog);
+  EXPECT_EQ(at(store, "d100"), "100: 100");
+  EXPECT_EQ(store->path(), device.disk().folders().paths.at("spindaraDocuments") + "/" + kCatalog +
+                               "/Catalog.zucat/database");
+  for (auto id : {"../../etc", "0123456789ABCDEF0123456789ABCDEF", ":memory:", ""})
+    EXPECT_THROW(HxDocStore::ofCatalog(id), Error);
+}
+
+TEST_F(HxDocStoreTest, RemembersTheLatestFailures) {
+  auto store = HxDocStore::atPath(":memory:");
+  for (int i = 1; i <= 12; i++) store->bulkSetDocValueP(Table::list({Table{{"_id", i}}}));
+  EXPECT_THAT(outcomeOf(store->setDocValueP({})), StartsWith("error, HxDocStoreImp:setDocValue"));
+  Table errors = store->sendDiagnosticLogData()["body"].table()["recentErrors"].table();
+  EXPECT_EQ(errors["bulkSetDocValueP"].table().length(), 10U);
+  EXPECT_EQ(errors["setDocValueP"].table()[1].table()["error"],
+            "HxDocStoreImp:setDocValue: _id must be non-empty string");
+}
+
+// What could be read before can be read after, and what is written meanwhile says why it fails.
+TEST_F(HxDocStoreTest, GoesOnWhenTheDiskFails) {
+  auto store = HxDocStore::ofCatalog(kCatalog);
+  auto bystander = HxDocStore::atPath(":memory:");
+  outcomeOf(store->setDocValueP(doc("a", {{"n", 1}})));
+  auto write = [&](int n) { return outcomeOf(store->setDocValueP(doc("a", {{"n", n}}))); };
+  auto reopen = [&] {
+    store->close();
+    world.runFor(1);  // its worker ends
+    store = HxDocStore::ofCatalog(kCatalog);
+  };
+  int last = 1;
+  for (bool restarts : {false, true}) {
+    for (sim::Disk::Faults faults : {sim::Disk::Faults{.isReadOnly = true}, {.room = 0}}) {
+      device.disk().faults = faults;
+      if (restarts) reopen();
+      std::string before = at(store, "a");
+      EXPECT_THAT(before, testing::EndsWith(": " + std::to_string(last)));
+      EXPECT_THAT(write(99), testing::AnyOf(HasSubstr("full"), HasSubstr("readonly"),
+                                            HasSubstr("read-only"), HasSubstr("I/O")));
+      EXPECT_EQ(at(store, "a"), before);
+      Table changed{{"fromChangeCounter", 1}, {"docs", Table::list({"a"})}};
+      EXPECT_THAT(outcomeOf(store->changedDocsP(changed)), StartsWith("data"));
+      EXPECT_EQ(outcomeOf(bystander->docChangeCounterP()), "data, 0");
+      device.disk().faults = {};
+      if (restarts) reopen();
+      EXPECT_THAT(write(++last), StartsWith("data"));
+    }
+  }
+}
+
+TEST_F(HxDocStoreTest, SaysThatItsFileIsDamagedAndOpensItOnceItIsMended) {
+  auto store = HxDocStore::ofCatalog(kCatalog);
+  outcomeOf(store->setDocValueP(doc("a", {{"n", 1}})));
+  store->close();
+  world.runFor(1);
+  std::string saved = store->path() + ".saved";
+  std::filesystem::rename(store->path(), saved);
+  std::ofstream(store->path()) << std::string(5000, 'x');
+
+  store = HxDocStore::ofCatalog(kCatalog);
+  EXPECT_THAT(at(store, "a"), HasSubstr("file is not a database"));
+  Behavior document = store->docValueB("a");
+  world.runUntil([&] { return document->isErrorNow(); });
+  EXPECT_THAT(document->errorNow(), StartsWith("Can't open the documents in /"));
+  std::filesystem::rename(saved, store->path());
+  world.runFor(2);
+  EXPECT_EQ(at(store, "a"), "1: 1");
+  document = store->docValueB("a");
+  world.runFor(1);
+  EXPECT_EQ(shown(document->valueNow()), "1: 1");
+}
+
+}  // namespace
+}  // namespace talvo

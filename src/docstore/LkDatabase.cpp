@@ -1,0 +1,122 @@
+#include "docstore/LkDatabase.h"
+
+#include "core/Format.h"
+#include "core/Universe.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo {
+
+namespace {
+
+struct ConnectionCount final : ModuleState {
+  unsigned made = 0;
+};
+
+std::string pathForSQLite(std::string_view path) {
+  if (path.starts_with(":memory:")) return ":memory:";
+  if (path.starts_with(":temp:")) return "";
+  return std::string(path);
+}
+
+Log& logFor(std::string_view path) {
+  Universe& universe = Universe::current();
+  return LkLogging::log(formatText("LkDatabase %s %d in thread %s", path,
+                                   ++universe.state<ConnectionCount>().made, universe.name()));
+}
+
+}  // namespace
+
+LkDatabase::LkDatabase(std::string_view path, const LkDatabaseSchema& schema, bool noStatistics)
+    : path_(pathForSQLite(path)), log_(logFor(path)), database_(path_) {
+  log_.info("Make database");
+  schema.applyTo(database_);
+  if (!noStatistics) PERF_collectQueryPerformanceStats();
+  HxCloseSupport::mustCloseAtThreadTermination(this);
+}
+
+void LkDatabase::onClose() {
+  log_.info("Closing database");
+  // The statements stay in their places, since one of them may be running right now.
+  for (auto& [sql, statement] : statements_) statement.finalize();
+  database_.close();
+}
+
+HxSQLiteStatement& LkDatabase::prepared(std::string_view sql) {
+  auto found = statements_.find(sql);
+  if (found == statements_.end())
+    found = statements_.emplace(std::string(sql), database_.prepare(sql)).first;
+  return found->second;
+}
+
+HxSQLiteDatabase& LkDatabase::open(const char* operation) {
+  log_.info(operation);
+  if (!hasBeenOrWillBeClosed()) return database_;
+  log_.error("Database used after it was closed via %s\n%s", operation, ":traceback:");
+  throw Error("LkDatabase: database was closed");
+}
+
+int64_t LkDatabase::getLastInsertRowId() { return open("getLastInsertRowId").getLastInsertRowID(); }
+void LkDatabase::setChangeCounter(int64_t next) { open("setChangeCounter").setChangeCounter(next); }
+int64_t LkDatabase::getChangeCounter() { return open("getChangeCounter").getChangeCounter(); }
+
+LkDatabase::Transaction::Transaction(LkDatabase& database) : database_(database) {
+  if (database.hasActiveTransaction_)
+    throw Error("LkDatabase:withTransactionDo: nested transaction disallowed");
+  database.log_.info("withTransactionDo");
+  changeCounter_ = database.getChangeCounter();
+  database.exec("BEGIN TRANSACTION");
+  if (database.profile_) database.profile_->beginTransaction();
+  database.hasActiveTransaction_ = true;
+}
+
+void LkDatabase::Transaction::commit() {
+  database_.exec("COMMIT");
+  database_.hasActiveTransaction_ = false;
+}
+
+LkDatabase::Transaction::~Transaction() {
+  if (!database_.hasActiveTransaction_) return;
+  database_.hasActiveTransaction_ = false;
+  try {
+    database_.setChangeCounter(changeCounter_);
+    database_.exec("ROLLBACK");
+  } catch (const Error&) {
+    // It was undone already: by SQLite, as when the disk is full, or by closing the connection.
+  }
+}
+
+double LkDatabase::now() const { return Universe::current().process().clock().monotonic(); }
+
+std::optional<std::string> LkDatabase::PERF_generateQueryStatsReport() {
+  if (!profile_ || hasBeenOrWillBeClosed()) return std::nullopt;
+  return profile_->report(path_, [this](const std::string& sql) {
+    std::vector<std::string> plan;
+    auto explain = database_.prepare("EXPLAIN QUERY PLAN " + sql);
+    while (auto row = explain.stepValues()) {
+      std::string& line = plan.emplace_back();
+      for (const Value& value : *row) line += (line.empty() ? "" : " | ") + value.toText();
+    }
+    return plan;
+  });
+}
+
+void LkDatabase::PERF_dumpQueryPerformanceStats() {
+  if (auto report = PERF_generateQueryStatsReport()) Universe::current().process().print(*report);
+  profile_.reset();
+}
+
+std::optional<Table> LkDatabase::sendDiagnosticLogData() {
+  std::optional<std::string> report = PERF_generateQueryStatsReport();
+  if (!report) return std::nullopt;
+  const std::string& thread = Universe::current().name();
+  std::string id = "LkDatabase-" + path_;
+  char separator = '-';
+  for (const std::string& part : LkStringUtils::split(thread, " :: "))
+    id += std::exchange(separator, '+') + part;
+  return Table{{"name", "Database Performance: " + thread},
+               {"id", id},
+               {"weight", 2000},
+               {"body", "<pre>" + LkStringUtils::escapeHtml(*report) + "</pre>"}};
+}
+
+}  // namespace talvo

@@ -1,0 +1,38 @@
+#include "host/Host.h"
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "core/ModuleRegistry.h"
+#include "models/Models.h"
+#include "platform/linux/LinuxFiles.h"
+#include "platform/linux/LinuxFolders.h"
+#include "platform/linux/LinuxSystem.h"
+#include "runtime/HxDiagnosticLogImp.h"
+
+namespace talvo {
+
+Host::Host(Options options) : process_({.clock = clock_, .print = std::move(options.print)}) {
+  auto localization = std::make_shared<LinuxLocalization>();
+  LinuxFolders folders{.environment = std::getenv,
+                       .app = std::filesystem::read_symlink("/proc/self/exe").parent_path(),
+                       .language = localization->getLocaleId().substr(0, 2),
+                       .data = std::move(options.data)};
+  auto found = std::make_shared<StandardFolders>(folders.find());
+  process_.provide<Files>(std::make_shared<LinuxFiles>(folders.trash()));
+  process_.provide<LkDeviceUtils>(
+      std::make_shared<LkDeviceUtils>(linuxDevice(found->paths["zorvaAppData"])));
+  process_.provide<StandardFolders>(std::move(found));
+  process_.provide<HxLocalizationUtils>(std::move(localization));
+  process_.provide<TimeZone>(std::make_shared<LinuxTimeZone>());
+  process_.provide<Randomness>(std::make_shared<LinuxRandomness>());
+  auto platform = std::make_shared<HxPlatformInfo>(linuxPlatformInfo());
+  platform->appName = "Talvo";
+  process_.provide<HxPlatformInfo>(std::move(platform));
+
+  ModuleRegistry& modules = process_.modules();
+  HxDiagnosticLogImp::addTo(modules);
+  Models::addTo(modules);
+}
+
+}  // namespace talvo

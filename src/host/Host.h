@@ -1,0 +1,33 @@
+#pragma once
+
+// The process as this program runs it: real threads, the files and settings of a Linux machine, and
+// the modules of all folders.
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "core/Process.h"
+#include "platform/linux/LinuxThreads.h"
+
+namespace talvo {
+
+class Host {
+ public:
+  struct Options {
+    /// Keeps all data in this folder instead of the user's.
+    std::optional<std::string> data;
+    /// Diagnostic output of any thread.
+    std::function<void(std::string_view line)> print;
+  };
+  explicit Host(Options options);
+
+  Process& process() noexcept { return process_; }
+
+ private:
+  SystemClock clock_;
+  Process process_;
+  LinuxThreads threads_{process_};  // goes before the process
+};
+
+}  // namespace talvo

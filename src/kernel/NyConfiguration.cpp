@@ -1,0 +1,96 @@
+#include "kernel/NyConfiguration.h"
+
+#include <map>
+#include <mutex>
+
+#include "core/PlainValues.h"
+#include "core/Universe.h"
+#include "kernel/NySerializeConfiguration.h"
+#include "platform/Files.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo::NyConfiguration {
+
+namespace {
+
+struct Shared {
+  std::map<std::string, PlainValues, std::less<>> sections;  // written before there are threads
+  std::mutex updating;
+};
+
+Shared& shared() { return Universe::current().process().shared<Shared>(); }
+
+void warn(std::string_view message) {
+  Universe::current().process().print("NyConfiguration\tWARN\t" + std::string(message));
+}
+
+std::string appFolder() { return LkPathUtils::getStandardFilePath("app"); }
+std::string dataFolder() { return LkPathUtils::getStandardFilePath("zorvaAppData"); }
+
+std::string kernelFile() {
+  std::string folder = dataFolder();
+  return LkPathUtils::child(folder.empty() ? appFolder() : folder, "config-kernel.lua");
+}
+
+void read(Configuration& configuration, const std::string& path) {
+  Outcome text = LkFileUtils::readFile(path);
+  if (!text.isData()) return;  // most devices have none of these files
+  try {
+    configuration.carryOut(text[0].text(), warn);
+  } catch (const Error& error) {
+    warn("Could not load file: \t" + path + "\t" + error.message());
+  }
+}
+
+}  // namespace
+
+void start(NativeSwitches& switches) {
+  Configuration configuration;
+  for (const std::string& folder : {appFolder(), dataFolder()}) {
+    if (folder.empty()) continue;
+    for (const char* name : {"config.lua", "config.lua.txt"})
+      read(configuration, LkPathUtils::child(folder, name));
+  }
+  read(configuration, kernelFile());
+
+  shared().sections.clear();
+  for (auto [name, section] : configuration.sections()) {
+    try {
+      shared().sections.emplace(name.toText(), PlainValues(section));
+    } catch (const Error& error) {
+      warn("Could not use section: \t" + name.toText() + "\t" + error.message());
+    }
+  }
+
+  if (switches.areNativeSwitchesInited()) return;
+  for (auto [name, value] : configuration.section("nativeSwitches")) {
+    Outcome set = switches.setNativeSwitch(name.toText(), value);
+    if (set.isError()) Universe::current().process().print(set.message());
+  }
+}
+
+Table section(std::string_view name) {
+  const auto& sections = shared().sections;
+  auto found = sections.find(name);
+  return found == sections.end() ? Table() : found->second.values()[0].table();
+}
+
+Outcome update(const std::function<void(Configuration&)>& change) {
+  std::scoped_lock lock(shared().updating);
+  std::string path = kernelFile();
+  Configuration configuration;
+  try {
+    configuration.carryOut(Universe::current().process().use<Files>().read(path),
+                           [](std::string_view) {});
+  } catch (const DiskError& error) {
+    // Replacing a file that is there and can't be read now would lose what it holds.
+    if (!error.is(std::errc::no_such_file_or_directory)) return Outcome::error(error.message());
+  } catch (const Error&) {
+    // What could be read stays.
+  }
+  change(configuration);
+  return LkFileUtils::replaceFile(path, NySerializeConfiguration(configuration, warn));
+}
+
+}  // namespace talvo::NyConfiguration

@@ -1,0 +1,50 @@
+#include "models/TalDiagnosticLog.h"
+
+#include "core/Universe.h"
+#include "runtime/HxDiagnosticLog.h"
+#include "util/Json.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+
+/// The path, or absent when nothing was saved.
+Value saveForAutomation(const Value& data) {
+  if (!data.isTable() || Universe::current().process().distribution()) return {};
+  std::string path =
+      LkPathUtils::child(LkPathUtils::getStandardFilePath("temp"), "automation_json_output.txt");
+  Outcome saved = LkFileUtils::saveToUniquelyNamedFile(Json::to_string(data), path);
+  return saved.isData() ? saved[0] : Value();
+}
+
+}  // namespace
+
+Ref<HxModel> TalDiagnosticLog::diagnosticModel() {
+  VariableBehavior running = LkReactive::variableB(true);
+  VariableBehavior html = LkReactive::variableB(false);
+  VariableBehavior file = LkReactive::variableB(false);
+  VariableBehavior report = LkReactive::variableB(LkReactive::constantB());
+  Behavior progress = report->mapSwitchB([](Behavior latest) { return latest->relayB(); });
+
+  auto model = make<HxModel>(LkReactive::tableB(Table{{"diagnosticRunning", running},
+                                                      {"progress", progress},
+                                                      {"htmlBody", html},
+                                                      {"automationFile", file}}));
+  model->onEvent("generateDiagnosticLog", [running, html, file, report, model = model.get()] {
+    html->set(false);
+    auto [page, latest] = HxDiagnosticLog::generateHtmlReportP("Zorva Talvo 2");
+    report->set(latest);
+    page->mapDataP([running, html, file](Value body, Value automation) {
+          // The body first: a screen that sees the end of the work finds it there.
+          file->set(saveForAutomation(automation));
+          html->set(body);
+          running->set(false);
+        })
+        ->runAttachedTo(model);
+  });
+  return model;
+}
+
+}  // namespace talvo

@@ -1,0 +1,58 @@
+#include "platform/linux/LinuxReachability.h"
+
+#include <gmock/gmock.h>
+#include <net/if.h>
+#include <sched.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <condition_variable>
+
+namespace talvo {
+namespace {
+
+constexpr int kNoNetworkOfItsOwn = 77;
+
+/// Hears of the network in a process that has one of its own; gives the exit code.
+int hearOfTheLoopbackGoingUp() {
+  if (unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) return kNoNetworkOfItsOwn;
+  std::mutex mutex;
+  std::condition_variable changed;
+  std::string local, outside;
+  LinuxReachability reachability;
+  auto keep = [&](std::string& place) {
+    return [&](const std::string& status) {
+      std::scoped_lock lock(mutex);
+      place = status;
+      changed.notify_all();
+    };
+  };
+  auto first = reachability.hostIsReachable("127.0.0.1", keep(local));
+  auto second = reachability.hostIsReachable("photos.example", keep(outside));
+  if (local != "unreachable" || outside != "unreachable") return 1;
+
+  ifreq request{};
+  request.ifr_name[0] = 'l', request.ifr_name[1] = 'o';
+  request.ifr_flags = IFF_UP;
+  int control = socket(AF_INET, SOCK_DGRAM, 0);
+  if (ioctl(control, SIOCSIFFLAGS, &request) != 0) return 2;
+  close(control);
+  std::unique_lock lock(mutex);
+  if (!changed.wait_for(lock, std::chrono::seconds(10), [&] { return local == "wifi"; })) return 3;
+  return outside == "unreachable" ? 0 : 4;
+}
+
+TEST(LinuxReachability, HearsWhenTheNetworkChanges) {
+  pid_t child = fork();
+  if (child == 0) _exit(hearOfTheLoopbackGoingUp());
+  int status = 0;
+  ASSERT_EQ(waitpid(child, &status, 0), child);
+  ASSERT_TRUE(WIFEXITED(status));
+  if (WEXITSTATUS(status) == kNoNetworkOfItsOwn) GTEST_SKIP() << "needs a network namespace";
+  EXPECT_EQ(WEXITSTATUS(status), 0);
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,60 @@
+#include "reactive/LkReactiveBinding.h"
+
+#include "core/Universe.h"
+
+namespace talvo {
+
+namespace {
+
+/// Whether the value is an object that has closed; then the console tells where it came from.
+bool isRefused(const Value& value, std::string_view complaint) {
+  const auto* object = value.as<Closeable>();
+  if (!object || !object->hasBeenOrWillBeClosed()) return false;
+  Universe::current().process().print(std::string(complaint) + value.toText() + "\n" +
+                                      HxDebugTraceback::traceback().toText({"LkReactiveBinding"}));
+  return true;
+}
+
+}  // namespace
+
+void LkReactiveBinding::set(const Value& value) {
+  if (node_ && value == Value(node_) && LkReactive::isEventNode(value)) return;  // it goes on
+  unbind();
+  if (auto* promise = value.as<LkPromise>()) {
+    promise
+        ->whenResolvedDo([this](const Outcome& outcome) {
+          if (outcome.isData()) {
+            setPlain(outcome[0]);
+          } else {
+            Universe::current().process().print(
+                "Binding received promise result with status: " +
+                (outcome.isCanceled() ? "nil" : std::string(outcome.status())) +
+                ". No action taken.");
+          }
+        })
+        ->attachTo(&owner_, promise_);
+  } else if (isRefused(value, "Attempt to bind or set to a closed value: ")) {
+    return;
+  } else if (auto* node = value.as<Node>()) {
+    node_ = Event(node);
+    auto setField = [this](const Value& next) { setPlain(next); };
+    auto* behavior = dynamic_cast<BehaviorNode*>(node);
+    sink_ = behavior ? Event(behavior->onDataB(setField)) : node->onDataE(setField);
+    sink_->addCloseTarget(node);
+    owner_.addCloseTarget(sink_.get());
+  } else {
+    setField_(value);
+  }
+}
+
+void LkReactiveBinding::unbind() {
+  promise_.clear();
+  node_ = nullptr;
+  if (Event sink = std::exchange(sink_, nullptr)) sink->close();
+}
+
+void LkReactiveBinding::setPlain(const Value& value) {
+  if (!isRefused(value, "Attempt to set field to a closed value: ")) setField_(value);
+}
+
+}  // namespace talvo

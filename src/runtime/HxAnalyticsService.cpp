@@ -1,0 +1,94 @@
+#include "runtime/HxAnalyticsService.h"
+
+#include "core/HxArguments.h"
+#include "core/Universe.h"
+#include "runtime/HxLogger.h"
+#include "runtime/HxWorkerThread.h"
+
+namespace talvo::HxAnalyticsService {
+
+namespace {
+
+class Client final : public ModuleState {
+ public:
+  static Client& current() { return Universe::current().state<Client>(); }
+
+  Promise request(const char* message, Values values) {
+    return worker_->requestP(message, std::move(values))->runUntilDoneP(pool_.get());
+  }
+  void endFeed(std::string_view key) {
+    auto found = feeds_.find(key);
+    if (found == feeds_.end()) return;
+    Behavior feed = std::move(found->second);
+    feeds_.erase(found);
+    feed->close();
+  }
+  void keepFeed(std::string_view key, Behavior feed) {
+    feeds_.insert_or_assign(std::string(key), std::move(feed));
+  }
+  HxLogger& logger() { return *logger_; }
+
+  void letGo() override {
+    feeds_.clear();
+    worker_ = nullptr;
+    pool_ = nullptr;
+    logger_ = nullptr;
+  }
+
+ private:
+  Ref<HxWorkerThread> worker_ = make<HxWorkerThread>("HxAnalyticsServiceImp");
+  Ref<Closeable> pool_ = LkPromises::makeRunUntilDonePool();
+  Ref<HxLogger> logger_ = HxLogger::get("HxAnalyticsService");
+  std::map<std::string, Behavior, std::less<>> feeds_;  // what feeds the app-state data, by key
+};
+
+Promise store(std::string_view key, const Value& value) {
+  return Client::current().request("storeAppStateData", {key, value});
+}
+
+}  // namespace
+
+Promise initP(const Table& options) { return Client::current().request("init", {options}); }
+
+Promise send(const Value& record) {
+  if (record.isText()) {
+    Client::current().logger().warn("Ignoring old style API call to HxAnalyticsService.send");
+    return LkPromises::resolvedPromiseP(Outcome::data(Value()));
+  }
+  HxArguments::check(record, {"table"});
+  return Client::current().request("send", {record});
+}
+
+Promise enableTracking(const Value& enable) {
+  return Client::current().request("enableTracking", {enable});
+}
+
+Promise storeAppStateData(std::string_view key, const Value& value) {
+  Client::current().endFeed(key);
+  return store(key, value);
+}
+
+Promise storeAppStateDataB(std::string_view key, const Behavior& value) {
+  Promise first = storeAppStateData(key, value->valueNow());
+  Behavior feed = value->relayB();
+  feed->onDataB([key = std::string(key)](const Value& now) { store(key, now); });
+  Client::current().keepFeed(key, feed);
+  return first;
+}
+
+Promise sendAnalyticsP(const Promise& promise, const Table& recordsByStatus) {
+  return promise->observeP([recordsByStatus](const Outcome& outcome) {
+    const Value& record = recordsByStatus[outcome.isCanceled() ? "canceled" : outcome.status()];
+    if (record.isTrue()) send(record);
+  });
+}
+
+void sendFromNative(Args values) {
+  if (values[0].isTable()) {
+    send(values[0]);
+  } else {
+    Client::current().logger().warn("Ignoring old-style call to sendAnalyticsEvent (native)");
+  }
+}
+
+}  // namespace talvo::HxAnalyticsService

@@ -1,0 +1,131 @@
+#include "runtime/HxAnalyticsService.h"
+
+#include "core/LkTableUtils.h"
+#include "platform/HxPlatformInfo.h"
+#include "platform/sim/Simulated.h"
+#include "runtime/AnalyticsFile.h"
+#include "runtime/HxAnalyticsServiceImp.h"
+#include "util/Json.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class HxAnalyticsServiceTest : public sim::Simulated {
+ protected:
+  HxAnalyticsServiceTest() {
+    HxAnalyticsServiceImp::addTo(device.process().modules());
+    device.process().provide<HxAnalyticsManager>(std::make_shared<AnalyticsFile>(path));
+    auto info = std::make_shared<HxPlatformInfo>();
+    info->isAndroid = info->isTablet = true;
+    device.process().provide<HxPlatformInfo>(info);
+  }
+
+  std::string outcomeOf(const Promise& promise) {
+    promise->runUntilDone();
+    world.runUntil([&] { return promise->isResolved(); });
+    return promise->outcome().toText();
+  }
+  /// What was reported since the last call, a line each.
+  std::vector<std::string> takeLines() {
+    world.runUntilQuiet();
+    std::string text = LkFileUtils::readFile(path)[0].toText();
+    std::vector<std::string> lines;
+    for (size_t end; (end = text.find('\n', read_)) != text.npos; read_ = end + 1)
+      lines.push_back(text.substr(read_, end - read_));
+    return lines;
+  }
+
+  const std::string path =
+      LkPathUtils::child(LkPathUtils::getStandardFilePath("zorvaAppData"), "analytics.jsonl");
+
+ private:
+  size_t read_ = 0;
+};
+
+TEST_F(HxAnalyticsServiceTest, ReportsPageViewsAndEvents) {
+  // Nobody listens yet.
+  EXPECT_EQ(outcomeOf(HxAnalyticsService::send(
+                Table{{"eventName", "early"}, {"deviceOrientation", "upside down"}})),
+            "data, true");
+  EXPECT_EQ(outcomeOf(HxAnalyticsService::enableTracking("yes")), "data, true");
+  HxAnalyticsService::storeAppStateData("plan", "free");
+  EXPECT_EQ(outcomeOf(HxAnalyticsService::initP({{"account", "tests"}})), "data, true");
+
+  HxAnalyticsService::send(Table{{"appState", "album"}, {"channel", "library"}, {"count", 3}});
+  std::vector<std::string> lines = takeLines();
+  ASSERT_EQ(lines.size(), 1);
+  Table page = Json::to_value(lines[0]).table();
+  EXPECT_EQ(page["appState"], "album");
+  EXPECT_EQ(page["channel"], "library");
+  Table data{{"count", "3"},
+             {"plan", "free"},
+             {"deviceClass", "tablet"},
+             {"currentlyUsedDevice", "android"},
+             {"appPlatform", "Android"},
+             {"locale", "en-US"},
+             {"language", "en"},
+             {"dayPart", "2021-01-01T00:00:00Z"},
+             {"pageView", "yes"}};
+  EXPECT_TRUE(LkTableUtils::deepEquals(page["data"], data, 10, true));
+
+  HxAnalyticsService::send(
+      Table{{"eventName", "share"}, {"photos", 2.5}, {"deviceOrientation", "portrait"}});
+  HxAnalyticsService::send(Table{{"eventName", "open"}, {"appState", "photo"}});
+  lines = takeLines();
+  ASSERT_EQ(lines.size(), 3);
+  EXPECT_EQ(lines[0],
+            R"({"data":{"deviceOrientation":"portrait","photos":"2.5"},"eventName":"share",)"
+            R"("time":"2021-01-01T00:00:00Z"})");
+  EXPECT_EQ(Json::to_value(lines[1]).table()["data"].table()["deviceOrientation"], "portrait");
+  EXPECT_EQ(lines[2], R"({"data":{},"eventName":"open","time":"2021-01-01T00:00:00Z"})");
+
+  EXPECT_EQ(outcomeOf(HxAnalyticsService::enableTracking("yes")),
+            "error, HxAnalyticsService.enableTracking: enable must be a boolean");
+  HxAnalyticsService::enableTracking(false);
+  HxAnalyticsService::send(Table{{"eventName", "private"}});
+  EXPECT_THAT(takeLines(), IsEmpty());
+}
+
+TEST_F(HxAnalyticsServiceTest, FollowsBehavioursUntilTheirKeyIsStoredAgain) {
+  HxAnalyticsService::initP(Table());
+  VariableBehavior plan = LkReactive::variableB("free");
+  HxAnalyticsService::storeAppStateDataB("plan", plan);
+  auto reportedPlan = [&] {
+    HxAnalyticsService::send(Table{{"appState", "home"}});
+    return Json::to_value(takeLines().back()).table()["data"].table()["plan"].toText();
+  };
+  EXPECT_EQ(reportedPlan(), "free");
+  plan->set("family");
+  EXPECT_EQ(reportedPlan(), "family");
+  HxAnalyticsService::storeAppStateData("plan", "none");
+  plan->set("free");
+  EXPECT_EQ(reportedPlan(), "none");
+}
+
+TEST_F(HxAnalyticsServiceTest, ReportsHowPromisesEnd) {
+  HxAnalyticsService::initP(Table());
+  const Table records{{"data", Table{{"eventName", "done"}}},
+                      {"canceled", Table{{"eventName", "stopped"}}}};
+  auto pass = [&](Outcome outcome) {
+    return outcomeOf(
+        HxAnalyticsService::sendAnalyticsP(LkPromises::resolvedPromiseP(outcome), records));
+  };
+  EXPECT_EQ(pass(Outcome::data("foo")), "data, foo");
+  EXPECT_EQ(pass(Outcome::error("bad")), "error, bad");
+  EXPECT_EQ(pass(Outcome::canceled()), "canceled");
+  HxAnalyticsService::sendFromNative(Value(Table{{"eventName", "native"}}));
+  HxAnalyticsService::sendFromNative(Value("old style"));
+  EXPECT_EQ(outcomeOf(HxAnalyticsService::send("old style")), "data, nil");
+  std::vector<std::string> names;
+  for (const std::string& line : takeLines())
+    names.push_back(Json::to_value(line).table()["eventName"].toText());
+  EXPECT_THAT(names, ElementsAre("done", "stopped", "native"));
+}
+
+}  // namespace
+}  // namespace talvo

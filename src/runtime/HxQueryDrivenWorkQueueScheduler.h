@@ -1,0 +1,35 @@
+#pragma once
+
+// Runs a task for each row of a live query, a few at a time. A row doesn't run again until a while
+// after its task has ended, and then only if the query still gives it. A row is its values: when
+// any of them changes, it is a new row.
+//
+// Closing the scheduler closes the query, and stops running tasks that nobody else waits for.
+
+#include <set>
+
+#include "runtime/HxWorkQueueScheduler.h"
+
+namespace talvo {
+
+class HxQueryDrivenWorkQueueScheduler final : public Closeable {
+ public:
+  using TaskForRow = std::function<Promise(const Table& row)>;
+
+  /// The query's value is a list of rows, or the unknown value. The window is in seconds.
+  HxQueryDrivenWorkQueueScheduler(Behavior query, int maxConcurrentTasks, double blackoutWindow,
+                                  TaskForRow taskForRow);
+
+  std::string_view className() const noexcept override { return "HxQueryDrivenWorkQueueScheduler"; }
+
+ private:
+  Promise startNextRow();
+
+  const Behavior query_;
+  const double blackoutWindow_;
+  const TaskForRow taskForRow_;
+  std::set<std::string> blackedOutItems_;  // archived rows
+  Ref<HxWorkQueueScheduler> workQueueScheduler_;
+};
+
+}  // namespace talvo

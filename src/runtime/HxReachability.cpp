@@ -1,0 +1,61 @@
+#include "runtime/HxReachability.h"
+
+#include "core/Universe.h"
+#include "kernel/NyUri.h"
+#include "platform/HxReachabilityImp.h"
+
+namespace talvo::HxReachability {
+
+namespace {
+
+constexpr const char* kNotification = "HxReachability_status";
+
+/// "photos.example" for "https://ann@photos.example:8080/albums".
+std::string hostOf(std::string_view address) {
+  NyUri uri(address);
+  std::string host = uri.authority ? *uri.authority : uri.rawPath.substr(0, uri.rawPath.find('/'));
+  host.erase(0, host.rfind('@') + 1);
+  if (host.starts_with('[')) return host.substr(1, host.find(']') - 1);  // a number of IPv6
+  return host.substr(0, host.find(':'));
+}
+
+/// The behaviours by address.
+struct Watches final : ModuleState {
+  explicit Watches(Universe& universe) {
+    universe.addMessageHandler(Message::Kind::notification, [this](const Message& message) {
+      if (message.name != kNotification) return;
+      Values values = message.values.values();
+      if (VariableBehavior status = statuses.find(values[0].text())) status->set(values[1]);
+    });
+  }
+  WeakRegistry<std::string, VariableNode> statuses;
+};
+
+}  // namespace
+
+Behavior hostIsReachableB(std::string_view address) {
+  Universe& universe = Universe::current();
+  auto& statuses = universe.state<Watches>().statuses;
+  VariableBehavior status = statuses.find(address);
+  if (!status) {
+    status = LkReactive::variableB("unreachable");
+    auto tell = [mailbox = universe.mailbox(),
+                 address = std::string(address)](const std::string& now) {
+      Message message;
+      message.name = kNotification;
+      message.values = PlainValues(Values{address, now});
+      mailbox->post(std::move(message));
+    };
+    auto& network = universe.process().use<HxReachabilityImp>();
+    status->addCloseAction(
+        [watch = network.hostIsReachable(hostOf(address), tell)]() mutable { watch = nullptr; });
+    statuses.set(std::string(address), status.get());
+  }
+  return status->relayB();
+}
+
+bool hasCellularDataCapability() {
+  return Universe::current().process().use<HxReachabilityImp>().hasCellularDataCapability();
+}
+
+}  // namespace talvo::HxReachability
