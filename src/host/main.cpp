@@ -11,6 +11,7 @@
 #include "host/Shell.h"
 #include "host/Terminal.h"
 #include "kernel/NyConfiguration.h"
+#include "runtime/HxDiagnosticLog.h"
 
 namespace talvo {
 namespace {
@@ -103,6 +104,7 @@ int run(Arguments arguments) {
   Universe::Entered entered(terminal.universe());
   NoSwitches switches;
   NyConfiguration::start(switches);
+  HxDiagnosticLog::takePart();
 
   auto shell = make<Shell>([&](const std::string& line) { terminal.print(line); });
   Session session(terminal, *shell);
