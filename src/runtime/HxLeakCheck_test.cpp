@@ -68,6 +68,11 @@ TEST_F(LeakCheck, dumpsAllThreadsIntoOneFileUntilItIsStopped) {
   auto worker = make<HxWorkerThread>("HxRequestTestHandler");
   Promise ready = worker->threadIsReadyP()->runUntilDoneP();
   world.runUntil([&] { return ready->isResolved(); });
+  Promise asked = worker->requestP("debug_dumpUniverse", {Table{{"omit_universe", true}}});
+  asked->runUntilDone();
+  world.runUntil([&] { return asked->isResolved(); });
+  EXPECT_EQ(asked->outcome().toText(), "data, true");
+  EXPECT_THAT(dumps(), ElementsAre("dump-0001.txt"));
 
   HxLeakCheck::begin();
   EXPECT_TRUE(HxLeakCheck::isWalking());
@@ -78,10 +83,10 @@ TEST_F(LeakCheck, dumpsAllThreadsIntoOneFileUntilItIsStopped) {
   HxLeakCheck::begin();
   EXPECT_FALSE(HxLeakCheck::isWalking());
   world.runFor(60);
-  ASSERT_THAT(dumps(), testing::SizeIs(4));
+  ASSERT_THAT(dumps(), testing::SizeIs(5));
   EXPECT_THAT(device.printed(), testing::Contains("Stopping leak check").Times(2));
   for (const std::string& line : device.printed()) {
-    if (!line.ends_with(".txt")) continue;
+    if (!line.ends_with(".txt") || line.ends_with("1.txt")) continue;
     EXPECT_THAT(read(line), StartsWith("LUABYTES"));
     EXPECT_THAT(read(line), HasSubstr("\nHxRequestTestHandler/LUABYTES\tlmsize"));
     EXPECT_THAT(read(line), HasSubstr("\tstring\techo\n")) << "what the worker answers";
