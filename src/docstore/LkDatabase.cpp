@@ -45,6 +45,7 @@ void LkDatabase::onClose() {
 }
 
 HxSQLiteStatement& LkDatabase::prepared(std::string_view sql) {
+  if (hasBeenOrWillBeClosed()) throw Error("LkDatabase: database was closed");
   auto found = statements_.find(sql);
   if (found == statements_.end())
     found = statements_.emplace(std::string(sql), database_.prepare(sql)).first;

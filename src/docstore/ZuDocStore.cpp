@@ -221,7 +221,9 @@ Behavior ZuDocStore::fieldValueB(std::string_view docType, std::string_view docI
 // Changes.
 
 Behavior ZuDocStore::docChangeCounterB() {
-  if (!docChangeCounterB_) {
+  // One that has ended couldn't be read; now it may be possible.
+  if (!docChangeCounterB_ || docChangeCounterB_->isDone()) {
+    hasMissedChanges_ = true;
     Behavior counter = worker_->requestB("addDocChangeCounterRequest");
     docChangeCounterB_ = counter->calmB(0.25);
     addCloseTarget(counter.get());

@@ -1,5 +1,8 @@
 #include "docstore/ZuDocStore.h"
 
+#include <filesystem>
+#include <fstream>
+
 #include "docstore/HxDocStore.h"
 #include "docstore/HxDocStoreMessageProcessor.h"
 #include "docstore/ZuDocStoreEventProcessorImp.h"
@@ -23,6 +26,10 @@ struct ZuDocStoreTest : sim::Simulated {
     HxDocStoreMessageProcessor::addTo(device.process().modules());
     LkDataCache::addWorkersTo(device.process().modules());
   }
+
+  /// The file of the catalog's documents.
+  std::string path = device.disk().folders().paths.at("spindaraDocuments") + "/" + kCatalog +
+                     "/Catalog.zucat/database";
 
   std::string outcomeOf(const Promise& promise) {
     promise->runUntilDone();
@@ -110,32 +117,66 @@ TEST_F(ZuDocStoreTest, FollowsDocumentsAndFields) {
   EXPECT_THROW(store->fieldValueB("asset", kDoc, "/"), Error);
 }
 
-TEST_F(ZuDocStoreTest, ShowsDocumentsAgainAfterAFailure) {
+// What could be read before can be read after, and what is written meanwhile says why it fails.
+TEST_F(ZuDocStoreTest, GoesOnWhenTheDiskFails) {
   auto store = make<ZuDocStore>(kCatalog);
-  outcomeOf(store->applyOverlayToDocumentP(edit("{n = 1}")));
+  auto reopen = [&] {
+    store->close();
+    world.runFor(1);  // its worker ends
+    store = make<ZuDocStore>(kCatalog);
+  };
+  for (sim::Disk::Faults faults : {sim::Disk::Faults{.isReadOnly = true}, {.room = 0}}) {
+    EXPECT_EQ(outcomeOf(store->applyOverlayToDocumentP(edit("{n = 1}"))), "data, true");
+    device.disk().faults = faults;
+    for (bool restarts : {false, true}) {
+      if (restarts) reopen();
+      EXPECT_THAT(at(store), HasSubstr("n = 1,"));
+      EXPECT_THAT(outcomeOf(store->applyOverlayToDocumentP(edit("{n = 3}"))),
+                  testing::StartsWith("error, "));
+      EXPECT_THAT(at(store), HasSubstr("n = 1,"));
+    }
+    device.disk().faults = {};
+    reopen();
+  }
+  EXPECT_EQ(outcomeOf(store->halt()), "data, " + path);
+  EXPECT_EQ(at(store), "LkDatabase: database was closed");
+}
+
+TEST_F(ZuDocStoreTest, ShowsWatchedDocumentsAgainAfterAFailure) {
+  auto store = make<ZuDocStore>(kCatalog);
   Behavior document = store->docValueB("asset", kDoc);
   world.runFor(1);
-  outcomeOf(store->halt());
-  store->applyOverlayToDocumentP(edit("{n = 2}"));
-  EXPECT_THAT(at(store), HasSubstr("closed"));
-  EXPECT_EQ(shown(document->valueNow()), "{_changeCounter = 1,n = 1,}");
+  // So large that SQLite has to read it from the disk again.
+  Table large{{"text", std::string(8 << 20, 'x')}};
+  outcomeOf(store->setServerValueP("asset", kDoc, large));
+  device.disk().faults = {.worksFor = 0, .failsFor = sim::Disk::kEndless};
+  world.runFor(1);
+  EXPECT_THAT(document->errorNow(), HasSubstr("I/O"));
+  device.disk().faults = {};
+  store->setServerValueP("asset", std::string(32, 'a'), {{"n", 1}});
+  world.runFor(1);
+  EXPECT_EQ(document->valueNow().table()["_changeCounter"], 1);
+}
+
+TEST_F(ZuDocStoreTest, FollowsDocumentsOnceTheirFileIsMended) {
+  auto store = make<ZuDocStore>(kCatalog);
+  outcomeOf(store->applyOverlayToDocumentP(edit("{n = 1}")));
   store->close();
   world.runFor(1);
-
+  std::filesystem::rename(path, path + ".saved");
+  std::ofstream(path) << std::string(5000, 'x');
   store = make<ZuDocStore>(kCatalog);
-  for (sim::Disk::Faults faults : {sim::Disk::Faults{.isReadOnly = true}, {.room = 0}}) {
-    device.disk().faults = faults;
-    std::string before = at(store);
-    EXPECT_THAT(before, HasSubstr("n = "));
-    EXPECT_THAT(outcomeOf(store->applyOverlayToDocumentP(edit("{n = 3}"))),
-                testing::StartsWith("error, "));
-    EXPECT_EQ(at(store), before);
-    device.disk().faults = {};
-    store->close();
-    world.runFor(1);
-    store = make<ZuDocStore>(kCatalog);
-    EXPECT_EQ(outcomeOf(store->applyOverlayToDocumentP(edit("{n = 4}"))), "data, true");
-  }
+  Behavior document = store->docValueB("asset", kDoc);
+  world.runFor(1);
+  EXPECT_THAT(document->errorNow(), HasSubstr("file is not a database"));
+  std::filesystem::rename(path + ".saved", path);
+  world.runFor(2);
+  document = store->docValueB("asset", kDoc);
+  world.runFor(1);
+  EXPECT_EQ(shown(document->valueNow()), "{_changeCounter = 1,n = 1,}");
+  store->applyOverlayToDocumentP(edit("{n = 2}"));
+  world.runFor(1);
+  EXPECT_EQ(shown(document->valueNow()), "{_changeCounter = 2,n = 2,}");
 }
 
 TEST_F(ZuDocStoreTest, CarriesOutWritesWhoeverLeaves) {
