@@ -10,6 +10,8 @@
 
 namespace talvo::LocalOverlay {
 
+Table tableOrEmpty(const Value& value) { return value.isTable() ? value.table() : Table(); }
+
 namespace {
 
 constexpr const char* kUploadStatus = "_zuMetadataUploadStatus";
@@ -20,8 +22,6 @@ bool hasMark(const Value& value, const char* mark) {
 bool isReplacement(const Value& value) {
   return value.isTable() && value.table()["_replace"].isTrue();
 }
-Table tableOrEmpty(const Value& value) { return value.isTable() ? value.table() : Table(); }
-
 bool isNote(const Value& key) { return key.isText() && key.text().starts_with('_'); }
 
 void mergeField(Table& target, const Value& key, const Value& value, Marks marks) {

@@ -21,6 +21,7 @@ namespace {
 
 using LocalOverlay::areEqual;
 using LocalOverlay::Marks;
+using LocalOverlay::tableOrEmpty;
 
 /// A stored table whose text here changes makes the store refuse the database: the edits in it are
 /// worth more than an answer.
@@ -57,8 +58,6 @@ Value encoded(const Value& table) {
 Value decoded(const HxSQLiteStatement& row, int column) {
   return row.isNull(column) ? Value() : brisko::decode(row.text(column))[0];
 }
-
-Table tableOrEmpty(const Value& value) { return value.isAbsent() ? Table() : value.table(); }
 
 /// Photos and shared spaces, which matter most, also have logs of their own.
 template <class... T>
@@ -263,8 +262,7 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
   LocalOverlay::settleConflicts(docType, rebased);
   auto& [after, conflict] = rebased;
   LocalOverlay::noteUploadStatus(after);
-  const Value& isDeleted = serverValue["_deleted"];
-  if (isDeleted.isTrue()) after.set("_zuMetadataUploadStatus", "uploaded");
+  if (serverValue["_deleted"].isTrue()) after.set("_zuMetadataUploadStatus", "uploaded");
 
   if (!conflict.empty()) {
     const Value& device = serverValue["changedOnDevice"];
