@@ -125,7 +125,7 @@ TEST_F(HxArgumentsTest, KnowsUuids) {
   auto open = [](Uuid album, std::optional<Uuid> cover) {
     return std::string(album.text()) + (cover ? " with" : " without");
   };
-  EXPECT_EQ(callWith(open, Values{id}), std::string(id) + " without");
+  EXPECT_EQ(callWith(open, Values{id}), id + std::string(" without"));
   EXPECT_THROW(callWith(open, Values{"12345"}), Error);
   EXPECT_THROW(Uuid("12345"), Error);
 }

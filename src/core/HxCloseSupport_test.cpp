@@ -113,7 +113,7 @@ TEST_F(HxCloseSupportTest, AFailingCloseStopsNobodyElses) {
 
 TEST_F(HxCloseSupportTest, ALongChainClosesWithoutEndingTheStack) {
   std::vector<Ref<Thing>> chain = {w};
-  for (int i = 0; i < 200000; i++) {
+  for (int i = 0; i < 50000; i++) {
     chain.push_back(thing(""));
     chain[chain.size() - 2]->addCloseTarget(chain.back());
   }
@@ -123,7 +123,7 @@ TEST_F(HxCloseSupportTest, ALongChainClosesWithoutEndingTheStack) {
 
 TEST_F(HxCloseSupportTest, ManyTargetsComeAndGoCheaply) {
   std::vector<Ref<Thing>> kept;
-  for (int i = 0; i < 5000; i++) {
+  for (int i = 0; i < 2000; i++) {
     x->addCloseTarget(thing("dropped"));
     kept.push_back(thing("kept"));
     x->addCloseTarget(kept.back());

@@ -30,8 +30,8 @@ std::string simpleTableToChunkString(const Table& table);
 /// The table, or an error that says what is wrong on which line.
 Outcome simpleTableFromChunkString(std::string_view text);
 
-// The same values in texts that people write, such as the configuration: there "--" begins a comment
-// up to the end of its line, and the last comma in a table may be missing.
+// The same values in texts that people write, such as the configuration: there "--" begins a
+// comment up to the end of its line, and the last comma in a table may be missing.
 
 /// Takes off the value that `text` begins with: a table, a boolean, a number or a text. Raises an
 /// Error, and leaves the text from where it went wrong.

@@ -24,7 +24,8 @@ TEST_F(PlainValuesTest, ArriveOnAnotherThreadAsCopies) {
     EXPECT_TRUE(received[0].isAbsent());
     EXPECT_EQ(received[1], Value(false));
     EXPECT_EQ(received[3], Value("text"));
-    EXPECT_EQ(received[4].as<DataBlob>()->view().data(), bytes->data()) << "blobs share their bytes";
+    EXPECT_EQ(received[4].as<DataBlob>()->bytes().view().data(), bytes->data())
+        << "blobs share their bytes";
     Table table = received[2].table();
     EXPECT_EQ(table.count(), 4u);
     EXPECT_EQ(table[true], Value(-0.5));

@@ -95,8 +95,7 @@ void Universe::round() {
 }
 
 void Universe::stepIdly() {
-  if (housekeepingRequested_) keepHouse();
-  if (isGenerationOver()) endGeneration();
+  if (housekeepingRequested_ || isGenerationOver()) keepHouse();
   if (std::exchange(idleRequested_, false) && idleHandler_) guarded("idle work", idleHandler_);
 }
 
@@ -118,6 +117,7 @@ void Universe::reportError(std::string_view what) const noexcept {
 void Universe::keepHouse() {
   housekeepingRequested_ = false;
   messagesSinceHousekeeping_ = 0;
+  if (isGenerationOver()) endGeneration();
   for (auto& work : housekeeping_) guarded("housekeeping", work);
 }
 

@@ -119,8 +119,8 @@ class Universe {
   // What lives.
 
   /// Keeps an object until the generation after this one has begun: for caches that would otherwise
-  /// forget at once. A generation ends at the first idle step at least a second after the last
-  /// ended.
+  /// forget at once. A generation ends at the first idle step, or housekeeping, at least a second
+  /// after the last ended.
   void keepForAGeneration(Ref<Counted> object) { young_.push_back(std::move(object)); }
   void endGeneration();
   /// How many generations have ended.

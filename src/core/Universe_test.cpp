@@ -106,6 +106,18 @@ TEST_F(UniverseTest, KeepsHouseWhenIdleAndAtTheLatestAfterAThousandMessages) {
   EXPECT_EQ(done, 1);
   universe.round();
   EXPECT_EQ(done, 2) << "although the thread was never idle";
+
+  Weak<Thing> thing;
+  {
+    Ref<Thing> held = make<Thing>();
+    thing = held;
+    universe.keepForAGeneration(held);
+  }
+  for (int i = 0; i < 3000; i++) {
+    world.runFor(0.001);
+    universe.round();
+  }
+  EXPECT_FALSE(thing) << "generations end as well";
 }
 
 TEST_F(UniverseTest, KeepsAnObjectForAWholeGeneration) {

@@ -107,7 +107,7 @@ class Value {
   }
 
   /// What tells a table, a function or an object from all others; null for every other value.
-  Object* identity() const noexcept { return kind() >= Kind::table ? objectUnchecked() : nullptr; }
+  Counted* identity() const noexcept { return kind() >= Kind::table ? counted() : nullptr; }
 
   friend bool operator==(const Value& a, const Value& b) noexcept {
     if (a.head_ != b.head_) return false;

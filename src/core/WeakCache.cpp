@@ -14,15 +14,15 @@ bool isNaN(const Value& value) noexcept { return value.isNumber() && std::isnan(
 }  // namespace
 
 WeakValue::WeakValue(const Value& value) : kind_(value.kind()) {
-  if (Object* object = value.identity()) {
-    object_ = object;
+  if (kind_ > Value::Kind::table) {
+    object_ = static_cast<Object*>(value.identity());
   } else {
     plain_ = value;
   }
 }
 
 std::optional<Value> WeakValue::lock() const {
-  if (kind_ < Value::Kind::table) return plain_;
+  if (kind_ <= Value::Kind::table) return plain_;
   if (Object* object = object_.get()) return Value(kind_, object);
   return std::nullopt;
 }
@@ -42,14 +42,26 @@ size_t WeakValue::Hash::operator()(const WeakValue& value) const noexcept {
       return isNaN(value.plain_) ? 3 : std::hash<double>()(value.plain_.number());
     case Value::Kind::text:
       return std::hash<std::string_view>()(value.plain_.text());
+    case Value::Kind::table:
+      return std::hash<const void*>()(value.plain_.identity());
     default:
       return std::hash<const void*>()(value.object_.identity());
   }
 }
 
+bool WeakTable::hasGone(const WeakValue& key, const Entry& entry) {
+  if (!key.lock() || !entry.value.lock()) return true;
+  // Kept through the generation after the one in which it was last given.
+  return entry.value.isUnheldTable() && entry.keptIn + 1 < Universe::current().generation() + 1;
+}
+
 std::optional<Value> WeakTable::find(const Value& key) {
   auto found = entries_.find(key);
   if (found == entries_.end()) return std::nullopt;
+  if (hasGone(found->first, found->second)) {
+    entries_.erase(found);
+    return std::nullopt;
+  }
   std::optional<Value> value = found->second.value.lock();
   auto* closeable = value ? value->as<Closeable>() : nullptr;
   if (!value || (closeable && closeable->hasBeenOrWillBeClosed())) {
@@ -67,17 +79,17 @@ void WeakTable::put(const Value& key, const Value& value) {
 }
 
 void WeakTable::keep(Entry& entry, const Value& value) {
-  Object* object = value.identity();
-  if (!object) return;
+  Counted* kept = value.identity();
+  if (!kept) return;
   Universe& universe = Universe::current();
   uint64_t now = universe.generation() + 1;
-  if (std::exchange(entry.keptIn, now) != now) universe.keepForAGeneration(Ref<Counted>(object));
+  // The cache holds tables itself.
+  if (std::exchange(entry.keptIn, now) != now && !value.isTable())
+    universe.keepForAGeneration(Ref<Counted>(kept));
 }
 
 void WeakTable::tidy() {
-  std::erase_if(entries_, [](const auto& entry) {
-    return !entry.first.lock() || !entry.second.value.lock();
-  });
+  std::erase_if(entries_, [](const auto& entry) { return hasGone(entry.first, entry.second); });
   tidyAt_ = std::max(tidyAt_, 2 * entries_.size());
 }
 

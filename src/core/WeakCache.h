@@ -15,7 +15,8 @@
 
 namespace talvo {
 
-/// A value that is remembered but not kept: tables, functions and objects may go.
+/// A value that is remembered but not kept: functions and objects may go. (A table can't be known
+/// weakly; the cache drops those that nobody else holds.)
 class WeakValue {
  public:
   WeakValue(const Value& value);
@@ -23,6 +24,8 @@ class WeakValue {
   std::optional<Value> lock() const;
   /// As for values, except that NaN is equal to itself; an object is known also when it has gone.
   bool operator==(const WeakValue& other) const noexcept;
+  /// Whether this is a table that nobody else holds.
+  bool isUnheldTable() const noexcept { return plain_.isTable() && plain_.identity()->references() == 1; }
   struct Hash {
     size_t operator()(const WeakValue& value) const noexcept;
   };
@@ -48,6 +51,7 @@ class WeakTable {
     uint64_t keptIn = 0;  // the generation in which the value was last kept
   };
   static void keep(Entry& entry, const Value& value);
+  static bool hasGone(const WeakValue& key, const Entry& entry);
   void tidy();
 
   std::unordered_map<WeakValue, Entry, WeakValue::Hash> entries_;

@@ -65,7 +65,7 @@ Behavior HxDocStore::docValueB(std::string_view docId, std::string_view slot) {
   // One that has ended couldn't be read; now it may be possible.
   if (!document || document->isDone()) {
     document = worker_->requestB("docValueB", {docId, slot}, HxUnknown::value());
-    documents_.set(key, document.get());
+    documents_.put(key, document);
   }
   return document->relayB(/*autoClose=*/true);
 }
@@ -80,7 +80,7 @@ Behavior HxDocStore::fieldValueB(std::string_view docId, std::string_view fieldP
     FieldPath path("HxDocStore:fieldValueB", fieldPath);
     field =
         docValueB(docId, slot)->mapB([path](const Table& document) { return path.in(document); });
-    fields_.set(key, field.get());
+    fields_.put(key, field);
   }
   return field->relayB();
 }

@@ -15,7 +15,7 @@
 #include <deque>
 
 #include "core/LkLogging.h"
-#include "core/WeakRegistry.h"
+#include "core/WeakCache.h"
 #include "runtime/HxWorkerThread.h"
 
 namespace talvo {
@@ -74,8 +74,8 @@ class HxDocStore final : public Closeable {
   Log& log_;
   Ref<HxWorkerThread> worker_;
   Behavior docChangeCounterB_;
-  WeakRegistry<std::string, BehaviorNode> documents_;
-  WeakRegistry<std::string, BehaviorNode> fields_;
+  WeakCache<Behavior> documents_;
+  WeakCache<Behavior> fields_;
   std::map<std::string, std::deque<Value>> recentErrors_;  // by operation, the oldest first
 };
 

@@ -132,6 +132,8 @@ TEST_F(HxDocStoreTest, GoesOnWhenTheDiskFails) {
       EXPECT_THAT(write(99), testing::AnyOf(HasSubstr("full"), HasSubstr("readonly"),
                                             HasSubstr("read-only"), HasSubstr("I/O")));
       EXPECT_EQ(at(store, "a"), before);
+      Table changed{{"fromChangeCounter", 1}, {"docs", Table::list({"a"})}};
+      EXPECT_THAT(outcomeOf(store->changedDocsP(changed)), StartsWith("data"));
       EXPECT_EQ(outcomeOf(bystander->docChangeCounterP()), "data, 0");
       device.disk().faults = {};
       if (restarts) reopen();

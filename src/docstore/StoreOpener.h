@@ -1,8 +1,7 @@
 #pragma once
 
-// Opens the store of a worker when the first request comes, and keeps it open. One that can't be
-// opened, as on a full disk, is tried again later, and every request until then is answered with
-// the reason.
+// Opens the store of a worker and keeps it open. One that can't be opened, as on a full disk, is
+// tried again later, and every request until then is answered with the reason.
 
 #include <string>
 
@@ -17,7 +16,13 @@ class StoreOpener {
  public:
   /// `log` is the name of the log that hears of failures; `place` is what the store is made from.
   StoreOpener(std::string log, std::string place)
-      : log_(std::move(log)), place_(std::move(place)) {}
+      : log_(std::move(log)), place_(std::move(place)) {
+    try {
+      store();
+    } catch (const Error&) {
+      // The requests will be told.
+    }
+  }
 
   Store& store() {
     if (store_) return *store_;

@@ -121,13 +121,13 @@ Promise Shell::executeP(std::string_view line) {
     Args rest = Args(words).from(1);
     if (command == "wait") return waitP(rest);
     if (command == "open") {
-      outcome = open(rest);
+      outcome = openModel(rest);
     } else if (command == "event") {
-      outcome = event(rest);
+      outcome = sendEvent(rest);
     } else if (command == "close") {
-      outcome = close(rest);
+      outcome = closeModel(rest);
     } else if (command == "save") {
-      outcome = save(rest);
+      outcome = saveField(rest);
     } else if (command == "help") {
       print_(help());
     } else if (command == "quit") {
@@ -155,7 +155,7 @@ Shell::OpenModel& Shell::model(const Value& number) {
   return found->second;
 }
 
-Outcome Shell::open(Args words) {
+Outcome Shell::openModel(Args words) {
   Ref<HxModelHandle> handle =
       words[0].isNumber()
           ? model(words[0]).handle->openModel(text(words[1], "a selector"), Values(words.from(2)))
@@ -174,18 +174,18 @@ Outcome Shell::open(Args words) {
   return Outcome::data(number);
 }
 
-Outcome Shell::event(Args words) {
+Outcome Shell::sendEvent(Args words) {
   model(words[0]).handle->postEvent(text(words[1], "the name of an event"), Values(words.from(2)));
   return Outcome::data(true);
 }
 
-Outcome Shell::close(Args words) {
+Outcome Shell::closeModel(Args words) {
   model(words[0]).handle->close();
   open_.erase(static_cast<int>(words[0].number()));
   return Outcome::data(true);
 }
 
-Outcome Shell::save(Args words) {
+Outcome Shell::saveField(Args words) {
   const Value& value = model(words[0]).value->valueNow();
   std::string field = text(words[1], "the name of a field");
   if (!value.isTable() || !value.table()[field].isText())

@@ -35,10 +35,10 @@ class Shell final : public Closeable {
     Behavior value;
     std::vector<Event> sinks;
   };
-  Outcome open(Args words);
-  Outcome event(Args words);
-  Outcome close(Args words);
-  Outcome save(Args words);
+  Outcome openModel(Args words);
+  Outcome sendEvent(Args words);
+  Outcome closeModel(Args words);
+  Outcome saveField(Args words);
   Promise waitP(Args words);
   OpenModel& model(const Value& number);
   void show(int number, std::string_view what, const Value& value);

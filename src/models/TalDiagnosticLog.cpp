@@ -37,9 +37,10 @@ Ref<HxModel> TalDiagnosticLog::diagnosticModel() {
     auto [page, latest] = HxDiagnosticLog::generateHtmlReportP("Zorva Talvo 2");
     report->set(latest);
     page->mapDataP([running, html, file](Value body, Value automation) {
-          running->set(false);
+          // The body first: a screen that sees the end of the work finds it there.
           file->set(saveForAutomation(automation));
           html->set(body);
+          running->set(false);
         })
         ->runAttachedTo(model);
   });

@@ -156,8 +156,8 @@ class Node : public GraphNode {
  private:
   friend class ReactiveEngine;
   friend class AutoClose;
-  std::unique_ptr<std::function<void(const Packed* value)>> debugHook_;  // null for the end
   uint64_t sentAt_ = 0;
+  std::unique_ptr<std::function<void(const Packed* value)>> debugHook_;  // null for the end
   uint32_t autoClosingRelays_ = 0;
   bool isScheduled_ = false;
   bool runsUntilDone_ = false;

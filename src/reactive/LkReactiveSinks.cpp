@@ -1,5 +1,6 @@
 // Relays and sinks: the two ends of ownership in the graph.
 
+#include "core/LkCancelErrors.h"
 #include "reactive/ReactiveEngine.h"
 
 namespace talvo {
@@ -57,6 +58,13 @@ class RelayNode final : public Base {
   AutoClose autoClose_;
 };
 
+/// For the callback that fails: nobody else is harmed.
+void tellFailure(const Node& sink) {
+  Process& process = Universe::current().process();
+  if (process.debug() && !LkCancelErrors::isCancelError())
+    process.print("Error in '" + std::string(sink.className()) + "': " + currentErrorMessage());
+}
+
 /// Calls its function for what arrives. Lets go of it when it closes.
 template <class Base>
 class SinkNode : public Base {
@@ -65,9 +73,13 @@ class SinkNode : public Base {
   explicit SinkNode(T&&... arguments) : Base(std::forward<T>(arguments)..., true) {}
 
  protected:
-  void call(Args values) noexcept {
-    if (this->function_)
-      Universe::current().guarded(this->className(), [&] { this->function_(values); });
+  void call(Args values) {
+    if (!this->function_) return;
+    try {
+      this->function_(values);
+    } catch (...) {
+      tellFailure(*this);
+    }
   }
 
  private:

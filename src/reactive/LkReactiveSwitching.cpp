@@ -37,12 +37,12 @@ class SwitchNode final : public Base {
   /// Follows the node that was chosen; null for none. One that has ended counts with the value that
   /// it holds, and is never closed by the switch.
   void follow(Node* chosen) {
+    const Event next(chosen && !chosen->isDone() ? chosen : nullptr);
     if (this->hasBeenOrWillBeClosed()) {
-      if (chosen) chosen->close();
+      if (next) next->close();
       return;
     }
     chosen_ = Event(chosen);
-    const Event next(chosen && !chosen->isDone() ? chosen : nullptr);
     if (inner_ == next) return;
     if (const Event previous = inner_) {
       inner_ = nullptr;

@@ -50,9 +50,9 @@ class GraphNode : public Closeable {
   /// A link is in two lists: that of its predecessor's successors, and the other way round.
   struct Link {
     GraphNode* predecessor = nullptr;
-    GraphNode* successor = nullptr;
     Link* before[2] = {};
     Link* behind[2] = {};
+    GraphNode* successor = nullptr;
     uint64_t madeAt = 0;
   };
   template <int which>
@@ -86,15 +86,16 @@ class GraphNode : public Closeable {
 
   NodeGraph& graph_;
   Holder holder_;
-  Link ownLink_;  // most nodes have one predecessor at most
-  Links<0> successors_;
-  Links<1> predecessors_;
   std::vector<const Holder*> holders_;  // one for each handle that lies in a node
-  int32_t depth_ = 1;
-  uint32_t strongSuccessors_ = 0;  // links to sinks, or to nodes on a path to one
-  uint64_t seen_ = 0;              // by which look, or in which round it was found alive
+  uint64_t seen_ = 0;                   // by which look, or in which round it was found alive
   Life life_ = Life::alive;
   const bool isSink_;
+  uint32_t strongSuccessors_ = 0;  // links to sinks, or to nodes on a path to one
+  Links<1> predecessors_;
+  // What every value on its way needs lies together, here and at the beginning of derived nodes.
+  Link ownLink_;  // most nodes have one predecessor at most
+  Links<0> successors_;
+  int32_t depth_ = 1;
 };
 
 class NodeGraph final : public ModuleState {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/HxDebugTraceback.h"
 #include "core/LkCancelErrors.h"
 
 namespace talvo {
@@ -171,9 +172,14 @@ void ReactiveEngine::end(Node& node) {
 void ReactiveEngine::fail(const char* what, Node& node, const Packed* value) noexcept {
   if (LkCancelErrors::isCancelError()) return;  // nobody wants the value any more
   const std::string message = currentErrorMessage();
-  std::string line = what + node.toText();
-  if (value) line += " " + value->toText();
-  universe_.process().print(line + " " + message + "\nin event processor " + universe_.name());
+  Process& process = universe_.process();
+  std::string text = what + node.toText() + (value ? " " + value->toText() : "") + " " + message +
+                     "\nin event processor " + universe_.name();
+  // The first traceback of a process costs a moment, which nobody should notice outside debugging.
+  if (process.debug())
+    text += "\n\nvia " + HxDebugTraceback::traceback().toText({"ReactiveEngine", "LkReactive"}) +
+            "\n\n";
+  process.print(text);
   try {
     if (!node.isDone()) node.emit(Packed::error(message));
   } catch (...) {

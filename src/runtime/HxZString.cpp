@@ -7,6 +7,7 @@
 #include "core/Universe.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
+#include "util/LkPrefs.h"
 
 namespace talvo::HxZString {
 
@@ -50,7 +51,9 @@ Parts parse(std::string_view zstring) {
 
 /// The text of the translations file; empty when there is none.
 std::string readTranslations() {
-  std::string path = LkPathUtils::getStandardFilePath("TranslatedStrings");
+  bool isMocked = LkPrefs::get("lk_useMockZstrings").isTrue();  // set by developers
+  std::string path =
+      LkPathUtils::getStandardFilePath(isMocked ? "MockZStrings" : "TranslatedStrings");
   Outcome file = path.empty() ? Outcome::data("") : LkFileUtils::readFile(path);
   return file.isData() ? std::string(file[0].text()) : "";
 }

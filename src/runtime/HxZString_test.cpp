@@ -3,6 +3,7 @@
 #include "platform/sim/Simulated.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
+#include "util/LkPrefs.h"
 
 namespace talvo {
 
@@ -106,6 +107,13 @@ TEST_F(HxZStringTest, GivesTheTranslation) {
             "3 Fotos in “Überlingen”");
   EXPECT_EQ(fromZString("$$$/Empty=Nothing"), "");
   EXPECT_EQ(fromZString("$$$/album/count=Count"), "Count");
+}
+
+TEST_F(HxZStringTest, ShowsMockTranslationsToDevelopers) {
+  translate("\"$$$/Foo=Bär\"");
+  translate("\"$$$/Foo=[[Foo]]\"", "MockZStrings");
+  LkPrefs::set("lk_useMockZstrings", true);
+  EXPECT_EQ(fromZString("$$$/Foo=Bar"), "[[Foo]]");
 }
 
 TEST_F(HxZStringTest, ReadsTranslationsFiles) {

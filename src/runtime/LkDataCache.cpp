@@ -2,7 +2,7 @@
 
 #include "core/HxTimer.h"
 #include "core/ModuleRegistry.h"
-#include "platform/Threads.h"
+#include "platform/HxCurrentThread.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxRequestDispatcher.h"
 #include "util/LkData.h"
@@ -25,7 +25,7 @@ void LkDataCache::addWorkersTo(ModuleRegistry& registry) {
           auto store = make<LkDataCacheImp>(argument, HxTimer::afterDelayDo);
           // Nobody waits for what is written.
           if (argument.starts_with("write:"))
-            Universe::current().process().use<Threads>().setPriority(Threads::Priority::low);
+            HxCurrentThread::setThreadPriority(Threads::Priority::low);
           onMessage("fetchCachedData",
                     [store](std::string_view key) { return store->fetchCachedData(key); });
           onMessage("enumerateKeys", [store](std::optional<std::string_view> from) {

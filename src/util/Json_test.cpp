@@ -52,6 +52,7 @@ TEST_F(JsonTest, TablesAreArraysOrObjectsByTheirKeys) {
       {Json::emptyObject(), "{}"},
       {Table{{"links", Json::emptyObject()}}, R"({"links":{}})"},
       {Table::list({NAN}), "[-0]"},
+      {Json::to_value("{}"), "[]"},
       {Table{{"2", "two"}}, R"({"2":"two"})"},
       {Table{{true, true}}, R"({"true":true})"},
       {Table{{4, "d"}, {2, "b"}}, R"([null,"b",null,"d"])"},

@@ -26,7 +26,7 @@ struct State final : ModuleState {
       : localeId(universe.process().use<HxLocalizationUtils>().getLocaleId()) {}
   string localeId;
   std::map<std::pair<DateStyle, DateStyle>, Icu::DateFormat> formats;
-  /// Lists show the same few dates again and again.
+  /// Lists show the same few dates again and again. (LkMemoryCache would never let a text go.)
   std::map<DateStyle, std::map<local_seconds, string>> politeDates;
 };
 

@@ -1,32 +1,21 @@
 #include "util/LkMemoryCache.h"
 
-#include "core/Error.h"
 #include "core/HxCloseSupport.h"
-#include "core/Table.h"
 
 namespace talvo {
 
 LkMemoryCache::LkMemoryCache(size_t maxEntries) { adjustMaximumEntries(maxEntries); }
 
-Value LkMemoryCache::Known::value() const {
-  const Object* found = object.get();
-  if (auto* storage = dynamic_cast<const TableStorage*>(found))
-    return Table(Ref<TableStorage>(const_cast<TableStorage*>(storage)));
-  return found ? Value(found) : text;
-}
-
 void LkMemoryCache::add(const std::string& key, const Value& value) {
   if (!value.isTable() && !value.isObject() && !value.isText())
     throw Error("Only cache tables, userdata and strings.");
-  auto [entry, isNew] = known_.try_emplace(key);
-  Known& known = entry->second;
-  if (isNew || known.place == recent_.end()) {
+  Known& known = known_.try_emplace(key, Known{value, recent_.end()}).first->second;
+  known.value = value;
+  if (known.place == recent_.end()) {
     known.place = recent_.insert(recent_.begin(), {key, {}});
   } else {
     recent_.splice(recent_.begin(), recent_, known.place);
   }
-  known.text = value.isText() ? value : Value();
-  known.object = dynamic_cast<const Object*>(value.identity());
   Value replaced = std::exchange(known.place->value, value);
   if (count() > maxEntries_) letGoOfOldest();
 }
@@ -34,14 +23,14 @@ void LkMemoryCache::add(const std::string& key, const Value& value) {
 Value LkMemoryCache::getData(const std::string& key) {
   auto found = known_.find(key);
   if (found == known_.end()) return {};
-  Value value = found->second.value();
-  auto* closeable = value.as<Closeable>();
-  if (value.isAbsent() || (closeable && closeable->hasBeenOrWillBeClosed())) {
+  std::optional<Value> value = found->second.value.lock();
+  auto* closeable = value ? value->as<Closeable>() : nullptr;
+  if (!value || (closeable && closeable->hasBeenOrWillBeClosed())) {
     remove(key);
     return {};
   }
-  add(key, value);
-  return value;
+  add(key, *value);
+  return *value;
 }
 
 void LkMemoryCache::remove(const std::string& key) {
@@ -73,7 +62,7 @@ void LkMemoryCache::letGoOfOldest() {
   }
   // Values that nobody held any longer leave their keys behind.
   if (known_.size() < tidiesAt_) return;
-  std::erase_if(known_, [](const auto& entry) { return entry.second.value().isAbsent(); });
+  std::erase_if(known_, [](const auto& entry) { return !entry.second.value.lock(); });
   tidiesAt_ = 2 * known_.size();
 }
 

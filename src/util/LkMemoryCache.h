@@ -12,7 +12,7 @@
 #include <string>
 #include <unordered_map>
 
-#include "core/Value.h"
+#include "core/WeakCache.h"
 
 namespace talvo {
 
@@ -42,9 +42,7 @@ class LkMemoryCache {
     Value value;
   };
   struct Known {
-    Value value() const;
-    Value text;
-    Weak<const Object> object;
+    WeakValue value;
     std::list<Recent>::iterator place;  // the end of recent_ when the value isn't kept
   };
   void letGoOfOldest();

@@ -1,5 +1,6 @@
 #include "util/LkPrefs.h"
 
+#include "core/WeakRegistry.h"
 #include "util/LkPrefsImpFile.h"
 #include "util/LkSystemNotifications.h"
 
@@ -12,30 +13,17 @@ constexpr const char* kChanged = "LkPrefsImp_userDefaultsDidChange";
 LkPrefsImpFile& store() { return Universe::current().process().shared<LkPrefsImpFile>(); }
 
 /// This thread's behaviours by key, as long as somebody looks at them.
-class Mirrors final : public ModuleState {
- public:
+struct Mirrors final : ModuleState {
   Mirrors() {
     LkSystemNotifications::notificationStreamE(kChanged)->onDataE([this] {
-      for (auto& [key, mirror] : byKey_)
-        if (VariableBehavior variable = mirror.lock()) variable->set(store().getValue(key));
+      for (const std::string& key : byKey.keys())
+        if (Ref<VariableNode> mirror = byKey.find(key)) mirror->set(store().getValue(key));
     });
   }
+  static Mirrors& current() { return Universe::current().state<Mirrors>(); }
 
-  VariableBehavior find(std::string_view key) const {
-    auto found = byKey_.find(key);
-    return found == byKey_.end() ? nullptr : VariableBehavior(found->second.lock());
-  }
-  VariableBehavior make(std::string_view key) {
-    VariableBehavior made = LkReactive::variableB(store().getValue(key));
-    byKey_.insert_or_assign(std::string(key), made.get());
-    return made;
-  }
-
- private:
-  std::map<std::string, Weak<VariableNode>, std::less<>> byKey_;
+  WeakRegistry<std::string, VariableNode> byKey;
 };
-
-Mirrors& mirrors() { return Universe::current().state<Mirrors>(); }
 
 }  // namespace
 
@@ -46,12 +34,17 @@ void LkPrefs::set(std::string_view key, const Value& value) {
     store().setValue(key, value);
     LkSystemNotifications::broadcast(Universe::current().process(), kChanged);
   }
-  if (VariableBehavior mirror = mirrors().find(key)) mirror->set(value);
+  if (Ref<VariableNode> mirror = Mirrors::current().byKey.find(key)) mirror->set(value);
 }
 
 Behavior LkPrefs::prefB(std::string_view key) {
-  VariableBehavior mirror = mirrors().find(key);
-  return (mirror ? mirror : mirrors().make(key))->relayB();
+  auto& mirrors = Mirrors::current().byKey;
+  VariableBehavior mirror = mirrors.find(key);
+  if (!mirror) {
+    mirror = LkReactive::variableB(store().getValue(key));
+    mirrors.set(std::string(key), mirror.get());
+  }
+  return mirror->relayB();
 }
 
 }  // namespace talvo

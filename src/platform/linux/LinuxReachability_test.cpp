@@ -36,7 +36,7 @@ int hearOfTheLoopbackGoingUp() {
   if (local != "unreachable" || outside != "unreachable") return 1;
 
   ifreq request{};
-  strcpy(request.ifr_name, "lo");
+  request.ifr_name[0] = 'l', request.ifr_name[1] = 'o';
   request.ifr_flags = IFF_UP;
   int control = socket(AF_INET, SOCK_DGRAM, 0);
   if (ioctl(control, SIOCSIFFLAGS, &request) != 0) return 2;

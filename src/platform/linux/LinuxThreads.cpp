@@ -27,8 +27,9 @@ ThreadLoop::ThreadLoop(Process& process, std::string name)
     : universe_(process, std::move(name), [this] { wake(); }) {}
 
 void ThreadLoop::wake() {
+  // Only a thread that is asleep costs more than the flag.
+  if (woken_.exchange(true) || !asleep_) return;
   std::scoped_lock lock(mutex_);
-  woken_ = true;
   wakeUp_.notify_one();
 }
 
@@ -41,12 +42,18 @@ void ThreadLoop::run() {
 }
 
 void ThreadLoop::sleepUntil(double due) {
-  // Messages in bulk come faster than a thread can fall asleep and be woken.
-  for (int i = 0; i < kYieldsBeforeSleep && !woken_; i++) std::this_thread::yield();
-  std::unique_lock lock(mutex_);
-  auto isWoken = [this] { return woken_.load(); };
-  double wait = std::min(due - universe_.process().clock().monotonic(), kLongestSleep);
-  wakeUp_.wait_for(lock, std::chrono::duration<double>(wait), isWoken);
+  // Messages in bulk come faster than a thread can fall asleep and be woken. After a short pause
+  // there are several to take at once.
+  int yields = 0;
+  do std::this_thread::yield();
+  while (!woken_ && ++yields < kYieldsBeforeSleep);
+  if (!woken_) {
+    std::unique_lock lock(mutex_);
+    asleep_ = true;
+    double wait = std::min(due - universe_.process().clock().monotonic(), kLongestSleep);
+    wakeUp_.wait_for(lock, std::chrono::duration<double>(wait), [this] { return woken_.load(); });
+    asleep_ = false;
+  }
   woken_ = false;
 }
 

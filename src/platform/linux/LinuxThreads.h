@@ -37,6 +37,7 @@ class ThreadLoop {
   std::mutex mutex_;
   std::condition_variable wakeUp_;
   std::atomic<bool> woken_ = false;
+  std::atomic<bool> asleep_ = false;
   Universe universe_;
 };
 

@@ -5,8 +5,6 @@
 
 #include <future>
 
-#include "platform/HxCurrentThread.h"
-
 namespace talvo {
 namespace {
 
@@ -110,19 +108,6 @@ TEST_F(RealThreads, WaitsForAllWhenItGoes) {
           "short", [] { Universe::current().requestEnd(); }, [this] { ended++; });
   }
   EXPECT_EQ(ended, 8);
-}
-
-TEST_F(RealThreads, MayLowerAndRaiseTheirPriority) {
-  auto policy = [] {
-    int policy = -1;
-    sched_param parameters;
-    pthread_getschedparam(pthread_self(), &policy, &parameters);
-    return policy;
-  };
-  HxCurrentThread::setThreadPriority(Threads::Priority::low);
-  EXPECT_EQ(policy(), SCHED_BATCH);
-  HxCurrentThread::setThreadPriority(Threads::Priority::normal);
-  EXPECT_EQ(policy(), SCHED_OTHER);
 }
 
 }  // namespace

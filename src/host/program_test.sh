@@ -1,0 +1,47 @@
+#!/bin/bash
+# Drives the program through scripts of commands, and compares what it prints.
+set -euo pipefail
+talvo=$(readlink -f "$1")
+examples=$(readlink -f "$(dirname "$0")/../../examples")
+folder=$(mktemp -d)
+trap 'rm -rf "$folder"' EXIT
+cd "$folder"
+
+"$talvo" --data data --file - >printed 2>errors <<'COMMANDS'
+open TalDiagnosticLog.diagnosticModel
+wait 1 {"diagnosticRunning":true}
+event 1 nonsense "with arguments" 7
+open 1 nothing
+wait 2 end
+open Nobody.knowsThis [1,2]
+wait 3 end
+close 1
+quit
+open TalDiagnosticLog.neverReached
+COMMANDS
+diff - printed <<'EXPECTED'
+{"model":1,"value":{"automationFile":false,"diagnosticRunning":true,"htmlBody":false}}
+{"model":2,"error":"No submodel support for selector nothing"}
+{"model":2,"end":true}
+{"model":3,"error":"module 'Nobody' not found"}
+{"model":3,"end":true}
+EXPECTED
+grep -q "No event handler for model TalDiagnosticLog.diagnosticModel for event: nonsense" errors
+
+fails() {
+  if "$talvo" --data data "$@" >/dev/null 2>errors; then
+    echo "succeeded: $*"
+    exit 1
+  fi
+}
+fails 'opne something'
+grep -q "There is no command opne; expected open," errors
+fails 'event 7 x'
+grep -q "Expected the number of an open model, got 7" errors
+fails 'open TalDiagnosticLog.diagnosticModel' 'wait 1 {"diagnosticRunning":false} 0.2'
+grep -q "Nothing matched within 0.2 seconds" errors
+
+"$talvo" --data data --file "$examples/diagnostic-report" >printed
+grep -q '"progress":0\.' printed
+grep -q "<h2>Platform Description</h2>" report.html
+grep -q "<b>main</b>" report.html
