@@ -15,8 +15,7 @@ template <class Store>
 class StoreOpener {
  public:
   /// `log` is the name of the log that hears of failures; `place` is what the store is made from.
-  StoreOpener(std::string log, std::string place)
-      : log_(std::move(log)), place_(std::move(place)) {
+  StoreOpener(std::string log, std::string place) : log_(std::move(log)), place_(std::move(place)) {
     try {
       store();
     } catch (const Error&) {
