@@ -97,6 +97,7 @@ int run(Arguments arguments) {
     arguments.commands = readLines(file.is_open() ? file : std::cin);
   }
 
+  Terminal::claimInterruptions();
   Host host({.data = arguments.data, .print = [](std::string_view line) {
                std::fprintf(stderr, "%.*s\n", static_cast<int>(line.size()), line.data());
              }});
