@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdio>
+#include <thread>
 
 #include "core/ModuleRegistry.h"
 #include "platform/linux/LinuxThreads.h"
@@ -9,6 +10,28 @@
 #include "runtime/HxWorkerThread.h"
 
 using namespace talvo;
+
+namespace {
+
+/// Messages alone, from another thread into a universe's mailbox.
+void measureMailbox(const Clock& clock, Universe& universe) {
+  constexpr int kMessages = 1000000;
+  int received = 0;
+  universe.addMessageHandler(Message::Kind::notification, [&](Message&) { received++; });
+  double start = clock.monotonic();
+  std::thread sender([mailbox = universe.mailbox()] {
+    for (int i = 0; i < kMessages; i++) {
+      Message message;
+      message.name = "number";
+      mailbox->post(std::move(message));
+    }
+  });
+  while (received < kMessages) universe.round();
+  sender.join();
+  std::printf("mailbox: %.2f us a message\n", (clock.monotonic() - start) / kMessages * 1e6);
+}
+
+}  // namespace
 
 int main() {
   SystemClock clock;
@@ -19,6 +42,7 @@ int main() {
     ThreadLoop loop(process, "main");
     Universe& universe = loop.universe();
     Universe::Entered entered(universe);
+    measureMailbox(clock, universe);
     auto worker = make<HxWorkerThread>("HxRequestTestHandler");
 
     auto measure = [&](const char* what, int requests, int atATime) {

@@ -1,10 +1,9 @@
 #include "docstore/HxDocStoreImp.h"
 
-#include <cmath>
-
 #include "core/Format.h"
 #include "docstore/DocStoreKind.h"
 #include "docstore/HxTableMerge.h"
+#include "docstore/PageRequest.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
@@ -35,72 +34,16 @@ void requireText(std::string_view text, const char* name) {
 }
 
 // What a document is read from, and how.
-constexpr std::string_view kContent =
-    " JOIN bodyContent USING( bodyContentHash ) JOIN annotationContent USING( "
+constexpr std::string_view kTables =
+    "documents JOIN bodyContent USING( bodyContentHash ) JOIN annotationContent USING( "
     "annotationContentHash )";
-constexpr std::string_view kContentColumns =
-    ", bodyContentHash, bodyContent.value, annotationContent.value";
+constexpr std::string_view kColumns =
+    "slotName, bodyContentHash, bodyContent.value, annotationContent.value";
 
 Table readDocument(const HxSQLiteStatement& row) {
-  return DocumentFormat::read(row.text(0), row.text(1), row.integer(2), row.text(3), row.text(4),
+  return DocumentFormat::read(row.text(0), row.text(2), row.integer(1), row.text(3), row.text(4),
                               row.text(5));
 }
-
-/// The options of changedDocs.
-struct PageRequest {
-  explicit PageRequest(const Table& options)
-      : from(options["fromChangeCounter"]),
-        limit(options["limit"]),
-        docs(options["docs"]),
-        slot(options["slot"]),
-        idsOnly(options["idsOnly"].isTrue()) {
-    if (!from.isTrue()) fail("fromChangeCounter argument missing");
-    if (!from.isNumber() || !std::isfinite(from.number()) || from.number() < 0)
-      fail("fromChangeCounter illegal (" + from.toText() + ")");
-    checkLimit();
-    if (!docs.isAbsent() && !isListOfTexts(docs))
-      fail("docs must be a non-empty array of doc IDs or nil for all docs");
-    if (!slot.isAbsent() && (!slot.isText() || slot.text().empty()))
-      fail("slot must be a non-empty string or nil for all slots");
-  }
-
-  std::string sql() const {
-    std::string sql = "SELECT docId, slotName, changeCounter";
-    if (!idsOnly) sql += kContentColumns;
-    sql += " FROM documents";
-    if (!idsOnly) sql += kContent;
-    sql += " WHERE changeCounter >= ?";
-    if (!slot.isAbsent()) sql += " AND slotName == ?";
-    if (!docs.isAbsent()) sql += " AND docId IN ( SELECT docId FROM TEMP_docIds )";
-    return sql + " ORDER BY changeCounter LIMIT ?";
-  }
-
-  Value from;
-  Value limit;
-  Value docs;
-  Value slot;
-  bool idsOnly;
-
- private:
-  [[noreturn]] static void fail(const std::string& fault) {
-    throw Error("HxDocStoreImp:changedDocs: " + fault);
-  }
-  static bool isListOfTexts(const Value& value) {
-    return value.isTable() && value.table().length() > 0 &&
-           std::ranges::all_of(value.table().items(), &Value::isText);
-  }
-  void checkLimit() {
-    double most = idsOnly ? 1000 : 50;
-    if (limit.isAbsent()) limit = most;
-    if (!limit.isNumber()) fail("limit must be a number or nil for default");
-    if (!(limit.number() >= 1) || std::isinf(limit.number()))
-      fail("limit must be a positive number");
-    if (limit.number() > most)
-      LkLogging::log("HxDocStoreImp")
-          .warn("changedDocs: limit is too high (%d), reducing to %d", limit, most);
-    limit = std::floor(std::min(limit.number(), most));
-  }
-};
 
 }  // namespace
 
@@ -120,9 +63,9 @@ HxDocStoreImp::HxDocStoreImp(std::string_view path)
 
 Table HxDocStoreImp::docValue(std::string_view docId, std::string_view slot) {
   requireText(docId, "docId");
-  static const std::string kSql = "SELECT docId, slotName, changeCounter" +
-                                  std::string(kContentColumns) + " FROM documents" +
-                                  std::string(kContent) + " WHERE docId == ? AND slotName == ?";
+  static const std::string kSql = "SELECT docId, changeCounter, " + std::string(kColumns) +
+                                  " FROM " + std::string(kTables) +
+                                  " WHERE docId == ? AND slotName == ?";
   return database_->encodeResults(
       kSql,
       [&](HxSQLiteStatement& row) {
@@ -291,37 +234,16 @@ void HxDocStoreImp::keepChangeCounter() {
 }
 
 Table HxDocStoreImp::changedDocs(const Table& options) {
-  PageRequest request(options);
-  Log& log = LkLogging::log("HxDocStoreImp :: changedDocs");
-  Table page = database_->withTransactionDo([&] {
-    if (request.docs.isTable()) {
-      Args ids = request.docs.table().items();
-      if (ids.size() > 100) log.warn("WARNING: doc inclusion list is awfully large %s", ids.size());
-      database_->exec("DELETE FROM TEMP_docIds");
-      for (const Value& id : ids) database_->exec("INSERT INTO TEMP_docIds VALUES( ? )", id);
-    }
-    auto limit = static_cast<size_t>(request.limit.number());
-    Values arguments{request.from};
-    if (!request.slot.isAbsent()) arguments.push(request.slot);
-    arguments.push(limit + 1);
-    return database_->encodeResults(
-        request.sql(),
-        [&](HxSQLiteStatement& row) {
-          Table page;
-          page.set("continueFrom", docChangeCounter() + 1);
-          while (row.step()) {
-            if (page.length() == limit) {
-              page.set("continueFrom", row.integer(2));
-              break;
-            }
-            page.append(request.idsOnly ? Value(row.text(0)) : Value(readDocument(row)));
-          }
-          return page;
-        },
-        arguments);
-  });
-  log.debug("changedDocs is returning %s", page);
-  return page;
+  PageRequest request("HxDocStoreImp", options);
+  PageRequest::Source source{.columns = kColumns, .tables = kTables};
+  if (const Value& slot = options["slot"]; !slot.isAbsent()) {
+    if (!slot.isText() || slot.text().empty())
+      throw Error(
+          "HxDocStoreImp:changedDocs: slot must be a non-empty string or nil for all slots");
+    source.condition = "slotName == ?";
+    source.parameter = slot;
+  }
+  return request.pageOf(*database_, source, readDocument);
 }
 
 }  // namespace talvo

@@ -1,15 +1,12 @@
 #include "docstore/HxDocStoreImp.h"
 
-#include <sys/wait.h>
-#include <unistd.h>
-
+#include <algorithm>
 #include <cmath>
-#include <csignal>
 
-#include "core/LkTableArchiving.h"
 #include "platform/sim/Simulated.h"
 #include "testing/Documents.h"
 #include "testing/ErrorOf.h"
+#include "testing/KilledProcess.h"
 
 namespace talvo {
 namespace {
@@ -24,11 +21,7 @@ std::string shown(const Table& document) {
   std::string text = document["_changeCounter"].toText() + ":";
   for (auto [key, value] : document) {
     if (key == "_id" || key == "_slot" || key == "_hash" || key == "_changeCounter") continue;
-    std::string shownValue = value.isTable()
-                                 ? LkTableArchiving::simpleTableToChunkString(value.table())
-                                 : value.toText();
-    std::erase_if(shownValue, [](char c) { return c == '\n' || c == '\t'; });
-    text += " " + key.toText() + "=" + shownValue;
+    text += " " + key.toText() + "=" + onOneLine(value);
   }
   return text;
 }
@@ -302,62 +295,23 @@ TEST_F(HxDocStoreImpTest, ShowsOnlyWhatIsKept) {
   EXPECT_EQ(store->docChangeCounter(), last);
 }
 
-/// A process that writes the same hundred documents again and again, each time with the next value,
-/// and tells the numbers that it sees.
-class Writer {
- public:
-  explicit Writer(const std::string& path) {
-    int ends[2];
-    if (pipe(ends) != 0) abort();
-    numbers_ = ends[0];
-    process_ = fork();
-    if (process_ == 0) writeUntilKilled(path, ends[1]);
-    close(ends[1]);
-  }
-  std::optional<int64_t> nextNumber() {
-    int64_t number = 0;
-    if (read(numbers_, &number, sizeof number) != sizeof number) return std::nullopt;
-    return number;
-  }
-  void kill() { ::kill(process_, SIGKILL); }
-  ~Writer() {
-    waitpid(process_, nullptr, 0);
-    close(numbers_);
-  }
-
- private:
-  [[noreturn]] static void writeUntilKilled(const std::string& path, int pipe) {
-    auto store = make<HxDocStoreImp>(path);
-    auto tell = [pipe](int64_t number) {
-      if (write(pipe, &number, sizeof number) < 0) _exit(1);
-    };
-    auto teller = store->docChangeCounterB()->onDataB(tell);
-    for (int64_t n = store->docChangeCounter();; n++) {
-      Table documents;
-      for (int i = 1; i <= 100; i++) documents.append(doc("d" + std::to_string(i), {{"n", n}}));
-      store->bulkSetDocValue(documents);
-    }
-  }
-
-  pid_t process_;
-  int numbers_;
-};
-
 TEST_F(HxDocStoreImpTest, KeepsWholeTransactionsWhenItsProcessIsKilled) {
   int64_t last = -1;
-  for (int round = 0; round < 25; round++) {
-    {
-      Writer writer(path);
-      // The first number is the one that the process found.
-      ASSERT_GE(writer.nextNumber().value(), last);
-      for (int seen = round % 5; seen >= 0; seen--) {
-        int64_t number = writer.nextNumber().value();
-        ASSERT_GT(number, last);
-        last = number;
+  for (size_t round = 0; round < 25; round++) {
+    // Writes the same hundred documents again and again, each time with the next value.
+    auto numbers = toldUntilKilled(2 + round % 5, [&](const auto& tell) {
+      auto writer = make<HxDocStoreImp>(path);
+      auto teller = writer->docChangeCounterB()->onDataB([&](int64_t number) { tell(number); });
+      for (int64_t n = writer->docChangeCounter();; n++) {
+        Table documents;
+        for (int i = 1; i <= 100; i++) documents.append(doc("d" + std::to_string(i), {{"n", n}}));
+        writer->bulkSetDocValue(documents);
       }
-      writer.kill();
-      while (auto number = writer.nextNumber()) last = *number;
-    }
+    });
+    // The first number is the one that the process found.
+    ASSERT_GE(numbers.at(0), last);
+    ASSERT_TRUE(std::ranges::is_sorted(numbers, std::less_equal<>()));
+    last = numbers.back();
     store = make<HxDocStoreImp>(path);
     EXPECT_GE(store->docChangeCounter(), last);
     Value first = store->docValue("d1")["n"];

@@ -1,55 +1,20 @@
 #include "docstore/HxDocStoreMessageProcessor.h"
 
 #include "core/ModuleRegistry.h"
-#include "core/Universe.h"
 #include "docstore/HxDocStoreImp.h"
+#include "docstore/StoreOpener.h"
 #include "runtime/HxRequestDispatcher.h"
 
 namespace talvo {
 
 namespace {
 
-/// Keeps the store open. One that can't be opened, as on a full disk, is tried again later, and
-/// every request until then is answered with the reason.
-class Opener {
- public:
-  explicit Opener(std::string path) : path_(std::move(path)) {}
-
-  HxDocStoreImp& store() {
-    if (store_) return *store_;
-    double now = Universe::current().process().clock().monotonic();
-    if (!fault_.empty() && now < failedAt_ + kPause) throw Error(fault_);
-    try {
-      store_ = make<HxDocStoreImp>(path_);
-    } catch (const Error& error) {
-      fault_ = "Can't open the documents in " + path_ + ": " + error.message();
-      failedAt_ = now;
-      LkLogging::log("HxDocStoreImp").error(fault_);
-      throw Error(fault_);
-    }
-    return *store_;
-  }
-
- private:
-  static constexpr double kPause = 1;  // seconds
-
-  std::string path_;
-  Ref<HxDocStoreImp> store_;
-  std::string fault_;
-  double failedAt_ = 0;
-};
-
 void initMessageProcessor(std::string path) {
   using HxRequestDispatcher::onMessage;
   using HxRequestDispatcher::onMessageNoCancel;
   using Text = std::string_view;
   using OptionalText = std::optional<std::string_view>;
-  auto opener = std::make_shared<Opener>(std::move(path));
-  try {
-    opener->store();
-  } catch (const Error&) {
-    // The requests will be told.
-  }
+  auto opener = std::make_shared<StoreOpener<HxDocStoreImp>>("HxDocStoreImp", std::move(path));
 
   onMessage("docValue", [opener](Text docId, OptionalText slot) {
     return opener->store().docValue(docId, slot.value_or("main"));

@@ -30,7 +30,10 @@ LkDatabase::LkDatabase(std::string_view path, const LkDatabaseSchema& schema, bo
     : path_(pathForSQLite(path)), log_(logFor(path)), database_(path_) {
   log_.info("Make database");
   schema.applyTo(database_);
-  if (!noStatistics) PERF_collectQueryPerformanceStats();
+  if (!noStatistics) {
+    PERF_collectQueryPerformanceStats();
+    HxDiagnosticLog::addLogProvider(this, [this] { return sendDiagnosticLogData(); });
+  }
   HxCloseSupport::mustCloseAtThreadTermination(this);
 }
 
@@ -42,6 +45,7 @@ void LkDatabase::onClose() {
 }
 
 HxSQLiteStatement& LkDatabase::prepared(std::string_view sql) {
+  if (hasBeenOrWillBeClosed()) throw Error("LkDatabase: database was closed");
   auto found = statements_.find(sql);
   if (found == statements_.end())
     found = statements_.emplace(std::string(sql), database_.prepare(sql)).first;
@@ -105,18 +109,13 @@ void LkDatabase::PERF_dumpQueryPerformanceStats() {
   profile_.reset();
 }
 
-std::optional<Table> LkDatabase::sendDiagnosticLogData() {
+std::optional<LogSection> LkDatabase::sendDiagnosticLogData() {
   std::optional<std::string> report = PERF_generateQueryStatsReport();
   if (!report) return std::nullopt;
-  const std::string& thread = Universe::current().name();
-  std::string id = "LkDatabase-" + path_;
-  char separator = '-';
-  for (const std::string& part : LkStringUtils::split(thread, " :: "))
-    id += std::exchange(separator, '+') + part;
-  return Table{{"name", "Database Performance: " + thread},
-               {"id", id},
-               {"weight", 2000},
-               {"body", "<pre>" + LkStringUtils::escapeHtml(*report) + "</pre>"}};
+  return LogSection{.name = "Database Performance: " + Universe::current().name(),
+                    .id = "LkDatabase-" + path_ + "-" + HxDiagnosticLog::threadInId(),
+                    .weight = 2000,
+                    .body = "<pre>" + LkStringUtils::escapeHtml(*report) + "</pre>"};
 }
 
 }  // namespace talvo

@@ -18,6 +18,7 @@
 #include "docstore/LkDatabaseSchema.h"
 #include "docstore/QueryProfile.h"
 #include "platform/HxSQLiteDatabase.h"
+#include "runtime/HxDiagnosticLog.h"
 
 namespace talvo {
 
@@ -86,8 +87,8 @@ class LkDatabase final : public Closeable {
   std::optional<std::string> PERF_generateQueryStatsReport();
   /// Prints it, then keeps none any more.
   void PERF_dumpQueryPerformanceStats();
-  /// The profile as a section of the diagnostic log, if there is one.
-  std::optional<Table> sendDiagnosticLogData();
+  /// The profile, which every diagnostic log gets, if there is one.
+  std::optional<LogSection> sendDiagnosticLogData();
 
   /// ":memory:", "" for a temporary file, or the file's path.
   const std::string& path() const noexcept { return path_; }

@@ -241,9 +241,9 @@ TEST_F(LkDatabaseTest, ProfilesItsQueries) {
                                 "SELECT body\n"));
   EXPECT_THAT(report, HasSubstr("       2     0.000     0.000       0.000  INSERT INTO notes"));
 
-  Table section = database->sendDiagnosticLogData().value();
-  EXPECT_EQ(section["id"], "LkDatabase-" + path + "-main");
-  EXPECT_THAT(std::string(section["body"].text()), HasSubstr("FROM notes WHERE id = 1\n"));
+  LogSection section = database->sendDiagnosticLogData().value();
+  EXPECT_EQ(section.id, "LkDatabase-" + path + "-main");
+  EXPECT_THAT(section.body.toText(), HasSubstr("FROM notes WHERE id = 1\n"));
 
   database->PERF_dumpQueryPerformanceStats();
   EXPECT_EQ(device.printed().back(), report);

@@ -4,11 +4,17 @@
 #include <filesystem>
 
 #include "core/ModuleRegistry.h"
+#include "docstore/HxDocStoreMessageProcessor.h"
+#include "docstore/ZuDocStoreEventProcessorImp.h"
 #include "models/Models.h"
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxFolders.h"
+#include "platform/linux/LinuxReachability.h"
 #include "platform/linux/LinuxSystem.h"
+#include "runtime/AnalyticsFile.h"
+#include "runtime/HxAnalyticsServiceImp.h"
 #include "runtime/HxDiagnosticLogImp.h"
+#include "runtime/LkDataCache.h"
 
 namespace talvo {
 
@@ -22,7 +28,10 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   process_.provide<Files>(std::make_shared<LinuxFiles>(folders.trash()));
   process_.provide<LkDeviceUtils>(
       std::make_shared<LkDeviceUtils>(linuxDevice(found->paths["zorvaAppData"])));
+  process_.provide<HxAnalyticsManager>(
+      std::make_shared<AnalyticsFile>(found->paths["zorvaAppData"] + "/analytics.jsonl"));
   process_.provide<StandardFolders>(std::move(found));
+  process_.provide<HxReachabilityImp>(std::make_shared<LinuxReachability>());
   process_.provide<HxLocalizationUtils>(std::move(localization));
   process_.provide<TimeZone>(std::make_shared<LinuxTimeZone>());
   process_.provide<Randomness>(std::make_shared<LinuxRandomness>());
@@ -32,6 +41,10 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
 
   ModuleRegistry& modules = process_.modules();
   HxDiagnosticLogImp::addTo(modules);
+  HxAnalyticsServiceImp::addTo(modules);
+  LkDataCache::addWorkersTo(modules);
+  HxDocStoreMessageProcessor::addTo(modules);
+  ZuDocStoreEventProcessorImp::addTo(modules);
   Models::addTo(modules);
 }
 

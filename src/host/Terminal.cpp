@@ -15,13 +15,12 @@ namespace talvo {
 
 namespace {
 
-int interruptions() {
+sigset_t interruptions() {
   sigset_t signals;
   sigemptyset(&signals);
   sigaddset(&signals, SIGINT);
   sigaddset(&signals, SIGTERM);
-  pthread_sigmask(SIG_BLOCK, &signals, nullptr);  // threads that start later block them too
-  return signalfd(-1, &signals, SFD_CLOEXEC);
+  return signals;
 }
 
 /// The line editor calls back without saying for whom.
@@ -31,9 +30,17 @@ struct Reader final : ModuleState {
 
 }  // namespace
 
+void Terminal::claimInterruptions() {
+  sigset_t signals = interruptions();
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);  // threads that start later block them too
+}
+
 Terminal::Terminal(Process& process)
     : wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
-      signals_(interruptions()),
+      signals_([] {
+        sigset_t signals = interruptions();
+        return signalfd(-1, &signals, SFD_CLOEXEC);
+      }()),
       universe_(process, "main", [this] { eventfd_write(wake_, 1); }) {}
 
 Terminal::~Terminal() {

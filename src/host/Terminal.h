@@ -13,7 +13,8 @@ namespace talvo {
 
 class Terminal {
  public:
-  /// Make it before any other thread: from here on Ctrl-C reaches this object alone.
+  /// Lets Ctrl-C reach nobody but a terminal. Called before any other thread starts.
+  static void claimInterruptions();
   explicit Terminal(Process& process);
   ~Terminal();
   Universe& universe() noexcept { return universe_; }

@@ -11,6 +11,7 @@
 #include "host/Shell.h"
 #include "host/Terminal.h"
 #include "kernel/NyConfiguration.h"
+#include "runtime/HxDiagnosticLog.h"
 
 namespace talvo {
 namespace {
@@ -96,6 +97,7 @@ int run(Arguments arguments) {
     arguments.commands = readLines(file.is_open() ? file : std::cin);
   }
 
+  Terminal::claimInterruptions();
   Host host({.data = arguments.data, .print = [](std::string_view line) {
                std::fprintf(stderr, "%.*s\n", static_cast<int>(line.size()), line.data());
              }});
@@ -103,6 +105,7 @@ int run(Arguments arguments) {
   Universe::Entered entered(terminal.universe());
   NoSwitches switches;
   NyConfiguration::start(switches);
+  HxDiagnosticLog::takePart();
 
   auto shell = make<Shell>([&](const std::string& line) { terminal.print(line); });
   Session session(terminal, *shell);

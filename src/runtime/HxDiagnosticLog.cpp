@@ -8,6 +8,7 @@
 #include "reactive/HxTimer_promises.h"
 #include "reactive/LkReactiveTimer.h"
 #include "runtime/HxWorkerThread.h"
+#include "util/LkStringUtils.h"
 #include "util/LkSystemNotifications.h"
 
 namespace talvo::HxDiagnosticLog {
@@ -88,6 +89,13 @@ void addLogProvider(Closeable* provider, SectionMaker section) {
   if (!provider) return;
   Event requests = logDataRequestE()->onDataE([section = std::move(section)] { add(section); });
   provider->keep(Ref<Closeable>(requests.get()), true);
+}
+
+std::string threadInId() {
+  std::string id;
+  for (const std::string& part : LkStringUtils::split(Universe::current().name(), " :: "))
+    id += (id.empty() ? "" : "+") + part;
+  return id;
 }
 
 void addLogSectionFunc(SectionMaker section) {

@@ -36,6 +36,8 @@ using SectionMaker = std::function<std::optional<LogSection>()>;
 void addLogProvider(Closeable* provider, SectionMaker section);
 /// The same for as long as the thread lives.
 void addLogSectionFunc(SectionMaker section);
+/// The calling thread's name as a section's id can hold it.
+std::string threadInId();
 /// Sends at every request for sections.
 Event logDataRequestE();
 

@@ -6,6 +6,7 @@
 #include "core/Universe.h"
 #include "platform/Threads.h"
 #include "runtime/HxDiagnosticLog.h"
+#include "runtime/HxLeakCheck.h"
 #include "runtime/HxRequestDispatcher.h"
 
 namespace talvo {
@@ -90,6 +91,7 @@ class Workers {
     Universe& universe = Universe::current();
     HxRequestDispatcher::serveThisThread();
     HxDiagnosticLog::takePart();
+    HxLeakCheck::takePart();
     universe.addMessageHandler(Message::Kind::release, [this, worker](Message&) {
       HxRequestDispatcher::whenAllAreAnswered([this, worker] { endUnlessJoined(worker); });
     });

@@ -1,7 +1,10 @@
 #include "runtime/HxRequestTestHandler.h"
 
 #include "core/ModuleRegistry.h"
+#include "reactive/HxTimer_promises.h"
+#include "reactive/LkReactiveTimer.h"
 #include "runtime/HxRequestDispatcher.h"
+#include "util/LkPrefs.h"
 
 namespace talvo {
 
@@ -15,6 +18,16 @@ void HxRequestTestHandler::addTo(ModuleRegistry& registry) {
     HxRequestDispatcher::onMessage("sendError", [](std::string_view text) {
       return LkPromises::resolvedPromiseP(Outcome::error(text));
     });
+    HxRequestDispatcher::onMessage("echoDelay", [](double seconds, Value value) {
+      return HxTimer::afterDelayP(seconds)->mapDataP([value] { return value; });
+    });
+    HxRequestDispatcher::onMessage("counterE", [](int first, int last) {
+      return LkReactiveTimer::repeatingE(0.1)
+          ->accumulateE([](int number) { return number + 1; }, first - 1)
+          ->takeE(last - first + 1);
+    });
+    HxRequestDispatcher::onMessage(
+        "setPref", [](std::string_view key, Value value) { LkPrefs::set(key, value); });
   });
 }
 

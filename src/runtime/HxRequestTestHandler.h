@@ -7,6 +7,7 @@
 //   echoDelay(seconds, value)  the value, after a while
 //   sendError(text)            an error
 //   counterE(first, last)      one number every 0.1 seconds
+//   setPref(key, value)        sets a preference on the worker's thread
 
 namespace talvo {
 

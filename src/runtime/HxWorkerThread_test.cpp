@@ -131,6 +131,33 @@ TEST_F(HxWorkerThreadTest, StreamsAnswersUntilTheyAreNotWanted) {
   EXPECT_TRUE(hasEnded);
 }
 
+TEST_F(HxWorkerThreadTest, CountsAndDelaysAndIsCanceledAtOnce) {
+  device.process().modules().add("Counted", [](Module&) {
+    ModuleRegistry::load("HxRequestTestHandler");
+    HxRequestDispatcher::enableDiagnosticLogForRequestStats();
+    HxRequestDispatcher::onMessage("canceled", [] {
+      return HxRequestDispatcher::requestStats().find("echoDelay")->second.cancelCount;
+    });
+  });
+  auto worker = make<HxWorkerThread>("Counted");
+  std::vector<int> numbers;
+  bool hasEnded = false;
+  Event counted =
+      worker->requestE("counterE", {4, 7})->onDataE([&](int n) { numbers.push_back(n); });
+  Event end = counted->onDoneE([&] { hasEnded = true; });
+  world.runFor(2);
+  EXPECT_THAT(numbers, ElementsAre(4, 5, 6, 7));
+  EXPECT_TRUE(hasEnded);
+
+  EXPECT_EQ(outcomeOf(worker->requestP("echoDelay", {2, "late"})), "data, late");
+  Promise delayed = worker->requestP("echoDelay", {2, "too late"});
+  auto action = delayed->whenResolvedDo([] {})->runUntilDone();
+  world.runFor(0.5);
+  action->close();
+  EXPECT_TRUE(delayed->isCanceled());
+  EXPECT_EQ(outcomeOf(worker->requestP("canceled")), "data, 1");
+}
+
 TEST_F(HxWorkerThreadTest, APromiseThatNobodyWantsSendsNothing) {
   auto worker = make<HxWorkerThread>("HxRequestTestHandler");
   Promise promise = worker->requestP("echo", {1});

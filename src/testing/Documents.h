@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/LkTableArchiving.h"
 #include "core/Table.h"
 
 namespace talvo {
@@ -11,6 +12,19 @@ inline Table doc(const std::string& id, std::initializer_list<std::pair<Value, V
   document.set("_id", id);
   document.set("_slot", slot);
   return document;
+}
+
+/// A value on one line: {name = "Norway",}.
+inline std::string onOneLine(const Value& value) {
+  if (!value.isTable()) return value.toText();
+  std::string text = LkTableArchiving::simpleTableToChunkString(value.table());
+  std::erase_if(text, [](char c) { return c == '\n' || c == '\t'; });
+  return text;
+}
+
+/// The table of such a text.
+inline Table tableOf(std::string_view text) {
+  return LkTableArchiving::readHandwritten(text).table();
 }
 
 }  // namespace talvo

@@ -1,0 +1,373 @@
+#include "docstore/ZuDocStoreImp.h"
+
+#include "core/Format.h"
+#include "core/LkTableUtils.h"
+#include "core/Universe.h"
+#include "docstore/DocStoreKind.h"
+#include "docstore/HxSQLiteUtils.h"
+#include "docstore/HxZuDocStorePath.h"
+#include "docstore/LocalOverlay.h"
+#include "docstore/PageRequest.h"
+#include "docstore/ZuDocStoreArguments.h"
+#include "platform/HostDebugger.h"
+#include "platform/LkDeviceUtils.h"
+#include "util/LkDate.h"
+#include "util/LkPathUtils.h"
+#include "util/brisko.h"
+
+namespace talvo {
+
+namespace {
+
+using LocalOverlay::areEqual;
+using LocalOverlay::Marks;
+using LocalOverlay::tableOrEmpty;
+
+/// A stored table whose text here changes makes the store refuse the database: the edits in it are
+/// worth more than an answer.
+LkDatabaseSchema schema() {
+  LkDatabaseSchema schema("1.0");
+  schema.useWAL().useAlone();
+  schema.addTable("CREATE TABLE localState( name UNIQUE NOT NULL, dataType, value )");
+  schema.addTable(
+      "CREATE TABLE documents( docId UNIQUE NOT NULL, docType, changeCounter, lockCount NOT NULL "
+      "DEFAULT 0, embargoedServerValue, serverBaseValue, localOverlay )");
+  schema.addTable("CREATE TEMPORARY TABLE TEMP_docIds( docId )");
+  schema.addIndex("CREATE INDEX localState_name ON localState( name )");
+  schema.addIndex("CREATE INDEX documents_changeCounter ON documents( changeCounter )");
+  return schema;
+}
+
+/// What a document is read from, behind its id and its number.
+constexpr std::string_view kColumns = "docType, serverBaseValue, localOverlay";
+
+Ref<LkDatabase> openDatabase(std::string_view storeId) {
+  std::string path(storeId);
+  if (!path.starts_with(":memory:") && !path.starts_with(":temp:")) {
+    path = LkPathUtils::child(HxZuDocStorePath::dirPathForCatalogId(Uuid(storeId)), "database");
+    makeRoomForDocStore(DocStoreKind::older, path);
+  }
+  LkLogging::log("ZuDocStoreImp").info("dbPath = %s", path);
+  return make<LkDatabase>(path, schema());
+}
+
+Value encoded(const Value& table) {
+  if (table.isAbsent()) return {};
+  return make<DataBlob>(SharedBytes(brisko::encode(table)));
+}
+Value decoded(const HxSQLiteStatement& row, int column) {
+  return row.isNull(column) ? Value() : brisko::decode(row.text(column))[0];
+}
+
+/// Photos and shared spaces, which matter most, also have logs of their own.
+template <class... T>
+void trace(std::string_view docType, const char* message, const T&... values) {
+  LkLogging::log("ZuDocStoreImp").debug(message, values...);
+  if (docType == "asset" || docType == "space")
+    LkLogging::log("ZuDocStoreImp :: " + std::string(docType)).debug(message, values...);
+}
+
+void checkAddress(const char* operation, std::string_view docType, std::string_view docId) {
+  if (auto fault = ZuDocStoreArguments::faultOf(operation, docType, docId)) throw Error(*fault);
+}
+
+/// What the device notes when the service's way to develop a photo has changed: the revision that
+/// brought it.
+void noteDevelopRevision(Table& localOverlay, const Table& serverValue) {
+  constexpr size_t kRevision = 32;
+  Value link = LkTableUtils::derefOpt(serverValue, "_serverProvidedMetadata", "links",
+                                      "/rels/latest_revision", "href");
+  std::string_view href = link.isText() ? link.text() : "";
+  Table notes = tableOrEmpty(localOverlay["_localOnly"]).copy();
+  notes.set(
+      "devSettingsLastSetAtRev",
+      link.isText() ? Value(href.substr(href.size() - std::min(href.size(), kRevision))) : Value());
+  localOverlay.set("_localOnly", notes);
+}
+
+}  // namespace
+
+ZuDocStoreImp::ZuDocStoreImp(std::string_view storeId) : database_(openDatabase(storeId)) {
+  auto highest = database_->execOnce("SELECT max( changeCounter ) AS last FROM documents").value();
+  Value last = highest["last"].isAbsent() ? 0 : highest["last"];
+  database_->setChangeCounter(static_cast<int64_t>(last.number()) + 1);
+  currentChangeCounterB_ = LkReactive::variableB(docChangeCounter());
+  addCloseTarget(database_);
+  addCloseTarget(currentChangeCounterB_.get());
+  HxCloseSupport::mustCloseAtThreadTermination(this);
+  HxDiagnosticLog::addLogProvider(this, [this] { return sendDiagnosticLogData(); });
+}
+
+void ZuDocStoreImp::change(const std::function<void()>& work) {
+  database_->withTransactionDo(work);
+  LkLogging::log("ZuDocStoreImp :: changedDocs").info("newChangeCounter = %s", docChangeCounter());
+  currentChangeCounterB_->set(docChangeCounter());
+}
+
+// Reading.
+
+ZuDocStoreImp::Row ZuDocStoreImp::readRow(const HxSQLiteStatement& row) {
+  return {std::string(row.text(2)), row.integer(1), decoded(row, 3), decoded(row, 4)};
+}
+
+std::optional<ZuDocStoreImp::Row> ZuDocStoreImp::findRow(std::string_view docId,
+                                                         std::optional<std::string_view> docType) {
+  static const std::string kSql =
+      "SELECT docId, changeCounter, " + std::string(kColumns) + " FROM documents WHERE docId == ?";
+  auto found = database_->encodeResults(
+      kSql,
+      [](HxSQLiteStatement& row) {
+        return row.step() ? std::optional(readRow(row)) : std::nullopt;
+      },
+      docId);
+  if (found && docType && found->docType != *docType)
+    throw Error(formatText("docType mismatch: expected %s got %s (id = %s)", found->docType,
+                           *docType, docId));
+  return found;
+}
+
+Table ZuDocStoreImp::Row::document(std::string_view docId) const {
+  Table document = tableOrEmpty(serverValue).copy();
+  if (!localOverlay.isAbsent())
+    document = LocalOverlay::mergeOverlay(document, localOverlay.table(), Marks::apply);
+  document.set("_docId", docId);
+  document.set("_docType", docType);
+  document.set("_changeCounter", changeCounter);
+  return document;
+}
+
+Values ZuDocStoreImp::docValue(std::string_view docType, std::string_view docId,
+                               bool separateValues) {
+  checkAddress("ZuDocStoreImp:docValue", docType, docId);
+  std::optional<Row> row = findRow(docId, docType);
+  if (separateValues) {
+    if (!row) return {Value(), Value()};
+    Value overlay = std::exchange(row->localOverlay, Value());
+    return {row->serverValue.isAbsent() ? Value() : Value(row->document(docId)), overlay};
+  }
+  if (!row) return {Table{{"_docId", docId}, {"_docType", docType}}, Table()};
+  Table document = row->document(docId);
+  if (!document["_conflict"].isAbsent()) document.set("_zuMetadataUploadStatus", "conflict");
+  trace(docType, "docValue %s is %s", docId, document);
+  return {document, LocalOverlay::withoutReplaceMarks(tableOrEmpty(row->localOverlay))};
+}
+
+Table ZuDocStoreImp::changedDocs(const Table& args) {
+  return PageRequest("ZuDocStoreImp", args)
+      .pageOf(*database_, {.columns = kColumns},
+              [](const HxSQLiteStatement& row) { return readRow(row).document(row.text(0)); });
+}
+
+// Local edits.
+
+void ZuDocStoreImp::applyOverlay(const Table& args) {
+  if (!args["overlay"].isTable())
+    throw Error("ZuDocStoreImp:applyOverlay: overlay must be a table");
+  if (!args["clearLocalOverlay"].isAbsent())
+    throw Error("ZuDocStoreImp:applyOverlay: clearLocalOverlay is an internal option only");
+  Table overlay = args["overlay"].table().copy();
+  ZuDocStoreArguments::checkOverlayKeys("ZuDocStoreImp:applyOverlay", overlay);
+  Table docIds = args["docIds"].table();
+  std::optional<std::string> docType;
+  if (!args["docType"].isAbsent()) docType = args["docType"].text();
+
+  if (args["addRevTimestamp"].isTrue()) {
+    overlay.set("changedAtTime", LkDate::timeInIso8601Format({}, /*isLocal=*/true));
+    overlay.set("changedOnDevice", LkDeviceUtils::current().deviceName);
+    LkLogging::log("ZuDocStoreImp :: applyOverlay")
+        .debug("applied timestamp %s to %s %s", overlay["changedAtTime"], args["docType"],
+               docIds[1]);
+  }
+  Process& process = Universe::current().process();
+  if (process.debug() && !overlay["_halt"].isAbsent()) {
+    overlay.set("_halt", {});
+    process.shared<HostDebugger>().halt();
+  }
+  trace(docType.value_or(""), "applyOverlay %s to %s", overlay, docIds);
+  change([&] {
+    for (const Value& docId : docIds.items())
+      mergeInto(docId.text(), docType, overlay, Edits::keep);
+  });
+}
+
+void ZuDocStoreImp::mergeInto(std::string_view docId, std::optional<std::string_view> docType,
+                              const Table& overlay, Edits edits) {
+  std::optional<Row> stored = findRow(docId, docType);
+  if (!stored) {
+    if (!docType)
+      throw Error(
+          "ZuDocStoreImp:applyOverlay: docType must be provided when creating new documents");
+    Table localOverlay = overlay.copy();
+    if (overlay["_deleted"] != true) localOverlay.set("_deleted", {});
+    insert(docId, *docType, {}, localOverlay);
+    return;
+  }
+  Table before = tableOrEmpty(stored->localOverlay);
+  if (edits == Edits::giveUp) before = LocalOverlay::withoutEdits(before);
+  Table after = LocalOverlay::mergeOverlay(before, overlay, Marks::keep);
+  const Value& replaces = overlay["_replace"].isAbsent() ? before["_replace"] : overlay["_replace"];
+  if (replaces.isTrue()) after.set("_replace", true);
+  // What replaces everything also says whether the service has it.
+  if (!overlay["_replace"].isTrue()) LocalOverlay::noteUploadStatus(after);
+  database_->exec(
+      "UPDATE documents SET changeCounter = incrementChangeCounter(), localOverlay = ? WHERE docId "
+      "== ?",
+      encoded(after), docId);
+}
+
+void ZuDocStoreImp::insert(std::string_view docId, std::string_view docType,
+                           const Value& serverValue, const Table& localOverlay) {
+  database_->exec(
+      "INSERT INTO documents( docId, docType, changeCounter, serverBaseValue, localOverlay ) "
+      "VALUES( ?, ?, incrementChangeCounter(), ?, ? )",
+      docId, docType, encoded(serverValue), encoded(localOverlay));
+}
+
+// The service's values, and conflicts.
+
+void ZuDocStoreImp::setServerValue(std::string_view docType, std::string_view docId,
+                                   const Table& serverValue, bool clearsLocalOverlay) {
+  checkAddress("ZuDocStoreImp:setServerValue", docType, docId);
+  Value logEntry;
+  change([&] {
+    std::optional<Row> stored = findRow(docId);
+    if (!stored) {
+      trace(docType, "setServerValue %s to %s", docId, serverValue);
+      insert(docId, docType, serverValue, {{"_zuMetadataUploadStatus", "uploaded"}});
+    } else if (!areEqual(tableOrEmpty(stored->serverValue), serverValue)) {
+      logEntry = rebase(docType, docId, *stored, serverValue, clearsLocalOverlay);
+    }
+  });
+  if (logEntry.isAbsent()) return;
+  constexpr size_t kMost = 21;
+  if (conflictDetectedLog_.size() >= kMost) conflictDetectedLog_.pop_front();
+  conflictDetectedLog_.push_back(logEntry);
+}
+
+Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, const Row& stored,
+                            const Table& serverValue, bool clearsLocalOverlay) {
+  Table base = tableOrEmpty(stored.serverValue);
+  Table before = tableOrEmpty(stored.localOverlay).copy();
+  if (clearsLocalOverlay) before = {{"_localOnly", before["_localOnly"]}};
+  Value uploaded = LkTableUtils::derefOpt(before, "_localOnly", "_uploadedValues");
+  if (!uploaded.isAbsent()) {
+    Table notes = before["_localOnly"].table().copy();
+    notes.set("_uploadedValues", {});
+    before.set("_localOnly", notes);
+  }
+  const Value& previousConflict = before["_conflict"];
+
+  auto rebased =
+      LocalOverlay::rebaseLocalOverlay({base, before, serverValue, previousConflict, uploaded});
+  LocalOverlay::settleConflicts(docType, rebased);
+  auto& [after, conflict] = rebased;
+  LocalOverlay::noteUploadStatus(after);
+  if (serverValue["_deleted"].isTrue()) after.set("_zuMetadataUploadStatus", "uploaded");
+
+  if (!conflict.empty()) {
+    const Value& device = serverValue["changedOnDevice"];
+    const Value& ownDevice = before["changedOnDevice"];
+    if (base["changedOnDevice"] == ownDevice && !device.isAbsent() && device != ownDevice) {
+      after.set("changedOnDevice", ownDevice);
+      conflict.set("changedOnDevice", device);
+    }
+    after.set("_conflict", conflict);
+    LkLogging::log("ZuDocStoreImp :: conflict")
+        .debug("flagged new conflict on %s %s\n\nnew localOverlay is %s", docType, docId, after);
+  } else if (!areEqual(tableOrEmpty(base["develop"]), tableOrEmpty(serverValue["develop"]))) {
+    noteDevelopRevision(after, serverValue);
+  }
+  trace(docType, "setServerValue %s from %s with %s to %s with %s", docId, base,
+        stored.localOverlay, serverValue, after);
+  if (!areEqual(base["favorites"], serverValue["favorites"]))
+    LkLogging::log("ZuDocStoreImp :: favorites")
+        .debug("favorites of %s from %s to %s", docId, base["favorites"], serverValue["favorites"]);
+  database_->exec(
+      "UPDATE documents SET changeCounter = incrementChangeCounter(), serverBaseValue = ?, "
+      "localOverlay = ? WHERE docId == ?",
+      encoded(serverValue), encoded(after), docId);
+
+  if (conflict.empty() && previousConflict.isAbsent()) return {};
+  auto orMissing = [](const Value& value) { return value.isAbsent() ? "(missing)" : value; };
+  return Table{{"docId", docId},
+               {"docType", docType},
+               {"time", LkDate::timeInIso8601FormatWithTimeZone()},
+               {"conflictResolved", conflict.empty() ? Value(true) : Value()},
+               {"oldServerValue", orMissing(stored.serverValue)},
+               {"oldLocalOverlay", orMissing(stored.localOverlay)},
+               {"newServerValue", serverValue},
+               {"newLocalOverlay", after}};
+}
+
+void ZuDocStoreImp::resolveConflict(std::string_view docType, std::string_view docId,
+                                    int64_t changeCounter, std::string_view resolveWith) {
+  ZuDocStoreArguments::checkResolveWith(resolveWith);
+  LkLogging::log("ZuDocStoreImp")
+      .debug("ZuDocStoreImp:resolveConflict %s %s %d %s", docType, docId, changeCounter,
+             resolveWith);
+  std::optional<Row> stored = findRow(docId, docType);
+  if (!stored || stored->changeCounter != changeCounter)
+    throw Error("document has evolved since expected change counter");
+  // One that was resolved before has left a mark.
+  Value conflict = LkTableUtils::derefOpt(stored->localOverlay, "_conflict");
+  if (conflict.isAbsent() || LkTableUtils::derefOpt(conflict, "_delete") == true)
+    throw Error("there is no conflict to resolve");
+  if (resolveWith == "local") {
+    Table overlay{{"_conflict", Table{{"_delete", true}}}};
+    change([&] { mergeInto(docId, docType, overlay, Edits::keep); });
+  } else if (resolveWith == "server") {
+    change([&] { mergeInto(docId, docType, {}, Edits::giveUp); });
+  } else {
+    throw Error("unknown value for resolveWith value: " + std::string(resolveWith));
+  }
+}
+
+// Local state.
+
+Value ZuDocStoreImp::localState(std::string_view name) {
+  return database_->encodeResults(
+      "SELECT value, dataType FROM localState WHERE name == ?",
+      [](HxSQLiteStatement& row) {
+        if (!row.step()) return Value();
+        return HxSQLiteUtils::sqliteValueAndTypeToValue(row.value(0), row.value(1));
+      },
+      name);
+}
+
+Behavior ZuDocStoreImp::localStateB(const std::string& name) {
+  VariableBehavior state = localStateBehaviors_.find(name);
+  if (!state) {
+    state = LkReactive::variableB(localState(name));
+    LkLogging::log("ZuDocStoreImp :: localState")
+        .debug("creating localStateB for %s with initial value %s", name, state->valueNow());
+    localStateBehaviors_.set(name, state.get());
+  }
+  return state->relayB();
+}
+
+void ZuDocStoreImp::setLocalState(const std::string& name, const Value& value) {
+  auto [stored, dataType] = HxSQLiteUtils::valueToSqliteValueAndType(value);
+  database_->exec("INSERT OR REPLACE INTO localState( name, dataType, value ) VALUES( ?, ?, ? )",
+                  name, dataType, stored);
+  if (VariableBehavior state = localStateBehaviors_.find(name)) state->set(value);
+}
+
+// The rest.
+
+Value ZuDocStoreImp::halt() {
+  std::string path = database_->path();
+  close();
+  return path.empty() || path.starts_with(':') ? Value(false) : Value(path);
+}
+
+std::optional<LogSection> ZuDocStoreImp::sendDiagnosticLogData() const {
+  if (conflictDetectedLog_.empty()) return std::nullopt;
+  Table entries;
+  for (const Value& entry : conflictDetectedLog_) entries.append(entry);
+  return LogSection{.name = "Conflicts Detected :: " + Universe::current().name(),
+                    .id = "ZuDocStoreImp-" + HxDiagnosticLog::threadInId(),
+                    .weight = 1500,
+                    .body = entries};
+}
+
+}  // namespace talvo
