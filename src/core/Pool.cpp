@@ -1,7 +1,12 @@
 #include "core/Pool.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
+#include <cstdint>
+#include <cstdlib>
 #include <new>
+#include <utility>
 
 #include "core/Universe.h"
 
@@ -18,40 +23,79 @@
 
 namespace talvo {
 
-namespace {
+/// What a chunk begins with. Chunks lie at multiples of their size, so that the address of a block
+/// leads to its chunk.
+struct Pool::Chunk {
+  static constexpr size_t kSize = 2 << 20;  // that of a large page, where the system has them
 
-constexpr size_t kStep = 16;
+  static Chunk* make(Pool* pool, Chunk* next) {
+    void* memory = std::aligned_alloc(kSize, kSize);
+    if (!memory) throw std::bad_alloc();
+#ifdef MADV_HUGEPAGE
+    // Who needs much memory gets it in large pages, which come a good deal faster.
+    if (next) madvise(memory, kSize, MADV_HUGEPAGE);
+#endif
+    return new (memory) Chunk{pool, next, 0};
+  }
+  static Chunk* of(void* block) noexcept {
+    return reinterpret_cast<Chunk*>(reinterpret_cast<uintptr_t>(block) & ~(kSize - 1));
+  }
+  std::byte* begin() noexcept { return reinterpret_cast<std::byte*>(this) + 2 * kStep; }
+  std::byte* end() noexcept { return reinterpret_cast<std::byte*>(this) + kSize; }
 
-constexpr size_t classOf(size_t size) { return (size + kStep - 1) / kStep; }
+  Pool* pool;  // null once that has gone
+  Chunk* next;
+  size_t blocks;  // that were cut from it; without a pool, those still in use
+};
 
-}  // namespace
+void Pool::addChunk() {
+  chunks_ = Chunk::make(this, chunks_);
+  next_ = chunks_->begin();
+  end_ = chunks_->end();
+}
 
 void* Pool::allocate(size_t size) {
-  size_t number = classOf(size);
-  if (Universe::exists()) {
-    Universe& universe = Universe::current();
-    universe.bytesInUse_ += number * kStep;
-    universe.peakBytesInUse_ = std::max(universe.peakBytesInUse_, universe.bytesInUse_);
-    if (TALVO_HAS_POOL && number < universe.freeBlocks_.size()) {
-      auto& free = universe.freeBlocks_[number];
-      if (free) return std::exchange(free, free->next);
-    }
+  size_t steps = (size + kStep - 1) / kStep;
+  size = steps * kStep;
+  Pool* pool = Universe::exists() ? &Universe::current().pool_ : nullptr;
+  if (pool) {
+    pool->bytesInUse_ += size;
+    pool->peakBytesInUse_ = std::max(pool->peakBytesInUse_, pool->bytesInUse_);
   }
-  return ::operator new(number* kStep);
+  if (!TALVO_HAS_POOL || size > kLargest) return ::operator new(size);
+  if (!pool) {
+    Chunk* chunk = Chunk::make(nullptr, nullptr);
+    chunk->blocks = 1;
+    return chunk->begin();
+  }
+  if (FreeBlock*& free = pool->free_[steps]) return std::exchange(free, free->next);
+  if (static_cast<size_t>(pool->end_ - pool->next_) < size) pool->addChunk();
+  ++pool->chunks_->blocks;
+  return std::exchange(pool->next_, pool->next_ + size);
 }
 
 void Pool::release(void* memory, size_t size) noexcept {
-  size_t number = classOf(size);
-  if (Universe::exists()) {
-    Universe& universe = Universe::current();
-    universe.bytesInUse_ -= number * kStep;
-    if (TALVO_HAS_POOL && number < universe.freeBlocks_.size()) {
-      auto& free = universe.freeBlocks_[number];
-      free = new (memory) Universe::FreeBlock{free};
-      return;
-    }
+  size_t steps = (size + kStep - 1) / kStep;
+  size = steps * kStep;
+  if (Universe::exists()) Universe::current().pool_.bytesInUse_ -= size;
+  if (!TALVO_HAS_POOL || size > kLargest) return ::operator delete(memory);
+  Chunk* chunk = Chunk::of(memory);
+  if (chunk->pool) {
+    FreeBlock*& free = chunk->pool->free_[steps];
+    free = new (memory) FreeBlock{free};
+  } else if (--chunk->blocks == 0) {
+    std::free(chunk);
   }
-  ::operator delete(memory);
+}
+
+Pool::~Pool() {
+  for (FreeBlock* free : free_)
+    for (; free; free = free->next) --Chunk::of(free)->blocks;
+  while (Chunk* chunk = chunks_) {
+    chunks_ = chunk->next;
+    chunk->pool = nullptr;
+    if (chunk->blocks == 0) std::free(chunk);
+  }
 }
 
 }  // namespace talvo

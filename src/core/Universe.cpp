@@ -20,7 +20,8 @@ constinit thread_local Universe* Universe::current_ = nullptr;
 Universe::Universe(Process& process, std::string name, std::function<void()> wake)
     : process_(process),
       name_(std::move(name)),
-      mailbox_(std::make_shared<Mailbox>(std::move(wake))),
+      // Apart from its counts, which other threads change while one posts.
+      mailbox_(new Mailbox(std::move(wake))),
       begun_(process.clock().monotonic()),
       generationEnded_(begun_) {}
 
@@ -32,8 +33,6 @@ Universe::~Universe() {
     object->previous_ = object->next_ = nullptr;
     object = next;
   }
-  for (FreeBlock* block : freeBlocks_)
-    while (block) ::operator delete(std::exchange(block, block->next));
 }
 
 ModuleState& Universe::findState(TypeKey key, StateMaker make) {

@@ -128,9 +128,10 @@ class Universe {
 
   /// Seconds since the universe was made.
   double age() const { return process_.clock().monotonic() - begun_; }
-  /// What the small objects of this universe take now, and took at most; larger memory isn't counted.
-  size_t bytesInUse() const noexcept { return bytesInUse_; }
-  size_t peakBytesInUse() const noexcept { return peakBytesInUse_; }
+  /// What the small objects of this universe take now, and took at most; larger memory isn't
+  /// counted.
+  size_t bytesInUse() const noexcept { return pool_.bytesInUse(); }
+  size_t peakBytesInUse() const noexcept { return pool_.peakBytesInUse(); }
 
   /// How many objects of each class are alive.
   std::map<std::string, size_t, std::less<>> liveObjects() const;
@@ -145,11 +146,7 @@ class Universe {
   friend class Counted;
   friend class Object;
   friend class TableStorage;
-  friend void* Pool::allocate(size_t size);
-  friend void Pool::release(void* memory, size_t size) noexcept;
-  struct FreeBlock {
-    FreeBlock* next;
-  };
+  friend class Pool;
   struct Slot {
     TypeKey key = nullptr;
     ModuleState* state = nullptr;
@@ -164,6 +161,7 @@ class Universe {
 
   static constinit thread_local Universe* current_;
 
+  Pool pool_;  // first, since all that follows lies in it
   Process& process_;
   std::string name_;
   std::shared_ptr<Mailbox> mailbox_;
@@ -184,9 +182,6 @@ class Universe {
   bool ended_ = false;
   unsigned messagesSinceHousekeeping_ = 0;
 
-  std::array<FreeBlock*, 33> freeBlocks_{};  // by size, in steps of 16 bytes
-  size_t bytesInUse_ = 0;
-  size_t peakBytesInUse_ = 0;
   Object* alive_ = nullptr;
   size_t tables_ = 0;  // alive; they are many, so they are only counted
   std::vector<Ref<Counted>> young_;
