@@ -1,7 +1,9 @@
 // Requests from one thread to another and back.
 
-#include <chrono>
+#include <algorithm>
+#include <array>
 #include <cstdio>
+#include <functional>
 #include <thread>
 
 #include "core/ModuleRegistry.h"
@@ -45,7 +47,7 @@ int main() {
     measureMailbox(clock, universe);
     auto worker = make<HxWorkerThread>("HxRequestTestHandler");
 
-    auto measure = [&](const char* what, int requests, int atATime) {
+    auto measure = [&](int requests, int atATime) {
       int sent = 0;
       int answered = 0;
       std::function<void()> send = [&] {
@@ -60,10 +62,17 @@ int main() {
       double start = clock.monotonic();
       for (int i = 0; i < atATime; i++) send();
       while (answered < requests) universe.round();
-      std::printf("%s: %.2f us a request\n", what, (clock.monotonic() - start) / requests * 1e6);
+      return (clock.monotonic() - start) / requests * 1e6;
     };
-    measure("warm-up", 1000, 1);
-    measure("round trip", 20000, 1);
-    measure("in bulk", 300000, 300000);
+    measure(1000, 1);
+    std::printf("round trip: %.2f us a request\n", measure(20000, 1));
+
+    constexpr int kBulk = 300000;
+    std::printf("in bulk, while memory grows: %.2f us a request\n", measure(kBulk, kBulk));
+    std::array<double, 7> times;
+    for (double& time : times) time = measure(kBulk, kBulk);
+    std::ranges::sort(times);
+    std::printf("in bulk: %.2f us a request (%.2f to %.2f)\n", times[3], times.front(),
+                times.back());
   }
 }

@@ -12,15 +12,17 @@ bool Mailbox::post(Message&& message, bool urgent) {
   {
     std::scoped_lock lock(mutex_);
     if (!closed_) {
-      bool wakes = urgent_.empty() && ordinary_.empty();
       if (ordinary_.size() == kBlock) {
         full_.push_back(std::move(ordinary_));
-        ordinary_.clear();
+        ordinary_ = std::move(spare_);
         ordinary_.reserve(kBlock);
       }
       (urgent ? urgent_ : ordinary_).push_back(std::move(message));
       // Under the lock: once `close` has returned, whatever `wake_` refers to may be gone.
-      if (wakes) wake_();
+      if (!hasPosts_) {
+        hasPosts_ = true;
+        wake_();
+      }
       return true;
     }
   }
@@ -28,20 +30,17 @@ bool Mailbox::post(Message&& message, bool urgent) {
   return false;
 }
 
-void Mailbox::orphan(Message& request) {
-  if (request.kind != Message::Kind::request || !request.client) return;
+void Mailbox::orphan(Message& message) {
+  // One that has been delivered is only a shell, without its request.
+  if (message.kind != Message::Kind::request || !message.request) return;
   Message answer;
   answer.kind = Message::Kind::response;
   answer.status = Message::Status::orphaned;
-  answer.request = request.request;
-  request.client->post(std::move(answer));
+  answer.request = message.request;
+  message.request->client->post(std::move(answer));
 }
 
-bool Mailbox::empty() const {
-  if (delivered_ < taken_.size()) return false;
-  std::scoped_lock lock(mutex_);
-  return urgent_.empty() && ordinary_.empty();
-}
+bool Mailbox::empty() const { return delivered_ == taken_.size() && !hasPosts_; }
 
 void Mailbox::deliver(size_t most, const std::function<void(Message&)>& handle) {
   std::vector<Message> urgent;
@@ -49,17 +48,18 @@ void Mailbox::deliver(size_t most, const std::function<void(Message&)>& handle) 
     taken_.clear();
     delivered_ = 0;
   }
-  {
+  if (hasPosts_) {
     std::scoped_lock lock(mutex_);
     urgent.swap(urgent_);
     if (taken_.empty()) {
       if (full_.empty()) {
         taken_.swap(ordinary_);
       } else {
-        taken_ = std::move(full_.front());
+        spare_ = std::exchange(taken_, std::move(full_.front()));
         full_.pop_front();
       }
     }
+    hasPosts_ = !ordinary_.empty();
   }
   for (Message& message : urgent) handle(message);
   for (; most > 0 && delivered_ < taken_.size(); most--) {
@@ -73,6 +73,7 @@ void Mailbox::close() {
   {
     std::scoped_lock lock(mutex_);
     closed_ = true;
+    hasPosts_ = false;
     wake_ = nullptr;
     rest.swap(full_);
     rest.push_front(std::move(taken_));

@@ -16,18 +16,20 @@ namespace talvo {
 
 class Mailbox;
 
-/// What both sides of a request see at once: its priority, and with it whether it is still wanted.
-struct RequestMark {
-  static constexpr double kCanceled = -10000;
-  std::atomic<double> priority = 0;
-  bool isUnwanted() const noexcept { return priority.load() <= kCanceled; }
+/// A request, which both sides share until its last answer has come. Every answer carries it home.
+struct Request {
+  explicit Request(std::shared_ptr<Mailbox> client) : client(std::move(client)) {}
+  /// Where its answers go.
+  const std::shared_ptr<Mailbox> client;
+  /// Set by the client, at any time.
+  std::atomic<bool> isCanceled = false;
 };
 
 struct Message {
   enum class Kind : uint8_t {
     notification,
     request,
-    priorityChange,
+    cancel,  ///< of a request that was sent before
     response,
     release,  ///< the last client of a worker has left
   };
@@ -40,10 +42,8 @@ struct Message {
   /// The name of a notification or of a request's message; a response's selector.
   std::string name;
   PlainValues values;
-  /// The request's number with its client, and where its answers go.
-  uint64_t request = 0;
-  std::shared_ptr<Mailbox> client;
-  std::shared_ptr<RequestMark> mark;
+  /// Of all but notifications and releases.
+  std::shared_ptr<Request> request;
 };
 
 class Mailbox {
@@ -66,15 +66,17 @@ class Mailbox {
   void close();
 
  private:
-  static void orphan(Message& request);
+  static void orphan(Message& message);
 
-  mutable std::mutex mutex_;
+  std::mutex mutex_;
   std::vector<Message> urgent_;
   // Ordinary messages: blocks that are full, and the one that is being filled.
   std::deque<std::vector<Message>> full_;
   std::vector<Message> ordinary_;
+  std::vector<Message> spare_;  // empty, kept for its room
   std::function<void()> wake_;
   bool closed_ = false;
+  std::atomic<bool> hasPosts_ = false;  // changes under the lock, but the owner looks without it
 
   // The block that the owner delivers: it needs no lock for each message.
   std::vector<Message> taken_;

@@ -1,5 +1,9 @@
 #include "core/PlainValues.h"
 
+#include <bit>
+#include <cmath>
+#include <limits>
+
 #include "core/Error.h"
 #include "core/HxUnknown.h"
 #include "core/JsonNull.h"
@@ -11,7 +15,7 @@ namespace {
 
 // One byte says what follows. Lengths and counts are 32 bits; what is written is read back by the
 // same program, so bytes are as the machine has them.
-enum class Tag : char { absent, no, yes, number, text, table, blob, null, unknown };
+enum class Tag : char { absent, no, yes, integer, number, text, table, blob, null, unknown };
 
 constexpr int kDeepest = 100;
 
@@ -26,7 +30,7 @@ class Writer {
       case Value::Kind::boolean:
         return put(value.boolean() ? Tag::yes : Tag::no);
       case Value::Kind::number:
-        return put(Tag::number), put(value.number());
+        return writeNumber(value.number());
       case Value::Kind::text: {
         std::string_view text = value.text();
         put(Tag::text);
@@ -60,6 +64,18 @@ class Writer {
   void put(T data) {
     buffer_.append(reinterpret_cast<const char*>(&data), sizeof data);
   }
+  void writeNumber(double number) {
+    // Most numbers are small counts, and take half the room as such.
+    bool isSmall = std::abs(number) <= std::numeric_limits<int32_t>::max();
+    if (auto integer = static_cast<int32_t>(isSmall ? number : 0);
+        std::bit_cast<uint64_t>(static_cast<double>(integer)) == std::bit_cast<uint64_t>(number)) {
+      put(Tag::integer);
+      put(integer);
+    } else {
+      put(Tag::number);
+      put(number);
+    }
+  }
   void writeObject(const Value& value) {
     if (auto* blob = value.as<DataBlob>()) {
       put(Tag::blob);
@@ -91,6 +107,8 @@ class Reader {
         return false;
       case Tag::yes:
         return true;
+      case Tag::integer:
+        return take<int32_t>();
       case Tag::number:
         return take<double>();
       case Tag::text: {

@@ -200,27 +200,27 @@ TEST_F(UniverseTest, ALeakIsSeen) {
 }
 
 TEST_F(UniverseTest, RequestsThatNobodyWillAnswerAreOrphaned) {
-  std::vector<uint64_t> orphaned;
+  std::vector<std::shared_ptr<Request>> sent;
+  std::vector<std::shared_ptr<Request>> orphaned;
   universe.addMessageHandler(Message::Kind::response, [&](Message& answer) {
     EXPECT_EQ(answer.status, Message::Status::orphaned);
     orphaned.push_back(answer.request);
   });
-  auto request = [&](uint64_t number) {
+  auto request = [&] {
     Message message;
     message.kind = Message::Kind::request;
-    message.request = number;
-    message.client = universe.mailbox();
+    message.request = sent.emplace_back(std::make_shared<Request>(universe.mailbox()));
     return message;
   };
   Universe worker(device.process(), "worker");
   std::shared_ptr<Mailbox> mailbox = worker.mailbox();
-  EXPECT_TRUE(mailbox->post(request(1)));
+  EXPECT_TRUE(mailbox->post(request()));
   EXPECT_TRUE(mailbox->post(Message()));
-  EXPECT_TRUE(mailbox->post(request(2), true));
+  EXPECT_TRUE(mailbox->post(request(), true));
   worker.end();
-  EXPECT_FALSE(mailbox->post(request(3)));
+  EXPECT_FALSE(mailbox->post(request()));
   universe.runUntilQuiet();
-  EXPECT_THAT(orphaned, testing::UnorderedElementsAre(1, 2, 3));
+  EXPECT_THAT(orphaned, testing::UnorderedElementsAreArray(sent));
 }
 
 }  // namespace

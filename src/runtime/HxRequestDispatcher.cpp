@@ -12,23 +12,21 @@ namespace talvo {
 namespace {
 
 /// A request that is being answered. Its values are gone by then.
-struct Request {
-  explicit Request(Message& message)
+struct Task {
+  explicit Task(Message& message)
       : name(std::move(message.name)),
         isSecret(message.secret),
-        number(message.request),
-        client(std::move(message.client)),
-        mark(std::move(message.mark)) {}
+        request(std::move(message.request)) {}
 
   /// False when nobody wants the answer any more.
   bool send(Message::Status status, std::string_view selector, Args values) const {
-    if (mark->isUnwanted()) return false;
+    if (request->isCanceled) return false;
     Message answer;
     answer.kind = Message::Kind::response;
     answer.secret = isSecret;
     answer.status = status;
     answer.name = selector;
-    answer.request = number;
+    answer.request = request;
     try {
       answer.values = PlainValues(values);
     } catch (const Error& error) {
@@ -36,15 +34,13 @@ struct Request {
       answer.name = "error";
       answer.values = PlainValues(Value(error.message()));
     }
-    return client->post(std::move(answer));
+    return request->client->post(std::move(answer));
   }
 
   std::string name;
   bool isSecret;
   bool isCancelable = true;
-  uint64_t number;
-  std::shared_ptr<Mailbox> client;
-  std::shared_ptr<RequestMark> mark;
+  std::shared_ptr<Request> request;
 };
 
 class Dispatcher final : public ModuleState {
@@ -52,15 +48,15 @@ class Dispatcher final : public ModuleState {
   explicit Dispatcher(Universe& universe)
       : universe_(universe), log_(LkLogging::log("HxRequestDispatcher")) {
     universe.addMessageHandler(Message::Kind::request, [this](Message& m) { dispatch(m); });
-    universe.addMessageHandler(Message::Kind::priorityChange,
-                               [this](Message& m) { changePriority(m); });
+    universe.addMessageHandler(Message::Kind::cancel,
+                               [this](Message& m) { cancel(m.request.get()); });
   }
   static Dispatcher& current() { return Universe::current().state<Dispatcher>(); }
 
   void letGo() override {
     for (auto& [key, pending] : std::exchange(pending_, {})) {
       pending.close();
-      pending.request->send(Message::Status::orphaned, "", {});
+      pending.task->send(Message::Status::orphaned, "", {});
     }
     handlers_.clear();
     deferredCloses_.clear();
@@ -70,7 +66,8 @@ class Dispatcher final : public ModuleState {
     HxRequestDispatcher::Cancelable cancelable;
     HxRequestDispatcher::Handler handler;
   };
-  std::map<std::string, Registration, std::less<>> handlers_;
+  // Shared with the call, in which a handler may replace itself.
+  std::map<std::string, std::shared_ptr<const Registration>, std::less<>> handlers_;
   std::map<std::string, HxRequestDispatcher::RequestStats, std::less<>> stats_;
   std::vector<Ref<Closeable>> deferredCloses_;
   bool countsStats_ = false;
@@ -102,9 +99,8 @@ class Dispatcher final : public ModuleState {
   }
 
  private:
-  using Key = std::pair<const Mailbox*, uint64_t>;
   struct Pending {
-    std::shared_ptr<Request> request;
+    std::shared_ptr<const Task> task;
     Ref<LkPromiseAction> action;  // of a promise
     Event node;                   // or a node, with what listens to it
     std::vector<Event> sinks;
@@ -121,33 +117,33 @@ class Dispatcher final : public ModuleState {
     if (!message.secret && log_.level() == Log::Level::DEBUG)
       log_.debug("receiving request\n  messageId = %s\n  values = %s, %s, %s", message.name,
                  values[0], values[1], values[2]);
-    auto request = std::make_shared<Request>(message);
-    auto found = handlers_.find(request->name);
+    Task task(message);
+    auto found = handlers_.find(task.name);
     if (found == handlers_.end()) {
-      answerUnknown(*request);
+      answerUnknown(task);
       return;
     }
-    request->isCancelable = found->second.cancelable == HxRequestDispatcher::Cancelable::yes;
-    if (request->isCancelable && request->mark->isUnwanted()) {
-      countCancel(*request);
+    std::shared_ptr<const Registration> registration = found->second;
+    task.isCancelable = registration->cancelable == HxRequestDispatcher::Cancelable::yes;
+    if (task.isCancelable && task.request->isCanceled) {
+      countCancel(task);
       return;
     }
-    HxRequestDispatcher::Handler handler = found->second.handler;  // it may replace itself
-    answer(request, callHandler(*request, handler, values));
+    answer(std::move(task), callHandler(task.name, registration->handler, values));
     closeDeferred();
   }
 
-  void answerUnknown(const Request& request) {
-    if (request.name == "_notifyWhenReady") {
-      request.send(Message::Status::done, "", Value(true));
+  void answerUnknown(const Task& task) {
+    if (task.name == "_notifyWhenReady") {
+      task.send(Message::Status::done, "", Value(true));
       return;
     }
-    log_.error("No message handler defined for request\n  messageId = %s", request.name);
-    request.send(Message::Status::done, "error",
-                 Value("No message handler defined for message: " + request.name));
+    log_.error("No message handler defined for request\n  messageId = %s", task.name);
+    task.send(Message::Status::done, "error",
+              Value("No message handler defined for message: " + task.name));
   }
 
-  Answer callHandler(const Request& request, const HxRequestDispatcher::Handler& handler,
+  Answer callHandler(const std::string& message, const HxRequestDispatcher::Handler& handler,
                      Args values) {
     double start = countsStats_ ? universe_.process().clock().monotonic() : 0;
     Answer answer;
@@ -160,7 +156,7 @@ class Dispatcher final : public ModuleState {
     }
     if (countsStats_) {
       double time = universe_.process().clock().monotonic() - start;
-      HxRequestDispatcher::RequestStats& row = stats_[request.name];
+      HxRequestDispatcher::RequestStats& row = stats_[message];
       row.min = row.count == 0 ? time : std::min(row.min, time);
       row.max = std::max(row.max, time);
       row.total += time;
@@ -170,38 +166,37 @@ class Dispatcher final : public ModuleState {
     return answer;
   }
 
-  void answer(const std::shared_ptr<Request>& request, Answer answer) {
+  void answer(Task&& task, const Answer& answer) {
     if (answer.node) {
-      answerWithNode(request, answer.node);
+      answerWithNode(std::make_shared<const Task>(std::move(task)), answer.node);
     } else if (answer.promise) {
-      answerWithPromise(request, answer.promise);
+      answerWithPromise(std::make_shared<const Task>(std::move(task)), answer.promise);
     } else {
-      finish(*request, answer.outcome);
+      finish(task, answer.outcome);
     }
   }
 
-  static void finish(const Request& request, const Outcome& outcome) {
-    request.send(Message::Status::done, outcome.isData() ? "data" : "error", outcome.values());
+  static void finish(const Task& task, const Outcome& outcome) {
+    task.send(Message::Status::done, outcome.isData() ? "data" : "error", outcome.values());
   }
 
-  void answerWithPromise(const std::shared_ptr<Request>& request, const Promise& promise) {
-    Key key = keyOf(*request);
-    auto action = promise->whenResolvedDo([this, request, key](const Outcome& outcome) {
-      finish(*request, outcome);
-      pending_.erase(key);
+  void answerWithPromise(const std::shared_ptr<const Task>& task, const Promise& promise) {
+    auto action = promise->whenResolvedDo([this, task](const Outcome& outcome) {
+      finish(*task, outcome);
+      pending_.erase(task->request.get());
       closeDeferred();
       callIfAllAreAnswered();
     });
     action->runUntilDone();
-    if (!promise->isResolved()) pending_[key] = {request, action, {}, {}};
+    if (!promise->isResolved()) pending_[task->request.get()] = {task, action, {}, {}};
   }
 
-  void answerWithNode(const std::shared_ptr<Request>& request, const Event& node) {
-    Key key = keyOf(*request);
+  void answerWithNode(const std::shared_ptr<const Task>& task, const Event& node) {
+    const Request* key = task->request.get();
     // A node that ends while we begin to listen has been answered when this returns.
-    pending_[key] = {request, {}, node, {}};
-    auto update = [this, request, key](std::string_view selector, Args values) {
-      if (!request->send(Message::Status::update, selector, values)) cancel(key);
+    pending_[key] = {task, {}, node, {}};
+    auto update = [this, task](std::string_view selector, Args values) {
+      if (!task->send(Message::Status::update, selector, values)) cancel(task->request.get());
       closeDeferred();
     };
     if (auto* behavior = dynamic_cast<BehaviorNode*>(node.get())) {
@@ -214,33 +209,29 @@ class Dispatcher final : public ModuleState {
     std::vector<Event> sinks;
     sinks.push_back(node->onDataE([update](Args values) { update("data", values); }));
     sinks.push_back(node->onErrorE([update](Value message) { update("error", message); }));
-    sinks.push_back(node->onDoneE([this, request, key] {
-      request->send(Message::Status::done, "", {});
-      pending_.erase(key);
+    sinks.push_back(node->onDoneE([this, task] {
+      task->send(Message::Status::done, "", {});
+      pending_.erase(task->request.get());
       closeDeferred();
     }));
     if (auto found = pending_.find(key); found != pending_.end())
       found->second.sinks = std::move(sinks);
   }
 
-  void changePriority(Message& message) {
-    if (message.mark->isUnwanted()) cancel({message.client.get(), message.request});
-  }
-
-  void cancel(const Key& key) {
-    auto found = pending_.find(key);
+  void cancel(const Request* request) {
+    auto found = pending_.find(request);
     if (found == pending_.end()) return;
-    if (found->second.action && !found->second.request->isCancelable) return;  // it is carried out
+    if (found->second.action && !found->second.task->isCancelable) return;  // it is carried out
     Pending pending = std::move(found->second);
     pending_.erase(found);
-    countCancel(*pending.request);
+    countCancel(*pending.task);
     pending.close();
     callIfAllAreAnswered();
   }
 
-  void countCancel(const Request& request) {
-    log_.debug("Canceling request for message %s", request.name);
-    if (countsStats_) stats_[request.name].cancelCount++;
+  void countCancel(const Task& task) {
+    log_.debug("Canceling request for message %s", task.name);
+    if (countsStats_) stats_[task.name].cancelCount++;
   }
 
   void closeDeferred() {
@@ -255,11 +246,9 @@ class Dispatcher final : public ModuleState {
     std::exchange(allAnswered_, nullptr)();
   }
 
-  static Key keyOf(const Request& request) { return {request.client.get(), request.number}; }
-
   Universe& universe_;
   Log& log_;
-  std::map<Key, Pending> pending_;
+  std::map<const Request*, Pending> pending_;
   std::function<void()> allAnswered_;
 };
 
@@ -273,7 +262,8 @@ void registerHandler(std::string_view message, Cancelable cancelable, Handler ha
         "HxRequestDispatcher.onMessageDo: missing required argument 'message' (must be non-empty "
         "string)");
   Dispatcher::current().handlers_.insert_or_assign(
-      std::string(message), Dispatcher::Registration{cancelable, std::move(handler)});
+      std::string(message), std::make_shared<const Dispatcher::Registration>(
+                                Dispatcher::Registration{cancelable, std::move(handler)}));
 }
 
 void deferredClose(Ref<Closeable> object) {

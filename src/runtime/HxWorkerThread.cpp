@@ -23,91 +23,83 @@ class Recipient {
   ~Recipient() = default;
 };
 
-/// This thread's requests that wait for answers, and its processors by worker id.
+/// What every request is sent as: it leads the answers to whoever waits for them.
+struct SentRequest final : Request {
+  SentRequest(std::shared_ptr<Mailbox> client, Recipient* recipient)
+      : Request(std::move(client)), recipient(recipient) {}
+  Recipient* recipient;  // null once no answer is expected; for the client's thread only
+};
+
+/// This thread's processors by worker id, and the way of answers to their recipients.
 struct Client final : ModuleState {
   explicit Client(Universe& universe)
       : mailbox(universe.mailbox()), log(LkLogging::log("HxWorkerThread :: requestE")) {
-    universe.addMessageHandler(Message::Kind::response, [this](Message& message) {
-      auto found = waiting.find(message.request);
-      if (found != waiting.end())
-        found->second->handleResponse(message.status, message.name, message.values.values());
+    universe.addMessageHandler(Message::Kind::response, [](Message& message) {
+      if (Recipient* recipient = static_cast<SentRequest&>(*message.request).recipient)
+        recipient->handleResponse(message.status, message.name, message.values.values());
     });
   }
   static Client& current() { return Universe::current().state<Client>(); }
 
-  std::shared_ptr<Mailbox> mailbox;
-  std::unordered_map<uint64_t, Recipient*> waiting;
-  uint64_t lastRequest = 0;
+  const std::shared_ptr<Mailbox> mailbox;
   std::unordered_map<std::string, SharedProcessor*> processors;
   Log& log;
 };
 
-/// A request on its way: until its last answer has come or it is canceled, which dropping it does.
+/// What its owner asks of a worker, once. From then on until the last answer has come, dropping
+/// this cancels the request.
 class HostRequest {
  public:
-  HostRequest() = default;
+  explicit HostRequest(Ref<HxMessagingProcessor> processor) : processor_(std::move(processor)) {}
   HostRequest(const HostRequest&) = delete;
   ~HostRequest() { cancel(); }
 
-  void send(const Ref<HxMessagingProcessor>& processor, MessageName message, Args values,
-            Recipient* recipient) {
-    Client& client = Client::current();
+  void send(MessageName message, Args values, Recipient* recipient) {
     Message request;
     request.kind = Message::Kind::request;
     request.secret = message.isSecret;
     request.name = std::move(message.name);
     request.values = PlainValues(values);
-    request.request = ++client.lastRequest;
-    request.client = client.mailbox;
-    request.mark = mark_ = std::make_shared<RequestMark>();
-    processor->send(std::move(request));
-    processor_ = processor;
-    number_ = client.lastRequest;
-    client.waiting.emplace(number_, recipient);
+    request.request = sent_ = std::make_shared<SentRequest>(Client::current().mailbox, recipient);
+    processor_->send(std::move(request));
   }
-  bool isSent() const noexcept { return number_ != 0; }
 
   /// The last answer has come.
   void finish() noexcept {
-    if (!processor_) return;
-    Client::current().waiting.erase(number_);
+    sent_->recipient = nullptr;
     processor_ = nullptr;
   }
 
   void cancel() {
-    if (!processor_) return;
-    mark_->priority = RequestMark::kCanceled;
-    Message change;
-    change.kind = Message::Kind::priorityChange;
-    change.request = number_;
-    change.client = Client::current().mailbox;
-    change.mark = mark_;
-    processor_->send(std::move(change));
+    if (!sent_ || !sent_->recipient) return;
+    sent_->isCanceled = true;
+    Message cancel;
+    cancel.kind = Message::Kind::cancel;
+    cancel.request = sent_;
+    processor_->send(std::move(cancel));
     finish();
   }
 
  private:
   Ref<HxMessagingProcessor> processor_;
-  std::shared_ptr<RequestMark> mark_;
-  uint64_t number_ = 0;
+  std::shared_ptr<SentRequest> sent_;
 };
 
 class RequestPromiseResolver final : public PromiseResolver, private Recipient {
  public:
   RequestPromiseResolver(Ref<HxMessagingProcessor> processor, MessageName message, Values values)
-      : processor_(std::move(processor)),
-        message_(std::move(message)),
-        values_(std::move(values)) {}
+      : unsent_(new Unsent{std::move(message), std::move(values)}),
+        request_(std::move(processor)) {}
   std::string_view className() const noexcept override { return "RequestPromiseResolver"; }
 
   void startResolution(double) override {
-    if (request_.isSent()) return;
+    auto unsent = std::move(unsent_);
+    if (!unsent) return;
     try {
-      request_.send(processor_, std::move(message_), values_, this);
+      request_.send(std::move(unsent->message), unsent->values, this);
     } catch (const Error& error) {
       resolvePromise(Outcome::error(error.message()));
     }
-    values_.clear();
   }
 
  protected:
@@ -126,21 +118,24 @@ class RequestPromiseResolver final : public PromiseResolver, private Recipient {
     }
   }
 
-  Ref<HxMessagingProcessor> processor_;
-  MessageName message_;
-  Values values_;
+  struct Unsent {
+    MessageName message;
+    Values values;
+  };
+  std::unique_ptr<Unsent> unsent_;  // apart, since many requests may wait for their answers
   HostRequest request_;
 };
 
 /// Posts the answers to its source, which keeps it.
 class EventRequest final : public Closeable, private Recipient {
  public:
-  explicit EventRequest(const SourceEvent& source) : source_(source.get()) {}
+  EventRequest(const SourceEvent& source, Ref<HxMessagingProcessor> processor)
+      : source_(source.get()), request_(std::move(processor)) {}
   std::string_view className() const noexcept override { return "EventRequest"; }
 
-  void send(const Ref<HxMessagingProcessor>& processor, MessageName message, Args values) {
+  void send(MessageName message, Args values) {
     Client::current().log.debug("sending requestE( %s )", message.name);
-    request_.send(processor, std::move(message), values, this);
+    request_.send(std::move(message), values, this);
   }
 
  protected:
@@ -215,11 +210,11 @@ namespace {
 Event makeRequestE(const Ref<HxMessagingProcessor>& processor, MessageName message,
                    const Values& values) {
   SourceEvent source = LkReactive::sourceE();
-  auto request = make<EventRequest>(source);
+  auto request = make<EventRequest>(source, processor);
   source->keep(request, true);
   Event answers = source->relayE();
   answers->addCloseTarget(source.get());
-  request->send(processor, std::move(message), values);
+  request->send(std::move(message), values);
   return answers;
 }
 

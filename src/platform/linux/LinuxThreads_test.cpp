@@ -25,7 +25,7 @@ struct RealThreads : testing::Test {
             answer.status = Message::Status::done;
             answer.request = request.request;
             answer.values = PlainValues(Value(request.values.values()[0].number() + 1));
-            request.client->post(std::move(answer));
+            request.request->client->post(std::move(answer));
           });
           mailbox.set_value(universe.mailbox());
         },
@@ -36,8 +36,7 @@ struct RealThreads : testing::Test {
     Message message;
     message.kind = Message::Kind::request;
     message.name = "count";
-    message.request = number;
-    message.client = universe.mailbox();
+    message.request = std::make_shared<Request>(universe.mailbox());
     message.values = PlainValues(Value(number));
     return message;
   }
@@ -57,8 +56,7 @@ TEST_F(RealThreads, AnswerOneAnotherInOrder) {
   std::vector<uint64_t> next(counters.size(), 0);
   uint64_t answers = 0;
   universe.addMessageHandler(Message::Kind::response, [&](Message& answer) {
-    uint64_t number = answer.request;
-    EXPECT_EQ(answer.values.values()[0].number(), static_cast<double>(number) + 1);
+    auto number = static_cast<uint64_t>(answer.values.values()[0].number()) - 1;
     EXPECT_EQ(number / counters.size(), next[number % counters.size()]++);
     if (++answers == kRequests) universe.requestEnd();
   });
