@@ -23,9 +23,7 @@ void measureMailbox(const Clock& clock, Universe& universe) {
   double start = clock.monotonic();
   std::thread sender([mailbox = universe.mailbox()] {
     for (int i = 0; i < kMessages; i++) {
-      Message message;
-      message.name = "number";
-      mailbox->post(std::move(message));
+      mailbox->post(Message(Message::Kind::notification, PlainValues::named("number")));
     }
   });
   while (received < kMessages) universe.round();

@@ -22,7 +22,7 @@ class Deferred final : public ModuleState {
     universe.setIdleHandler([this] { runOne(); });
     universe.addMessageHandler(Message::Kind::notification, [this](const Message& message) {
       for (Batch* batch : {&later, &asap})
-        if (message.name == batch->notification) run(*batch);
+        if (message.name() == batch->notification) run(*batch);
     });
   }
   static Deferred& current() { return Universe::current().state<Deferred>(); }
@@ -43,9 +43,9 @@ class Deferred final : public ModuleState {
     if (!work) return;
     batch.works.push_back(std::move(work));
     if (batch.works.size() > 1) return;
-    Message message;
-    message.name = batch.notification;
-    universe_.mailbox()->post(std::move(message), batch.isUrgent);
+    universe_.mailbox()->post(
+        Message(Message::Kind::notification, PlainValues::named(batch.notification)),
+        batch.isUrgent);
   }
 
   Batch later{"HxIdle_doLater", false};

@@ -13,14 +13,12 @@ struct HxIdleTest : sim::Simulated {
   std::function<void()> note(std::string text) {
     return [this, text] { notes.push_back(text); };
   }
-  void post(std::string name) {
-    Message message;
-    message.name = std::move(name);
-    universe.mailbox()->post(std::move(message));
+  void post(std::string_view name) {
+    universe.mailbox()->post(Message(Message::Kind::notification, PlainValues::named(name)));
   }
   void noteNotifications() {
     universe.addMessageHandler(Message::Kind::notification,
-                               [this](Message& message) { notes.push_back(message.name); });
+                               [this](Message& message) { notes.emplace_back(message.name()); });
   }
   std::vector<std::string> notes;
 };

@@ -1,16 +1,22 @@
 #include "core/Mailbox.h"
 
-#include <iterator>
-
 namespace talvo {
 
 namespace {
 constexpr size_t kBlock = 256;
+constexpr int kTriesBeforeSleep = 100;
+}  // namespace
+
+std::unique_lock<std::mutex> Mailbox::lock() {
+  // Whoever holds the lock is done sooner than a thread can fall asleep.
+  for (int i = 0; i < kTriesBeforeSleep; i++)
+    if (std::unique_lock lock(mutex_, std::try_to_lock); lock) return lock;
+  return std::unique_lock(mutex_);
 }
 
 bool Mailbox::post(Message&& message, bool urgent) {
   {
-    std::scoped_lock lock(mutex_);
+    auto held = lock();
     if (!closed_) {
       if (ordinary_.size() == kBlock) {
         full_.push_back(std::move(ordinary_));
@@ -33,8 +39,7 @@ bool Mailbox::post(Message&& message, bool urgent) {
 void Mailbox::orphan(Message& message) {
   // One that has been delivered is only a shell, without its request.
   if (message.kind != Message::Kind::request || !message.request) return;
-  Message answer;
-  answer.kind = Message::Kind::response;
+  Message answer(Message::Kind::response);
   answer.status = Message::Status::orphaned;
   answer.request = message.request;
   message.request->client->post(std::move(answer));
@@ -49,7 +54,7 @@ void Mailbox::deliver(size_t most, const std::function<void(Message&)>& handle) 
     delivered_ = 0;
   }
   if (hasPosts_) {
-    std::scoped_lock lock(mutex_);
+    auto held = lock();
     urgent.swap(urgent_);
     if (taken_.empty()) {
       if (full_.empty()) {
@@ -71,7 +76,7 @@ void Mailbox::deliver(size_t most, const std::function<void(Message&)>& handle) 
 void Mailbox::close() {
   std::deque<std::vector<Message>> rest;
   {
-    std::scoped_lock lock(mutex_);
+    auto held = lock();
     closed_ = true;
     hasPosts_ = false;
     wake_ = nullptr;

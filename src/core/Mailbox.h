@@ -7,7 +7,6 @@
 #include <functional>
 #include <memory>
 #include <mutex>
-#include <string>
 #include <vector>
 
 #include "core/PlainValues.h"
@@ -25,7 +24,9 @@ struct Request {
   std::atomic<bool> isCanceled = false;
 };
 
-struct Message {
+/// Fills one line of the processor's cache, since what a thread writes and another reads travels
+/// line by line.
+struct alignas(64) Message {
   enum class Kind : uint8_t {
     notification,
     request,
@@ -35,16 +36,22 @@ struct Message {
   };
   /// A response's: more may follow; it was the last; nobody could answer.
   enum class Status : uint8_t { update, done, orphaned };
+
+  Message() = default;
+  explicit Message(Kind kind, PlainValues values = {}) : values(std::move(values)), kind(kind) {}
+
+  /// That of a notification or of a request's message; a response's selector.
+  std::string_view name() const noexcept { return values.name(); }
+
+  [[no_unique_address]] PlainValues values;
   Kind kind = Kind::notification;
   Status status = Status::update;
   /// Keeps the values out of every log, at any level.
   bool secret = false;
-  /// The name of a notification or of a request's message; a response's selector.
-  std::string name;
-  PlainValues values;
   /// Of all but notifications and releases.
   std::shared_ptr<Request> request;
 };
+static_assert(sizeof(Message) == 64);
 
 class Mailbox {
  public:
@@ -67,6 +74,7 @@ class Mailbox {
 
  private:
   static void orphan(Message& message);
+  std::unique_lock<std::mutex> lock();
 
   std::mutex mutex_;
   std::vector<Message> urgent_;

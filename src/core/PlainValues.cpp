@@ -15,13 +15,17 @@ namespace {
 
 // One byte says what follows. Lengths and counts are 32 bits; what is written is read back by the
 // same program, so bytes are as the machine has them.
-enum class Tag : char { absent, no, yes, integer, number, text, table, blob, null, unknown };
+enum class Tag : uint8_t { absent, no, yes, integer, number, text, table, blob, null, unknown };
+// From here on the byte is the beginning of a text, and holds its length too.
+constexpr uint8_t kShortText = 0x40;
+constexpr size_t kLongestShortText = 0xff - kShortText;
 
 constexpr int kDeepest = 100;
 
 class Writer {
  public:
-  Writer(std::string& buffer, std::vector<SharedBytes>& blobs) : buffer_(buffer), blobs_(blobs) {}
+  Writer(std::string& buffer, std::forward_list<SharedBytes>& blobs)
+      : buffer_(buffer), blobs_(blobs), lastBlob_(blobs.before_begin()) {}
 
   void write(const Value& value, int depth = 0) {
     switch (value.kind()) {
@@ -31,13 +35,8 @@ class Writer {
         return put(value.boolean() ? Tag::yes : Tag::no);
       case Value::Kind::number:
         return writeNumber(value.number());
-      case Value::Kind::text: {
-        std::string_view text = value.text();
-        put(Tag::text);
-        put(static_cast<uint32_t>(text.size()));
-        buffer_ += text;
-        return;
-      }
+      case Value::Kind::text:
+        return writeText(value.text());
       case Value::Kind::table: {
         if (depth == kDeepest)
           throw Error(
@@ -57,6 +56,15 @@ class Writer {
       case Value::Kind::object:
         return writeObject(value);
     }
+  }
+  void writeText(std::string_view text) {
+    if (text.size() <= kLongestShortText) {
+      put(static_cast<uint8_t>(kShortText + text.size()));
+    } else {
+      put(Tag::text);
+      put(static_cast<uint32_t>(text.size()));
+    }
+    buffer_ += text;
   }
 
  private:
@@ -79,7 +87,7 @@ class Writer {
   void writeObject(const Value& value) {
     if (auto* blob = value.as<DataBlob>()) {
       put(Tag::blob);
-      blobs_.push_back(blob->bytes());
+      lastBlob_ = blobs_.insert_after(lastBlob_, blob->bytes());
     } else if (JsonNull::isNull(value)) {
       put(Tag::null);
     } else if (HxUnknown::isUnknown(value)) {
@@ -91,16 +99,19 @@ class Writer {
   }
 
   std::string& buffer_;
-  std::vector<SharedBytes>& blobs_;
+  std::forward_list<SharedBytes>& blobs_;
+  std::forward_list<SharedBytes>::iterator lastBlob_;
 };
 
 class Reader {
  public:
-  Reader(const std::string& buffer, const std::vector<SharedBytes>& blobs)
-      : next_(buffer.data()), blob_(blobs.data()) {}
+  Reader(const std::string& buffer, const std::forward_list<SharedBytes>& blobs)
+      : next_(buffer.data()), blob_(blobs.begin()) {}
 
   Value read() {
-    switch (take<Tag>()) {
+    auto first = take<uint8_t>();
+    if (first >= kShortText) return takeText(first - kShortText);
+    switch (static_cast<Tag>(first)) {
       case Tag::absent:
         return {};
       case Tag::no:
@@ -111,12 +122,8 @@ class Reader {
         return take<int32_t>();
       case Tag::number:
         return take<double>();
-      case Tag::text: {
-        size_t size = take<uint32_t>();
-        Value text(std::string_view(next_, size));
-        next_ += size;
-        return text;
-      }
+      case Tag::text:
+        return takeText(take<uint32_t>());
       case Tag::table: {
         Table table;
         size_t length = take<uint32_t>();
@@ -137,8 +144,13 @@ class Reader {
     }
     __builtin_unreachable();
   }
+  std::string_view readText() {
+    auto first = take<uint8_t>();
+    return takeText(first >= kShortText ? first - kShortText : take<uint32_t>());
+  }
 
  private:
+  std::string_view takeText(size_t size) { return {std::exchange(next_, next_ + size), size}; }
   template <class T>
   T take() {
     T data;
@@ -148,7 +160,7 @@ class Reader {
   }
 
   const char* next_;
-  const SharedBytes* blob_;
+  std::forward_list<SharedBytes>::const_iterator blob_;
 };
 
 }  // namespace
@@ -158,14 +170,22 @@ const SharedBytes& DataBlob::bytes() const {
   return bytes_;
 }
 
-PlainValues::PlainValues(Args values) : count_(static_cast<uint32_t>(values.size())) {
+PlainValues::PlainValues(std::string_view name, Args values)
+    : count_(static_cast<uint32_t>(values.size())) {
   Writer writer(buffer_, blobs_);
+  writer.writeText(name);
   for (const Value& value : values) writer.write(value);
+}
+
+std::string_view PlainValues::name() const noexcept {
+  return buffer_.empty() ? "" : Reader(buffer_, blobs_).readText();
 }
 
 Values PlainValues::values() const {
   Values result;
+  if (count_ == 0) return result;
   Reader reader(buffer_, blobs_);
+  reader.readText();  // the name
   for (uint32_t i = 0; i < count_; i++) result.push(reader.read());
   return result;
 }

@@ -3,9 +3,9 @@
 // Values on their way to another thread: plain values and data blobs only, copied into one buffer.
 // Nothing else fits in, so a reference can't cross by accident. Blobs share their bytes.
 
+#include <forward_list>
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "core/HxCloseSupport.h"
 #include "core/Value.h"
@@ -54,8 +54,11 @@ class PlainValues {
   PlainValues() = default;
   /// Raises an Error for a function, an object that is no blob, or tables nested deeper than 100
   /// levels (so also for a table that holds itself).
-  explicit PlainValues(Args values);
+  explicit PlainValues(Args values) : PlainValues("", values) {}
+  /// The same with a name, for messages; it doesn't count as a value.
+  static PlainValues named(std::string_view name, Args values = {}) { return {name, values}; }
 
+  std::string_view name() const noexcept;
   /// Copies for the calling thread.
   Values values() const;
   size_t size() const noexcept { return count_; }
@@ -63,8 +66,11 @@ class PlainValues {
   size_t bytes() const noexcept;
 
  private:
-  std::string buffer_;
-  std::vector<SharedBytes> blobs_;
+  PlainValues(std::string_view name, Args values);
+
+  // Kept small, since messages may wait by the hundred thousand.
+  std::string buffer_;  // the name, then the values
+  std::forward_list<SharedBytes> blobs_;
   uint32_t count_ = 0;
 };
 

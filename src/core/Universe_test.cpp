@@ -12,15 +12,14 @@ using testing::IsEmpty;
 using testing::Pair;
 
 struct UniverseTest : sim::Simulated {
-  void post(std::string name, bool urgent = false) {
-    Message message;
-    message.name = std::move(name);
-    universe.mailbox()->post(std::move(message), urgent);
+  void post(std::string_view name, bool urgent = false) {
+    universe.mailbox()->post(Message(Message::Kind::notification, PlainValues::named(name)),
+                             urgent);
   }
   /// Notes the names of notifications as they are delivered.
   void noteMessages() {
     universe.addMessageHandler(Message::Kind::notification,
-                               [this](Message& message) { notes.push_back(message.name); });
+                               [this](Message& message) { notes.emplace_back(message.name()); });
   }
   std::vector<std::string> notes;
 };
@@ -47,7 +46,7 @@ TEST_F(UniverseTest, WorkThatRenewsItselfStarvesNobody) {
   int messages = 0, pulses = 0, idleSteps = 0;
   universe.addMessageHandler(Message::Kind::notification, [&](Message& message) {
     messages++;
-    post(message.name, message.name == "urgent");
+    post(message.name(), message.name() == "urgent");
   });
   universe.setPulseHandler([&] { pulses++; });
   universe.requestPulseAt(world.now());
@@ -207,8 +206,7 @@ TEST_F(UniverseTest, RequestsThatNobodyWillAnswerAreOrphaned) {
     orphaned.push_back(answer.request);
   });
   auto request = [&] {
-    Message message;
-    message.kind = Message::Kind::request;
+    Message message(Message::Kind::request);
     message.request = sent.emplace_back(std::make_shared<Request>(universe.mailbox()));
     return message;
   };

@@ -208,8 +208,7 @@ std::string dumpThisUniverseWithOptions(const Table& options) {
 
 void dumpAllUniverses(const Table& options) {
   Universe& universe = Universe::current();
-  LkSystemNotifications::broadcast(universe.process(), kDumpNow,
-                                   PlainValues(Values{universe.name(), options}));
+  LkSystemNotifications::broadcast(universe.process(), kDumpNow, Values{universe.name(), options});
 }
 
 void takePart() {

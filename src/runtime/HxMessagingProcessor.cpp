@@ -69,9 +69,7 @@ class Workers {
       std::scoped_lock lock(mutex_);
       if (--worker.clients > 0) return;
     }
-    Message release;
-    release.kind = Message::Kind::release;
-    worker.send(std::move(release));
+    worker.send(Message(Message::Kind::release));
   }
 
  private:

@@ -23,7 +23,7 @@ std::string hostOf(std::string_view address) {
 struct Watches final : ModuleState {
   explicit Watches(Universe& universe) {
     universe.addMessageHandler(Message::Kind::notification, [this](const Message& message) {
-      if (message.name != kNotification) return;
+      if (message.name() != kNotification) return;
       Values values = message.values.values();
       if (VariableBehavior status = statuses.find(values[0].text())) status->set(values[1]);
     });
@@ -41,10 +41,8 @@ Behavior hostIsReachableB(std::string_view address) {
     status = LkReactive::variableB("unreachable");
     auto tell = [mailbox = universe.mailbox(),
                  address = std::string(address)](const std::string& now) {
-      Message message;
-      message.name = kNotification;
-      message.values = PlainValues(Values{address, now});
-      mailbox->post(std::move(message));
+      mailbox->post(Message(Message::Kind::notification,
+                            PlainValues::named(kNotification, Values{address, now})));
     };
     auto& network = universe.process().use<HxReachabilityImp>();
     status->addCloseAction(

@@ -11,43 +11,44 @@ namespace talvo {
 
 namespace {
 
-/// A request that is being answered. Its values are gone by then.
+/// A request that is being answered.
 struct Task {
-  explicit Task(Message& message)
-      : name(std::move(message.name)),
-        isSecret(message.secret),
-        request(std::move(message.request)) {}
+  explicit Task(Message&& message) : message(std::move(message)) {}
+  /// For one that is answered later: its values are gone by then.
+  static std::shared_ptr<const Task> keep(Task&& task) {
+    task.message.values = PlainValues::named(task.name());
+    return std::make_shared<const Task>(std::move(task));
+  }
+
+  std::string_view name() const noexcept { return message.name(); }
+  bool isCanceled() const noexcept { return message.request->isCanceled; }
 
   /// False when nobody wants the answer any more.
   bool send(Message::Status status, std::string_view selector, Args values) const {
-    if (request->isCanceled) return false;
-    Message answer;
-    answer.kind = Message::Kind::response;
-    answer.secret = isSecret;
+    if (isCanceled()) return false;
+    Message answer(Message::Kind::response);
+    answer.secret = message.secret;
     answer.status = status;
-    answer.name = selector;
-    answer.request = request;
+    answer.request = message.request;
     try {
-      answer.values = PlainValues(values);
+      answer.values = PlainValues::named(selector, values);
     } catch (const Error& error) {
       // What can't travel is the handler's fault, and the client's to know.
-      answer.name = "error";
-      answer.values = PlainValues(Value(error.message()));
+      answer.values = PlainValues::named("error", Value(error.message()));
     }
-    return request->client->post(std::move(answer));
+    return message.request->client->post(std::move(answer));
   }
 
-  std::string name;
-  bool isSecret;
+  Message message;
   bool isCancelable = true;
-  std::shared_ptr<Request> request;
 };
 
 class Dispatcher final : public ModuleState {
  public:
   explicit Dispatcher(Universe& universe)
       : universe_(universe), log_(LkLogging::log("HxRequestDispatcher")) {
-    universe.addMessageHandler(Message::Kind::request, [this](Message& m) { dispatch(m); });
+    universe.addMessageHandler(Message::Kind::request,
+                               [this](Message& m) { dispatch(std::move(m)); });
     universe.addMessageHandler(Message::Kind::cancel,
                                [this](Message& m) { cancel(m.request.get()); });
   }
@@ -112,38 +113,38 @@ class Dispatcher final : public ModuleState {
     }
   };
 
-  void dispatch(Message& message) {
-    Values values = message.values.values();
-    if (!message.secret && log_.level() == Log::Level::DEBUG)
-      log_.debug("receiving request\n  messageId = %s\n  values = %s, %s, %s", message.name,
+  void dispatch(Message&& message) {
+    Task task(std::move(message));
+    Values values = task.message.values.values();
+    if (!task.message.secret && log_.level() == Log::Level::DEBUG)
+      log_.debug("receiving request\n  messageId = %s\n  values = %s, %s, %s", task.name(),
                  values[0], values[1], values[2]);
-    Task task(message);
-    auto found = handlers_.find(task.name);
+    auto found = handlers_.find(task.name());
     if (found == handlers_.end()) {
       answerUnknown(task);
       return;
     }
     std::shared_ptr<const Registration> registration = found->second;
     task.isCancelable = registration->cancelable == HxRequestDispatcher::Cancelable::yes;
-    if (task.isCancelable && task.request->isCanceled) {
+    if (task.isCancelable && task.isCanceled()) {
       countCancel(task);
       return;
     }
-    answer(std::move(task), callHandler(task.name, registration->handler, values));
+    answer(std::move(task), callHandler(task.name(), registration->handler, values));
     closeDeferred();
   }
 
   void answerUnknown(const Task& task) {
-    if (task.name == "_notifyWhenReady") {
+    if (task.name() == "_notifyWhenReady") {
       task.send(Message::Status::done, "", Value(true));
       return;
     }
-    log_.error("No message handler defined for request\n  messageId = %s", task.name);
+    log_.error("No message handler defined for request\n  messageId = %s", task.name());
     task.send(Message::Status::done, "error",
-              Value("No message handler defined for message: " + task.name));
+              Value("No message handler defined for message: " + std::string(task.name())));
   }
 
-  Answer callHandler(const std::string& message, const HxRequestDispatcher::Handler& handler,
+  Answer callHandler(std::string_view message, const HxRequestDispatcher::Handler& handler,
                      Args values) {
     double start = countsStats_ ? universe_.process().clock().monotonic() : 0;
     Answer answer;
@@ -156,7 +157,7 @@ class Dispatcher final : public ModuleState {
     }
     if (countsStats_) {
       double time = universe_.process().clock().monotonic() - start;
-      HxRequestDispatcher::RequestStats& row = stats_[message];
+      HxRequestDispatcher::RequestStats& row = statsOf(message);
       row.min = row.count == 0 ? time : std::min(row.min, time);
       row.max = std::max(row.max, time);
       row.total += time;
@@ -168,9 +169,9 @@ class Dispatcher final : public ModuleState {
 
   void answer(Task&& task, const Answer& answer) {
     if (answer.node) {
-      answerWithNode(std::make_shared<const Task>(std::move(task)), answer.node);
+      answerWithNode(Task::keep(std::move(task)), answer.node);
     } else if (answer.promise) {
-      answerWithPromise(std::make_shared<const Task>(std::move(task)), answer.promise);
+      answerWithPromise(Task::keep(std::move(task)), answer.promise);
     } else {
       finish(task, answer.outcome);
     }
@@ -183,20 +184,21 @@ class Dispatcher final : public ModuleState {
   void answerWithPromise(const std::shared_ptr<const Task>& task, const Promise& promise) {
     auto action = promise->whenResolvedDo([this, task](const Outcome& outcome) {
       finish(*task, outcome);
-      pending_.erase(task->request.get());
+      pending_.erase(task->message.request.get());
       closeDeferred();
       callIfAllAreAnswered();
     });
     action->runUntilDone();
-    if (!promise->isResolved()) pending_[task->request.get()] = {task, action, {}, {}};
+    if (!promise->isResolved()) pending_[task->message.request.get()] = {task, action, {}, {}};
   }
 
   void answerWithNode(const std::shared_ptr<const Task>& task, const Event& node) {
-    const Request* key = task->request.get();
+    const Request* key = task->message.request.get();
     // A node that ends while we begin to listen has been answered when this returns.
     pending_[key] = {task, {}, node, {}};
     auto update = [this, task](std::string_view selector, Args values) {
-      if (!task->send(Message::Status::update, selector, values)) cancel(task->request.get());
+      if (!task->send(Message::Status::update, selector, values))
+        cancel(task->message.request.get());
       closeDeferred();
     };
     if (auto* behavior = dynamic_cast<BehaviorNode*>(node.get())) {
@@ -211,7 +213,7 @@ class Dispatcher final : public ModuleState {
     sinks.push_back(node->onErrorE([update](Value message) { update("error", message); }));
     sinks.push_back(node->onDoneE([this, task] {
       task->send(Message::Status::done, "", {});
-      pending_.erase(task->request.get());
+      pending_.erase(task->message.request.get());
       closeDeferred();
     }));
     if (auto found = pending_.find(key); found != pending_.end())
@@ -229,9 +231,13 @@ class Dispatcher final : public ModuleState {
     callIfAllAreAnswered();
   }
 
+  HxRequestDispatcher::RequestStats& statsOf(std::string_view message) {
+    return stats_[std::string(message)];
+  }
+
   void countCancel(const Task& task) {
-    log_.debug("Canceling request for message %s", task.name);
-    if (countsStats_) stats_[task.name].cancelCount++;
+    log_.debug("Canceling request for message %s", task.name());
+    if (countsStats_) statsOf(task.name()).cancelCount++;
   }
 
   void closeDeferred() {

@@ -36,7 +36,7 @@ struct Client final : ModuleState {
       : mailbox(universe.mailbox()), log(LkLogging::log("HxWorkerThread :: requestE")) {
     universe.addMessageHandler(Message::Kind::response, [](Message& message) {
       if (Recipient* recipient = static_cast<SentRequest&>(*message.request).recipient)
-        recipient->handleResponse(message.status, message.name, message.values.values());
+        recipient->handleResponse(message.status, message.name(), message.values.values());
     });
   }
   static Client& current() { return Universe::current().state<Client>(); }
@@ -54,12 +54,9 @@ class HostRequest {
   HostRequest(const HostRequest&) = delete;
   ~HostRequest() { cancel(); }
 
-  void send(MessageName message, Args values, Recipient* recipient) {
-    Message request;
-    request.kind = Message::Kind::request;
+  void send(const MessageName& message, Args values, Recipient* recipient) {
+    Message request(Message::Kind::request, PlainValues::named(message.name, values));
     request.secret = message.isSecret;
-    request.name = std::move(message.name);
-    request.values = PlainValues(values);
     request.request = sent_ = std::make_shared<SentRequest>(Client::current().mailbox, recipient);
     processor_->send(std::move(request));
   }
@@ -73,8 +70,7 @@ class HostRequest {
   void cancel() {
     if (!sent_ || !sent_->recipient) return;
     sent_->isCanceled = true;
-    Message cancel;
-    cancel.kind = Message::Kind::cancel;
+    Message cancel(Message::Kind::cancel);
     cancel.request = sent_;
     processor_->send(std::move(cancel));
     finish();
@@ -96,7 +92,7 @@ class RequestPromiseResolver final : public PromiseResolver, private Recipient {
     auto unsent = std::move(unsent_);
     if (!unsent) return;
     try {
-      request_.send(std::move(unsent->message), unsent->values, this);
+      request_.send(unsent->message, unsent->values, this);
     } catch (const Error& error) {
       resolvePromise(Outcome::error(error.message()));
     }
@@ -133,9 +129,9 @@ class EventRequest final : public Closeable, private Recipient {
       : source_(source.get()), request_(std::move(processor)) {}
   std::string_view className() const noexcept override { return "EventRequest"; }
 
-  void send(MessageName message, Args values) {
+  void send(const MessageName& message, Args values) {
     Client::current().log.debug("sending requestE( %s )", message.name);
-    request_.send(std::move(message), values, this);
+    request_.send(message, values, this);
   }
 
  protected:
@@ -214,7 +210,7 @@ Event makeRequestE(const Ref<HxMessagingProcessor>& processor, MessageName messa
   source->keep(request, true);
   Event answers = source->relayE();
   answers->addCloseTarget(source.get());
-  request->send(std::move(message), values);
+  request->send(message, values);
   return answers;
 }
 

@@ -15,14 +15,10 @@ class Listeners {
     std::scoped_lock lock(mutex_);
     std::erase(mailboxes_, mailbox);
   }
-  void broadcast(std::string_view name, const PlainValues& values) {
+  void broadcast(const PlainValues& notification) {
     std::scoped_lock lock(mutex_);
-    for (auto& mailbox : mailboxes_) {
-      Message message;
-      message.name = name;
-      message.values = values;
-      mailbox->post(std::move(message));
-    }
+    for (auto& mailbox : mailboxes_)
+      mailbox->post(Message(Message::Kind::notification, notification));
   }
 
  private:
@@ -35,7 +31,7 @@ class Streams final : public ModuleState {
  public:
   explicit Streams(Universe& universe) : universe_(universe) {
     universe.addMessageHandler(Message::Kind::notification, [this](Message& message) {
-      auto found = sources_.find(message.name);
+      auto found = sources_.find(message.name());
       if (found != sources_.end()) found->second->post(message.values.values());
     });
     universe.process().shared<Listeners>().add(universe.mailbox());
@@ -60,9 +56,8 @@ Event LkSystemNotifications::notificationStreamE(std::string_view name) {
   return Universe::current().state<Streams>().source(name)->relayE();
 }
 
-void LkSystemNotifications::broadcast(Process& process, std::string_view name,
-                                      const PlainValues& values) {
-  process.shared<Listeners>().broadcast(name, values);
+void LkSystemNotifications::broadcast(Process& process, std::string_view name, Args values) {
+  process.shared<Listeners>().broadcast(PlainValues::named(name, values));
 }
 
 }  // namespace talvo

@@ -15,6 +15,6 @@ namespace talvo::LkSystemNotifications {
 Event notificationStreamE(std::string_view name);
 
 /// For the host, from any thread.
-void broadcast(Process& process, std::string_view name, const PlainValues& values = {});
+void broadcast(Process& process, std::string_view name, Args values = {});
 
 }  // namespace talvo::LkSystemNotifications

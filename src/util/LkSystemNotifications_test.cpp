@@ -16,7 +16,7 @@ struct LkSystemNotificationsTest : sim::Simulated {
         [this, who](Args values) { heard.push_back(who + " " + Packed(values).toText()); });
   }
   void broadcast(std::string_view name, const Values& values = {}) {
-    LkSystemNotifications::broadcast(device.process(), name, PlainValues(values));
+    LkSystemNotifications::broadcast(device.process(), name, values);
     world.runUntilQuiet();
   }
 };

@@ -20,11 +20,10 @@ struct RealThreads : testing::Test {
           universe.addMessageHandler(Message::Kind::notification,
                                      [&universe](Message&) { universe.requestEnd(); });
           universe.addMessageHandler(Message::Kind::request, [](Message& request) {
-            Message answer;
-            answer.kind = Message::Kind::response;
+            Message answer(Message::Kind::response,
+                           PlainValues(Value(request.values.values()[0].number() + 1)));
             answer.status = Message::Status::done;
             answer.request = request.request;
-            answer.values = PlainValues(Value(request.values.values()[0].number() + 1));
             request.request->client->post(std::move(answer));
           });
           mailbox.set_value(universe.mailbox());
@@ -33,11 +32,8 @@ struct RealThreads : testing::Test {
     return mailbox.get_future().get();
   }
   Message request(uint64_t number) {
-    Message message;
-    message.kind = Message::Kind::request;
-    message.name = "count";
+    Message message(Message::Kind::request, PlainValues(Value(number)));
     message.request = std::make_shared<Request>(universe.mailbox());
-    message.values = PlainValues(Value(number));
     return message;
   }
 
