@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <random>
+#include <system_error>
 
 #include "docstore/HxDocStoreImp.h"
 #include "platform/linux/LinuxFiles.h"
@@ -16,11 +17,10 @@ namespace {
 constexpr int kDocuments = 100000;
 constexpr int kInBulk = 100;
 
-/// A folder on the real disk, and a thread's state.
+/// A folder of its own on the real disk, and a thread's state.
 struct Bench {
   Bench() {
-    std::filesystem::remove_all(folder);
-    std::filesystem::create_directories(folder);
+    if (!mkdtemp(folder.data())) throw std::system_error(errno, std::generic_category(), folder);
     process.provide<Files>(std::make_shared<LinuxFiles>(""));
     std::mt19937_64 random(1);
     for (int i = 0; i < kDocuments; i++) {
@@ -40,7 +40,7 @@ struct Bench {
   /// Runs over the ids in another order than they were written in.
   const std::string& someId(int64_t i) const { return ids[(i * 7919) % kDocuments]; }
 
-  std::string folder = "bench-documents";
+  std::string folder = "bench-documents-XXXXXX";
   SystemClock clock;
   Process process{{.clock = clock, .print = [](std::string_view) {}}};
   Universe universe{process, "bench"};
