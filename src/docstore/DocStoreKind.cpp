@@ -23,6 +23,10 @@ std::optional<DocStoreKind> kindOf(HxSQLiteDatabase& database) {
   return std::nullopt;
 }
 
+bool isEmpty(HxSQLiteDatabase& database) {
+  return !database.prepare("SELECT 1 FROM sqlite_master").step();
+}
+
 std::string asidePath(DocStoreKind kind, const std::string& path) {
   return path + (kind == DocStoreKind::framework ? "-HxDocStore" : "-ZuDocStore");
 }
@@ -34,11 +38,16 @@ void makeRoomForDocStore(DocStoreKind kind, const std::string& path) {
     HxSQLiteDatabase database(path);
     database.useAlone();
     std::optional<DocStoreKind> found = kindOf(database);
-    if (!found || found == kind) return;
+    if (found == kind || (!found && !isEmpty(database))) return;
     // Brings everything into the one file, so that renaming it moves all or nothing.
     database.exec("PRAGMA journal_mode = DELETE");
     database.close();
-    LkFileUtils::move(path, asidePath(*found, path)).valuesOrThrow();
+    if (found) {
+      LkFileUtils::move(path, asidePath(*found, path)).valuesOrThrow();
+    } else {
+      // An empty one is what a store leaves that couldn't be made, as on a full disk.
+      LkFileUtils::remove(path).valuesOrThrow();
+    }
   }
   std::string own = asidePath(kind, path);
   if (LkFileUtils::exists(own)) LkFileUtils::move(own, path).valuesOrThrow();

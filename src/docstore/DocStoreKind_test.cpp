@@ -64,5 +64,15 @@ TEST_F(DocStoreKindTest, LosesNothingWhereverTheChangeFails) {
   EXPECT_GT(failures, 10);
 }
 
+TEST_F(DocStoreKindTest, TakesItsDocumentsUpAgainWhenTheOtherKindFoundNoRoom) {
+  ASSERT_EQ(write(DocStoreKind::older), 1);
+  makeRoomForDocStore(DocStoreKind::framework, path);
+  device.disk().faults = {.room = 0};
+  EXPECT_THROW(make<LkDatabase>(path, DocumentFormat::schema()), Error);
+  device.disk().faults = {};
+  EXPECT_EQ(write(DocStoreKind::older), 2);
+  EXPECT_EQ(write(DocStoreKind::framework), 1);
+}
+
 }  // namespace
 }  // namespace talvo
