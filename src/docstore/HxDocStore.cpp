@@ -38,6 +38,7 @@ HxDocStore::HxDocStore(std::string path)
       worker_(make<HxWorkerThread>("HxDocStoreMessageProcessor", path_)) {
   addCloseTarget(worker_);
   mustClose();
+  HxDiagnosticLog::addLogProvider(this, [this] { return sendDiagnosticLogData(); });
 }
 
 void HxDocStore::onClose() { log_.info("doc store closing"); }
@@ -150,17 +151,18 @@ void HxDocStore::setLogLevel(std::string_view level) {
   log_.info("\n\ndocStore:setLogLevel( %s )", level);
 }
 
-Table HxDocStore::sendDiagnosticLogData() const {
+std::optional<LogSection> HxDocStore::sendDiagnosticLogData() const {
+  if (recentErrors_.empty()) return std::nullopt;
   Table errors;
   for (auto& [operation, list] : recentErrors_) {
     Table entries;
     for (const Value& error : list) entries.append(error);
     errors.set(operation, entries);
   }
-  return {{"name", "HxDocStore :: " + path_},
-          {"id", "HxDocStore-" + path_},
-          {"weight", 400},
-          {"body", Table{{"recentErrors", errors}}}};
+  return LogSection{.name = "HxDocStore :: " + path_,
+                    .id = "HxDocStore-" + path_,
+                    .weight = 400,
+                    .body = Table{{"recentErrors", errors}}};
 }
 
 }  // namespace talvo

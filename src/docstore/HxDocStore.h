@@ -16,6 +16,7 @@
 
 #include "core/LkLogging.h"
 #include "core/WeakCache.h"
+#include "runtime/HxDiagnosticLog.h"
 #include "runtime/HxWorkerThread.h"
 
 namespace talvo {
@@ -53,8 +54,8 @@ class HxDocStore final : public Closeable {
   const std::string& path() const noexcept { return path_; }
   /// Of the log that all handles of this store share on this thread.
   void setLogLevel(std::string_view level);
-  /// The store's section of the diagnostic log: the latest writes that failed.
-  Table sendDiagnosticLogData() const;
+  /// The latest writes that failed, if there were any; every diagnostic log gets them.
+  std::optional<LogSection> sendDiagnosticLogData() const;
 
   std::string_view className() const noexcept override { return "HxDocStore"; }
   std::string toText() const override { return "HxDocStore( " + path_ + " )"; }

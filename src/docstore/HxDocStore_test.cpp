@@ -6,6 +6,7 @@
 #include "core/HxUnknown.h"
 #include "docstore/HxDocStoreMessageProcessor.h"
 #include "platform/sim/Simulated.h"
+#include "runtime/HxDiagnosticLogImp.h"
 #include "testing/Documents.h"
 
 namespace talvo {
@@ -105,10 +106,16 @@ TEST_F(HxDocStoreTest, RemembersTheLatestFailures) {
   auto store = HxDocStore::atPath(":memory:");
   for (int i = 1; i <= 12; i++) store->bulkSetDocValueP(Table::list({Table{{"_id", i}}}));
   EXPECT_THAT(outcomeOf(store->setDocValueP({})), StartsWith("error, HxDocStoreImp:setDocValue"));
-  Table errors = store->sendDiagnosticLogData()["body"].table()["recentErrors"].table();
+  Table errors = store->sendDiagnosticLogData()->body.table()["recentErrors"].table();
   EXPECT_EQ(errors["bulkSetDocValueP"].table().length(), 10U);
   EXPECT_EQ(errors["setDocValueP"].table()[1].table()["error"],
             "HxDocStoreImp:setDocValue: _id must be non-empty string");
+
+  HxDiagnosticLogImp::addTo(device.process().modules());
+  Promise page = HxDiagnosticLog::generateHtmlReportP("Talvo").page;
+  page->runUntilDone();
+  world.runFor(20);
+  EXPECT_THAT(page->outcome().toText(), HasSubstr("setDocValue: _id must be non-empty string"));
 }
 
 // What could be read before can be read after, and what is written meanwhile says why it fails.
