@@ -18,6 +18,12 @@ void checkTexts(const Values& texts) {
   for (const Value& text : texts) HxArguments::check(text, {"+string"});
 }
 
+/// Whether a behaviour can be shared with the next caller. One that has ended or is in error
+/// couldn't be read; now it may be possible.
+bool isReadable(const Behavior& behavior) {
+  return behavior && !behavior->isDone() && !behavior->isErrorNow();
+}
+
 }  // namespace
 
 Ref<HxDocStore> HxDocStore::ofCatalog(std::string_view catalogId) {
@@ -63,8 +69,7 @@ Behavior HxDocStore::docValueB(std::string_view docId, std::string_view slot) {
   log_.info("\n\ndocStore:docValueB( %s, %s )", docId, slot);
   std::string key = DocumentFormat::keyOf(docId, slot);
   Behavior document = documents_.find(key);
-  // One that has ended couldn't be read; now it may be possible.
-  if (!document || document->isDone()) {
+  if (!isReadable(document)) {
     document = worker_->requestB("docValueB", {docId, slot}, HxUnknown::value());
     documents_.put(key, document);
   }
@@ -77,7 +82,7 @@ Behavior HxDocStore::fieldValueB(std::string_view docId, std::string_view fieldP
   log_.info("\n\ndocStore:fieldValueB( %s, %s, %s )", docId, fieldPath, slot);
   std::string key = DocumentFormat::keyOf(docId, slot) + '\0' + std::string(fieldPath);
   Behavior field = fields_.find(key);
-  if (!field || field->isDone()) {
+  if (!isReadable(field)) {
     FieldPath path("HxDocStore:fieldValueB", fieldPath);
     field =
         docValueB(docId, slot)->mapB([path](const Table& document) { return path.in(document); });
@@ -93,7 +98,7 @@ Promise HxDocStore::docChangeCounterP() {
 
 Behavior HxDocStore::docChangeCounterB() {
   log_.info("\n\ndocStore:docChangeCounterB()");
-  if (!docChangeCounterB_ || docChangeCounterB_->isDone()) {
+  if (!isReadable(docChangeCounterB_)) {
     docChangeCounterB_ = worker_->requestB("docChangeCounterB", {}, HxUnknown::value());
     addCloseTarget(docChangeCounterB_.get());
   }

@@ -76,9 +76,9 @@ Table HxDocStoreImp::docValue(std::string_view docId, std::string_view slot) {
 
 Behavior HxDocStoreImp::docValueB(std::string_view docId, std::string_view slot) {
   std::string key = DocumentFormat::keyOf(docId, slot);
-  bool existed = false;
-  Behavior behavior = watched_->behaviorB(key, &existed);
-  if (!existed) watched_->postToEvent(key, docValue(docId, slot));
+  Behavior behavior = watched_->behaviorB(key);
+  // A new one has no document yet, and neither has one whose document couldn't be read.
+  if (!behavior->valueNow().isTable()) watched_->postToEvent(key, docValue(docId, slot));
   return behavior->relayB(/*autoClose=*/true);
 }
 

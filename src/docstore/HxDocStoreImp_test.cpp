@@ -295,6 +295,17 @@ TEST_F(HxDocStoreImpTest, ShowsOnlyWhatIsKept) {
   EXPECT_EQ(store->docChangeCounter(), last);
 }
 
+TEST_F(HxDocStoreImpTest, ReadsAWatchedDocumentAgainAfterAFailure) {
+  store = make<HxDocStoreImp>(path);
+  store->setDocValue(doc("a", {{"text", std::string(9000, 'x')}}));
+  store->close();
+  store = make<HxDocStoreImp>(path);
+  device.disk().faults = {.worksFor = 0};
+  EXPECT_THROW(store->docValueB("a"), Error);
+  device.disk().faults = {};
+  EXPECT_THAT(shown(store->docValueB("a")->valueNow().table()), HasSubstr("xxx"));
+}
+
 TEST_F(HxDocStoreImpTest, KeepsWholeTransactionsWhenItsProcessIsKilled) {
   int64_t last = -1;
   for (size_t round = 0; round < 25; round++) {

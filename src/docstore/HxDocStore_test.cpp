@@ -149,6 +149,26 @@ TEST_F(HxDocStoreTest, GoesOnWhenTheDiskFails) {
   }
 }
 
+TEST_F(HxDocStoreTest, ShowsAWatchedDocumentAgainAfterAFailure) {
+  auto store = HxDocStore::ofCatalog(kCatalog);
+  Behavior document = store->docValueB("a");
+  Behavior number = store->fieldValueB("a", "_changeCounter");
+  world.runFor(1);
+  // The disk fails later and later: at last when the document was written, and has to be read
+  // again because it is too large for SQLite to keep.
+  for (uint64_t step = 0; step < 20000 && !document->isErrorNow(); step += 300) {
+    device.disk().faults = {.worksFor = step};
+    store->setDocValueP(doc("a", {{"n", step}, {"text", std::string(3 << 20, 'x')}}));
+    world.runFor(1);
+  }
+  ASSERT_THAT(document->errorNow(), HasSubstr("I/O"));
+  device.disk().faults = {};
+  number = store->fieldValueB("a", "_changeCounter");
+  world.runFor(1);
+  EXPECT_EQ(number->valueNow(), 1);
+  EXPECT_THAT(shown(document->valueNow()), StartsWith("1: "));
+}
+
 TEST_F(HxDocStoreTest, SaysThatItsFileIsDamagedAndOpensItOnceItIsMended) {
   auto store = HxDocStore::ofCatalog(kCatalog);
   outcomeOf(store->setDocValueP(doc("a", {{"n", 1}})));

@@ -211,7 +211,7 @@ Behavior ZuDocStore::fieldValueB(std::string_view docType, std::string_view docI
                                  std::string_view fieldPath) {
   std::string key = std::string(docId) + ":" + std::string(fieldPath);
   Behavior field = fields_.find(key);
-  if (!field || field->isDone()) {
+  if (!field || field->isDone() || field->isErrorNow()) {
     FieldPath path("ZuDocStore:fieldValueB", fieldPath);
     auto valueIn = [path, hasBeenSeen = false](Value document,
                                                std::optional<bool> isFirst) mutable -> Values {

@@ -167,10 +167,14 @@ TEST_F(ZuDocStoreTest, FollowsDocumentsOnceTheirFileIsMended) {
   std::ofstream(path) << std::string(5000, 'x');
   store = make<ZuDocStore>(kCatalog);
   Behavior document = store->docValueB("asset", kDoc);
+  Behavior field = store->fieldValueB("asset", kDoc, "n");
   world.runFor(1);
   EXPECT_THAT(document->errorNow(), HasSubstr("file is not a database"));
   std::filesystem::rename(path + ".saved", path);
   world.runFor(2);
+  field = store->fieldValueB("asset", kDoc, "n");
+  world.runFor(1);
+  EXPECT_EQ(field->valueNow(), 1);
   document = store->docValueB("asset", kDoc);
   world.runFor(1);
   EXPECT_EQ(shown(document->valueNow()), "{_changeCounter = 1,n = 1,}");
