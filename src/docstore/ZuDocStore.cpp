@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/Format.h"
 #include "core/Universe.h"
 #include "docstore/FieldPath.h"
 #include "docstore/HxZuDocStorePath.h"
@@ -40,21 +41,14 @@ std::string checkedId(std::string_view storeId) {
   return std::string(storeId);
 }
 
-/// The format with a place for the caller after it.
-std::string withCaller(std::string_view format) {
-  std::string longer;
-  for (std::string_view part : {format, std::string_view("\n\nvia %s in thread %s")})
-    longer += part;
-  return longer;
-}
-
 /// The documents of users also have a log that tells who wrote them.
 template <class... T>
 void traceWrite(Log& log, std::string_view docType, const char* message, const T&... values) {
   log.debug(message, values...);
   if (docType == "user")
     LkLogging::log("ZuDocStore :: user")
-        .debug(withCaller(message), values..., ":traceback:", ":thread:");
+        .debug(formatText("%s%s", message, "\n\nvia %s in thread %s"), values...,
+               ":traceback:", ":thread:");
 }
 
 /// Whether a document holds nothing of its own; also true for a behaviour without one.
