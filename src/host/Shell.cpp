@@ -28,7 +28,7 @@ size_t endOfWord(std::string_view line, size_t start) {
       depth++;
     } else if (c == '}' || c == ']') {
       depth--;
-    } else if (c == ' ' && depth <= 0) {
+    } else if ((c == ' ' || c == '\t') && depth <= 0) {
       return i;
     }
   }
@@ -114,9 +114,9 @@ std::string Shell::help() {
 Promise Shell::executeP(std::string_view line) {
   Outcome outcome = Outcome::data(true);
   try {
+    size_t start = line.find_first_not_of(" \t");
+    if (start == line.npos || line[start] == '#') return LkPromises::resolvedPromiseP(outcome);
     Values words = wordsOf(line);
-    if (words.empty() || line[line.find_first_not_of(" \t")] == '#')
-      return LkPromises::resolvedPromiseP(outcome);
     std::string command = words[0].toText();
     Args rest = Args(words).from(1);
     if (command == "wait") return waitP(rest);

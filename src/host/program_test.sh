@@ -8,7 +8,8 @@ trap 'rm -rf "$folder"' EXIT
 cd "$folder"
 
 "$talvo" --data data --file - >printed 2>errors <<'COMMANDS'
-open TalDiagnosticLog.diagnosticModel
+# Comments may hold "anything, [too
+open	TalDiagnosticLog.diagnosticModel
 wait 1 {"diagnosticRunning":true}
 event 1 nonsense "with arguments" 7
 open 1 nothing
