@@ -38,6 +38,8 @@ fails() {
 }
 fails 'opne something'
 grep -q "There is no command opne; expected open," errors
+fails --file "$folder"
+grep -q "The commands can't be read" errors
 fails 'event 7 x'
 grep -q "Expected the number of an open model, got 7" errors
 fails 'open TalDiagnosticLog.diagnosticModel' 'wait 1 {"diagnosticRunning":false} 0.2'
