@@ -83,29 +83,26 @@ void Shell::onClose() {
 
 std::string Shell::help() {
   std::string help =
-      "Talvo is the logic of a photo library. This program opens its models, prints their values "
-      "and\n"
-      "sends them events, as the screens of an app do.\n"
-      "\n"
-      "  talvo [--data FOLDER] COMMAND...     each argument is one command\n"
-      "  talvo [--data FOLDER] --file FILE    the file's lines are the commands; - is standard "
-      "input\n"
-      "  talvo [--data FOLDER]                asks for commands\n"
-      "\n"
-      "Commands:\n"
-      "  open NAME [ARGUMENT...]          opens a model; it gets the number 1, the next one 2, "
-      "...\n"
-      "  open NUMBER SELECTOR [ARGUMENT...]  opens a sub-model\n"
-      "  event NUMBER NAME [ARGUMENT...]  sends the model an event\n"
-      "  wait NUMBER PATTERN [SECONDS]    until the value has the pattern's fields; or: wait "
-      "NUMBER end\n"
-      "  save NUMBER FIELD FILE           writes a text field of the value into a file\n"
-      "  close NUMBER\n"
-      "  help\n"
-      "  quit\n"
-      "Arguments and patterns are JSON; what isn't counts as text.\n"
-      "\n"
-      "Models:\n";
+      R"(Talvo is the logic of a photo library. This program opens its models, prints their values and
+sends them events, as the screens of an app do.
+
+  talvo [--data FOLDER] COMMAND...     each argument is one command
+  talvo [--data FOLDER] --file FILE    the file's lines are the commands; - is standard input
+  talvo [--data FOLDER]                asks for commands
+
+Commands:
+  open NAME [ARGUMENT...]          opens a model; it gets the number 1, the next one 2, ...
+  open NUMBER SELECTOR [ARGUMENT...]  opens a sub-model
+  event NUMBER NAME [ARGUMENT...]  sends the model an event
+  wait NUMBER PATTERN [SECONDS]    until the value has the pattern's fields; or: wait NUMBER end
+  save NUMBER FIELD FILE           writes a text field of the value into a file
+  close NUMBER
+  help
+  quit
+Arguments and patterns are JSON; what isn't counts as text.
+
+Models:
+)";
   for (const Models::Description& model : Models::list())
     help += "  " + std::string(model.name) + "\n      " + std::string(model.purpose) + "\n";
   return help;
