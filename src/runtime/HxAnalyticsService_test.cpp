@@ -127,5 +127,22 @@ TEST_F(HxAnalyticsServiceTest, ReportsHowPromisesEnd) {
   EXPECT_THAT(names, ElementsAre("done", "stopped", "native"));
 }
 
+/// Whoever should have resolved a promise.
+struct Undone final : ModuleState {
+  void letGo() override { work = nullptr; }
+  Ref<LkPromiseResolver> work;
+};
+
+TEST_F(HxAnalyticsServiceTest, LetsAThreadEndWithWorkUndone) {
+  auto [promise, resolver] = LkPromises::promiseP();
+  universe.state<Undone>().work = resolver;
+  resolver = nullptr;
+  HxAnalyticsService::sendAnalyticsP(promise, {{"canceled", Table{{"eventName", "stopped"}}}})
+      ->runUntilDone();
+  promise = nullptr;
+  HxAnalyticsService::initP(Table());
+  EXPECT_THAT(device.end(), IsEmpty());
+}
+
 }  // namespace
 }  // namespace talvo
