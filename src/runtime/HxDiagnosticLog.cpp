@@ -80,6 +80,10 @@ void sendThreadStats() {
 
 Event logDataRequestE() { return LkSystemNotifications::notificationStreamE(kRequest); }
 
+void requestLogData() {
+  LkSystemNotifications::broadcast(Universe::current().process(), kRequest);
+}
+
 void takePart() {
   if (std::exchange(state().takesPart, true)) return;
   state().subscriptions.push_back(logDataRequestE()->onDataE([] { sendThreadStats(); }));
