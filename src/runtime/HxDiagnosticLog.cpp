@@ -80,9 +80,7 @@ void sendThreadStats() {
 
 Event logDataRequestE() { return LkSystemNotifications::notificationStreamE(kRequest); }
 
-void requestLogData() {
-  LkSystemNotifications::broadcast(Universe::current().process(), kRequest);
-}
+void requestLogData() { LkSystemNotifications::broadcast(Universe::current().process(), kRequest); }
 
 void takePart() {
   if (std::exchange(state().takesPart, true)) return;
@@ -91,7 +89,11 @@ void takePart() {
 
 void addLogProvider(Closeable* provider, SectionMaker section) {
   if (!provider) return;
-  Event requests = logDataRequestE()->onDataE([section = std::move(section)] { add(section); });
+  // Not every provider closes before it goes.
+  Event requests =
+      logDataRequestE()->onDataE([weak = Weak(provider), section = std::move(section)] {
+        if (Ref<Closeable> alive = weak.lock()) add(section);
+      });
   provider->keep(Ref<Closeable>(requests.get()), true);
 }
 
