@@ -22,10 +22,7 @@ constexpr double kProgressStep = 0.5;
 
 struct State final : ModuleState {
   explicit State(Universe& universe) : universe(universe) {}
-  void letGo() override {
-    subscriptions.clear();
-    worker = nullptr;
-  }
+  void letGo() override { worker = nullptr; }
   HxWorkerThread& client() {
     // The log's own worker must not keep itself alive.
     if (!worker) worker = make<HxWorkerThread>(universe.name() == kWorker ? ":self:" : kWorker);
@@ -34,7 +31,6 @@ struct State final : ModuleState {
 
   Universe& universe;
   Ref<HxWorkerThread> worker;
-  std::vector<Event> subscriptions;
   std::set<std::string, std::less<>> enhancedRequests;
   bool takesPart = false;
 };
@@ -84,7 +80,7 @@ void requestLogData() { LkSystemNotifications::broadcast(Universe::current().pro
 
 void takePart() {
   if (std::exchange(state().takesPart, true)) return;
-  state().subscriptions.push_back(logDataRequestE()->onDataE([] { sendThreadStats(); }));
+  logDataRequestE()->onDataE([] { sendThreadStats(); });
 }
 
 void addLogProvider(Closeable* provider, SectionMaker section) {
@@ -105,8 +101,7 @@ std::string threadInId() {
 }
 
 void addLogSectionFunc(SectionMaker section) {
-  state().subscriptions.push_back(
-      logDataRequestE()->onDataE([section = std::move(section)] { add(section); }));
+  logDataRequestE()->onDataE([section = std::move(section)] { add(section); });
 }
 
 Promise processLogSectionP(const LogSection& section) {
