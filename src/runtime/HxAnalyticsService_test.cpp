@@ -25,11 +25,6 @@ class HxAnalyticsServiceTest : public sim::Simulated {
     device.process().provide<HxPlatformInfo>(info);
   }
 
-  std::string outcomeOf(const Promise& promise) {
-    promise->runUntilDone();
-    world.runUntil([&] { return promise->isResolved(); });
-    return promise->outcome().toText();
-  }
   /// What was reported since the last call, a line each.
   std::vector<std::string> takeLines() {
     world.runUntilQuiet();

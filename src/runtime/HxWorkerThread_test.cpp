@@ -13,12 +13,6 @@ using testing::ElementsAre;
 class HxWorkerThreadTest : public sim::Simulated {
  protected:
   HxWorkerThreadTest() { HxRequestTestHandler::addTo(device.process().modules()); }
-
-  std::string outcomeOf(const Promise& promise) {
-    promise->runUntilDone();
-    world.runUntil([&] { return promise->isResolved(); });
-    return promise->isResolved() ? promise->outcome().toText() : "unresolved";
-  }
 };
 
 TEST_F(HxWorkerThreadTest, AnswersRequests) {
