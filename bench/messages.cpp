@@ -22,9 +22,8 @@ void measureMailbox(const Clock& clock, Universe& universe) {
   universe.addMessageHandler(Message::Kind::notification, [&](Message&) { received++; });
   double start = clock.monotonic();
   std::thread sender([mailbox = universe.mailbox()] {
-    for (int i = 0; i < kMessages; i++) {
+    for (int i = 0; i < kMessages; i++)
       mailbox->post(Message(Message::Kind::notification, PlainValues::named("number")));
-    }
   });
   while (received < kMessages) universe.round();
   sender.join();

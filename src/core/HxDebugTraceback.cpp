@@ -70,8 +70,7 @@ std::string demangled(const char* name) {
 /// Whether a source file is this system's, and not the plumbing that passes calls on.
 bool isWorthALine(std::string_view path, std::string_view file) {
   constexpr std::string_view kPlumbing[] = {"Call.h", "Ref.h", "Universe.h"};
-  return path.starts_with("src/") &&
-         std::ranges::find(kPlumbing, file) == std::end(kPlumbing);
+  return path.starts_with("src/") && std::ranges::find(kPlumbing, file) == std::end(kPlumbing);
 }
 
 /// The program's debug information. It belongs to the program and not to a Process, since nothing

@@ -22,7 +22,7 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   auto localization = std::make_shared<LinuxLocalization>();
   LinuxFolders folders{.environment = std::getenv,
                        .app = std::filesystem::read_symlink("/proc/self/exe").parent_path(),
-                       .language = localization->getLocaleId().substr(0, 2),
+                       .language = localization->getLanguageCode(),
                        .data = std::move(options.data)};
   auto found = std::make_shared<StandardFolders>(folders.find());
   process_.provide<Files>(std::make_shared<LinuxFiles>(folders.trash()));

@@ -28,7 +28,7 @@ size_t endOfWord(std::string_view line, size_t start) {
       depth++;
     } else if (c == '}' || c == ']') {
       depth--;
-    } else if (c == ' ' && depth <= 0) {
+    } else if ((c == ' ' || c == '\t') && depth <= 0) {
       return i;
     }
   }
@@ -83,29 +83,26 @@ void Shell::onClose() {
 
 std::string Shell::help() {
   std::string help =
-      "Talvo is the logic of a photo library. This program opens its models, prints their values "
-      "and\n"
-      "sends them events, as the screens of an app do.\n"
-      "\n"
-      "  talvo [--data FOLDER] COMMAND...     each argument is one command\n"
-      "  talvo [--data FOLDER] --file FILE    the file's lines are the commands; - is standard "
-      "input\n"
-      "  talvo [--data FOLDER]                asks for commands\n"
-      "\n"
-      "Commands:\n"
-      "  open NAME [ARGUMENT...]          opens a model; it gets the number 1, the next one 2, "
-      "...\n"
-      "  open NUMBER SELECTOR [ARGUMENT...]  opens a sub-model\n"
-      "  event NUMBER NAME [ARGUMENT...]  sends the model an event\n"
-      "  wait NUMBER PATTERN [SECONDS]    until the value has the pattern's fields; or: wait "
-      "NUMBER end\n"
-      "  save NUMBER FIELD FILE           writes a text field of the value into a file\n"
-      "  close NUMBER\n"
-      "  help\n"
-      "  quit\n"
-      "Arguments and patterns are JSON; what isn't counts as text.\n"
-      "\n"
-      "Models:\n";
+      R"(Talvo is the logic of a photo library. This program opens its models, prints their values and
+sends them events, as the screens of an app do.
+
+  talvo [--data FOLDER] COMMAND...     each argument is one command
+  talvo [--data FOLDER] --file FILE    the file's lines are the commands; - is standard input
+  talvo [--data FOLDER]                asks for commands
+
+Commands:
+  open NAME [ARGUMENT...]          opens a model; it gets the number 1, the next one 2, ...
+  open NUMBER SELECTOR [ARGUMENT...]  opens a sub-model
+  event NUMBER NAME [ARGUMENT...]  sends the model an event
+  wait NUMBER PATTERN [SECONDS]    until the value has the pattern's fields; or: wait NUMBER end
+  save NUMBER FIELD FILE           writes a text field of the value into a file
+  close NUMBER
+  help
+  quit
+Arguments and patterns are JSON; what isn't counts as text.
+
+Models:
+)";
   for (const Models::Description& model : Models::list())
     help += "  " + std::string(model.name) + "\n      " + std::string(model.purpose) + "\n";
   return help;
@@ -114,9 +111,9 @@ std::string Shell::help() {
 Promise Shell::executeP(std::string_view line) {
   Outcome outcome = Outcome::data(true);
   try {
+    size_t start = line.find_first_not_of(" \t");
+    if (start == line.npos || line[start] == '#') return LkPromises::resolvedPromiseP(outcome);
     Values words = wordsOf(line);
-    if (words.empty() || line[line.find_first_not_of(" \t")] == '#')
-      return LkPromises::resolvedPromiseP(outcome);
     std::string command = words[0].toText();
     Args rest = Args(words).from(1);
     if (command == "wait") return waitP(rest);

@@ -45,6 +45,7 @@ Arguments readArguments(int count, char** arguments) {
 std::vector<std::string> readLines(std::istream& input) {
   std::vector<std::string> lines;
   for (std::string line; std::getline(input, line);) lines.push_back(line);
+  if (input.bad()) throw Error("The commands can't be read to their end");
   return lines;
 }
 

@@ -8,7 +8,8 @@ trap 'rm -rf "$folder"' EXIT
 cd "$folder"
 
 "$talvo" --data data --file - >printed 2>errors <<'COMMANDS'
-open TalDiagnosticLog.diagnosticModel
+# Comments may hold "anything, [too
+open	TalDiagnosticLog.diagnosticModel
 wait 1 {"diagnosticRunning":true}
 event 1 nonsense "with arguments" 7
 open 1 nothing
@@ -37,6 +38,8 @@ fails() {
 }
 fails 'opne something'
 grep -q "There is no command opne; expected open," errors
+fails --file "$folder"
+grep -q "The commands can't be read" errors
 fails 'event 7 x'
 grep -q "Expected the number of an open model, got 7" errors
 fails 'open TalDiagnosticLog.diagnosticModel' 'wait 1 {"diagnosticRunning":false} 0.2'

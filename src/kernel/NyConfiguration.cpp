@@ -33,11 +33,20 @@ std::string kernelFile() {
   return LkPathUtils::child(folder.empty() ? appFolder() : folder, "config-kernel.lua");
 }
 
-void read(Configuration& configuration, const std::string& path) {
-  Outcome text = LkFileUtils::readFile(path);
-  if (!text.isData()) return;  // most devices have none of these files
+/// Nothing when there is no such file, as on most devices. Raises a DiskError when there is one
+/// that can't be read now.
+std::optional<std::string> textOf(const std::string& path) {
   try {
-    configuration.carryOut(text[0].text(), warn);
+    return Universe::current().process().use<Files>().read(path);
+  } catch (const DiskError& error) {
+    if (error.is(std::errc::no_such_file_or_directory)) return std::nullopt;
+    throw;
+  }
+}
+
+void read(Configuration& configuration, const std::string& path) {
+  try {
+    if (auto text = textOf(path)) configuration.carryOut(*text, warn);
   } catch (const Error& error) {
     warn("Could not load file: \t" + path + "\t" + error.message());
   }
@@ -81,11 +90,10 @@ Outcome update(const std::function<void(Configuration&)>& change) {
   std::string path = kernelFile();
   Configuration configuration;
   try {
-    configuration.carryOut(Universe::current().process().use<Files>().read(path),
-                           [](std::string_view) {});
+    if (auto text = textOf(path)) configuration.carryOut(*text, [](std::string_view) {});
   } catch (const DiskError& error) {
-    // Replacing a file that is there and can't be read now would lose what it holds.
-    if (!error.is(std::errc::no_such_file_or_directory)) return Outcome::error(error.message());
+    // Replacing the file now would lose what it holds.
+    return Outcome::error(error.message());
   } catch (const Error&) {
     // What could be read stays.
   }

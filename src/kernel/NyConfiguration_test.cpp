@@ -103,6 +103,16 @@ TEST_F(NyConfigurationTest, ABrokenFileIsNamedWithItsLineAndStopsNothing) {
   }
 }
 
+TEST_F(NyConfigurationTest, AFileThatTheDiskRefusesIsNamedAndStopsNothing) {
+  write("app", "config.lua", "A.x = 1");
+  write("zorvaAppData", "config.lua", "B.x = 1");
+  device.disk().faults = {.worksFor = 0, .failsFor = 1};
+  expectEqual(sectionAfterStart("B"), {{"x", 1}});
+  EXPECT_TRUE(NyConfiguration::section("A").empty());
+  EXPECT_THAT(device.printed(),
+              ElementsAre(HasSubstr("Could not load file: \t" + pathOf("app", "config.lua"))));
+}
+
 TEST_F(NyConfigurationTest, AnEndlesslyNestedFileStopsNothing) {
   std::string deep;
   for (int i = 0; i < 100000; i++) deep += "{";

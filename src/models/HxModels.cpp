@@ -77,7 +77,12 @@ void HxModelHandle::onClose() {
   connection_ = nullptr;
 }
 
+void HxModelHandle::checkIsOpen() const {
+  if (!connection_) throw Error("HxModelHandle: the model has been closed");
+}
+
 Behavior HxModelHandle::valueB(Packed startingValue) {
+  checkIsOpen();
   Behavior value = value_->filterB([](Value first) { return HxUnknown::isKnown(first); },
                                    std::move(startingValue));
   value->addCloseTarget(value_.get());
@@ -85,18 +90,21 @@ Behavior HxModelHandle::valueB(Packed startingValue) {
 }
 
 void HxModelHandle::postEvent(std::string_view name, Values arguments) {
+  checkIsOpen();
   Values values{connection_->number, name};
   values.append(arguments);
   connection_->send(kEvent, values);
 }
 
 Ref<HxModelHandle> HxModelHandle::openModel(std::string_view selector, Values arguments) {
+  checkIsOpen();
   Values values{connection_->number, selector};
   values.append(arguments);
   return open(connection_->worker, value_, kOpenSubModel, values);
 }
 
 Ref<HxModelHandle> HxModels::openModel(std::string_view specification, Values arguments) {
+  if (!worker_) throw Error("HxModels has been closed");
   Values values{specification};
   values.append(arguments);
   return HxModelHandle::open(worker_, nullptr, kOpen, values);

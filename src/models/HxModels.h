@@ -25,7 +25,7 @@ class HxModels final : public Closeable {
 
   /// The specification is "Module.function", or "Module.function | Module.adapter": the adapter is
   /// called with the model that the function returned, and changes it. What fails becomes the
-  /// model's error.
+  /// model's error. Raises an Error when this has closed.
   Ref<HxModelHandle> openModel(std::string_view specification, Values arguments = {});
 
   /// For the worker's init module.
@@ -44,6 +44,8 @@ class HxModelHandle final : public Closeable {
  public:
   std::string_view className() const noexcept override { return "HxModelHandle"; }
 
+  // Each of these raises an Error when the handle has closed.
+
   /// The model's value; the given one until the first arrives. Closing it closes the model.
   Behavior valueB(Packed startingValue = {});
   void postEvent(std::string_view name, Values arguments = {});
@@ -57,6 +59,7 @@ class HxModelHandle final : public Closeable {
   class Connection;
   static Ref<HxModelHandle> open(const Ref<HxWorkerThread>& worker, const Behavior& parent,
                                  const char* message, const Values& values);
+  void checkIsOpen() const;
 
   Behavior value_;  // unknown until the first value arrives
   Ref<Connection> connection_;

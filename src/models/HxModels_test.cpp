@@ -109,6 +109,13 @@ TEST_F(HxModelsTest, ClosingAModelClosesItsSubModelsAndClosingAValueItsModel) {
   word->close();
   seen();
   EXPECT_EQ(closed.size(), 3);
+
+  // A screen may still hold what it has closed.
+  EXPECT_THROW(word->postEvent("say", {"bleen"}), Error);
+  EXPECT_THROW(word->openModel("upper"), Error);
+  EXPECT_THROW(word->valueB(), Error);
+  models->close();
+  EXPECT_THROW(models->openModel("TestModels.wordModel", {"foo"}), Error);
 }
 
 TEST_F(HxModelsTest, OneShotModelsAndFailures) {

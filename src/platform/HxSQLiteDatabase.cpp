@@ -69,7 +69,10 @@ HxSQLiteDatabase::HxSQLiteDatabase(const std::string& path)
   int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
   errno = 0;
   int result = sqlite3_open_v2(file.c_str(), &connection_->database, flags, nullptr);
-  if (result == SQLITE_OK && isReadOnly() && access((file + "-wal").c_str(), F_OK) != 0) {
+  // What lies in these files belongs to the database: without it, a transaction would be missing or
+  // half done.
+  auto hasBeside = [&](const char* ending) { return access((file + ending).c_str(), F_OK) == 0; };
+  if (result == SQLITE_OK && isReadOnly() && !hasBeside("-wal") && !hasBeside("-journal")) {
     sqlite3_close_v2(std::exchange(connection_->database, nullptr));
     result = openUnchanging(file, &connection_->database);
   }

@@ -1,5 +1,6 @@
 #include "platform/HxSQLiteDatabase.h"
 
+#include <filesystem>
 #include <fstream>
 #include <thread>
 
@@ -133,6 +134,23 @@ TEST_F(HxSQLiteDatabaseTest, ReadsFromADiskThatCanNotBeWritten) {
   EXPECT_EQ(database.prepare("SELECT a FROM t").gatherArrayOfArray().length(), 0U);
   EXPECT_EQ(errorOf([&] { database.exec("DELETE FROM t"); }),
             "attempt to write a readonly database");
+}
+
+TEST_F(HxSQLiteDatabaseTest, NeverReadsAHalfDoneTransaction) {
+  HxSQLiteDatabase database(path);
+  database.exec(
+      "CREATE TABLE t( a ); INSERT INTO t VALUES( 1 ); PRAGMA cache_size = 1; BEGIN;"
+      "UPDATE t SET a = 2; CREATE TABLE filler( a ); INSERT INTO filler VALUES( zeroblob( 100000 ) "
+      ")");
+  // What a crash would leave now.
+  std::string left = folder + "/left.db";
+  std::filesystem::copy(path, left);
+  std::filesystem::copy(path + "-journal", left + "-journal");
+  device.disk().faults.isReadOnly = true;
+  EXPECT_THAT(errorOf([&] { HxSQLiteDatabase(left).prepare("SELECT a FROM t").run(); }),
+              StartsWith("attempt to write a readonly database"));
+  device.disk().faults = {};
+  EXPECT_EQ(HxSQLiteDatabase(left).prepare("SELECT a FROM t").runToCompletion().value()["a"], 1);
 }
 
 TEST_F(HxSQLiteDatabaseTest, WaitsForALockedDatabase) {

@@ -1,6 +1,5 @@
 // Relays and sinks: the two ends of ownership in the graph.
 
-#include "core/LkCancelErrors.h"
 #include "reactive/ReactiveEngine.h"
 
 namespace talvo {
@@ -58,13 +57,6 @@ class RelayNode final : public Base {
   AutoClose autoClose_;
 };
 
-/// For the callback that fails: nobody else is harmed.
-void tellFailure(const Node& sink) {
-  Process& process = Universe::current().process();
-  if (process.debug() && !LkCancelErrors::isCancelError())
-    process.print("Error in '" + std::string(sink.className()) + "': " + currentErrorMessage());
-}
-
 /// Calls its function for what arrives. Lets go of it when it closes.
 template <class Base>
 class SinkNode : public Base {
@@ -74,12 +66,8 @@ class SinkNode : public Base {
 
  protected:
   void call(Args values) {
-    if (!this->function_) return;
-    try {
-      this->function_(values);
-    } catch (...) {
-      tellFailure(*this);
-    }
+    if (this->function_)
+      Universe::current().guarded(this->className(), [&] { this->function_(values); });
   }
 
  private:

@@ -6,20 +6,12 @@
 #include "core/JsonNull.h"
 #include "core/LkTableUtils.h"
 #include "platform/sim/Simulated.h"
+#include "testing/ErrorOf.h"
 
 namespace talvo {
 namespace {
 
 struct JsonTest : sim::Simulated {};
-
-std::string errorOf(auto action) {
-  try {
-    action();
-    return "";
-  } catch (const Error& error) {
-    return error.message();
-  }
-}
 
 TEST_F(JsonTest, TextOfItsOwnFormComesBackUnchanged) {
   for (const char* text :

@@ -41,11 +41,15 @@ void LkBucketBrigade::keep(const Value& item) {
 }
 
 void LkBucketBrigade::purge() noexcept {
-  for (auto& bucket : buckets_) auto dropped = std::exchange(bucket, {});
+  // What is dropped may own this brigade.
+  auto dropped = std::exchange(buckets_, std::vector<std::vector<Value>>(buckets_.size()));
 }
 
 void LkBucketBrigade::purgeAllBrigades() {
-  for (LkBucketBrigade* brigade : std::vector(brigades())) brigade->purge();
+  auto& all = brigades();
+  // Backwards, since what is dropped may take its own brigades along.
+  for (size_t i = all.size(); i-- > 0;)
+    if (i < all.size()) all[i]->purge();
 }
 
 }  // namespace talvo

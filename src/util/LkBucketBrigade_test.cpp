@@ -51,6 +51,21 @@ TEST_F(LkBucketBrigadeTest, IsPurgedAtOnceWithAllOthers) {
   EXPECT_FALSE(first || second);
 }
 
+TEST_F(LkBucketBrigadeTest, KeepsObjectsThatHaveBrigades) {
+  struct Cache final : Object {
+    std::string_view className() const noexcept override { return "Cache"; }
+    LkBucketBrigade recent{2};
+  };
+  LkBucketBrigade brigade;
+  Weak<Cache> cache = brigade(make<Cache>());
+  Weak<Thing> thing = keepIn(cache.lock()->recent);
+  auto own = make<Cache>();
+  Weak<Cache> keepsItself = own->recent(own);
+  own = nullptr;
+  LkBucketBrigade::purgeAllBrigades();
+  EXPECT_FALSE(cache || thing || keepsItself);
+}
+
 TEST_F(LkBucketBrigadeTest, TakesObjectsOnly) {
   LkBucketBrigade brigade;
   EXPECT_EQ(brigade(Value()), Value());

@@ -1,6 +1,7 @@
 #include "util/LkDataCacheImp.h"
 
 #include "platform/sim/Simulated.h"
+#include "testing/ErrorOf.h"
 #include "util/LkData.h"
 #include "util/LkFileUtils.h"
 
@@ -31,14 +32,6 @@ struct LkDataCacheImpTest : sim::Simulated {
     return LkFileUtils::fileAttributesAtPath(folder + "/blobs-wal")->fileSize;
   }
   std::string textOf(const Ref<DataBlob>& data) { return data ? data->toText() : "nothing"; }
-  std::string errorOf(const std::function<void()>& call) {
-    try {
-      call();
-    } catch (const Error& error) {
-      return error.message();
-    }
-    return "no error";
-  }
 };
 
 TEST_F(LkDataCacheImpTest, StoresForBothThreads) {

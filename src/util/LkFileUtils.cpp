@@ -143,6 +143,7 @@ std::string moveTo(const std::string& source, const std::string& destination, Na
   }
   std::string path = copyTo(source, destination, name);
   try {
+    files().openToRead(path)->sync();  // its dates too
     files().remove(source);
   } catch (const DiskError&) {
     files().remove(path);

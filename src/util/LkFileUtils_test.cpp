@@ -264,6 +264,28 @@ TEST_F(LkFileUtilsTest, LosesNothingWhenTheDiskFailsAtAnyStep) {
   }
 }
 
+TEST_F(LkFileUtilsTest, MovesToAnotherVolumeOrNotAtAll) {
+  std::string other = testing::TempDir() + "talvo-volume";  // the simulated disk lies in memory
+  std::filesystem::remove_all(other);
+  EXPECT_TRUE(mkdir(other).isData());
+  write("old", "old text");
+  const Contents photo{{"old", "old text"}};
+  for (uint64_t step = 0;; step++) {
+    SCOPED_TRACE(step);
+    disk.faults = {.worksFor = step, .failsFor = 1};
+    Outcome moved = move(at("old"), other + "/old");
+    bool wasSpared = disk.faults.worksFor > 0;
+    disk.faults = {};
+    if (moved.isData()) disk.losePower();
+    ASSERT_EQ(contents(), moved.isData() ? Contents() : photo);
+    ASSERT_EQ(contents(other), moved.isData() ? photo : Contents());
+    if (!moved.isData()) continue;
+    if (wasSpared) break;
+    EXPECT_TRUE(move(other + "/old", at("old")).isData());
+  }
+  std::filesystem::remove_all(other);
+}
+
 TEST_F(LkFileUtilsTest, SaysWhenTheDiskIsFullOrReadOnly) {
   disk.faults = {.room = 100};
   EXPECT_EQ(checkFreeSpaceAtPath(folder)->free, 100U);

@@ -1,12 +1,7 @@
 #include "util/LkPrefs.h"
 
-#include <sys/mman.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
-#include <csignal>
-
 #include "platform/sim/Simulated.h"
+#include "testing/KilledProcess.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo {
@@ -118,35 +113,26 @@ TEST_F(LkPrefsTest, ADiskThatRecoversLosesNothing) {
   EXPECT_EQ(stored(), "data, {\n\tsize = 8,\n\ttheme = \"light\",\n\tuser = \"ada\",\n}");
 }
 
-/// Writes the preference "count" up from a number, until the process is killed.
-[[noreturn]] void countForEver(std::atomic<int>& written) noexcept {
-  for (;;) {
-    LkPrefs::set("count", written + 1);
-    ++written;
-  }
-}
-
 TEST_F(LkPrefsTest, AKilledProcessLeavesTheOldOrTheNewValue) {
   device.process().provide<Files>(std::make_shared<LinuxFiles>(""));
   LkPrefs::set("user", "ada");
-  void* shared =
-      mmap(nullptr, sizeof(int), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-  ASSERT_NE(shared, MAP_FAILED);
-  auto& written = *new (shared) std::atomic<int>(0);
-  for (int enough = 10; enough <= 1000; enough += 10) {
-    pid_t child = fork();
-    if (child == 0) countForEver(written);
-    while (written < enough) ASSERT_EQ(waitpid(child, nullptr, WNOHANG), 0) << "it has ended";
-    kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
+  int64_t count = 0;
+  for (int i = 0; i < 100; i++) {
+    std::vector<int64_t> written = toldUntilKilled(10, [&](auto& tell) {
+      for (;;) {
+        LkPrefs::set("count", ++count);
+        tell(count);
+      }
+    });
+    ASSERT_GE(written.size(), 10U);
+    count = written.back();
     afterRestart([&](sim::SimulatedProcess& next) {
       EXPECT_THAT(next.printed(), IsEmpty());
       EXPECT_EQ(LkPrefs::get("user"), Value("ada"));
       EXPECT_THAT(LkPrefs::get("count").number(),
-                  AllOf(testing::Ge(written.load()), testing::Le(written + 1)));
+                  AllOf(testing::Ge(count), testing::Le(count + 1)));
     });
   }
-  munmap(shared, sizeof(int));
 }
 
 }  // namespace

@@ -10,12 +10,13 @@ namespace talvo::LkStringUtils {
 
 namespace {
 
-struct State final : ModuleState {
-  explicit State(Universe& universe)
-      : localeId(universe.process().use<HxLocalizationUtils>().getLocaleId()) {}
-  std::string localeId;
-  Icu::Comparison standard = Icu::makeComparison(localeId, Icu::NameOrder::standard);
-  Icu::Comparison plain = Icu::makeComparison(localeId, Icu::NameOrder::plain);
+/// Names in the order of the user's language. The first of each order takes milliseconds to make.
+template <Icu::NameOrder kOrder>
+struct Names final : ModuleState {
+  explicit Names(Universe& universe)
+      : compare(Icu::makeComparison(universe.process().use<HxLocalizationUtils>().getLocaleId(),
+                                    kOrder)) {}
+  const Icu::Comparison compare;
 };
 
 constexpr std::string_view kBase64Digits =
@@ -43,11 +44,11 @@ std::vector<std::string> split(std::string_view text, std::string_view separator
 }
 
 int localizedStandardStringCompare(std::string_view a, std::string_view b) {
-  return Universe::current().state<State>().standard(a, b);
+  return Universe::current().state<Names<Icu::NameOrder::standard>>().compare(a, b);
 }
 
 int localizedStringCompare(std::string_view a, std::string_view b) {
-  return Universe::current().state<State>().plain(a, b);
+  return Universe::current().state<Names<Icu::NameOrder::plain>>().compare(a, b);
 }
 
 std::string lower(std::string_view text) { return Icu::lower(text); }

@@ -156,6 +156,8 @@ class Reader {
 
   /// A length or a count, which is never more than the bytes that are left.
   size_t readSize() {
+    // A text would begin with a length of its own, and that with another, without an end.
+    if (rest_.starts_with('s')) throw Error("brisko: a length is no number");
     double size = read(kDeepest).number();
     if (!(size >= 0 && size <= static_cast<double>(rest_.size()) && size == std::trunc(size)))
       throw Error("brisko: a length is wrong, or the value is cut off");

@@ -115,7 +115,9 @@ TEST_F(BriskoTest, RefusesWhatItCouldNotReadBack) {
   std::string encoded = brisko::encode(Value(deep));
   EXPECT_EQ(brisko::encode(brisko::decode(encoded)), encoded);
   EXPECT_THROW(brisko::encode(Value(Table::list({deep}))), Error);
-  EXPECT_THROW(brisko::decode("y\x01" + std::string(100'000, 'k')), Error);
+  // Tables within tables, and texts whose lengths are texts.
+  for (char mark : {'k', 's'})
+    EXPECT_THROW(brisko::decode("y\x01" + std::string(1'000'000, mark)), Error) << mark;
 }
 
 }  // namespace

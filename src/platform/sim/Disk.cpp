@@ -150,7 +150,7 @@ Disk::Disk()
         if (!mkdtemp(pattern.data())) throw DiskError("make", pattern, errno);
         return pattern;
       }()),
-      places_{.environment = [this, home = root_ + "/home",
+      places_{.environment = [home = root_ + "/home",
                               temp = root_ + "/temp"](const char* name) -> const char* {
                 if (std::string_view(name) == "HOME") return home.c_str();
                 if (std::string_view(name) == "TMPDIR") return temp.c_str();

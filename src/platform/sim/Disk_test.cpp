@@ -1,5 +1,6 @@
 #include "platform/HxSQLiteDatabase.h"
 #include "platform/sim/Simulated.h"
+#include "testing/ErrorOf.h"
 
 namespace talvo::sim {
 namespace {
@@ -8,14 +9,6 @@ struct DiskTest : Simulated {
   Disk& disk = device.disk();
   std::string path = disk.root() + "/notes.db";
 
-  std::string errorOf(std::function<void()> call) {
-    try {
-      call();
-    } catch (const Error& error) {
-      return error.message();
-    }
-    return "no error";
-  }
   int64_t count() {
     HxSQLiteDatabase database(path);
     auto read = database.prepare("SELECT count( * ) FROM notes");
