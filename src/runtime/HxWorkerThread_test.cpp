@@ -1,6 +1,7 @@
 #include "runtime/HxWorkerThread.h"
 
 #include "core/ModuleRegistry.h"
+#include "platform/Threads.h"
 #include "platform/sim/Simulated.h"
 #include "runtime/HxRequestDispatcher.h"
 #include "runtime/HxRequestTestHandler.h"
@@ -33,6 +34,23 @@ TEST_F(HxWorkerThreadTest, AWorkerThatCannotStartAnswersOrphaned) {
     EXPECT_EQ(outcomeOf(worker->requestP("echo")), "error, Request was orphaned by worker thread");
     EXPECT_EQ(outcomeOf(worker->threadIsReadyP()), "error, Request was orphaned by worker thread");
   }
+}
+
+/// A system that has no room for another thread.
+struct NoThreads final : Threads {
+  void start(std::string, std::function<void()>, std::function<void()>) override {
+    throw Error("no more threads");
+  }
+  void setPriority(Priority) override {}
+};
+
+TEST_F(HxWorkerThreadTest, AThreadThatWasRefusedIsAskedForAgain) {
+  std::shared_ptr<Threads> threads(std::shared_ptr<void>(), &device);
+  device.process().provide<Threads>(std::make_shared<NoThreads>());
+  EXPECT_THROW(make<HxWorkerThread>("HxRequestTestHandler"), Error);
+  device.process().provide<Threads>(threads);
+  auto worker = make<HxWorkerThread>("HxRequestTestHandler");
+  EXPECT_EQ(outcomeOf(worker->requestP("echo")), "data, 0");
 }
 
 /// Worlds with different schedules, each with the echo worker and one that writes.
