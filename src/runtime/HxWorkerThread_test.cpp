@@ -135,6 +135,11 @@ TEST_F(HxWorkerThreadTest, StreamsAnswersUntilTheyAreNotWanted) {
   world.runUntilQuiet();
   EXPECT_TRUE(isClosed);
 
+  isClosed = false;
+  EXPECT_EQ(outcomeOf(worker->requestP("ticks", {7})), "data, 7") << "the first answer only";
+  world.runUntilQuiet();
+  EXPECT_TRUE(isClosed);
+
   Event more = worker->requestE("ticks", {1});
   bool hasEnded = false;
   Event end = more->onDoneE([&] { hasEnded = true; });
