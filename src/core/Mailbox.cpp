@@ -18,7 +18,7 @@ bool Mailbox::post(Message&& message, bool urgent) {
   {
     auto held = lock();
     if (!closed_) {
-      if (ordinary_.size() == kBlock) {
+      if (!urgent && ordinary_.size() == kBlock) {
         full_.push_back(std::move(ordinary_));
         ordinary_ = std::move(spare_);
         ordinary_.reserve(kBlock);

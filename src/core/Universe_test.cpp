@@ -63,6 +63,21 @@ TEST_F(UniverseTest, WorkThatRenewsItselfStarvesNobody) {
   EXPECT_GT(messages, 150);
 }
 
+TEST_F(UniverseTest, AnUrgentMessageHoldsUpNoOthers) {
+  // Messages lie in blocks of 256.
+  noteMessages();
+  for (size_t before : {0, 150, 256, 512})
+    for (size_t behind : {0, 255, 256, 257, 512}) {
+      notes.clear();
+      for (size_t i = 0; i < before; i++) post("early");
+      universe.round();
+      for (size_t i = 0; i < behind; i++) post("late");
+      post("urgent", true);
+      universe.runUntilQuiet();
+      EXPECT_EQ(notes.size(), before + behind + 1) << before << " and " << behind;
+    }
+}
+
 TEST_F(UniverseTest, SleepsUntilTheNextPulse) {
   int pulses = 0;
   universe.setPulseHandler([&] { pulses++; });

@@ -6,13 +6,20 @@ namespace talvo {
 
 namespace {
 
+/// The thread's standard stacks. One that it let go while it ends is made anew for whoever asks.
 struct StandardStacks final : ModuleState {
+  static LkEpochStack& at(LkLifoLater::Moment moment) {
+    auto& stacks = Universe::current().state<StandardStacks>();
+    bool isIdle = moment == LkLifoLater::Moment::idle;
+    Ref<LkEpochStack>& stack = isIdle ? stacks.idle : stacks.later;
+    if (!stack) stack = make<LkEpochStack>(isIdle ? HxIdle::onIdleP : HxIdle::laterP);
+    return *stack;
+  }
   void letGo() override { later = idle = nullptr; }
-  Ref<LkEpochStack> later = make<LkEpochStack>(HxIdle::laterP);
-  Ref<LkEpochStack> idle = make<LkEpochStack>(HxIdle::onIdleP);
-};
 
-StandardStacks& standardStacks() { return Universe::current().state<StandardStacks>(); }
+  Ref<LkEpochStack> later;
+  Ref<LkEpochStack> idle;
+};
 
 }  // namespace
 
@@ -69,14 +76,11 @@ void LkEpochStack::onClose() {
   active_->close();
 }
 
-Behavior LkLifoLater::epochB(Moment moment) {
-  StandardStacks& stacks = standardStacks();
-  return (moment == Moment::idle ? stacks.idle : stacks.later)->getEpochB();
-}
+Behavior LkLifoLater::epochB(Moment moment) { return StandardStacks::at(moment).getEpochB(); }
 
 void LkLifoLater::finishStandardEpochs() {
-  standardStacks().later->signalEpochBoundary(false);
-  standardStacks().idle->signalEpochBoundary(false);
+  for (Moment moment : {Moment::later, Moment::idle})
+    StandardStacks::at(moment).signalEpochBoundary(false);
 }
 
 Ref<LkEpochStack> LkLifoLater::makeEpochStack() { return make<LkEpochStack>(); }

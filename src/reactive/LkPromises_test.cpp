@@ -13,12 +13,6 @@ namespace {
 
 class LkPromisesTest : public sim::Simulated {
  protected:
-  /// The outcome as text once the promise has resolved; wants it until then.
-  std::string outcomeOf(const Promise& promise) {
-    promise->runUntilDone();
-    world.runUntil([&] { return promise->isResolved(); });
-    return promise->isResolved() ? promise->outcome().toText() : "unresolved";
-  }
   /// Resolves with data at a later idle step.
   Promise soonP(Outcome outcome) {
     auto [promise, resolver] = promiseP();

@@ -14,6 +14,7 @@ class Client final : public ModuleState {
   static Client& current() { return Universe::current().state<Client>(); }
 
   Promise request(const char* message, Values values) {
+    if (!worker_) return LkPromises::canceledPromiseP();  // the thread is ending
     return worker_->requestP(message, std::move(values))->runUntilDoneP(pool_.get());
   }
   void endFeed(std::string_view key) {
@@ -26,21 +27,20 @@ class Client final : public ModuleState {
   void keepFeed(std::string_view key, Behavior feed) {
     feeds_.insert_or_assign(std::string(key), std::move(feed));
   }
-  HxLogger& logger() { return *logger_; }
 
   void letGo() override {
     feeds_.clear();
     worker_ = nullptr;
     pool_ = nullptr;
-    logger_ = nullptr;
   }
 
  private:
   Ref<HxWorkerThread> worker_ = make<HxWorkerThread>("HxAnalyticsServiceImp");
   Ref<Closeable> pool_ = LkPromises::makeRunUntilDonePool();
-  Ref<HxLogger> logger_ = HxLogger::get("HxAnalyticsService");
   std::map<std::string, Behavior, std::less<>> feeds_;  // what feeds the app-state data, by key
 };
+
+void warn(std::string_view text) { HxLogger::get("HxAnalyticsService")->warn(text); }
 
 Promise store(std::string_view key, const Value& value) {
   return Client::current().request("storeAppStateData", {key, value});
@@ -52,7 +52,7 @@ Promise initP(const Table& options) { return Client::current().request("init", {
 
 Promise send(const Value& record) {
   if (record.isText()) {
-    Client::current().logger().warn("Ignoring old style API call to HxAnalyticsService.send");
+    warn("Ignoring old style API call to HxAnalyticsService.send");
     return LkPromises::resolvedPromiseP(Outcome::data(Value()));
   }
   HxArguments::check(record, {"table"});
@@ -87,7 +87,7 @@ void sendFromNative(Args values) {
   if (values[0].isTable()) {
     send(values[0]);
   } else {
-    Client::current().logger().warn("Ignoring old-style call to sendAnalyticsEvent (native)");
+    warn("Ignoring old-style call to sendAnalyticsEvent (native)");
   }
 }
 

@@ -25,11 +25,6 @@ class HxAnalyticsServiceTest : public sim::Simulated {
     device.process().provide<HxPlatformInfo>(info);
   }
 
-  std::string outcomeOf(const Promise& promise) {
-    promise->runUntilDone();
-    world.runUntil([&] { return promise->isResolved(); });
-    return promise->outcome().toText();
-  }
   /// What was reported since the last call, a line each.
   std::vector<std::string> takeLines() {
     world.runUntilQuiet();
@@ -125,6 +120,23 @@ TEST_F(HxAnalyticsServiceTest, ReportsHowPromisesEnd) {
   for (const std::string& line : takeLines())
     names.push_back(Json::to_value(line).table()["eventName"].toText());
   EXPECT_THAT(names, ElementsAre("done", "stopped", "native"));
+}
+
+/// Whoever should have resolved a promise.
+struct Undone final : ModuleState {
+  void letGo() override { work = nullptr; }
+  Ref<LkPromiseResolver> work;
+};
+
+TEST_F(HxAnalyticsServiceTest, LetsAThreadEndWithWorkUndone) {
+  auto [promise, resolver] = LkPromises::promiseP();
+  universe.state<Undone>().work = resolver;
+  resolver = nullptr;
+  HxAnalyticsService::sendAnalyticsP(promise, {{"canceled", Table{{"eventName", "stopped"}}}})
+      ->runUntilDone();
+  promise = nullptr;
+  HxAnalyticsService::initP(Table());
+  EXPECT_THAT(device.end(), IsEmpty());
 }
 
 }  // namespace

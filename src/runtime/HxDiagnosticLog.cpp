@@ -22,10 +22,7 @@ constexpr double kProgressStep = 0.5;
 
 struct State final : ModuleState {
   explicit State(Universe& universe) : universe(universe) {}
-  void letGo() override {
-    subscriptions.clear();
-    worker = nullptr;
-  }
+  void letGo() override { worker = nullptr; }
   HxWorkerThread& client() {
     // The log's own worker must not keep itself alive.
     if (!worker) worker = make<HxWorkerThread>(universe.name() == kWorker ? ":self:" : kWorker);
@@ -34,7 +31,6 @@ struct State final : ModuleState {
 
   Universe& universe;
   Ref<HxWorkerThread> worker;
-  std::vector<Event> subscriptions;
   std::set<std::string, std::less<>> enhancedRequests;
   bool takesPart = false;
 };
@@ -80,14 +76,20 @@ void sendThreadStats() {
 
 Event logDataRequestE() { return LkSystemNotifications::notificationStreamE(kRequest); }
 
+void requestLogData() { LkSystemNotifications::broadcast(Universe::current().process(), kRequest); }
+
 void takePart() {
   if (std::exchange(state().takesPart, true)) return;
-  state().subscriptions.push_back(logDataRequestE()->onDataE([] { sendThreadStats(); }));
+  logDataRequestE()->onDataE([] { sendThreadStats(); });
 }
 
 void addLogProvider(Closeable* provider, SectionMaker section) {
   if (!provider) return;
-  Event requests = logDataRequestE()->onDataE([section = std::move(section)] { add(section); });
+  // Not every provider closes before it goes.
+  Event requests =
+      logDataRequestE()->onDataE([weak = Weak(provider), section = std::move(section)] {
+        if (Ref<Closeable> alive = weak.lock()) add(section);
+      });
   provider->keep(Ref<Closeable>(requests.get()), true);
 }
 
@@ -99,8 +101,7 @@ std::string threadInId() {
 }
 
 void addLogSectionFunc(SectionMaker section) {
-  state().subscriptions.push_back(
-      logDataRequestE()->onDataE([section = std::move(section)] { add(section); }));
+  logDataRequestE()->onDataE([section = std::move(section)] { add(section); });
 }
 
 Promise processLogSectionP(const LogSection& section) {

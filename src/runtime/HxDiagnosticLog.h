@@ -40,6 +40,8 @@ void addLogSectionFunc(SectionMaker section);
 std::string threadInId();
 /// Sends at every request for sections.
 Event logDataRequestE();
+/// Sends such a request to all threads.
+void requestLogData();
 
 /// Adds a section to the report that is being made. Gives ("data", true) once it is stored.
 Promise addSectionToLog(LogSection section);

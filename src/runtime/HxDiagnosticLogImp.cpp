@@ -11,7 +11,6 @@
 #include "runtime/HxRequestDispatcher.h"
 #include "util/LkPrefs.h"
 #include "util/LkStringUtils.h"
-#include "util/LkSystemNotifications.h"
 
 namespace talvo {
 
@@ -77,8 +76,7 @@ void addThreads() {
 }
 
 Promise generateHtmlReport(std::optional<std::string> appName) {
-  Universe& universe = Universe::current();
-  LkSystemNotifications::broadcast(universe.process(), "HxDiagnosticLog_sendLogDataNow");
+  HxDiagnosticLog::requestLogData();
   Collection& collection = Collection::current();
   collection.threads.clear();
   collection.sections.clear();

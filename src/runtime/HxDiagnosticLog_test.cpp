@@ -86,6 +86,31 @@ TEST_F(HxDiagnosticLogTest, WaitsForValuesThatAreStillToCome) {
   EXPECT_TRUE(table["shared again"].table().empty());
 }
 
+struct Provider final : Closeable {
+  std::string_view className() const noexcept override { return "Provider"; }
+};
+
+TEST_F(HxDiagnosticLogTest, AsksAProviderAsLongAsItIsThereAndOpen) {
+  std::vector<std::string> asked;
+  auto add = [&](const char* name) {
+    auto provider = make<Provider>();
+    HxDiagnosticLog::addLogProvider(provider.get(), [&asked, name] {
+      asked.emplace_back(name);
+      return std::nullopt;
+    });
+    return provider;
+  };
+  Ref<Provider> open = add("open"), closed = add("closed"), dropped = add("dropped");
+  HxDiagnosticLog::requestLogData();
+  world.runUntilQuiet();
+  EXPECT_THAT(std::exchange(asked, {}), ElementsAre("open", "closed", "dropped"));
+  closed->close();
+  dropped = nullptr;  // without closing it
+  HxDiagnosticLog::requestLogData();
+  world.runUntilQuiet();
+  EXPECT_THAT(asked, ElementsAre("open"));
+}
+
 TEST_F(HxDiagnosticLogTest, ARingBufferKeepsTheLatestRows) {
   HxDiagnosticLogRingBuffer buffer({.size = 8, .titles = {"foo", "bar"}});
   for (int i = 1; i <= 5; i++) buffer.add({i, 2 * i + 100});

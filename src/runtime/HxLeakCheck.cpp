@@ -138,7 +138,7 @@ std::string newDumpPath() {
       LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), "leaks.noindex");
   LkFileUtils::mkdir(folder).valuesOrThrow();
   for (int number = 1; number <= kMostDumps; number++) {
-    std::string path = formatText("%s-%04d.%s", LkPathUtils::child(folder, "dump"), number, "txt");
+    std::string path = LkPathUtils::child(folder, formatText("dump-%04d.txt", number));
     if (LkFileUtils::exists(path)) continue;
     print(path);
     return path;

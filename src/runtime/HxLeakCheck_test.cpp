@@ -66,12 +66,8 @@ TEST_F(LeakCheck, dumpsValuesAndLiveObjects) {
 TEST_F(LeakCheck, dumpsAllThreadsIntoOneFileUntilItIsStopped) {
   HxRequestTestHandler::addTo(device.process().modules());
   auto worker = make<HxWorkerThread>("HxRequestTestHandler");
-  Promise ready = worker->threadIsReadyP()->runUntilDoneP();
-  world.runUntil([&] { return ready->isResolved(); });
-  Promise asked = worker->requestP("debug_dumpUniverse", {Table{{"omit_universe", true}}});
-  asked->runUntilDone();
-  world.runUntil([&] { return asked->isResolved(); });
-  EXPECT_EQ(asked->outcome().toText(), "data, true");
+  EXPECT_EQ(outcomeOf(worker->requestP("debug_dumpUniverse", {Table{{"omit_universe", true}}})),
+            "data, true");
   EXPECT_THAT(dumps(), ElementsAre("dump-0001.txt"));
 
   HxLeakCheck::begin();

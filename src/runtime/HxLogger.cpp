@@ -11,6 +11,7 @@
 #include "core/Universe.h"
 #include "kernel/NyConfiguration.h"
 #include "runtime/HxFileLogger.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -59,12 +60,6 @@ std::string join(Args values) {
     text += textOf(value);
   }
   return text;
-}
-
-std::string upperCase(std::string_view text) {
-  std::string result(text);
-  for (char& c : result) c = static_cast<char>(c - 'a' + 'A');
-  return result;
 }
 
 }  // namespace
@@ -172,7 +167,7 @@ void HxLogger::restoreConfiguration() {
 void HxLogger::write(Level level, Args values) noexcept {
   Universe::current().guarded("HxLogger", [&] {
     const Value action = actions_[index(level)];  // which may change it
-    const std::string fileLine = upperCase(kLevels[index(level)]) + "\t" + join(values);
+    const std::string fileLine = LkStringUtils::upper(kLevels[index(level)]) + "\t" + join(values);
     const std::string line = name_ + "\t" + fileLine;
     if (action.isFunction()) {
       action.function()(line);

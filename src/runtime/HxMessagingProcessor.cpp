@@ -79,10 +79,10 @@ class Workers {
   };
 
   void start(Entry& entry) {
-    entry.hasThread = true;
     process_.use<Threads>().start(
         entry.worker->id, [this, worker = entry.worker] { begin(worker); },
         [this, id = entry.worker->id] { threadEnded(id); });
+    entry.hasThread = true;  // the system may have refused one: the next client tries again
   }
 
   void begin(const std::shared_ptr<Worker>& worker) {

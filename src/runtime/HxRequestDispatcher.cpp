@@ -89,9 +89,8 @@ class Dispatcher final : public ModuleState {
                         {"total", formatText("%.3f", row.total)},
                         {"avg", formatText("%.3f", row.count ? row.total / row.count : 0)}});
     body.set("gcSize", universe_.bytesInUse() / 1024);
-    std::string id = universe_.name();
-    if (size_t separator = id.find(" :: "); separator != id.npos) id.replace(separator, 4, "+");
-    return {"Messaging Stats :: " + universe_.name(), "HxRequestDispatcher-" + id, 500, body};
+    return {"Messaging Stats :: " + universe_.name(),
+            "HxRequestDispatcher-" + HxDiagnosticLog::threadInId(), 500, body};
   }
 
   void whenAllAreAnswered(std::function<void()> action) {

@@ -104,7 +104,8 @@ class RequestPromiseResolver final : public PromiseResolver, private Recipient {
  private:
   void handleResponse(Message::Status status, std::string_view selector,
                       const Values& values) override {
-    request_.finish();
+    // Closing cancels a request that would give more.
+    if (status != Message::Status::update) request_.finish();
     if (status == Message::Status::orphaned) {
       resolvePromise(Outcome::error(kOrphaned));
     } else if (selector == "error") {

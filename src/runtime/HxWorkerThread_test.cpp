@@ -1,6 +1,7 @@
 #include "runtime/HxWorkerThread.h"
 
 #include "core/ModuleRegistry.h"
+#include "platform/Threads.h"
 #include "platform/sim/Simulated.h"
 #include "runtime/HxRequestDispatcher.h"
 #include "runtime/HxRequestTestHandler.h"
@@ -13,12 +14,6 @@ using testing::ElementsAre;
 class HxWorkerThreadTest : public sim::Simulated {
  protected:
   HxWorkerThreadTest() { HxRequestTestHandler::addTo(device.process().modules()); }
-
-  std::string outcomeOf(const Promise& promise) {
-    promise->runUntilDone();
-    world.runUntil([&] { return promise->isResolved(); });
-    return promise->isResolved() ? promise->outcome().toText() : "unresolved";
-  }
 };
 
 TEST_F(HxWorkerThreadTest, AnswersRequests) {
@@ -39,6 +34,23 @@ TEST_F(HxWorkerThreadTest, AWorkerThatCannotStartAnswersOrphaned) {
     EXPECT_EQ(outcomeOf(worker->requestP("echo")), "error, Request was orphaned by worker thread");
     EXPECT_EQ(outcomeOf(worker->threadIsReadyP()), "error, Request was orphaned by worker thread");
   }
+}
+
+/// A system that has no room for another thread.
+struct NoThreads final : Threads {
+  void start(std::string, std::function<void()>, std::function<void()>) override {
+    throw Error("no more threads");
+  }
+  void setPriority(Priority) override {}
+};
+
+TEST_F(HxWorkerThreadTest, AThreadThatWasRefusedIsAskedForAgain) {
+  std::shared_ptr<Threads> threads(std::shared_ptr<void>(), &device);
+  device.process().provide<Threads>(std::make_shared<NoThreads>());
+  EXPECT_THROW(make<HxWorkerThread>("HxRequestTestHandler"), Error);
+  device.process().provide<Threads>(threads);
+  auto worker = make<HxWorkerThread>("HxRequestTestHandler");
+  EXPECT_EQ(outcomeOf(worker->requestP("echo")), "data, 0");
 }
 
 /// Worlds with different schedules, each with the echo worker and one that writes.
@@ -120,6 +132,11 @@ TEST_F(HxWorkerThreadTest, StreamsAnswersUntilTheyAreNotWanted) {
   EXPECT_FALSE(isClosed);
 
   ticks->close();
+  world.runUntilQuiet();
+  EXPECT_TRUE(isClosed);
+
+  isClosed = false;
+  EXPECT_EQ(outcomeOf(worker->requestP("ticks", {7})), "data, 7") << "the first answer only";
   world.runUntilQuiet();
   EXPECT_TRUE(isClosed);
 

@@ -12,12 +12,6 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-std::string outcomeOf(sim::World& world, const Promise& promise) {
-  promise->runUntilDone();
-  world.runUntil([&] { return promise->isResolved(); });
-  return promise->isResolved() ? promise->outcome().toText() : "unresolved";
-}
-
 /// What the app finds under a key after a new start.
 std::string storedUnder(sim::World& world, const std::string& path, const std::string& key) {
   sim::SimulatedProcess& next = world.startProcess("main");
@@ -25,7 +19,10 @@ std::string storedUnder(sim::World& world, const std::string& path, const std::s
   std::string found;
   {
     Universe::Entered entered(next.main());
-    found = outcomeOf(world, make<LkDataCache>(path)->getP(key));
+    auto cache = make<LkDataCache>(path);
+    Promise read = cache->getP(key)->runUntilDoneP();
+    world.runUntil([&] { return read->isResolved(); });
+    found = read->outcome().toText();
   }
   EXPECT_THAT(next.end(), IsEmpty());
   return found;
@@ -44,7 +41,6 @@ struct LkDataCacheTest : sim::Simulated {
     cache = nullptr;
     Simulated::TearDown();
   }
-  std::string outcomeOf(const Promise& promise) { return talvo::outcomeOf(world, promise); }
   std::string put(const std::string& key, const std::string& bytes) {
     return outcomeOf(cache->putP(key, LkData::make(bytes)));
   }

@@ -14,6 +14,14 @@ class Simulated : public testing::Test {
  protected:
   void TearDown() override { EXPECT_THAT(device.end(), testing::IsEmpty()) << "still alive"; }
 
+  /// How the promise ends, as a text, once the world has run until then. (Promises lie in a layer
+  /// above this one.)
+  std::string outcomeOf(const auto& promise) {
+    promise->runUntilDone();
+    world.runUntil([&] { return promise->isResolved(); });
+    return promise->isResolved() ? promise->outcome().toText() : "unresolved";
+  }
+
   World world;
   SimulatedProcess& device = world.startProcess("main");
   Universe& universe = device.main();
