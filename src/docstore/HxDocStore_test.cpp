@@ -29,11 +29,6 @@ std::string shown(const Value& document) {
 struct HxDocStoreTest : sim::Simulated {
   HxDocStoreTest() { HxDocStoreMessageProcessor::addTo(device.process().modules()); }
 
-  std::string outcomeOf(const Promise& promise) {
-    promise->runUntilDone();
-    world.runUntil([&] { return promise->isResolved(); });
-    return promise->isResolved() ? promise->outcome().toText() : "unresolved";
-  }
   std::string at(const Ref<HxDocStore>& store, const std::string& id) {
     Promise document = store->docValueP(id);
     outcomeOf(document);

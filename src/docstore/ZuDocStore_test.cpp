@@ -31,11 +31,6 @@ struct ZuDocStoreTest : sim::Simulated {
   std::string path = device.disk().folders().paths.at("spindaraDocuments") + "/" + kCatalog +
                      "/Catalog.zucat/database";
 
-  std::string outcomeOf(const Promise& promise) {
-    promise->runUntilDone();
-    world.runUntil([&] { return promise->isResolved(); });
-    return promise->isResolved() ? promise->outcome().toText() : "unresolved";
-  }
   static Table edit(std::string_view overlay) {
     return {{"docType", "asset"}, {"docId", kDoc}, {"overlay", tableOf(overlay)}};
   }
