@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "testing/ErrorOf.h"
+
 namespace talvo {
 namespace {
 
@@ -12,16 +14,6 @@ static_assert(Options("a | c").has("a"));
 static_assert(!Options(" |a||c ").has("b"));
 static_assert(!Options("").has("a"));
 static_assert(Options("a | long").exactlyOneOf("a | b | c") == "a");
-
-template <class F>
-std::string errorOf(F f) {
-  try {
-    f();
-    return "";
-  } catch (const Error& error) {
-    return error.message();
-  }
-}
 
 TEST(LkOptionsTest, RefusesWhatDoesNotFit) {
   EXPECT_EQ(errorOf([] { Options::parse("a | A"); }), "Invalid option: A");
