@@ -20,7 +20,7 @@ void checkTexts(const Values& texts) {
 
 /// Whether a behaviour can be shared with the next caller. One that has ended or is in error
 /// couldn't be read; now it may be possible.
-bool isReadable(const Behavior& behavior) {
+bool isReadable(const AnyBehavior& behavior) {
   return behavior && !behavior->isDone() && !behavior->isErrorNow();
 }
 
@@ -49,7 +49,7 @@ HxDocStore::HxDocStore(std::string path)
 
 void HxDocStore::onClose() { log_.info("doc store closing"); }
 
-Promise HxDocStore::requestP(const char* operation, const char* message, Values values) {
+AnyPromise HxDocStore::requestP(const char* operation, const char* message, Values values) {
   Promise answer = worker_->requestP(message, std::move(values));
   if (log_.level() > Log::Level::DEBUG) return answer;
   return answer->observeP([&log = log_, operation](const Outcome& outcome) {
@@ -58,13 +58,13 @@ Promise HxDocStore::requestP(const char* operation, const char* message, Values 
   });
 }
 
-Promise HxDocStore::docValueP(std::string_view docId, std::string_view slot) {
+AnyPromise HxDocStore::docValueP(std::string_view docId, std::string_view slot) {
   checkTexts({docId, slot});
   log_.info("\n\ndocStore:docValueP( %s, %s )", docId, slot);
   return requestP("docValueP", "docValue", {docId, slot});
 }
 
-Behavior HxDocStore::docValueB(std::string_view docId, std::string_view slot) {
+AnyBehavior HxDocStore::docValueB(std::string_view docId, std::string_view slot) {
   checkTexts({docId, slot});
   log_.info("\n\ndocStore:docValueB( %s, %s )", docId, slot);
   std::string key = DocumentFormat::keyOf(docId, slot);
@@ -76,8 +76,8 @@ Behavior HxDocStore::docValueB(std::string_view docId, std::string_view slot) {
   return document->relayB(/*autoClose=*/true);
 }
 
-Behavior HxDocStore::fieldValueB(std::string_view docId, std::string_view fieldPath,
-                                 std::string_view slot) {
+AnyBehavior HxDocStore::fieldValueB(std::string_view docId, std::string_view fieldPath,
+                                    std::string_view slot) {
   checkTexts({docId, fieldPath, slot});
   log_.info("\n\ndocStore:fieldValueB( %s, %s, %s )", docId, fieldPath, slot);
   std::string key = DocumentFormat::keyOf(docId, slot) + '\0' + std::string(fieldPath);
@@ -91,12 +91,12 @@ Behavior HxDocStore::fieldValueB(std::string_view docId, std::string_view fieldP
   return field->relayB();
 }
 
-Promise HxDocStore::docChangeCounterP() {
+AnyPromise HxDocStore::docChangeCounterP() {
   log_.info("\n\ndocStore:docChangeCounterP()");
   return requestP("docChangeCounterP", "docChangeCounter", {});
 }
 
-Behavior HxDocStore::docChangeCounterB() {
+AnyBehavior HxDocStore::docChangeCounterB() {
   log_.info("\n\ndocStore:docChangeCounterB()");
   if (!isReadable(docChangeCounterB_)) {
     docChangeCounterB_ = worker_->requestB("docChangeCounterB", {}, HxUnknown::value());
@@ -105,22 +105,22 @@ Behavior HxDocStore::docChangeCounterB() {
   return docChangeCounterB_->relayB();
 }
 
-Promise HxDocStore::changedDocsP(const Table& options) {
+AnyPromise HxDocStore::changedDocsP(const Table& options) {
   log_.info("\n\ndocStore:changedDocsP( %s )", options);
   return requestP("changedDocsP", "changedDocs", {options});
 }
 
-Promise HxDocStore::setDocValueP(const Table& document) {
+AnyPromise HxDocStore::setDocValueP(const Table& document) {
   log_.info("\n\ndocStore:setDocValueP( %s )\n\nvia %s", document, ":traceback:");
   return recorded("setDocValueP", requestP("setDocValueP", "setDocValue", {document}));
 }
 
-Promise HxDocStore::bulkSetDocValueP(const Table& documents) {
+AnyPromise HxDocStore::bulkSetDocValueP(const Table& documents) {
   log_.info("\n\ndocStore:bulkSetDocValueP( %s )\n\nvia %s", documents, ":traceback:");
   return recorded("bulkSetDocValueP", requestP("bulkSetDocValueP", "bulkSetDocValue", {documents}));
 }
 
-Promise HxDocStore::recorded(const char* operation, const Promise& answer) {
+AnyPromise HxDocStore::recorded(const char* operation, const AnyPromise& answer) {
   auto record = [operation, self = Weak<HxDocStore>(this)](const Outcome& outcome) {
     constexpr size_t kMost = 10;
     if (outcome.isData() || !self) return;
@@ -132,20 +132,20 @@ Promise HxDocStore::recorded(const char* operation, const Promise& answer) {
   return answer->observeP(record)->runUntilDoneP();
 }
 
-Promise HxDocStore::applyOverlayP(const Table& overlay) {
+AnyPromise HxDocStore::applyOverlayP(const Table& overlay) {
   log_.info("\n\ndocStore:applyOverlayP( %s )\n\nvia %s", overlay, ":traceback:");
   return requestP("applyOverlayP", "applyOverlay", {overlay})->runUntilDoneP();
 }
 
-Promise HxDocStore::copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
-                                    std::string_view toSlot) {
+AnyPromise HxDocStore::copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
+                                       std::string_view toSlot) {
   checkTexts({docId, fromSlot, toSlot});
   log_.info("\n\ndocStore:copySlotToSlotP( %s, %s, %s )\n\nvia %s", docId, fromSlot, toSlot,
             ":traceback:");
   return requestP("copySlotToSlotP", "copySlotToSlot", {docId, fromSlot, toSlot})->runUntilDoneP();
 }
 
-Promise HxDocStore::quietlyDeleteSlotP(std::string_view docId, std::string_view slot) {
+AnyPromise HxDocStore::quietlyDeleteSlotP(std::string_view docId, std::string_view slot) {
   checkTexts({docId, slot});
   log_.info("\n\ndocStore:quietlyDeleteSlotP( %s, %s )", docId, slot);
   return requestP("quietlyDeleteSlotP", "quietlyDeleteSlot", {docId, slot})->runUntilDoneP();

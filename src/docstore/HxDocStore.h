@@ -32,23 +32,23 @@ class HxDocStore final : public Closeable {
 
   // Reading. A behaviour is unknown until its first value has come.
 
-  Promise docValueP(std::string_view docId, std::string_view slot = "main");
-  Behavior docValueB(std::string_view docId, std::string_view slot = "main");
+  AnyPromise docValueP(std::string_view docId, std::string_view slot = "main");
+  AnyBehavior docValueB(std::string_view docId, std::string_view slot = "main");
   /// One field of a document; see FieldPath.h.
-  Behavior fieldValueB(std::string_view docId, std::string_view fieldPath,
-                       std::string_view slot = "main");
-  Promise docChangeCounterP();
-  Behavior docChangeCounterB();
-  Promise changedDocsP(const Table& options);
+  AnyBehavior fieldValueB(std::string_view docId, std::string_view fieldPath,
+                          std::string_view slot = "main");
+  AnyPromise docChangeCounterP();
+  AnyBehavior docChangeCounterB();
+  AnyPromise changedDocsP(const Table& options);
 
   // Writing.
 
-  Promise setDocValueP(const Table& document);
-  Promise bulkSetDocValueP(const Table& documents);
-  Promise applyOverlayP(const Table& overlay);
-  Promise copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
-                          std::string_view toSlot);
-  Promise quietlyDeleteSlotP(std::string_view docId, std::string_view slot);
+  AnyPromise setDocValueP(const Table& document);
+  AnyPromise bulkSetDocValueP(const Table& documents);
+  AnyPromise applyOverlayP(const Table& overlay);
+  AnyPromise copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
+                             std::string_view toSlot);
+  AnyPromise quietlyDeleteSlotP(std::string_view docId, std::string_view slot);
 
   /// Names the store across threads.
   const std::string& path() const noexcept { return path_; }
@@ -67,16 +67,16 @@ class HxDocStore final : public Closeable {
   void onClose() override;
 
  private:
-  Promise requestP(const char* operation, const char* message, Values values);
+  AnyPromise requestP(const char* operation, const char* message, Values values);
   /// Runs it until it is done, and keeps what went wrong for the diagnostic log.
-  Promise recorded(const char* operation, const Promise& answer);
+  AnyPromise recorded(const char* operation, const AnyPromise& answer);
 
   std::string path_;
   Log& log_;
   Ref<HxWorkerThread> worker_;
-  Behavior docChangeCounterB_;
-  WeakCache<Behavior> documents_;
-  WeakCache<Behavior> fields_;
+  AnyBehavior docChangeCounterB_;
+  WeakCache<AnyBehavior> documents_;
+  WeakCache<AnyBehavior> fields_;
   std::map<std::string, std::deque<Value>> recentErrors_;  // by operation, the oldest first
 };
 

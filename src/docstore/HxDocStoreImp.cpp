@@ -74,7 +74,7 @@ Table HxDocStoreImp::docValue(std::string_view docId, std::string_view slot) {
       docId, slot);
 }
 
-Behavior HxDocStoreImp::docValueB(std::string_view docId, std::string_view slot) {
+AnyBehavior HxDocStoreImp::docValueB(std::string_view docId, std::string_view slot) {
   std::string key = DocumentFormat::keyOf(docId, slot);
   Behavior behavior = watched_->behaviorB(key);
   // A new one has no document yet, and neither has one whose document couldn't be read.

@@ -26,7 +26,7 @@ class HxDocStoreImp final : public Closeable {
   /// With `_changeCounter` and `_hash`, also to be handed back in a write that mustn't overwrite
   /// anything newer; {_empty = true} for a slot that holds nothing.
   Table docValue(std::string_view docId, std::string_view slot = "main");
-  Behavior docValueB(std::string_view docId, std::string_view slot = "main");
+  AnyBehavior docValueB(std::string_view docId, std::string_view slot = "main");
 
   // Writing. The first three give the hash of the document's body.
 
@@ -44,7 +44,7 @@ class HxDocStoreImp final : public Closeable {
 
   /// The last number that was taken; 0 for a new store.
   int64_t docChangeCounter() { return database_->getChangeCounter() - 1; }
-  Behavior docChangeCounterB() { return docChangeCounterB_->relayB(); }
+  AnyBehavior docChangeCounterB() { return docChangeCounterB_->relayB(); }
   /// A page of the documents written since `fromChangeCounter`, in the order of their numbers, and
   /// under `continueFrom` where the next page begins. Further options: `limit` (at most 50), `docs`
   /// (a list of ids), `slot`, and `idsOnly` (for a page of up to 1000 ids).

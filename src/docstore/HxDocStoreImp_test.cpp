@@ -51,13 +51,13 @@ struct HxDocStoreImpTest : sim::Simulated {
   }
   /// Keeps what a behaviour shows, from its current value on.
   struct Watcher {
-    explicit Watcher(Behavior behavior) : behavior(std::move(behavior)) {
+    explicit Watcher(AnyBehavior behavior) : behavior(std::move(behavior)) {
       sink = this->behavior->onDataB([this](Value value) {
         seen.push_back(value.isTable() ? shown(value.table()) : value.toText());
       });
     }
-    Behavior behavior;
-    Behavior sink;
+    AnyBehavior behavior;
+    AnyBehavior sink;
     std::vector<std::string> seen;
   };
 };

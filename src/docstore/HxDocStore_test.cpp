@@ -42,7 +42,7 @@ TEST_F(HxDocStoreTest, ShowsOneThreadWhatAnotherWrites) {
   std::vector<std::string> seen;
   std::string hash;
   device.process().use<Threads>().start("B", [&, path = store->path()] {
-    Behavior follower =
+    AnyBehavior follower =
         HxDocStore::atPath(path)->docValueB("testDocId")->onDataB([&](Value document) {
           seen.push_back(shown(document));
           if (seen.size() < 3) return;
@@ -64,7 +64,7 @@ TEST_F(HxDocStoreTest, ShowsOneThreadWhatAnotherWrites) {
 
 TEST_F(HxDocStoreTest, FollowsFieldsAndTheCounter) {
   auto store = HxDocStore::atPath(":temp:");
-  auto follow = [](const Behavior& behavior) {
+  auto follow = [](const AnyBehavior& behavior) {
     auto seen = std::make_shared<std::vector<std::string>>();
     behavior->onDataB([seen](Value value) {
       seen->push_back(HxUnknown::isUnknown(value) ? "unknown" : value.toText());

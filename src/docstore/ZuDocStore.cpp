@@ -82,31 +82,31 @@ void ZuDocStore::onClose() {
   for (const std::string& docId : documents_.keys())
     if (VariableBehavior document = documents_.find(docId)) document->close();
   for (const std::string& key : fields_.keys())
-    if (Behavior field = fields_.find(key)) field->close();
+    if (AnyBehavior field = fields_.find(key)) field->close();
 }
 
-Promise ZuDocStore::writeP(const char* message, Values values) {
+AnyPromise ZuDocStore::writeP(const char* message, Values values) {
   return worker_->requestP(message, std::move(values))->runUntilDoneP();
 }
 
 // Documents.
 
-Promise ZuDocStore::docValueOnceP(std::string_view docType, std::string_view docId,
-                                  const Table& options) {
+AnyPromise ZuDocStore::docValueOnceP(std::string_view docType, std::string_view docId,
+                                     const Table& options) {
   if (auto fault = ZuDocStoreArguments::faultOf("ZuDocStore:docValueOnceP", docType, docId))
     return LkPromises::resolvedPromiseP(Outcome::error(*fault));
   return worker_->requestP("docValue", {docType, docId, options});
 }
 
-Promise ZuDocStore::setServerValueP(std::string_view docType, std::string_view docId,
-                                    const Table& value, const Table& options) {
+AnyPromise ZuDocStore::setServerValueP(std::string_view docType, std::string_view docId,
+                                       const Table& value, const Table& options) {
   if (auto fault = ZuDocStoreArguments::faultOf("ZuDocStore:setServerValueP", docType, docId))
     return LkPromises::resolvedPromiseP(Outcome::error(*fault));
   traceWrite(log_, docType, "setServerValueP( %s, %s, %s, %s )", docType, docId, value, options);
   return writeP("setServerValue", {docType, docId, value, options});
 }
 
-Promise ZuDocStore::applyOverlayToDocumentP(const Table& args) {
+AnyPromise ZuDocStore::applyOverlayToDocumentP(const Table& args) {
   auto fail = [](const char* fault) {
     throw Error("ZuDocStore:applyOverlayToDocument: " + std::string(fault));
   };
@@ -124,8 +124,8 @@ Promise ZuDocStore::applyOverlayToDocumentP(const Table& args) {
                                        {"addRevTimestamp", args["addRevTimestamp"]}}});
 }
 
-Promise ZuDocStore::resolveConflictP(std::string_view docType, std::string_view docId,
-                                     int64_t changeCounter, std::string_view resolveWith) {
+AnyPromise ZuDocStore::resolveConflictP(std::string_view docType, std::string_view docId,
+                                        int64_t changeCounter, std::string_view resolveWith) {
   ZuDocStoreArguments::checkResolveWith(resolveWith);
   log_.debug("resolveConflictP( %s, %s, %s, %s )", docType, docId, changeCounter, resolveWith);
   return worker_->requestP("resolveConflict", {docType, docId, changeCounter, resolveWith});
@@ -133,7 +133,7 @@ Promise ZuDocStore::resolveConflictP(std::string_view docType, std::string_view 
 
 // Following documents: one request brings the changes of all that are watched here.
 
-Behavior ZuDocStore::docValueB(std::string_view docType, std::string_view docId) {
+AnyBehavior ZuDocStore::docValueB(std::string_view docType, std::string_view docId) {
   std::string key(docId);
   VariableBehavior document = documents_.find(key);
   // One that couldn't be read is tried again.
@@ -201,8 +201,8 @@ void ZuDocStore::takeChanges(const Outcome& outcome) {
   if (counter.isNumber() && currentDocChangeCounter_ < counter.number()) refreshDocuments();
 }
 
-Behavior ZuDocStore::fieldValueB(std::string_view docType, std::string_view docId,
-                                 std::string_view fieldPath) {
+AnyBehavior ZuDocStore::fieldValueB(std::string_view docType, std::string_view docId,
+                                    std::string_view fieldPath) {
   std::string key = std::string(docId) + ":" + std::string(fieldPath);
   Behavior field = fields_.find(key);
   if (!field || field->isDone() || field->isErrorNow()) {
@@ -221,7 +221,7 @@ Behavior ZuDocStore::fieldValueB(std::string_view docType, std::string_view docI
 
 // Changes.
 
-Behavior ZuDocStore::docChangeCounterB() {
+AnyBehavior ZuDocStore::docChangeCounterB() {
   // One that has ended couldn't be read; now it may be possible.
   if (!docChangeCounterB_ || docChangeCounterB_->isDone()) {
     hasMissedChanges_ = true;
@@ -234,20 +234,20 @@ Behavior ZuDocStore::docChangeCounterB() {
   return docChangeCounterB_->relayB();
 }
 
-Promise ZuDocStore::docChangeCounterP() { return worker_->requestP("docChangeCounter"); }
-Promise ZuDocStore::changedDocsP(const Table& args) {
+AnyPromise ZuDocStore::docChangeCounterP() { return worker_->requestP("docChangeCounter"); }
+AnyPromise ZuDocStore::changedDocsP(const Table& args) {
   return worker_->requestP("changedDocs", {args});
 }
 
 // Local state.
 
-Promise ZuDocStore::localStateP(std::string_view name) {
+AnyPromise ZuDocStore::localStateP(std::string_view name) {
   return worker_->requestP("localStateP", {name});
 }
-Behavior ZuDocStore::localStateB(std::string_view name) {
+AnyBehavior ZuDocStore::localStateB(std::string_view name) {
   return worker_->requestB("localStateB", {name});
 }
-Promise ZuDocStore::setLocalStateP(std::string_view name, const Value& value) {
+AnyPromise ZuDocStore::setLocalStateP(std::string_view name, const Value& value) {
   return writeP("setLocalState", {name, value});
 }
 
@@ -268,14 +268,14 @@ Ref<LkDataCache> ZuDocStore::dataCache() {
   return dataCache_;
 }
 
-Promise ZuDocStore::halt() {
+AnyPromise ZuDocStore::halt() {
   if (worker_->hasBeenOrWillBeClosed()) return nullptr;
   return worker_->requestP("halt");
 }
-Promise ZuDocStore::PERF_collectQueryPerformanceStats() {
+AnyPromise ZuDocStore::PERF_collectQueryPerformanceStats() {
   return writeP("PERF_collectQueryPerformanceStats", {});
 }
-Promise ZuDocStore::PERF_dumpQueryPerformanceStats() {
+AnyPromise ZuDocStore::PERF_dumpQueryPerformanceStats() {
   return writeP("PERF_dumpQueryPerformanceStats", {});
 }
 

@@ -31,45 +31,45 @@ class ZuDocStore final : public Closeable {
   // Documents. The options are `separateValues` to read and `clearLocalOverlay` to write.
 
   /// The document and its local overlay.
-  Promise docValueOnceP(std::string_view docType, std::string_view docId,
-                        const Table& options = {});
+  AnyPromise docValueOnceP(std::string_view docType, std::string_view docId,
+                           const Table& options = {});
   /// The document; and behind it true when it is the first that isn't empty. It has no value until
   /// the first one has come.
-  Behavior docValueB(std::string_view docType, std::string_view docId);
+  AnyBehavior docValueB(std::string_view docType, std::string_view docId);
   /// One field of a document (see FieldPath.h), and whether it is the first value. It has no value
   /// as long as the document is empty.
-  Behavior fieldValueB(std::string_view docType, std::string_view docId,
-                       std::string_view fieldPath);
+  AnyBehavior fieldValueB(std::string_view docType, std::string_view docId,
+                          std::string_view fieldPath);
   /// Keeps what the service has now.
-  Promise setServerValueP(std::string_view docType, std::string_view docId, const Table& value,
-                          const Table& options = {});
+  AnyPromise setServerValueP(std::string_view docType, std::string_view docId, const Table& value,
+                             const Table& options = {});
   /// Edits the document `docId`, or all of `docIds`, by an `overlay`; see ZuDocStoreImp.h. Raises
   /// an Error for arguments that make no sense.
-  Promise applyOverlayToDocumentP(const Table& args);
+  AnyPromise applyOverlayToDocumentP(const Table& args);
   /// Ends a conflict with "local" or "server", if the document still has that number.
-  Promise resolveConflictP(std::string_view docType, std::string_view docId, int64_t changeCounter,
-                           std::string_view resolveWith);
+  AnyPromise resolveConflictP(std::string_view docType, std::string_view docId,
+                              int64_t changeCounter, std::string_view resolveWith);
 
   // The number that the next write will take, and what was written since some number.
 
   /// Follows the counter in steps of a quarter of a second at least.
-  Behavior docChangeCounterB();
-  Promise docChangeCounterP();
-  Promise changedDocsP(const Table& args);
+  AnyBehavior docChangeCounterB();
+  AnyPromise docChangeCounterP();
+  AnyPromise changedDocsP(const Table& args);
 
   // Values of the device's own, by name.
 
-  Promise localStateP(std::string_view name);
-  Behavior localStateB(std::string_view name);
-  Promise setLocalStateP(std::string_view name, const Value& value);
+  AnyPromise localStateP(std::string_view name);
+  AnyBehavior localStateB(std::string_view name);
+  AnyPromise setLocalStateP(std::string_view name, const Value& value);
 
   /// The catalog's previews.
   Ref<LkDataCache> dataCache();
   /// Closes the store for all of its clients, and gives the path of its file, or false when it has
   /// none. Null when this client has closed.
-  Promise halt();
-  Promise PERF_collectQueryPerformanceStats();
-  Promise PERF_dumpQueryPerformanceStats();
+  AnyPromise halt();
+  AnyPromise PERF_collectQueryPerformanceStats();
+  AnyPromise PERF_dumpQueryPerformanceStats();
 
   std::string_view className() const noexcept override { return "ZuDocStore"; }
   std::string toText() const override { return "ZuDocStore( " + catalogId_ + " )"; }
@@ -78,7 +78,7 @@ class ZuDocStore final : public Closeable {
   void onClose() override;
 
  private:
-  Promise writeP(const char* message, Values values);
+  AnyPromise writeP(const char* message, Values values);
   void takeFirstValue(const std::string& docId, const Outcome& outcome);
   void refreshDocuments();
   void takeChanges(const Outcome& outcome);
@@ -87,7 +87,7 @@ class ZuDocStore final : public Closeable {
   Log& log_;
   Ref<HxWorkerThread> worker_;
   Ref<LkDataCache> dataCache_;
-  Behavior docChangeCounterB_;
+  AnyBehavior docChangeCounterB_;
   WeakRegistry<std::string, VariableNode> documents_;  // by id
   WeakRegistry<std::string, BehaviorNode> fields_;     // by id and path
   // Up to which number the documents here are current.

@@ -334,7 +334,7 @@ Value ZuDocStoreImp::localState(std::string_view name) {
       name);
 }
 
-Behavior ZuDocStoreImp::localStateB(const std::string& name) {
+AnyBehavior ZuDocStoreImp::localStateB(const std::string& name) {
   VariableBehavior state = localStateBehaviors_.find(name);
   if (!state) {
     state = LkReactive::variableB(localState(name));

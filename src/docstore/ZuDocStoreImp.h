@@ -53,14 +53,14 @@ class ZuDocStoreImp final : public Closeable {
 
   /// The number that the next write will take; 1 for a new store.
   int64_t docChangeCounter() { return database_->getChangeCounter(); }
-  Behavior addDocChangeCounterRequest() { return currentChangeCounterB_->relayB(); }
+  AnyBehavior addDocChangeCounterRequest() { return currentChangeCounterB_->relayB(); }
   /// A page of the documents written since; see PageRequest.h.
   Table changedDocs(const Table& args);
 
   // Values of the device's own, by name. Absent is as good as none.
 
   Value localState(std::string_view name);
-  Behavior localStateB(const std::string& name);
+  AnyBehavior localStateB(const std::string& name);
   void setLocalState(const std::string& name, const Value& value);
 
   /// Closes the store for good. Gives the path of its file, or false when it has none.

@@ -84,7 +84,7 @@ TEST_F(ZuDocStoreTest, FindsItsEditsAgainWhenTheKindOfStoreChangesBack) {
 
 TEST_F(ZuDocStoreTest, FollowsDocumentsAndFields) {
   auto store = make<ZuDocStore>(":temp:");
-  auto follow = [](const Behavior& behavior) {
+  auto follow = [](const AnyBehavior& behavior) {
     auto seen = std::make_shared<std::vector<std::string>>();
     behavior->onDataB([seen](Value value, std::optional<bool> isFirst) {
       seen->push_back(shown(value) + (isFirst.value_or(false) ? " first" : ""));

@@ -108,7 +108,7 @@ Models:
   return help;
 }
 
-Promise Shell::executeP(std::string_view line) {
+AnyPromise Shell::executeP(std::string_view line) {
   Outcome outcome = Outcome::data(true);
   try {
     size_t start = line.find_first_not_of(" \t");
@@ -191,7 +191,7 @@ Outcome Shell::saveField(Args words) {
                                   value.table()[field].text());
 }
 
-Promise Shell::waitP(Args words) {
+AnyPromise Shell::waitP(Args words) {
   OpenModel& waited = model(words[0]);
   Value pattern = words[1];
   if (pattern.isAbsent()) throw Error("Expected a pattern or end");

@@ -20,7 +20,7 @@ class Shell final : public Closeable {
   std::string_view className() const noexcept override { return "Shell"; }
 
   /// Runs one line of input.
-  Promise executeP(std::string_view line);
+  AnyPromise executeP(std::string_view line);
   bool wantsToQuit() const noexcept { return wantsToQuit_; }
 
   /// What a newcomer needs to know, in a screenful.
@@ -32,14 +32,14 @@ class Shell final : public Closeable {
  private:
   struct OpenModel {
     Ref<HxModelHandle> handle;
-    Behavior value;
+    AnyBehavior value;
     std::vector<Event> sinks;
   };
   Outcome openModel(Args words);
   Outcome sendEvent(Args words);
   Outcome closeModel(Args words);
   Outcome saveField(Args words);
-  Promise waitP(Args words);
+  AnyPromise waitP(Args words);
   OpenModel& model(const Value& number);
   void show(int number, std::string_view what, const Value& value);
 

@@ -16,7 +16,7 @@ struct Extension {
   /// The value, made of the base's value.
   std::function<Value(const Value& value)> valueMapFn;
   /// A value of its own; only without `valueMapFn`.
-  Behavior valueB;
+  AnyBehavior valueB;
   /// Makers of its own.
   Makers models;
   /// The base's sub-models of these selectors, extended.

@@ -32,20 +32,20 @@ class ModelSource {
   ModelSource(Ref<HxModel> model) : model(std::move(model)) {}
   template <std::derived_from<BehaviorNode> T>
   ModelSource(const NodeRef<T>& valueB);
-  ModelSource(Promise promise) : promise(std::move(promise)) {}
+  ModelSource(AnyPromise promise) : promise(std::move(promise)) {}
   /// From what a function called by name returned. Raises an Error for anything else.
   static ModelSource of(const Value& value);
 
   Ref<HxModel> model;
-  Promise promise;  // without a model
+  AnyPromise promise;  // without a model
 };
 
 class HxModel final : public Closeable {
  public:
-  explicit HxModel(Behavior valueB) : valueB(std::move(valueB)) {}
+  explicit HxModel(AnyBehavior valueB) : valueB(std::move(valueB)) {}
   std::string_view className() const noexcept override { return "HxModel"; }
 
-  Behavior valueB;
+  AnyBehavior valueB;
 
   using EventHandler = std::function<void(Args)>;
   using Maker = std::function<ModelSource(Args)>;

@@ -31,7 +31,7 @@ constexpr const char* kClose = "HxModels_closeModel";
 /// last of that has gone.
 class HxModelHandle::Connection final : public Closeable {
  public:
-  Connection(Ref<HxWorkerThread> worker, Behavior parent, uint64_t number)
+  Connection(Ref<HxWorkerThread> worker, AnyBehavior parent, uint64_t number)
       : worker(std::move(worker)), number(number), parent_(std::move(parent)) {}
   ~Connection() override {
     if (!hasBeenOrWillBeClosed()) onClose();
@@ -52,10 +52,10 @@ class HxModelHandle::Connection final : public Closeable {
   }
 
  private:
-  Behavior parent_;  // stays open at least as long as this model
+  AnyBehavior parent_;  // stays open at least as long as this model
 };
 
-Ref<HxModelHandle> HxModelHandle::open(const Ref<HxWorkerThread>& worker, const Behavior& parent,
+Ref<HxModelHandle> HxModelHandle::open(const Ref<HxWorkerThread>& worker, const AnyBehavior& parent,
                                        const char* message, const Values& values) {
   uint64_t number = ++Universe::current().process().shared<ModelNumbers>().last;
   Values numbered{number};
@@ -81,7 +81,7 @@ void HxModelHandle::checkIsOpen() const {
   if (!connection_) throw Error("HxModelHandle: the model has been closed");
 }
 
-Behavior HxModelHandle::valueB(Packed startingValue) {
+AnyBehavior HxModelHandle::valueB(Packed startingValue) {
   checkIsOpen();
   Behavior value = value_->filterB([](Value first) { return HxUnknown::isKnown(first); },
                                    std::move(startingValue));

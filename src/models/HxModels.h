@@ -47,7 +47,7 @@ class HxModelHandle final : public Closeable {
   // Each of these raises an Error when the handle has closed.
 
   /// The model's value; the given one until the first arrives. Closing it closes the model.
-  Behavior valueB(Packed startingValue = {});
+  AnyBehavior valueB(Packed startingValue = {});
   void postEvent(std::string_view name, Values arguments = {});
   Ref<HxModelHandle> openModel(std::string_view selector, Values arguments = {});
 
@@ -57,11 +57,11 @@ class HxModelHandle final : public Closeable {
  private:
   friend class HxModels;
   class Connection;
-  static Ref<HxModelHandle> open(const Ref<HxWorkerThread>& worker, const Behavior& parent,
+  static Ref<HxModelHandle> open(const Ref<HxWorkerThread>& worker, const AnyBehavior& parent,
                                  const char* message, const Values& values);
   void checkIsOpen() const;
 
-  Behavior value_;  // unknown until the first value arrives
+  AnyBehavior value_;  // unknown until the first value arrives
   Ref<Connection> connection_;
 };
 

@@ -49,7 +49,7 @@ class HxModelsTest : public sim::Simulated {
   }
 
   /// What the behaviour held, one after another.
-  Behavior watch(const Behavior& value) {
+  AnyBehavior watch(const AnyBehavior& value) {
     return value->onDataB([this](Value seen) { seen_.push_back(seen.toText()); });
   }
   std::vector<std::string> seen() {
@@ -133,11 +133,11 @@ TEST_F(HxModelsTest, OneShotModelsAndFailures) {
       {models->openModel("TestModels.wordModel", {7}),
        "bad argument #1 (string expected, got number)"},
   };
-  std::vector<Behavior> values;
+  std::vector<AnyBehavior> values;
   for (auto& [model, value] : cases) values.push_back(model->valueB("waiting"));
   seen();
   for (size_t i = 0; i < std::size(cases); i++) {
-    const Behavior& value = values[i];
+    const AnyBehavior& value = values[i];
     EXPECT_EQ(value->isErrorNow() ? value->errorNow() : value->valueNow().toText(), cases[i].value);
     EXPECT_TRUE(value->isDone());
   }

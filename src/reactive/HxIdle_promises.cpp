@@ -9,9 +9,9 @@ namespace {
 /// The promise that everybody who waits for a batch shares.
 struct Batch {
   uint64_t number = 0;
-  Promise promise;
+  AnyPromise promise;
 
-  Promise get(uint64_t next, void (*defer)(std::function<void()>)) {
+  AnyPromise get(uint64_t next, void (*defer)(std::function<void()>)) {
     if (promise && number == next) return promise;
     auto [made, resolver] = LkPromises::promiseP();
     number = next;
@@ -32,14 +32,16 @@ struct State final : ModuleState {
 
 }  // namespace
 
-Promise onIdleP() {
+AnyPromise onIdleP() {
   auto [promise, resolver] = LkPromises::promiseP();
   onIdleDo([resolver = resolver] { resolver->resolve(Outcome::data(true)); });
   return promise;
 }
 
-Promise laterP() { return Universe::current().state<State>().later.get(nextLaterBatch(), doLater); }
+AnyPromise laterP() {
+  return Universe::current().state<State>().later.get(nextLaterBatch(), doLater);
+}
 
-Promise asapP() { return Universe::current().state<State>().asap.get(nextASAPBatch(), doASAP); }
+AnyPromise asapP() { return Universe::current().state<State>().asap.get(nextASAPBatch(), doASAP); }
 
 }  // namespace talvo::HxIdle

@@ -8,9 +8,9 @@
 namespace talvo::HxIdle {
 
 /// When the thread has nothing else to do; a turn of its own for each promise.
-Promise onIdleP();
+AnyPromise onIdleP();
 /// The next batch; all who ask before it runs get the same promise.
-Promise laterP();
-Promise asapP();
+AnyPromise laterP();
+AnyPromise asapP();
 
 }  // namespace talvo::HxIdle

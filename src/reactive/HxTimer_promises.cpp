@@ -32,12 +32,12 @@ class Tick final : public PromiseResolver {
 
 }  // namespace
 
-Promise afterDelayP(double seconds) {
+AnyPromise afterDelayP(double seconds) {
   if (!(seconds >= 0)) throw Error("HxTimer.afterDelayP: delay must be a non-negative number");
   int64_t tick = dueTick(seconds);
   auto& promises = Universe::current().state<Ticks>().promises;
-  if (auto found = promises.find(tick); found != promises.end()) return Promise(found->second);
-  Promise promise =
+  if (auto found = promises.find(tick); found != promises.end()) return AnyPromise(found->second);
+  AnyPromise promise =
       LkPromises::promiseForResolverP(make<Tick>(tick), {.retained = true, .closeTarget = false});
   promises.emplace(tick, promise.get());
   return promise;

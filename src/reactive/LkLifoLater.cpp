@@ -23,7 +23,7 @@ struct StandardStacks final : ModuleState {
 
 }  // namespace
 
-Behavior LkEpochStack::getEpochB() {
+AnyBehavior LkEpochStack::getEpochB() {
   if (open_) return open_;
   if (hasBeenOrWillBeClosed()) throw Error("LkEpochStack has been closed");
   const VariableBehavior epoch = LkReactive::variableB(false);
@@ -76,7 +76,7 @@ void LkEpochStack::onClose() {
   active_->close();
 }
 
-Behavior LkLifoLater::epochB(Moment moment) { return StandardStacks::at(moment).getEpochB(); }
+AnyBehavior LkLifoLater::epochB(Moment moment) { return StandardStacks::at(moment).getEpochB(); }
 
 void LkLifoLater::finishStandardEpochs() {
   for (Moment moment : {Moment::later, Moment::idle})

@@ -11,7 +11,7 @@ using testing::IsEmpty;
 
 struct EpochStacks : sim::Simulated {
   /// Notes the name when the epoch turns true.
-  void note(const Behavior& epoch, const std::string& name) {
+  void note(const AnyBehavior& epoch, const std::string& name) {
     EXPECT_EQ(epoch->valueNow(), false);
     epoch->onDataE([this, name](bool value) {
       if (value) turns.push_back(name);

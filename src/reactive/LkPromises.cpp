@@ -76,7 +76,7 @@ void PromiseEngine::settle(LkPromise& promise, const Outcome& outcome) {
   promise.outcome_ = outcome;
   promise.isResolved_ = true;
   promise.keptResolver_ = nullptr;
-  Promise alive(&promise);  // its targets let go of it
+  AnyPromise alive(&promise);  // its targets let go of it
   while (PromiseTarget* target = promise.firstTarget_) {
     unlink(*target);
     target->arrived_ = outcome;
@@ -97,7 +97,7 @@ void PromiseEngine::resolve(LkPromise& promise, const Resolution& resolution,
   }
 }
 
-void PromiseEngine::follow(LkPromise& promise, const Promise& other) {
+void PromiseEngine::follow(LkPromise& promise, const AnyPromise& other) {
   require(!promise.isResolved_, "Promise is already resolved");
   require(bool(other) && other.get() != &promise, "A promise can't follow itself or none");
   other->isUsed_ = true;
@@ -126,7 +126,7 @@ void PromiseEngine::cancel(LkPromise& promise) {
   drain();
 }
 
-void PromiseEngine::connect(PromiseTarget& target, const Promise& source) {
+void PromiseEngine::connect(PromiseTarget& target, const AnyPromise& source) {
   if (!source->isResolved_) {
     link(target, source);
     if (target.priority_ > source->priority_) source->recalculatePriority();
@@ -140,7 +140,7 @@ void PromiseEngine::connect(PromiseTarget& target, const Promise& source) {
   drain();
 }
 
-void PromiseEngine::link(PromiseTarget& target, const Promise& source) {
+void PromiseEngine::link(PromiseTarget& target, const AnyPromise& source) {
   require(!source->isResolved_, "Source should not be resolved");
   require(!target.source_, "Element should not already have a source");
   target.source_ = source;
@@ -192,7 +192,7 @@ void PromiseEngine::stopWhenIdle(Ref<PromiseResolver> resolver) {
 
 void PromiseEngine::seeToWhatWasLeftBehind() {
   for (auto& weak : std::exchange(abandoned_, {}))
-    if (Promise promise = weak.lock(); promise && !promise->isResolved_) cancel(*promise);
+    if (AnyPromise promise = weak.lock(); promise && !promise->isResolved_) cancel(*promise);
   for (auto& resolver : std::exchange(unwanted_, {})) {
     if (resolver->closesWithPromise_) {
       resolver->close();
@@ -230,10 +230,10 @@ void LkPromise::unreferenced() noexcept {
   PromiseTarget::unreferenced();
 }
 
-Promise LkPromise::derived(Promise promise) {
+AnyPromise LkPromise::derived(AnyPromise promise) {
   PromiseEngine& engine = PromiseEngine::current();
   isUsed_ = true;
-  engine.connect(*promise, Promise(this));
+  engine.connect(*promise, AnyPromise(this));
   return promise;
 }
 
@@ -287,20 +287,20 @@ const Outcome& LkPromise::outcome() const {
   return outcome_;
 }
 
-Promise LkPromise::mapP(Promise promise) {
+AnyPromise LkPromise::mapP(AnyPromise promise) {
   promise->isUsed_ = true;
   return derive(Role::transform,
                 [promise = std::move(promise)](const Outcome&) { return Resolution(promise); });
 }
 
-Promise LkPromise::mapDataP(Promise promise) {
+AnyPromise LkPromise::mapDataP(AnyPromise promise) {
   promise->isUsed_ = true;
   return derive(Role::transform, [promise = std::move(promise)](const Outcome& outcome) {
     return outcome.isData() ? Resolution(promise) : Resolution();
   });
 }
 
-Promise LkPromise::debugP(std::string name) {
+AnyPromise LkPromise::debugP(std::string name) {
   return observeP([name = std::move(name)](const Outcome& outcome) {
     PromiseEngine::current().print(outcome.isCanceled()
                                        ? "Canceled promise: " + name
@@ -308,16 +308,16 @@ Promise LkPromise::debugP(std::string name) {
   });
 }
 
-Promise LkPromise::waitForP(Promise promise) {
-  return mapP(std::move(promise))->mapP(Promise(this));
+AnyPromise LkPromise::waitForP(AnyPromise promise) {
+  return mapP(std::move(promise))->mapP(AnyPromise(this));
 }
 
-Promise LkPromise::releaseAfter(Promise processed,
-                                std::function<Resolution(const Outcome&)> release) {
+AnyPromise LkPromise::releaseAfter(AnyPromise processed,
+                                   std::function<Resolution(const Outcome&)> release) {
   // Releasing starts as soon as the process has an outcome, whoever still wants the result.
-  auto released = std::make_shared<Promise>();
+  auto released = std::make_shared<AnyPromise>();
   Promise observed = processed->observeP(
-      [resource = Promise(this), release = std::move(release), released](const Outcome&) {
+      [resource = AnyPromise(this), release = std::move(release), released](const Outcome&) {
         *released = resource->mapP([release](const Outcome& outcome) {
           return outcome.isData() ? release(outcome) : Resolution();
         });
@@ -331,16 +331,16 @@ void LkPromise::runUntilDone(Closeable* pool) {
   whenResolvedDo([] {})->runUntilDone(pool);
 }
 
-Promise LkPromise::runUntilDoneP(Closeable* pool) {
+AnyPromise LkPromise::runUntilDoneP(Closeable* pool) {
   runUntilDone(pool);
-  return Promise(this);
+  return AnyPromise(this);
 }
 
 Ref<LkPromiseAction> LkPromise::runAttachedTo(Closeable* owner) {
   return whenResolvedDo([] {})->attachTo(owner);
 }
 
-Handlers&& Handlers::on(std::string_view status, Promise promise) && {
+Handlers&& Handlers::on(std::string_view status, AnyPromise promise) && {
   byStatus_.emplace_back(status,
                          [promise = std::move(promise)](const Outcome&) { return promise; });
   return std::move(*this);
@@ -357,7 +357,7 @@ Resolution Handlers::operator()(const Outcome& outcome) const {
 
 Ref<LkPromiseAction> LkPromise::consumedBy(Ref<LkPromiseAction> action) {
   isUsed_ = true;
-  PromiseEngine::current().connect(*action, Promise(this));
+  PromiseEngine::current().connect(*action, AnyPromise(this));
   return action;
 }
 
@@ -389,7 +389,7 @@ void LkPromiseAction::onClose() {
     if (engine.debug() && !suppressesCloseLogging_ && HxCloseSupport::isProcessingCloseNetwork())
       engine.print("Closing action " + describeCallback());
     dropCallback();
-    if (Promise source = source_) {
+    if (AnyPromise source = source_) {
       engine.unlink(*this);
       source->recalculatePriority();
     }
@@ -486,7 +486,7 @@ void PromiseResolver::resolvePromise(Resolution resolution) {
   require(wasLinked_ && !hasBeenOrWillBeClosed(),
           "No promise source for resolver. Already resolved or type error?");
   Ref<PromiseResolver> alive(this);
-  if (Promise promise = disconnect()) {
+  if (AnyPromise promise = disconnect()) {
     PromiseEngine& engine = PromiseEngine::current();
     engine.resolve(*promise, resolution, Outcome::canceled());
     engine.drain();
@@ -499,15 +499,15 @@ bool PromiseResolver::canResolvePromise() const noexcept {
   return promise_ && !promise_->isResolved_ && !hasBeenOrWillBeClosed();
 }
 
-Promise PromiseResolver::disconnect() {
-  Promise promise(std::exchange(promise_, nullptr));
+AnyPromise PromiseResolver::disconnect() {
+  AnyPromise promise(std::exchange(promise_, nullptr));
   if (promise) promise->resolver_ = nullptr;
   return promise;
 }
 
 void PromiseResolver::beginClosing() {
   isStarted_ = false;
-  if (Promise promise = disconnect(); promise && !promise->isResolved_)
+  if (AnyPromise promise = disconnect(); promise && !promise->isResolved_)
     PromiseEngine::current().cancel(*promise);
 }
 
@@ -563,7 +563,7 @@ class PlainPromise final : public LkPromise {};
 
 }  // namespace
 
-Promise PromiseEngine::resolved(Outcome outcome) {
+AnyPromise PromiseEngine::resolved(Outcome outcome) {
   Promise promise = make<PlainPromise>();
   promise->outcome_ = std::move(outcome);
   promise->isResolved_ = true;
@@ -571,7 +571,7 @@ Promise PromiseEngine::resolved(Outcome outcome) {
   return promise;
 }
 
-Promise PromiseEngine::promiseOf(const Resolution& resolution) {
+AnyPromise PromiseEngine::promiseOf(const Resolution& resolution) {
   switch (resolution.kind_) {
     case Resolution::Kind::same:
       return resolved(Outcome::data());
@@ -583,8 +583,8 @@ Promise PromiseEngine::promiseOf(const Resolution& resolution) {
   __builtin_unreachable();
 }
 
-Promise PromiseEngine::forResolver(const Ref<PromiseResolver>& resolver,
-                                   LkPromises::ResolverLink link) {
+AnyPromise PromiseEngine::forResolver(const Ref<PromiseResolver>& resolver,
+                                      LkPromises::ResolverLink link) {
   require(bool(resolver), "No resolver");
   require(!resolver->wasLinked_, "Resolver is already connected to promise");
   Promise promise = make<PlainPromise>();
@@ -598,9 +598,9 @@ Promise PromiseEngine::forResolver(const Ref<PromiseResolver>& resolver,
 
 namespace LkPromises {
 
-Promise resolvedPromiseP(Outcome outcome) { return PromiseEngine::resolved(std::move(outcome)); }
+AnyPromise resolvedPromiseP(Outcome outcome) { return PromiseEngine::resolved(std::move(outcome)); }
 
-Promise canceledPromiseP() { return resolvedPromiseP(Outcome::canceled()); }
+AnyPromise canceledPromiseP() { return resolvedPromiseP(Outcome::canceled()); }
 
 PromiseAndResolver promiseP(bool obeysStop) {
   auto resolver = make<LkPromiseResolver>(obeysStop);
@@ -608,7 +608,7 @@ PromiseAndResolver promiseP(bool obeysStop) {
   return {std::move(promise), std::move(resolver)};
 }
 
-Promise promiseForResolverP(Ref<PromiseResolver> resolver, ResolverLink link) {
+AnyPromise promiseForResolverP(Ref<PromiseResolver> resolver, ResolverLink link) {
   return PromiseEngine::forResolver(resolver, link);
 }
 

@@ -41,7 +41,8 @@ class LkPromiseAction;
 class LkPromiseResolver;
 class PromiseResolver;
 class PromiseEngine;
-using Promise = Ref<LkPromise>;
+using AnyPromise = Ref<LkPromise>;
+using Promise = AnyPromise;
 
 /// How a promise is to end: with an outcome, as another promise will, or as its source did.
 class Resolution {
@@ -49,13 +50,13 @@ class Resolution {
   /// As the source did.
   Resolution() = default;
   Resolution(Outcome outcome) : outcome_(std::move(outcome)), kind_(Kind::outcome) {}
-  Resolution(Promise promise) : promise_(std::move(promise)), kind_(Kind::promise) {}
+  Resolution(AnyPromise promise) : promise_(std::move(promise)), kind_(Kind::promise) {}
 
  private:
   friend class PromiseEngine;
   enum class Kind : uint8_t { same, outcome, promise };
   Outcome outcome_ = Outcome::canceled();
-  Promise promise_;
+  AnyPromise promise_;
   Kind kind_ = Kind::same;
 };
 
@@ -118,7 +119,7 @@ class Handlers {
         });
     return std::move(*this);
   }
-  Handlers&& on(std::string_view status, Promise promise) &&;
+  Handlers&& on(std::string_view status, AnyPromise promise) &&;
 
   Resolution operator()(const Outcome& outcome) const;
 
@@ -144,7 +145,7 @@ class PromiseTarget : public Closeable {
   /// The priority has changed and there is no source to pass it on to.
   virtual void priorityChanged() {}
 
-  Promise source_;                     // null once it has resolved
+  AnyPromise source_;                  // null once it has resolved
   PromiseTarget* previous_ = nullptr;  // among the source's targets, which it doesn't keep
   PromiseTarget* next_ = nullptr;
   Outcome arrived_ = Outcome::canceled();  // the source's outcome, while hasArrived_
@@ -161,37 +162,37 @@ class LkPromise : public PromiseTarget {
 
   /// Maps every outcome but a cancel.
   template <class F>
-  Promise mapP(F handler);
-  Promise mapP(Promise promise);
+  AnyPromise mapP(F handler);
+  AnyPromise mapP(AnyPromise promise);
   /// Maps data; every other outcome passes.
   template <Callback F>
-  Promise mapDataP(F handler);
-  Promise mapDataP(Promise promise);
+  AnyPromise mapDataP(F handler);
+  AnyPromise mapDataP(AnyPromise promise);
   /// As `mapDataP`, for callbacks that return promises among their values, or tables that hold
   /// promises: the new promise waits for them and takes their data (see `argTupleP`).
   template <Callback F>
-  Promise mapDataP_new(F handler);
+  AnyPromise mapDataP_new(F handler);
   /// Calls for every outcome, a cancel included, and passes it on. Failures of the observer are
   /// ignored.
   template <class F>
-  Promise observeP(F observer);
+  AnyPromise observeP(F observer);
   /// Prints the outcome under a name.
-  Promise debugP(std::string name);
+  AnyPromise debugP(std::string name);
   /// Passes the outcome on once something else has finished, however that ends; but a cancel of
   /// what is waited for cancels.
-  Promise waitForP(Promise promise);
+  AnyPromise waitForP(AnyPromise promise);
   template <class F>
-  Promise waitForP(F waiter);
+  AnyPromise waitForP(F waiter);
   /// Runs `process` on the data, then `release` on the same data whatever came of it; gives the
   /// outcome of `process` after `release` has finished. Both return nothing or a promise.
   template <Callback R, Callback P>
-  Promise usingDoP(R release, P process);
+  AnyPromise usingDoP(R release, P process);
   /// The same, where releasing means closing the first data value.
   template <Callback P>
-  Promise usingDoP(P process);
+  AnyPromise usingDoP(P process);
   /// Runs `fn` over the elements of the list that this promise gives; see LkPromises::allP.
   template <Callback F>
-  Promise mapAllP(F fn, double limit = 1);
+  AnyPromise mapAllP(F fn, double limit = 1);
 
   // Consuming.
 
@@ -202,7 +203,7 @@ class LkPromise : public PromiseTarget {
   /// Wants the outcome until it is there, without anybody else having to hold on.
   void runUntilDone(Closeable* pool = nullptr);
   /// The same, then gives this promise.
-  Promise runUntilDoneP(Closeable* pool = nullptr);
+  AnyPromise runUntilDoneP(Closeable* pool = nullptr);
   /// Wants the outcome as long as the owner is open.
   Ref<LkPromiseAction> runAttachedTo(Closeable* owner);
 
@@ -227,9 +228,9 @@ class LkPromise : public PromiseTarget {
 
   Ref<LkPromiseAction> consumedBy(Ref<LkPromiseAction> action);
   template <class F>
-  Promise derive(Role role, F transform);
-  Promise derived(Promise promise);
-  Promise releaseAfter(Promise processed, std::function<Resolution(const Outcome&)> release);
+  AnyPromise derive(Role role, F transform);
+  AnyPromise derived(AnyPromise promise);
+  AnyPromise releaseAfter(AnyPromise processed, std::function<Resolution(const Outcome&)> release);
   /// For those that have a transform.
   virtual Resolution transform(const Outcome&) { return {}; }
   virtual void dropTransform() {}
@@ -343,7 +344,7 @@ class PromiseResolver : public Closeable {
   void recalculate();
   void stop();
   /// Neither knows the other any more; gives the promise.
-  Promise disconnect();
+  AnyPromise disconnect();
 
   LkPromise* promise_ = nullptr;
   double startedWith_ = 0;
@@ -375,12 +376,12 @@ constexpr double kDefaultPriority = 1;
 /// From here on resolvers work.
 constexpr double kResolutionThreshold = kMinimumPriority + 10;
 
-Promise resolvedPromiseP(Outcome outcome);
-Promise canceledPromiseP();
+AnyPromise resolvedPromiseP(Outcome outcome);
+AnyPromise canceledPromiseP();
 inline bool isPromise(const Value& value) noexcept { return value.as<LkPromise>() != nullptr; }
 
 struct PromiseAndResolver {
-  Promise promise;
+  AnyPromise promise;
   Ref<LkPromiseResolver> resolver;
 };
 /// A promise and the resolver that settles it. Hold on to the resolver: when it is dropped, the
@@ -393,29 +394,29 @@ struct ResolverLink {
   bool closeTarget;  ///< the resolver closes when nobody wants the promise; otherwise it is only
                      ///< stopped
 };
-[[nodiscard]] Promise promiseForResolverP(Ref<PromiseResolver> resolver, ResolverLink link);
+[[nodiscard]] AnyPromise promiseForResolverP(Ref<PromiseResolver> resolver, ResolverLink link);
 
 /// Runs `fn` over the elements of a list, or of a promise of one, with at most `limit` of the
 /// promises that it returns pending at a time. Gives ("data", true), or the first outcome that
 /// isn't data. A list with a field "n" has that length, absent elements included; another ends at
 /// its first absent element.
 template <Callback F>
-Promise allP(F fn, Value list, double limit = 1);
+AnyPromise allP(F fn, Value list, double limit = 1);
 /// The same, giving the list of results.
 template <Callback F>
-Promise mapArrayP(F fn, Value list, double limit = 1);
+AnyPromise mapArrayP(F fn, Value list, double limit = 1);
 
 /// The data of several values, some of which may be promises, or tables with promises in them: one
 /// value of each but the last, all of the last. The first failure is the outcome.
-Promise argTupleP(Values values);
+AnyPromise argTupleP(Values values);
 /// Calls `fn` with the data of the tuple. What it returns may again hold promises.
 template <Callback F>
-Promise callP(F fn, Values arguments);
+AnyPromise callP(F fn, Values arguments);
 /// A copy of a table in which promises are replaced by their data.
-Promise tableP(const Value& table);
+AnyPromise tableP(const Value& table);
 /// Calls `step` until its first value is true, and gives that pass's outcome.
 template <Callback F>
-Promise repeatUntilP(F step);
+AnyPromise repeatUntilP(F step);
 
 /// A pool that keeps actions until they have run; `keptCount()` says how many.
 Ref<Closeable> makeRunUntilDonePool();
@@ -468,7 +469,7 @@ class CallbackAction final : public LkPromiseAction {
 template <class F>
 Resolution processWith(F& callback, const Outcome& outcome, const char* operation) {
   using R = ResultOf<F>;
-  static_assert(std::is_void_v<R> || std::is_convertible_v<R, Promise>,
+  static_assert(std::is_void_v<R> || std::is_convertible_v<R, AnyPromise>,
                 "Release and process functions should return a promise or nothing.");
   Resolution resolution = resolveBy(callback, outcome, Reads::dataOnly, operation);
   if constexpr (std::is_void_v<R>) {
@@ -490,10 +491,10 @@ Resolution resolveTupleBy(F& callback, Args args) {
   }
 }
 
-Promise repeat(std::function<Resolution()> step);
+AnyPromise repeat(std::function<Resolution()> step);
 
 using ElementFunction = std::function<Resolution(const Value& element)>;
-Promise runInParallel(ElementFunction fn, Value list, double limit, bool collects);
+AnyPromise runInParallel(ElementFunction fn, Value list, double limit, bool collects);
 template <class F>
 ElementFunction elementFunction(F fn) {
   return [fn = std::move(fn)](const Value& element) mutable {
@@ -504,19 +505,19 @@ ElementFunction elementFunction(F fn) {
 }  // namespace detail
 
 template <class F>
-Promise LkPromise::derive(Role role, F transform) {
+AnyPromise LkPromise::derive(Role role, F transform) {
   return derived(make<detail::MappedPromise<F>>(role, std::move(transform)));
 }
 
 template <class F>
-Promise LkPromise::mapP(F handler) {
+AnyPromise LkPromise::mapP(F handler) {
   return derive(Role::transform, [handler = std::move(handler)](const Outcome& outcome) mutable {
     return detail::resolveBy(handler, outcome, detail::Reads::statusAndValues, "mapP");
   });
 }
 
 template <Callback F>
-Promise LkPromise::mapDataP(F handler) {
+AnyPromise LkPromise::mapDataP(F handler) {
   return derive(Role::transform, [handler = std::move(handler)](const Outcome& outcome) mutable {
     if (!outcome.isData()) return Resolution();
     return detail::resolveBy(handler, outcome, detail::Reads::dataOnly, "mapDataP");
@@ -524,7 +525,7 @@ Promise LkPromise::mapDataP(F handler) {
 }
 
 template <Callback F>
-Promise LkPromise::mapDataP_new(F handler) {
+AnyPromise LkPromise::mapDataP_new(F handler) {
   return derive(Role::transform, [handler = std::move(handler)](const Outcome& outcome) mutable {
     if (!outcome.isData()) return Resolution();
     return detail::resolveTupleBy(handler, outcome.values());
@@ -532,20 +533,20 @@ Promise LkPromise::mapDataP_new(F handler) {
 }
 
 template <class F>
-Promise LkPromise::observeP(F observer) {
+AnyPromise LkPromise::observeP(F observer) {
   return derive(Role::observer, [observer = std::move(observer)](const Outcome& outcome) mutable {
     return detail::resolveBy(observer, outcome, detail::Reads::statusAndValues, "observeP");
   });
 }
 
 template <class F>
-Promise LkPromise::waitForP(F waiter) {
-  return mapP(std::move(waiter))->mapP(Promise(this));
+AnyPromise LkPromise::waitForP(F waiter) {
+  return mapP(std::move(waiter))->mapP(AnyPromise(this));
 }
 
 template <Callback R, Callback P>
-Promise LkPromise::usingDoP(R release, P process) {
-  Promise processed =
+AnyPromise LkPromise::usingDoP(R release, P process) {
+  AnyPromise processed =
       derive(Role::transform, [process = std::move(process)](const Outcome& outcome) mutable {
         if (!outcome.isData()) return Resolution();
         return detail::processWith(process, outcome, "usingDoP");
@@ -556,7 +557,7 @@ Promise LkPromise::usingDoP(R release, P process) {
 }
 
 template <Callback P>
-Promise LkPromise::usingDoP(P process) {
+AnyPromise LkPromise::usingDoP(P process) {
   return usingDoP(
       [](Value resource) {
         if (auto* closeable = resource.as<Closeable>()) closeable->close();
@@ -565,8 +566,8 @@ Promise LkPromise::usingDoP(P process) {
 }
 
 template <Callback F>
-Promise LkPromise::mapAllP(F fn, double limit) {
-  return LkPromises::allP(std::move(fn), Value(Promise(this)), limit);
+AnyPromise LkPromise::mapAllP(F fn, double limit) {
+  return LkPromises::allP(std::move(fn), Value(AnyPromise(this)), limit);
 }
 
 template <class F>
@@ -575,25 +576,25 @@ Ref<LkPromiseAction> LkPromise::whenResolvedDo(F callback) {
 }
 
 template <Callback F>
-Promise LkPromises::allP(F fn, Value list, double limit) {
+AnyPromise LkPromises::allP(F fn, Value list, double limit) {
   return detail::runInParallel(detail::elementFunction(std::move(fn)), std::move(list), limit,
                                false);
 }
 
 template <Callback F>
-Promise LkPromises::mapArrayP(F fn, Value list, double limit) {
+AnyPromise LkPromises::mapArrayP(F fn, Value list, double limit) {
   return detail::runInParallel(detail::elementFunction(std::move(fn)), std::move(list), limit,
                                true);
 }
 
 template <Callback F>
-Promise LkPromises::repeatUntilP(F step) {
+AnyPromise LkPromises::repeatUntilP(F step) {
   return detail::repeat(
       [step = std::move(step)]() mutable { return detail::resolveTupleBy(step, Args()); });
 }
 
 template <Callback F>
-Promise LkPromises::callP(F fn, Values arguments) {
+AnyPromise LkPromises::callP(F fn, Values arguments) {
   return argTupleP(std::move(arguments))->mapDataP_new(std::move(fn));
 }
 

@@ -41,7 +41,7 @@ class LkParallelResolver final : public PromiseResolver {
   }
 
   void startElement(size_t position) {
-    Promise promise;
+    AnyPromise promise;
     try {
       promise = PromiseEngine::promiseOf(fn_(list_[position]));
     } catch (...) {
@@ -109,16 +109,16 @@ Outcome joined(const Values& values) {
 }
 
 /// Puts the promises of a template into a list, each once.
-void collectPromises(const Value& value, std::vector<Promise>& promises) {
+void collectPromises(const Value& value, std::vector<AnyPromise>& promises) {
   if (auto* promise = value.as<LkPromise>()) {
-    Promise found(promise);
+    AnyPromise found(promise);
     if (std::ranges::find(promises, found) == promises.end()) promises.push_back(found);
   } else if (value.isTable()) {
     for (auto [key, element] : value.table()) collectPromises(element, promises);
   }
 }
 
-Value filled(const Value& value, const std::vector<Promise>& promises) {
+Value filled(const Value& value, const std::vector<AnyPromise>& promises) {
   if (auto* promise = value.as<LkPromise>()) return promise->outcome()[0];
   if (!value.isTable()) return value;
   Table copy;
@@ -128,7 +128,7 @@ Value filled(const Value& value, const std::vector<Promise>& promises) {
 
 }  // namespace
 
-Promise detail::runInParallel(ElementFunction fn, Value list, double limit, bool collects) {
+AnyPromise detail::runInParallel(ElementFunction fn, Value list, double limit, bool collects) {
   if (auto* promise = list.as<LkPromise>())
     return promise->mapDataP([fn = std::move(fn), limit, collects](Value elements) {
       return runInParallel(fn, elements, limit, collects);
@@ -144,11 +144,11 @@ Resolution detail::resolveTuple(Values values) {
   for (const Value& value : values)
     flat.push(value.isTable() && holdsPromise(value) ? Value(LkPromises::tableP(value)) : value);
   if (auto* only = flat.size() == 1 ? flat[0].as<LkPromise>() : nullptr)
-    return Resolution(Promise(only));
+    return Resolution(AnyPromise(only));
 
   Table pending;
-  Promise failed;
-  Promise canceled;
+  AnyPromise failed;
+  AnyPromise canceled;
   for (const Value& value : flat) {
     auto* promise = value.as<LkPromise>();
     if (!promise) continue;
@@ -156,19 +156,19 @@ Resolution detail::resolveTuple(Values values) {
     if (!promise->isResolved()) {
       pending.append(value);
     } else if (promise->isCanceled()) {
-      if (!canceled) canceled = Promise(promise);
+      if (!canceled) canceled = AnyPromise(promise);
     } else if (promise->outcome().isError() && !failed) {
-      failed = Promise(promise);
+      failed = AnyPromise(promise);
     }
   }
   if (failed) return failed;
   if (canceled) return canceled;
   if (pending.empty()) return joined(flat);
-  return LkPromises::allP([](Promise promise) { return promise; }, pending, kAwaitedAtATime)
+  return LkPromises::allP([](AnyPromise promise) { return promise; }, pending, kAwaitedAtATime)
       ->mapDataP([flat = std::move(flat)] { return joined(flat); });
 }
 
-Promise detail::repeat(std::function<Resolution()> step) {
+AnyPromise detail::repeat(std::function<Resolution()> step) {
   // Passes that resolve at once are taken in a loop, so that their number doesn't matter.
   for (;;) {
     Promise pass = PromiseEngine::promiseOf(step());
@@ -183,16 +183,16 @@ Promise detail::repeat(std::function<Resolution()> step) {
 
 namespace LkPromises {
 
-Promise argTupleP(Values values) {
+AnyPromise argTupleP(Values values) {
   if (values.empty()) return resolvedPromiseP(Outcome::data());
   return PromiseEngine::promiseOf(detail::resolveTuple(std::move(values)));
 }
 
-Promise tableP(const Value& table) {
-  std::vector<Promise> promises;
+AnyPromise tableP(const Value& table) {
+  std::vector<AnyPromise> promises;
   collectPromises(table, promises);
   Values awaited;
-  for (Promise& promise : promises) awaited.push(promise);
+  for (AnyPromise& promise : promises) awaited.push(promise);
   return argTupleP(std::move(awaited))->mapDataP([table, promises = std::move(promises)] {
     return filled(table, promises);
   });

@@ -14,7 +14,7 @@ namespace {
 class LkPromisesTest : public sim::Simulated {
  protected:
   /// Resolves with data at a later idle step.
-  Promise soonP(Outcome outcome) {
+  AnyPromise soonP(Outcome outcome) {
     auto [promise, resolver] = promiseP();
     pending_.push_back([resolver = resolver, outcome] { resolver->resolve(outcome); });
     return promise;
@@ -50,7 +50,7 @@ TEST_F(LkPromisesTest, WhatACallbackReturnsBecomesTheOutcome) {
   Promise strange = resolvedPromiseP(Outcome("flerb", Values{5}));
   Promise failed = resolvedPromiseP(Outcome::error("Uh oh!"));
   struct Case {
-    Promise promise;
+    AnyPromise promise;
     std::string outcome;
   };
   const Case cases[] = {
@@ -250,7 +250,7 @@ TEST_F(LkPromisesTest, ATransformNobodyWantsWaits) {
 
 TEST_F(LkPromisesTest, ARecursionKeepsAShortChain) {
   size_t longest = 0;
-  std::function<Promise(int)> step = [&](int left) -> Promise {
+  std::function<AnyPromise(int)> step = [&](int left) -> AnyPromise {
     if (left == 0) return resolvedPromiseP(Outcome::data(true));
     return soonP(Outcome::data())->mapDataP([&, left] { return step(left - 1); });
   };
@@ -304,7 +304,7 @@ TEST_F(LkPromisesTest, AllEndsWithTheFirstFailure) {
             "error, no list");
   EXPECT_THROW(allP(numberOnly, Table(), 0), Error);
 
-  Promise all =
+  AnyPromise all =
       allP([&](int x) { return soonP(x == 3 ? Outcome::error("third") : Outcome::data()); },
            Table::list({1, 2, 3, 4}), 10);
   all->runUntilDone();
@@ -334,7 +334,7 @@ TEST_F(LkPromisesTest, TuplesJoinWhatPromisesBring) {
   Promise oops = resolvedPromiseP(Outcome::error("Oops!"));
   auto sum = [](double a, double b) { return a + b; };
   struct Case {
-    Promise promise;
+    AnyPromise promise;
     std::string outcome;
   };
   const Case cases[] = {

@@ -94,12 +94,12 @@ class HoldNode final : public BehaviorNode {
 
 }  // namespace
 
-Behavior Node::holdB(Packed initial) {
+AnyBehavior Node::holdB(Packed initial) {
   if (isDone()) return LkReactive::constantB(std::move(initial));
   return engine_.connect(make<HoldNode>(std::move(initial)), this);
 }
 
-Behavior Node::closingHoldB(Packed initial) {
+AnyBehavior Node::closingHoldB(Packed initial) {
   Behavior result = holdB(std::move(initial));
   result->addCloseTarget(this);
   return result;
@@ -110,10 +110,12 @@ namespace LkReactive {
 SourceEvent sourceE() { return make<SourceNode>(); }
 VariableBehavior variableB(Packed initial) { return make<VariableNode>(std::move(initial)); }
 Event zeroE() { return ReactiveEngine::current().ended(make<ZeroNode>()); }
-Behavior constantB(Packed value) {
+AnyBehavior constantB(Packed value) {
   return ReactiveEngine::current().ended(make<ConstantNode>(std::move(value)));
 }
-Behavior constantErrorB(const Value& message) { return constantB(LkRPackedValues::error(message)); }
+AnyBehavior constantErrorB(const Value& message) {
+  return constantB(LkRPackedValues::error(message));
+}
 
 bool isEventNode(const Value& value) noexcept {
   auto* node = value.as<Node>();

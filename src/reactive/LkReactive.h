@@ -42,7 +42,8 @@ class SourceNode;
 class VariableNode;
 
 using Event = NodeRef<Node>;  // any node, also a behaviour
-using Behavior = NodeRef<BehaviorNode>;
+using AnyBehavior = NodeRef<BehaviorNode>;
+using Behavior = AnyBehavior;
 using SourceEvent = NodeRef<SourceNode>;
 using VariableBehavior = NodeRef<VariableNode>;
 
@@ -81,8 +82,8 @@ class Node : public GraphNode {
   Event rawMapE(StatusFunction function);
 
   /// A behaviour of the last value or error that this node sent.
-  Behavior holdB(Packed initial = {});
-  Behavior closingHoldB(Packed initial = {});
+  AnyBehavior holdB(Packed initial = {});
+  AnyBehavior closingHoldB(Packed initial = {});
 
   // Handing out.
 
@@ -114,7 +115,7 @@ class Node : public GraphNode {
   /// The function gets the state and the values; the first value that it gives is the next state.
   Event accumulateE(NodeFunction function, Value state);
   /// Starts with the state and the further values.
-  Behavior accumulateB(NodeFunction function, Value state, const Values& further = {});
+  AnyBehavior accumulateB(NodeFunction function, Value state, const Values& further = {});
   /// What either node sends; if both do at once, what this one sends.
   Event mergeE(const Event& other);
 
@@ -182,42 +183,42 @@ class BehaviorNode : public Node {
   // Each of these starts from the current value. A function that fails on the current value fails
   // the call; what fails later becomes an error of the result.
 
-  Behavior mapB(NodeFunction function);
-  Behavior closingMapB(NodeFunction function);
-  Behavior rawMapB(StatusFunction function);
+  AnyBehavior mapB(NodeFunction function);
+  AnyBehavior closingMapB(NodeFunction function);
+  AnyBehavior rawMapB(StatusFunction function);
   /// The last value that passed the predicate, or the last error.
-  Behavior filterB(NodeFunction predicate, Packed initial = {});
+  AnyBehavior filterB(NodeFunction predicate, Packed initial = {});
   /// The last value that was no error.
-  Behavior skipErrorsB(Packed initial = {});
+  AnyBehavior skipErrorsB(Packed initial = {});
   /// A method of the object that this holds: `user->mcallB(&LkUser::name)`. An absent or false
   /// value stays as it is, or becomes `otherwise`.
   template <class Method>
-  Behavior mcallB(Method method, std::optional<Value> otherwise = std::nullopt);
+  AnyBehavior mcallB(Method method, std::optional<Value> otherwise = std::nullopt);
   /// A field of the table that this holds.
-  Behavior propertyB(std::string_view field, std::optional<Value> otherwise = std::nullopt);
+  AnyBehavior propertyB(std::string_view field, std::optional<Value> otherwise = std::nullopt);
   /// Whether this holds neither false nor nothing.
-  Behavior toBooleanB();
+  AnyBehavior toBooleanB();
 
   /// As `calmE`, starting with the current value.
-  Behavior calmB(Delay delay, bool startsQuiet = false);
+  AnyBehavior calmB(Delay delay, bool startsQuiet = false);
 
-  Behavior relayB(bool autoClose = false);
-  Behavior noCloseRelayB();
+  AnyBehavior relayB(bool autoClose = false);
+  AnyBehavior noCloseRelayB();
   /// This behaviour itself.
-  Behavior relayForAutoCloseB() { return Behavior(this); }
+  AnyBehavior relayForAutoCloseB() { return AnyBehavior(this); }
 
   /// Calls with the current value at once, and then with each later one.
-  Behavior onDataB(NodeFunction callback);
+  AnyBehavior onDataB(NodeFunction callback);
 
   /// Follows the behaviour that the function gives for the current value, and closes the one
   /// before.
-  Behavior mapSwitchB(NodeFunction function);
-  Behavior closingMapSwitchB(NodeFunction function);
+  AnyBehavior mapSwitchB(NodeFunction function);
+  AnyBehavior closingMapSwitchB(NodeFunction function);
   /// Follows what a method of the object that this holds gives.
   template <class Method>
-  Behavior mcallSwitchB(Method method, std::optional<Value> otherwise = std::nullopt);
+  AnyBehavior mcallSwitchB(Method method, std::optional<Value> otherwise = std::nullopt);
   /// This behaviour's value, and behind it those of `mapSwitchB`.
-  Behavior zipMapSwitchB(NodeFunction function);
+  AnyBehavior zipMapSwitchB(NodeFunction function);
 
   explicit BehaviorNode(Packed initial, NodeFunction function = {}, bool isSink = false);
 
@@ -261,8 +262,8 @@ SourceEvent sourceE();
 Event zeroE();
 VariableBehavior variableB(Packed initial = {});
 /// A behaviour that has ended, and keeps its value.
-Behavior constantB(Packed value = {});
-Behavior constantErrorB(const Value& message);
+AnyBehavior constantB(Packed value = {});
+AnyBehavior constantErrorB(const Value& message);
 
 /// Sends true whenever any of the nodes sent a value or an error.
 Event anyE(std::span<const Event> nodes);
@@ -275,27 +276,27 @@ inline Event anyE(std::initializer_list<Event> nodes) {
 
 /// The inputs' values, or the first error among them. With `autoClose` the inputs close together
 /// with the result, unless they have other such relays.
-Behavior argTupleB(const Values& inputs, bool autoClose = false);
+AnyBehavior argTupleB(const Values& inputs, bool autoClose = false);
 /// The function over the inputs' values. An input's error is given to the function as a value.
-Behavior callB(NodeFunction function, const Values& inputs);
-Behavior callB(const Behavior& function, const Values& inputs);
+AnyBehavior callB(NodeFunction function, const Values& inputs);
+AnyBehavior callB(const AnyBehavior& function, const Values& inputs);
 /// The function over the inputs' values. Where it gives behaviours, the result follows them, and
 /// closes them when it moves on. An input's error becomes the result's.
-Behavior dataCallB(NodeFunction function, const Values& inputs);
-Behavior dataCallB(const Behavior& function, const Values& inputs);
+AnyBehavior dataCallB(NodeFunction function, const Values& inputs);
+AnyBehavior dataCallB(const AnyBehavior& function, const Values& inputs);
 /// The function made into one that takes behaviours and gives `dataCallB` over them.
 Function liftB(const Function& function);
 /// A copy of the table in which the functions under names ending in "B" are lifted.
 Table lift(const Table& functions);
 /// Copies of the template in which each behaviour, at any depth, is replaced by its current value.
 /// Closing the result closes them.
-Behavior tableB(const Table& pattern);
+AnyBehavior tableB(const Table& pattern);
 
 /// The behaviour that is cached under the key, unless it, or the object that it holds, has been
 /// closed, or `isValid` refuses its value; then it leaves the cache.
 template <class Key>
-Behavior fetchCachedBehavior(WeakRegistry<Key, BehaviorNode>& cache, const Key& key,
-                             const std::function<bool(const Value&)>& isValid = nullptr);
+AnyBehavior fetchCachedBehavior(WeakRegistry<Key, BehaviorNode>& cache, const Key& key,
+                                const std::function<bool(const Value&)>& isValid = nullptr);
 
 /// Whether the value is a node that has not been closed.
 bool isEventNode(const Value& value) noexcept;
@@ -331,8 +332,8 @@ struct Parameter<detail::ObjectOrNone<T>> {
 };
 
 template <class Key>
-Behavior LkReactive::fetchCachedBehavior(WeakRegistry<Key, BehaviorNode>& cache, const Key& key,
-                                         const std::function<bool(const Value&)>& isValid) {
+AnyBehavior LkReactive::fetchCachedBehavior(WeakRegistry<Key, BehaviorNode>& cache, const Key& key,
+                                            const std::function<bool(const Value&)>& isValid) {
   const Behavior found = cache.find(key);
   if (!found) return found;
   const Value now = found->valueNow();
@@ -343,12 +344,12 @@ Behavior LkReactive::fetchCachedBehavior(WeakRegistry<Key, BehaviorNode>& cache,
 }
 
 template <class Method>
-Behavior BehaviorNode::mcallB(Method method, std::optional<Value> otherwise) {
+AnyBehavior BehaviorNode::mcallB(Method method, std::optional<Value> otherwise) {
   return mapB(detail::callMethod(
       method, [otherwise](const Value& value) -> Value { return otherwise ? *otherwise : value; }));
 }
 template <class Method>
-Behavior BehaviorNode::mcallSwitchB(Method method, std::optional<Value> otherwise) {
+AnyBehavior BehaviorNode::mcallSwitchB(Method method, std::optional<Value> otherwise) {
   return mapSwitchB(detail::callMethod(method, [otherwise](const Value& value) -> Value {
     return LkReactive::constantB(otherwise ? *otherwise : value);
   }));

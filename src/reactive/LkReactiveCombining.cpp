@@ -50,12 +50,12 @@ class Inputs {
  private:
   struct Input {
     Value plain;
-    Behavior behavior;
+    AnyBehavior behavior;
   };
   Inputs(const Holder::Storing&, const Values& inputs) {
     inputs_.reserve(inputs.size());
     for (const Value& input : inputs) {
-      Behavior behavior(input.as<BehaviorNode>());
+      AnyBehavior behavior(input.as<BehaviorNode>());
       inputs_.push_back({behavior ? Value() : input, behavior});
     }
   }
@@ -116,7 +116,7 @@ class CallNode final : public CombiningNode {
 };
 
 template <class N>
-Behavior connectInputs(const Ref<N>& node) {
+AnyBehavior connectInputs(const Ref<N>& node) {
   auto& engine = ReactiveEngine::current();
   const std::vector<Node*> inputs = node->inputs();
   return inputs.empty() ? engine.ended(node) : engine.connectUpToDate(node, inputs);
@@ -163,13 +163,13 @@ struct LiftedFunctions final : ModuleState {
 
 }  // namespace
 
-Behavior BehaviorNode::zipMapSwitchB(NodeFunction function) {
-  return LkReactive::argTupleB({Behavior(this), mapSwitchB(std::move(function))});
+AnyBehavior BehaviorNode::zipMapSwitchB(NodeFunction function) {
+  return LkReactive::argTupleB({AnyBehavior(this), mapSwitchB(std::move(function))});
 }
 
 namespace LkReactive {
 
-Behavior argTupleB(const Values& inputs, bool autoClose) {
+AnyBehavior argTupleB(const Values& inputs, bool autoClose) {
   if (inputs.size() == 1) {
     auto* behavior = inputs[0].as<BehaviorNode>();
     if (!behavior) return constantB(inputs[0]);
@@ -178,7 +178,7 @@ Behavior argTupleB(const Values& inputs, bool autoClose) {
   }
   for (const Value& input : inputs)
     if (auto* behavior = input.as<BehaviorNode>())
-      if (behavior->isDone() && behavior->isErrorNow()) return Behavior(behavior);
+      if (behavior->isDone() && behavior->isErrorNow()) return AnyBehavior(behavior);
   Behavior result = connectInputs(make<TupleNode>(inputs));
   if (autoClose)
     for (const Value& input : inputs) {
@@ -189,11 +189,11 @@ Behavior argTupleB(const Values& inputs, bool autoClose) {
   return result;
 }
 
-Behavior callB(NodeFunction function, const Values& inputs) {
+AnyBehavior callB(NodeFunction function, const Values& inputs) {
   return connectInputs(make<CallNode>(std::move(function).as("callB"), inputs));
 }
 
-Behavior callB(const Behavior& function, const Values& inputs) {
+AnyBehavior callB(const AnyBehavior& function, const Values& inputs) {
   Values all{function};
   all.append(inputs);
   return callB([](const Function& call, Args values) { return call(values); }, all);
@@ -218,7 +218,7 @@ Table lift(const Table& functions) {
   return result;
 }
 
-Behavior tableB(const Table& pattern) {
+AnyBehavior tableB(const Table& pattern) {
   Values behaviors;
   Pattern compiled(pattern, behaviors);
   if (behaviors.empty()) return constantB(compiled.fill({}));

@@ -123,7 +123,7 @@ Event Node::rawMapE(StatusFunction function) {
 
 // Behaviours.
 
-Behavior BehaviorNode::mapB(NodeFunction function) {
+AnyBehavior BehaviorNode::mapB(NodeFunction function) {
   function = std::move(function).as("mapB");
   const Packed now = packedNow();
   Packed initial = now;
@@ -138,13 +138,13 @@ Behavior BehaviorNode::mapB(NodeFunction function) {
       make<MapNode<BehaviorNode>>(std::move(initial), std::move(function)), this);
 }
 
-Behavior BehaviorNode::closingMapB(NodeFunction function) {
+AnyBehavior BehaviorNode::closingMapB(NodeFunction function) {
   Behavior result = mapB(std::move(function));
   result->addCloseTarget(this);
   return result;
 }
 
-Behavior BehaviorNode::rawMapB(StatusFunction function) {
+AnyBehavior BehaviorNode::rawMapB(StatusFunction function) {
   NodeFunction raw = std::move(function).as("rawMapB");
   const Packed now = packedNow();
   Reaction reaction = raw(withStatus(now));
@@ -155,7 +155,7 @@ Behavior BehaviorNode::rawMapB(StatusFunction function) {
                                  this);
 }
 
-Behavior BehaviorNode::filterB(NodeFunction predicate, Packed initial) {
+AnyBehavior BehaviorNode::filterB(NodeFunction predicate, Packed initial) {
   predicate = std::move(predicate).as("filterB");
   const Packed now = packedNow();
   if (now.isError() || passes(predicate(now.values()))) initial = now;
@@ -164,20 +164,20 @@ Behavior BehaviorNode::filterB(NodeFunction predicate, Packed initial) {
       make<FilterNode<BehaviorNode>>(std::move(initial), std::move(predicate)), this);
 }
 
-Behavior BehaviorNode::skipErrorsB(Packed initial) {
+AnyBehavior BehaviorNode::skipErrorsB(Packed initial) {
   if (!isErrorNow()) initial = packedNow();
   if (isDone()) return LkReactive::constantB(std::move(initial));
   return engine_.connectUpToDate(make<SkipErrorsNode<BehaviorNode>>(std::move(initial)), this);
 }
 
-Behavior BehaviorNode::propertyB(std::string_view field, std::optional<Value> otherwise) {
+AnyBehavior BehaviorNode::propertyB(std::string_view field, std::optional<Value> otherwise) {
   return mapB([field = Value(field), otherwise = std::move(otherwise)](Value value) -> Reaction {
     if (!value.isTrue()) return otherwise ? *otherwise : value;
     return HxUnknown::field(value, field.text());
   });
 }
 
-Behavior BehaviorNode::toBooleanB() {
+AnyBehavior BehaviorNode::toBooleanB() {
   return mapB([](Value value) { return value.isTrue(); });
 }
 

@@ -42,7 +42,7 @@ class FirstOccurrence final : public PromiseResolver {
 
 }  // namespace
 
-Behavior promiseToBehavior(const Promise& promise, Packed startingValue) {
+AnyBehavior promiseToBehavior(const AnyPromise& promise, Packed startingValue) {
   if (promise->isResolved()) {
     Packed outcome = packed(promise->outcome());
     return LkReactive::constantB(outcome);
@@ -59,7 +59,7 @@ Behavior promiseToBehavior(const Promise& promise, Packed startingValue) {
   return relay;
 }
 
-Event promiseToEvent(const Promise& promise) {
+Event promiseToEvent(const AnyPromise& promise) {
   SourceEvent source = LkReactive::sourceE();
   Event relay = source->relayE();
   promise
@@ -72,7 +72,7 @@ Event promiseToEvent(const Promise& promise) {
   return relay;
 }
 
-Promise behaviorToPromise(const Behavior& behavior, NodeFunction test) {
+AnyPromise behaviorToPromise(const AnyBehavior& behavior, NodeFunction test) {
   if (behavior->isErrorNow())
     return LkPromises::resolvedPromiseP(Outcome::error(behavior->errorNow()));
   Values now = behavior->valuesNow();
@@ -80,7 +80,7 @@ Promise behaviorToPromise(const Behavior& behavior, NodeFunction test) {
       answer.kind == Reaction::Kind::value && answer.value.first().isTrue())
     return LkPromises::resolvedPromiseP(Outcome("data", now));
   auto first = make<FirstOccurrence>();
-  Promise promise =
+  AnyPromise promise =
       LkPromises::promiseForResolverP(first, {.retained = true, .closeTarget = false});
   first->listenTo(behavior->filterE(std::move(test))->takeE(1));
   return promise;

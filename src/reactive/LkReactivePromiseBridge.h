@@ -10,13 +10,13 @@ namespace talvo::LkReactivePromiseBridge {
 /// Holds the starting value until the promise has an outcome, then its data or error. Wants the
 /// outcome as long as it is open. Raises an Error for a promise that has ended neither with data
 /// nor with an error.
-Behavior promiseToBehavior(const Promise& promise, Packed startingValue = {});
+AnyBehavior promiseToBehavior(const AnyPromise& promise, Packed startingValue = {});
 
 /// Sends the promise's data or error and ends. Wants the outcome at once.
-Event promiseToEvent(const Promise& promise);
+Event promiseToEvent(const AnyPromise& promise);
 
 /// The first values of the behaviour, now or later, that pass the test. An error of the behaviour
 /// is the outcome's; when the behaviour ends first, the promise is canceled.
-Promise behaviorToPromise(const Behavior& behavior, NodeFunction test);
+AnyPromise behaviorToPromise(const AnyBehavior& behavior, NodeFunction test);
 
 }  // namespace talvo::LkReactivePromiseBridge

@@ -131,12 +131,12 @@ Event Node::noCloseRelayE() {
   return relay;
 }
 
-Behavior BehaviorNode::relayB(bool autoClose) {
+AnyBehavior BehaviorNode::relayB(bool autoClose) {
   auto relay = make<RelayNode<BehaviorNode>>(autoClose ? this : nullptr, packedNow());
   return isDone() ? engine_.ended(relay) : engine_.connectUpToDate(relay, this);
 }
 
-Behavior BehaviorNode::noCloseRelayB() {
+AnyBehavior BehaviorNode::noCloseRelayB() {
   Behavior relay = relayB();
   relay->bounceClosure();
   return relay;
@@ -158,7 +158,7 @@ Event Node::onDoneE(NodeFunction callback) {
   return engine_.connect(make<DoneSink>(std::move(callback).as("onDoneE")), this);
 }
 
-Behavior BehaviorNode::onDataB(NodeFunction callback) {
+AnyBehavior BehaviorNode::onDataB(NodeFunction callback) {
   callback = std::move(callback).as("onDataB");
   const Packed now = packedNow();
   if (!now.isError()) callback(now.values());

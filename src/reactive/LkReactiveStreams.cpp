@@ -126,7 +126,7 @@ Event Node::accumulateE(NodeFunction function, Value state) {
       make<AccumulateNode<Node>>(std::move(state), std::move(function).as("accumulateE")), this);
 }
 
-Behavior Node::accumulateB(NodeFunction function, Value state, const Values& further) {
+AnyBehavior Node::accumulateB(NodeFunction function, Value state, const Values& further) {
   Values initial{state};
   initial.append(further);
   if (isDone()) return LkReactive::constantB(initial);

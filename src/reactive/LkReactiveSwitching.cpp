@@ -127,7 +127,8 @@ NodeFunction choosing(NodeFunction function, const char* operation) {
 }
 
 /// A behaviour that follows `inner` now, and later what `outer` gives.
-Behavior switchB(const Behavior& outer, Follows follows, const Behavior& inner, Packed initial) {
+AnyBehavior switchB(const AnyBehavior& outer, Follows follows, const AnyBehavior& inner,
+                    Packed initial) {
   if (outer->isDone() && (!inner || inner->isDone()))
     return LkReactive::constantB(std::move(initial));
   Node* live = outer->isDone() ? nullptr : outer.get();
@@ -155,15 +156,15 @@ Event Node::closingMapSwitchE(NodeFunction function) {
   return result;
 }
 
-Behavior BehaviorNode::mapSwitchB(NodeFunction function) {
+AnyBehavior BehaviorNode::mapSwitchB(NodeFunction function) {
   const Behavior choices = mapB(choosing(std::move(function), "mapSwitchB"));
   Packed initial = choices->packedNow();
-  Behavior inner;
+  AnyBehavior inner;
   const bool endedWithNone = choices->isDone() && initial.first().isAbsent();
   if (!initial.isError() && !endedWithNone) {
     if (!LkReactive::isEventNode(initial.first()))
       throw Error("Value should have been an event node.");
-    inner = Behavior(initial.first().as<BehaviorNode>());
+    inner = AnyBehavior(initial.first().as<BehaviorNode>());
     if (!inner) throw Error("Value should have been a behavior.");
     initial = inner->packedNow();
   }
@@ -172,18 +173,18 @@ Behavior BehaviorNode::mapSwitchB(NodeFunction function) {
   return result;
 }
 
-Behavior BehaviorNode::closingMapSwitchB(NodeFunction function) {
+AnyBehavior BehaviorNode::closingMapSwitchB(NodeFunction function) {
   Behavior result = mapSwitchB(std::move(function));
   result->addCloseTarget(this);
   return result;
 }
 
-Behavior LkReactive::dataCallB(NodeFunction function, const Values& inputs) {
+AnyBehavior LkReactive::dataCallB(NodeFunction function, const Values& inputs) {
   if (!function) throw Error("No function provided.");
   const Behavior arguments = argTupleB(inputs);
   const Behavior results = arguments->mapB(std::move(function).as("dataCallB"));
   Packed initial = results->packedNow();
-  Behavior inner;
+  AnyBehavior inner;
   if (holdsBehavior(initial.values())) {
     inner = argTupleB(Values(initial.values()), true);
     initial = inner->packedNow();
@@ -194,7 +195,7 @@ Behavior LkReactive::dataCallB(NodeFunction function, const Values& inputs) {
   return result;
 }
 
-Behavior LkReactive::dataCallB(const Behavior& function, const Values& inputs) {
+AnyBehavior LkReactive::dataCallB(const AnyBehavior& function, const Values& inputs) {
   Values all{function};
   all.append(inputs);
   return dataCallB([](const Function& call, Args values) { return call(values); }, all);

@@ -137,7 +137,7 @@ class CalmNode final : public Node {
 /// What all who wait for the next batch share.
 struct Later final : ModuleState {
   void letGo() override { behavior = nullptr; }
-  Behavior behavior;
+  AnyBehavior behavior;
 };
 
 }  // namespace
@@ -147,7 +147,7 @@ Event Node::calmE(Delay delay, bool startsQuiet) {
   return engine_.connect(make<CalmNode>(delay, startsQuiet), this);
 }
 
-Behavior BehaviorNode::calmB(Delay delay, bool startsQuiet) {
+AnyBehavior BehaviorNode::calmB(Delay delay, bool startsQuiet) {
   return calmE(delay, startsQuiet)->closingHoldB(packedNow());
 }
 
@@ -166,12 +166,12 @@ Event repeatingE(double seconds) {
   return timer;
 }
 
-Behavior timedSeqB(Packed first, Delay delay, Packed next) {
+AnyBehavior timedSeqB(Packed first, Delay delay, Packed next) {
   return timerE(delay)->constantE(std::move(next))->closingHoldB(std::move(first));
 }
 
-Behavior laterB() {
-  Behavior& shared = Universe::current().state<Later>().behavior;
+AnyBehavior laterB() {
+  AnyBehavior& shared = Universe::current().state<Later>().behavior;
   if (shared) return shared;
   VariableBehavior variable = LkReactive::variableB(false);
   shared = variable->noCloseRelayB();

@@ -17,11 +17,11 @@ Event timerE(Delay delay);
 /// Sends true again and again.
 Event repeatingE(double seconds);
 /// Holds `first`, and `next` from the moment when the delay has passed; ends then.
-Behavior timedSeqB(Packed first, Delay delay, Packed next);
-inline Behavior falseThenTrueB(Delay delay) { return timedSeqB(false, delay, true); }
-inline Behavior trueThenFalseB(Delay delay) { return timedSeqB(true, delay, false); }
+AnyBehavior timedSeqB(Packed first, Delay delay, Packed next);
+inline AnyBehavior falseThenTrueB(Delay delay) { return timedSeqB(false, delay, true); }
+inline AnyBehavior trueThenFalseB(Delay delay) { return timedSeqB(true, delay, false); }
 /// False until the next batch of deferred work, then true, and ended. All who ask before it share
 /// one, which none of them can close.
-Behavior laterB();
+AnyBehavior laterB();
 
 }  // namespace talvo::LkReactiveTimer

@@ -94,8 +94,8 @@ TEST_F(Reactive, holdKeepsTheLastValue) {
   EXPECT_TRUE(held->isDone());
   EXPECT_THAT(changes.sent, ElementsAre("baz", "1, 2, 3", "fraggle", "frizz", "fraggle", "end"));
   EXPECT_THAT(source->holdB("late"),
-              AllOf(Reads("late"),
-                    testing::Property(&Behavior::get, testing::Property(&Node::isDone, IsTrue()))));
+              AllOf(Reads("late"), testing::Property(&AnyBehavior::get,
+                                                     testing::Property(&Node::isDone, IsTrue()))));
 }
 
 TEST_F(Reactive, whatIsMadeDuringAPropagationTakesPartInIt) {
@@ -208,14 +208,14 @@ TEST_F(Reactive, whatACallbackCannotTakePassesIt) {
   int calls = 0;
   Behavior doubled = variable->mapB([&](double x) { return ++calls, 2 * x; });
   Behavior switched = variable->mapSwitchB([&](double x) { return ++calls, variableB(x); });
-  Behavior called =
+  AnyBehavior called =
       LkReactive::dataCallB([&](double x, double y) { return ++calls, x + y; }, {1, variable});
   Behavior positive = variable->filterB([&](double x) { return ++calls, x > 0; });
   Behavior seen = variable->onDataB([&](double) { ++calls; });
-  for (const Behavior& each : {doubled, switched, called, positive, seen})
+  for (const AnyBehavior& each : {doubled, switched, called, positive, seen})
     EXPECT_THAT(each, Reads("< unknown >"));
   variable->set(Value());
-  for (const Behavior& each : {doubled, switched, called, positive, seen})
+  for (const AnyBehavior& each : {doubled, switched, called, positive, seen})
     EXPECT_THAT(each, Reads("nil"));
   EXPECT_EQ(calls, 0);
   variable->set(4);
@@ -323,7 +323,7 @@ struct Person final : Object {
   explicit Person(std::string name) : name(variableB(name)) {}
   std::string_view className() const noexcept override { return "Person"; }
   std::string shortName() const { return name->valueNow().toText().substr(0, 1); }
-  Behavior nameB() { return name->relayB(); }
+  AnyBehavior nameB() { return name->relayB(); }
   VariableBehavior name;
 };
 
@@ -670,8 +670,8 @@ TEST_F(Reactive, callsOverCurrentValues) {
   VariableBehavior a = variableB(0), b = variableB(0), function = variableB(Function(add));
   Behavior called = LkReactive::callB(Function(add), {LkReactive::callB(function, {a, b}), b});
   Behavior dataCalled = LkReactive::dataCallB(add, {LkReactive::dataCallB(function, {a, b}), b});
-  Behavior liftedSum(addB(Value(addB(a, b)[0]), b)[0].as<BehaviorNode>());
-  Behavior otherSum(lifted["fnB"].function()(a, b)[0].as<BehaviorNode>());
+  AnyBehavior liftedSum(addB(Value(addB(a, b)[0]), b)[0].as<BehaviorNode>());
+  AnyBehavior otherSum(lifted["fnB"].function()(a, b)[0].as<BehaviorNode>());
   auto read = [&] {
     return Record::textOf(Values{called->valueNow(), dataCalled->valueNow(), liftedSum->valueNow(),
                                  otherSum->valueNow()});
@@ -718,7 +718,7 @@ TEST_F(Reactive, callFollowsTheBehavioursThatItGives) {
 
 TEST_F(Reactive, callOwnsWhatItGives) {
   VariableBehavior number = variableB(0);
-  std::vector<Behavior> given;
+  std::vector<AnyBehavior> given;
   auto give = [&] { return given.emplace_back(variableB(given.size())); };
   Behavior one = LkReactive::dataCallB([&](Value) { return give(); }, {number});
   Behavior two = LkReactive::dataCallB(
@@ -732,7 +732,7 @@ TEST_F(Reactive, callOwnsWhatItGives) {
   EXPECT_THAT(two, Reads("4, 1, 5"));
   one->close();
   two->close();
-  for (const Behavior& each : given) EXPECT_FALSE(LkReactive::isEventNode(each));
+  for (const AnyBehavior& each : given) EXPECT_FALSE(LkReactive::isEventNode(each));
   EXPECT_TRUE(LkReactive::isEventNode(number));
 }
 
@@ -792,7 +792,7 @@ TEST_F(Reactive, nodesThatOnlyHoldOneAnotherGo) {
   int calls = 0;
   {
     VariableBehavior v = variableB(1);
-    Behavior sums =
+    AnyBehavior sums =
         v->mapSwitchB([v](double x) { return v->mapB([v, x](double y) { return x + y; }); });
     sums->onDataE([&, sums, v](double) { ++calls; });
     v->set(5);

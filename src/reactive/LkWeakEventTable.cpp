@@ -20,7 +20,7 @@ Event LkWeakEventTable::eventE(std::string_view key) {
   return relay;
 }
 
-Behavior LkWeakEventTable::behaviorB(std::string_view key, bool* existed) {
+AnyBehavior LkWeakEventTable::behaviorB(std::string_view key, bool* existed) {
   const SourceEvent source = sourceE(key);
   Behavior behavior = behaviors_.find(key);
   if (existed) *existed = static_cast<bool>(behavior);

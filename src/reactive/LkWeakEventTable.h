@@ -23,7 +23,7 @@ class LkWeakEventTable final : public Closeable {
   Event eventE(std::string_view key);
   /// The last value posted to the key since somebody began to listen, at first the table's initial
   /// one. `existed` tells whether the behaviour was there already.
-  Behavior behaviorB(std::string_view key, bool* existed = nullptr);
+  AnyBehavior behaviorB(std::string_view key, bool* existed = nullptr);
 
   // These give false when the key doesn't exist.
 

@@ -30,23 +30,24 @@ class PromiseEngine final : public ModuleState {
   /// Runs what waits, unless that is going on already.
   void drain();
 
-  static Promise resolved(Outcome outcome);
+  static AnyPromise resolved(Outcome outcome);
   void settle(LkPromise& promise, const Outcome& outcome);
   void resolve(LkPromise& promise, const Resolution& resolution, const Outcome& source);
-  void follow(LkPromise& promise, const Promise& other);
+  void follow(LkPromise& promise, const AnyPromise& other);
   void cancel(LkPromise& promise);
 
   static void markUsed(LkPromise& promise) noexcept { promise.isUsed_ = true; }
   /// The promise that a resolution follows, or one that has resolved as it says (with no data for
   /// nothing).
-  static Promise promiseOf(const Resolution& resolution);
-  static Promise forResolver(const Ref<PromiseResolver>& resolver, LkPromises::ResolverLink link);
+  static AnyPromise promiseOf(const Resolution& resolution);
+  static AnyPromise forResolver(const Ref<PromiseResolver>& resolver,
+                                LkPromises::ResolverLink link);
 
   // Links.
 
   /// Takes the outcome at once, or when it comes.
-  void connect(PromiseTarget& target, const Promise& source);
-  void link(PromiseTarget& target, const Promise& source);
+  void connect(PromiseTarget& target, const AnyPromise& source);
+  void link(PromiseTarget& target, const AnyPromise& source);
   void unlink(PromiseTarget& target);
   /// The source no longer knows the target, which still holds it.
   static void forget(PromiseTarget& target) noexcept;

@@ -11,7 +11,7 @@ using testing::IsEmpty;
 /// should always equal.
 struct RandomGraph : sim::Simulated {
   struct Entry {
-    Behavior node;
+    AnyBehavior node;
     std::function<double()> formula;
   };
 
@@ -134,7 +134,7 @@ struct Chaos : sim::Simulated {
   T anyOf(std::initializer_list<std::function<T()>> makers) {
     return (makers.begin() + random() % makers.size())->operator()();
   }
-  Behavior value() { return random() % 3 ? any(behaviors) : LkReactive::constantB(number()); }
+  AnyBehavior value() { return random() % 3 ? any(behaviors) : LkReactive::constantB(number()); }
   double number() { return random() % 10; }
 
   Reaction callback() {
@@ -178,13 +178,13 @@ struct Chaos : sim::Simulated {
     });
   }
 
-  Behavior makeBehavior() {
+  AnyBehavior makeBehavior() {
     const Behavior node = any(behaviors);
     auto f = [this](Value) { return callback(); };
     auto withState = [this](Value, Value) { return callback(); };
     auto choose = [this](Value) { return value()->relayB(random() % 2); };
     auto give = [this](Value x) { return Values{x, makeBehavior()}; };
-    return anyOf<Behavior>({
+    return anyOf<AnyBehavior>({
         [&] { return node->mapB(f); },
         [&] { return node->filterB(f, 1); },
         [&] { return node->skipErrorsB(node); },
@@ -232,7 +232,7 @@ struct Chaos : sim::Simulated {
 
   std::mt19937_64 random;
   std::vector<Event> events;
-  std::vector<Behavior> behaviors;
+  std::vector<AnyBehavior> behaviors;
   std::vector<SourceEvent> sources;
   std::vector<VariableBehavior> variables;
   int calls = 0, depth = 0;

@@ -13,7 +13,7 @@ class Client final : public ModuleState {
  public:
   static Client& current() { return Universe::current().state<Client>(); }
 
-  Promise request(const char* message, Values values) {
+  AnyPromise request(const char* message, Values values) {
     if (!worker_) return LkPromises::canceledPromiseP();  // the thread is ending
     return worker_->requestP(message, std::move(values))->runUntilDoneP(pool_.get());
   }
@@ -24,7 +24,7 @@ class Client final : public ModuleState {
     feeds_.erase(found);
     feed->close();
   }
-  void keepFeed(std::string_view key, Behavior feed) {
+  void keepFeed(std::string_view key, AnyBehavior feed) {
     feeds_.insert_or_assign(std::string(key), std::move(feed));
   }
 
@@ -37,20 +37,20 @@ class Client final : public ModuleState {
  private:
   Ref<HxWorkerThread> worker_ = make<HxWorkerThread>("HxAnalyticsServiceImp");
   Ref<Closeable> pool_ = LkPromises::makeRunUntilDonePool();
-  std::map<std::string, Behavior, std::less<>> feeds_;  // what feeds the app-state data, by key
+  std::map<std::string, AnyBehavior, std::less<>> feeds_;  // what feeds the app-state data, by key
 };
 
 void warn(std::string_view text) { HxLogger::get("HxAnalyticsService")->warn(text); }
 
-Promise store(std::string_view key, const Value& value) {
+AnyPromise store(std::string_view key, const Value& value) {
   return Client::current().request("storeAppStateData", {key, value});
 }
 
 }  // namespace
 
-Promise initP(const Table& options) { return Client::current().request("init", {options}); }
+AnyPromise initP(const Table& options) { return Client::current().request("init", {options}); }
 
-Promise send(const Value& record) {
+AnyPromise send(const Value& record) {
   if (record.isText()) {
     warn("Ignoring old style API call to HxAnalyticsService.send");
     return LkPromises::resolvedPromiseP(Outcome::data(Value()));
@@ -59,16 +59,16 @@ Promise send(const Value& record) {
   return Client::current().request("send", {record});
 }
 
-Promise enableTracking(const Value& enable) {
+AnyPromise enableTracking(const Value& enable) {
   return Client::current().request("enableTracking", {enable});
 }
 
-Promise storeAppStateData(std::string_view key, const Value& value) {
+AnyPromise storeAppStateData(std::string_view key, const Value& value) {
   Client::current().endFeed(key);
   return store(key, value);
 }
 
-Promise storeAppStateDataB(std::string_view key, const Behavior& value) {
+AnyPromise storeAppStateDataB(std::string_view key, const AnyBehavior& value) {
   Promise first = storeAppStateData(key, value->valueNow());
   Behavior feed = value->relayB();
   feed->onDataB([key = std::string(key)](const Value& now) { store(key, now); });
@@ -76,7 +76,7 @@ Promise storeAppStateDataB(std::string_view key, const Behavior& value) {
   return first;
 }
 
-Promise sendAnalyticsP(const Promise& promise, const Table& recordsByStatus) {
+AnyPromise sendAnalyticsP(const AnyPromise& promise, const Table& recordsByStatus) {
   return promise->observeP([recordsByStatus](const Outcome& outcome) {
     const Value& record = recordsByStatus[outcome.isCanceled() ? "canceled" : outcome.status()];
     if (record.isTrue()) send(record);

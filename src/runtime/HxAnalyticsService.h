@@ -16,18 +16,18 @@ namespace talvo::HxAnalyticsService {
 
 /// Until this has been called, the service ignores records. The options are those of
 /// platform/HxAnalyticsManager.h.
-Promise initP(const Table& options);
-Promise send(const Value& record);
-Promise enableTracking(const Value& enable);
+AnyPromise initP(const Table& options);
+AnyPromise send(const Value& record);
+AnyPromise enableTracking(const Value& enable);
 
 /// Stores a value that goes with every page view from now on; an absent one removes it.
-Promise storeAppStateData(std::string_view key, const Value& value);
+AnyPromise storeAppStateData(std::string_view key, const Value& value);
 /// The same with every value that the behaviour takes, until the key is stored again.
-Promise storeAppStateDataB(std::string_view key, const Behavior& value);
+AnyPromise storeAppStateDataB(std::string_view key, const AnyBehavior& value);
 
 /// Gives the promise's outcome, once it has sent the record that the table has for its status; a
 /// cancel's is "canceled".
-Promise sendAnalyticsP(const Promise& promise, const Table& recordsByStatus);
+AnyPromise sendAnalyticsP(const AnyPromise& promise, const Table& recordsByStatus);
 
 /// For the host: sends a record.
 void sendFromNative(Args values);

@@ -104,14 +104,14 @@ void addLogSectionFunc(SectionMaker section) {
   logDataRequestE()->onDataE([section = std::move(section)] { add(section); });
 }
 
-Promise processLogSectionP(const LogSection& section) {
+AnyPromise processLogSectionP(const LogSection& section) {
   if (!section.body.isText() && !section.body.isTable())
     throw Error("Expected string or table got " + std::string(section.body.kindName()) + " (body)");
   if (section.body.isText()) return LkPromises::resolvedPromiseP(Outcome::data(section.body));
 
   Table body = section.body.table().copy();
-  std::vector<std::pair<Value, Behavior>> behaviors;
-  std::vector<std::pair<Value, Promise>> promises;
+  std::vector<std::pair<Value, AnyBehavior>> behaviors;
+  std::vector<std::pair<Value, AnyPromise>> promises;
   for (auto [key, value] : section.body.table()) {
     if (auto* behavior = value.as<BehaviorNode>()) {
       behaviors.emplace_back(key, behavior);
@@ -138,7 +138,7 @@ Promise processLogSectionP(const LogSection& section) {
       [finish = std::move(finish)]() mutable { return finish(); });
 }
 
-Promise addSectionToLog(LogSection section) {
+AnyPromise addSectionToLog(LogSection section) {
   return processLogSectionP(section)
       ->mapDataP([section](Value body) {
         return state().client().requestP(
@@ -178,7 +178,7 @@ Report generateHtmlReportP(std::string_view appName) {
   return {page, progress};
 }
 
-Promise registerDiagnosticUtilityP(std::string_view moduleName) {
+AnyPromise registerDiagnosticUtilityP(std::string_view moduleName) {
   return state()
       .client()
       .requestP("registerDiagnosticUtility", {moduleName})
@@ -191,7 +191,7 @@ Promise registerDiagnosticUtilityP(std::string_view moduleName) {
       ->runUntilDoneP();
 }
 
-Promise makeEnhancedRequestP(std::string_view message, Values values) {
+AnyPromise makeEnhancedRequestP(std::string_view message, Values values) {
   if (!state().enhancedRequests.contains(message))
     return LkPromises::resolvedPromiseP(Outcome::data(false));
   return state().client().requestP(message, std::move(values));

@@ -44,20 +44,20 @@ Event logDataRequestE();
 void requestLogData();
 
 /// Adds a section to the report that is being made. Gives ("data", true) once it is stored.
-Promise addSectionToLog(LogSection section);
+AnyPromise addSectionToLog(LogSection section);
 /// The section's body as plain values, once those that were still to come have had their time.
-Promise processLogSectionP(const LogSection& section);
+AnyPromise processLogSectionP(const LogSection& section);
 
 struct Report {
-  Promise page;       ///< ("data", HTML text, automation data or nothing)
-  Behavior progress;  ///< from 0 to 1
+  AnyPromise page;       ///< ("data", HTML text, automation data or nothing)
+  AnyBehavior progress;  ///< from 0 to 1
 };
 Report generateHtmlReportP(std::string_view appName);
 
 /// Loads a module on the log's worker, which may add requests of its own.
-Promise registerDiagnosticUtilityP(std::string_view moduleName);
+AnyPromise registerDiagnosticUtilityP(std::string_view moduleName);
 /// Sends such a request; ("data", false) when no utility has added it.
-Promise makeEnhancedRequestP(std::string_view message, Values values = {});
+AnyPromise makeEnhancedRequestP(std::string_view message, Values values = {});
 
 /// A text, a number or a boolean.
 inline bool isSimpleValue(const Value& value) noexcept {

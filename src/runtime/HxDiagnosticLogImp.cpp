@@ -75,7 +75,7 @@ void addThreads() {
              false);
 }
 
-Promise generateHtmlReport(std::optional<std::string> appName) {
+AnyPromise generateHtmlReport(std::optional<std::string> appName) {
   HxDiagnosticLog::requestLogData();
   Collection& collection = Collection::current();
   collection.threads.clear();

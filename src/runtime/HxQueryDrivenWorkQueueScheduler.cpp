@@ -5,7 +5,7 @@
 
 namespace talvo {
 
-HxQueryDrivenWorkQueueScheduler::HxQueryDrivenWorkQueueScheduler(Behavior query,
+HxQueryDrivenWorkQueueScheduler::HxQueryDrivenWorkQueueScheduler(AnyBehavior query,
                                                                  int maxConcurrentTasks,
                                                                  double blackoutWindow,
                                                                  TaskForRow taskForRow)
@@ -23,7 +23,7 @@ HxQueryDrivenWorkQueueScheduler::HxQueryDrivenWorkQueueScheduler(Behavior query,
   query_->onDataB([this](const Value&) { workQueueScheduler_->lookForWork(); });
 }
 
-Promise HxQueryDrivenWorkQueueScheduler::startNextRow() {
+AnyPromise HxQueryDrivenWorkQueueScheduler::startNextRow() {
   Ref<HxQueryDrivenWorkQueueScheduler> kept(this);
   const Value rows = query_->valueNow();
   if (!rows.isTable()) return nullptr;  // unknown so far

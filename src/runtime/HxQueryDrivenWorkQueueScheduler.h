@@ -14,18 +14,18 @@ namespace talvo {
 
 class HxQueryDrivenWorkQueueScheduler final : public Closeable {
  public:
-  using TaskForRow = std::function<Promise(const Table& row)>;
+  using TaskForRow = std::function<AnyPromise(const Table& row)>;
 
   /// The query's value is a list of rows, or the unknown value. The window is in seconds.
-  HxQueryDrivenWorkQueueScheduler(Behavior query, int maxConcurrentTasks, double blackoutWindow,
+  HxQueryDrivenWorkQueueScheduler(AnyBehavior query, int maxConcurrentTasks, double blackoutWindow,
                                   TaskForRow taskForRow);
 
   std::string_view className() const noexcept override { return "HxQueryDrivenWorkQueueScheduler"; }
 
  private:
-  Promise startNextRow();
+  AnyPromise startNextRow();
 
-  const Behavior query_;
+  const AnyBehavior query_;
   const double blackoutWindow_;
   const TaskForRow taskForRow_;
   std::set<std::string> blackedOutItems_;  // archived rows

@@ -33,7 +33,7 @@ HxRateLimiter::HxRateLimiter(HxQueueing::Order order, size_t maxConcurrent,
   if (superior_) superior_->inferior_ = this;
 }
 
-Promise HxRateLimiter::turnP() {
+AnyPromise HxRateLimiter::turnP() {
   auto [promise, resolver] = LkPromises::promiseP(true);
   enqueueTask([this, resolver = resolver] {
     if (resolver->canResolvePromise()) resolver->resolve(Outcome::data(make<Turn>(this)));

@@ -26,7 +26,7 @@ class HxRateLimiter final : public Object {
   /// Calls the function when its turn comes, unless nobody wants the promise any more, and gives
   /// the outcome of what it returns. It holds a slot until that is there.
   template <Callback F>
-  Promise enqueueP(F fn) {
+  AnyPromise enqueueP(F fn) {
     return turnP()->mapDataP([fn = std::move(fn), alive = Ref(this)](Ref<Closeable> turn) mutable {
       return LkPromises::resolvedPromiseP(Outcome::data())
           ->mapDataP(std::move(fn))
@@ -44,7 +44,7 @@ class HxRateLimiter final : public Object {
 
  private:
   using Job = std::function<void()>;
-  Promise turnP();
+  AnyPromise turnP();
   void run();
   std::optional<Job> nextJob();
 

@@ -86,7 +86,7 @@ TEST_F(HxRateLimitersTest, GiveTheOutcomesOfWhatTheyRun) {
   Promise first = enqueue()->runUntilDoneP();
   Ref<LkPromiseAction> second = enqueue()->whenResolvedDo([] {})->runUntilDone();
   Ref<LkPromiseAction> third = enqueue()->whenResolvedDo([] {})->runUntilDone();
-  Promise failing =
+  AnyPromise failing =
       limiter->enqueueP([]() -> double { throw Error("The service is away."); })->runUntilDoneP();
   ASSERT_EQ(running.size(), 1);
   second->close();  // nobody wants it any more

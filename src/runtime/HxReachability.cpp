@@ -33,7 +33,7 @@ struct Watches final : ModuleState {
 
 }  // namespace
 
-Behavior hostIsReachableB(std::string_view address) {
+AnyBehavior hostIsReachableB(std::string_view address) {
   Universe& universe = Universe::current();
   auto& statuses = universe.state<Watches>().statuses;
   VariableBehavior status = statuses.find(address);

@@ -180,7 +180,7 @@ class Dispatcher final : public ModuleState {
     task.send(Message::Status::done, outcome.isData() ? "data" : "error", outcome.values());
   }
 
-  void answerWithPromise(const std::shared_ptr<const Task>& task, const Promise& promise) {
+  void answerWithPromise(const std::shared_ptr<const Task>& task, const AnyPromise& promise) {
     auto action = promise->whenResolvedDo([this, task](const Outcome& outcome) {
       finish(*task, outcome);
       pending_.erase(task->message.request.get());

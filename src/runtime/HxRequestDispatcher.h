@@ -26,12 +26,12 @@ class Answer {
   /// True, for a handler that returns nothing.
   Answer() : outcome(Outcome::data(true)) {}
   Answer(Outcome outcome) : outcome(std::move(outcome)) {}
-  Answer(Promise promise) : promise(std::move(promise)) {}
+  Answer(AnyPromise promise) : promise(std::move(promise)) {}
   Answer(Event node) : node(std::move(node)) {}
-  Answer(const Behavior& node) : node(node) {}
+  Answer(const AnyBehavior& node) : node(node) {}
 
   Outcome outcome = Outcome::canceled();
-  Promise promise;
+  AnyPromise promise;
   Event node;
 };
 

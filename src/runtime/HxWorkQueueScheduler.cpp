@@ -4,7 +4,7 @@
 
 namespace talvo {
 
-HxWorkQueueScheduler::HxWorkQueueScheduler(const Behavior& hasNewWork, int maxConcurrentTasks,
+HxWorkQueueScheduler::HxWorkQueueScheduler(const AnyBehavior& hasNewWork, int maxConcurrentTasks,
                                            StartNewWork startNewWork)
     : maxConcurrentTasks_(maxConcurrentTasks),
       startNewWork_(std::move(startNewWork)),

@@ -15,11 +15,11 @@ class Log;
 class HxWorkQueueScheduler final : public Closeable {
  public:
   /// Starts a task; gives nothing when there is none to start.
-  using StartNewWork = std::function<Promise()>;
+  using StartNewWork = std::function<AnyPromise()>;
 
   /// Asks for tasks whenever `hasNewWork` becomes true, and after the end of each task, whatever
   /// came of it. `hasNewWork` closes with the last scheduler that follows it.
-  HxWorkQueueScheduler(const Behavior& hasNewWork, int maxConcurrentTasks,
+  HxWorkQueueScheduler(const AnyBehavior& hasNewWork, int maxConcurrentTasks,
                        StartNewWork startNewWork);
 
   /// Asks for tasks now.

@@ -14,7 +14,7 @@ class HxWorkQueueSchedulerTest : public sim::Simulated {
  protected:
   /// A start function for the tasks that are available; they run until `finishOne`.
   HxWorkQueueScheduler::StartNewWork startAvailable() {
-    return [this]() -> Promise {
+    return [this]() -> AnyPromise {
       timesAsked++;
       if (available == 0) return nullptr;
       available--;
@@ -68,7 +68,7 @@ TEST_F(HxWorkQueueSchedulerTest, RunsAtMostSoManyTasks) {
 TEST_F(HxWorkQueueSchedulerTest, ATaskThatHasResolvedAlreadyTakesNoPlace) {
   int resolved = 0;
   available = 5;
-  auto start = [&, next = startAvailable()]() -> Promise {
+  auto start = [&, next = startAvailable()]() -> AnyPromise {
     // As many as would end a stack that grew with each.
     if (resolved++ < 100000) return LkPromises::resolvedPromiseP(Outcome::data(true));
     return next();

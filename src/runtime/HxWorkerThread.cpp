@@ -158,8 +158,8 @@ class EventRequest final : public Closeable, private Recipient {
   HostRequest request_;
 };
 
-Promise makeRequestP(const Ref<HxMessagingProcessor>& processor, MessageName message,
-                     Values values) {
+AnyPromise makeRequestP(const Ref<HxMessagingProcessor>& processor, MessageName message,
+                        Values values) {
   return LkPromises::promiseForResolverP(
       make<RequestPromiseResolver>(processor, std::move(message), std::move(values)),
       {.retained = true, .closeTarget = true});
@@ -192,14 +192,14 @@ class SharedProcessor final : public Object {
   std::string_view className() const noexcept override { return "SharedProcessor"; }
 
   const Ref<HxMessagingProcessor>& messaging() const noexcept { return messaging_; }
-  const Promise& readyP() const noexcept { return ready_; }
+  const AnyPromise& readyP() const noexcept { return ready_; }
 
  private:
   bool hasFailed() const { return ready_->isResolved() && !ready_->outcome().isData(); }
 
   const std::string id_;
   const Ref<HxMessagingProcessor> messaging_;
-  const Promise ready_;
+  const AnyPromise ready_;
 };
 
 namespace {
@@ -255,13 +255,13 @@ void HxWorkerThread::checkIsOpen(const char* operation) const {
                 " has been closed");
 }
 
-Promise HxWorkerThread::threadIsReadyP() {
+AnyPromise HxWorkerThread::threadIsReadyP() {
   checkIsOpen("threadIsReadyP");
   if (processor_) return processor_->readyP();
   return loading_->mapDataP([](Ref<SharedProcessor> processor) { return processor->readyP(); });
 }
 
-Promise HxWorkerThread::requestP(MessageName message, Values values) {
+AnyPromise HxWorkerThread::requestP(MessageName message, Values values) {
   checkIsOpen("requestP");
   if (processor_)
     return makeRequestP(processor_->messaging(), std::move(message), std::move(values));
@@ -280,7 +280,7 @@ Event HxWorkerThread::requestE(MessageName message, Values values) {
       });
 }
 
-Behavior HxWorkerThread::requestB(MessageName message, Values values, Packed startingValue) {
+AnyBehavior HxWorkerThread::requestB(MessageName message, Values values, Packed startingValue) {
   return requestE(std::move(message), std::move(values))->closingHoldB(std::move(startingValue));
 }
 

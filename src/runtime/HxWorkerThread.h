@@ -39,18 +39,18 @@ class HxWorkerThread final : public Closeable {
   explicit HxWorkerThread(std::string_view initModuleName, const Value& argument = {});
 
   /// ("data", true) once the worker answers, or the reason why it doesn't.
-  Promise threadIsReadyP();
+  AnyPromise threadIsReadyP();
 
   // Each of these raises an Error when the handle has closed. What was asked for outlives the
   // handle.
 
   /// One answer. The request is sent when somebody wants it, and canceled when nobody does any
   /// longer.
-  Promise requestP(MessageName message, Values values = {});
+  AnyPromise requestP(MessageName message, Values values = {});
   /// A stream of answers, sent at once and canceled by closing or dropping the event.
   Event requestE(MessageName message, Values values = {});
   /// The same, held as a behaviour.
-  Behavior requestB(MessageName message, Values values = {}, Packed startingValue = {});
+  AnyBehavior requestB(MessageName message, Values values = {}, Packed startingValue = {});
 
   std::string_view className() const noexcept override { return "HxWorkerThread"; }
 
@@ -61,7 +61,7 @@ class HxWorkerThread final : public Closeable {
   void checkIsOpen(const char* operation) const;
 
   const std::string name_;
-  Promise loading_;  // of the processor, for an argument that is a promise
+  AnyPromise loading_;  // of the processor, for an argument that is a promise
   Ref<class SharedProcessor> processor_;
 };
 

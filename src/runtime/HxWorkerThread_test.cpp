@@ -98,7 +98,7 @@ TEST(HxWorkerThreadInManyWorlds, CarriesOutWhatWasAccepted) {
 
 TEST(HxWorkerThreadInManyWorlds, EveryRequestIsAnswered) {
   inManyWorlds([](sim::World& world, sim::SimulatedProcess&) {
-    std::vector<Promise> answers;
+    std::vector<AnyPromise> answers;
     for (int i = 0; i < 20; i++) {
       auto worker = make<HxWorkerThread>("HxRequestTestHandler");
       answers.push_back(worker->requestP("echo", {i})->runUntilDoneP());
@@ -119,7 +119,7 @@ TEST_F(HxWorkerThreadTest, StreamsAnswersUntilTheyAreNotWanted) {
       ticks->addCloseAction([&] { isClosed = true; });
       HxRequestDispatcher::onMessage("tick", [ticks](int next) { ticks->set(next); });
       HxRequestDispatcher::onMessage("end", [ticks] { ticks->close(); });
-      return Behavior(ticks);
+      return AnyBehavior(ticks);
     });
   });
   auto worker = make<HxWorkerThread>("Ticker");

@@ -58,18 +58,18 @@ LkDataCache::LkDataCache(const std::string& path)
   addCloseTarget(reader_);
 }
 
-Promise LkDataCache::askWriterP(const char* message, Values values) {
+AnyPromise LkDataCache::askWriterP(const char* message, Values values) {
   // Made now, the request is carried out even if this cache closes before the workers are ready.
   return reader_->threadIsReadyP()->mapDataP(writer_->requestP(message, std::move(values)));
 }
 
-Promise LkDataCache::readP(const std::string& key, Priority priority) {
+AnyPromise LkDataCache::readP(const std::string& key, Priority priority) {
   const auto& limiter = priority == Priority::high ? reads_.high : reads_.low;
   return limiter->enqueueP(
       [reader = reader_, key] { return reader->requestP("fetchCachedData", {key}); });
 }
 
-Promise LkDataCache::getP(const std::string& key, Priority priority) {
+AnyPromise LkDataCache::getP(const std::string& key, Priority priority) {
   if (Ref<DataBlob> data = blobs_.find(key))
     return LkPromises::resolvedPromiseP(Outcome::data(data));
   auto remember = [weak = Weak(this), key](const Value& found) {
@@ -94,9 +94,9 @@ Promise LkDataCache::getP(const std::string& key, Priority priority) {
       });
 }
 
-Behavior LkDataCache::getB(const std::string& key, Priority priority) {
+AnyBehavior LkDataCache::getB(const std::string& key, Priority priority) {
   if (Ref<DataBlob> data = blobs_.find(key)) return constantB(data);
-  if (Behavior shared = watched_.find(key); shared && !shared->isErrorNow())
+  if (AnyBehavior shared = watched_.find(key); shared && !shared->isErrorNow())
     return shared->relayB(true);
 
   VariableBehavior write = LkReactive::variableB();
@@ -113,7 +113,7 @@ Behavior LkDataCache::getB(const std::string& key, Priority priority) {
   return shared->relayB(true);
 }
 
-Promise LkDataCache::putP(const std::string& key, const Ref<DataBlob>& data) {
+AnyPromise LkDataCache::putP(const std::string& key, const Ref<DataBlob>& data) {
   // A blob of its own, since the caller may close the other. Both share their bytes.
   Ref<DataBlob> stored = blobs_.find(key);
   if (!stored) {
@@ -130,17 +130,17 @@ Promise LkDataCache::putP(const std::string& key, const Ref<DataBlob>& data) {
       ->runUntilDoneP();
 }
 
-Promise LkDataCache::removeP(const std::string& key) {
+AnyPromise LkDataCache::removeP(const std::string& key) {
   return askWriterP("removeData", {key})->runUntilDoneP();
 }
 
-Promise LkDataCache::enumerateKeysP(const std::optional<std::string>& from) {
+AnyPromise LkDataCache::enumerateKeysP(const std::optional<std::string>& from) {
   return askWriterP("enumerateKeys", {from ? Value(*from) : Value()});
 }
 
-Promise LkDataCache::vacuum() { return askWriterP("vacuum"); }
+AnyPromise LkDataCache::vacuum() { return askWriterP("vacuum"); }
 
-Promise LkDataCache::pathP() {
+AnyPromise LkDataCache::pathP() {
   if (!path_) path_ = reader_->requestP("path")->runUntilDoneP();
   return path_;
 }
@@ -152,9 +152,9 @@ void LkDataCache::forgetBlobs() {
   writes_ = {};
 }
 
-Promise LkDataCache::haltAndDeleteP() {
+AnyPromise LkDataCache::haltAndDeleteP() {
   forgetBlobs();
-  Promise deleted =
+  AnyPromise deleted =
       askWriterP("haltAndDelete", {false})->mapDataP(reader_->requestP("haltAndDelete", {true}));
   deleted->whenResolvedDo([alive = Ref(this)](const Outcome&) { alive->close(); })->runUntilDone();
   return deleted;

@@ -31,35 +31,35 @@ class LkDataCache final : public Closeable {
   enum class Priority : uint8_t { low, high };
 
   /// The blob; absent when there is none.
-  Promise getP(const std::string& key, Priority priority = Priority::low);
+  AnyPromise getP(const std::string& key, Priority priority = Priority::low);
   /// Holds the blob, or (absent, "reading") and (absent, "cache miss") as long as there is none. It
   /// follows what is written through this cache. All who watch a key share one read.
-  Behavior getB(const std::string& key, Priority priority = Priority::low);
+  AnyBehavior getB(const std::string& key, Priority priority = Priority::low);
 
   // What is asked for here happens also when nobody keeps the promise.
 
   /// The blob, once it is stored.
-  Promise putP(const std::string& key, const Ref<DataBlob>& data);
+  AnyPromise putP(const std::string& key, const Ref<DataBlob>& data);
   /// Who uses the blob may go on, and until then it is still found.
-  Promise removeP(const std::string& key);
+  AnyPromise removeP(const std::string& key);
 
   /// The keys that come next, as a list: from the beginning, or behind the given one. The list is
   /// empty when there are no more.
-  Promise enumerateKeysP(const std::optional<std::string>& from = {});
+  AnyPromise enumerateKeysP(const std::optional<std::string>& from = {});
   /// Gives the room of removed blobs back to the disk.
-  Promise vacuum();
-  Promise pathP();
+  AnyPromise vacuum();
+  AnyPromise pathP();
   /// Deletes all that is stored, and closes the cache.
-  Promise haltAndDeleteP();
+  AnyPromise haltAndDeleteP();
 
  private:
   void forgetBlobs();
-  Promise askWriterP(const char* message, Values values = {});
-  Promise readP(const std::string& key, Priority priority);
+  AnyPromise askWriterP(const char* message, Values values = {});
+  AnyPromise readP(const std::string& key, Priority priority);
 
   const Ref<HxWorkerThread> writer_;
   const Ref<HxWorkerThread> reader_;
-  Promise path_;
+  AnyPromise path_;
   const HxRateLimiters::Pair reads_;
   WeakRegistry<std::string, DataBlob> blobs_;
   LkBucketBrigade written_{2};

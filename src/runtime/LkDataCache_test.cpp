@@ -51,7 +51,7 @@ constexpr const char* kMiss = "LkRPackedValues.tuple( nil, cache miss)";
 
 TEST_F(LkDataCacheTest, WatchersOfAKeyFollowIt) {
   std::vector<std::string> seen[2];
-  std::vector<Behavior> watchers;
+  std::vector<AnyBehavior> watchers;
   for (auto& each : seen) {
     watchers.push_back(cache->getB("norway", LkDataCache::Priority::high));
     watchers.back()->onDataB([&each](Args now) { each.push_back(Packed(now).toText()); });
@@ -65,7 +65,7 @@ TEST_F(LkDataCacheTest, WatchersOfAKeyFollowIt) {
 }
 
 TEST_F(LkDataCacheTest, WatchersShareABehaviourUntilTheLastCloses) {
-  auto now = [](const Behavior& watcher) { return watcher->packedNow().toText(); };
+  auto now = [](const AnyBehavior& watcher) { return watcher->packedNow().toText(); };
   Behavior first = cache->getB("norway");
   Behavior second = cache->getB("norway");
   world.runUntilQuiet();

@@ -9,8 +9,8 @@ namespace {
 
 struct Command {
   Function function;
-  Behavior canExecute;
-  Behavior hostUpdate;
+  AnyBehavior canExecute;
+  AnyBehavior hostUpdate;
 };
 
 struct Commands final : ModuleState {
@@ -30,7 +30,7 @@ struct Commands final : ModuleState {
 
 namespace LkCommandManager {
 
-void registerCommand(std::string_view name, Function function, Behavior canExecuteB) {
+void registerCommand(std::string_view name, Function function, AnyBehavior canExecuteB) {
   if (canExecuteB && canExecuteB->hasBeenOrWillBeClosed())
     throw Error("Didn't get a behavior for optCanExecuteB for command: " + std::string(name));
   if (!canExecuteB) canExecuteB = LkReactive::constantB(true);
@@ -42,7 +42,7 @@ void registerCommand(std::string_view name, Function function, Behavior canExecu
   commands.log.debug("LkCommandManager: Registering command: %s", name);
 
   auto& host = Universe::current().process().use<HxCommandManagerImp>();
-  Behavior hostUpdate =
+  AnyBehavior hostUpdate =
       canExecuteB->relayB()->onDataB([&host, name = std::string(name)](Value canExecute) {
         host.updateCommandState(name, canExecute.isTrue());
       });
@@ -52,7 +52,7 @@ void registerCommand(std::string_view name, Function function, Behavior canExecu
 
 bool isCommandRegistered(std::string_view name) { return Commands::current().find(name); }
 
-Behavior canExecuteCommandB(std::string_view name) {
+AnyBehavior canExecuteCommandB(std::string_view name) {
   Commands& commands = Commands::current();
   if (const Command* command = commands.find(name)) return command->canExecute->relayB();
   commands.log.error("LkCommandManager: canExecuteCommandB for unregistered command: %s", name);

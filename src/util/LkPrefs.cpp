@@ -37,7 +37,7 @@ void LkPrefs::set(std::string_view key, const Value& value) {
   if (Ref<VariableNode> mirror = Mirrors::current().byKey.find(key)) mirror->set(value);
 }
 
-Behavior LkPrefs::prefB(std::string_view key) {
+AnyBehavior LkPrefs::prefB(std::string_view key) {
   auto& mirrors = Mirrors::current().byKey;
   VariableBehavior mirror = mirrors.find(key);
   if (!mirror) {

@@ -125,8 +125,8 @@ void redo() {
   manager.move(manager.undone, manager.done, &Transaction::redo, "redo");
 }
 
-Behavior canUndoB() { return UndoManager::current().canUndo->relayB(); }
-Behavior canRedoB() { return UndoManager::current().canRedo->relayB(); }
+AnyBehavior canUndoB() { return UndoManager::current().canUndo->relayB(); }
+AnyBehavior canRedoB() { return UndoManager::current().canRedo->relayB(); }
 
 void clearStack() {
   UndoManager& manager = UndoManager::current();

@@ -33,8 +33,8 @@ bool isTransactionActive();
 void undo();
 /// Makes the changes again that were taken back last; fails like `undo`.
 void redo();
-Behavior canUndoB();
-Behavior canRedoB();
+AnyBehavior canUndoB();
+AnyBehavior canRedoB();
 void clearStack();
 
 }  // namespace talvo::LkUndoManager
