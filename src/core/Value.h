@@ -10,6 +10,7 @@
 #include <bit>
 #include <cstring>
 #include <initializer_list>
+#include <optional>
 #include <typeinfo>
 
 #include "core/Ref.h"
@@ -47,6 +48,8 @@ class Value {
   Value(const Function& function) noexcept;
   template <std::derived_from<Object> T>
   Value(const Ref<T>& object) noexcept : Value(static_cast<const Object*>(object.get())) {}
+  template <class T>
+  Value(const std::optional<T>& value) : Value(value ? Value(*value) : Value()) {}
   explicit Value(const Object* object) noexcept;
 
   Value(const Value& other) noexcept : head_(other.head_), payload_(other.payload_) {

@@ -26,7 +26,7 @@ Ref<HxModel> TalDiagnosticLog::diagnosticModel() {
   VariableBehavior html = LkReactive::variableB(false);
   VariableBehavior file = LkReactive::variableB(false);
   VariableBehavior report = LkReactive::variableB(LkReactive::constantB());
-  Behavior progress = report->mapSwitchB([](Behavior latest) { return latest->relayB(); });
+  Behavior progress = report->mapSwitchB([](AnyBehavior latest) { return latest->relayB(); });
 
   auto model = make<HxModel>(LkReactive::tableB(Table{{"diagnosticRunning", running},
                                                       {"progress", progress},

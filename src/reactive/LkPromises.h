@@ -6,7 +6,13 @@
 // starts when an owned consumer wants the outcome and stops when nobody does any longer. Deriving a
 // promise costs nothing and wants nothing:
 //
-//   Promise title = catalog->albumP(id)->mapDataP([](Table album) { return album["title"]; });
+//   Promise<Table> album = catalog->albumP(id);
+//   Promise<size_t> size = album->mapDataP([](Table album) { return album.length(); });
+//
+// A promise says what data it brings: one value, or several as in `Promise<Table, bool>`, or void
+// when only the end matters. A callback that can't take these doesn't compile. AnyPromise says
+// nothing: what it brings is seen when it is there. `Promise<Table>(any)` takes your word for it; a
+// wrong one is an error outcome.
 //
 // A consumer is an action. It counts only once something owns it: an object, a slot, or a pool that
 // runs its actions until they are done.
@@ -20,8 +26,8 @@
 // others the status and the values; or one `const Outcome&`. Values that don't fit end the promise
 // with an error. What a callback returns becomes the outcome: nothing keeps the outcome it was
 // given; a promise is followed; an Outcome is taken as it is; a plain value, or several as Values,
-// is data. A callback that decides between these returns a `Resolution`. What it throws is an error
-// outcome.
+// is data. A callback that decides between these returns a `Resolution`, or a `Resolved<Table>`,
+// which says what data it may be. What it throws is an error outcome.
 //
 // Each thread has its own engine. All transforms that wait run before the actions, both in the
 // order in which they were made, and never inside one another.
@@ -32,6 +38,7 @@
 #include "core/Call.h"
 #include "core/HxCloseSupport.h"
 #include "core/Outcome.h"
+#include "core/Takes.h"
 #include "reactive/Holder.h"
 
 namespace talvo {
@@ -41,8 +48,20 @@ class LkPromiseAction;
 class LkPromiseResolver;
 class PromiseResolver;
 class PromiseEngine;
-using AnyPromise = Ref<LkPromise>;
-using Promise = AnyPromise;
+
+template <class... T>
+class Promise;
+using AnyPromise = Promise<>;
+template <>
+class Promise<> : public Ref<LkPromise> {
+ public:
+  using Ref::Ref;
+  Promise() noexcept = default;
+  Promise(const Ref<LkPromise>& promise) noexcept : Ref(promise) {}
+  Promise(Ref<LkPromise>&& promise) noexcept : Ref(std::move(promise)) {}
+};
+template <class T>
+Promise(const T& untyped) -> Promise<>;
 
 /// How a promise is to end: with an outcome, as another promise will, or as its source did.
 class Resolution {
@@ -58,6 +77,23 @@ class Resolution {
   Outcome outcome_ = Outcome::canceled();
   AnyPromise promise_;
   Kind kind_ = Kind::same;
+};
+
+/// A resolution with data of these types, unless it is another outcome.
+template <class... T>
+class Resolved : public Resolution {
+ public:
+  template <std::convertible_to<T>... U>
+  requires(!std::convertible_to<U, Resolution> && ...) Resolved(const U&... data)
+      : Resolution(Outcome::data(T(data)...)) {}
+  Resolved(Outcome outcome) : Resolution(std::move(outcome)) {}
+  Resolved(Promise<T...> promise) : Resolution(std::move(promise)) {}
+};
+template <>
+class Resolved<void> : public Resolution {
+ public:
+  Resolved() : Resolution(Outcome::data(true)) {}
+  Resolved(Outcome outcome) : Resolution(std::move(outcome)) {}
 };
 
 namespace detail {
@@ -78,6 +114,36 @@ Resolution toResolution(R&& result) {
 
 template <class F>
 concept TakesOutcome = std::is_invocable_v<F&, const Outcome&>;
+template <class F>
+concept NoPromise = !std::derived_from<F, AnyPromise>;
+
+template <class R, class... Kept>
+struct PromisedFor {
+  using Type = std::conditional_t<std::is_convertible_v<R, Resolution> || std::same_as<R, Values>,
+                                  AnyPromise, Promise<Declared<R>>>;
+};
+template <class... Kept>
+struct PromisedFor<void, Kept...> {
+  using Type = Promise<Kept...>;
+};
+template <class... T, class... Kept>
+struct PromisedFor<Promise<T...>, Kept...> {
+  using Type = Promise<T...>;
+};
+template <class... T, class... Kept>
+struct PromisedFor<Resolved<T...>, Kept...> {
+  using Type = Promise<T...>;
+};
+template <class F>
+struct ResultFor {};
+template <Callback F>
+requires(!TakesOutcome<F>) struct ResultFor<F> {
+  using Type = ResultOf<F>;
+};
+template <TakesOutcome F>
+struct ResultFor<F> {
+  using Type = std::invoke_result_t<F&, const Outcome&>;
+};
 
 /// Calls, and gives the result as a resolution.
 template <class Call>
@@ -103,6 +169,12 @@ Resolution resolveBy(F& callback, const Outcome& outcome, Reads reads, const cha
 }
 
 }  // namespace detail
+
+/// The promise of what a callback returns, and of `Kept` if that is nothing.
+template <class F, class... Kept>
+using PromisedBy =
+    typename detail::PromisedFor<std::remove_cvref_t<typename detail::ResultFor<F>::Type>,
+                                 Kept...>::Type;
 
 /// Callbacks by status; "canceled" is the status of a cancel. Those of `mapP` may also be promises
 /// to follow. An outcome whose status has no handler is left as it is.
@@ -161,12 +233,12 @@ class LkPromise : public PromiseTarget {
   // New promises from this one.
 
   /// Maps every outcome but a cancel.
-  template <class F>
-  AnyPromise mapP(F handler);
+  template <detail::NoPromise F>
+  PromisedBy<F> mapP(F handler);
   AnyPromise mapP(AnyPromise promise);
   /// Maps data; every other outcome passes.
   template <Callback F>
-  AnyPromise mapDataP(F handler);
+  PromisedBy<F> mapDataP(F handler);
   AnyPromise mapDataP(AnyPromise promise);
   /// As `mapDataP`, for callbacks that return promises among their values, or tables that hold
   /// promises: the new promise waits for them and takes their data (see `argTupleP`).
@@ -181,7 +253,7 @@ class LkPromise : public PromiseTarget {
   /// Passes the outcome on once something else has finished, however that ends; but a cancel of
   /// what is waited for cancels.
   AnyPromise waitForP(AnyPromise promise);
-  template <class F>
+  template <detail::NoPromise F>
   AnyPromise waitForP(F waiter);
   /// Runs `process` on the data, then `release` on the same data whatever came of it; gives the
   /// outcome of `process` after `release` has finished. Both return nothing or a promise.
@@ -429,6 +501,86 @@ size_t DEBUG_getLimboCount();
 
 }  // namespace LkPromises
 
+/// A promise that brings data of these types; see LkPromise for what it offers.
+template <class... T>
+class Promise : public AnyPromise {
+ public:
+  Promise() noexcept = default;
+  Promise(std::nullptr_t) noexcept {}
+  Promise(Outcome outcome) : AnyPromise(LkPromises::resolvedPromiseP(std::move(outcome))) {}
+  explicit Promise(std::same_as<AnyPromise> auto promise) : AnyPromise(std::move(promise)) {}
+  template <class... U>
+  requires(sizeof...(U) > 0 && detail::kTakesAll<std::tuple<T...>, U...>)
+      Promise(const Promise<U...>& promise)
+      : AnyPromise(static_cast<const AnyPromise&>(promise)) {}
+
+  const Promise* operator->() const noexcept { return this; }
+
+  template <detail::NoPromise F>
+  PromisedBy<F, T...> mapP(F handler) const {
+    return PromisedBy<F, T...>(AnyPromise(get()->mapP(std::move(handler))));
+  }
+  template <class... U>
+  Promise<U...> mapP(const Promise<U...>& promise) const {
+    return Promise<U...>(get()->mapP(promise));
+  }
+  template <Takes<T...> F>
+  PromisedBy<F, T...> mapDataP(F handler) const {
+    return PromisedBy<F, T...>(AnyPromise(get()->mapDataP(std::move(handler))));
+  }
+  template <class... U>
+  Promise<U...> mapDataP(const Promise<U...>& promise) const {
+    return Promise<U...>(get()->mapDataP(promise));
+  }
+  template <Takes<T...> F>
+  AnyPromise mapDataP_new(F handler) const {
+    return get()->mapDataP_new(std::move(handler));
+  }
+  template <Takes<T...> P>
+  AnyPromise usingDoP(P process) const {
+    return get()->usingDoP(std::move(process));
+  }
+  template <Takes<T...> R, Takes<T...> P>
+  AnyPromise usingDoP(R release, P process) const {
+    return get()->usingDoP(std::move(release), std::move(process));
+  }
+  template <class F>
+  Promise observeP(F observer) const {
+    return Promise(get()->observeP(std::move(observer)));
+  }
+  Promise debugP(std::string name) const { return Promise(get()->debugP(std::move(name))); }
+  template <class F>
+  Promise waitForP(F waiter) const {
+    return Promise(get()->waitForP(std::move(waiter)));
+  }
+  template <Callback F>
+  AnyPromise mapAllP(F fn, double limit = 1) const {
+    return get()->mapAllP(std::move(fn), limit);
+  }
+  template <class F>
+  [[nodiscard]] Ref<LkPromiseAction> whenResolvedDo(F callback) const {
+    return get()->whenResolvedDo(std::move(callback));
+  }
+  void runUntilDone(Closeable* pool = nullptr) const { get()->runUntilDone(pool); }
+  Promise runUntilDoneP(Closeable* pool = nullptr) const {
+    return Promise(get()->runUntilDoneP(pool));
+  }
+  Ref<LkPromiseAction> runAttachedTo(Closeable* owner) const { return get()->runAttachedTo(owner); }
+  void close() const { get()->close(); }
+
+  bool isResolved() const noexcept { return get()->isResolved(); }
+  bool isCanceled() const noexcept { return get()->isCanceled(); }
+  const Outcome& outcome() const { return get()->outcome(); }
+  double priority() const noexcept { return get()->priority(); }
+};
+
+template <class... T>
+struct Parameter<Promise<T...>> : Parameter<Ref<LkPromise>> {
+  static Promise<T...> read(const Value& value) {
+    return Promise<T...>(AnyPromise(value.as<LkPromise>()));
+  }
+};
+
 // What follows only carries typed callbacks into the engine.
 
 namespace detail {
@@ -509,19 +661,21 @@ AnyPromise LkPromise::derive(Role role, F transform) {
   return derived(make<detail::MappedPromise<F>>(role, std::move(transform)));
 }
 
-template <class F>
-AnyPromise LkPromise::mapP(F handler) {
-  return derive(Role::transform, [handler = std::move(handler)](const Outcome& outcome) mutable {
-    return detail::resolveBy(handler, outcome, detail::Reads::statusAndValues, "mapP");
-  });
+template <detail::NoPromise F>
+PromisedBy<F> LkPromise::mapP(F handler) {
+  return PromisedBy<F>(
+      derive(Role::transform, [handler = std::move(handler)](const Outcome& outcome) mutable {
+        return detail::resolveBy(handler, outcome, detail::Reads::statusAndValues, "mapP");
+      }));
 }
 
 template <Callback F>
-AnyPromise LkPromise::mapDataP(F handler) {
-  return derive(Role::transform, [handler = std::move(handler)](const Outcome& outcome) mutable {
-    if (!outcome.isData()) return Resolution();
-    return detail::resolveBy(handler, outcome, detail::Reads::dataOnly, "mapDataP");
-  });
+PromisedBy<F> LkPromise::mapDataP(F handler) {
+  return PromisedBy<F>(
+      derive(Role::transform, [handler = std::move(handler)](const Outcome& outcome) mutable {
+        if (!outcome.isData()) return Resolution();
+        return detail::resolveBy(handler, outcome, detail::Reads::dataOnly, "mapDataP");
+      }));
 }
 
 template <Callback F>
@@ -539,7 +693,7 @@ AnyPromise LkPromise::observeP(F observer) {
   });
 }
 
-template <class F>
+template <detail::NoPromise F>
 AnyPromise LkPromise::waitForP(F waiter) {
   return mapP(std::move(waiter))->mapP(AnyPromise(this));
 }

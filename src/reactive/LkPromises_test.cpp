@@ -399,6 +399,25 @@ TEST_F(LkPromisesTest, WaitsForSomethingElse) {
   EXPECT_EQ(outcomeOf(hello->waitForP(canceledPromiseP())), "canceled");
 }
 
+TEST_F(LkPromisesTest, SaysWhatItBrings) {
+  Promise<std::string> title(resolvedPromiseP(Outcome::data("Norway")));
+  Promise size = title->mapDataP([](std::string_view title) { return title.size(); });
+  static_assert(std::same_as<decltype(size), Promise<size_t>>);
+  Promise both = size->mapDataP([](double size) -> Resolved<double, bool> {
+    if (size > 9) return Outcome::error("too long");
+    return {size, true};
+  });
+  static_assert(std::same_as<decltype(both), Promise<double, bool>>);
+  EXPECT_EQ(outcomeOf(both), "data, 6, true");
+  Promise same = both->mapDataP([title](double) { return title; })->mapDataP([](Value) {});
+  static_assert(std::same_as<decltype(same), Promise<std::string>>);
+  EXPECT_EQ(outcomeOf(same), "data, Norway");
+  // Somebody's word, and wrong.
+  Promise<Table> album(AnyPromise{title});
+  EXPECT_EQ(outcomeOf(album->mapDataP([](Table) {})),
+            "error, mapDataP: bad argument #1 (table expected, got string)");
+}
+
 }  // namespace
 
 }  // namespace talvo

@@ -7,10 +7,13 @@
 // both may end. Operators make new nodes of nodes: names ending in E give an event, names ending in
 // B a behaviour.
 //
-//   VariableBehavior user = LkReactive::variableB("Ada");
-//   Behavior greeting = user->mapB([](std::string name) { return "Hello " + name; });
+//   Variable<std::string> user("Ada");
+//   Behavior<std::string> greeting = user->mapB([](std::string name) { return "Hello " + name; });
 //   Behavior shown = greeting->onDataB([](std::string_view text) { show(text); });  // Hello Ada
 //   user->set("Grace");                                                             // Hello Grace
+//
+// A behaviour says what it holds, unless it is unknown as yet, or in error. A callback that can't
+// take that doesn't compile. AnyBehavior says nothing; `Behavior<Table>(any)` takes your word.
 //
 // Each input (a post, a set, a close) reaches all that depends on it before the next one is taken,
 // and every node sends at most once for it: a node that combines several others sees all of them
@@ -28,6 +31,7 @@
 #include <functional>
 #include <span>
 
+#include "core/Takes.h"
 #include "core/WeakRegistry.h"
 #include "reactive/KeptValue.h"
 #include "reactive/NodeFunction.h"
@@ -42,10 +46,50 @@ class SourceNode;
 class VariableNode;
 
 using Event = NodeRef<Node>;  // any node, also a behaviour
-using AnyBehavior = NodeRef<BehaviorNode>;
-using Behavior = AnyBehavior;
+template <class... T>
+class Behavior;
+using AnyBehavior = Behavior<>;
 using SourceEvent = NodeRef<SourceNode>;
 using VariableBehavior = NodeRef<VariableNode>;
+
+template <>
+class Behavior<> : public NodeRef<BehaviorNode> {
+ public:
+  using NodeRef::NodeRef;
+  Behavior() noexcept = default;
+  Behavior(const NodeRef<BehaviorNode>& node) : NodeRef(node) {}
+};
+template <class T>
+Behavior(const T& untyped) -> Behavior<>;
+
+namespace detail {
+
+template <class R>
+struct HeldFor {
+  using Type = std::conditional_t<std::is_void_v<R> || std::is_convertible_v<R, Outcome> ||
+                                      !std::is_convertible_v<R, Value>,
+                                  AnyBehavior, Behavior<Declared<R>>>;
+};
+template <>
+struct HeldFor<void> {
+  using Type = AnyBehavior;
+};
+template <class R>
+struct FollowedFor {
+  using Type = AnyBehavior;
+};
+template <class... T>
+struct FollowedFor<Behavior<T...>> {
+  using Type = Behavior<T...>;
+};
+
+}  // namespace detail
+
+/// The behaviour of what a function returns, and of what the behaviours hold that it returns.
+template <class F>
+using BehaviorBy = typename detail::HeldFor<std::remove_cvref_t<ResultOf<F>>>::Type;
+template <class F>
+using BehaviorFollowing = typename detail::FollowedFor<std::remove_cvref_t<ResultOf<F>>>::Type;
 
 /// How long to wait: a number of seconds, or until the thread's next batch of deferred work.
 class Delay {
@@ -184,6 +228,10 @@ class BehaviorNode : public Node {
   // the call; what fails later becomes an error of the result.
 
   AnyBehavior mapB(NodeFunction function);
+  template <Callback F>
+  BehaviorBy<F> mapB(F function) {
+    return BehaviorBy<F>(mapB(NodeFunction(std::move(function))));
+  }
   AnyBehavior closingMapB(NodeFunction function);
   AnyBehavior rawMapB(StatusFunction function);
   /// The last value that passed the predicate, or the last error.
@@ -213,6 +261,10 @@ class BehaviorNode : public Node {
   /// Follows the behaviour that the function gives for the current value, and closes the one
   /// before.
   AnyBehavior mapSwitchB(NodeFunction function);
+  template <Callback F>
+  BehaviorFollowing<F> mapSwitchB(F function) {
+    return BehaviorFollowing<F>(mapSwitchB(NodeFunction(std::move(function))));
+  }
   AnyBehavior closingMapSwitchB(NodeFunction function);
   /// Follows what a method of the object that this holds gives.
   template <class Method>
@@ -250,6 +302,104 @@ class VariableNode final : public BehaviorNode {
   std::string_view className() const noexcept override { return "variableB"; }
 };
 
+/// A behaviour that holds values of these types; see Node and BehaviorNode for what it offers. What
+/// isn't here is a call away: `(*behavior).addCloseAction(...)`.
+template <class... T>
+class Behavior : public AnyBehavior {
+ public:
+  Behavior() noexcept = default;
+  Behavior(std::nullptr_t) noexcept {}
+  explicit Behavior(std::same_as<AnyBehavior> auto behavior) : AnyBehavior(std::move(behavior)) {}
+  explicit Behavior(const VariableBehavior& behavior) : AnyBehavior(behavior) {}
+  template <class... U>
+  requires(sizeof...(U) > 0 && detail::kTakesAll<std::tuple<T...>, U...>)
+      Behavior(const Behavior<U...>& behavior)
+      : AnyBehavior(static_cast<const AnyBehavior&>(behavior)) {}
+
+  const Behavior* operator->() const noexcept { return this; }
+
+  // With callbacks that take the values.
+
+  template <Takes<T...> F>
+  BehaviorBy<F> mapB(F function) const {
+    return get()->mapB(std::move(function));
+  }
+  template <Takes<T...> F>
+  BehaviorBy<F> closingMapB(F function) const {
+    return BehaviorBy<F>(get()->closingMapB(std::move(function)));
+  }
+  template <Takes<T...> F>
+  BehaviorFollowing<F> mapSwitchB(F function) const {
+    return get()->mapSwitchB(std::move(function));
+  }
+  template <Takes<T...> F>
+  BehaviorFollowing<F> closingMapSwitchB(F function) const {
+    return BehaviorFollowing<F>(get()->closingMapSwitchB(std::move(function)));
+  }
+  template <Takes<T...> F>
+  Behavior filterB(F predicate, Packed initial = {}) const {
+    return Behavior(get()->filterB(std::move(predicate), std::move(initial)));
+  }
+  template <Takes<T...> F>
+  Behavior onDataB(F callback) const {
+    return Behavior(get()->onDataB(std::move(callback)));
+  }
+  template <Takes<T...> F>
+  Event mapE(F function) const {
+    return get()->mapE(std::move(function));
+  }
+  template <Takes<T...> F>
+  Event filterE(F predicate) const {
+    return get()->filterE(std::move(predicate));
+  }
+  template <Takes<T...> F>
+  Event onDataE(F callback) const {
+    return get()->onDataE(std::move(callback));
+  }
+
+  // The same values.
+
+  Behavior skipErrorsB(Packed initial = {}) const {
+    return Behavior(get()->skipErrorsB(std::move(initial)));
+  }
+  Behavior calmB(Delay delay, bool startsQuiet = false) const {
+    return Behavior(get()->calmB(delay, startsQuiet));
+  }
+  Behavior relayB(bool autoClose = false) const { return Behavior(get()->relayB(autoClose)); }
+  Behavior noCloseRelayB() const { return Behavior(get()->noCloseRelayB()); }
+
+  Behavior<bool> toBooleanB() const { return Behavior<bool>(get()->toBooleanB()); }
+  Value valueNow() const { return get()->valueNow(); }
+  Values valuesNow() const { return get()->valuesNow(); }
+  Packed packedNow() const { return get()->packedNow(); }
+  bool isErrorNow() const noexcept { return get()->isErrorNow(); }
+  std::string errorNow() const { return get()->errorNow(); }
+  bool isDone() const noexcept { return get()->isDone(); }
+  void runUntilDone() const { get()->runUntilDone(); }
+  void close() const { get()->close(); }
+};
+template <class... T>
+struct Parameter<Behavior<T...>> : Parameter<NodeRef<BehaviorNode>> {
+  static Behavior<T...> read(const Value& value) {
+    return Behavior<T...>(AnyBehavior(value.as<BehaviorNode>()));
+  }
+};
+
+/// A behaviour that holds what it is given.
+template <class... T>
+class Variable : public Behavior<T...> {
+ public:
+  /// Without any value as yet.
+  Variable();
+  explicit Variable(const T&... values);
+  const Variable* operator->() const noexcept { return this; }
+  void set(const T&... values) const { node().set({Value(values)...}); }
+  void setError(const Value& message) const { node().setError(message); }
+
+ private:
+  VariableNode& node() const noexcept { return static_cast<VariableNode&>(*this->get()); }
+};
+
 namespace LkReactive {
 
 // What a function may give in place of a value.
@@ -284,6 +434,13 @@ AnyBehavior callB(const AnyBehavior& function, const Values& inputs);
 /// closes them when it moves on. An input's error becomes the result's.
 AnyBehavior dataCallB(NodeFunction function, const Values& inputs);
 AnyBehavior dataCallB(const AnyBehavior& function, const Values& inputs);
+template <class... T, Takes<T...> F>
+auto dataCallB(F function, const Behavior<T>&... inputs) {
+  using R = std::remove_cvref_t<ResultOf<F>>;
+  constexpr bool kFollows = std::derived_from<R, AnyBehavior>;
+  using Result = std::conditional_t<kFollows, R, typename detail::HeldFor<R>::Type>;
+  return Result(dataCallB(NodeFunction(std::move(function)), Values{Value(inputs)...}));
+}
 /// The function made into one that takes behaviours and gives `dataCallB` over them.
 Function liftB(const Function& function);
 /// A copy of the table in which the functions under names ending in "B" are lifted.
@@ -330,6 +487,12 @@ struct Parameter<detail::ObjectOrNone<T>> {
   static bool fits(const Value& value) { return !value.isTrue() || value.as<T>(); }
   static detail::ObjectOrNone<T> read(const Value& value) { return {Ref<T>(value.as<T>()), value}; }
 };
+
+template <class... T>
+Variable<T...>::Variable() : Behavior<T...>(LkReactive::variableB()) {}
+template <class... T>
+Variable<T...>::Variable(const T&... values)
+    : Behavior<T...>(LkReactive::variableB({Value(values)...})) {}
 
 template <class Key>
 AnyBehavior LkReactive::fetchCachedBehavior(WeakRegistry<Key, BehaviorNode>& cache, const Key& key,

@@ -206,7 +206,7 @@ TEST_F(Reactive, failureAtTheFirstCallIsTheCallers) {
 TEST_F(Reactive, whatACallbackCannotTakePassesIt) {
   VariableBehavior variable = variableB(HxUnknown::value());
   int calls = 0;
-  Behavior doubled = variable->mapB([&](double x) { return ++calls, 2 * x; });
+  AnyBehavior doubled = variable->mapB([&](double x) { return ++calls, 2 * x; });
   Behavior switched = variable->mapSwitchB([&](double x) { return ++calls, variableB(x); });
   AnyBehavior called =
       LkReactive::dataCallB([&](double x, double y) { return ++calls, x + y; }, {1, variable});
@@ -568,7 +568,7 @@ TEST_F(Reactive, switchOwnsWhatItFollows) {
   VariableBehavior number = variableB(0);
   Behavior one = constantB("one"), two = constantB("two");
   int closed = 0;
-  Behavior result = number->mapSwitchB([&](double x) -> Behavior {
+  Behavior result = number->mapSwitchB([&](double x) -> AnyBehavior {
     if (std::fmod(x, 4) == 1) return one;
     if (std::fmod(x, 4) == 2) return two;
     Behavior other = variableB("foo");
@@ -815,6 +815,20 @@ TEST_F(Reactive, chainToASinkLivesAsLongAsItsSource) {
   source->post(1);
   EXPECT_EQ(sunk, 1);
   EXPECT_EQ(mapped, 0);
+}
+
+TEST_F(Reactive, saysWhatItHolds) {
+  Variable<std::string> name("Ada");
+  Behavior size = name->mapB([](std::string_view name) { return name.size(); });
+  static_assert(std::same_as<decltype(size), Behavior<size_t>>);
+  Behavior both = LkReactive::dataCallB(
+      [](std::string name, double size) { return name + std::to_string(int(size)); }, name, size);
+  static_assert(std::same_as<decltype(both), Behavior<std::string>>);
+  Variable<Behavior<std::string>> latest(both);
+  Behavior followed = latest->mapSwitchB([](Behavior<std::string> latest) { return latest; });
+  static_assert(std::same_as<decltype(followed), Behavior<std::string>>);
+  name->set("Grace");
+  EXPECT_THAT(followed, Reads("Grace5"));
 }
 
 }  // namespace
