@@ -4,12 +4,15 @@
 #include "core/HxUnknown.h"
 #include "docstore/DocumentFormat.h"
 #include "docstore/FieldPath.h"
+#include "docstore/HxDocStoreMessages.h"
 #include "docstore/HxZuDocStorePath.h"
 #include "util/LkDate.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkPathUtils.h"
 
 namespace talvo {
+
+namespace Messages = HxDocStoreMessages;
 
 namespace {
 
@@ -49,8 +52,9 @@ HxDocStore::HxDocStore(std::string path)
 
 void HxDocStore::onClose() { log_.info("doc store closing"); }
 
-AnyPromise HxDocStore::requestP(const char* operation, const char* message, Values values) {
-  Promise answer = worker_->requestP(message, std::move(values));
+template <class R>
+AnswerAs<R> HxDocStore::requestP(const char* operation, Asked<R> message) {
+  AnswerAs<R> answer = worker_->requestP(std::move(message));
   if (log_.level() > Log::Level::DEBUG) return answer;
   return answer->observeP([&log = log_, operation](const Outcome& outcome) {
     log.debug("\n\ndocStore:%s resolved with %s, %s %s %s", operation, outcome.status(), outcome[0],
@@ -58,26 +62,26 @@ AnyPromise HxDocStore::requestP(const char* operation, const char* message, Valu
   });
 }
 
-AnyPromise HxDocStore::docValueP(std::string_view docId, std::string_view slot) {
+Promise<Table> HxDocStore::docValueP(std::string_view docId, std::string_view slot) {
   checkTexts({docId, slot});
   log_.info("\n\ndocStore:docValueP( %s, %s )", docId, slot);
-  return requestP("docValueP", "docValue", {docId, slot});
+  return requestP("docValueP", Messages::docValue(docId, slot));
 }
 
-AnyBehavior HxDocStore::docValueB(std::string_view docId, std::string_view slot) {
+Behavior<Table> HxDocStore::docValueB(std::string_view docId, std::string_view slot) {
   checkTexts({docId, slot});
   log_.info("\n\ndocStore:docValueB( %s, %s )", docId, slot);
   std::string key = DocumentFormat::keyOf(docId, slot);
   Behavior document = documents_.find(key);
   if (!isReadable(document)) {
-    document = worker_->requestB("docValueB", {docId, slot}, HxUnknown::value());
+    document = worker_->requestB(Messages::docValueB(docId, slot), HxUnknown::value());
     documents_.put(key, document);
   }
   return document->relayB(/*autoClose=*/true);
 }
 
-AnyBehavior HxDocStore::fieldValueB(std::string_view docId, std::string_view fieldPath,
-                                    std::string_view slot) {
+Behavior<Value> HxDocStore::fieldValueB(std::string_view docId, std::string_view fieldPath,
+                                        std::string_view slot) {
   checkTexts({docId, fieldPath, slot});
   log_.info("\n\ndocStore:fieldValueB( %s, %s, %s )", docId, fieldPath, slot);
   std::string key = DocumentFormat::keyOf(docId, slot) + '\0' + std::string(fieldPath);
@@ -91,37 +95,41 @@ AnyBehavior HxDocStore::fieldValueB(std::string_view docId, std::string_view fie
   return field->relayB();
 }
 
-AnyPromise HxDocStore::docChangeCounterP() {
+Promise<int64_t> HxDocStore::docChangeCounterP() {
   log_.info("\n\ndocStore:docChangeCounterP()");
-  return requestP("docChangeCounterP", "docChangeCounter", {});
+  return requestP("docChangeCounterP", Messages::docChangeCounter());
 }
 
-AnyBehavior HxDocStore::docChangeCounterB() {
+Behavior<int64_t> HxDocStore::docChangeCounterB() {
   log_.info("\n\ndocStore:docChangeCounterB()");
   if (!isReadable(docChangeCounterB_)) {
-    docChangeCounterB_ = worker_->requestB("docChangeCounterB", {}, HxUnknown::value());
+    docChangeCounterB_ = worker_->requestB(Messages::docChangeCounterB(), HxUnknown::value());
     addCloseTarget(docChangeCounterB_.get());
   }
   return docChangeCounterB_->relayB();
 }
 
-AnyPromise HxDocStore::changedDocsP(const Table& options) {
+Promise<Table> HxDocStore::changedDocsP(const Table& options) {
   log_.info("\n\ndocStore:changedDocsP( %s )", options);
-  return requestP("changedDocsP", "changedDocs", {options});
+  return requestP("changedDocsP", Messages::changedDocs(options));
 }
 
-AnyPromise HxDocStore::setDocValueP(const Table& document) {
+Promise<std::string> HxDocStore::setDocValueP(const Table& document) {
   log_.info("\n\ndocStore:setDocValueP( %s )\n\nvia %s", document, ":traceback:");
-  return recorded("setDocValueP", requestP("setDocValueP", "setDocValue", {document}));
+  return requestP("setDocValueP", Messages::setDocValue(document))
+      ->observeP(recorder("setDocValueP"))
+      ->runUntilDoneP();
 }
 
-AnyPromise HxDocStore::bulkSetDocValueP(const Table& documents) {
+Promise<void> HxDocStore::bulkSetDocValueP(const Table& documents) {
   log_.info("\n\ndocStore:bulkSetDocValueP( %s )\n\nvia %s", documents, ":traceback:");
-  return recorded("bulkSetDocValueP", requestP("bulkSetDocValueP", "bulkSetDocValue", {documents}));
+  return requestP("bulkSetDocValueP", Messages::bulkSetDocValue(documents))
+      ->observeP(recorder("bulkSetDocValueP"))
+      ->runUntilDoneP();
 }
 
-AnyPromise HxDocStore::recorded(const char* operation, const AnyPromise& answer) {
-  auto record = [operation, self = Weak<HxDocStore>(this)](const Outcome& outcome) {
+std::function<void(const Outcome&)> HxDocStore::recorder(const char* operation) {
+  return [operation, self = Weak<HxDocStore>(this)](const Outcome& outcome) {
     constexpr size_t kMost = 10;
     if (outcome.isData() || !self) return;
     auto& errors = self.get()->recentErrors_[operation];
@@ -129,26 +137,26 @@ AnyPromise HxDocStore::recorded(const char* operation, const AnyPromise& answer)
         Table{{"time", LkDate::timeInIso8601FormatWithTimeZone()}, {"error", outcome.message()}});
     if (errors.size() > kMost) errors.pop_front();
   };
-  return answer->observeP(record)->runUntilDoneP();
 }
 
-AnyPromise HxDocStore::applyOverlayP(const Table& overlay) {
+Promise<std::string> HxDocStore::applyOverlayP(const Table& overlay) {
   log_.info("\n\ndocStore:applyOverlayP( %s )\n\nvia %s", overlay, ":traceback:");
-  return requestP("applyOverlayP", "applyOverlay", {overlay})->runUntilDoneP();
+  return requestP("applyOverlayP", Messages::applyOverlay(overlay))->runUntilDoneP();
 }
 
-AnyPromise HxDocStore::copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
-                                       std::string_view toSlot) {
+Promise<std::string> HxDocStore::copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
+                                                 std::string_view toSlot) {
   checkTexts({docId, fromSlot, toSlot});
   log_.info("\n\ndocStore:copySlotToSlotP( %s, %s, %s )\n\nvia %s", docId, fromSlot, toSlot,
             ":traceback:");
-  return requestP("copySlotToSlotP", "copySlotToSlot", {docId, fromSlot, toSlot})->runUntilDoneP();
+  return requestP("copySlotToSlotP", Messages::copySlotToSlot(docId, fromSlot, toSlot))
+      ->runUntilDoneP();
 }
 
-AnyPromise HxDocStore::quietlyDeleteSlotP(std::string_view docId, std::string_view slot) {
+Promise<void> HxDocStore::quietlyDeleteSlotP(std::string_view docId, std::string_view slot) {
   checkTexts({docId, slot});
   log_.info("\n\ndocStore:quietlyDeleteSlotP( %s, %s )", docId, slot);
-  return requestP("quietlyDeleteSlotP", "quietlyDeleteSlot", {docId, slot})->runUntilDoneP();
+  return requestP("quietlyDeleteSlotP", Messages::quietlyDeleteSlot(docId, slot))->runUntilDoneP();
 }
 
 void HxDocStore::setLogLevel(std::string_view level) {

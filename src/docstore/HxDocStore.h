@@ -5,7 +5,7 @@
 //
 //   auto store = HxDocStore::ofCatalog(catalogId);
 //   store->setDocValueP({{"_id", id}, {"_slot", "main"}, {"title", "Norway"}});
-//   Behavior title = store->fieldValueB(id, "title");
+//   Behavior<Value> title = store->fieldValueB(id, "title");
 //
 // A write is carried out from the call on, also when its promise is dropped or the handle closes.
 // Reading begins when somebody wants the result. What the worker refuses, or the disk, is an error
@@ -32,23 +32,23 @@ class HxDocStore final : public Closeable {
 
   // Reading. A behaviour is unknown until its first value has come.
 
-  AnyPromise docValueP(std::string_view docId, std::string_view slot = "main");
-  AnyBehavior docValueB(std::string_view docId, std::string_view slot = "main");
+  Promise<Table> docValueP(std::string_view docId, std::string_view slot = "main");
+  Behavior<Table> docValueB(std::string_view docId, std::string_view slot = "main");
   /// One field of a document; see FieldPath.h.
-  AnyBehavior fieldValueB(std::string_view docId, std::string_view fieldPath,
-                          std::string_view slot = "main");
-  AnyPromise docChangeCounterP();
-  AnyBehavior docChangeCounterB();
-  AnyPromise changedDocsP(const Table& options);
+  Behavior<Value> fieldValueB(std::string_view docId, std::string_view fieldPath,
+                              std::string_view slot = "main");
+  Promise<int64_t> docChangeCounterP();
+  Behavior<int64_t> docChangeCounterB();
+  Promise<Table> changedDocsP(const Table& options);
 
-  // Writing.
+  // Writing. A text is the hash of the document's body.
 
-  AnyPromise setDocValueP(const Table& document);
-  AnyPromise bulkSetDocValueP(const Table& documents);
-  AnyPromise applyOverlayP(const Table& overlay);
-  AnyPromise copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
-                             std::string_view toSlot);
-  AnyPromise quietlyDeleteSlotP(std::string_view docId, std::string_view slot);
+  Promise<std::string> setDocValueP(const Table& document);
+  Promise<void> bulkSetDocValueP(const Table& documents);
+  Promise<std::string> applyOverlayP(const Table& overlay);
+  Promise<std::string> copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
+                                       std::string_view toSlot);
+  Promise<void> quietlyDeleteSlotP(std::string_view docId, std::string_view slot);
 
   /// Names the store across threads.
   const std::string& path() const noexcept { return path_; }
@@ -67,16 +67,17 @@ class HxDocStore final : public Closeable {
   void onClose() override;
 
  private:
-  AnyPromise requestP(const char* operation, const char* message, Values values);
-  /// Runs it until it is done, and keeps what went wrong for the diagnostic log.
-  AnyPromise recorded(const char* operation, const AnyPromise& answer);
+  template <class R>
+  AnswerAs<R> requestP(const char* operation, Asked<R> message);
+  /// Keeps what goes wrong for the diagnostic log.
+  std::function<void(const Outcome&)> recorder(const char* operation);
 
   std::string path_;
   Log& log_;
   Ref<HxWorkerThread> worker_;
-  AnyBehavior docChangeCounterB_;
-  WeakCache<AnyBehavior> documents_;
-  WeakCache<AnyBehavior> fields_;
+  Behavior<int64_t> docChangeCounterB_;
+  WeakCache<Behavior<Table>> documents_;
+  WeakCache<Behavior<Value>> fields_;
   std::map<std::string, std::deque<Value>> recentErrors_;  // by operation, the oldest first
 };
 

@@ -54,7 +54,7 @@ HxDocStoreImp::HxDocStoreImp(std::string_view path)
   auto highest = database_->execOnce("SELECT max( changeCounter ) AS last FROM documents").value();
   Value last = highest["last"].isAbsent() ? 0 : highest["last"];
   database_->setChangeCounter(static_cast<int64_t>(last.number()) + 1);
-  docChangeCounterB_ = LkReactive::variableB(last);
+  docChangeCounterB_->set(docChangeCounter());
   addCloseTarget(database_);
   addCloseTarget(docChangeCounterB_.get());
   addCloseTarget(watched_);
@@ -74,12 +74,12 @@ Table HxDocStoreImp::docValue(std::string_view docId, std::string_view slot) {
       docId, slot);
 }
 
-AnyBehavior HxDocStoreImp::docValueB(std::string_view docId, std::string_view slot) {
+Behavior<Table> HxDocStoreImp::docValueB(std::string_view docId, std::string_view slot) {
   std::string key = DocumentFormat::keyOf(docId, slot);
   Behavior behavior = watched_->behaviorB(key);
   // A new one has no document yet, and neither has one whose document couldn't be read.
   if (!behavior->valueNow().isTable()) watched_->postToEvent(key, docValue(docId, slot));
-  return behavior->relayB(/*autoClose=*/true);
+  return Behavior<Table>(behavior->relayB(/*autoClose=*/true));
 }
 
 void HxDocStoreImp::change(const std::function<void()>& work) {

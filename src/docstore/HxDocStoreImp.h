@@ -26,7 +26,7 @@ class HxDocStoreImp final : public Closeable {
   /// With `_changeCounter` and `_hash`, also to be handed back in a write that mustn't overwrite
   /// anything newer; {_empty = true} for a slot that holds nothing.
   Table docValue(std::string_view docId, std::string_view slot = "main");
-  AnyBehavior docValueB(std::string_view docId, std::string_view slot = "main");
+  Behavior<Table> docValueB(std::string_view docId, std::string_view slot = "main");
 
   // Writing. The first three give the hash of the document's body.
 
@@ -44,7 +44,7 @@ class HxDocStoreImp final : public Closeable {
 
   /// The last number that was taken; 0 for a new store.
   int64_t docChangeCounter() { return database_->getChangeCounter() - 1; }
-  AnyBehavior docChangeCounterB() { return docChangeCounterB_->relayB(); }
+  Behavior<int64_t> docChangeCounterB() { return docChangeCounterB_->relayB(); }
   /// A page of the documents written since `fromChangeCounter`, in the order of their numbers, and
   /// under `continueFrom` where the next page begins. Further options: `limit` (at most 50), `docs`
   /// (a list of ids), `slot`, and `idsOnly` (for a page of up to 1000 ids).
@@ -75,7 +75,7 @@ class HxDocStoreImp final : public Closeable {
 
   std::string path_;
   Ref<LkDatabase> database_;
-  VariableBehavior docChangeCounterB_;
+  Variable<int64_t> docChangeCounterB_{0};
   Ref<LkWeakEventTable> watched_;
   std::vector<std::pair<std::string, std::string>> changed_;  // in the current transaction
 };

@@ -2,10 +2,13 @@
 
 #include "core/ModuleRegistry.h"
 #include "docstore/HxDocStoreImp.h"
+#include "docstore/HxDocStoreMessages.h"
 #include "docstore/StoreOpener.h"
 #include "runtime/HxRequestDispatcher.h"
 
 namespace talvo {
+
+namespace Messages = HxDocStoreMessages;
 
 namespace {
 
@@ -16,30 +19,30 @@ void initMessageProcessor(std::string path) {
   using OptionalText = std::optional<std::string_view>;
   auto opener = std::make_shared<StoreOpener<HxDocStoreImp>>("HxDocStoreImp", std::move(path));
 
-  onMessage("docValue", [opener](Text docId, OptionalText slot) {
+  onMessage(Messages::docValue, [opener](Text docId, OptionalText slot) {
     return opener->store().docValue(docId, slot.value_or("main"));
   });
-  onMessage("docValueB", [opener](Text docId, OptionalText slot) {
+  onMessage(Messages::docValueB, [opener](Text docId, OptionalText slot) {
     return opener->store().docValueB(docId, slot.value_or("main"));
   });
-  onMessageNoCancel("setDocValue", [opener](const Table& document) {
+  onMessageNoCancel(Messages::setDocValue, [opener](const Table& document) {
     return opener->store().setDocValue(document);
   });
-  onMessageNoCancel("bulkSetDocValue", [opener](const Table& documents) {
+  onMessageNoCancel(Messages::bulkSetDocValue, [opener](const Table& documents) {
     opener->store().bulkSetDocValue(documents);
   });
-  onMessageNoCancel("applyOverlay", [opener](const Table& overlay) {
+  onMessageNoCancel(Messages::applyOverlay, [opener](const Table& overlay) {
     return opener->store().applyOverlay(overlay);
   });
-  onMessageNoCancel("copySlotToSlot", [opener](Text docId, Text fromSlot, Text toSlot) {
+  onMessageNoCancel(Messages::copySlotToSlot, [opener](Text docId, Text fromSlot, Text toSlot) {
     return opener->store().copySlotToSlot(docId, fromSlot, toSlot);
   });
-  onMessageNoCancel("quietlyDeleteSlot", [opener](Text docId, Text slot) {
+  onMessageNoCancel(Messages::quietlyDeleteSlot, [opener](Text docId, Text slot) {
     opener->store().quietlyDeleteSlot(docId, slot);
   });
-  onMessage("docChangeCounterB", [opener] { return opener->store().docChangeCounterB(); });
-  onMessage("docChangeCounter", [opener] { return opener->store().docChangeCounter(); });
-  onMessage("changedDocs",
+  onMessage(Messages::docChangeCounterB, [opener] { return opener->store().docChangeCounterB(); });
+  onMessage(Messages::docChangeCounter, [opener] { return opener->store().docChangeCounter(); });
+  onMessage(Messages::changedDocs,
             [opener](const Table& options) { return opener->store().changedDocs(options); });
   HxRequestDispatcher::enableDiagnosticLogForRequestStats();
 }

@@ -42,7 +42,7 @@ TEST_F(HxDocStoreTest, ShowsOneThreadWhatAnotherWrites) {
   std::vector<std::string> seen;
   std::string hash;
   device.process().use<Threads>().start("B", [&, path = store->path()] {
-    AnyBehavior follower =
+    Behavior follower =
         HxDocStore::atPath(path)->docValueB("testDocId")->onDataB([&](Value document) {
           seen.push_back(shown(document));
           if (seen.size() < 3) return;

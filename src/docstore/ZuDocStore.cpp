@@ -7,11 +7,14 @@
 #include "docstore/FieldPath.h"
 #include "docstore/HxZuDocStorePath.h"
 #include "docstore/ZuDocStoreArguments.h"
+#include "docstore/ZuDocStoreMessages.h"
 #include "runtime/HxCapabilities.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkPathUtils.h"
 
 namespace talvo {
+
+namespace Messages = ZuDocStoreMessages;
 
 namespace {
 
@@ -82,31 +85,27 @@ void ZuDocStore::onClose() {
   for (const std::string& docId : documents_.keys())
     if (VariableBehavior document = documents_.find(docId)) document->close();
   for (const std::string& key : fields_.keys())
-    if (AnyBehavior field = fields_.find(key)) field->close();
-}
-
-AnyPromise ZuDocStore::writeP(const char* message, Values values) {
-  return worker_->requestP(message, std::move(values))->runUntilDoneP();
+    if (Behavior field = fields_.find(key)) field->close();
 }
 
 // Documents.
 
-AnyPromise ZuDocStore::docValueOnceP(std::string_view docType, std::string_view docId,
-                                     const Table& options) {
+Promise<Value, Value> ZuDocStore::docValueOnceP(std::string_view docType, std::string_view docId,
+                                                const Table& options) {
   if (auto fault = ZuDocStoreArguments::faultOf("ZuDocStore:docValueOnceP", docType, docId))
-    return LkPromises::resolvedPromiseP(Outcome::error(*fault));
-  return worker_->requestP("docValue", {docType, docId, options});
+    return Outcome::error(*fault);
+  return worker_->requestP(Messages::docValue(docType, docId, options));
 }
 
-AnyPromise ZuDocStore::setServerValueP(std::string_view docType, std::string_view docId,
-                                       const Table& value, const Table& options) {
+Promise<void> ZuDocStore::setServerValueP(std::string_view docType, std::string_view docId,
+                                          const Table& value, const Table& options) {
   if (auto fault = ZuDocStoreArguments::faultOf("ZuDocStore:setServerValueP", docType, docId))
-    return LkPromises::resolvedPromiseP(Outcome::error(*fault));
+    return Outcome::error(*fault);
   traceWrite(log_, docType, "setServerValueP( %s, %s, %s, %s )", docType, docId, value, options);
-  return writeP("setServerValue", {docType, docId, value, options});
+  return writeP(Messages::setServerValue(docType, docId, value, options));
 }
 
-AnyPromise ZuDocStore::applyOverlayToDocumentP(const Table& args) {
+Promise<void> ZuDocStore::applyOverlayToDocumentP(const Table& args) {
   auto fail = [](const char* fault) {
     throw Error("ZuDocStore:applyOverlayToDocument: " + std::string(fault));
   };
@@ -118,22 +117,23 @@ AnyPromise ZuDocStore::applyOverlayToDocumentP(const Table& args) {
   if (docIds.isText()) docIds = Table::list({docIds});
   if (!args["docType"].isText()) fail("missing docType argument");
   traceWrite(log_, args["docType"].text(), "applyOverlayToDocumentP( %s )", args);
-  return writeP("applyOverlay", {Table{{"docType", args["docType"]},
-                                       {"docIds", docIds},
-                                       {"overlay", args["overlay"]},
-                                       {"addRevTimestamp", args["addRevTimestamp"]}}});
+  return writeP(Messages::applyOverlay({{"docType", args["docType"]},
+                                        {"docIds", docIds},
+                                        {"overlay", args["overlay"]},
+                                        {"addRevTimestamp", args["addRevTimestamp"]}}));
 }
 
-AnyPromise ZuDocStore::resolveConflictP(std::string_view docType, std::string_view docId,
-                                        int64_t changeCounter, std::string_view resolveWith) {
+Promise<void> ZuDocStore::resolveConflictP(std::string_view docType, std::string_view docId,
+                                           int64_t changeCounter, std::string_view resolveWith) {
   ZuDocStoreArguments::checkResolveWith(resolveWith);
   log_.debug("resolveConflictP( %s, %s, %s, %s )", docType, docId, changeCounter, resolveWith);
-  return worker_->requestP("resolveConflict", {docType, docId, changeCounter, resolveWith});
+  return worker_->requestP(Messages::resolveConflict(docType, docId, changeCounter, resolveWith));
 }
 
 // Following documents: one request brings the changes of all that are watched here.
 
-AnyBehavior ZuDocStore::docValueB(std::string_view docType, std::string_view docId) {
+Behavior<Table, std::optional<bool>> ZuDocStore::docValueB(std::string_view docType,
+                                                           std::string_view docId) {
   std::string key(docId);
   VariableBehavior document = documents_.find(key);
   // One that couldn't be read is tried again.
@@ -147,7 +147,7 @@ AnyBehavior ZuDocStore::docValueB(std::string_view docType, std::string_view doc
         ->whenResolvedDo([this, key](const Outcome& outcome) { takeFirstValue(key, outcome); })
         ->attachTo(this);
   }
-  return document->relayB(/*autoClose=*/true);
+  return Behavior<Table, std::optional<bool>>(document->relayB(/*autoClose=*/true));
 }
 
 void ZuDocStore::takeFirstValue(const std::string& docId, const Outcome& outcome) {
@@ -201,8 +201,8 @@ void ZuDocStore::takeChanges(const Outcome& outcome) {
   if (counter.isNumber() && currentDocChangeCounter_ < counter.number()) refreshDocuments();
 }
 
-AnyBehavior ZuDocStore::fieldValueB(std::string_view docType, std::string_view docId,
-                                    std::string_view fieldPath) {
+Behavior<Value, bool> ZuDocStore::fieldValueB(std::string_view docType, std::string_view docId,
+                                              std::string_view fieldPath) {
   std::string key = std::string(docId) + ":" + std::string(fieldPath);
   Behavior field = fields_.find(key);
   if (!field || field->isDone() || field->isErrorNow()) {
@@ -216,16 +216,16 @@ AnyBehavior ZuDocStore::fieldValueB(std::string_view docType, std::string_view d
     field = docValueB(docType, docId)->mapB(valueIn);
     fields_.set(key, field.get());
   }
-  return field->relayB();
+  return Behavior<Value, bool>(field->relayB());
 }
 
 // Changes.
 
-AnyBehavior ZuDocStore::docChangeCounterB() {
+Behavior<int64_t> ZuDocStore::docChangeCounterB() {
   // One that has ended couldn't be read; now it may be possible.
   if (!docChangeCounterB_ || docChangeCounterB_->isDone()) {
     hasMissedChanges_ = true;
-    Behavior counter = worker_->requestB("addDocChangeCounterRequest");
+    Behavior counter = worker_->requestB(Messages::addDocChangeCounterRequest());
     docChangeCounterB_ = counter->calmB(0.25);
     addCloseTarget(counter.get());
     addCloseTarget(docChangeCounterB_.get());
@@ -234,21 +234,23 @@ AnyBehavior ZuDocStore::docChangeCounterB() {
   return docChangeCounterB_->relayB();
 }
 
-AnyPromise ZuDocStore::docChangeCounterP() { return worker_->requestP("docChangeCounter"); }
-AnyPromise ZuDocStore::changedDocsP(const Table& args) {
-  return worker_->requestP("changedDocs", {args});
+Promise<int64_t> ZuDocStore::docChangeCounterP() {
+  return worker_->requestP(Messages::docChangeCounter());
+}
+Promise<Table> ZuDocStore::changedDocsP(const Table& args) {
+  return worker_->requestP(Messages::changedDocs(args));
 }
 
 // Local state.
 
-AnyPromise ZuDocStore::localStateP(std::string_view name) {
-  return worker_->requestP("localStateP", {name});
+Promise<Value> ZuDocStore::localStateP(std::string_view name) {
+  return worker_->requestP(Messages::localStateP(name));
 }
-AnyBehavior ZuDocStore::localStateB(std::string_view name) {
-  return worker_->requestB("localStateB", {name});
+Behavior<Value> ZuDocStore::localStateB(std::string_view name) {
+  return worker_->requestB(Messages::localStateB(name));
 }
-AnyPromise ZuDocStore::setLocalStateP(std::string_view name, const Value& value) {
-  return writeP("setLocalState", {name, value});
+Promise<void> ZuDocStore::setLocalStateP(std::string_view name, const Value& value) {
+  return writeP(Messages::setLocalState(name, value));
 }
 
 // The rest.
@@ -268,15 +270,15 @@ Ref<LkDataCache> ZuDocStore::dataCache() {
   return dataCache_;
 }
 
-AnyPromise ZuDocStore::halt() {
+Promise<Value> ZuDocStore::halt() {
   if (worker_->hasBeenOrWillBeClosed()) return nullptr;
-  return worker_->requestP("halt");
+  return worker_->requestP(Messages::halt());
 }
-AnyPromise ZuDocStore::PERF_collectQueryPerformanceStats() {
-  return writeP("PERF_collectQueryPerformanceStats", {});
+Promise<void> ZuDocStore::PERF_collectQueryPerformanceStats() {
+  return writeP(Messages::PERF_collectQueryPerformanceStats());
 }
-AnyPromise ZuDocStore::PERF_dumpQueryPerformanceStats() {
-  return writeP("PERF_dumpQueryPerformanceStats", {});
+Promise<void> ZuDocStore::PERF_dumpQueryPerformanceStats() {
+  return writeP(Messages::PERF_dumpQueryPerformanceStats());
 }
 
 }  // namespace talvo

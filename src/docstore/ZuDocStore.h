@@ -31,45 +31,45 @@ class ZuDocStore final : public Closeable {
   // Documents. The options are `separateValues` to read and `clearLocalOverlay` to write.
 
   /// The document and its local overlay.
-  AnyPromise docValueOnceP(std::string_view docType, std::string_view docId,
-                           const Table& options = {});
+  Promise<Value, Value> docValueOnceP(std::string_view docType, std::string_view docId,
+                                      const Table& options = {});
   /// The document; and behind it true when it is the first that isn't empty. It has no value until
   /// the first one has come.
-  AnyBehavior docValueB(std::string_view docType, std::string_view docId);
+  Behavior<Table, std::optional<bool>> docValueB(std::string_view docType, std::string_view docId);
   /// One field of a document (see FieldPath.h), and whether it is the first value. It has no value
   /// as long as the document is empty.
-  AnyBehavior fieldValueB(std::string_view docType, std::string_view docId,
-                          std::string_view fieldPath);
+  Behavior<Value, bool> fieldValueB(std::string_view docType, std::string_view docId,
+                                    std::string_view fieldPath);
   /// Keeps what the service has now.
-  AnyPromise setServerValueP(std::string_view docType, std::string_view docId, const Table& value,
-                             const Table& options = {});
+  Promise<void> setServerValueP(std::string_view docType, std::string_view docId,
+                                const Table& value, const Table& options = {});
   /// Edits the document `docId`, or all of `docIds`, by an `overlay`; see ZuDocStoreImp.h. Raises
   /// an Error for arguments that make no sense.
-  AnyPromise applyOverlayToDocumentP(const Table& args);
+  Promise<void> applyOverlayToDocumentP(const Table& args);
   /// Ends a conflict with "local" or "server", if the document still has that number.
-  AnyPromise resolveConflictP(std::string_view docType, std::string_view docId,
-                              int64_t changeCounter, std::string_view resolveWith);
+  Promise<void> resolveConflictP(std::string_view docType, std::string_view docId,
+                                 int64_t changeCounter, std::string_view resolveWith);
 
   // The number that the next write will take, and what was written since some number.
 
   /// Follows the counter in steps of a quarter of a second at least.
-  AnyBehavior docChangeCounterB();
-  AnyPromise docChangeCounterP();
-  AnyPromise changedDocsP(const Table& args);
+  Behavior<int64_t> docChangeCounterB();
+  Promise<int64_t> docChangeCounterP();
+  Promise<Table> changedDocsP(const Table& args);
 
   // Values of the device's own, by name.
 
-  AnyPromise localStateP(std::string_view name);
-  AnyBehavior localStateB(std::string_view name);
-  AnyPromise setLocalStateP(std::string_view name, const Value& value);
+  Promise<Value> localStateP(std::string_view name);
+  Behavior<Value> localStateB(std::string_view name);
+  Promise<void> setLocalStateP(std::string_view name, const Value& value);
 
   /// The catalog's previews.
   Ref<LkDataCache> dataCache();
   /// Closes the store for all of its clients, and gives the path of its file, or false when it has
   /// none. Null when this client has closed.
-  AnyPromise halt();
-  AnyPromise PERF_collectQueryPerformanceStats();
-  AnyPromise PERF_dumpQueryPerformanceStats();
+  Promise<Value> halt();
+  Promise<void> PERF_collectQueryPerformanceStats();
+  Promise<void> PERF_dumpQueryPerformanceStats();
 
   std::string_view className() const noexcept override { return "ZuDocStore"; }
   std::string toText() const override { return "ZuDocStore( " + catalogId_ + " )"; }
@@ -78,7 +78,10 @@ class ZuDocStore final : public Closeable {
   void onClose() override;
 
  private:
-  AnyPromise writeP(const char* message, Values values);
+  template <class R>
+  AnswerAs<R> writeP(Asked<R> message) {
+    return worker_->requestP(std::move(message))->runUntilDoneP();
+  }
   void takeFirstValue(const std::string& docId, const Outcome& outcome);
   void refreshDocuments();
   void takeChanges(const Outcome& outcome);
@@ -87,7 +90,7 @@ class ZuDocStore final : public Closeable {
   Log& log_;
   Ref<HxWorkerThread> worker_;
   Ref<LkDataCache> dataCache_;
-  AnyBehavior docChangeCounterB_;
+  Behavior<int64_t> docChangeCounterB_;
   WeakRegistry<std::string, VariableNode> documents_;  // by id
   WeakRegistry<std::string, BehaviorNode> fields_;     // by id and path
   // Up to which number the documents here are current.

@@ -3,9 +3,12 @@
 #include "core/ModuleRegistry.h"
 #include "docstore/StoreOpener.h"
 #include "docstore/ZuDocStoreImp.h"
+#include "docstore/ZuDocStoreMessages.h"
 #include "runtime/HxRequestDispatcher.h"
 
 namespace talvo {
+
+namespace Messages = ZuDocStoreMessages;
 
 namespace {
 
@@ -19,38 +22,39 @@ void initMessageProcessor(const Value& storeId) {
   auto opener =
       std::make_shared<StoreOpener<ZuDocStoreImp>>("ZuDocStoreImp", std::string(storeId.text()));
 
-  onMessage("localStateP", [opener](std::optional<Text> name) {
+  onMessage(Messages::localStateP, [opener](std::optional<Text> name) {
     return name ? opener->store().localState(*name) : Value();
   });
-  onMessage("localStateB",
+  onMessage(Messages::localStateB,
             [opener](std::string name) { return opener->store().localStateB(name); });
-  onMessageNoCancel("setLocalState", [opener](std::string name, Value value) {
+  onMessageNoCancel(Messages::setLocalState, [opener](std::string name, Value value) {
     opener->store().setLocalState(name, value);
   });
-  onMessage("docValue", [opener](Text docType, Text docId, std::optional<Table> options) {
+  onMessage(Messages::docValue, [opener](Text docType, Text docId, std::optional<Table> options) {
     bool separateValues = options && (*options)["separateValues"].isTrue();
     return opener->store().docValue(docType, docId, separateValues);
   });
-  onMessageNoCancel("setServerValue", [opener](Text docType, Text docId, const Table& serverValue,
-                                               std::optional<Table> options) {
-    bool clearsLocalOverlay = options && (*options)["clearLocalOverlay"].isTrue();
-    opener->store().setServerValue(docType, docId, serverValue, clearsLocalOverlay);
-  });
-  onMessageNoCancel("resolveConflict",
+  onMessageNoCancel(
+      Messages::setServerValue,
+      [opener](Text docType, Text docId, const Table& serverValue, std::optional<Table> options) {
+        bool clearsLocalOverlay = options && (*options)["clearLocalOverlay"].isTrue();
+        opener->store().setServerValue(docType, docId, serverValue, clearsLocalOverlay);
+      });
+  onMessageNoCancel(Messages::resolveConflict,
                     [opener](Text docType, Text docId, int64_t changeCounter, Text resolveWith) {
                       opener->store().resolveConflict(docType, docId, changeCounter, resolveWith);
                     });
-  onMessageNoCancel("applyOverlay",
+  onMessageNoCancel(Messages::applyOverlay,
                     [opener](const Table& args) { opener->store().applyOverlay(args); });
-  onMessage("changedDocs",
+  onMessage(Messages::changedDocs,
             [opener](const Table& args) { return opener->store().changedDocs(args); });
-  onMessage("addDocChangeCounterRequest",
+  onMessage(Messages::addDocChangeCounterRequest,
             [opener] { return opener->store().addDocChangeCounterRequest(); });
-  onMessage("docChangeCounter", [opener] { return opener->store().docChangeCounter(); });
-  onMessageNoCancel("halt", [opener] { return opener->store().halt(); });
-  onMessage("PERF_collectQueryPerformanceStats",
+  onMessage(Messages::docChangeCounter, [opener] { return opener->store().docChangeCounter(); });
+  onMessageNoCancel(Messages::halt, [opener] { return opener->store().halt(); });
+  onMessage(Messages::PERF_collectQueryPerformanceStats,
             [opener] { opener->store().PERF_collectQueryPerformanceStats(); });
-  onMessage("PERF_dumpQueryPerformanceStats",
+  onMessage(Messages::PERF_dumpQueryPerformanceStats,
             [opener] { opener->store().PERF_dumpQueryPerformanceStats(); });
   HxRequestDispatcher::enableDiagnosticLogForRequestStats();
 }

@@ -91,7 +91,7 @@ ZuDocStoreImp::ZuDocStoreImp(std::string_view storeId) : database_(openDatabase(
   auto highest = database_->execOnce("SELECT max( changeCounter ) AS last FROM documents").value();
   Value last = highest["last"].isAbsent() ? 0 : highest["last"];
   database_->setChangeCounter(static_cast<int64_t>(last.number()) + 1);
-  currentChangeCounterB_ = LkReactive::variableB(docChangeCounter());
+  currentChangeCounterB_->set(docChangeCounter());
   addCloseTarget(database_);
   addCloseTarget(currentChangeCounterB_.get());
   HxCloseSupport::mustCloseAtThreadTermination(this);
@@ -334,7 +334,7 @@ Value ZuDocStoreImp::localState(std::string_view name) {
       name);
 }
 
-AnyBehavior ZuDocStoreImp::localStateB(const std::string& name) {
+Behavior<Value> ZuDocStoreImp::localStateB(const std::string& name) {
   VariableBehavior state = localStateBehaviors_.find(name);
   if (!state) {
     state = LkReactive::variableB(localState(name));
@@ -342,7 +342,7 @@ AnyBehavior ZuDocStoreImp::localStateB(const std::string& name) {
         .debug("creating localStateB for %s with initial value %s", name, state->valueNow());
     localStateBehaviors_.set(name, state.get());
   }
-  return state->relayB();
+  return Behavior<Value>(state->relayB());
 }
 
 void ZuDocStoreImp::setLocalState(const std::string& name, const Value& value) {

@@ -53,14 +53,14 @@ class ZuDocStoreImp final : public Closeable {
 
   /// The number that the next write will take; 1 for a new store.
   int64_t docChangeCounter() { return database_->getChangeCounter(); }
-  AnyBehavior addDocChangeCounterRequest() { return currentChangeCounterB_->relayB(); }
+  Behavior<int64_t> addDocChangeCounterRequest() { return currentChangeCounterB_->relayB(); }
   /// A page of the documents written since; see PageRequest.h.
   Table changedDocs(const Table& args);
 
   // Values of the device's own, by name. Absent is as good as none.
 
   Value localState(std::string_view name);
-  AnyBehavior localStateB(const std::string& name);
+  Behavior<Value> localStateB(const std::string& name);
   void setLocalState(const std::string& name, const Value& value);
 
   /// Closes the store for good. Gives the path of its file, or false when it has none.
@@ -99,7 +99,7 @@ class ZuDocStoreImp final : public Closeable {
   void change(const std::function<void()>& work);
 
   Ref<LkDatabase> database_;
-  VariableBehavior currentChangeCounterB_;
+  Variable<int64_t> currentChangeCounterB_{1};
   WeakRegistry<std::string, VariableNode> localStateBehaviors_;
   std::deque<Value> conflictDetectedLog_;  // the oldest first
 };

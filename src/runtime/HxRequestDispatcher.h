@@ -17,6 +17,7 @@
 #include "core/HxCloseSupport.h"
 #include "reactive/LkPromises.h"
 #include "reactive/LkReactive.h"
+#include "runtime/Ask.h"
 
 namespace talvo {
 
@@ -66,6 +67,16 @@ void onMessage(std::string_view message, F handler) {
 template <Callback F>
 void onMessageNoCancel(std::string_view message, F handler) {
   registerHandler(message, Cancelable::no, handlerOf(std::move(handler)));
+}
+
+/// The same for a declared message.
+template <class R, class... P, Answers<R, P...> F>
+void onMessage(const Ask<R(P...)>& message, F handler) {
+  onMessage(message.name, std::move(handler));
+}
+template <class R, class... P, Answers<R, P...> F>
+void onMessageNoCancel(const Ask<R(P...)>& message, F handler) {
+  onMessageNoCancel(message.name, std::move(handler));
 }
 
 /// For handlers: closes the object as soon as the answer has been sent.

@@ -14,6 +14,7 @@
 #include "core/HxCloseSupport.h"
 #include "reactive/LkPromises.h"
 #include "reactive/LkReactive.h"
+#include "runtime/Ask.h"
 #include "runtime/HxMessagingProcessor.h"
 
 namespace talvo {
@@ -51,6 +52,18 @@ class HxWorkerThread final : public Closeable {
   Event requestE(MessageName message, Values values = {});
   /// The same, held as a behaviour.
   AnyBehavior requestB(MessageName message, Values values = {}, Packed startingValue = {});
+
+  // The same for declared messages (Ask.h).
+
+  template <class R>
+  AnswerAs<R> requestP(Asked<R> message) {
+    return AnswerAs<R>(requestP(message.name, std::move(message.values)));
+  }
+  template <class... T>
+  Behavior<T...> requestB(Asked<Behavior<T...>> message, Packed startingValue = {}) {
+    return Behavior<T...>(
+        requestB(message.name, std::move(message.values), std::move(startingValue)));
+  }
 
   std::string_view className() const noexcept override { return "HxWorkerThread"; }
 
