@@ -188,6 +188,11 @@ std::string HxDebugTraceback::readableName(std::string_view name) {
     if (depth == 0) {
       if (skip("talvo::") || skip(" const")) continue;
       if (name.starts_with("{lambda") || name.starts_with("<lambda")) readable += "lambda";
+      if (skip("$_")) {  // clang numbers some lambdas
+        readable += "lambda";
+        name.remove_prefix(std::min(name.find_first_not_of("0123456789"), name.size()));
+        continue;
+      }
       if (name.starts_with("operator")) {
         // The signs of an operator are no brackets.
         size_t size =

@@ -79,6 +79,8 @@ TEST(HxDebugTracebackNames, AreReadable) {
            {"talvo::Album::open(int)::{lambda(talvo::Message&)#2}::operator()(talvo::Message&) "
             "const",
             "Album::open::lambda"},
+           {"talvo::Album::open(int)::$_12::operator()(talvo::Message&) const",
+            "Album::open::lambda"},
            {"talvo::Value::operator==(talvo::Value const&)", "Value::operator=="},
            {"talvo::Function::operator()(talvo::Args) const", "Function::operator()"},
            {"std::function<void ()>::operator()() const", "std::function::operator()"},
@@ -87,13 +89,11 @@ TEST(HxDebugTracebackNames, AreReadable) {
     EXPECT_EQ(HxDebugTraceback::readableName(each.full), each.readable);
 }
 
-void plainFunction(int) {}
-
 TEST(HxDebugTracebackNames, DescribeCallables) {
   auto callback = [](int) {};
   EXPECT_THAT(HxDebugTraceback::describeFunction(typeid(callback)),
               AllOf(StartsWith("function "), EndsWith("::TestBody::lambda")));
-  EXPECT_EQ(HxDebugTraceback::describeFunction(typeid(&plainFunction)), "native code");
+  EXPECT_EQ(HxDebugTraceback::describeFunction(typeid(void (*)(int))), "native code");
 }
 
 }  // namespace

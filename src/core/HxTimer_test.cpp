@@ -84,7 +84,7 @@ TEST_F(HxTimerTest, IsCanceledWhenItsThreadEnds) {
       alarms.emplace_back(HxTimer::dueTick(2), note("second"));
     });
     other.addTerminateHandler(
-        [this] { EXPECT_THAT([] { HxTimer::afterDelayDo(1, [] {}); }, testing::Throws<Error>()); });
+        [] { EXPECT_THAT([] { HxTimer::afterDelayDo(1, [] {}); }, testing::Throws<Error>()); });
   }
   other.end();
   EXPECT_THAT(notes, ElementsAre("first canceled", "second canceled"));
