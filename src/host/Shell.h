@@ -9,7 +9,7 @@
 #include <map>
 #include <string>
 
-#include "models/HxModels.h"
+#include "bridge/HxModels.h"
 
 namespace talvo {
 

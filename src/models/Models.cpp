@@ -1,7 +1,7 @@
 #include "models/Models.h"
 
 #include "core/ModuleRegistry.h"
-#include "models/HxModels.h"
+#include "bridge/HxModels.h"
 #include "models/TalDiagnosticLog.h"
 
 namespace talvo::Models {

@@ -2,7 +2,7 @@
 
 // The model behind the diagnostic-log screen: makes the report and shows its progress.
 
-#include "models/HxModel.h"
+#include "bridge/HxModel.h"
 
 namespace talvo::TalDiagnosticLog {
 

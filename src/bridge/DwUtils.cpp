@@ -1,4 +1,4 @@
-#include "models/DwUtils.h"
+#include "bridge/DwUtils.h"
 
 namespace talvo::DwUtils {
 

@@ -1,4 +1,4 @@
-#include "models/HxModel.h"
+#include "bridge/HxModel.h"
 
 namespace talvo {
 

@@ -1,7 +1,7 @@
-#include "models/HxModels.h"
+#include "bridge/HxModels.h"
 
 #include "core/ModuleRegistry.h"
-#include "models/DwUtils.h"
+#include "bridge/DwUtils.h"
 #include "platform/sim/Simulated.h"
 
 namespace talvo {

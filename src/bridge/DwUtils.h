@@ -2,7 +2,7 @@
 
 // Models made of models.
 
-#include "models/HxModel.h"
+#include "bridge/HxModel.h"
 
 namespace talvo::DwUtils {
 

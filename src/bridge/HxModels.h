@@ -10,7 +10,7 @@
 // Whatever was posted or opened before reaches the model in that order, also when the handle is
 // dropped right afterwards.
 
-#include "models/HxModel.h"
+#include "bridge/HxModel.h"
 #include "runtime/HxWorkerThread.h"
 
 namespace talvo {

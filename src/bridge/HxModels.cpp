@@ -1,4 +1,4 @@
-#include "models/HxModels.h"
+#include "bridge/HxModels.h"
 
 #include <unordered_map>
 
