@@ -133,11 +133,22 @@ using ResultOf = typename detail::Signature<std::remove_cvref_t<F>>::Result;
 template <class F>
 using ParametersOf = typename detail::Signature<std::remove_cvref_t<F>>::Parameters;
 
+/// A type that a value can be read as; see `Parameter`.
+template <class P>
+concept ReadableFromAValue = std::same_as<P, Args> || requires(const Value& value) {
+  Parameter<P>::read(value);
+};
+namespace detail {
+template <class T>
+inline constexpr bool kAreReadable = false;
+template <ReadableFromAValue... P>
+inline constexpr bool kAreReadable<std::tuple<P...>> = true;
+}
 /// A callable whose parameters can be read from values.
 template <class F>
 concept Callback = requires {
   typename ParametersOf<F>;
-};
+} && detail::kAreReadable<ParametersOf<F>>;
 
 /// Whether the values fit the callable's parameters.
 template <Callback F>

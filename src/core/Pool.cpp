@@ -46,6 +46,7 @@ struct Pool::Chunk {
   Pool* pool;  // null once that has gone
   Chunk* next;
   size_t blocks;  // that were cut from it; without a pool, those still in use
+  size_t free = 0;  // of its blocks, while chunks are being returned
 };
 
 void Pool::addChunk() {
@@ -60,7 +61,7 @@ void* Pool::allocate(size_t size) {
   Pool* pool = Universe::exists() ? &Universe::current().pool_ : nullptr;
   if (pool) {
     pool->bytesInUse_ += size;
-    pool->peakBytesInUse_ = std::max(pool->peakBytesInUse_, pool->bytesInUse_);
+    pool->recentPeak_ = std::max(pool->recentPeak_, pool->bytesInUse_);
   }
   if (!TALVO_HAS_POOL || size > kLargest) return ::operator new(size);
   if (!pool) {
@@ -85,6 +86,28 @@ void Pool::release(void* memory, size_t size) noexcept {
     free = new (memory) FreeBlock{free};
   } else if (--chunk->blocks == 0) {
     std::free(chunk);
+  }
+}
+
+void Pool::returnEmptyChunks() noexcept {
+  peakBytesInUse_ = peakBytesInUse();
+  recentPeak_ = bytesInUse_;
+  if (!chunks_) return;
+  for (FreeBlock* free : free_)
+    for (; free; free = free->next) ++Chunk::of(free)->free;
+  // Blocks are still being cut from the first one.
+  auto isEmpty = [&](const Chunk* chunk) { return chunk != chunks_ && chunk->free == chunk->blocks; };
+  for (FreeBlock*& free : free_)
+    for (FreeBlock** link = &free; *link;)
+      isEmpty(Chunk::of(*link)) ? *link = (*link)->next : *(link = &(*link)->next);
+  for (Chunk** link = &chunks_; Chunk* chunk = *link;) {
+    if (isEmpty(chunk)) {
+      *link = chunk->next;
+      std::free(chunk);
+    } else {
+      chunk->free = 0;
+      link = &chunk->next;
+    }
   }
 }
 

@@ -94,6 +94,7 @@ void Universe::round() {
 }
 
 void Universe::stepIdly() {
+  pool_.trim();
   if (housekeepingRequested_ || isGenerationOver()) keepHouse();
   if (std::exchange(idleRequested_, false) && idleHandler_) guarded("idle work", idleHandler_);
 }

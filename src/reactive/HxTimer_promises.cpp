@@ -10,7 +10,7 @@ namespace {
 
 /// The promises that wait, by tick.
 struct Ticks final : ModuleState {
-  std::unordered_map<int64_t, LkPromise*> promises;
+  std::unordered_map<int64_t, Weak<LkPromise>> promises;
 };
 
 /// Resolves the promise of a tick. Lives as long as that waits.
@@ -20,7 +20,7 @@ class Tick final : public PromiseResolver {
       : tick_(tick), alarm_(tick, [this](End end) {
           resolvePromise(end == End::due ? Outcome::data(true) : Outcome::canceled());
         }) {}
-  ~Tick() override { Universe::current().state<Ticks>().promises.erase(tick_); }
+  ~Tick() override { auto& ps = Universe::current().state<Ticks>().promises; if (auto f = ps.find(tick_); f != ps.end() && !f->second) ps.erase(f); }
   std::string_view className() const noexcept override { return "HxTimer"; }
   /// Time passes whoever waits.
   void stopResolution() override {}
@@ -36,10 +36,11 @@ AnyPromise afterDelayP(double seconds) {
   if (!(seconds >= 0)) throw Error("HxTimer.afterDelayP: delay must be a non-negative number");
   int64_t tick = dueTick(seconds);
   auto& promises = Universe::current().state<Ticks>().promises;
-  if (auto found = promises.find(tick); found != promises.end()) return AnyPromise(found->second);
+  if (auto found = promises.find(tick); found != promises.end())
+    if (AnyPromise p = found->second.lock(); p && !p->isResolved()) return p;
   AnyPromise promise =
       LkPromises::promiseForResolverP(make<Tick>(tick), {.retained = true, .closeTarget = false});
-  promises.emplace(tick, promise.get());
+  promises.insert_or_assign(tick, Weak<LkPromise>(promise));
   return promise;
 }
 

@@ -161,17 +161,23 @@ void PromiseEngine::forget(PromiseTarget& target) noexcept {
   target.previous_ = target.next_ = nullptr;
 }
 
-void PromiseEngine::setPriority(PromiseTarget& target, double priority) {
-  if (priority == target.priority_) return;
-  double before = std::exchange(target.priority_, priority);
-  if (target.hasArrived_ && before <= kMinimumPriority && priority > kMinimumPriority) {
-    enqueue(target);  // it had stalled
-    drain();
-  }
-  if (target.source_) {
-    target.source_->recalculatePriority();
-  } else {
-    target.priorityChanged();
+/// The change travels on to the sources, in a loop, as far as it makes a difference there.
+void PromiseEngine::setPriority(PromiseTarget& first, double priority) {
+  for (Ref<PromiseTarget> target(&first); priority != target->priority_;) {
+    double before = std::exchange(target->priority_, priority);
+    if (target->hasArrived_ && before <= kMinimumPriority && priority > kMinimumPriority) {
+      enqueue(*target);  // it had stalled
+      drain();
+    }
+    AnyPromise source = target->source_;
+    if (!source) return target->priorityChanged();
+    if (priority < before || source->lostTarget_) {
+      // Nobody but this target can want it more than it was wanted.
+      priority = std::max(priority, source->highestPriority(source->priority_));
+    } else if (priority <= source->priority_) {
+      return;
+    }
+    target = std::move(source);
   }
 }
 
@@ -213,6 +219,7 @@ PromiseTarget::PromiseTarget()
     : priority_(kMinimumPriority), sequence_(PromiseEngine::current().nextSequence()) {}
 
 void PromiseTarget::unreferenced() noexcept {
+  if (source_ && priority_ > kMinimumPriority) source_->lostTarget_ = true;
   PromiseEngine::forget(*this);
   Closeable::unreferenced();
 }
@@ -275,11 +282,17 @@ void LkPromise::priorityChanged() {
   if (resolver_) resolver_->recalculate();
 }
 
-void LkPromise::recalculatePriority() {
+double LkPromise::highestPriority(double enough) noexcept {
+  lostTarget_ = false;
   double highest = kMinimumPriority;
-  for (PromiseTarget* target = firstTarget_; target; target = target->next_)
+  for (PromiseTarget* target = firstTarget_; target && highest < enough; target = target->next_)
     highest = std::max(highest, target->priority_);
-  PromiseEngine::current().setPriority(*this, highest);
+  return highest;
+}
+
+void LkPromise::recalculatePriority() {
+  PromiseEngine::current().setPriority(
+      *this, highestPriority(std::numeric_limits<double>::infinity()));
 }
 
 const Outcome& LkPromise::outcome() const {
@@ -376,6 +389,7 @@ void LkPromiseAction::finish(const Outcome& outcome) {
   // Its owner may have gone since the outcome came, and the callback may use the owner.
   bool isOrphan = isKept_ && !keeper_;
   state_ = State::done;
+  disown();  // also if it was closed meanwhile
   close();
   if (!isOrphan) run(outcome);
   dropCallback();
@@ -391,7 +405,7 @@ void LkPromiseAction::onClose() {
     dropCallback();
     if (AnyPromise source = source_) {
       engine.unlink(*this);
-      source->recalculatePriority();
+      engine.setPriority(*source, source->highestPriority(source->priority_));
     }
   }
   disown();
@@ -425,19 +439,25 @@ void LkPromiseAction::disown() {
 }
 
 Ref<LkPromiseAction> LkPromiseAction::attachTo(Closeable* owner) {
+  if (owner && state_ == State::done) return self();
   if (HxCloseSupport::hasBeenOrWillBeClosed(owner))
     throw Error("addCloseTarget: source for close has already been closed");
   takeOwnership();
+  if (state_ == State::waiting && owner->hasBeenOrWillBeClosed()) {  // by what started just now
+    close();
+    return self();
+  }
   holder_.setKeeper(owner);
   if (state_ != State::done) keepIn(owner, true);
   return self();
 }
 
 Ref<LkPromiseAction> LkPromiseAction::attachTo(Closeable* owner, ActionSlot& slot) {
-  if (owner && owner->hasBeenOrWillBeClosed())
+  if (state_ != State::done && owner && owner->hasBeenOrWillBeClosed())
     throw Error("addCloseTarget: source for close has already been closed");
   takeOwnership();
   slot.clear();
+  if (state_ == State::waiting && owner && owner->hasBeenOrWillBeClosed()) close();
   if (state_ == State::done) return self();
   slot.action_ = self();
   slot_ = &slot;

@@ -312,6 +312,8 @@ class LkPromise : public PromiseTarget {
   void failToArrive(PromiseEngine& engine, const std::string& message) override;
   void priorityChanged() override;
   void recalculatePriority();
+  /// Of those that want this now; looks no further once it has found `enough`.
+  double highestPriority(double enough) noexcept;
 
   PromiseTarget* firstTarget_ = nullptr;
   Ref<PromiseResolver> keptResolver_;    // of a resolver that the promise keeps
@@ -320,6 +322,7 @@ class LkPromise : public PromiseTarget {
   Role role_;
   bool isResolved_ = false;
   bool isUsed_ = false;
+  bool lostTarget_ = false;  // one that went unclosed, and may have wanted this the most
 };
 
 /// Where an action is kept: it holds one at a time. A new action closes the one before; an action

@@ -26,19 +26,24 @@ class LkParallelResolver final : public PromiseResolver {
 
   void startResolution(double priority) override {
     priority_ = priority;
-    for (auto& [position, action] : running_) action->setPriority(priority);
+    std::vector<Ref<LkPromiseAction>> running;
+    for (auto& [position, action] : running_) running.push_back(action);
+    for (auto& action : running) action->setPriority(priority);
     startPromises();
   }
 
  private:
   void startPromises() {
     if (isDone_ || std::exchange(isStarting_, true)) return;
-    while (!isDone_ && static_cast<double>(running_.size()) < limit_ && started_ < count_)
+    while (!isOver() && static_cast<double>(running_.size()) < limit_ && started_ < count_)
       startElement(++started_);
     isStarting_ = false;
     if (running_.empty() && started_ == count_)
       finish(collects_ ? Outcome::data(results_) : Outcome::data(true));
   }
+
+  /// Also when nobody wants the result any more.
+  bool isOver() const noexcept { return isDone_ || hasBeenOrWillBeClosed(); }
 
   void startElement(size_t position) {
     AnyPromise promise;
@@ -48,6 +53,7 @@ class LkParallelResolver final : public PromiseResolver {
       return finish(Outcome::error(currentErrorMessage()));
     }
     PromiseEngine::markUsed(*promise);
+    if (isOver()) return;
     if (promise->isResolved()) return take(position, promise->outcome());
     auto action = promise->whenResolvedDo([this, position](const Outcome& outcome) {
       Ref<LkParallelResolver> alive(this);  // its promise lets go of it with the last outcome
@@ -55,8 +61,8 @@ class LkParallelResolver final : public PromiseResolver {
       take(position, outcome);
       startPromises();
     });
+    running_.emplace(position, action);  // first, since it may resolve as soon as it is wanted
     action->setPriority(priority_)->attachTo(this);
-    running_.emplace(position, action);
   }
 
   void take(size_t position, const Outcome& outcome) {

@@ -81,7 +81,6 @@ class CalmNode final : public Node {
 
  private:
   void beQuiet() {
-    isQuiet_ = true;
     wait_.begin(delay_, "timerE", *this, [this] {
       Event alive(this);
       isQuiet_ = false;
@@ -92,6 +91,7 @@ class CalmNode final : public Node {
       engine_.input(*this, std::move(value));
       if (hasInputEnded_) engine_.inputEnd(*this);
     });
+    isQuiet_ = true;  // unless the delay was refused
   }
   void drop() noexcept {
     holds_ = false;

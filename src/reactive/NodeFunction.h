@@ -121,7 +121,7 @@ class StatusFunction : public NodeFunction {
   template <Callback F>
   requires(!std::invocable<F&, const Outcome&>) StatusFunction(F callable)
       : NodeFunction(std::move(callable)) {}
-  template <Callback F>
+  template <class F>
   requires std::invocable<F&, const Outcome&> StatusFunction(F callable)
       : NodeFunction(
             [callable = std::move(callable)](std::string_view status, Args values) mutable {

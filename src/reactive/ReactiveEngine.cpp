@@ -170,8 +170,17 @@ void ReactiveEngine::end(Node& node) {
 
 /// Tells of the exception that is being handled, and sends it as the node's value.
 void ReactiveEngine::fail(const char* what, Node& node, const Packed* value) noexcept {
-  if (LkCancelErrors::isCancelError()) return;  // nobody wants the value any more
   const std::string message = currentErrorMessage();
+  if (!LkCancelErrors::isCancelError()) tell(what, node, value, message);
+  try {
+    if (!node.isDone()) node.emit(Packed::error(message));
+  } catch (...) {
+    // It has sent something in this cycle, which stands.
+  }
+}
+
+void ReactiveEngine::tell(const char* what, const Node& node, const Packed* value,
+                          const std::string& message) const {
   Process& process = universe_.process();
   std::string text = what + node.toText() + (value ? " " + value->toText() : "") + " " + message +
                      "\nin event processor " + universe_.name();
@@ -180,11 +189,6 @@ void ReactiveEngine::fail(const char* what, Node& node, const Packed* value) noe
     text += "\n\nvia " + HxDebugTraceback::traceback().toText({"ReactiveEngine", "LkReactive"}) +
             "\n\n";
   process.print(text);
-  try {
-    if (!node.isDone()) node.emit(Packed::error(message));
-  } catch (...) {
-    // It has sent something in this cycle, which stands.
-  }
 }
 
 // Links.

@@ -132,6 +132,8 @@ class ReactiveEngine final : public ModuleState {
   void tellHook(Node& node);
   [[noreturn]] static void failSecondSend();
   void fail(const char* what, Node& node, const Packed* value) noexcept;
+  void tell(const char* what, const Node& node, const Packed* value,
+            const std::string& message) const;
 
   Universe& universe_;
   NodeGraph& graph_;

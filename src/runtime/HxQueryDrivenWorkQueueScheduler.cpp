@@ -27,9 +27,22 @@ AnyPromise HxQueryDrivenWorkQueueScheduler::startNextRow() {
   Ref<HxQueryDrivenWorkQueueScheduler> kept(this);
   const Value rows = query_->valueNow();
   if (!rows.isTable()) return nullptr;  // unknown so far
+  // The row that has waited longest, so that tasks which fail again and again hold up nobody.
+  std::map<std::string, uint64_t> turns;
+  const Value* next = nullptr;
+  std::string key;
   for (const Value& row : rows.table().items()) {
-    std::string key = LkTableArchiving::simpleTableToChunkString(row.table());
-    if (blackedOutItems_.contains(key)) continue;
+    std::string rowKey = LkTableArchiving::simpleTableToChunkString(row.table());
+    auto known = turns_.find(rowKey);
+    uint64_t turn = turns[rowKey] = known == turns_.end() ? 0 : known->second;
+    if (blackedOutItems_.contains(rowKey) || (next && turn >= turns[key])) continue;
+    next = &row;
+    key = std::move(rowKey);
+  }
+  turns_ = std::move(turns);
+  if (next) {
+    const Value row = *next;
+    turns_[key] = ++lastTurn_;
     Promise task = taskForRow_(row.table());
     if (!task) throw Error("HxQueryDrivenWorkQueueScheduler: no task was given for a row");
     if (hasBeenOrWillBeClosed()) return nullptr;

@@ -6,6 +6,7 @@
 //
 // Closing the scheduler closes the query, and stops running tasks that nobody else waits for.
 
+#include <map>
 #include <set>
 
 #include "runtime/HxWorkQueueScheduler.h"
@@ -29,6 +30,8 @@ class HxQueryDrivenWorkQueueScheduler final : public Closeable {
   const double blackoutWindow_;
   const TaskForRow taskForRow_;
   std::set<std::string> blackedOutItems_;  // archived rows
+  std::map<std::string, uint64_t> turns_;  // of the query's rows: when each last had its turn
+  uint64_t lastTurn_ = 0;
   Ref<HxWorkQueueScheduler> workQueueScheduler_;
 };
 

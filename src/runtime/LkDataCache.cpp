@@ -14,6 +14,7 @@ using LkReactive::constantB;
 
 namespace {
 constexpr size_t kReads = 3;  // at a time, of each priority
+constexpr double kRecent = 10;  // seconds
 }
 
 void LkDataCache::addWorkersTo(ModuleRegistry& registry) {
@@ -113,6 +114,17 @@ AnyBehavior LkDataCache::getB(const std::string& key, Priority priority) {
   return shared->relayB(true);
 }
 
+/// A brigade lets go only when something more comes, and an import may leave hundreds of previews.
+void LkDataCache::forgetWrittenLater() {
+  forgetting_ = HxTimer::Alarm(HxTimer::dueTick(kRecent), [this](HxTimer::End end) {
+    if (end == HxTimer::End::canceled) return;
+    double now = Universe::current().process().clock().monotonic();
+    if (now < lastWrite_ + kRecent) return forgetWrittenLater();
+    written_.purge();
+    lastWrite_ = 0;
+  });
+}
+
 AnyPromise LkDataCache::putP(const std::string& key, const Ref<DataBlob>& data) {
   // A blob of its own, since the caller may close the other. Both share their bytes.
   Ref<DataBlob> stored = blobs_.find(key);
@@ -121,6 +133,8 @@ AnyPromise LkDataCache::putP(const std::string& key, const Ref<DataBlob>& data) 
     blobs_.set(key, stored.get());
   }
   written_(stored);
+  if (std::exchange(lastWrite_, Universe::current().process().clock().monotonic()) == 0)
+    forgetWrittenLater();
   if (Ref<VariableNode> write = writes_.find(key)) {
     write->set(stored);
     write->close();

@@ -10,6 +10,7 @@
 // A blob that somebody on this thread uses, or that was written lately, comes from memory. Caches
 // of the same path share their workers. A key is written once: it keeps its first blob.
 
+#include "core/HxTimer.h"
 #include "core/PlainValues.h"
 #include "core/WeakRegistry.h"
 #include "runtime/HxRateLimiters.h"
@@ -54,6 +55,7 @@ class LkDataCache final : public Closeable {
 
  private:
   void forgetBlobs();
+  void forgetWrittenLater();
   AnyPromise askWriterP(const char* message, Values values = {});
   AnyPromise readP(const std::string& key, Priority priority);
 
@@ -63,6 +65,8 @@ class LkDataCache final : public Closeable {
   const HxRateLimiters::Pair reads_;
   WeakRegistry<std::string, DataBlob> blobs_;
   LkBucketBrigade written_{2};
+  HxTimer::Alarm forgetting_;  // what was written, once nothing more is
+  double lastWrite_ = 0;
   // What is watched, and the variable that brings what is written to those who watch.
   WeakRegistry<std::string, BehaviorNode> watched_;
   WeakRegistry<std::string, VariableNode> writes_;
