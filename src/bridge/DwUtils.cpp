@@ -25,7 +25,7 @@ ModelSource extendModel(ModelSource base, Extension extension) {
                     : extension.valueB   ? extension.valueB
                                          : baseValue);
   model->addCloseTarget(base.model);
-  model->keep(base.model, false);
+  model->keep(base.model);
   model->events = std::move(extension.events);
   model->events.insert(base.model->events.begin(), base.model->events.end());
   model->models = std::move(extension.models);

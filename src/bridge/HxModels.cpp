@@ -67,7 +67,7 @@ Ref<HxModelHandle> HxModelHandle::open(const Ref<HxWorkerThread>& worker, const 
   auto handle = make<HxModelHandle>();
   handle->connection_ = make<Connection>(worker, parent, number);
   handle->value_ = updates->holdB(HxUnknown::value());
-  handle->value_->keep(handle->connection_, true);
+  handle->value_->keepAndClose(handle->connection_);
   return handle;
 }
 

@@ -1,8 +1,8 @@
 #include "bridge/HxModels.h"
 
-#include "core/ModuleRegistry.h"
 #include "bridge/DwUtils.h"
-#include "platform/sim/Simulated.h"
+#include "core/ModuleRegistry.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

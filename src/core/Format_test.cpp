@@ -4,7 +4,7 @@
 
 #include "core/Error.h"
 #include "core/Table.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

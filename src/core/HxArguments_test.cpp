@@ -4,7 +4,7 @@
 #include "core/HxArguments_uuid.h"
 #include "core/LkTableUtils.h"
 #include "core/PlainValues.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "core/Call.h"
 #include "core/PlainValues.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -132,7 +132,7 @@ uint32_t Closeable::keep(Ref<Closeable> object, bool closesIt) {
   return ticket;
 }
 
-void Closeable::letGo(uint32_t ticket) {
+void Closeable::dropKept(uint32_t ticket) {
   auto& [places, firstFree, count] = *keepsakes_;
   places[ticket].nextFree = std::exchange(firstFree, ticket);
   --count;

@@ -65,10 +65,11 @@ class Closeable : public Object {
   void addAsCloseTargetOf(Closeable* source);
   /// Runs once, when this closes; lives as long as this does.
   void addCloseAction(std::function<void()> action);
-  /// Holds an object until `letGo` with the ticket that this gives, or until this is destroyed;
-  /// `closesIt` also closes the object when this closes.
-  uint32_t keep(Ref<Closeable> object, bool closesIt);
-  void letGo(uint32_t ticket);
+  /// Holds an object until `dropKept` with the ticket that this gives, or until this is destroyed.
+  uint32_t keep(Ref<Closeable> object) { return keep(std::move(object), false); }
+  /// The same, and closes the object when this closes.
+  uint32_t keepAndClose(Ref<Closeable> object) { return keep(std::move(object), true); }
+  void dropKept(uint32_t ticket);
   /// How many objects are kept.
   size_t keptCount() const noexcept { return keepsakes_ ? keepsakes_->count : 0; }
   /// From now on `close` does nothing, from wherever it comes.
@@ -115,6 +116,7 @@ class Closeable : public Object {
     Traceback created;
   };
   Companions& companions();
+  uint32_t keep(Ref<Closeable> object, bool closesIt);
 
   Mark mark_ = Mark::open;
   bool bounced_ = false;

@@ -2,7 +2,7 @@
 
 #include <sstream>
 
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

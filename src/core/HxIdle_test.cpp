@@ -1,7 +1,7 @@
 #include "core/HxIdle.h"
 
 #include "core/HxDelayQueue.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

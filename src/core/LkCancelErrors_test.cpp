@@ -1,7 +1,7 @@
 #include "core/LkCancelErrors.h"
 
 #include "core/Outcome.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -1,7 +1,7 @@
 #include "core/LkLuaUtils.h"
 
 #include "core/LkCancelErrors.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

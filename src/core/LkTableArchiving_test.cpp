@@ -6,7 +6,7 @@
 #include "core/Call.h"
 #include "core/HxUnknown.h"
 #include "core/LkTableUtils.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -3,7 +3,7 @@
 #include "core/Call.h"
 #include "core/Error.h"
 #include "core/HxUnknown.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

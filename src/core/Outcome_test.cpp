@@ -1,7 +1,7 @@
 #include "core/Outcome.h"
 
 #include "core/Table.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

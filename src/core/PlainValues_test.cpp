@@ -3,7 +3,7 @@
 #include "core/Call.h"
 #include "core/HxUnknown.h"
 #include "core/JsonNull.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -7,7 +7,7 @@
 #include <random>
 
 #include "core/Error.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "core/Call.h"
 #include "core/JsonNull.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

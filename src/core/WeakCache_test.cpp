@@ -4,7 +4,7 @@
 
 #include "core/HxCloseSupport.h"
 #include "core/LkFunctionUtils.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -2,9 +2,9 @@
 
 #include <filesystem>
 
+#include "database/LkDatabase.h"
 #include "docstore/DocumentFormat.h"
-#include "docstore/LkDatabase.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "core/Format.h"
 #include "core/LkTableArchiving.h"
-#include "docstore/LkDatabaseSchema.h"
+#include "database/LkDatabaseSchema.h"
 #include "util/LkData.h"
 
 namespace talvo::DocumentFormat {

@@ -4,9 +4,9 @@
 
 #include "core/Call.h"
 #include "core/LkTableUtils.h"
-#include "platform/sim/Simulated.h"
 #include "testing/Documents.h"
 #include "testing/ErrorOf.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

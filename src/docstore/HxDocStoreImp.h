@@ -11,8 +11,8 @@
 // What fails is thrown, and has changed nothing.
 
 #include "core/HxCloseSupport.h"
+#include "database/LkDatabase.h"
 #include "docstore/DocumentFormat.h"
-#include "docstore/LkDatabase.h"
 #include "reactive/LkWeakEventTable.h"
 
 namespace talvo {

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/sim/Simulated.h"
 #include "testing/Documents.h"
 #include "testing/ErrorOf.h"
 #include "testing/KilledProcess.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -5,9 +5,9 @@
 
 #include "core/HxUnknown.h"
 #include "docstore/HxDocStoreMessageProcessor.h"
-#include "platform/sim/Simulated.h"
 #include "runtime/HxDiagnosticLogImp.h"
 #include "testing/Documents.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

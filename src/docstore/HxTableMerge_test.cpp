@@ -2,8 +2,8 @@
 
 #include "core/LkTableArchiving.h"
 #include "core/LkTableUtils.h"
-#include "platform/sim/Simulated.h"
 #include "testing/ErrorOf.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -1,7 +1,7 @@
 #include "docstore/LocalOverlay.h"
 
-#include "platform/sim/Simulated.h"
 #include "testing/Documents.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "docstore/LkDatabase.h"
+#include "database/LkDatabase.h"
 
 namespace talvo {
 

@@ -20,7 +20,7 @@
 
 #include "core/HxCloseSupport.h"
 #include "core/WeakRegistry.h"
-#include "docstore/LkDatabase.h"
+#include "database/LkDatabase.h"
 #include "reactive/LkReactive.h"
 #include "runtime/HxDiagnosticLog.h"
 

@@ -7,10 +7,10 @@
 #include "docstore/HxZuDocStorePath.h"
 #include "platform/HostDebugger.h"
 #include "platform/LkDeviceUtils.h"
-#include "platform/sim/Simulated.h"
 #include "testing/Documents.h"
 #include "testing/ErrorOf.h"
 #include "testing/KilledProcess.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -3,13 +3,13 @@
 #include <filesystem>
 #include <fstream>
 
+#include "docstore/DocStoreModules.h"
 #include "docstore/HxDocStore.h"
-#include "docstore/HxDocStoreMessageProcessor.h"
-#include "docstore/ZuDocStoreEventProcessorImp.h"
-#include "platform/sim/Simulated.h"
 #include "runtime/HxCapabilities.h"
+#include "runtime/RuntimeModules.h"
 #include "testing/Documents.h"
 #include "testing/ErrorOf.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {
@@ -22,9 +22,8 @@ const std::string kDoc = "00000000000000000000000000000001";
 
 struct ZuDocStoreTest : sim::Simulated {
   ZuDocStoreTest() {
-    ZuDocStoreEventProcessorImp::addTo(device.process().modules());
-    HxDocStoreMessageProcessor::addTo(device.process().modules());
-    LkDataCache::addWorkersTo(device.process().modules());
+    RuntimeModules::addTo(device.process().modules());
+    DocStoreModules::addTo(device.process().modules());
   }
 
   /// The file of the catalog's documents.

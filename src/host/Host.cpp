@@ -4,17 +4,14 @@
 #include <filesystem>
 
 #include "core/ModuleRegistry.h"
-#include "docstore/HxDocStoreMessageProcessor.h"
-#include "docstore/ZuDocStoreEventProcessorImp.h"
+#include "docstore/DocStoreModules.h"
 #include "models/Models.h"
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxFolders.h"
 #include "platform/linux/LinuxReachability.h"
 #include "platform/linux/LinuxSystem.h"
 #include "runtime/AnalyticsFile.h"
-#include "runtime/HxAnalyticsServiceImp.h"
-#include "runtime/HxDiagnosticLogImp.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/RuntimeModules.h"
 
 namespace talvo {
 
@@ -40,11 +37,8 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   process_.provide<HxPlatformInfo>(std::move(platform));
 
   ModuleRegistry& modules = process_.modules();
-  HxDiagnosticLogImp::addTo(modules);
-  HxAnalyticsServiceImp::addTo(modules);
-  LkDataCache::addWorkersTo(modules);
-  HxDocStoreMessageProcessor::addTo(modules);
-  ZuDocStoreEventProcessorImp::addTo(modules);
+  RuntimeModules::addTo(modules);
+  DocStoreModules::addTo(modules);
   Models::addTo(modules);
 }
 

@@ -1,7 +1,7 @@
 #include "kernel/NyConfiguration.h"
 
 #include "core/LkTableUtils.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 

@@ -1,6 +1,6 @@
 #include "platform/HxPlatformInfo.h"
 
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 

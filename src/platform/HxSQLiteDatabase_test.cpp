@@ -4,8 +4,8 @@
 #include <fstream>
 #include <thread>
 
-#include "platform/sim/Simulated.h"
 #include "testing/ErrorOf.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -1,7 +1,7 @@
 #include "reactive/LkLifoLater.h"
 
 #include "core/HxIdle.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

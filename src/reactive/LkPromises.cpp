@@ -291,8 +291,8 @@ double LkPromise::highestPriority(double enough) noexcept {
 }
 
 void LkPromise::recalculatePriority() {
-  PromiseEngine::current().setPriority(
-      *this, highestPriority(std::numeric_limits<double>::infinity()));
+  PromiseEngine::current().setPriority(*this,
+                                       highestPriority(std::numeric_limits<double>::infinity()));
 }
 
 const Outcome& LkPromise::outcome() const {
@@ -428,13 +428,13 @@ void LkPromiseAction::takeOwnership() {
 void LkPromiseAction::keepIn(Closeable* keeper, bool closesThis) {
   keeper_ = keeper;
   isKept_ = true;
-  ticket_ = keeper->keep(self(), closesThis);
+  ticket_ = closesThis ? keeper->keepAndClose(self()) : keeper->keep(self());
 }
 
 void LkPromiseAction::disown() {
   Ref<LkPromiseAction> alive = self();
   if (std::exchange(isKept_, false))
-    if (auto keeper = keeper_.lock()) keeper->letGo(ticket_);
+    if (auto keeper = keeper_.lock()) keeper->dropKept(ticket_);
   if (ActionSlot* slot = std::exchange(slot_, nullptr)) slot->action_ = nullptr;
 }
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/Table.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

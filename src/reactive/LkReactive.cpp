@@ -21,8 +21,8 @@ void Node::onClose() {
   if (!isDone()) engine_.inputEnd(*this);
 }
 
-void Node::letGo() noexcept {
-  GraphNode::letGo();
+void Node::dissolve() noexcept {
+  GraphNode::dissolve();
   function_ = {};
   debugHook_ = nullptr;
 }
@@ -58,8 +58,8 @@ BehaviorNode::BehaviorNode(Packed initial, NodeFunction function, bool isSink)
   closesWhenDone_ = false;
 }
 
-void BehaviorNode::letGo() noexcept {
-  Node::letGo();
+void BehaviorNode::dissolve() noexcept {
+  Node::dissolve();
   current_.clear();
 }
 

@@ -193,7 +193,7 @@ class Node : public GraphNode {
   /// The node has ended: let go of what only a live one needs.
   virtual void onEnd() noexcept;
   void onClose() override;
-  void letGo() noexcept override;
+  void dissolve() noexcept override;
 
   ReactiveEngine& engine_;
   NodeFunction function_;
@@ -275,7 +275,7 @@ class BehaviorNode : public Node {
   explicit BehaviorNode(Packed initial, NodeFunction function = {}, bool isSink = false);
 
  protected:
-  void letGo() noexcept override;
+  void dissolve() noexcept override;
   inline void receive(const Packed& value, Node& from) override;
   /// Holds the value, and sends it if it is a new one.
   inline void emit(Packed value) override;

@@ -75,8 +75,8 @@ class CombiningNode : public BehaviorNode {
     BehaviorNode::onEnd();
     inputs_.clear();
   }
-  void letGo() noexcept final {
-    BehaviorNode::letGo();
+  void dissolve() noexcept final {
+    BehaviorNode::dissolve();
     inputs_.clear();
   }
   Inputs inputs_;

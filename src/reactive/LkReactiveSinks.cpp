@@ -50,8 +50,8 @@ class RelayNode final : public Base {
     autoClose_.close();
     Base::onClose();
   }
-  void letGo() noexcept override {
-    Base::letGo();
+  void dissolve() noexcept override {
+    Base::dissolve();
     autoClose_.leave();
   }
   AutoClose autoClose_;

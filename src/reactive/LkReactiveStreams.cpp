@@ -19,8 +19,8 @@ class ConstantEventNode final : public Node {
     if (value.isError()) return Node::receive(value, from);
     emit(value_.get());
   }
-  void letGo() noexcept override {
-    Node::letGo();
+  void dissolve() noexcept override {
+    Node::dissolve();
     value_.clear();
   }
   KeptValue value_;
@@ -69,8 +69,8 @@ class AccumulateNode final : public Base {
     if (reaction.kind == Reaction::Kind::value) state_.set(reaction.value.first());
     this->engine_.react(*this, std::move(reaction), value);
   }
-  void letGo() noexcept override {
-    Base::letGo();
+  void dissolve() noexcept override {
+    Base::dissolve();
     state_.clear();
   }
   KeptValue state_;

@@ -107,8 +107,8 @@ class SwitchNode final : public Base {
     Base::receiveEnd();
   }
 
-  void letGo() noexcept override {
-    Base::letGo();
+  void dissolve() noexcept override {
+    Base::dissolve();
     inner_ = nullptr;
     chosen_ = nullptr;
   }

@@ -63,9 +63,9 @@ class TimerNode final : public Node {
     wait_.cancel();
     Node::onEnd();
   }
-  void letGo() noexcept override {
+  void dissolve() noexcept override {
     wait_.cancel();
-    Node::letGo();
+    Node::dissolve();
   }
   Wait wait_;
 };
@@ -120,10 +120,10 @@ class CalmNode final : public Node {
     wait_.cancel();
     Node::onEnd();
   }
-  void letGo() noexcept override {
+  void dissolve() noexcept override {
     wait_.cancel();
     drop();
-    Node::letGo();
+    Node::dissolve();
   }
 
   const Delay delay_;

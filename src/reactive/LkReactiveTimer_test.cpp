@@ -1,8 +1,8 @@
 #include "reactive/LkReactiveTimer.h"
 
-#include "platform/sim/Simulated.h"
 #include "reactive/HxIdle_promises.h"
 #include "reactive/HxTimer_promises.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

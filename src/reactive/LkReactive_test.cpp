@@ -1,7 +1,7 @@
 #include "reactive/LkReactive.h"
 
 #include "core/HxUnknown.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -1,6 +1,6 @@
 #include "reactive/LkWeakEventTable.h"
 
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -262,7 +262,7 @@ void NodeGraph::takeDown(const std::vector<GraphNode*>& nodes) noexcept {
   // Whatever their callables and values do when they go, they no longer find these nodes.
   for (GraphNode* node : nodes) node->forgetWeakly();
   for (GraphNode* node : nodes) disconnect(*node);
-  for (GraphNode* node : nodes) node->letGo();
+  for (GraphNode* node : nodes) node->dissolve();
   for (GraphNode* node : nodes) {
     node->life_ = GraphNode::Life::outlived;
     if (node->references() == 0) node->unreferenced();

@@ -37,7 +37,7 @@ class GraphNode : public Closeable {
   ~GraphNode() override = default;
 
   /// The node is being taken down: let go of every callable, value and handle.
-  virtual void letGo() noexcept { forgetCompanions(); }
+  virtual void dissolve() noexcept { forgetCompanions(); }
   void unreferenced() noexcept override;
 
   /// For handles that lie in this very node.

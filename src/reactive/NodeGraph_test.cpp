@@ -4,8 +4,8 @@
 #include <deque>
 #include <set>
 
-#include "platform/sim/Simulated.h"
 #include "reactive/LkRDirectedAcyclicGraph.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {
@@ -25,8 +25,8 @@ struct Keeper final : DAGNode {
     alive.insert(id);
   }
   ~Keeper() override { alive.erase(id); }
-  void letGo() noexcept override {
-    DAGNode::letGo();
+  void dissolve() noexcept override {
+    DAGNode::dissolve();
     captured.clear();
   }
   void capture(Keeper* node) { captured.emplace_back(holder()) = NodeRef<Keeper>(node); }

@@ -2,9 +2,9 @@
 
 #include "core/LkTableUtils.h"
 #include "platform/HxPlatformInfo.h"
-#include "platform/sim/Simulated.h"
 #include "runtime/AnalyticsFile.h"
 #include "runtime/HxAnalyticsServiceImp.h"
+#include "testing/Simulated.h"
 #include "util/Json.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"

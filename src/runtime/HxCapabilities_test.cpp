@@ -2,7 +2,7 @@
 
 #include "core/ModuleRegistry.h"
 #include "core/Outcome.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -90,7 +90,7 @@ void addLogProvider(Closeable* provider, SectionMaker section) {
       logDataRequestE()->onDataE([weak = Weak(provider), section = std::move(section)] {
         if (Ref<Closeable> alive = weak.lock()) add(section);
       });
-  provider->keep(Ref<Closeable>(requests.get()), true);
+  provider->keepAndClose(Ref<Closeable>(requests.get()));
 }
 
 std::string threadInId() {
@@ -165,7 +165,7 @@ Report generateHtmlReportP(std::string_view appName) {
             };
             tick();
             Event ticks = LkReactiveTimer::repeatingE(kProgressStep)->onDataE(tick);
-            progress->keep(Ref<Closeable>(ticks.get()), true);
+            progress->keepAndClose(Ref<Closeable>(ticks.get()));
           }))
       ->suppressCloseLogging()
       ->attachTo(progress.get());

@@ -1,12 +1,12 @@
 #include "runtime/HxDiagnosticLog.h"
 
 #include "core/ModuleRegistry.h"
-#include "platform/sim/Simulated.h"
 #include "reactive/HxTimer_promises.h"
 #include "reactive/LkReactiveTimer.h"
 #include "runtime/HxDiagnosticLogImp.h"
 #include "runtime/HxDiagnosticLogPage.h"
 #include "runtime/HxDiagnosticLogRingBuffer.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -1,7 +1,7 @@
 #include "runtime/HxFindSymbolInUniverse.h"
 
 #include "core/Table.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "platform/sim/Simulated.h"
 #include "runtime/HxFindSymbolInUniverse.h"
 #include "runtime/HxRequestTestHandler.h"
 #include "runtime/HxWorkerThread.h"
 #include "runtime/LkLeaksImp.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -1,8 +1,8 @@
 #include "runtime/HxLogger.h"
 
 #include "kernel/NyConfiguration.h"
-#include "platform/sim/Simulated.h"
 #include "runtime/HxFileLogger.h"
+#include "testing/Simulated.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 

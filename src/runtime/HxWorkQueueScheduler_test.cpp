@@ -1,9 +1,9 @@
 #include "runtime/HxWorkQueueScheduler.h"
 
 #include "core/HxUnknown.h"
-#include "platform/sim/Simulated.h"
 #include "reactive/HxTimer_promises.h"
 #include "runtime/HxQueryDrivenWorkQueueScheduler.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -208,7 +208,7 @@ Event makeRequestE(const Ref<HxMessagingProcessor>& processor, MessageName messa
                    const Values& values) {
   SourceEvent source = LkReactive::sourceE();
   auto request = make<EventRequest>(source, processor);
-  source->keep(request, true);
+  source->keepAndClose(request);
   Event answers = source->relayE();
   answers->addCloseTarget(source.get());
   request->send(message, values);

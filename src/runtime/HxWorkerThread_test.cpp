@@ -2,9 +2,9 @@
 
 #include "core/ModuleRegistry.h"
 #include "platform/Threads.h"
-#include "platform/sim/Simulated.h"
 #include "runtime/HxRequestDispatcher.h"
 #include "runtime/HxRequestTestHandler.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

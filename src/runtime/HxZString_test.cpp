@@ -1,6 +1,6 @@
 #include "runtime/HxZString.h"
 
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 #include "util/LkPrefs.h"

@@ -5,17 +5,17 @@
 #include "platform/HxCurrentThread.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxRequestDispatcher.h"
+#include "runtime/LkDataCacheImp.h"
 #include "util/LkData.h"
-#include "util/LkDataCacheImp.h"
 
 namespace talvo {
 
 using LkReactive::constantB;
 
 namespace {
-constexpr size_t kReads = 3;  // at a time, of each priority
+constexpr size_t kReads = 3;    // at a time, of each priority
 constexpr double kRecent = 10;  // seconds
-}
+}  // namespace
 
 void LkDataCache::addWorkersTo(ModuleRegistry& registry) {
   registry.add("LkDataCacheImp", [](Module& module) {

@@ -1,7 +1,7 @@
 #include "runtime/LkDataCache.h"
 
 #include "core/ModuleRegistry.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 #include "util/LkData.h"
 #include "util/LkFileUtils.h"
 

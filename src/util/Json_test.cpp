@@ -5,8 +5,8 @@
 #include "core/Call.h"
 #include "core/JsonNull.h"
 #include "core/LkTableUtils.h"
-#include "platform/sim/Simulated.h"
 #include "testing/ErrorOf.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

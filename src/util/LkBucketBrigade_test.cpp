@@ -1,6 +1,6 @@
 #include "util/LkBucketBrigade.h"
 
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

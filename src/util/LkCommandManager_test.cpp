@@ -1,7 +1,7 @@
 #include "util/LkCommandManager.h"
 
 #include "platform/HxCommandManagerImp.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -1,6 +1,6 @@
 #include "util/LkData.h"
 
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo {

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 

@@ -4,7 +4,7 @@
 #include <thread>
 
 #include "platform/linux/LinuxThreads.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 #include "util/LkPathUtils.h"
 
 namespace talvo {

@@ -2,7 +2,7 @@
 #include "core/LkTableArchiving.h"
 #include "core/LkTableUtils.h"
 #include "core/PlainValues.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 #include "util/LkJsonDecoder.h"
 #include "util/LkJsonEncoder.h"
 

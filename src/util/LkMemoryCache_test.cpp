@@ -1,7 +1,7 @@
 #include "util/LkMemoryCache.h"
 
 #include "core/Call.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -1,6 +1,6 @@
 #include "util/LkPathUtils.h"
 
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo {

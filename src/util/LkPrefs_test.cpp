@@ -1,7 +1,7 @@
 #include "util/LkPrefs.h"
 
-#include "platform/sim/Simulated.h"
 #include "testing/KilledProcess.h"
+#include "testing/Simulated.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo {

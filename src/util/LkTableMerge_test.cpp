@@ -1,7 +1,7 @@
 #include "util/LkTableMerge.h"
 
 #include "core/LkTableUtils.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 

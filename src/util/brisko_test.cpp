@@ -5,7 +5,7 @@
 #include "core/Call.h"
 #include "core/JsonNull.h"
 #include "core/LkTableUtils.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

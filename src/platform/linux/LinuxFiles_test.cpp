@@ -9,7 +9,7 @@
 #include <filesystem>
 #include <thread>
 
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

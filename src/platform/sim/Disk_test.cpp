@@ -1,6 +1,6 @@
 #include "platform/HxSQLiteDatabase.h"
-#include "platform/sim/Simulated.h"
 #include "testing/ErrorOf.h"
+#include "testing/Simulated.h"
 
 namespace talvo::sim {
 namespace {

@@ -15,8 +15,8 @@
 #include "core/HxCloseSupport.h"
 #include "core/LkLogging.h"
 #include "core/Outcome.h"
-#include "docstore/LkDatabaseSchema.h"
-#include "docstore/QueryProfile.h"
+#include "database/LkDatabaseSchema.h"
+#include "database/QueryProfile.h"
 #include "platform/HxSQLiteDatabase.h"
 #include "runtime/HxDiagnosticLog.h"
 

@@ -1,7 +1,7 @@
-#include "util/LkDataCacheImp.h"
+#include "runtime/LkDataCacheImp.h"
 
-#include "platform/sim/Simulated.h"
 #include "testing/ErrorOf.h"
+#include "testing/Simulated.h"
 #include "util/LkData.h"
 #include "util/LkFileUtils.h"
 

@@ -1,4 +1,4 @@
-#include "docstore/LkDatabase.h"
+#include "database/LkDatabase.h"
 
 #include "core/Format.h"
 #include "core/Universe.h"

@@ -1,8 +1,8 @@
-#include "docstore/HxSQLiteUtils.h"
+#include "database/HxSQLiteUtils.h"
 
 #include "core/LkTableUtils.h"
 #include "platform/HxSQLiteDatabase.h"
-#include "platform/sim/Simulated.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -1,4 +1,4 @@
-#include "util/LkDataCacheImp.h"
+#include "runtime/LkDataCacheImp.h"
 
 #include "core/Universe.h"
 

@@ -8,7 +8,7 @@
 #include <functional>
 #include <optional>
 
-#include "util/LkDataCacheService.h"
+#include "runtime/LkDataCacheService.h"
 
 namespace talvo {
 

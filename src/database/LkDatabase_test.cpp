@@ -1,10 +1,10 @@
-#include "docstore/LkDatabase.h"
+#include "database/LkDatabase.h"
 
 #include <filesystem>
 #include <fstream>
 
-#include "platform/sim/Simulated.h"
 #include "testing/ErrorOf.h"
+#include "testing/Simulated.h"
 
 namespace talvo {
 namespace {

@@ -1,4 +1,4 @@
-#include "docstore/QueryProfile.h"
+#include "database/QueryProfile.h"
 
 #include <algorithm>
 

@@ -1,10 +1,10 @@
-#include "docstore/LkDatabaseSchema.h"
+#include "database/LkDatabaseSchema.h"
 
 #include <algorithm>
 #include <set>
 #include <vector>
 
-#include "docstore/HxSQLiteUtils.h"
+#include "database/HxSQLiteUtils.h"
 #include "platform/HxSQLiteDatabase.h"
 
 namespace talvo {

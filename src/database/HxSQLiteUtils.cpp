@@ -1,4 +1,4 @@
-#include "docstore/HxSQLiteUtils.h"
+#include "database/HxSQLiteUtils.h"
 
 #include "core/LkTableArchiving.h"
 

@@ -1,4 +1,4 @@
-#include "util/LkDataCacheService.h"
+#include "runtime/LkDataCacheService.h"
 
 #include "core/Universe.h"
 #include "util/LkFileUtils.h"
