@@ -33,8 +33,8 @@ class LkDatabaseSchema {
     useWAL_ = true;
     return *this;
   }
-  /// Nobody else can use the database while it is open, also no other process. Then it also opens
-  /// on a disk that is full.
+  /// Nobody else can use the database while it is open, also no other process; one that is in use
+  /// doesn't open. In return it also opens on a disk that is full.
   LkDatabaseSchema& useAlone() {
     useAlone_ = true;
     return *this;

@@ -24,7 +24,7 @@ diff - printed <<'EXPECTED'
 {"model":1,"value":{"automationFile":false,"diagnosticRunning":true,"htmlBody":false}}
 {"model":2,"error":"No submodel support for selector nothing"}
 {"model":2,"end":true}
-{"model":3,"error":"module 'Nobody' not found"}
+{"model":3,"error":"There is no model Nobody.knowsThis"}
 {"model":3,"end":true}
 {"model":1,"end":true}
 EXPECTED
