@@ -16,7 +16,9 @@
 //   Catalogs.h    /v1.0/catalogs   catalogs and their users
 //   Documents.h   .../updates      what has changed, and each thing by itself
 //   Assets.h      .../assets       photos, videos and their revisions
-//   Binaries.h    .../revisions    renditions, proxies and masters
+//   Binaries.h    .../revisions    renditions, proxies and masters; Uploads.h those in parts
+//   Albums.h      .../albums       albums and what is in them
+//   Sharing.h     .../spaces       what is shared by web links, and comments
 
 #include <deque>
 #include <memory>
