@@ -13,6 +13,9 @@ namespace {
 
 constexpr size_t kLongestEmail = 254;
 constexpr double kTicketLifetime = 600;
+constexpr double kCodeLifetime = 600;
+/// An expired access token still tells which session to end.
+constexpr double kLongestSilence = 30 * 24 * 60 * 60;
 
 std::string digestOf(std::string_view token) { return LkData::digest(token, "SHA256"); }
 
@@ -106,13 +109,26 @@ void Accounts::remove(std::string_view id) {
 std::string Accounts::makeToken(std::string_view kind, std::string_view account,
                                 std::string_view session, std::string_view goodFor,
                                 std::optional<double> lifetime) {
-  storage_.database().exec("DELETE FROM tokens WHERE expires <= ?", LkDate::timeNow());
+  storage_.database().exec("DELETE FROM tokens WHERE expires <= ?",
+                           LkDate::timeNow() - kLongestSilence);
   std::string token = LkIdGenerator::uuidInLowercaseHex();
   std::optional<double> expires;
   if (lifetime) expires = LkDate::timeNow() + *lifetime;
   storage_.database().exec("INSERT INTO tokens VALUES( ?, ?, ?, ?, ?, ? )", digestOf(token), kind,
                            account, session, goodFor, expires);
   return token;
+}
+
+std::string Accounts::makeCode(std::string_view account, std::string_view client) {
+  return makeToken("code", account, "", client, kCodeLifetime);
+}
+
+std::optional<std::string> Accounts::redeemCode(std::string_view code, std::string_view client) {
+  auto row = storage_.database().exec(
+      "DELETE FROM tokens WHERE digest = ? AND kind = 'code' AND goodFor = ? AND expires > ? "
+      "RETURNING account",
+      digestOf(code), client, LkDate::timeNow());
+  return row ? std::optional((*row)["account"].toText()) : std::nullopt;
 }
 
 Accounts::Tokens Accounts::beginSession(std::string_view account, std::string_view client) {

@@ -43,6 +43,10 @@ class Accounts {
   /// Its catalogs have gone before.
   void remove(std::string_view id);
 
+  /// Stands for somebody who has just given their password; a client can have tokens for it, once.
+  std::string makeCode(std::string_view account, std::string_view client);
+  std::optional<std::string> redeemCode(std::string_view code, std::string_view client);
+
   struct Tokens {
     std::string access;
     std::string refresh;

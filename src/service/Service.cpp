@@ -15,7 +15,7 @@ namespace talvo::cloud {
 
 struct Service::Parts {
   explicit Parts(const Options& options)
-      : identityUrl(options.url + "/identity"),
+      : identityUrl(options.identityUrl.empty() ? options.url + "/identity" : options.identityUrl),
         storage(options.folder),
         accounts(storage, options.url,
                  {.usersPerCatalog = options.usersPerCatalog,
@@ -23,6 +23,7 @@ struct Service::Parts {
                   .tokenLifetime = options.tokenLifetime,
                   .passwordCost = options.passwordCost},
                  routes),
+        identity(storage, accounts, options.clients, identityUrl, routes),
         documents(storage, options.url, options.pageSize, routes),
         catalogs(storage, accounts, documents, options.url, options.usersPerCatalog, routes),
         assets(storage, catalogs, documents, routes),
@@ -62,6 +63,7 @@ struct Service::Parts {
   Routes routes;
   Storage storage;
   Accounts accounts;
+  Identity identity;
   Documents documents;
   Catalogs catalogs;
   Assets assets;
@@ -72,7 +74,9 @@ struct Service::Parts {
 };
 
 Service::Service(const Options& options)
-    : remembers_(options.remembers), parts_(std::make_unique<Parts>(options)) {
+    : client_(options.clients.empty() ? "" : options.clients[0].id),
+      remembers_(options.remembers),
+      parts_(std::make_unique<Parts>(options)) {
   HxCloseSupport::mustCloseAtThreadTermination(this);
 }
 
@@ -142,7 +146,7 @@ User Service::signUp(std::string_view email, std::string_view password, std::str
                      std::string_view lastName) {
   return parts_->storage.change([&] {
     std::string id = parts_->accounts.signUp(email, password, firstName, lastName);
-    Accounts::Tokens tokens = parts_->accounts.beginSession(id, "");
+    Accounts::Tokens tokens = parts_->accounts.beginSession(id, client_);
     return User{.id = id, .accessToken = tokens.access, .refreshToken = tokens.refresh};
   });
 }

@@ -28,8 +28,12 @@ struct ServiceFixture : sim::Simulated {
   void start() {
     if (service) service->close();
     service = make<Service>(Service::Options{
-        .folder = device.disk().root() + "/service", .pageSize = 3, .passwordCost = 2});
+        .folder = device.disk().root() + "/service",
+        .clients = {{.id = "talvo", .secret = secret, .redirects = {"talvo://spindara"}}},
+        .pageSize = 3,
+        .passwordCost = 2});
   }
+  std::string secret = "6ba7b810-9dad-11d1-80b4-00c04fd430c8";
 
   /// Sends a request and compares the answer's status.
   void expect(int status, const User& user, const std::string& method, const std::string& url,
