@@ -22,18 +22,24 @@ std::string escape(std::string_view text) {
   return escaped;
 }
 
-/// In hexadecimal, for keys of at most 64 bytes.
-std::string hmacSha1(std::string_view text, std::string_view key) {
+std::string sha1(std::string_view text) {
+  std::string digits = LkData::digest(text, "SHA1");
+  std::string bytes;
+  for (size_t i = 0; i < digits.size(); i += 2)
+    bytes += static_cast<char>(std::stoi(digits.substr(i, 2), nullptr, 16));
+  return bytes;
+}
+
+/// In hexadecimal.
+std::string hmacSha1(std::string_view text, std::string key) {
+  if (key.size() > 64) key = sha1(key);
   std::string inner(64, '\x36');
   std::string outer(64, '\x5c');
   for (size_t i = 0; i < key.size(); i++) {
     inner[i] = static_cast<char>(inner[i] ^ key[i]);
     outer[i] = static_cast<char>(outer[i] ^ key[i]);
   }
-  std::string digits = LkData::digest(inner.append(text), "SHA1");
-  for (size_t i = 0; i < digits.size(); i += 2)
-    outer += static_cast<char>(std::stoi(digits.substr(i, 2), nullptr, 16));
-  return LkData::digest(outer, "SHA1");
+  return LkData::digest(outer + sha1(inner.append(text)), "SHA1");
 }
 
 HttpResponse page(std::string_view message, bool isForNewcomers) {
