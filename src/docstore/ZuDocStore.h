@@ -10,8 +10,9 @@
 //   Behavior name = store->fieldValueB("album", id, "name");
 //
 // A write is carried out from the call on, also when its promise is dropped or the client closes.
-// Reading, and resolving a conflict, begin when somebody wants the result. What the worker refuses,
-// or the disk, is an error outcome with a message. ZuDocStoreImp.h says what the operations do.
+// Reading, and resolving a conflict, begin when somebody wants the result; behaviours end when the
+// client is closed. What the worker refuses, or the disk, is an error outcome with a message.
+// ZuDocStoreImp.h says what the operations do.
 
 #include "core/LkLogging.h"
 #include "core/WeakRegistry.h"
@@ -43,9 +44,16 @@ class ZuDocStore final : public Closeable {
   /// Keeps what the service has now.
   Promise<void> setServerValueP(std::string_view docType, std::string_view docId,
                                 const Table& value, const Table& options = {});
+  /// The same for a list of documents, each {docType = ..., docId = ..., value = ...}, in one go.
+  /// Gives a list of those that the store refuses for what they hold, each {docId = ..., error =
+  /// ...}.
+  Promise<Table> setServerValuesP(const Table& documents);
   /// Edits the document `docId`, or all of `docIds`, by an `overlay`; see ZuDocStoreImp.h. Raises
   /// an Error for arguments that make no sense.
   Promise<void> applyOverlayToDocumentP(const Table& args);
+  /// Carries out a list of up to 100 such edits, all or none; a hundred at once take a fraction of
+  /// the time.
+  Promise<void> applyOverlaysP(const Table& edits);
   /// Ends a conflict with "local" or "server", if the document still has that number.
   Promise<void> resolveConflictP(std::string_view docType, std::string_view docId,
                                  int64_t changeCounter, std::string_view resolveWith);
@@ -82,6 +90,8 @@ class ZuDocStore final : public Closeable {
   AnswerAs<R> writeP(Asked<R> message) {
     return worker_->requestP(std::move(message))->runUntilDoneP();
   }
+  /// What the worker is told of an edit.
+  Table checkedEdit(const Table& args) const;
   void takeFirstValue(const std::string& docId, const Outcome& outcome);
   void refreshDocuments();
   void takeChanges(const Outcome& outcome);

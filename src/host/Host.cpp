@@ -12,6 +12,7 @@
 #include "platform/linux/LinuxSystem.h"
 #include "runtime/AnalyticsFile.h"
 #include "runtime/RuntimeModules.h"
+#include "tools/ToolsModules.h"
 
 namespace talvo {
 
@@ -40,6 +41,7 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   RuntimeModules::addTo(modules);
   DocStoreModules::addTo(modules);
   Models::addTo(modules);
+  ToolsModules::addTo(modules);
 }
 
 }  // namespace talvo
