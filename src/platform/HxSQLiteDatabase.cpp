@@ -235,8 +235,18 @@ std::string_view HxSQLiteStatement::columnName(int column) const {
   return sqlite3_column_name(statement_.get(), column);
 }
 
-bool HxSQLiteStatement::isNull(int column) const noexcept {
-  return sqlite3_column_type(statement_.get(), column) == SQLITE_NULL;
+Value::Kind HxSQLiteStatement::kind(int column) const noexcept {
+  switch (sqlite3_column_type(statement_.get(), column)) {
+    case SQLITE_NULL:
+      return Value::Kind::absent;
+    case SQLITE_INTEGER:
+    case SQLITE_FLOAT:
+      return Value::Kind::number;
+    case SQLITE_TEXT:
+      return Value::Kind::text;
+    default:
+      return Value::Kind::object;
+  }
 }
 
 int64_t HxSQLiteStatement::integer(int column) const noexcept {

@@ -65,7 +65,9 @@ class HxSQLiteStatement {
   int columns() const noexcept;
   /// As SQLite gives it: "max( counter )" for a column without an AS clause.
   std::string_view columnName(int column) const;
-  bool isNull(int column) const noexcept;
+  /// That of its value: absent, number, text or object.
+  Value::Kind kind(int column) const noexcept;
+  bool isNull(int column) const noexcept { return kind(column) == Value::Kind::absent; }
   int64_t integer(int column) const noexcept;
   double number(int column) const noexcept;
   /// The bytes of a text or blob, valid until the statement steps, is reset or is bound again.

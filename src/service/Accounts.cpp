@@ -12,6 +12,10 @@ namespace talvo::cloud {
 namespace {
 
 constexpr size_t kLongestEmail = 254;
+constexpr double kTicketLifetime = 600;
+constexpr double kCodeLifetime = 600;
+/// An expired access token still tells which session to end.
+constexpr double kLongestSilence = 30 * 24 * 60 * 60;
 
 std::string digestOf(std::string_view token) { return LkData::digest(token, "SHA256"); }
 
@@ -103,15 +107,28 @@ void Accounts::remove(std::string_view id) {
 // Sessions.
 
 std::string Accounts::makeToken(std::string_view kind, std::string_view account,
-                                std::string_view session, std::string_view client,
+                                std::string_view session, std::string_view goodFor,
                                 std::optional<double> lifetime) {
-  storage_.database().exec("DELETE FROM tokens WHERE expires <= ?", LkDate::timeNow());
+  storage_.database().exec("DELETE FROM tokens WHERE expires <= ?",
+                           LkDate::timeNow() - kLongestSilence);
   std::string token = LkIdGenerator::uuidInLowercaseHex();
   std::optional<double> expires;
   if (lifetime) expires = LkDate::timeNow() + *lifetime;
   storage_.database().exec("INSERT INTO tokens VALUES( ?, ?, ?, ?, ?, ? )", digestOf(token), kind,
-                           account, session, client, expires);
+                           account, session, goodFor, expires);
   return token;
+}
+
+std::string Accounts::makeCode(std::string_view account, std::string_view client) {
+  return makeToken("code", account, "", client, kCodeLifetime);
+}
+
+std::optional<std::string> Accounts::redeemCode(std::string_view code, std::string_view client) {
+  auto row = storage_.database().exec(
+      "DELETE FROM tokens WHERE digest = ? AND kind = 'code' AND goodFor = ? AND expires > ? "
+      "RETURNING account",
+      digestOf(code), client, LkDate::timeNow());
+  return row ? std::optional((*row)["account"].toText()) : std::nullopt;
 }
 
 Accounts::Tokens Accounts::beginSession(std::string_view account, std::string_view client) {
@@ -123,7 +140,7 @@ Accounts::Tokens Accounts::beginSession(std::string_view account, std::string_vi
 std::optional<std::string> Accounts::refresh(std::string_view refreshToken,
                                              std::string_view client) {
   auto row = storage_.database().exec(
-      "SELECT account, session FROM tokens WHERE digest = ? AND kind = 'refresh' AND client = ?",
+      "SELECT account, session FROM tokens WHERE digest = ? AND kind = 'refresh' AND goodFor = ?",
       digestOf(refreshToken), client);
   if (!row) return std::nullopt;
   return makeToken("access", (*row)["account"].text(), (*row)["session"].text(), client,
@@ -140,6 +157,19 @@ std::optional<std::string> Accounts::findByToken(std::string_view accessToken) {
   auto row = storage_.database().exec(
       "SELECT account FROM tokens WHERE digest = ? AND kind = 'access' AND expires > ?",
       digestOf(accessToken), LkDate::timeNow());
+  return row ? std::optional((*row)["account"].toText()) : std::nullopt;
+}
+
+std::string Accounts::makeTicket(std::string_view account, std::string_view address) {
+  return makeToken("ticket", account, "", address, kTicketLifetime);
+}
+
+std::optional<std::string> Accounts::findByTicket(std::string_view ticket,
+                                                  std::string_view address) {
+  auto row = storage_.database().exec(
+      "SELECT account FROM tokens WHERE digest = ? AND kind = 'ticket' AND goodFor = ? AND "
+      "expires > ?",
+      digestOf(ticket), address, LkDate::timeNow());
   return row ? std::optional((*row)["account"].toText()) : std::nullopt;
 }
 

@@ -43,6 +43,10 @@ class Accounts {
   /// Its catalogs have gone before.
   void remove(std::string_view id);
 
+  /// Stands for somebody who has just given their password; a client can have tokens for it, once.
+  std::string makeCode(std::string_view account, std::string_view client);
+  std::optional<std::string> redeemCode(std::string_view code, std::string_view client);
+
   struct Tokens {
     std::string access;
     std::string refresh;
@@ -55,14 +59,18 @@ class Accounts {
   void endSession(std::string_view accessToken);
   /// Whose access token it is, unless it has expired or never existed.
   std::optional<std::string> findByToken(std::string_view accessToken);
+  /// Lets whoever has it read one address for ten minutes, in the user's name.
+  std::string makeTicket(std::string_view account, std::string_view address);
+  std::optional<std::string> findByTicket(std::string_view ticket, std::string_view address);
 
  private:
   HttpResponse profile(const Exchange& exchange);
   HttpResponse changeSettings(const Exchange& exchange);
   HttpResponse addDevice(const Exchange& exchange);
   HttpResponse deleteDevice(const Exchange& exchange);
+  /// It is good for a client, or for an address.
   std::string makeToken(std::string_view kind, std::string_view account, std::string_view session,
-                        std::string_view client, std::optional<double> lifetime);
+                        std::string_view goodFor, std::optional<double> lifetime);
 
   Storage& storage_;
   std::string url_;

@@ -12,11 +12,14 @@
 // Tests of the service's clients use it through SimulatedService.h.
 //
 // Each part answers what lies below its addresses:
+//   Identity.h    /identity        pages to sign in, tokens
 //   Accounts.h    /v1.0/accounts   people, their settings and devices
 //   Catalogs.h    /v1.0/catalogs   catalogs and their users
 //   Documents.h   .../updates      what has changed, and each thing by itself
 //   Assets.h      .../assets       photos, videos and their revisions
-//   Binaries.h    .../revisions    renditions, proxies and masters
+//   Binaries.h    .../revisions    renditions, proxies and masters; Uploads.h those in parts
+//   Albums.h      .../albums       albums and what is in them
+//   Sharing.h     .../spaces       what is shared by web links, and comments
 
 #include <deque>
 #include <memory>
@@ -24,6 +27,7 @@
 #include "core/HxCloseSupport.h"
 #include "core/Table.h"
 #include "service/Faults.h"
+#include "service/Identity.h"
 #include "util/PasswordDigest.h"
 
 namespace talvo::cloud {
@@ -45,6 +49,10 @@ class Service final : public Closeable {
     std::string folder;
     /// Where clients reach the service; it stands in the links that it gives out.
     std::string url = "https://api.localhost";
+    /// Where people sign in; by default below `url`.
+    std::string identityUrl = {};
+    /// The apps that may ask for them.
+    std::vector<Client> clients = {};
     /// Entries on a page of the feed and of lists.
     size_t pageSize = 100;
     int usersPerCatalog = 50;
@@ -68,7 +76,7 @@ class Service final : public Closeable {
 
   // For tests.
 
-  /// Makes an account and signs in.
+  /// Makes an account and signs in with the first client.
   User signUp(std::string_view email, std::string_view password = "secret",
               std::string_view firstName = "Ann", std::string_view lastName = "Example");
   Faults& faults() noexcept { return faults_; }
@@ -98,6 +106,7 @@ class Service final : public Closeable {
   struct Parts;
   void note(const HttpRequest& request, std::string_view path, int status);
 
+  const std::string client_;  // with which people sign up in tests
   const size_t remembers_;
   std::unique_ptr<Parts> parts_;
   Faults faults_;
