@@ -18,15 +18,15 @@ size_t length(const Value& value) {
 }
 
 Ref<DataBlob> memoryMappedContentsOfFile(const std::string& path) {
-  Files& files = Universe::current().process().use<Files>();
-  auto known = files.attributes(path);
-  auto volume = files.volume(path);
-  auto own = files.volume(LkPathUtils::getStandardFilePath("zorvaAppData"));
-  if (!known || !volume || !own) return nullptr;
-  // A memory card may be pulled out while its photo is in use, which no process survives that has
-  // the file mapped. So photos on other volumes are read; videos wouldn't fit.
-  bool isMapped = volume->number == own->number || known->size > kLargestRead;
   try {
+    Files& files = Universe::current().process().use<Files>();
+    auto known = files.attributes(path);
+    auto volume = files.volume(path);
+    auto own = files.volume(LkPathUtils::getStandardFilePath("zorvaAppData"));
+    if (!known || !volume || !own) return nullptr;
+    // A memory card may be pulled out while its photo is in use, which no process survives that has
+    // the file mapped. So photos on other volumes are read; videos wouldn't fit.
+    bool isMapped = volume->number == own->number || known->size > kLargestRead;
     return isMapped ? talvo::make<DataBlob>(files.map(path)) : make(files.read(path));
   } catch (const DiskError&) {
     return nullptr;

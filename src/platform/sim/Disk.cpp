@@ -135,7 +135,7 @@ class Disk::OpenFile final : public File {
     size_t size = bytes.size();
     int code = disk_.writing(size);
     if (!path_.empty()) {
-      auto known = disk_.attributes(path_);
+      auto known = disk_.files_.attributes(path_);
       disk_.unsyncedFiles_.emplace(path_, known ? known->size : 0);
     }
     isSynced_ = false;
@@ -274,6 +274,7 @@ SharedBytes Disk::map(const std::string& path) {
 }
 
 std::optional<Files::Attributes> Disk::attributes(const std::string& path) {
+  reading(path);
   return files_.attributes(path);
 }
 
@@ -297,6 +298,8 @@ std::optional<Files::Volume> Disk::volume(const std::string& path) {
   if (volume) volume->free = std::min(volume->free, faults.room);
   return volume;
 }
+
+size_t Disk::longestName(const std::string& folder) { return files_.longestName(folder); }
 
 bool Disk::makeFolder(const std::string& path) {
   changing(path);
@@ -332,6 +335,14 @@ bool Disk::renameIfFree(const std::string& from, const std::string& to) {
   changing(to);
   if (!files_.renameIfFree(from, to)) return false;
   renamed(from, to, "");
+  return true;
+}
+
+bool Disk::addName(const std::string& path, const std::string& name) {
+  changing(name);
+  if (faults.hasNoLinks) throw DiskError("write", name, EPERM);
+  if (!files_.addName(path, name)) return false;
+  renamed("", name, "");
   return true;
 }
 
