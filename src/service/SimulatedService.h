@@ -10,6 +10,8 @@
 //   ... the app at work ...
 //   EXPECT_EQ(cloud.contentsOf(catalog)[asset].table()["payload"].table()["title"], "Norway");
 //   EXPECT_EQ(cloud.served().back().request.method, "PUT");
+//
+// What begins with "\xff\xd8\xff" passes for a JPEG.
 
 #include "platform/sim/World.h"
 #include "service/Service.h"
