@@ -45,6 +45,20 @@ grep -q "Expected the number of an open model, got 7" errors
 fails 'open TalDiagnosticLog.diagnosticModel' 'wait 1 {"diagnosticRunning":false} 0.2'
 grep -q "Nothing matched within 0.2 seconds" errors
 
+# It ends soon, though the worker that makes a report holds a handle of itself.
+report=('open TalDiagnosticLog.diagnosticModel' 'event 1 generateDiagnosticLog')
+timeout -s KILL 3 "$talvo" --data data "${report[@]}" 'wait 1 {"progress":0}' quit >printed
+for signal in INT TERM; do
+  "$talvo" --data data "${report[@]}" 'wait 1 end' >printed &
+  until grep -q '"progress":0\.' printed; do sleep 0.05; done
+  kill -$signal $!
+  if ! timeout 3 tail --pid=$! -f /dev/null; then
+    kill -KILL $!
+    echo "still runs after SIG$signal"
+    exit 1
+  fi
+done
+
 "$talvo" --data data --file "$examples/diagnostic-report" >printed
 grep -q '"progress":0\.' printed
 grep -q "<h2>Platform Description</h2>" report.html

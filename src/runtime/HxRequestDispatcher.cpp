@@ -93,8 +93,8 @@ class Dispatcher final : public ModuleState {
             "HxRequestDispatcher-" + HxDiagnosticLog::threadInId(), 500, body};
   }
 
-  void whenAllAreAnswered(std::function<void()> action) {
-    allAnswered_ = std::move(action);
+  void whenAllAreAnswered(HxRequestDispatcher::Cancelable which, std::function<void()> action) {
+    allAnswered_[which] = std::move(action);
     callIfAllAreAnswered();
   }
 
@@ -245,16 +245,23 @@ class Dispatcher final : public ModuleState {
   }
 
   void callIfAllAreAnswered() {
-    if (!allAnswered_) return;
-    for (auto& [key, pending] : pending_)
-      if (pending.action) return;
-    std::exchange(allAnswered_, nullptr)();
+    while (!allAnswered_.empty()) {
+      auto done = std::ranges::find_if(allAnswered_, [this](auto& waiting) {
+        return std::ranges::none_of(pending_, [&](auto& entry) {
+          const Pending& pending = entry.second;
+          return pending.action && (waiting.first == HxRequestDispatcher::Cancelable::yes ||
+                                    !pending.task->isCancelable);
+        });
+      });
+      if (done == allAnswered_.end()) return;
+      allAnswered_.extract(done).mapped()();
+    }
   }
 
   Universe& universe_;
   Log& log_;
   std::map<const Request*, Pending> pending_;
-  std::function<void()> allAnswered_;
+  std::map<HxRequestDispatcher::Cancelable, std::function<void()>> allAnswered_;
 };
 
 }  // namespace
@@ -292,8 +299,8 @@ const std::map<std::string, RequestStats, std::less<>>& requestStats() {
 
 void serveThisThread() { Dispatcher::current(); }
 
-void whenAllAreAnswered(std::function<void()> action) {
-  Dispatcher::current().whenAllAreAnswered(std::move(action));
+void whenAllAreAnswered(Cancelable which, std::function<void()> action) {
+  Dispatcher::current().whenAllAreAnswered(which, std::move(action));
 }
 
 }  // namespace HxRequestDispatcher

@@ -48,8 +48,12 @@ void SimulatedProcess::endThread(size_t index) {
 
 std::vector<std::string> SimulatedProcess::end() {
   for (auto& [name, count] : main_->end()) leaks_.push_back(std::to_string(count) + " " + name);
-  world_.runUntilQuiet();
-  while (!threads_.empty()) endThread(threads_.size() - 1);
+  process_.end();
+  world_.runUntil([this] { return threads_.empty(); });
+  while (!threads_.empty()) {
+    leaks_.push_back("thread " + threads_.back()->universe->name());
+    endThread(threads_.size() - 1);
+  }
   return std::exchange(leaks_, {});
 }
 
