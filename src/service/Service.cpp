@@ -3,6 +3,7 @@
 #include <strings.h>
 
 #include "core/HxTimer.h"
+#include "core/Inbox.h"
 #include "core/LkLogging.h"
 #include "kernel/NyUri.h"
 #include "service/Albums.h"
@@ -17,15 +18,11 @@ struct Service::Parts {
   explicit Parts(const Options& options)
       : identityUrl(options.identityUrl.empty() ? options.url + "/identity" : options.identityUrl),
         storage(options.folder),
-        accounts(storage, options.url,
-                 {.usersPerCatalog = options.usersPerCatalog,
-                  .daysUntilReminder = options.daysUntilReminder,
-                  .tokenLifetime = options.tokenLifetime,
-                  .passwordCost = options.passwordCost},
-                 routes),
+        accounts(storage, options.url, options.accounts, routes),
         identity(storage, accounts, options.clients, identityUrl, routes),
         documents(storage, options.url, options.pageSize, routes),
-        catalogs(storage, accounts, documents, options.url, options.usersPerCatalog, routes),
+        catalogs(storage, accounts, documents, options.url, options.accounts.usersPerCatalog,
+                 routes),
         assets(storage, catalogs, documents, routes),
         binaries(storage, accounts, catalogs, documents, options.url, routes),
         uploads(storage, binaries, options.url, routes),
@@ -104,7 +101,7 @@ HttpResponse Service::answer(const HttpRequest& request) {
   }
 }
 
-void Service::serve(const HttpRequest& request, const std::function<void(HttpResponse)>& answer) {
+void Service::serve(const HttpRequest& request, const HttpAnswer& answer) {
   std::string path = NyUri(request.url).rawPath;
   Fault fault = faults_.next(request.method, path).value_or(Fault());
   if (fault.losesRequest) return note(request, path, 0);
@@ -114,6 +111,19 @@ void Service::serve(const HttpRequest& request, const std::function<void(HttpRes
   if (fault.losesAnswer) return;
   if (fault.delay == 0) return answer(std::move(response));
   HxTimer::afterDelayDo(fault.delay, [answer, response] { answer(response); });
+}
+
+HttpHandler Service::handler() {
+  struct Asked {
+    HttpRequest request;
+    HttpAnswer answer;
+  };
+  Inbox<Asked> inbox("cloud::Service", [self = Ref<Service>(this)](const Asked& asked) {
+    self->serve(asked.request, asked.answer);
+  });
+  return [send = inbox.sender()](HttpRequest request, HttpAnswer answer) {
+    send({std::move(request), std::move(answer)});
+  };
 }
 
 // For tests.
@@ -161,6 +171,14 @@ Table Service::contentsOf(std::string_view catalog) {
     contents.set(document.id, fields);
   }
   return contents;
+}
+
+void Service::changeLink(std::string_view catalog, std::string_view asset,
+                         std::string_view relation, const Table& fields) {
+  parts_->storage.change([&] {
+    Document document = parts_->documents.get(catalog, asset, "asset");
+    parts_->documents.change(document, Table{{"links", Table{{relation, fields}}}});
+  });
 }
 
 }  // namespace talvo::cloud
