@@ -24,7 +24,7 @@ diff - printed <<'EXPECTED'
 {"model":1,"value":{"automationFile":false,"diagnosticRunning":true,"htmlBody":false}}
 {"model":2,"error":"No submodel support for selector nothing"}
 {"model":2,"end":true}
-{"model":3,"error":"module 'Nobody' not found"}
+{"model":3,"error":"There is no model Nobody.knowsThis"}
 {"model":3,"end":true}
 {"model":1,"end":true}
 EXPECTED
@@ -49,3 +49,12 @@ grep -q "Nothing matched within 0.2 seconds" errors
 grep -q '"progress":0\.' printed
 grep -q "<h2>Platform Description</h2>" report.html
 grep -q "<b>main</b>" report.html
+
+# One program at a time works with the data.
+"$talvo" --data data 'open TalDiagnosticLog.diagnosticModel' 'wait 1 end 60' >printed &
+until grep -q '"model":1' printed; do sleep 0.05; done
+fails 'open TalDiagnosticLog.diagnosticModel'
+grep -q "Another program is at work with the data in $folder/data" errors
+kill $!
+wait $! || true
+"$talvo" --data data 'open TalDiagnosticLog.diagnosticModel' >printed

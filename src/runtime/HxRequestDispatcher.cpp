@@ -1,6 +1,7 @@
 #include "runtime/HxRequestDispatcher.h"
 
 #include <algorithm>
+#include <deque>
 
 #include "core/Format.h"
 #include "core/LkLogging.h"
@@ -47,8 +48,13 @@ class Dispatcher final : public ModuleState {
  public:
   explicit Dispatcher(Universe& universe)
       : universe_(universe), log_(LkLogging::log("HxRequestDispatcher")) {
-    universe.addMessageHandler(Message::Kind::request,
-                               [this](Message& m) { dispatch(std::move(m)); });
+    universe.addMessageHandler(Message::Kind::request, [this](Message& m) {
+      if (isHolding_) {
+        held_.push_back(std::move(m));
+      } else {
+        dispatch(std::move(m));
+      }
+    });
     universe.addMessageHandler(Message::Kind::cancel,
                                [this](Message& m) { cancel(m.request.get()); });
   }
@@ -59,6 +65,8 @@ class Dispatcher final : public ModuleState {
       pending.close();
       pending.task->send(Message::Status::orphaned, "", {});
     }
+    for (Message& request : std::exchange(held_, {}))
+      Task(std::move(request)).send(Message::Status::orphaned, "", {});
     handlers_.clear();
     deferredCloses_.clear();
   }
@@ -91,6 +99,21 @@ class Dispatcher final : public ModuleState {
     body.set("gcSize", universe_.bytesInUse() / 1024);
     return {"Messaging Stats :: " + universe_.name(),
             "HxRequestDispatcher-" + HxDiagnosticLog::threadInId(), 500, body};
+  }
+
+  void holdUntil(const AnyPromise& ready) {
+    isHolding_ = true;
+    ready
+        ->whenResolvedDo([this] {
+          isHolding_ = false;
+          while (!held_.empty() && !isHolding_) {
+            Message request = std::move(held_.front());
+            held_.pop_front();
+            dispatch(std::move(request));
+          }
+          callIfAllAreAnswered();
+        })
+        ->runUntilDone();
   }
 
   void whenAllAreAnswered(std::function<void()> action) {
@@ -245,7 +268,7 @@ class Dispatcher final : public ModuleState {
   }
 
   void callIfAllAreAnswered() {
-    if (!allAnswered_) return;
+    if (!allAnswered_ || !held_.empty()) return;
     for (auto& [key, pending] : pending_)
       if (pending.action) return;
     std::exchange(allAnswered_, nullptr)();
@@ -254,6 +277,8 @@ class Dispatcher final : public ModuleState {
   Universe& universe_;
   Log& log_;
   std::map<const Request*, Pending> pending_;
+  std::deque<Message> held_;  // the oldest first
+  bool isHolding_ = false;
   std::function<void()> allAnswered_;
 };
 
@@ -291,6 +316,8 @@ const std::map<std::string, RequestStats, std::less<>>& requestStats() {
 }
 
 void serveThisThread() { Dispatcher::current(); }
+
+void holdUntil(const AnyPromise& ready) { Dispatcher::current().holdUntil(ready); }
 
 void whenAllAreAnswered(std::function<void()> action) {
   Dispatcher::current().whenAllAreAnswered(std::move(action));

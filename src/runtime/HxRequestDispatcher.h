@@ -99,6 +99,9 @@ const std::map<std::string, RequestStats, std::less<>>& requestStats();
 
 /// Makes the calling thread answer requests; every worker does so before its init module loads.
 void serveThisThread();
+/// Lets requests wait, in their order, until the promise has resolved: for a worker that can't work
+/// as yet.
+void holdUntil(const AnyPromise& ready);
 /// Calls once every answer that a promise owes has been sent.
 void whenAllAreAnswered(std::function<void()> action);
 

@@ -21,7 +21,10 @@ class Disk::SQLiteCalls {
     (void)replaced;
     disks_.push_back(disk);
   }
-  static void remove(Disk* disk) { std::erase(disks_, disk); }
+  static void remove(Disk* disk) {
+    std::erase(disks_, disk);
+    std::erase_if(disksOfFiles_, [disk](auto& file) { return file.second == disk; });
+  }
 
  private:
   static bool replace() {
@@ -39,6 +42,22 @@ class Disk::SQLiteCalls {
     put("pwrite", pwrite, pwrite_);
     put("pwrite64", pwrite, pwrite_);
     put("ftruncate", ftruncate, ftruncate_);
+
+    // It syncs by a call that can't be replaced, so its files are given another way to do it.
+    static sqlite3_vfs own = *system;
+    own.zName = "simulated";
+    own.xOpen = [](sqlite3_vfs*, const char* path, sqlite3_file* file, int flags, int* result) {
+      int code = system_->xOpen(system_, path, file, flags, result);
+      if (code != SQLITE_OK || !path) return code;
+      disksOfFiles_[file] = diskOf(std::string_view(path));
+      auto [methods, isNew] = methods_.try_emplace(file->pMethods, *file->pMethods);
+      methods->second.xSync = sync;
+      sync_ = file->pMethods->xSync;
+      file->pMethods = &methods->second;
+      return code;
+    };
+    system_ = system;
+    sqlite3_vfs_register(&own, /*makeDflt=*/1);
     return true;
   }
 
@@ -72,6 +91,9 @@ class Disk::SQLiteCalls {
   static int ftruncate(int file, off_t size) {
     return fails(diskOf(file), true) ? -1 : ftruncate_(file, size);
   }
+  static int sync(sqlite3_file* file, int flags) {
+    return fails(disksOfFiles_[file], true) ? SQLITE_IOERR_FSYNC : sync_(file, flags);
+  }
   template <class Write>
   static ssize_t writing(int file, size_t size, Write write) {
     Disk* disk = diskOf(file);
@@ -96,6 +118,11 @@ class Disk::SQLiteCalls {
   static inline ssize_t (*write_)(int, const void*, size_t);
   static inline ssize_t (*pwrite_)(int, const void*, size_t, off_t);
   static inline int (*ftruncate_)(int, off_t);
+
+  static inline sqlite3_vfs* system_;
+  static inline std::map<sqlite3_file*, Disk*> disksOfFiles_;
+  static inline std::map<const sqlite3_io_methods*, sqlite3_io_methods> methods_;
+  static inline int (*sync_)(sqlite3_file*, int);
 };
 
 class Disk::OpenFile final : public File {
@@ -108,7 +135,7 @@ class Disk::OpenFile final : public File {
     size_t size = bytes.size();
     int code = disk_.writing(size);
     if (!path_.empty()) {
-      auto known = disk_.attributes(path_);
+      auto known = disk_.files_.attributes(path_);
       disk_.unsyncedFiles_.emplace(path_, known ? known->size : 0);
     }
     isSynced_ = false;
@@ -247,6 +274,7 @@ SharedBytes Disk::map(const std::string& path) {
 }
 
 std::optional<Files::Attributes> Disk::attributes(const std::string& path) {
+  reading(path);
   return files_.attributes(path);
 }
 
@@ -270,6 +298,8 @@ std::optional<Files::Volume> Disk::volume(const std::string& path) {
   if (volume) volume->free = std::min(volume->free, faults.room);
   return volume;
 }
+
+size_t Disk::longestName(const std::string& folder) { return files_.longestName(folder); }
 
 bool Disk::makeFolder(const std::string& path) {
   changing(path);
@@ -305,6 +335,14 @@ bool Disk::renameIfFree(const std::string& from, const std::string& to) {
   changing(to);
   if (!files_.renameIfFree(from, to)) return false;
   renamed(from, to, "");
+  return true;
+}
+
+bool Disk::addName(const std::string& path, const std::string& name) {
+  changing(name);
+  if (faults.hasNoLinks) throw DiskError("write", name, EPERM);
+  if (!files_.addName(path, name)) return false;
+  renamed("", name, "");
   return true;
 }
 

@@ -20,6 +20,8 @@ class Disk final : public Files {
 
   struct Faults {
     bool isReadOnly = false;
+    /// Files have one name each, as on a memory card.
+    bool hasNoLinks = false;
     /// How many more bytes fit. Of a write that no longer fits, the beginning is written.
     uint64_t room = kEndless;
     /// How many more steps work (opening, reading, writing, syncing, renaming and so on), and how
@@ -48,11 +50,13 @@ class Disk final : public Files {
   void setCreated(const std::string& path, double time) override;
   void excludeFromBackups(const std::string& path) override;
   std::optional<Volume> volume(const std::string& path) override;
+  size_t longestName(const std::string& folder) override;
   bool makeFolder(const std::string& path) override;
   std::vector<Entry> list(const std::string& folder) override;
   void remove(const std::string& path) override;
   void rename(const std::string& from, const std::string& to) override;
   bool renameIfFree(const std::string& from, const std::string& to) override;
+  bool addName(const std::string& path, const std::string& name) override;
   void syncFolder(const std::string& folder) override;
   std::optional<std::string> trash(const std::string& path) override;
 
