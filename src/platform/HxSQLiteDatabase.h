@@ -152,6 +152,9 @@ class HxSQLiteDatabase {
   int64_t getChangeCounter() const;
   void setChangeCounter(int64_t next);
 
+  /// Leaves an empty database, also of a damaged one, for everybody who has it open. No statement
+  /// of this connection may be between two rows.
+  void clear();
   /// From here on every operation raises an error. The file is closed once the last statement has
   /// been finalised as well.
   void close() noexcept { connection_ = nullptr; }
