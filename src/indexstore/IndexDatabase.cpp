@@ -32,12 +32,8 @@ std::string pathFor(const IndexSource& documents) {
   const std::string& store = documents.place();
   for (const char* own : {":memory:", ":temp:"})
     if (store.starts_with(own)) return own;
-  if (documents.isOlder()) {
-    std::string path =
-        LkPathUtils::child(HxZuDocStorePath::dirPathForCatalogId(Uuid(store)), "index");
-    moveFromEarlierPlace(store, path);
-    return path;
-  }
+  if (documents.isOlder())
+    return LkPathUtils::child(HxZuDocStorePath::folderOf(Uuid(store)), "index");
   std::string path = store;
   size_t dot = path.find_last_of("./\\");
   if (dot != std::string::npos && path[dot] == '.' && dot + 1 < path.size()) path.resize(dot);
@@ -51,9 +47,6 @@ IndexDatabase::IndexDatabase(HxIndexStoreSchema schema, Ref<IndexSource> documen
       documents_(std::move(documents)),
       log_(LkLogging::log("HxIndexStoreImp " + documents_->id())),
       path_(pathFor(*documents_)),
-      found_(documents_->isOlder() && path_[0] != ':'
-                 ? LkFileUtils::exists(path_) ? "exists" : "missing"
-                 : "testing"),
       isDamaged_(HxCapabilities::getCapability("HxIndexStoreImp.rebuildIndexStore") == "rebuild"),
       opener_(log_.name(), "tables in " + path_, [this] { return open(); }) {}
 
@@ -63,8 +56,13 @@ void IndexDatabase::deleteFiles() const {
 
 Ref<LkDatabase> IndexDatabase::open() {
   log_.debug("HxIndexStoreImp.start, dbPath = %s", path_);
+  bool isFile = path_[0] != ':';
   // The documents' worker makes the same folder, perhaps a moment later.
-  if (path_[0] != ':') LkFileUtils::mkdir(LkPathUtils::parent(path_)).valuesOrThrow();
+  if (isFile) LkFileUtils::mkdir(LkPathUtils::parent(path_)).valuesOrThrow();
+  if (isFile && documents_->isOlder()) {
+    moveFromEarlierPlace(documents_->place(), path_);
+    if (found_.empty()) found_ = LkFileUtils::exists(path_) ? "exists" : "missing";
+  }
   if (!isDamaged_) {
     try {
       return schema_.openOrCreateDatabaseAtPath(path_);
@@ -144,7 +142,7 @@ Promise<Table> IndexDatabase::compare(const Value& theirs, int64_t next, bool is
     Table emptied;
     for (const std::string& name : schema_.resetTablesIfNecessary(database, isForeign))
       emptied.append(name);
-    existingIndexStatus_ = isForeign ? "out of sync" : found_;
+    existingIndexStatus_ = isForeign ? "out of sync" : found_.empty() ? "testing" : found_;
     if (belongs) return Outcome::data(emptied);
     std::string code = LkIdGenerator::uuidInLowercaseHex();
     log_.debug("docStoreCheckCode generated new check code %s", code);
