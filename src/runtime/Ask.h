@@ -10,15 +10,17 @@
 //   });
 //
 // Several values are declared as Promise<A, B>, answers that go on as a Behavior or an Event, no
-// answer but the end as void. Arguments, handlers and answers that don't fit don't compile.
+// answer but the end as void. Arguments, handlers and answers that don't fit don't compile. The
+// values of a message declared as {"storeTokens", kSecret} never reach a log.
 
 #include "reactive/LkPromises.h"
 #include "reactive/LkReactive.h"
 
 namespace talvo {
 
-/// Names a message. The values of a secret one, such as a password, reach no log; nor do those of
-/// its answers.
+inline constexpr bool kSecret = true;
+
+/// Names a message. The values of a secret one reach no log, nor do those of its answers.
 struct MessageName {
   template <std::convertible_to<std::string_view> T>
   MessageName(const T& name) : name(name) {}

@@ -15,7 +15,7 @@ constexpr Ask<Table(Text id, std::optional<Text> slot)> docValue{"docValue"};
 constexpr Ask<void()> commit{"commit"};
 constexpr Ask<Behavior<int>(Text id)> countB{"countB"};
 constexpr Ask<Event()> changes{"changes"};
-constexpr Ask<Text(Text token)> setToken{.name = "setToken", .isSecret = true};
+constexpr Ask<Text(Text token)> setToken{"setToken", kSecret};
 
 // What doesn't fit doesn't compile.
 
