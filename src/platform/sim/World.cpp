@@ -61,7 +61,6 @@ void SimulatedProcess::serve(std::string_view address, HttpHandler handler) {
 }
 
 void SimulatedProcess::leaveNetwork() {
-  hasEnded_ = true;
   Universe::Entered entered(*main_);  // what the handlers hold goes with them
   std::erase_if(world_.network_.servers_,
                 [this](auto& server) { return server.second.process == this; });
@@ -70,13 +69,17 @@ void SimulatedProcess::leaveNetwork() {
 std::vector<std::string> SimulatedProcess::end() {
   leaveNetwork();
   for (auto& [name, count] : main_->end()) leaks_.push_back(std::to_string(count) + " " + name);
-  world_.runUntilQuiet();
+  process_.end();
+  world_.runUntil([this] { return threads_.empty(); });
+  hasEnded_ = true;
+  for (auto& thread : threads_) leaks_.push_back("thread " + thread->universe->name());
   endThreads();
   return std::exchange(leaks_, {});
 }
 
 void SimulatedProcess::kill() {
   leaveNetwork();
+  hasEnded_ = true;
   Disk::Faults faults = std::exchange(disk_.faults, {.worksFor = 0});
   main_->end();
   endThreads();

@@ -54,9 +54,8 @@ class SimulatedProcess final : public Threads {
   void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;
   void setPriority(Priority) override {}
 
-  /// Ends the main thread, then runs the world until the others have ended by themselves or nothing
-  /// moves; those are ended too. Gives the classes of objects that are still alive, which are
-  /// leaks.
+  /// Ends the main thread, then the process, and gives the other threads a minute to end. Gives
+  /// those that didn't, and the classes of objects that are still alive, which are leaks.
   std::vector<std::string> end();
   /// Ends all threads at once. Nothing that they still do reaches the disk or the network.
   void kill();
