@@ -46,6 +46,7 @@ class SimulatedProcess final : public Threads {
   SimulatedLocalization& localization() noexcept { return *localization_; }
   SimulatedTimeZone& timeZone() noexcept { return *timeZone_; }
   SimulatedReachability& reachability() noexcept { return *reachability_; }
+  SimulatedKeychain& keychain() noexcept { return keychain_; }
 
   /// Serves an address, such as "https://photos.example", as long as the process runs. The handler
   /// is called on the main thread.
@@ -76,6 +77,7 @@ class SimulatedProcess final : public Threads {
   World& world_;
   std::string name_;
   Disk& disk_;
+  SimulatedKeychain& keychain_;
   std::vector<std::string> printed_;
   std::vector<std::string> leaks_;
   bool hasEnded_ = false;
@@ -120,7 +122,9 @@ class World {
   SimulatedClock clock_;
   Network network_{*this};
   std::multimap<double, std::function<void()>> actions_;  // by the time when they are due
-  std::map<std::string, Disk> disks_;                     // by the names of processes
+  // By the names of processes, which they outlive.
+  std::map<std::string, Disk> disks_;
+  std::map<std::string, SimulatedKeychain> keychains_;
   std::deque<std::unique_ptr<SimulatedProcess>> processes_;
 };
 
