@@ -26,6 +26,8 @@ class SimulatedService {
   ~SimulatedService();
 
   const std::string& url() const noexcept { return options_.url; }
+  /// The app that may sign people in.
+  const Client& client() const noexcept { return options_.clients[0]; }
   /// What the process of a device is given, so that the app finds the service. Whoever signs in is
   /// sent back to "talvo://spindara".
   ///
