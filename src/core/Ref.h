@@ -42,6 +42,7 @@ class Counted {
   static void takeDown(Counted* object) noexcept;
 
  private:
+  static void takeDownInTurn(Universe& universe, Counted* object) noexcept;
   mutable uint32_t references_ = 1;
 };
 
