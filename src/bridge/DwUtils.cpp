@@ -30,12 +30,14 @@ ModelSource extendModel(ModelSource base, Extension extension) {
   model->events.insert(base.model->events.begin(), base.model->events.end());
   model->models = std::move(extension.models);
   for (auto& [selector, extended] : extension.extendedModels) {
-    auto maker = base.model->models.find(selector);
-    if (maker == base.model->models.end())
+    auto found = base.model->models.find(selector);
+    if (found == base.model->models.end())
       throw Error("attempt to extend a nil model or non-existant submodel");
-    model->models[selector] = [maker = maker->second, extended](Args arguments) {
-      return extendModel(maker(arguments), extended);
-    };
+    const ModelMaker& maker = found->second;
+    model->models.insert_or_assign(selector,
+                                   ModelMaker(maker.usage, [maker, extended](Args arguments) {
+                                     return extendModel(maker(arguments), extended);
+                                   }));
   }
   model->models.insert(base.model->models.begin(), base.model->models.end());
   return model;

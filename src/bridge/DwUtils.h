@@ -8,20 +8,18 @@ namespace talvo::DwUtils {
 
 /// Adds the sub-model makers of the sources. Raises an Error for a selector that two of them
 /// define.
-using Makers = std::map<std::string, HxModel::Maker, std::less<>>;
+using Makers = std::map<std::string, ModelMaker, std::less<>>;
 void aggregateModels(Makers& target, std::initializer_list<const Makers*> sources);
 
-/// What a model has beyond, or in place of, the one that it stands on.
-struct Extension {
+/// What a model has beyond, or in place of, the one that it stands on: events and sub-models of its
+/// own, and the following.
+struct Extension : ModelMembers {
   /// The value, made of the base's value.
   std::function<Value(const Value& value)> valueMapFn;
   /// A value of its own; only without `valueMapFn`.
   AnyBehavior valueB;
-  /// Makers of its own.
-  Makers models;
   /// The base's sub-models of these selectors, extended.
   std::map<std::string, Extension, std::less<>> extendedModels;
-  std::map<std::string, HxModel::EventHandler, std::less<>> events;
 };
 
 /// A model that stands on another: every selector and event that the extension doesn't name is the

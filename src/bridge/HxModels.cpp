@@ -1,5 +1,6 @@
 #include "bridge/HxModels.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 #include "core/HxUnknown.h"
@@ -24,6 +25,8 @@ constexpr const char* kOpen = "HxModels_openModel";
 constexpr const char* kOpenSubModel = "HxModels_openSubModel";
 constexpr const char* kEvent = "HxModels_receiveEvent";
 constexpr const char* kClose = "HxModels_closeModel";
+constexpr Ask<Table(uint64_t number)> kMembers{"HxModels_members"};
+constexpr const char* kCheckEvent = "HxModels_checkEvent";
 
 }  // namespace
 
@@ -96,6 +99,18 @@ void HxModelHandle::postEvent(std::string_view name, Values arguments) {
   connection_->send(kEvent, values);
 }
 
+Promise<Table> HxModelHandle::membersP() {
+  checkIsOpen();
+  return connection_->worker->requestP(kMembers(connection_->number));
+}
+
+Promise<void> HxModelHandle::checkEventP(std::string_view name, Values arguments) {
+  checkIsOpen();
+  Values values{connection_->number, name};
+  values.append(arguments);
+  return Promise<void>(connection_->worker->requestP(kCheckEvent, values));
+}
+
 Ref<HxModelHandle> HxModelHandle::openModel(std::string_view selector, Values arguments) {
   checkIsOpen();
   Values values{connection_->number, selector};
@@ -135,24 +150,31 @@ class OpenModel final : public Closeable {
     return updates;
   }
 
-  void receiveEvent(std::string_view event, Args values) {
+  /// Gives what the event has still to do.
+  AnyPromise receiveEvent(std::string_view event, Args values) {
     Log& log = LkLogging::log("HxModels");
     if (!source_.model) {
       log.warn("No event support in promise-based model " + name_ + ". Received " +
                std::string(event) + ".");
-      return;
+      return nullptr;
     }
     auto found = source_.model->events.find(event);
     if (found == source_.model->events.end()) {
       log.warn("No event handler for model " + name_ + " for event: " + std::string(event));
-      return;
+      return nullptr;
     }
-    HxModel::EventHandler handler = found->second;
+    auto report = [&log, what = "Event " + std::string(event) + " of model " + name_ + " failed: "](
+                      const std::string& reason) { log.error(what + reason); };
+    EventHandler handler = found->second;
     try {
-      handler(values);
+      AnyPromise rest = handler(values);
+      if (!rest) return rest;
+      return rest->observeP([report](const Outcome& outcome) {
+        if (outcome.isError()) report(outcome.message());
+      });
     } catch (...) {
-      log.error("Event " + std::string(event) + " of model " + name_ +
-                " failed: " + currentErrorMessage());
+      report(currentErrorMessage());
+      return nullptr;
     }
   }
 
@@ -163,8 +185,23 @@ class OpenModel final : public Closeable {
     auto found = source_.model->models.find(selector);
     if (found == source_.model->models.end())
       throw Error("No submodel support for selector " + std::string(selector));
-    HxModel::Maker maker = found->second;
+    ModelMaker maker = found->second;
     return maker(values);
+  }
+
+  Table members() const {
+    if (!source_.model) return Table{{"events", Table()}, {"models", Table()}};
+    return Table{{"events", describe(source_.model->events)},
+                 {"models", describe(source_.model->models)}};
+  }
+
+  void checkEvent(std::string_view event, Args values) const {
+    if (!source_.model) throw Error("The model takes no events");
+    auto found = source_.model->events.find(event);
+    if (found == source_.model->events.end())
+      throw Error("There is no event " + std::string(event));
+    if (std::string misfit = found->second.usage.misfitOf(values); !misfit.empty())
+      throw Error(misfit);
   }
 
  protected:
@@ -174,6 +211,13 @@ class OpenModel final : public Closeable {
   }
 
  private:
+  static Table describe(const auto& members) {
+    Table result;
+    for (auto& [name, member] : members)
+      result.set(name, Table::list({member.usage.toText(), member.usage.purpose}));
+    return result;
+  }
+
   ModelSource source_;
   const std::string name_;
   Event end_;
@@ -182,7 +226,10 @@ class OpenModel final : public Closeable {
 /// The models that are open on this thread.
 struct OpenModels final : ModuleState {
   static OpenModels& current() { return Universe::current().state<OpenModels>(); }
-  void letGo() override { byNumber.clear(); }
+  void letGo() override {
+    byNumber.clear();
+    makers.clear();
+  }
 
   OpenModel& find(uint64_t number) {
     auto found = byNumber.find(number);
@@ -197,28 +244,34 @@ struct OpenModels final : ModuleState {
   }
 
   std::unordered_map<uint64_t, Ref<OpenModel>> byNumber;
+  std::vector<ModelMaker> makers;
 };
 
-const Function& functionOf(std::string_view name) {
+const Function& adapterOf(std::string_view name) {
   size_t dot = name.rfind('.');
   if (dot != name.npos)
     if (auto* function = ModuleRegistry::load(name.substr(0, dot)).function(name.substr(dot + 1)))
       return *function;
-  throw Error("There is no model " + std::string(name));
+  throw Error("There is no adapter " + std::string(name));
 }
 
 ModelSource makeModel(std::string_view specification, Args arguments) {
   constexpr std::string_view kWith = " | ";
   size_t bar = specification.find(kWith);
-  ModelSource source = ModelSource::of(functionOf(specification.substr(0, bar))(arguments)[0]);
+  std::string_view name = specification.substr(0, bar);
+  const auto& makers = OpenModels::current().makers;
+  auto maker = std::ranges::find(makers, name, [](auto& maker) { return maker.usage.name(); });
+  if (maker == makers.end()) throw Error("There is no model " + std::string(name));
+  ModelSource source = (*maker)(arguments);
   if (bar != specification.npos)
-    functionOf(specification.substr(bar + kWith.size()))(Value(source.model));
+    adapterOf(specification.substr(bar + kWith.size()))(Value(source.model));
   return source;
 }
 
 }  // namespace
 
-void HxModels::serveModels() {
+void HxModels::serveModels(std::vector<ModelMaker> makers) {
+  OpenModels::current().makers = std::move(makers);
   // None of these may be skipped: what was posted before a close is still handled.
   HxRequestDispatcher::onMessageNoCancel(kOpen, [](uint64_t number, std::string_view specification,
                                                    Args arguments) {
@@ -235,8 +288,15 @@ void HxModels::serveModels() {
       });
   HxRequestDispatcher::onMessageNoCancel(
       kEvent, [](uint64_t number, std::string_view name, Args values) {
-        OpenModels::current().find(number).receiveEvent(name, values);
+        AnyPromise rest = OpenModels::current().find(number).receiveEvent(name, values);
+        return rest ? Answer(rest) : Answer();
       });
+  HxRequestDispatcher::onMessage(kCheckEvent,
+                                 [](uint64_t number, std::string_view name, Args values) {
+                                   OpenModels::current().find(number).checkEvent(name, values);
+                                 });
+  HxRequestDispatcher::onMessage(
+      kMembers, [](uint64_t number) { return OpenModels::current().find(number).members(); });
   HxRequestDispatcher::onMessageNoCancel(kClose, [](uint64_t number) {
     auto& byNumber = OpenModels::current().byNumber;
     auto found = byNumber.find(number);

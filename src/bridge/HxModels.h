@@ -23,13 +23,13 @@ class HxModels final : public Closeable {
   explicit HxModels(Ref<HxWorkerThread> worker) : worker_(std::move(worker)) {}
   std::string_view className() const noexcept override { return "HxModels"; }
 
-  /// The specification is "Module.function", or "Module.function | Module.adapter": the adapter is
-  /// called with the model that the function returned, and changes it. What fails becomes the
-  /// model's error. Raises an Error when this has closed.
+  /// The specification is a model's name, or "Module.model | Module.adapter": the adapter, a
+  /// function of a module (core/ModuleRegistry.h), is called with the model and changes it. What
+  /// fails becomes the model's error. Raises an Error when this has closed.
   Ref<HxModelHandle> openModel(std::string_view specification, Values arguments = {});
 
-  /// For the worker's init module.
-  static void serveModels();
+  /// For the worker's init module: these can be opened.
+  static void serveModels(std::vector<ModelMaker> makers);
 
  protected:
   void onClose() override { worker_ = nullptr; }
@@ -50,6 +50,15 @@ class HxModelHandle final : public Closeable {
   AnyBehavior valueB(Packed startingValue = {});
   void postEvent(std::string_view name, Values arguments = {});
   Ref<HxModelHandle> openModel(std::string_view selector, Values arguments = {});
+
+  // For people who try what a model can do.
+
+  /// The usages of its events and sub-models, by name: {events = {rename = {"rename(name: string)",
+  /// "gives the album another name"}}, models = {}}.
+  Promise<Table> membersP();
+  /// An error that says what would be right, if the model has no such event or it can't take the
+  /// arguments.
+  Promise<void> checkEventP(std::string_view name, Values arguments = {});
 
  protected:
   void onClose() override;

@@ -2,6 +2,7 @@
 
 #include "bridge/DwUtils.h"
 #include "core/ModuleRegistry.h"
+#include "reactive/HxTimer_promises.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -20,32 +21,45 @@ class HxModelsTest : public sim::Simulated {
  protected:
   HxModelsTest() {
     ModuleRegistry& registry = device.process().modules();
-    registry.add("Models", [](Module&) { HxModels::serveModels(); });
-    registry.add("TestModels", [this](Module& module) { addTestModels(module); });
+    registry.add("Models", [this](Module&) { HxModels::serveModels(makers()); });
+    registry.add("TestModels", [](Module& module) {
+      module.functions.emplace(
+          "politely", Function([](Ref<HxModel> model) {
+            model->valueB = model->valueB->mapB([](std::string text) { return text + ", please"; });
+          }));
+    });
   }
 
-  void addTestModels(Module& module) {
-    module.functions.emplace(
-        "wordModel", Function([this](std::string_view word) {
-          VariableBehavior value = LkReactive::variableB(word);
-          auto model = make<HxModel>(value);
-          model->onEvent("say", [value](std::string_view next) { value->set(next); });
-          model->onEvent("fail", [] { throw Error("Oops"); });
-          model->onOpen("upper", [value, this] {
-            auto sub = make<HxModel>(value->mapB(upper));
-            sub->addCloseAction([this] { closed.push_back("upper"); });
-            return sub;
-          });
-          model->onOpen("later", [] { return LkPromises::resolvedPromiseP(Outcome::data("foo")); });
-          model->addCloseAction([this] { closed.push_back("word"); });
-          return Value(model);
-        }));
-    module.functions.emplace("constantModel",
-                             Function([] { return Value(LkReactive::constantB("always")); }));
-    module.functions.emplace(
-        "politely", Function([](Ref<HxModel> model) {
-          model->valueB = model->valueB->mapB([](std::string text) { return text + ", please"; });
-        }));
+  std::vector<ModelMaker> makers() {
+    return {{"TestModels.wordModel(word)", "a word that can be changed",
+             [this](std::string_view word) { return wordModel(word); }},
+            {"TestModels.constantModel", "a word that can't",
+             [] { return LkReactive::constantB("always"); }}};
+  }
+
+  Ref<HxModel> wordModel(std::string_view word) {
+    VariableBehavior value = LkReactive::variableB(word);
+    auto model = make<HxModel>(value);
+    model->onEvent("say(word)", "changes the word",
+                   [value](std::string_view next) { value->set(next); });
+    model->onEvent("sayLater(word, seconds)", "changes the word after a while",
+                   [this](std::string word, double seconds) {
+                     return HxTimer::afterDelayP(seconds)->mapDataP([this, word]() -> Outcome {
+                       if (word.empty()) return Outcome::error("No word");
+                       saidLater.push_back(word);
+                       return Outcome::data(true);
+                     });
+                   });
+    model->onEvent("fail", "always fails", [] { throw Error("Oops"); });
+    model->onOpen("upper", "the word in upper case", [value, this] {
+      auto sub = make<HxModel>(value->mapB(upper));
+      sub->addCloseAction([this] { closed.push_back("upper"); });
+      return sub;
+    });
+    model->onOpen("later", "a word that comes later",
+                  [] { return LkPromises::resolvedPromiseP(Outcome::data("foo")); });
+    model->addCloseAction([this] { closed.push_back("word"); });
+    return model;
   }
 
   /// What the behaviour held, one after another.
@@ -58,6 +72,7 @@ class HxModelsTest : public sim::Simulated {
   }
 
   std::vector<std::string> closed;
+  std::vector<std::string> saidLater;
 
  private:
   std::vector<std::string> seen_;
@@ -131,7 +146,7 @@ TEST_F(HxModelsTest, OneShotModelsAndFailures) {
       {word->openModel("nonsense"), "No submodel support for selector nonsense"},
       {models->openModel("TestModels.nonsense"), "There is no model TestModels.nonsense"},
       {models->openModel("TestModels.wordModel", {7}),
-       "bad argument #1 (string expected, got number)"},
+       "TestModels.wordModel(word: string): word is 7"},
   };
   std::vector<AnyBehavior> values;
   for (auto& [model, value] : cases) values.push_back(model->valueB("waiting"));
@@ -143,14 +158,43 @@ TEST_F(HxModelsTest, OneShotModelsAndFailures) {
   }
 }
 
+TEST_F(HxModelsTest, AnEventIsCarriedOutAlsoWhenTheProgramEnds) {
+  auto models = make<HxModels>(make<HxWorkerThread>("Models"));
+  auto word = models->openModel("TestModels.wordModel", {"foo"});
+  word->postEvent("sayLater", {"", 1});
+  word->postEvent("sayLater", {"floon", 10});
+  word = nullptr;
+  models = nullptr;
+  universe.end();
+  world.runFor(11);
+  EXPECT_THAT(saidLater, ElementsAre("floon"));
+  EXPECT_THAT(
+      device.printed(),
+      ElementsAre(HasSubstr("Event sayLater of model TestModels.wordModel failed: No word")));
+}
+
+TEST_F(HxModelsTest, TellsWhatAModelCanDo) {
+  auto models = make<HxModels>(make<HxWorkerThread>("Models"));
+  auto word = models->openModel("TestModels.wordModel", {"foo"});
+  EXPECT_EQ(outcomeOf(word->checkEventP("say", {"bar"})), "data, true");
+  EXPECT_EQ(outcomeOf(word->checkEventP("say")), "error, say(word: string): word is missing");
+  EXPECT_EQ(outcomeOf(word->checkEventP("sing")), "error, There is no event sing");
+  auto members = word->membersP()->runUntilDoneP();
+  world.runUntilQuiet();
+  const Table table = members->outcome()[0].table();
+  EXPECT_EQ(table["events"].table()["sayLater"].table()[1],
+            Value("sayLater(word: string, seconds: number)"));
+  EXPECT_TRUE(table["models"].table()["upper"].isTable());
+}
+
 TEST_F(HxModelsTest, ExtendsModels) {
   VariableBehavior said = LkReactive::variableB("1");
   auto base = make<HxModel>(said);
-  base->onOpen("changeValue", [said](std::string_view text) {
+  base->onOpen("changeValue(text)", "changes the value", [said](std::string_view text) {
     said->set(text);
     return LkReactive::constantB("changed");
   });
-  base->onOpen("changePromise", [](std::string text) {
+  base->onOpen("changePromise(text)", "promises something", [](std::string text) {
     return LkPromises::resolvedPromiseP(Outcome::data("Promises " + text + " promises"));
   });
   auto prefix = [](std::string words) {
@@ -162,10 +206,10 @@ TEST_F(HxModelsTest, ExtendsModels) {
   extension.extendedModels["changePromise"].valueMapFn = prefix("You did not just say ");
   ModelSource extended = DwUtils::extendModel(base, extension);
   EXPECT_EQ(extended.model->valueB->valueNow(), Value("You said 1"));
-  ModelSource changed = extended.model->models["changeValue"](Value("that's what I said"));
+  ModelSource changed = extended.model->models.at("changeValue")(Value("that's what I said"));
   EXPECT_EQ(changed.model->valueB->valueNow(), Value("What I'm hearing from you is changed"));
   EXPECT_EQ(extended.model->valueB->valueNow(), Value("You said that's what I said"));
-  ModelSource promised = extended.model->models["changePromise"](Value("change"));
+  ModelSource promised = extended.model->models.at("changePromise")(Value("change"));
   EXPECT_EQ(promised.promise->outcome()[0], Value("You did not just say Promises change promises"));
 
   DwUtils::Makers makers;

@@ -25,9 +25,21 @@ void ModuleRegistry::add(std::string name, Loader loader) {
   loaders_.insert_or_assign(std::move(name), std::move(loader));
 }
 
-bool ModuleRegistry::has(std::string_view name) const {
+void ModuleRegistry::addFinder(std::function<Loader(std::string_view name)> find) {
   std::scoped_lock lock(mutex_);
-  return loaders_.contains(name);
+  finders_.push_back(std::move(find));
+}
+
+bool ModuleRegistry::has(std::string_view name) const { return loaderOf(name) != nullptr; }
+
+ModuleRegistry::Loader ModuleRegistry::loaderOf(std::string_view name) const {
+  std::unique_lock lock(mutex_);
+  if (auto found = loaders_.find(name); found != loaders_.end()) return found->second;
+  auto finders = finders_;
+  lock.unlock();  // they may look at the disk
+  for (auto& find : finders)
+    if (Loader loader = find(name)) return loader;
+  return nullptr;
 }
 
 Module& ModuleRegistry::load(std::string_view name) {
@@ -35,15 +47,8 @@ Module& ModuleRegistry::load(std::string_view name) {
   auto& modules = universe.state<Loaded>().modules;
   if (auto found = modules.find(name); found != modules.end()) return found->second;
 
-  Loader loader;
-  {
-    ModuleRegistry& registry = universe.process().modules();
-    std::scoped_lock lock(registry.mutex_);
-    auto found = registry.loaders_.find(name);
-    if (found == registry.loaders_.end())
-      throw Error("module '" + std::string(name) + "' not found");
-    loader = found->second;
-  }
+  Loader loader = universe.process().modules().loaderOf(name);
+  if (!loader) throw Error("module '" + std::string(name) + "' not found");
   Module& module = modules[std::string(name)];
   module.name = name;
   try {

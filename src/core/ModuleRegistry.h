@@ -17,6 +17,7 @@
 #include <map>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "core/Call.h"
 
@@ -36,6 +37,8 @@ class ModuleRegistry {
 
   /// Replaces an earlier module of that name for universes that haven't loaded it yet.
   void add(std::string name, Loader loader);
+  /// Asks for a module that nobody has added under its name: `find` gives its loader, or none.
+  void addFinder(std::function<Loader(std::string_view name)> find);
   bool has(std::string_view name) const;
 
   /// The calling thread's instance of the module, loaded on first use. Raises the Error
@@ -43,8 +46,11 @@ class ModuleRegistry {
   static Module& load(std::string_view name);
 
  private:
+  Loader loaderOf(std::string_view name) const;
+
   mutable std::mutex mutex_;
   std::map<std::string, Loader, std::less<>> loaders_;
+  std::vector<std::function<Loader(std::string_view name)>> finders_;
 };
 
 }  // namespace talvo

@@ -27,9 +27,13 @@ Log& logFor(std::string_view path) {
 }  // namespace
 
 LkDatabase::LkDatabase(std::string_view path, const LkDatabaseSchema& schema, bool noStatistics)
-    : path_(pathForSQLite(path)), log_(logFor(path)), database_(path_) {
+    : path_(pathForSQLite(path)),
+      log_(logFor(path)),
+      schema_(schema),
+      database_(path_),
+      triedToWriteAt_(now()) {
   log_.info("Make database");
-  schema.applyTo(database_);
+  schema_.applyTo(database_);
   if (!noStatistics) {
     PERF_collectQueryPerformanceStats();
     HxDiagnosticLog::addLogProvider(this, [this] { return sendDiagnosticLogData(); });
@@ -45,16 +49,56 @@ void LkDatabase::onClose() {
 }
 
 HxSQLiteStatement& LkDatabase::prepared(std::string_view sql) {
-  if (hasBeenOrWillBeClosed()) throw Error("LkDatabase: database was closed");
   auto found = statements_.find(sql);
-  if (found == statements_.end())
-    found = statements_.emplace(std::string(sql), database_.prepare(sql)).first;
+  if (found == statements_.end()) {
+    found = statements_.emplace(std::string(sql), connection().prepare(sql)).first;
+  } else if (found->second.isFinalized()) {
+    found->second = connection().prepare(sql);
+  }
   return found->second;
+}
+
+/// The open file, also if it couldn't be opened again a moment ago.
+HxSQLiteDatabase& LkDatabase::connection() {
+  if (hasBeenOrWillBeClosed()) throw Error("LkDatabase: database was closed");
+  if (!database_.isOpen()) {
+    HxSQLiteDatabase again(path_);
+    again.setChangeCounter(nextChangeCounter_);
+    schema_.applyTo(again);
+    database_ = std::move(again);
+  }
+  return database_;
+}
+
+void LkDatabase::openAgainToWrite() {
+  constexpr double kPause = 1;  // seconds
+  if (!connection().isReadOnly() || now() < triedToWriteAt_ + kPause) return;
+  triedToWriteAt_ = now();
+  try {
+    if (HxSQLiteDatabase(path_).isReadOnly()) return;
+  } catch (const Error&) {
+    return;  // what can be read now can still be read
+  }
+  nextChangeCounter_ = database_.getChangeCounter();
+  // The old connection's locks would keep the new one out.
+  for (auto& [sql, statement] : statements_) statement.finalize();
+  database_.close();
+  connection();
+}
+
+/// A transaction that couldn't be committed may be in the log as a whole.
+void LkDatabase::clearLog() noexcept {
+  try {
+    exec("PRAGMA wal_checkpoint( TRUNCATE )");
+    hasUndoneCommit_ = false;
+  } catch (const Error&) {
+    // The next transaction tries again.
+  }
 }
 
 HxSQLiteDatabase& LkDatabase::open(const char* operation) {
   log_.info(operation);
-  if (!hasBeenOrWillBeClosed()) return database_;
+  if (!hasBeenOrWillBeClosed()) return connection();
   log_.error("Database used after it was closed via %s\n%s", operation, ":traceback:");
   throw Error("LkDatabase: database was closed");
 }
@@ -68,18 +112,30 @@ LkDatabase::Transaction::Transaction(LkDatabase& database) : database_(database)
     throw Error("LkDatabase:withTransactionDo: nested transaction disallowed");
   database.log_.info("withTransactionDo");
   changeCounter_ = database.getChangeCounter();
+  database.openAgainToWrite();
+  if (database.hasUndoneCommit_) database.clearLog();
   database.exec("BEGIN TRANSACTION");
   if (database.profile_) database.profile_->beginTransaction();
   database.hasActiveTransaction_ = true;
 }
 
 void LkDatabase::Transaction::commit() {
-  database_.exec("COMMIT");
+  try {
+    database_.exec("COMMIT");
+  } catch (const Error&) {
+    undo();
+    database_.hasUndoneCommit_ = true;
+    database_.clearLog();
+    throw;
+  }
   database_.hasActiveTransaction_ = false;
 }
 
 LkDatabase::Transaction::~Transaction() {
-  if (!database_.hasActiveTransaction_) return;
+  if (database_.hasActiveTransaction_) undo();
+}
+
+void LkDatabase::Transaction::undo() noexcept {
   database_.hasActiveTransaction_ = false;
   try {
     database_.setChangeCounter(changeCounter_);
@@ -95,7 +151,7 @@ std::optional<std::string> LkDatabase::PERF_generateQueryStatsReport() {
   if (!profile_ || hasBeenOrWillBeClosed()) return std::nullopt;
   return profile_->report(path_, [this](const std::string& sql) {
     std::vector<std::string> plan;
-    auto explain = database_.prepare("EXPLAIN QUERY PLAN " + sql);
+    auto explain = connection().prepare("EXPLAIN QUERY PLAN " + sql);
     while (auto row = explain.stepValues()) {
       std::string& line = plan.emplace_back();
       for (const Value& value : *row) line += (line.empty() ? "" : " | ") + value.toText();

@@ -8,6 +8,9 @@
 //   Table rows = database->gatherArrayOfArray("SELECT id, body FROM notes WHERE id > ?", 3);
 //
 // Whatever fails is thrown. A connection belongs to the thread that made it, and closes with it.
+//
+// A disk may fail for a while. A file that could only be opened for reading is opened again when a
+// transaction begins, at most once a second; what needs no transaction isn't worth it.
 
 #include <optional>
 #include <unordered_map>
@@ -27,6 +30,10 @@ class LkDatabase final : public Closeable {
   /// Opens or creates the database file. A path that begins with ":memory:" gives a database in
   /// memory, one that begins with ":temp:" a temporary file; both are this connection's own.
   LkDatabase(std::string_view path, const LkDatabaseSchema& schema, bool noStatistics = false);
+  /// Makes what a further schema declares, too. Gives the names of the tables that are new.
+  std::vector<std::string> apply(const LkDatabaseSchema& schema) {
+    return schema.applyTo(open("apply"));
+  }
 
   // Running a statement. `values` are what HxSQLiteStatement::bind takes, or one list of values
   // (Args, Values).
@@ -40,7 +47,7 @@ class LkDatabase final : public Closeable {
   template <class... T>
   std::optional<Table> execOnce(std::string_view sql, const T&... values) {
     log_.info("execOnce %s", sql);
-    HxSQLiteStatement statement = database_.prepare(sql);
+    HxSQLiteStatement statement = connection().prepare(sql);
     bind(statement, values...);
     return statement.runToCompletion();
   }
@@ -56,7 +63,9 @@ class LkDatabase final : public Closeable {
   }
 
   /// Runs the function in a transaction and gives its result. When it throws, or the transaction
-  /// can't be committed, everything is undone, the change counter included.
+  /// can't be committed, everything is undone, the change counter included. (Should the disk fail
+  /// while it is committed, and the process end before the disk works again, then the next opening
+  /// may find it.)
   template <class F>
   auto withTransactionDo(F&& work) {
     using Result = std::invoke_result_t<F&>;
@@ -107,6 +116,7 @@ class LkDatabase final : public Closeable {
     void commit();
 
    private:
+    void undo() noexcept;
     LkDatabase& database_;
     int64_t changeCounter_;
   };
@@ -145,13 +155,20 @@ class LkDatabase final : public Closeable {
   HxSQLiteStatement& prepared(std::string_view sql);
   double now() const;
   HxSQLiteDatabase& open(const char* operation);
+  HxSQLiteDatabase& connection();
+  void openAgainToWrite();
+  void clearLog() noexcept;
 
   std::string path_;
   Log& log_;
+  const LkDatabaseSchema schema_;
   HxSQLiteDatabase database_;
   std::unordered_map<std::string, HxSQLiteStatement, Hash, std::equal_to<>> statements_;
   std::optional<QueryProfile> profile_;
   bool hasActiveTransaction_ = false;
+  bool hasUndoneCommit_ = false;   // the log may still hold it
+  double triedToWriteAt_;          // when the file was last opened
+  int64_t nextChangeCounter_ = 0;  // while the file is being opened again
 };
 
 }  // namespace talvo

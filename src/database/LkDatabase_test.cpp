@@ -205,6 +205,34 @@ TEST_F(LkDatabaseTest, GoesOnAfterTheDiskHasFailed) {
   EXPECT_EQ(column(*open(), "SELECT count(*) FROM notes")[0], std::to_string(2 * kept));
 }
 
+// Wherever a step fails: should the process be killed right afterwards, what was refused is gone.
+TEST_F(LkDatabaseTest, LeavesNothingOfWhatItCouldNotCommit) {
+  auto database = open();
+  int kept = 0;
+  int failures = 0;
+  for (int step = 0, id = 0; id < 400; id++, step = id / 4) {
+    // Rows of few pages that look alike, in a log that is written over again and again.
+    if (id % 7 == 0) database->exec("PRAGMA wal_checkpoint");
+    device.disk().faults = {.worksFor = static_cast<uint64_t>(step % 20), .failsFor = 1};
+    bool works = errorOf([&] {
+                   database->withTransactionDo(
+                       [&] { database->exec("INSERT INTO notes VALUES( ?, 'x' )", id); });
+                 }) == "no error";
+    device.disk().faults = {};
+    kept += works;
+    failures += !works;
+    if (works) continue;
+    std::string killed = path + ".killed";
+    for (const char* part : {"", "-wal"})
+      std::filesystem::copy_file(path + part, killed + part,
+                                 std::filesystem::copy_options::overwrite_existing);
+    auto after = make<LkDatabase>(killed, notes());
+    ASSERT_EQ(column(*after, "SELECT count(*) FROM notes")[0], std::to_string(kept)) << id;
+    after->close();
+  }
+  EXPECT_GT(failures, 50);
+}
+
 TEST_F(LkDatabaseTest, ReadsFromADiskThatCanNotBeWritten) {
   open()->exec("INSERT INTO notes VALUES( 1, 'Norway' )");
   for (sim::Disk::Faults faults : {sim::Disk::Faults{.isReadOnly = true}, {.room = 0}}) {

@@ -6,7 +6,9 @@
 #include "core/Format.h"
 #include "core/LkTableArchiving.h"
 #include "database/LkDatabaseSchema.h"
+#include "docstore/Nesting.h"
 #include "util/LkData.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo::DocumentFormat {
 
@@ -14,18 +16,25 @@ namespace {
 
 enum class Level : bool { top, nested };
 
-void checkTextKey(std::string_view key) {
+void checkTextKey(std::string_view key, Level level) {
   constexpr std::string_view kMetaKeys[] = {
       "_id", "_deleted", "_localOnly", "_merge", "_serverProvidedMetadata", "_syncStatus"};
   if (key.empty()) throw Error("value contains empty string as key");
-  if (!std::ranges::all_of(key, [](char c) { return c >= ' ' && c <= '~'; }))
+  bool isNote = key[0] == '_';
+  if (level == Level::nested) {
+    // Keywords and people are keyed by their names. Only the marks of overlays mean something here.
+    if (!LkStringUtils::isPrintable(key))
+      throw Error(formatText("value contains key that is no printable text (%s)", key));
+    isNote = key == "_delete" || key == "_replace";
+  } else if (!std::ranges::all_of(key, [](char c) { return c >= ' ' && c <= '~'; })) {
     throw Error(formatText("value contains k with non-ASCII characters (%s)", key));
-  if (key[0] == '_' && std::ranges::find(kMetaKeys, key) == std::end(kMetaKeys))
+  }
+  if (isNote && std::ranges::find(kMetaKeys, key) == std::end(kMetaKeys))
     throw Error(formatText("value contains key with leading underscore (%s)", key));
 }
 
 void checkKey(const Value& key, Level level) {
-  if (key.isText()) return checkTextKey(key.text());
+  if (key.isText()) return checkTextKey(key.text(), level);
   if (!key.isNumber())
     throw Error(formatText("key %s is of type %s, must be string%s", key, key.kindName(),
                            level == Level::nested ? " or number" : ""));
@@ -83,6 +92,7 @@ Prepared prepare(std::string_view operation, const Table& document) {
   prepared.expectedHash = document["_hash"];
   prepared.expectedChangeCounter = document["_changeCounter"];
 
+  Nesting::check(document);
   bool isDeleted = document["_deleted"].isTrue();
   Table body;
   Table annotation;
@@ -116,18 +126,14 @@ Table emptyDocument(std::string_view id, std::string_view slot) {
 LkDatabaseSchema schema() {
   LkDatabaseSchema schema("1.0");
   schema.useWAL().useAlone();
-  // A table whose text here changes is dropped from every database that has it.
-  schema.addTable("CREATE TABLE bodyContent( bodyContentHash UNIQUE NOT NULL, value NOT NULL )")
-      .onConflict("replace");
-  schema
-      .addTable(
-          "CREATE TABLE annotationContent( annotationContentHash UNIQUE NOT NULL, value NOT NULL )")
-      .onConflict("replace");
-  schema
-      .addTable(
-          "CREATE TABLE documents( docId NOT NULL, slotName NOT NULL, changeCounter NOT NULL, "
-          "bodyContentHash NOT NULL, annotationContentHash NOT NULL )")
-      .onConflict("replace");
+  // A table whose text here changes makes the store refuse every database that has it, rather than
+  // drop its documents.
+  schema.addTable("CREATE TABLE bodyContent( bodyContentHash UNIQUE NOT NULL, value NOT NULL )");
+  schema.addTable(
+      "CREATE TABLE annotationContent( annotationContentHash UNIQUE NOT NULL, value NOT NULL )");
+  schema.addTable(
+      "CREATE TABLE documents( docId NOT NULL, slotName NOT NULL, changeCounter NOT NULL, "
+      "bodyContentHash NOT NULL, annotationContentHash NOT NULL )");
   schema.addTable("CREATE TEMPORARY TABLE TEMP_docIds( docId )");
   schema.addIndex("CREATE UNIQUE INDEX documents_docId_slotName ON documents( docId, slotName )");
   schema.addIndex("CREATE INDEX documents_bodyContentHash ON documents( bodyContentHash )");

@@ -31,17 +31,17 @@ bool isReadable(const AnyBehavior& behavior) {
 
 Ref<HxDocStore> HxDocStore::ofCatalog(std::string_view catalogId) {
   return make<HxDocStore>(
-      LkPathUtils::child(HxZuDocStorePath::folderOf(Uuid(catalogId)), "database"));
+      Key(), LkPathUtils::child(HxZuDocStorePath::folderOf(Uuid(catalogId)), "database"));
 }
 
 Ref<HxDocStore> HxDocStore::atPath(std::string_view path) {
   checkTexts({path});
   std::string own(path);
   if (path == ":memory:" || path == ":temp:") own += std::to_string(LkIdGenerator::localCounter());
-  return make<HxDocStore>(own);
+  return make<HxDocStore>(Key(), own);
 }
 
-HxDocStore::HxDocStore(std::string path)
+HxDocStore::HxDocStore(Key, std::string path)
     : path_(std::move(path)),
       log_(LkLogging::log(toText())),
       worker_(make<HxWorkerThread>("HxDocStoreMessageProcessor", path_)) {
@@ -76,6 +76,8 @@ Behavior<Table> HxDocStore::docValueB(std::string_view docId, std::string_view s
   if (!isReadable(document)) {
     document = worker_->requestB(Messages::docValueB(docId, slot), HxUnknown::value());
     documents_.put(key, document);
+    addCloseTarget(document.get());
+    document.get()->keep(Ref<Closeable>(this));  // it goes on when nobody else holds this handle
   }
   return document->relayB(/*autoClose=*/true);
 }

@@ -8,9 +8,9 @@
 //   Behavior<Value> title = store->fieldValueB(id, "title");
 //
 // A write is carried out from the call on, also when its promise is dropped or the handle closes.
-// Reading begins when somebody wants the result. What the worker refuses, or the disk, is an error
-// outcome with a message. DocumentFormat.h says what a document is, HxDocStoreImp.h what the
-// operations do.
+// Reading begins when somebody wants the result; behaviours end when the handle is closed. What the
+// worker refuses, or the disk, is an error outcome with a message. DocumentFormat.h says what a
+// document is, HxDocStoreImp.h what the operations do.
 
 #include <deque>
 
@@ -60,8 +60,12 @@ class HxDocStore final : public Closeable {
   std::string_view className() const noexcept override { return "HxDocStore"; }
   std::string toText() const override { return "HxDocStore( " + path_ + " )"; }
 
-  /// For the two operations above, which say what a path may be.
-  explicit HxDocStore(std::string path);
+  /// Only the two operations above make one: they say what a path may be.
+  class Key {
+    friend class HxDocStore;
+    Key() = default;
+  };
+  HxDocStore(Key, std::string path);
 
  protected:
   void onClose() override;

@@ -306,6 +306,23 @@ TEST_F(HxDocStoreImpTest, ReadsAWatchedDocumentAgainAfterAFailure) {
   EXPECT_THAT(shown(store->docValueB("a")->valueNow().table()), HasSubstr("xxx"));
 }
 
+TEST_F(HxDocStoreImpTest, RatherRefusesAFileThanDropItsDocuments) {
+  store = make<HxDocStoreImp>(path);
+  store->setDocValue(doc("a", {{"n", 1}}));
+  auto redefine = [&](const char* from, const char* to) {
+    store->close();
+    HxSQLiteDatabase database(path);
+    database.exec("PRAGMA writable_schema = ON");
+    database.prepare("UPDATE sqlite_master SET sql = replace( sql, ?, ? )").run(from, to);
+  };
+  redefine("slotName NOT NULL", "slotName  not null DEFAULT 0");
+  EXPECT_THAT(errorOf([&] { make<HxDocStoreImp>(path); }),
+              HasSubstr("conflicting definition for table documents"));
+  redefine("slotName  not null DEFAULT 0", "slotName NOT NULL");
+  store = make<HxDocStoreImp>(path);
+  EXPECT_EQ(at("a"), "1: n=1");
+}
+
 TEST_F(HxDocStoreImpTest, KeepsWholeTransactionsWhenItsProcessIsKilled) {
   int64_t last = -1;
   for (size_t round = 0; round < 25; round++) {

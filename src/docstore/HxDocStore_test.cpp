@@ -95,6 +95,19 @@ TEST_F(HxDocStoreTest, CarriesOutWritesWhoeverLeaves) {
                                "/Catalog.zucat/database");
   for (auto id : {"../../etc", "0123456789ABCDEF0123456789ABCDEF", ":memory:", ""})
     EXPECT_THROW(HxDocStore::ofCatalog(id), Error);
+  static_assert(!std::constructible_from<HxDocStore, std::string>,
+                "an id would be taken as a path");
+}
+
+TEST_F(HxDocStoreTest, GivesBackTheDeepestDocumentThatItTakes) {
+  auto store = HxDocStore::atPath(":memory:");
+  Table deep{{"n", 1}};
+  for (int level = 3; level <= 90; level++) deep = {{"in", deep}};
+  EXPECT_THAT(outcomeOf(store->setDocValueP(doc("a", {{"deep", deep}}))), StartsWith("data"));
+  EXPECT_THAT(outcomeOf(store->changedDocsP({{"fromChangeCounter", 1}})),
+              StartsWith("data, table"));
+  EXPECT_EQ(outcomeOf(store->setDocValueP(doc("a", {{"deep", Table{{"in", deep}}}}))),
+            "error, Documents can't be nested deeper than 90 levels");
 }
 
 TEST_F(HxDocStoreTest, RemembersTheLatestFailures) {
@@ -138,7 +151,7 @@ TEST_F(HxDocStoreTest, GoesOnWhenTheDiskFails) {
       EXPECT_THAT(outcomeOf(store->changedDocsP(changed)), StartsWith("data"));
       EXPECT_EQ(outcomeOf(bystander->docChangeCounterP()), "data, 0");
       device.disk().faults = {};
-      if (restarts) reopen();
+      world.runFor(1);
       EXPECT_THAT(write(++last), StartsWith("data"));
     }
   }

@@ -1,13 +1,13 @@
 #pragma once
 
 // Opens the store of a worker and keeps it open. One that can't be opened, as on a full disk, is
-// tried again later, and every request until then is answered with the reason.
+// tried again later, and every request until then is answered with the reason. While somebody else
+// uses its file, such as a store of the other kind that is just closing, requests wait for a while.
 
-#include <string>
-
-#include "core/Error.h"
 #include "core/LkLogging.h"
-#include "core/Universe.h"
+#include "platform/HxSQLiteDatabase.h"
+#include "reactive/HxTimer_promises.h"
+#include "runtime/HxRequestDispatcher.h"
 
 namespace talvo {
 
@@ -16,36 +16,56 @@ class StoreOpener {
  public:
   /// `log` is the name of the log that hears of failures; `place` is what the store is made from.
   StoreOpener(std::string log, std::string place) : log_(std::move(log)), place_(std::move(place)) {
-    try {
-      store();
-    } catch (const Error&) {
-      // The requests will be told.
-    }
+    open();
+    if (!isInUse_) return;
+    double patience = now() + 10;
+    HxRequestDispatcher::holdUntil(LkPromises::repeatUntilP([this, patience] {
+      return HxTimer::afterDelayP(0.05)->mapDataP([this, patience] {
+        open();
+        return !isInUse_ || now() > patience;
+      });
+    }));
   }
 
   Store& store() {
-    if (store_) return *store_;
-    double now = Universe::current().process().clock().monotonic();
-    if (!fault_.empty() && now < failedAt_ + kPause) throw Error(fault_);
-    try {
-      store_ = make<Store>(place_);
-    } catch (const Error& error) {
-      fault_ = "Can't open the documents in " + place_ + ": " + error.message();
-      failedAt_ = now;
-      LkLogging::log(log_).error(fault_);
-      throw Error(fault_);
-    }
+    constexpr double kPause = 1;  // seconds
+    if (!store_ && !isHalted_ && now() >= failedAt_ + kPause) open();
+    if (!store_) throw Error(fault_);
     return *store_;
   }
 
+  /// Closes the store for good, also one that couldn't be opened.
+  void halt() {
+    isHalted_ = true;
+    if (store_) store_->close();
+    fault_ = "The documents in " + place_ + " have been closed";
+  }
+
  private:
-  static constexpr double kPause = 1;  // seconds
+  static double now() { return Universe::current().process().clock().monotonic(); }
+
+  void open() {
+    isInUse_ = false;
+    try {
+      store_ = make<Store>(place_);
+    } catch (const Error& error) {
+      auto* refused = dynamic_cast<const HxSQLiteError*>(&error);
+      isInUse_ = refused && refused->isInUse();
+      failedAt_ = now();
+      std::string reason = isInUse_ ? "they are in use" : error.message();
+      std::string fault = "Can't open the documents in " + place_ + ": " + reason;
+      if (fault != fault_) LkLogging::log(log_).error(fault);
+      fault_ = fault;
+    }
+  }
 
   std::string log_;
   std::string place_;
   Ref<Store> store_;
-  std::string fault_;
+  std::string fault_;  // why it isn't open
   double failedAt_ = 0;
+  bool isInUse_ = false;
+  bool isHalted_ = false;
 };
 
 }  // namespace talvo

@@ -105,7 +105,22 @@ Promise<void> ZuDocStore::setServerValueP(std::string_view docType, std::string_
   return writeP(Messages::setServerValue(docType, docId, value, options));
 }
 
+Promise<Table> ZuDocStore::setServerValuesP(const Table& documents) {
+  log_.debug("setServerValuesP( %s )", documents);
+  return writeP(Messages::setServerValues(documents));
+}
+
 Promise<void> ZuDocStore::applyOverlayToDocumentP(const Table& args) {
+  return writeP(Messages::applyOverlay(checkedEdit(args)));
+}
+
+Promise<void> ZuDocStore::applyOverlaysP(const Table& edits) {
+  Table checked;
+  for (const Value& edit : edits.items()) checked.append(checkedEdit(edit.table()));
+  return writeP(Messages::applyOverlays(checked));
+}
+
+Table ZuDocStore::checkedEdit(const Table& args) const {
   auto fail = [](const char* fault) {
     throw Error("ZuDocStore:applyOverlayToDocument: " + std::string(fault));
   };
@@ -117,10 +132,11 @@ Promise<void> ZuDocStore::applyOverlayToDocumentP(const Table& args) {
   if (docIds.isText()) docIds = Table::list({docIds});
   if (!args["docType"].isText()) fail("missing docType argument");
   traceWrite(log_, args["docType"].text(), "applyOverlayToDocumentP( %s )", args);
-  return writeP(Messages::applyOverlay({{"docType", args["docType"]},
-                                        {"docIds", docIds},
-                                        {"overlay", args["overlay"]},
-                                        {"addRevTimestamp", args["addRevTimestamp"]}}));
+  return {{"docType", args["docType"]},
+          {"docIds", docIds},
+          {"overlay", args["overlay"]},
+          {"addRevTimestamp", args["addRevTimestamp"]},
+          {"onlyWhile", args["onlyWhile"]}};
 }
 
 Promise<void> ZuDocStore::resolveConflictP(std::string_view docType, std::string_view docId,
@@ -247,7 +263,10 @@ Promise<Value> ZuDocStore::localStateP(std::string_view name) {
   return worker_->requestP(Messages::localStateP(name));
 }
 Behavior<Value> ZuDocStore::localStateB(std::string_view name) {
-  return worker_->requestB(Messages::localStateB(name));
+  Behavior state = worker_->requestB(Messages::localStateB(name));
+  addCloseTarget(state.get());
+  state.get()->keep(Ref<Closeable>(this));  // it goes on when nobody else holds this client
+  return state;
 }
 Promise<void> ZuDocStore::setLocalStateP(std::string_view name, const Value& value) {
   return writeP(Messages::setLocalState(name, value));

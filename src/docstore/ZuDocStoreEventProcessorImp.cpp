@@ -46,12 +46,20 @@ void initMessageProcessor(const Value& storeId) {
                     });
   onMessageNoCancel(Messages::applyOverlay,
                     [opener](const Table& args) { opener->store().applyOverlay(args); });
+  onMessageNoCancel(Messages::applyOverlays,
+                    [opener](const Table& edits) { opener->store().applyOverlays(edits); });
+  onMessageNoCancel(Messages::setServerValues, [opener](const Table& documents) {
+    return opener->store().setServerValues(documents);
+  });
   onMessage(Messages::changedDocs,
             [opener](const Table& args) { return opener->store().changedDocs(args); });
   onMessage(Messages::addDocChangeCounterRequest,
             [opener] { return opener->store().addDocChangeCounterRequest(); });
   onMessage(Messages::docChangeCounter, [opener] { return opener->store().docChangeCounter(); });
-  onMessageNoCancel(Messages::halt, [opener] { return opener->store().halt(); });
+  onMessageNoCancel(Messages::halt, [opener, id = std::string(storeId.text())] {
+    opener->halt();
+    return ZuDocStoreImp::fileOf(id);
+  });
   onMessage(Messages::PERF_collectQueryPerformanceStats,
             [opener] { opener->store().PERF_collectQueryPerformanceStats(); });
   onMessage(Messages::PERF_dumpQueryPerformanceStats,

@@ -7,6 +7,7 @@
 #include "docstore/DocStoreKind.h"
 #include "docstore/HxZuDocStorePath.h"
 #include "docstore/LocalOverlay.h"
+#include "docstore/Nesting.h"
 #include "docstore/PageRequest.h"
 #include "docstore/ZuDocStoreArguments.h"
 #include "platform/HostDebugger.h"
@@ -43,8 +44,9 @@ constexpr std::string_view kColumns = "docType, serverBaseValue, localOverlay";
 
 Ref<LkDatabase> openDatabase(std::string_view storeId) {
   std::string path(storeId);
-  if (!path.starts_with(":memory:") && !path.starts_with(":temp:")) {
-    path = LkPathUtils::child(HxZuDocStorePath::dirPathForCatalogId(Uuid(storeId)), "database");
+  if (const Value file = ZuDocStoreImp::fileOf(storeId); file.isText()) {
+    path = file.text();
+    HxZuDocStorePath::dirPathForCatalogId(Uuid(storeId));
     makeRoomForDocStore(DocStoreKind::older, path);
   }
   LkLogging::log("ZuDocStoreImp").info("dbPath = %s", path);
@@ -161,33 +163,62 @@ Table ZuDocStoreImp::changedDocs(const Table& args) {
 // Local edits.
 
 void ZuDocStoreImp::applyOverlay(const Table& args) {
+  Edit edit = editFrom(args);
+  change([&] { carryOut(edit); });
+}
+
+void ZuDocStoreImp::applyOverlays(const Table& edits) {
+  constexpr size_t kMost = 100;
+  if (edits.length() != edits.count() || edits.length() > kMost)
+    throw Error(
+        formatText("ZuDocStoreImp:applyOverlays: edits must be a list of at most %d", kMost));
+  std::vector<Edit> prepared;
+  for (const Value& edit : edits.items()) prepared.push_back(editFrom(edit.table()));
+  change([&] {
+    for (const Edit& edit : prepared) carryOut(edit);
+  });
+}
+
+ZuDocStoreImp::Edit ZuDocStoreImp::editFrom(const Table& args) {
   if (!args["overlay"].isTable())
     throw Error("ZuDocStoreImp:applyOverlay: overlay must be a table");
   if (!args["clearLocalOverlay"].isAbsent())
     throw Error("ZuDocStoreImp:applyOverlay: clearLocalOverlay is an internal option only");
   Table overlay = args["overlay"].table().copy();
   ZuDocStoreArguments::checkOverlayKeys("ZuDocStoreImp:applyOverlay", overlay);
-  Table docIds = args["docIds"].table();
-  std::optional<std::string> docType;
-  if (!args["docType"].isAbsent()) docType = args["docType"].text();
+  Nesting::check(overlay);
+  Edit edit{.docIds = args["docIds"].table(), .overlay = overlay};
+  if (!args["docType"].isAbsent()) edit.docType = args["docType"].text();
+  if (const Value& condition = args["onlyWhile"]; !condition.isAbsent()) {
+    edit.condition.emplace("ZuDocStoreImp:applyOverlay", condition.table()["field"].text());
+    edit.expected = condition.table()["value"];
+  }
 
   if (args["addRevTimestamp"].isTrue()) {
     overlay.set("changedAtTime", LkDate::timeInIso8601Format({}, /*isLocal=*/true));
     overlay.set("changedOnDevice", LkDeviceUtils::current().deviceName);
     LkLogging::log("ZuDocStoreImp :: applyOverlay")
         .debug("applied timestamp %s to %s %s", overlay["changedAtTime"], args["docType"],
-               docIds[1]);
+               edit.docIds[1]);
   }
   Process& process = Universe::current().process();
   if (process.debug() && !overlay["_halt"].isAbsent()) {
     overlay.set("_halt", {});
     process.shared<HostDebugger>().halt();
   }
-  trace(docType.value_or(""), "applyOverlay %s to %s", overlay, docIds);
-  change([&] {
-    for (const Value& docId : docIds.items())
-      mergeInto(docId.text(), docType, overlay, Edits::keep);
-  });
+  trace(edit.docType.value_or(""), "applyOverlay %s to %s", overlay, edit.docIds);
+  return edit;
+}
+
+void ZuDocStoreImp::carryOut(const Edit& edit) {
+  for (const Value& docId : edit.docIds.items()) {
+    if (edit.condition) {
+      std::optional<Row> stored = findRow(docId.text(), edit.docType);
+      Value document = stored ? Value(stored->document(docId.text())) : Value();
+      if (!areEqual(edit.condition->in(document), edit.expected)) continue;
+    }
+    mergeInto(docId.text(), edit.docType, edit.overlay, Edits::keep);
+  }
 }
 
 void ZuDocStoreImp::mergeInto(std::string_view docId, std::optional<std::string_view> docType,
@@ -228,20 +259,53 @@ void ZuDocStoreImp::insert(std::string_view docId, std::string_view docType,
 void ZuDocStoreImp::setServerValue(std::string_view docType, std::string_view docId,
                                    const Table& serverValue, bool clearsLocalOverlay) {
   checkAddress("ZuDocStoreImp:setServerValue", docType, docId);
+  Nesting::check(serverValue);
   Value logEntry;
-  change([&] {
-    std::optional<Row> stored = findRow(docId);
-    if (!stored) {
-      trace(docType, "setServerValue %s to %s", docId, serverValue);
-      insert(docId, docType, serverValue, {{"_zuMetadataUploadStatus", "uploaded"}});
-    } else if (!areEqual(tableOrEmpty(stored->serverValue), serverValue)) {
-      logEntry = rebase(docType, docId, *stored, serverValue, clearsLocalOverlay);
+  change([&] { logEntry = putServerValue(docType, docId, serverValue, clearsLocalOverlay); });
+  logConflict(logEntry);
+}
+
+Table ZuDocStoreImp::setServerValues(const Table& documents) {
+  Table refused;
+  std::vector<Table> good;
+  for (const Value& value : documents.items()) {
+    Table document = value.table();
+    try {
+      checkAddress("ZuDocStoreImp:setServerValues", document["docType"].text(),
+                   document["docId"].text());
+      Nesting::check(document["value"].table());
+      good.push_back(document);
+    } catch (const Error& error) {
+      refused.append(Table{{"docId", document["docId"]}, {"error", error.message()}});
     }
+  }
+  std::vector<Value> logEntries;
+  change([&] {
+    for (const Table& document : good)
+      logEntries.push_back(putServerValue(document["docType"].text(), document["docId"].text(),
+                                          document["value"].table(), false));
   });
-  if (logEntry.isAbsent()) return;
+  for (const Value& entry : logEntries) logConflict(entry);
+  return refused;
+}
+
+Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view docId,
+                                    const Table& serverValue, bool clearsLocalOverlay) {
+  std::optional<Row> stored = findRow(docId);
+  if (!stored) {
+    trace(docType, "setServerValue %s to %s", docId, serverValue);
+    insert(docId, docType, serverValue, {{"_zuMetadataUploadStatus", "uploaded"}});
+    return {};
+  }
+  if (areEqual(tableOrEmpty(stored->serverValue), serverValue)) return {};
+  return rebase(docType, docId, *stored, serverValue, clearsLocalOverlay);
+}
+
+void ZuDocStoreImp::logConflict(const Value& entry) {
+  if (entry.isAbsent()) return;
   constexpr size_t kMost = 21;
   if (conflictDetectedLog_.size() >= kMost) conflictDetectedLog_.pop_front();
-  conflictDetectedLog_.push_back(logEntry);
+  conflictDetectedLog_.push_back(entry);
 }
 
 Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, const Row& stored,
@@ -346,18 +410,19 @@ Behavior<Value> ZuDocStoreImp::localStateB(const std::string& name) {
 }
 
 void ZuDocStoreImp::setLocalState(const std::string& name, const Value& value) {
-  auto [stored, dataType] = HxSQLiteUtils::valueToSqliteValueAndType(value);
-  database_->exec("INSERT OR REPLACE INTO localState( name, dataType, value ) VALUES( ?, ?, ? )",
-                  name, dataType, stored);
+  auto coded = HxSQLiteUtils::valueToSqliteValueAndType(value);
+  database_->withTransactionDo([&] {
+    database_->exec("INSERT OR REPLACE INTO localState( name, dataType, value ) VALUES( ?, ?, ? )",
+                    name, coded.dataType, coded.value);
+  });
   if (VariableBehavior state = localStateBehaviors_.find(name)) state->set(value);
 }
 
 // The rest.
 
-Value ZuDocStoreImp::halt() {
-  std::string path = database_->path();
-  close();
-  return path.empty() || path.starts_with(':') ? Value(false) : Value(path);
+Value ZuDocStoreImp::fileOf(std::string_view storeId) {
+  if (storeId.starts_with(':')) return false;
+  return LkPathUtils::child(HxZuDocStorePath::folderOf(Uuid(storeId)), "database");
 }
 
 std::optional<LogSection> ZuDocStoreImp::sendDiagnosticLogData() const {

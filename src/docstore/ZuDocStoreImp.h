@@ -21,6 +21,7 @@
 #include "core/HxCloseSupport.h"
 #include "core/WeakRegistry.h"
 #include "database/LkDatabase.h"
+#include "docstore/FieldPath.h"
 #include "reactive/LkReactive.h"
 #include "runtime/HxDiagnosticLog.h"
 
@@ -40,12 +41,20 @@ class ZuDocStoreImp final : public Closeable {
   Values docValue(std::string_view docType, std::string_view docId, bool separateValues = false);
   /// Merges `overlay` into the local overlays of the documents `docIds`, all or none, and makes
   /// those of them that are missing; they get the type `docType`. With `addRevTimestamp` the
-  /// documents also tell when and on which device.
+  /// documents also tell when and on which device. With `onlyWhile`, such as {field =
+  /// "_localOnly/preview/md5", value = "0f3a..."}, it leaves documents alone in which that field
+  /// has another value by now.
   void applyOverlay(const Table& args);
+  /// The same for a list of up to 100 such edits, all or none.
+  void applyOverlays(const Table& edits);
   /// Keeps what the service has now; nothing happens when it had the same before. With
   /// `clearsLocalOverlay` the local edits are given up.
   void setServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
                       bool clearsLocalOverlay = false);
+  /// The same for a list of documents, each {docType = ..., docId = ..., value = ...}. Gives a list
+  /// of those that can't be kept for what they hold, each {docId = ..., error = ...}; all others
+  /// are kept, or none.
+  Table setServerValues(const Table& documents);
   /// Ends a conflict: "local" keeps the edits, to be sent to the service; "server" gives them up.
   /// Raises an Error unless the document still has that number and is in conflict.
   void resolveConflict(std::string_view docType, std::string_view docId, int64_t changeCounter,
@@ -63,8 +72,8 @@ class ZuDocStoreImp final : public Closeable {
   Behavior<Value> localStateB(const std::string& name);
   void setLocalState(const std::string& name, const Value& value);
 
-  /// Closes the store for good. Gives the path of its file, or false when it has none.
-  Value halt();
+  /// The path of a store's file, or false when it has none.
+  static Value fileOf(std::string_view storeId);
   void PERF_collectQueryPerformanceStats() { database_->PERF_collectQueryPerformanceStats(); }
   void PERF_dumpQueryPerformanceStats() { database_->PERF_dumpQueryPerformanceStats(); }
   /// The latest conflicts, if there were any since the store opened.
@@ -88,12 +97,26 @@ class ZuDocStoreImp final : public Closeable {
   void insert(std::string_view docId, std::string_view docType, const Value& serverValue,
               const Table& localOverlay);
 
+  /// An edit as it is carried out, once its arguments are known to be good.
+  struct Edit {
+    Table docIds;
+    Table overlay;
+    std::optional<std::string> docType = {};
+    std::optional<FieldPath> condition = {};
+    Value expected = {};  // what that field has to hold
+  };
+  static Edit editFrom(const Table& args);
+  void carryOut(const Edit& edit);
   enum class Edits : uint8_t { keep, giveUp };
   void mergeInto(std::string_view docId, std::optional<std::string_view> docType,
                  const Table& overlay, Edits edits);
-  /// Gives an entry for the log of conflicts, if one began or ended.
+  // Both give an entry for the log of conflicts, if one began or ended.
+  Value putServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
+                       bool clearsLocalOverlay);
   Value rebase(std::string_view docType, std::string_view docId, const Row& stored,
                const Table& serverValue, bool clearsLocalOverlay);
+
+  void logConflict(const Value& entry);
 
   /// Runs the work in a transaction, then tells the watchers.
   void change(const std::function<void()>& work);

@@ -13,7 +13,9 @@ inline constexpr Ask<Promise<Value, Value>(Text docType, Text docId, Table optio
     "docValue"};
 inline constexpr Ask<void(Text docType, Text docId, Table value, Table options)> setServerValue{
     "setServerValue"};
+inline constexpr Ask<Table(Table documents)> setServerValues{"setServerValues"};
 inline constexpr Ask<void(Table args)> applyOverlay{"applyOverlay"};
+inline constexpr Ask<void(Table edits)> applyOverlays{"applyOverlays"};
 inline constexpr Ask<void(Text docType, Text docId, int64_t changeCounter, Text resolveWith)>
     resolveConflict{"resolveConflict"};
 inline constexpr Ask<int64_t()> docChangeCounter{"docChangeCounter"};

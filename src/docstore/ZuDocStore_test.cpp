@@ -63,22 +63,32 @@ TEST_F(ZuDocStoreTest, LeadsThroughAConflict) {
             "{_changeCounter = 4,_zuMetadataUploadStatus = \"uploaded\",title = \"T2\",}");
 }
 
-// The framework store keeps its documents in a file of the same name.
+// The framework store keeps its documents in a file of the same name. Whoever opens it as soon as
+// the other kind has closed waits until that one's worker has ended, also when somebody still holds
+// what it gave.
 TEST_F(ZuDocStoreTest, FindsItsEditsAgainWhenTheKindOfStoreChangesBack) {
   auto older = make<ZuDocStore>(kCatalog);
   older->applyOverlayToDocumentP(edit("{title = 1}"));
+  std::vector<AnyBehavior> held{older->docValueB("asset", kDoc), older->localStateB("seen")};
+  world.runFor(1);
   older->close();
-  world.runFor(1);  // its worker ends
   auto framework = HxDocStore::ofCatalog(kCatalog);
   EXPECT_EQ(outcomeOf(framework->docChangeCounterP()), "data, 0");
   framework->setDocValueP(doc("a", {{"n", 1}}));
-  framework->close();
+  held.push_back(framework->docValueB("a"));
+  held.push_back(framework->fieldValueB("a", "n"));
   world.runFor(1);
+  framework->close();
   older = make<ZuDocStore>(kCatalog);
   EXPECT_EQ(at(older), "{_changeCounter = 1,title = 1,}");
   older->close();
-  world.runFor(1);
-  EXPECT_EQ(outcomeOf(HxDocStore::ofCatalog(kCatalog)->docChangeCounterP()), "data, 1");
+  framework = HxDocStore::ofCatalog(kCatalog);
+  EXPECT_EQ(outcomeOf(framework->docChangeCounterP()), "data, 1");
+
+  older = make<ZuDocStore>(kCatalog);
+  double start = world.now();
+  EXPECT_THAT(at(older), testing::EndsWith(": they are in use"));
+  EXPECT_NEAR(world.now() - start, 10, 1);
 }
 
 TEST_F(ZuDocStoreTest, FollowsDocumentsAndFields) {
@@ -130,10 +140,96 @@ TEST_F(ZuDocStoreTest, GoesOnWhenTheDiskFails) {
       EXPECT_THAT(at(store), HasSubstr("n = 1,"));
     }
     device.disk().faults = {};
-    reopen();
+    world.runFor(1);
   }
   EXPECT_EQ(outcomeOf(store->halt()), "data, " + path);
   EXPECT_EQ(at(store), "LkDatabase: database was closed");
+}
+
+TEST_F(ZuDocStoreTest, HaltsAlsoWhenItCouldNotOpen) {
+  auto store = make<ZuDocStore>(kCatalog);
+  outcomeOf(store->docChangeCounterP());
+  store->close();
+  world.runFor(1);
+  std::ofstream(path) << std::string(5000, 'x');
+  store = make<ZuDocStore>(kCatalog);
+  EXPECT_THAT(at(store), HasSubstr("file is not a database"));
+  EXPECT_EQ(outcomeOf(store->halt()), "data, " + path);
+  std::filesystem::remove(path);
+  world.runFor(2);
+  EXPECT_THAT(at(store), testing::EndsWith("have been closed"));
+  EXPECT_FALSE(std::filesystem::exists(path));
+}
+
+TEST_F(ZuDocStoreTest, GivesBackTheDeepestDocumentThatItTakes) {
+  auto store = make<ZuDocStore>(":memory:");
+  auto deep = [](int levels, Value innermost) {
+    for (int level = 1; level < levels; level++) innermost = Table{{"in", innermost}};
+    return innermost.table();
+  };
+  auto write = [&](int levels) {
+    return outcomeOf(store->applyOverlayToDocumentP(
+        {{"docType", "asset"}, {"docId", kDoc}, {"overlay", deep(levels, Table{{"n", 0}})}}));
+  };
+  auto serve = [&](int levels, int n) {
+    return outcomeOf(store->setServerValueP("asset", kDoc, deep(levels, Table{{"n", n}})));
+  };
+  EXPECT_EQ(serve(90, 1), "data, true");
+  EXPECT_EQ(write(90), "data, true");
+  EXPECT_EQ(serve(90, 2), "data, true");
+  EXPECT_THAT(at(store), HasSubstr("_conflict"));
+  EXPECT_THAT(outcomeOf(store->changedDocsP({{"fromChangeCounter", 1}})),
+              testing::StartsWith("data, table"));
+  for (auto& outcome : {write(91), serve(91, 3)})
+    EXPECT_EQ(outcome, "error, Documents can't be nested deeper than 90 levels");
+}
+
+TEST_F(ZuDocStoreTest, WritesManyAtOnceOrNone) {
+  auto store = make<ZuDocStore>(":memory:");
+  auto idOf = [](int n) { return kDoc.substr(0, 30) + std::to_string(10 + n); };
+  auto documentAt = [&](int n) {
+    Promise document = store->docValueOnceP("asset", idOf(n));
+    outcomeOf(document);
+    return shown(document->outcome()[0]);
+  };
+  Table feed;
+  for (int n = 0; n < 3; n++)
+    feed.append(Table{{"docType", "asset"}, {"docId", idOf(n)}, {"value", Table{{"n", n}}}});
+  feed.append(Table{{"docType", "asset"}, {"docId", "../etc"}, {"value", Table()}});
+  Promise refused = store->setServerValuesP(feed);
+  outcomeOf(refused);
+  EXPECT_EQ(
+      onOneLine(refused->outcome()[0]),
+      "{{docId = \"../etc\",error = \"ZuDocStoreImp:setServerValues: docID must be a 32-digit "
+      "lowercase hex ID\",},}");
+  EXPECT_EQ(documentAt(2), "{_changeCounter = 3,_zuMetadataUploadStatus = \"uploaded\",n = 2,}");
+
+  Table edits;
+  for (int n = 0; n < 3; n++)
+    edits.append(Table{{"docType", "asset"}, {"docId", idOf(n)}, {"overlay", Table{{"n", n + 5}}}});
+  EXPECT_EQ(outcomeOf(store->applyOverlaysP(edits)), "data, true");
+  EXPECT_EQ(documentAt(2), "{_changeCounter = 6,n = 7,}");
+  edits.append(Table{{"docType", "album"}, {"docId", idOf(0)}, {"overlay", Table{{"n", 9}}}});
+  EXPECT_THAT(outcomeOf(store->applyOverlaysP(edits)), HasSubstr("docType mismatch"));
+  EXPECT_EQ(documentAt(2), "{_changeCounter = 6,n = 7,}");
+  while (edits.length() < 101) edits.append(edits[1]);
+  EXPECT_THAT(outcomeOf(store->applyOverlaysP(edits)), HasSubstr("at most 100"));
+}
+
+// An upload that took long must not mark a newer picture as sent.
+TEST_F(ZuDocStoreTest, LeavesAloneWhatHasChangedSinceItWasRead) {
+  auto store = make<ZuDocStore>(":memory:");
+  auto markSent = [&](Value md5) {
+    Table args = edit("{_localOnly = {preview = {revId = \"R\"}}}");
+    args.set("onlyWhile", Table{{"field", "_localOnly/preview/md5"}, {"value", md5}});
+    EXPECT_EQ(outcomeOf(store->applyOverlayToDocumentP(args)), "data, true");
+    return at(store);
+  };
+  EXPECT_EQ(markSent("old"), "{}");
+  store->applyOverlayToDocumentP(edit("{_localOnly = {preview = {md5 = \"new\"}}}"));
+  EXPECT_EQ(markSent("old"), "{_changeCounter = 1,_localOnly = {preview = {md5 = \"new\",},},}");
+  EXPECT_EQ(markSent({}), at(store));
+  EXPECT_THAT(markSent("new"), HasSubstr("{preview = {md5 = \"new\",revId = \"R\",},}"));
 }
 
 TEST_F(ZuDocStoreTest, ShowsWatchedDocumentsAgainAfterAFailure) {

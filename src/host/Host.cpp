@@ -6,14 +6,26 @@
 #include "core/ModuleRegistry.h"
 #include "docstore/DocStoreModules.h"
 #include "models/Models.h"
+#include "net/CurlHttp.h"
+#include "net/NetModules.h"
+#include "platform/HxCommandManagerImp.h"
 #include "platform/linux/LinuxFiles.h"
-#include "platform/linux/LinuxFolders.h"
 #include "platform/linux/LinuxReachability.h"
 #include "platform/linux/LinuxSystem.h"
 #include "runtime/AnalyticsFile.h"
 #include "runtime/RuntimeModules.h"
+#include "tools/ToolsModules.h"
 
 namespace talvo {
+
+namespace {
+
+/// A terminal has no menus or buttons to enable.
+struct NoMenus final : HxCommandManagerImp {
+  void updateCommandState(std::string_view, bool) override {}
+};
+
+}  // namespace
 
 Host::Host(Options options) : process_({.clock = clock_, .print = std::move(options.print)}) {
   auto localization = std::make_shared<LinuxLocalization>();
@@ -22,7 +34,11 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
                        .language = localization->getLanguageCode(),
                        .data = std::move(options.data)};
   auto found = std::make_shared<StandardFolders>(folders.find());
-  process_.provide<Files>(std::make_shared<LinuxFiles>(folders.trash()));
+  data_.emplace(found->paths["zorvaAppData"]);
+  auto files = std::make_shared<LinuxFiles>(folders.trash());
+  process_.provide<Files>(files);
+  process_.provide<HxHttpClientImp_native>(
+      std::make_shared<CurlHttp>(files, found->paths["spindaraCaches"]));
   process_.provide<LkDeviceUtils>(
       std::make_shared<LkDeviceUtils>(linuxDevice(found->paths["zorvaAppData"])));
   process_.provide<HxAnalyticsManager>(
@@ -31,6 +47,7 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   process_.provide<HxReachabilityImp>(std::make_shared<LinuxReachability>());
   process_.provide<HxLocalizationUtils>(std::move(localization));
   process_.provide<TimeZone>(std::make_shared<LinuxTimeZone>());
+  process_.provide<HxCommandManagerImp>(std::make_shared<NoMenus>());
   process_.provide<Randomness>(std::make_shared<LinuxRandomness>());
   auto platform = std::make_shared<HxPlatformInfo>(linuxPlatformInfo());
   platform->appName = "Talvo";
@@ -39,7 +56,9 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   ModuleRegistry& modules = process_.modules();
   RuntimeModules::addTo(modules);
   DocStoreModules::addTo(modules);
+  NetModules::addTo(modules);
   Models::addTo(modules);
+  ToolsModules::addTo(modules);
 }
 
 }  // namespace talvo

@@ -103,8 +103,8 @@ Arguments and patterns are JSON; what isn't counts as text.
 
 Models:
 )";
-  for (const Models::Description& model : Models::list())
-    help += "  " + std::string(model.name) + "\n      " + std::string(model.purpose) + "\n";
+  for (const ModelMaker& model : Models::list())
+    help += "  " + model.usage.toText() + "\n      " + std::string(model.usage.purpose) + "\n";
   return help;
 }
 

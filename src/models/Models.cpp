@@ -1,25 +1,21 @@
 #include "models/Models.h"
 
-#include "core/ModuleRegistry.h"
 #include "bridge/HxModels.h"
+#include "core/ModuleRegistry.h"
 #include "models/TalDiagnosticLog.h"
 
 namespace talvo::Models {
 
 void addTo(ModuleRegistry& registry) {
-  registry.add(kWorker, [](Module&) { HxModels::serveModels(); });
-  registry.add("TalDiagnosticLog", [](Module& module) {
-    module.functions.emplace("diagnosticModel",
-                             Function([] { return Value(TalDiagnosticLog::diagnosticModel()); }));
-  });
+  registry.add(kWorker, [](Module&) { HxModels::serveModels(list()); });
 }
 
-std::span<const Description> list() {
-  static constexpr Description kModels[] = {
+std::vector<ModelMaker> list() {
+  return {
       {"TalDiagnosticLog.diagnosticModel",
-       "the diagnostic report; event generateDiagnosticLog makes it"},
+       "a report on the running program, for those who help its users",
+       TalDiagnosticLog::diagnosticModel},
   };
-  return kModels;
 }
 
 }  // namespace talvo::Models

@@ -2,8 +2,9 @@
 
 // All models that a host can open, and the worker on which they live.
 
-#include <span>
-#include <string_view>
+#include <vector>
+
+#include "bridge/HxModel.h"
 
 namespace talvo {
 
@@ -16,12 +17,7 @@ inline constexpr const char* kWorker = "TalvoModels";
 
 void addTo(ModuleRegistry& registry);
 
-struct Description {
-  std::string_view name;  ///< with its arguments
-  std::string_view purpose;
-};
-/// For people who want to open one.
-std::span<const Description> list();
+std::vector<ModelMaker> list();
 
 }  // namespace Models
 

@@ -32,18 +32,19 @@ Ref<HxModel> TalDiagnosticLog::diagnosticModel() {
                                                       {"progress", progress},
                                                       {"htmlBody", html},
                                                       {"automationFile", file}}));
-  model->onEvent("generateDiagnosticLog", [running, html, file, report, model = model.get()] {
-    html->set(false);
-    auto [page, latest] = HxDiagnosticLog::generateHtmlReportP("Zorva Talvo 2");
-    report->set(latest);
-    page->mapDataP([running, html, file](Value body, Value automation) {
-          // The body first: a screen that sees the end of the work finds it there.
-          file->set(saveForAutomation(automation));
-          html->set(body);
-          running->set(false);
-        })
-        ->runAttachedTo(model);
-  });
+  model->onEvent("generateDiagnosticLog", "makes a new report, which takes 15 seconds",
+                 [running, html, file, report, model = model.get()] {
+                   html->set(false);
+                   auto [page, latest] = HxDiagnosticLog::generateHtmlReportP("Zorva Talvo 2");
+                   report->set(latest);
+                   page->mapDataP([running, html, file](Value body, Value automation) {
+                         // The body first: a screen that sees the end of the work finds it there.
+                         file->set(saveForAutomation(automation));
+                         html->set(body);
+                         running->set(false);
+                       })
+                       ->runAttachedTo(model);
+                 });
   return model;
 }
 

@@ -17,14 +17,18 @@ constexpr int kBusyMilliseconds = 10000;
 [[noreturn]] void fail(sqlite3* database, int result, const std::string& where = {}) {
   bool hasDiskFailed = errno == EIO || errno == ENXIO;
   std::string message = sqlite3_errmsg(database);
+  auto reason = HxSQLiteError::Reason::other;
   int cause = result & 0xff;
-  bool isDamaged = cause == SQLITE_CORRUPT || cause == SQLITE_NOTADB;
-  // SQLite also calls a database malformed when the disk fails to read it.
-  if (isDamaged && hasDiskFailed) {
-    isDamaged = false;
-    message = sqlite3_errstr(SQLITE_IOERR);
+  if (cause == SQLITE_BUSY) reason = HxSQLiteError::Reason::inUse;
+  if (cause == SQLITE_CORRUPT || cause == SQLITE_NOTADB) {
+    // SQLite also calls a database malformed when the disk fails to read it.
+    if (hasDiskFailed) {
+      message = sqlite3_errstr(SQLITE_IOERR);
+    } else {
+      reason = HxSQLiteError::Reason::damaged;
+    }
   }
-  throw HxSQLiteError(message + where, isDamaged);
+  throw HxSQLiteError(message + where, reason);
 }
 
 void incrementChangeCounter(sqlite3_context* context, int, sqlite3_value**) {
@@ -97,6 +101,7 @@ void HxSQLiteDatabase::useAlone() {
   // What can't be written can't be locked either.
   if (isReadOnly()) return;
   exec("PRAGMA locking_mode = EXCLUSIVE");
+  sqlite3_busy_timeout(connection().database, 0);
   // Should the disk refuse to be written one day, SQLite reads a write-ahead log only if this file
   // is there. It may be empty, and isn't made when nobody else can use the database.
   std::string file = sqlite3_db_filename(connection().database, "main");
@@ -123,6 +128,18 @@ void HxSQLiteDatabase::exec(const std::string& sql) {
   sqlite3* database = connection().database;
   errno = 0;
   int result = sqlite3_exec(database, sql.c_str(), nullptr, nullptr, nullptr);
+  if (result != SQLITE_OK) fail(database, result);
+}
+
+void HxSQLiteDatabase::clear() {
+  sqlite3* database = connection().database;
+  // Once SQLite has looked at the database, it keeps the kind of its journal.
+  sqlite3_table_column_metadata(database, nullptr, "sqlite_master", nullptr, nullptr, nullptr,
+                                nullptr, nullptr, nullptr);
+  sqlite3_db_config(database, SQLITE_DBCONFIG_RESET_DATABASE, 1, nullptr);
+  errno = 0;
+  int result = sqlite3_exec(database, "VACUUM", nullptr, nullptr, nullptr);
+  sqlite3_db_config(database, SQLITE_DBCONFIG_RESET_DATABASE, 0, nullptr);
   if (result != SQLITE_OK) fail(database, result);
 }
 
@@ -218,8 +235,18 @@ std::string_view HxSQLiteStatement::columnName(int column) const {
   return sqlite3_column_name(statement_.get(), column);
 }
 
-bool HxSQLiteStatement::isNull(int column) const noexcept {
-  return sqlite3_column_type(statement_.get(), column) == SQLITE_NULL;
+Value::Kind HxSQLiteStatement::kind(int column) const noexcept {
+  switch (sqlite3_column_type(statement_.get(), column)) {
+    case SQLITE_NULL:
+      return Value::Kind::absent;
+    case SQLITE_INTEGER:
+    case SQLITE_FLOAT:
+      return Value::Kind::number;
+    case SQLITE_TEXT:
+      return Value::Kind::text;
+    default:
+      return Value::Kind::object;
+  }
 }
 
 int64_t HxSQLiteStatement::integer(int column) const noexcept {

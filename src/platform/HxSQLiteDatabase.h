@@ -31,13 +31,15 @@ struct HxSQLiteConnection;
 
 class HxSQLiteError final : public Error {
  public:
-  HxSQLiteError(std::string message, bool isDamaged)
-      : Error(std::move(message)), isDamaged_(isDamaged) {}
+  enum class Reason : uint8_t { damaged, inUse, other };
+  HxSQLiteError(std::string message, Reason reason) : Error(std::move(message)), reason_(reason) {}
   /// The file holds no database, or a broken one; not when the disk just can't be read.
-  bool isDamaged() const noexcept { return isDamaged_; }
+  bool isDamaged() const noexcept { return reason_ == Reason::damaged; }
+  /// Somebody else has locked the file.
+  bool isInUse() const noexcept { return reason_ == Reason::inUse; }
 
  private:
-  bool isDamaged_;
+  Reason reason_;
 };
 
 /// A prepared statement. It can be bound and run again after any earlier run.
@@ -63,7 +65,9 @@ class HxSQLiteStatement {
   int columns() const noexcept;
   /// As SQLite gives it: "max( counter )" for a column without an AS clause.
   std::string_view columnName(int column) const;
-  bool isNull(int column) const noexcept;
+  /// That of its value: absent, number, text or object.
+  Value::Kind kind(int column) const noexcept;
+  bool isNull(int column) const noexcept { return kind(column) == Value::Kind::absent; }
   int64_t integer(int column) const noexcept;
   double number(int column) const noexcept;
   /// The bytes of a text or blob, valid until the statement steps, is reset or is bound again.
@@ -88,6 +92,7 @@ class HxSQLiteStatement {
   /// Leaves the rows that haven't been read. Until then they hold a lock on the database.
   void reset() noexcept;
   void finalize() noexcept;
+  bool isFinalized() const noexcept { return statement_ == nullptr; }
 
  private:
   friend class HxSQLiteDatabase;
@@ -128,8 +133,9 @@ class HxSQLiteDatabase {
   /// file that can't be written opens for reading.
   explicit HxSQLiteDatabase(const std::string& path);
   bool isReadOnly() const;
-  /// Lets nobody else use the file while it is open here, not even another process. Called before
-  /// anything else; a database with a write-ahead log then opens on a full disk too.
+  /// Lets nobody else use the file while it is open here, not even another process, and doesn't
+  /// wait for whoever uses it now. Called before anything else; a database with a write-ahead log
+  /// then opens on a full disk too.
   void useAlone();
 
   /// Raises an error for SQL that isn't exactly one statement.
@@ -143,9 +149,13 @@ class HxSQLiteDatabase {
   int64_t getChangeCounter() const;
   void setChangeCounter(int64_t next);
 
+  /// Leaves an empty database, also of a damaged one, for everybody who has it open. No statement
+  /// of this connection may be between two rows.
+  void clear();
   /// From here on every operation raises an error. The file is closed once the last statement has
   /// been finalised as well.
   void close() noexcept { connection_ = nullptr; }
+  bool isOpen() const noexcept { return connection_ != nullptr; }
 
  private:
   HxSQLiteConnection& connection() const;

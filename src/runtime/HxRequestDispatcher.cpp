@@ -1,6 +1,7 @@
 #include "runtime/HxRequestDispatcher.h"
 
 #include <algorithm>
+#include <deque>
 
 #include "core/Format.h"
 #include "core/LkLogging.h"
@@ -47,8 +48,13 @@ class Dispatcher final : public ModuleState {
  public:
   explicit Dispatcher(Universe& universe)
       : universe_(universe), log_(LkLogging::log("HxRequestDispatcher")) {
-    universe.addMessageHandler(Message::Kind::request,
-                               [this](Message& m) { dispatch(std::move(m)); });
+    universe.addMessageHandler(Message::Kind::request, [this](Message& m) {
+      if (isHolding_) {
+        held_.push_back(std::move(m));
+      } else {
+        dispatch(std::move(m));
+      }
+    });
     universe.addMessageHandler(Message::Kind::cancel,
                                [this](Message& m) { cancel(m.request.get()); });
   }
@@ -59,6 +65,8 @@ class Dispatcher final : public ModuleState {
       pending.close();
       pending.task->send(Message::Status::orphaned, "", {});
     }
+    for (Message& request : std::exchange(held_, {}))
+      Task(std::move(request)).send(Message::Status::orphaned, "", {});
     handlers_.clear();
     deferredCloses_.clear();
   }
@@ -93,8 +101,23 @@ class Dispatcher final : public ModuleState {
             "HxRequestDispatcher-" + HxDiagnosticLog::threadInId(), 500, body};
   }
 
-  void whenAllAreAnswered(std::function<void()> action) {
-    allAnswered_ = std::move(action);
+  void holdUntil(const AnyPromise& ready) {
+    isHolding_ = true;
+    ready
+        ->whenResolvedDo([this] {
+          isHolding_ = false;
+          while (!held_.empty() && !isHolding_) {
+            Message request = std::move(held_.front());
+            held_.pop_front();
+            dispatch(std::move(request));
+          }
+          callIfAllAreAnswered();
+        })
+        ->runUntilDone();
+  }
+
+  void whenAllAreAnswered(HxRequestDispatcher::Cancelable which, std::function<void()> action) {
+    allAnswered_[which] = std::move(action);
     callIfAllAreAnswered();
   }
 
@@ -245,16 +268,25 @@ class Dispatcher final : public ModuleState {
   }
 
   void callIfAllAreAnswered() {
-    if (!allAnswered_) return;
-    for (auto& [key, pending] : pending_)
-      if (pending.action) return;
-    std::exchange(allAnswered_, nullptr)();
+    while (!allAnswered_.empty() && held_.empty()) {
+      auto done = std::ranges::find_if(allAnswered_, [this](auto& waiting) {
+        return std::ranges::none_of(pending_, [&](auto& entry) {
+          const Pending& pending = entry.second;
+          return pending.action && (waiting.first == HxRequestDispatcher::Cancelable::yes ||
+                                    !pending.task->isCancelable);
+        });
+      });
+      if (done == allAnswered_.end()) return;
+      allAnswered_.extract(done).mapped()();
+    }
   }
 
   Universe& universe_;
   Log& log_;
   std::map<const Request*, Pending> pending_;
-  std::function<void()> allAnswered_;
+  std::deque<Message> held_;  // the oldest first
+  bool isHolding_ = false;
+  std::map<HxRequestDispatcher::Cancelable, std::function<void()>> allAnswered_;
 };
 
 }  // namespace
@@ -292,8 +324,10 @@ const std::map<std::string, RequestStats, std::less<>>& requestStats() {
 
 void serveThisThread() { Dispatcher::current(); }
 
-void whenAllAreAnswered(std::function<void()> action) {
-  Dispatcher::current().whenAllAreAnswered(std::move(action));
+void holdUntil(const AnyPromise& ready) { Dispatcher::current().holdUntil(ready); }
+
+void whenAllAreAnswered(Cancelable which, std::function<void()> action) {
+  Dispatcher::current().whenAllAreAnswered(which, std::move(action));
 }
 
 }  // namespace HxRequestDispatcher

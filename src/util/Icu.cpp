@@ -44,6 +44,14 @@ std::string changeCase(std::string_view text, CaseChange change) {
 
 }  // namespace
 
+int32_t takeCharacter(std::string_view& text) noexcept {
+  size_t size = 0;
+  UChar32 character;
+  U8_NEXT(text.data(), size, text.size(), character);
+  text.remove_prefix(size);
+  return character;
+}
+
 std::string lower(std::string_view text) { return changeCase(text, icu::CaseMap::utf8ToLower); }
 
 std::string upper(std::string_view text) { return changeCase(text, icu::CaseMap::utf8ToUpper); }

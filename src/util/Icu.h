@@ -12,6 +12,10 @@
 
 namespace talvo::Icu {
 
+/// Takes the next character off a text. Negative for bytes that are no UTF-8: those that began as
+/// one character are taken together.
+int32_t takeCharacter(std::string_view& text) noexcept;
+
 /// The same whatever the user's language: what was stored in lower case is found everywhere.
 std::string lower(std::string_view text);
 std::string upper(std::string_view text);

@@ -4,6 +4,7 @@
 #include <yajl/yajl_parse.h>
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <memory>
 #include <optional>
@@ -12,6 +13,7 @@
 #include "core/JsonNull.h"
 #include "core/Literals.h"
 #include "core/Table.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo::Json {
 
@@ -108,6 +110,38 @@ constexpr yajl_callbacks kCallbacks{
         },
     .yajl_end_array = reportClose,
 };
+
+/// The character that an escape such as \u00e9 stands for, at that place; nothing for any other
+/// text.
+std::optional<unsigned> escapedAt(std::string_view text, size_t place) {
+  if (text.size() < place + 6 || text.substr(place, 2) != "\\u") return std::nullopt;
+  const char* digits = text.data() + place + 2;
+  unsigned character = 0;
+  auto [end, error] = std::from_chars(digits, digits + 4, character, 16);
+  return end == digits + 4 ? std::optional(character) : std::nullopt;
+}
+
+/// Replaces the halves of surrogate pairs that stand alone, of which yajl would make bytes that are
+/// no UTF-8. `mended` holds the text when there are any.
+std::string_view mendPairs(std::string_view text, std::string& mended) {
+  constexpr std::string_view kUnknown = "\\ufffd";
+  for (size_t at = 0; (at = text.find('\\', at)) != text.npos;) {
+    std::optional<unsigned> character = escapedAt(text, at);
+    bool isHalf = character && *character >> 11 == 0xd800 >> 11;
+    if (!isHalf) {
+      at += 2;
+      continue;
+    }
+    std::optional<unsigned> next = escapedAt(text, at + kUnknown.size());
+    bool isPair = *character < 0xdc00 && next && *next >> 10 == 0xdc00 >> 10;
+    if (!isPair) {
+      if (mended.empty()) text = mended = text;
+      std::ranges::copy(kUnknown, mended.begin() + static_cast<std::ptrdiff_t>(at));
+    }
+    at += kUnknown.size() * (isPair ? 2 : 1);
+  }
+  return text;
+}
 
 /// Gathers the values of each table that is open on one stack, so that a table is made in one go.
 class ValueMaker final : public Events {
@@ -226,6 +260,8 @@ void Generator::null() { done(yajl_gen_null(generator_)); }
 void Generator::boolean(bool value) { done(yajl_gen_bool(generator_, value)); }
 
 void Generator::string(std::string_view text) {
+  std::string mended;
+  if (!LkStringUtils::isUtf8(text)) text = mended = LkStringUtils::toUtf8(text);
   auto* bytes = reinterpret_cast<const unsigned char*>(text.data());
   done(yajl_gen_string(generator_, bytes, text.size()));
 }
@@ -280,6 +316,8 @@ void Parser::operator()(std::string_view text) const {
   std::unique_ptr<yajl_handle_t, decltype(&yajl_free)> handle(
       yajl_alloc(&kCallbacks, nullptr, &parse), yajl_free);
   if (!handle) throw std::bad_alloc();
+  std::string mended;
+  text = mendPairs(text, mended);
   auto* bytes = reinterpret_cast<const unsigned char*>(text.data());
   yajl_status status = yajl_parse(handle.get(), bytes, text.size());
   if (status == yajl_status_ok) status = yajl_complete_parse(handle.get());

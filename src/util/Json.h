@@ -10,6 +10,9 @@
 // is 1e+666 or -1e+666, and not-a-number -0. The members of an object are written in a table's
 // order.
 //
+// JSON is always UTF-8: U+FFFD stands for other bytes in a text that is written, and for half a
+// surrogate pair in one that is read.
+//
 // What the service sends and takes goes through LkJsonDecoder and LkJsonEncoder.
 
 #include <functional>

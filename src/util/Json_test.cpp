@@ -37,6 +37,24 @@ TEST_F(JsonTest, ReadsWhatOthersWrite) {
   EXPECT_EQ(numbers[4], Value(9007199254740992.0));
 }
 
+TEST_F(JsonTest, IsAlwaysUtf8) {
+  EXPECT_EQ(Json::to_string(Table{{"file", "Caf\xe9.jpg"}, {"tag \xff", 1}}),
+            "{\"file\":\"Caf\uFFFD.jpg\",\"tag \uFFFD\":1}");
+  const std::pair<const char*, const char*> cases[] = {
+      {R"("\ud83d\ude00")", "😀"},
+      {R"("\ud83dx")", "\uFFFDx"},
+      {R"("\ude00\ud83d")", "\uFFFD\uFFFD"},
+      {R"("\ud83d\ud83d\ude00")", "\uFFFD😀"},
+      {R"("\ud83d\u0041")", "\uFFFDA"},
+      {R"("\\ud83d")", R"(\ud83d)"},
+      {R"("\ud83d\n")", "\uFFFD\n"},
+      {R"("\uD83D")", "\uFFFD"},
+  };
+  for (auto& [text, value] : cases) EXPECT_EQ(Json::to_value(text), Value(value)) << text;
+  EXPECT_THROW(Json::to_value(R"("\ud83)"), Error);
+  EXPECT_THROW(Json::to_value(R"("\ud8-1")"), Error);
+}
+
 TEST_F(JsonTest, TablesAreArraysOrObjectsByTheirKeys) {
   const std::pair<Value, const char*> cases[] = {
       {{}, "null"},

@@ -9,7 +9,7 @@ namespace {
 
 struct Command {
   Function function;
-  AnyBehavior canExecute;
+  Behavior<bool> canExecute;
   AnyBehavior hostUpdate;
 };
 
@@ -30,10 +30,10 @@ struct Commands final : ModuleState {
 
 namespace LkCommandManager {
 
-void registerCommand(std::string_view name, Function function, AnyBehavior canExecuteB) {
-  if (canExecuteB && canExecuteB->hasBeenOrWillBeClosed())
+void registerCommand(std::string_view name, Function function, Behavior<bool> canExecuteB) {
+  if (canExecuteB && canExecuteB.get()->hasBeenOrWillBeClosed())
     throw Error("Didn't get a behavior for optCanExecuteB for command: " + std::string(name));
-  if (!canExecuteB) canExecuteB = LkReactive::constantB(true);
+  if (!canExecuteB) canExecuteB = Behavior<bool>(LkReactive::constantB(true));
   Commands& commands = Commands::current();
   if (const Command* replaced = commands.find(name)) {
     commands.log.info("LkCommandManager: overwriting registration for command: %s", name);
@@ -52,11 +52,11 @@ void registerCommand(std::string_view name, Function function, AnyBehavior canEx
 
 bool isCommandRegistered(std::string_view name) { return Commands::current().find(name); }
 
-AnyBehavior canExecuteCommandB(std::string_view name) {
+Behavior<bool> canExecuteCommandB(std::string_view name) {
   Commands& commands = Commands::current();
   if (const Command* command = commands.find(name)) return command->canExecute->relayB();
   commands.log.error("LkCommandManager: canExecuteCommandB for unregistered command: %s", name);
-  return LkReactive::constantB(false);
+  return Behavior<bool>(LkReactive::constantB(false));
 }
 
 bool canExecuteCommand(std::string_view name) {

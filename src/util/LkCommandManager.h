@@ -14,11 +14,11 @@
 namespace talvo::LkCommandManager {
 
 /// Takes the place of an earlier command of the name. Without a behaviour it can always be run.
-void registerCommand(std::string_view name, Function function, AnyBehavior canExecuteB = {});
+void registerCommand(std::string_view name, Function function, Behavior<bool> canExecuteB = {});
 bool isCommandRegistered(std::string_view name);
 
 /// False for a command that nobody has registered.
-AnyBehavior canExecuteCommandB(std::string_view name);
+Behavior<bool> canExecuteCommandB(std::string_view name);
 /// Raises an Error when the command's behaviour holds anything but true or false.
 bool canExecuteCommand(std::string_view name);
 /// What the command gives; nothing when it can't be run now.

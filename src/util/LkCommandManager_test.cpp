@@ -7,8 +7,6 @@ namespace talvo {
 namespace {
 
 using namespace LkCommandManager;
-using LkReactive::constantB;
-using LkReactive::variableB;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -28,7 +26,7 @@ struct LkCommandManagerTest : sim::Simulated {
 TEST_F(LkCommandManagerTest, RunsCommandsThatCanBeRun) {
   registerCommand("add", [](double a, double b) { return a + b; });
   registerCommand(
-      "print", [] { return "printed"; }, constantB(false));
+      "print", [] { return "printed"; }, Variable<bool>(false));
   EXPECT_THAT(menus->updates, ElementsAre("add on", "print off"));
   EXPECT_TRUE(isCommandRegistered("print"));
   EXPECT_FALSE(isCommandRegistered("burn"));
@@ -46,19 +44,19 @@ TEST_F(LkCommandManagerTest, RunsCommandsThatCanBeRun) {
 }
 
 TEST_F(LkCommandManagerTest, TellsTheHostWhatCanBeRun) {
-  VariableBehavior hasSelection = variableB(false);
+  Variable<bool> hasSelection(false);
   registerCommand(
       "delete", [] {}, hasSelection);
   hasSelection->set(true);
+  hasSelection->set(false);
   hasSelection->setError("lost");
-  hasSelection->set(Value());
   EXPECT_THAT(menus->updates, ElementsAre("delete off", "delete on", "delete off"));
   EXPECT_THAT([] { executeCommand("delete"); },
-              testing::ThrowsMessage<Error>("canExecuteCommandB() got: nil for command: delete"));
+              testing::ThrowsMessage<Error>(testing::EndsWith(" for command: delete")));
 
   // The earlier behaviour has no say any more.
   registerCommand(
-      "delete", [] {}, constantB(true));
+      "delete", [] {}, Variable<bool>(true));
   hasSelection->set(false);
   EXPECT_THAT(menus->updates, ElementsAre("delete off", "delete on", "delete off", "delete on"));
 

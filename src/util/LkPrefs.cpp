@@ -37,14 +37,14 @@ void LkPrefs::set(std::string_view key, const Value& value) {
   if (Ref<VariableNode> mirror = Mirrors::current().byKey.find(key)) mirror->set(value);
 }
 
-AnyBehavior LkPrefs::prefB(std::string_view key) {
+Behavior<Value> LkPrefs::prefB(std::string_view key) {
   auto& mirrors = Mirrors::current().byKey;
   VariableBehavior mirror = mirrors.find(key);
   if (!mirror) {
     mirror = LkReactive::variableB(store().getValue(key));
     mirrors.set(std::string(key), mirror.get());
   }
-  return mirror->relayB();
+  return Behavior<Value>(mirror->relayB());
 }
 
 }  // namespace talvo

@@ -15,6 +15,6 @@ Value get(std::string_view key);
 /// for a table, a function or an object.
 void set(std::string_view key, const Value& value);
 /// Follows the key: a change on this thread at once, one on another thread soon.
-AnyBehavior prefB(std::string_view key);
+Behavior<Value> prefB(std::string_view key);
 
 }  // namespace talvo::LkPrefs

@@ -1,6 +1,7 @@
 #include "util/LkStringUtils.h"
 
 #include <array>
+#include <cstring>
 
 #include "core/Universe.h"
 #include "platform/HxLocalizationUtils.h"
@@ -54,6 +55,41 @@ int localizedStringCompare(std::string_view a, std::string_view b) {
 std::string lower(std::string_view text) { return Icu::lower(text); }
 std::string upper(std::string_view text) { return Icu::upper(text); }
 std::string trim(std::string_view text) { return std::string(Icu::trim(text)); }
+
+bool isUtf8(std::string_view bytes) {
+  while (!bytes.empty()) {
+    // Most texts are ASCII.
+    uint64_t eight;
+    if (bytes.size() >= sizeof eight) {
+      std::memcpy(&eight, bytes.data(), sizeof eight);
+      if ((eight & 0x8080808080808080) == 0) {
+        bytes.remove_prefix(sizeof eight);
+        continue;
+      }
+    }
+    if (Icu::takeCharacter(bytes) < 0) return false;
+  }
+  return true;
+}
+
+std::string toUtf8(std::string_view bytes) {
+  std::string text;
+  while (!bytes.empty()) {
+    std::string_view rest = bytes;
+    bool isCharacter = Icu::takeCharacter(rest) >= 0;
+    text += isCharacter ? bytes.substr(0, bytes.size() - rest.size()) : "\uFFFD";
+    bytes = rest;
+  }
+  return text;
+}
+
+bool isPrintable(std::string_view text) {
+  while (!text.empty()) {
+    int32_t character = Icu::takeCharacter(text);
+    if (character < 0x20 || (character >= 0x7f && character < 0xa0)) return false;
+  }
+  return true;
+}
 
 std::string encodeBase64(std::string_view bytes) {
   std::string text;

@@ -26,6 +26,14 @@ std::string upper(std::string_view text);
 /// Without the white space at both ends.
 std::string trim(std::string_view text);
 
+/// Whether the bytes are UTF-8.
+bool isUtf8(std::string_view bytes);
+/// The text, with U+FFFD, which is shown as a question mark, in place of what is no UTF-8. File
+/// names and the texts in pictures can hold such bytes.
+std::string toUtf8(std::string_view bytes);
+/// Whether the text is UTF-8 without control characters, such as line feeds.
+bool isPrintable(std::string_view text);
+
 std::string encodeBase64(std::string_view bytes);
 /// The decoded bytes; null or nothing for a text that is no Base64. White space and missing padding
 /// are accepted.

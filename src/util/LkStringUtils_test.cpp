@@ -63,6 +63,27 @@ TEST_F(LkStringUtilsTest, TrimsWhiteSpace) {
   EXPECT_EQ(LkStringUtils::trim(" \xff\x80 "), "\xff\x80");
 }
 
+TEST_F(LkStringUtilsTest, MakesUtf8OfWhateverComes) {
+  const struct {
+    std::string bytes, text;
+    bool isPrintable;
+  } cases[] = {
+      {"", "", true},
+      {"Jürgen 😀 in a longer text", "Jürgen 😀 in a longer text", true},
+      {"Caf\xe9.jpg", "Caf\uFFFD.jpg", false},
+      {"cut off \xf0\x9f\x98", "cut off \uFFFD", false},
+      {"\xed\xa0\xbd", "\uFFFD\uFFFD\uFFFD", false},  // half of a surrogate pair
+      {"/\xc0\xaf", "/\uFFFD\uFFFD", false},          // an overlong "/"
+      {"line\nfeed", "line\nfeed", false},
+      {"\u0085", "\u0085", false},
+  };
+  for (auto& [bytes, text, isPrintable] : cases) {
+    EXPECT_EQ(LkStringUtils::toUtf8(bytes), text);
+    EXPECT_EQ(LkStringUtils::isUtf8(bytes), bytes == text) << bytes;
+    EXPECT_EQ(LkStringUtils::isPrintable(bytes), isPrintable) << bytes;
+  }
+}
+
 TEST_F(LkStringUtilsTest, WritesAndReadsBase64) {
   const std::pair<std::string, std::string> cases[] = {
       {"", ""},        {"f", "Zg=="},          {"fo", "Zm8="},

@@ -125,8 +125,8 @@ void redo() {
   manager.move(manager.undone, manager.done, &Transaction::redo, "redo");
 }
 
-AnyBehavior canUndoB() { return UndoManager::current().canUndo->relayB(); }
-AnyBehavior canRedoB() { return UndoManager::current().canRedo->relayB(); }
+Behavior<bool> canUndoB() { return Behavior<bool>(UndoManager::current().canUndo->relayB()); }
+Behavior<bool> canRedoB() { return Behavior<bool>(UndoManager::current().canRedo->relayB()); }
 
 void clearStack() {
   UndoManager& manager = UndoManager::current();

@@ -33,8 +33,8 @@ bool isTransactionActive();
 void undo();
 /// Makes the changes again that were taken back last; fails like `undo`.
 void redo();
-AnyBehavior canUndoB();
-AnyBehavior canRedoB();
+Behavior<bool> canUndoB();
+Behavior<bool> canRedoB();
 void clearStack();
 
 }  // namespace talvo::LkUndoManager

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -43,6 +44,17 @@ TEST_F(LinuxFoldersTest, FollowTheUsersSettings) {
     EXPECT_TRUE(own[key].starts_with(root + "/elsewhere")) << key;
     EXPECT_TRUE(std::filesystem::is_directory(own[key])) << key;
   }
+}
+
+TEST_F(LinuxFoldersTest, BelongToOneProgramAtATime) {
+  std::filesystem::create_directory(root + "/other");
+  {
+    OwnedFolder mine(root);
+    OwnedFolder other(root + "/other");
+    EXPECT_EQ(errorOf([&] { OwnedFolder again(root); }),
+              "Another program is at work with the data in " + root);
+  }
+  EXPECT_EQ(errorOf([&] { OwnedFolder again(root); }), "no error");
 }
 
 }  // namespace

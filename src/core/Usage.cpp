@@ -1,0 +1,45 @@
+#include "core/Usage.h"
+
+namespace talvo {
+
+namespace {
+
+/// Takes off the first of several names.
+std::string_view nextName(std::string_view& names) {
+  size_t end = std::min(names.find(','), names.size());
+  std::string_view name = names.substr(0, end);
+  names.remove_prefix(std::min(end + 1, names.size()));
+  name.remove_prefix(std::min(name.find_first_not_of(' '), name.size()));
+  return name;
+}
+
+}  // namespace
+
+std::string Usage::toText() const {
+  std::string text(name());
+  std::string_view names = detail::namesIn(call_);
+  const char* before = "(";
+  for (const detail::ParameterCheck& check : checks_) {
+    std::string argument(nextName(names));
+    argument += ": " + std::string(check.name);
+    text += before + (check.fits(Value()) ? "[" + argument + "]" : argument);
+    before = ", ";
+  }
+  return text + (checks_.empty() ? "()" : ")");
+}
+
+std::string Usage::misfitOf(Args values) const {
+  std::string_view names = detail::namesIn(call_);
+  for (size_t i = 0; i < checks_.size(); i++) {
+    std::string name(nextName(names));
+    const Value& value = values[i];
+    if (checks_[i].fits(value)) continue;
+    return toText() + ": " + name +
+           (value.isAbsent()   ? " is missing"
+            : value.isNumber() ? " is " + value.toText()
+                               : " is a " + std::string(value.kindName()));
+  }
+  return "";
+}
+
+}  // namespace talvo

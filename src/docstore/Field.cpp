@@ -1,0 +1,37 @@
+#include "docstore/Field.h"
+
+namespace talvo {
+
+namespace {
+
+/// A copy of the table, with a value where the names lead.
+Table with(const Value& table, const char* const* names, const Value& value) {
+  Table copy = table.isTable() ? table.table().copy() : Table();
+  if (copy["_delete"] == true) copy = {{"_replace", true}};  // it comes back with this field alone
+  copy.set(*names, names[1] ? Value(with(copy[*names], names + 1, value)) : value);
+  return copy;
+}
+
+}  // namespace
+
+const Value& FieldPlace::find(const Table& document) const noexcept {
+  const Value* value = &document[names_[0]];
+  for (const char* const* name = names_ + 1; *name; name++) {
+    if (!value->isTable()) return Args::kAbsent;
+    value = &value->table()[*name];
+  }
+  return *value;
+}
+
+void FieldPlace::put(Table& document, const Value& value) const {
+  const Value& table = document[names_[0]];
+  document.set(names_[0], names_[1] ? Value(with(table, names_ + 1, value)) : value);
+}
+
+std::string FieldPlace::path() const {
+  std::string path = names_[0];
+  for (const char* const* name = names_ + 1; *name; name++) path.append("/").append(*name);
+  return path;
+}
+
+}  // namespace talvo

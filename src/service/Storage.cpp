@@ -1,0 +1,155 @@
+#include "service/Storage.h"
+
+#include <cmath>
+
+#include "core/Format.h"
+#include "core/Universe.h"
+#include "util/LkData.h"
+#include "util/LkDate.h"
+#include "util/LkFileUtils.h"
+
+namespace talvo::cloud {
+
+namespace {
+
+LkDatabaseSchema schema() {
+  LkDatabaseSchema schema("1.0");
+  schema.useWAL().useAlone();
+  schema.addTable("CREATE TABLE clock( last INTEGER )");
+
+  schema.addTable(
+      "CREATE TABLE accounts( id TEXT PRIMARY KEY, email TEXT UNIQUE, firstName, lastName, salt, "
+      "passwordDigest, settings, created )");
+  schema.addTable("CREATE TABLE devices( id TEXT PRIMARY KEY, account, value )");
+  schema.addTable("CREATE TABLE secrets( client, digest, PRIMARY KEY( client, digest ) )");
+  // Whatever opens something to who has it. The tokens of one sign-in have the same session.
+  schema.addTable(
+      "CREATE TABLE tokens( digest TEXT PRIMARY KEY, kind, account, session, goodFor, expires )");
+  schema.addIndex("CREATE INDEX tokens_account ON tokens( account )");
+  schema.addIndex("CREATE INDEX tokens_session ON tokens( session )");
+  schema.addIndex("CREATE INDEX tokens_expires ON tokens( expires )");
+
+  schema.addTable("CREATE TABLE catalogs( id TEXT PRIMARY KEY, owner, created, value )");
+  schema.addIndex("CREATE INDEX catalogs_owner ON catalogs( owner )");
+  schema.addTable(
+      "CREATE TABLE members( catalog, email, hasAccepted, PRIMARY KEY( catalog, email ) )");
+  schema.addIndex("CREATE INDEX members_email ON members( email )");
+
+  // `container` and `item` are what a membership or a comment joins: an album or a space, and what
+  // is in there.
+  schema.addTable(
+      "CREATE TABLE documents( catalog, id, type, created, updated, deletedBy, container, item, "
+      "value, PRIMARY KEY( catalog, id ) )");
+  schema.addIndex("CREATE INDEX documents_updated ON documents( catalog, updated )");
+  schema.addIndex("CREATE INDEX documents_item ON documents( catalog, item, container )");
+  schema.addIndex("CREATE INDEX documents_container ON documents( catalog, container )");
+  schema.addTable(
+      "CREATE TABLE revisions( catalog, asset, id, PRIMARY KEY( catalog, asset, id ) )");
+
+  // `place` is the rest of the address behind the asset's.
+  schema.addTable(
+      "CREATE TABLE binaries( catalog, asset, place, type, file, "
+      "PRIMARY KEY( catalog, asset, place ) )");
+  schema.addIndex("CREATE INDEX binaries_file ON binaries( file )");
+  schema.addTable(
+      "CREATE TABLE uploads( id TEXT PRIMARY KEY, catalog, asset, revision, type, isFinished )");
+  schema.addIndex("CREATE INDEX uploads_asset ON uploads( catalog, asset )");
+  schema.addTable(
+      "CREATE TABLE parts( upload, number INTEGER, file, PRIMARY KEY( upload, number ) )");
+  schema.addIndex("CREATE INDEX parts_file ON parts( file )");
+  return schema;
+}
+
+std::string madeFolder(const std::string& folder) {
+  LkFileUtils::mkdir(folder + "/files").valuesOrThrow();
+  return folder + "/files";
+}
+
+}  // namespace
+
+Storage::Storage(const std::string& folder)
+    : files_(Universe::current().process().use<Files>()),
+      folder_(madeFolder(folder)),
+      database_(make<LkDatabase>(folder + "/service.db", schema(), /*noStatistics=*/true)) {
+  // Left behind by changes that a kill or a fault cut short.
+  for (const Files::Entry& entry : files_.list(folder_)) giveUp(entry.name);
+  deleteGivenUp();
+}
+
+std::string Storage::nextTime() {
+  auto last = database_->exec("SELECT last FROM clock");
+  int64_t now = std::llround(LkDate::timeNow() * 1e6);
+  if (last) {
+    now = std::max(now, static_cast<int64_t>((*last)["last"].number()) + 1);
+    database_->exec("UPDATE clock SET last = ?", now);
+  } else {
+    database_->exec("INSERT INTO clock VALUES( ? )", now);
+  }
+  std::string text = LkDate::timeInIso8601FormatNearestSecond(std::floor(now / 1e6));
+  text.pop_back();  // the Z
+  return text + formatText(".%06dZ", now % 1'000'000);
+}
+
+std::string Storage::publish(File& draft, std::string name) {
+  giveUp(name);  // unless the transaction speaks of it
+  draft.sync();
+  draft.publish(pathOf(name));
+  files_.syncFolder(folder_);
+  return name;
+}
+
+std::string Storage::keep(std::string_view bytes) {
+  auto draft = files_.makeDraft(folder_);
+  draft->write(bytes);
+  return publish(*draft, LkData::digest(bytes, "SHA256"));
+}
+
+std::string Storage::join(const std::vector<std::string>& names) {
+  constexpr const char* kUnnamed = "joined";
+  auto draft = files_.makeDraft(folder_);
+  for (const std::string& name : names) draft->write(files_.map(pathOf(name)).view());
+  publish(*draft, kUnnamed);
+  std::string name = LkData::digest(files_.map(pathOf(kUnnamed)).view(), "SHA256");
+  giveUp(name);
+  files_.renameIfFree(pathOf(kUnnamed), pathOf(name));
+  files_.syncFolder(folder_);
+  return name;
+}
+
+SharedBytes Storage::open(const std::string& name) { return files_.map(pathOf(name)); }
+
+void Storage::deleteBinaries(std::string_view catalog, std::optional<std::string_view> asset) {
+  Values ids{catalog};
+  if (asset) ids.push(*asset);
+  const std::string theirs = asset ? " WHERE catalog = ?1 AND asset = ?2" : " WHERE catalog = ?1";
+  const std::string uploads = "( SELECT id FROM uploads" + theirs + " )";
+  Table files =
+      database_->gatherArrayOfArray("SELECT file FROM binaries" + theirs +
+                                        " UNION SELECT file FROM parts WHERE upload IN " + uploads,
+                                    ids);
+  for (const Value& row : files.items()) giveUp(row.table()[1].toText());
+  database_->exec("DELETE FROM parts WHERE upload IN " + uploads, ids);
+  for (const char* table : {"uploads", "binaries", "revisions"})
+    database_->exec("DELETE FROM " + std::string(table) + theirs, ids);
+}
+
+bool Storage::isSpokenOf(const std::string& name) {
+  return database_
+      ->exec(
+          "SELECT 1 FROM binaries WHERE file = ?1 UNION ALL SELECT 1 FROM parts WHERE file = ?1 "
+          "LIMIT 1",
+          name)
+      .has_value();
+}
+
+void Storage::deleteGivenUp() noexcept {
+  for (const std::string& name : std::exchange(givenUp_, {})) {
+    try {
+      if (!isSpokenOf(name)) files_.remove(pathOf(name));
+    } catch (const Error&) {
+      // It goes when the service starts anew.
+    }
+  }
+}
+
+}  // namespace talvo::cloud

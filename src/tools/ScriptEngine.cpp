@@ -1,0 +1,300 @@
+#include "tools/ScriptEngine.h"
+
+#include "tools/DidYouMean.h"
+#include "tools/ScriptModules.h"
+#include "tools/ScriptValues.h"
+
+namespace talvo {
+
+using namespace ScriptValues;
+
+namespace {
+
+constexpr const char* kWaiting = "waiting";  // the function that the text below returns
+constexpr int kInstructionsBetweenLooks = 10000;
+
+/// What a script yields first when it waits.
+const char kWait = 0;
+
+/// Waiting is a yield to the `Run` below. The engine can't yield across its own `pcall`, but it can
+/// from a coroutine; so there is one in each `pcall`, which hands on whatever is yielded in it.
+constexpr std::string_view kPrelude = R"(
+local WAIT, isPromise, position, failToFind = ...
+local create, resume, status, yield =
+    coroutine.create, coroutine.resume, coroutine.status, coroutine.yield
+
+local function settle(isData, ...)
+  if isData then return ... end
+  error(position() .. ..., 0)
+end
+
+function wait(...)
+  if isPromise((...)) then return settle(yield(WAIT, (...))) end
+  return ...
+end
+
+local function handOn(co, isWell, ...)
+  if isWell and status(co) == "suspended" then return handOn(co, resume(co, yield(...))) end
+  return isWell, ...
+end
+
+function pcall(f, ...)
+  local co = create(function(...) return f(...) end)
+  return handOn(co, resume(co, ...))
+end
+
+local function handle(handler, isWell, ...)
+  if isWell then return true, ... end
+  return false, handler(...)
+end
+
+function xpcall(f, handler) return handle(handler, pcall(f)) end
+
+-- In a script's own coroutines, only waiting is handed on to whoever resumed them.
+
+local function handOnWaits(co, isWell, ...)
+  if isWell and (...) == WAIT then return handOnWaits(co, resume(co, yield(...))) end
+  return isWell, ...
+end
+
+function coroutine.resume(co, ...) return handOnWaits(co, resume(co, ...)) end
+
+local function raise(isWell, ...)
+  if isWell then return ... end
+  error(..., 0)
+end
+
+function coroutine.wrap(f)
+  local co = create(f)
+  return function(...) return raise(coroutine.resume(co, ...)) end
+end
+
+-- Reading a global that was never set is an error.
+
+local known = {}
+setmetatable(_G, {
+  __newindex = function(globals, name, value)
+    known[name] = true
+    rawset(globals, name, value)
+  end,
+  __index = function(_, name)
+    if not known[name] then failToFind(name) end
+  end,
+})
+
+return function(f)
+  return function(...) return wait(f(...)) end
+end
+)";
+
+int loadString(lua_State* lua) {
+  size_t size;
+  const char* text = luaL_checklstring(lua, 1, &size);
+  if (compile(lua, {text, size}, luaL_optstring(lua, 2, ""))) return 1;
+  lua_pushnil(lua);
+  lua_insert(lua, -2);
+  return 2;
+}
+
+int isPromise(lua_State* lua) {
+  lua_pushboolean(lua, lua_isuserdata(lua, 1) && read(lua, 1).as<LkPromise>());
+  return 1;
+}
+
+int pushPosition(lua_State* lua) {
+  push(lua, Value(ScriptValues::position(lua)));
+  return 1;
+}
+
+int failToFind(lua_State* lua) {
+  std::string name = luaL_checkstring(lua, 1);
+  lua_pushvalue(lua, LUA_GLOBALSINDEX);
+  throw Error("There is no " + name + didYouMean(name, textKeys(lua, -1)));
+}
+
+int print(lua_State* lua) {
+  std::string line;
+  for (const Value& value : readFrom(lua, 1)) line += (line.empty() ? "" : "\t") + value.toText();
+  Universe::current().process().print(line);
+  return 0;
+}
+
+void look(lua_State* lua, lua_Debug*) {
+  if (ScriptEngine::current().isStopped()) luaL_error(lua, "stopped");
+}
+
+void prepare(lua_State* lua) {
+  for (lua_CFunction open : {luaopen_base, luaopen_table, luaopen_string, luaopen_math}) {
+    lua_pushcfunction(lua, open);
+    lua_call(lua, 0, 0);
+  }
+  // These reach files, load what is precompiled, or make what isn't ours.
+  for (const char* name : {"dofile", "loadfile", "load", "newproxy"}) {
+    lua_pushnil(lua);
+    lua_setglobal(lua, name);
+  }
+  lua_register(lua, "loadstring", guarded<loadString>);
+  lua_register(lua, "print", guarded<print>);
+  ScriptModules::open(lua);
+  if (luaL_loadbuffer(lua, kPrelude.data(), kPrelude.size(), "=engine") != 0) lua_error(lua);
+  lua_pushlightuserdata(lua, const_cast<char*>(&kWait));
+  for (lua_CFunction function : {guarded<isPromise>, guarded<pushPosition>, guarded<failToFind>})
+    lua_pushcfunction(lua, function);
+  lua_call(lua, 4, 1);
+  lua_setfield(lua, LUA_REGISTRYINDEX, kWaiting);
+  lua_sethook(lua, look, LUA_MASKCOUNT, kInstructionsBetweenLooks);  // coroutines take it over
+}
+
+}  // namespace
+
+/// A script on its way, in a coroutine of its own.
+class ScriptEngine::Run final : public PromiseResolver {
+ public:
+  Run(Ref<ScriptState> state, Script script)
+      : state_(std::move(state)), script_(std::move(script)) {}
+  std::string_view className() const noexcept override { return "ScriptEngine::Run"; }
+
+  void startResolution(double) override {
+    if (coroutine_) return;
+    try {
+      protect(*state_, [this](lua_State* lua) {
+        coroutine_ = lua_newthread(lua);
+        reference_ = luaL_ref(lua, LUA_REGISTRYINDEX);
+        if (!compile(lua, script_.text, script_.name)) lua_error(lua);
+        lua_xmove(lua, coroutine_, 1);
+      });
+      goOn(std::move(script_.arguments));
+    } catch (const Error& error) {
+      finish(Outcome::error(error.message()));
+    }
+  }
+
+ protected:
+  void onClose() override { state_->forget(std::exchange(reference_, LUA_NOREF)); }
+
+ private:
+  /// What a script that waits for a promise gets: whether it has data, then that or the reason.
+  static Values answerOf(const Outcome& outcome) {
+    if (!outcome.isData()) return {false, outcome.isError() ? outcome.message() : outcome.toText()};
+    Values answer{true};
+    answer.append(outcome.values());
+    return answer;
+  }
+
+  /// Resumes the script until it ends, or waits for what isn't there yet.
+  void goOn(Values answer) {
+    Ref<Run> running(this);  // it may close itself
+    try {
+      while (!hasBeenOrWillBeClosed()) {
+        bool hasEnded = false;
+        Values results = resume(answer, hasEnded);
+        if (hasEnded) return finish(Outcome("data", results));
+        AnyPromise awaited(results[0].as<LkPromise>());
+        if (!awaited->isResolved()) {
+          awaited->whenResolvedDo([this](const Outcome& outcome) { goOn(answerOf(outcome)); })
+              ->attachTo(this);
+          return;
+        }
+        answer = answerOf(awaited->outcome());
+      }
+    } catch (const Error& error) {
+      finish(Outcome::error(error.message()));
+    }
+  }
+
+  /// What the script returns, or the promise that it waits for.
+  Values resume(const Values& answer, bool& hasEnded) {
+    Values results;
+    protect(*state_, [&](lua_State* lua) {
+      // Kept here, should this be closed meanwhile.
+      lua_rawgeti(lua, LUA_REGISTRYINDEX, reference_);
+      int count = push(lua, answer);
+      luaL_checkstack(lua, 3, "");
+      lua_checkstack(coroutine_, count + 3);
+      lua_xmove(lua, coroutine_, count);
+      int status = lua_resume(coroutine_, count);
+      if (status > LUA_YIELD) {
+        lua_xmove(coroutine_, lua, 1);
+        lua_error(lua);
+      }
+      count = lua_gettop(coroutine_);
+      luaL_checkstack(lua, count + 3, "too many results");
+      lua_xmove(coroutine_, lua, count);
+      hasEnded = status == 0;
+      if (!hasEnded && lua_touserdata(lua, 2) != &kWait) throw Error("Only a coroutine can yield");
+      results = readFrom(lua, hasEnded ? 2 : 3);
+    });
+    return results;
+  }
+
+  void finish(const Outcome& outcome) {
+    if (canResolvePromise()) resolvePromise(outcome);
+    // What the script has dropped goes now.
+    if (state_->isOpen()) protect(*state_, [](lua_State* lua) { lua_gc(lua, LUA_GCCOLLECT, 0); });
+  }
+
+  const Ref<ScriptState> state_;
+  Script script_;
+  lua_State* coroutine_ = nullptr;
+  int reference_ = LUA_NOREF;
+};
+
+ScriptEngine::ScriptEngine() : state_(make<ScriptState>()) { protect(*state_, prepare); }
+
+ScriptEngine::~ScriptEngine() = default;
+
+void ScriptEngine::letGo() { state_->close(); }
+
+AnyPromise ScriptEngine::runP(Script script) {
+  return LkPromises::promiseForResolverP(make<Run>(state_, std::move(script)),
+                                         {.retained = true, .closeTarget = true});
+}
+
+bool ScriptEngine::isUnfinished(const std::string& text) {
+  bool isUnfinished = false;
+  protect(*state_, [&](lua_State* lua) {
+    if (compile(lua, text, "")) return;
+    isUnfinished = std::string_view(lua_tostring(lua, -1)).ends_with("'<eof>'");
+  });
+  return isUnfinished;
+}
+
+Value ScriptEngine::global(std::string_view name) {
+  Value value;
+  protect(*state_, [&](lua_State* lua) {
+    push(lua, Value(name));
+    lua_rawget(lua, LUA_GLOBALSINDEX);
+    value = read(lua, -1);
+  });
+  return value;
+}
+
+void ScriptEngine::setGlobal(std::string_view name, const Value& value) {
+  protect(*state_, [&](lua_State* lua) {
+    push(lua, Value(name));
+    push(lua, value);
+    lua_settable(lua, LUA_GLOBALSINDEX);
+  });
+}
+
+std::vector<std::string> ScriptEngine::globalNames() {
+  std::vector<std::string> names;
+  protect(*state_, [&](lua_State* lua) {
+    lua_pushvalue(lua, LUA_GLOBALSINDEX);
+    names = textKeys(lua, -1);
+  });
+  return names;
+}
+
+Function ScriptEngine::waiting(const Function& function) {
+  Value result;
+  protect(*state_, [&](lua_State* lua) {
+    lua_getfield(lua, LUA_REGISTRYINDEX, kWaiting);
+    push(lua, Value(function));
+    lua_call(lua, 1, 1);
+    result = read(lua, -1);
+  });
+  return result.function();
+}
+
+}  // namespace talvo

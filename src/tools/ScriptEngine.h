@@ -1,0 +1,73 @@
+#pragma once
+
+// Scripts in Lua 5.1, which question and drive the running app: what is typed at the prompt, the
+// examples, self-tests. Each thread has an engine of its own, made when a script first needs it.
+//
+//   AnyPromise answer = ScriptEngine::current().runP({"return 6 * 7"});
+//
+// A script reaches the app by names:
+//
+//   local HxWorkerThread = require "HxWorkerThread"     -- a module (core/ModuleRegistry.h)
+//   local store = HxWorkerThread.make("HxDocStoreMessageProcessor", path)
+//   local document = wait(store:requestP("document", id, "main"))
+//
+// A module's functions are called as they are in C++ (how values cross is told in ScriptValues.h).
+// An object's methods are the functions of the module that has the name of its class, called with
+// the object first. `require` also finds scripts (ScriptModules.h).
+//
+// A script waits while its thread goes on, also inside `pcall` and in coroutines of its own. Where
+// C++ or the engine itself calls a function of a script, as `table.sort` does, it has to answer at
+// once.
+//
+// Scripts are text: precompiled chunks, which can crash the engine, are refused. Nothing in the
+// language itself reaches files or other programs. A global that was never set is an error.
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "reactive/LkPromises.h"
+
+namespace talvo {
+
+class ScriptState;
+
+struct Script {
+  std::string text;
+  /// What errors call it: a file's name, such as "Foo.lua".
+  std::string name = {};
+  Values arguments = {};
+};
+
+class ScriptEngine final : public ModuleState {
+ public:
+  static ScriptEngine& current() { return Universe::current().state<ScriptEngine>(); }
+  ScriptEngine();
+  ~ScriptEngine() override;
+  void letGo() override;
+
+  /// Runs the script as long as the promise is wanted, and gives what it returns.
+  AnyPromise runP(Script script);
+  /// Whether more text could make this a script.
+  bool isUnfinished(const std::string& text);
+
+  Value global(std::string_view name);
+  void setGlobal(std::string_view name, const Value& value);
+  std::vector<std::string> globalNames();
+  /// The function as scripts call it: if it gives a promise, they wait for its data.
+  Function waiting(const Function& function);
+
+  /// Asked again and again while scripts run; once it is true, they fail.
+  void stopWhen(std::function<bool()> isStopped) { isStopped_ = std::move(isStopped); }
+  bool isStopped() const { return isStopped_ && isStopped_(); }
+
+  /// For tools that look into scripts.
+  const ScriptState& state() const noexcept { return *state_; }
+
+ private:
+  class Run;
+  const Ref<ScriptState> state_;
+  std::function<bool()> isStopped_;
+};
+
+}  // namespace talvo

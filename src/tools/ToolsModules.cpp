@@ -1,0 +1,48 @@
+#include "tools/ToolsModules.h"
+
+#include "core/ModuleRegistry.h"
+#include "runtime/HxWorkerThread.h"
+
+namespace talvo {
+
+namespace {
+
+template <Callback F>
+void method(Module& module, const char* name, F function) {
+  module.functions.emplace(name, Function(std::move(function)));
+}
+
+void addWorkerMethods(Module& module) {
+  using Worker = Ref<HxWorkerThread>;
+  method(module, "make", [](std::string_view initModule, Value argument) {
+    return make<HxWorkerThread>(initModule, argument);
+  });
+  method(module, "requestP", [](Worker worker, std::string_view message, Args values) {
+    return worker->requestP(message, Values(values));
+  });
+  method(module, "requestB", [](Worker worker, std::string_view message, Args values) {
+    return worker->requestB(message, Values(values));
+  });
+}
+
+void addPromiseMethods(Module& module) {
+  method(module, "mapDataP", [](AnyPromise promise, Function map) {
+    return promise->mapDataP_new([map](Args data) { return map(data); });
+  });
+}
+
+void addNodeMethods(Module& module) {
+  method(module, "valueNow", [](AnyBehavior node) { return node->valueNow(); });
+  method(module, "onDataB",
+         [](AnyBehavior node, Function callback) { return node->onDataB(callback); });
+}
+
+}  // namespace
+
+void ToolsModules::addTo(ModuleRegistry& registry) {
+  registry.add("HxWorkerThread", addWorkerMethods);
+  registry.add("LkPromise", addPromiseMethods);
+  registry.add("LkReactive", addNodeMethods);
+}
+
+}  // namespace talvo
