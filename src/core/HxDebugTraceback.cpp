@@ -32,7 +32,7 @@ struct Frames final : Counted {
   size_t count;
 };
 
-/// Where the stack of the universe's thread ends.
+/// Where the stack of this thread ends.
 struct Stack final : ModuleState {
   Stack() {
     pthread_attr_t attributes;
@@ -128,8 +128,7 @@ class DebugInformation {
 // Every function keeps its frame pointer (see CMakeLists.txt), so the frames are a linked list.
 [[gnu::noinline, gnu::no_sanitize_address]] Traceback HxDebugTraceback::traceback() {
   Traceback result;
-  if (!Universe::exists()) return result;
-  const uintptr_t end = Universe::current().state<Stack>().end;
+  const uintptr_t end = Universe::exists() ? Universe::current().state<Stack>().end : Stack().end;
   const void* addresses[kMostFrames];
   size_t count = 0;
   auto frame = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));

@@ -4,6 +4,20 @@
 
 namespace talvo {
 
+#ifndef NDEBUG
+Counted::Home::Home() noexcept : thread(&Universe::current_), universe(Universe::current_) {}
+
+void Counted::checkThread() const noexcept {
+  const Home here;
+  if (here.thread == home_.thread &&
+      (here.universe == home_.universe || !here.universe || !home_.universe))
+    return;
+  auto* object = dynamic_cast<const Object*>(this);
+  Universe::failAt("A reference to " + (object ? std::string(object->className()) : "a value") +
+                   " is used outside its thread");
+}
+#endif
+
 Object::Object() noexcept : previous_(nullptr) {
   Universe& universe = Universe::current();
   next_ = universe.alive_;
