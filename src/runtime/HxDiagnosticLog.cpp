@@ -115,8 +115,8 @@ Promise<Value> processLogSectionP(const LogSection& section) {
     if (auto* behavior = value.as<BehaviorNode>()) {
       behaviors.emplace_back(key, behavior);
     } else if (auto* promise = value.as<LkPromise>()) {
-      promise->runUntilDone();
       promises.emplace_back(key, promise);
+      promises.back().second->runUntilDone();
     } else if (value.as<Node>()) {
       body.set(key, "(event nodes not permitted in diagnostic log)");
     }

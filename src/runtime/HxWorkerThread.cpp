@@ -228,7 +228,7 @@ HxWorkerThread::HxWorkerThread(std::string_view initModuleName, const Value& arg
   if (initModuleName == ":self:" && !argument.isAbsent())
     throw Error("HxWorkerThread: can not specify optArg when initScriptName is ':self:'");
   if (auto* promise = argument.as<LkPromise>()) {
-    loading_ = promise->mapDataP([name = name_](Value resolved) -> Resolution {
+    loading_ = AnyPromise(promise)->mapDataP([name = name_](Value resolved) -> Resolution {
       if (resolved.isTrue() && !resolved.isText())
         return Outcome::error("HxWorkerThread: optArg promise must resolve to nil or string");
       return Outcome::data(SharedProcessor::get(idOf(name, resolved)));
