@@ -132,9 +132,15 @@ class Library {
     work();
     return clock_.monotonic() - start;
   }
+  void runUntil(const std::function<bool()>& condition) {
+    while (!condition()) {
+      loop_.universe().round();
+      std::this_thread::yield();  // others may need this processor
+    }
+  }
   void wait(const AnyPromise& promise) {
     promise->runUntilDone();
-    while (!promise->isResolved()) loop_.universe().round();
+    runUntil([&] { return promise->isResolved(); });
     if (!promise->outcome().isData()) throw Error(promise->outcome().message());
   }
   static void report(const char* what, double ours, double raw, double limit) {
@@ -225,7 +231,7 @@ class Library {
       int times;
       double limit;
       double ours = 0;
-    } queries[] = {{"the whole grid", kGrid, {}, 5, 1.5},
+    } queries[] = {{"the whole grid", kGrid, {}, 100, 1.5},
                    {"100 photos from the start", kFirstPage, {}, 500, 2},
                    {"100 photos from the middle", kPageAfter, after, 500, 2},
                    {"a count", kCount, {}, 50, 2}};
@@ -255,9 +261,10 @@ class Library {
   double favor(const std::vector<std::string>& live) {
     std::vector<Behavior<Rows>> screens{index_->queryB(allTables_)};
     for (const std::string& sql : live) screens.push_back(index_->queryB(sql));
-    while (!std::ranges::all_of(
-        screens, [](auto& screen) { return screen->valueNow().template as<RowsStorage>(); }))
-      loop_.universe().round();
+    runUntil([&] {
+      return std::ranges::all_of(
+          screens, [](auto& screen) { return screen->valueNow().template as<RowsStorage>(); });
+    });
     wait(index_->queryP(allTables_));
     isFavorite_ = !isFavorite_;
     return timed([&] {
@@ -291,4 +298,7 @@ class Library {
 
 }  // namespace
 
-int main(int count, char** arguments) { Library(count > 1 ? atoi(arguments[1]) : 100000).run(); }
+int main(int count, char** arguments) {
+  std::setbuf(stdout, nullptr);
+  Library(count > 1 ? atoi(arguments[1]) : 100000).run();
+}

@@ -4,6 +4,7 @@
 
 #include "core/HxIdle.h"
 #include "core/HxUnknown.h"
+#include "core/Universe.h"
 
 namespace talvo {
 
@@ -11,9 +12,15 @@ namespace {
 
 constexpr double kPause = 2;  // seconds until what failed is tried again for those who follow
 
-// Documents, counted by their change counters.
-constexpr int64_t kNear = 1000;              // a table so far behind has its turn before others
-constexpr size_t kMostInTransaction = 1000;  // queries wait meanwhile
+/// A table that is at most so many changes behind doesn't wait for others.
+constexpr int64_t kNear = 1000;
+
+// A large transaction costs less for each document, but queries have to wait for it.
+constexpr double kTransactionSeconds = 0.2;
+constexpr double kFewestInTransaction = 50;
+constexpr double kMostInTransaction = 5000;
+
+double now() { return Universe::current().process().clock().monotonic(); }
 
 }  // namespace
 
@@ -211,7 +218,7 @@ void HxIndexStoreMapServer::takePage(int64_t from, const Table& page) {
   bool isWriteDue = std::ranges::any_of(tables_, [this](const auto& entry) {
     const Indexed& table = entry.second;
     return table.indexer.isWaiting() &&
-           (documentsWaiting_ >= kMostInTransaction || !table.needsDocuments());
+           (documentsWaiting_ >= inTransaction_ || !table.needsDocuments());
   });
   if (isWriteDue) write();
   tell();
@@ -219,6 +226,7 @@ void HxIndexStoreMapServer::takePage(int64_t from, const Table& page) {
 
 void HxIndexStoreMapServer::write() {
   TableNames updated;
+  double start = now();
   database_->use([&](LkDatabase& database) {
     database.withTransactionDo([&] {
       for (auto& [name, table] : tables_)
@@ -227,6 +235,9 @@ void HxIndexStoreMapServer::write() {
           updated.push_back(name);
     });
   });
+  double perDocument = (now() - start) / (static_cast<double>(documentsWaiting_) + 1);
+  inTransaction_ = static_cast<size_t>(std::clamp(kTransactionSeconds / (perDocument + 1e-9),
+                                                  kFewestInTransaction, kMostInTransaction));
   documentsWaiting_ = 0;
   for (auto& [name, table] : tables_) table.indexer.committed();
   showQueueSize();

@@ -104,6 +104,7 @@ class HxIndexStoreMapServer final : public Closeable {
   bool isReady_ = false;  // the database belongs to the documents, and has told its positions
   ActionSlot awaited_;    // from the store
   size_t documentsWaiting_ = 0;  // to be written
+  size_t inTransaction_ = 1000;  // how many of them at once
   bool servedNear_ = false;
   bool isMakingIndexes_ = false;
   HxTimer::Alarm pause_;
