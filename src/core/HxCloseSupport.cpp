@@ -116,7 +116,7 @@ bool Closeable::willClose() {
   if (!companions_ && !keepsakes_) return true;
   CloseQueue& queue = CloseQueue::current();
   if (auto companions = std::move(companions_)) {
-    for (auto& target : companions->targets) queue.push(target.lock());
+    for (auto& target : companions->targets.all()) queue.push(target.lock());
     for (auto& action : companions->actions) queue.push(std::move(action));
   }
   if (keepsakes_)
@@ -170,23 +170,42 @@ void Closeable::addCloseTarget(Closeable* target, bool repeat) {
   if (!target) return;
   if (mark_ != Mark::open) refuse("addCloseTarget: source for close has already been closed");
   if (target->hasBeenOrWillBeClosed()) return;
-  auto& [targets, tidyAt, actions, created] = companions();
-  Weak<Closeable> added(target);
-  if (std::ranges::find(targets, added) != targets.end()) {
-    if (!repeat)
-      refuse("Can only add a close target once.",
-             "Can only add a close target once: " + toText() + " -> " + target->toText());
-    return;
-  }
-  if (targets.size() >= tidyAt) {
-    std::erase_if(targets, [](const Weak<Closeable>& known) { return !known; });
-    tidyAt = std::max(tidyAt, 2 * targets.size());
-  }
-  targets.push_back(std::move(added));
+  if (!companions().targets.add(target) && !repeat)
+    refuse("Can only add a close target once.",
+           "Can only add a close target once: " + toText() + " -> " + target->toText());
 }
 
 void Closeable::removeCloseTarget(Closeable* target) {
-  if (target && companions_) std::erase(companions_->targets, Weak<Closeable>(target));
+  if (target && companions_) companions_->targets.remove(target);
+}
+
+bool Closeable::Targets::add(Weak<Closeable> target) {
+  if (find(target) < all_.size()) return false;
+  if (all_.size() >= tidiesAt_) tidy();
+  if (!places_.empty()) places_[target.identity()] = all_.size();
+  all_.push_back(std::move(target));
+  return true;
+}
+
+void Closeable::Targets::remove(const Weak<Closeable>& target) {
+  const size_t place = find(target);
+  if (place == all_.size()) return;
+  all_[place] = {};
+  if (places_.erase(target.identity()) > 0 && places_.empty()) *this = {};
+}
+
+size_t Closeable::Targets::find(const Weak<Closeable>& target) const {
+  if (places_.empty()) return std::ranges::find(all_, target) - all_.begin();
+  auto found = places_.find(target.identity());
+  return found == places_.end() ? all_.size() : found->second;
+}
+
+void Closeable::Targets::tidy() {
+  std::erase_if(all_, [](const Weak<Closeable>& known) { return !known; });
+  tidiesAt_ = std::max(kMany, 2 * all_.size());
+  places_.clear();
+  if (all_.size() < kMany) return;
+  for (size_t place = 0; place < all_.size(); place++) places_[all_[place].identity()] = place;
 }
 
 void Closeable::addAsCloseTargetOf(Closeable* source) {
@@ -212,12 +231,13 @@ void Closeable::forgetCompanions() noexcept {
 }
 
 void Closeable::unreferenced() noexcept {
-  if (outlivesItsReferences()) {
-    Traceback created = companions_ ? companions_->created : Traceback();
-    CloseQueue::current().drop({Ref<Closeable>(this), "mustClose", std::move(created), true});
-  } else {
-    destroy();
-  }
+  if (outlivesItsReferences()) return closeWhenIdle();
+  destroy();
+}
+
+void Closeable::closeWhenIdle() noexcept {
+  Traceback created = companions_ ? companions_->created : Traceback();
+  CloseQueue::current().drop({Ref<Closeable>(this), "mustClose", std::move(created), true});
 }
 
 Closer::Closer(Ref<Closeable> object, const char* label, Traceback created)

@@ -52,20 +52,22 @@ void Object::destroy() noexcept {
   takeDown(this);
 }
 
+constexpr unsigned kDeepest = 64;
+
 void Counted::takeDown(Counted* object) noexcept {
-  constexpr unsigned kDeepest = 64;
   if (!Universe::exists()) {
     delete object;
-    return;
-  }
-  Universe& universe = Universe::current();
-  if (universe.teardownDepth_ < kDeepest) {
+  } else if (Universe& universe = Universe::current(); universe.teardownDepth_ < kDeepest) {
     ++universe.teardownDepth_;
     delete object;
     --universe.teardownDepth_;
-    return;
+  } else {
+    takeDownInTurn(universe, object);
   }
-  // As deep as we go: whatever dies further down waits for the loop that the first of them runs.
+}
+
+/// As deep as we go: whatever dies further down waits for the loop that the first of them runs.
+void Counted::takeDownInTurn(Universe& universe, Counted* object) noexcept {
   universe.teardownQueue_.push_back(object);
   if (universe.teardownDepth_ > kDeepest) return;
   ++universe.teardownDepth_;

@@ -49,6 +49,7 @@ class Counted {
   static void takeDown(Counted* object) noexcept;
 
  private:
+  static void takeDownInTurn(Universe& universe, Counted* object) noexcept;
 #ifdef NDEBUG
   void checkThread() const noexcept {}
 #else

@@ -24,7 +24,7 @@ struct Watches final : ModuleState {
 
 }  // namespace
 
-AnyBehavior hostIsReachableB(std::string_view address) {
+Behavior<std::string> hostIsReachableB(std::string_view address) {
   Universe& universe = Universe::current();
   auto& statuses = universe.state<Watches>().statuses;
   VariableBehavior status = statuses.find(address);
@@ -41,7 +41,7 @@ AnyBehavior hostIsReachableB(std::string_view address) {
         [watch = network.hostIsReachable(host, tell)]() mutable { watch = nullptr; });
     statuses.set(std::string(address), status.get());
   }
-  return status->relayB();
+  return Behavior<std::string>(status->relayB());
 }
 
 bool hasCellularDataCapability() {

@@ -9,7 +9,7 @@ namespace talvo::HxReachability {
 
 /// For the server of a URL. Everybody who asks on a thread shares one watch, which ends with the
 /// last of them.
-AnyBehavior hostIsReachableB(std::string_view address);
+Behavior<std::string> hostIsReachableB(std::string_view address);
 
 /// Whether the device could use cellular data.
 bool hasCellularDataCapability();
