@@ -1,7 +1,8 @@
 #pragma once
 
 // The named logs of a thread. A log prints messages of its level and above; a new one's level is
-// WARN, so that debug and info messages cost next to nothing until somebody wants them.
+// WARN, so that debug and info messages cost next to nothing until somebody wants them. To see
+// those of all threads, lower `process.shared<LogDefaults>().level` before any starts.
 //
 //   Log& log = LkLogging::log("HxWorkQueueScheduler");  // once, where the module keeps its state
 //   log.warn("%s took %d steps", task, steps);
@@ -10,6 +11,7 @@
 // ":thread:" becomes the thread's name, and ":traceback:" the stack that led here. A message
 // without values is printed as it is.
 
+#include <atomic>
 #include <functional>
 
 #include "core/Value.h"
@@ -65,6 +67,11 @@ class Log {
   std::string name_;
   Level level_ = Level::WARN;
   Appender append_;  // none: the console
+};
+
+/// What the logs of a process begin with.
+struct LogDefaults {
+  std::atomic<Log::Level> level = Log::Level::WARN;
 };
 
 namespace LkLogging {

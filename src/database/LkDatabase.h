@@ -30,6 +30,10 @@ class LkDatabase final : public Closeable {
   /// Opens or creates the database file. A path that begins with ":memory:" gives a database in
   /// memory, one that begins with ":temp:" a temporary file; both are this connection's own.
   LkDatabase(std::string_view path, const LkDatabaseSchema& schema, bool noStatistics = false);
+  /// Makes what a further schema declares, too. Gives the names of the tables that are new.
+  std::vector<std::string> apply(const LkDatabaseSchema& schema) {
+    return schema.applyTo(open("apply"));
+  }
 
   // Running a statement. `values` are what HxSQLiteStatement::bind takes, or one list of values
   // (Args, Values).

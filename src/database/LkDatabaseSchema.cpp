@@ -62,6 +62,7 @@ bool isTemporary(std::string_view sql) {
 /// What brings a database into line.
 struct LkDatabaseSchema::Changes {
   std::vector<std::string> statements;
+  std::vector<std::string> newTables;
   bool writesVersion = true;
 };
 
@@ -80,17 +81,22 @@ LkDatabaseSchema::TableEntry& LkDatabaseSchema::addTable(std::string sql) {
   return table;
 }
 
-void LkDatabaseSchema::addIndex(std::string sql) {
+std::string LkDatabaseSchema::addIndex(std::string sql) {
   std::vector<std::string_view> words = wordsOf(sql);
   auto on = std::ranges::find_if(words, [](auto word) { return isSameWord(word, "ON"); });
   if (on == words.begin() || on == words.end())
     throw Error("LkDatabaseSchema:addIndex: could not find index name in " + sql);
   std::string name(on[-1]);
   indexes_[name] = std::move(sql);
+  return name;
 }
 
-void LkDatabaseSchema::applyTo(HxSQLiteDatabase& database) const {
+std::vector<std::string> LkDatabaseSchema::applyTo(HxSQLiteDatabase& database) const {
+  if (isCache_)
+    database.exec(
+        "PRAGMA busy_timeout = 0; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -65536");
   if (useAlone_) database.useAlone();
+  std::vector<std::string> newTables;
   auto isNeeded = [](const Changes& changes) {
     return changes.writesVersion || !changes.statements.empty();
   };
@@ -105,10 +111,12 @@ void LkDatabaseSchema::applyTo(HxSQLiteDatabase& database) const {
           .run(currentVersion_, backwardCompatibleToVersion_);
     }
     database.exec("COMMIT");
+    newTables = std::move(changes.newTables);
   }
   for (auto& [name, table] : tables_)
     if (isTemporary(table.sql_)) database.exec(table.sql_);
   if (useWAL_) database.exec("PRAGMA journal_mode = WAL");
+  return newTables;
 }
 
 LkDatabaseSchema::Changes LkDatabaseSchema::changesFor(HxSQLiteDatabase& database) const {
@@ -138,6 +146,7 @@ LkDatabaseSchema::Changes LkDatabaseSchema::changesFor(HxSQLiteDatabase& databas
       dropped.insert(name);
     }
     changes.statements.push_back(table.sql_);
+    changes.newTables.push_back(name);
   }
   for (auto& [name, sql] : indexes_) {
     auto stored = storedIndexes.find(name);

@@ -9,6 +9,7 @@
 
 #include <map>
 #include <string>
+#include <vector>
 
 #include "core/LkOptions.h"
 
@@ -39,6 +40,14 @@ class LkDatabaseSchema {
     return *this;
   }
 
+  /// Whatever is in the database can be made anew. The latest transactions may be lost when the
+  /// power fails, never half of one; that and a larger cache make writing faster. Whoever finds the
+  /// database locked doesn't wait.
+  LkDatabaseSchema& useAsCache() {
+    isCache_ = true;
+    return *this;
+  }
+
   class TableEntry {
    public:
     /// A stored table with another definition is dropped with all its rows; without this policy it
@@ -56,11 +65,13 @@ class LkDatabaseSchema {
   // A later table or index takes the place of an earlier one of its name. Both raise an Error for
   // SQL in which they find no name.
   TableEntry& addTable(std::string sql);
-  void addIndex(std::string sql);
+  /// Gives its name.
+  std::string addIndex(std::string sql);
 
-  /// Makes what is missing, in one transaction. After an Error, which also a database of another
+  /// Makes what is missing, in one transaction, and gives the names of the tables that are new:
+  /// they were missing, or had another definition. After an Error, which also a database of another
   /// version raises, the database is as it was once the connection is closed.
-  void applyTo(HxSQLiteDatabase& database) const;
+  std::vector<std::string> applyTo(HxSQLiteDatabase& database) const;
 
  private:
   struct Changes;
@@ -74,6 +85,7 @@ class LkDatabaseSchema {
   std::string backwardCompatibleToVersion_;
   bool useWAL_ = false;
   bool useAlone_ = false;
+  bool isCache_ = false;
 };
 
 }  // namespace talvo

@@ -6,8 +6,8 @@
 #include "core/ModuleRegistry.h"
 #include "docstore/DocStoreModules.h"
 #include "models/Models.h"
+#include "platform/HxCommandManagerImp.h"
 #include "platform/linux/LinuxFiles.h"
-#include "platform/linux/LinuxFolders.h"
 #include "platform/linux/LinuxReachability.h"
 #include "platform/linux/LinuxSystem.h"
 #include "runtime/AnalyticsFile.h"
@@ -16,6 +16,15 @@
 
 namespace talvo {
 
+namespace {
+
+/// A terminal has no menus or buttons to enable.
+struct NoMenus final : HxCommandManagerImp {
+  void updateCommandState(std::string_view, bool) override {}
+};
+
+}  // namespace
+
 Host::Host(Options options) : process_({.clock = clock_, .print = std::move(options.print)}) {
   auto localization = std::make_shared<LinuxLocalization>();
   LinuxFolders folders{.environment = std::getenv,
@@ -23,6 +32,7 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
                        .language = localization->getLanguageCode(),
                        .data = std::move(options.data)};
   auto found = std::make_shared<StandardFolders>(folders.find());
+  data_.emplace(found->paths["zorvaAppData"]);
   process_.provide<Files>(std::make_shared<LinuxFiles>(folders.trash()));
   process_.provide<LkDeviceUtils>(
       std::make_shared<LkDeviceUtils>(linuxDevice(found->paths["zorvaAppData"])));
@@ -32,6 +42,7 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   process_.provide<HxReachabilityImp>(std::make_shared<LinuxReachability>());
   process_.provide<HxLocalizationUtils>(std::move(localization));
   process_.provide<TimeZone>(std::make_shared<LinuxTimeZone>());
+  process_.provide<HxCommandManagerImp>(std::make_shared<NoMenus>());
   process_.provide<Randomness>(std::make_shared<LinuxRandomness>());
   auto platform = std::make_shared<HxPlatformInfo>(linuxPlatformInfo());
   platform->appName = "Talvo";

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "core/Process.h"
+#include "platform/linux/LinuxFolders.h"
 #include "platform/linux/LinuxThreads.h"
 
 namespace talvo {
@@ -20,11 +21,13 @@ class Host {
     /// Diagnostic output of any thread.
     std::function<void(std::string_view line)> print;
   };
+  /// Raises an Error when another program is at work with the data.
   explicit Host(Options options);
 
   Process& process() noexcept { return process_; }
 
  private:
+  std::optional<OwnedFolder> data_;  // as long as anything can write there
   SystemClock clock_;
   Process process_;
   LinuxThreads threads_{process_};  // goes before the process

@@ -49,3 +49,12 @@ printf 'Müller, 北京one\n\ttwo' | cmp - typed.txt
 expect 0 "diagnosticModel.progress  0." "$examples/diagnostic-report.lua"
 grep -q "<h2>Platform Description</h2>" report.html
 grep -q "<b>main</b>" report.html
+
+# One program at a time works with the data.
+"$talvo" --data data 'open TalDiagnosticLog.diagnosticModel' 'wait 1 end 60' >printed &
+until grep -q '"model":1' printed; do sleep 0.05; done
+fails 'open TalDiagnosticLog.diagnosticModel'
+grep -q "Another program is at work with the data in $folder/data" errors
+kill $!
+wait $! || true
+"$talvo" --data data 'open TalDiagnosticLog.diagnosticModel' >printed

@@ -25,6 +25,8 @@ std::string reasonOf(int code) {
       return "the folder isn't empty";
     case std::errc::filename_too_long:
       return "the name is too long";
+    case std::errc::invalid_argument:
+      return "nothing can have that name";
     default:
       return std::generic_category().message(code);
   }

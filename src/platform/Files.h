@@ -78,13 +78,16 @@ class Files {
   /// pulled out while it is mapped ends the process.
   virtual SharedBytes map(const std::string& path) = 0;
 
-  /// Nothing when nothing is there, or nothing that can be reached.
+  /// Nothing when nothing is there.
   virtual std::optional<Attributes> attributes(const std::string& path) = 0;
   virtual void setModified(const std::string& path, double time) = 0;
   virtual void setCreated(const std::string& path, double time) = 0;
   virtual void excludeFromBackups(const std::string& path) = 0;
   /// The volume that holds the path; nothing when it can't be told.
   virtual std::optional<Volume> volume(const std::string& path) = 0;
+
+  /// How many bytes a name in the folder may have.
+  virtual size_t longestName(const std::string& folder) = 0;
 
   /// Makes one folder; false when the name is taken.
   virtual bool makeFolder(const std::string& path) = 0;
@@ -96,6 +99,9 @@ class Files {
   virtual void rename(const std::string& from, const std::string& to) = 0;
   /// Renames within a volume; false when the new name is taken, if only since a moment ago.
   virtual bool renameIfFree(const std::string& from, const std::string& to) = 0;
+  /// Gives a file one more name on its volume; false when the name is taken. The file stays until
+  /// its last name is removed. Some volumes can't do this.
+  virtual bool addName(const std::string& path, const std::string& name) = 0;
   /// Returns when the names in the folder will outlast a power failure.
   virtual void syncFolder(const std::string& folder) = 0;
 

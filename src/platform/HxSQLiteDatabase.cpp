@@ -131,6 +131,18 @@ void HxSQLiteDatabase::exec(const std::string& sql) {
   if (result != SQLITE_OK) fail(database, result);
 }
 
+void HxSQLiteDatabase::clear() {
+  sqlite3* database = connection().database;
+  // Once SQLite has looked at the database, it keeps the kind of its journal.
+  sqlite3_table_column_metadata(database, nullptr, "sqlite_master", nullptr, nullptr, nullptr,
+                                nullptr, nullptr, nullptr);
+  sqlite3_db_config(database, SQLITE_DBCONFIG_RESET_DATABASE, 1, nullptr);
+  errno = 0;
+  int result = sqlite3_exec(database, "VACUUM", nullptr, nullptr, nullptr);
+  sqlite3_db_config(database, SQLITE_DBCONFIG_RESET_DATABASE, 0, nullptr);
+  if (result != SQLITE_OK) fail(database, result);
+}
+
 int64_t HxSQLiteDatabase::getLastInsertRowID() const {
   return sqlite3_last_insert_rowid(connection().database);
 }
@@ -223,8 +235,18 @@ std::string_view HxSQLiteStatement::columnName(int column) const {
   return sqlite3_column_name(statement_.get(), column);
 }
 
-bool HxSQLiteStatement::isNull(int column) const noexcept {
-  return sqlite3_column_type(statement_.get(), column) == SQLITE_NULL;
+Value::Kind HxSQLiteStatement::kind(int column) const noexcept {
+  switch (sqlite3_column_type(statement_.get(), column)) {
+    case SQLITE_NULL:
+      return Value::Kind::absent;
+    case SQLITE_INTEGER:
+    case SQLITE_FLOAT:
+      return Value::Kind::number;
+    case SQLITE_TEXT:
+      return Value::Kind::text;
+    default:
+      return Value::Kind::object;
+  }
 }
 
 int64_t HxSQLiteStatement::integer(int column) const noexcept {

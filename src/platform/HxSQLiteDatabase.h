@@ -65,7 +65,9 @@ class HxSQLiteStatement {
   int columns() const noexcept;
   /// As SQLite gives it: "max( counter )" for a column without an AS clause.
   std::string_view columnName(int column) const;
-  bool isNull(int column) const noexcept;
+  /// That of its value: absent, number, text or object.
+  Value::Kind kind(int column) const noexcept;
+  bool isNull(int column) const noexcept { return kind(column) == Value::Kind::absent; }
   int64_t integer(int column) const noexcept;
   double number(int column) const noexcept;
   /// The bytes of a text or blob, valid until the statement steps, is reset or is bound again.
@@ -147,6 +149,9 @@ class HxSQLiteDatabase {
   int64_t getChangeCounter() const;
   void setChangeCounter(int64_t next);
 
+  /// Leaves an empty database, also of a damaged one, for everybody who has it open. No statement
+  /// of this connection may be between two rows.
+  void clear();
   /// From here on every operation raises an error. The file is closed once the last statement has
   /// been finalised as well.
   void close() noexcept { connection_ = nullptr; }

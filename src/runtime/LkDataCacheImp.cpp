@@ -15,7 +15,7 @@ LkDataCacheImp::LkDataCacheImp(std::string_view argument, AfterDelay afterDelayD
     throw Error("Should have opened for either read or write.");
   std::string path(argument.substr(argument.find(':') + 1));
   if (path.empty()) path = "LkSQLiteDataCacheDB";
-  store_.emplace(std::move(path), isReader ? 0.75 : 0.25, !isReader);
+  store_.emplace(std::move(path), isReader ? 0.75 : 0.25);
   HxCloseSupport::mustCloseAtThreadTermination(this);
 }
 

@@ -1,5 +1,7 @@
 #include "runtime/LkDataCacheImp.h"
 
+#include <fstream>
+
 #include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
 #include "util/LkData.h"
@@ -119,9 +121,37 @@ TEST_F(LkDataCacheImpTest, OutlivesATroubledDisk) {
   writer->close();
 
   EXPECT_TRUE(LkFileUtils::replaceFile(folder + "/blobs", std::string(9999, 'x')).isData());
-  EXPECT_THROW(open("read:" + folder), Error);
   writer = open("write:" + folder);
   EXPECT_EQ(textOf(writer->fetchCachedData("a")), "nothing");
+  EXPECT_EQ(textOf(writer->storeCachedData("a", LkData::make("one"))), "one");
+}
+
+// Whichever page of the file is damaged while the cache is in use: sooner or later it is noticed,
+// and from then on everything can be stored and read again.
+TEST_F(LkDataCacheImpTest, BeginsAnewOnceAnythingIsDamaged) {
+  int noticed = 0;
+  for (int page = 0; page < 35; page++) {
+    folder = disk.root() + "/cache" + std::to_string(page);
+    auto writer = open("write:" + folder);
+    auto reader = open("read:" + folder);
+    auto keyOf = [](int i) { return LkData::digest(std::to_string(i), "MD5"); };
+    for (int i = 0; i < 300; i++)
+      writer->storeCachedData(keyOf(i), LkData::make(std::string(300, 'x')));
+    writer->commitCachedData();
+    std::fstream(folder + "/blobs").seekp(page * 4096) << std::string(4096, '\x7f');
+
+    size_t printed = device.printed().size();
+    auto isStored = [&](int i) {
+      return reader->fetchCachedData(keyOf(i)) || writer->fetchCachedData(keyOf(i));
+    };
+    for (int i = 0; i < 300; i++) isStored(i);
+    noticed += device.printed().size() > printed;
+    for (int i = 0; i < 300; i++) writer->storeCachedData(keyOf(i), LkData::make("new"));
+    for (int i = 0; i < 300; i++) ASSERT_TRUE(isStored(i)) << "page " << page << ", key " << i;
+    writer->haltAndDelete(false);
+    reader->haltAndDelete(true);
+  }
+  EXPECT_GT(noticed, 20);
 }
 
 TEST_F(LkDataCacheImpTest, OpensByItsArgument) {

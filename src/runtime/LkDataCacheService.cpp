@@ -10,8 +10,20 @@ namespace {
 constexpr double kMemory = 8192;  // KiB, for writer and reader together
 }
 
-LkDataCacheService::LkDataCacheService(std::string path, double share, bool isWriter)
-    : path_(std::move(path)) {
+template <class F>
+auto LkDataCacheService::mending(F work) {
+  try {
+    return work();
+  } catch (const HxSQLiteError& error) {
+    if (!error.isDamaged()) throw;
+    Universe::current().process().print("Begins " + path_ + " anew: " + error.message());
+  }
+  database_->clear();
+  prepare();
+  return work();
+}
+
+LkDataCacheService::LkDataCacheService(std::string path, double share) : path_(std::move(path)) {
   if (path_.starts_with(":memory:")) {
     file_ = ":memory:";
   } else if (!path_.starts_with(":temp:")) {
@@ -21,20 +33,14 @@ LkDataCacheService::LkDataCacheService(std::string path, double share, bool isWr
     if (!folder.isData()) throw Error(folder.message());
     file_ = LkPathUtils::child(path_, "blobs");
   }
-  try {
-    open(share);
-  } catch (const HxSQLiteError& error) {
-    if (!isWriter || !error.isDamaged()) throw;
-    Universe::current().process().print("Begins " + path_ + " anew: " + error.message());
-    close();
-    deleteFiles();
-    open(share);
-  }
+  database_.emplace(file_);
+  mending([&] {
+    database_->exec("PRAGMA cache_size = -" + std::to_string(static_cast<int>(share * kMemory)));
+    prepare();
+  });
 }
 
-void LkDataCacheService::open(double share) {
-  database_.emplace(file_);
-  database_->exec("PRAGMA cache_size = -" + std::to_string(static_cast<int>(share * kMemory)));
+void LkDataCacheService::prepare() {
   database_->exec(
       "PRAGMA auto_vacuum = INCREMENTAL;"
       "PRAGMA journal_mode = WAL;"
@@ -45,23 +51,27 @@ void LkDataCacheService::open(double share) {
 }
 
 Ref<DataBlob> LkDataCacheService::fetch(std::string_view key) {
-  fetch_->bind(key);
-  Ref<DataBlob> found;
-  while (fetch_->step()) found = make<DataBlob>(std::string(fetch_->text(0)));
-  return found;
+  return mending([&] {
+    fetch_->bind(key);
+    Ref<DataBlob> found;
+    while (fetch_->step()) found = make<DataBlob>(std::string(fetch_->text(0)));
+    return found;
+  });
 }
 
 Table LkDataCacheService::enumerateKeys(std::optional<std::string_view> from) {
-  auto read = database_->prepare("SELECT key FROM blobs WHERE key > ? ORDER BY key LIMIT 500");
-  read.bind(from.value_or(""));
-  Table keys;
-  while (read.step()) keys.append(read.text(0));
-  return keys;
+  return mending([&] {
+    auto read = database_->prepare("SELECT key FROM blobs WHERE key > ? ORDER BY key LIMIT 500");
+    read.bind(from.value_or(""));
+    Table keys;
+    while (read.step()) keys.append(read.text(0));
+    return keys;
+  });
 }
 
 bool LkDataCacheService::store(std::string_view key, const DataBlob& data) {
   try {
-    store_->run(key, Value(&data));
+    mending([&] { store_->run(key, Value(&data)); });
     return true;
   } catch (const HxSQLiteError& error) {
     Universe::current().process().print("Can't write to " + path_ + ": " + error.message());
@@ -70,39 +80,37 @@ bool LkDataCacheService::store(std::string_view key, const DataBlob& data) {
 }
 
 bool LkDataCacheService::remove(std::string_view key) {
-  database_->prepare("DELETE FROM blobs WHERE key = ?").run(key);
-  return database_->changes() > 0;
+  return mending([&] {
+    database_->prepare("DELETE FROM blobs WHERE key = ?").run(key);
+    return database_->changes() > 0;
+  });
 }
 
-void LkDataCacheService::checkpoint() { database_->exec("PRAGMA wal_checkpoint( TRUNCATE )"); }
+void LkDataCacheService::checkpoint() {
+  mending([this] { database_->exec("PRAGMA wal_checkpoint( TRUNCATE )"); });
+}
 
 void LkDataCacheService::vacuum() {
-  auto count = database_->prepare("PRAGMA freelist_count");
-  for (int64_t before = -1;;) {
-    count.step();
-    int64_t freePages = count.integer(0);
-    count.reset();
-    if (freePages == 0 || freePages == before) return;
-    before = freePages;
-    database_->exec("PRAGMA incremental_vacuum( 1000 )");
-    checkpoint();
-  }
-}
-
-void LkDataCacheService::close() {
-  fetch_.reset();
-  store_.reset();
-  database_.reset();
-}
-
-void LkDataCacheService::deleteFiles() {
-  for (const char* ending : {"", "-wal", "-shm"}) (void)LkFileUtils::remove(file_ + ending);
+  mending([this] {
+    auto count = database_->prepare("PRAGMA freelist_count");
+    for (int64_t before = -1;;) {
+      count.step();
+      int64_t freePages = count.integer(0);
+      count.reset();
+      if (freePages == 0 || freePages == before) return;
+      before = freePages;
+      database_->exec("PRAGMA incremental_vacuum( 1000 )");
+      checkpoint();
+    }
+  });
 }
 
 void LkDataCacheService::haltAndDelete(bool isLast) {
-  close();
+  fetch_.reset();
+  store_.reset();
+  database_.reset();
   if (!isLast || path_.starts_with(':')) return;
-  deleteFiles();
+  for (const char* ending : {"", "-wal", "-shm"}) (void)LkFileUtils::remove(file_ + ending);
   (void)LkFileUtils::remove(path_);
 }
 

@@ -7,7 +7,10 @@
 // standard caches folder. One that begins with ":memory:" or ":temp:" gives each thread a private
 // store that goes with it.
 //
-// Errors are raised, but for `store`.
+// What is in a cache can be had again. So as soon as anything shows that the store is damaged, it
+// is begun anew, and the console tells.
+//
+// Other errors are raised, but for `store`.
 
 #include <optional>
 
@@ -17,9 +20,8 @@ namespace talvo {
 
 class LkDataCacheService {
  public:
-  /// `share` is this thread's part of the memory that the store may use. The writer opens the store
-  /// first; a damaged one is deleted and begun anew, since what is in a cache can be had again.
-  LkDataCacheService(std::string path, double share, bool isWriter);
+  /// `share` is this thread's part of the memory that the store may use.
+  LkDataCacheService(std::string path, double share);
 
   /// Null when nothing is stored under the key.
   Ref<DataBlob> fetch(std::string_view key);
@@ -39,9 +41,10 @@ class LkDataCacheService {
   void haltAndDelete(bool isLast);
 
  private:
-  void open(double share);
-  void close();
-  void deleteFiles();
+  void prepare();
+  /// Does the work, and once more on an empty store if it was damaged.
+  template <class F>
+  auto mending(F work);
 
   std::string path_;
   std::string file_;

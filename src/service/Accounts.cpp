@@ -5,13 +5,16 @@
 #include "util/LkDate.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkStringUtils.h"
-#include "util/PasswordDigest.h"
 
 namespace talvo::cloud {
 
 namespace {
 
 constexpr size_t kLongestEmail = 254;
+constexpr double kTicketLifetime = 600;
+constexpr double kCodeLifetime = 600;
+/// An expired access token still tells which session to end.
+constexpr double kLongestSilence = 30 * 24 * 60 * 60;
 
 std::string digestOf(std::string_view token) { return LkData::digest(token, "SHA256"); }
 
@@ -38,8 +41,8 @@ std::string checkedEmail(std::string_view text) {
   return email;
 }
 
-Accounts::Accounts(Storage& storage, std::string url, const Limits& limits, Routes& routes)
-    : storage_(storage), url_(std::move(url)), limits_(limits) {
+Accounts::Accounts(Storage& storage, std::string url, const Options& options, Routes& routes)
+    : storage_(storage), url_(std::move(url)), options_(options) {
   const std::string account = "/v1.0/accounts/{account}";
   routes.add(Access::signedIn, "GET " + account,
              [this](const Exchange& exchange) { return profile(exchange); });
@@ -62,7 +65,7 @@ std::string Accounts::signUp(std::string_view email, std::string_view password,
   std::string salt = LkIdGenerator::uuidInLowercaseHex();
   storage_.database().exec("INSERT INTO accounts VALUES( ?, ?, ?, ?, ?, ?, ?, ? )", id, address,
                            firstName, lastName, salt,
-                           PasswordDigest::digest(password, salt, limits_.passwordCost), "{}",
+                           HxDigest::ofPassword(password, salt, options_.passwordCost).hex, "{}",
                            storage_.nextTime());
   return id;
 }
@@ -74,7 +77,7 @@ std::optional<std::string> Accounts::findByPassword(std::string_view email,
                                LkStringUtils::lower(LkStringUtils::trim(email)));
   // An unknown address takes as long as a wrong password.
   std::string salt = row ? (*row)["salt"].toText() : "";
-  std::string digest = PasswordDigest::digest(password, salt, limits_.passwordCost);
+  std::string digest = HxDigest::ofPassword(password, salt, options_.passwordCost).hex;
   if (!row || digest != (*row)["passwordDigest"].text()) return std::nullopt;
   return (*row)["id"].toText();
 }
@@ -103,31 +106,44 @@ void Accounts::remove(std::string_view id) {
 // Sessions.
 
 std::string Accounts::makeToken(std::string_view kind, std::string_view account,
-                                std::string_view session, std::string_view client,
+                                std::string_view session, std::string_view goodFor,
                                 std::optional<double> lifetime) {
-  storage_.database().exec("DELETE FROM tokens WHERE expires <= ?", LkDate::timeNow());
+  storage_.database().exec("DELETE FROM tokens WHERE expires <= ?",
+                           LkDate::timeNow() - kLongestSilence);
   std::string token = LkIdGenerator::uuidInLowercaseHex();
   std::optional<double> expires;
   if (lifetime) expires = LkDate::timeNow() + *lifetime;
   storage_.database().exec("INSERT INTO tokens VALUES( ?, ?, ?, ?, ?, ? )", digestOf(token), kind,
-                           account, session, client, expires);
+                           account, session, goodFor, expires);
   return token;
+}
+
+std::string Accounts::makeCode(std::string_view account, std::string_view client) {
+  return makeToken("code", account, "", client, kCodeLifetime);
+}
+
+std::optional<std::string> Accounts::redeemCode(std::string_view code, std::string_view client) {
+  auto row = storage_.database().exec(
+      "DELETE FROM tokens WHERE digest = ? AND kind = 'code' AND goodFor = ? AND expires > ? "
+      "RETURNING account",
+      digestOf(code), client, LkDate::timeNow());
+  return row ? std::optional((*row)["account"].toText()) : std::nullopt;
 }
 
 Accounts::Tokens Accounts::beginSession(std::string_view account, std::string_view client) {
   std::string session = LkIdGenerator::uuidInLowercaseHex();
-  return {.access = makeToken("access", account, session, client, limits_.tokenLifetime),
+  return {.access = makeToken("access", account, session, client, options_.tokenLifetime),
           .refresh = makeToken("refresh", account, session, client, std::nullopt)};
 }
 
 std::optional<std::string> Accounts::refresh(std::string_view refreshToken,
                                              std::string_view client) {
   auto row = storage_.database().exec(
-      "SELECT account, session FROM tokens WHERE digest = ? AND kind = 'refresh' AND client = ?",
+      "SELECT account, session FROM tokens WHERE digest = ? AND kind = 'refresh' AND goodFor = ?",
       digestOf(refreshToken), client);
   if (!row) return std::nullopt;
   return makeToken("access", (*row)["account"].text(), (*row)["session"].text(), client,
-                   limits_.tokenLifetime);
+                   options_.tokenLifetime);
 }
 
 void Accounts::endSession(std::string_view accessToken) {
@@ -140,6 +156,19 @@ std::optional<std::string> Accounts::findByToken(std::string_view accessToken) {
   auto row = storage_.database().exec(
       "SELECT account FROM tokens WHERE digest = ? AND kind = 'access' AND expires > ?",
       digestOf(accessToken), LkDate::timeNow());
+  return row ? std::optional((*row)["account"].toText()) : std::nullopt;
+}
+
+std::string Accounts::makeTicket(std::string_view account, std::string_view address) {
+  return makeToken("ticket", account, "", address, kTicketLifetime);
+}
+
+std::optional<std::string> Accounts::findByTicket(std::string_view ticket,
+                                                  std::string_view address) {
+  auto row = storage_.database().exec(
+      "SELECT account FROM tokens WHERE digest = ? AND kind = 'ticket' AND goodFor = ? AND "
+      "expires > ?",
+      digestOf(ticket), address, LkDate::timeNow());
   return row ? std::optional((*row)["account"].toText()) : std::nullopt;
 }
 
@@ -162,8 +191,8 @@ HttpResponse Accounts::profile(const Exchange& exchange) {
         account->id);
     profile.set("status", (*row)["isActive"] == Value(1) ? "active" : "created");
     profile.set("settings", Json::to_value((*row)["settings"].text()));
-    profile.set("limits", Table{{"catalog_users", limits_.usersPerCatalog}});
-    profile.set("config", Table{{"notify_local_without_app_launch", limits_.daysUntilReminder}});
+    profile.set("limits", Table{{"catalog_users", options_.usersPerCatalog}});
+    profile.set("config", Table{{"notify_local_without_app_launch", options_.daysUntilReminder}});
   }
   return jsonAnswer(200, profile);
 }

@@ -8,6 +8,7 @@
 
 #include "service/Routes.h"
 #include "service/Storage.h"
+#include "util/HxDigest.h"
 
 namespace talvo::cloud {
 
@@ -24,13 +25,16 @@ std::string checkedEmail(std::string_view text);
 
 class Accounts {
  public:
-  struct Limits {
-    int usersPerCatalog;
-    int daysUntilReminder;
-    double tokenLifetime;
-    uint64_t passwordCost;
+  struct Options {
+    int usersPerCatalog = 50;
+    /// Days without the app after which it reminds people to import their photos.
+    int daysUntilReminder = 14;
+    /// Seconds after which an access token has to be refreshed.
+    double tokenLifetime = 24 * 60 * 60;
+    /// What trying a password costs.
+    uint64_t passwordCost = HxDigest::kPasswordCost;
   };
-  Accounts(Storage& storage, std::string url, const Limits& limits, Routes& routes);
+  Accounts(Storage& storage, std::string url, const Options& options, Routes& routes);
 
   /// Gives the id. Refuses an address that has an account.
   std::string signUp(std::string_view email, std::string_view password, std::string_view firstName,
@@ -42,6 +46,10 @@ class Accounts {
 
   /// Its catalogs have gone before.
   void remove(std::string_view id);
+
+  /// Stands for somebody who has just given their password; a client can have tokens for it, once.
+  std::string makeCode(std::string_view account, std::string_view client);
+  std::optional<std::string> redeemCode(std::string_view code, std::string_view client);
 
   struct Tokens {
     std::string access;
@@ -55,18 +63,22 @@ class Accounts {
   void endSession(std::string_view accessToken);
   /// Whose access token it is, unless it has expired or never existed.
   std::optional<std::string> findByToken(std::string_view accessToken);
+  /// Lets whoever has it read one address for ten minutes, in the user's name.
+  std::string makeTicket(std::string_view account, std::string_view address);
+  std::optional<std::string> findByTicket(std::string_view ticket, std::string_view address);
 
  private:
   HttpResponse profile(const Exchange& exchange);
   HttpResponse changeSettings(const Exchange& exchange);
   HttpResponse addDevice(const Exchange& exchange);
   HttpResponse deleteDevice(const Exchange& exchange);
+  /// It is good for a client, or for an address.
   std::string makeToken(std::string_view kind, std::string_view account, std::string_view session,
-                        std::string_view client, std::optional<double> lifetime);
+                        std::string_view goodFor, std::optional<double> lifetime);
 
   Storage& storage_;
   std::string url_;
-  Limits limits_;
+  const Options options_;
 };
 
 }  // namespace talvo::cloud

@@ -1,8 +1,5 @@
 #include "service/Assets.h"
 
-#include "kernel/NyUri.h"
-#include "util/LkStringUtils.h"
-
 namespace talvo::cloud {
 
 namespace {
@@ -71,13 +68,7 @@ HttpResponse Assets::putRevision(const Exchange& exchange) {
 }
 
 void Assets::copy(const Exchange& exchange, const Value& address) {
-  if (!address.isText()) refuseAsInvalid();
-  // "", "v1.0", "catalogs", its id, "assets", its id
-  std::vector<std::string> path = LkStringUtils::split(NyUri(address.text()).rawPath, "/");
-  if (path.size() != 6 || !isId(path[3]) || !isId(path[5])) refuseAsInvalid();
-  catalogs_.check(path[3], exchange.user, Access::member);
-  Document source = documents_.get(path[3], path[5], "asset");
-
+  Document source = catalogs_.readable(address, exchange.user);
   Document asset{.catalog = exchange.id("catalog"), .id = exchange.id("asset"), .type = "asset"};
   Table payload = source.value["payload"].table().copy();
   Table links;

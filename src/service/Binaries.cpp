@@ -3,6 +3,8 @@
 #include <charconv>
 
 #include "core/LkTableUtils.h"
+#include "kernel/NyUri.h"
+#include "util/LkIdGenerator.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo::cloud {
@@ -35,13 +37,9 @@ bool fits(std::string_view type, std::string_view bytes) {
   return !isKnown && isMedia && !bytes.empty();
 }
 
-std::string typeOf(const Exchange& exchange) {
-  std::string type = LkStringUtils::lower(
-      LkStringUtils::getBaseContentType(exchange.request.headers["Content-Type"]));
-  constexpr std::string_view kAllowed = "abcdefghijklmnopqrstuvwxyz0123456789/.+-_*";
-  if (type.size() > 100 || type.find_first_not_of(kAllowed) != type.npos) throw Refusal(415);
-  return type;
-}
+constexpr const char* kRendition = "/rels/rendition_type/";
+constexpr const char* kProxy = "/rels/proxy_type/";
+constexpr const char* kMaster = "/rels/master";
 
 /// The first and the last byte that a Range header asks for; nothing when it asks for all.
 std::optional<std::pair<size_t, size_t>> rangeOf(std::string_view header, size_t size) {
@@ -66,32 +64,50 @@ std::optional<std::pair<size_t, size_t>> rangeOf(std::string_view header, size_t
 
 }  // namespace
 
-Binaries::Binaries(Storage& storage, Documents& documents, Routes& routes)
-    : storage_(storage), documents_(documents) {
+Binaries::Binaries(Storage& storage, Accounts& accounts, Catalogs& catalogs, Documents& documents,
+                   std::string url, Routes& routes)
+    : storage_(storage),
+      accounts_(accounts),
+      catalogs_(catalogs),
+      documents_(documents),
+      url_(std::move(url)) {
   const std::string revision = "/v1.0/catalogs/{catalog}/assets/{asset}/revisions/{revision}";
-  routes.add(Access::member, "PUT " + revision + "/renditions/{binary}",
+  const std::string rendition = revision + "/renditions/{binary}";
+  const std::string proxy = revision + "/proxies/{binary}";
+  const std::string master = revision + "/master";
+  routes.add(Access::member, "PUT " + rendition,
              [this](const Exchange& exchange) { return putRendition(exchange); });
-  routes.add(Access::member, "PUT " + revision + "/proxies/{binary}",
+  routes.add(Access::member, "PUT " + proxy,
              [this](const Exchange& exchange) { return putProxy(exchange); });
-  routes.add(Access::member, "PUT " + revision + "/master",
-             [this](const Exchange& exchange) { return putMaster(exchange); });
-  for (const char* place : {"/renditions/{binary}", "/proxies/{binary}", "/master"})
+  routes.add(Access::member, "PUT " + master, [this](const Exchange& exchange) {
+    std::string type = mediaTypeOf(exchange);
+    if (type == "application/json") return copyMaster(exchange);
+    std::string_view bytes = exchange.request.body.view();
+    if (!fits(type, bytes)) throw Refusal(415);
+    Document asset = assetOf(exchange);
+    putMaster(exchange, std::move(asset), exchange.path, type, storage_.keep(bytes));
+    return emptyAnswer(201);
+  });
+  routes.add(Access::member, "POST " + rendition, [this](const Exchange& exchange) {
+    return make(exchange, kRendition, exchange.request.headers["X-Rendition-Type"]);
+  });
+  routes.add(Access::member, "POST " + proxy, [this](const Exchange& exchange) {
+    return make(exchange, kProxy, exchange.request.headers["X-Proxy-Type"]);
+  });
+  routes.add(Access::member, "POST " + revision + "/renditions",
+             [this](const Exchange& exchange) { return makeFilms(exchange); });
+  for (const std::string& address : {rendition, proxy, master})
     for (const char* method : {"GET ", "HEAD "})
-      routes.add(Access::member, method + revision + place,
+      routes.add(Access::member, method + address,
                  [this](const Exchange& exchange) { return read(exchange); });
+  routes.add(Access::member, "GET " + rendition + "/abuse_report",
+             [this](const Exchange& exchange) {
+               Table link{{"href", url_ + exchange.path}};
+               return jsonAnswer(200, Table{{"links", Table{{"/rels/abuse_report", link}}}});
+             });
 }
 
-Table Binaries::filesOf(const Document& asset) {
-  Table files;
-  for (auto [relation, link] : asset.value["links"].table()) {
-    std::string href = link.table()["href"].toText();
-    auto binary = storage_.database().exec(
-        "SELECT file FROM binaries WHERE catalog = ? AND asset = ? AND place = ?", asset.catalog,
-        asset.id, href.substr(asset.address().size() + 1));
-    if (binary) files.set(relation, (*binary)["file"]);
-  }
-  return files;
-}
+// Where files belong.
 
 Document Binaries::assetOf(const Exchange& exchange) {
   Document asset = documents_.get(exchange.id("catalog"), exchange.id("asset"), "asset");
@@ -102,30 +118,47 @@ Document Binaries::assetOf(const Exchange& exchange) {
   return asset;
 }
 
-void Binaries::put(const Exchange& exchange, Document asset, const std::string& relation,
-                   std::string_view type, const std::string& file) {
-  std::string place = exchange.path.substr(asset.address().size() + 1);
-  auto before = storage_.database().exec(
-      "SELECT file FROM binaries WHERE catalog = ? AND asset = ? AND place = ?", asset.catalog,
-      asset.id, place);
-  if (before) storage_.giveUp((*before)["file"].toText());
-  storage_.database().exec("INSERT OR REPLACE INTO binaries VALUES( ?, ?, ?, ?, ? )", asset.catalog,
-                           asset.id, place, type, file);
+std::optional<Binaries::Binary> Binaries::find(const Document& asset, std::string_view address) {
+  if (!address.starts_with(asset.address() + "/")) return std::nullopt;
+  auto row = storage_.database().exec(
+      "SELECT type, file FROM binaries WHERE catalog = ? AND asset = ? AND place = ?",
+      asset.catalog, asset.id, address.substr(asset.address().size() + 1));
+  if (!row) return std::nullopt;
+  return Binary{.type = (*row)["type"].toText(), .file = (*row)["file"].toText()};
+}
 
+Table Binaries::filesOf(const Document& asset) {
+  Table files;
+  for (auto [relation, link] : asset.value["links"].table())
+    if (auto binary = find(asset, link.table()["href"].text())) files.set(relation, binary->file);
+  return files;
+}
+
+// Files that arrive.
+
+bool Binaries::put(Document& asset, const std::string& relation, const std::string& address,
+                   const Binary& binary) {
+  auto before = find(asset, address);
+  if (before) storage_.giveUp(before->file);
+  storage_.database().exec("INSERT OR REPLACE INTO binaries VALUES( ?, ?, ?, ?, ? )", asset.catalog,
+                           asset.id, address.substr(asset.address().size() + 1), binary.type,
+                           binary.file);
   Table links = asset.value["links"].table();
   Value old = links[relation];
-  Table link{{"href", exchange.path}};
-  if (relation == "/rels/master") {
-    link.set("content_type", type);
+  Table link{{"href", address}};
+  if (relation == kMaster) {
+    link.set("content_type", binary.type);
     bool isReplaced = old.isTable() && old.table()["href"] != link["href"];
     if (isReplaced && links["/rels/first_master"].isAbsent())
       links.set("/rels/first_master", Table{{"href", old.table()["href"]}});
   }
-  bool isRepeated =
-      before && (*before)["file"] == Value(file) && LkTableUtils::deepEquals(old, link);
-  if (isRepeated) return;
   links.set(relation, link);
-  documents_.write(asset);
+  return !before || before->file != binary.file || !LkTableUtils::deepEquals(old, link);
+}
+
+void Binaries::putAndWrite(const Exchange& exchange, Document asset, const std::string& relation,
+                           const Binary& binary) {
+  if (put(asset, relation, exchange.path, binary)) documents_.write(asset);
 }
 
 HttpResponse Binaries::putRendition(const Exchange& exchange) {
@@ -134,8 +167,8 @@ HttpResponse Binaries::putRendition(const Exchange& exchange) {
   if (!isName(type)) refuseAsInvalid();
   if (!fits("image/jpeg", bytes)) throw Refusal(415);
   Document asset = assetOf(exchange);
-  put(exchange, std::move(asset), "/rels/rendition_type/" + std::string(type), "image/jpeg",
-      storage_.keep(bytes));
+  putAndWrite(exchange, std::move(asset), kRendition + std::string(type),
+              {"image/jpeg", storage_.keep(bytes)});
   return emptyAnswer(201);
 }
 
@@ -145,29 +178,89 @@ HttpResponse Binaries::putProxy(const Exchange& exchange) {
   if (!isName(size)) refuseAsInvalid();
   if (!fits("image/dng", bytes)) throw Refusal(415);
   Document asset = assetOf(exchange);
-  put(exchange, std::move(asset), "/rels/proxy_type/" + std::string(size), "image/dng",
-      storage_.keep(bytes));
+  putAndWrite(exchange, std::move(asset), kProxy + std::string(size),
+              {"image/dng", storage_.keep(bytes)});
   return emptyAnswer(201);
 }
 
-HttpResponse Binaries::putMaster(const Exchange& exchange) {
-  std::string type = typeOf(exchange);
-  std::string_view bytes = exchange.request.body.view();
-  if (!fits(type, bytes)) throw Refusal(415);
-  Document asset = assetOf(exchange);
-  put(exchange, std::move(asset), "/rels/master", type, storage_.keep(bytes));
+std::string Binaries::mediaTypeOf(const Exchange& exchange) {
+  std::string type = LkStringUtils::lower(
+      LkStringUtils::getBaseContentType(exchange.request.headers["Content-Type"]));
+  constexpr std::string_view kAllowed = "abcdefghijklmnopqrstuvwxyz0123456789/.+-_*";
+  if (type.size() > 100 || type.find_first_not_of(kAllowed) != type.npos) throw Refusal(415);
+  return type;
+}
+
+void Binaries::putMaster(const Exchange& exchange, Document asset, const std::string& address,
+                         const std::string& type, const std::string& file) {
+  bool isNew = put(asset, kMaster, address, {type, file});
+  if (makeFilm(exchange, asset) || isNew) documents_.write(asset);
+}
+
+HttpResponse Binaries::copyMaster(const Exchange& exchange) {
+  Value address = exchange.json()["file_href"];
+  Document source = catalogs_.readable(address, exchange.user);
+  auto binary = find(source, NyUri(address.text()).rawPath);
+  if (!binary) refuseAsUnknown("There is no such file");
+  putMaster(exchange, assetOf(exchange), exchange.path, binary->type, binary->file);
   return emptyAnswer(201);
 }
+
+// Files that the service makes.
+
+HttpResponse Binaries::make(const Exchange& exchange, const std::string& kind,
+                            std::string_view type) {
+  if (!isName(type)) refuseAsInvalid();
+  Document asset = assetOf(exchange);
+  const std::string relation = kind + std::string(type);
+  for (const std::string& nearest : {relation, kind, std::string(kMaster), std::string("/rels/")})
+    for (auto [other, link] : asset.value["links"].table()) {
+      if (!other.text().starts_with(nearest)) continue;
+      auto binary = find(asset, link.table()["href"].text());
+      if (!binary) continue;
+      putAndWrite(exchange, std::move(asset), relation, *binary);
+      return emptyAnswer(201);
+    }
+  refuseAsUnknown("There is nothing to make it from");
+}
+
+bool Binaries::makeFilm(const Exchange& exchange, Document& asset) {
+  if (exchange.request.headers["X-Generate-Renditions"].empty()) return false;
+  Binary master = *find(asset, asset.value["links"].table()[kMaster].table()["href"].text());
+  if (!master.type.starts_with("video/")) return false;
+  const std::string relation = kRendition + std::string("720p");
+  Value known = asset.value["links"].table()[relation];
+  if (known.isTable()) {
+    auto film = find(asset, known.table()["href"].text());
+    if (film && film->file == master.file) return false;
+  }
+  return put(asset, relation,
+             asset.address() + "/revisions/" + exchange.id("revision") + "/renditions/" +
+                 LkIdGenerator::uuidInLowercaseHex(),
+             master);
+}
+
+HttpResponse Binaries::makeFilms(const Exchange& exchange) {
+  Document asset = assetOf(exchange);
+  if (asset.value["links"].table()[kMaster].isAbsent())
+    return jsonAnswer(404, Table{{"errors", Table{{"master", Table::list({"does not exist"})}}}});
+  if (makeFilm(exchange, asset)) documents_.write(asset);
+  return emptyAnswer(202);
+}
+
+// Reading.
 
 HttpResponse Binaries::read(const Exchange& exchange) {
   Document asset = documents_.get(exchange.id("catalog"), exchange.id("asset"), "asset");
-  auto binary = storage_.database().exec(
-      "SELECT type, file FROM binaries WHERE catalog = ? AND asset = ? AND place = ?",
-      asset.catalog, asset.id, exchange.path.substr(asset.address().size() + 1));
+  auto binary = find(asset, exchange.path);
   if (!binary) refuseAsUnknown("There is no such file");
-  SharedBytes bytes = storage_.open((*binary)["file"].toText());
-  HttpResponse response{
-      .status = 200, .headers = {{"Content-Type", (*binary)["type"].toText()}}, .body = bytes};
+  // For a player, which has no token of its own.
+  if (exchange.request.headers["X-Authentication-Method"] == "presigned")
+    return emptyAnswer(302, {{"Location", url_ + exchange.path + "?ticket=" +
+                                              accounts_.makeTicket(exchange.user, exchange.path)}});
+
+  SharedBytes bytes = storage_.open(binary->file);
+  HttpResponse response{.status = 200, .headers = {{"Content-Type", binary->type}}, .body = bytes};
   size_t size = bytes.view().size();
   if (auto range = rangeOf(exchange.request.headers["Range"], size)) {
     auto [first, last] = *range;

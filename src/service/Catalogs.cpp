@@ -1,5 +1,6 @@
 #include "service/Catalogs.h"
 
+#include "kernel/NyUri.h"
 #include "util/Json.h"
 #include "util/LkStringUtils.h"
 
@@ -12,10 +13,11 @@ constexpr std::string_view kRemove = "-mailto:";
 
 }  // namespace
 
-Catalogs::Catalogs(Storage& storage, Accounts& accounts, std::string url, int usersPerCatalog,
-                   Routes& routes)
+Catalogs::Catalogs(Storage& storage, Accounts& accounts, Documents& documents, std::string url,
+                   int usersPerCatalog, Routes& routes)
     : storage_(storage),
       accounts_(accounts),
+      documents_(documents),
       url_(std::move(url)),
       usersPerCatalog_(usersPerCatalog) {
   const std::string catalogs = "/v1.0/catalogs";
@@ -49,6 +51,26 @@ void Catalogs::check(std::string_view catalog, std::string_view user, Access acc
                    (access == Access::member && hasAccepted == Value(1)) ||
                    (access == Access::invited && !hasAccepted.isAbsent());
   if (!isAllowed) throw Refusal(403, Refusal::noAccess, "No access to this catalog");
+}
+
+Document Catalogs::readable(const Value& address, std::string_view user) {
+  if (!address.isText()) refuseAsInvalid();
+  // "", "v1.0", "catalogs", its id, "assets", its id, and what belongs to the asset
+  std::vector<std::string> path = LkStringUtils::split(NyUri(address.text()).rawPath, "/");
+  if (path.size() < 6 || path[1] != "v1.0" || path[2] != "catalogs" || path[4] != "assets")
+    refuseAsInvalid();
+  check(checkedId(path[3]), user, Access::member);
+  return documents_.get(path[3], checkedId(path[5]), "asset");
+}
+
+std::string Catalogs::findBySpace(std::string_view space, std::string_view user) {
+  auto row = storage_.database().exec(
+      "SELECT catalog FROM documents WHERE id = ?1 AND type = 'space' AND deletedBy = '' AND "
+      "catalog IN ( SELECT id FROM catalogs WHERE owner = ?2 UNION ALL SELECT catalog FROM members "
+      "JOIN accounts USING( email ) WHERE accounts.id = ?2 AND hasAccepted )",
+      space, user);
+  if (!row) refuseAsUnknown("There is no such space");
+  return (*row)["catalog"].toText();
 }
 
 // Catalogs.

@@ -12,11 +12,15 @@ namespace talvo::cloud {
 
 class Catalogs {
  public:
-  Catalogs(Storage& storage, Accounts& accounts, std::string url, int usersPerCatalog,
-           Routes& routes);
+  Catalogs(Storage& storage, Accounts& accounts, Documents& documents, std::string url,
+           int usersPerCatalog, Routes& routes);
 
   /// Refuses a user who may not do this in the catalog, and a catalog that isn't there.
   void check(std::string_view catalog, std::string_view user, Access access);
+  /// The asset to which an address in a request leads. Refuses one that the user may not read.
+  Document readable(const Value& address, std::string_view user);
+  /// The user's catalog in which a space is. Refuses a space that isn't in any.
+  std::string findBySpace(std::string_view space, std::string_view user);
 
  private:
   struct Catalog {
@@ -42,6 +46,7 @@ class Catalogs {
 
   Storage& storage_;
   Accounts& accounts_;
+  Documents& documents_;
   std::string url_;
   int usersPerCatalog_;
 };

@@ -1,5 +1,6 @@
 #include "service/Documents.h"
 
+#include "core/LkTableUtils.h"
 #include "util/Json.h"
 
 namespace talvo::cloud {
@@ -9,6 +10,7 @@ namespace {
 /// Clients refuse larger pages than a few times this.
 constexpr size_t kLargestPage = 8 << 20;
 constexpr size_t kLargestDocument = 1 << 20;
+constexpr int kDeepest = 100;
 
 constexpr std::string_view kSelect =
     "SELECT catalog, id, type, created, updated, deletedBy, container, item, value FROM documents ";
@@ -57,34 +59,6 @@ std::string Document::address() const {
   return catalogAddress() + "/" + type + "s/" + id;
 }
 
-Table Document::entry() const {
-  Table entry = value.copy();
-  entry.set("_id", id);
-  entry.set("type", type);
-  entry.set("id", "urn:spindara:" + type + ":" + id);
-  entry.set("created", created);
-  entry.set("updated", updated);
-  if (isDeleted()) {
-    entry.set("deleted", true);
-    entry.set("deleted_by", "urn:spindara:account:" + deletedBy);
-    return entry;
-  }
-  Table links = value["links"].isTable() ? value["links"].table().copy() : Table();
-  links.set("self", linkTo(address()));
-  if (type == "album") {
-    links.set("/rels/album_assets", linkTo(address() + "/assets"));
-    links.set("/rels/album_assets_with_videos", linkTo(address() + "/assets"));
-  }
-  if (type == "asset") {
-    std::string revision = links["/rels/latest_revision"].table()["href"].toText();
-    entry.set("link_templates",
-              Table{{"/rels/child_revision", linkTo(revision + "/children/{revision_id}")},
-                    {"/rels/proxy_generate", linkTo(revision + "/proxies/{proxy_id}")}});
-  }
-  entry.set("links", links);
-  return entry;
-}
-
 Documents::Documents(Storage& storage, std::string url, size_t pageSize, Routes& routes)
     : storage_(storage), url_(std::move(url)), pageSize_(pageSize) {
   const std::string catalog = "/v1.0/catalogs/{catalog}";
@@ -116,10 +90,13 @@ Document Documents::get(std::string_view catalog, std::string_view id, std::stri
   return std::move(*document);
 }
 
-std::optional<Document> Documents::findJoining(std::string_view catalog, std::string_view container,
-                                               std::string_view item) {
-  static const std::string kSql = select("WHERE catalog = ? AND item = ? AND container = ?");
-  return storage_.database().encodeResults(kSql, firstOf, catalog, item, container);
+std::optional<Document> Documents::findMembership(std::string_view catalog, std::string_view type,
+                                                  std::string_view item,
+                                                  std::optional<std::string_view> container) {
+  static const std::string kSql = select(
+      "WHERE catalog = ?1 AND type = ?2 AND item = ?3 AND container = ifnull( ?4, container ) "
+      "AND deletedBy = ''");
+  return storage_.database().encodeResults(kSql, firstOf, catalog, type, item, container);
 }
 
 std::vector<Document> Documents::all(std::string_view catalog) {
@@ -151,7 +128,7 @@ HttpResponse Documents::updates(const Exchange& exchange) {
   Table entries;
   std::string last = exchange.query("updated_since");
   for (const Document& document : page(exchange, "").documents) {
-    entries.append(document.entry());
+    entries.append(entryOf(document));
     last = document.updated;
   }
   if (last.empty()) {
@@ -170,15 +147,46 @@ HttpResponse Documents::list(const Exchange& exchange, const char* type) {
   Table entries;
   Table links;
   Page page = this->page(exchange, type);
-  for (const Document& document : page.documents) entries.append(document.entry());
+  for (const Document& document : page.documents) entries.append(entryOf(document));
   if (!page.isLast)
     links.set("next", linkTo(exchange.path + "?updated_since=" + page.documents.back().updated));
   return jsonAnswer(200,
                     Table{{"base", url_}, {std::string(type) + "s", entries}, {"links", links}});
 }
 
+Table Documents::entryOf(const Document& document) const {
+  Table entry = document.value.copy();
+  entry.set("_id", document.id);
+  entry.set("type", document.type);
+  entry.set("id", "urn:spindara:" + document.type + ":" + document.id);
+  entry.set("created", document.created);
+  entry.set("updated", document.updated);
+  if (document.isDeleted()) {
+    entry.set("deleted", true);
+    entry.set("deleted_by", "urn:spindara:account:" + document.deletedBy);
+    return entry;
+  }
+  Table links =
+      document.value["links"].isTable() ? document.value["links"].table().copy() : Table();
+  links.set("self", linkTo(document.address()));
+  if (document.type == "album") {
+    links.set("/rels/album_assets", linkTo(document.address() + "/assets"));
+    links.set("/rels/album_assets_with_videos", linkTo(document.address() + "/assets"));
+  }
+  if (document.type == "space")
+    links.set("/rels/web_space", linkTo(url_ + "/shares/" + document.id));
+  if (document.type == "asset") {
+    std::string revision = links["/rels/latest_revision"].table()["href"].toText();
+    entry.set("link_templates",
+              Table{{"/rels/child_revision", linkTo(revision + "/children/{revision_id}")},
+                    {"/rels/proxy_generate", linkTo(revision + "/proxies/{proxy_id}")}});
+  }
+  entry.set("links", links);
+  return entry;
+}
+
 HttpResponse Documents::answerWith(const Document& document) const {
-  Table entry = document.entry();
+  Table entry = entryOf(document);
   entry.set("base", url_);
   return jsonAnswer(200, entry);
 }
@@ -196,6 +204,13 @@ void Documents::write(Document& document) {
                            value);
 }
 
+void Documents::change(Document document, const Table& fields) {
+  Table changed = changedBy(document.value, fields);
+  if (LkTableUtils::deepEquals(changed, document.value, kDeepest)) return;
+  document.value = changed;
+  write(document);
+}
+
 void Documents::remove(Document document, std::string_view user) {
   static const std::string kComments =
       select("WHERE catalog = ? AND item = ? AND type = 'comment'");
@@ -210,6 +225,14 @@ void Documents::remove(Document document, std::string_view user) {
   document.container = document.item = "";
   document.value = {};
   write(document);
+}
+
+HttpResponse Documents::answerDeletion(const Exchange& exchange, std::string_view type,
+                                       const std::string& id) {
+  auto document = find(exchange.id("catalog"), id);
+  if (!document || document->isDeleted() || document->type != type) return emptyAnswer(404);
+  remove(std::move(*document), exchange.user);
+  return emptyAnswer(204);
 }
 
 }  // namespace talvo::cloud

@@ -30,8 +30,6 @@ struct Document {
   /// The address of its catalog, "/v1.0/catalogs/" and the id, and its own.
   std::string catalogAddress() const { return "/v1.0/catalogs/" + catalog; }
   std::string address() const;
-  /// As clients get it.
-  Table entry() const;
 };
 
 class Documents {
@@ -42,18 +40,26 @@ class Documents {
   std::optional<Document> find(std::string_view catalog, std::string_view id);
   /// Refuses one that isn't there, or has another type.
   Document get(std::string_view catalog, std::string_view id, std::string_view type);
-  /// The membership or comment that joins the two, if there is one.
-  std::optional<Document> findJoining(std::string_view catalog, std::string_view container,
-                                      std::string_view item);
+  /// The membership of that type in which the item takes part, in a container if one is given.
+  std::optional<Document> findMembership(std::string_view catalog, std::string_view type,
+                                         std::string_view item,
+                                         std::optional<std::string_view> container = {});
   /// All that are there.
   std::vector<Document> all(std::string_view catalog);
 
   /// Writes a new document or a change, with a time of its own.
   void write(Document& document);
+  /// Writes the document as the fields change it, unless they say nothing new.
+  void change(Document document, const Table& fields);
   /// Leaves the news of the deletion in the feed. The memberships in which the document takes part
   /// go without any; its comments are deleted as well.
   void remove(Document document, std::string_view user);
-  /// The document by itself.
+  /// For a request to delete a document.
+  HttpResponse answerDeletion(const Exchange& exchange, std::string_view type,
+                              const std::string& id);
+
+  /// As clients get it.
+  Table entryOf(const Document& document) const;
   HttpResponse answerWith(const Document& document) const;
 
  private:

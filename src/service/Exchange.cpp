@@ -76,12 +76,30 @@ Table Exchange::json() const {
   return value.table();
 }
 
+Table Exchange::fields() const {
+  Table fields;
+  for (auto [key, value] : json()) {
+    constexpr std::string_view kReserved[] = {
+        "base",  "created", "created_by",     "deleted",   "deleted_by", "id",
+        "links", "type",    "link_templates", "resources", "updated"};
+    if (key.isText() && !key.text().starts_with('_') &&
+        std::ranges::find(kReserved, key.text()) == std::end(kReserved))
+      fields.set(key, value);
+  }
+  return fields;
+}
+
 std::map<std::string, std::string, std::less<>> Exchange::form() const {
   return fieldsOf(request.body.view());
 }
 
 bool isId(std::string_view text) noexcept {
   return text.size() == 32 && text.find_first_not_of("0123456789abcdef") == text.npos;
+}
+
+std::string checkedId(const Value& id) {
+  if (!id.isText() || !isId(id.text())) refuseAsInvalid();
+  return std::string(id.text());
 }
 
 bool isName(std::string_view text) noexcept {

@@ -56,6 +56,9 @@ class Exchange {
   /// The body's object. Refuses what isn't one, or is so large or deep that it would keep clients
   /// from reading the pages on which it comes back.
   Table json() const;
+  /// The same without the fields that only the service sets, and the client's notes, which begin
+  /// with "_".
+  Table fields() const;
   /// The fields of a form.
   std::map<std::string, std::string, std::less<>> form() const;
 
@@ -65,6 +68,8 @@ class Exchange {
 
 /// 32 lower-case hexadecimal digits.
 bool isId(std::string_view text) noexcept;
+/// Refuses what isn't one.
+std::string checkedId(const Value& id);
 /// Letters, digits and "_", at most 64.
 bool isName(std::string_view text) noexcept;
 

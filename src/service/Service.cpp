@@ -3,41 +3,56 @@
 #include <strings.h>
 
 #include "core/HxTimer.h"
+#include "core/Inbox.h"
 #include "core/LkLogging.h"
 #include "kernel/NyUri.h"
+#include "service/Albums.h"
 #include "service/Assets.h"
 #include "service/Binaries.h"
+#include "service/Sharing.h"
+#include "service/Uploads.h"
 
 namespace talvo::cloud {
 
 struct Service::Parts {
   explicit Parts(const Options& options)
-      : identityUrl(options.url + "/identity"),
+      : identityUrl(options.identityUrl.empty() ? options.url + "/identity" : options.identityUrl),
         storage(options.folder),
-        accounts(storage, options.url,
-                 {.usersPerCatalog = options.usersPerCatalog,
-                  .daysUntilReminder = options.daysUntilReminder,
-                  .tokenLifetime = options.tokenLifetime,
-                  .passwordCost = options.passwordCost},
-                 routes),
+        accounts(storage, options.url, options.accounts, routes),
+        identity(storage, accounts, options.clients, identityUrl, routes),
         documents(storage, options.url, options.pageSize, routes),
-        catalogs(storage, accounts, options.url, options.usersPerCatalog, routes),
+        catalogs(storage, accounts, documents, options.url, options.accounts.usersPerCatalog,
+                 routes),
         assets(storage, catalogs, documents, routes),
-        binaries(storage, documents, routes) {}
+        binaries(storage, accounts, catalogs, documents, options.url, routes),
+        uploads(storage, binaries, options.url, routes),
+        albums(documents, routes),
+        sharing(accounts, documents, routes) {}
 
   HttpResponse carryOut(Exchange& exchange) {
-    if (exchange.path.starts_with("/v1.0/")) {
-      constexpr std::string_view kBearer = "Bearer ";
-      std::string_view authorization = exchange.request.headers["Authorization"];
-      if (!authorization.starts_with(kBearer)) throw Refusal(401);
-      auto user = accounts.findByToken(authorization.substr(kBearer.size()));
-      if (!user) throw Refusal(401);
-      exchange.user = *user;
-    }
+    if (exchange.path.starts_with("/v1.0/")) exchange.user = userOf(exchange);
     const Routes::Route& route = routes.find(exchange);
+    // Comments in a space are addressed without its catalog.
+    if (exchange.ids.contains("space") && !exchange.ids.contains("catalog"))
+      exchange.ids["catalog"] = catalogs.findBySpace(exchange.id("space"), exchange.user);
     if (route.access > Access::signedIn)
       catalogs.check(exchange.id("catalog"), exchange.user, route.access);
     return route.handler(exchange);
+  }
+
+  /// Refuses who doesn't prove who they are.
+  std::string userOf(const Exchange& exchange) {
+    constexpr std::string_view kBearer = "Bearer ";
+    std::string_view authorization = exchange.request.headers["Authorization"];
+    std::string ticket = exchange.query("ticket");
+    std::optional<std::string> user;
+    if (authorization.starts_with(kBearer)) {
+      user = accounts.findByToken(authorization.substr(kBearer.size()));
+    } else if (!ticket.empty() && exchange.request.method == "GET") {
+      user = accounts.findByTicket(ticket, exchange.path);
+    }
+    if (!user) throw Refusal(401);
+    return *user;
   }
 
   std::string identityUrl;
@@ -45,14 +60,20 @@ struct Service::Parts {
   Routes routes;
   Storage storage;
   Accounts accounts;
+  Identity identity;
   Documents documents;
   Catalogs catalogs;
   Assets assets;
   Binaries binaries;
+  Uploads uploads;
+  Albums albums;
+  Sharing sharing;
 };
 
 Service::Service(const Options& options)
-    : remembers_(options.remembers), parts_(std::make_unique<Parts>(options)) {
+    : client_(options.clients.empty() ? "" : options.clients[0].id),
+      remembers_(options.remembers),
+      parts_(std::make_unique<Parts>(options)) {
   HxCloseSupport::mustCloseAtThreadTermination(this);
 }
 
@@ -64,7 +85,9 @@ HttpResponse Service::answer(const HttpRequest& request) {
   if (!parts_) return emptyAnswer(503);
   try {
     Exchange exchange(request);
-    return parts_->storage.change([&] { return parts_->carryOut(exchange); });
+    HttpResponse response = parts_->storage.change([&] { return parts_->carryOut(exchange); });
+    if (request.method == "HEAD") response.body = {};
+    return response;
   } catch (const Refusal& refusal) {
     HttpResponse response = refusal.response();
     // Clients put their own id in the place of this one.
@@ -78,7 +101,7 @@ HttpResponse Service::answer(const HttpRequest& request) {
   }
 }
 
-void Service::serve(const HttpRequest& request, const std::function<void(HttpResponse)>& answer) {
+void Service::serve(const HttpRequest& request, const HttpAnswer& answer) {
   std::string path = NyUri(request.url).rawPath;
   Fault fault = faults_.next(request.method, path).value_or(Fault());
   if (fault.losesRequest) return note(request, path, 0);
@@ -88,6 +111,19 @@ void Service::serve(const HttpRequest& request, const std::function<void(HttpRes
   if (fault.losesAnswer) return;
   if (fault.delay == 0) return answer(std::move(response));
   HxTimer::afterDelayDo(fault.delay, [answer, response] { answer(response); });
+}
+
+HttpHandler Service::handler() {
+  struct Asked {
+    HttpRequest request;
+    HttpAnswer answer;
+  };
+  Inbox<Asked> inbox("cloud::Service", [self = Ref<Service>(this)](const Asked& asked) {
+    self->serve(asked.request, asked.answer);
+  });
+  return [send = inbox.sender()](HttpRequest request, HttpAnswer answer) {
+    send({std::move(request), std::move(answer)});
+  };
 }
 
 // For tests.
@@ -120,7 +156,7 @@ User Service::signUp(std::string_view email, std::string_view password, std::str
                      std::string_view lastName) {
   return parts_->storage.change([&] {
     std::string id = parts_->accounts.signUp(email, password, firstName, lastName);
-    Accounts::Tokens tokens = parts_->accounts.beginSession(id, "");
+    Accounts::Tokens tokens = parts_->accounts.beginSession(id, client_);
     return User{.id = id, .accessToken = tokens.access, .refreshToken = tokens.refresh};
   });
 }
@@ -135,6 +171,14 @@ Table Service::contentsOf(std::string_view catalog) {
     contents.set(document.id, fields);
   }
   return contents;
+}
+
+void Service::changeLink(std::string_view catalog, std::string_view asset,
+                         std::string_view relation, const Table& fields) {
+  parts_->storage.change([&] {
+    Document document = parts_->documents.get(catalog, asset, "asset");
+    parts_->documents.change(document, Table{{"links", Table{{relation, fields}}}});
+  });
 }
 
 }  // namespace talvo::cloud

@@ -12,11 +12,14 @@
 // Tests of the service's clients use it through SimulatedService.h.
 //
 // Each part answers what lies below its addresses:
+//   Identity.h    /identity        pages to sign in, tokens
 //   Accounts.h    /v1.0/accounts   people, their settings and devices
 //   Catalogs.h    /v1.0/catalogs   catalogs and their users
 //   Documents.h   .../updates      what has changed, and each thing by itself
 //   Assets.h      .../assets       photos, videos and their revisions
-//   Binaries.h    .../revisions    renditions, proxies and masters
+//   Binaries.h    .../revisions    renditions, proxies and masters; Uploads.h those in parts
+//   Albums.h      .../albums       albums and what is in them
+//   Sharing.h     .../spaces       what is shared by web links, and comments
 
 #include <deque>
 #include <memory>
@@ -24,7 +27,7 @@
 #include "core/HxCloseSupport.h"
 #include "core/Table.h"
 #include "service/Faults.h"
-#include "util/PasswordDigest.h"
+#include "service/Identity.h"
 
 namespace talvo::cloud {
 
@@ -38,6 +41,15 @@ struct User {
                       HttpHeaders headers = {}) const;
 };
 
+/// A request that has come.
+struct Served {
+  /// Without what proves who sent it. Bodies and what follows a "?" are there only below
+  /// /v1.0/catalogs, and no body of more than 4 KB.
+  HttpRequest request;
+  /// 0 when the request was lost.
+  int status;
+};
+
 class Service final : public Closeable {
  public:
   struct Options {
@@ -45,14 +57,13 @@ class Service final : public Closeable {
     std::string folder;
     /// Where clients reach the service; it stands in the links that it gives out.
     std::string url = "https://api.localhost";
+    /// Where people sign in; by default below `url`.
+    std::string identityUrl = {};
+    /// The apps that may ask for them.
+    std::vector<Client> clients = {};
     /// Entries on a page of the feed and of lists.
     size_t pageSize = 100;
-    int usersPerCatalog = 50;
-    int daysUntilReminder = 14;
-    /// Seconds after which an access token has to be refreshed.
-    double tokenLifetime = 24 * 60 * 60;
-    /// What trying a password costs; see util/PasswordDigest.h.
-    uint64_t passwordCost = PasswordDigest::kCost;
+    Accounts::Options accounts = {};
     /// How many requests are noted.
     size_t remembers = 10'000;
   };
@@ -64,22 +75,17 @@ class Service final : public Closeable {
   HttpResponse answer(const HttpRequest& request);
   /// The same as a server does it: in the way there are the faults that a test has added, and each
   /// request is noted.
-  void serve(const HttpRequest& request, const std::function<void(HttpResponse)>& answer);
+  void serve(const HttpRequest& request, const HttpAnswer& answer);
+  /// The same from any thread. The service then lives as long as its own thread.
+  HttpHandler handler();
 
   // For tests.
 
-  /// Makes an account and signs in.
+  /// Makes an account and signs in with the first client.
   User signUp(std::string_view email, std::string_view password = "secret",
               std::string_view firstName = "Ann", std::string_view lastName = "Example");
   Faults& faults() noexcept { return faults_; }
 
-  struct Served {
-    /// Without what proves who sent it. Bodies and what follows a "?" are there only below
-    /// /v1.0/catalogs, and no body of more than 4 KB.
-    HttpRequest request;
-    /// 0 when the request was lost.
-    int status;
-  };
   /// The latest requests that came, the oldest first.
   std::deque<Served>& served() noexcept { return served_; }
 
@@ -90,6 +96,9 @@ class Service final : public Closeable {
   ///
   /// Times, links and what was deleted are left out, so that it can be compared with a device's.
   Table contentsOf(std::string_view catalog);
+  /// Changes a link of an asset, as news for all devices: `{invalid = true}` has a file sent again.
+  void changeLink(std::string_view catalog, std::string_view asset, std::string_view relation,
+                  const Table& fields);
 
  protected:
   void onClose() override;
@@ -98,6 +107,7 @@ class Service final : public Closeable {
   struct Parts;
   void note(const HttpRequest& request, std::string_view path, int status);
 
+  const std::string client_;  // with which people sign up in tests
   const size_t remembers_;
   std::unique_ptr<Parts> parts_;
   Faults faults_;

@@ -28,14 +28,39 @@ struct ServiceFixture : sim::Simulated {
   void start() {
     if (service) service->close();
     service = make<Service>(Service::Options{
-        .folder = device.disk().root() + "/service", .pageSize = 3, .passwordCost = 2});
+        .folder = device.disk().root() + "/service",
+        .clients = {{.id = "talvo", .secret = secret, .redirects = {"talvo://spindara"}}},
+        .pageSize = 3,
+        .accounts = {.passwordCost = 2}});
   }
+  std::string secret = "6ba7b810-9dad-11d1-80b4-00c04fd430c8";
 
   /// Sends a request and compares the answer's status.
   void expect(int status, const User& user, const std::string& method, const std::string& url,
               std::string body = {}, HttpHeaders headers = {}) {
     response = service->answer(user.request(method, url, std::move(body), std::move(headers)));
     EXPECT_EQ(response.status, status) << method << " " << url << "\n" << response.body.view();
+  }
+  /// Makes assets with these numbers.
+  void addAssets(std::initializer_list<int> numbers) {
+    for (int n : numbers)
+      expect(201, ann, "PUT", kCatalog + "/assets/" + id(n) + "/revisions/" + id(n),
+             R"({"subtype":"jpeg","payload":{}})");
+  }
+  /// The latest news of everything, one line for each: what it is and the end of its id.
+  std::vector<std::string> news(const std::string& since = "") {
+    std::vector<std::string> lines;
+    for (std::string next = kCatalog + "/updates?updated_since=" + since, last; next != last;) {
+      last = next;
+      Table page = json(ann, next);
+      for (const Value& entry : page["updates"].table().items()) {
+        std::string line = entry.table()["type"].toText();
+        if (!entry.table()["deleted"].isAbsent()) line += " deleted";
+        lines.push_back(line + " " + std::to_string(std::stoi(entry.table()["_id"].toText())));
+      }
+      next = page["links"].table()["next"].table()["href"].toText();
+    }
+    return lines;
   }
   /// What the latest answer holds.
   Table json() const {

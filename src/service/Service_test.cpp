@@ -89,6 +89,95 @@ TEST_F(ServiceTest, LetsOnlyThoseInWhoMay) {
   EXPECT_EQ(json(ann, kCatalog + "/users").length(), 2);
 }
 
+TEST_F(ServiceTest, StandsWhateverItIsSent) {
+  User eve = service->signUp("eve@example.com");
+  expect(201, eve, "PUT", "/v1.0/catalogs/" + id(3000), R"({"name":"Den"})");
+  addAssets({1, 2});
+  expect(201, ann, "PUT", kCatalog + "/albums/" + id(10), R"({"name":"Norway"})");
+  std::string before = onOneLine(service->contentsOf(id(1000)));
+
+  struct Sample {
+    const char* method;
+    std::string place;
+    std::string body;
+  };
+  const std::string asset = "/assets/" + id(1);
+  const std::string revision = asset + "/revisions/" + id(1);
+  const Sample samples[] = {
+      {"PUT", revision, R"({"subtype":"jpeg","payload":{"a":[1,{"b":null}]}})"},
+      {"PUT", "/assets/" + id(7) + "/revisions/" + id(7),
+       R"({"asset_href":"/v1.0/catalogs/)" + id(1000) + asset + R"("})"},
+      {"PUT", revision + "/master", R"({"file_href":"/v1.0/catalogs/../../etc/passwd"})"},
+      {"PUT", revision + "/renditions/" + id(5), kJpeg},
+      {"PUT", revision + "/master/parts/" + id(1) + "/1", "x"},
+      {"POST", revision + "/master/parts/" + id(1), R"({"parts":[{"part_number":1,"etag":"x"}]})"},
+      {"GET", revision + "/master?ticket=x", ""},
+      {"GET", "/updates?updated_since=2026-12-31T17:20:30.123456Z", ""},
+      {"DELETE", "/assets?asset_ids=" + id(1) + "%3B" + id(2), ""},
+      {"PUT", "/albums/" + id(10) + "/assets",
+       R"({"assets":[{"_id":")" + id(1) + R"(","album_asset_id":")" + id(11) + R"("}]})"},
+      {"PUT", "/spaces/" + id(20), R"({"resources":[{"type":"album","_id":"x"}]})"},
+      {"PUT", asset + "/comments/" + id(30), R"({"body":"hello"})"},
+      {"POST", "", R"({"users":["+mailto:a@b.example"]})"},
+  };
+  const char* pieces[] = {"'; DROP TABLE documents; --",
+                          "%00",
+                          "%",
+                          "/",
+                          "..",
+                          "\xff\xfe",
+                          "{",
+                          "[",
+                          "\"",
+                          "null",
+                          "-1",
+                          "1e999",
+                          "\r\nX: y",
+                          "",
+                          "*",
+                          "?",
+                          "&",
+                          "#"};
+  std::mt19937 random(7);
+  auto pick = [&](size_t count) { return random() % count; };
+  auto spoil = [&](std::string text) {
+    for (size_t times = pick(3); times > 0; times--) {
+      size_t start = pick(text.size() + 1);
+      text.replace(start, pick(3) * pick(20), pieces[pick(std::size(pieces))]);
+    }
+    return text;
+  };
+  for (int times = 0; times < 5000; times++) {
+    const Sample& sample = samples[pick(std::size(samples))];
+    std::string catalog = "/v1.0/catalogs/" + id(pick(2) == 0 ? 1000 : 3000);
+    HttpRequest request = eve.request(
+        pick(9) == 0 ? "POST" : sample.method, spoil(catalog + sample.place), spoil(sample.body),
+        {{"Content-Type", pick(2) == 0 ? "application/json" : spoil("image/jpeg")},
+         {"X-Rendition-Type", spoil("144h")},
+         {"If-None-Match", spoil(id(1))},
+         {"Range", spoil("bytes=0-3")}});
+    int status = service->answer(request).status;
+    EXPECT_LT(status, 500) << request.method << " " << request.url << "\n" << request.body.view();
+  }
+  EXPECT_EQ(onOneLine(service->contentsOf(id(1000))), before);
+  expect(200, eve, "GET", "/v1.0/catalogs/" + id(3000) + "/updates");
+  json();
+}
+
+TEST_F(ServiceTest, LetsNobodySpoilTheFeed) {
+  // A client reads JSON of 32 MB and 100 levels at most.
+  std::string deep = "1";
+  for (int i = 0; i < 60; i++) deep = "{\"a\":" + deep + "}";
+  expect(400, ann, "PUT", kRevision, R"({"subtype":"jpeg","payload":)" + deep + "}");
+  expect(201, ann, "PUT", kRevision, R"({"subtype":"jpeg","payload":{}})");
+  auto grow = [&](int field) {
+    return R"({"payload":{"f)" + std::to_string(field) + R"(":")" + std::string(600'000, 'x') +
+           R"("}})";
+  };
+  expect(201, ann, "PUT", kAsset + "/revisions/" + id(2), grow(1));
+  expect(400, ann, "PUT", kAsset + "/revisions/" + id(3), grow(2));
+}
+
 /// Sends photos, and remembers what the service has confirmed.
 struct PhotoSender {
   /// Sends one. False when the service doesn't confirm all of it.

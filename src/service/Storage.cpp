@@ -22,9 +22,9 @@ LkDatabaseSchema schema() {
       "passwordDigest, settings, created )");
   schema.addTable("CREATE TABLE devices( id TEXT PRIMARY KEY, account, value )");
   schema.addTable("CREATE TABLE secrets( client, digest, PRIMARY KEY( client, digest ) )");
-  // Of codes, access tokens and refresh tokens. Those of one sign-in have the same session.
+  // Whatever opens something to who has it. The tokens of one sign-in have the same session.
   schema.addTable(
-      "CREATE TABLE tokens( digest TEXT PRIMARY KEY, kind, account, session, client, expires )");
+      "CREATE TABLE tokens( digest TEXT PRIMARY KEY, kind, account, session, goodFor, expires )");
   schema.addIndex("CREATE INDEX tokens_account ON tokens( account )");
   schema.addIndex("CREATE INDEX tokens_session ON tokens( session )");
   schema.addIndex("CREATE INDEX tokens_expires ON tokens( expires )");

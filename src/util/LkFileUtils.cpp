@@ -36,12 +36,42 @@ std::string folderOf(const std::string& path) {
   return folder.empty() ? "." : folder;
 }
 
-/// "a.jpg", "a-2.jpg", "a-3.jpg" and so on.
-std::string variantOf(const std::string& path, uint64_t number) {
-  if (number == 1) return path;
-  size_t dot = path.rfind('.');
-  if (dot == std::string::npos || dot <= path.rfind('/') + 1) dot = path.size();
-  return path.substr(0, dot) + "-" + std::to_string(number) + path.substr(dot);
+/// The variants of a name that fit on its disk: "a.jpg", "a-2.jpg", "a-3.jpg" and so on.
+class Variants {
+ public:
+  /// `room` is left for what is put behind the name.
+  explicit Variants(std::string_view path, size_t room = 0)
+      : folder_(path.substr(0, path.rfind('/') + 1)),
+        stem_(path.substr(folder_.size())),
+        longest_(files().longestName(folder_.empty() ? "." : folder_) - room) {
+    size_t dot = stem_.rfind('.');
+    // What is so long is no extension.
+    if (dot == std::string::npos || dot == 0 || stem_.size() - dot > longest_ / 2) return;
+    extension_ = stem_.substr(dot);
+    stem_.resize(dot);
+  }
+
+  std::string operator[](uint64_t number) const {
+    std::string ending = number == 1 ? extension_ : "-" + std::to_string(number) + extension_;
+    size_t length = std::min(stem_.size(), longest_ - ending.size());
+    auto isInsideCharacter = [&] { return (static_cast<uint8_t>(stem_[length]) & 0xc0) == 0x80; };
+    while (length > 0 && length < stem_.size() && isInsideCharacter()) --length;
+    return folder_ + stem_.substr(0, length) + ending;
+  }
+
+ private:
+  std::string folder_;
+  std::string stem_;
+  std::string extension_;
+  size_t longest_;
+};
+
+/// A path whose last component can be the name of something new. "a.jpg/" means "a.jpg".
+std::string nameable(std::string_view path) {
+  std::string_view name = path.substr(0, path.find_last_not_of('/') + 1);
+  if (!LkPathUtils::checkedChild("", leafName(name)).isData())
+    throw DiskError("write", path, EINVAL);
+  return std::string(name);
 }
 
 /// The extension in lower case; empty when it holds anything but letters and digits.
@@ -87,7 +117,7 @@ enum class Name : uint8_t { exact, unique };
 template <class Publish, class Undo>
 std::string take(const std::string& wanted, Name name, Publish publish, Undo undo) {
   for (;;) {
-    std::string path = name == Name::unique ? getUniqueFileName(wanted) : wanted;
+    std::string path = name == Name::unique ? getUniqueFileName(wanted) : nameable(wanted);
     if (!publish(path)) {
       if (name == Name::unique) continue;
       throw DiskError("write", path, EEXIST);
@@ -110,6 +140,7 @@ std::string publish(File& draft, const std::string& wanted, Name name) {
 }
 
 std::string copyTo(const std::string& source, const std::string& destination, Name name) {
+  auto dates = files().attributes(source);
   auto from = files().openToRead(source);
   auto draft = files().makeDraft(folderOf(destination));
   std::vector<char> buffer(1 << 20);
@@ -118,7 +149,7 @@ std::string copyTo(const std::string& source, const std::string& destination, Na
   std::string path = publish(*draft, destination, name);
 
   // The dates tell when a photo without any of its own was taken.
-  if (auto dates = files().attributes(source)) {
+  if (dates) {
     try {
       files().setModified(path, dates->modified);
       if (dates->created && dates->created != dates->modified)
@@ -174,8 +205,7 @@ class Workshop {
     file_ = child(folder_, filename);
   }
   ~Workshop() {
-    for (const std::string& path : {file_, folder_})
-      if (files().attributes(path)) (void)LkFileUtils::remove(path);
+    for (const std::string& path : {file_, folder_}) (void)LkFileUtils::remove(path);
   }
   Workshop(const Workshop&) = delete;
   const std::string& file() const noexcept { return file_; }
@@ -194,16 +224,17 @@ std::optional<std::string_view> exists(const std::string& path) {
 }
 
 std::string getUniqueFileName(const std::string& path) {
-  if (!exists(path)) return path;
+  const Variants variants(nameable(path));
+  if (!exists(variants[1])) return variants[1];
   // Some apps call every photo the same, so don't try thousands of names one by one.
   uint64_t taken = 1;
   uint64_t free = 2;
-  for (; exists(variantOf(path, free)); free *= 2) taken = free;
+  for (; exists(variants[free]); free *= 2) taken = free;
   while (free - taken > 1) {
     uint64_t middle = taken + (free - taken) / 2;
-    (exists(variantOf(path, middle)) ? taken : free) = middle;
+    (exists(variants[middle]) ? taken : free) = middle;
   }
-  return variantOf(path, free);
+  return variants[free];
 }
 
 Outcome copy(const std::string& source, const std::string& destination) {
@@ -237,6 +268,18 @@ Outcome moveToUniquelyNamedFile(const std::string& source, const std::string& de
   return attempt([&] { return Outcome::data(moveTo(source, destination, Name::unique)); });
 }
 
+Outcome addUniqueName(const std::string& source, const std::string& destination) {
+  return attempt([&] {
+    try {
+      return Outcome::data(take(
+          destination, Name::unique, [&](auto& path) { return files().addName(source, path); },
+          [](auto& path) { files().remove(path); }));
+    } catch (const DiskError&) {
+      return Outcome::data(copyTo(source, destination, Name::unique));
+    }
+  });
+}
+
 Outcome saveToUniquelyNamedFile(std::string_view bytes, const std::string& path) {
   return attempt([&] {
     auto draft = files().makeDraft(folderOf(path));
@@ -254,14 +297,15 @@ Outcome doForAuthorizedPath(const Target& target,
     auto isTaken = Outcome::error("File already exists and collisionBehavior is FailIfExists");
     if (target.collision == Target::Collision::fail && exists(path)) return isTaken;
 
-    Workshop workshop(target.folder, target.filename);
+    // Who chooses a free name can choose a shorter one.
+    bool isUnique = target.collision == Target::Collision::makeUnique;
+    Workshop workshop(target.folder, isUnique ? leafName(Variants(path)[1]) : target.filename);
     Outcome result = write(workshop.file());
     if (!result.isData()) return result;
     if (target.collision == Target::Collision::replace) {
       files().openToRead(workshop.file())->sync();
       replaceBy(workshop.file(), path);
     } else {
-      bool isUnique = target.collision == Target::Collision::makeUnique;
       moveTo(workshop.file(), path, isUnique ? Name::unique : Name::exact);
     }
     return result;
@@ -277,7 +321,7 @@ Outcome replaceFile(const std::string& path, std::string_view bytes) {
     auto draft = files().makeDraft(folderOf(path));
     draft->write(bytes);
     draft->sync();
-    std::string next = path + ".new";
+    std::string next = Variants(path, 4)[1] + ".new";
     // A crash may have left an earlier one.
     while (!draft->publish(next)) files().remove(next);
     replaceBy(next, path);
@@ -312,23 +356,25 @@ Outcome remove(const std::string& path) {
 Outcome moveToTrash(const std::string& path) {
   const HxPlatformInfo& platform = HxPlatformInfo::current();
   if (platform.isiOS || platform.isAndroid || platform.isWin7) return remove(path);
-  if (!exists(path)) return Outcome::error("file does not exist");
-  auto trash = files().trash(path);
-  if (!trash) return Outcome::error("no trash folder available");
-  std::string folder = child(*trash, "files");
-  if (parent(path) == folder) return Outcome::data(true);
   return attempt([&] {
+    if (!exists(path)) return Outcome::error("file does not exist");
+    auto trash = files().trash(path);
+    if (!trash) return Outcome::error("no trash folder available");
+    std::string folder = child(*trash, "files");
+    if (parent(path) == folder) return Outcome::data(true);
     // The desktop restores a file by the record beside it. Whoever makes the record has the name.
     std::string text = "[Trash Info]\nPath=" + escape(path) +
                        "\nDeletionDate=" + LkDate::formatDateTimeAsLocal(LkDate::timeNow()) + "\n";
+    constexpr std::string_view kEnding = ".trashinfo";
+    const Variants variants(child(folder, leafName(path)), kEnding.size());
     for (uint64_t number = 1;; number++) {
-      std::string name = variantOf(leafName(path), number);
-      std::string record = *trash + "/info/" + name + ".trashinfo";
+      std::string kept = variants[number];
+      std::string record = *trash + "/info/" + leafName(kept).append(kEnding);
       auto draft = files().makeDraft(parent(record));
       draft->write(text);
       if (!draft->publish(record)) continue;
       try {
-        if (files().renameIfFree(path, child(folder, name))) return Outcome::data(true);
+        if (files().renameIfFree(path, kept)) return Outcome::data(true);
       } catch (const DiskError&) {
         files().remove(record);
         throw;

@@ -8,6 +8,7 @@
 // - A name that somebody else takes in the meantime is left to them. Nothing replaces a file but
 //   `replaceFile`, and `doForAuthorizedPath` when it is told to.
 // - What fails leaves nothing behind, and the source of a move where it was.
+// - A name that is chosen here fits on the disk: of one that is too long, the end of its stem goes.
 //
 // Each thread may call this at any time; it waits for the disk.
 
@@ -21,7 +22,8 @@
 
 namespace talvo::LkFileUtils {
 
-/// "file", "directory", or nothing.
+/// "file", "directory", or nothing when nothing is there. Raises an Error when the disk can't tell,
+/// so that nobody takes a photo for lost that is only out of reach.
 std::optional<std::string_view> exists(const std::string& path);
 
 // Writing. Each gives the path that was written, where that isn't clear.
@@ -51,6 +53,10 @@ struct Target {
 /// Copies to a free variant of the destination; fails instead when the target says so.
 Outcome copyToUniquelyNamedFile(const std::string& source, const Target& destination);
 Outcome moveToUniquelyNamedFile(const std::string& source, const std::string& destination);
+/// The file gets another name as well, a free variant of the destination, without taking space
+/// twice where the disk can do that; elsewhere it is copied. From then on, deleting or replacing
+/// one leaves the other.
+Outcome addUniqueName(const std::string& source, const std::string& destination);
 /// Writes the bytes to a free variant of the path.
 Outcome saveToUniquelyNamedFile(std::string_view bytes, const std::string& path);
 /// Calls the function with a path to write to, and gives its outcome. What it has written goes to
@@ -81,6 +87,7 @@ struct FileAttributes {
   std::optional<double> fileCreationDate;
   std::optional<double> fileCreationDateTimezoneOffset;
 };
+/// Nothing when nothing is there; fails as `exists` does.
 std::optional<FileAttributes> fileAttributesAtPath(const std::string& path);
 /// Dates in local time, such as "2003-03-08T00:30:00"; what is left out stays.
 struct FileDates {

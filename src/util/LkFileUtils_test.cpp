@@ -97,6 +97,72 @@ TEST_F(LkFileUtilsTest, FindsAFreeNameAmongMany) {
   EXPECT_EQ(getUniqueFileName(at(".hidden")), at(".hidden-2"));
 }
 
+TEST_F(LkFileUtilsTest, ShortensNamesThatAreTooLong) {
+  std::string stem;
+  for (int i = 0; i < 90; i++) stem += "ö";
+  stem += std::string(90, 'x');  // 270 bytes
+  const std::string first = stem.substr(0, 251) + ".jpg";
+  EXPECT_EQ(write(stem + ".jpg", "one"), at(first));
+  EXPECT_EQ(write(stem + ".jpg", "two"), at(stem.substr(0, 249) + "-2.jpg"));
+  EXPECT_EQ(write(first, "three"), at(stem.substr(0, 249) + "-3.jpg"));
+  // Of a character that doesn't fit, nothing stays.
+  std::string photos;
+  for (int i = 0; i < 130; i++) photos += "ö";
+  EXPECT_EQ(write(photos + ".jpg", ""), at(photos.substr(0, 250) + ".jpg"));
+  std::string noExtension = "." + std::string(300, 'x');
+  EXPECT_EQ(write(noExtension, ""), at(noExtension.substr(0, 255)));
+
+  EXPECT_TRUE(replaceFile(at(first), "four").isData());
+  EXPECT_TRUE(moveToTrash(at(first)).isData());
+  std::string trash = disk.trash(folder).value();
+  EXPECT_EQ(contents(trash + "/files"), (Contents{{stem.substr(0, 241) + ".jpg", "four"}}));
+  Target rendered(Table{{"folder", folder},
+                        {"filename", stem + ".jpg"},
+                        {"collisionBehavior", "GenerateUniqueName"}});
+  auto render = [&](const std::string& path) { return replaceFile(path, "five"); };
+  EXPECT_TRUE(doForAuthorizedPath(rendered, render).isData());
+  EXPECT_EQ(contents()[first], "five");
+  EXPECT_EQ(copy(at(first), at(stem)).message(),
+            "Can't write " + at(stem) + ": the name is too long");
+}
+
+TEST_F(LkFileUtilsTest, WritesOnlyUnderNames) {
+  std::string photo = write("a.jpg/", "Norway");
+  EXPECT_EQ(photo, at("a.jpg"));
+  EXPECT_EQ(write("a.jpg//", "Sweden"), at("a-2.jpg"));
+  using namespace std::string_literals;
+  for (auto& name : {"b\0.jpg"s, ".."s, "."s, "b\0/c.jpg"s}) {
+    std::string path = at(name);
+    for (auto& refused : {saveToUniquelyNamedFile("", path), moveToUniquelyNamedFile(photo, path),
+                          copy(photo, path), addUniqueName(photo, path)})
+      EXPECT_TRUE(refused.isError()) << path;
+  }
+  EXPECT_EQ(exists(at("a.jpg\0"s)), std::nullopt);
+}
+
+TEST_F(LkFileUtilsTest, GivesAFileASecondName) {
+  std::string photo = write("a.jpg", std::string(5000, 'x'));
+  for (bool hasNoLinks : {false, true}) {
+    disk.faults = {.hasNoLinks = hasNoLinks, .room = hasNoLinks ? 6000U : 0U};
+    Outcome second = addUniqueName(photo, photo);
+    ASSERT_EQ(second[0], at("a-2.jpg"));
+    disk.faults = {};
+    EXPECT_TRUE(replaceFile(photo, "edited").isData());
+    EXPECT_TRUE(remove(photo).isData());
+    EXPECT_TRUE(move(at("a-2.jpg"), photo).isData());
+    EXPECT_EQ(contents(), (Contents{{"a.jpg", std::string(5000, 'x')}}));
+  }
+}
+
+TEST_F(LkFileUtilsTest, TakesNothingForLostThatIsOutOfReach) {
+  std::string photo = write("a.jpg", "");
+  disk.faults = {.worksFor = 0};
+  EXPECT_THROW(exists(photo), DiskError);
+  EXPECT_THROW(fileAttributesAtPath(photo), DiskError);
+  disk.faults = {};
+  EXPECT_EQ(exists(photo), "file");
+}
+
 TEST_F(LkFileUtilsTest, SharesNamesOutAmongThreads) {
   SystemClock clock;
   Process process({.clock = clock, .print = [](std::string_view) {}});
@@ -217,6 +283,9 @@ TEST_F(LkFileUtilsTest, LosesNothingWhenTheDiskFailsAtAnyStep) {
       {"move",
        [&] { return moveToUniquelyNamedFile(at("old"), at("taken")); },
        {{"taken", "taken text"}, {"taken-2", "old text"}}},
+      {"second name",
+       [&] { return addUniqueName(at("old"), at("taken")); },
+       {{"old", "old text"}, {"taken", "taken text"}, {"taken-2", "old text"}}},
       {"replace",
        [&] { return replaceFile(at("old"), "new text"); },
        {{"old", "new text"}, {"taken", "taken text"}}},

@@ -100,7 +100,7 @@ TEST_F(LkPrefsTest, ADiskThatRecoversLosesNothing) {
   LkPrefs::set("theme", "dark");
   device.disk().faults = {.worksFor = 0};
   LkPrefs::set("size", 7);
-  EXPECT_THAT(device.printed(), ElementsAre(HasSubstr("Preferences aren't saved: Can't write")));
+  EXPECT_THAT(device.printed(), ElementsAre(HasSubstr("Preferences aren't saved: Can't ")));
   EXPECT_EQ(LkPrefs::get("size"), Value(7));
 
   afterRestart([&](auto&) {

@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <climits>
 #include <cmath>
 #include <cstdio>
 #include <filesystem>
@@ -29,10 +30,16 @@ double timeOf(const statx_timestamp& time) {
   return static_cast<double>(time.tv_sec) - kUnixTimeOf2001 + time.tv_nsec * 1e-9;
 }
 
+/// The system would take the path up to a zero byte for the whole.
+const char* native(const std::string& path) {
+  if (path.find('\0') != std::string::npos) throw DiskError("use", path, EINVAL);
+  return path.c_str();
+}
+
 class Descriptor {
  public:
   Descriptor(const char* action, const std::string& path, int flags)
-      : number_(open(path.c_str(), flags | O_CLOEXEC, 0666)) {
+      : number_(open(native(path), flags | O_CLOEXEC, 0666)) {
     if (number_ < 0) throw DiskError(action, path, errno);
   }
   explicit Descriptor(int number) noexcept : number_(number) {}
@@ -86,7 +93,7 @@ class NamelessDraft final : public LinuxFile {
   using LinuxFile::LinuxFile;
   bool publish(const std::string& path) override {
     std::string self = "/proc/self/fd/" + std::to_string(descriptor_);
-    if (linkat(AT_FDCWD, self.c_str(), AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) == 0) return true;
+    if (linkat(AT_FDCWD, self.c_str(), AT_FDCWD, native(path), AT_SYMLINK_FOLLOW) == 0) return true;
     if (errno == EEXIST) return false;
     throw DiskError("write", path, errno);
   }
@@ -98,7 +105,7 @@ class HiddenDraft final : public LinuxFile {
   HiddenDraft(Descriptor descriptor, std::string path, Files& files)
       : LinuxFile(std::move(descriptor), std::move(path)), files_(files) {}
   ~HiddenDraft() override {
-    if (!isPublished_) unlink(path_.c_str());
+    if (!isPublished_) unlink(native(path_));
   }
   bool publish(const std::string& path) override {
     return isPublished_ = files_.renameIfFree(path_, path);
@@ -120,7 +127,7 @@ std::unique_ptr<File> LinuxFiles::openToAppend(const std::string& path) {
 }
 
 std::unique_ptr<File> LinuxFiles::makeDraft(const std::string& folder) {
-  int nameless = open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0666);
+  int nameless = open(native(folder), O_TMPFILE | O_RDWR | O_CLOEXEC, 0666);
   if (nameless >= 0)
     return std::make_unique<NamelessDraft>(Descriptor(nameless), "a new file in " + folder);
   if (errno != EOPNOTSUPP && errno != EISDIR) throw DiskError("write in", folder, errno);
@@ -144,18 +151,21 @@ SharedBytes LinuxFiles::map(const std::string& path) {
 }
 
 std::optional<Files::Attributes> LinuxFiles::attributes(const std::string& path) {
+  if (path.find('\0') != std::string::npos) return std::nullopt;
   struct statx status;
   unsigned wanted = STATX_BASIC_STATS | STATX_BTIME;
   // A link that leads nowhere still takes its name.
-  if (statx(AT_FDCWD, path.c_str(), 0, wanted, &status) != 0 &&
-      statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, wanted, &status) != 0)
-    return std::nullopt;
+  if (statx(AT_FDCWD, native(path), 0, wanted, &status) != 0 &&
+      statx(AT_FDCWD, native(path), AT_SYMLINK_NOFOLLOW, wanted, &status) != 0) {
+    if (errno == ENOENT || errno == ENOTDIR || errno == ENAMETOOLONG) return std::nullopt;
+    throw DiskError("find out about", path, errno);
+  }
   Attributes result{.isFolder = S_ISDIR(status.stx_mode),
                     .size = status.stx_size,
                     .modified = timeOf(status.stx_mtime),
                     .created = std::nullopt};
   double created;
-  if (getxattr(path.c_str(), kCreatedAttribute, &created, sizeof created) == sizeof created) {
+  if (getxattr(native(path), kCreatedAttribute, &created, sizeof created) == sizeof created) {
     result.created = created;
   } else if (status.stx_mask & STATX_BTIME) {
     // Copying a file to this disk creates it anew; but nothing is changed before it is created.
@@ -169,12 +179,12 @@ void LinuxFiles::setModified(const std::string& path, double time) {
   timespec times[2] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT},
                        {.tv_sec = static_cast<time_t>(seconds + kUnixTimeOf2001),
                         .tv_nsec = static_cast<long>((time - seconds) * 1e9)}};
-  if (utimensat(AT_FDCWD, path.c_str(), times, 0) != 0)
+  if (utimensat(AT_FDCWD, native(path), times, 0) != 0)
     throw DiskError("change the date of", path, errno);
 }
 
 void LinuxFiles::setCreated(const std::string& path, double time) {
-  if (setxattr(path.c_str(), kCreatedAttribute, &time, sizeof time, 0) != 0)
+  if (setxattr(native(path), kCreatedAttribute, &time, sizeof time, 0) != 0)
     throw DiskError("change the date of", path, errno);
 }
 
@@ -191,21 +201,26 @@ void LinuxFiles::excludeFromBackups(const std::string& path) {
 std::optional<Files::Volume> LinuxFiles::volume(const std::string& path) {
   struct stat status;
   struct statvfs space;
-  if (stat(path.c_str(), &status) != 0 || statvfs(path.c_str(), &space) != 0) return std::nullopt;
+  if (stat(native(path), &status) != 0 || statvfs(native(path), &space) != 0) return std::nullopt;
   return Volume{.number = status.st_dev,
                 .size = space.f_blocks * space.f_frsize,
                 .free = space.f_bavail * space.f_frsize};
 }
 
+size_t LinuxFiles::longestName(const std::string& folder) {
+  long length = pathconf(native(folder), _PC_NAME_MAX);
+  return length > 0 ? static_cast<size_t>(length) : NAME_MAX;
+}
+
 bool LinuxFiles::makeFolder(const std::string& path) {
-  if (mkdir(path.c_str(), 0777) == 0) return true;
+  if (mkdir(native(path), 0777) == 0) return true;
   if (errno == EEXIST) return false;
   throw DiskError("make", path, errno);
 }
 
 std::vector<Files::Entry> LinuxFiles::list(const std::string& folder) {
   std::unique_ptr<DIR, decltype([](DIR* stream) { closedir(stream); })> stream(
-      opendir(folder.c_str()));
+      opendir(native(folder)));
   if (!stream) throw DiskError("read", folder, errno);
   std::vector<Entry> entries;
   for (;;) {
@@ -227,15 +242,15 @@ std::vector<Files::Entry> LinuxFiles::list(const std::string& folder) {
 }
 
 void LinuxFiles::remove(const std::string& path) {
-  if (std::remove(path.c_str()) != 0) throw DiskError("delete", path, errno);
+  if (std::remove(native(path)) != 0) throw DiskError("delete", path, errno);
 }
 
 void LinuxFiles::rename(const std::string& from, const std::string& to) {
-  if (::rename(from.c_str(), to.c_str()) != 0) throw DiskError("write", to, errno);
+  if (::rename(native(from), native(to)) != 0) throw DiskError("write", to, errno);
 }
 
 bool LinuxFiles::renameIfFree(const std::string& from, const std::string& to) {
-  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
+  if (renameat2(AT_FDCWD, native(from), AT_FDCWD, native(to), RENAME_NOREPLACE) == 0) return true;
   if (errno == EEXIST) return false;
   if (errno != EINVAL && errno != ENOSYS) throw DiskError("move to", to, errno);
 
@@ -244,16 +259,22 @@ bool LinuxFiles::renameIfFree(const std::string& from, const std::string& to) {
   auto known = attributes(from);
   bool isFolder = known && known->isFolder;
   if (!isFolder) {
-    if (link(from.c_str(), to.c_str()) == 0) return remove(from), true;
+    if (link(native(from), native(to)) == 0) return remove(from), true;
     if (errno == EEXIST) return false;
   }
-  int taken = isFolder ? mkdir(to.c_str(), 0777) : mknod(to.c_str(), S_IFREG | 0666, 0);
+  int taken = isFolder ? mkdir(native(to), 0777) : mknod(native(to), S_IFREG | 0666, 0);
   if (taken != 0 && errno == EEXIST) return false;
   if (taken != 0) throw DiskError("move to", to, errno);
-  if (::rename(from.c_str(), to.c_str()) == 0) return true;
+  if (::rename(native(from), native(to)) == 0) return true;
   int code = errno;
-  std::remove(to.c_str());
+  std::remove(native(to));
   throw DiskError("move to", to, code);
+}
+
+bool LinuxFiles::addName(const std::string& path, const std::string& name) {
+  if (linkat(AT_FDCWD, native(path), AT_FDCWD, native(name), AT_SYMLINK_FOLLOW) == 0) return true;
+  if (errno == EEXIST) return false;
+  throw DiskError("write", name, errno);
 }
 
 void LinuxFiles::syncFolder(const std::string& folder) {

@@ -22,11 +22,14 @@ class LinuxFiles final : public Files {
   void excludeFromBackups(const std::string& path) override;
   std::optional<Volume> volume(const std::string& path) override;
 
+  size_t longestName(const std::string& folder) override;
+
   bool makeFolder(const std::string& path) override;
   std::vector<Entry> list(const std::string& folder) override;
   void remove(const std::string& path) override;
   void rename(const std::string& from, const std::string& to) override;
   bool renameIfFree(const std::string& from, const std::string& to) override;
+  bool addName(const std::string& path, const std::string& name) override;
   void syncFolder(const std::string& folder) override;
   std::optional<std::string> trash(const std::string& path) override;
 

@@ -1,5 +1,10 @@
 #include "platform/linux/LinuxFolders.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 
@@ -75,5 +80,15 @@ StandardFolders LinuxFolders::find() const {
   }
   return result;
 }
+
+OwnedFolder::OwnedFolder(const std::string& folder)
+    : folder_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+  // Some network volumes know no locks; there the user has to see to it.
+  if (flock(folder_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return;
+  close(folder_);
+  throw Error("Another program is at work with the data in " + folder);
+}
+
+OwnedFolder::~OwnedFolder() { close(folder_); }
 
 }  // namespace talvo

@@ -32,4 +32,17 @@ struct LinuxFolders {
   std::string userFolder(std::string_view name, const char* otherwise) const;
 };
 
+/// Keeps a folder to this process for as long as it exists. Of two programs that work with the same
+/// data, each would lose what the other writes.
+class OwnedFolder {
+ public:
+  /// Raises an Error when another program has the folder.
+  explicit OwnedFolder(const std::string& folder);
+  ~OwnedFolder();
+  OwnedFolder(const OwnedFolder&) = delete;
+
+ private:
+  int folder_;
+};
+
 }  // namespace talvo

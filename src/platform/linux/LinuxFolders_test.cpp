@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -45,6 +46,17 @@ TEST_F(LinuxFoldersTest, FollowTheUsersSettings) {
   }
   EXPECT_EQ(own["pictures"], root + "/elsewhere/Pictures");
   EXPECT_EQ(places.trash(), root + "/elsewhere/Trash");
+}
+
+TEST_F(LinuxFoldersTest, BelongToOneProgramAtATime) {
+  std::filesystem::create_directory(root + "/other");
+  {
+    OwnedFolder mine(root);
+    OwnedFolder other(root + "/other");
+    EXPECT_EQ(errorOf([&] { OwnedFolder again(root); }),
+              "Another program is at work with the data in " + root);
+  }
+  EXPECT_EQ(errorOf([&] { OwnedFolder again(root); }), "no error");
 }
 
 }  // namespace

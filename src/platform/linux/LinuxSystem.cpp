@@ -12,7 +12,7 @@
 #include <fstream>
 #include <set>
 
-#include "core/Error.h"
+#include "platform/linux/LinuxFiles.h"
 
 namespace talvo {
 
@@ -30,13 +30,31 @@ std::optional<std::string> firstLineOf(const std::filesystem::path& path) {
   return line;
 }
 
-std::string deviceName(const std::filesystem::path& file) {
-  if (auto known = firstLineOf(file)) return *known;
+/// Photos know by this name where they were imported. So no two devices may have the same, and it
+/// is on the disk before anybody uses it.
+std::string deviceName(const std::string& folder) {
+  std::string path = folder + "/DeviceName";
+  if (auto known = firstLineOf(path)) return *known;
   char host[256] = "";
   gethostname(host, sizeof host - 1);
   std::string name = *host ? host : "Linux";
-  std::ofstream(file) << name << '\n';
-  return name;
+  try {
+    uint32_t number;
+    LinuxRandomness().fill(std::as_writable_bytes(std::span(&number, 1)));
+    std::string unique = name + "-" + std::to_string(100000 + number % 900000);
+    LinuxFiles files("");
+    auto draft = files.makeDraft(folder);
+    draft->write(unique + "\n");
+    draft->sync();
+    if (!draft->publish(path)) {
+      files.remove(path);  // an empty file
+      draft->publish(path);
+    }
+    files.syncFolder(folder);
+    return unique;
+  } catch (const DiskError&) {
+    return name;
+  }
 }
 
 std::optional<std::string> macAddress() {
@@ -91,7 +109,7 @@ HxPlatformInfo linuxPlatformInfo() {
 
 LkDeviceUtils linuxDevice(const std::string& dataFolder) {
   passwd* user = getpwuid(getuid());
-  return {.deviceName = deviceName(dataFolder + "/DeviceName"),
+  return {.deviceName = deviceName(dataFolder),
           .macAddress = macAddress(),
           .deviceModel = linuxPlatformInfo().deviceModel,
           .cpuType = cpuType(),

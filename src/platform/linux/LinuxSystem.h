@@ -14,8 +14,9 @@ namespace talvo {
 /// what it knows of itself: its name, version and build.
 HxPlatformInfo linuxPlatformInfo();
 
-/// The device keeps the name that its computer had at the first start. It is written down in the
-/// app's data folder, where the user may choose another.
+/// The device keeps the name that its computer had at the first start, with a number that tells it
+/// from others of that name. It is written down in the app's data folder, where the user may choose
+/// another.
 LkDeviceUtils linuxDevice(const std::string& dataFolder);
 
 /// From the environment: LC_ALL, LC_MESSAGES or LANG.

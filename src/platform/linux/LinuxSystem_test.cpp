@@ -1,11 +1,13 @@
 #include "platform/linux/LinuxSystem.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cstdlib>
 #include <fstream>
 #include <set>
 #include <vector>
+
+#include "platform/sim/Disk.h"
 
 namespace talvo {
 
@@ -20,14 +22,16 @@ TEST(LinuxSystem, TellsTheBranchOfABuildServer) {
 }
 
 TEST(LinuxSystem, KeepsTheDevicesName) {
-  std::string folder = testing::TempDir();
-  std::remove((folder + "/DeviceName").c_str());
+  sim::Disk disk;
+  std::string folder = disk.root();
   std::string name = linuxDevice(folder).deviceName;
-  EXPECT_NE(name, "");
+  EXPECT_THAT(name, testing::MatchesRegex(".+-[0-9]{6}"));
   EXPECT_EQ(linuxDevice(folder).deviceName, name);
+  EXPECT_NE(linuxDevice(sim::Disk().root()).deviceName, name);
   std::ofstream(folder + "/DeviceName") << "Ann's laptop\n";
   EXPECT_EQ(linuxDevice(folder).deviceName, "Ann's laptop");
-  std::remove((folder + "/DeviceName").c_str());
+  std::ofstream(folder + "/DeviceName") << "";
+  EXPECT_THAT(linuxDevice(folder).deviceName, testing::MatchesRegex(".+-[0-9]{6}"));
 }
 
 TEST(LinuxSystem, ReadsTheLanguageFromTheEnvironment) {

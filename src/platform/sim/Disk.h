@@ -20,6 +20,8 @@ class Disk final : public Files {
 
   struct Faults {
     bool isReadOnly = false;
+    /// Files have one name each, as on a memory card.
+    bool hasNoLinks = false;
     /// How many more bytes fit. Of a write that no longer fits, the beginning is written.
     uint64_t room = kEndless;
     /// How many more steps work (opening, reading, writing, syncing, renaming and so on), and how
@@ -36,7 +38,7 @@ class Disk final : public Files {
   const StandardFolders& folders() const noexcept { return folders_; }
 
   /// Forgets what was written without being synced, as a power failure may: contents, and names in
-  /// folders. (Databases keep everything, and what was deleted stays deleted.)
+  /// folders. (What was deleted stays deleted.) Databases have to be closed.
   void losePower();
 
   std::unique_ptr<File> openToRead(const std::string& path) override;
@@ -48,11 +50,13 @@ class Disk final : public Files {
   void setCreated(const std::string& path, double time) override;
   void excludeFromBackups(const std::string& path) override;
   std::optional<Volume> volume(const std::string& path) override;
+  size_t longestName(const std::string& folder) override;
   bool makeFolder(const std::string& path) override;
   std::vector<Entry> list(const std::string& folder) override;
   void remove(const std::string& path) override;
   void rename(const std::string& from, const std::string& to) override;
   bool renameIfFree(const std::string& from, const std::string& to) override;
+  bool addName(const std::string& path, const std::string& name) override;
   void syncFolder(const std::string& folder) override;
   std::optional<std::string> trash(const std::string& path) override;
 
@@ -82,6 +86,13 @@ class Disk final : public Files {
   LinuxFiles files_;
   std::map<std::string, uint64_t> unsyncedFiles_;  // how much of each would be left
   std::vector<UnsyncedName> unsyncedNames_;        // the latest last
+  /// What a database's file held before each write, the latest last.
+  struct Overwritten {
+    uint64_t offset;
+    std::string bytes;
+    uint64_t fileSize;
+  };
+  std::map<std::string, std::vector<Overwritten>> unsyncedWrites_;
   unsigned replacedFiles_ = 0;
 };
 

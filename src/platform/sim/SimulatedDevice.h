@@ -27,6 +27,7 @@ class SimulatedReachability final : public HxReachabilityImp {
  public:
   /// From now on every server is reached in this way; see HxReachabilityImp.
   void set(std::string status);
+  const std::string& status() const noexcept { return status_; }
 
  private:
   std::string statusOf(const std::string&) override { return status_; }

@@ -4,6 +4,8 @@
 // scheduler picks the next loop to step, each step costs a little seeded time, and when all loops
 // are idle the clock jumps to the next timer. So a delay of fifteen seconds costs nothing, a race
 // is found by trying seeds, and a failing seed fails again.
+//
+// Processes reach one another over a network (Network.h), and each can be killed and started again.
 
 #include <deque>
 #include <memory>
@@ -13,6 +15,7 @@
 #include "core/Universe.h"
 #include "platform/Threads.h"
 #include "platform/sim/Disk.h"
+#include "platform/sim/Network.h"
 #include "platform/sim/SimulatedDevice.h"
 
 namespace talvo::sim {
@@ -44,6 +47,10 @@ class SimulatedProcess final : public Threads {
   SimulatedTimeZone& timeZone() noexcept { return *timeZone_; }
   SimulatedReachability& reachability() noexcept { return *reachability_; }
 
+  /// Serves an address, such as "https://photos.example", as long as the process runs. The handler
+  /// is called on the main thread.
+  void serve(std::string_view address, HttpHandler handler);
+
   void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;
   void setPriority(Priority) override {}
 
@@ -51,6 +58,9 @@ class SimulatedProcess final : public Threads {
   /// moves; those are ended too. Gives the classes of objects that are still alive, which are
   /// leaks.
   std::vector<std::string> end();
+  /// Ends all threads at once. Nothing that they still do reaches the disk or the network.
+  void kill();
+  bool hasEnded() const noexcept { return hasEnded_; }
 
  private:
   friend class World;
@@ -61,12 +71,16 @@ class SimulatedProcess final : public Threads {
   };
   SimulatedProcess(World& world, std::string name, bool debug);
   void endThread(size_t index);
+  void endThreads();
+  void leaveNetwork();
 
   World& world_;
   std::string name_;
   Disk& disk_;
   std::vector<std::string> printed_;
   std::vector<std::string> leaks_;
+  bool hasEnded_ = false;
+  bool startsThreads_ = true;
   std::shared_ptr<SimulatedLocalization> localization_ = std::make_shared<SimulatedLocalization>();
   std::shared_ptr<SimulatedTimeZone> timeZone_ = std::make_shared<SimulatedTimeZone>();
   std::shared_ptr<SimulatedReachability> reachability_ = std::make_shared<SimulatedReachability>();
@@ -81,6 +95,9 @@ class World {
   ~World();
 
   SimulatedProcess& startProcess(std::string name, bool debug = true);
+  Network& network() noexcept { return network_; }
+  /// Does something in so many seconds, between the steps of the loops.
+  void after(double seconds, std::function<void()> action);
 
   /// Steps one loop that has something to do; false when none has.
   bool step();
@@ -102,7 +119,9 @@ class World {
 
   std::mt19937_64 random_;
   SimulatedClock clock_;
-  std::map<std::string, Disk> disks_;  // by the names of processes
+  Network network_{*this};
+  std::multimap<double, std::function<void()>> actions_;  // by the time when they are due
+  std::map<std::string, Disk> disks_;                     // by the names of processes
   std::deque<std::unique_ptr<SimulatedProcess>> processes_;
 };
 

@@ -1,0 +1,33 @@
+#pragma once
+
+// The fields of an album, and of an asset's membership in one.
+
+#include "documents/Document.h"
+
+namespace talvo {
+
+namespace AlbumFields {
+
+using Text = std::string_view;
+
+inline constexpr Field<Text> name{"name"};
+/// When this device last changed the album.
+inline constexpr Field<Text> localUpdateTime{"_localOnly", "updateTimeStamp"};
+
+}  // namespace AlbumFields
+
+namespace AlbumAssetFields {
+
+using Text = std::string_view;
+
+inline constexpr Field<Text> album{"album", "_id"};
+inline constexpr Field<Text> asset{"asset", "_id"};
+// Before the service has the membership.
+inline constexpr Field<Text> localAlbum{"_localOnly", "album", "_id"};
+inline constexpr Field<Text> localAsset{"_localOnly", "asset", "_id"};
+/// An address that ends in a user's id.
+inline constexpr Field<Text> addedBy{"added_by"};
+
+}  // namespace AlbumAssetFields
+
+}  // namespace talvo

@@ -1,0 +1,106 @@
+#pragma once
+
+// The fields of an asset: a photo or a video. What is under `_localOnly` belongs to this device and
+// is never sent; what is under `_serverProvidedMetadata` comes from the service.
+
+#include "documents/Document.h"
+
+namespace talvo::AssetFields {
+
+using Text = std::string_view;
+
+inline constexpr Field<double> width{"width"};
+inline constexpr Field<double> height{"height"};
+inline constexpr Field<double> croppedWidth{"develop", "croppedWidth"};
+inline constexpr Field<double> croppedHeight{"develop", "croppedHeight"};
+inline constexpr Field<Text> captureDate{"captureDate"};  ///< in the photo's own time zone
+inline constexpr Field<Text> caption{"caption"};
+inline constexpr Field<Text> eventName{"eventName"};
+inline constexpr Field<Table> keywords{"keywords"};            ///< the keywords are the keys
+inline constexpr Field<Table> people{"people"};                ///< the names are the keys
+inline constexpr Field<Table> placeNames{"place", "details"};  ///< the broadest first
+/// By users' ids: since when, or true.
+inline constexpr Field<Table> favorites{"favorites"};
+inline constexpr Field<Table> reviews{"reviews"};
+/// Numerator and denominator of the seconds.
+inline constexpr Field<Table> videoDuration{"video", "duration"};
+inline constexpr Field<Text> copiedFrom{"copied_from_href"};
+
+// Where it came from.
+inline constexpr Field<Text> importedBy{"importSource", "importedBy"};  ///< a user's id
+inline constexpr Field<Text> importedOnDevice{"importSource", "importedOnDevice"};
+inline constexpr Field<Text> importTimestamp{"importSource", "importTimestamp"};
+inline constexpr Field<Text> copyTimestamp{"importSource", "copyTimestamp"};
+inline constexpr Field<Text> contentType{"importSource", "contentType"};
+inline constexpr Field<Text> fileName{"importSource", "fileName"};
+inline constexpr Field<Text> sha256{"importSource", "sha256"};
+inline constexpr Field<Text> originalStatus{"importSource", "originalStatus"};  ///< "lost", or none
+inline constexpr Field<Text> subtype{"_serverProvidedMetadata", "subtype"};     ///< "jpeg", "video"
+
+/// A picture of the asset in one size, as this device has it in its cache.
+struct Rendition {
+  constexpr explicit Rendition(const char* name)
+      : md5{"_localOnly", name, "md5"},
+        size{"_localOnly", name, "size"},
+        epoch{"_localOnly", name, "epoch"},
+        revId{"_localOnly", name, "revId"},
+        referenceWidth{"_localOnly", name, "referenceWidth"},
+        referenceHeight{"_localOnly", name, "referenceHeight"},
+        all{"_localOnly", name} {}
+  Field<Text> md5;       ///< its key in the catalog's data cache
+  Field<double> size;    ///< in bytes
+  Field<int64_t> epoch;  ///< the generation of the cache in which it was used last
+  Field<Text> revId;     ///< the revision that it shows; "pending" before the service has it
+  Field<double> referenceWidth;
+  Field<double> referenceHeight;
+  Field<Table> all;
+};
+inline constexpr Rendition thumbnail{"thumbnail"};
+inline constexpr Rendition thumbnail2x{"thumbnail2x"};
+inline constexpr Rendition preview{"preview"};
+inline constexpr Rendition master{"master"};
+
+/// The file of an original on this device.
+struct OriginalFile {
+  constexpr explicit OriginalFile(const char* name)
+      : size{"_localOnly", name, "size"},
+        epoch{"_localOnly", name, "epoch"},
+        revId{"_localOnly", name, "revId"},
+        isInCacheFolder{"_localOnly", name, "isInCacheFolder"},
+        missingInZu{"_localOnly", name, "missingInZu"},
+        all{"_localOnly", name} {}
+  Field<double> size;
+  Field<int64_t> epoch;
+  Field<Text> revId;
+  Field<bool> isInCacheFolder;  ///< so it may be purged
+  Field<bool> missingInZu;      ///< the service had none when it was asked
+  Field<Table> all;
+};
+inline constexpr OriginalFile original{"original"};
+inline constexpr Field<Text> originalFilePath{"_localOnly", "originalFilePath"};
+/// Of a newer master that has replaced the first one on the service.
+inline constexpr OriginalFile latestOriginal{"latestOriginal"};
+inline constexpr Field<Text> latestOriginalFilePath{"_localOnly", "latestOriginal", "filePath"};
+
+/// Where the device's own photo library has the photo that was imported.
+inline constexpr Field<Text> localUrl{"_localOnly", "localUrl"};
+inline constexpr Field<bool> isSelected{"_localOnly", "selected"};
+
+/// A file of the asset on the service.
+struct Link {
+  constexpr explicit Link(const char* relation)
+      : href{"_serverProvidedMetadata", "links", relation, "href"},
+        invalid{"_serverProvidedMetadata", "links", relation, "invalid"},
+        contentType{"_serverProvidedMetadata", "links", relation, "content_type"} {}
+  Field<Text> href;
+  Field<bool> invalid;  ///< it has to be sent again
+  Field<Text> contentType;
+};
+inline constexpr Link thumbnailLink{"/rels/rendition_type/144h"};
+inline constexpr Link thumbnail2xLink{"/rels/rendition_type/thumbnail2x"};
+inline constexpr Link previewLink{"/rels/rendition_type/1024"};
+inline constexpr Link masterLink{"/rels/master"};
+inline constexpr Link firstMasterLink{"/rels/first_master"};
+inline constexpr Link latestRevisionLink{"/rels/latest_revision"};
+
+}  // namespace talvo::AssetFields

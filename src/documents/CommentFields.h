@@ -1,0 +1,22 @@
+#pragma once
+
+// The fields of a comment on an asset. Before the service has it, they lie in the device's part.
+
+#include "documents/Document.h"
+
+namespace talvo::CommentFields {
+
+using Text = std::string_view;
+
+inline constexpr Field<Text> body{"body"};
+inline constexpr Field<Text> asset{"asset", "_id"};
+/// The number 0 for the catalog itself.
+inline constexpr Field<Value> space{"space", "_id"};
+inline constexpr Field<Table> author{"author"};  ///< `_id`, `first_name`, `last_name`, `full_name`
+
+inline constexpr Field<Text> localAsset{"_localOnly", "assetId"};
+inline constexpr Field<Value> localSpace{"_localOnly", "spaceId"};
+inline constexpr Field<Text> localCreated{"_localOnly", "created"};
+inline constexpr Field<Table> localAuthor{"_localOnly", "author"};
+
+}  // namespace talvo::CommentFields

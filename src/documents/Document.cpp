@@ -1,0 +1,27 @@
+#include "documents/Document.h"
+
+namespace talvo {
+
+namespace {
+
+// The older store names them with an underscore.
+constexpr Field<std::string_view> kOlderType{"_docType"};
+constexpr Field<std::string_view> kType{"type"};
+constexpr Field<std::string_view> kOlderId{"_docId"};
+constexpr Field<std::string_view> kId{"_id"};
+
+}  // namespace
+
+std::string_view Document::typeOf(const Table& document) {
+  if (auto type = kOlderType.in(document)) return *type;
+  return kType.in(document).value_or("");
+}
+
+std::string_view Document::idOf(const Table& document) {
+  if (auto id = kOlderId.in(document)) return *id;
+  return kId.in(document).value_or("");
+}
+
+bool Document::isDeleted(const Table& document) { return document["_deleted"].isTrue(); }
+
+}  // namespace talvo

@@ -1,0 +1,42 @@
+#pragma once
+
+// What the documents of a catalog have in common, whichever kind of store keeps them. The fields of
+// each kind have a header of their own: AssetFields.h, AlbumFields.h, SpaceFields.h,
+// CommentFields.h.
+
+#include "docstore/Field.h"
+
+namespace talvo::Document {
+
+using Text = std::string_view;
+
+// The types.
+inline constexpr Text kAsset = "asset";
+inline constexpr Text kAlbum = "album";
+inline constexpr Text kAlbumAsset = "album_asset";  ///< an asset's membership in an album
+inline constexpr Text kSpace = "space";             ///< what is shared by a web link
+inline constexpr Text kSpaceAsset = "space_asset";
+inline constexpr Text kSpaceAlbum = "space_album";
+inline constexpr Text kSpaceUser = "space_user";
+inline constexpr Text kComment = "comment";
+inline constexpr Text kAutoImport = "autoImport";  ///< what automatic import has seen
+inline constexpr Text kCatalog = "catalog";
+
+/// Empty for a document that says none.
+Text typeOf(const Table& document);
+Text idOf(const Table& document);
+bool isDeleted(const Table& document);
+
+inline constexpr Field<int64_t> changeCounter{"_changeCounter"};
+/// When the service made the document, and when it last changed there.
+inline constexpr Field<Text> createdOnService{"_serverProvidedMetadata", "created"};
+inline constexpr Field<Text> created{"created"};
+inline constexpr Field<Text> updated{"updated"};
+/// Changed only so that the document's change counter moves.
+inline constexpr Field<Text> bump{"_localOnly", "_bump"};
+/// The later the wave, the later the document is sent; 1 if absent.
+inline constexpr Field<int64_t> uploadWave{"_localOnly", "uploadWave"};
+/// What another device changed at the same time.
+inline constexpr Field<Table> conflict{"_conflict"};
+
+}  // namespace talvo::Document

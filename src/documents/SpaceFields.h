@@ -1,0 +1,18 @@
+#pragma once
+
+// The fields of a space, which is what can be reached by one web link, and of the assets, albums
+// and users that belong to it.
+
+#include "documents/Document.h"
+
+namespace talvo::SpaceFields {
+
+using Text = std::string_view;
+
+inline constexpr Field<Text> space{"space", "_id"};
+inline constexpr Field<Text> asset{"asset", "_id"};
+inline constexpr Field<Text> album{"album", "_id"};
+inline constexpr Field<Text> user{"user", "_id"};
+inline constexpr Field<Text> userEmail{"user", "email"};
+
+}  // namespace talvo::SpaceFields

@@ -1,0 +1,114 @@
+#include "indexstore/HxIndexStore.h"
+
+#include <algorithm>
+
+#include "core/HxUnknown.h"
+#include "core/Universe.h"
+#include "core/WeakCache.h"
+#include "indexstore/HxIndexStoreMessages.h"
+#include "indexstore/IndexSource.h"
+#include "util/LkBucketBrigade.h"
+
+namespace talvo {
+
+namespace Messages = HxIndexStoreMessages;
+
+/// The latest answers by the keys of their queries.
+struct HxIndexStore::Answers {
+  std::optional<Rows> find(const std::string& key) {
+    std::optional<Value> found = key.empty() ? std::nullopt : byKey.find(key);
+    if (!found) return std::nullopt;
+    return Parameter<Rows>::read(recent(*found));
+  }
+  void put(const std::string& key, const Rows& rows) {
+    if (!key.empty()) byKey.put(key, recent(Value(rows)));
+  }
+  WeakTable byKey;
+  LkBucketBrigade recent{5};
+};
+
+HxIndexStore::HxIndexStore(const Ref<HxDocStore>& documents, std::string_view definition)
+    : HxIndexStore(definition, IndexSource::idOf(*documents)) {}
+HxIndexStore::HxIndexStore(const Ref<ZuDocStore>& documents, std::string_view definition)
+    : HxIndexStore(definition, IndexSource::idOf(*documents)) {}
+HxIndexStore::HxIndexStore(std::string_view definition, const std::string& docStoreId)
+    : worker_(make<HxWorkerThread>(definition, docStoreId)), answers_(std::make_shared<Answers>()) {
+  addCloseTarget(worker_);
+  mustClose();
+}
+
+Promise<Rows> HxIndexStore::queryP(std::string_view sql, const Values& arguments,
+                                   const std::optional<Table>& tempIds) {
+  return worker_->requestP(Messages::queryP(sql, Table::list(arguments), tempIds))
+      ->mapDataP([](const Messages::Block& block) { return Rows(block->bytes()); });
+}
+
+Behavior<Rows> HxIndexStore::queryB(std::string_view sql, const Values& arguments,
+                                    const LiveOptions& options) {
+  return answersB(sql, arguments, options);
+}
+Behavior<Rows> HxIndexStore::queryB(const Behavior<std::string>& sql, const Values& arguments,
+                                    const LiveOptions& options) {
+  return answersB(sql, arguments, options);
+}
+
+Behavior<Rows> HxIndexStore::answersB(const Value& sql, const Values& arguments,
+                                      const LiveOptions& options) {
+  bool tellsSql = LkReactive::isBehavior(sql);
+  bool tellsArguments = std::ranges::any_of(arguments, &LkReactive::isBehavior);
+  bool isDebugged = Universe::current().process().debug();
+  std::string threadName = isDebugged ? Universe::current().name() : "";
+  std::string traceback = isDebugged ? HxDebugTraceback::traceback().toText({"HxIndexStore"}) : "";
+
+  // One request for each tuple of inputs.
+  auto ask = [=, worker = worker_](std::string sql, Args arguments) {
+    if (worker->hasBeenOrWillBeClosed()) throw Error("queryB running after index store closed");
+    RowsNotes notes{.sql = tellsSql ? sql : "",
+                    .arguments = tellsArguments ? Values(arguments) : Values()};
+    return worker
+        ->requestB(Messages::queryB(sql, Table::list(arguments), options.tempIds, options.calm,
+                                    options.outOfDateNotice, threadName, traceback),
+                   HxUnknown::value())
+        ->closingMapB([notes](const Messages::Block& block, bool isOutOfDate) {
+          RowsNotes all = notes;
+          all.isOutOfDate = isOutOfDate;
+          return Rows(block->bytes()).with(std::move(all));
+        });
+  };
+  Values inputs{sql};
+  inputs.append(arguments);
+  AnyBehavior asked = LkReactive::dataCallB(NodeFunction(ask), inputs);
+
+  std::string cacheKey = options.outOfDateNotice ? "" : options.cacheKey;
+  std::optional<Rows> cached = answers_->find(cacheKey);
+  Value start = options.outOfDateNotice ? Value(Rows().with({.isOutOfDate = true}))
+                : cached                ? Value(*cached)
+                                        : HxUnknown::value();
+  AnyBehavior known =
+      options.trackInputs
+          ? asked->mapB([start](Value rows) { return HxUnknown::isUnknown(rows) ? start : rows; })
+          : asked->filterB([](Value rows) { return HxUnknown::isKnown(rows); }, start);
+
+  // What is equal stays the very same, so that nobody is told.
+  AnyBehavior result = known->mapB(
+      [cacheKey, answers = answers_, last = std::optional<Rows>()](const Rows& rows) mutable {
+        if (!last || !(*last == rows)) last = rows;
+        answers->put(cacheKey, *last);
+        return *last;
+      });
+  result->addCloseTarget(asked.get());
+  addCloseTarget(result.get());
+  return Behavior<Rows>(result);
+}
+
+Behavior<int64_t> HxIndexStore::sizeOfIndexQueueB() {
+  Behavior size = worker_->requestB(Messages::sizeOfIndexQueueB(), 0);
+  addCloseTarget(size.get());
+  return size;
+}
+
+Promise<void> HxIndexStore::haltAndDeleteP() {
+  return worker_->requestP(Messages::haltAndDelete())->runUntilDoneP();
+}
+
+}  // namespace talvo

@@ -1,0 +1,99 @@
+#include "indexstore/HxIndexStoreImp.h"
+
+#include "core/ModuleRegistry.h"
+#include "core/Universe.h"
+#include "indexstore/HxIndexStoreMessages.h"
+#include "runtime/HxRequestDispatcher.h"
+
+namespace talvo {
+
+namespace Messages = HxIndexStoreMessages;
+
+namespace {
+
+struct Start final : ModuleState {
+  bool hasHappened = false;
+};
+
+/// As answers travel.
+Ref<DataBlob> packed(const Rows& rows) { return make<DataBlob>(rows.block()); }
+
+}  // namespace
+
+void HxIndexStoreImp::addDefinition(ModuleRegistry& registry, std::string name,
+                                    std::function<HxIndexStoreSchema()> makeSchema) {
+  registry.add(std::move(name), [makeSchema = std::move(makeSchema)](Module& module) {
+    module.functions.emplace(
+        "initMessageProcessor",
+        Function([makeSchema](std::string_view docStoreId) { start(makeSchema(), docStoreId); }));
+  });
+}
+
+void HxIndexStoreImp::start(HxIndexStoreSchema schema, std::string_view docStoreId) {
+  if (std::exchange(Universe::current().state<Start>().hasHappened, true))
+    throw Error("Can only create one HxIndexStoreImp per message processor");
+  auto index = make<HxIndexStoreImp>(std::move(schema), docStoreId);
+
+  using HxRequestDispatcher::onMessage;
+  using Text = std::string_view;
+  onMessage(Messages::queryP, [index](Text sql, const Table& arguments, std::optional<Table> ids) {
+    return index->queries()
+        .queryP({.sql = std::string(sql), .arguments = arguments, .tempIds = ids})
+        ->mapDataP(&packed);
+  });
+  onMessage(Messages::queryB, [index](Text sql, const Table& arguments, std::optional<Table> ids,
+                                      double calm, bool notice, Text threadName, Text traceback) {
+    Behavior rows = index->queries().queryB({.sql = std::string(sql),
+                                             .arguments = arguments,
+                                             .tempIds = ids,
+                                             .calm = calm,
+                                             .outOfDateNotice = notice,
+                                             .threadName = std::string(threadName),
+                                             .traceback = std::string(traceback)});
+    return Behavior<Ref<DataBlob>, bool>(rows->closingMapB([](const Rows& rows) {
+      return Values{packed(rows), rows.notes().isOutOfDate};
+    }));
+  });
+  onMessage(Messages::sizeOfIndexQueueB, [index] { return index->tables().sizeOfIndexQueueB(); });
+  HxRequestDispatcher::onMessageNoCancel(Messages::haltAndDelete,
+                                         [index] { index->haltAndDelete(); });
+}
+
+HxIndexStoreImp::HxIndexStoreImp(HxIndexStoreSchema schema, std::string_view docStoreId) {
+  auto documents = make<IndexSource>(docStoreId);
+  addCloseTarget(documents);
+  database_ = make<IndexDatabase>(std::move(schema), documents);
+  addCloseTarget(database_);
+  mapServer_ = make<HxIndexStoreMapServer>(documents, database_);
+  addCloseTarget(mapServer_);
+  queryServer_ = make<HxIndexStoreQueryServer>(mapServer_, database_);
+  HxCloseSupport::mustCloseAtThreadTermination(this);
+  HxDiagnosticLog::addLogProvider(this, [this] { return sendDiagnosticLogData(); });
+}
+
+void HxIndexStoreImp::haltAndDelete() {
+  close();
+  database_->deleteFiles();
+}
+
+HxIndexStoreQueryServer& HxIndexStoreImp::queries() const {
+  if (hasBeenOrWillBeClosed()) throw Error("The index has been deleted");
+  return *queryServer_;
+}
+
+LogSection HxIndexStoreImp::sendDiagnosticLogData() const {
+  Table queries = queryServer_->queryBStats();
+  Value created = queries["nQueryBehaviorsCreated"];
+  queries.set("nQueryBehaviorsCreated", {});
+  return {.name = "Index Store Performance :: " + Universe::current().name(),
+          .id = "HxIndexStoreImp-" + HxDiagnosticLog::threadInId(),
+          .weight = 1800,
+          .body = Table{{"path", database_->path()},
+                        {"currentQueryRequests", queries},
+                        {"tableUpdateProfile", mapServer_->indexUpdatePerformanceStats()},
+                        {"nQueryRequestsCreated", created},
+                        {"nQueryRequestsActive", queries.length()},
+                        {"existingIndexStatus", database_->existingIndexStatus()}}};
+}
+
+}  // namespace talvo

@@ -1,0 +1,40 @@
+#pragma once
+
+// The worker of an index: one for each definition and store of documents. It owns the index's
+// database and answers the messages of its clients (HxIndexStore.h).
+//
+// A definition (HxIndexStoreSchema.h) gets its worker where its folder lists its modules:
+//
+//   HxIndexStoreImp::addDefinition(registry, "ZuCatalogIndexDefinitions", &catalogSchema);
+
+#include "indexstore/HxIndexStoreQueryServer.h"
+
+namespace talvo {
+
+class ModuleRegistry;
+
+class HxIndexStoreImp final : public Closeable {
+ public:
+  /// Makes the definition the init module of that name.
+  static void addDefinition(ModuleRegistry& registry, std::string name,
+                            std::function<HxIndexStoreSchema()> makeSchema);
+  /// Makes this thread the worker of an index. Done once: what comes after a `haltAndDelete` is
+  /// another worker.
+  static void start(HxIndexStoreSchema schema, std::string_view docStoreId);
+
+  HxIndexStoreImp(HxIndexStoreSchema schema, std::string_view docStoreId);
+  /// Closes the index for all clients and deletes its files.
+  void haltAndDelete();
+  LogSection sendDiagnosticLogData() const;
+
+  HxIndexStoreQueryServer& queries() const;
+  HxIndexStoreMapServer& tables() const { return *mapServer_; }
+  std::string_view className() const noexcept override { return "HxIndexStoreImp"; }
+
+ private:
+  Ref<IndexDatabase> database_;
+  Ref<HxIndexStoreMapServer> mapServer_;
+  Ref<HxIndexStoreQueryServer> queryServer_;
+};
+
+}  // namespace talvo

@@ -1,0 +1,127 @@
+#pragma once
+
+// Keeps the tables of an index current with the documents of its store, on the index's worker.
+//
+// Each write in a store takes the next number of its change counter. A table's *position* is the
+// first number that it hasn't taken in yet. When somebody needs the table, the server pages through
+// the documents from there on, calls the table's map with each, and writes the rows of many
+// documents in one transaction. A table that nobody needs stays where it is.
+//
+// A map that raises an error stops its own table until the worker starts again. Whatever else fails
+// (a full disk, a store that can't be read) is no table's fault: who waits gets the error, and the
+// next request tries again. For those who follow a table that happens by itself after a pause.
+
+#include "core/HxTimer.h"
+#include "indexstore/IndexDatabase.h"
+#include "indexstore/TableIndexer.h"
+
+namespace talvo {
+
+class HxIndexStoreMapServer final : public Closeable {
+ public:
+  HxIndexStoreMapServer(Ref<IndexSource> documents, Ref<IndexDatabase> database);
+
+  // Each of these raises an Error for a table that isn't declared.
+
+  using TableNames = std::vector<std::string>;
+  /// Resolves once the tables have taken in all that is in the store now.
+  Promise<void> bringTablesUpToDateP(const TableNames& tables);
+  /// Keeps the tables current for as long as somebody holds what this gives.
+  [[nodiscard]] std::shared_ptr<void> follow(const TableNames& tables);
+  /// Unknown until the store has told its change counter.
+  Behavior<bool> isTableUpToDateB(const std::string& table);
+
+  /// Sends the name of each table whose rows have changed, in more than what is nice to have.
+  Event tableUpdatedE() const { return tableUpdatedE_->relayE(); }
+  /// By how many numbers the tables that somebody needs are behind.
+  Behavior<int64_t> sizeOfIndexQueueB() const { return queueSize_->relayB(); }
+  bool isBehind() const { return queueSize_->valueNow() != 0; }
+
+  /// For the diagnostic log: what each table costs, the dearest first.
+  Table indexUpdatePerformanceStats() const;
+  std::string_view className() const noexcept override { return "HxIndexStoreMapServer"; }
+
+ private:
+  struct Stats {
+    /// An update has come to its end, which took so long and `seconds` before.
+    void add(double further);
+    double seconds = 0;
+    unsigned count = 0;
+    double min = 0;
+    double max = 0;
+    double total = 0;
+    unsigned niceToHaveUpdatesIgnored = 0;
+  };
+  struct Indexed {
+    Indexed(const std::string& name, const HxIndexStoreSchema::Declared& declared)
+        : name(name), indexer(name, declared) {}
+
+    bool needsDocuments() const noexcept {
+      return fault.empty() && mapped < target && (!filledThru || mapped < *filledThru);
+    }
+    bool isAt(int64_t number) const noexcept { return !filledThru && position >= number; }
+    /// Whether only its indexes are missing.
+    bool isFilled() const noexcept { return filledThru && position >= *filledThru; }
+
+    const std::string name;
+    TableIndexer indexer;
+    int64_t position = 0;
+    int64_t mapped = 0;  // the position once the rows that wait are written
+    int64_t target = 0;  // the position that somebody needs
+    /// While the table has no indexes: up to here no document comes twice.
+    std::optional<int64_t> filledThru;
+    std::string fault;  // of its map
+    unsigned followers = 0;
+    Variable<Value> isUpToDate;
+    Stats stats;
+  };
+  struct Waiter {
+    std::vector<Indexed*> tables;
+    int64_t target;
+    Ref<LkPromiseResolver> resolver;
+  };
+  enum class State : uint8_t { unprepared, preparing, ready };
+
+  std::vector<Indexed*> find(const char* operation, const TableNames& names);
+  void followCounter();
+  void resume();
+  void begin(const Table& emptied);
+
+  void attempt(const std::function<void()>& work);
+  void fail(const std::string& message);
+  /// Tells all who wait or watch where the tables are.
+  void tell();
+
+  // Documents on their way into tables.
+  void askForPage();
+  Indexed* nextToServe();
+  void fillWithoutIndexes(Indexed& table);
+  void takePage(int64_t from, const Table& page);
+  void map(Indexed& table, int64_t from, const Table& page);
+  void write();
+  void showQueueSize();
+  /// One at a time, so that queries have their turn between them.
+  void makeIndexes();
+  void makeIndex();
+
+  Log& log_;
+  const Ref<IndexSource> documents_;
+  const Ref<IndexDatabase> database_;
+  std::map<std::string, Indexed, std::less<>> tables_;
+  State state_ = State::unprepared;
+  HxTimer::Alarm pause_;
+
+  Behavior<int64_t> counter_;
+  int64_t next_ = 0;  // the change counter as it was told last; 0 before
+  std::vector<Waiter> waiters_;
+  ActionSlot page_;
+  bool isAsking_ = false;
+  bool servedNear_ = false;
+  bool isMakingIndexes_ = false;
+  size_t documentsWaiting_ = 0;
+
+  SourceEvent tableUpdatedE_ = LkReactive::sourceE();
+  Variable<int64_t> queueSize_{0};
+};
+
+}  // namespace talvo

@@ -1,0 +1,183 @@
+#include "indexstore/HxIndexStoreQueryServer.h"
+
+#include <algorithm>
+
+#include "core/HxIdle.h"
+#include "core/Universe.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr double kRest = 4;   // times the last run
+constexpr double kPause = 2;  // seconds until a query that failed is tried again
+
+double now() { return Universe::current().process().clock().monotonic(); }
+
+Values valuesOf(const Table& arguments) {
+  Values values;
+  for (auto [key, value] : arguments) {
+    while (key.isNumber() && static_cast<double>(values.size()) < key.number() - 1) values.push({});
+    values.push(value);
+  }
+  return values;
+}
+
+/// The rows that a behaviour holds, if it does.
+std::optional<Rows> rowsIn(const BehaviorNode* answer) {
+  Value value = answer ? answer->valueNow() : Value();
+  if (!Parameter<Rows>::fits(value)) return std::nullopt;
+  return Parameter<Rows>::read(value);
+}
+
+}  // namespace
+
+HxIndexStoreQueryServer::HxIndexStoreQueryServer(Ref<HxIndexStoreMapServer> mapServer,
+                                                 Ref<IndexDatabase> database)
+    : mapServer_(std::move(mapServer)), database_(std::move(database)) {
+  mapServer_->addCloseTarget(this);
+  Event updates = mapServer_->tableUpdatedE()->onDataE([this](std::string_view table) {
+    for (Live& live : lives_)
+      live.isStale |= std::ranges::find(live.tables, table) != live.tables.end();
+    schedule();
+  });
+  addCloseTarget(updates.get());
+}
+
+std::vector<std::string> HxIndexStoreQueryServer::tablesIn(const char* operation,
+                                                           const std::string& sql) const {
+  std::vector<std::string> tables;
+  for (auto& [name, declared] : database_->schema().tables())
+    if (sql.find(name) != std::string::npos) tables.push_back(name);
+  if (tables.empty())
+    throw Error("HxIndexStoreQueryServer:" + std::string(operation) +
+                ": did not find any relevant tables in query " + sql);
+  return tables;
+}
+
+Promise<Rows> HxIndexStoreQueryServer::queryP(IndexQuery query) {
+  return mapServer_->bringTablesUpToDateP(tablesIn("queryP", query.sql))
+      ->mapDataP([database = database_, query = std::move(query)](Value) {
+        return database->query(query.sql, valuesOf(query.arguments), query.tempIds);
+      });
+}
+
+Behavior<Rows> HxIndexStoreQueryServer::queryB(IndexQuery query) {
+  if (!(query.calm > 0))
+    throw Error("HxQueryIndexStoreQueryServer:queryB: calm arg must be a positive number or nil");
+  std::vector<std::string> tables = tablesIn("queryB", query.sql);
+  created_++;
+  VariableBehavior answer = LkReactive::variableB();
+  addCloseTarget(answer.get());
+  answer->addCloseAction([self = Weak(this), answer = answer.get()] {
+    if (!self) return;
+    std::erase_if(self.get()->lives_, [&](Live& live) { return live.answer.get() == answer; });
+  });
+
+  Live& live = lives_.emplace_back(
+      Live{.query = std::move(query), .tables = std::move(tables), .answer = answer.get()});
+  if (live.query.outOfDateNotice) {
+    live.isOutOfDate = isAnyOutOfDateB(live.tables);
+    answer->addCloseTarget(live.isOutOfDate.get());
+    live.isOutOfDate->onDataE([answer = Weak(answer.get())](bool isOutOfDate) {
+      if (auto rows = rowsIn(answer.get()))
+        answer.get()->set(rows->with({.isOutOfDate = isOutOfDate}));
+    });
+  }
+  run(live);
+  live.following = mapServer_->follow(live.tables);
+  schedule();
+  return Behavior<Rows>(answer);
+}
+
+Behavior<bool> HxIndexStoreQueryServer::isAnyOutOfDateB(const std::vector<std::string>& tables) {
+  Values states;
+  for (const std::string& table : tables) states.push(mapServer_->isTableUpToDateB(table));
+  return Behavior<bool>(LkReactive::callB(
+      [](Args areUpToDate) { return std::ranges::count(areUpToDate, Value(false)) > 0; }, states));
+}
+
+void HxIndexStoreQueryServer::run(Live& live) {
+  VariableBehavior answer(live.answer.get());
+  if (!answer) return;
+  std::optional<Rows> rows;
+  std::string fault;
+  double start = now();
+  try {
+    rows = database_->query(live.query.sql, valuesOf(live.query.arguments), live.query.tempIds);
+  } catch (const Error& error) {
+    fault = error.message();
+  }
+  double end = now();
+  double rest = rows ? live.runs > 0 ? kRest * (end - start) : 0 : kPause;
+  live.restsUntil = std::max(start + live.query.calm, end + rest);
+  live.isStale = !rows;
+  live.runs++;
+  if (mapServer_->isBehind()) allRestUntil_ = end + (end - start);
+  if (!rows) return answer->setError(fault);
+  auto last = rowsIn(answer.get());
+  if (last && last->digest() == rows->digest()) return;
+  if (live.isOutOfDate) rows = rows->with({.isOutOfDate = live.isOutOfDate->valueNow() == true});
+  answer->set(*rows);
+}
+
+HxIndexStoreQueryServer::Live* HxIndexStoreQueryServer::nextToRun() {
+  Live* next = nullptr;
+  for (Live& live : lives_)
+    if (live.isStale && (!next || live.restsUntil < next->restsUntil)) next = &live;
+  return next;
+}
+
+void HxIndexStoreQueryServer::schedule() {
+  Live* next = nextToRun();
+  if (!next || isNextQueued_) return;
+  double delay = std::max(next->restsUntil, allRestUntil_) - now();
+  if (delay > 0) {
+    alarm_ = HxTimer::Alarm(HxTimer::dueTick(delay), [this](HxTimer::End end) {
+      if (end == HxTimer::End::due) runNext();
+    });
+    return;
+  }
+  // Other requests have their turn before.
+  isNextQueued_ = true;
+  HxIdle::doLater([self = Weak(this)] {
+    if (!self) return;
+    self.get()->isNextQueued_ = false;
+    self.get()->runNext();
+  });
+}
+
+void HxIndexStoreQueryServer::runNext() {
+  Live* next = nextToRun();
+  if (next && std::max(next->restsUntil, allRestUntil_) <= now()) run(*next);
+  schedule();
+}
+
+Table HxIndexStoreQueryServer::queryBStats() const {
+  std::vector<const Live*> bySql;
+  for (const Live& live : lives_) bySql.push_back(&live);
+  std::ranges::stable_sort(bySql, {}, [](const Live* live) { return live->query.sql; });
+  Table result{{"nQueryBehaviorsCreated", created_}};
+  for (const Live* live : bySql) {
+    const IndexQuery& query = live->query;
+    Table tables;
+    for (const std::string& table : live->tables) tables.append(table);
+    Table entry{{"sql", query.sql},
+                {"relevantTables", tables},
+                {"nUpdatesSent", live->runs},
+                {"calm", query.calm}};
+    if (!query.threadName.empty()) entry.set("threadName", query.threadName);
+    if (!query.arguments.empty()) entry.set("args", query.arguments);
+    if (!query.traceback.empty()) {
+      Table lines;
+      std::vector<std::string> texts = LkStringUtils::split(query.traceback, "\n");
+      for (size_t i = 1; i < texts.size(); i++) lines.append(texts[i]);
+      entry.set("traceback", lines);
+    }
+    result.append(entry);
+  }
+  return result;
+}
+
+}  // namespace talvo

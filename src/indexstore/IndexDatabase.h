@@ -1,0 +1,71 @@
+#pragma once
+
+// The database of an index: it lies beside the documents, and everything in it can be made of them
+// again. So one that is damaged, or of another version, is deleted and made anew; one that is
+// locked, or on a disk that fails, is left alone and opened later.
+//
+// Index and store prove that they belong together by a value that both keep. Where they don't, as
+// after the documents came back from a backup, every table is emptied.
+
+#include "database/LkDatabase.h"
+#include "indexstore/HxIndexStoreSchema.h"
+#include "indexstore/IndexSource.h"
+#include "indexstore/Rows.h"
+
+namespace talvo {
+
+class IndexDatabase final : public Closeable {
+ public:
+  IndexDatabase(HxIndexStoreSchema schema, Ref<IndexSource> documents);
+
+  /// Opens the database where that is still to be done, and makes sure that it belongs to the
+  /// documents. Gives the names of the tables that were emptied.
+  Promise<Table> readyP();
+
+  /// Calls the function with the open database. Raises what it raises, or an Error that says why
+  /// the database can't be used. What turns out to be damaged is made anew by the next `readyP`.
+  template <class F>
+  auto use(F work) {
+    try {
+      return work(open());
+    } catch (const HxSQLiteError& error) {
+      if (error.isDamaged()) giveUp();
+      throw;
+    }
+  }
+  bool isOpen() const noexcept { return database_ != nullptr; }
+  /// Runs one SELECT statement, with `tempIds` in the table TEMP_ids if there are any.
+  Rows query(std::string_view sql, Args arguments, const std::optional<Table>& tempIds);
+
+  const HxIndexStoreSchema& schema() const noexcept { return schema_; }
+  /// ":memory:", ":temp:" or the file's path.
+  const std::string& path() const noexcept { return path_; }
+  /// For the diagnostic log: what there was when this began, or what `readyP` found wrong. False
+  /// until it has found anything.
+  const Value& existingIndexStatus() const noexcept { return existingIndexStatus_; }
+  /// Deletes the file and its companions.
+  void deleteFiles() const;
+
+  std::string_view className() const noexcept override { return "IndexDatabase"; }
+
+ private:
+  LkDatabase& open();
+  Ref<LkDatabase> openFile();
+  void giveUp();
+  Promise<Table> compare(const Value& theirs, int64_t next);
+  void loadTempIds(const Table& ids);
+
+  const HxIndexStoreSchema schema_;
+  const Ref<IndexSource> documents_;
+  Log& log_;
+  std::string path_;
+  std::string found_;  // what there was
+  Value existingIndexStatus_ = false;
+  Ref<LkDatabase> database_;
+  bool isDamaged_ = false;
+  std::string fault_;
+  double failedAt_ = 0;
+  std::optional<Table> tempIds_;  // those in the table
+};
+
+}  // namespace talvo

@@ -1,0 +1,49 @@
+#pragma once
+
+// The documents that an index is made of, whichever kind of store keeps them, for the index's
+// worker. Change counters are here always told by the next one: the number that the next write will
+// take.
+
+#include "docstore/HxDocStore.h"
+#include "docstore/ZuDocStore.h"
+
+namespace talvo {
+
+class IndexSource final : public Closeable {
+ public:
+  /// Names a store across threads, with its kind.
+  static std::string idOf(const HxDocStore& store) { return store.path(); }
+  static std::string idOf(const ZuDocStore& store) { return "ZuDocStore " + store.catalogId(); }
+  /// Raises the errors of the stores' constructors.
+  explicit IndexSource(std::string_view docStoreId);
+
+  const std::string& id() const noexcept { return id_; }
+  /// Whether the store is of the older kind.
+  bool isOlder() const noexcept { return older_ != nullptr; }
+  /// A store's path, or the catalog's id of an older one.
+  const std::string& place() const { return older_ ? older_->catalogId() : framework_->path(); }
+
+  Promise<int64_t> nextChangeCounterP();
+  Behavior<int64_t> nextChangeCounterB();
+  /// A page of documents (see PageRequest.h).
+  Promise<Table> changedDocsP(int64_t from);
+
+  // The store keeps a value by which its index knows it again.
+
+  /// Absent in a store that never had an index.
+  Promise<Value> crossCheckP();
+  Promise<void> setCrossCheckP(const std::string& value);
+
+  std::string_view className() const noexcept override { return "IndexSource"; }
+  std::string toText() const override {
+    return framework_ ? framework_->toText() : older_->toText();
+  }
+
+ private:
+  std::string id_;
+  // One of them.
+  Ref<HxDocStore> framework_;
+  Ref<ZuDocStore> older_;
+};
+
+}  // namespace talvo

@@ -1,0 +1,133 @@
+#include "indexstore/Rows.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "platform/HxSQLiteDatabase.h"
+#include "util/LkData.h"
+
+namespace talvo {
+
+// The block: all rows, then where each of them begins, then their number, that of the columns, and
+// the digest of all that.
+
+namespace {
+constexpr size_t kDigestSize = 40;
+}
+
+/// Packs rows as SQLite steps through them.
+class RowsPacker {
+ public:
+  explicit RowsPacker(HxSQLiteStatement& statement)
+      : statement_(statement), columns_(static_cast<uint32_t>(statement.columns())) {}
+
+  SharedBytes pack() {
+    while (statement_.step()) addRow();
+    if (starts_.empty()) return {};
+    auto size = static_cast<uint32_t>(starts_.size());
+    append({reinterpret_cast<const char*>(starts_.data()), starts_.size() * sizeof(uint32_t)});
+    put(size);
+    put(columns_);
+    append(LkData::digest(bytes_, "SHA1"));
+    return std::move(bytes_);
+  }
+
+ private:
+  void addRow() {
+    row_ = bytes_.size();
+    if (row_ > std::numeric_limits<uint32_t>::max()) throw Error("The answer is too large");
+    starts_.push_back(static_cast<uint32_t>(row_));
+    bytes_.resize(row_ + columns_ * sizeof(uint32_t));
+    for (uint32_t column = 0; column < columns_; column++) {
+      uint32_t cell = addField(static_cast<int>(column));
+      std::memcpy(bytes_.data() + row_ + column * sizeof cell, &cell, sizeof cell);
+    }
+  }
+  uint32_t addField(int column) {
+    switch (statement_.kind(column)) {
+      case Value::Kind::absent:
+        return cell(Row::Kind::null, 0);
+      case Value::Kind::number:
+        return addNumber(statement_.number(column));
+      default: {
+        std::string_view text = statement_.text(column);
+        uint32_t place = end(Row::Kind::text);
+        put(static_cast<uint32_t>(text.size()));
+        append(text);
+        return place;
+      }
+    }
+  }
+  uint32_t addNumber(double number) {
+    constexpr int32_t kLimit = 1 << (Row::kPlaceBits - 1);
+    bool isSmall = std::abs(number) < kLimit && std::trunc(number) == number;
+    if (isSmall) return cell(Row::Kind::whole, static_cast<int32_t>(number));
+    uint32_t place = end(Row::Kind::number);
+    put(number);
+    return place;
+  }
+
+  static uint32_t cell(Row::Kind kind, int32_t place) {
+    constexpr uint32_t kPlace = (1U << Row::kPlaceBits) - 1;
+    return static_cast<uint32_t>(kind) << Row::kPlaceBits | (static_cast<uint32_t>(place) & kPlace);
+  }
+  /// The cell of a value that will be put at the end.
+  uint32_t end(Row::Kind kind) const {
+    size_t place = bytes_.size() - row_;
+    if (place >> (Row::kPlaceBits - 1)) throw Error("A row of the answer is too large");
+    return cell(kind, static_cast<int32_t>(place));
+  }
+  void append(std::string_view bytes) { bytes_.append(bytes); }
+  template <class T>
+  void put(T value) {
+    append({reinterpret_cast<const char*>(&value), sizeof value});
+  }
+
+  HxSQLiteStatement& statement_;
+  const uint32_t columns_;
+  std::string bytes_;
+  std::vector<uint32_t> starts_;
+  size_t row_ = 0;
+};
+
+Rows Rows::of(HxSQLiteStatement& statement) { return Rows(RowsPacker(statement).pack()); }
+
+Rows::Rows(SharedBytes block) : storage_(make<RowsStorage>(std::move(block), RowsNotes())) {}
+
+RowsStorage::RowsStorage(SharedBytes block, RowsNotes notes)
+    : block_(std::move(block)), notes_(std::move(notes)) {
+  std::string_view view = block_.view();
+  if (view.empty()) return;
+  const char* counts = view.data() + view.size() - kDigestSize - 2 * sizeof(uint32_t);
+  size_ = Row::load<uint32_t>(counts);
+  columns_ = Row::load<uint32_t>(counts + sizeof(uint32_t));
+  starts_ = counts - size_ * sizeof(uint32_t);
+  digest_ = view.substr(view.size() - kDigestSize);
+}
+
+std::string RowsStorage::toText() const { return std::to_string(size_) + " rows"; }
+
+Rows Rows::with(RowsNotes notes) const {
+  return Rows(make<RowsStorage>(block(), std::move(notes)));
+}
+
+bool Rows::operator==(const Rows& other) const noexcept {
+  const RowsNotes& mine = notes();
+  const RowsNotes& theirs = other.notes();
+  return digest() == other.digest() && mine.isOutOfDate == theirs.isOutOfDate &&
+         mine.sql == theirs.sql && std::ranges::equal(mine.arguments, theirs.arguments);
+}
+
+void Rows::checkColumns(size_t count) const {
+  if (!empty() && count > storage_->columns_)
+    throw Error("The answer has " + std::to_string(storage_->columns_) + " columns, not " +
+                std::to_string(count));
+}
+
+Value Row::value(size_t column) const {
+  if (cell(column).kind == Kind::text) return text(column);
+  return as<std::optional<double>>(column);
+}
+
+}  // namespace talvo

@@ -1,0 +1,48 @@
+#pragma once
+
+// The identity service, where people sign in to the app. Its pages ask for an e-mail address and a
+// password; the app gets a code in return, and for that its tokens. Each app that may ask is a
+// client with an id and a secret, and people are sent back only to addresses that belong to it.
+
+#include <string>
+#include <vector>
+
+#include "service/Accounts.h"
+
+namespace talvo::cloud {
+
+struct Client {
+  std::string id;
+  std::string secret;
+  /// Where people may be sent back to, such as "talvo://spindara".
+  std::vector<std::string> redirects;
+};
+
+class Identity {
+ public:
+  /// Secrets that the clients had before stay good.
+  Identity(Storage& storage, Accounts& accounts, std::vector<Client> clients, std::string url,
+           Routes& routes);
+
+ private:
+  using Fields = std::map<std::string, std::string, std::less<>>;
+  /// Refuses a request that doesn't come from a client, or would lead somewhere else.
+  std::string redirectOf(const Exchange& exchange) const;
+  void checkSecret(std::string_view client, std::string_view secret);
+  /// Whether the request has the signature of who knows the client's secret.
+  bool isSigned(const Exchange& exchange, const Fields& form) const;
+
+  HttpResponse signIn(const Exchange& exchange);
+  HttpResponse signInFromApp(const Exchange& exchange);
+  HttpResponse resetPassword(const Exchange& exchange);
+  HttpResponse giveTokens(const Exchange& exchange);
+  HttpResponse signOut(const Exchange& exchange);
+  HttpResponse exchangeToken(const Exchange& exchange);
+
+  Storage& storage_;
+  Accounts& accounts_;
+  const std::vector<Client> clients_;
+  const std::string url_;
+};
+
+}  // namespace talvo::cloud

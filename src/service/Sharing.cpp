@@ -1,0 +1,103 @@
+#include "service/Sharing.h"
+
+namespace talvo::cloud {
+
+Sharing::Sharing(Accounts& accounts, Documents& documents, Routes& routes)
+    : accounts_(accounts), documents_(documents) {
+  const std::string space = "/v1.0/catalogs/{catalog}/spaces/{space}";
+  routes.add(Access::member, "PUT " + space,
+             [this](const Exchange& exchange) { return putSpace(exchange); });
+  routes.add(Access::member, "POST " + space, [this](const Exchange& exchange) {
+    documents_.change(documents_.get(exchange.id("catalog"), exchange.id("space"), "space"),
+                      exchange.fields());
+    return emptyAnswer(204);
+  });
+  routes.add(Access::member, "DELETE " + space, [this](const Exchange& exchange) {
+    return documents_.answerDeletion(exchange, "space", exchange.id("space"));
+  });
+
+  for (std::string place : {"/v1.0/catalogs/{catalog}", "/v1.0/spaces/{space}"}) {
+    const std::string comment = place + "/assets/{asset}/comments/{comment}";
+    routes.add(Access::member, "PUT " + comment,
+               [this](const Exchange& exchange) { return putComment(exchange); });
+    routes.add(Access::member, "GET " + comment, [this](const Exchange& exchange) {
+      return documents_.answerWith(
+          documents_.get(exchange.id("catalog"), exchange.id("comment"), "comment"));
+    });
+    routes.add(Access::member, "DELETE " + comment, [this](const Exchange& exchange) {
+      return documents_.answerDeletion(exchange, "comment", exchange.id("comment"));
+    });
+  }
+}
+
+HttpResponse Sharing::putSpace(const Exchange& exchange) {
+  const std::string& catalog = exchange.id("catalog");
+  const std::string& id = exchange.id("space");
+  Table fields = exchange.fields();
+  if (documents_.find(catalog, id)) {
+    documents_.change(documents_.get(catalog, id, "space"), fields);
+    return emptyAnswer(201);
+  }
+  std::string_view shared = exchange.request.headers["If-None-Match"];
+  if (documents_.findMembership(catalog, "space_asset", shared) ||
+      documents_.findMembership(catalog, "space_album", shared))
+    throw Refusal(412, Refusal::shared, "Another space shares this");
+
+  Document space{.catalog = catalog, .id = id, .type = "space"};
+  space.value = changedBy({}, fields);
+  documents_.write(space);
+  Value resources = exchange.json()["resources"];
+  if (resources.isTable())
+    for (const Value& resource : resources.table().items()) addToSpace(space, resource);
+  return emptyAnswer(201);
+}
+
+void Sharing::addToSpace(const Document& space, const Value& resource) {
+  if (!resource.isTable()) refuseAsInvalid();
+  const Value& type = resource.table()["type"];
+  if (type != Value("asset") && type != Value("album")) refuseAsInvalid();
+  Document item = documents_.get(space.catalog, checkedId(resource.table()["_id"]), type.text());
+  Document membership{.catalog = space.catalog,
+                      .id = checkedId(resource.table()["space_" + item.type + "_id"]),
+                      .type = "space_" + item.type};
+  if (documents_.find(space.catalog, membership.id))
+    throw Refusal(403, Refusal::taken, "The membership exists");
+  membership.container = space.id;
+  membership.item = item.id;
+  membership.value =
+      Table{{"space", Table{{"_id", space.id}}}, {item.type, Table{{"_id", item.id}}}};
+  documents_.write(membership);
+}
+
+HttpResponse Sharing::putComment(const Exchange& exchange) {
+  const std::string& catalog = exchange.id("catalog");
+  const std::string& id = exchange.id("comment");
+  Value body = exchange.json()["body"];
+  if (!body.isText()) refuseAsInvalid();
+  Document asset = documents_.get(catalog, exchange.id("asset"), "asset");
+  if (documents_.find(catalog, id)) {
+    // It came before, unless it was deleted since.
+    documents_.get(catalog, id, "comment");
+    return emptyAnswer(201);
+  }
+  Document comment{.catalog = catalog, .id = id, .type = "comment"};
+  comment.item = asset.id;
+  // The catalog itself counts as the space 0.
+  Value space = 0;
+  if (exchange.ids.contains("space")) {
+    comment.container = exchange.id("space");
+    space = comment.container;
+  }
+  Account author = *accounts_.find(exchange.user);
+  comment.value = Table{{"body", body},
+                        {"asset", Table{{"_id", asset.id}}},
+                        {"space", Table{{"_id", space}}},
+                        {"author", Table{{"_id", author.id},
+                                         {"first_name", author.firstName},
+                                         {"last_name", author.lastName},
+                                         {"full_name", author.fullName()}}}};
+  documents_.write(comment);
+  return emptyAnswer(201);
+}
+
+}  // namespace talvo::cloud

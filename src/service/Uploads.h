@@ -1,0 +1,28 @@
+#pragma once
+
+// Masters that come in parts, so that a large one survives interruptions. Each part is a file of
+// its own until the client says that all are there.
+
+#include "service/Binaries.h"
+
+namespace talvo::cloud {
+
+class Uploads {
+ public:
+  Uploads(Storage& storage, Binaries& binaries, std::string url, Routes& routes);
+
+ private:
+  HttpResponse start(const Exchange& exchange);
+  HttpResponse putPart(const Exchange& exchange);
+  HttpResponse finish(const Exchange& exchange);
+  HttpResponse giveUp(const Exchange& exchange);
+  /// The row of the exchange's upload. Refuses one that isn't there.
+  Table uploadOf(const Exchange& exchange);
+  void deleteParts(const std::string& upload);
+
+  Storage& storage_;
+  Binaries& binaries_;
+  std::string url_;
+};
+
+}  // namespace talvo::cloud
