@@ -51,10 +51,10 @@ grep -q "<h2>Platform Description</h2>" report.html
 grep -q "<b>main</b>" report.html
 
 # One program at a time works with the data.
-"$talvo" --data data 'open TalDiagnosticLog.diagnosticModel' 'wait 1 end 60' >printed &
-until grep -q '"model":1' printed; do sleep 0.05; done
-fails 'open TalDiagnosticLog.diagnosticModel'
-grep -q "Another program is at work with the data in $folder/data" errors
+echo 'print "here" wait(function() end)' >waits.lua
+"$talvo" --data data waits.lua >first &
+until grep -q here first; do sleep 0.05; done
+expect 1 "Another program is at work with the data in $folder/data" -e 1
 kill $!
 wait $! || true
-"$talvo" --data data 'open TalDiagnosticLog.diagnosticModel' >printed
+expect 0 1 -e 1
