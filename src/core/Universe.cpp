@@ -9,7 +9,7 @@ namespace talvo {
 namespace {
 
 constexpr size_t kMessagesPerRound = 100;
-constexpr unsigned kMessagesBetweenHousekeeping = 1000;
+constexpr uint64_t kMessagesBetweenHousekeeping = 1000;
 constexpr double kGeneration = 1;  // seconds
 constexpr int kLettingGo = 100;    // passes in which objects may still go
 
@@ -22,6 +22,7 @@ Universe::Universe(Process& process, std::string name, std::function<void()> wak
       name_(std::move(name)),
       // Apart from its counts, which other threads change while one posts.
       mailbox_(new Mailbox(std::move(wake))),
+      housekeepingAt_(kMessagesBetweenHousekeeping),
       begun_(process.clock().monotonic()),
       generationEnded_(begun_) {}
 
@@ -104,9 +105,10 @@ void Universe::runUntilQuiet() {
 }
 
 void Universe::deliver(Message& message) {
+  ++messagesDelivered_;
   for (auto& handler : messageHandlers_[static_cast<size_t>(message.kind)])
     guarded("a message", [&] { handler(message); });
-  if (++messagesSinceHousekeeping_ >= kMessagesBetweenHousekeeping) keepHouse();
+  if (messagesDelivered_ >= housekeepingAt_) keepHouse();
 }
 
 void Universe::reportError(std::string_view what) const noexcept {
@@ -116,7 +118,7 @@ void Universe::reportError(std::string_view what) const noexcept {
 
 void Universe::keepHouse() {
   housekeepingRequested_ = false;
-  messagesSinceHousekeeping_ = 0;
+  housekeepingAt_ = messagesDelivered_ + kMessagesBetweenHousekeeping;
   if (isGenerationOver()) endGeneration();
   for (auto& work : housekeeping_) guarded("housekeeping", work);
 }

@@ -104,6 +104,8 @@ class Universe {
   void addHousekeeping(std::function<void()> work) { housekeeping_.push_back(std::move(work)); }
   void requestHousekeeping() noexcept { housekeepingRequested_ = true; }
   void keepHouse();
+  /// How many messages have come so far.
+  uint64_t messagesDelivered() const noexcept { return messagesDelivered_; }
 
   /// Runs work whose failure must not stop what comes after it. An error shows in debug mode only:
   /// whoever waits for a result is told by the engine that runs the work.
@@ -180,7 +182,8 @@ class Universe {
   bool housekeepingRequested_ = false;
   bool endRequested_ = false;
   bool ended_ = false;
-  unsigned messagesSinceHousekeeping_ = 0;
+  uint64_t messagesDelivered_ = 0;
+  uint64_t housekeepingAt_;  // so many messages
 
   Object* alive_ = nullptr;
   size_t tables_ = 0;  // alive; they are many, so they are only counted

@@ -6,6 +6,8 @@
 #include "core/ModuleRegistry.h"
 #include "docstore/DocStoreModules.h"
 #include "models/Models.h"
+#include "net/CurlHttp.h"
+#include "net/NetModules.h"
 #include "platform/HxCommandManagerImp.h"
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxReachability.h"
@@ -33,7 +35,10 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
                        .data = std::move(options.data)};
   auto found = std::make_shared<StandardFolders>(folders.find());
   data_.emplace(found->paths["zorvaAppData"]);
-  process_.provide<Files>(std::make_shared<LinuxFiles>(folders.trash()));
+  auto files = std::make_shared<LinuxFiles>(folders.trash());
+  process_.provide<Files>(files);
+  process_.provide<HxHttpClientImp_native>(
+      std::make_shared<CurlHttp>(files, found->paths["spindaraCaches"]));
   process_.provide<LkDeviceUtils>(
       std::make_shared<LkDeviceUtils>(linuxDevice(found->paths["zorvaAppData"])));
   process_.provide<HxAnalyticsManager>(
@@ -51,6 +56,7 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   ModuleRegistry& modules = process_.modules();
   RuntimeModules::addTo(modules);
   DocStoreModules::addTo(modules);
+  NetModules::addTo(modules);
   Models::addTo(modules);
   ToolsModules::addTo(modules);
 }

@@ -50,10 +50,29 @@ expect 0 "diagnosticModel.progress  0." "$examples/diagnostic-report.lua"
 grep -q "<h2>Platform Description</h2>" report.html
 grep -q "<b>main</b>" report.html
 
+# starts TEXT: leaves waits.lua running once it has printed the text.
+starts() {
+  rm -f started
+  "$talvo" --data data waits.lua >started 2>&1 &
+  until grep -qs -- "$1" started; do sleep 0.05; done
+}
+
+# It ends soon, though the worker that makes a report holds a handle of itself.
+echo 'isDone, report = ..., open "TalDiagnosticLog.diagnosticModel" show(report)
+report:generateDiagnosticLog() wait(function() return isDone end, 60)' >waits.lua
+timeout -s KILL 3 "$talvo" --data data waits.lua done >printed
+for signal in INT TERM; do
+  starts "report.progress  0"
+  kill -$signal $!
+  if ! timeout 3 tail --pid=$! -f /dev/null; then
+    kill -KILL $!
+    echo "still runs after SIG$signal"
+    exit 1
+  fi
+done
+
 # One program at a time works with the data.
-echo 'print "here" wait(function() end)' >waits.lua
-"$talvo" --data data waits.lua >first &
-until grep -q here first; do sleep 0.05; done
+starts "report.progress  0"
 expect 1 "Another program is at work with the data in $folder/data" -e 1
 kill $!
 wait $! || true

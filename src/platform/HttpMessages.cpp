@@ -43,4 +43,8 @@ std::string originOf(std::string_view url) {
   return origin;
 }
 
+bool isLocalHost(std::string_view host) {
+  return host == "localhost" || host.ends_with(".localhost");
+}
+
 }  // namespace talvo

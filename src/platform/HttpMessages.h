@@ -80,4 +80,7 @@ class HttpHandler : public std::function<void(HttpRequest, HttpAnswer)> {
 /// port that goes without saying. Empty for an address that isn't http or https.
 std::string originOf(std::string_view url);
 
+/// Whether a host is this machine by its very name: "localhost", and all under it.
+bool isLocalHost(std::string_view host);
+
 }  // namespace talvo

@@ -10,16 +10,20 @@
 //   });
 //
 // Several values are declared as Promise<A, B>, a stream of answers as a Behavior. Arguments,
-// handlers and answers that don't fit don't compile.
+// handlers and answers that don't fit don't compile. The values of a message declared as
+// {"storeTokens", kSecret} never reach a log.
 
 #include "reactive/LkPromises.h"
 
 namespace talvo {
 
+inline constexpr bool kSecret = true;
+
 /// A message with its values, to be answered by an R.
 template <class R>
 struct Asked {
   const char* name;
+  bool isSecret;
   Values values;
 };
 
@@ -28,7 +32,8 @@ struct Ask;
 template <class R, class... P>
 struct Ask<R(P...)> {
   const char* name;
-  Asked<R> operator()(const P&... values) const { return {name, {Value(values)...}}; }
+  bool isSecret = false;
+  Asked<R> operator()(const P&... values) const { return {name, isSecret, {Value(values)...}}; }
 };
 
 template <class R>

@@ -21,15 +21,12 @@ constexpr double kPatience = 8;  // seconds for values that are still to come
 constexpr double kProgressStep = 0.5;
 
 struct State final : ModuleState {
-  explicit State(Universe& universe) : universe(universe) {}
   void letGo() override { worker = nullptr; }
   HxWorkerThread& client() {
-    // The log's own worker must not keep itself alive.
-    if (!worker) worker = make<HxWorkerThread>(universe.name() == kWorker ? ":self:" : kWorker);
+    if (!worker) worker = make<HxWorkerThread>(kWorker);
     return *worker;
   }
 
-  Universe& universe;
   Ref<HxWorkerThread> worker;
   std::set<std::string, std::less<>> enhancedRequests;
   bool takesPart = false;

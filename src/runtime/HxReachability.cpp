@@ -10,15 +10,6 @@ namespace {
 
 constexpr const char* kNotification = "HxReachability_status";
 
-/// "photos.example" for "https://ann@photos.example:8080/albums".
-std::string hostOf(std::string_view address) {
-  NyUri uri(address);
-  std::string host = uri.authority ? *uri.authority : uri.rawPath.substr(0, uri.rawPath.find('/'));
-  host.erase(0, host.rfind('@') + 1);
-  if (host.starts_with('[')) return host.substr(1, host.find(']') - 1);  // a number of IPv6
-  return host.substr(0, host.find(':'));
-}
-
 /// The behaviours by address.
 struct Watches final : ModuleState {
   explicit Watches(Universe& universe) {
@@ -46,7 +37,7 @@ AnyBehavior hostIsReachableB(std::string_view address) {
     };
     auto& network = universe.process().use<HxReachabilityImp>();
     status->addCloseAction(
-        [watch = network.hostIsReachable(hostOf(address), tell)]() mutable { watch = nullptr; });
+        [watch = network.hostIsReachable(NyUri(address).host(), tell)]() mutable { watch = nullptr; });
     statuses.set(std::string(address), status.get());
   }
   return status->relayB();

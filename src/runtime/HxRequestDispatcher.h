@@ -102,8 +102,9 @@ void serveThisThread();
 /// Lets requests wait, in their order, until the promise has resolved: for a worker that can't work
 /// as yet.
 void holdUntil(const AnyPromise& ready);
-/// Calls once every answer that a promise owes has been sent.
-void whenAllAreAnswered(std::function<void()> action);
+/// Calls once every answer that a promise owes has been sent; or, with `no`, every one that can't
+/// be canceled.
+void whenAllAreAnswered(Cancelable which, std::function<void()> action);
 
 }  // namespace HxRequestDispatcher
 

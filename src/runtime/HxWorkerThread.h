@@ -24,6 +24,8 @@ namespace talvo {
 struct MessageName {
   template <std::convertible_to<std::string_view> T>
   MessageName(const T& name) : name(name) {}
+  template <class R>
+  MessageName(const Asked<R>& message) : name(message.name), isSecret(message.isSecret) {}
   static MessageName secret(std::string_view name) {
     MessageName message(name);
     message.isSecret = true;
@@ -57,12 +59,12 @@ class HxWorkerThread final : public Closeable {
 
   template <class R>
   AnswerAs<R> requestP(Asked<R> message) {
-    return AnswerAs<R>(requestP(message.name, std::move(message.values)));
+    return AnswerAs<R>(requestP(MessageName(message), std::move(message.values)));
   }
   template <class... T>
   Behavior<T...> requestB(Asked<Behavior<T...>> message, Packed startingValue = {}) {
     return Behavior<T...>(
-        requestB(message.name, std::move(message.values), std::move(startingValue)));
+        requestB(MessageName(message), std::move(message.values), std::move(startingValue)));
   }
 
   std::string_view className() const noexcept override { return "HxWorkerThread"; }

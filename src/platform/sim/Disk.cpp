@@ -177,6 +177,10 @@ class Disk::OpenFile final : public File {
     disk_.reading(path_);
     return file_->read(offset, room);
   }
+  SharedBytes map() override {
+    disk_.reading(path_);
+    return file_->map();
+  }
   void sync() override {
     disk_.changing(path_);
     file_->sync();

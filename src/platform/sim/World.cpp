@@ -11,11 +11,12 @@ SimulatedProcess::SimulatedProcess(World& world, std::string name, bool debug)
     : world_(world),
       name_(std::move(name)),
       disk_(world.disks_[name_]),
+      keychain_(world.keychains_[name_]),
       process_({.clock = world.clock(),
                 .print = [this](std::string_view line) { printed_.emplace_back(line); },
                 .debug = debug}),
       main_(std::make_unique<Universe>(process_, name_)) {
-  // The process doesn't own its threads, which own what lives in it, nor the disk.
+  // The process doesn't own its threads, which own what lives in it, nor what outlives it.
   process_.provide<Threads>(std::shared_ptr<Threads>(std::shared_ptr<void>(), this));
   process_.provide<Files>(std::shared_ptr<Files>(std::shared_ptr<void>(), &disk_));
   process_.provide<StandardFolders>(std::make_shared<StandardFolders>(disk_.folders()));
@@ -24,6 +25,8 @@ SimulatedProcess::SimulatedProcess(World& world, std::string name, bool debug)
   process_.provide<HxLocalizationUtils>(localization_);
   process_.provide<TimeZone>(timeZone_);
   process_.provide<HxReachabilityImp>(reachability_);
+  process_.provide<LkKeychainManager>(
+      std::shared_ptr<LkKeychainManager>(std::shared_ptr<void>(), &keychain_));
   process_.provide<HxHttpClientImp_native>(std::make_shared<SimulatedHttp>(world, *this));
   process_.provide<HxPlatformInfo>(std::make_shared<HxPlatformInfo>());
   process_.provide<Randomness>(std::make_shared<SimulatedRandomness>(world.random()));
@@ -61,7 +64,6 @@ void SimulatedProcess::serve(std::string_view address, HttpHandler handler) {
 }
 
 void SimulatedProcess::leaveNetwork() {
-  hasEnded_ = true;
   Universe::Entered entered(*main_);  // what the handlers hold goes with them
   std::erase_if(world_.network_.servers_,
                 [this](auto& server) { return server.second.process == this; });
@@ -70,13 +72,17 @@ void SimulatedProcess::leaveNetwork() {
 std::vector<std::string> SimulatedProcess::end() {
   leaveNetwork();
   for (auto& [name, count] : main_->end()) leaks_.push_back(std::to_string(count) + " " + name);
-  world_.runUntilQuiet();
+  process_.end();
+  world_.runUntil([this] { return threads_.empty(); });
+  hasEnded_ = true;
+  for (auto& thread : threads_) leaks_.push_back("thread " + thread->universe->name());
   endThreads();
   return std::exchange(leaks_, {});
 }
 
 void SimulatedProcess::kill() {
   leaveNetwork();
+  hasEnded_ = true;
   Disk::Faults faults = std::exchange(disk_.faults, {.worksFor = 0});
   main_->end();
   endThreads();

@@ -46,6 +46,7 @@ class SimulatedProcess final : public Threads {
   SimulatedLocalization& localization() noexcept { return *localization_; }
   SimulatedTimeZone& timeZone() noexcept { return *timeZone_; }
   SimulatedReachability& reachability() noexcept { return *reachability_; }
+  SimulatedKeychain& keychain() noexcept { return keychain_; }
 
   /// Serves an address, such as "https://photos.example", as long as the process runs. The handler
   /// is called on the main thread.
@@ -54,9 +55,8 @@ class SimulatedProcess final : public Threads {
   void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;
   void setPriority(Priority) override {}
 
-  /// Ends the main thread, then runs the world until the others have ended by themselves or nothing
-  /// moves; those are ended too. Gives the classes of objects that are still alive, which are
-  /// leaks.
+  /// Ends the main thread, then the process, and gives the other threads a minute to end. Gives
+  /// those that didn't, and the classes of objects that are still alive, which are leaks.
   std::vector<std::string> end();
   /// Ends all threads at once. Nothing that they still do reaches the disk or the network.
   void kill();
@@ -77,6 +77,7 @@ class SimulatedProcess final : public Threads {
   World& world_;
   std::string name_;
   Disk& disk_;
+  SimulatedKeychain& keychain_;
   std::vector<std::string> printed_;
   std::vector<std::string> leaks_;
   bool hasEnded_ = false;
@@ -121,7 +122,9 @@ class World {
   SimulatedClock clock_;
   Network network_{*this};
   std::multimap<double, std::function<void()>> actions_;  // by the time when they are due
-  std::map<std::string, Disk> disks_;                     // by the names of processes
+  // By the names of processes, which they outlive.
+  std::map<std::string, Disk> disks_;
+  std::map<std::string, SimulatedKeychain> keychains_;
   std::deque<std::unique_ptr<SimulatedProcess>> processes_;
 };
 
