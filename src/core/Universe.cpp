@@ -1,7 +1,10 @@
 #include "core/Universe.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
 
+#include "core/HxDebugTraceback.h"
 #include "core/LkCancelErrors.h"
 
 namespace talvo {
@@ -16,6 +19,13 @@ constexpr int kLettingGo = 100;    // passes in which objects may still go
 }  // namespace
 
 constinit thread_local Universe* Universe::current_ = nullptr;
+
+void Universe::failAt(const std::string& misuse) noexcept {
+  std::string where = current_ ? " (" + current_->name_ + ")" : "";
+  std::fprintf(stderr, "%s%s.\n%s\n", misuse.c_str(), where.c_str(),
+               HxDebugTraceback::traceback().toText().c_str());
+  std::abort();
+}
 
 Universe::Universe(Process& process, std::string name, std::function<void()> wake)
     : process_(process),

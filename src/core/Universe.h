@@ -44,7 +44,12 @@ class Universe {
   Universe& operator=(const Universe&) = delete;
 
   /// The universe that runs on this thread.
-  static Universe& current() noexcept { return *current_; }
+  static Universe& current() noexcept {
+#ifndef NDEBUG
+    if (!current_) failAt("No universe runs on this thread");
+#endif
+    return *current_;
+  }
   static bool exists() noexcept { return current_ != nullptr; }
 
   /// Makes a universe the current one of this thread for as long as this object lives.
@@ -147,6 +152,8 @@ class Universe {
  private:
   friend class Counted;
   friend class Object;
+  /// Ends the process and says where it was: for misuse that would corrupt it.
+  [[noreturn]] static void failAt(const std::string& misuse) noexcept;
   friend class TableStorage;
   friend class Pool;
   struct Slot {
