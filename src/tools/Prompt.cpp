@@ -48,10 +48,9 @@ class Prompt::Waiting final : public PromiseResolver {
   void startResolution(double) override {
     if (std::exchange(isStarted_, true)) return;
     end_ = now() + seconds_;
-    if (auto* promise = what_.as<LkPromise>()) {
+    if (AnyPromise promise(what_.as<LkPromise>()); promise)
       promise->whenResolvedDo([this](const Outcome& outcome) { resolvePromise(outcome); })
           ->attachTo(this);
-    }
     look();
   }
 
