@@ -5,6 +5,7 @@
 
 #include "core/ModuleRegistry.h"
 #include "docstore/DocStoreModules.h"
+#include "host/CloudAccess.h"
 #include "models/Models.h"
 #include "net/CurlHttp.h"
 #include "net/NetModules.h"
@@ -37,8 +38,9 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   data_.emplace(found->paths["zorvaAppData"]);
   auto files = std::make_shared<LinuxFiles>(folders.trash());
   process_.provide<Files>(files);
-  process_.provide<HxHttpClientImp_native>(
-      std::make_shared<CurlHttp>(files, found->paths["spindaraCaches"]));
+  process_.provide<Randomness>(std::make_shared<LinuxRandomness>());
+  provideCloudService(process_, found->paths["zorvaAppData"],
+                      std::make_shared<CurlHttp>(files, found->paths["spindaraCaches"]));
   process_.provide<LkDeviceUtils>(
       std::make_shared<LkDeviceUtils>(linuxDevice(found->paths["zorvaAppData"])));
   process_.provide<HxAnalyticsManager>(
@@ -48,7 +50,6 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   process_.provide<HxLocalizationUtils>(std::move(localization));
   process_.provide<TimeZone>(std::make_shared<LinuxTimeZone>());
   process_.provide<HxCommandManagerImp>(std::make_shared<NoMenus>());
-  process_.provide<Randomness>(std::make_shared<LinuxRandomness>());
   auto platform = std::make_shared<HxPlatformInfo>(linuxPlatformInfo());
   platform->appName = "Talvo";
   process_.provide<HxPlatformInfo>(std::move(platform));

@@ -41,8 +41,8 @@ std::string checkedEmail(std::string_view text) {
   return email;
 }
 
-Accounts::Accounts(Storage& storage, std::string url, const Options& options, Routes& routes)
-    : storage_(storage), url_(std::move(url)), options_(options) {
+Accounts::Accounts(Storage& storage, const std::string& url, const Options& options, Routes& routes)
+    : storage_(storage), url_(url), options_(options) {
   const std::string account = "/v1.0/accounts/{account}";
   routes.add(Access::signedIn, "GET " + account,
              [this](const Exchange& exchange) { return profile(exchange); });

@@ -67,8 +67,8 @@ std::map<std::string, std::string> parametersOf(std::string_view authorization) 
 }  // namespace
 
 Identity::Identity(Storage& storage, Accounts& accounts, std::vector<Client> clients,
-                   std::string url, Routes& routes)
-    : storage_(storage), accounts_(accounts), clients_(std::move(clients)), url_(std::move(url)) {
+                   const std::string& url, Routes& routes)
+    : storage_(storage), accounts_(accounts), clients_(std::move(clients)), url_(url) {
   storage_.change([this] {
     for (const Client& client : clients_)
       storage_.database().exec("INSERT OR IGNORE INTO secrets VALUES( ?, ? )", client.id,
