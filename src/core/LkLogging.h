@@ -1,5 +1,7 @@
 #pragma once
 
+// New code logs here. (HxLogger.h is for what developers follow by a switch in the configuration.)
+//
 // The named logs of a thread. A log prints messages of its level and above; a new one's level is
 // WARN, so that debug and info messages cost next to nothing until somebody wants them.
 //

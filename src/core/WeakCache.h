@@ -1,5 +1,9 @@
 #pragma once
 
+// New code that shares what it makes uses this first. Others remember in other ways: WeakRegistry.h
+// knows all objects that are open, LkMemoryCache.h keeps the last few values, LkBucketBrigade.h
+// whatever was asked for lately, and LkDataCache.h lies on the disk.
+//
 // Caches that keep nothing alive. Keys are plain values, or objects that aren't kept either:
 //
 //   WeakCache<Ref<Catalog>> catalogs;

@@ -1,5 +1,8 @@
 #pragma once
 
+// New code uses this for what it gives out without knowing whether anybody will take it over. It is
+// no cache.
+//
 // Limbo: where objects are that somebody has made and nobody has claimed yet. Whoever takes one
 // over removes it; what is left when its pool is processed goes to its handler, which may close it.
 //

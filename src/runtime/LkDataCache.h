@@ -1,5 +1,7 @@
 #pragma once
 
+// New code uses this for bytes that can be had again, but shouldn't have to be after a restart.
+//
 // Blobs by key on disk, such as the renditions of a catalog's photos by the MD5 of their bytes. Two
 // worker threads do the disk's work: one writes, the other reads.
 //
