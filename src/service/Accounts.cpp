@@ -1,11 +1,11 @@
 #include "service/Accounts.h"
 
+#include "util/HxDigest.h"
 #include "util/Json.h"
 #include "util/LkData.h"
 #include "util/LkDate.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkStringUtils.h"
-#include "util/PasswordDigest.h"
 
 namespace talvo::cloud {
 
@@ -66,7 +66,7 @@ std::string Accounts::signUp(std::string_view email, std::string_view password,
   std::string salt = LkIdGenerator::uuidInLowercaseHex();
   storage_.database().exec("INSERT INTO accounts VALUES( ?, ?, ?, ?, ?, ?, ?, ? )", id, address,
                            firstName, lastName, salt,
-                           PasswordDigest::digest(password, salt, limits_.passwordCost), "{}",
+                           HxDigest::ofPassword(password, salt, limits_.passwordCost).hex, "{}",
                            storage_.nextTime());
   return id;
 }
@@ -78,7 +78,7 @@ std::optional<std::string> Accounts::findByPassword(std::string_view email,
                                LkStringUtils::lower(LkStringUtils::trim(email)));
   // An unknown address takes as long as a wrong password.
   std::string salt = row ? (*row)["salt"].toText() : "";
-  std::string digest = PasswordDigest::digest(password, salt, limits_.passwordCost);
+  std::string digest = HxDigest::ofPassword(password, salt, limits_.passwordCost).hex;
   if (!row || digest != (*row)["passwordDigest"].text()) return std::nullopt;
   return (*row)["id"].toText();
 }

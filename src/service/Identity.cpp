@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kernel/NyUri.h"
+#include "util/HxDigest.h"
 #include "util/Json.h"
 #include "util/LkData.h"
 #include "util/LkStringUtils.h"
@@ -20,26 +21,6 @@ std::string escape(std::string_view text) {
     escaped += isPlain ? std::string(1, c) : "%" + LkStringUtils::convertToHex({&c, 1});
   }
   return escaped;
-}
-
-std::string sha1(std::string_view text) {
-  std::string digits = LkData::digest(text, "SHA1");
-  std::string bytes;
-  for (size_t i = 0; i < digits.size(); i += 2)
-    bytes += static_cast<char>(std::stoi(digits.substr(i, 2), nullptr, 16));
-  return bytes;
-}
-
-/// In hexadecimal.
-std::string hmacSha1(std::string_view text, std::string key) {
-  if (key.size() > 64) key = sha1(key);
-  std::string inner(64, '\x36');
-  std::string outer(64, '\x5c');
-  for (size_t i = 0; i < key.size(); i++) {
-    inner[i] = static_cast<char>(inner[i] ^ key[i]);
-    outer[i] = static_cast<char>(outer[i] ^ key[i]);
-  }
-  return LkData::digest(outer + sha1(inner.append(text)), "SHA1");
 }
 
 HttpResponse page(std::string_view message, bool isForNewcomers) {
@@ -152,8 +133,9 @@ bool Identity::isSigned(const Exchange& exchange, const Fields& form) const {
   std::ranges::sort(pairs);
   std::string joined;
   for (const std::string& pair : pairs) joined += (joined.empty() ? "" : "&") + pair;
-  return signature == hmacSha1("POST&" + url_ + "/token&" + escape(joined),
-                               escape(form.find("client_secret")->second) + "&");
+  return signature == HxDigest::hmac("POST&" + url_ + "/token&" + escape(joined), "SHA1",
+                                     escape(form.find("client_secret")->second) + "&")
+                          .hex;
 }
 
 // Pages.

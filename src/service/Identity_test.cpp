@@ -63,6 +63,35 @@ TEST_F(IdentityTest, SignsInOnlyWithThePassword) {
                 400);
 }
 
+TEST_F(IdentityTest, GivesTokensOnceForASignedCode) {
+  secret = "6ba7b810-secret";
+  start();
+  EXPECT_EQ(ask("POST", "/authorize" + kAsked, "username=ann%40example.com&password=secret"), 302);
+  std::string code = sentBack("code");
+  const std::string signedText =
+      "POST&https://api.localhost/identity/token&client_id%3dtalvo%26client_secret%3d6ba7b810%252d"
+      "secret%26code%3d" +
+      code +
+      "%26grant_type%3dauthorization_code%26oauth_consumer_key%3dtalvo%26oauth_nonce%3da%252d1%26"
+      "oauth_signature_method%3dHMAC%252dSHA1%26oauth_timestamp%3d812345678%26oauth_version%3d1%"
+      "252e0";
+  auto headers = [&](const std::string& key) {
+    return HttpHeaders{
+        {"Authorization",
+         R"(OAuth realm="", oauth_consumer_key="talvo", oauth_signature_method="HMAC-SHA1", )"
+         R"(oauth_signature=")" +
+             HxDigest::hmac(signedText, "SHA1", key).hex +
+             R"(", oauth_timestamp="812345678", oauth_nonce="a-1", oauth_version="1.0")"}};
+  };
+  const std::string form = "grant_type=authorization_code&code=" + code + "&" + secrets();
+  EXPECT_EQ(ask("POST", "/token", form), 400);
+  EXPECT_EQ(ask("POST", "/token", form, headers("guessed&")), 400);
+  EXPECT_EQ(ask("POST", "/token", form, headers("6ba7b810%2dsecret&")), 200);
+  expect(200, {.id = {}, .accessToken = json()["access_token"].toText(), .refreshToken = {}}, "GET",
+         "/v1.0/catalogs");
+  EXPECT_EQ(ask("POST", "/token", form, headers("6ba7b810%2dsecret&")), 400);
+}
+
 TEST_F(IdentityTest, MakesAccounts) {
   const std::string create = "/authorize" + kAsked + "&idp_flow=create_account";
   const std::string form = "username=ben%40example.com&password=p%26w&first_name=Ben&last_name=Hur";

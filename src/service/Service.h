@@ -28,7 +28,7 @@
 #include "core/Table.h"
 #include "service/Faults.h"
 #include "service/Identity.h"
-#include "util/PasswordDigest.h"
+#include "util/HxDigest.h"
 
 namespace talvo::cloud {
 
@@ -59,8 +59,8 @@ class Service final : public Closeable {
     int daysUntilReminder = 14;
     /// Seconds after which an access token has to be refreshed.
     double tokenLifetime = 24 * 60 * 60;
-    /// What trying a password costs; see util/PasswordDigest.h.
-    uint64_t passwordCost = PasswordDigest::kCost;
+    /// What trying a password costs; see util/HxDigest.h.
+    uint64_t passwordCost = HxDigest::kPasswordCost;
     /// How many requests are noted.
     size_t remembers = 10'000;
   };

@@ -1,12 +1,10 @@
 #include "util/LkData.h"
 
-#include <openssl/evp.h>
-
 #include "core/Universe.h"
 #include "platform/Files.h"
+#include "util/HxDigest.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
-#include "util/LkStringUtils.h"
 
 namespace talvo::LkData {
 
@@ -40,16 +38,7 @@ Outcome saveToUniquelyNamedFile(const DataBlob& data, const std::string& path) {
 }
 
 std::string digest(std::string_view bytes, std::string_view algorithm) {
-  const EVP_MD* method = nullptr;
-  for (auto& [name, known] : {std::pair("MD5", EVP_md5()), std::pair("SHA1", EVP_sha1()),
-                              std::pair("SHA256", EVP_sha256()), std::pair("SHA384", EVP_sha384()),
-                              std::pair("SHA512", EVP_sha512())})
-    if (algorithm == name) method = known;
-  unsigned char result[EVP_MAX_MD_SIZE];
-  unsigned size = 0;
-  if (!method || !EVP_Digest(bytes.data(), bytes.size(), result, &size, method, nullptr))
-    throw Error("LkData: there is no digest " + std::string(algorithm));
-  return LkStringUtils::convertToHex({reinterpret_cast<const char*>(result), size});
+  return HxDigest::digest(bytes, algorithm).hex;
 }
 
 }  // namespace talvo::LkData
