@@ -12,7 +12,9 @@ namespace talvo {
 class CloseQueue final : public ModuleState {
  public:
   explicit CloseQueue(Universe& universe) : universe_(universe) {
-    universe.addTerminateHandler([this] { closeAllThatMust(); });
+    // After all other handlers, which may close what they hold.
+    universe.addTerminateHandler(
+        [this] { universe_.addTerminateHandler([this] { closeAllThatMust(); }); });
     universe.addHousekeeping([this] { closeDropped(); });
   }
   static CloseQueue& current() { return Universe::current().state<CloseQueue>(); }
@@ -63,7 +65,7 @@ class CloseQueue final : public ModuleState {
       Closeable& object = *dropped.object;
       if (dropped.unlessRevived && object.references() > 1) continue;
       if (object.hasBeenOrWillBeClosed()) continue;
-      if (universe_.process().debug()) report(dropped);
+      report(dropped, "due to GC");
       object.mustClose_ = false;
       object.close();
     }
@@ -71,9 +73,10 @@ class CloseQueue final : public ModuleState {
   }
 
  private:
-  void report(const Dropped& dropped) {
+  void report(const Dropped& dropped, const char* reason) {
+    if (!universe_.process().debug()) return;
     std::string label = *dropped.label ? " (" + std::string(dropped.label) + ")" : "";
-    std::string message = "Closing target in thread " + universe_.name() + " due to GC" + label +
+    std::string message = "Closing target in thread " + universe_.name() + " " + reason + label +
                           ": " + dropped.object->toText();
     if (dropped.created)
       message += "\nObject was created at: " + dropped.created.toText({"HxCloseSupport"});
@@ -81,10 +84,16 @@ class CloseQueue final : public ModuleState {
   }
 
   void closeAllThatMust() {
-    for (Object* object = universe_.firstAlive(); object; object = object->nextAlive())
-      if (auto* closeable = dynamic_cast<Closeable*>(object);
-          closeable && closeable->closesWithThread_)
-        push(Ref<Closeable>(closeable));
+    closeDropped();
+    for (Object* object = universe_.firstAlive(); object; object = object->nextAlive()) {
+      Ref<Closeable> closeable(dynamic_cast<Closeable*>(object));
+      if (!closeable || closeable->hasBeenOrWillBeClosed()) continue;
+      if (!closeable->closesWithThread_) {
+        if (!closeable->mustClose_) continue;
+        report({closeable, "mustClose", closeable->companions().created, false}, "at its end");
+      }
+      push(std::move(closeable));
+    }
     run();
   }
 
@@ -107,7 +116,7 @@ bool Closeable::willClose() {
   if (!companions_ && !keepsakes_) return true;
   CloseQueue& queue = CloseQueue::current();
   if (auto companions = std::move(companions_)) {
-    for (auto& target : companions->targets) queue.push(target.lock());
+    for (auto& target : companions->targets.all()) queue.push(target.lock());
     for (auto& action : companions->actions) queue.push(std::move(action));
   }
   if (keepsakes_)
@@ -161,23 +170,42 @@ void Closeable::addCloseTarget(Closeable* target, bool repeat) {
   if (!target) return;
   if (mark_ != Mark::open) refuse("addCloseTarget: source for close has already been closed");
   if (target->hasBeenOrWillBeClosed()) return;
-  auto& [targets, tidyAt, actions, created] = companions();
-  Weak<Closeable> added(target);
-  if (std::ranges::find(targets, added) != targets.end()) {
-    if (!repeat)
-      refuse("Can only add a close target once.",
-             "Can only add a close target once: " + toText() + " -> " + target->toText());
-    return;
-  }
-  if (targets.size() >= tidyAt) {
-    std::erase_if(targets, [](const Weak<Closeable>& known) { return !known; });
-    tidyAt = std::max(tidyAt, 2 * targets.size());
-  }
-  targets.push_back(std::move(added));
+  if (!companions().targets.add(target) && !repeat)
+    refuse("Can only add a close target once.",
+           "Can only add a close target once: " + toText() + " -> " + target->toText());
 }
 
 void Closeable::removeCloseTarget(Closeable* target) {
-  if (target && companions_) std::erase(companions_->targets, Weak<Closeable>(target));
+  if (target && companions_) companions_->targets.remove(target);
+}
+
+bool Closeable::Targets::add(Weak<Closeable> target) {
+  if (find(target) < all_.size()) return false;
+  if (all_.size() >= tidiesAt_) tidy();
+  if (!places_.empty()) places_[target.identity()] = all_.size();
+  all_.push_back(std::move(target));
+  return true;
+}
+
+void Closeable::Targets::remove(const Weak<Closeable>& target) {
+  const size_t place = find(target);
+  if (place == all_.size()) return;
+  all_[place] = {};
+  if (places_.erase(target.identity()) > 0 && places_.empty()) *this = {};
+}
+
+size_t Closeable::Targets::find(const Weak<Closeable>& target) const {
+  if (places_.empty()) return std::ranges::find(all_, target) - all_.begin();
+  auto found = places_.find(target.identity());
+  return found == places_.end() ? all_.size() : found->second;
+}
+
+void Closeable::Targets::tidy() {
+  std::erase_if(all_, [](const Weak<Closeable>& known) { return !known; });
+  tidiesAt_ = std::max(kMany, 2 * all_.size());
+  places_.clear();
+  if (all_.size() < kMany) return;
+  for (size_t place = 0; place < all_.size(); place++) places_[all_[place].identity()] = place;
 }
 
 void Closeable::addAsCloseTargetOf(Closeable* source) {
@@ -194,7 +222,7 @@ void Closeable::addCloseAction(std::function<void()> action) {
 void Closeable::mustClose() {
   mustClose_ = true;
   if (Universe::current().process().debug()) companions().created = HxDebugTraceback::traceback();
-  HxCloseSupport::mustCloseAtThreadTermination(this);
+  CloseQueue::current();
 }
 
 void Closeable::forgetCompanions() noexcept {
@@ -203,12 +231,13 @@ void Closeable::forgetCompanions() noexcept {
 }
 
 void Closeable::unreferenced() noexcept {
-  if (outlivesItsReferences()) {
-    Traceback created = companions_ ? companions_->created : Traceback();
-    CloseQueue::current().drop({Ref<Closeable>(this), "mustClose", std::move(created), true});
-  } else {
-    destroy();
-  }
+  if (outlivesItsReferences()) return closeWhenIdle();
+  destroy();
+}
+
+void Closeable::closeWhenIdle() noexcept {
+  Traceback created = companions_ ? companions_->created : Traceback();
+  CloseQueue::current().drop({Ref<Closeable>(this), "mustClose", std::move(created), true});
 }
 
 Closer::Closer(Ref<Closeable> object, const char* label, Traceback created)

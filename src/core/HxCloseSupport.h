@@ -12,6 +12,7 @@
 
 #include <functional>
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "core/HxDebugTraceback.h"
@@ -85,7 +86,7 @@ class Closeable : public Object {
   virtual void beginClosing() {}
   /// For constructors: when the last reference goes and nobody has closed the object, it is closed
   /// at the next idle step, unless a weak reference has revived it by then; at the latest it is
-  /// closed when its thread ends.
+  /// closed when its thread ends. In debug mode the console tells of each.
   void mustClose();
   /// Whether the object will be kept to be closed when its last reference goes.
   bool outlivesItsReferences() const noexcept { return mustClose_ && mark_ == Mark::open; }
@@ -97,6 +98,7 @@ class Closeable : public Object {
  private:
   friend class CloseQueue;
   bool willClose();
+  void closeWhenIdle() noexcept;
   friend void HxCloseSupport::mustCloseAtThreadTermination(Closeable* object);
   enum class Mark : uint8_t { open, queued, closed };
   struct Keepsakes {
@@ -109,9 +111,25 @@ class Closeable : public Object {
     uint32_t firstFree = 0;
     uint32_t count = 0;
   };
+  class Targets {
+   public:
+    /// False if it is there already.
+    bool add(Weak<Closeable> target);
+    void remove(const Weak<Closeable>& target);
+    /// In the order of adding; some may have gone.
+    const std::vector<Weak<Closeable>>& all() const noexcept { return all_; }
+
+   private:
+    static constexpr size_t kMany = 16;
+    size_t find(const Weak<Closeable>& target) const;
+    void tidy();
+
+    std::vector<Weak<Closeable>> all_;
+    size_t tidiesAt_ = kMany;  // so many are a reason to look for those that went unclosed
+    std::unordered_map<const void*, size_t> places_;  // by identity, if they are many
+  };
   struct Companions {
-    std::vector<Weak<Closeable>> targets;
-    size_t tidyAt = 16;  // so many targets are a reason to look for those that went unclosed
+    Targets targets;
     std::vector<std::function<void()>> actions;
     Traceback created;
   };

@@ -123,13 +123,15 @@ TEST_F(HxCloseSupportTest, ALongChainClosesWithoutEndingTheStack) {
 
 TEST_F(HxCloseSupportTest, ManyTargetsComeAndGoCheaply) {
   std::vector<Ref<Thing>> kept;
-  for (int i = 0; i < 2000; i++) {
+  for (int i = 0; i < 100000; i++) {  // takes minutes if each looks at all the others
     x->addCloseTarget(thing("dropped"));
     kept.push_back(thing("kept"));
     x->addCloseTarget(kept.back());
   }
+  for (size_t i = 1; i < kept.size(); i++) x->removeCloseTarget(kept[i].get());
+  x->addCloseTarget(kept[1]);
   x->close();
-  EXPECT_EQ(closed.size(), kept.size() + 1);
+  EXPECT_THAT(closed, ElementsAre("kept", "kept", "x"));
 }
 
 TEST_F(HxCloseSupportTest, ABouncedObjectIgnoresClosing) {
@@ -248,6 +250,9 @@ TEST_F(HxCloseSupportTest, WhatMustCloseClosesAtTheLatestWithItsThread) {
   }
   EXPECT_THAT(other.end(), IsEmpty());
   EXPECT_THAT(closed, UnorderedElementsAre("closed before", "held", "dropped"));
+  EXPECT_THAT(device.printed(),
+              ElementsAre(HasSubstr("other due to GC (mustClose): dropped"),
+                          HasSubstr("other at its end (mustClose): held\nObject was created at:")));
 }
 
 TEST_F(HxCloseSupportTest, ACloserClosesWhenDroppedOrAtOnce) {

@@ -32,7 +32,7 @@ struct Frames final : Counted {
   size_t count;
 };
 
-/// Where the stack of the universe's thread ends.
+/// Where the stack of this thread ends.
 struct Stack final : ModuleState {
   Stack() {
     pthread_attr_t attributes;
@@ -128,8 +128,7 @@ class DebugInformation {
 // Every function keeps its frame pointer (see CMakeLists.txt), so the frames are a linked list.
 [[gnu::noinline, gnu::no_sanitize_address]] Traceback HxDebugTraceback::traceback() {
   Traceback result;
-  if (!Universe::exists()) return result;
-  const uintptr_t end = Universe::current().state<Stack>().end;
+  const uintptr_t end = Universe::exists() ? Universe::current().state<Stack>().end : Stack().end;
   const void* addresses[kMostFrames];
   size_t count = 0;
   auto frame = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
@@ -168,6 +167,20 @@ std::string Traceback::toText(std::initializer_list<std::string_view> folded) co
   }
   if (folds) endFolding();
   return text;
+}
+
+std::string Traceback::toBytes() const {
+  if (!frames_) return "";
+  auto& frames = static_cast<const Frames&>(*frames_);
+  return {reinterpret_cast<const char*>(frames.begin()), frames.count * sizeof(void*)};
+}
+
+Traceback Traceback::ofBytes(std::string_view bytes) {
+  std::vector<const void*> addresses(bytes.size() / sizeof(void*));
+  if (!addresses.empty()) std::memcpy(addresses.data(), bytes.data(), bytes.size());
+  Traceback result;
+  result.frames_ = Frames::make(addresses.data(), addresses.size());
+  return result;
 }
 
 std::string HxDebugTraceback::describeFunction(const std::type_info& callable) {

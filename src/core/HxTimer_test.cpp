@@ -88,6 +88,8 @@ TEST_F(HxTimerTest, IsCanceledWhenItsThreadEnds) {
   }
   other.end();
   EXPECT_THAT(notes, ElementsAre("first canceled", "second canceled"));
+  Universe::Entered inOther(other);
+  alarms.clear();
 }
 
 }  // namespace

@@ -45,12 +45,13 @@ class LogRegistry final : public ModuleState {
     if (found == logs_.end()) {
       found = logs_.try_emplace(std::string(name)).first;
       found->second.name_ = name;
+      found->second.level_ = defaultLevel();
     }
     return found->second;
   }
 
   static void renew(Log& log, Log::Appender append) {
-    log.level_ = Log::Level::WARN;
+    log.level_ = defaultLevel();
     log.append_ = std::move(append);
   }
 
@@ -62,6 +63,9 @@ class LogRegistry final : public ModuleState {
   void letGo() override { renewAll(); }
 
  private:
+  static Log::Level defaultLevel() {
+    return Universe::current().process().shared<LogDefaults>().level;
+  }
   std::map<std::string, Log, std::less<>> logs_;
 };
 

@@ -1,9 +1,9 @@
 #pragma once
 
-// New code logs here. (HxLogger.h is for what developers follow by a switch in the configuration.)
-//
-// The named logs of a thread. A log prints messages of its level and above; a new one's level is
-// WARN, so that debug and info messages cost next to nothing until somebody wants them.
+// The named logs of a thread, for all that new code has to report. A log prints messages of its
+// level and above; a new one's level is WARN, so that debug and info messages cost next to nothing
+// until somebody wants them. To see those of all threads, lower
+// `process.shared<LogDefaults>().level` before any starts.
 //
 //   Log& log = LkLogging::log("HxWorkQueueScheduler");  // once, where the module keeps its state
 //   log.warn("%s took %d steps", task, steps);
@@ -12,6 +12,7 @@
 // ":thread:" becomes the thread's name, and ":traceback:" the stack that led here. A message
 // without values is printed as it is.
 
+#include <atomic>
 #include <functional>
 
 #include "core/Value.h"
@@ -67,6 +68,11 @@ class Log {
   std::string name_;
   Level level_ = Level::WARN;
   Appender append_;  // none: the console
+};
+
+/// What the logs of a process begin with.
+struct LogDefaults {
+  std::atomic<Log::Level> level = Log::Level::WARN;
 };
 
 namespace LkLogging {

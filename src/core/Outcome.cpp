@@ -7,14 +7,15 @@
 
 namespace talvo {
 
-Outcome::Record* Outcome::makeRecord(Status kind, std::string_view status, size_t count) {
-  return new (Pool::allocate(sizeof(Record) + count * sizeof(Value))) Record(kind, status, count);
+Outcome::Record* Outcome::makeRecord(Status kind, size_t count, std::string_view status) {
+  void* memory = Pool::allocate(sizeof(Record) + count * sizeof(Value));
+  if (kind == Status::data) return new (memory) Record(kind, Value("data"), count);
+  return new (memory) Record(kind, Value(kind == Status::error ? "error" : status), count);
 }
 
-Outcome::Record::~Record() { std::destroy_n(&status + 1, count); }
-
 void Outcome::Record::unreferenced() noexcept {
-  size_t size = sizeof(Record) + count * sizeof(Value);
+  const size_t size = sizeof(Record) + count * sizeof(Value);
+  std::destroy_n(&status + 1, count);
   std::destroy_at(this);
   Pool::release(this, size);
 }
@@ -23,13 +24,8 @@ Outcome::Outcome(std::string_view status, Args values)
     : record_(Ref<Record>::adopt(makeRecord(status == "data"    ? Status::data
                                             : status == "error" ? Status::error
                                                                 : Status::other,
-                                            status, values.size()))) {
+                                            values.size(), status))) {
   std::uninitialized_copy(values.begin(), values.end(), &record_->status + 1);
-}
-
-Outcome::Outcome(Status kind, std::string_view status, Value* values, size_t count)
-    : record_(Ref<Record>::adopt(makeRecord(kind, status, count))) {
-  std::uninitialized_move_n(values, count, &record_->status + 1);
 }
 
 Args Outcome::valuesOrThrow() const {

@@ -16,14 +16,12 @@ class [[nodiscard]] Outcome {
   /// ("data", values...).
   template <class... T>
   static Outcome data(T&&... values) {
-    Value list[] = {Value(std::forward<T>(values))..., Value()};
-    return Outcome(Status::data, "data", list, sizeof...(T));
+    return Outcome(Status::data, Value(std::forward<T>(values))...);
   }
   /// ("error", message, values...).
   template <class... T>
   static Outcome error(std::string_view message, T&&... values) {
-    Value list[] = {Value(message), Value(std::forward<T>(values))...};
-    return Outcome(Status::error, "error", list, 1 + sizeof...(T));
+    return Outcome(Status::error, Value(message), Value(std::forward<T>(values))...);
   }
   static Outcome canceled() noexcept { return Outcome(); }
   Outcome(std::string_view status, Args values);
@@ -59,18 +57,22 @@ class [[nodiscard]] Outcome {
  private:
   enum class Status : uint8_t { other, data, error };
   struct Record final : Counted {
-    Record(Status kind, std::string_view status, size_t count)
-        : kind(kind), count(static_cast<uint32_t>(count)), status(status) {}
-    ~Record() override;
+    Record(Status kind, Value status, size_t count) noexcept
+        : kind(kind), count(static_cast<uint32_t>(count)), status(std::move(status)) {}
     void unreferenced() noexcept override;
     Args values() const noexcept { return {&status + 1, count}; }
     Status kind;
     uint32_t count;
     Value status;  // the values follow it
   };
-  /// Moves the values out of their list.
-  Outcome(Status kind, std::string_view status, Value* values, size_t count);
-  static Record* makeRecord(Status kind, std::string_view status, size_t count);
+  template <std::same_as<Value>... V>
+  explicit Outcome(Status kind, V&&... values)
+      : record_(Ref<Record>::adopt(makeRecord(kind, sizeof...(V)))) {
+    [[maybe_unused]] Value* last = &record_->status;
+    (new (++last) Value(std::move(values)), ...);
+  }
+  /// Room for a record with its status; the values are still to be made behind it.
+  static Record* makeRecord(Status kind, size_t count, std::string_view status = {});
   Outcome() noexcept = default;
   Ref<Record> record_;
 };

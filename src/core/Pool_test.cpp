@@ -1,3 +1,4 @@
+#include <memory>
 #include <thread>
 
 #include "testing/Simulated.h"
@@ -6,29 +7,32 @@ namespace talvo {
 namespace {
 
 struct PoolTest : sim::Simulated {
-  static Value longText(int number) {
-    return "a text that needs memory, " + std::to_string(number);
-  }
+  struct Thing {
+    static void* operator new(size_t size) { return Pool::allocate(size); }
+    static void operator delete(void* memory, size_t size) { Pool::release(memory, size); }
+    size_t number;
+    char more[40] = {};
+  };
 };
 
 TEST_F(PoolTest, ThingsMayOutliveTheirUniverseAndDoWithoutOne) {
-  std::vector<Value> kept;
+  std::vector<std::unique_ptr<Thing>> kept;
   for (int life = 0; life < 20; life++) {
     Universe other(device.process(), "other");
     Universe::Entered entered(other);
-    for (int i = 0; i < 10; i++) kept.push_back(longText(static_cast<int>(kept.size())));
+    for (int i = 0; i < 10; i++) kept.emplace_back(new Thing{kept.size()});
     // Some of an earlier life go while this universe is the current one.
-    for (size_t i = 0; i + 20 < kept.size(); i += 2) kept[i] = {};
+    for (size_t i = 0; i + 20 < kept.size(); i += 2) kept[i] = nullptr;
   }
   std::thread([&] {
     ASSERT_FALSE(Universe::exists());
-    Value text = longText(-1);
-    EXPECT_EQ(text, longText(-1));
-    kept.back() = {};
+    std::unique_ptr<Thing> one(new Thing{1}), another(new Thing{2});
+    EXPECT_EQ(one->number, 1);
+    kept.back() = nullptr;
   }).join();
   for (size_t i = 0; i < kept.size(); i++)
-    if (!kept[i].isAbsent()) {
-      EXPECT_EQ(kept[i], longText(static_cast<int>(i)));
+    if (kept[i]) {
+      EXPECT_EQ(kept[i]->number, i);
     }
 }
 

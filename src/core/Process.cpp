@@ -16,6 +16,21 @@ void Process::print(std::string_view line) {
   if (options_.print) options_.print(line);
 }
 
+void Process::end() {
+  std::unique_lock lock(mutex_);
+  isEnding_ = true;
+  auto actions = std::exchange(whenEnding_, {});
+  lock.unlock();
+  for (auto& action : actions) action();
+}
+
+void Process::whenEnding(std::function<void()> action) {
+  std::unique_lock lock(mutex_);
+  if (!isEnding_) return whenEnding_.push_back(std::move(action));
+  lock.unlock();
+  action();
+}
+
 void Process::failToUse(const char* interfaceName) {
   throw Error(std::string("This process has no platform service ") + interfaceName);
 }

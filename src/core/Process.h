@@ -11,6 +11,7 @@
 #include <mutex>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 #include "core/Error.h"
 
@@ -59,6 +60,12 @@ class Process {
 
   ModuleRegistry& modules() noexcept { return *modules_; }
 
+  /// The main thread has gone: the others are to finish what they do, and end. Said by whoever gave
+  /// the process its threads.
+  void end();
+  /// Calls when the process ends, from any thread; at once if that was before.
+  void whenEnding(std::function<void()> action);
+
   /// Hands the process its platform service for interface I; done before any thread starts.
   template <class I>
   void provide(std::shared_ptr<I> service) {
@@ -99,6 +106,8 @@ class Process {
   mutable std::recursive_mutex mutex_;
   std::unordered_map<TypeKey, std::shared_ptr<void>> things_;
   std::unique_ptr<ModuleRegistry> modules_;
+  std::vector<std::function<void()>> whenEnding_;
+  bool isEnding_ = false;
 };
 
 }  // namespace talvo

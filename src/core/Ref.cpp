@@ -4,6 +4,20 @@
 
 namespace talvo {
 
+#ifndef NDEBUG
+Counted::Home::Home() noexcept : thread(&Universe::current_), universe(Universe::current_) {}
+
+void Counted::checkThread() const noexcept {
+  const Home here;
+  if (here.thread == home_.thread &&
+      (here.universe == home_.universe || !here.universe || !home_.universe))
+    return;
+  auto* object = dynamic_cast<const Object*>(this);
+  Universe::failAt("A reference to " + (object ? std::string(object->className()) : "a value") +
+                   " is used outside its thread");
+}
+#endif
+
 Object::Object() noexcept : previous_(nullptr) {
   Universe& universe = Universe::current();
   next_ = universe.alive_;
@@ -38,20 +52,22 @@ void Object::destroy() noexcept {
   takeDown(this);
 }
 
+constexpr unsigned kDeepest = 64;
+
 void Counted::takeDown(Counted* object) noexcept {
-  constexpr unsigned kDeepest = 64;
   if (!Universe::exists()) {
     delete object;
-    return;
-  }
-  Universe& universe = Universe::current();
-  if (universe.teardownDepth_ < kDeepest) {
+  } else if (Universe& universe = Universe::current(); universe.teardownDepth_ < kDeepest) {
     ++universe.teardownDepth_;
     delete object;
     --universe.teardownDepth_;
-    return;
+  } else {
+    takeDownInTurn(universe, object);
   }
-  // As deep as we go: whatever dies further down waits for the loop that the first of them runs.
+}
+
+/// As deep as we go: whatever dies further down waits for the loop that the first of them runs.
+void Counted::takeDownInTurn(Universe& universe, Counted* object) noexcept {
   universe.teardownQueue_.push_back(object);
   if (universe.teardownDepth_ > kDeepest) return;
   ++universe.teardownDepth_;

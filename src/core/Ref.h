@@ -5,6 +5,9 @@
 // `Ref<T>` keeps an object, `Weak<T>` knows it without keeping it, `make<T>(...)` makes one. When
 // the last reference goes, the object is destroyed at once; long chains of objects that hold each
 // other are taken down in a loop, so that a million links don't end the stack.
+//
+// Unless NDEBUG is set, a reference that is copied or dropped on another thread ends the process
+// with a message that says where.
 
 #include <concepts>
 #include <cstddef>
@@ -26,8 +29,12 @@ class Counted {
   Counted(const Counted&) = delete;
   Counted& operator=(const Counted&) = delete;
 
-  void retain() const noexcept { ++references_; }
+  void retain() const noexcept {
+    checkThread();
+    ++references_;
+  }
   void release() const noexcept {
+    checkThread();
     if (--references_ == 0) const_cast<Counted*>(this)->unreferenced();
   }
   uint32_t references() const noexcept { return references_; }
@@ -42,6 +49,18 @@ class Counted {
   static void takeDown(Counted* object) noexcept;
 
  private:
+  static void takeDownInTurn(Universe& universe, Counted* object) noexcept;
+#ifdef NDEBUG
+  void checkThread() const noexcept {}
+#else
+  void checkThread() const noexcept;
+  struct Home {
+    Home() noexcept;
+    const void* thread;
+    const Universe* universe;  // null without one; several may take turns on a thread
+  };
+  const Home home_;
+#endif
   mutable uint32_t references_ = 1;
 };
 

@@ -1,7 +1,10 @@
 #include "core/Universe.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
 
+#include "core/HxDebugTraceback.h"
 #include "core/LkCancelErrors.h"
 
 namespace talvo {
@@ -9,7 +12,7 @@ namespace talvo {
 namespace {
 
 constexpr size_t kMessagesPerRound = 100;
-constexpr unsigned kMessagesBetweenHousekeeping = 1000;
+constexpr uint64_t kMessagesBetweenHousekeeping = 1000;
 constexpr double kGeneration = 1;  // seconds
 constexpr int kLettingGo = 100;    // passes in which objects may still go
 
@@ -17,11 +20,19 @@ constexpr int kLettingGo = 100;    // passes in which objects may still go
 
 constinit thread_local Universe* Universe::current_ = nullptr;
 
+void Universe::failAt(const std::string& misuse) noexcept {
+  std::string where = current_ ? " (" + current_->name_ + ")" : "";
+  std::fprintf(stderr, "%s%s.\n%s\n", misuse.c_str(), where.c_str(),
+               HxDebugTraceback::traceback().toText().c_str());
+  std::abort();
+}
+
 Universe::Universe(Process& process, std::string name, std::function<void()> wake)
     : process_(process),
       name_(std::move(name)),
       // Apart from its counts, which other threads change while one posts.
       mailbox_(new Mailbox(std::move(wake))),
+      housekeepingAt_(kMessagesBetweenHousekeeping),
       begun_(process.clock().monotonic()),
       generationEnded_(begun_) {}
 
@@ -104,9 +115,10 @@ void Universe::runUntilQuiet() {
 }
 
 void Universe::deliver(Message& message) {
+  ++messagesDelivered_;
   for (auto& handler : messageHandlers_[static_cast<size_t>(message.kind)])
     guarded("a message", [&] { handler(message); });
-  if (++messagesSinceHousekeeping_ >= kMessagesBetweenHousekeeping) keepHouse();
+  if (messagesDelivered_ >= housekeepingAt_) keepHouse();
 }
 
 void Universe::reportError(std::string_view what) const noexcept {
@@ -116,7 +128,7 @@ void Universe::reportError(std::string_view what) const noexcept {
 
 void Universe::keepHouse() {
   housekeepingRequested_ = false;
-  messagesSinceHousekeeping_ = 0;
+  housekeepingAt_ = messagesDelivered_ + kMessagesBetweenHousekeeping;
   if (isGenerationOver()) endGeneration();
   for (auto& work : housekeeping_) guarded("housekeeping", work);
 }

@@ -44,7 +44,12 @@ class Universe {
   Universe& operator=(const Universe&) = delete;
 
   /// The universe that runs on this thread.
-  static Universe& current() noexcept { return *current_; }
+  static Universe& current() noexcept {
+#ifndef NDEBUG
+    if (!current_) failAt("No universe runs on this thread");
+#endif
+    return *current_;
+  }
   static bool exists() noexcept { return current_ != nullptr; }
 
   /// Makes a universe the current one of this thread for as long as this object lives.
@@ -104,6 +109,8 @@ class Universe {
   void addHousekeeping(std::function<void()> work) { housekeeping_.push_back(std::move(work)); }
   void requestHousekeeping() noexcept { housekeepingRequested_ = true; }
   void keepHouse();
+  /// How many messages have come so far.
+  uint64_t messagesDelivered() const noexcept { return messagesDelivered_; }
 
   /// Runs work whose failure must not stop what comes after it. An error shows in debug mode only:
   /// whoever waits for a result is told by the engine that runs the work.
@@ -145,6 +152,8 @@ class Universe {
  private:
   friend class Counted;
   friend class Object;
+  /// Ends the process and says where it was: for misuse that would corrupt it.
+  [[noreturn]] static void failAt(const std::string& misuse) noexcept;
   friend class TableStorage;
   friend class Pool;
   struct Slot {
@@ -180,7 +189,8 @@ class Universe {
   bool housekeepingRequested_ = false;
   bool endRequested_ = false;
   bool ended_ = false;
-  unsigned messagesSinceHousekeeping_ = 0;
+  uint64_t messagesDelivered_ = 0;
+  uint64_t housekeepingAt_;  // so many messages
 
   Object* alive_ = nullptr;
   size_t tables_ = 0;  // alive; they are many, so they are only counted

@@ -1,5 +1,7 @@
 #include "core/Universe.h"
 
+#include <thread>
+
 #include "core/LkCancelErrors.h"
 #include "testing/Simulated.h"
 
@@ -234,6 +236,20 @@ TEST_F(UniverseTest, RequestsThatNobodyWillAnswerAreOrphaned) {
   EXPECT_FALSE(mailbox->post(request()));
   universe.runUntilQuiet();
   EXPECT_THAT(orphaned, testing::UnorderedElementsAreArray(sent));
+}
+
+TEST_F(UniverseTest, WhatIsUsedOutsideItsThreadEndsTheProcess) {
+  auto thing = make<Thing>();
+  auto use = [&] { Ref<Thing> copy = thing; };
+  Universe other(device.process(), "other");
+  {
+    Universe::Entered entered(other);
+    EXPECT_DEATH(use(), "A reference to Thing is used outside its thread \\(other\\)");
+  }
+  std::thread([&] {
+    EXPECT_DEATH(use(), "A reference to Thing is used outside its thread.*\n.*\n.*Universe.cpp");
+    EXPECT_DEATH(Universe::current(), "No universe runs on this thread");
+  }).join();
 }
 
 }  // namespace

@@ -36,7 +36,8 @@ class Value {
         payload_(std::bit_cast<uint64_t>(static_cast<double>(value))) {}
   Value(std::string_view text) : Value() {
     // A literal becomes two constants.
-    if (__builtin_constant_p(text.size()) && text.size() <= kInside) {
+    const size_t size = text.size();  // of a call the compiler wouldn't say that it is known
+    if (__builtin_constant_p(size) && size <= kInside) {
       setInside(text);
     } else {
       setText(text);

@@ -1,10 +1,7 @@
 #pragma once
 
-// New code that shares what it makes uses this first. Others remember in other ways: WeakRegistry.h
-// knows all objects that are open, LkMemoryCache.h keeps the last few values, LkBucketBrigade.h
-// whatever was asked for lately, and LkDataCache.h lies on the disk.
-//
-// Caches that keep nothing alive. Keys are plain values, or objects that aren't kept either:
+// Caches that keep nothing alive, for what should be made once and shared by all who use it. Keys
+// are plain values, or objects that aren't kept either:
 //
 //   WeakCache<Ref<Catalog>> catalogs;
 //   Ref<Catalog> catalog = catalogs.get(id, [&] { return make<Catalog>(id); });

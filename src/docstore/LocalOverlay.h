@@ -1,7 +1,5 @@
 #pragma once
 
-// For the older store alone; new code uses HxTableMerge.h.
-//
 // The local edits of a document in the older store, and how they go together with what the service
 // sends. All functions are pure: no table that they are given changes.
 //

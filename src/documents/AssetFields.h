@@ -46,13 +46,17 @@ struct Rendition {
         revId{"_localOnly", name, "revId"},
         referenceWidth{"_localOnly", name, "referenceWidth"},
         referenceHeight{"_localOnly", name, "referenceHeight"},
+        renditionId{"_localOnly", name, "renditionId"},
+        zuUpdateRendition{"_localOnly", name, "zuUpdateRendition"},
         all{"_localOnly", name} {}
-  Field<Text> md5;       ///< its key in the catalog's data cache
+  Field<Text> md5;       ///< its key in the catalog's data cache, or "missing"
   Field<double> size;    ///< in bytes
   Field<int64_t> epoch;  ///< the generation of the cache in which it was used last
   Field<Text> revId;     ///< the revision that it shows; "pending" before the service has it
   Field<double> referenceWidth;
   Field<double> referenceHeight;
+  Field<Text> renditionId;         ///< under which the service has it
+  Field<Table> zuUpdateRendition;  ///< `width` and `height` that the service is to make it in
   Field<Table> all;
 };
 inline constexpr Rendition thumbnail{"thumbnail"};
@@ -68,19 +72,41 @@ struct OriginalFile {
         revId{"_localOnly", name, "revId"},
         isInCacheFolder{"_localOnly", name, "isInCacheFolder"},
         missingInZu{"_localOnly", name, "missingInZu"},
+        zuUrl{"_localOnly", name, "zuUrl"},
+        doNotBackUpFlagSet{"_localOnly", name, "doNotBackUpFlagSet"},
         all{"_localOnly", name} {}
   Field<double> size;
   Field<int64_t> epoch;
   Field<Text> revId;
   Field<bool> isInCacheFolder;  ///< so it may be purged
   Field<bool> missingInZu;      ///< the service had none when it was asked
+  Field<Text> zuUrl;            ///< the link under which the service had it
+  Field<bool> doNotBackUpFlagSet;
   Field<Table> all;
 };
 inline constexpr OriginalFile original{"original"};
+/// Or "missing".
 inline constexpr Field<Text> originalFilePath{"_localOnly", "originalFilePath"};
 /// Of a newer master that has replaced the first one on the service.
 inline constexpr OriginalFile latestOriginal{"latestOriginal"};
 inline constexpr Field<Text> latestOriginalFilePath{"_localOnly", "latestOriginal", "filePath"};
+
+/// A smaller raw file that stands for the original, and its link.
+inline constexpr Field<Text> proxyFilePath{"_localOnly", "proxy", "filePath"};
+inline constexpr Field<Text> proxyZuUrl{"_localOnly", "proxy", "zuUrl"};
+/// Of an original that is gone: "original" while it is to be found again, else how that ended.
+inline constexpr Field<Text> recoveryEffort{"_localOnly", "recoveryEffort"};
+
+// How far the upload has come.
+/// The revision that this device made last on the service.
+inline constexpr Field<Text> centralRevisionId{"_zuCentralRevisionId"};
+/// That of the renditions; "pending" before the service has it.
+inline constexpr Field<Text> devSettingsLastSetAtRev{"_localOnly", "devSettingsLastSetAtRev"};
+/// The link of another asset's master, which the service is to copy.
+inline constexpr Field<Text> copyMasterFrom{"_localOnly", "copyMasterFrom"};
+/// An original on its way in parts.
+inline constexpr Field<Table> chunkedUpload{"_localOnly", "chunkedUpload"};
+inline constexpr Field<Text> assemblyUrl{"_localOnly", "chunkedUpload", "assemblyUrl"};
 
 /// Where the device's own photo library has the photo that was imported.
 inline constexpr Field<Text> localUrl{"_localOnly", "localUrl"};
@@ -91,14 +117,17 @@ struct Link {
   constexpr explicit Link(const char* relation)
       : href{"_serverProvidedMetadata", "links", relation, "href"},
         invalid{"_serverProvidedMetadata", "links", relation, "invalid"},
-        contentType{"_serverProvidedMetadata", "links", relation, "content_type"} {}
+        contentType{"_serverProvidedMetadata", "links", relation, "content_type"},
+        all{"_serverProvidedMetadata", "links", relation} {}
   Field<Text> href;
   Field<bool> invalid;  ///< it has to be sent again
   Field<Text> contentType;
+  Field<Table> all;
 };
 inline constexpr Link thumbnailLink{"/rels/rendition_type/144h"};
 inline constexpr Link thumbnail2xLink{"/rels/rendition_type/thumbnail2x"};
 inline constexpr Link previewLink{"/rels/rendition_type/1024"};
+inline constexpr Link proxyLink{"/rels/proxy_type/2048"};
 inline constexpr Link masterLink{"/rels/master"};
 inline constexpr Link firstMasterLink{"/rels/first_master"};
 inline constexpr Link latestRevisionLink{"/rels/latest_revision"};

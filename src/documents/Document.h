@@ -32,6 +32,10 @@ inline constexpr Field<int64_t> changeCounter{"_changeCounter"};
 inline constexpr Field<Text> createdOnService{"_serverProvidedMetadata", "created"};
 inline constexpr Field<Text> created{"created"};
 inline constexpr Field<Text> updated{"updated"};
+/// "uploaded" when the service has the document's fields; see transfers/ZuCatalogUploadStatus.h.
+inline constexpr Field<Text> metadataUploadStatus{"_zuMetadataUploadStatus"};
+/// The fields that were sent last, until they come back from the service.
+inline constexpr Field<Table> uploadedValues{"_localOnly", "_uploadedValues"};
 /// Changed only so that the document's change counter moves.
 inline constexpr Field<Text> bump{"_localOnly", "_bump"};
 /// The later the wave, the later the document is sent; 1 if absent.

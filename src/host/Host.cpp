@@ -5,7 +5,10 @@
 
 #include "core/ModuleRegistry.h"
 #include "docstore/DocStoreModules.h"
+#include "host/CloudAccess.h"
 #include "models/Models.h"
+#include "net/CurlHttp.h"
+#include "net/NetModules.h"
 #include "platform/HxCommandManagerImp.h"
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxReachability.h"
@@ -33,7 +36,11 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
                        .data = std::move(options.data)};
   auto found = std::make_shared<StandardFolders>(folders.find());
   data_.emplace(found->paths["zorvaAppData"]);
-  process_.provide<Files>(std::make_shared<LinuxFiles>(folders.trash()));
+  auto files = std::make_shared<LinuxFiles>(folders.trash());
+  process_.provide<Files>(files);
+  process_.provide<Randomness>(std::make_shared<LinuxRandomness>());
+  provideCloudService(process_, found->paths["zorvaAppData"],
+                      std::make_shared<CurlHttp>(files, found->paths["spindaraCaches"]));
   process_.provide<LkDeviceUtils>(
       std::make_shared<LkDeviceUtils>(linuxDevice(found->paths["zorvaAppData"])));
   process_.provide<HxAnalyticsManager>(
@@ -43,7 +50,6 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   process_.provide<HxLocalizationUtils>(std::move(localization));
   process_.provide<TimeZone>(std::make_shared<LinuxTimeZone>());
   process_.provide<HxCommandManagerImp>(std::make_shared<NoMenus>());
-  process_.provide<Randomness>(std::make_shared<LinuxRandomness>());
   auto platform = std::make_shared<HxPlatformInfo>(linuxPlatformInfo());
   platform->appName = "Talvo";
   process_.provide<HxPlatformInfo>(std::move(platform));
@@ -51,6 +57,7 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   ModuleRegistry& modules = process_.modules();
   RuntimeModules::addTo(modules);
   DocStoreModules::addTo(modules);
+  NetModules::addTo(modules);
   Models::addTo(modules);
   ToolsModules::addTo(modules);
 }

@@ -45,14 +45,33 @@ grep -q "Expected the number of an open model, got 7" errors
 fails 'open TalDiagnosticLog.diagnosticModel' 'wait 1 {"diagnosticRunning":false} 0.2'
 grep -q "Nothing matched within 0.2 seconds" errors
 
+# starts PATTERN COMMAND...: leaves the program running once it has printed the pattern.
+starts() {
+  rm printed
+  "$talvo" --data data "${@:2}" >printed &
+  until grep -qs "$1" printed; do sleep 0.05; done
+}
+
+# It ends soon, though the worker that makes a report holds a handle of itself.
+report=('open TalDiagnosticLog.diagnosticModel' 'event 1 generateDiagnosticLog')
+timeout -s KILL 3 "$talvo" --data data "${report[@]}" 'wait 1 {"progress":0}' quit >printed
+for signal in INT TERM; do
+  starts '"progress":0\.' "${report[@]}" 'wait 1 end'
+  kill -$signal $!
+  if ! timeout 3 tail --pid=$! -f /dev/null; then
+    kill -KILL $!
+    echo "still runs after SIG$signal"
+    exit 1
+  fi
+done
+
 "$talvo" --data data --file "$examples/diagnostic-report" >printed
 grep -q '"progress":0\.' printed
 grep -q "<h2>Platform Description</h2>" report.html
 grep -q "<b>main</b>" report.html
 
 # One program at a time works with the data.
-"$talvo" --data data 'open TalDiagnosticLog.diagnosticModel' 'wait 1 end 60' >printed &
-until grep -q '"model":1' printed; do sleep 0.05; done
+starts '"model":1' 'open TalDiagnosticLog.diagnosticModel' 'wait 1 end 60'
 fails 'open TalDiagnosticLog.diagnosticModel'
 grep -q "Another program is at work with the data in $folder/data" errors
 kill $!

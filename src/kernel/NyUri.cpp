@@ -37,6 +37,13 @@ NyUri::NyUri(std::string_view text) : uri(text) {
   if (rest.starts_with('#')) fragment = rest.substr(1);
 }
 
+std::string NyUri::host() const {
+  std::string host = authority ? *authority : rawPath.substr(0, rawPath.find('/'));
+  host.erase(0, host.rfind('@') + 1);
+  if (host.starts_with('[')) return host.substr(1, host.find(']') - 1);  // a number of IPv6
+  return host.substr(0, host.find(':'));
+}
+
 std::string NyUri::decode(std::string_view text) {
   std::string decoded;
   decoded.reserve(text.size());

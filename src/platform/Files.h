@@ -38,6 +38,8 @@ class File {
   virtual void write(std::string_view bytes) = 0;
   /// Reads from that place on; gives how many bytes there were, 0 at the end.
   virtual size_t read(uint64_t offset, std::span<char> room) = 0;
+  /// The contents, read from the disk as they are touched. They outlast this.
+  virtual SharedBytes map() = 0;
   /// Returns when what was written will outlast a power failure.
   virtual void sync() = 0;
   /// Gives a draft its name; false when the name is taken. A draft that never gets a name leaves

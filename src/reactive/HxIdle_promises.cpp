@@ -6,21 +6,22 @@ namespace talvo::HxIdle {
 
 namespace {
 
+/// A promise that resolves when its resolver's turn has come.
+Promise<bool> deferredP(void (*defer)(std::function<void()>)) {
+  auto [promise, resolver] = LkPromises::promiseP();
+  defer([resolver = resolver] { resolver->resolve(Outcome::data(true)); });
+  return Promise<bool>(promise);
+}
+
 /// The promise that everybody who waits for a batch shares.
 struct Batch {
   uint64_t number = 0;
-  AnyPromise promise;
+  Promise<bool> promise;
 
-  AnyPromise get(uint64_t next, void (*defer)(std::function<void()>)) {
-    if (promise && number == next) return promise;
-    auto [made, resolver] = LkPromises::promiseP();
+  Promise<bool> get(uint64_t next, void (*defer)(std::function<void()>)) {
+    if (!promise || number != next) promise = deferredP(defer);
     number = next;
-    promise = made;
-    defer([this, resolver = resolver] {
-      promise = nullptr;
-      resolver->resolve(Outcome::data(true));
-    });
-    return made;
+    return promise;
   }
 };
 
@@ -32,16 +33,14 @@ struct State final : ModuleState {
 
 }  // namespace
 
-AnyPromise onIdleP() {
-  auto [promise, resolver] = LkPromises::promiseP();
-  onIdleDo([resolver = resolver] { resolver->resolve(Outcome::data(true)); });
-  return promise;
-}
+Promise<bool> onIdleP() { return deferredP(onIdleDo); }
 
-AnyPromise laterP() {
+Promise<bool> laterP() {
   return Universe::current().state<State>().later.get(nextLaterBatch(), doLater);
 }
 
-AnyPromise asapP() { return Universe::current().state<State>().asap.get(nextASAPBatch(), doASAP); }
+Promise<bool> asapP() {
+  return Universe::current().state<State>().asap.get(nextASAPBatch(), doASAP);
+}
 
 }  // namespace talvo::HxIdle

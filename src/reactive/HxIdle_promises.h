@@ -8,9 +8,9 @@
 namespace talvo::HxIdle {
 
 /// When the thread has nothing else to do; a turn of its own for each promise.
-AnyPromise onIdleP();
+Promise<bool> onIdleP();
 /// The next batch; all who ask before it runs get the same promise.
-AnyPromise laterP();
-AnyPromise asapP();
+Promise<bool> laterP();
+Promise<bool> asapP();
 
 }  // namespace talvo::HxIdle

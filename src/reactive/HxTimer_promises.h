@@ -9,6 +9,6 @@ namespace talvo::HxTimer {
 
 /// ("data", true) once the delay has passed; canceled when the thread ends before. Those who wait
 /// for the same tick share one promise. Raises an Error for a negative delay.
-AnyPromise afterDelayP(double seconds);
+Promise<bool> afterDelayP(double seconds);
 
 }  // namespace talvo::HxTimer

@@ -23,10 +23,10 @@ struct StandardStacks final : ModuleState {
 
 }  // namespace
 
-AnyBehavior LkEpochStack::getEpochB() {
+Behavior<bool> LkEpochStack::getEpochB() {
   if (open_) return open_;
   if (hasBeenOrWillBeClosed()) throw Error("LkEpochStack has been closed");
-  const VariableBehavior epoch = LkReactive::variableB(false);
+  const Variable<bool> epoch(false);
   epochs_.push_back(epoch);
   queueProcessing();
   open_ = epoch->noCloseRelayB();
@@ -59,7 +59,7 @@ void LkEpochStack::endNewest() {
   isQueued_ = false;
   open_ = nullptr;
   if (epochs_.empty()) return;
-  const VariableBehavior newest = std::move(epochs_.back());
+  const Variable<bool> newest = std::move(epochs_.back());
   epochs_.pop_back();
   if (epochs_.empty()) {
     active_->set(false);
@@ -72,11 +72,11 @@ void LkEpochStack::endNewest() {
 
 void LkEpochStack::onClose() {
   open_ = nullptr;
-  for (const VariableBehavior& epoch : std::exchange(epochs_, {})) epoch->close();
+  for (const Variable<bool>& epoch : std::exchange(epochs_, {})) epoch->close();
   active_->close();
 }
 
-AnyBehavior LkLifoLater::epochB(Moment moment) { return StandardStacks::at(moment).getEpochB(); }
+Behavior<bool> LkLifoLater::epochB(Moment moment) { return StandardStacks::at(moment).getEpochB(); }
 
 void LkLifoLater::finishStandardEpochs() {
   for (Moment moment : {Moment::later, Moment::idle})

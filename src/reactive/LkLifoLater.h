@@ -19,13 +19,13 @@ class LkEpochStack final : public Closeable {
  public:
   /// Ends an epoch whenever the promise that `nextMoment` gives has resolved; without one, whenever
   /// `signalEpochBoundary` says so.
-  explicit LkEpochStack(AnyPromise (*nextMoment)() = nullptr) : nextMoment_(nextMoment) {}
+  explicit LkEpochStack(Promise<bool> (*nextMoment)() = nullptr) : nextMoment_(nextMoment) {}
   std::string_view className() const noexcept override { return "LkEpochStack"; }
 
   /// The open epoch: false until its turn, then true, and ended. Nobody can close it for others.
-  AnyBehavior getEpochB();
+  Behavior<bool> getEpochB();
   /// True while epochs wait.
-  AnyBehavior activeB() { return active_->relayB(); }
+  Behavior<bool> activeB() { return active_->relayB(); }
   /// From now on requests get a new epoch. With `endOne` the newest epoch that waits has its turn.
   void signalEpochBoundary(bool endOne);
 
@@ -35,10 +35,10 @@ class LkEpochStack final : public Closeable {
   void queueProcessing();
   void endNewest();
 
-  AnyPromise (*const nextMoment_)();
-  std::vector<VariableBehavior> epochs_;  // the newest last
-  AnyBehavior open_;
-  VariableBehavior active_ = LkReactive::variableB(false);
+  Promise<bool> (*const nextMoment_)();
+  std::vector<Variable<bool>> epochs_;  // the newest last
+  Behavior<bool> open_;
+  const Variable<bool> active_{false};
   bool isQueued_ = false;
 };
 
@@ -50,7 +50,7 @@ enum class Moment : uint8_t {
   idle,   ///< when there is nothing else to do
 };
 /// The open epoch of a standard stack. All who ask before the thread's next urgent batch share it.
-AnyBehavior epochB(Moment moment = Moment::later);
+Behavior<bool> epochB(Moment moment = Moment::later);
 /// From now on requests to the standard stacks get new epochs.
 void finishStandardEpochs();
 /// A stack that only `signalEpochBoundary` moves on.

@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "core/Table.h"
+#include "reactive/LkReactive.h"
 #include "reactive/PromiseEngine.h"
 
 namespace talvo {
@@ -52,7 +53,7 @@ class LkParallelResolver final : public PromiseResolver {
     } catch (...) {
       return finish(Outcome::error(currentErrorMessage()));
     }
-    PromiseEngine::markUsed(*promise);
+    promise.get()->markUsed();
     if (isOver()) return;
     if (promise->isResolved()) return take(position, promise->outcome());
     auto action = promise->whenResolvedDo([this, position](const Outcome& outcome) {
@@ -88,12 +89,17 @@ class LkParallelResolver final : public PromiseResolver {
   bool isDone_ = false;
 };
 
-bool holdsPromise(const Value& value) {
-  if (LkPromises::isPromise(value)) return true;
-  if (!value.isTable()) return false;
-  for (auto [key, element] : value.table())
-    if (holdsPromise(element)) return true;
-  return false;
+/// Whether promises lie in a table, at any depth. Nodes are refused: a promise brings their values
+/// once, where a behaviour's may change.
+bool holdsPromise(const Table& table) {
+  bool found = false;
+  for (auto [key, value] : table) {
+    if (LkReactive::isEventNode(value))
+      throw Error("We do not support event nodes in templates for tableP.");
+    if (LkPromises::isPromise(value) || (value.isTable() && holdsPromise(value.table())))
+      found = true;
+  }
+  return found;
 }
 
 /// One value of each outcome but the last, all of the last.
@@ -114,21 +120,22 @@ Outcome joined(const Values& values) {
   return Outcome("data", tuple);
 }
 
-/// Puts the promises of a template into a list, each once.
-void collectPromises(const Value& value, std::vector<AnyPromise>& promises) {
-  if (auto* promise = value.as<LkPromise>()) {
-    AnyPromise found(promise);
-    if (std::ranges::find(promises, found) == promises.end()) promises.push_back(found);
-  } else if (value.isTable()) {
-    for (auto [key, element] : value.table()) collectPromises(element, promises);
+void collectPromises(const Table& pattern, Values& promises) {
+  for (auto [key, value] : pattern) {
+    if (LkPromises::isPromise(value)) promises.push(value);
+    if (value.isTable()) collectPromises(value.table(), promises);
   }
 }
 
-Value filled(const Value& value, const std::vector<AnyPromise>& promises) {
-  if (auto* promise = value.as<LkPromise>()) return promise->outcome()[0];
-  if (!value.isTable()) return value;
+/// A copy of the pattern with the data of its promises, which have resolved.
+Table filled(const Table& pattern) {
   Table copy;
-  for (auto [key, element] : value.table()) copy.set(key, filled(element, promises));
+  for (auto [key, value] : pattern) {
+    auto* promise = value.as<LkPromise>();
+    copy.set(key, promise           ? promise->outcome()[0]
+                  : value.isTable() ? Value(filled(value.table()))
+                                    : value);
+  }
   return copy;
 }
 
@@ -136,7 +143,7 @@ Value filled(const Value& value, const std::vector<AnyPromise>& promises) {
 
 AnyPromise detail::runInParallel(ElementFunction fn, Value list, double limit, bool collects) {
   if (auto* promise = list.as<LkPromise>())
-    return promise->mapDataP([fn = std::move(fn), limit, collects](Value elements) {
+    return AnyPromise(promise)->mapDataP([fn = std::move(fn), limit, collects](Value elements) {
       return runInParallel(fn, elements, limit, collects);
     });
   return LkPromises::promiseForResolverP(
@@ -148,23 +155,25 @@ Resolution detail::resolveTuple(Values values) {
   if (values.empty()) return {};
   Values flat;  // with a promise for each table that holds promises
   for (const Value& value : values)
-    flat.push(value.isTable() && holdsPromise(value) ? Value(LkPromises::tableP(value)) : value);
+    flat.push(value.isTable() && holdsPromise(value.table())
+                  ? Value(LkPromises::tableP(value.table()))
+                  : value);
   if (auto* only = flat.size() == 1 ? flat[0].as<LkPromise>() : nullptr)
-    return Resolution(AnyPromise(only));
+    return Ref<LkPromise>(only);
 
   Table pending;
-  AnyPromise failed;
-  AnyPromise canceled;
+  Ref<LkPromise> failed;
+  Ref<LkPromise> canceled;
   for (const Value& value : flat) {
     auto* promise = value.as<LkPromise>();
     if (!promise) continue;
-    PromiseEngine::markUsed(*promise);
+    promise->markUsed();
     if (!promise->isResolved()) {
       pending.append(value);
-    } else if (promise->isCanceled()) {
-      if (!canceled) canceled = AnyPromise(promise);
-    } else if (promise->outcome().isError() && !failed) {
-      failed = AnyPromise(promise);
+    } else if (promise->outcome().isError()) {
+      if (!failed) failed = Ref<LkPromise>(promise);
+    } else if (promise->outcome().isCanceled()) {
+      if (!canceled) canceled = Ref<LkPromise>(promise);
     }
   }
   if (failed) return failed;
@@ -177,31 +186,26 @@ Resolution detail::resolveTuple(Values values) {
 AnyPromise detail::repeat(std::function<Resolution()> step) {
   // Passes that resolve at once are taken in a loop, so that their number doesn't matter.
   for (;;) {
-    Promise pass = PromiseEngine::promiseOf(step());
-    if (pass->isResolved() && !pass->outcome().isData()) return pass;
-    if (pass->isResolved() && pass->outcome()[0].isTrue()) return pass;
-    if (pass->isResolved()) continue;
-    return pass->mapDataP([step = std::move(step)](Value first) {
-      return first.isTrue() ? Resolution() : Resolution(repeat(step));
-    });
+    AnyPromise pass = PromiseEngine::promiseOf(step());
+    if (!pass->isResolved())
+      return pass->mapDataP([step = std::move(step)](Value first) {
+        return first.isTrue() ? Resolution() : Resolution(repeat(step));
+      });
+    if (!pass->outcome().isData() || pass->outcome()[0].isTrue()) return pass;
   }
 }
 
 namespace LkPromises {
 
 AnyPromise argTupleP(Values values) {
-  if (values.empty()) return resolvedPromiseP(Outcome::data());
   return PromiseEngine::promiseOf(detail::resolveTuple(std::move(values)));
 }
 
-AnyPromise tableP(const Value& table) {
-  std::vector<AnyPromise> promises;
-  collectPromises(table, promises);
-  Values awaited;
-  for (AnyPromise& promise : promises) awaited.push(promise);
-  return argTupleP(std::move(awaited))->mapDataP([table, promises = std::move(promises)] {
-    return filled(table, promises);
-  });
+Promise<Table> tableP(const Table& pattern) {
+  holdsPromise(pattern);  // refuses nodes
+  Values promises;
+  collectPromises(pattern, promises);
+  return argTupleP(std::move(promises))->mapDataP([pattern] { return filled(pattern); });
 }
 
 }  // namespace LkPromises

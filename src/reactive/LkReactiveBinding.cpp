@@ -21,7 +21,7 @@ void LkReactiveBinding::set(const Value& value) {
   if (node_ && value == Value(node_) && LkReactive::isEventNode(value)) return;  // it goes on
   unbind();
   if (auto* promise = value.as<LkPromise>()) {
-    promise
+    AnyPromise(promise)
         ->whenResolvedDo([this](const Outcome& outcome) {
           if (outcome.isData()) {
             setPlain(outcome[0]);

@@ -137,7 +137,7 @@ class CalmNode final : public Node {
 /// What all who wait for the next batch share.
 struct Later final : ModuleState {
   void letGo() override { behavior = nullptr; }
-  AnyBehavior behavior;
+  Behavior<bool> behavior;
 };
 
 }  // namespace
@@ -170,10 +170,10 @@ AnyBehavior timedSeqB(Packed first, Delay delay, Packed next) {
   return timerE(delay)->constantE(std::move(next))->closingHoldB(std::move(first));
 }
 
-AnyBehavior laterB() {
-  AnyBehavior& shared = Universe::current().state<Later>().behavior;
+Behavior<bool> laterB() {
+  Behavior<bool>& shared = Universe::current().state<Later>().behavior;
   if (shared) return shared;
-  VariableBehavior variable = LkReactive::variableB(false);
+  Variable<bool> variable(false);
   shared = variable->noCloseRelayB();
   HxIdle::doLater([variable] {
     Universe::current().state<Later>().behavior = nullptr;

@@ -18,10 +18,14 @@ Event timerE(Delay delay);
 Event repeatingE(double seconds);
 /// Holds `first`, and `next` from the moment when the delay has passed; ends then.
 AnyBehavior timedSeqB(Packed first, Delay delay, Packed next);
-inline AnyBehavior falseThenTrueB(Delay delay) { return timedSeqB(false, delay, true); }
-inline AnyBehavior trueThenFalseB(Delay delay) { return timedSeqB(true, delay, false); }
+inline Behavior<bool> falseThenTrueB(Delay delay) {
+  return Behavior<bool>(timedSeqB(false, delay, true));
+}
+inline Behavior<bool> trueThenFalseB(Delay delay) {
+  return Behavior<bool>(timedSeqB(true, delay, false));
+}
 /// False until the next batch of deferred work, then true, and ended. All who ask before it share
 /// one, which none of them can close.
-AnyBehavior laterB();
+Behavior<bool> laterB();
 
 }  // namespace talvo::LkReactiveTimer

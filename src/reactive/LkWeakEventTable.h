@@ -1,7 +1,5 @@
 #pragma once
 
-// New code uses this to tell of changes to many things one by one, such as documents by their ids.
-//
 // Events by key that exist only while somebody listens.
 //
 //   auto changes = LkReactive::makeWeakEventTable();

@@ -1,7 +1,7 @@
 #pragma once
 
 // The engine behind LkPromises.h: what waits to run on this thread, and in which order. Only the
-// LkPromises*.cpp files include this.
+// files of promises include this.
 
 #include <queue>
 
@@ -20,38 +20,35 @@ class PromiseEngine final : public ModuleState {
 
   // Settling and running.
 
-  /// The target's source has resolved: its turn comes in the order of making.
-  void enqueue(PromiseTarget& target) {
-    targets_.push({target.sequence_, Ref<PromiseTarget>(&target)});
-  }
-  void enqueue(LkPromiseAction& action, const Outcome& outcome) {
-    actions_.push({action.sequence_, Ref<LkPromiseAction>(&action), outcome});
-  }
+  void settle(LkPromise& promise, Outcome outcome);
+  void resolve(LkPromise& promise, Resolution&& resolution, const Outcome& source);
+  void cancel(LkPromise& promise);
+  /// Raises an Error for a resolution to which the promise can't be resolved.
+  static void check(const LkPromise& promise, const Resolution& resolution);
   /// Runs what waits, unless that is going on already.
   void drain();
+  /// The action's callback waits for its turn.
+  void handOver(LkPromiseAction& action) { actions_.push(action); }
 
-  static AnyPromise resolved(Outcome outcome);
-  void settle(LkPromise& promise, const Outcome& outcome);
-  void resolve(LkPromise& promise, const Resolution& resolution, const Outcome& source);
-  void follow(LkPromise& promise, const AnyPromise& other);
-  void cancel(LkPromise& promise);
-
-  static void markUsed(LkPromise& promise) noexcept { promise.isUsed_ = true; }
   /// The promise that a resolution follows, or one that has resolved as it says (with no data for
   /// nothing).
   static AnyPromise promiseOf(const Resolution& resolution);
-  static AnyPromise forResolver(const Ref<PromiseResolver>& resolver,
-                                LkPromises::ResolverLink link);
+  static Ref<LkPromise> resolved(Outcome outcome);
 
   // Links.
 
   /// Takes the outcome at once, or when it comes.
-  void connect(PromiseTarget& target, const AnyPromise& source);
-  void link(PromiseTarget& target, const AnyPromise& source);
-  void unlink(PromiseTarget& target);
+  void connect(PromiseTarget& target, LkPromise& source);
+  static void unlink(PromiseTarget& target) noexcept;
   /// The source no longer knows the target, which still holds it.
   static void forget(PromiseTarget& target) noexcept;
   void setPriority(PromiseTarget& target, double priority);
+  /// One that wanted the promise no longer does.
+  void lowerPriority(LkPromise& promise) {
+    setPriority(promise, promise.highestPriority(promise.priority_));
+  }
+
+  static Ref<LkPromise> forResolver(Ref<PromiseResolver> resolver, LkPromises::ResolverLink link);
 
   /// Something was made, and dropped before anybody used it.
   void reportLimbo(const std::string& what);
@@ -68,41 +65,47 @@ class PromiseEngine final : public ModuleState {
   bool debug() const noexcept { return debug_; }
 
  private:
-  struct WaitingTarget {
-    uint64_t sequence = 0;
-    Ref<PromiseTarget> target;
-    explicit operator bool() const noexcept { return bool(target); }
-  };
-  struct WaitingAction {
-    uint64_t sequence = 0;
-    Ref<LkPromiseAction> action;
-    Outcome outcome = Outcome::canceled();
-    explicit operator bool() const noexcept { return bool(action); }
-  };
-  struct Later {
-    template <class T>
-    bool operator()(const T& a, const T& b) const noexcept {
-      return a.sequence > b.sequence;
-    }
-  };
+  /// What waits for its turn: whatever was made first comes first.
   template <class T>
-  class Waiting : public std::priority_queue<T, std::vector<T>, Later> {
+  class Waiting {
    public:
-    T take() {
-      if (this->empty()) return T{};
-      std::pop_heap(this->c.begin(), this->c.end(), this->comp);
-      T next = std::move(this->c.back());
-      this->c.pop_back();
+    bool empty() const noexcept { return !first_; }
+    void push(T& target) {
+      Ref<T> added(&target);
+      if (first_ && first_->sequence_ < target.sequence_) return queue_.push(std::move(added));
+      if (first_) queue_.push(std::move(first_));
+      first_ = std::move(added);
+    }
+    /// Null if nothing waits.
+    Ref<T> take() {
+      Ref<T> next = std::move(first_);
+      if (!queue_.empty()) {
+        first_ = std::move(const_cast<Ref<T>&>(queue_.top()));
+        queue_.pop();
+      }
       return next;
     }
+
+   private:
+    struct Later {
+      bool operator()(const Ref<T>& a, const Ref<T>& b) const noexcept {
+        return a->sequence_ > b->sequence_;
+      }
+    };
+    Ref<T> first_;  // seldom more than one waits
+    std::priority_queue<Ref<T>, std::vector<Ref<T>>, Later> queue_;
   };
+
+  void deliver(PromiseTarget& target);
+  void follow(LkPromise& promise, LkPromise& other);
+  static void link(PromiseTarget& target, LkPromise& source);
   void seeToWhatWasLeftBehind();
 
   Universe& universe_;
   const bool debug_;
   uint64_t sequence_ = 0;
-  Waiting<WaitingTarget> targets_;
-  Waiting<WaitingAction> actions_;
+  Waiting<PromiseTarget> targets_;
+  Waiting<LkPromiseAction> actions_;
   bool isDraining_ = false;
 
   size_t limboCount_ = 0;
@@ -110,5 +113,11 @@ class PromiseEngine final : public ModuleState {
   std::vector<Ref<PromiseResolver>> unwanted_;
   Ref<Closeable> defaultPool_;
 };
+
+/// For programming errors.
+inline void require(bool condition, const char* message) {
+  if (!condition) [[unlikely]]
+    throw Error(message);
+}
 
 }  // namespace talvo

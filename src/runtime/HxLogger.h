@@ -1,10 +1,7 @@
 #pragma once
 
-// New code uses these only for what a developer may want to follow in a shipped app, by a switch in
-// its configuration; everything else is logged through core/LkLogging.h.
-//
-// Loggers that developers switch on. They are silent unless the section `loggers` of the
-// configuration, or code, says otherwise:
+// Loggers for long traces, which developers switch on; all else goes to core/LkLogging.h. They are
+// silent unless the section `loggers` of the configuration, or code, says otherwise:
 //
 //   loggers = { ["HxSync*"] = "debug", HxImport = { logLevel = "info", action = "logfile" } }
 //

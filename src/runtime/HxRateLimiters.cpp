@@ -33,12 +33,12 @@ HxRateLimiter::HxRateLimiter(HxQueueing::Order order, size_t maxConcurrent,
   if (superior_) superior_->inferior_ = this;
 }
 
-AnyPromise HxRateLimiter::turnP() {
+Promise<Ref<Closeable>> HxRateLimiter::turnP() {
   auto [promise, resolver] = LkPromises::promiseP(true);
   enqueueTask([this, resolver = resolver] {
     if (resolver->canResolvePromise()) resolver->resolve(Outcome::data(make<Turn>(this)));
   });
-  return promise;
+  return Promise<Ref<Closeable>>(promise);
 }
 
 void HxRateLimiter::enqueueTask(std::function<void()> job) {

@@ -7,7 +7,7 @@
 // hangs doesn't hold up the others for ever.
 //
 //   auto reads = HxRateLimiters::makeRateLimiter(HxQueueing::Order::oldestFirst, 3);
-//   Promise photo = reads->enqueueP([store, id] { return store->requestP("photo", {id}); });
+//   Promise<Table> photo = reads->enqueueP([store, id] { return store->photoP(id); });
 
 #include <functional>
 #include <map>
@@ -26,7 +26,7 @@ class HxRateLimiter final : public Object {
   /// Calls the function when its turn comes, unless nobody wants the promise any more, and gives
   /// the outcome of what it returns. It holds a slot until that is there.
   template <Callback F>
-  AnyPromise enqueueP(F fn) {
+  PromisedBy<F> enqueueP(F fn) {
     return turnP()->mapDataP([fn = std::move(fn), alive = Ref(this)](Ref<Closeable> turn) mutable {
       return LkPromises::resolvedPromiseP(Outcome::data())
           ->mapDataP(std::move(fn))
@@ -44,7 +44,7 @@ class HxRateLimiter final : public Object {
 
  private:
   using Job = std::function<void()>;
-  AnyPromise turnP();
+  Promise<Ref<Closeable>> turnP();
   void run();
   std::optional<Job> nextJob();
 

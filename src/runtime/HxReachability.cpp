@@ -10,15 +10,6 @@ namespace {
 
 constexpr const char* kNotification = "HxReachability_status";
 
-/// "photos.example" for "https://ann@photos.example:8080/albums".
-std::string hostOf(std::string_view address) {
-  NyUri uri(address);
-  std::string host = uri.authority ? *uri.authority : uri.rawPath.substr(0, uri.rawPath.find('/'));
-  host.erase(0, host.rfind('@') + 1);
-  if (host.starts_with('[')) return host.substr(1, host.find(']') - 1);  // a number of IPv6
-  return host.substr(0, host.find(':'));
-}
-
 /// The behaviours by address.
 struct Watches final : ModuleState {
   explicit Watches(Universe& universe) {
@@ -33,23 +24,24 @@ struct Watches final : ModuleState {
 
 }  // namespace
 
-AnyBehavior hostIsReachableB(std::string_view address) {
+Behavior<std::string> hostIsReachableB(std::string_view address) {
   Universe& universe = Universe::current();
   auto& statuses = universe.state<Watches>().statuses;
   VariableBehavior status = statuses.find(address);
   if (!status) {
-    status = LkReactive::variableB("unreachable");
+    auto& network = universe.process().use<HxReachabilityImp>();
+    const std::string host = NyUri(address).host();
+    status = LkReactive::variableB(network.statusOf(host));
     auto tell = [mailbox = universe.mailbox(),
                  address = std::string(address)](const std::string& now) {
       mailbox->post(Message(Message::Kind::notification,
                             PlainValues::named(kNotification, Values{address, now})));
     };
-    auto& network = universe.process().use<HxReachabilityImp>();
     status->addCloseAction(
-        [watch = network.hostIsReachable(hostOf(address), tell)]() mutable { watch = nullptr; });
+        [watch = network.hostIsReachable(host, tell)]() mutable { watch = nullptr; });
     statuses.set(std::string(address), status.get());
   }
-  return status->relayB();
+  return Behavior<std::string>(status->relayB());
 }
 
 bool hasCellularDataCapability() {

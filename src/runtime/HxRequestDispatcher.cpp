@@ -116,8 +116,8 @@ class Dispatcher final : public ModuleState {
         ->runUntilDone();
   }
 
-  void whenAllAreAnswered(std::function<void()> action) {
-    allAnswered_ = std::move(action);
+  void whenAllAreAnswered(HxRequestDispatcher::Cancelable which, std::function<void()> action) {
+    allAnswered_[which] = std::move(action);
     callIfAllAreAnswered();
   }
 
@@ -268,10 +268,17 @@ class Dispatcher final : public ModuleState {
   }
 
   void callIfAllAreAnswered() {
-    if (!allAnswered_ || !held_.empty()) return;
-    for (auto& [key, pending] : pending_)
-      if (pending.action) return;
-    std::exchange(allAnswered_, nullptr)();
+    while (!allAnswered_.empty() && held_.empty()) {
+      auto done = std::ranges::find_if(allAnswered_, [this](auto& waiting) {
+        return std::ranges::none_of(pending_, [&](auto& entry) {
+          const Pending& pending = entry.second;
+          return pending.action && (waiting.first == HxRequestDispatcher::Cancelable::yes ||
+                                    !pending.task->isCancelable);
+        });
+      });
+      if (done == allAnswered_.end()) return;
+      allAnswered_.extract(done).mapped()();
+    }
   }
 
   Universe& universe_;
@@ -279,7 +286,7 @@ class Dispatcher final : public ModuleState {
   std::map<const Request*, Pending> pending_;
   std::deque<Message> held_;  // the oldest first
   bool isHolding_ = false;
-  std::function<void()> allAnswered_;
+  std::map<HxRequestDispatcher::Cancelable, std::function<void()>> allAnswered_;
 };
 
 }  // namespace
@@ -319,8 +326,8 @@ void serveThisThread() { Dispatcher::current(); }
 
 void holdUntil(const AnyPromise& ready) { Dispatcher::current().holdUntil(ready); }
 
-void whenAllAreAnswered(std::function<void()> action) {
-  Dispatcher::current().whenAllAreAnswered(std::move(action));
+void whenAllAreAnswered(Cancelable which, std::function<void()> action) {
+  Dispatcher::current().whenAllAreAnswered(which, std::move(action));
 }
 
 }  // namespace HxRequestDispatcher

@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <latch>
+
 #include "core/ModuleRegistry.h"
 #include "platform/linux/LinuxThreads.h"
+#include "runtime/HxRequestDispatcher.h"
 #include "runtime/HxRequestTestHandler.h"
 #include "runtime/HxWorkerThread.h"
 
@@ -14,12 +17,17 @@ TEST(HxWorkerThreadThreads, TwoClientsShareAWorker) {
   SystemClock clock;
   Process process({.clock = clock, .print = nullptr, .debug = true});
   HxRequestTestHandler::addTo(process.modules());
+  process.modules().add("Worker", [](Module&) {
+    ModuleRegistry::load("HxRequestTestHandler");
+    // It holds itself, and ends all the same.
+    HxRequestDispatcher::onMessage("self", [self = make<HxWorkerThread>("Worker")] {});
+  });
 
   constexpr int kRequests = 300;
   std::atomic<int> answered = 0;
   auto threads = std::make_unique<LinuxThreads>(process);
   auto ask = [&] {
-    auto worker = make<HxWorkerThread>("HxRequestTestHandler");
+    auto worker = make<HxWorkerThread>("Worker");
     auto left = std::make_shared<int>(kRequests);
     for (int i = 0; i < kRequests; i++)
       worker->requestP("echo", {i, "a text that needs memory of its own", Table{{"i", i}}})
@@ -29,7 +37,8 @@ TEST(HxWorkerThreadThreads, TwoClientsShareAWorker) {
           })
           ->runUntilDone();
   };
-  process.use<Threads>().start("other client", ask);
+  std::latch otherHasEnded(1);
+  process.use<Threads>().start("other client", ask, [&] { otherHasEnded.count_down(); });
   {
     ThreadLoop loop(process, "main");
     Universe::Entered entered(loop.universe());
@@ -37,7 +46,8 @@ TEST(HxWorkerThreadThreads, TwoClientsShareAWorker) {
     loop.run();
     EXPECT_TRUE(loop.universe().end().empty()) << "objects are still alive";
   }
-  threads = nullptr;  // waits for the others
+  otherHasEnded.wait();
+  threads = nullptr;  // waits for the worker
   EXPECT_EQ(answered, 2 * kRequests);
 }
 

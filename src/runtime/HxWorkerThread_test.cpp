@@ -2,6 +2,7 @@
 
 #include "core/ModuleRegistry.h"
 #include "platform/Threads.h"
+#include "reactive/HxTimer_promises.h"
 #include "runtime/HxRequestDispatcher.h"
 #include "runtime/HxRequestTestHandler.h"
 #include "testing/Simulated.h"
@@ -109,6 +110,88 @@ TEST(HxWorkerThreadInManyWorlds, EveryRequestIsAnswered) {
     for (int i = 0; i < 20; i++)
       EXPECT_EQ(answers[i]->outcome().toText(), "data, 1, " + std::to_string(i));
   });
+}
+
+/// Two workers that hold themselves and each other for their thread's life. They hand numbers to
+/// one another until these have come down to 0, and answer after a second, or before it is done.
+void addHolders(ModuleRegistry& registry, std::vector<int>& written) {
+  for (bool isFirst : {true, false})
+    registry.add(isFirst ? "First" : "Second", [isFirst, &written](Module&) {
+      HxRequestDispatcher::onMessageNoCancel(
+          "write",
+          [self = make<HxWorkerThread>(isFirst ? "First" : "Second"),
+           other = make<HxWorkerThread>(isFirst ? "Second" : "First"),
+           &written](int number, int hops, bool isSlow) -> AnyPromise {
+            if (hops == 0) {
+              written.push_back(number);
+              return LkPromises::resolvedPromiseP(Outcome::data(true));
+            }
+            AnyPromise handedOn = other->requestP("write", {number, hops - 1, isSlow});
+            if (isSlow) return HxTimer::afterDelayP(1)->mapP(handedOn);
+            handedOn->runUntilDone();
+            return LkPromises::resolvedPromiseP(Outcome::data(true));
+          });
+    });
+}
+
+TEST(HxWorkerThreadInManyWorlds, WorkersThatHoldOneAnotherFinishAndEndWithTheProcess) {
+  for (uint64_t seed = 1; seed <= 200; seed++) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    sim::World world(seed);
+    sim::SimulatedProcess& device = world.startProcess("main");
+    std::vector<int> written;
+    addHolders(device.process().modules(), written);
+    {
+      Universe::Entered entered(device.main());
+      auto worker = make<HxWorkerThread>("First");
+      for (int number = 0; number < 5; number++)
+        worker->requestP("write", {number, number, seed % 3 == 0})->runUntilDone();
+      for (uint64_t steps = world.random()() % 20; steps > 0; steps--) world.step();
+    }
+    ASSERT_THAT(device.end(), testing::IsEmpty());
+    EXPECT_THAT(written, testing::UnorderedElementsAre(0, 1, 2, 3, 4));
+  }
+}
+
+/// Asks itself again and again, without anybody's request.
+void chatter() {
+  auto self = make<HxWorkerThread>("Stubborn");
+  HxRequestDispatcher::onMessage("tick", [self] { self->requestP("tick")->runUntilDone(); });
+  self->requestP("tick")->runUntilDone();
+}
+/// Whenever it ends, it has something to ask of itself.
+void comeAgain() {
+  HxRequestDispatcher::onMessageNoCancel("rise", [] {});
+  Universe::current().addTerminateHandler(
+      [] { make<HxWorkerThread>("Stubborn")->requestP("rise")->runUntilDone(); });
+}
+/// Has accepted what it will never finish.
+void waitForEver() {
+  auto self = make<HxWorkerThread>("Stubborn");
+  HxRequestDispatcher::onMessageNoCancel(
+      "wait", [never = LkPromises::promiseP()] { return never.promise; });
+  self->requestP("wait")->runUntilDone();
+}
+
+TEST(HxWorkerThreadAtTheEnd, NoWorkerKeepsTheProcess) {
+  struct Case {
+    void (*load)();
+    double seconds;
+  };
+  for (auto [load, seconds] : {Case{chatter, 0.1}, Case{comeAgain, 0.1}, Case{waitForEver, 5.1}}) {
+    sim::World world;
+    sim::SimulatedProcess& device = world.startProcess("main");
+    device.process().modules().add("Stubborn", [load](Module&) { load(); });
+    {
+      Universe::Entered entered(device.main());
+      auto worker = make<HxWorkerThread>("Stubborn");
+      world.runFor(1);
+    }
+    double end = world.now();
+    EXPECT_THAT(device.end(), testing::IsEmpty());
+    EXPECT_LT(world.now() - end, seconds);
+    EXPECT_EQ(device.printed().size(), seconds > 5) << testing::PrintToString(device.printed());
+  }
 }
 
 TEST_F(HxWorkerThreadTest, StreamsAnswersUntilTheyAreNotWanted) {

@@ -1,5 +1,7 @@
 // A data cache and preferences between real threads.
 
+#include <latch>
+
 #include "core/ModuleRegistry.h"
 #include "platform/linux/LinuxThreads.h"
 #include "platform/sim/Disk.h"
@@ -49,7 +51,9 @@ TEST(LkDataCacheThreads, TellOneAnotherWhatTheyStored) {
           ->runUntilDone();
     }
   };
-  process.use<Threads>().start("other", [&] { exchange("theirs", "mine"); });
+  std::latch otherHasEnded(1);
+  process.use<Threads>().start(
+      "other", [&] { exchange("theirs", "mine"); }, [&] { otherHasEnded.count_down(); });
   {
     ThreadLoop loop(process, "main");
     Universe::Entered entered(loop.universe());
@@ -57,7 +61,8 @@ TEST(LkDataCacheThreads, TellOneAnotherWhatTheyStored) {
     loop.run();
     EXPECT_TRUE(loop.universe().end().empty()) << "objects are still alive";
   }
-  threads = nullptr;  // waits for the others
+  otherHasEnded.wait();
+  threads = nullptr;  // waits for the workers
   EXPECT_EQ(found, 2 * kPhotos);
 }
 

@@ -1,6 +1,5 @@
 #include "service/Accounts.h"
 
-#include "util/HxDigest.h"
 #include "util/Json.h"
 #include "util/LkData.h"
 #include "util/LkDate.h"
@@ -42,8 +41,8 @@ std::string checkedEmail(std::string_view text) {
   return email;
 }
 
-Accounts::Accounts(Storage& storage, std::string url, const Limits& limits, Routes& routes)
-    : storage_(storage), url_(std::move(url)), limits_(limits) {
+Accounts::Accounts(Storage& storage, const std::string& url, const Options& options, Routes& routes)
+    : storage_(storage), url_(url), options_(options) {
   const std::string account = "/v1.0/accounts/{account}";
   routes.add(Access::signedIn, "GET " + account,
              [this](const Exchange& exchange) { return profile(exchange); });
@@ -66,7 +65,7 @@ std::string Accounts::signUp(std::string_view email, std::string_view password,
   std::string salt = LkIdGenerator::uuidInLowercaseHex();
   storage_.database().exec("INSERT INTO accounts VALUES( ?, ?, ?, ?, ?, ?, ?, ? )", id, address,
                            firstName, lastName, salt,
-                           HxDigest::ofPassword(password, salt, limits_.passwordCost).hex, "{}",
+                           HxDigest::ofPassword(password, salt, options_.passwordCost).hex, "{}",
                            storage_.nextTime());
   return id;
 }
@@ -78,7 +77,7 @@ std::optional<std::string> Accounts::findByPassword(std::string_view email,
                                LkStringUtils::lower(LkStringUtils::trim(email)));
   // An unknown address takes as long as a wrong password.
   std::string salt = row ? (*row)["salt"].toText() : "";
-  std::string digest = HxDigest::ofPassword(password, salt, limits_.passwordCost).hex;
+  std::string digest = HxDigest::ofPassword(password, salt, options_.passwordCost).hex;
   if (!row || digest != (*row)["passwordDigest"].text()) return std::nullopt;
   return (*row)["id"].toText();
 }
@@ -133,7 +132,7 @@ std::optional<std::string> Accounts::redeemCode(std::string_view code, std::stri
 
 Accounts::Tokens Accounts::beginSession(std::string_view account, std::string_view client) {
   std::string session = LkIdGenerator::uuidInLowercaseHex();
-  return {.access = makeToken("access", account, session, client, limits_.tokenLifetime),
+  return {.access = makeToken("access", account, session, client, options_.tokenLifetime),
           .refresh = makeToken("refresh", account, session, client, std::nullopt)};
 }
 
@@ -144,7 +143,7 @@ std::optional<std::string> Accounts::refresh(std::string_view refreshToken,
       digestOf(refreshToken), client);
   if (!row) return std::nullopt;
   return makeToken("access", (*row)["account"].text(), (*row)["session"].text(), client,
-                   limits_.tokenLifetime);
+                   options_.tokenLifetime);
 }
 
 void Accounts::endSession(std::string_view accessToken) {
@@ -192,8 +191,8 @@ HttpResponse Accounts::profile(const Exchange& exchange) {
         account->id);
     profile.set("status", (*row)["isActive"] == Value(1) ? "active" : "created");
     profile.set("settings", Json::to_value((*row)["settings"].text()));
-    profile.set("limits", Table{{"catalog_users", limits_.usersPerCatalog}});
-    profile.set("config", Table{{"notify_local_without_app_launch", limits_.daysUntilReminder}});
+    profile.set("limits", Table{{"catalog_users", options_.usersPerCatalog}});
+    profile.set("config", Table{{"notify_local_without_app_launch", options_.daysUntilReminder}});
   }
   return jsonAnswer(200, profile);
 }

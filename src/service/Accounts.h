@@ -8,6 +8,7 @@
 
 #include "service/Routes.h"
 #include "service/Storage.h"
+#include "util/HxDigest.h"
 
 namespace talvo::cloud {
 
@@ -24,13 +25,16 @@ std::string checkedEmail(std::string_view text);
 
 class Accounts {
  public:
-  struct Limits {
-    int usersPerCatalog;
-    int daysUntilReminder;
-    double tokenLifetime;
-    uint64_t passwordCost;
+  struct Options {
+    int usersPerCatalog = 50;
+    /// Days without the app after which it reminds people to import their photos.
+    int daysUntilReminder = 14;
+    /// Seconds after which an access token has to be refreshed.
+    double tokenLifetime = 24 * 60 * 60;
+    /// What trying a password costs.
+    uint64_t passwordCost = HxDigest::kPasswordCost;
   };
-  Accounts(Storage& storage, std::string url, const Limits& limits, Routes& routes);
+  Accounts(Storage& storage, const std::string& url, const Options& options, Routes& routes);
 
   /// Gives the id. Refuses an address that has an account.
   std::string signUp(std::string_view email, std::string_view password, std::string_view firstName,
@@ -73,8 +77,8 @@ class Accounts {
                         std::string_view goodFor, std::optional<double> lifetime);
 
   Storage& storage_;
-  std::string url_;
-  Limits limits_;
+  const std::string& url_;
+  const Options options_;
 };
 
 }  // namespace talvo::cloud

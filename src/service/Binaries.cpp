@@ -65,12 +65,12 @@ std::optional<std::pair<size_t, size_t>> rangeOf(std::string_view header, size_t
 }  // namespace
 
 Binaries::Binaries(Storage& storage, Accounts& accounts, Catalogs& catalogs, Documents& documents,
-                   std::string url, Routes& routes)
+                   const std::string& url, Routes& routes)
     : storage_(storage),
       accounts_(accounts),
       catalogs_(catalogs),
       documents_(documents),
-      url_(std::move(url)) {
+      url_(url) {
   const std::string revision = "/v1.0/catalogs/{catalog}/assets/{asset}/revisions/{revision}";
   const std::string rendition = revision + "/renditions/{binary}";
   const std::string proxy = revision + "/proxies/{binary}";

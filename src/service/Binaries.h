@@ -15,7 +15,7 @@ namespace talvo::cloud {
 class Binaries {
  public:
   Binaries(Storage& storage, Accounts& accounts, Catalogs& catalogs, Documents& documents,
-           std::string url, Routes& routes);
+           const std::string& url, Routes& routes);
 
   /// The asset that an address leads to. Refuses a revision that isn't there.
   Document assetOf(const Exchange& exchange);
@@ -52,7 +52,7 @@ class Binaries {
   Accounts& accounts_;
   Catalogs& catalogs_;
   Documents& documents_;
-  std::string url_;
+  const std::string& url_;
 };
 
 }  // namespace talvo::cloud

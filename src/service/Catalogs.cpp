@@ -13,12 +13,12 @@ constexpr std::string_view kRemove = "-mailto:";
 
 }  // namespace
 
-Catalogs::Catalogs(Storage& storage, Accounts& accounts, Documents& documents, std::string url,
-                   int usersPerCatalog, Routes& routes)
+Catalogs::Catalogs(Storage& storage, Accounts& accounts, Documents& documents,
+                   const std::string& url, int usersPerCatalog, Routes& routes)
     : storage_(storage),
       accounts_(accounts),
       documents_(documents),
-      url_(std::move(url)),
+      url_(url),
       usersPerCatalog_(usersPerCatalog) {
   const std::string catalogs = "/v1.0/catalogs";
   const std::string catalog = catalogs + "/{catalog}";

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kernel/NyUri.h"
+#include "net/HxURI.h"
 #include "util/HxDigest.h"
 #include "util/Json.h"
 #include "util/LkData.h"
@@ -11,17 +12,6 @@
 namespace talvo::cloud {
 
 namespace {
-
-/// Every byte but letters, digits and "_" becomes "%" and two digits.
-std::string escape(std::string_view text) {
-  std::string escaped;
-  for (char c : text) {
-    bool isPlain =
-        (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
-    escaped += isPlain ? std::string(1, c) : "%" + LkStringUtils::convertToHex({&c, 1});
-  }
-  return escaped;
-}
 
 HttpResponse page(std::string_view message, bool isForNewcomers) {
   std::string text = R"(<!DOCTYPE html>
@@ -77,8 +67,8 @@ std::map<std::string, std::string> parametersOf(std::string_view authorization) 
 }  // namespace
 
 Identity::Identity(Storage& storage, Accounts& accounts, std::vector<Client> clients,
-                   std::string url, Routes& routes)
-    : storage_(storage), accounts_(accounts), clients_(std::move(clients)), url_(std::move(url)) {
+                   const std::string& url, Routes& routes)
+    : storage_(storage), accounts_(accounts), clients_(std::move(clients)), url_(url) {
   storage_.change([this] {
     for (const Client& client : clients_)
       storage_.database().exec("INSERT OR IGNORE INTO secrets VALUES( ?, ? )", client.id,
@@ -129,12 +119,13 @@ bool Identity::isSigned(const Exchange& exchange, const Fields& form) const {
   parameters.erase("realm");
   parameters.insert(form.begin(), form.end());
   std::vector<std::string> pairs;
-  for (auto& [name, value] : parameters) pairs.push_back(escape(name) + "=" + escape(value));
+  for (auto& [name, value] : parameters)
+    pairs.push_back(HxURI::escape(name) + "=" + HxURI::escape(value));
   std::ranges::sort(pairs);
   std::string joined;
   for (const std::string& pair : pairs) joined += (joined.empty() ? "" : "&") + pair;
-  return signature == HxDigest::hmac("POST&" + url_ + "/token&" + escape(joined), "SHA1",
-                                     escape(form.find("client_secret")->second) + "&")
+  return signature == HxDigest::hmac("POST&" + url_ + "/token&" + HxURI::escape(joined), "SHA1",
+                                     HxURI::escape(form.find("client_secret")->second) + "&")
                           .hex;
 }
 
@@ -174,15 +165,16 @@ HttpResponse Identity::signInFromApp(const Exchange& exchange) {
   } else {
     response = Table{{"error", "The address or the password is wrong."}};
   }
-  return sendTo(redirect, "page_login_response=" + escape(Json::to_string(response)));
+  return sendTo(redirect, "page_login_response=" + HxURI::escape(Json::to_string(response)));
 }
 
 HttpResponse Identity::resetPassword(const Exchange& exchange) {
   // No mail leaves this machine. Who has an account stays secret either way.
   std::string redirect = redirectOf(exchange);
   Table response{{"status", "EMAIL_SENT"}};
-  return sendTo(redirect, "page_reset_password_response=" + escape(Json::to_string(response)) +
-                              "&lastKnownUserId=" + escape(exchange.form()["username"]));
+  return sendTo(redirect,
+                "page_reset_password_response=" + HxURI::escape(Json::to_string(response)) +
+                    "&lastKnownUserId=" + HxURI::escape(exchange.form()["username"]));
 }
 
 // Tokens.

@@ -3,6 +3,7 @@
 #include <strings.h>
 
 #include "core/HxTimer.h"
+#include "core/Inbox.h"
 #include "core/LkLogging.h"
 #include "kernel/NyUri.h"
 #include "service/Albums.h"
@@ -15,20 +16,16 @@ namespace talvo::cloud {
 
 struct Service::Parts {
   explicit Parts(const Options& options)
-      : identityUrl(options.identityUrl.empty() ? options.url + "/identity" : options.identityUrl),
+      : url(options.url),
+        identityUrl(options.identityUrl.empty() ? url + "/identity" : options.identityUrl),
         storage(options.folder),
-        accounts(storage, options.url,
-                 {.usersPerCatalog = options.usersPerCatalog,
-                  .daysUntilReminder = options.daysUntilReminder,
-                  .tokenLifetime = options.tokenLifetime,
-                  .passwordCost = options.passwordCost},
-                 routes),
+        accounts(storage, url, options.accounts, routes),
         identity(storage, accounts, options.clients, identityUrl, routes),
-        documents(storage, options.url, options.pageSize, routes),
-        catalogs(storage, accounts, documents, options.url, options.usersPerCatalog, routes),
+        documents(storage, url, options.pageSize, routes),
+        catalogs(storage, accounts, documents, url, options.accounts.usersPerCatalog, routes),
         assets(storage, catalogs, documents, routes),
-        binaries(storage, accounts, catalogs, documents, options.url, routes),
-        uploads(storage, binaries, options.url, routes),
+        binaries(storage, accounts, catalogs, documents, url, routes),
+        uploads(storage, binaries, url, routes),
         albums(documents, routes),
         sharing(accounts, documents, routes) {}
 
@@ -58,6 +55,7 @@ struct Service::Parts {
     return *user;
   }
 
+  std::string url;  // where the parts find it
   std::string identityUrl;
   Log& log = LkLogging::log("cloud::Service");
   Routes routes;
@@ -82,6 +80,11 @@ Service::Service(const Options& options)
 
 Service::~Service() = default;
 
+void Service::moveTo(const std::string& url) {
+  parts_->url = url;
+  parts_->identityUrl = url + "/identity";
+}
+
 void Service::onClose() { parts_ = nullptr; }
 
 HttpResponse Service::answer(const HttpRequest& request) {
@@ -104,7 +107,7 @@ HttpResponse Service::answer(const HttpRequest& request) {
   }
 }
 
-void Service::serve(const HttpRequest& request, const std::function<void(HttpResponse)>& answer) {
+void Service::serve(const HttpRequest& request, const HttpAnswer& answer) {
   std::string path = NyUri(request.url).rawPath;
   Fault fault = faults_.next(request.method, path).value_or(Fault());
   if (fault.losesRequest) return note(request, path, 0);
@@ -114,6 +117,19 @@ void Service::serve(const HttpRequest& request, const std::function<void(HttpRes
   if (fault.losesAnswer) return;
   if (fault.delay == 0) return answer(std::move(response));
   HxTimer::afterDelayDo(fault.delay, [answer, response] { answer(response); });
+}
+
+HttpHandler Service::handler() {
+  struct Asked {
+    HttpRequest request;
+    HttpAnswer answer;
+  };
+  Inbox<Asked> inbox("cloud::Service", [self = Ref<Service>(this)](const Asked& asked) {
+    self->serve(asked.request, asked.answer);
+  });
+  return [send = inbox.sender()](HttpRequest request, HttpAnswer answer) {
+    send({std::move(request), std::move(answer)});
+  };
 }
 
 // For tests.
@@ -161,6 +177,14 @@ Table Service::contentsOf(std::string_view catalog) {
     contents.set(document.id, fields);
   }
   return contents;
+}
+
+void Service::changeLink(std::string_view catalog, std::string_view asset,
+                         std::string_view relation, const Table& fields) {
+  parts_->storage.change([&] {
+    Document document = parts_->documents.get(catalog, asset, "asset");
+    parts_->documents.change(document, Table{{"links", Table{{relation, fields}}}});
+  });
 }
 
 }  // namespace talvo::cloud

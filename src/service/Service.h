@@ -28,7 +28,6 @@
 #include "core/Table.h"
 #include "service/Faults.h"
 #include "service/Identity.h"
-#include "util/HxDigest.h"
 
 namespace talvo::cloud {
 
@@ -40,6 +39,15 @@ struct User {
   /// A request with the access token. A body that begins with "{" is sent as JSON.
   HttpRequest request(std::string method, std::string url, std::string body = {},
                       HttpHeaders headers = {}) const;
+};
+
+/// A request that has come.
+struct Served {
+  /// Without what proves who sent it. Bodies and what follows a "?" are there only below
+  /// /v1.0/catalogs, and no body of more than 4 KB.
+  HttpRequest request;
+  /// 0 when the request was lost.
+  int status;
 };
 
 class Service final : public Closeable {
@@ -55,16 +63,13 @@ class Service final : public Closeable {
     std::vector<Client> clients = {};
     /// Entries on a page of the feed and of lists.
     size_t pageSize = 100;
-    int usersPerCatalog = 50;
-    int daysUntilReminder = 14;
-    /// Seconds after which an access token has to be refreshed.
-    double tokenLifetime = 24 * 60 * 60;
-    /// What trying a password costs; see util/HxDigest.h.
-    uint64_t passwordCost = HxDigest::kPasswordCost;
+    Accounts::Options accounts = {};
     /// How many requests are noted.
     size_t remembers = 10'000;
   };
   explicit Service(const Options& options);
+  /// Clients reach the service at another address from now on, and sign in below it.
+  void moveTo(const std::string& url);
   ~Service() override;
   std::string_view className() const noexcept override { return "cloud::Service"; }
 
@@ -72,7 +77,9 @@ class Service final : public Closeable {
   HttpResponse answer(const HttpRequest& request);
   /// The same as a server does it: in the way there are the faults that a test has added, and each
   /// request is noted.
-  void serve(const HttpRequest& request, const std::function<void(HttpResponse)>& answer);
+  void serve(const HttpRequest& request, const HttpAnswer& answer);
+  /// The same from any thread. The service then lives as long as its own thread.
+  HttpHandler handler();
 
   // For tests.
 
@@ -81,13 +88,6 @@ class Service final : public Closeable {
               std::string_view firstName = "Ann", std::string_view lastName = "Example");
   Faults& faults() noexcept { return faults_; }
 
-  struct Served {
-    /// Without what proves who sent it. Bodies and what follows a "?" are there only below
-    /// /v1.0/catalogs, and no body of more than 4 KB.
-    HttpRequest request;
-    /// 0 when the request was lost.
-    int status;
-  };
   /// The latest requests that came, the oldest first.
   std::deque<Served>& served() noexcept { return served_; }
 
@@ -98,6 +98,9 @@ class Service final : public Closeable {
   ///
   /// Times, links and what was deleted are left out, so that it can be compared with a device's.
   Table contentsOf(std::string_view catalog);
+  /// Changes a link of an asset, as news for all devices: `{invalid = true}` has a file sent again.
+  void changeLink(std::string_view catalog, std::string_view asset, std::string_view relation,
+                  const Table& fields);
 
  protected:
   void onClose() override;

@@ -13,8 +13,8 @@ std::string masterOf(const Exchange& exchange) {
 
 }  // namespace
 
-Uploads::Uploads(Storage& storage, Binaries& binaries, std::string url, Routes& routes)
-    : storage_(storage), binaries_(binaries), url_(std::move(url)) {
+Uploads::Uploads(Storage& storage, Binaries& binaries, const std::string& url, Routes& routes)
+    : storage_(storage), binaries_(binaries), url_(url) {
   const std::string parts =
       "/v1.0/catalogs/{catalog}/assets/{asset}/revisions/{revision}/master/parts";
   routes.add(Access::member, "PUT " + parts,

@@ -90,9 +90,8 @@ TEST_F(ScriptEngineTest, WaitsWhileItsThreadGoesOn) {
 
 TEST_F(ScriptEngineTest, StopsWhenNobodyWantsItOrItIsTold) {
   ScriptEngine& engine = ScriptEngine::current();
-  auto run = engine.runP({"wait(afterDelayP(1)) reached = true"});
-  run->runAttachedTo(run.get());
-  run->close();
+  AnyPromise run = engine.runP({"wait(afterDelayP(1)) reached = true"});
+  run->whenResolvedDo([] {})->runUntilDone()->close();
   world.runFor(2);
   EXPECT_EQ(engine.global("reached"), Value());
 

@@ -1,8 +1,5 @@
 #pragma once
 
-// New code uses this beside a cache that keeps nothing alive, when one generation, for which a
-// WeakCache keeps what it gave, is too short.
-//
 // Keeps objects alive for a while after their last user has let go, since they are likely to be
 // asked for again: caches otherwise only know what somebody holds.
 //

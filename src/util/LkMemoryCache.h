@@ -1,10 +1,8 @@
 #pragma once
 
-// New code uses this for values that are dear to get again, but too large to keep them all, such as
-// decoded images. For others a WeakCache is enough.
-//
-// A cache in memory that keeps the values used last. What it has let go of is still found, and kept
-// again, as long as somebody else holds it; a text stays until it is removed.
+// A cache in memory that keeps the values used last, for what is dear to make again. What it has
+// let go of is still found, and kept again, as long as somebody else holds it; a text stays until
+// it is removed.
 //
 //   LkMemoryCache images{200};
 //   images.add(md5, image);

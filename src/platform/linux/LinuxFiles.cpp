@@ -77,6 +77,16 @@ class LinuxFile : public File {
       if (errno != EINTR) throw DiskError("read", path_, errno);
     }
   }
+  SharedBytes map() override {
+    struct stat status;
+    if (fstat(descriptor_, &status) != 0) throw DiskError("read", path_, errno);
+    auto size = static_cast<size_t>(status.st_size);
+    if (size == 0) return {};
+    void* start = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, descriptor_, 0);
+    if (start == MAP_FAILED) throw DiskError("read", path_, errno);
+    std::shared_ptr<void> owner(start, [size](void* start) { munmap(start, size); });
+    return {{static_cast<const char*>(start), size}, std::move(owner)};
+  }
   void sync() override { syncToDisk(descriptor_, path_); }
   bool publish(const std::string& path) override {
     throw Error("Only a draft can be published, not " + path_ + " as " + path);
@@ -138,17 +148,7 @@ std::unique_ptr<File> LinuxFiles::makeDraft(const std::string& folder) {
   return std::make_unique<HiddenDraft>(Descriptor(hidden), path, *this);
 }
 
-SharedBytes LinuxFiles::map(const std::string& path) {
-  Descriptor file("read", path, O_RDONLY);
-  struct stat status;
-  if (fstat(file, &status) != 0) throw DiskError("read", path, errno);
-  auto size = static_cast<size_t>(status.st_size);
-  if (size == 0) return {};
-  void* start = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
-  if (start == MAP_FAILED) throw DiskError("read", path, errno);
-  std::shared_ptr<void> owner(start, [size](void* start) { munmap(start, size); });
-  return {{static_cast<const char*>(start), size}, std::move(owner)};
-}
+SharedBytes LinuxFiles::map(const std::string& path) { return openToRead(path)->map(); }
 
 std::optional<Files::Attributes> LinuxFiles::attributes(const std::string& path) {
   if (path.find('\0') != std::string::npos) return std::nullopt;

@@ -12,6 +12,8 @@
 #include <cstring>
 #include <fstream>
 
+#include "platform/HttpMessages.h"
+
 namespace talvo {
 
 namespace {
@@ -26,7 +28,7 @@ union Address {
 /// (reserved for documentation).
 Address addressOf(const std::string& host, int family) {
   constexpr in_port_t kDiscard = 9;
-  bool isLocal = host == "localhost";
+  bool isLocal = isLocalHost(host);
   Address address{};
   address.any.sa_family = static_cast<sa_family_t>(family);
   if (family == AF_INET) {

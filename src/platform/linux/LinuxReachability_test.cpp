@@ -29,7 +29,7 @@ int hearOfTheLoopbackGoingUp() {
       changed.notify_all();
     };
   };
-  auto first = reachability.hostIsReachable("127.0.0.1", keep(local));
+  auto first = reachability.hostIsReachable("api.localhost", keep(local));
   auto second = reachability.hostIsReachable("photos.example", keep(outside));
   if (local != "unreachable" || outside != "unreachable") return 1;
 

@@ -62,6 +62,7 @@ LinuxThreads::LinuxThreads(Process& process) : process_(process) {
 }
 
 LinuxThreads::~LinuxThreads() {
+  process_.end();
   // Threads may start others until the last has ended.
   for (;;) {
     std::thread thread;

@@ -45,7 +45,7 @@ class LinuxThreads final : public Threads {
  public:
   /// Becomes the process's threads. Make it right after the process, so that it goes first.
   explicit LinuxThreads(Process& process);
-  /// Waits until every thread has ended. Somebody has to ask them to.
+  /// Ends the process, and waits until every thread has ended.
   ~LinuxThreads() override;
 
   void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;

@@ -2,11 +2,14 @@
 
 #include <fcntl.h>
 #include <sqlite3.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <filesystem>
+#include <fstream>
+#include <ranges>
 
 namespace talvo::sim {
 
@@ -23,7 +26,7 @@ class Disk::SQLiteCalls {
   }
   static void remove(Disk* disk) {
     std::erase(disks_, disk);
-    std::erase_if(disksOfFiles_, [disk](auto& file) { return file.second == disk; });
+    std::erase_if(placesOfFiles_, [disk](auto& file) { return file.second.disk == disk; });
   }
 
  private:
@@ -49,7 +52,7 @@ class Disk::SQLiteCalls {
     own.xOpen = [](sqlite3_vfs*, const char* path, sqlite3_file* file, int flags, int* result) {
       int code = system_->xOpen(system_, path, file, flags, result);
       if (code != SQLITE_OK || !path) return code;
-      disksOfFiles_[file] = diskOf(std::string_view(path));
+      placesOfFiles_[file] = {diskOf(path), path};
       auto [methods, isNew] = methods_.try_emplace(file->pMethods, *file->pMethods);
       methods->second.xSync = sync;
       sync_ = file->pMethods->xSync;
@@ -66,11 +69,17 @@ class Disk::SQLiteCalls {
       if (path.starts_with(disk->root())) return disk;
     return nullptr;
   }
-  static Disk* diskOf(int file) {
+  struct Place {
+    Disk* disk = nullptr;
+    std::string path = {};
+  };
+  static Place placeOf(int file) {
     char path[4096];
     std::string link = "/proc/self/fd/" + std::to_string(file);
     ssize_t size = readlink(link.c_str(), path, sizeof path);
-    return size > 0 ? diskOf({path, static_cast<size_t>(size)}) : nullptr;
+    if (size <= 0) return {};
+    std::string_view found(path, static_cast<size_t>(size));
+    return {diskOf(found), std::string(found)};
   }
   static bool fails(Disk* disk, bool changes) {
     int code = disk ? disk->step(changes) : 0;
@@ -79,35 +88,57 @@ class Disk::SQLiteCalls {
   }
 
   static int open(const char* path, int flags, int mode) {
-    if (fails(diskOf(std::string_view(path)), (flags & (O_RDWR | O_CREAT)) != 0)) return -1;
+    Disk* disk = diskOf(path);
+    if (fails(disk, (flags & (O_RDWR | O_CREAT)) != 0)) return -1;
+    if (disk && !fs::exists(path)) disk->unsyncedWrites_.erase(path);  // of an earlier file
     return open_(path, flags, mode);
   }
   static ssize_t read(int file, void* bytes, size_t size) {
-    return fails(diskOf(file), false) ? -1 : read_(file, bytes, size);
+    return fails(placeOf(file).disk, false) ? -1 : read_(file, bytes, size);
   }
   static ssize_t pread(int file, void* bytes, size_t size, off_t offset) {
-    return fails(diskOf(file), false) ? -1 : pread_(file, bytes, size, offset);
+    return fails(placeOf(file).disk, false) ? -1 : pread_(file, bytes, size, offset);
   }
   static int ftruncate(int file, off_t size) {
-    return fails(diskOf(file), true) ? -1 : ftruncate_(file, size);
+    Place place = placeOf(file);
+    if (fails(place.disk, true)) return -1;
+    remember(place, file, size, std::string::npos);
+    return ftruncate_(file, size);
   }
   static int sync(sqlite3_file* file, int flags) {
-    return fails(disksOfFiles_[file], true) ? SQLITE_IOERR_FSYNC : sync_(file, flags);
+    Place& place = placesOfFiles_[file];
+    if (fails(place.disk, true)) return SQLITE_IOERR_FSYNC;
+    int result = sync_(file, flags);
+    if (place.disk && result == SQLITE_OK) place.disk->unsyncedWrites_.erase(place.path);
+    return result;
+  }
+  /// Keeps what is about to be overwritten.
+  static void remember(const Place& place, int file, off_t offset, size_t size) {
+    if (!place.disk) return;
+    struct stat status;
+    fstat(file, &status);
+    size_t rest = static_cast<size_t>(std::max<off_t>(status.st_size - offset, 0));
+    std::string before(std::min(size, rest), '\0');
+    if (pread_(file, before.data(), before.size(), offset) < 0) return;
+    place.disk->unsyncedWrites_[place.path].push_back(
+        {static_cast<uint64_t>(offset), std::move(before), static_cast<uint64_t>(status.st_size)});
   }
   template <class Write>
-  static ssize_t writing(int file, size_t size, Write write) {
-    Disk* disk = diskOf(file);
-    int code = disk ? disk->writing(size) : 0;
+  static ssize_t writing(int file, off_t offset, size_t size, Write write) {
+    Place place = placeOf(file);
+    int code = place.disk ? place.disk->writing(size) : 0;
+    remember(place, file, offset, size);
     ssize_t written = write(size);
     if (code == 0) return written;
     errno = code;
     return -1;
   }
   static ssize_t write(int file, const void* bytes, size_t size) {
-    return writing(file, size, [&](size_t fitting) { return write_(file, bytes, fitting); });
+    return writing(file, lseek(file, 0, SEEK_CUR), size,
+                   [&](size_t fitting) { return write_(file, bytes, fitting); });
   }
   static ssize_t pwrite(int file, const void* bytes, size_t size, off_t offset) {
-    return writing(file, size,
+    return writing(file, offset, size,
                    [&](size_t fitting) { return pwrite_(file, bytes, fitting, offset); });
   }
 
@@ -120,7 +151,7 @@ class Disk::SQLiteCalls {
   static inline int (*ftruncate_)(int, off_t);
 
   static inline sqlite3_vfs* system_;
-  static inline std::map<sqlite3_file*, Disk*> disksOfFiles_;
+  static inline std::map<sqlite3_file*, Place> placesOfFiles_;
   static inline std::map<const sqlite3_io_methods*, sqlite3_io_methods> methods_;
   static inline int (*sync_)(sqlite3_file*, int);
 };
@@ -145,6 +176,10 @@ class Disk::OpenFile final : public File {
   size_t read(uint64_t offset, std::span<char> room) override {
     disk_.reading(path_);
     return file_->read(offset, room);
+  }
+  SharedBytes map() override {
+    disk_.reading(path_);
+    return file_->map();
   }
   void sync() override {
     disk_.changing(path_);
@@ -248,6 +283,16 @@ void Disk::losePower() {
     if (!name.replaced.empty()) fs::rename(name.replaced, name.path);
   }
   unsyncedFiles_.clear();
+  for (auto& [path, writes] : std::exchange(unsyncedWrites_, {})) {
+    if (!fs::exists(path)) continue;
+    for (const Overwritten& write : std::views::reverse(writes)) {
+      std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+      file.seekp(static_cast<std::streamoff>(write.offset));
+      file.write(write.bytes.data(), static_cast<std::streamsize>(write.bytes.size()));
+      file.close();
+      fs::resize_file(path, write.fileSize);
+    }
+  }
 }
 
 std::unique_ptr<File> Disk::openToRead(const std::string& path) {

@@ -38,7 +38,7 @@ class Disk final : public Files {
   const StandardFolders& folders() const noexcept { return folders_; }
 
   /// Forgets what was written without being synced, as a power failure may: contents, and names in
-  /// folders. (Databases keep everything, and what was deleted stays deleted.)
+  /// folders. (What was deleted stays deleted.) Databases have to be closed.
   void losePower();
 
   std::unique_ptr<File> openToRead(const std::string& path) override;
@@ -86,6 +86,13 @@ class Disk final : public Files {
   LinuxFiles files_;
   std::map<std::string, uint64_t> unsyncedFiles_;  // how much of each would be left
   std::vector<UnsyncedName> unsyncedNames_;        // the latest last
+  /// What a database's file held before each write, the latest last.
+  struct Overwritten {
+    uint64_t offset;
+    std::string bytes;
+    uint64_t fileSize;
+  };
+  std::map<std::string, std::vector<Overwritten>> unsyncedWrites_;
   unsigned replacedFiles_ = 0;
 };
 

@@ -57,6 +57,23 @@ TEST_F(DiskTest, LeavesTransactionsWholeWhereverItFails) {
   }
 }
 
+TEST_F(DiskTest, LosesOnlyWhatDatabasesDidNotSync) {
+  HxSQLiteDatabase(path).exec("PRAGMA journal_mode = WAL; CREATE TABLE notes( body )");
+  // The last commit before the failure; with NORMAL, SQLite doesn't wait for the disk.
+  for (auto [synchronous, kept] :
+       {std::pair("FULL", 1), std::pair("NORMAL", 1), std::pair("FULL", 2)}) {
+    {
+      HxSQLiteDatabase database(path);
+      database.exec(std::string("PRAGMA synchronous = ") + synchronous);
+      database.exec("INSERT INTO notes VALUES( 1 )");
+      disk.faults = {.worksFor = 0};
+    }
+    disk.faults = {};
+    disk.losePower();
+    EXPECT_EQ(count(), kept) << synchronous;
+  }
+}
+
 TEST_F(DiskTest, OutlivesItsProcess) {
   disk.openToAppend(disk.root() + "/log")->write("text");
   EXPECT_EQ(world.startProcess("main").disk().read(disk.root() + "/log"), "text");

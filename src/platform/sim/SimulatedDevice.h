@@ -3,10 +3,13 @@
 // The device of a simulated process: its user's settings, which a test may change, and seeded
 // chance.
 
+#include <map>
 #include <random>
 
+#include "core/Error.h"
 #include "platform/HxLocalizationUtils.h"
 #include "platform/HxReachabilityImp.h"
+#include "platform/LkKeychainManager.h"
 #include "platform/Randomness.h"
 #include "platform/TimeZone.h"
 
@@ -27,10 +30,38 @@ class SimulatedReachability final : public HxReachabilityImp {
  public:
   /// From now on every server is reached in this way; see HxReachabilityImp.
   void set(std::string status);
+  const std::string& status() const noexcept { return status_; }
+  std::string statusOf(const std::string&) override { return status_; }
 
  private:
-  std::string statusOf(const std::string&) override { return status_; }
   std::string status_ = "wifi";
+};
+
+/// It outlives the processes of its device.
+class SimulatedKeychain final : public LkKeychainManager {
+ public:
+  std::optional<std::string> read(const std::string& key) override {
+    check();
+    auto found = entries.find(key);
+    return found == entries.end() ? std::nullopt : std::optional(found->second);
+  }
+  void write(const std::string& key, const std::string& value) override {
+    check();
+    entries[key] = value;
+  }
+  void remove(const std::string& key) override {
+    check();
+    entries.erase(key);
+  }
+
+  std::map<std::string, std::string> entries;
+  /// While this isn't empty, every use fails with it.
+  std::string fault;
+
+ private:
+  void check() const {
+    if (!fault.empty()) throw Error(fault);
+  }
 };
 
 class SimulatedRandomness final : public Randomness {

@@ -11,11 +11,12 @@ SimulatedProcess::SimulatedProcess(World& world, std::string name, bool debug)
     : world_(world),
       name_(std::move(name)),
       disk_(world.disks_[name_]),
+      keychain_(world.keychains_[name_]),
       process_({.clock = world.clock(),
                 .print = [this](std::string_view line) { printed_.emplace_back(line); },
                 .debug = debug}),
       main_(std::make_unique<Universe>(process_, name_)) {
-  // The process doesn't own its threads, which own what lives in it, nor the disk.
+  // The process doesn't own its threads, which own what lives in it, nor what outlives it.
   process_.provide<Threads>(std::shared_ptr<Threads>(std::shared_ptr<void>(), this));
   process_.provide<Files>(std::shared_ptr<Files>(std::shared_ptr<void>(), &disk_));
   process_.provide<StandardFolders>(std::make_shared<StandardFolders>(disk_.folders()));
@@ -24,12 +25,16 @@ SimulatedProcess::SimulatedProcess(World& world, std::string name, bool debug)
   process_.provide<HxLocalizationUtils>(localization_);
   process_.provide<TimeZone>(timeZone_);
   process_.provide<HxReachabilityImp>(reachability_);
+  process_.provide<LkKeychainManager>(
+      std::shared_ptr<LkKeychainManager>(std::shared_ptr<void>(), &keychain_));
+  process_.provide<HxHttpClientImp_native>(std::make_shared<SimulatedHttp>(world, *this));
   process_.provide<HxPlatformInfo>(std::make_shared<HxPlatformInfo>());
   process_.provide<Randomness>(std::make_shared<SimulatedRandomness>(world.random()));
 }
 
 void SimulatedProcess::start(std::string name, std::function<void()> begin,
                              std::function<void()> ended) {
+  if (!startsThreads_) return;
   auto thread = std::make_unique<Thread>();
   thread->universe = std::make_unique<Universe>(process_, std::move(name));
   thread->begin = std::move(begin);
@@ -46,16 +51,49 @@ void SimulatedProcess::endThread(size_t index) {
   if (thread->ended) thread->ended();
 }
 
-std::vector<std::string> SimulatedProcess::end() {
-  for (auto& [name, count] : main_->end()) leaks_.push_back(std::to_string(count) + " " + name);
-  world_.runUntilQuiet();
+void SimulatedProcess::endThreads() {
+  startsThreads_ = false;  // a worker that somebody still holds would begin anew
   while (!threads_.empty()) endThread(threads_.size() - 1);
+}
+
+void SimulatedProcess::serve(std::string_view address, HttpHandler handler) {
+  std::string origin = originOf(address);
+  if (origin.empty()) throw Error("Only http and https can be served");
+  world_.network_.servers_.insert_or_assign(std::move(origin),
+                                            Network::Server{this, std::move(handler)});
+}
+
+void SimulatedProcess::leaveNetwork() {
+  Universe::Entered entered(*main_);  // what the handlers hold goes with them
+  std::erase_if(world_.network_.servers_,
+                [this](auto& server) { return server.second.process == this; });
+}
+
+std::vector<std::string> SimulatedProcess::end() {
+  leaveNetwork();
+  for (auto& [name, count] : main_->end()) leaks_.push_back(std::to_string(count) + " " + name);
+  process_.end();
+  world_.runUntil([this] { return threads_.empty(); });
+  hasEnded_ = true;
+  for (auto& thread : threads_) leaks_.push_back("thread " + thread->universe->name());
+  endThreads();
   return std::exchange(leaks_, {});
+}
+
+void SimulatedProcess::kill() {
+  leaveNetwork();
+  hasEnded_ = true;
+  Disk::Faults faults = std::exchange(disk_.faults, {.worksFor = 0});
+  main_->end();
+  endThreads();
+  disk_.faults = faults;
+  leaks_.clear();
 }
 
 World::World(uint64_t seed) : random_(seed) {}
 
 World::~World() {
+  actions_.clear();
   for (auto& process : processes_) process->end();
 }
 
@@ -63,6 +101,10 @@ SimulatedProcess& World::startProcess(std::string name, bool debug) {
   processes_.push_back(
       std::unique_ptr<SimulatedProcess>(new SimulatedProcess(*this, std::move(name), debug)));
   return *processes_.back();
+}
+
+void World::after(double seconds, std::function<void()> action) {
+  actions_.emplace(now() + seconds, std::move(action));
 }
 
 bool World::step() {
@@ -79,9 +121,16 @@ bool World::step() {
           thread->universe->nextDue() <= now())
         ready.push_back({process.get(), thread.get()});
   }
-  if (ready.empty()) return false;
+  const bool isActionDue = !actions_.empty() && actions_.begin()->first <= now();
+  if (ready.empty() && !isActionDue) return false;
 
-  auto [process, thread] = ready[random_() % ready.size()];
+  const size_t choice = random_() % (ready.size() + isActionDue);
+  if (choice == ready.size()) {
+    auto action = actions_.extract(actions_.begin());
+    action.mapped()();
+    return true;
+  }
+  auto [process, thread] = ready[choice];
   clock_.now_ += static_cast<double>(random_() % 1000) * 1e-7;
   if (!thread) {
     process->main_->round();
@@ -103,7 +152,7 @@ bool World::step() {
 }
 
 double World::nextDue() const {
-  double due = Universe::kNever;
+  double due = actions_.empty() ? Universe::kNever : actions_.begin()->first;
   for (auto& process : processes_) {
     if (!process->main_->hasEnded()) due = std::min(due, process->main_->nextDue());
     for (auto& thread : process->threads_) due = std::min(due, thread->universe->nextDue());
@@ -128,6 +177,16 @@ bool World::runUntil(const std::function<bool()>& condition, double seconds) {
     if (!step()) clock_.now_ = std::min(std::max(nextDue(), now()), end);
   }
   return true;
+}
+
+std::string World::consoles() const {
+  std::string text;
+  for (auto& process : processes_) {
+    if (process->printed_.empty()) continue;
+    text += "The console of " + process->name_ + ":\n";
+    for (const std::string& line : process->printed_) text += line + "\n";
+  }
+  return text;
 }
 
 }  // namespace talvo::sim

@@ -1,0 +1,26 @@
+#pragma once
+
+// Small secrets that outlive the program, by key, for any thread. One worker of low priority keeps
+// them in the device's keychain. What fails there is an error outcome.
+
+#include "reactive/LkPromises.h"
+
+namespace talvo {
+
+class ModuleRegistry;
+
+namespace LkKeychainService {
+
+/// Absent when there is none.
+Promise<std::optional<std::string>> readP(std::string_view key);
+
+// These happen also when nobody keeps the promise.
+
+Promise<void> writeP(std::string_view key, std::string_view value);
+Promise<void> deleteP(std::string_view key);
+
+void addWorkerTo(ModuleRegistry& registry);
+
+}  // namespace LkKeychainService
+
+}  // namespace talvo

@@ -1,0 +1,64 @@
+#include "accounts/LkOAuth2Session.h"
+
+#include "accounts/LkOAuth2SessionMessages.h"
+#include "util/LkIdGenerator.h"
+
+namespace talvo {
+
+namespace Messages = LkOAuth2SessionMessages;
+
+LkOAuth2Session::LkOAuth2Session(std::string_view userId)
+    : worker_(make<HxWorkerThread>("LkOAuth2SessionImp", userId)) {}
+
+HttpDownload LkOAuth2Session::getP(std::string_view url, const HttpOptions& options,
+                                   HxHttpClient::Queue queue) {
+  const std::string ticket = options.wantDownloadProgress ? LkIdGenerator::uuid() : "";
+  HttpDownload download{worker_->requestP(Messages::getP(url, options, int(queue), ticket)),
+                        Behavior<double, double>(LkReactive::constantB({0, 0}))};
+  if (!ticket.empty()) download.progressB = worker_->requestB(Messages::progressB(ticket), {0, 0});
+  return download;
+}
+
+HttpResult LkOAuth2Session::putP(std::string_view url, const Value& data,
+                                 const HttpOptions& options) {
+  return worker_->requestP(Messages::putP(url, data, options));
+}
+
+Behavior<bool> LkOAuth2Session::hasValidLoginB() {
+  if (!hasValidLoginB_) {
+    hasValidLoginB_ = worker_->requestB(Messages::hasValidLoginB(), {true});
+    addCloseTarget(hasValidLoginB_.get());
+  }
+  return hasValidLoginB_->relayB();
+}
+
+Behavior<Table> LkOAuth2Session::userInfoB() {
+  if (!userInfoB_) {
+    userInfoB_ = worker_->requestB(Messages::userInfoB(), {Table()});
+    addCloseTarget(userInfoB_.get());
+  }
+  return userInfoB_->relayB();
+}
+
+Promise<std::string> LkOAuth2Session::getAccessTokenP() {
+  return worker_->requestP(Messages::getAccessTokenP());
+}
+
+Promise<std::string, std::string, Value, Value> LkOAuth2Session::exchangeAccessTokenP() {
+  return worker_->requestP(Messages::exchangeAccessTokenP());
+}
+
+Promise<void> LkOAuth2Session::storeTokensP(std::string_view refreshToken,
+                                            std::string_view accessToken) {
+  return worker_->requestP(Messages::storeTokensP(refreshToken, accessToken))->runUntilDoneP();
+}
+
+Promise<std::string> LkOAuth2Session::logoutP() {
+  return worker_->requestP(Messages::logoutP())->runUntilDoneP();
+}
+
+Promise<void> LkOAuth2Session::simulateForcedLogoutP() {
+  return worker_->requestP(Messages::simulateForcedLogoutP())->runUntilDoneP();
+}
+
+}  // namespace talvo

@@ -1,0 +1,29 @@
+#pragma once
+
+// What the worker of a user's session can be asked. LkOAuth2Session.h says what it does.
+
+#include "net/HxHttpClient.h"
+#include "runtime/Ask.h"
+
+namespace talvo::LkOAuth2SessionMessages {
+
+using Text = std::string_view;
+using Result = Promise<Ref<DataBlob>, Table>;
+
+/// The queue is a number of HxHttpClient::Queue. Under the ticket the progress can be followed; it
+/// is empty when nobody wants to.
+inline constexpr Ask<Result(Text url, HttpOptions options, int queue, Text ticket)> getP{"getP",
+                                                                                         kSecret};
+inline constexpr Ask<Result(Text url, Value data, HttpOptions options)> putP{"putP", kSecret};
+inline constexpr Ask<Behavior<double, double>(Text ticket)> progressB{"progressB"};
+inline constexpr Ask<Behavior<bool>()> hasValidLoginB{"hasValidLoginB"};
+inline constexpr Ask<Behavior<Table>()> userInfoB{"userInfoB"};
+inline constexpr Ask<std::string()> getAccessTokenP{"getAccessTokenP", kSecret};
+inline constexpr Ask<Promise<std::string, std::string, Value, Value>()> exchangeAccessTokenP{
+    "exchangeAccessTokenP", kSecret};
+inline constexpr Ask<void(Text refreshToken, Text accessToken)> storeTokensP{"storeTokensP",
+                                                                             kSecret};
+inline constexpr Ask<std::string()> logoutP{"logoutP"};
+inline constexpr Ask<void()> simulateForcedLogoutP{"simulateForcedLogoutP"};
+
+}  // namespace talvo::LkOAuth2SessionMessages

@@ -1,0 +1,36 @@
+#include "accounts/ZuCatalogUrls.h"
+
+#include "core/Universe.h"
+#include "kernel/NyConfiguration.h"
+#include "util/LkPrefs.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo {
+
+std::string ZuCatalogUrls::baseServerUrl() {
+  if (!Universe::current().process().distribution()) {
+    const Value chosen = LkPrefs::get("zuServerOverrideUrl");
+    if (chosen.isText() && !chosen.text().empty()) return std::string(chosen.text());
+  }
+  const Table service = NyConfiguration::section("service");
+  const Value& configured = service["url"];
+  return configured.isText() ? std::string(configured.text()) : "https://api.localhost";
+}
+
+std::string ZuCatalogUrls::baseAdminServerUrl() {
+  std::string url = baseServerUrl();
+  constexpr std::string_view kApi = "api.";
+  constexpr std::string_view kAdmin = "admin.";
+  for (size_t at = url.find(kApi); at != url.npos; at = url.find(kApi, at + kAdmin.size()))
+    url.replace(at, kApi.size(), kAdmin);
+  return url;
+}
+
+std::string ZuCatalogUrls::catalogsUrl() { return baseServerUrl() + "/v1.0/catalogs"; }
+
+std::string ZuCatalogUrls::checkForRelativeUrlAndAppendBase(std::string_view url,
+                                                            std::string_view base) {
+  return std::string(url.starts_with('/') ? base : "") + std::string(url);
+}
+
+}  // namespace talvo

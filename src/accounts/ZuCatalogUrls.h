@@ -1,0 +1,20 @@
+#pragma once
+
+// Where the cloud service is. By default it is the one inside the program; the configuration names
+// another (`service = { url = "https://api.example" }`), and outside of distribution builds the
+// preference "zuServerOverrideUrl" goes before both, from the moment that it is set.
+
+#include <string>
+
+namespace talvo::ZuCatalogUrls {
+
+/// The service's API, without a "/" at the end.
+std::string baseServerUrl();
+/// The same for what only the service's administration does.
+std::string baseAdminServerUrl();
+std::string catalogsUrl();
+
+/// An address that the service gave: one that begins with "/" lies below the base.
+std::string checkForRelativeUrlAndAppendBase(std::string_view url, std::string_view base);
+
+}  // namespace talvo::ZuCatalogUrls

@@ -1,0 +1,163 @@
+#include "accounts/ZuUser.h"
+
+#include "accounts/ZuCatalogUrls.h"
+#include "core/HxArguments_uuid.h"
+#include "docstore/HxDocStore.h"
+#include "documents/UserFields.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "runtime/HxZString.h"
+#include "util/LkJsonDecoder.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr const char* kCurrentUser = "currentUserId";
+
+struct Users final : ModuleState {
+  WeakRegistry<std::string, ZuUser> byId;
+};
+
+std::string checked(std::string_view userId) {
+  if (!HxArguments_uuid::isUuid(userId))
+    throw Error("ZuUser: must initialize with a valid user UUID");
+  return std::string(userId);
+}
+
+}  // namespace
+
+Ref<ZuUser> ZuUser::make(std::string_view userId) {
+  auto& users = Universe::current().state<Users>().byId;
+  if (Ref<ZuUser> known = users.find(userId)) return known;
+  Ref<ZuUser> made = talvo::make<ZuUser>(userId);
+  users.set(made->id(), made.get());
+  return made;
+}
+
+ZuUser::ZuUser(std::string_view userId)
+    : id_(checked(userId)),
+      documents_(DocumentStore::open(id_)),
+      session_(talvo::make<LkOAuth2Session>(id_)),
+      log_(LkLogging::log("ZuUser")) {
+  mustClose();
+  refreshP();
+}
+
+void ZuUser::onClose() {
+  WithStates::onClose();
+  refreshEnds_.cancel();
+  documents_.store->close();
+  if (documents_.framework) documents_.framework->close();
+  session_->close();
+}
+
+Behavior<bool> ZuUser::isCurrentUserB() {
+  return LkPrefs::prefB(kCurrentUser)->mapB([id = id_](Value current) { return current == id; });
+}
+
+Behavior<Value, bool> ZuUser::fieldB(std::string_view field) {
+  return documents().fieldValueB(UserFields::kType, id_, field);
+}
+
+Behavior<std::string> ZuUser::nameB(std::string_view field) {
+  return fieldB(field)->mapB([](Value name) {
+    if (name.isText()) return std::string(name.text());
+    return HxZString::fromZString("$$$/ZuAccountService/User/Unknown=(unknown)");
+  });
+}
+
+Behavior<std::string> ZuUser::emailB() {
+  return fieldB("email")->mapB(
+      [](Value email) { return email.isText() ? std::string(email.text()) : ""; });
+}
+
+Behavior<std::optional<std::string>> ZuUser::accountStatusB() {
+  return fieldB("status")->mapB([&log = log_](Value status) {
+    log.debug("account status: %s", status);
+    return status.isText() ? std::optional(std::string(status.text())) : std::nullopt;
+  });
+}
+
+Promise<Value> ZuUser::userInfoP() {
+  return documents().docValueOnceP(UserFields::kType, id_)->mapDataP([](Value user) {
+    return user;
+  });
+}
+
+// The profile.
+
+AnyPromise ZuUser::fetchP(bool ignoresCurrentUser) {
+  const std::string url = ZuCatalogUrls::baseServerUrl() + "/v1.0/accounts/" + id_;
+  AnyPromise answer;
+  if (ignoresCurrentUser || LkPrefs::get(kCurrentUser) == id_) {
+    answer = getP(url);
+  } else {
+    // Others are looked up by who is signed in, as soon as somebody is.
+    answer =
+        LkReactivePromiseBridge::behaviorToPromise(LkPrefs::prefB(kCurrentUser), [](Value current) {
+          return current.isText();
+        })->mapDataP([url](std::string current) { return make(current)->getP(url); });
+  }
+  return answer->mapP(&LkJsonDecoder::decodeWebSafeJson_stripNullP);
+}
+
+void ZuUser::storeProfile(const Value& profile) {
+  if (hasBeenOrWillBeClosed() || !profile.isTable()) return;
+  documents().setServerValueP(UserFields::kType, id_, profile.table(),
+                              Table{{"clearLocalOverlay", true}});
+}
+
+ZuUser::Profile ZuUser::refreshP(bool ignoresCurrentUser) {
+  if (refresh_ && !ignoresCurrentUser && !refresh_->isCanceled()) {
+    wantsRefresh_ = true;
+    return refresh_;
+  }
+  Weak<ZuUser> weak(this);
+  refresh_ = Profile(fetchP(ignoresCurrentUser)->mapP([weak](const Outcome& outcome) -> Resolution {
+               Ref<ZuUser> self = weak.lock();
+               if (!self) return outcome;
+               self->refreshEnds_ =
+                   HxTimer::Alarm(HxTimer::dueTick(5), [self = self.get()](HxTimer::End end) {
+                     if (end == HxTimer::End::due) self->endRefresh();
+                   });
+               if (outcome.isData()) self->storeProfile(outcome[0]);
+               if (outcome.isData() || outcome[1].isTable()) return outcome;
+               self->log_.info("refreshP got an error: %s", outcome.message());
+               return self->userInfoP();
+             }))->runUntilDoneP();
+  return refresh_;
+}
+
+void ZuUser::endRefresh() {
+  refresh_ = nullptr;
+  if (std::exchange(wantsRefresh_, false)) refreshP();
+}
+
+ZuUser& ZuUser::clearCaches() {
+  refresh_ = nullptr;
+  refreshEnds_.cancel();
+  return *this;
+}
+
+// The account.
+
+Event ZuUser::putE(std::string_view url, const Value& data, HttpOptions options) {
+  options.returnHttpErrorsAsStatusCode = true;
+  return LkReactivePromiseBridge::promiseToEvent(putP(url, data, options));
+}
+
+Promise<std::string> ZuUser::logoutP() {
+  log_.info("attempting to log out user %s", id_);
+  LkPrefs::set(kCurrentUser, {});
+  documents().setServerValueP(UserFields::kType, id_, Table{{"_deleted", true}});
+  return session_->logoutP();
+}
+
+HttpResult ZuUser::deleteAccountP() {
+  return getP(ZuCatalogUrls::baseAdminServerUrl() + "/v1.0/accounts/" + id_,
+              {.requestMethod = "DELETE"})
+      ->runUntilDoneP();
+}
+
+}  // namespace talvo

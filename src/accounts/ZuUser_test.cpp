@@ -1,0 +1,101 @@
+#include "accounts/ZuUser.h"
+
+#include "accounts/SignedIn.h"
+#include "accounts/ZuCatalogUrls.h"
+#include "testing/Documents.h"
+#include "testing/Simulated.h"
+
+namespace talvo {
+namespace {
+
+struct ZuUserTest : sim::Simulated {
+  ZuUserTest() {
+    addModulesForAccountsTo(device.process().modules());
+    user = signIn(cloud, account);
+  }
+  void TearDown() override {
+    user->close();
+    user = nullptr;
+    Simulated::TearDown();
+  }
+
+  std::string statusOf(const HttpResult& result) {
+    outcomeOf(result);
+    const Outcome& outcome = result->outcome();
+    if (!outcome[1].isTable()) return outcome.toText();
+    return std::string(outcome.status()) + " " + outcome[1].table()["status_code"].toText();
+  }
+  size_t countServed(std::string_view path) {
+    return static_cast<size_t>(std::ranges::count_if(cloud.served(), [&](const auto& served) {
+      return served.request.url.find(path) != std::string::npos;
+    }));
+  }
+  std::string catalogs() { return ZuCatalogUrls::catalogsUrl(); }
+
+  cloud::SimulatedService cloud{world, {.folder = "", .accounts = {.tokenLifetime = 3600}}};
+  cloud::User account = cloud.signUp("ada@example.com", "secret", "Ada", "Example");
+  Ref<ZuUser> user;
+};
+
+TEST_F(ZuUserTest, KnowsTheProfileAlsoOffline) {
+  Behavior<std::string> name = user->firstNameB();
+  EXPECT_EQ(name->valueNow(), "(unknown)");
+  outcomeOf(user->clearCaches().refreshP());
+  EXPECT_TRUE(world.runUntil([&] { return name->valueNow() == "Ada"; }));
+  EXPECT_EQ(user->isCurrentUserB()->valueNow(), true);
+
+  device.reachability().set("unreachable");
+  Promise<Value, Value> refreshed = user->clearCaches().refreshP();
+  outcomeOf(refreshed);
+  EXPECT_EQ(refreshed->outcome()[0].table()["email"], "ada@example.com");
+}
+
+TEST_F(ZuUserTest, SharesOneRenewalOfItsTokens) {
+  world.runFor(4000);  // the access token ends
+  cloud.served().clear();
+  std::vector<HttpResult> results;
+  for (int i = 0; i < 20; i++) results.push_back(user->getP(catalogs())->runUntilDoneP());
+  for (const HttpResult& result : results) EXPECT_EQ(statusOf(result), "data 200");
+  EXPECT_EQ(countServed("/identity/token"), 1);
+}
+
+TEST_F(ZuUserTest, StaysSignedInUnlessTheIdentityServiceRefuses) {
+  world.runFor(4000);
+  for (int status : {408, 429, 503}) {
+    cloud.faults().add({.path = "*/token", .times = 1, .answer = HttpResponse{.status = status}});
+    EXPECT_THAT(statusOf(user->getP(catalogs())), testing::StartsWith("error")) << status;
+    EXPECT_EQ(user->hasValidConnectionToZuB()->valueNow(), true);
+  }
+  EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
+
+  world.runFor(4000);
+  cloud.faults().add({.path = "*/token", .times = 1, .answer = HttpResponse{.status = 400}});
+  Behavior<bool> isSignedIn = user->hasValidConnectionToZuB();
+  statusOf(user->getP(catalogs()));
+  EXPECT_TRUE(world.runUntil([&] { return device.keychain().entries.empty(); }));
+  EXPECT_EQ(isSignedIn->valueNow(), false);
+  EXPECT_EQ(statusOf(user->getP(catalogs())), "error, Logged out");
+}
+
+TEST_F(ZuUserTest, GivesItsTokenToNobodyElse) {
+  std::string heard;
+  device.serve("https://elsewhere.example", [&](const HttpRequest& request) {
+    heard += request.headers["Authorization"];
+    return HttpResponse{.status = 401,
+                        .headers = {{"WWW-Authenticate",
+                                     "Bearer auth_url=\"https://elsewhere.example/authorize\""}}};
+  });
+  EXPECT_EQ(statusOf(user->getP("https://elsewhere.example/photo.jpg")), "error 401");
+  EXPECT_EQ(heard, "");
+  EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
+}
+
+TEST_F(ZuUserTest, SignsOut) {
+  EXPECT_EQ(outcomeOf(user->logoutP()), "data, done");
+  EXPECT_TRUE(LkPrefs::get("currentUserId").isAbsent());
+  EXPECT_TRUE(device.keychain().entries.empty());
+  EXPECT_EQ(cloud.answer(account.request("GET", "/v1.0/catalogs")).status, 401);
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,108 @@
+#pragma once
+
+// What the tests of catalogs share: a device on which Ada is signed in, with her catalog open, and
+// the cloud service that both belong to.
+//
+//   struct AlbumsTest : CatalogFixture {};
+//   TEST_F(AlbumsTest, ...) {
+//     std::string photo = addPhoto("2012-05-02T08:07:06");
+//     ZuCatAlbums::createAlbumP(*catalog, "Norway");
+//
+// Documents aren't synced by themselves: in the sync worker's place there is one that runs no
+// agents, and answers as it does then.
+
+#include "accounts/SignedIn.h"
+#include "accounts/ZuCatalogUrls.h"
+#include "catalog/CatalogModules.h"
+#include "catalog/ZuCatalogService.h"
+#include "core/ModuleRegistry.h"
+#include "runtime/HxRequestDispatcher.h"
+#include "testing/Documents.h"
+#include "testing/Simulated.h"
+#include "transfers/WompaMessages.h"
+#include "util/LkIdGenerator.h"
+
+namespace talvo {
+
+struct CatalogFixture : sim::Simulated {
+  CatalogFixture() {
+    addModulesTo(device);
+    user = signIn(cloud, ada);
+    cloud.answer(ada.request("PUT", "/v1.0/catalogs/" + catalogId, R"({"name":"Ada's Library"})"));
+    catalog = make<ZuCatalogService>(catalogId, user);
+  }
+  void TearDown() override {
+    catalog->close();
+    catalog = nullptr;
+    user->close();
+    user = nullptr;
+    Simulated::TearDown();
+  }
+
+  static void addModulesTo(sim::SimulatedProcess& process) {
+    ModuleRegistry& modules = process.process().modules();
+    addModulesForAccountsTo(modules);
+    CatalogModules::addTo(modules);
+    modules.add(WompaMessages::kWorker, [](Module&) { answerWithoutAgents(); });
+  }
+  static void answerWithoutAgents() {
+    using namespace WompaMessages;
+    using HxRequestDispatcher::onMessage;
+    auto always = [](const auto& message, const Value& value) {
+      onMessage(message.name, [value](Value) { return LkReactive::constantB({value}); });
+    };
+    for (const auto& message : {existsOnZuB, serviceAvailableB}) always(message, true);
+    for (const auto& message : {isDownloadingFromZuB, accessErrorB}) always(message, false);
+    for (const auto& message : {syncEnabledB, isUploadingToZuB, hasDownloadedSuccessfullyB})
+      always(message, false);
+    for (const auto& message : {uploadErrorB, downloadErrorB, storeLinkB}) always(message, {});
+    always(downloadingFromZuProgressB, false);
+    onMessage(getZuDownloadOriginalsEnabled.name,
+              [] { return LkPrefs::prefB("DownloadOriginals"); });
+    onMessage(syncNowP.name,
+              [](Value) { return Outcome::error("sync not enabled for this catalog"); });
+  }
+
+  /// Writes a document of the catalog, or changes it.
+  void write(std::string_view type, const std::string& id, const Table& overlay) {
+    catalog->shared()->docStore().applyOverlayToDocumentP(
+        {{"docType", type}, {"docId", id}, {"overlay", overlay}});
+  }
+  /// A photo that can be shown, taken at that time. The overlay adds to it.
+  std::string addPhoto(std::string_view captureDate, const Table& overlay = {}) {
+    std::string id = LkIdGenerator::uuidInLowercaseHex();
+    write("asset", id,
+          {{"captureDate", captureDate},
+           {"width", 3000},
+           {"height", 2000},
+           {"importSource", Table{{"fileName", "photo.jpg"}, {"importedBy", ada.id}}},
+           {"_localOnly", Table{{"thumbnail", Table{{"md5", id}}}}}});
+    if (!overlay.empty()) write("asset", id, overlay);
+    return id;
+  }
+  /// The data of a promise, once the world has run until then.
+  Value dataOf(const auto& promise) {
+    std::string text = outcomeOf(promise);
+    EXPECT_TRUE(promise->isResolved() && promise->outcome().isData()) << text;
+    return promise->isResolved() ? promise->outcome()[0] : Value();
+  }
+  /// All rows of a query, as "a 1, b 2".
+  std::string rowsOf(std::string_view sql, const Values& arguments = {}) {
+    Rows rows =
+        Parameter<Rows>::read(dataOf(catalog->shared()->indexStore().queryP(sql, arguments)));
+    std::string text;
+    for (Row row : rows) {
+      text += text.empty() ? "" : ", ";
+      for (size_t i = 0; i < row.size(); i++) text += (i > 0 ? " " : "") + row.value(i).toText();
+    }
+    return text;
+  }
+
+  cloud::SimulatedService cloud{world};
+  cloud::User ada = cloud.signUp("ada@example.com", "secret", "Ada", "Example");
+  const std::string catalogId = LkIdGenerator::uuidInLowercaseHex();
+  Ref<ZuUser> user;
+  Ref<ZuCatalogService> catalog;
+};
+
+}  // namespace talvo

@@ -1,0 +1,258 @@
+#include "catalog/IndexTables.h"
+#include "core/LkLogging.h"
+#include "core/Universe.h"
+#include "documents/AlbumFields.h"
+#include "platform/LkDeviceUtils.h"
+#include "transfers/HxZuSyncConstants.h"
+#include "transfers/ZuCatalogUploadStatus.h"
+
+namespace talvo {
+
+namespace {
+
+using IndexTables::isLive;
+using Text = std::string_view;
+using namespace ZuCatalogUploadStatus;
+
+Log& uploadLog() { return LkLogging::log("ZuCatalogIndexDefinitions::uploadStatus"); }
+Log& cacheLog() { return LkLogging::log("ZuCatalogIndexDefinitions::cacheReferences"); }
+Log& originalsLog() { return LkLogging::log("ZuCatalogIndexDefinitions::missingOriginals"); }
+
+/// Only the older store keeps an upload status: in the other every document would count as unsent.
+bool hasUploadStatus(const Table& document) { return !document["_docType"].isAbsent(); }
+
+// What has still to be sent.
+
+int uploadOrder(Text type, Text status) {
+  using namespace HxZuSyncConstants;
+  if (type == Document::kAsset && status == "notUploaded") return kAssetPreviewPixels;
+  if (type == Document::kAsset && status == "notUploadedStage2-original") return kAssetFullPixels;
+  return uploadOrderForDocType(type);
+}
+
+void mapUploadStatus(const Table& document, Emit& emit) {
+  uploadLog().debug("zuUploadStatus reindexing %s", document);
+  const Text type = Document::typeOf(document);
+  constexpr Text kSent[] = {Document::kAsset, Document::kAlbum, Document::kAlbumAsset,
+                            Document::kSpace, Document::kComment};
+  if (!hasUploadStatus(document) || std::ranges::find(kSent, type) == std::end(kSent)) return;
+  const std::string status = calculateUploadStatus(document);
+  if (status == "uploaded") return;
+  uploadLog().debug("docValue = %s\n\nuploadStatus = %s\n\n", document, status);
+
+  using namespace AlbumAssetFields;
+  auto either = [&](const Field<Text>& field, const Field<Text>& local) {
+    auto id = field.in(document);
+    return id ? id : local.in(document);
+  };
+  emit(status, type, AssetFields::captureDate.in(document), either(album, localAlbum),
+       either(asset, localAsset), uploadOrder(type, status), Document::changeCounter.in(document),
+       Document::uploadWave.in(document).value_or(1));
+}
+
+/// Whether all that makes up an asset is on the service in some version.
+bool isOnService(const Table& asset) {
+  using namespace AssetFields;
+  for (const Link* link : {&masterLink, &thumbnailLink, &thumbnail2xLink, &previewLink})
+    if (!link->href.in(asset)) return false;
+  return true;
+}
+
+// Whether a file is still to be fetched, to be kept among the documents.
+bool lacksOriginal(const Table& asset) {
+  return !AssetFields::originalFilePath.in(asset) ||
+         AssetFields::original.isInCacheFolder.in(asset).value_or(false);
+}
+bool lacksLatestOriginal(const Table& asset) {
+  return !AssetFields::latestOriginalFilePath.in(asset) ||
+         AssetFields::latestOriginal.isInCacheFolder.in(asset).value_or(false);
+}
+
+void mapUploadStatusForView(const Table& asset, Emit& emit) {
+  using namespace AssetFields;
+  uploadLog().debug("zuUploadStatusForView reindexing %s", asset);
+  if (!hasUploadStatus(asset) || Document::isDeleted(asset) || !IndexTables::hasThumbnail(asset))
+    return;
+  std::string status = calculateUploadStatus(asset);
+  std::string device;
+  if (HxZuSyncConstants::isNotUploaded(status)) {
+    status = isOnService(asset) ? "notUploadedChanged" : "notUploadedNew";
+  } else if (status == "uploaded") {
+    if (!masterLink.href.in(asset)) {
+      const bool isLost = originalStatus.in(asset) == "lost";
+      status = isLost ? "originalLost" : "uploadingOtherDevice";
+      if (!isLost) device = importedOnDevice.in(asset).value_or("unknown device");
+    } else if (lacksOriginal(asset) ||
+               (!assetOriginalIsValid(asset) && lacksLatestOriginal(asset))) {
+      status = "downloadingOriginal";
+    }
+  }
+  uploadLog().debug("docValue = %s\n\nuploadStatus = %s\n\n", asset, status);
+  if (status != "uploaded" && status != "deleted")
+    emit(status, Document::typeOf(asset), captureDate.in(asset), device, status + device);
+}
+
+// What was imported before.
+
+void mapImportSource(const Table& asset, Emit& emit) {
+  if (!isLive(asset, Document::kAsset)) return;
+  auto digest = AssetFields::sha256.in(asset);
+  auto url = AssetFields::localUrl.in(asset);
+  if (digest || url) emit(digest, url);
+}
+
+void mapAutoImportLog(const Table& entry, Emit& emit) {
+  static constexpr Field<Text> kSha256{"_localOnly", "sha256"};
+  if (!isLive(entry, Document::kAutoImport)) return;
+  auto digest = kSha256.in(entry);
+  auto url = AssetFields::localUrl.in(entry);
+  if (digest || url) emit(digest, url);
+}
+
+// What the caches hold.
+
+struct Reference {
+  const char* name;
+  const AssetFields::Link* link;  // null for what the service always has
+  std::optional<std::string> key;
+  std::optional<double> size;
+  std::optional<int64_t> epoch;
+  std::optional<Text> revId;
+  double usualSize;
+};
+
+void emitReference(const Table& document, const Reference& reference, Emit& emit) {
+  if (!reference.key) return;
+  const bool hasUploaded =
+      !reference.link ||
+      (reference.link->all.in(document) && !reference.link->invalid.in(document).value_or(false) &&
+       reference.revId != "pending");
+  const int64_t epoch = reference.epoch.value_or(1);
+  emit(*reference.key, reference.name, reference.size.value_or(reference.usualSize), epoch,
+       hasUploaded ? 1 : 0);
+  cacheLog().debug("photoId = %s | renditionName = %s | size = %s | epoch  %s | hasUploaded = %s",
+                   Document::idOf(document), reference.name, reference.size, epoch, hasUploaded);
+}
+
+/// A stored path as the device has it now.
+std::optional<std::string> pathIn(const Table& document, const Field<Text>& field) {
+  auto path = field.in(document);
+  return path ? std::optional(checkAndCorrectLocalPath(std::string(*path))) : std::nullopt;
+}
+
+void mapCacheReferences(const Table& document, Emit& emit) {
+  using namespace AssetFields;
+  auto rendition = [&](const char* name, const Rendition& fields, const Link& link, double usual) {
+    auto key = fields.md5.in(document);
+    emitReference(
+        document,
+        {name, &link, key ? std::optional(std::string(*key)) : std::nullopt,
+         fields.size.in(document), fields.epoch.in(document), fields.revId.in(document), usual},
+        emit);
+  };
+  auto file = [&](const char* name, const OriginalFile& fields, const Field<Text>& path,
+                  const Link* link, double usual) {
+    if (!fields.all.in(document)) return;
+    emitReference(document,
+                  {name, link, pathIn(document, path), fields.size.in(document),
+                   fields.epoch.in(document), fields.revId.in(document), usual},
+                  emit);
+  };
+  rendition("thumbnail", thumbnail, thumbnailLink, 12'000);
+  rendition("thumbnail2x", thumbnail2x, thumbnail2xLink, 48'000);
+  rendition("preview", preview, previewLink, 150'000);
+  file("original", original, originalFilePath, &masterLink, 20'000'000);
+  file("latestOriginal", latestOriginal, latestOriginalFilePath, nullptr, 1'000'000);
+}
+
+void mapRenditionReferences(const Table& asset, Emit& emit) {
+  using namespace AssetFields;
+  if (!isLive(asset, Document::kAsset)) return;
+  for (const Rendition* rendition : {&thumbnail, &thumbnail2x, &preview})
+    if (auto key = rendition->md5.in(asset)) emit(key);
+}
+
+// Which originals are here, or should be.
+
+void mapMissingOriginals(const Table& asset, Emit& emit) {
+  using namespace AssetFields;
+  if (!isLive(asset, Document::kAsset)) return;
+  if (originalFilePath.in(asset)) originalsLog().debug("scanning %s", asset);
+  const bool isValid = assetOriginalIsValid(asset);
+  const bool hasMaster = masterLink.href.in(asset).has_value();
+  const bool isWanted = isValid ? hasMaster && lacksOriginal(asset)
+                                : (hasMaster && lacksLatestOriginal(asset)) ||
+                                      (firstMasterLink.href.in(asset) && lacksOriginal(asset));
+  if (!isWanted) return;
+  originalsLog().debug(isValid ? "flagged %s for download because original missing"
+                               : "flagged %s for download because original out of date",
+                       Document::idOf(asset));
+  const OriginalFile& file = isValid ? original : latestOriginal;
+  emit(Document::idOf(asset), captureDate.in(asset),
+       file.missingInZu.in(asset).value_or(false) ? 1 : 0);
+}
+
+void mapOriginalsInDocuments(const Table& asset, Emit& emit) {
+  using namespace AssetFields;
+  if (!isLive(asset, Document::kAsset) || !masterLink.href.in(asset)) return;
+  auto kept = [&](const OriginalFile& fields, const Field<Text>& path) {
+    return fields.isInCacheFolder.in(asset).value_or(false) ? std::nullopt : pathIn(asset, path);
+  };
+  auto first = kept(original, originalFilePath);
+  auto latest = assetLatestOriginalIsValid(asset) ? kept(latestOriginal, latestOriginalFilePath)
+                                                  : std::nullopt;
+  if (first || latest) emit(Document::idOf(asset), first, latest);
+}
+
+}  // namespace
+
+IndexTables::Definition IndexTables::ofTransfers() {
+  // What is lost is looked for by the device that imported it: so its name decides, too.
+  const std::string version = Universe::current().process().use<LkDeviceUtils>().deviceName;
+  return {
+      .tables =
+          {{.sql = "CREATE TABLE zuUploadStatus( zuUploadStatus, docType, captureDate, albumId, "
+                   "assetId, uploadOrder NOT NULL, changeCounter, uploadWave )",
+            .mapVersion = version,
+            .map = &mapUploadStatus},
+           {.sql = "CREATE TABLE zuUploadStatusForView( zuUploadStatus, docType, captureDate, "
+                   "deviceName, uploadStatusWithDeviceId )",
+            .mapVersion = version,
+            .map = &mapUploadStatusForView},
+           {.sql = "CREATE TABLE importSource( sha256, localUrl )", .map = &mapImportSource},
+           {.sql = "CREATE TABLE autoImportLog( sha256, localUrl )", .map = &mapAutoImportLog},
+           {.sql = "CREATE TABLE cacheReferences( md5, renditionName, size, epoch, hasUploaded )",
+            .map = &mapCacheReferences},
+           {.sql = "CREATE TABLE nonOriginalsCacheReferences( md5 )",
+            .map = &mapRenditionReferences},
+           {.sql = "CREATE TABLE missingOriginals( photoId, captureDate, missingInZu )",
+            .map = &mapMissingOriginals},
+           {.sql = "CREATE TABLE currentOriginalsInDocuments( photoId, originalFilePath, "
+                   "latestOriginalFilePath )",
+            .map = &mapOriginalsInDocuments}},
+      .indexes = {
+          // The order in which documents are sent, and that of memberships.
+          "CREATE INDEX zuUploadStatus_queue ON zuUploadStatus( uploadOrder, uploadWave, "
+          "zuUploadStatus, captureDate DESC, validRev )",
+          "CREATE INDEX zuUploadStatus_memberships ON zuUploadStatus( docType, albumId, "
+          "changeCounter )",
+          "CREATE INDEX zuUploadStatusForView_trackContents ON zuUploadStatusForView( "
+          "uploadStatusWithDeviceId, captureDate DESC, docId )",
+          "CREATE INDEX importSource_sha256 ON importSource( sha256 )",
+          "CREATE INDEX importSource_localUrl ON importSource( localUrl )",
+          "CREATE INDEX autoImportLog_sha256 ON autoImportLog( sha256 )",
+          "CREATE INDEX autoImportLog_localUrl ON autoImportLog( localUrl )",
+          "CREATE INDEX cacheReferences_epoch ON cacheReferences( epoch DESC, size )",
+          "CREATE INDEX cacheReferences_md5 ON cacheReferences( md5 ASC, docId )",
+          "CREATE INDEX cacheReferences_potentialVictims ON cacheReferences( epoch ASC, size DESC, "
+          "docId )",
+          "CREATE INDEX nonOriginalsCacheReferences_md5 ON nonOriginalsCacheReferences( md5 )",
+          "CREATE INDEX missingOriginals_index ON missingOriginals( photoId, missingInZu )",
+          // The next one to fetch.
+          "CREATE INDEX missingOriginals_next ON missingOriginals( missingInZu, captureDate, docId "
+          ")",
+          "CREATE INDEX currentOriginalsInDocuments_index ON currentOriginalsInDocuments( photoId "
+          ")"}};
+}
+
+}  // namespace talvo

@@ -1,0 +1,42 @@
+#pragma once
+
+// What a catalog's index holds: twenty tables, made of the catalog's documents, from which every
+// screen, the sync and the caches read.
+//
+//   coreInfo                         the grid: each asset that can be shown
+//   coreMD5, selectedPhotos, tags    its cached pictures; the selection; keywords, people, places
+//   zuUploadStatus                   what has still to be sent, in which order
+//   zuUploadStatusForView            the same for people
+//   importSource, autoImportLog      what was imported before
+//   cacheReferences, nonOriginalsCacheReferences        what the caches hold
+//   missingOriginals, currentOriginalsInDocuments       which originals are here, or should be
+//   albums, album_asset              albums and what is in them; also the favourites, see below
+//   space_asset, space_album, space_user                what is shared by web links
+//   comment, favorite_activity, new_asset_activity      the social side
+//
+// In album_asset the album "favorites" has every photo that somebody likes, and "favorites"
+// followed by a user's id those that this user likes.
+//
+// Other members write these documents too: what doesn't fit into a column is NULL, and no document
+// stops a table.
+//
+// The host may change the definition before any catalog opens, through the capability filters
+// "ZuCatalogIndexDefinitions.tableDefinitions" (it gets the tables' names as keys, and drops some)
+// and "ZuCatalogIndexDefinitions.indexDefinitions" (it gets the further indexes' SQL by their
+// names).
+
+#include "indexstore/HxIndexStoreSchema.h"
+
+namespace talvo {
+
+class ModuleRegistry;
+
+namespace ZuCatalogIndexDefinitions {
+
+/// Makes the definition known to index stores under this module's name.
+void addTo(ModuleRegistry& registry);
+HxIndexStoreSchema indexStoreSchema();
+
+}  // namespace ZuCatalogIndexDefinitions
+
+}  // namespace talvo

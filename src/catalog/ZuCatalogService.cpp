@@ -1,0 +1,149 @@
+#include "catalog/ZuCatalogService.h"
+
+#include "accounts/ZuCatalogUrls.h"
+#include "catalog/ZuFilePaths.h"
+#include "core/HxArguments_uuid.h"
+#include "core/HxUnknown.h"
+#include "docstore/HxDocStore.h"
+#include "docstore/ZuDocStore.h"
+#include "runtime/HxReachability.h"
+#include "transfers/WompaMessages.h"
+#include "util/LkDate.h"
+#include "util/LkFileUtils.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr size_t kReachabilityLogged = 10;
+
+struct Catalogs final : ModuleState {
+  static Catalogs& current() { return Universe::current().state<Catalogs>(); }
+  void letGo() override { wompa = nullptr; }
+
+  WeakRegistry<std::string, ZuCatalogServiceImp> shared;  // by id
+  std::map<const ZuCatalogServiceImp*, size_t> handles;   // how many a catalog has
+  Ref<HxWorkerThread> wompa = make<HxWorkerThread>(WompaMessages::kWorker);
+};
+
+Ref<ZuCatalogServiceImp> sharedFor(std::string_view catalogId, const Ref<ZuUser>& user) {
+  auto& shared = Catalogs::current().shared;
+  if (Ref<ZuCatalogServiceImp> known = shared.find(catalogId)) {
+    if (&known->zuUser() == user.get()) return known;
+    Universe::current().process().print("Closing existing reference to catalog: changing user ID");
+    known->close();
+  }
+  auto made = make<ZuCatalogServiceImp>(catalogId, user, ZuCatalogServiceImp::Mode::shared);
+  shared.set(made->getCatalogId(), made.get());
+  return made;
+}
+
+Behavior<bool> watchedUser(ZuUser& user) {
+  Behavior<bool> isCurrent = user.isCurrentUserB();
+  if (isCurrent->valueNow() == true) return isCurrent;
+  LkLogging::log("ZuCatalogService")
+      .error("Creating ZuCatalogService with invalid ZuUser object at %s", ":traceback:");
+  throw Error("ZuCatalogService: zuUser is not current user");
+}
+
+Ref<HxIndexStore> indexOver(const DocumentStore::Opened& documents) {
+  constexpr const char* kDefinition = "ZuCatalogIndexDefinitions";
+  if (documents.framework) return make<HxIndexStore>(documents.framework, kDefinition);
+  return make<HxIndexStore>(Ref(static_cast<ZuDocStore*>(documents.store.get())), kDefinition);
+}
+
+std::string madeFolder(std::string path) {
+  Outcome made = LkFileUtils::mkdir(path);
+  if (made.isError()) throw Error(made.message());
+  return path;
+}
+
+}  // namespace
+
+Ref<ZuCatalogServiceImp> ZuCatalogServiceImp::openDirectly(std::string_view catalogId,
+                                                           const Ref<ZuUser>& user) {
+  return make<ZuCatalogServiceImp>(catalogId, user, Mode::direct);
+}
+
+ZuCatalogServiceImp::ZuCatalogServiceImp(std::string_view catalogId, const Ref<ZuUser>& user,
+                                         Mode mode)
+    : catalogId_(Uuid(catalogId).text()),
+      user_(user),
+      isCurrentUser_(watchedUser(*user)),
+      documents_(DocumentStore::open(catalogId_)),
+      index_(indexOver(documents_)),
+      originalsInDocuments_(
+          madeFolder(ZuFilePaths::getStandardOriginalFolderDocumentsPath(catalogId_))),
+      originalsInCaches_(madeFolder(ZuFilePaths::getStandardOriginalFolderCachesPath(catalogId_))),
+      storeLink_(LkReactive::constantB()),
+      downloadOriginals_(LkReactive::constantB()),
+      reachability_(HxReachability::hostIsReachableB(ZuCatalogUrls::baseServerUrl())) {
+  if (isCurrentUser_->valueNow() != true)
+    throw Error("ZuCatalogService: zuUser is not current user");
+  isCurrentUser_->onDataB([this](bool isCurrent) {
+    if (!isCurrent) close();
+  });
+  if (mode == Mode::shared) {
+    storeLink_ = wompa().requestB(WompaMessages::storeLinkB(catalogId_), {Value()});
+    downloadOriginals_ =
+        wompa().requestB(WompaMessages::getZuDownloadOriginalsEnabled(), {Value()});
+  }
+  reachability_->onDataB([this](Value status) { noteReachability(status); });
+}
+
+void ZuCatalogServiceImp::onClose() {
+  WithStates::onClose();
+  isCurrentUser_->close();
+  storeLink_->close();
+  downloadOriginals_->close();
+  accessError_->close();
+  reachability_->close();
+  if (name_) name_->close();
+  index_->close();
+  documents_.store->close();
+  if (documents_.framework) documents_.framework->close();
+}
+
+Behavior<Value> ZuCatalogServiceImp::nameB() {
+  if (!name_)
+    name_ = docStore().fieldValueB("catalog", catalogId_, "name")->mapB([](Value name) {
+      return name;
+    });
+  return name_->relayB();
+}
+
+void ZuCatalogServiceImp::noteReachability(const Value& status) {
+  if (reachabilityLog_.size() == kReachabilityLogged) reachabilityLog_.pop_front();
+  reachabilityLog_.push_back(Table{{"status", status.isTrue() ? status : "nil"},
+                                   {"time", LkDate::timeInIso8601FormatWithTimeZone()}});
+}
+
+Table ZuCatalogServiceImp::zuHostReachabilityLog() const {
+  Table log;
+  for (const Value& entry : reachabilityLog_) log.append(entry);
+  return log;
+}
+
+HxWorkerThread& ZuCatalogServiceImp::wompa() { return *Catalogs::current().wompa; }
+
+// Handles.
+
+ZuCatalogService::ZuCatalogService(std::string_view catalogId, const Ref<ZuUser>& user)
+    : catalog_(sharedFor(catalogId, user)) {
+  Catalogs::current().handles[catalog_.get()]++;
+}
+
+ZuCatalogService::~ZuCatalogService() { leave(); }
+
+void ZuCatalogService::onClose() { leave(); }
+
+void ZuCatalogService::leave() {
+  if (std::exchange(hasLeft_, true)) return;
+  auto& handles = Catalogs::current().handles;
+  auto found = handles.find(catalog_.get());
+  if (--found->second > 0) return;
+  handles.erase(found);
+  catalog_->close();
+}
+
+}  // namespace talvo

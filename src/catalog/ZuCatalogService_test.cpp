@@ -1,0 +1,49 @@
+#include "catalog/ZuCatalogService.h"
+
+#include "catalog/CatalogFixture.h"
+#include "testing/ErrorOf.h"
+
+namespace talvo {
+namespace {
+
+struct ZuCatalogServiceTest : CatalogFixture {};
+
+TEST_F(ZuCatalogServiceTest, IsSharedByAllHandlesOfAThread) {
+  auto other = make<ZuCatalogService>(catalogId, user);
+  EXPECT_EQ(other->shared(), catalog->shared());
+  catalog->close();
+  catalog->close();
+  EXPECT_FALSE(other->shared()->hasBeenOrWillBeClosed());
+  other = nullptr;  // dropping is as good as closing
+  EXPECT_TRUE(catalog->shared()->hasBeenOrWillBeClosed());
+
+  auto next = make<ZuCatalogService>(catalogId, user);
+  EXPECT_NE(next->shared(), catalog->shared());
+  auto direct = ZuCatalogServiceImp::openDirectly(catalogId, user);
+  EXPECT_NE(direct, next->shared());
+  next->close();
+  EXPECT_FALSE(direct->hasBeenOrWillBeClosed());
+  direct->close();
+}
+
+TEST_F(ZuCatalogServiceTest, ClosesWhenItsUserIsNoLongerSignedIn) {
+  LkPrefs::set("currentUserId", std::string(32, 'b'));
+  world.runUntilQuiet();
+  EXPECT_TRUE(catalog->shared()->hasBeenOrWillBeClosed());
+  EXPECT_EQ(errorOf([&] { make<ZuCatalogService>(catalogId, user); }),
+            "ZuCatalogService: zuUser is not current user");
+  EXPECT_NE(errorOf([&] { make<ZuCatalogService>("../" + catalogId, user); }), "no error");
+}
+
+TEST_F(ZuCatalogServiceTest, RemembersHowTheServiceCouldBeReached) {
+  for (int i = 0; i < 12; i++) {
+    device.reachability().set(i % 2 ? "wifi" : "unreachable");
+    world.runFor(1);
+  }
+  Table log = catalog->shared()->zuHostReachabilityLog();
+  EXPECT_EQ(log.length(), 10);
+  EXPECT_EQ(log[10].table()["status"], "wifi");
+}
+
+}  // namespace
+}  // namespace talvo

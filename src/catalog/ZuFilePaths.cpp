@@ -1,0 +1,43 @@
+#include "catalog/ZuFilePaths.h"
+
+#include "core/HxArguments_uuid.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+
+std::string originalsIn(const char* standardFolder, std::string_view catalogId) {
+  using LkPathUtils::child;
+  return child(child(LkPathUtils::getStandardFilePath(standardFolder), Uuid(catalogId)),
+               "Originals");
+}
+
+bool isDay(std::string_view text) {
+  constexpr std::string_view kForm = "0000-00-00";
+  if (text.size() != kForm.size()) return false;
+  for (size_t i = 0; i < kForm.size(); i++)
+    if (kForm[i] == '-' ? text[i] != '-' : text[i] < '0' || text[i] > '9') return false;
+  return true;
+}
+
+}  // namespace
+
+std::string ZuFilePaths::getStandardOriginalFolderDocumentsPath(std::string_view catalogId) {
+  return originalsIn("spindaraDocuments", catalogId);
+}
+
+std::string ZuFilePaths::getStandardOriginalFolderCachesPath(std::string_view catalogId) {
+  return originalsIn("spindaraCaches", catalogId);
+}
+
+std::string ZuFilePaths::originalsFolderForDate(std::string_view folder,
+                                                std::string_view captureDate) {
+  std::string_view day = captureDate.substr(0, 10);
+  if (!isDay(day)) day = "0000-00-00";
+  std::string path(folder);
+  for (size_t length : {4, 7, 10}) path = LkPathUtils::child(path, day.substr(0, length));
+  return path;
+}
+
+}  // namespace talvo

@@ -1,0 +1,18 @@
+#pragma once
+
+// Where a catalog's originals lie on this device. There are two folders: what only this device may
+// have lies among its documents, what may be purged among its caches. In both, each day has a
+// folder: 2012/2012-09/2012-09-19.
+
+#include <string>
+
+namespace talvo::ZuFilePaths {
+
+std::string getStandardOriginalFolderDocumentsPath(std::string_view catalogId);
+std::string getStandardOriginalFolderCachesPath(std::string_view catalogId);
+
+/// The folder of a capture date's day, which may not exist. A date comes from outside: one without
+/// a day counts as 0000-00-00.
+std::string originalsFolderForDate(std::string_view folder, std::string_view captureDate);
+
+}  // namespace talvo::ZuFilePaths

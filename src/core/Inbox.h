@@ -1,0 +1,68 @@
+#pragma once
+
+// Brings plain structs from any thread to one universe: what the platform's own threads have to
+// tell, such as the answers of servers.
+//
+//   Inbox<HttpResponse> answers("answers", [this](HttpResponse answer) { show(answer); });
+//   server.ask(request, answers.sender());
+//
+// What is sent must be safe to hand over: texts, SharedBytes, atomics, but no reference to an
+// object of a universe.
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "core/Universe.h"
+
+namespace talvo {
+
+template <class T>
+class Inbox {
+ public:
+  /// For a module's state, since it listens until its universe ends. No other inbox of the universe
+  /// has that name.
+  Inbox(std::string name, std::function<void(T)> receive)
+      : queue_(std::make_shared<Queue>(std::move(name), Universe::current().mailbox())) {
+    Universe::current().addMessageHandler(
+        Message::Kind::notification,
+        [queue = queue_, receive = std::move(receive)](const Message& message) {
+          if (message.name() != queue->name) return;
+          for (T& thing : queue->take())
+            Universe::current().guarded(queue->name, [&] { receive(std::move(thing)); });
+        });
+  }
+
+  /// Sends from any thread, also when the inbox has gone: then to nobody.
+  std::function<void(T)> sender() const {
+    return [queue = queue_](T thing) { queue->put(std::move(thing)); };
+  }
+
+ private:
+  struct Queue {
+    Queue(std::string name, std::shared_ptr<Mailbox> mailbox)
+        : name(std::move(name)), mailbox(std::move(mailbox)) {}
+
+    void put(T thing) {
+      {
+        std::scoped_lock lock(mutex);
+        waiting.push_back(std::move(thing));
+        if (waiting.size() > 1) return;
+      }
+      if (!mailbox->post(Message(Message::Kind::notification, PlainValues::named(name)))) take();
+    }
+    std::vector<T> take() {
+      std::scoped_lock lock(mutex);
+      return std::exchange(waiting, {});
+    }
+
+    const std::string name;
+    const std::shared_ptr<Mailbox> mailbox;
+    std::mutex mutex;
+    std::vector<T> waiting;
+  };
+  std::shared_ptr<Queue> queue_;
+};
+
+}  // namespace talvo

@@ -1,0 +1,20 @@
+#pragma once
+
+// The fields of a user's document: the account as the service has it, and what this device keeps of
+// the user.
+
+#include "documents/Document.h"
+
+namespace talvo::UserFields {
+
+using Text = std::string_view;
+
+inline constexpr Text kType = "user";
+
+inline constexpr Field<Text> firstName{"first_name"};
+inline constexpr Field<Text> lastName{"last_name"};
+inline constexpr Field<Text> fullName{"full_name"};
+inline constexpr Field<Text> email{"email"};
+inline constexpr Field<Text> status{"status"};  ///< "created" before the first catalog
+
+}  // namespace talvo::UserFields

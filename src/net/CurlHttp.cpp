@@ -1,0 +1,294 @@
+#include "net/CurlHttp.h"
+
+#include <curl/curl.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstring>
+#include <mutex>
+#include <thread>
+
+#include "kernel/NyUri.h"
+#include "net/HxHttpClientHeaderParser.h"
+#include "platform/Files.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr size_t kLargest = 1 << 20;  // of an answer that is kept in memory
+
+double now() {
+  auto sinceStart = std::chrono::steady_clock::now().time_since_epoch();
+  return std::chrono::duration<double>(sinceStart).count();
+}
+
+}  // namespace
+
+/// A request on its way. Only the loop's thread uses it, but for `isCanceled`.
+class CurlHttp::Transfer {
+ public:
+  Transfer(HttpRequest request, Options options, std::function<void(Event)> handler)
+      : request_(std::move(request)), options_(options), handler_(std::move(handler)) {}
+  ~Transfer() {
+    curl_easy_cleanup(easy_);
+    curl_slist_free_all(headers_);
+  }
+
+  std::atomic<bool> isCanceled = false;
+
+  CURL* easy() const noexcept { return easy_; }
+  double givesUpAt() const noexcept { return heardAt_ + options_.timeout; }
+  void tell(Event event) const {
+    if (!isCanceled) handler_(std::move(event));
+  }
+
+  void prepare(Files& files, const std::string& folder) {
+    files_ = &files;
+    folder_ = &folder;
+    heardAt_ = now();
+    easy_ = curl_easy_init();
+    set(CURLOPT_PRIVATE, this);
+    set(CURLOPT_URL, request_.url.c_str());
+    set(CURLOPT_PROTOCOLS_STR, "http,https");
+    set(CURLOPT_ERRORBUFFER, error_);
+    set(CURLOPT_NOSIGNAL, 1L);
+    if (isLocalHost(NyUri(request_.url).host())) set(CURLOPT_PROXY, "");
+    set(CURLOPT_CUSTOMREQUEST, request_.method.c_str());
+    const size_t size = request_.body.view().size();
+    if (request_.method == "HEAD") {
+      set(CURLOPT_NOBODY, 1L);
+    } else if (size > 0 || request_.method == "PUT" || request_.method == "POST") {
+      set(CURLOPT_UPLOAD, 1L);
+      set(CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(size));
+      set(CURLOPT_READDATA, this);
+      set(
+          CURLOPT_READFUNCTION, +[](char* room, size_t, size_t count, void* self) {
+            return static_cast<Transfer*>(self)->read(room, count);
+          });
+      set(CURLOPT_SEEKDATA, this);
+      set(
+          CURLOPT_SEEKFUNCTION, +[](void* self, curl_off_t offset, int) {
+            static_cast<Transfer*>(self)->sent_ = static_cast<size_t>(offset);
+            return CURL_SEEKFUNC_OK;
+          });
+    }
+    for (const auto& [name, value] : request_.headers)
+      addHeader(name + (value.empty() ? ";" : ": " + value));
+    addHeader("Expect:");  // it would ask whether to send, and wait
+    set(CURLOPT_HTTPHEADER, headers_);
+    set(CURLOPT_HEADERDATA, this);
+    set(
+        CURLOPT_HEADERFUNCTION, +[](char* bytes, size_t, size_t count, void* self) {
+          static_cast<Transfer*>(self)->hearHeader({bytes, count});
+          return count;
+        });
+    set(CURLOPT_WRITEDATA, this);
+    set(
+        CURLOPT_WRITEFUNCTION, +[](char* bytes, size_t, size_t count, void* self) {
+          return static_cast<Transfer*>(self)->hear({bytes, count}) ? count : 0;
+        });
+  }
+
+  void finish(CURLcode code) {
+    using enum Failure::Reason;
+    try {
+      if (code == CURLE_OK) return tell(response());
+    } catch (const Error& error) {
+      problem_ = error.message();
+    }
+    long proxyStatus = 0;
+    curl_easy_getinfo(easy_, CURLINFO_HTTP_CONNECTCODE, &proxyStatus);
+    bool isImpossible = code == CURLE_URL_MALFORMAT || code == CURLE_UNSUPPORTED_PROTOCOL;
+    std::string message = !problem_.empty() ? problem_
+                          : error_[0]       ? error_
+                                            : curl_easy_strerror(code);
+    tell(Failure{isImpossible         ? impossible
+                 : proxyStatus == 407 ? needsAuthentication
+                                      : other,
+                 std::move(message)});
+  }
+
+ private:
+  template <class T>
+  void set(CURLoption option, T value) {
+    curl_easy_setopt(easy_, option, value);
+  }
+  void addHeader(const std::string& line) { headers_ = curl_slist_append(headers_, line.c_str()); }
+
+  size_t read(char* room, size_t count) {
+    heardAt_ = now();
+    std::string_view rest = request_.body.view().substr(sent_);
+    count = std::min(count, rest.size());
+    std::memcpy(room, rest.data(), count);
+    sent_ += count;
+    return count;
+  }
+
+  void hearHeader(std::string_view line) {
+    heardAt_ = now();
+    if (line.starts_with("HTTP/")) head_.clear();  // after one of "100 Continue", or a proxy's
+    head_ += line;
+  }
+
+  bool hear(std::string_view bytes) {
+    heardAt_ = now();
+    try {
+      if (!file_ && body_.size() + bytes.size() > kLargest) {
+        file_ = files_->makeDraft(*folder_);
+        file_->write(std::exchange(body_, {}));
+      }
+      if (file_) {
+        file_->write(bytes);
+      } else {
+        body_ += bytes;
+      }
+    } catch (const Error& error) {
+      problem_ = error.message();
+      return false;
+    }
+    received_ += bytes.size();
+    tellProgress();
+    return true;
+  }
+
+  void tellProgress() {
+    curl_off_t total = 0;
+    curl_easy_getinfo(easy_, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &total);
+    if (!options_.wantDownloadProgress || total <= 0) return;
+    auto percent = static_cast<int>(received_ * 100 / static_cast<size_t>(total));
+    if (std::exchange(toldPercent_, percent) != percent)
+      tell(Progress{received_, static_cast<size_t>(total)});
+  }
+
+  HttpResponse response() {
+    long status = 0;
+    curl_easy_getinfo(easy_, CURLINFO_RESPONSE_CODE, &status);
+    return {.status = static_cast<int>(status),
+            .headers = HxHttpClientHeaderParser::parseHeaderString(head_),
+            .body = file_ ? file_->map() : SharedBytes(std::move(body_))};
+  }
+
+  const HttpRequest request_;
+  const Options options_;
+  const std::function<void(Event)> handler_;
+
+  Files* files_ = nullptr;
+  const std::string* folder_ = nullptr;
+  CURL* easy_ = nullptr;
+  curl_slist* headers_ = nullptr;
+  char error_[CURL_ERROR_SIZE] = "";
+  std::string problem_;  // of ours, not of curl's
+  double heardAt_ = 0;
+  size_t sent_ = 0;
+  std::string head_;
+  std::string body_;
+  std::unique_ptr<File> file_;  // of a large body
+  size_t received_ = 0;
+  int toldPercent_ = 0;
+};
+
+/// The thread, with all that runs on it.
+class CurlHttp::Loop {
+ public:
+  Loop(std::shared_ptr<Files> files, std::string folder)
+      : files_(std::move(files)), folder_(std::move(folder)) {}
+  ~Loop() {
+    isEnding_ = true;
+    wake();
+    thread_.join();
+    curl_multi_cleanup(multi_);
+  }
+
+  void add(std::shared_ptr<Transfer> transfer) {
+    {
+      std::scoped_lock lock(mutex_);
+      new_.push_back(std::move(transfer));
+    }
+    wake();
+  }
+  void wake() { curl_multi_wakeup(multi_); }
+
+ private:
+  void run() {
+    while (!isEnding_) {
+      begin();
+      int running = 0;
+      curl_multi_perform(multi_, &running);
+      finish();
+      giveUp();
+      curl_multi_poll(multi_, nullptr, 0, patience(), nullptr);
+    }
+    for (auto& [easy, transfer] : transfers_) {
+      curl_multi_remove_handle(multi_, easy);
+      transfer->tell(Failure{.reason = Failure::Reason::canceled});
+    }
+    transfers_.clear();
+  }
+
+  void begin() {
+    std::unique_lock lock(mutex_);
+    auto beginning = std::exchange(new_, {});
+    lock.unlock();
+    for (auto& transfer : beginning) {
+      if (transfer->isCanceled) continue;
+      transfer->prepare(*files_, folder_);
+      curl_multi_add_handle(multi_, transfer->easy());
+      transfers_.emplace(transfer->easy(), std::move(transfer));
+    }
+  }
+
+  void finish() {
+    int left = 0;
+    while (CURLMsg* message = curl_multi_info_read(multi_, &left)) {
+      if (message->msg != CURLMSG_DONE) continue;
+      const CURLcode code = message->data.result;
+      end(message->easy_handle)->finish(code);
+    }
+  }
+
+  std::shared_ptr<Transfer> end(CURL* easy) {
+    curl_multi_remove_handle(multi_, easy);
+    return std::move(transfers_.extract(easy).mapped());
+  }
+
+  void giveUp() {
+    std::vector<CURL*> over;
+    for (auto& [easy, transfer] : transfers_)
+      if (transfer->isCanceled || transfer->givesUpAt() <= now()) over.push_back(easy);
+    for (CURL* easy : over) end(easy)->tell(Failure{.reason = Failure::Reason::timedOut});
+  }
+
+  /// How long nothing needs to be looked at that curl doesn't see, in milliseconds.
+  int patience() const {
+    double rest = 3600;
+    for (auto& [easy, transfer] : transfers_) rest = std::min(rest, transfer->givesUpAt() - now());
+    return std::max(static_cast<int>(rest * 1000) + 1, 0);
+  }
+
+  const std::shared_ptr<Files> files_;
+  const std::string folder_;
+  CURLM* const multi_ = (curl_global_init(CURL_GLOBAL_DEFAULT), curl_multi_init());
+  std::mutex mutex_;
+  std::vector<std::shared_ptr<Transfer>> new_;
+  std::atomic<bool> isEnding_ = false;
+  std::map<CURL*, std::shared_ptr<Transfer>> transfers_;
+  std::thread thread_{[this] { run(); }};
+};
+
+CurlHttp::CurlHttp(std::shared_ptr<Files> files, std::string folder)
+    : loop_(std::make_unique<Loop>(std::move(files), std::move(folder))) {}
+CurlHttp::~CurlHttp() = default;
+
+std::shared_ptr<void> CurlHttp::getOrPut(HttpRequest request, Options options,
+                                         std::function<void(Event)> handler) {
+  auto transfer = std::make_shared<Transfer>(std::move(request), options, std::move(handler));
+  loop_->add(transfer);
+  return {transfer.get(), [this, transfer](void*) {
+            transfer->isCanceled = true;
+            loop_->wake();
+          }};
+}
+
+}  // namespace talvo

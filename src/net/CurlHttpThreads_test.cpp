@@ -1,0 +1,121 @@
+#include <condition_variable>
+#include <future>
+#include <mutex>
+
+#include "net/CurlHttp.h"
+#include "net/HttpServer.h"
+#include "platform/linux/LinuxFiles.h"
+#include "testing/Simulated.h"
+
+namespace talvo {
+namespace {
+
+using Reason = HxHttpClientImp_native::Failure::Reason;
+
+/// A request over the loopback, and what is heard of it.
+class Exchange {
+ public:
+  Exchange(CurlHttp& http, HttpRequest request, HxHttpClientImp_native::Options options = {})
+      : running_(http.getOrPut(std::move(request), options, [this](auto event) {
+          std::scoped_lock lock(mutex_);
+          if (auto* progress = std::get_if<HxHttpClientImp_native::Progress>(&event)) {
+            received = progress->received;
+          } else {
+            last_ = std::move(event);
+            isOver_.notify_one();
+          }
+        })) {}
+
+  HttpResponse response() { return std::get<HttpResponse>(last()); }
+  HxHttpClientImp_native::Failure failure() {
+    return std::get<HxHttpClientImp_native::Failure>(last());
+  }
+  size_t received = 0;
+
+ private:
+  HxHttpClientImp_native::Event last() {
+    std::unique_lock lock(mutex_);
+    isOver_.wait(lock, [this] { return last_.has_value(); });
+    return *last_;
+  }
+  std::mutex mutex_;
+  std::condition_variable isOver_;
+  std::optional<HxHttpClientImp_native::Event> last_;
+  std::shared_ptr<void> running_;
+};
+
+struct CurlHttpThreadsTest : testing::Test {
+  /// Tells what it was asked, unless the test has another response.
+  HttpResponse answer(const HttpRequest& request) {
+    if (response) return *response;
+    std::string text = request.method + " " + request.url + " " +
+                       std::string(request.headers["X-Test"]) + " " +
+                       std::string(request.body.view().substr(0, 20));
+    return {.status = 201, .headers = {{"X-Result-Code", "7"}}, .body = text};
+  }
+  CurlHttp http{std::make_shared<LinuxFiles>("/tmp"), "/tmp"};
+  std::optional<HttpResponse> response;
+  HttpServer server{0, [this](const HttpRequest& request) { return answer(request); }};
+};
+
+TEST_F(CurlHttpThreadsTest, SendsRequestsAndBringsAnswers) {
+  const std::string large(3 << 20, 'x');
+  for (auto [method, body] : {std::pair{"GET", ""},
+                              {"PUT", ""},
+                              {"POST", ""},
+                              {"DELETE", ""},
+                              {"PUT", "text"},
+                              {"POST", large.c_str()}}) {
+    HttpResponse response = Exchange(http, {.method = method,
+                                            .url = server.url() + "/a%20b?c=%2F",
+                                            .headers = {{"X-Test", "yes"}},
+                                            .body = std::string(body)})
+                                .response();
+    EXPECT_EQ(response.status, 201);
+    EXPECT_EQ(response.headers["x-result-code"], "7");
+    EXPECT_EQ(response.body.view(),
+              std::string(method) + " /a%20b?c=%2F yes " + std::string(body).substr(0, 20));
+  }
+  EXPECT_EQ(Exchange(http, {.method = "HEAD", .url = server.url()}).response().body.view(), "");
+}
+
+TEST_F(CurlHttpThreadsTest, BringsLargeAnswersInMappedFiles) {
+  std::string film(20'000'000, 'x');
+  for (size_t i = 0; i < film.size(); i += 1000) film[i] = static_cast<char>(i / 1000);
+  response = {.body = film};
+  Exchange exchange(http, {.url = server.url()}, {.wantDownloadProgress = true});
+  EXPECT_TRUE(exchange.response().body.view() == film);
+  EXPECT_EQ(exchange.received, film.size());
+}
+
+TEST_F(CurlHttpThreadsTest, IsPatientWithSlowAnswersButNotWithSilence) {
+  response = {.body = std::string("0123456789"), .slowness = 2};
+  EXPECT_EQ(Exchange(http, {.url = server.url()}, {.timeout = 1}).response().body.view(),
+            "0123456789");
+  HttpServer silent(0, [](const HttpRequest&, const HttpAnswer&) {});
+  EXPECT_EQ(Exchange(http, {.url = silent.url()}, {.timeout = 0.5}).failure().reason,
+            Reason::timedOut);
+}
+
+TEST_F(CurlHttpThreadsTest, TellsWhatWentWrong) {
+  EXPECT_EQ(Exchange(http, {.url = "file:///etc/passwd"}).failure().reason, Reason::impossible);
+  EXPECT_EQ(Exchange(http, {.url = "http://a b"}).failure().reason, Reason::impossible);
+  EXPECT_THAT(Exchange(http, {.url = "http://127.0.0.1:1"}).failure().message,
+              testing::HasSubstr("connect"));
+  response = {.body = std::string(1000, 'x'), .breaksAfter = 500};
+  EXPECT_EQ(Exchange(http, {.url = server.url()}).failure().reason, Reason::other);
+}
+
+TEST_F(CurlHttpThreadsTest, TheServerMayEndBeforeItAnswers) {
+  std::promise<HttpAnswer> asked;
+  auto silent = std::make_unique<HttpServer>(
+      0, [&](const HttpRequest&, HttpAnswer answer) { asked.set_value(std::move(answer)); });
+  Exchange exchange(http, {.url = silent->url()});
+  HttpAnswer late = asked.get_future().get();
+  silent = nullptr;
+  EXPECT_EQ(exchange.failure().reason, Reason::other);
+  late({});
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,165 @@
+#include "net/HttpServer.h"
+
+#include <arpa/inet.h>
+#include <microhttpd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <thread>
+
+#include "core/Error.h"
+
+namespace talvo {
+
+namespace {
+
+/// A request and its answer, which the library and whoever will answer share.
+struct Exchange {
+  enum class Stage : uint8_t { begun, receiving, asked };
+  Stage stage = Stage::begun;
+  HttpRequest request;
+  std::string body;
+
+  std::mutex mutex;
+  MHD_Connection* waiting = nullptr;  // while it is suspended
+  std::optional<HttpResponse> response;
+
+  /// The connection goes on, if it still waits: with an answer, or to its end.
+  void resume(std::optional<HttpResponse> answer) {
+    std::scoped_lock lock(mutex);
+    if (!waiting) return;
+    response = std::move(answer);
+    MHD_resume_connection(std::exchange(waiting, nullptr));
+  }
+};
+using Shared = std::shared_ptr<Exchange>;
+
+/// Sends a body as its response says.
+struct Sender {
+  HttpResponse response;
+
+  ssize_t send(uint64_t position, char* room, size_t most) const {
+    constexpr size_t kPieces = 10;
+    std::string_view rest = response.body.view().substr(0, response.breaksAfter).substr(position);
+    if (rest.empty()) return MHD_CONTENT_READER_END_WITH_ERROR;
+    if (response.slowness > 0) {
+      std::this_thread::sleep_for(std::chrono::duration<double>(response.slowness / kPieces));
+      most = std::min(most, response.body.view().size() / kPieces + 1);
+    }
+    most = std::min(most, rest.size());
+    std::memcpy(room, rest.data(), most);
+    return static_cast<ssize_t>(most);
+  }
+};
+
+MHD_Result queue(MHD_Connection* connection, HttpResponse answer) {
+  const auto status = static_cast<unsigned>(answer.status);
+  const size_t size = answer.body.view().size();
+  auto* sender = new Sender{std::move(answer)};
+  MHD_Response* response = MHD_create_response_from_callback(
+      size, 1 << 18,
+      [](void* sender, uint64_t position, char* room, size_t most) {
+        return static_cast<Sender*>(sender)->send(position, room, most);
+      },
+      sender, [](void* sender) { delete static_cast<Sender*>(sender); });
+  for (const auto& [name, value] : sender->response.headers)
+    MHD_add_response_header(response, name.c_str(), value.c_str());
+  MHD_Result result = MHD_queue_response(connection, status, response);
+  MHD_destroy_response(response);
+  return result;
+}
+
+}  // namespace
+
+class HttpServer::Daemon {
+ public:
+  Daemon(uint16_t port, HttpHandler handler) : handler_(std::move(handler)) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    daemon_ = MHD_start_daemon(MHD_USE_AUTO_INTERNAL_THREAD | MHD_ALLOW_SUSPEND_RESUME, port,
+                               nullptr, nullptr, &respond, this, MHD_OPTION_SOCK_ADDR, &address,
+                               MHD_OPTION_URI_LOG_CALLBACK, &begin, this,
+                               MHD_OPTION_NOTIFY_COMPLETED, &end, this, MHD_OPTION_END);
+    if (!daemon_) throw Error("Nothing can be served at port " + std::to_string(port));
+  }
+  ~Daemon() {
+    std::unique_lock lock(mutex_);
+    isEnding_ = true;
+    auto waiting = std::exchange(waiting_, {});
+    lock.unlock();
+    for (const Shared& exchange : waiting) exchange->resume(std::nullopt);
+    MHD_stop_daemon(daemon_);
+  }
+  uint16_t port() const { return MHD_get_daemon_info(daemon_, MHD_DAEMON_INFO_BIND_PORT)->port; }
+
+ private:
+  static void* begin(void*, const char* url, MHD_Connection*) {
+    auto exchange = std::make_shared<Exchange>();
+    exchange->request.url = url;
+    return new Shared(std::move(exchange));
+  }
+  static void end(void* self, MHD_Connection*, void** state, MHD_RequestTerminationCode) {
+    std::unique_ptr<Shared> exchange(static_cast<Shared*>(*state));
+    if (exchange) static_cast<Daemon*>(self)->forget(*exchange);
+  }
+  /// Called when the headers are there, for each piece of the body, at its end, and once more when
+  /// a connection that waited goes on.
+  static MHD_Result respond(void* self, MHD_Connection* connection, const char*, const char* method,
+                            const char*, const char* bytes, size_t* size, void** state) {
+    const Shared& exchange = *static_cast<Shared*>(*state);
+    switch (exchange->stage) {
+      case Exchange::Stage::begun:
+        exchange->stage = Exchange::Stage::receiving;
+        exchange->request.method = method;
+        MHD_get_connection_values(connection, MHD_HEADER_KIND, &addHeader, &exchange->request);
+        return MHD_YES;
+      case Exchange::Stage::receiving:
+        if (*size == 0) return static_cast<Daemon*>(self)->ask(connection, exchange);
+        exchange->body.append(bytes, std::exchange(*size, 0));
+        return MHD_YES;
+      case Exchange::Stage::asked:
+        return exchange->response ? queue(connection, std::move(*exchange->response)) : MHD_NO;
+    }
+    return MHD_NO;
+  }
+  static MHD_Result addHeader(void* request, MHD_ValueKind, const char* name, const char* value) {
+    static_cast<HttpRequest*>(request)->headers.add(name, value ? value : "");
+    return MHD_YES;
+  }
+
+  MHD_Result ask(MHD_Connection* connection, const Shared& exchange) {
+    exchange->stage = Exchange::Stage::asked;
+    exchange->request.body = std::move(exchange->body);
+    {
+      std::scoped_lock lock(mutex_);
+      if (isEnding_) return MHD_NO;
+      waiting_.insert(exchange);
+      MHD_suspend_connection(connection);
+      exchange->waiting = connection;
+    }
+    handler_(std::move(exchange->request),
+             [exchange](HttpResponse response) { exchange->resume(std::move(response)); });
+    return MHD_YES;
+  }
+  void forget(const Shared& exchange) {
+    std::scoped_lock lock(mutex_);
+    waiting_.erase(exchange);
+  }
+
+  const HttpHandler handler_;
+  std::mutex mutex_;
+  bool isEnding_ = false;
+  std::set<Shared> waiting_;
+  MHD_Daemon* daemon_;
+};
+
+HttpServer::HttpServer(uint16_t port, HttpHandler handler)
+    : daemon_(std::make_unique<Daemon>(port, std::move(handler))), port_(daemon_->port()) {}
+HttpServer::~HttpServer() = default;
+
+}  // namespace talvo

@@ -1,0 +1,34 @@
+#pragma once
+
+// An HTTP server for programs on this machine. Each request goes to a function, which may answer it
+// later, from any thread, or never.
+//
+//   HttpServer server(8080, [](const HttpRequest& request) {
+//     return HttpResponse{.body = "You asked for " + request.url};
+//   });
+
+#include <cstdint>
+#include <memory>
+
+#include "platform/HttpMessages.h"
+
+namespace talvo {
+
+class HttpServer {
+ public:
+  /// Port 0 stands for any free one. Raises an Error when the port is taken. The handler is called
+  /// on the server's thread, which it must not hold up.
+  HttpServer(uint16_t port, HttpHandler handler);
+  /// Breaks off what is under way. Answers may still come.
+  ~HttpServer();
+
+  uint16_t port() const noexcept { return port_; }
+  std::string url() const { return "http://127.0.0.1:" + std::to_string(port_); }
+
+ private:
+  class Daemon;
+  const std::unique_ptr<Daemon> daemon_;
+  const uint16_t port_;
+};
+
+}  // namespace talvo

@@ -1,0 +1,26 @@
+#include "net/HxHttpClientHeaderParser.h"
+
+#include <gtest/gtest.h>
+
+namespace talvo {
+namespace {
+
+std::string parsed(std::string_view text) {
+  std::string result;
+  for (const auto& [name, value] : HxHttpClientHeaderParser::parseHeaderString(text))
+    result += name + "=" + value + "|";
+  return result;
+}
+
+TEST(HxHttpClientHeaderParser, ParsesHeaders) {
+  EXPECT_EQ(
+      parsed("HTTP/1.1 200 OK\r\nHeader-Name: Header value\r\nHeader2-Name:Header 2 Value\r\n"
+             "Header3-Name:\t \tHeader 3\r\n gots value\r\n\r\n"),
+      "Header-Name=Header value|Header2-Name=Header 2 Value|Header3-Name=Header 3 gots value|");
+  EXPECT_EQ(parsed("a: 1\n b\nempty:\n lost\n: none\nblank: \nb: x:y\nb: z"),
+            "a=1 b|blank= |b=x:y|b=z|");
+  EXPECT_EQ(parsed(""), "");
+}
+
+}  // namespace
+}  // namespace talvo

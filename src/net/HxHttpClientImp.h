@@ -1,0 +1,22 @@
+#pragma once
+
+// The worker thread that sends the HTTP requests of all threads (HxHttpClient.h): it completes
+// them, follows redirects, and brings what the transport tells of them into one form.
+
+#include <string>
+
+namespace talvo {
+
+class ModuleRegistry;
+struct HxPlatformInfo;
+
+namespace HxHttpClientImp {
+
+void addTo(ModuleRegistry& registry);
+
+/// How the app introduces itself to servers: "Talvo(1.2.0;Maker;Model;iOS;17.1)".
+std::string userAgent(const HxPlatformInfo& platform);
+
+}  // namespace HxHttpClientImp
+
+}  // namespace talvo

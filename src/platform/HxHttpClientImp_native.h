@@ -1,0 +1,49 @@
+#pragma once
+
+// The device's way to send an HTTP request and to get the answer. Code calls net/HxHttpClient.h,
+// which also sees to queues, redirects and headers that every request needs.
+
+#include <functional>
+#include <memory>
+#include <variant>
+
+#include "platform/HttpMessages.h"
+
+namespace talvo {
+
+class HxHttpClientImp_native {
+ public:
+  virtual ~HxHttpClientImp_native() = default;
+
+  struct Options {
+    /// Seconds without a byte in either direction after which the request fails.
+    double timeout = 60;
+    bool wantDownloadProgress = false;
+  };
+
+  /// Bytes of the body that have come, if it is known how many there will be.
+  struct Progress {
+    size_t received;
+    size_t total;
+  };
+  struct Failure {
+    enum class Reason : uint8_t {
+      timedOut,
+      needsAuthentication,  ///< by a proxy; a server's refusal is a response
+      canceled,             ///< by the system
+      impossible,           ///< there can't be such a request
+      other,
+    };
+    Reason reason = Reason::other;
+    std::string message = {};  ///< of others: why, for whoever looks into it
+  };
+  /// A response or a failure is the last event of a request.
+  using Event = std::variant<Progress, HttpResponse, Failure>;
+
+  /// Starts a request. Its events come on any thread. They stop, and so does the request, when the
+  /// result goes.
+  virtual std::shared_ptr<void> getOrPut(HttpRequest request, Options options,
+                                         std::function<void(Event)> handler) = 0;
+};
+
+}  // namespace talvo

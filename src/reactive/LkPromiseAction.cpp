@@ -1,0 +1,137 @@
+#include "reactive/LkPromiseAction.h"
+
+#include "reactive/PromiseEngine.h"
+
+namespace talvo {
+
+// Ownership. It is settled before anything is wanted: that may start the work behind the promise,
+// and whatever follows from its result, so that the action has run, and its owner has closed or
+// gone, by the time when we are back.
+
+Ref<LkPromiseAction> LkPromiseAction::attachTo(Closeable* owner) {
+  checkIsFree();
+  if (!owner || (state_ == State::waiting && owner->hasBeenOrWillBeClosed()))
+    throw Error("addCloseTarget: source for close has already been closed");
+  if (state_ == State::done) return self();
+  hasOwner_ = true;
+  holder_.setKeeper(owner);
+  keepIn(owner, true);
+  return own();
+}
+
+Ref<LkPromiseAction> LkPromiseAction::attachTo(Closeable* owner, ActionSlot& slot) {
+  checkIsFree();
+  if (owner && state_ == State::waiting) owner->addCloseTarget(this);
+  // The one before isn't called any more. It keeps its demand until this one has made its own, or
+  // else what both want might stop in between.
+  const Ref<LkPromiseAction> previous = slot.take();
+  if (state_ != State::done) {
+    slot.action_ = self();
+    slot_ = &slot;
+  }
+  Ref<LkPromiseAction> owned = own();
+  if (previous) previous->close();
+  return owned;
+}
+
+Ref<LkPromiseAction> LkPromiseAction::runUntilDone(Closeable* pool) {
+  checkIsFree();
+  if (state_ != State::done) keepIn(pool ? pool : engine_.defaultPool(), false);
+  return own();
+}
+
+void LkPromiseAction::checkIsFree() const {
+  if (isKept_ || slot_) throw Error("We should not be attaching an object that is already owned.");
+}
+
+void LkPromiseAction::keepIn(Closeable* keeper, bool closesThis) {
+  keeper_ = keeper;
+  isKept_ = true;
+  ticket_ = closesThis ? keeper->keepAndClose(self()) : keeper->keep(self());
+}
+
+Ref<LkPromiseAction> LkPromiseAction::own() {
+  Ref<LkPromiseAction> alive = self();
+  isOwned_ = true;
+  if (state_ == State::waiting) engine_.setPriority(*this, priorityWhenOwned_);
+  return alive;
+}
+
+void LkPromiseAction::disown() {
+  if (std::exchange(isKept_, false))
+    if (auto keeper = keeper_.lock()) keeper->dropKept(ticket_);
+  if (ActionSlot* slot = std::exchange(slot_, nullptr)) slot->action_ = nullptr;
+}
+
+Ref<LkPromiseAction> LkPromiseAction::setPriority(double priority) {
+  if (!(priority > LkPromises::kMinimumPriority))
+    throw Error("Priority must be greater than minimum");
+  priorityWhenOwned_ = priority;
+  if (isOwned_ && state_ == State::waiting) return own();
+  return self();
+}
+
+Ref<LkPromiseAction> LkPromiseAction::suppressCloseLogging() {
+  suppressesCloseLogging_ = true;
+  return self();
+}
+
+Ref<LkPromiseAction> ActionSlot::take() {
+  Ref<LkPromiseAction> action = std::exchange(action_, nullptr);
+  if (!action) return nullptr;
+  // Also one that only waits for its turn: its callback may use whatever the slot is part of.
+  action->slot_ = nullptr;
+  action->state_ = LkPromiseAction::State::done;
+  action->dropCallback();
+  return action;
+}
+
+void ActionSlot::clear() {
+  if (const Ref<LkPromiseAction> action = take()) action->close();
+}
+
+// From the outcome to the callback's turn; the action may be closed, and its owner go, meanwhile.
+
+void LkPromiseAction::arrive() {
+  if (state_ != State::waiting) return;
+  state_ = State::handedOver;
+  engine_.handOver(*this);
+}
+
+void LkPromiseAction::failToArrive(const std::string& message) {
+  engine_.print("Error resolving promise action: " + message);
+}
+
+void LkPromiseAction::finish() {
+  if (state_ != State::handedOver) return;
+  state_ = State::done;
+  const Ref<LkPromise> source = std::move(source_);
+  const bool isOrphan = hasOwner_ && !keeper_;  // the callback may use its owner
+  disown();
+  close();
+  if (!isOrphan) run(source->outcome());
+  dropCallback();
+}
+
+void LkPromiseAction::onClose() {
+  if (state_ == State::handedOver) return;  // it still runs
+  if (state_ == State::waiting) {
+    state_ = State::done;
+    if (engine_.debug() && !suppressesCloseLogging_ && HxCloseSupport::isProcessingCloseNetwork())
+      engine_.print("Closing action " + describeCallback());
+    dropCallback();
+  }
+  if (const Ref<LkPromise> source = source_) {
+    PromiseEngine::unlink(*this);
+    if (!source->isResolved()) engine_.lowerPriority(*source);
+  }
+  disown();
+}
+
+void LkPromiseAction::unreferenced() noexcept {
+  if (state_ == State::waiting && !isOwned_)
+    engine_.reportLimbo("Action left in limbo. Closing." + describeCallback());
+  PromiseTarget::unreferenced();
+}
+
+}  // namespace talvo

@@ -1,0 +1,298 @@
+#include "reactive/PromiseEngine.h"
+
+#include <limits>
+
+#include "reactive/LkPCallLoops.h"
+
+namespace talvo {
+
+using LkPromises::kMinimumPriority;
+
+PromiseEngine::PromiseEngine(Universe& universe)
+    : universe_(universe), debug_(universe.process().debug()) {
+  universe.addHousekeeping([this] { seeToWhatWasLeftBehind(); });
+}
+
+void PromiseEngine::letGo() {
+  seeToWhatWasLeftBehind();
+  defaultPool_ = nullptr;
+}
+
+// Settling and running.
+
+void PromiseEngine::drain() {
+  if (std::exchange(isDraining_, true)) return;
+  // An error handler that fails ends its pass; the rest isn't left to somebody else's drain.
+  while (!targets_.empty() || !actions_.empty()) {
+    LkPCallLoops::pdrain([this] { return targets_.take(); },
+                         [this](const Ref<PromiseTarget>& target) { deliver(*target); },
+                         [](const std::string& message, const Ref<PromiseTarget>& target) {
+                           target->failToArrive(message);
+                         });
+    LkPCallLoops::pdrain([this] { return actions_.take(); },
+                         [](const Ref<LkPromiseAction>& action) { action->finish(); },
+                         [this](const std::string& message, const Ref<LkPromiseAction>& action) {
+                           action->dropCallback();
+                           print("Error running promise action: " + message);
+                         });
+  }
+  isDraining_ = false;
+}
+
+void PromiseEngine::deliver(PromiseTarget& target) {
+  if (!target.source_) return;  // an action that was closed meanwhile
+  if (target.priority_ <= kMinimumPriority && target.canStall(target.source_->outcome_)) {
+    target.isStalled_ = true;
+  } else {
+    target.arrive();
+  }
+}
+
+void PromiseEngine::settle(LkPromise& promise, Outcome outcome) {
+  require(!promise.isResolved_, "We can only set the value once.");
+  if (promise.role_ != LkPromise::Role::follower) promise.dropTransform();
+  promise.outcome_ = std::move(outcome);
+  promise.isResolved_ = true;
+  promise.keptResolver_ = nullptr;
+  // From now on the targets are held by the queue, and hold the promise until they have its
+  // outcome.
+  PromiseTarget* next = std::exchange(promise.firstTarget_, nullptr);
+  while (PromiseTarget* target = next) {
+    next = std::exchange(target->next_, nullptr);
+    target->previous_ = nullptr;
+    targets_.push(*target);
+  }
+}
+
+void PromiseEngine::resolve(LkPromise& promise, Resolution&& resolution, const Outcome& source) {
+  switch (resolution.kind_) {
+    case Resolution::Kind::same:
+      return settle(promise, source);
+    case Resolution::Kind::outcome:
+      return settle(promise, std::move(resolution.outcome_));
+    case Resolution::Kind::promise:
+      check(promise, resolution);
+      return follow(promise, *resolution.promise_);
+  }
+}
+
+void PromiseEngine::check(const LkPromise& promise, const Resolution& resolution) {
+  if (resolution.kind_ != Resolution::Kind::promise) return;
+  require(bool(resolution.promise_), "There is no promise to follow");
+  for (const LkPromise* source = resolution.promise_.get(); source; source = source->source_.get())
+    require(source != &promise, "A promise can't wait for itself");
+}
+
+void PromiseEngine::follow(LkPromise& promise, LkPromise& other) {
+  other.isUsed_ = true;
+  if (other.isResolved_) return settle(promise, other.outcome_);
+  if (promise.role_ != LkPromise::Role::follower) promise.dropTransform();
+  promise.role_ = LkPromise::Role::follower;
+  // Those that waited for this promise wait for the other one directly, so that a run of promises
+  // that each follow the next doesn't grow.
+  double priority = kMinimumPriority;
+  while (PromiseTarget* target = promise.firstTarget_) {
+    priority = std::max(priority, target->priority_);
+    unlink(*target);
+    link(*target, other);
+  }
+  promise.priority_ = kMinimumPriority;
+  link(promise, other);
+  if (priority > other.priority_) setPriority(other, priority);
+}
+
+void PromiseEngine::cancel(LkPromise& promise) {
+  settle(promise, Outcome::canceled());
+  drain();
+}
+
+Ref<LkPromise> PromiseEngine::resolved(Outcome outcome) {
+  auto promise = make<LkPromise>();
+  promise->outcome_ = std::move(outcome);
+  promise->isResolved_ = true;
+  promise->isUsed_ = true;
+  return promise;
+}
+
+AnyPromise PromiseEngine::promiseOf(const Resolution& resolution) {
+  switch (resolution.kind_) {
+    case Resolution::Kind::same:
+      return resolved(Outcome::data());
+    case Resolution::Kind::outcome:
+      return resolved(resolution.outcome_);
+    case Resolution::Kind::promise:
+      require(bool(resolution.promise_), "There is no promise to follow");
+      return resolution.promise_;
+  }
+  __builtin_unreachable();
+}
+
+// Links.
+
+void PromiseEngine::connect(PromiseTarget& target, LkPromise& source) {
+  source.isUsed_ = true;
+  if (!source.isResolved_) return link(target, source);
+  target.source_ = Ref<LkPromise>(&source);
+  try {
+    target.arrive();
+  } catch (...) {
+    target.failToArrive(currentErrorMessage());
+  }
+  drain();
+}
+
+void PromiseEngine::link(PromiseTarget& target, LkPromise& source) {
+  target.source_ = Ref<LkPromise>(&source);
+  target.next_ = source.firstTarget_;
+  if (target.next_) target.next_->previous_ = &target;
+  source.firstTarget_ = &target;
+}
+
+void PromiseEngine::unlink(PromiseTarget& target) noexcept {
+  forget(target);
+  target.source_ = nullptr;
+}
+
+void PromiseEngine::forget(PromiseTarget& target) noexcept {
+  if (!target.source_ || target.source_->isResolved_) return;
+  if (target.next_) target.next_->previous_ = target.previous_;
+  (target.previous_ ? target.previous_->next_ : target.source_->firstTarget_) = target.next_;
+  target.previous_ = target.next_ = nullptr;
+}
+
+/// The change travels on to the sources, in a loop, as far as it makes a difference there.
+void PromiseEngine::setPriority(PromiseTarget& first, double priority) {
+  // They all live as long as the first one does, and no callback runs before the way ends.
+  for (PromiseTarget* target = &first; priority != target->priority_;) {
+    const double before = std::exchange(target->priority_, priority);
+    if (target->isStalled_) {
+      if (priority <= kMinimumPriority) return;
+      target->isStalled_ = false;
+      targets_.push(*target);
+      return drain();
+    }
+    LkPromise* source = target->source_.get();
+    if (!source || source->isResolved_) return target->priorityChanged();
+    // Nobody else wants the source more than it was wanted.
+    const double highest = std::max(priority, source->priority_);
+    const bool isHighest = priority > before && !source->lostTarget_;
+    priority = isHighest ? highest : source->highestPriority(highest);
+    target = source;
+  }
+}
+
+// What was left behind.
+
+void PromiseEngine::reportLimbo(const std::string& what) {
+  ++limboCount_;
+  print(what);
+}
+
+void PromiseEngine::cancelWhenIdle(LkPromise* promise) {
+  abandoned_.emplace_back(promise);
+  universe_.requestHousekeeping();
+}
+
+void PromiseEngine::stopWhenIdle(Ref<PromiseResolver> resolver) {
+  unwanted_.push_back(std::move(resolver));
+  universe_.requestHousekeeping();
+}
+
+void PromiseEngine::seeToWhatWasLeftBehind() {
+  for (auto& weak : std::exchange(abandoned_, {}))
+    if (Ref<LkPromise> promise = weak.lock(); promise && !promise->isResolved_) cancel(*promise);
+  for (auto& resolver : std::exchange(unwanted_, {})) {
+    if (resolver->closesWithPromise_) {
+      resolver->close();
+    } else {
+      resolver->stop();
+    }
+  }
+}
+
+// Targets and promises.
+
+PromiseTarget::PromiseTarget()
+    : engine_(PromiseEngine::current()),
+      priority_(kMinimumPriority),
+      sequence_(engine_.nextSequence()) {}
+
+void PromiseTarget::unreferenced() noexcept {
+  if (source_) {
+    if (priority_ > kMinimumPriority) source_->lostTarget_ = true;
+    PromiseEngine::forget(*this);
+  }
+  Closeable::unreferenced();
+}
+
+void LkPromise::unreferenced() noexcept {
+  if (PromiseResolver* resolver = std::exchange(resolver_, nullptr)) {
+    resolver->promise_ = nullptr;
+    // The demand goes with the promise; whoever works for it hears of that soon.
+    if (resolver->isStarted_) engine_.stopWhenIdle(Ref<PromiseResolver>(resolver));
+  }
+  if (!isUsed_ && engine_.debug())
+    engine_.reportLimbo("Promise was made and never used: " + describeTransform());
+  PromiseTarget::unreferenced();
+}
+
+const Outcome& LkPromise::outcome() const {
+  require(isResolved_, "Promise has no value because it hasn't been resolved.");
+  return outcome_;
+}
+
+Ref<LkPromise> LkPromise::leadTo(Ref<LkPromise> target) {
+  engine_.connect(*target, *this);
+  return target;
+}
+
+Ref<LkPromiseAction> LkPromise::consumedBy(Ref<LkPromiseAction> action) {
+  engine_.connect(*action, *this);
+  return action;
+}
+
+Ref<LkPromiseAction> LkPromise::wanted() {
+  return consumedBy(make<detail::CallbackAction<void (*)()>>([] {}));
+}
+
+bool LkPromise::canStall(const Outcome& outcome) const noexcept {
+  return role_ == Role::transform && !outcome.isCanceled();
+}
+
+void LkPromise::arrive() {
+  const Ref<LkPromise> source = std::move(source_);
+  const Outcome& outcome = source->outcome_;
+  if (role_ == Role::follower || (role_ == Role::transform && outcome.isCanceled()))
+    return engine_.settle(*this, outcome);
+  if (role_ == Role::observer) {
+    try {
+      transform(outcome);
+    } catch (...) {  // observers can't fail
+    }
+    return engine_.settle(*this, outcome);
+  }
+  engine_.resolve(*this, transform(outcome), outcome);
+}
+
+void LkPromise::failToArrive(const std::string& message) {
+  engine_.print("Error in promise transform: " + message);
+  if (isResolved_) {
+    engine_.print("We appear to have had an error in the enqueue logic");
+  } else {
+    engine_.settle(*this, Outcome::error(message));
+  }
+}
+
+void LkPromise::priorityChanged() {
+  if (resolver_) resolver_->recalculate();
+}
+
+double LkPromise::highestPriority(double enough) noexcept {
+  lostTarget_ = false;
+  double highest = kMinimumPriority;
+  for (PromiseTarget* target = firstTarget_; target && highest < enough; target = target->next_)
+    highest = std::max(highest, target->priority_);
+  return highest;
+}
+
+}  // namespace talvo

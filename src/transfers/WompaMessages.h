@@ -1,0 +1,51 @@
+#pragma once
+
+// What the sync worker can be asked, by catalog. It keeps catalogs in step with the service, and
+// the device's disk within bounds. Behaviours follow the catalog's agents; while none runs they
+// hold what is said here. (Others ask for uploads, purging and originals; those messages stand
+// below.)
+
+#include "reactive/LkReactive.h"
+#include "runtime/Ask.h"
+
+namespace talvo::WompaMessages {
+
+using Text = std::string_view;
+
+/// The worker's init module.
+inline constexpr const char* kWorker = "WompaImp";
+
+// Sync.
+
+inline constexpr Ask<void(Text catalogId)> startSync{"startSync"};
+inline constexpr Ask<void(Text catalogId)> stopSync{"stopSync"};
+/// Whether anything was sent, and whether anything came.
+inline constexpr Ask<Promise<Value, Value>(Text catalogId)> syncNowP{"syncNowP"};
+inline constexpr Ask<Behavior<bool>(Text catalogId)> syncEnabledB{"syncEnabledB"};          // false
+inline constexpr Ask<Behavior<bool>(Text catalogId)> isUploadingToZuB{"isUploadingToZuB"};  // false
+inline constexpr Ask<Behavior<Value>(Text catalogId)> isDownloadingFromZuB{
+    "isDownloadingFromZuB"};  // false
+inline constexpr Ask<Behavior<Value, Value>(Text catalogId)> downloadingFromZuProgressB{
+    "downloadingFromZuProgressB"};  // false
+inline constexpr Ask<Behavior<bool>(Text catalogId)> hasDownloadedSuccessfullyB{
+    "hasDownloadedSuccessfullyB"};                                                       // false
+inline constexpr Ask<Behavior<Value>(Text catalogId)> uploadErrorB{"uploadErrorB"};      // absent
+inline constexpr Ask<Behavior<Value>(Text catalogId)> downloadErrorB{"downloadErrorB"};  // absent
+inline constexpr Ask<Behavior<Value>(Text catalogId)> existsOnZuB{"existsOnZuB"};        // true
+inline constexpr Ask<Behavior<Value>(Text catalogId)> storeLinkB{"storeLinkB"};          // absent
+inline constexpr Ask<Behavior<Value>(Text catalogId)> accessErrorB{"accessErrorB"};      // false
+inline constexpr Ask<Behavior<Value>(Text catalogId)> serviceAvailableB{
+    "serviceAvailableB"};  // true
+inline constexpr Ask<std::string(Text catalogId, Text assetId)> DEBUG_statusReport{
+    "DEBUG_statusReport"};
+
+// Settings of the device.
+
+inline constexpr Ask<void(bool isEnabled)> setZuAutoSyncEnabled{"setZuAutoSyncEnabled"};
+inline constexpr Ask<bool()> getZuAutoSyncEnabled{"getZuAutoSyncEnabled"};
+inline constexpr Ask<void(bool isEnabled)> setZuDownloadOriginalsEnabled{
+    "setZuDownloadOriginalsEnabled"};
+inline constexpr Ask<Behavior<Value>()> getZuDownloadOriginalsEnabled{
+    "getZuDownloadOriginalsEnabled"};
+
+}  // namespace talvo::WompaMessages
