@@ -1,7 +1,7 @@
 #pragma once
 
-// The way to a server, as a value that changes: "unreachable" at first and whenever no route leads
-// there, "wifi", "wwan" for a cellular connection, "interventionRequired".
+// The way to a server, as a value that changes: "unreachable" when no route leads there, "wifi",
+// "wwan" for a cellular connection, "interventionRequired".
 
 #include "reactive/LkReactive.h"
 

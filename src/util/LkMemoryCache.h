@@ -1,7 +1,8 @@
 #pragma once
 
-// A cache in memory that keeps the values used last. What it has let go of is still found, and kept
-// again, as long as somebody else holds it; a text stays until it is removed.
+// A cache in memory that keeps the values used last, for what is dear to make again. What it has
+// let go of is still found, and kept again, as long as somebody else holds it; a text stays until
+// it is removed.
 //
 //   LkMemoryCache images{200};
 //   images.add(md5, image);
