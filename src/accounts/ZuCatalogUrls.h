@@ -14,4 +14,7 @@ std::string baseServerUrl();
 std::string baseAdminServerUrl();
 std::string catalogsUrl();
 
+/// An address that the service gave: one that begins with "/" lies below the base.
+std::string checkForRelativeUrlAndAppendBase(std::string_view url, std::string_view base);
+
 }  // namespace talvo::ZuCatalogUrls

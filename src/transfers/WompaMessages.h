@@ -1,8 +1,9 @@
 #pragma once
 
 // What the sync worker can be asked, by catalog. It keeps catalogs in step with the service, and
-// the device's disk within bounds. Behaviours follow the catalog's agents; while none runs they hold
-// what is said here. (Others ask for uploads, purging and originals; those messages stand below.)
+// the device's disk within bounds. Behaviours follow the catalog's agents; while none runs they
+// hold what is said here. (Others ask for uploads, purging and originals; those messages stand
+// below.)
 
 #include "reactive/LkReactive.h"
 #include "runtime/Ask.h"
@@ -27,15 +28,21 @@ inline constexpr Ask<Behavior<Value>(Text catalogId)> isDownloadingFromZuB{
 inline constexpr Ask<Behavior<Value, Value>(Text catalogId)> downloadingFromZuProgressB{
     "downloadingFromZuProgressB"};  // false
 inline constexpr Ask<Behavior<bool>(Text catalogId)> hasDownloadedSuccessfullyB{
-    "hasDownloadedSuccessfullyB"};                                                          // false
-inline constexpr Ask<Behavior<Value>(Text catalogId)> uploadErrorB{"uploadErrorB"};        // absent
-inline constexpr Ask<Behavior<Value>(Text catalogId)> downloadErrorB{"downloadErrorB"};    // absent
-inline constexpr Ask<Behavior<Value>(Text catalogId)> existsOnZuB{"existsOnZuB"};          // true
-inline constexpr Ask<Behavior<Value>(Text catalogId)> storeLinkB{"storeLinkB"};            // absent
-inline constexpr Ask<Behavior<Value>(Text catalogId)> accessErrorB{"accessErrorB"};        // false
-inline constexpr Ask<Behavior<Value>(Text catalogId)> serviceAvailableB{"serviceAvailableB"};  // true
+    "hasDownloadedSuccessfullyB"};                                                       // false
+inline constexpr Ask<Behavior<Value>(Text catalogId)> uploadErrorB{"uploadErrorB"};      // absent
+inline constexpr Ask<Behavior<Value>(Text catalogId)> downloadErrorB{"downloadErrorB"};  // absent
+inline constexpr Ask<Behavior<Value>(Text catalogId)> existsOnZuB{"existsOnZuB"};        // true
+inline constexpr Ask<Behavior<Value>(Text catalogId)> storeLinkB{"storeLinkB"};          // absent
+inline constexpr Ask<Behavior<Value>(Text catalogId)> accessErrorB{"accessErrorB"};      // false
+inline constexpr Ask<Behavior<Value>(Text catalogId)> serviceAvailableB{
+    "serviceAvailableB"};  // true
 inline constexpr Ask<std::string(Text catalogId, Text assetId)> DEBUG_statusReport{
     "DEBUG_statusReport"};
+
+// Originals, which are fetched in the background.
+
+inline constexpr Ask<void(Text catalogId)> startOriginalsAgent{"startOriginalsAgent"};
+inline constexpr Ask<void(Text catalogId)> stopOriginalsAgent{"stopOriginalsAgent"};
 
 // Settings of the device.
 
