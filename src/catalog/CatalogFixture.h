@@ -59,6 +59,8 @@ struct CatalogFixture : sim::Simulated {
     always(downloadingFromZuProgressB, false);
     onMessage(getZuDownloadOriginalsEnabled.name,
               [] { return LkPrefs::prefB("DownloadOriginals"); });
+    for (const auto& message : {startSync, stopSync, startOriginalsAgent, stopOriginalsAgent})
+      onMessage(message.name, [](Value) {});
     onMessage(syncNowP.name,
               [](Value) { return Outcome::error("sync not enabled for this catalog"); });
   }

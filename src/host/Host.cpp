@@ -39,13 +39,12 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   auto files = std::make_shared<LinuxFiles>(folders.trash());
   process_.provide<Files>(files);
   process_.provide<Randomness>(std::make_shared<LinuxRandomness>());
-  provideCloudService(process_, found->paths["zorvaAppData"],
-                      std::make_shared<CurlHttp>(files, found->paths["spindaraCaches"]));
+  process_.provide<StandardFolders>(found);
+  provideCloudService(process_, std::make_shared<CurlHttp>(files, found->paths["spindaraCaches"]));
   process_.provide<LkDeviceUtils>(
       std::make_shared<LkDeviceUtils>(linuxDevice(found->paths["zorvaAppData"])));
   process_.provide<HxAnalyticsManager>(
       std::make_shared<AnalyticsFile>(found->paths["zorvaAppData"] + "/analytics.jsonl"));
-  process_.provide<StandardFolders>(std::move(found));
   process_.provide<HxReachabilityImp>(std::make_shared<LinuxReachability>());
   process_.provide<HxLocalizationUtils>(std::move(localization));
   process_.provide<TimeZone>(std::make_shared<LinuxTimeZone>());

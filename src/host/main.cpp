@@ -8,6 +8,7 @@
 #include <iostream>
 
 #include "host/Host.h"
+#include "host/ServiceCommand.h"
 #include "host/Terminal.h"
 #include "kernel/NyConfiguration.h"
 #include "models/Models.h"
@@ -26,6 +27,7 @@ constexpr const char* kUsage = R"(Talvo is the logic of a photo library.
   talvo                        a prompt that explains itself
   talvo FILE [ARGUMENT...]     runs a script; - is standard input
   talvo -e CODE                runs a line, and prints what it gives
+  talvo service [PORT]         shares its cloud service with other programs on this machine
 
 With --data FOLDER in front, all that the program keeps lies in that folder.
 )";
@@ -35,6 +37,7 @@ struct Arguments {
   std::optional<std::string> line;
   std::optional<std::string> file;
   std::vector<std::string> rest;  // for the script
+  bool isService = false;
 };
 
 Arguments readArguments(int count, char** arguments) {
@@ -51,7 +54,10 @@ Arguments readArguments(int count, char** arguments) {
   if (result.file->starts_with("-") && *result.file != "-")
     throw Error("There is no option " + *result.file + "; talvo --help tells more");
   // Words are kept for commands.
-  if (result.file->find_first_of("./-") == std::string::npos)
+  if (*result.file == "service") {
+    result.file.reset();
+    result.isService = true;
+  } else if (result.file->find_first_of("./-") == std::string::npos)
     throw Error("There is no command " + *result.file + "; a script is given as ./" + *result.file);
   while (++i < count) result.rest.emplace_back(arguments[i]);
   return result;
@@ -114,7 +120,8 @@ int run(const Arguments& arguments) {
   if (arguments.file && *arguments.file != "-") {
     std::ifstream file(*arguments.file);
     script = {readText(file, *arguments.file), LkPathUtils::leafName(*arguments.file)};
-  } else if (arguments.file || (!arguments.line && !terminal.isInteractive())) {
+  } else if (arguments.file ||
+             (!arguments.line && !arguments.isService && !terminal.isInteractive())) {
     script = {readText(std::cin, "Standard input"), "stdin"};
   }
 
@@ -125,6 +132,10 @@ int run(const Arguments& arguments) {
   NoSwitches switches;
   NyConfiguration::start(switches);
   HxDiagnosticLog::takePart();
+  if (arguments.isService) {
+    ServiceCommand::run(terminal, universe, arguments.rest);
+    return 0;
+  }
 
   ModuleRegistry& modules = host.process().modules();
   if (arguments.file && *arguments.file != "-") addScriptsBeside(*arguments.file, modules);

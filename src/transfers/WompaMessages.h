@@ -39,6 +39,11 @@ inline constexpr Ask<Behavior<Value>(Text catalogId)> serviceAvailableB{
 inline constexpr Ask<std::string(Text catalogId, Text assetId)> DEBUG_statusReport{
     "DEBUG_statusReport"};
 
+// Originals, which are fetched in the background.
+
+inline constexpr Ask<void(Text catalogId)> startOriginalsAgent{"startOriginalsAgent"};
+inline constexpr Ask<void(Text catalogId)> stopOriginalsAgent{"stopOriginalsAgent"};
+
 // Settings of the device.
 
 inline constexpr Ask<void(bool isEnabled)> setZuAutoSyncEnabled{"setZuAutoSyncEnabled"};
