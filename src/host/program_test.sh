@@ -80,7 +80,7 @@ exec 3<>"/dev/tcp/127.0.0.1/$port"
 printf 'GET /v1.0/catalogs HTTP/1.1\r\nHost: a\r\nConnection: close\r\n\r\n' >&3
 grep -q "auth_url=\"http://127.0.0.1:$port/identity/authorize" <&3
 kill $!
-wait $!
+wait $! || true
 
 # One program at a time works with the data.
 starts "report.progress  0"
