@@ -6,6 +6,7 @@
 #include "core/ModuleRegistry.h"
 #include "docstore/DocStoreModules.h"
 #include "host/CloudAccess.h"
+#include "images/ImagesModules.h"
 #include "models/Models.h"
 #include "net/CurlHttp.h"
 #include "net/NetModules.h"
@@ -57,6 +58,7 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   RuntimeModules::addTo(modules);
   DocStoreModules::addTo(modules);
   NetModules::addTo(modules);
+  ImagesModules::addTo(modules);
   Models::addTo(modules);
   ToolsModules::addTo(modules);
 }
