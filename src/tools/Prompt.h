@@ -43,6 +43,7 @@ class Prompt final : public Closeable {
   using Command = Described<Value>;
 
   void addCommands();
+  void define(const Command& command);
   AnyPromise openP(std::string_view name, Args arguments);
   AnyPromise waitP(const Value& what, std::optional<double> seconds);
   void show(const Value& value, bool all);
@@ -55,8 +56,6 @@ class Prompt final : public Closeable {
   std::string nameOf(const PromptModel& model) const;
   std::string valuesNow() const;
   bool isUnfinished(const std::string& text) const;
-  LineEditor::Completion complete(std::string_view beforeCursor) const;
-  Value valueAt(std::string_view path) const;
   void print(const Value& value, bool all = false);
 
   const Setup setup_;
