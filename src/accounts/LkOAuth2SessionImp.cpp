@@ -4,6 +4,7 @@
 #include "accounts/LkKeychainService.h"
 #include "accounts/LkOAuth2Session.h"
 #include "accounts/LkOAuth2SessionMessages.h"
+#include "accounts/ServiceError.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
@@ -204,18 +205,13 @@ class Session final : public Closeable {
 
   /// "403,4999,https://...": status, code, and where there is a newer app.
   static std::optional<std::string> compositeError(const std::string& status, const Value& body) {
-    Value decoded;
-    try {
-      decoded = LkJsonDecoder::decodeWebSafeJson(body, true);
-    } catch (const Error&) {
-      return std::nullopt;
-    }
-    if (!decoded.isTable() || decoded.table()["code"].isAbsent()) return std::nullopt;
-    const Value& code = decoded.table()["code"];
-    const Value link = code == 4999
-                           ? LkTableUtils::derefOpt(decoded, "links", "/rels/client_app", "href")
-                           : Value();
-    return status + "," + code.toText() + "," + (link.isText() ? std::string(link.text()) : "");
+    const ServiceError error(body);
+    if (!error.code) return std::nullopt;
+    Value link;
+    if (error.code == 4999)
+      link = LkTableUtils::derefOpt(error.record, "links", "/rels/client_app", "href");
+    return status + "," + std::to_string(*error.code) + "," +
+           (link.isText() ? std::string(link.text()) : "");
   }
 
   void renewTokens(const std::string& refreshToken, const Value& authenticate) {

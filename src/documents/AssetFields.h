@@ -131,5 +131,8 @@ inline constexpr Link proxyLink{"/rels/proxy_type/2048"};
 inline constexpr Link masterLink{"/rels/master"};
 inline constexpr Link firstMasterLink{"/rels/first_master"};
 inline constexpr Link latestRevisionLink{"/rels/latest_revision"};
+/// The address of the next revision, with "{revision_id}" for its id.
+inline constexpr Field<Text> childRevisionTemplate{"_serverProvidedMetadata", "link_templates",
+                                                   "/rels/child_revision", "href"};
 
 }  // namespace talvo::AssetFields

@@ -24,8 +24,8 @@ struct Context {
   /// With the tables of the catalog's index, to find the memberships of what was deleted.
   Ref<HxIndexStore> indexStore;
   Ref<ZuUser> zuUser;
-  std::string catalogId;
-  std::string catalogUrl;
+  std::string catalogId = {};
+  std::string catalogUrl = {};
 
   /// Where there is a newer app, once the service takes this one no longer.
   Variable<Value> storeLinkB{Value()};

@@ -41,8 +41,13 @@ inline constexpr Ask<std::string(Text catalogId, Text assetId)> DEBUG_statusRepo
 
 // Originals, which are fetched in the background.
 
-inline constexpr Ask<void(Text catalogId)> startOriginalsAgent{"startOriginalsAgent"};
+inline constexpr Ask<void(Text catalogId, Text userId)> startOriginalsAgent{"startOriginalsAgent"};
 inline constexpr Ask<void(Text catalogId)> stopOriginalsAgent{"stopOriginalsAgent"};
+
+// Purging of files that the service has, when the disk gets full.
+
+inline constexpr Ask<void(Text catalogId)> startPurgeAgent{"startPurgeAgent"};
+inline constexpr Ask<void(Text catalogId)> stopPurgeAgent{"stopPurgeAgent"};
 
 // Settings of the device.
 
