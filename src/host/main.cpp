@@ -145,7 +145,10 @@ int run(const Arguments& arguments) {
       .makers = Models::list(),
       .models = make<HxModels>(make<HxWorkerThread>(Models::kWorker)),
       .print = [&](auto& lines, auto& topic) { terminal.print(lines, topic); },
-      .columns = [&] { return terminal.columns(); },
+      .form =
+          [&] {
+            return ReadableForm{terminal.columns(), terminal.colours()};
+          },
       .showsChanges = !script && !arguments.line,
   });
 

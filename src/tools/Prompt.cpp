@@ -7,7 +7,6 @@
 #include "core/PlainValues.h"
 #include "tools/CompleteName.h"
 #include "tools/DidYouMean.h"
-#include "tools/ReadableValue.h"
 #include "tools/ScreenText.h"
 #include "util/Json.h"
 #include "util/LkFileUtils.h"
@@ -181,7 +180,7 @@ void Prompt::help(const Value& about) {
   auto add = [&](const std::string& usage, std::string_view purpose) {
     std::string line = ScreenText::pad("  " + usage, kUsageColumns);
     if (ScreenText::columnsOf(line) > kUsageColumns ||
-        kUsageColumns + ScreenText::columnsOf(purpose) > setup_.columns()) {
+        kUsageColumns + ScreenText::columnsOf(purpose) > setup_.form().columns) {
       lines.push_back("  " + usage);
       line = "      ";
     }
@@ -217,7 +216,9 @@ void Prompt::show(const Value& value, bool all) {
 void Prompt::print(const Value& value, bool all) {
   Value shown = value;
   if (auto* model = value.as<PromptModel>()) shown = model->seen = model->value();
-  setup_.print(readableLines(shown, {.columns = setup_.columns(), .showsAll = all}), "");
+  ReadableForm form = setup_.form();
+  form.showsAll = all;
+  setup_.print(readableLines(shown, form), "");
 }
 
 /// What changes is shown, and conditions are looked at, once the script has gone on: it may have to
@@ -270,7 +271,7 @@ void Prompt::showChanges(PromptModel& model) {
   }
   std::string topic;
   for (auto& [changed, _] : changes) topic += changed + "\n";
-  setup_.print(readableLines(changes, {.columns = setup_.columns()}), topic);
+  setup_.print(readableLines(changes, setup_.form()), topic);
 }
 
 /// What the person calls it.
@@ -286,8 +287,7 @@ std::string Prompt::valuesNow() const {
       values.set(nameOf(*model) + ".value", model->valueB()->valueNow());
   if (values.empty()) return "";
   std::string text = ". The values are:";
-  for (const std::string& line : readableLines(values, {.columns = setup_.columns()}))
-    text += "\n" + line;
+  for (const std::string& line : readableLines(values, setup_.form())) text += "\n" + line;
   return text;
 }
 

@@ -12,6 +12,7 @@
 #include "core/Usage.h"
 #include "tools/LineEditor.h"
 #include "tools/PromptModel.h"
+#include "tools/ReadableValue.h"
 #include "tools/ScriptEngine.h"
 
 namespace talvo {
@@ -23,7 +24,8 @@ class Prompt final : public Closeable {
     Ref<HxModels> models;            ///< opens them
     /// Prints lines, in place of those before if they had the same topic, which isn't empty.
     std::function<void(const std::vector<std::string>& lines, const std::string& topic)> print;
-    std::function<size_t()> columns = [] { return size_t{80}; };
+    /// How values are shown now.
+    std::function<ReadableForm()> form = [] { return ReadableForm(); };
     /// Open models tell their changes as they come; else `show` makes them.
     bool showsChanges = false;
   };
