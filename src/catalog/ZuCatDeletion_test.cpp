@@ -58,7 +58,8 @@ TEST_F(ZuCatDeletionTest, LeavesACopyItsOriginal) {
   EXPECT_TRUE(originalOf(copied).starts_with(library().originalsFolderDocuments()));
   EXPECT_EQ(rowsOf("SELECT assetId FROM album_asset, coreInfo ON coreInfo.docId == assetId"), copy);
 
-  EXPECT_EQ(outcomeOf(ZuCatDeletion::deletePhotoP(library(), album)), "error, No such photo");
+  const std::string unknown(32, 'b');
+  EXPECT_EQ(outcomeOf(ZuCatDeletion::deletePhotoP(library(), unknown)), "error, No such photo");
   EXPECT_EQ(outcomeOf(ZuCatCopying::copyPhotoP(library(), addPhoto("2012-05-02T08:07:06"))),
             "error, originalNotFound");
 }
