@@ -127,6 +127,9 @@ struct Link {
 inline constexpr Link thumbnailLink{"/rels/rendition_type/144h"};
 inline constexpr Link thumbnail2xLink{"/rels/rendition_type/thumbnail2x"};
 inline constexpr Link previewLink{"/rels/rendition_type/1024"};
+inline constexpr Link hlsLink{"/rels/rendition_type/hls"};  ///< of a video, to be streamed
+inline constexpr Link video720pLink{"/rels/rendition_type/720p"};
+inline constexpr Link video360pLink{"/rels/rendition_type/360p"};
 inline constexpr Link proxyLink{"/rels/proxy_type/2048"};
 inline constexpr Link masterLink{"/rels/master"};
 inline constexpr Link firstMasterLink{"/rels/first_master"};
