@@ -3,10 +3,13 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "accounts/AccountsModules.h"
+#include "catalog/CatalogModules.h"
 #include "core/ModuleRegistry.h"
 #include "docstore/DocStoreModules.h"
 #include "host/CloudAccess.h"
 #include "images/ImagesModules.h"
+#include "media/MediaModules.h"
 #include "models/Models.h"
 #include "net/CurlHttp.h"
 #include "net/NetModules.h"
@@ -58,7 +61,10 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   RuntimeModules::addTo(modules);
   DocStoreModules::addTo(modules);
   NetModules::addTo(modules);
+  AccountsModules::addTo(modules);
   ImagesModules::addTo(modules);
+  CatalogModules::addTo(modules);
+  MediaModules::addTo(modules);
   Models::addTo(modules);
   ToolsModules::addTo(modules);
 }
