@@ -106,7 +106,8 @@ class Session {
   void talk(Prompt& prompt) {
     terminal_.print({"Talvo, the logic of a photo library. help() explains, Ctrl-D ends."});
     LineEditor editor(prompt.rules());
-    while (auto text = terminal_.readText(universe_, editor)) run(prompt.evaluateP(*text));
+    while (auto text = terminal_.readText(universe_, editor))
+      if (!run(prompt.evaluateP(*text)) && terminal_.isInterrupted()) terminal_.print({"Stopped"});
   }
 
  private:

@@ -46,4 +46,8 @@ Promise<bool, int> downloadLatestFromZuP(const Context& context);
 HttpResult reloadDocumentP(const Context& context, std::string_view docType,
                            std::string_view docUrl);
 
+/// Stores what the service has sent of documents elsewhere than in its feed. One that is `deleted`
+/// goes with its files and memberships.
+Promise<void> receiveP(const Context& context, const Table& entries, std::string_view docType);
+
 }  // namespace talvo::HxZuDownloadTask
