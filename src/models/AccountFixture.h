@@ -77,7 +77,7 @@ struct AccountFixture : sim::Simulated {
     return isShown;
   }
 
-  cloud::SimulatedService cloud{world};
+  cloud::SimulatedService cloud{world, {.folder = "", .accounts = {.tokenLifetime = 3600}}};
   Ref<RecordingView> view = make<RecordingView>();
 };
 

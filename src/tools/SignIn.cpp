@@ -12,7 +12,8 @@ namespace talvo {
 
 namespace {
 
-using Fields = Promise<Table>;
+/// Absent when the person gives up.
+using Fields = Promise<std::optional<Table>>;
 
 /// What stands in a text between two others; empty when they aren't there.
 std::string between(std::string_view text, std::string_view begin, std::string_view end) {
@@ -48,7 +49,8 @@ class Form final : public LoginView {
     const std::string address = argumentOf(html, setter_);
     ask_()
         ->mapP([self = Ref(this), address](const Outcome& fields) {
-          if (fields.isData()) return self->send(address, fields[0].table());
+          if (!fields.isData()) return self->fail(fields.message());
+          if (fields[0].isTable()) return self->send(address, fields[0].table());
           self->load(std::string(IdentityUrls::kRedirect) + "?error_reason=user_denied");
         })
         ->runUntilDone();
@@ -117,7 +119,7 @@ Fields fieldsP(const SignIn::Question& ask, std::vector<Field> fields, Table kno
   Promise<std::string> answer = next.text ? Promise<std::string>(Outcome::data(*next.text))
                                           : ask(next.question, next.isSecret);
   return Fields(answer->mapDataP([=](std::string text) -> Resolution {
-    if (text.empty()) return Outcome::error("canceled");
+    if (text.empty()) return Outcome::data(Value());
     Table more = known.copy();
     more.set(next.name, text);
     return fieldsP(ask, fields, more);

@@ -8,7 +8,7 @@
 
 namespace talvo::SignIn {
 
-/// Asks the person at the terminal; a secret isn't shown. An empty answer stands for a cancel.
+/// Asks the person at the terminal; a secret isn't shown. Whoever answers nothing gives up.
 using Question = std::function<Promise<std::string>(const std::string& text, bool isSecret)>;
 
 /// signIn, signUp, signOut and resetPassword, for whom the prompt lists them.
