@@ -103,6 +103,7 @@ void Prompt::addCommands() {
        [](Value value) { return Json::to_string(value); }},
       {"help(model)", "this text, or what a model can do", [this](Value model) { help(model); }},
   };
+  for (const Command& command : setup_.commands) commands_.push_back(command);
   const Command print("print(values)", "prints values as they are", [this](Args values) {
     std::string line;
     for (const Value& value : values) line += (line.empty() ? "" : "  ") + value.toText();
