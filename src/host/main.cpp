@@ -8,12 +8,15 @@
 #include <iostream>
 
 #include "host/Host.h"
+#include "host/Questions.h"
+#include "host/ServiceCommand.h"
 #include "host/Terminal.h"
 #include "kernel/NyConfiguration.h"
 #include "models/Models.h"
 #include "runtime/HxDiagnosticLog.h"
 #include "tools/Prompt.h"
 #include "tools/ScriptModules.h"
+#include "tools/SignIn.h"
 #include "util/LkPathUtils.h"
 
 namespace talvo {
@@ -26,6 +29,7 @@ constexpr const char* kUsage = R"(Talvo is the logic of a photo library.
   talvo                        a prompt that explains itself
   talvo FILE [ARGUMENT...]     runs a script; - is standard input
   talvo -e CODE                runs a line, and prints what it gives
+  talvo service [PORT]         shares its cloud service with other programs on this machine
 
 With --data FOLDER in front, all that the program keeps lies in that folder.
 )";
@@ -35,6 +39,7 @@ struct Arguments {
   std::optional<std::string> line;
   std::optional<std::string> file;
   std::vector<std::string> rest;  // for the script
+  bool isService = false;
 };
 
 Arguments readArguments(int count, char** arguments) {
@@ -51,7 +56,10 @@ Arguments readArguments(int count, char** arguments) {
   if (result.file->starts_with("-") && *result.file != "-")
     throw Error("There is no option " + *result.file + "; talvo --help tells more");
   // Words are kept for commands.
-  if (result.file->find_first_of("./-") == std::string::npos)
+  if (*result.file == "service") {
+    result.file.reset();
+    result.isService = true;
+  } else if (result.file->find_first_of("./-") == std::string::npos)
     throw Error("There is no command " + *result.file + "; a script is given as ./" + *result.file);
   while (++i < count) result.rest.emplace_back(arguments[i]);
   return result;
@@ -83,13 +91,19 @@ void addScriptsBeside(const std::string& file, ModuleRegistry& registry) {
 
 class Session {
  public:
-  Session(Terminal& terminal, Universe& universe) : terminal_(terminal), universe_(universe) {}
+  Session(Terminal& terminal, Universe& universe, Questions& questions)
+      : terminal_(terminal), universe_(universe), questions_(questions) {}
 
   /// Runs to the end; false when it failed, with the reason printed, or was interrupted.
   bool run(const AnyPromise& promise) {
     ActionSlot wanted;
     promise->whenResolvedDo([] {})->attachTo(wanted);
-    bool isWell = terminal_.runUntil(universe_, [&] { return promise->isResolved(); });
+    auto isOver = [&] { return promise->isResolved(); };
+    bool isWell = true;
+    while (isWell && !isOver()) {
+      isWell = terminal_.runUntil(universe_, [&] { return isOver() || questions_.isAnyOpen(); });
+      if (isWell && questions_.isAnyOpen()) questions_.answerNext(terminal_, universe_);
+    }
     if (!isWell || terminal_.isInterrupted()) return false;
     if (promise->outcome().isData()) return true;
     terminal_.report(promise->outcome().message());
@@ -100,12 +114,14 @@ class Session {
   void talk(Prompt& prompt) {
     terminal_.print({"Talvo, the logic of a photo library. help() explains, Ctrl-D ends."});
     LineEditor editor(prompt.rules());
-    while (auto text = terminal_.readText(universe_, editor)) run(prompt.evaluateP(*text));
+    while (auto text = terminal_.readText(universe_, editor))
+      if (!run(prompt.evaluateP(*text)) && terminal_.isInterrupted()) terminal_.print({"Stopped"});
   }
 
  private:
   Terminal& terminal_;
   Universe& universe_;
+  Questions& questions_;
 };
 
 int run(const Arguments& arguments) {
@@ -114,7 +130,8 @@ int run(const Arguments& arguments) {
   if (arguments.file && *arguments.file != "-") {
     std::ifstream file(*arguments.file);
     script = {readText(file, *arguments.file), LkPathUtils::leafName(*arguments.file)};
-  } else if (arguments.file || (!arguments.line && !terminal.isInteractive())) {
+  } else if (arguments.file ||
+             (!arguments.line && !arguments.isService && !terminal.isInteractive())) {
     script = {readText(std::cin, "Standard input"), "stdin"};
   }
 
@@ -125,20 +142,30 @@ int run(const Arguments& arguments) {
   NoSwitches switches;
   NyConfiguration::start(switches);
   HxDiagnosticLog::takePart();
+  if (arguments.isService) {
+    ServiceCommand::run(terminal, universe, arguments.rest);
+    return 0;
+  }
 
   ModuleRegistry& modules = host.process().modules();
   if (arguments.file && *arguments.file != "-") addScriptsBeside(*arguments.file, modules);
   ScriptModules::addScripts(modules, LkPathUtils::getStandardFilePath("Resources"));
   ScriptEngine::current().stopWhen([&] { return terminal.isInterrupted(); });
+  Questions questions;
   auto prompt = make<Prompt>(Prompt::Setup{
       .makers = Models::list(),
       .models = make<HxModels>(make<HxWorkerThread>(Models::kWorker)),
       .print = [&](auto& lines, auto& topic) { terminal.print(lines, topic); },
-      .columns = [&] { return terminal.columns(); },
+      .form =
+          [&] {
+            return ReadableForm{terminal.columns(), terminal.colours()};
+          },
+      .commands = SignIn::commands(
+          [&](auto& text, bool isSecret) { return questions.askP(text, isSecret); }),
       .showsChanges = !script && !arguments.line,
   });
 
-  Session session(terminal, universe);
+  Session session(terminal, universe, questions);
   bool isWell = true;
   if (script) {
     for (const std::string& argument : arguments.rest) script->arguments.push(argument);

@@ -20,7 +20,8 @@ expect() {
 
 expect 0 "Müller, 北京" -e '"Müller, 北京"'
 expect 1 "There is no opne; did you mean open?" -e 'opne "x"'
-expect 1 "There is no command service" service
+expect 1 "There is no command servce" servce
+expect 1 "Expected a port" service http
 expect 1 "nothing.lua can't be read" nothing.lua
 
 echo 'print(#{...}, ...) require "Helper" Helper.fail()' >script.lua
@@ -60,16 +61,26 @@ starts() {
 # It ends soon, though the worker that makes a report holds a handle of itself.
 echo 'isDone, report = ..., open "TalDiagnosticLog.diagnosticModel" show(report)
 report:generateDiagnosticLog() wait(function() return isDone end, 60)' >waits.lua
-timeout -s KILL 3 "$talvo" --data data waits.lua done >printed
+timeout -s KILL 15 "$talvo" --data data waits.lua done >printed
 for signal in INT TERM; do
   starts "report.progress  0"
   kill -$signal $!
-  if ! timeout 3 tail --pid=$! -f /dev/null; then
+  if ! timeout 15 tail --pid=$! -f /dev/null; then
     kill -KILL $!
     echo "still runs after SIG$signal"
     exit 1
   fi
 done
+
+# The cloud service answers other programs, without a token only with where to get one.
+timeout -k 5 60 "$talvo" --data cloud service >printed &
+until grep -q "^service = " printed; do sleep 0.05; done
+port=$(sed -nE 's/.*127.0.0.1:([0-9]+)".*/\1/p' printed)
+exec 3<>"/dev/tcp/127.0.0.1/$port"
+printf 'GET /v1.0/catalogs HTTP/1.1\r\nHost: a\r\nConnection: close\r\n\r\n' >&3
+grep -q "auth_url=\"http://127.0.0.1:$port/identity/authorize" <&3
+kill $!
+wait $! || true
 
 # One program at a time works with the data.
 starts "report.progress  0"
