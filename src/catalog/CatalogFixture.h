@@ -59,8 +59,8 @@ struct CatalogFixture : sim::Simulated {
     always(downloadingFromZuProgressB, false);
     onMessage(getZuDownloadOriginalsEnabled.name,
               [] { return LkPrefs::prefB("DownloadOriginals"); });
-    for (const auto& message :
-         {startSync, stopSync, stopOriginalsAgent, startPurgeAgent, stopPurgeAgent})
+    for (const auto& message : {startSync, stopSync, stopOriginalsAgent, startPurgeAgent,
+                                stopPurgeAgent, setZuAutoSyncEnabled})
       onMessage(message.name, [](Value) {});
     onMessage(startOriginalsAgent.name, [](Value) {});
     onMessage(syncNowP.name,

@@ -6,6 +6,7 @@
 #include "catalog/ZuCatEvents.h"
 #include "catalog/ZuCatSelection.h"
 #include "catalog/ZuCatSharing.h"
+#include "core/HxUnknown.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/TalAlbumsModel.h"
 #include "reactive/LkReactivePromiseBridge.h"
@@ -49,12 +50,15 @@ std::string refusalText(size_t deleted, size_t refused) {
 }
 
 void reportRefusal(size_t requested, const Outcome& outcome) {
-  const Value& refused = outcome[0];
+  std::string message = outcome.message();
+  if (outcome[0].isTable()) {
+    size_t refused = 0;
+    for ([[maybe_unused]] auto [id, reason] : outcome[0].table()) refused++;
+    message = refusalText(requested - refused, refused);
+  }
   TalErrors::post(
       {.title = fromZString("$$$/LoupeView/Deletion/NotPermittedTitle=Unable to Delete"),
-       .message = refused.isTable()
-                      ? refusalText(requested - refused.table().size(), refused.table().size())
-                      : refused.toText()});
+       .message = message});
 }
 
 }  // namespace
