@@ -59,9 +59,10 @@ struct CatalogFixture : sim::Simulated {
     always(downloadingFromZuProgressB, false);
     onMessage(getZuDownloadOriginalsEnabled.name,
               [] { return LkPrefs::prefB("DownloadOriginals"); });
-    for (const auto& message : {startSync, stopSync, stopOriginalsAgent, startPurgeAgent,
-                                stopPurgeAgent, setZuAutoSyncEnabled})
+    for (const auto& message :
+         {startSync, stopSync, stopOriginalsAgent, startPurgeAgent, stopPurgeAgent})
       onMessage(message.name, [](Value) {});
+    onMessage(setZuAutoSyncEnabled.name, [](Value) {});
     onMessage(startOriginalsAgent.name, [](Value) {});
     onMessage(syncNowP.name,
               [](Value) { return Outcome::error("sync not enabled for this catalog"); });
