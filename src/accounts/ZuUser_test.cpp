@@ -1,31 +1,17 @@
 #include "accounts/ZuUser.h"
 
-#include "accounts/AccountsModules.h"
-#include "accounts/HxIvqAppIdentity.h"
+#include "accounts/SignedIn.h"
 #include "accounts/ZuCatalogUrls.h"
-#include "docstore/DocStoreModules.h"
-#include "net/NetModules.h"
-#include "runtime/RuntimeModules.h"
-#include "service/SimulatedService.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"
-#include "util/LkPrefs.h"
 
 namespace talvo {
 namespace {
 
 struct ZuUserTest : sim::Simulated {
   ZuUserTest() {
-    ModuleRegistry& modules = device.process().modules();
-    RuntimeModules::addTo(modules);
-    DocStoreModules::addTo(modules);
-    NetModules::addTo(modules);
-    AccountsModules::addTo(modules);
-    HxIvqAppIdentity::setClientIdAndSecret(cloud.client().id, cloud.client().secret);
-    LkPrefs::set("ivqBaseUrl", cloud.url() + "/identity");
-    LkPrefs::set("currentUserId", account.id);
-    user = ZuUser::make(account.id);
-    outcomeOf(user->session().storeTokensP(account.refreshToken, account.accessToken));
+    addModulesForAccountsTo(device.process().modules());
+    user = signIn(cloud, account);
   }
   void TearDown() override {
     user->close();

@@ -12,7 +12,9 @@ namespace talvo {
 class CloseQueue final : public ModuleState {
  public:
   explicit CloseQueue(Universe& universe) : universe_(universe) {
-    universe.addTerminateHandler([this] { closeAllThatMust(); });
+    // After all other handlers, which may close what they hold.
+    universe.addTerminateHandler(
+        [this] { universe_.addTerminateHandler([this] { closeAllThatMust(); }); });
     universe.addHousekeeping([this] { closeDropped(); });
   }
   static CloseQueue& current() { return Universe::current().state<CloseQueue>(); }
@@ -63,7 +65,7 @@ class CloseQueue final : public ModuleState {
       Closeable& object = *dropped.object;
       if (dropped.unlessRevived && object.references() > 1) continue;
       if (object.hasBeenOrWillBeClosed()) continue;
-      if (universe_.process().debug()) report(dropped);
+      report(dropped, "due to GC");
       object.mustClose_ = false;
       object.close();
     }
@@ -71,9 +73,10 @@ class CloseQueue final : public ModuleState {
   }
 
  private:
-  void report(const Dropped& dropped) {
+  void report(const Dropped& dropped, const char* reason) {
+    if (!universe_.process().debug()) return;
     std::string label = *dropped.label ? " (" + std::string(dropped.label) + ")" : "";
-    std::string message = "Closing target in thread " + universe_.name() + " due to GC" + label +
+    std::string message = "Closing target in thread " + universe_.name() + " " + reason + label +
                           ": " + dropped.object->toText();
     if (dropped.created)
       message += "\nObject was created at: " + dropped.created.toText({"HxCloseSupport"});
@@ -81,11 +84,24 @@ class CloseQueue final : public ModuleState {
   }
 
   void closeAllThatMust() {
-    for (Object* object = universe_.firstAlive(); object; object = object->nextAlive())
-      if (auto* closeable = dynamic_cast<Closeable*>(object);
-          closeable && closeable->closesWithThread_)
-        push(Ref<Closeable>(closeable));
+    closeDropped();
+    // First what is meant to end with the thread: it closes what belongs to it.
+    pushAll([](Closeable& object) { return object.closesWithThread_; });
     run();
+    pushAll([this](Closeable& object) {
+      if (object.mustClose_)
+        report({Ref(&object), "mustClose", object.companions().created, false}, "at its end");
+      return object.mustClose_;
+    });
+    run();
+  }
+  template <class F>
+  void pushAll(F isMeant) {
+    for (Object* object = universe_.firstAlive(); object; object = object->nextAlive()) {
+      Ref<Closeable> closeable(dynamic_cast<Closeable*>(object));
+      if (closeable && !closeable->hasBeenOrWillBeClosed() && isMeant(*closeable))
+        push(std::move(closeable));
+    }
   }
 
   Universe& universe_;
@@ -213,7 +229,7 @@ void Closeable::addCloseAction(std::function<void()> action) {
 void Closeable::mustClose() {
   mustClose_ = true;
   if (Universe::current().process().debug()) companions().created = HxDebugTraceback::traceback();
-  HxCloseSupport::mustCloseAtThreadTermination(this);
+  CloseQueue::current();
 }
 
 void Closeable::forgetCompanions() noexcept {

@@ -86,7 +86,7 @@ class Closeable : public Object {
   virtual void beginClosing() {}
   /// For constructors: when the last reference goes and nobody has closed the object, it is closed
   /// at the next idle step, unless a weak reference has revived it by then; at the latest it is
-  /// closed when its thread ends.
+  /// closed when its thread ends. In debug mode the console tells of each.
   void mustClose();
   /// Whether the object will be kept to be closed when its last reference goes.
   bool outlivesItsReferences() const noexcept { return mustClose_ && mark_ == Mark::open; }

@@ -250,6 +250,9 @@ TEST_F(HxCloseSupportTest, WhatMustCloseClosesAtTheLatestWithItsThread) {
   }
   EXPECT_THAT(other.end(), IsEmpty());
   EXPECT_THAT(closed, UnorderedElementsAre("closed before", "held", "dropped"));
+  EXPECT_THAT(device.printed(),
+              ElementsAre(HasSubstr("other due to GC (mustClose): dropped"),
+                          HasSubstr("other at its end (mustClose): held\nObject was created at:")));
 }
 
 TEST_F(HxCloseSupportTest, ACloserClosesWhenDroppedOrAtOnce) {

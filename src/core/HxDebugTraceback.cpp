@@ -169,6 +169,20 @@ std::string Traceback::toText(std::initializer_list<std::string_view> folded) co
   return text;
 }
 
+std::string Traceback::toBytes() const {
+  if (!frames_) return "";
+  auto& frames = static_cast<const Frames&>(*frames_);
+  return {reinterpret_cast<const char*>(frames.begin()), frames.count * sizeof(void*)};
+}
+
+Traceback Traceback::ofBytes(std::string_view bytes) {
+  std::vector<const void*> addresses(bytes.size() / sizeof(void*));
+  if (!addresses.empty()) std::memcpy(addresses.data(), bytes.data(), bytes.size());
+  Traceback result;
+  result.frames_ = Frames::make(addresses.data(), addresses.size());
+  return result;
+}
+
 std::string HxDebugTraceback::describeFunction(const std::type_info& callable) {
   std::string name = readableName(demangled(callable.name()));
   return name.empty() ? "native code" : "function " + name;

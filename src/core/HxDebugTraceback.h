@@ -44,6 +44,11 @@ class Traceback {
   /// to one line; a module is a source file without its ending, such as "LkReactive".
   std::string toText(std::initializer_list<std::string_view> folded = {}) const;
 
+  // As bytes it may travel to another thread, to become text only there.
+
+  std::string toBytes() const;
+  static Traceback ofBytes(std::string_view bytes);
+
  private:
   friend Traceback HxDebugTraceback::traceback();
   Ref<Counted> frames_;

@@ -1,8 +1,9 @@
 #pragma once
 
-// The named logs of a thread. A log prints messages of its level and above; a new one's level is
-// WARN, so that debug and info messages cost next to nothing until somebody wants them. To see
-// those of all threads, lower `process.shared<LogDefaults>().level` before any starts.
+// The named logs of a thread, for all that new code has to report. A log prints messages of its
+// level and above; a new one's level is WARN, so that debug and info messages cost next to nothing
+// until somebody wants them. To see those of all threads, lower
+// `process.shared<LogDefaults>().level` before any starts.
 //
 //   Log& log = LkLogging::log("HxWorkQueueScheduler");  // once, where the module keeps its state
 //   log.warn("%s took %d steps", task, steps);

@@ -65,18 +65,11 @@ void Universe::addMessageHandler(Message::Kind kind, std::function<void(Message&
   messageHandlers_[static_cast<size_t>(kind)].push_back(std::move(handler));
 }
 
-void Universe::requestPulseAt(double time) {
-  pulses_.push_back(time);
-  std::ranges::push_heap(pulses_, std::greater());
-}
-
 void Universe::addTerminateHandler(std::function<void()> handler) {
   terminateHandlers_.push_back(std::move(handler));
 }
 
-bool Universe::isPulseDue() const {
-  return !pulses_.empty() && pulses_.front() <= process_.clock().monotonic();
-}
+bool Universe::isPulseDue() const { return pulseAt_ <= process_.clock().monotonic(); }
 
 bool Universe::isGenerationOver() const {
   return (!young_.empty() || !old_.empty()) &&
@@ -86,7 +79,7 @@ bool Universe::isGenerationOver() const {
 double Universe::nextDue() const {
   if (idleRequested_ || housekeepingRequested_ || !mailbox_->empty())
     return process_.clock().monotonic();
-  double due = pulses_.empty() ? kNever : pulses_.front();
+  double due = pulseAt_;
   if (!young_.empty() || !old_.empty()) due = std::min(due, generationEnded_ + kGeneration);
   return due;
 }
@@ -95,10 +88,7 @@ void Universe::round() {
   Entered entered(*this);
   mailbox_->deliver(kMessagesPerRound, [this](Message& message) { deliver(message); });
   if (isPulseDue()) {
-    while (isPulseDue()) {
-      std::ranges::pop_heap(pulses_, std::greater());
-      pulses_.pop_back();
-    }
+    pulseAt_ = kNever;
     if (pulseHandler_) guarded("a timer", pulseHandler_);
   }
   if (mailbox_->empty() && !isPulseDue()) stepIdly();

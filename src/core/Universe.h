@@ -101,8 +101,9 @@ class Universe {
   void setIdleHandler(std::function<void()> handler) { idleHandler_ = std::move(handler); }
   void requestIdle() noexcept { idleRequested_ = true; }
   void setPulseHandler(std::function<void()> handler) { pulseHandler_ = std::move(handler); }
-  /// Asks for a call of the pulse handler as soon as the monotonic clock has reached that time.
-  void requestPulseAt(double time);
+  /// Calls the pulse handler once, as soon as the monotonic clock has reached that time. A later
+  /// call of this takes the place of the one before.
+  void setPulseAt(double time) noexcept { pulseAt_ = time; }
   void addTerminateHandler(std::function<void()> handler);
   /// For work that sees to what was left behind: it runs after a request, at the next idle step or
   /// at the latest after 1,000 messages.
@@ -184,7 +185,7 @@ class Universe {
   std::function<void()> pulseHandler_;
   std::list<std::function<void()>> terminateHandlers_;
   std::list<std::function<void()>> housekeeping_;
-  std::vector<double> pulses_;  // a heap, the earliest first
+  double pulseAt_ = kNever;
   bool idleRequested_ = false;
   bool housekeepingRequested_ = false;
   bool endRequested_ = false;

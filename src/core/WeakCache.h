@@ -1,6 +1,7 @@
 #pragma once
 
-// Caches that keep nothing alive. Keys are plain values, or objects that aren't kept either:
+// Caches that keep nothing alive, for what should be made once and shared by all who use it. Keys
+// are plain values, or objects that aren't kept either:
 //
 //   WeakCache<Ref<Catalog>> catalogs;
 //   Ref<Catalog> catalog = catalogs.get(id, [&] { return make<Catalog>(id); });

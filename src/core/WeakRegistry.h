@@ -1,8 +1,9 @@
 #pragma once
 
-// A registry of closable objects by key that keeps none of them alive. An object that has gone, or
-// that has been or will be closed, counts as absent. (A WeakCache also keeps what it gave for a
-// generation, so that it isn't made again for the next caller.)
+// A registry of closable objects by key that keeps none of them alive, for who has to find those
+// that others use, such as to bring them news. An object that has gone, or that has been or will be
+// closed, counts as absent. (A WeakCache also keeps what it gave for a generation, so that it isn't
+// made again for the next caller.)
 
 #include <algorithm>
 #include <map>

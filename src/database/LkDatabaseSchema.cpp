@@ -92,10 +92,8 @@ std::string LkDatabaseSchema::addIndex(std::string sql) {
 }
 
 std::vector<std::string> LkDatabaseSchema::applyTo(HxSQLiteDatabase& database) const {
-  if (isCache_)
-    database.exec(
-        "PRAGMA busy_timeout = 0; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -65536");
   if (useAlone_) database.useAlone();
+  if (isCache_) database.exec("PRAGMA synchronous = NORMAL; PRAGMA cache_size = -65536");
   std::vector<std::string> newTables;
   auto isNeeded = [](const Changes& changes) {
     return changes.writesVersion || !changes.statements.empty();

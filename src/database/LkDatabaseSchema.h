@@ -41,8 +41,7 @@ class LkDatabaseSchema {
   }
 
   /// Whatever is in the database can be made anew. The latest transactions may be lost when the
-  /// power fails, never half of one; that and a larger cache make writing faster. Whoever finds the
-  /// database locked doesn't wait.
+  /// power fails, never half of one; that and a larger cache make writing faster.
   LkDatabaseSchema& useAsCache() {
     isCache_ = true;
     return *this;

@@ -15,7 +15,12 @@ template <class Store>
 class StoreOpener {
  public:
   /// `log` is the name of the log that hears of failures; `place` is what the store is made from.
-  StoreOpener(std::string log, std::string place) : log_(std::move(log)), place_(std::move(place)) {
+  StoreOpener(std::string log, const std::string& place)
+      : StoreOpener(std::move(log), "documents in " + place,
+                    [place] { return make<Store>(place); }) {}
+  /// The same for what is made in another way. `what` names it in messages.
+  StoreOpener(std::string log, std::string what, std::function<Ref<Store>()> make)
+      : log_(std::move(log)), what_(std::move(what)), make_(std::move(make)) {
     open();
     if (!isInUse_) return;
     double patience = now() + 10;
@@ -38,7 +43,11 @@ class StoreOpener {
   void halt() {
     isHalted_ = true;
     if (store_) store_->close();
-    fault_ = "The documents in " + place_ + " have been closed";
+    fault_ = "The " + what_ + " have been closed";
+  }
+  /// Closes the store, to be opened anew.
+  void discard() {
+    if (auto store = std::exchange(store_, nullptr)) store->close();
   }
 
  private:
@@ -47,20 +56,21 @@ class StoreOpener {
   void open() {
     isInUse_ = false;
     try {
-      store_ = make<Store>(place_);
+      store_ = make_();
     } catch (const Error& error) {
       auto* refused = dynamic_cast<const HxSQLiteError*>(&error);
       isInUse_ = refused && refused->isInUse();
       failedAt_ = now();
       std::string reason = isInUse_ ? "they are in use" : error.message();
-      std::string fault = "Can't open the documents in " + place_ + ": " + reason;
+      std::string fault = "Can't open the " + what_ + ": " + reason;
       if (fault != fault_) LkLogging::log(log_).error(fault);
       fault_ = fault;
     }
   }
 
   std::string log_;
-  std::string place_;
+  std::string what_;
+  std::function<Ref<Store>()> make_;
   Ref<Store> store_;
   std::string fault_;  // why it isn't open
   double failedAt_ = 0;

@@ -3,13 +3,19 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "accounts/AccountsModules.h"
+#include "catalog/CatalogModules.h"
 #include "core/ModuleRegistry.h"
 #include "docstore/DocStoreModules.h"
+#include "host/CloudAccess.h"
+#include "images/ImagesModules.h"
+#include "media/MediaModules.h"
 #include "models/Models.h"
 #include "net/CurlHttp.h"
 #include "net/NetModules.h"
 #include "platform/HxCommandManagerImp.h"
 #include "platform/linux/LinuxFiles.h"
+#include "platform/linux/LinuxKeychain.h"
 #include "platform/linux/LinuxReachability.h"
 #include "platform/linux/LinuxSystem.h"
 #include "runtime/AnalyticsFile.h"
@@ -37,18 +43,19 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   data_.emplace(found->paths["zorvaAppData"]);
   auto files = std::make_shared<LinuxFiles>(folders.trash());
   process_.provide<Files>(files);
-  process_.provide<HxHttpClientImp_native>(
-      std::make_shared<CurlHttp>(files, found->paths["spindaraCaches"]));
+  process_.provide<Randomness>(std::make_shared<LinuxRandomness>());
+  process_.provide<StandardFolders>(found);
+  provideCloudService(process_, std::make_shared<CurlHttp>(files, found->paths["spindaraCaches"]));
   process_.provide<LkDeviceUtils>(
       std::make_shared<LkDeviceUtils>(linuxDevice(found->paths["zorvaAppData"])));
+  process_.provide<LkKeychainManager>(std::make_shared<LinuxKeychain>(
+      found->paths["zorvaAppData"], [this](std::string_view text) { process_.print(text); }));
   process_.provide<HxAnalyticsManager>(
       std::make_shared<AnalyticsFile>(found->paths["zorvaAppData"] + "/analytics.jsonl"));
-  process_.provide<StandardFolders>(std::move(found));
   process_.provide<HxReachabilityImp>(std::make_shared<LinuxReachability>());
   process_.provide<HxLocalizationUtils>(std::move(localization));
   process_.provide<TimeZone>(std::make_shared<LinuxTimeZone>());
   process_.provide<HxCommandManagerImp>(std::make_shared<NoMenus>());
-  process_.provide<Randomness>(std::make_shared<LinuxRandomness>());
   auto platform = std::make_shared<HxPlatformInfo>(linuxPlatformInfo());
   platform->appName = "Talvo";
   process_.provide<HxPlatformInfo>(std::move(platform));
@@ -57,6 +64,10 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   RuntimeModules::addTo(modules);
   DocStoreModules::addTo(modules);
   NetModules::addTo(modules);
+  ImagesModules::addTo(modules);
+  AccountsModules::addTo(modules);
+  CatalogModules::addTo(modules);
+  MediaModules::addTo(modules);
   Models::addTo(modules);
   ToolsModules::addTo(modules);
 }

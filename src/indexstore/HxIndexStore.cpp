@@ -58,7 +58,7 @@ Behavior<Rows> HxIndexStore::answersB(const Value& sql, const Values& arguments,
   bool tellsArguments = std::ranges::any_of(arguments, &LkReactive::isBehavior);
   bool isDebugged = Universe::current().process().debug();
   std::string threadName = isDebugged ? Universe::current().name() : "";
-  std::string traceback = isDebugged ? HxDebugTraceback::traceback().toText({"HxIndexStore"}) : "";
+  std::string traceback = isDebugged ? HxDebugTraceback::traceback().toBytes() : "";
 
   // One request for each tuple of inputs.
   auto ask = [=, worker = worker_](std::string sql, Args arguments) {

@@ -49,7 +49,7 @@ void HxIndexStoreImp::start(HxIndexStoreSchema schema, std::string_view docStore
                                              .calm = calm,
                                              .outOfDateNotice = notice,
                                              .threadName = std::string(threadName),
-                                             .traceback = std::string(traceback)});
+                                             .traceback = Traceback::ofBytes(traceback)});
     return Behavior<Ref<DataBlob>, bool>(rows->closingMapB([](const Rows& rows) {
       return Values{packed(rows), rows.notes().isOutOfDate};
     }));
@@ -66,7 +66,7 @@ HxIndexStoreImp::HxIndexStoreImp(HxIndexStoreSchema schema, std::string_view doc
   addCloseTarget(database_);
   mapServer_ = make<HxIndexStoreMapServer>(documents, database_);
   addCloseTarget(mapServer_);
-  queryServer_ = make<HxIndexStoreQueryServer>(mapServer_, database_);
+  queryServer_ = make<HxIndexStoreQueryServer>(mapServer_);
   HxCloseSupport::mustCloseAtThreadTermination(this);
   HxDiagnosticLog::addLogProvider(this, [this] { return sendDiagnosticLogData(); });
 }

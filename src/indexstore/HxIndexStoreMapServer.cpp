@@ -106,6 +106,7 @@ void HxIndexStoreMapServer::resume() {
   state_ = State::preparing;
   database_->readyP()
       ->whenResolvedDo([this](const Outcome& emptied) {
+        if (database_->wasDamaged()) return startOver();
         if (!emptied.isData()) return fail(emptied.message());
         attempt([&] { begin(emptied[0].table()); });
       })
@@ -138,20 +139,30 @@ void HxIndexStoreMapServer::attempt(const std::function<void()>& work) {
   try {
     work();
   } catch (const Error& error) {
+    if (database_->wasDamaged()) return startOver();
     fail(error.message());
   }
 }
 
+Rows HxIndexStoreMapServer::query(std::string_view sql, Args arguments,
+                                  const std::optional<Table>& tempIds) {
+  try {
+    return database_->query(sql, arguments, tempIds);
+  } catch (const Error&) {
+    if (database_->wasDamaged()) startOver();
+    throw;
+  }
+}
+
+void HxIndexStoreMapServer::startOver() {
+  goBack();
+  resume();
+}
+
 void HxIndexStoreMapServer::fail(const std::string& message) {
-  // The database may have lost more than what was just tried, so where the tables are is read anew.
-  state_ = State::unprepared;
-  page_.clear();
-  isAsking_ = false;
-  documentsWaiting_ = 0;
+  goBack();
   bool isFollowed = false;
   for (auto& [name, table] : tables_) {
-    table.indexer.forgetWaiting();
-    table.mapped = table.position;
     table.target = table.followers > 0 ? next_ : 0;
     isFollowed |= table.followers > 0;
   }
@@ -163,6 +174,19 @@ void HxIndexStoreMapServer::fail(const std::string& message) {
     if (counter_->isErrorNow() || counter_->isDone()) followCounter();
     resume();
   });
+}
+
+/// To what the database holds. It may have lost more than what was just tried, so that is read
+/// anew.
+void HxIndexStoreMapServer::goBack() {
+  state_ = State::unprepared;
+  page_.clear();
+  isAsking_ = false;
+  documentsWaiting_ = 0;
+  for (auto& [name, table] : tables_) {
+    table.indexer.forgetWaiting();
+    table.mapped = table.position;
+  }
 }
 
 void HxIndexStoreMapServer::tell() {

@@ -21,6 +21,8 @@ class HxIndexStoreMapServer final : public Closeable {
  public:
   HxIndexStoreMapServer(Ref<IndexSource> documents, Ref<IndexDatabase> database);
 
+  const HxIndexStoreSchema& schema() const noexcept { return database_->schema(); }
+
   // Each of these raises an Error for a table that isn't declared.
 
   using TableNames = std::vector<std::string>;
@@ -36,6 +38,9 @@ class HxIndexStoreMapServer final : public Closeable {
   /// By how many numbers the tables that somebody needs are behind.
   Behavior<int64_t> sizeOfIndexQueueB() const { return queueSize_->relayB(); }
   bool isBehind() const { return queueSize_->valueNow() != 0; }
+
+  /// Runs one SELECT statement on the tables as they are; see IndexDatabase.h.
+  Rows query(std::string_view sql, Args arguments, const std::optional<Table>& tempIds);
 
   /// For the diagnostic log: what each table costs, the dearest first.
   Table indexUpdatePerformanceStats() const;
@@ -89,6 +94,9 @@ class HxIndexStoreMapServer final : public Closeable {
 
   void attempt(const std::function<void()>& work);
   void fail(const std::string& message);
+  /// The database was damaged: those who wait get a new one.
+  void startOver();
+  void goBack();
   /// Tells all who wait or watch where the tables are.
   void tell();
 

@@ -33,9 +33,8 @@ std::optional<Rows> rowsIn(const BehaviorNode* answer) {
 
 }  // namespace
 
-HxIndexStoreQueryServer::HxIndexStoreQueryServer(Ref<HxIndexStoreMapServer> mapServer,
-                                                 Ref<IndexDatabase> database)
-    : mapServer_(std::move(mapServer)), database_(std::move(database)) {
+HxIndexStoreQueryServer::HxIndexStoreQueryServer(Ref<HxIndexStoreMapServer> mapServer)
+    : mapServer_(std::move(mapServer)) {
   mapServer_->addCloseTarget(this);
   Event updates = mapServer_->tableUpdatedE()->onDataE([this](std::string_view table) {
     for (Live& live : lives_)
@@ -48,7 +47,7 @@ HxIndexStoreQueryServer::HxIndexStoreQueryServer(Ref<HxIndexStoreMapServer> mapS
 std::vector<std::string> HxIndexStoreQueryServer::tablesIn(const char* operation,
                                                            const std::string& sql) const {
   std::vector<std::string> tables;
-  for (auto& [name, declared] : database_->schema().tables())
+  for (auto& [name, declared] : mapServer_->schema().tables())
     if (sql.find(name) != std::string::npos) tables.push_back(name);
   if (tables.empty())
     throw Error("HxIndexStoreQueryServer:" + std::string(operation) +
@@ -57,9 +56,19 @@ std::vector<std::string> HxIndexStoreQueryServer::tablesIn(const char* operation
 }
 
 Promise<Rows> HxIndexStoreQueryServer::queryP(IndexQuery query) {
-  return mapServer_->bringTablesUpToDateP(tablesIn("queryP", query.sql))
-      ->mapDataP([database = database_, query = std::move(query)](Value) {
-        return database->query(query.sql, valuesOf(query.arguments), query.tempIds);
+  auto tables = tablesIn("queryP", query.sql);
+  return mapServer_->bringTablesUpToDateP(tables)->mapDataP(
+      [mapServer = mapServer_, tables, query = std::move(query)](Value) -> Resolved<Rows> {
+        auto ask = [=](Value) {
+          return mapServer->query(query.sql, valuesOf(query.arguments), query.tempIds);
+        };
+        try {
+          return ask({});
+        } catch (const HxSQLiteError& error) {
+          if (!error.isDamaged()) throw;
+        }
+        // The tables are being filled anew.
+        return mapServer->bringTablesUpToDateP(tables)->mapDataP(ask);
       });
 }
 
@@ -105,7 +114,7 @@ void HxIndexStoreQueryServer::run(Live& live) {
   std::string fault;
   double start = now();
   try {
-    rows = database_->query(live.query.sql, valuesOf(live.query.arguments), live.query.tempIds);
+    rows = mapServer_->query(live.query.sql, valuesOf(live.query.arguments), live.query.tempIds);
   } catch (const Error& error) {
     fault = error.message();
   }
@@ -169,9 +178,10 @@ Table HxIndexStoreQueryServer::queryBStats() const {
                 {"calm", query.calm}};
     if (!query.threadName.empty()) entry.set("threadName", query.threadName);
     if (!query.arguments.empty()) entry.set("args", query.arguments);
-    if (!query.traceback.empty()) {
+    if (query.traceback) {
       Table lines;
-      std::vector<std::string> texts = LkStringUtils::split(query.traceback, "\n");
+      std::vector<std::string> texts =
+          LkStringUtils::split(query.traceback.toText({"HxIndexStore"}), "\n");
       for (size_t i = 1; i < texts.size(); i++) lines.append(texts[i]);
       entry.set("traceback", lines);
     }

@@ -26,12 +26,12 @@ struct IndexQuery {
   bool outOfDateNotice = false;
   // Who asked, for the diagnostic log.
   std::string threadName = {};
-  std::string traceback = {};
+  Traceback traceback = {};
 };
 
 class HxIndexStoreQueryServer final : public Closeable {
  public:
-  HxIndexStoreQueryServer(Ref<HxIndexStoreMapServer> mapServer, Ref<IndexDatabase> database);
+  explicit HxIndexStoreQueryServer(Ref<HxIndexStoreMapServer> mapServer);
 
   // Both raise an Error for SQL that names no table of the index.
 
@@ -66,7 +66,6 @@ class HxIndexStoreQueryServer final : public Closeable {
   void runNext();
 
   const Ref<HxIndexStoreMapServer> mapServer_;
-  const Ref<IndexDatabase> database_;
   std::list<Live> lives_;
   unsigned created_ = 0;
   double allRestUntil_ = 0;

@@ -1,14 +1,8 @@
 #include "indexstore/HxIndexStore.h"
 
-#include "core/HxUnknown.h"
-#include "core/LkTableArchiving.h"
-#include "docstore/DocStoreModules.h"
-#include "docstore/Field.h"
-#include "docstore/HxDocStore.h"
-#include "docstore/ZuDocStore.h"
-#include "indexstore/HxIndexStoreImp.h"
-#include "testing/Documents.h"
-#include "testing/Simulated.h"
+#include "indexstore/IndexFixture.h"
+#include "runtime/HxDiagnosticLogImp.h"
+#include "testing/ErrorOf.h"
 #include "util/LkBucketBrigade.h"
 
 namespace talvo {
@@ -16,92 +10,10 @@ namespace {
 
 using testing::ElementsAre;
 
-HxIndexStoreSchema photoSchema() {
-  HxIndexStoreSchema schema;
-  schema.addTable(
-      {.sql = "CREATE TABLE aspectRatio( aspectRatio )", .map = [](const Table& photo, Emit& emit) {
-         static constexpr Field<double> kWidth{"width"}, kHeight{"height"};
-         auto width = kWidth.in(photo), height = kHeight.in(photo);
-         if (width && height && *width > 0 && *height > 0) emit(*height / *width);
-       }});
-  schema.addTable(
-      {.sql = "CREATE TABLE keywords( keyword )", .map = [](const Table& photo, Emit& emit) {
-         static constexpr Field<Table> kKeywords{"keywords"};
-         if (auto keywords = kKeywords.in(photo))
-           for (auto [keyword, value] : *keywords)
-             if (keyword != "_replace") emit(keyword);
-       }});
-  return schema;
-}
-
-/// Rows on one line: "a 1.5, b 1.3".
-std::string shown(const Value& answer) {
-  if (HxUnknown::isUnknown(answer)) return "unknown";
-  if (!Parameter<Rows>::fits(answer)) return answer.toText();
-  std::string text;
-  for (Row row : Parameter<Rows>::read(answer)) {
-    text += text.empty() ? "" : ", ";
-    for (size_t i = 0; i < row.size(); i++) text += (i > 0 ? " " : "") + row.value(i).toText();
-  }
-  return text;
-}
-
-struct HxIndexStoreTest : sim::Simulated, testing::WithParamInterface<const char*> {
-  HxIndexStoreTest() {
-    DocStoreModules::addTo(device.process().modules());
-    HxIndexStoreImp::addDefinition(device.process().modules(), "PhotoIndex", &photoSchema);
-    if (std::string_view(GetParam()) == "older") {
-      older = make<ZuDocStore>(":memory:");
-      index = make<HxIndexStore>(older, "PhotoIndex");
-    } else {
-      framework = HxDocStore::atPath(":memory:");
-      index = make<HxIndexStore>(framework, "PhotoIndex");
-    }
-  }
-  void TearDown() override {
-    followed.clear();
-    older = nullptr;
-    framework = nullptr;
-    index = nullptr;
-    Simulated::TearDown();
-  }
-  /// Changes a document.
-  void send(const std::string& id, std::string_view overlay) {
-    if (older) {
-      older->applyOverlayToDocumentP(
-          {{"docType", "asset"}, {"docId", id}, {"overlay", tableOf(overlay)}});
-    } else {
-      Table document = tableOf(overlay);
-      document.set("_id", id);
-      document.set("_slot", "main");
-      framework->applyOverlayP(document);
-    }
-  }
-  /// The same, and gives everybody time to take notice.
-  void write(const std::string& id, std::string_view overlay) {
-    send(id, overlay);
-    world.runFor(1);
-  }
-  std::string ask(std::string_view sql, const Values& arguments = {}) {
-    Promise answer = index->queryP(sql, arguments);
-    outcomeOf(answer);
-    return answer->outcome().isData() ? shown(answer->outcome()[0]) : answer->outcome().message();
-  }
-  std::vector<std::string>& follow(const Behavior<Rows>& answer) {
-    followed.push_back(answer);
-    auto& seen = seen_.emplace_back();
-    answer->onDataB([&seen](Value rows) { seen.push_back(shown(rows)); });
-    return seen;
-  }
-
-  Ref<ZuDocStore> older;
-  Ref<HxDocStore> framework;
-  Ref<HxIndexStore> index;
-  std::vector<Behavior<Rows>> followed;  // while somebody holds them
-  std::deque<std::vector<std::string>> seen_;
+struct HxIndexStoreTest : IndexFixture {
+  HxIndexStoreTest() { open(); }
 };
-INSTANTIATE_TEST_SUITE_P(Store, HxIndexStoreTest, testing::Values("older", "framework"),
-                         [](auto& info) { return info.param; });
+INDEX_TESTS(HxIndexStoreTest);
 
 constexpr const char* kWidestFirst =
     "SELECT docId, aspectRatio FROM aspectRatio ORDER BY aspectRatio DESC";
@@ -194,6 +106,70 @@ TEST_P(HxIndexStoreTest, StartsWithWhatIsKnown) {
   LkBucketBrigade::purgeAllBrigades();
   world.runFor(5);
   EXPECT_THAT(again({.cacheKey = "grid"}), ElementsAre("unknown", "a 1.5"));
+}
+
+TEST_P(HxIndexStoreTest, KeepsQuietAboutWhatIsOnlyNiceToHave) {
+  auto& seen = follow(index->queryB("SELECT docId, thumbnailMD5 FROM aspectRatio"));
+  write("a", "{height = 150, width = 100, md5 = \"old\"}");
+  write("a", "{md5 = \"new\"}");
+  EXPECT_THAT(seen, ElementsAre("unknown", "", "a old"));
+  EXPECT_EQ(ask("SELECT thumbnailMD5 FROM aspectRatio"), "new");
+}
+
+TEST_P(HxIndexStoreTest, TellsWhetherAnAnswerIsOutOfDate) {
+  write("a", "{height = 150, width = 100}");
+  ask("SELECT 1 FROM aspectRatio");
+  Behavior photos = index->queryB("SELECT docId FROM aspectRatio", {}, {.outOfDateNotice = true});
+  std::vector<std::string> seen;
+  photos->onDataB([&](const Rows& rows) {
+    seen.push_back(shown(rows) + (rows.notes().isOutOfDate ? " (old)" : ""));
+  });
+  world.runFor(1);
+  write("b", "{height = 130, width = 100}");
+  EXPECT_THAT(seen, ElementsAre(" (old)", "a", "a (old)", "a", "a, b"));
+}
+
+TEST_P(HxIndexStoreTest, AnswersNoMoreOftenThanItWasAskedTo) {
+  Behavior photos = index->queryB("SELECT count(*) FROM aspectRatio", {}, {.calm = 2});
+  std::vector<double> times;
+  photos->onDataB([&](const Rows&) { times.push_back(world.now()); });
+  for (int i = 0; i < 50; i++) {
+    send("p" + std::to_string(i), "{height = 150, width = 100}");
+    world.runFor(0.1);
+  }
+  world.runFor(3);
+  EXPECT_EQ(shown(photos->valueNow()), "50");
+  ASSERT_THAT(times, testing::SizeIs(4));
+  for (size_t i = 1; i < times.size(); i++) EXPECT_GE(times[i] - times[i - 1], 1.9);
+}
+
+TEST_P(HxIndexStoreTest, DescribesItsQueriesInTheDiagnosticLog) {
+  HxDiagnosticLogImp::addTo(device.process().modules());
+  Variable<double> least(1.3);
+  followed.push_back(index->queryB("SELECT docId FROM aspectRatio WHERE aspectRatio > ?", {least}));
+  world.runFor(1);
+  least->set(1.5);
+  write("a", "{height = 150, width = 100}");
+  Promise page = HxDiagnosticLog::generateHtmlReportP("Talvo").page;
+  page->runUntilDone();
+  world.runFor(20);
+  for (auto line :
+       {"args: <ul><li>1: 1.5<", "nQueryRequestsActive: 1<", "nQueryRequestsCreated: 2<",
+        "sql: SELECT docId FROM aspectRatio WHERE aspectRatio &gt; ?<",
+        "DescribesItsQueriesInTheDiagnosticLog", "tableName: aspectRatio<"})
+    EXPECT_THAT(page->outcome().toText(), testing::HasSubstr(line));
+}
+
+TEST_P(HxIndexStoreTest, EndsItsQueriesWhenItCloses) {
+  Behavior photos = index->queryB(kWidestFirst);
+  Behavior size = index->sizeOfIndexQueueB();
+  EXPECT_EQ(size->valueNow(), 0);
+  index->close();
+  EXPECT_TRUE(photos->isDone());
+  EXPECT_TRUE(size->isDone());
+  EXPECT_EQ(errorOf([&] { index->queryB(kWidestFirst); }),
+            "queryB running after index store closed");
+  EXPECT_THROW(index->queryP(kWidestFirst), Error);
 }
 
 }  // namespace

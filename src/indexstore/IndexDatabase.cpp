@@ -13,23 +13,8 @@ namespace talvo {
 
 namespace {
 
-constexpr double kPause = 1;  // seconds between two attempts to open
-
 // What belongs to a database file.
 constexpr const char* kFileEndings[] = {"", "-shm", "-wal"};
-
-/// A store in memory or in a temporary file has an index of the same kind, a file one beside it.
-std::string pathFor(const IndexSource& documents) {
-  const std::string& store = documents.place();
-  for (const char* own : {":memory:", ":temp:"})
-    if (store.starts_with(own)) return own;
-  if (documents.isOlder())
-    return LkPathUtils::child(HxZuDocStorePath::dirPathForCatalogId(Uuid(store)), "index");
-  std::string path = store;
-  size_t dot = path.find_last_of("./\\");
-  if (dot != std::string::npos && path[dot] == '.' && dot + 1 < path.size()) path.resize(dot);
-  return path + ".hxindex";
-}
 
 /// Earlier releases kept the index of an older store among the caches.
 void moveFromEarlierPlace(const std::string& catalogId, const std::string& path) {
@@ -42,6 +27,19 @@ void moveFromEarlierPlace(const std::string& catalogId, const std::string& path)
       (void)LkFileUtils::move(earlier + ending, path + ending);
 }
 
+/// A store in memory or in a temporary file has an index of the same kind, a file one beside it.
+std::string pathFor(const IndexSource& documents) {
+  const std::string& store = documents.place();
+  for (const char* own : {":memory:", ":temp:"})
+    if (store.starts_with(own)) return own;
+  if (documents.isOlder())
+    return LkPathUtils::child(HxZuDocStorePath::folderOf(Uuid(store)), "index");
+  std::string path = store;
+  size_t dot = path.find_last_of("./\\");
+  if (dot != std::string::npos && path[dot] == '.' && dot + 1 < path.size()) path.resize(dot);
+  return path + ".hxindex";
+}
+
 }  // namespace
 
 IndexDatabase::IndexDatabase(HxIndexStoreSchema schema, Ref<IndexSource> documents)
@@ -49,47 +47,27 @@ IndexDatabase::IndexDatabase(HxIndexStoreSchema schema, Ref<IndexSource> documen
       documents_(std::move(documents)),
       log_(LkLogging::log("HxIndexStoreImp " + documents_->id())),
       path_(pathFor(*documents_)),
-      found_("testing"),
-      isDamaged_(HxCapabilities::getCapability("HxIndexStoreImp.rebuildIndexStore") == "rebuild") {
-  if (documents_->isOlder() && path_[0] != ':') {
-    moveFromEarlierPlace(documents_->place(), path_);
-    found_ = LkFileUtils::exists(path_) ? "exists" : "missing";
-  }
-  try {
-    open();
-  } catch (const Error&) {
-    // Who asks for something will be told.
-  }
-}
+      isDamaged_(HxCapabilities::getCapability("HxIndexStoreImp.rebuildIndexStore") == "rebuild"),
+      opener_(log_.name(), "tables in " + path_, [this] { return open(); }) {}
 
 void IndexDatabase::deleteFiles() const {
   for (std::string ending : kFileEndings) (void)LkFileUtils::remove(path_ + ending);
 }
 
-LkDatabase& IndexDatabase::open() {
-  if (database_) return *database_;
-  if (hasBeenOrWillBeClosed()) throw Error("The index has been closed");
-  double now = Universe::current().process().clock().monotonic();
-  if (!fault_.empty() && now < failedAt_ + kPause) throw Error(fault_);
-  try {
-    database_ = openFile();
-  } catch (const Error& error) {
-    fault_ = "Can't open the index " + path_ + ": " + error.message();
-    failedAt_ = now;
-    log_.error(fault_);
-    throw Error(fault_);
-  }
-  addCloseTarget(database_);
-  return *database_;
-}
-
-Ref<LkDatabase> IndexDatabase::openFile() {
+Ref<LkDatabase> IndexDatabase::open() {
   log_.debug("HxIndexStoreImp.start, dbPath = %s", path_);
+  bool isFile = path_[0] != ':';
+  // The documents' worker makes the same folder, perhaps a moment later.
+  if (isFile) LkFileUtils::mkdir(LkPathUtils::parent(path_)).valuesOrThrow();
+  if (isFile && documents_->isOlder()) {
+    moveFromEarlierPlace(documents_->place(), path_);
+    if (found_.empty()) found_ = LkFileUtils::exists(path_) ? "exists" : "missing";
+  }
   if (!isDamaged_) {
     try {
       return schema_.openOrCreateDatabaseAtPath(path_);
     } catch (const HxSQLiteError& error) {
-      if (!error.isDamaged()) throw;
+      if (!error.isDamaged() && !error.isMisfit()) throw;
     } catch (const Error&) {
       // It is of another version.
     }
@@ -104,32 +82,50 @@ Ref<LkDatabase> IndexDatabase::openFile() {
 
 void IndexDatabase::giveUp() {
   log_.warn("HxIndexStore was corrupt. Deleting and rebuilding.");
-  isDamaged_ = true;
-  tempIds_.reset();
-  removeCloseTarget(database_.get());
-  std::exchange(database_, nullptr)->close();
+  isDamaged_ = wasDamaged_ = true;
+  opener_.discard();
 }
 
 // Belonging together.
 
 Promise<Table> IndexDatabase::readyP() {
+  Promise<bool> isNewestRowTrue;
   try {
-    open();
+    isNewestRowTrue = use([this](LkDatabase& database) { return isNewestRowTrueP(database); });
   } catch (const Error& error) {
     return Outcome::error(error.message());
   }
-  return Promise<Table>(
-      LkPromises::argTupleP({documents_->crossCheckP(), documents_->nextChangeCounterP()})
-          ->mapDataP([self = Weak(this)](Value theirs, int64_t next) -> Resolved<Table> {
-            if (!self || self.get()->hasBeenOrWillBeClosed()) return Outcome::canceled();
-            return self.get()->compare(theirs, next);
-          })
-          ->observeP([self = Weak(this)](const Outcome& outcome) {
-            if (self && outcome.isError()) self.get()->existingIndexStatus_ = outcome.message();
-          }));
+  return Promise<Table>(LkPromises::argTupleP({isNewestRowTrue, documents_->nextChangeCounterP(),
+                                               documents_->crossCheckP()})
+                            ->mapDataP([self = Weak(this)](bool isNewestRowTrue, int64_t next,
+                                                           Value theirs) -> Resolved<Table> {
+                              if (!self || self.get()->hasBeenOrWillBeClosed())
+                                return Outcome::canceled();
+                              return self.get()->compare(theirs, next, isNewestRowTrue);
+                            })
+                            ->observeP([self = Weak(this)](const Outcome& outcome) {
+                              if (self && outcome.isError())
+                                self.get()->existingIndexStatus_ = outcome.message();
+                            }));
 }
 
-Promise<Table> IndexDatabase::compare(const Value& theirs, int64_t next) {
+/// Whether the store still has the document of the newest row, in that version or a later one. It
+/// hasn't when its documents came back from a backup.
+Promise<bool> IndexDatabase::isNewestRowTrueP(LkDatabase& database) {
+  std::string docId;
+  int64_t newest = 0;
+  for (auto& [name, table] : schema_.tables()) {
+    auto row = database.execOnce("SELECT docId, max( validRev ) AS n FROM " + name);
+    Value number = (*row)["n"];
+    if (!number.isNumber() || number.number() <= static_cast<double>(newest)) continue;
+    newest = static_cast<int64_t>(number.number());
+    docId = (*row)["docId"].toText();
+  }
+  if (newest == 0) return Outcome::data(true);
+  return documents_->isWrittenSinceP(docId, newest);
+}
+
+Promise<Table> IndexDatabase::compare(const Value& theirs, int64_t next, bool isNewestRowTrue) {
   constexpr const char* kCode = "docStoreCrossCheck";
   return use([&](LkDatabase& database) -> Promise<Table> {
     auto row = database.exec("SELECT value FROM localState WHERE name == ?", kCode);
@@ -138,7 +134,7 @@ Promise<Table> IndexDatabase::compare(const Value& theirs, int64_t next) {
     bool areBothNew = mine.isAbsent() && theirs.isAbsent();
     // A table can't have taken in what the store hasn't written yet.
     Value furthest = (*database.exec("SELECT max( needsUpdateFrom ) AS n FROM indexStatus"))["n"];
-    bool belongs = !mine.isAbsent() && mine == theirs &&
+    bool belongs = !mine.isAbsent() && mine == theirs && isNewestRowTrue &&
                    (furthest.isAbsent() || furthest.number() <= static_cast<double>(next));
     bool isForeign = !belongs && !areBothNew;
     if (isForeign) log_.warn("index store will blow away everything :: out of sync!!!");
@@ -146,7 +142,7 @@ Promise<Table> IndexDatabase::compare(const Value& theirs, int64_t next) {
     Table emptied;
     for (const std::string& name : schema_.resetTablesIfNecessary(database, isForeign))
       emptied.append(name);
-    existingIndexStatus_ = isForeign ? "out of sync" : found_;
+    existingIndexStatus_ = isForeign ? "out of sync" : found_.empty() ? "testing" : found_;
     if (belongs) return Outcome::data(emptied);
     std::string code = LkIdGenerator::uuidInLowercaseHex();
     log_.debug("docStoreCheckCode generated new check code %s", code);
@@ -160,17 +156,19 @@ Promise<Table> IndexDatabase::compare(const Value& theirs, int64_t next) {
 Rows IndexDatabase::query(std::string_view sql, Args arguments,
                           const std::optional<Table>& tempIds) {
   return use([&](LkDatabase& database) {
-    if (tempIds) loadTempIds(*tempIds);
+    if (tempIds) loadTempIds(database, *tempIds);
     return database.encodeResults(sql, &Rows::of, arguments);
   });
 }
 
-void IndexDatabase::loadTempIds(const Table& ids) {
-  if (tempIds_ && std::ranges::equal(tempIds_->items(), ids.items())) return;
-  tempIds_.reset();
-  database_->withTransactionDo([&] {
-    database_->exec("DELETE FROM TEMP_ids");
-    for (const Value& id : ids.items()) database_->exec("INSERT INTO TEMP_ids VALUES( ? )", id);
+void IndexDatabase::loadTempIds(LkDatabase& database, const Table& ids) {
+  // The table is empty again when the database has been opened anew.
+  bool isLoaded = std::ranges::equal(tempIds_.items(), ids.items()) &&
+                  database.exec("SELECT 1 FROM TEMP_ids LIMIT 1").has_value() == (ids.length() > 0);
+  if (isLoaded) return;
+  database.withTransactionDo([&] {
+    database.exec("DELETE FROM TEMP_ids");
+    for (const Value& id : ids.items()) database.exec("INSERT INTO TEMP_ids VALUES( ? )", id);
   });
   tempIds_ = ids;
 }

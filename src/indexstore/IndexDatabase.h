@@ -8,6 +8,7 @@
 // after the documents came back from a backup, every table is emptied.
 
 #include "database/LkDatabase.h"
+#include "docstore/StoreOpener.h"
 #include "indexstore/HxIndexStoreSchema.h"
 #include "indexstore/IndexSource.h"
 #include "indexstore/Rows.h"
@@ -27,13 +28,14 @@ class IndexDatabase final : public Closeable {
   template <class F>
   auto use(F work) {
     try {
-      return work(open());
+      return work(opener_.store());
     } catch (const HxSQLiteError& error) {
       if (error.isDamaged()) giveUp();
       throw;
     }
   }
-  bool isOpen() const noexcept { return database_ != nullptr; }
+  /// Whether it was found damaged since this was last asked.
+  bool wasDamaged() noexcept { return std::exchange(wasDamaged_, false); }
   /// Runs one SELECT statement, with `tempIds` in the table TEMP_ids if there are any.
   Rows query(std::string_view sql, Args arguments, const std::optional<Table>& tempIds);
 
@@ -48,12 +50,15 @@ class IndexDatabase final : public Closeable {
 
   std::string_view className() const noexcept override { return "IndexDatabase"; }
 
+ protected:
+  void onClose() override { opener_.halt(); }
+
  private:
-  LkDatabase& open();
-  Ref<LkDatabase> openFile();
+  Ref<LkDatabase> open();
   void giveUp();
-  Promise<Table> compare(const Value& theirs, int64_t next);
-  void loadTempIds(const Table& ids);
+  Promise<bool> isNewestRowTrueP(LkDatabase& database);
+  Promise<Table> compare(const Value& theirs, int64_t next, bool isNewestRowTrue);
+  void loadTempIds(LkDatabase& database, const Table& ids);
 
   const HxIndexStoreSchema schema_;
   const Ref<IndexSource> documents_;
@@ -61,11 +66,10 @@ class IndexDatabase final : public Closeable {
   std::string path_;
   std::string found_;  // what there was
   Value existingIndexStatus_ = false;
-  Ref<LkDatabase> database_;
-  bool isDamaged_ = false;
-  std::string fault_;
-  double failedAt_ = 0;
-  std::optional<Table> tempIds_;  // those in the table
+  bool isDamaged_;  // to be made anew
+  bool wasDamaged_ = false;
+  Table tempIds_;  // those in the table
+  StoreOpener<LkDatabase> opener_;
 };
 
 }  // namespace talvo

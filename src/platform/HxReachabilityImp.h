@@ -15,8 +15,10 @@ class HxReachabilityImp {
  public:
   virtual ~HxReachabilityImp() = default;
 
-  /// A status is "unreachable" when no route leads to the host, "wwan" for a cellular connection,
-  /// "wifi" for any other, and "interventionRequired" when the user has to do something first.
+  /// "unreachable" when no route leads to the host, "wwan" for a cellular connection, "wifi" for any
+  /// other, and "interventionRequired" when the user has to do something first.
+  virtual std::string statusOf(const std::string& host) = 0;
+
   using Handler = std::function<void(const std::string& status)>;
   /// Tells the handler the host's status now, and each time that it may have changed, until the
   /// result goes; this has to outlive it. The handler must not call back.
@@ -26,7 +28,6 @@ class HxReachabilityImp {
   virtual bool hasCellularDataCapability() const { return true; }
 
  protected:
-  virtual std::string statusOf(const std::string& host) = 0;
   /// For those that derive from this: tells all handlers.
   void networkChanged();
 

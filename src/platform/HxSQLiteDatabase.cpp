@@ -20,6 +20,7 @@ constexpr int kBusyMilliseconds = 10000;
   auto reason = HxSQLiteError::Reason::other;
   int cause = result & 0xff;
   if (cause == SQLITE_BUSY) reason = HxSQLiteError::Reason::inUse;
+  if (cause == SQLITE_ERROR) reason = HxSQLiteError::Reason::misfit;
   if (cause == SQLITE_CORRUPT || cause == SQLITE_NOTADB) {
     // SQLite also calls a database malformed when the disk fails to read it.
     if (hasDiskFailed) {

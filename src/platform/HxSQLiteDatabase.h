@@ -31,10 +31,13 @@ struct HxSQLiteConnection;
 
 class HxSQLiteError final : public Error {
  public:
-  enum class Reason : uint8_t { damaged, inUse, other };
+  enum class Reason : uint8_t { damaged, inUse, misfit, other };
   HxSQLiteError(std::string message, Reason reason) : Error(std::move(message)), reason_(reason) {}
   /// The file holds no database, or a broken one; not when the disk just can't be read.
   bool isDamaged() const noexcept { return reason_ == Reason::damaged; }
+  /// What was asked for doesn't fit what is in the file: a column that isn't there, for instance, or
+  /// a format that SQLite doesn't know.
+  bool isMisfit() const noexcept { return reason_ == Reason::misfit; }
   /// Somebody else has locked the file.
   bool isInUse() const noexcept { return reason_ == Reason::inUse; }
 

@@ -25,7 +25,14 @@ Reaction NodeFunction::BodyBase::leave(const detail::ParameterCheck* checks, siz
   const Value& misfit = values[first];
   if (misfit.isAbsent() || Packed::isError(misfit) || HxUnknown::isUnknown(misfit))
     return {replaceUntaken ? replaceUntaken(misfit) : misfit, Reaction::Kind::untaken};
-  throw Error(std::string(operation) + ": " + detail::describeMisfit(checks, count, values));
+  const std::string message =
+      std::string(operation) + ": " + detail::describeMisfit(checks, count, values);
+#ifndef NDEBUG
+  Universe::current().process().print(
+      message + "\nThe function was given at: " +
+      given.toText({"NodeFunction", "LkReactive", "LkReactiveMapping", "LkReactiveSinks"}));
+#endif
+  throw Error(message);
 }
 
 }  // namespace talvo

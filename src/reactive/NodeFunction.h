@@ -9,11 +9,13 @@
 // marker says so: `[](double n) -> Reaction { ... }`.
 //
 // An absent value, an unknown one or an error that the function can't take isn't given to it, but
-// passes through. Any other value that doesn't fit is an Error that names the operation.
+// passes through. Any other value that doesn't fit is an Error that names the operation; unless
+// NDEBUG is set, the console shows where the function was given to its node.
 
 #include <memory>
 
 #include "core/Call.h"
+#include "core/HxDebugTraceback.h"
 #include "core/Outcome.h"
 #include "core/Pool.h"
 #include "reactive/Holder.h"
@@ -87,6 +89,9 @@ class NodeFunction {
     const char* operation = "";
     Packed (*replaceUntaken)(Packed) = nullptr;
     Holder holder;
+#ifndef NDEBUG
+    const Traceback given = HxDebugTraceback::traceback();
+#endif
   };
 
   template <class F>

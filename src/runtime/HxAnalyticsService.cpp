@@ -2,6 +2,7 @@
 
 #include "core/HxArguments.h"
 #include "core/Universe.h"
+#include "runtime/HxAnalyticsServiceImp.h"
 #include "runtime/HxLogger.h"
 #include "runtime/HxWorkerThread.h"
 
@@ -13,9 +14,9 @@ class Client final : public ModuleState {
  public:
   static Client& current() { return Universe::current().state<Client>(); }
 
-  AnyPromise request(const char* message, Values values) {
-    if (!worker_) return LkPromises::canceledPromiseP();  // the thread is ending
-    return worker_->requestP(message, std::move(values))->runUntilDoneP(pool_.get());
+  Promise<void> request(Asked<void> message) {
+    if (!worker_) return Outcome::canceled();  // the thread is ending
+    return worker_->requestP(std::move(message))->runUntilDoneP(pool_.get());
   }
   void endFeed(std::string_view key) {
     auto found = feeds_.find(key);
@@ -42,34 +43,36 @@ class Client final : public ModuleState {
 
 void warn(std::string_view text) { HxLogger::get("HxAnalyticsService")->warn(text); }
 
-AnyPromise store(std::string_view key, const Value& value) {
-  return Client::current().request("storeAppStateData", {key, value});
+Promise<void> store(std::string_view key, const Value& value) {
+  return Client::current().request(HxAnalyticsServiceImp::storeAppStateData(key, value));
 }
 
 }  // namespace
 
-AnyPromise initP(const Table& options) { return Client::current().request("init", {options}); }
+Promise<void> initP(const Table& options) {
+  return Client::current().request(HxAnalyticsServiceImp::init(options));
+}
 
-AnyPromise send(const Value& record) {
+Promise<void> send(const Value& record) {
   if (record.isText()) {
     warn("Ignoring old style API call to HxAnalyticsService.send");
-    return LkPromises::resolvedPromiseP(Outcome::data(Value()));
+    return Outcome::data(Value());
   }
   HxArguments::check(record, {"table"});
-  return Client::current().request("send", {record});
+  return Client::current().request(HxAnalyticsServiceImp::send(record.table()));
 }
 
-AnyPromise enableTracking(const Value& enable) {
-  return Client::current().request("enableTracking", {enable});
+Promise<void> enableTracking(const Value& enable) {
+  return Client::current().request(HxAnalyticsServiceImp::enableTracking(enable));
 }
 
-AnyPromise storeAppStateData(std::string_view key, const Value& value) {
+Promise<void> storeAppStateData(std::string_view key, const Value& value) {
   Client::current().endFeed(key);
   return store(key, value);
 }
 
-AnyPromise storeAppStateDataB(std::string_view key, const AnyBehavior& value) {
-  Promise first = storeAppStateData(key, value->valueNow());
+Promise<void> storeAppStateDataB(std::string_view key, const AnyBehavior& value) {
+  Promise<void> first = storeAppStateData(key, value->valueNow());
   Behavior feed = value->relayB();
   feed->onDataB([key = std::string(key)](const Value& now) { store(key, now); });
   Client::current().keepFeed(key, feed);

@@ -16,14 +16,14 @@ namespace talvo::HxAnalyticsService {
 
 /// Until this has been called, the service ignores records. The options are those of
 /// platform/HxAnalyticsManager.h.
-AnyPromise initP(const Table& options);
-AnyPromise send(const Value& record);
-AnyPromise enableTracking(const Value& enable);
+Promise<void> initP(const Table& options);
+Promise<void> send(const Value& record);
+Promise<void> enableTracking(const Value& enable);
 
 /// Stores a value that goes with every page view from now on; an absent one removes it.
-AnyPromise storeAppStateData(std::string_view key, const Value& value);
+Promise<void> storeAppStateData(std::string_view key, const Value& value);
 /// The same with every value that the behaviour takes, until the key is stored again.
-AnyPromise storeAppStateDataB(std::string_view key, const AnyBehavior& value);
+Promise<void> storeAppStateDataB(std::string_view key, const AnyBehavior& value);
 
 /// Gives the promise's outcome, once it has sent the record that the table has for its status; a
 /// cancel's is "canceled".

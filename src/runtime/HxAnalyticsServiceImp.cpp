@@ -58,20 +58,19 @@ struct Service {
 }  // namespace
 
 void HxAnalyticsServiceImp::addTo(ModuleRegistry& registry) {
+  using HxRequestDispatcher::onMessageNoCancel;
   registry.add("HxAnalyticsServiceImp", [](Module&) {
     HxCurrentThread::setThreadPriority(Threads::Priority::low);
     auto service = std::make_shared<Service>();
-    HxRequestDispatcher::onMessageNoCancel("init", [service](const Table& options) {
+    onMessageNoCancel(init, [service](const Table& options) {
       auto& manager = Universe::current().process().use<HxAnalyticsManager>();
       if (auto tracker = manager.initAnalytics(options)) service->tracker = std::move(tracker);
     });
-    HxRequestDispatcher::onMessageNoCancel("storeAppStateData",
-                                           [service](std::string_view key, const Value& value) {
-                                             service->appStateData.set(key, value);
-                                           });
-    HxRequestDispatcher::onMessageNoCancel(
-        "send", [service](const Table& record) { service->send(record); });
-    HxRequestDispatcher::onMessageNoCancel("enableTracking", [service](const Value& enable) {
+    onMessageNoCancel(storeAppStateData, [service](std::string_view key, const Value& value) {
+      service->appStateData.set(key, value);
+    });
+    onMessageNoCancel(send, [service](const Table& record) { service->send(record); });
+    onMessageNoCancel(enableTracking, [service](const Value& enable) {
       if (!service->tracker) return;
       if (!enable.isBoolean())
         throw Error("HxAnalyticsService.enableTracking: enable must be a boolean");

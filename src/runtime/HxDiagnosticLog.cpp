@@ -7,6 +7,7 @@
 #include "core/Universe.h"
 #include "reactive/HxTimer_promises.h"
 #include "reactive/LkReactiveTimer.h"
+#include "runtime/HxDiagnosticLogImp.h"
 #include "runtime/HxWorkerThread.h"
 #include "util/LkStringUtils.h"
 #include "util/LkSystemNotifications.h"
@@ -61,11 +62,12 @@ void sendThreadStats() {
   universe.keepHouse();
   state()
       .client()
-      .requestP("receiveThreadStats", {Table{{"threadName", universe.name()},
-                                             {"currentSize", before},
-                                             {"sizeAfterGC", kilobytes(universe.bytesInUse())},
-                                             {"peakSize", kilobytes(universe.peakBytesInUse())},
-                                             {"wallClockTime", universe.age()}}})
+      .requestP(HxDiagnosticLogImp::receiveThreadStats(
+          {{"threadName", universe.name()},
+           {"currentSize", before},
+           {"sizeAfterGC", kilobytes(universe.bytesInUse())},
+           {"peakSize", kilobytes(universe.peakBytesInUse())},
+           {"wallClockTime", universe.age()}}))
       ->runUntilDone();
 }
 
@@ -101,10 +103,10 @@ void addLogSectionFunc(SectionMaker section) {
   logDataRequestE()->onDataE([section = std::move(section)] { add(section); });
 }
 
-AnyPromise processLogSectionP(const LogSection& section) {
+Promise<Value> processLogSectionP(const LogSection& section) {
   if (!section.body.isText() && !section.body.isTable())
     throw Error("Expected string or table got " + std::string(section.body.kindName()) + " (body)");
-  if (section.body.isText()) return LkPromises::resolvedPromiseP(Outcome::data(section.body));
+  if (section.body.isText()) return Outcome::data(section.body);
 
   Table body = section.body.table().copy();
   std::vector<std::pair<Value, AnyBehavior>> behaviors;
@@ -129,30 +131,29 @@ AnyPromise processLogSectionP(const LogSection& section) {
                                           : Value("(promise did not resolve in time)"));
     return PlainCopier().copy(body);
   };
-  if (behaviors.empty() && promises.empty())
-    return LkPromises::resolvedPromiseP(Outcome::data(finish()));
+  if (behaviors.empty() && promises.empty()) return Outcome::data(finish());
   return HxTimer::afterDelayP(kPatience)->mapDataP(
       [finish = std::move(finish)]() mutable { return finish(); });
 }
 
-AnyPromise addSectionToLog(LogSection section) {
+Promise<void> addSectionToLog(LogSection section) {
   return processLogSectionP(section)
       ->mapDataP([section](Value body) {
-        return state().client().requestP(
-            "addSectionToLog",
-            {section.name, section.id, section.weight, body, section.outputForAutomation});
+        return state().client().requestP(HxDiagnosticLogImp::addSectionToLog(
+            section.name, section.id, section.weight, body, section.outputForAutomation));
       })
       ->runUntilDoneP();
 }
 
 Report generateHtmlReportP(std::string_view appName) {
   VariableBehavior progress = LkReactive::variableB(0);
-  Promise page = state().client().requestP("generateHtmlReportP", {appName});
+  Promise<std::string, Value> page =
+      state().client().requestP(HxDiagnosticLogImp::generateHtmlReportP(appName));
   double start = Universe::current().process().clock().monotonic();
 
   state()
       .client()
-      .requestP("reportingInterval")
+      .requestP(HxDiagnosticLogImp::reportingInterval())
       ->whenResolvedDo(Handlers().on(
           "data",
           [progress = progress.get(), start](double interval) {
@@ -172,13 +173,13 @@ Report generateHtmlReportP(std::string_view appName) {
       })
       ->suppressCloseLogging()
       ->attachTo(progress.get());
-  return {page, progress};
+  return {page, Behavior<double>(progress)};
 }
 
-AnyPromise registerDiagnosticUtilityP(std::string_view moduleName) {
+Promise<bool> registerDiagnosticUtilityP(std::string_view moduleName) {
   return state()
       .client()
-      .requestP("registerDiagnosticUtility", {moduleName})
+      .requestP(HxDiagnosticLogImp::registerDiagnosticUtility(moduleName))
       ->mapDataP([](Table messages) {
         auto& known = state().enhancedRequests;
         known.clear();

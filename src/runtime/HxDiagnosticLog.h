@@ -43,19 +43,19 @@ Event logDataRequestE();
 /// Sends such a request to all threads.
 void requestLogData();
 
-/// Adds a section to the report that is being made. Gives ("data", true) once it is stored.
-AnyPromise addSectionToLog(LogSection section);
+/// Adds a section to the report that is being made.
+Promise<void> addSectionToLog(LogSection section);
 /// The section's body as plain values, once those that were still to come have had their time.
-AnyPromise processLogSectionP(const LogSection& section);
+Promise<Value> processLogSectionP(const LogSection& section);
 
 struct Report {
-  AnyPromise page;       ///< ("data", HTML text, automation data or nothing)
-  AnyBehavior progress;  ///< from 0 to 1
+  Promise<std::string, Value> page;  ///< in HTML, with the automation data or nothing
+  Behavior<double> progress;         ///< from 0 to 1
 };
 Report generateHtmlReportP(std::string_view appName);
 
 /// Loads a module on the log's worker, which may add requests of its own.
-AnyPromise registerDiagnosticUtilityP(std::string_view moduleName);
+Promise<bool> registerDiagnosticUtilityP(std::string_view moduleName);
 /// Sends such a request; ("data", false) when no utility has added it.
 AnyPromise makeEnhancedRequestP(std::string_view message, Values values = {});
 

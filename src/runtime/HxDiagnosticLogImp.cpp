@@ -51,7 +51,7 @@ void addSection(std::string name, std::string id, double weight, Value body,
   collection.sections.insert_or_assign(std::move(id), std::move(section));
 }
 
-void receiveThreadStats(Table stats) {
+void noteThread(Table stats) {
   auto escaped = [&](const char* field) { return LkStringUtils::escapeHtml(stats[field]); };
   std::string item = "<li><b>" + escaped("threadName") +
                      "</b>: GC size = " + escaped("currentSize") +
@@ -75,24 +75,25 @@ void addThreads() {
              false);
 }
 
-AnyPromise generateHtmlReport(std::optional<std::string> appName) {
+Promise<std::string, Value> generateHtmlReport(std::optional<std::string> appName) {
   HxDiagnosticLog::requestLogData();
   Collection& collection = Collection::current();
   collection.threads.clear();
   collection.sections.clear();
   collection.automation.clear();
-  return HxTimer::afterDelayP(kReportingInterval)->mapDataP([appName] {
-    addThreads();
-    Value automation;
-    if (outputsAutomation()) {
-      Table data;
-      for (auto& [id, table] : Collection::current().automation) data.set(id, table);
-      automation = data;
-    }
-    std::string page = HxDiagnosticLogPage::page(
-        appName.value_or("(unnamed Tanbury Foundation app)"), Collection::current().sections);
-    return Values{page, automation};
-  });
+  return HxTimer::afterDelayP(kReportingInterval)
+      ->mapDataP([appName]() -> Resolved<std::string, Value> {
+        addThreads();
+        Value automation;
+        if (outputsAutomation()) {
+          Table data;
+          for (auto& [id, table] : Collection::current().automation) data.set(id, table);
+          automation = data;
+        }
+        std::string page = HxDiagnosticLogPage::page(
+            appName.value_or("(unnamed Tanbury Foundation app)"), Collection::current().sections);
+        return {page, automation};
+      });
 }
 
 LogSection describePlatform() {
@@ -109,16 +110,16 @@ LogSection describePlatform() {
 void HxDiagnosticLogImp::addTo(ModuleRegistry& registry) {
   registry.add("HxDiagnosticLogImp", [](Module&) {
     using namespace HxRequestDispatcher;
-    onMessage("registerDiagnosticUtility", [](std::string_view moduleName) {
+    onMessage(registerDiagnosticUtility, [](std::string_view moduleName) {
       ModuleRegistry::load(moduleName);
       Table messages;
       for (const std::string& message : getInstalledMessages()) messages.append(message);
       return messages;
     });
-    onMessage("reportingInterval", [] { return kReportingInterval; });
-    onMessage("generateHtmlReportP", generateHtmlReport);
-    onMessageNoCancel("addSectionToLog", addSection);
-    onMessageNoCancel("receiveThreadStats", receiveThreadStats);
+    onMessage(reportingInterval, [] { return kReportingInterval; });
+    onMessage(generateHtmlReportP, generateHtmlReport);
+    onMessageNoCancel(addSectionToLog, addSection);
+    onMessageNoCancel(HxDiagnosticLogImp::receiveThreadStats, noteThread);
     HxDiagnosticLog::addLogSectionFunc(describePlatform);
   });
 }

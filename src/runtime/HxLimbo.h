@@ -1,7 +1,8 @@
 #pragma once
 
-// Limbo: where objects are that somebody has made and nobody has claimed yet. Whoever takes one
-// over removes it; what is left when its pool is processed goes to its handler, which may close it.
+// Limbo, for code that makes objects before it is known who will own them: where objects are that
+// somebody has made and nobody has claimed yet. Whoever takes one over removes it; what is left
+// when its pool is processed goes to its handler, which may close it.
 //
 // The thread's pool is processed at the next later step. A scope opened with `withPoolDo` has a
 // pool of its own, which is processed at its end; only what the scope gives back as its result

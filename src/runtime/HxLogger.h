@@ -1,7 +1,7 @@
 #pragma once
 
-// Loggers that developers switch on. They are silent unless the section `loggers` of the
-// configuration, or code, says otherwise:
+// Loggers for long traces, which developers switch on; all else goes to core/LkLogging.h. They are
+// silent unless the section `loggers` of the configuration, or code, says otherwise:
 //
 //   loggers = { ["HxSync*"] = "debug", HxImport = { logLevel = "info", action = "logfile" } }
 //

@@ -66,7 +66,8 @@ class Worker {
 
   // The rest is guarded by the lock of all workers.
 
-  bool isEnding = false;  // and takes no more clients
+  bool isRetired = false;  // and takes no more clients
+  bool isEnding = false;   // its thread is
   unsigned clients = 0;
   unsigned ownClients = 0;  // those among them on its own thread
   unsigned number = 0;      // in the order in which threads started
@@ -115,11 +116,18 @@ class Workers {
     worker.send(Message(Message::Kind::release));
   }
 
+  void retire(Worker& worker) {
+    std::scoped_lock lock(mutex_);
+    worker.isRetired = true;
+  }
+  bool isRetired(const Worker& worker) {
+    std::scoped_lock lock(mutex_);
+    return worker.isRetired;
+  }
+
  private:
-  struct Entry {
-    std::shared_ptr<Worker> running;
-    std::shared_ptr<Worker> next;  // starts when the running one's thread has ended
-  };
+  /// The lives of an id: the first has the thread, the others wait for it to end.
+  using Lives = std::deque<std::shared_ptr<Worker>>;
 
   /// Whether the calling thread is the worker's own.
   static bool isOn(const Worker& worker) { return Universe::current().name() == worker.id; }
@@ -127,15 +135,17 @@ class Workers {
   // Under the lock.
 
   std::shared_ptr<Worker> workerFor(const std::string& id) {
-    auto found = entries_.find(id);
-    if (found != entries_.end()) {
-      auto& [running, next] = found->second;
-      if (!running->isEnding) return running;
-      if (next) return next;
-      if (!startsNoMore_) return next = std::make_shared<Worker>(id);
-    }
+    auto found = workers_.find(id);
+    if (found != workers_.end() && !found->second.back()->isRetired) return found->second.back();
     auto worker = std::make_shared<Worker>(id);
-    startsNoMore_ ? worker->giveUp() : start(worker);
+    if (startsNoMore_) {
+      worker->giveUp();
+    } else if (found == workers_.end()) {
+      start(worker);
+      workers_[id] = {worker};
+    } else {
+      found->second.push_back(worker);
+    }
     return worker;
   }
 
@@ -143,38 +153,38 @@ class Workers {
     process_.use<Threads>().start(
         worker->id, [this, worker] { begin(worker); }, [this, id = worker->id] { ended(id); });
     worker->number = ++started_;
-    entries_[worker->id] = {worker, nullptr};
   }
 
   /// Ends the calling thread, which is the worker's.
   static void end(Worker& worker) {
-    worker.isEnding = true;
+    worker.isRetired = worker.isEnding = true;
     Universe::current().requestEnd();
   }
 
   /// While the process ends: asks all workers whether they are done, until nothing comes between
   /// two questions; then those that are left hold one another, and one of them has to end first.
   void goOnEnding() {
-    if (!isEnding_ || entries_.empty()) return;
+    if (!isEnding_ || workers_.empty()) return;
     bool isQuiet = true;
-    for (auto& [id, entry] : entries_) {
-      if (entry.running->isEnding || entry.running->isAsked) return;  // this is called again
-      isQuiet = isQuiet && entry.running->isQuiet;
+    for (auto& [id, lives] : workers_) {
+      const Worker& worker = *lives.front();
+      if (worker.isEnding || worker.isAsked) return;  // this is called again
+      isQuiet = isQuiet && worker.isQuiet;
     }
     if (!isQuiet && questionsLeft_ > 0) {
       --questionsLeft_;
-      for (auto& [id, entry] : entries_) ask(*entry.running);
+      for (auto& [id, lives] : workers_) ask(*lives.front());
       return;
     }
     startsNoMore_ = true;
     questionsLeft_ = kQuestions;
-    auto first = std::ranges::min_element(entries_, {}, [](const auto& entry) {
-      const Worker& worker = *entry.second.running;
+    auto first = std::ranges::min_element(workers_, {}, [](const auto& entry) {
+      const Worker& worker = *entry.second.front();
       // One without clients owes an answer to another, with which it goes.
       return std::tuple(worker.clients == 0, worker.clients - worker.ownClients, worker.number);
     });
-    first->second.running->mustEnd = true;
-    ask(*first->second.running);
+    first->second.front()->mustEnd = true;
+    ask(*first->second.front());
   }
 
   static void ask(Worker& worker) {
@@ -244,21 +254,27 @@ class Workers {
   /// On any thread: nothing of the worker's is left.
   void ended(const std::string& id) {
     std::scoped_lock lock(mutex_);
-    if (std::shared_ptr<Worker> next = entries_.extract(id).mapped().next) {
-      try {
-        next->clients > 0 || next->hasWork() ? start(next) : next->giveUp();
-      } catch (...) {
-        process_.print("Worker " + id + " can't start again: " + currentErrorMessage());
-        next->giveUp();
-      }
-    }
-    for (auto& [other, entry] : entries_) entry.running->isQuiet = false;  // by its last words
+    Lives& lives = workers_.at(id);
+    do lives.pop_front();
+    while (!lives.empty() && !startNext(lives.front()));
+    if (lives.empty()) workers_.erase(id);
+    for (auto& [other, lives] : workers_) lives.front()->isQuiet = false;  // by its last words
     goOnEnding();
+  }
+
+  bool startNext(const std::shared_ptr<Worker>& worker) {
+    try {
+      if (worker->clients > 0 || worker->hasWork()) return start(worker), true;
+    } catch (...) {
+      process_.print("Worker " + worker->id + " can't start again: " + currentErrorMessage());
+    }
+    worker->giveUp();
+    return false;
   }
 
   Process& process_;
   std::mutex mutex_;
-  std::map<std::string, Entry> entries_;
+  std::map<std::string, Lives> workers_;
   unsigned started_ = 0;
   unsigned questionsLeft_ = kQuestions;
   bool isEnding_ = false;
@@ -276,6 +292,12 @@ Ref<HxMessagingProcessor> HxMessagingProcessor::createForId(std::string_view id)
 HxMessagingProcessor::~HxMessagingProcessor() {
   if (worker_) workers().leave(*worker_);
 }
+
+void HxMessagingProcessor::retire() {
+  if (worker_) workers().retire(*worker_);
+}
+
+bool HxMessagingProcessor::isRetired() const { return worker_ && workers().isRetired(*worker_); }
 
 void HxMessagingProcessor::send(Message message) {
   if (worker_) {

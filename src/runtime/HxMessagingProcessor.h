@@ -34,6 +34,10 @@ class HxMessagingProcessor final : public Object {
   /// failed, is answered as orphaned.
   void send(Message message);
 
+  /// The worker takes no more clients: who comes next gets a fresh one once these have left.
+  void retire();
+  bool isRetired() const;
+
   std::string_view className() const noexcept override { return "HxMessagingProcessor"; }
 
  private:

@@ -5,7 +5,7 @@
 
 namespace talvo {
 
-HxQueryDrivenWorkQueueScheduler::HxQueryDrivenWorkQueueScheduler(AnyBehavior query,
+HxQueryDrivenWorkQueueScheduler::HxQueryDrivenWorkQueueScheduler(Behavior<Table> query,
                                                                  int maxConcurrentTasks,
                                                                  double blackoutWindow,
                                                                  TaskForRow taskForRow)
@@ -15,50 +15,60 @@ HxQueryDrivenWorkQueueScheduler::HxQueryDrivenWorkQueueScheduler(AnyBehavior que
   if (!(blackoutWindow > 0))
     throw Error("HxQueryDrivenWorkQueueScheduler: the blackout window must be longer than 0");
   // Rows and ended blackouts say when there is work.
-  workQueueScheduler_ = make<HxWorkQueueScheduler>(LkReactive::constantB(false), maxConcurrentTasks,
+  workQueueScheduler_ = make<HxWorkQueueScheduler>(Variable<bool>(false), maxConcurrentTasks,
                                                    [this] { return startNextRow(); });
   mustClose();
   addCloseTarget(query_.get());
   addCloseTarget(workQueueScheduler_);
-  query_->onDataB([this](const Value&) { workQueueScheduler_->lookForWork(); });
+  query_->onDataB([this](Table) { workQueueScheduler_->lookForWork(); });
 }
 
 AnyPromise HxQueryDrivenWorkQueueScheduler::startNextRow() {
   Ref<HxQueryDrivenWorkQueueScheduler> kept(this);
+  std::optional<Row> row = nextRow();
+  if (!row) return nullptr;
+  turns_[row->key] = ++lastTurn_;
+  blackedOutItems_.insert(row->key);
+  AnyPromise task = taskFor(row->values);
+  if (hasBeenOrWillBeClosed()) return nullptr;
+  task->whenResolvedDo([this, key = row->key](const Outcome&) {
+        HxTimer::afterDelayP(blackoutWindow_)
+            ->whenResolvedDo([this, key](const Outcome&) {
+              blackedOutItems_.erase(key);
+              workQueueScheduler_->lookForWork();
+            })
+            ->attachTo(this);
+      })
+      ->attachTo(this);
+  return task;
+}
+
+/// The row whose last turn is longest ago, so that those whose tasks fail again and again hold up
+/// nobody.
+std::optional<HxQueryDrivenWorkQueueScheduler::Row> HxQueryDrivenWorkQueueScheduler::nextRow() {
   const Value rows = query_->valueNow();
-  if (!rows.isTable()) return nullptr;  // unknown so far
-  // The row that has waited longest, so that tasks which fail again and again hold up nobody.
+  if (!rows.isTable()) return std::nullopt;  // unknown so far
+  std::optional<Row> next;
   std::map<std::string, uint64_t> turns;
-  const Value* next = nullptr;
-  std::string key;
-  for (const Value& row : rows.table().items()) {
-    std::string rowKey = LkTableArchiving::simpleTableToChunkString(row.table());
-    auto known = turns_.find(rowKey);
-    uint64_t turn = turns[rowKey] = known == turns_.end() ? 0 : known->second;
-    if (blackedOutItems_.contains(rowKey) || (next && turn >= turns[key])) continue;
-    next = &row;
-    key = std::move(rowKey);
+  for (const Value& values : rows.table().items()) {
+    std::string key = LkTableArchiving::simpleTableToChunkString(values.table());
+    auto known = turns_.find(key);
+    uint64_t turn = turns[key] = known == turns_.end() ? 0 : known->second;
+    if (!blackedOutItems_.contains(key) && (!next || turn < turns[next->key]))
+      next = {std::move(key), values.table()};
   }
   turns_ = std::move(turns);
-  if (next) {
-    const Value row = *next;
-    turns_[key] = ++lastTurn_;
-    Promise task = taskForRow_(row.table());
-    if (!task) throw Error("HxQueryDrivenWorkQueueScheduler: no task was given for a row");
-    if (hasBeenOrWillBeClosed()) return nullptr;
-    blackedOutItems_.insert(key);
-    task->whenResolvedDo([this, key](const Outcome&) {
-          HxTimer::afterDelayP(blackoutWindow_)
-              ->whenResolvedDo([this, key](const Outcome&) {
-                blackedOutItems_.erase(key);
-                workQueueScheduler_->lookForWork();
-              })
-              ->attachTo(this);
-        })
-        ->attachTo(this);
-    return task;
+  return next;
+}
+
+/// What is raised is the task's end.
+AnyPromise HxQueryDrivenWorkQueueScheduler::taskFor(const Table& row) {
+  try {
+    if (AnyPromise task = taskForRow_(row)) return task;
+    throw Error("HxQueryDrivenWorkQueueScheduler: no task was given for a row");
+  } catch (...) {
+    return LkPromises::resolvedPromiseP(Outcome::error(currentErrorMessage()));
   }
-  return nullptr;
 }
 
 }  // namespace talvo

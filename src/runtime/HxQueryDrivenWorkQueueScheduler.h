@@ -1,8 +1,9 @@
 #pragma once
 
 // Runs a task for each row of a live query, a few at a time. A row doesn't run again until a while
-// after its task has ended, and then only if the query still gives it. A row is its values: when
-// any of them changes, it is a new row.
+// after its task has ended, however it did, and then only if the query still gives it. No row has a
+// second turn while others wait for their first. A row is its values: when any of them changes, it
+// is a new row.
 //
 // Closing the scheduler closes the query, and stops running tasks that nobody else waits for.
 
@@ -18,15 +19,21 @@ class HxQueryDrivenWorkQueueScheduler final : public Closeable {
   using TaskForRow = std::function<AnyPromise(const Table& row)>;
 
   /// The query's value is a list of rows, or the unknown value. The window is in seconds.
-  HxQueryDrivenWorkQueueScheduler(AnyBehavior query, int maxConcurrentTasks, double blackoutWindow,
-                                  TaskForRow taskForRow);
+  HxQueryDrivenWorkQueueScheduler(Behavior<Table> query, int maxConcurrentTasks,
+                                  double blackoutWindow, TaskForRow taskForRow);
 
   std::string_view className() const noexcept override { return "HxQueryDrivenWorkQueueScheduler"; }
 
  private:
+  struct Row {
+    std::string key;
+    Table values;
+  };
   AnyPromise startNextRow();
+  std::optional<Row> nextRow();
+  AnyPromise taskFor(const Table& row);
 
-  const AnyBehavior query_;
+  const Behavior<Table> query_;
   const double blackoutWindow_;
   const TaskForRow taskForRow_;
   std::set<std::string> blackedOutItems_;  // archived rows

@@ -7,12 +7,13 @@
 // hangs doesn't hold up the others for ever.
 //
 //   auto reads = HxRateLimiters::makeRateLimiter(HxQueueing::Order::oldestFirst, 3);
-//   Promise photo = reads->enqueueP([store, id] { return store->requestP("photo", {id}); });
+//   Promise<Table> photo = reads->enqueueP([store, id] { return store->photoP(id); });
 
 #include <functional>
 #include <map>
 
 #include "core/HxQueueing.h"
+#include "core/HxTimer.h"
 #include "reactive/LkPromises.h"
 
 namespace talvo {
@@ -26,7 +27,7 @@ class HxRateLimiter final : public Object {
   /// Calls the function when its turn comes, unless nobody wants the promise any more, and gives
   /// the outcome of what it returns. It holds a slot until that is there.
   template <Callback F>
-  AnyPromise enqueueP(F fn) {
+  PromisedBy<F> enqueueP(F fn) {
     return turnP()->mapDataP([fn = std::move(fn), alive = Ref(this)](Ref<Closeable> turn) mutable {
       return LkPromises::resolvedPromiseP(Outcome::data())
           ->mapDataP(std::move(fn))
@@ -44,7 +45,7 @@ class HxRateLimiter final : public Object {
 
  private:
   using Job = std::function<void()>;
-  AnyPromise turnP();
+  Promise<Ref<Closeable>> turnP();
   void run();
   std::optional<Job> nextJob();
 
@@ -52,8 +53,7 @@ class HxRateLimiter final : public Object {
   const Ref<HxRateLimiter> superior_;  // of a pair's second limiter
   Weak<HxRateLimiter> inferior_;       // of its first one
   HxQueueing::Queue<Job> jobs_;
-  std::map<const void*, uint64_t> slots_;  // by task; numbered, since tasks may come again
-  uint64_t lastSlot_ = 0;
+  std::map<const void*, HxTimer::Alarm> slots_;  // by task, until they are free in any case
   bool isRunning_ = false;
 };
 

@@ -24,23 +24,24 @@ struct Watches final : ModuleState {
 
 }  // namespace
 
-AnyBehavior hostIsReachableB(std::string_view address) {
+Behavior<std::string> hostIsReachableB(std::string_view address) {
   Universe& universe = Universe::current();
   auto& statuses = universe.state<Watches>().statuses;
   VariableBehavior status = statuses.find(address);
   if (!status) {
-    status = LkReactive::variableB("unreachable");
+    auto& network = universe.process().use<HxReachabilityImp>();
+    const std::string host = NyUri(address).host();
+    status = LkReactive::variableB(network.statusOf(host));
     auto tell = [mailbox = universe.mailbox(),
                  address = std::string(address)](const std::string& now) {
       mailbox->post(Message(Message::Kind::notification,
                             PlainValues::named(kNotification, Values{address, now})));
     };
-    auto& network = universe.process().use<HxReachabilityImp>();
     status->addCloseAction(
-        [watch = network.hostIsReachable(NyUri(address).host(), tell)]() mutable { watch = nullptr; });
+        [watch = network.hostIsReachable(host, tell)]() mutable { watch = nullptr; });
     statuses.set(std::string(address), status.get());
   }
-  return status->relayB();
+  return Behavior<std::string>(status->relayB());
 }
 
 bool hasCellularDataCapability() {

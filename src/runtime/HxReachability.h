@@ -1,7 +1,7 @@
 #pragma once
 
-// The way to a server, as a value that changes: "unreachable" at first and whenever no route leads
-// there, "wifi", "wwan" for a cellular connection, "interventionRequired".
+// The way to a server, as a value that changes: "unreachable" when no route leads there, "wifi",
+// "wwan" for a cellular connection, "interventionRequired".
 
 #include "reactive/LkReactive.h"
 
@@ -9,7 +9,7 @@ namespace talvo::HxReachability {
 
 /// For the server of a URL. Everybody who asks on a thread shares one watch, which ends with the
 /// last of them.
-AnyBehavior hostIsReachableB(std::string_view address);
+Behavior<std::string> hostIsReachableB(std::string_view address);
 
 /// Whether the device could use cellular data.
 bool hasCellularDataCapability();

@@ -12,7 +12,7 @@ struct HxReachabilityTest : sim::Simulated {};
 TEST_F(HxReachabilityTest, AllWhoAskShareOneStatus) {
   Behavior first = HxReachability::hostIsReachableB("https://photos.example:8080/api");
   Behavior second = HxReachability::hostIsReachableB("https://photos.example:8080/api");
-  EXPECT_EQ(first->valueNow(), "unreachable");
+  EXPECT_EQ(first->valueNow(), "wifi");
   std::vector<std::string> seen;
   Behavior shown = second->onDataB([&](std::string_view status) { seen.emplace_back(status); });
   world.runUntilQuiet();
@@ -20,7 +20,7 @@ TEST_F(HxReachabilityTest, AllWhoAskShareOneStatus) {
   device.reachability().set("wwan");
   world.runUntilQuiet();
   EXPECT_EQ(first->valueNow(), "wwan");
-  EXPECT_THAT(seen, ElementsAre("unreachable", "wifi", "wwan"));
+  EXPECT_THAT(seen, ElementsAre("wifi", "wwan"));
 
   first->close();
   device.reachability().set("unreachable");

@@ -3,8 +3,7 @@
 // The worker's side of messages: an init module registers a handler for each message that its
 // worker answers.
 //
-//   HxRequestDispatcher::onMessage("albumTitle", [store](Uuid id) { return store->albumTitle(id);
-//   });
+//   HxRequestDispatcher::onMessage(albumTitle, [store](Uuid id) { return store->albumTitle(id); });
 //
 // Handlers take typed parameters (core/Call.h). What they return is the answer: a plain value,
 // several as Values, nothing (the client gets true), an Outcome; a promise, whose outcome is the
@@ -57,26 +56,27 @@ Handler handlerOf(F callable) {
   };
 }
 
-/// Registers a handler, in place of an earlier one for the message. A request that its client has
-/// canceled before its turn is skipped.
+/// Registers a handler, in place of an earlier one for the message (Ask.h). A request that its
+/// client has canceled before its turn is skipped.
+template <class R, class... P, Answers<R, P...> F>
+void onMessage(const Ask<R(P...)>& message, F handler) {
+  registerHandler(message.name, Cancelable::yes, handlerOf(std::move(handler)));
+}
+/// The same for what has to be done once it was asked for, such as writing.
+template <class R, class... P, Answers<R, P...> F>
+void onMessageNoCancel(const Ask<R(P...)>& message, F handler) {
+  registerHandler(message.name, Cancelable::no, handlerOf(std::move(handler)));
+}
+
+// The same for messages that are only known when the program runs.
+
 template <Callback F>
 void onMessage(std::string_view message, F handler) {
   registerHandler(message, Cancelable::yes, handlerOf(std::move(handler)));
 }
-/// The same for what has to be done once it was asked for, such as writing.
 template <Callback F>
 void onMessageNoCancel(std::string_view message, F handler) {
   registerHandler(message, Cancelable::no, handlerOf(std::move(handler)));
-}
-
-/// The same for a declared message.
-template <class R, class... P, Answers<R, P...> F>
-void onMessage(const Ask<R(P...)>& message, F handler) {
-  onMessage(message.name, std::move(handler));
-}
-template <class R, class... P, Answers<R, P...> F>
-void onMessageNoCancel(const Ask<R(P...)>& message, F handler) {
-  onMessageNoCancel(message.name, std::move(handler));
 }
 
 /// For handlers: closes the object as soon as the answer has been sent.

@@ -4,18 +4,18 @@
 
 namespace talvo {
 
-HxWorkQueueScheduler::HxWorkQueueScheduler(const AnyBehavior& hasNewWork, int maxConcurrentTasks,
+HxWorkQueueScheduler::HxWorkQueueScheduler(const Behavior<bool>& hasNewWork, int maxConcurrentTasks,
                                            StartNewWork startNewWork)
     : maxConcurrentTasks_(maxConcurrentTasks),
       startNewWork_(std::move(startNewWork)),
       log_(LkLogging::log("HxWorkQueueScheduler")) {
   if (maxConcurrentTasks < 1) throw Error("HxWorkQueueScheduler: the maximum must be 1 or more");
   mustClose();
-  Behavior followed = hasNewWork->relayB(true);
+  Behavior<bool> followed = hasNewWork->relayB(true);
   addCloseTarget(followed.get());
   // The relay keeps its sink, and closes with this.
-  followed->onDataB([this](const Value& hasWork) {
-    if (hasWork == true) lookForWork();
+  followed->onDataB([this](bool hasWork) {
+    if (hasWork) lookForWork();
   });
 }
 

@@ -19,7 +19,7 @@ class HxWorkQueueScheduler final : public Closeable {
 
   /// Asks for tasks whenever `hasNewWork` becomes true, and after the end of each task, whatever
   /// came of it. `hasNewWork` closes with the last scheduler that follows it.
-  HxWorkQueueScheduler(const AnyBehavior& hasNewWork, int maxConcurrentTasks,
+  HxWorkQueueScheduler(const Behavior<bool>& hasNewWork, int maxConcurrentTasks,
                        StartNewWork startNewWork);
 
   /// Asks for tasks now.

@@ -40,7 +40,7 @@ class HxWorkQueueSchedulerTest : public sim::Simulated {
 };
 
 TEST_F(HxWorkQueueSchedulerTest, RunsAtMostSoManyTasks) {
-  VariableBehavior hasWork = LkReactive::variableB(false);
+  Variable<bool> hasWork(false);
   auto scheduler = make<HxWorkQueueScheduler>(hasWork, 3, startAvailable());
   available = 5;
   world.runUntilQuiet();
@@ -59,7 +59,7 @@ TEST_F(HxWorkQueueSchedulerTest, RunsAtMostSoManyTasks) {
   EXPECT_EQ(running.size(), 2);
   EXPECT_EQ(timesAsked, 3);
   scheduler->close();
-  EXPECT_TRUE(hasWork->hasBeenOrWillBeClosed());
+  EXPECT_TRUE((*hasWork).hasBeenOrWillBeClosed());
   available = 1;
   finishOne();
   EXPECT_EQ(available, 1);
@@ -73,14 +73,14 @@ TEST_F(HxWorkQueueSchedulerTest, ATaskThatHasResolvedAlreadyTakesNoPlace) {
     if (resolved++ < 100000) return LkPromises::resolvedPromiseP(Outcome::data(true));
     return next();
   };
-  auto scheduler = make<HxWorkQueueScheduler>(LkReactive::variableB(true), 2, start);
+  auto scheduler = make<HxWorkQueueScheduler>(Variable<bool>(true), 2, start);
   world.runUntilQuiet();
   EXPECT_EQ(running.size(), 2);
   scheduler->close();
 }
 
 TEST_F(HxWorkQueueSchedulerTest, AFailingStartFunctionIsAskedAgain) {
-  VariableBehavior hasWork = LkReactive::variableB(false);
+  Variable<bool> hasWork(false);
   bool fails = true;
   available = 1;
   auto scheduler = make<HxWorkQueueScheduler>(hasWork, 1, [&, next = startAvailable()]() {
@@ -111,7 +111,7 @@ class HxQueryDrivenWorkQueueSchedulerTest : public HxWorkQueueSchedulerTest {
 
 TEST_F(HxQueryDrivenWorkQueueSchedulerTest, RunsARowAgainOnlyAfterAWhile) {
   VariableBehavior query = LkReactive::variableB(HxUnknown::value());
-  auto scheduler = make<HxQueryDrivenWorkQueueScheduler>(query, 2, 2.5, noteRow());
+  auto scheduler = make<HxQueryDrivenWorkQueueScheduler>(Behavior<Table>(query), 2, 2.5, noteRow());
   world.runUntilQuiet();
   query->set(Table::list({row("test1", 1.5)}));
   EXPECT_THAT(started, ElementsAre("test1 1.5"));
@@ -138,9 +138,29 @@ TEST_F(HxQueryDrivenWorkQueueSchedulerTest, RunsARowAgainOnlyAfterAWhile) {
   EXPECT_TRUE(query->hasBeenOrWillBeClosed());
 }
 
+TEST_F(HxQueryDrivenWorkQueueSchedulerTest, RowsThatFailHoldUpNobody) {
+  Table photos;
+  for (int i = 0; i < 50; i++) photos.append(row("photo", i));
+  // The first one raises, the next three take a minute to fail.
+  auto upload = [note = noteRow()](const Table& photo) -> AnyPromise {
+    AnyPromise uploaded = note(photo);
+    if (photo[2] == Value(0)) throw Error("The file has gone");
+    return photo[2].number() < 4 ? HxTimer::afterDelayP(60) : uploaded;
+  };
+  auto scheduler = make<HxQueryDrivenWorkQueueScheduler>(Variable<Table>(photos), 3, 1, upload);
+  auto turnsOf = [this](const char* photo) { return std::ranges::count(started, photo); };
+  world.runFor(59);
+  EXPECT_EQ(started.size(), 4);
+  world.runFor(10);
+  EXPECT_EQ(turnsOf("photo 49"), 1);
+  EXPECT_EQ(turnsOf("photo 0"), 2);
+  EXPECT_EQ(turnsOf("photo 1"), 2);
+  scheduler->close();
+}
+
 TEST_F(HxQueryDrivenWorkQueueSchedulerTest, MayBeClosedByItsTask) {
   Ref<HxQueryDrivenWorkQueueScheduler> scheduler;
-  VariableBehavior query = LkReactive::variableB(Table());
+  Variable<Table> query((Table()));
   scheduler = make<HxQueryDrivenWorkQueueScheduler>(query, 2, 1, [&](const Table&) {
     scheduler->close();
     scheduler = nullptr;

@@ -173,8 +173,9 @@ class SharedProcessor final : public Object {
   static Ref<SharedProcessor> get(const std::string& id) {
     auto& processors = Client::current().processors;
     auto found = processors.find(id);
-    // One whose worker failed to start isn't used again.
-    if (found != processors.end() && !found->second->hasFailed())
+    // One whose worker failed to start, or has retired, isn't used again.
+    if (found != processors.end() && !found->second->hasFailed() &&
+        !found->second->messaging()->isRetired())
       return Ref<SharedProcessor>(found->second);
     auto made = make<SharedProcessor>(id);
     processors[id] = made.get();
@@ -183,7 +184,7 @@ class SharedProcessor final : public Object {
   explicit SharedProcessor(const std::string& id)
       : id_(id),
         messaging_(HxMessagingProcessor::createForId(id)),
-        ready_(makeRequestP(messaging_, "_notifyWhenReady", {})->runUntilDoneP()) {}
+        ready_(Promise<bool>(makeRequestP(messaging_, "_notifyWhenReady", {}))->runUntilDoneP()) {}
   ~SharedProcessor() override {
     auto& processors = Client::current().processors;
     if (auto found = processors.find(id_); found != processors.end() && found->second == this)
@@ -192,14 +193,14 @@ class SharedProcessor final : public Object {
   std::string_view className() const noexcept override { return "SharedProcessor"; }
 
   const Ref<HxMessagingProcessor>& messaging() const noexcept { return messaging_; }
-  const AnyPromise& readyP() const noexcept { return ready_; }
+  const Promise<bool>& readyP() const noexcept { return ready_; }
 
  private:
   bool hasFailed() const { return ready_->isResolved() && !ready_->outcome().isData(); }
 
   const std::string id_;
   const Ref<HxMessagingProcessor> messaging_;
-  const AnyPromise ready_;
+  const Promise<bool> ready_;
 };
 
 namespace {
@@ -255,10 +256,15 @@ void HxWorkerThread::checkIsOpen(const char* operation) const {
                 " has been closed");
 }
 
-AnyPromise HxWorkerThread::threadIsReadyP() {
+Promise<bool> HxWorkerThread::threadIsReadyP() {
   checkIsOpen("threadIsReadyP");
   if (processor_) return processor_->readyP();
   return loading_->mapDataP([](Ref<SharedProcessor> processor) { return processor->readyP(); });
+}
+
+void HxWorkerThread::retire() {
+  checkIsOpen("retire");
+  if (processor_) processor_->messaging()->retire();
 }
 
 AnyPromise HxWorkerThread::requestP(MessageName message, Values values) {

@@ -6,10 +6,10 @@
 // it.
 //
 //   auto store = make<HxWorkerThread>("HxDocStoreMessageProcessor", path);
-//   Promise document = store->requestP("document", {id, slot});
-//   Event changes = store->requestE("changes", {id});
+//   Promise<Table> document = store->requestP(docValue(id, slot));
 //
-// Values are copied: absent values, booleans, numbers, texts, tables of these, data blobs.
+// What a worker can be asked is declared once, for both sides (Ask.h). Values are copied: absent
+// values, booleans, numbers, texts, tables of these, data blobs.
 
 #include "core/HxCloseSupport.h"
 #include "reactive/LkPromises.h"
@@ -19,22 +19,6 @@
 
 namespace talvo {
 
-/// Names a message. The values of a secret one never reach a log:
-/// `MessageName::secret("setToken")`.
-struct MessageName {
-  template <std::convertible_to<std::string_view> T>
-  MessageName(const T& name) : name(name) {}
-  template <class R>
-  MessageName(const Asked<R>& message) : name(message.name), isSecret(message.isSecret) {}
-  static MessageName secret(std::string_view name) {
-    MessageName message(name);
-    message.isSecret = true;
-    return message;
-  }
-  std::string name;
-  bool isSecret = false;
-};
-
 class HxWorkerThread final : public Closeable {
  public:
   /// A worker is named by its init module and an argument: absent, a text, or a promise of either.
@@ -42,30 +26,38 @@ class HxWorkerThread final : public Closeable {
   explicit HxWorkerThread(std::string_view initModuleName, const Value& argument = {});
 
   /// ("data", true) once the worker answers, or the reason why it doesn't.
-  AnyPromise threadIsReadyP();
+  Promise<bool> threadIsReadyP();
+
+  /// The worker is to give up what it was started for, such as a store that is deleted. It goes on
+  /// for the clients that it has; who comes from now on gets a fresh one, once these have left.
+  void retire();
 
   // Each of these raises an Error when the handle has closed. What was asked for outlives the
   // handle.
 
   /// One answer. The request is sent when somebody wants it, and canceled when nobody does any
   /// longer.
-  AnyPromise requestP(MessageName message, Values values = {});
-  /// A stream of answers, sent at once and canceled by closing or dropping the event.
-  Event requestE(MessageName message, Values values = {});
-  /// The same, held as a behaviour.
-  AnyBehavior requestB(MessageName message, Values values = {}, Packed startingValue = {});
-
-  // The same for declared messages (Ask.h).
-
   template <class R>
-  AnswerAs<R> requestP(Asked<R> message) {
-    return AnswerAs<R>(requestP(MessageName(message), std::move(message.values)));
+  requires(!Stream<R>) AnswerAs<R> requestP(Asked<R> message) {
+    return AnswerAs<R>(requestP(std::move(message.name), std::move(message.values)));
   }
+  /// A stream of answers, sent at once and canceled by closing or dropping the event.
+  template <Stream R>
+  Event requestE(Asked<R> message) {
+    return requestE(std::move(message.name), std::move(message.values));
+  }
+  /// The same, held as a behaviour.
   template <class... T>
   Behavior<T...> requestB(Asked<Behavior<T...>> message, Packed startingValue = {}) {
     return Behavior<T...>(
-        requestB(MessageName(message), std::move(message.values), std::move(startingValue)));
+        requestB(std::move(message.name), std::move(message.values), std::move(startingValue)));
   }
+
+  // The same for messages that are only known when the program runs.
+
+  AnyPromise requestP(MessageName message, Values values = {});
+  Event requestE(MessageName message, Values values = {});
+  AnyBehavior requestB(MessageName message, Values values = {}, Packed startingValue = {});
 
   std::string_view className() const noexcept override { return "HxWorkerThread"; }
 

@@ -10,7 +10,9 @@
 
 namespace talvo {
 
+namespace Messages = LkDataCacheMessages;
 using LkReactive::constantB;
+using Blob = LkDataCache::Blob;
 
 namespace {
 constexpr size_t kReads = 3;    // at a time, of each priority
@@ -27,23 +29,23 @@ void LkDataCache::addWorkersTo(ModuleRegistry& registry) {
           // Nobody waits for what is written.
           if (argument.starts_with("write:"))
             HxCurrentThread::setThreadPriority(Threads::Priority::low);
-          onMessage("fetchCachedData",
+          onMessage(Messages::fetchCachedData,
                     [store](std::string_view key) { return store->fetchCachedData(key); });
-          onMessage("enumerateKeys", [store](std::optional<std::string_view> from) {
+          onMessage(Messages::enumerateKeys, [store](std::optional<std::string_view> from) {
             return store->enumerateKeys(from);
           });
-          onMessage("path", [store] {
+          onMessage(Messages::path, [store] {
             auto path = store->path();
-            return path ? Answer(Outcome::data(*path)) : Answer();
+            return path ? Outcome::data(*path) : Outcome::data(true);
           });
-          onMessageNoCancel("storeCachedData", [store](std::string_view key, Ref<DataBlob> data) {
+          onMessageNoCancel(Messages::storeCachedData, [store](std::string_view key, Blob data) {
             return store->storeCachedData(key, std::move(data));
           });
-          onMessageNoCancel("removeData",
+          onMessageNoCancel(Messages::removeData,
                             [store](std::string_view key) { store->removeData(key); });
-          onMessageNoCancel("commitCachedData", [store] { store->commitCachedData(); });
-          onMessageNoCancel("vacuum", [store] { store->vacuum(); });
-          onMessageNoCancel("haltAndDelete",
+          onMessageNoCancel(Messages::commitCachedData, [store] { store->commitCachedData(); });
+          onMessageNoCancel(Messages::vacuum, [store] { store->vacuum(); });
+          onMessageNoCancel(Messages::haltAndDelete,
                             [store](bool isLast) { store->haltAndDelete(isLast); });
         }));
   });
@@ -54,123 +56,124 @@ LkDataCache::LkDataCache(const std::string& path)
       // The writer opens the store first, since it may have to make it.
       reader_(make<HxWorkerThread>("LkDataCacheImp", writer_->threadIsReadyP()->mapDataP(
                                                          [path] { return "read:" + path; }))),
-      reads_(HxRateLimiters::makeDualRateLimiters(HxQueueing::Order::oldestFirst, kReads)) {
-  addCloseTarget(writer_);
-  addCloseTarget(reader_);
+      reads_(HxRateLimiters::makeDualRateLimiters(HxQueueing::Order::oldestFirst, kReads)) {}
+
+void LkDataCache::onClose() {
+  if (isBeingDeleted_) return;  // until then nobody else may work on the files
+  writer_->close();
+  reader_->close();
 }
 
-AnyPromise LkDataCache::askWriterP(const char* message, Values values) {
+template <class R>
+AnswerAs<R> LkDataCache::askWriterP(Asked<R> message) {
   // Made now, the request is carried out even if this cache closes before the workers are ready.
-  return reader_->threadIsReadyP()->mapDataP(writer_->requestP(message, std::move(values)));
+  return reader_->threadIsReadyP()->mapDataP(writer_->requestP(std::move(message)));
 }
 
-AnyPromise LkDataCache::readP(const std::string& key, Priority priority) {
+Promise<std::optional<Blob>> LkDataCache::readP(const std::string& key, Priority priority) {
   const auto& limiter = priority == Priority::high ? reads_.high : reads_.low;
   return limiter->enqueueP(
-      [reader = reader_, key] { return reader->requestP("fetchCachedData", {key}); });
+      [reader = reader_, key] { return reader->requestP(Messages::fetchCachedData(key)); });
 }
 
-AnyPromise LkDataCache::getP(const std::string& key, Priority priority) {
-  if (Ref<DataBlob> data = blobs_.find(key))
-    return LkPromises::resolvedPromiseP(Outcome::data(data));
-  auto remember = [weak = Weak(this), key](const Value& found) {
+Promise<std::optional<Blob>> LkDataCache::getP(const std::string& key, Priority priority) {
+  if (Blob data = blobs_.find(key)) return Outcome::data(data);
+  auto remember = [weak = Weak(this), key](std::optional<Blob> found) {
     Ref<LkDataCache> self = weak.lock();
-    if (auto* data = found.as<DataBlob>(); data && self) self->blobs_.set(key, data);
+    if (found && self) self->blobs_.set(key, found->get());
   };
   return readP(key, priority)
-      ->mapP([weak = Weak(this), key, remember](const Outcome& read) -> Resolution {
-        if (!read.isData()) {
+      ->observeP([](const Outcome& read) {
+        if (!read.isData() && !read.isCanceled())
           Universe::current().process().print("Data cache read error: " + read.toText());
-          return {};
-        }
-        if (!read[0].isAbsent()) {
-          remember(read[0]);
-          return {};
-        }
-        // The writer may have stored it only now.
-        Ref<LkDataCache> self = weak.lock();
-        if (!self || self->writer_->hasBeenOrWillBeClosed())
-          return Outcome::error("Read request outlived the data cache");
-        return self->askWriterP("fetchCachedData", {key})->mapDataP(remember);
-      });
+      })
+      ->mapDataP(
+          [weak = Weak(this), key](std::optional<Blob> found) -> Resolved<std::optional<Blob>> {
+            if (found) return found;
+            // The writer may have stored it only now.
+            Ref<LkDataCache> self = weak.lock();
+            if (!self || self->hasBeenOrWillBeClosed())
+              return Outcome::error("Read request outlived the data cache");
+            return self->askWriterP(Messages::fetchCachedData(key));
+          })
+      ->mapDataP(remember);
 }
 
-AnyBehavior LkDataCache::getB(const std::string& key, Priority priority) {
-  if (Ref<DataBlob> data = blobs_.find(key)) return constantB(data);
+Behavior<std::optional<Blob>, std::optional<std::string>> LkDataCache::getB(const std::string& key,
+                                                                            Priority priority) {
+  using Preview = Behavior<std::optional<Blob>, std::optional<std::string>>;
+  if (Blob data = blobs_.find(key)) return Preview(constantB(data));
   if (AnyBehavior shared = watched_.find(key); shared && !shared->isErrorNow())
-    return shared->relayB(true);
+    return Preview(shared->relayB(true));
 
   VariableBehavior write = LkReactive::variableB();
-  Promise read = getP(key, priority)->mapDataP([write = Weak(write.get())](Value found) {
-    if (found.isAbsent()) return Values{found, "cache miss"};
-    if (Ref<VariableNode> open = write.lock()) open->close();
-    return Values{found};
-  });
+  Promise read =
+      getP(key, priority)->mapDataP([write = Weak(write.get())](std::optional<Blob> found) {
+        if (!found) return Values{{}, "cache miss"};
+        if (Ref<VariableNode> open = write.lock()) open->close();
+        return Values{*found};
+      });
   Behavior reading = LkReactivePromiseBridge::promiseToBehavior(read, {{}, "reading"});
   Behavior shared = write->closingMapSwitchB(
       [reading](Value written) { return written.isAbsent() ? reading : constantB(written); });
   writes_.set(key, write.get());
   watched_.set(key, shared.get());
-  return shared->relayB(true);
+  return Preview(shared->relayB(true));
 }
 
-/// A brigade lets go only when something more comes, and an import may leave hundreds of previews.
-void LkDataCache::forgetWrittenLater() {
-  forgetting_ = HxTimer::Alarm(HxTimer::dueTick(kRecent), [this](HxTimer::End end) {
-    if (end == HxTimer::End::canceled) return;
-    double now = Universe::current().process().clock().monotonic();
-    if (now < lastWrite_ + kRecent) return forgetWrittenLater();
-    written_.purge();
-    lastWrite_ = 0;
-  });
-}
-
-AnyPromise LkDataCache::putP(const std::string& key, const Ref<DataBlob>& data) {
+Promise<Blob> LkDataCache::putP(const std::string& key, const Blob& data) {
   // A blob of its own, since the caller may close the other. Both share their bytes.
-  Ref<DataBlob> stored = blobs_.find(key);
+  Blob stored = blobs_.find(key);
   if (!stored) {
     stored = LkData::make(*data);
     blobs_.set(key, stored.get());
   }
+  // A brigade lets go only when something more comes, and an import may leave hundreds of previews.
   written_(stored);
-  if (std::exchange(lastWrite_, Universe::current().process().clock().monotonic()) == 0)
-    forgetWrittenLater();
+  forgetting_ =
+      HxTimer::Alarm(HxTimer::dueTick(kRecent), [this](HxTimer::End) { written_.purge(); });
   if (Ref<VariableNode> write = writes_.find(key)) {
     write->set(stored);
     write->close();
   }
-  return askWriterP("storeCachedData", {key, stored})
+  return askWriterP(Messages::storeCachedData(key, stored))
       ->mapDataP([stored] { return stored; })
       ->runUntilDoneP();
 }
 
-AnyPromise LkDataCache::removeP(const std::string& key) {
-  return askWriterP("removeData", {key})->runUntilDoneP();
+Promise<void> LkDataCache::removeP(const std::string& key) {
+  return askWriterP(Messages::removeData(key))->runUntilDoneP();
 }
 
-AnyPromise LkDataCache::enumerateKeysP(const std::optional<std::string>& from) {
-  return askWriterP("enumerateKeys", {from ? Value(*from) : Value()});
+Promise<Table> LkDataCache::enumerateKeysP(const std::optional<std::string>& from) {
+  return askWriterP(Messages::enumerateKeys(from));
 }
 
-AnyPromise LkDataCache::vacuum() { return askWriterP("vacuum"); }
+Promise<void> LkDataCache::vacuum() { return askWriterP(Messages::vacuum()); }
 
-AnyPromise LkDataCache::pathP() {
-  if (!path_) path_ = reader_->requestP("path")->runUntilDoneP();
+Promise<std::string> LkDataCache::pathP() {
+  if (!path_) path_ = reader_->requestP(Messages::path())->runUntilDoneP();
   return path_;
 }
 
-void LkDataCache::forgetBlobs() {
+Promise<void> LkDataCache::haltAndDeleteP() {
   written_.purge();
   blobs_ = {};
   watched_ = {};
   writes_ = {};
-}
-
-AnyPromise LkDataCache::haltAndDeleteP() {
-  forgetBlobs();
-  AnyPromise deleted =
-      askWriterP("haltAndDelete", {false})->mapDataP(reader_->requestP("haltAndDelete", {true}));
-  deleted->whenResolvedDo([alive = Ref(this)](const Outcome&) { alive->close(); })->runUntilDone();
+  isBeingDeleted_ = true;
+  writer_->retire();
+  Promise<void> deleted = askWriterP(Messages::haltAndDelete(false))->mapDataP([reader = reader_] {
+    reader->retire();
+    return reader->requestP(Messages::haltAndDelete(true));
+  });
+  deleted
+      ->whenResolvedDo([alive = Ref(this)](const Outcome&) {
+        alive->close();
+        alive->writer_->close();
+        alive->reader_->close();
+      })
+      ->runUntilDone();
   return deleted;
 }
 

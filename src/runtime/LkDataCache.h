@@ -4,7 +4,7 @@
 // worker threads do the disk's work: one writes, the other reads.
 //
 //   auto previews = make<LkDataCache>(folder);
-//   Behavior preview = previews->getB(md5, LkDataCache::Priority::high);
+//   auto preview = previews->getB(md5, LkDataCache::Priority::high);
 //   previews->putP(md5, rendition);
 //
 // A blob that somebody on this thread uses, or that was written lately, comes from memory. Caches
@@ -31,42 +31,48 @@ class LkDataCache final : public Closeable {
   /// Reads of high priority go first.
   enum class Priority : uint8_t { low, high };
 
+  using Blob = Ref<DataBlob>;
+
   /// The blob; absent when there is none.
-  AnyPromise getP(const std::string& key, Priority priority = Priority::low);
+  Promise<std::optional<Blob>> getP(const std::string& key, Priority priority = Priority::low);
   /// Holds the blob, or (absent, "reading") and (absent, "cache miss") as long as there is none. It
   /// follows what is written through this cache. All who watch a key share one read.
-  AnyBehavior getB(const std::string& key, Priority priority = Priority::low);
+  Behavior<std::optional<Blob>, std::optional<std::string>> getB(const std::string& key,
+                                                                 Priority priority = Priority::low);
 
   // What is asked for here happens also when nobody keeps the promise.
 
   /// The blob, once it is stored.
-  AnyPromise putP(const std::string& key, const Ref<DataBlob>& data);
+  Promise<Blob> putP(const std::string& key, const Blob& data);
   /// Who uses the blob may go on, and until then it is still found.
-  AnyPromise removeP(const std::string& key);
+  Promise<void> removeP(const std::string& key);
 
   /// The keys that come next, as a list: from the beginning, or behind the given one. The list is
   /// empty when there are no more.
-  AnyPromise enumerateKeysP(const std::optional<std::string>& from = {});
+  Promise<Table> enumerateKeysP(const std::optional<std::string>& from = {});
   /// Gives the room of removed blobs back to the disk.
-  AnyPromise vacuum();
-  AnyPromise pathP();
-  /// Deletes all that is stored, and closes the cache.
-  AnyPromise haltAndDeleteP();
+  Promise<void> vacuum();
+  Promise<std::string> pathP();
+  /// Deletes all that is stored, and closes the cache. Who opens one at the same path meanwhile
+  /// gets a new one, once this and all others that were open have closed.
+  Promise<void> haltAndDeleteP();
+
+ protected:
+  void onClose() override;
 
  private:
-  void forgetBlobs();
-  void forgetWrittenLater();
-  AnyPromise askWriterP(const char* message, Values values = {});
-  AnyPromise readP(const std::string& key, Priority priority);
+  template <class R>
+  AnswerAs<R> askWriterP(Asked<R> message);
+  Promise<std::optional<Blob>> readP(const std::string& key, Priority priority);
 
   const Ref<HxWorkerThread> writer_;
   const Ref<HxWorkerThread> reader_;
-  AnyPromise path_;
+  bool isBeingDeleted_ = false;
+  Promise<std::string> path_;
   const HxRateLimiters::Pair reads_;
   WeakRegistry<std::string, DataBlob> blobs_;
   LkBucketBrigade written_{2};
   HxTimer::Alarm forgetting_;  // what was written, once nothing more is
-  double lastWrite_ = 0;
   // What is watched, and the variable that brings what is written to those who watch.
   WeakRegistry<std::string, BehaviorNode> watched_;
   WeakRegistry<std::string, VariableNode> writes_;

@@ -8,6 +8,7 @@
 #include <functional>
 #include <optional>
 
+#include "runtime/Ask.h"
 #include "runtime/LkDataCacheService.h"
 
 namespace talvo {
@@ -46,5 +47,21 @@ class LkDataCacheImp final : public Closeable {
   std::optional<LkDataCacheService> store_;
   Checkpoint checkpoint_ = Checkpoint::idle;
 };
+
+/// What the workers can be asked; the functions of these names answer.
+namespace LkDataCacheMessages {
+
+using Text = std::string_view;
+inline constexpr Ask<std::optional<Ref<DataBlob>>(Text key)> fetchCachedData{"fetchCachedData"};
+inline constexpr Ask<Table(std::optional<Text> from)> enumerateKeys{"enumerateKeys"};
+inline constexpr Ask<Ref<DataBlob>(Text key, Ref<DataBlob> data)> storeCachedData{
+    "storeCachedData"};
+inline constexpr Ask<void(Text key)> removeData{"removeData"};
+inline constexpr Ask<void()> commitCachedData{"commitCachedData"};
+inline constexpr Ask<void()> vacuum{"vacuum"};
+inline constexpr Ask<std::string()> path{"path"};
+inline constexpr Ask<void(bool isLast)> haltAndDelete{"haltAndDelete"};
+
+}  // namespace LkDataCacheMessages
 
 }  // namespace talvo

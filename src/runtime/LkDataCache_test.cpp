@@ -129,6 +129,47 @@ TEST_F(LkDataCacheTest, ListsAndDeletes) {
   EXPECT_THAT(device.printed().back(), HasSubstr("Data cache read error: error, "));
 }
 
+TEST_F(LkDataCacheTest, ForgetsWhatWasWrittenSomeTimeAgo) {
+  for (const char* photo : {"a", "b"}) put(photo, photo);
+  world.runFor(5);
+  EXPECT_TRUE(cache->getP("a")->isResolved());
+  world.runFor(6);
+  EXPECT_FALSE(cache->getP("a")->isResolved()) << "it comes from the disk again";
+  EXPECT_EQ(outcomeOf(cache->getP("a")), "data, a");
+}
+
+TEST(LkDataCacheInManyWorlds, OneThatIsOpenedDuringADeletionIsNew) {
+  for (uint64_t seed = 1; seed <= 100; seed++) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    sim::World world(seed);
+    sim::SimulatedProcess& device = world.startProcess("main");
+    std::string path = device.disk().root() + "/previewCache";
+    LkDataCache::addWorkersTo(device.process().modules());
+    auto step = [&] {
+      for (uint64_t steps = world.random()() % 12; steps > 0; steps--) world.step();
+    };
+    {
+      Universe::Entered entered(device.main());
+      for (int i = 0; i < 3; i++) {
+        auto cache = make<LkDataCache>(path);
+        cache->putP("old", LkData::make("photo"));
+        step();
+        cache->haltAndDeleteP()->runUntilDone();
+        step();
+        if (seed % 2) cache->close();
+      }
+      auto cache = make<LkDataCache>(path);
+      Promise old = cache->getP("old")->runUntilDoneP();
+      Promise stored = cache->putP("new", LkData::make("photo"));
+      world.runUntilQuiet();
+      EXPECT_EQ(old->outcome().toText(), "data, nil");
+      EXPECT_EQ(stored->outcome().toText(), "data, photo");
+    }
+    EXPECT_THAT(device.end(), IsEmpty());
+    EXPECT_EQ(storedUnder(world, path, "new"), "data, photo");
+  }
+}
+
 TEST(LkDataCacheInManyWorlds, StoresWhatItAcceptedWhenItCloses) {
   for (uint64_t seed = 1; seed <= 30; seed++) {
     SCOPED_TRACE("seed " + std::to_string(seed));

@@ -34,7 +34,7 @@ class Accounts {
     /// What trying a password costs.
     uint64_t passwordCost = HxDigest::kPasswordCost;
   };
-  Accounts(Storage& storage, std::string url, const Options& options, Routes& routes);
+  Accounts(Storage& storage, const std::string& url, const Options& options, Routes& routes);
 
   /// Gives the id. Refuses an address that has an account.
   std::string signUp(std::string_view email, std::string_view password, std::string_view firstName,
@@ -77,7 +77,7 @@ class Accounts {
                         std::string_view goodFor, std::optional<double> lifetime);
 
   Storage& storage_;
-  std::string url_;
+  const std::string& url_;
   const Options options_;
 };
 

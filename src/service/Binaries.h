@@ -15,7 +15,7 @@ namespace talvo::cloud {
 class Binaries {
  public:
   Binaries(Storage& storage, Accounts& accounts, Catalogs& catalogs, Documents& documents,
-           std::string url, Routes& routes);
+           const std::string& url, Routes& routes);
 
   /// The asset that an address leads to. Refuses a revision that isn't there.
   Document assetOf(const Exchange& exchange);
@@ -41,8 +41,9 @@ class Binaries {
                    const Binary& binary);
   bool makeFilm(const Exchange& exchange, Document& asset);
 
-  HttpResponse putRendition(const Exchange& exchange);
-  HttpResponse putProxy(const Exchange& exchange);
+  /// A rendition or a proxy, by the name that its kind has for it.
+  HttpResponse putPicture(const Exchange& exchange, const std::string& kind, std::string_view name,
+                          const std::string& type);
   HttpResponse copyMaster(const Exchange& exchange);
   HttpResponse make(const Exchange& exchange, const std::string& kind, std::string_view type);
   HttpResponse makeFilms(const Exchange& exchange);
@@ -52,7 +53,7 @@ class Binaries {
   Accounts& accounts_;
   Catalogs& catalogs_;
   Documents& documents_;
-  std::string url_;
+  const std::string& url_;
 };
 
 }  // namespace talvo::cloud

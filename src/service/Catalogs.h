@@ -12,7 +12,7 @@ namespace talvo::cloud {
 
 class Catalogs {
  public:
-  Catalogs(Storage& storage, Accounts& accounts, Documents& documents, std::string url,
+  Catalogs(Storage& storage, Accounts& accounts, Documents& documents, const std::string& url,
            int usersPerCatalog, Routes& routes);
 
   /// Refuses a user who may not do this in the catalog, and a catalog that isn't there.
@@ -47,7 +47,7 @@ class Catalogs {
   Storage& storage_;
   Accounts& accounts_;
   Documents& documents_;
-  std::string url_;
+  const std::string& url_;
   int usersPerCatalog_;
 };
 

@@ -34,7 +34,7 @@ struct Document {
 
 class Documents {
  public:
-  Documents(Storage& storage, std::string url, size_t pageSize, Routes& routes);
+  Documents(Storage& storage, const std::string& url, size_t pageSize, Routes& routes);
 
   /// Also one that was deleted.
   std::optional<Document> find(std::string_view catalog, std::string_view id);
@@ -73,7 +73,7 @@ class Documents {
   Page page(const Exchange& exchange, std::string_view type);
 
   Storage& storage_;
-  std::string url_;
+  const std::string& url_;
   size_t pageSize_;
 };
 

@@ -21,8 +21,8 @@ struct Client {
 class Identity {
  public:
   /// Secrets that the clients had before stay good.
-  Identity(Storage& storage, Accounts& accounts, std::vector<Client> clients, std::string url,
-           Routes& routes);
+  Identity(Storage& storage, Accounts& accounts, std::vector<Client> clients,
+           const std::string& url, Routes& routes);
 
  private:
   using Fields = std::map<std::string, std::string, std::less<>>;
@@ -42,7 +42,7 @@ class Identity {
   Storage& storage_;
   Accounts& accounts_;
   const std::vector<Client> clients_;
-  const std::string url_;
+  const std::string& url_;
 };
 
 }  // namespace talvo::cloud

@@ -50,26 +50,39 @@ struct LocalService::Door {
   std::function<void(std::monostate)> end;
 };
 
+namespace {
+
+/// Whether the address has a name under ".localhost".
+bool isInside(const std::string& url) {
+  std::string origin = originOf(url);
+  std::string_view host = std::string_view(origin).substr(0, origin.rfind(':'));
+  return origin.ends_with(".localhost") || host.ends_with(".localhost");
+}
+
+}  // namespace
+
 LocalService::LocalService(Process& process, Service::Options options,
                            std::shared_ptr<HxHttpClientImp_native> others)
-    : others_(std::move(others)), door_(std::make_shared<Door>(process, std::move(options))) {}
-
-void LocalService::end() {
-  std::scoped_lock lock(door_->mutex);
-  door_->isEnding = true;
-  if (door_->end) door_->end({});
+    : others_(std::move(others)), door_(std::make_shared<Door>(process, std::move(options))) {
+  process.whenEnding([door = door_] {
+    std::scoped_lock lock(door->mutex);
+    door->isEnding = true;
+    if (door->end) door->end({});
+  });
 }
 
 std::shared_ptr<void> LocalService::getOrPut(HttpRequest request, Options options,
                                              std::function<void(Event)> handler) {
-  std::string origin = originOf(request.url);
-  std::string_view host = std::string_view(origin).substr(0, origin.rfind(':'));
-  if (!origin.ends_with(".localhost") && !host.ends_with(".localhost"))
+  if (!isInside(request.url))
     return others_->getOrPut(std::move(request), options, std::move(handler));
 
   {
-    std::scoped_lock lock(door_->mutex);
-    if (door_->isEnding) return nullptr;
+    std::unique_lock lock(door_->mutex);
+    if (door_->isEnding) {
+      lock.unlock();
+      handler(Failure{.reason = Failure::Reason::canceled});
+      return nullptr;
+    }
     if (!std::exchange(door_->hasThread, true))
       door_->process.use<Threads>().start("cloud service", [door = door_] { door->begin(); });
   }

@@ -2,7 +2,7 @@
 
 // The service inside the program: the app reaches it at its address like any other, but no request
 // to a name under ".localhost" ever leaves the machine. It runs on a thread of its own, which
-// starts with the first request.
+// starts with the first request and ends with the process.
 
 #include <memory>
 
@@ -16,10 +16,6 @@ class LocalService final : public HxHttpClientImp_native {
   /// `others` sends all other requests.
   LocalService(Process& process, Service::Options options,
                std::shared_ptr<HxHttpClientImp_native> others);
-  /// Has the thread end once it has done what waits. Whoever ends the process calls this before it
-  /// waits for its threads.
-  void end();
-
   std::shared_ptr<void> getOrPut(HttpRequest request, Options options,
                                  std::function<void(Event)> handler) override;
 

@@ -25,7 +25,6 @@ struct Outside final : Transport {
 
 struct LocalServiceTest : testing::Test {
   ~LocalServiceTest() override {
-    service.end();
     threads.reset();
     std::filesystem::remove_all(folder);
   }
@@ -62,7 +61,7 @@ TEST_F(LocalServiceTest, AnswersWhatNeverLeavesTheMachine) {
   for (auto& answer : answers) EXPECT_EQ(answer.get(), "401");
   EXPECT_EQ(ask("http://admin.localhost:8080/identity/authorize").get(), "400");
   for (const char* url : {"https://photos.example/", "https://localhost.example/",
-                          "https://api.localhost@photos.example/"})
+                          "https://api.localhost@photos.example/", "file:///etc/passwd"})
     EXPECT_EQ(ask(url).get(), std::string("asked ") + url);
 }
 

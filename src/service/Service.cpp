@@ -16,16 +16,16 @@ namespace talvo::cloud {
 
 struct Service::Parts {
   explicit Parts(const Options& options)
-      : identityUrl(options.identityUrl.empty() ? options.url + "/identity" : options.identityUrl),
+      : url(options.url),
+        identityUrl(options.identityUrl.empty() ? url + "/identity" : options.identityUrl),
         storage(options.folder),
-        accounts(storage, options.url, options.accounts, routes),
+        accounts(storage, url, options.accounts, routes),
         identity(storage, accounts, options.clients, identityUrl, routes),
-        documents(storage, options.url, options.pageSize, routes),
-        catalogs(storage, accounts, documents, options.url, options.accounts.usersPerCatalog,
-                 routes),
+        documents(storage, url, options.pageSize, routes),
+        catalogs(storage, accounts, documents, url, options.accounts.usersPerCatalog, routes),
         assets(storage, catalogs, documents, routes),
-        binaries(storage, accounts, catalogs, documents, options.url, routes),
-        uploads(storage, binaries, options.url, routes),
+        binaries(storage, accounts, catalogs, documents, url, routes),
+        uploads(storage, binaries, url, routes),
         albums(documents, routes),
         sharing(accounts, documents, routes) {}
 
@@ -55,6 +55,7 @@ struct Service::Parts {
     return *user;
   }
 
+  std::string url;  // where the parts find it
   std::string identityUrl;
   Log& log = LkLogging::log("cloud::Service");
   Routes routes;
@@ -78,6 +79,11 @@ Service::Service(const Options& options)
 }
 
 Service::~Service() = default;
+
+void Service::moveTo(const std::string& url) {
+  parts_->url = url;
+  parts_->identityUrl = url + "/identity";
+}
 
 void Service::onClose() { parts_ = nullptr; }
 

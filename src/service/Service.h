@@ -68,6 +68,8 @@ class Service final : public Closeable {
     size_t remembers = 10'000;
   };
   explicit Service(const Options& options);
+  /// Clients reach the service at another address from now on, and sign in below it.
+  void moveTo(const std::string& url);
   ~Service() override;
   std::string_view className() const noexcept override { return "cloud::Service"; }
 

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "service/PhotoSender.h"
 #include "service/ServiceFixture.h"
 #include "testing/Documents.h"
 #include "testing/KilledProcess.h"
@@ -12,7 +13,9 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-struct ServiceTest : ServiceFixture {};
+struct ServiceTest : ServiceFixture {
+  PhotoSender::Ask ask = [this](const HttpRequest& request) { return service->answer(request); };
+};
 
 TEST_F(ServiceTest, KeepsAPhotoAndTellsOfItsChanges) {
   expect(201, ann, "PUT", kRevision,
@@ -178,56 +181,6 @@ TEST_F(ServiceTest, LetsNobodySpoilTheFeed) {
   expect(400, ann, "PUT", kAsset + "/revisions/" + id(3), grow(2));
 }
 
-/// Sends photos, and remembers what the service has confirmed.
-struct PhotoSender {
-  /// Sends one. False when the service doesn't confirm all of it.
-  bool send(Service& service, int n) {
-    std::string revision =
-        catalog + "/assets/" + ServiceFixture::id(n) + "/revisions/" + ServiceFixture::id(n);
-    HttpRequest create = user.request("PUT", revision, R"({"subtype":"jpeg","payload":{}})");
-    HttpRequest upload =
-        user.request("PUT", revision + "/master", masterOf(n), {{"Content-Type", "image/jpeg"}});
-    if (service.answer(create).status != 201 || service.answer(upload).status != 201) return false;
-    confirmed.insert(n);
-    return true;
-  }
-  static std::string masterOf(int n) {
-    return "\xff\xd8\xff" + std::string(10'000, static_cast<char>('a' + n % 26)) +
-           std::to_string(n);
-  }
-
-  /// Whether it's all there. What has changed since the last look has a later time than what was
-  /// seen then.
-  void check(Service& service) {
-    for (int n : confirmed) {
-      std::string id = ServiceFixture::id(n);
-      HttpResponse master = service.answer(
-          user.request("GET", catalog + "/assets/" + id + "/revisions/" + id + "/master"));
-      ASSERT_EQ(master.status, 200) << "photo " << n;
-      ASSERT_EQ(master.body.view(), masterOf(n));
-    }
-    std::map<std::string, std::string> times;
-    for (std::string next = catalog + "/updates", last; next != last;) {
-      last = next;
-      HttpResponse answer = service.answer(user.request("GET", next));
-      Table page = LkJsonDecoder::decodeWebSafeJson(Value(answer.body.view())).table();
-      for (const Value& entry : page["updates"].table().items())
-        times[entry.table()["updated"].toText()] = entry.table()["_id"].toText();
-      next = page["links"].table()["next"].table()["href"].toText();
-    }
-    for (auto& [time, id] : times)
-      ASSERT_TRUE(time > latest || seen[time] == id) << time << " came twice";
-    seen = times;
-    if (!times.empty()) latest = std::max(latest, times.rbegin()->first);
-  }
-
-  User user;
-  std::string catalog;
-  std::set<int> confirmed = {};
-  std::map<std::string, std::string> seen = {};
-  std::string latest = {};
-};
-
 TEST_F(ServiceTest, KeepsWhatItConfirmedWhicheverStepFails) {
   PhotoSender sender{.user = ann, .catalog = kCatalog};
   int photo = 0;
@@ -235,15 +188,42 @@ TEST_F(ServiceTest, KeepsWhatItConfirmedWhicheverStepFails) {
     bool isThrough = false;
     for (uint64_t steps = 0; !isThrough; steps++) {
       device.disk().faults = {.worksFor = steps, .failsFor = end};
-      isThrough = sender.send(*service, ++photo);
+      isThrough = sender.send(ask, ++photo);
       service->close();
       device.disk().faults = {};
       if (photo % 2 == 0) device.disk().losePower();
       start();
-      ASSERT_NO_FATAL_FAILURE(sender.check(*service)) << steps << " steps";
+      ASSERT_NO_FATAL_FAILURE(sender.check(ask)) << steps << " steps";
     }
     EXPECT_GT(photo, 10);
   }
+}
+
+TEST_F(ServiceTest, DeletesOnlyWhatWasGivenUp) {
+  Files& files = device.disk();
+  const std::string folder = device.disk().root() + "/service";
+  auto count = [&] { return files.list(folder + "/files").size(); };
+  PhotoSender sender{.user = ann, .catalog = kCatalog};
+  for (int photo : {1, 2, 3}) EXPECT_TRUE(sender.send(ask, photo));
+  expect(204, ann, "DELETE", kCatalog + "/assets/" + id(1));
+  EXPECT_EQ(count(), 2U);
+
+  // Killed after the change, before the file has gone.
+  for (uint64_t steps = 0; count() == 2; steps++) {
+    device.disk().faults = {.worksFor = steps};
+    response = service->answer(ann.request("DELETE", kCatalog + "/assets/" + id(2)));
+    service->close();
+    device.disk().faults = {};
+    start();
+  }
+  expect(404, ann, "GET", kCatalog + "/assets/" + id(2));
+  EXPECT_EQ(count(), 1U);
+
+  // Without its database it knows nothing of the photo, which may be the only copy.
+  service->close();
+  files.remove(folder + "/service.db");
+  start();
+  EXPECT_EQ(count(), 1U);
 }
 
 TEST_F(ServiceTest, KeepsWhatItConfirmedOnAFullDisk) {
@@ -251,14 +231,14 @@ TEST_F(ServiceTest, KeepsWhatItConfirmedOnAFullDisk) {
   bool isThrough = false;
   for (int photo = 1; !isThrough; photo++) {
     device.disk().faults = {.room = static_cast<uint64_t>(photo) * 3000};
-    isThrough = sender.send(*service, photo);
+    isThrough = sender.send(ask, photo);
     // It still answers, and goes on once there is room.
-    ASSERT_NO_FATAL_FAILURE(sender.check(*service)) << photo;
+    ASSERT_NO_FATAL_FAILURE(sender.check(ask)) << photo;
     device.disk().faults = {};
-    EXPECT_TRUE(sender.send(*service, 1000 + photo));
+    EXPECT_TRUE(sender.send(ask, 1000 + photo));
   }
   start();
-  sender.check(*service);
+  sender.check(ask);
 }
 
 TEST_F(ServiceTest, KeepsWhatItConfirmedWhenItIsKilled) {
@@ -268,12 +248,12 @@ TEST_F(ServiceTest, KeepsWhatItConfirmedWhenItIsKilled) {
   for (size_t round = 0; round < 25; round++) {
     for (int64_t n : toldUntilKilled(1 + round % 7, [&](const auto& tell) {
            start();
-           while (sender.send(*service, ++photo)) tell(photo);
+           while (sender.send(ask, ++photo)) tell(photo);
          }))
       sender.confirmed.insert(static_cast<int>(n));
     photo = *sender.confirmed.rbegin() + 1;  // its next one may be there in part
     start();
-    ASSERT_NO_FATAL_FAILURE(sender.check(*service)) << "round " << round;
+    ASSERT_NO_FATAL_FAILURE(sender.check(ask)) << "round " << round;
     service->close();
   }
 }

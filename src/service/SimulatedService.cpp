@@ -21,6 +21,11 @@ SimulatedService::~SimulatedService() {
   process_->end();
 }
 
+ServiceAccess SimulatedService::access() const {
+  const Client& client = options_.clients[0];
+  return {.url = options_.url, .clientId = client.id, .clientSecret = client.secret};
+}
+
 void SimulatedService::start() {
   process_ = &world_.startProcess("cloud");
   options_.folder = process_->disk().root() + "/service";

@@ -15,6 +15,7 @@
 
 #include "platform/sim/World.h"
 #include "service/Service.h"
+#include "service/ServiceAccess.h"
 
 namespace talvo::cloud {
 
@@ -24,10 +25,14 @@ class SimulatedService {
   explicit SimulatedService(sim::World& world, Service::Options options = {});
   ~SimulatedService();
 
-  /// Where the app finds it.
   const std::string& url() const noexcept { return options_.url; }
-  /// The app that may sign people in, who are sent back to "talvo://spindara".
+  /// The app that may sign people in.
   const Client& client() const noexcept { return options_.clients[0]; }
+  /// What the process of a device is given, so that the app finds the service. Whoever signs in is
+  /// sent back to "talvo://spindara".
+  ///
+  ///   device.process().provide(std::make_shared<ServiceAccess>(cloud.access()));
+  ServiceAccess access() const;
 
   // See Service.h. What these give belongs to the calling thread.
 

@@ -9,7 +9,7 @@ namespace talvo::cloud {
 
 class Uploads {
  public:
-  Uploads(Storage& storage, Binaries& binaries, std::string url, Routes& routes);
+  Uploads(Storage& storage, Binaries& binaries, const std::string& url, Routes& routes);
 
  private:
   HttpResponse start(const Exchange& exchange);
@@ -22,7 +22,7 @@ class Uploads {
 
   Storage& storage_;
   Binaries& binaries_;
-  std::string url_;
+  const std::string& url_;
 };
 
 }  // namespace talvo::cloud

@@ -1,37 +1,71 @@
 #pragma once
 
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
 #include <cstdint>
 #include <functional>
+#include <optional>
+#include <utility>
 #include <vector>
 
 namespace talvo {
 
+/// Work in a process of its own, which tells this one numbers. It is killed when this object goes.
+/// Only a process without other threads may make one.
+class KilledProcess {
+ public:
+  using Tell = std::function<void(int64_t number)>;
+  explicit KilledProcess(const std::function<void(const Tell& tell)>& work) {
+    int ends[2];
+    if (pipe(ends) != 0) abort();
+    process_ = fork();
+    if (process_ == 0) {
+      prctl(PR_SET_PDEATHSIG, SIGKILL);
+      work([&](int64_t number) {
+        if (write(ends[1], &number, sizeof number) < 0) _exit(1);
+      });
+      _exit(1);
+    }
+    close(ends[1]);
+    end_ = ends[0];
+  }
+  KilledProcess(KilledProcess&& other) noexcept
+      : process_(std::exchange(other.process_, -1)), end_(std::exchange(other.end_, -1)) {}
+  ~KilledProcess() {
+    kill();
+    if (end_ >= 0) close(end_);
+  }
+
+  /// Waits for the next number; nothing once the process has ended and told no more.
+  std::optional<int64_t> hear() {
+    int64_t number = 0;
+    return read(end_, &number, sizeof number) == sizeof number ? std::optional(number)
+                                                               : std::nullopt;
+  }
+  void kill() {
+    if (process_ < 0) return;
+    ::kill(process_, SIGKILL);
+    waitpid(std::exchange(process_, -1), nullptr, 0);
+  }
+
+ private:
+  pid_t process_;
+  int end_;
+};
+
 /// Runs work that never ends in a process of its own, which is killed once it has told so many
 /// numbers. Gives all that it told.
 inline std::vector<int64_t> toldUntilKilled(
-    size_t count, const std::function<void(const std::function<void(int64_t)>& tell)>& work) {
-  int ends[2];
-  if (pipe(ends) != 0) abort();
-  pid_t process = fork();
-  if (process == 0) {
-    work([&](int64_t number) {
-      if (write(ends[1], &number, sizeof number) < 0) _exit(1);
-    });
-    _exit(1);
-  }
-  close(ends[1]);
+    size_t count, const std::function<void(const KilledProcess::Tell& tell)>& work) {
+  KilledProcess process(work);
   std::vector<int64_t> told;
-  int64_t number = 0;
-  while (read(ends[0], &number, sizeof number) == sizeof number) {
-    told.push_back(number);
-    if (told.size() == count) kill(process, SIGKILL);
+  while (auto number = process.hear()) {
+    told.push_back(*number);
+    if (told.size() == count) process.kill();
   }
-  waitpid(process, nullptr, 0);
-  close(ends[0]);
   return told;
 }
 

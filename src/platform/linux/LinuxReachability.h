@@ -14,9 +14,9 @@ class LinuxReachability final : public HxReachabilityImp {
   /// Starts a thread that listens for changes of addresses and routes.
   LinuxReachability();
   ~LinuxReachability() override;
+  std::string statusOf(const std::string& host) override;
 
  private:
-  std::string statusOf(const std::string& host) override;
   void listen();
 
   const int changes_;  // a netlink socket; -1 where the system refuses one

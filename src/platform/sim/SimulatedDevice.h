@@ -31,9 +31,9 @@ class SimulatedReachability final : public HxReachabilityImp {
   /// From now on every server is reached in this way; see HxReachabilityImp.
   void set(std::string status);
   const std::string& status() const noexcept { return status_; }
+  std::string statusOf(const std::string&) override { return status_; }
 
  private:
-  std::string statusOf(const std::string&) override { return status_; }
   std::string status_ = "wifi";
 };
 

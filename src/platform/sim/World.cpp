@@ -179,4 +179,14 @@ bool World::runUntil(const std::function<bool()>& condition, double seconds) {
   return true;
 }
 
+std::string World::consoles() const {
+  std::string text;
+  for (auto& process : processes_) {
+    if (process->printed_.empty()) continue;
+    text += "The console of " + process->name_ + ":\n";
+    for (const std::string& line : process->printed_) text += line + "\n";
+  }
+  return text;
+}
+
 }  // namespace talvo::sim

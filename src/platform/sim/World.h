@@ -109,6 +109,9 @@ class World {
   /// Runs until the condition holds; false when it doesn't within so many seconds.
   bool runUntil(const std::function<bool()>& condition, double seconds = 60);
 
+  /// What all processes have printed, each under its name.
+  std::string consoles() const;
+
   double now() const noexcept { return clock_.now_; }
   const Clock& clock() const noexcept { return clock_; }
   /// The world's only source of chance.

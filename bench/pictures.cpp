@@ -1,0 +1,114 @@
+// A phone's photo of 12 megapixels and its preview, against the codec library alone.
+
+#include <benchmark/benchmark.h>
+#include <jpeglib.h>
+
+#include <cstdio>
+#include <fstream>
+#include <iterator>
+
+#include "images/LkImportJpegService.h"
+#include "images/LkJpegDecodeService.h"
+#include "images/Renditions.h"
+#include "platform/sim/World.h"
+#include "util/LkData.h"
+
+namespace talvo {
+namespace {
+
+const std::string& photo() {
+  static const std::string file = [] {
+    std::ifstream stream("/usr/share/forensics-samples/original-files/pic2/IMG_20200608_111614.jpg",
+                         std::ios::binary);
+    return std::string(std::istreambuf_iterator<char>(stream), {});
+  }();
+  return file;
+}
+const std::string& preview() {
+  static const std::string file = Renditions::of(Picture(photo())).preview;
+  return file;
+}
+
+/// What a program does that only wants the pixels, in that part of the picture's sides.
+void decodeAlone(const std::string& file, unsigned part, std::vector<uint8_t>& pixels, Size& size) {
+  jpeg_decompress_struct call{};
+  jpeg_error_mgr errors;
+  call.err = jpeg_std_error(&errors);
+  jpeg_create_decompress(&call);
+  jpeg_mem_src(&call, reinterpret_cast<const unsigned char*>(file.data()), file.size());
+  jpeg_read_header(&call, true);
+  call.scale_denom = part;
+  call.out_color_space = JCS_EXT_RGBA;
+  jpeg_start_decompress(&call);
+  size = {static_cast<int>(call.output_width), static_cast<int>(call.output_height)};
+  pixels.resize(size_t{4} * call.output_width * call.output_height);
+  while (call.output_scanline < call.output_height) {
+    JSAMPROW row = pixels.data() + size_t{4} * call.output_width * call.output_scanline;
+    jpeg_read_scanlines(&call, &row, 1);
+  }
+  jpeg_finish_decompress(&call);
+  jpeg_destroy_decompress(&call);
+}
+
+void encodeAlone(std::vector<uint8_t>& pixels, Size size) {
+  jpeg_compress_struct call{};
+  jpeg_error_mgr errors;
+  call.err = jpeg_std_error(&errors);
+  jpeg_create_compress(&call);
+  unsigned char* bytes = nullptr;
+  unsigned long length = 0;
+  jpeg_mem_dest(&call, &bytes, &length);
+  call.image_width = static_cast<JDIMENSION>(size.width);
+  call.image_height = static_cast<JDIMENSION>(size.height);
+  call.input_components = 4;
+  call.in_color_space = JCS_EXT_RGBA;
+  jpeg_set_defaults(&call);
+  jpeg_set_quality(&call, 80, true);
+  jpeg_start_compress(&call, true);
+  while (call.next_scanline < call.image_height) {
+    JSAMPROW row = pixels.data() + size_t{4} * call.image_width * call.next_scanline;
+    jpeg_write_scanlines(&call, &row, 1);
+  }
+  jpeg_finish_compress(&call);
+  jpeg_destroy_compress(&call);
+  free(bytes);
+}
+
+/// `part` 1 gives the whole picture, 4 one that is as large as the preview.
+void codecAlone(benchmark::State& state, const std::string& file, unsigned part, bool encodes) {
+  std::vector<uint8_t> pixels;
+  Size size;
+  for (auto _ : state) {
+    decodeAlone(file, part, pixels, size);
+    if (encodes) encodeAlone(pixels, size);
+  }
+}
+void wholePhotoByTheCodecAlone(benchmark::State& state) { codecAlone(state, photo(), 1, false); }
+void renditionByTheCodecAlone(benchmark::State& state) { codecAlone(state, photo(), 4, true); }
+void previewByTheCodecAlone(benchmark::State& state) { codecAlone(state, preview(), 1, false); }
+
+void wholePhoto(benchmark::State& state) {
+  for (auto _ : state) benchmark::DoNotOptimize(Picture(photo()).pixels());
+}
+void allRenditions(benchmark::State& state) {
+  for (auto _ : state) benchmark::DoNotOptimize(Renditions::of(Picture(photo())));
+}
+
+void previewForTheScreen(benchmark::State& state) {
+  sim::World world;
+  Universe::Entered entered(world.startProcess("bench", /*debug=*/false).main());
+  const auto data = LkData::make(preview());
+  for (auto _ : state) benchmark::DoNotOptimize(LkJpegDecodeService::decode(*data));
+}
+
+BENCHMARK(wholePhotoByTheCodecAlone)->Unit(benchmark::kMillisecond);
+BENCHMARK(wholePhoto)->Unit(benchmark::kMillisecond);
+BENCHMARK(renditionByTheCodecAlone)->Unit(benchmark::kMillisecond);
+BENCHMARK(allRenditions)->Unit(benchmark::kMillisecond);
+BENCHMARK(previewByTheCodecAlone)->Unit(benchmark::kMillisecond);
+BENCHMARK(previewForTheScreen)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace talvo
+
+BENCHMARK_MAIN();

@@ -1,0 +1,273 @@
+// What an index is put through on people's devices: restarts, full disks, damaged files, documents
+// that came back from a backup.
+
+#include <filesystem>
+#include <fstream>
+
+#include "indexstore/IndexFixture.h"
+#include "testing/KilledProcess.h"
+
+namespace talvo {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+struct HxIndexStoreFaultsTest : IndexFixture {
+  HxIndexStoreFaultsTest() { open(kCatalog); }
+  void reopen() {
+    close();
+    open(kCatalog);
+  }
+  /// All photos of the grid, live.
+  std::vector<std::string>& followGrid() {
+    return follow(index->queryB("SELECT docId, aspectRatio FROM aspectRatio ORDER BY docId"));
+  }
+};
+INDEX_TESTS(HxIndexStoreFaultsTest);
+
+TEST_P(HxIndexStoreFaultsTest, MapsEachDocumentOnce) {
+  for (int i = 0; i < 71; i++) send("p" + std::to_string(i), "{width = 2, height = 3}");
+  EXPECT_EQ(ask("SELECT count(*) FROM aspectRatio"), "71");
+  EXPECT_EQ(ask("SELECT count(*) FROM keywords"), "0");
+  EXPECT_EQ(mapped, 71U);
+  reopen();
+  EXPECT_EQ(ask("SELECT count(*) FROM aspectRatio"), "71");
+  EXPECT_EQ(mapped, 71U);
+  mapVersion = "2";
+  reopen();
+  EXPECT_EQ(indexed(), expected());
+  EXPECT_EQ(mapped, 142U);
+}
+
+TEST_P(HxIndexStoreFaultsTest, StopsOnlyTheTableWhoseMapFails) {
+  write("a", "{width = 2, height = 3, keywords = {dog = true}}");
+  auto& grid = followGrid();
+  auto& keywords = follow(index->queryB("SELECT docId, keyword FROM keywords ORDER BY docId"));
+  world.runFor(1);
+  write("b", "{width = 2, height = 3, fault = true, keywords = {cat = true}}");
+  write("c", "{width = 2, height = 3, keywords = {bat = true}}");
+  EXPECT_EQ(ask("SELECT count(*) FROM aspectRatio"), "This photo can't be mapped");
+  EXPECT_EQ(grid.back(), "a 1.5");
+  EXPECT_EQ(keywords.back(), "a dog, b cat, c bat");
+  write("b", "{fault = {_delete = true}}");
+  reopen();
+  EXPECT_EQ(indexed(), expected());
+}
+
+TEST_P(HxIndexStoreFaultsTest, FollowsAgainOnceTheDiskHasRoom) {
+  write("a", "{width = 2, height = 3}");
+  auto& grid = followGrid();
+  world.runFor(1);
+  for (sim::Disk::Faults faults : {sim::Disk::Faults{.isReadOnly = true}, {.room = 0}}) {
+    // The documents reach their disk just before it is full.
+    Promise written = send("b" + std::to_string(grid.size()), "{width = 2, height = 3}");
+    written->runUntilDone();
+    world.runUntil([&] { return written->isResolved(); });
+    device.disk().faults = faults;
+    std::string before = grid.back();
+    world.runFor(10);
+    EXPECT_EQ(grid.back(), before);
+    EXPECT_THAT(ask("SELECT count(*) FROM aspectRatio"), testing::Not(HasSubstr("1")));
+    device.disk().faults = {};
+    world.runFor(5);
+    EXPECT_NE(grid.back(), before);
+  }
+  EXPECT_EQ(indexed(), expected());
+}
+
+TEST_P(HxIndexStoreFaultsTest, MakesADamagedIndexAnew) {
+  for (int i = 0; i < 300; i++)
+    send("p" + std::to_string(i), "{width = 2, height = 3, keywords = {dog = true}}");
+  std::string before = indexed();
+  // All of the file, or a part that only shows when somebody reads it.
+  for (std::streamoff from : {0, 20000}) {
+    close();
+    device.printed().clear();
+    std::fstream(indexPath(), std::ios::in | std::ios::out).seekp(from) << std::string(30000, 'x');
+    open(kCatalog);
+    auto& grid = followGrid();
+    world.runFor(10);
+    EXPECT_EQ(indexed(), before);
+    EXPECT_EQ(shown(index->queryB("SELECT 1 FROM aspectRatio")->valueNow()), "unknown");
+    EXPECT_THAT(grid.back(), HasSubstr("p299 1.5"));
+    EXPECT_THAT(device.printed(),
+                Contains(HasSubstr("HxIndexStore was corrupt. Deleting and rebuilding.")));
+  }
+}
+
+TEST_P(HxIndexStoreFaultsTest, LeavesALockedFileAlone) {
+  write("a", "{width = 2, height = 3}");
+  indexed();
+  close();
+  auto lock = std::make_unique<HxSQLiteDatabase>(indexPath());
+  lock->exec("PRAGMA locking_mode = EXCLUSIVE; BEGIN IMMEDIATE; COMMIT");
+  open(kCatalog);
+  auto& grid = followGrid();
+  EXPECT_THAT(ask("SELECT count(*) FROM aspectRatio"), HasSubstr("they are in use"));
+  world.runFor(5);
+  lock = nullptr;
+  world.runFor(5);
+  EXPECT_EQ(grid.back(), "a 1.5");
+  EXPECT_EQ(mapped, 1U) << "it is still the same index";
+}
+
+TEST_P(HxIndexStoreFaultsTest, NoticesThatTheDocumentsCameBackFromABackup) {
+  const std::string database = fs::path(indexPath()).parent_path() / "database";
+  write("a", "{width = 2, height = 3}");
+  write("b", "{width = 2, height = 3}");
+  close();
+  fs::copy_file(database, database + ".backup");
+  // The index may be opened before or after more is written than was lost.
+  for (bool isLate : {false, true}) {
+    open(kCatalog);
+    for (auto ghost : {"c", "d", "e"}) write(ghost, "{width = 2, height = 3}");
+    EXPECT_THAT(indexed(), HasSubstr("e 1.5"));
+    close();
+    fs::copy_file(database + ".backup", database, fs::copy_options::overwrite_existing);
+    openDocuments(kCatalog);
+    if (isLate)
+      for (auto photo : {"f", "g", "h", "i"}) write(photo, "{width = 2, height = 3}");
+    open(kCatalog);
+    auto& grid = followGrid();
+    write("f", "{width = 2, height = 4}");
+    EXPECT_THAT(grid.back(), testing::StartsWith("a 1.5, b 1.5, f 2"));
+    EXPECT_EQ(indexed(), expected());
+    close();
+  }
+}
+
+TEST_P(HxIndexStoreFaultsTest, DeletesItsFilesUnderAllClients) {
+  write("a", "{width = 2, height = 3}");
+  indexed();
+  std::vector<std::string> seen;
+  device.process().use<Threads>().start("B", [&] {
+    auto own = isOlder() ? make<HxIndexStore>(make<ZuDocStore>(kCatalog), "PhotoIndex")
+                         : make<HxIndexStore>(HxDocStore::ofCatalog(kCatalog), "PhotoIndex");
+    Behavior photos = own->queryB("SELECT docId FROM aspectRatio");
+    photos->onDataE([&](Value rows) { seen.push_back(shown(rows)); });
+    (*photos).onDoneE([&, own] {
+      seen.push_back("done");
+      Universe::current().requestEnd();
+    });
+    photos->runUntilDone();
+  });
+  world.runFor(1);
+  EXPECT_EQ(outcomeOf(index->haltAndDeleteP()), "data, true");
+  EXPECT_EQ(ask("SELECT 1 FROM aspectRatio"), "The index has been deleted");
+  for (auto ending : {"", "-shm", "-wal"}) EXPECT_FALSE(fs::exists(indexPath() + ending));
+  world.runFor(1);
+  EXPECT_THAT(seen, ElementsAre("a", "done"));
+}
+
+TEST_P(HxIndexStoreFaultsTest, LosesNothingWhenItsProcessIsKilled) {
+  constexpr int kPhotos = 3000;
+  sendMany(kPhotos, "{width = 2, height = 3, keywords = {dog = true}}");
+  indexed();
+  for (size_t round = 0; round < 12; round++) {
+    close();
+    mapVersion = "2." + std::to_string(round / 2);
+    // Tells whenever the grid or the queue changes, and goes on changing photos.
+    toldUntilKilled(2 + round % 4, [&](const auto& tell) {
+      world.random().seed(round);
+      open(kCatalog);
+      Behavior size = index->sizeOfIndexQueueB()->onDataB([&](int64_t size) { tell(size); });
+      followGrid();
+      for (int i = 0;; i++) {
+        send("p" + std::to_string(world.random()() % kPhotos),
+             i % 3 ? "{width = 3}" : "{width = 0}");
+        world.runFor(0.01);
+      }
+    });
+    open(kCatalog);
+  }
+  EXPECT_EQ(indexed(), expected());
+}
+
+// Whatever happened: once the device is well again, the index holds what its documents say, and so
+// does every screen.
+TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
+  const fs::path folder = fs::path(indexPath()).parent_path();
+  const std::string queries[] = {"SELECT docId, aspectRatio FROM aspectRatio ORDER BY docId",
+                                 "SELECT keyword, count(*) FROM keywords GROUP BY keyword",
+                                 "SELECT count(*) FROM aspectRatio JOIN keywords USING( docId )"};
+  const char* changes[] = {"{width = 2, height = 3}",
+                           "{width = 4}",
+                           "{width = {_delete = true}}",
+                           "{keywords = {dog = true, cat = true}}",
+                           "{keywords = {dog = {_delete = true}}}",
+                           "{keywords = 7, height = \"tall\"}"};
+  for (unsigned seed = 1; seed <= 12; seed++) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    world.random().seed(seed);
+    auto chance = [&](unsigned n) { return static_cast<unsigned>(world.random()() % n); };
+    std::vector<std::pair<std::string, Behavior<Rows>>> screens;
+    auto restart = [&](const std::function<void()>& meanwhile) {
+      screens.clear();
+      close();
+      meanwhile();
+      open(kCatalog);
+    };
+    for (int step = 0; step < 60; step++) {
+      auto& faults = device.disk().faults;
+      switch (chance(16)) {
+        case 0: {
+          const std::string& sql = queries[chance(3)];
+          screens.emplace_back(sql, index->queryB(sql));
+          break;
+        }
+        case 1:
+          screens.clear();
+          break;
+        case 2:
+          faults = {.room = chance(200000)};
+          break;
+        case 3:
+          faults = {.worksFor = chance(200), .failsFor = chance(200)};
+          break;
+        case 4:
+          faults = {};
+          break;
+        case 5:
+          sendMany(static_cast<int>(chance(300)), changes[chance(6)]);
+          break;
+        case 6:
+          restart([] {});
+          break;
+        case 7:
+          restart([&] { mapVersion = std::to_string(seed * 100 + static_cast<unsigned>(step)); });
+          break;
+        case 8:  // something writes into the index's file
+          restart([&] {
+            std::fstream file(indexPath(), std::ios::in | std::ios::out);
+            file.seekp(chance(60000)) << std::string(chance(5000), 'x');
+          });
+          break;
+        case 9:  // the documents are backed up, or come back
+          faults = {};
+          restart([] {});
+          restart([&] {
+            bool isThere = fs::exists(folder / "backup");
+            fs::copy_file(folder / (isThere ? "backup" : "database"),
+                          folder / (isThere ? "database" : "backup"),
+                          fs::copy_options::overwrite_existing);
+          });
+          break;
+        default:
+          send("p" + std::to_string(chance(300)), changes[chance(6)])->runUntilDone();
+      }
+      world.runFor(static_cast<double>(chance(100)) * 0.01);
+    }
+    device.disk().faults = {};
+    world.runFor(10);
+    ASSERT_EQ(indexed(), expected());
+    world.runFor(10);  // they may have seen a damaged index
+    for (auto& [sql, rows] : screens) ASSERT_EQ(shown(rows->valueNow()), ask(sql));
+    restart([&] { fs::remove_all(folder); });
+  }
+}
+
+}  // namespace
+}  // namespace talvo

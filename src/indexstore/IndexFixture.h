@@ -1,0 +1,194 @@
+#pragma once
+
+// What the tests of index stores share: photos in a store of either kind, and an index of two small
+// tables over them.
+
+#include <deque>
+
+#include "core/HxUnknown.h"
+#include "docstore/DocStoreModules.h"
+#include "docstore/Field.h"
+#include "docstore/HxDocStore.h"
+#include "docstore/ZuDocStore.h"
+#include "indexstore/HxIndexStore.h"
+#include "indexstore/HxIndexStoreImp.h"
+#include "testing/Documents.h"
+#include "testing/Simulated.h"
+
+namespace talvo {
+
+/// Rows, or what is there in their place, on one line: "a 1.5, b 1.3".
+inline std::string shown(const Value& answer) {
+  if (HxUnknown::isUnknown(answer)) return "unknown";
+  if (!Parameter<Rows>::fits(answer)) return answer.toText();
+  std::string text;
+  for (Row row : Parameter<Rows>::read(answer)) {
+    text += text.empty() ? "" : ", ";
+    for (size_t i = 0; i < row.size(); i++) text += (i > 0 ? " " : "") + row.value(i).toText();
+  }
+  return text;
+}
+
+/// For each kind of store; see `INDEX_TESTS`.
+struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
+  IndexFixture() {
+    DocStoreModules::addTo(device.process().modules());
+    HxIndexStoreImp::addDefinition(device.process().modules(), "PhotoIndex", [this] {
+      HxIndexStoreSchema schema;
+      schema.addTable({.tableName = "aspectRatio",
+                       .fields = {"aspectRatio", "thumbnailMD5"},
+                       .niceToHave = {"thumbnailMD5"},
+                       .mapVersion = mapVersion,
+                       .map = [this](const Table& photo, Emit& emit) {
+                         static constexpr Field<double> kWidth{"width"}, kHeight{"height"};
+                         mapped++;
+                         if (photo["fault"].isTrue()) throw Error("This photo can't be mapped");
+                         auto width = kWidth.in(photo), height = kHeight.in(photo);
+                         if (width && height && *width > 0) emit(*height / *width, photo["md5"]);
+                       }});
+      schema.addTable(
+          {.sql = "CREATE TABLE keywords( keyword )", .map = [](const Table& photo, Emit& emit) {
+             static constexpr Field<Table> kKeywords{"keywords"};
+             if (auto keywords = kKeywords.in(photo))
+               for (auto [keyword, value] : *keywords)
+                 if (keyword != "_replace") emit(keyword);
+           }});
+      return schema;
+    });
+  }
+  void TearDown() override {
+    close();
+    Simulated::TearDown();
+  }
+
+  bool isOlder() const { return GetParam() == std::string_view("older"); }
+  /// Opens the documents of a catalog, or new ones in memory.
+  void openDocuments(const std::string& place) {
+    if (isOlder()) {
+      older = make<ZuDocStore>(place);
+    } else {
+      framework = place[0] == ':' ? HxDocStore::atPath(place) : HxDocStore::ofCatalog(place);
+    }
+  }
+  /// The same with their index.
+  void open(const std::string& place = ":memory:") {
+    openDocuments(place);
+    index = older ? make<HxIndexStore>(older, "PhotoIndex")
+                  : make<HxIndexStore>(framework, "PhotoIndex");
+  }
+  /// Closes them all, and ends their workers.
+  void close() {
+    followed.clear();
+    for (const Ref<Closeable>& store :
+         std::initializer_list<Ref<Closeable>>{index, older, framework})
+      if (store) store->close();
+    index = nullptr;
+    older = nullptr;
+    framework = nullptr;
+    world.runFor(1);
+  }
+
+  /// Changes a document by an overlay.
+  AnyPromise send(const std::string& id, std::string_view overlay) {
+    Table changes = tableOf(overlay);
+    if (older)
+      return older->applyOverlayToDocumentP(
+          {{"docType", "asset"}, {"docId", id}, {"overlay", changes}});
+    changes.set("_id", id);
+    changes.set("_slot", "main");
+    return framework->applyOverlayP(changes);
+  }
+  /// Changes the documents p0, p1 and so on.
+  void sendMany(int count, std::string_view overlay) {
+    for (int i = 0; i < count; i += 100) {
+      Table ids;
+      Table documents;
+      for (int n = i; n < std::min(count, i + 100); n++) {
+        ids.append("p" + std::to_string(n));
+        Table document = tableOf(overlay);
+        document.set("_id", ids[ids.length()]);
+        document.set("_slot", "main");
+        documents.append(document);
+      }
+      if (older) {
+        older->applyOverlayToDocumentP(
+            {{"docType", "asset"}, {"docIds", ids}, {"overlay", tableOf(overlay)}});
+      } else {
+        framework->bulkSetDocValueP(documents);
+      }
+    }
+  }
+  /// Changes one, and gives everybody time to take notice.
+  void write(const std::string& id, std::string_view overlay) {
+    outcomeOf(send(id, overlay));
+    world.runFor(1);
+  }
+  /// The rows, or why there are none.
+  std::string ask(std::string_view sql, const Values& arguments = {}) {
+    Promise answer = index->queryP(sql, arguments);
+    outcomeOf(answer);
+    return answer->outcome().isData() ? shown(answer->outcome()[0]) : answer->outcome().message();
+  }
+  /// What a live query shows from now on.
+  std::vector<std::string>& follow(const Behavior<Rows>& answer) {
+    followed.push_back(answer);
+    auto& seen = seen_.emplace_back();
+    answer->onDataB([&seen](Value rows) { seen.push_back(shown(rows)); });
+    return seen;
+  }
+
+  /// What the index holds, and what it should hold by the documents that are there.
+  std::string indexed() {
+    return ask("SELECT docId, aspectRatio, thumbnailMD5 FROM aspectRatio ORDER BY docId") + "; " +
+           ask("SELECT docId, keyword FROM keywords ORDER BY docId, keyword");
+  }
+  std::string expected() {
+    std::map<std::string, Table> documents;
+    for (int64_t from = 0, next = 1; from != next;) {
+      from = next;
+      Promise page = older
+                         ? older->changedDocsP({{"fromChangeCounter", from}})
+                         : framework->changedDocsP({{"fromChangeCounter", from}, {"slot", "main"}});
+      outcomeOf(page);
+      Table found = page->outcome()[0].table();
+      for (const Value& document : found.items())
+        documents[document.table()[older ? "_docId" : "_id"].toText()] = document.table();
+      next = static_cast<int64_t>(found["continueFrom"].number());
+    }
+    std::string ratios, keywords;
+    for (auto& [id, photo] : documents) {
+      if (photo["width"].isNumber() && photo["width"] != 0 && photo["height"].isNumber())
+        ratios += (ratios.empty() ? "" : ", ") + id + " " +
+                  Value(photo["height"].number() / photo["width"].number()).toText() + " " +
+                  photo["md5"].toText();
+      if (photo["keywords"].isTable())
+        for (auto [keyword, value] : photo["keywords"].table())
+          if (keyword != "_replace")
+            keywords += (keywords.empty() ? "" : ", ") + id + " " + keyword.toText();
+    }
+    return ratios + "; " + keywords;
+  }
+  /// Where the index of a catalog lies.
+  std::string indexPath() {
+    std::string folder =
+        device.disk().folders().paths.at("spindaraDocuments") + "/" + kCatalog + "/Catalog.zucat/";
+    return folder + (isOlder() ? "index" : "database.hxindex");
+  }
+  static constexpr const char* kCatalog = "0123456789abcdef0123456789abcdef";
+
+  Ref<ZuDocStore> older;  // one of them
+  Ref<HxDocStore> framework;
+  Ref<HxIndexStore> index;
+  std::vector<Behavior<Rows>> followed;
+  std::string mapVersion = "1";  // of the table "aspectRatio", for the next worker
+  unsigned mapped = 0;           // how often its map was called
+
+ private:
+  std::deque<std::vector<std::string>> seen_;
+};
+
+#define INDEX_TESTS(fixture)                                                      \
+  INSTANTIATE_TEST_SUITE_P(Store, fixture, testing::Values("older", "framework"), \
+                           [](const auto& info) { return info.param; })
+
+}  // namespace talvo

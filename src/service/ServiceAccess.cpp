@@ -1,0 +1,28 @@
+#include "service/ServiceAccess.h"
+
+#include "core/Literals.h"
+#include "core/Universe.h"
+#include "kernel/NyConfiguration.h"
+
+namespace talvo {
+
+ServiceAccess ServiceAccess::current() {
+  Table configured = NyConfiguration::section("service");
+  if (!configured["url"].isText()) return Universe::current().process().use<ServiceAccess>();
+  auto text = [&](const char* field) {
+    return configured[field].isText() ? configured[field].toText() : "";
+  };
+  return {.url = text("url"), .clientId = text("clientId"), .clientSecret = text("clientSecret")};
+}
+
+std::string ServiceAccess::configuration() const {
+  std::string line = "service = { url = ";
+  Literals::appendQuoted(line, url);
+  line += ", clientId = ";
+  Literals::appendQuoted(line, clientId);
+  line += ", clientSecret = ";
+  Literals::appendQuoted(line, clientSecret);
+  return line + " }";
+}
+
+}  // namespace talvo
