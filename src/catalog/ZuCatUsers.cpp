@@ -4,6 +4,7 @@
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatSyncStatus.h"
+#include "catalog/ZuCatalogList.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/UserFields.h"
 #include "reactive/LkReactivePromiseBridge.h"
@@ -23,6 +24,8 @@ using LkStringUtils::trim;
 struct State {
   SharedBehavior<Value> users;
   Promise<std::string> ownerId;
+  bool isOwnerWatched = false;
+  Ref<ZuUser> owner;  // who is watched
 };
 
 std::string urlOf(Catalog& catalog) {
@@ -91,9 +94,7 @@ Behavior<Value> ZuCatUsers::catalogUsersB(Catalog& catalog) {
 }
 
 Promise<Table> ZuCatUsers::catalogUsersP(Catalog& catalog) {
-  return catalog.zuUser().getP(urlOf(catalog) + "/users")->mapDataP([](Ref<DataBlob> body) {
-    return LkJsonDecoder::decodeWebSafeJson(Value(body)).table();
-  });
+  return ZuCatalogList::catalogUsersP(catalog.zuUser(), catalog.getCatalogId());
 }
 
 Promise<Table> ZuCatUsers::catalogInfoP(Catalog& catalog) {
@@ -128,6 +129,17 @@ Behavior<Value> ZuCatUsers::catalogOwnerIdB(Catalog& catalog) {
 
 Promise<Ref<ZuUser>> ZuCatUsers::catalogOwnerUserP(Catalog& catalog) {
   return catalogOwnerIdP(catalog)->mapDataP([](std::string owner) { return ZuUser::make(owner); });
+}
+
+void ZuCatUsers::watchCatalogOwnerUserStatus(Catalog& catalog) {
+  if (std::exchange(catalog.state<State>().isOwnerWatched, true)) return;
+  catalogOwnerUserP(catalog)
+      ->mapDataP([&catalog](Ref<ZuUser> owner) {
+        if (owner->id() == catalog.zuUserId()) return;
+        ZuCatalogList::startWatchingForCatalogUpdates(*owner, 0);
+        catalog.state<State>().owner = owner;
+      })
+      ->runAttachedTo(&catalog);
 }
 
 // Members.
@@ -187,7 +199,10 @@ Promise<void> ZuCatUsers::removeUserP_knownNonOwner(Catalog& catalog, std::strin
                ->mapDataP([catalog, address] { return isOwnAddressP(*catalog, address); })
                ->mapDataP([catalog](bool isOwn) {
                  // Only now: what has not been sent would else be lost.
-                 if (isOwn) ZuCatCatalog::deleteLocalCatalogAndAssetsP(*catalog);
+                 if (isOwn) {
+                   ZuCatCatalog::deleteLocalCatalogAndAssetsP(*catalog);
+                   ZuCatalogList::requestSharedCatalogReload(catalog->zuUser());
+                 }
                  return true;
                });
          }))

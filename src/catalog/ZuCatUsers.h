@@ -24,6 +24,9 @@ Promise<std::string> catalogOwnerIdP(ZuCatalogServiceImp& catalog);
 /// Absent until it is known.
 Behavior<Value> catalogOwnerIdB(ZuCatalogServiceImp& catalog);
 Promise<Ref<ZuUser>> catalogOwnerUserP(ZuCatalogServiceImp& catalog);
+/// Keeps the profile of another owner current as long as the catalog is open, for screens that show
+/// it.
+void watchCatalogOwnerUserStatus(ZuCatalogServiceImp& catalog);
 
 /// Raises an Error for an empty list; an address may have blanks around it.
 Promise<void> inviteUsersP(ZuCatalogServiceImp& catalog, const Table& emails, bool notify);

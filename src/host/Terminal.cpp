@@ -62,6 +62,17 @@ void Terminal::giveBack() {
 
 size_t Terminal::columns() const { return sizeOfScreen().ws_col; }
 
+Colours Terminal::colours() const {
+  auto variable = [](const char* name) {
+    const char* value = std::getenv(name);
+    return std::string_view(value ? value : "");
+  };
+  if (!isatty(STDOUT_FILENO) || !variable("NO_COLOR").empty() || variable("TERM") == "dumb")
+    return Colours::none;
+  std::string_view colours = variable("COLORTERM");
+  return colours == "truecolor" || colours == "24bit" ? Colours::all : Colours::few;
+}
+
 void Terminal::wake() const { eventfd_write(wake_, 1); }
 
 void Terminal::report(std::string_view line) {

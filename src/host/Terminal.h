@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "core/Universe.h"
+#include "tools/DrawPicture.h"
 #include "tools/LineEditor.h"
 
 namespace talvo {
@@ -24,6 +25,7 @@ class Terminal {
   /// Whether a person sits at both ends.
   bool isInteractive() const noexcept { return isInteractive_; }
   size_t columns() const;
+  Colours colours() const;
 
   // From any thread.
 

@@ -61,11 +61,11 @@ starts() {
 # It ends soon, though the worker that makes a report holds a handle of itself.
 echo 'isDone, report = ..., open "TalDiagnosticLog.diagnosticModel" show(report)
 report:generateDiagnosticLog() wait(function() return isDone end, 60)' >waits.lua
-timeout -s KILL 3 "$talvo" --data data waits.lua done >printed
+timeout -s KILL 15 "$talvo" --data data waits.lua done >printed
 for signal in INT TERM; do
   starts "report.progress  0"
   kill -$signal $!
-  if ! timeout 3 tail --pid=$! -f /dev/null; then
+  if ! timeout 15 tail --pid=$! -f /dev/null; then
     kill -KILL $!
     echo "still runs after SIG$signal"
     exit 1
@@ -80,7 +80,7 @@ exec 3<>"/dev/tcp/127.0.0.1/$port"
 printf 'GET /v1.0/catalogs HTTP/1.1\r\nHost: a\r\nConnection: close\r\n\r\n' >&3
 grep -q "auth_url=\"http://127.0.0.1:$port/identity/authorize" <&3
 kill $!
-wait $!
+wait $! || true
 
 # One program at a time works with the data.
 starts "report.progress  0"

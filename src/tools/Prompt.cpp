@@ -5,12 +5,11 @@
 #include "core/HxUnknown.h"
 #include "core/LkTableUtils.h"
 #include "core/PlainValues.h"
+#include "tools/CompleteName.h"
 #include "tools/DidYouMean.h"
-#include "tools/ReadableValue.h"
 #include "tools/ScreenText.h"
 #include "util/Json.h"
 #include "util/LkFileUtils.h"
-#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -28,13 +27,6 @@ app do: open models, read their values, send them events. This is Lua 5.1.
   report.value.diagnosticRunning
   help(report)
 )";
-
-std::vector<std::string> textKeys(const Table& table) {
-  std::vector<std::string> keys;
-  for (auto [key, _] : table)
-    if (key.isText()) keys.emplace_back(key.text());
-  return keys;
-}
 
 }  // namespace
 
@@ -101,7 +93,7 @@ void Prompt::addCommands() {
   commands_ = {
       {"open(name, arguments)", "opens a model, and waits for its value",
        [this](std::string_view name, Args arguments) { return Value(openP(name, arguments)); }},
-      {"wait(what, seconds)", "until a function gives something",
+      {"wait(what, seconds)", "waits up to 30 s for a condition",
        [this](Value what, std::optional<double> seconds) { return Value(waitP(what, seconds)); }},
       {"show(value, all)", "prints it; a model also tells what changes",
        [this](Value value, Value all) { show(value, all.isTrue()); }},
@@ -111,18 +103,25 @@ void Prompt::addCommands() {
        [](Value value) { return Json::to_string(value); }},
       {"help(model)", "this text, or what a model can do", [this](Value model) { help(model); }},
   };
+  for (const Command& command : setup_.commands) commands_.push_back(command);
+  const Command print("print(values)", "prints values as they are", [this](Args values) {
+    std::string line;
+    for (const Value& value : values) line += (line.empty() ? "" : "  ") + value.toText();
+    setup_.print(ScreenText::linesOf(line), "");
+  });
+  define(print);
+  for (const Command& command : commands_) define(command);
+}
+
+/// Makes it a global function. Scripts may know it for longer than this lives.
+void Prompt::define(const Command& command) {
   ScriptEngine& engine = ScriptEngine::current();
-  for (const Command& command : commands_)
-    engine.setGlobal(command.usage.name(), engine.waiting(Function([command](Args arguments) {
-      Value result = command(arguments);
-      return result.isAbsent() ? Values() : Values{result};
-    })));
-  engine.setGlobal("print", Function([this](Args values) {
-                     std::string line;
-                     for (const Value& value : values)
-                       line += (line.empty() ? "" : "  ") + value.toText();
-                     setup_.print(ScreenText::linesOf(line), "");
-                   }));
+  Function function([self = Weak(this), command](Args arguments) {
+    if (!self) throw Error("The prompt has closed");
+    Value result = command(arguments);
+    return result.isAbsent() ? Values() : Values{result};
+  });
+  engine.setGlobal(command.usage.name(), engine.waiting(function));
 }
 
 void Prompt::onClose() {
@@ -182,7 +181,7 @@ void Prompt::help(const Value& about) {
   auto add = [&](const std::string& usage, std::string_view purpose) {
     std::string line = ScreenText::pad("  " + usage, kUsageColumns);
     if (ScreenText::columnsOf(line) > kUsageColumns ||
-        kUsageColumns + ScreenText::columnsOf(purpose) > setup_.columns()) {
+        kUsageColumns + ScreenText::columnsOf(purpose) > setup_.form().columns) {
       lines.push_back("  " + usage);
       line = "      ";
     }
@@ -218,7 +217,9 @@ void Prompt::show(const Value& value, bool all) {
 void Prompt::print(const Value& value, bool all) {
   Value shown = value;
   if (auto* model = value.as<PromptModel>()) shown = model->seen = model->value();
-  setup_.print(readableLines(shown, {.columns = setup_.columns(), .showsAll = all}), "");
+  ReadableForm form = setup_.form();
+  form.showsAll = all;
+  setup_.print(readableLines(shown, form), "");
 }
 
 /// What changes is shown, and conditions are looked at, once the script has gone on: it may have to
@@ -256,20 +257,22 @@ void Prompt::showChanges(PromptModel& model) {
   if (HxUnknown::isUnknown(now) || LkTableUtils::deepEquals(now, before, kDeepest)) return;
 
   NamedValues changes;
+  auto add = [&](const Value& key) {
+    changes.emplace_back(name + "." + ScreenText::onOneLine(key.toText()), now.table()[key]);
+  };
   if (now.isTable() && before.isTable()) {
     Table fields = before.table().copy();  // first those before, so that none is left out
     for (auto [key, field] : now.table()) fields.set(key, field);
     for (auto [key, _] : fields)
-      if (!LkTableUtils::deepEquals(now.table()[key], before.table()[key], kDeepest))
-        changes.emplace_back(name + "." + key.toText(), now.table()[key]);
+      if (!LkTableUtils::deepEquals(now.table()[key], before.table()[key], kDeepest)) add(key);
   } else if (now.isTable()) {
-    for (auto [key, field] : now.table()) changes.emplace_back(name + "." + key.toText(), field);
+    for (auto [key, _] : now.table()) add(key);
   } else {
     changes.emplace_back(name, now);
   }
   std::string topic;
   for (auto& [changed, _] : changes) topic += changed + "\n";
-  setup_.print(readableLines(changes, {.columns = setup_.columns()}), topic);
+  setup_.print(readableLines(changes, setup_.form()), topic);
 }
 
 /// What the person calls it.
@@ -285,72 +288,18 @@ std::string Prompt::valuesNow() const {
       values.set(nameOf(*model) + ".value", model->valueB()->valueNow());
   if (values.empty()) return "";
   std::string text = ". The values are:";
-  for (const std::string& line : readableLines(values, {.columns = setup_.columns()}))
-    text += "\n" + line;
+  for (const std::string& line : readableLines(values, setup_.form())) text += "\n" + line;
   return text;
 }
 
 LineEditor::Rules Prompt::rules() {
-  return {.complete = [this](std::string_view text) { return complete(text); },
+  return {.complete = [this](std::string_view text) { return completeName(text, setup_.makers); },
           .isUnfinished = [this](const std::string& text) { return isUnfinished(text); }};
 }
 
 bool Prompt::isUnfinished(const std::string& text) const {
   ScriptEngine& engine = ScriptEngine::current();
   return !engine.canRun("return " + text) && engine.isUnfinished(text);
-}
-
-LineEditor::Completion Prompt::complete(std::string_view beforeCursor) const {
-  constexpr std::string_view kInNames =
-      "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_";
-  // Where the text ends with a name, and what stands before it: `report.` or `photo:open "`.
-  auto nameAtEnd = [&](std::string_view text, std::string_view letters) {
-    return text.find_last_not_of(letters) + 1;
-  };
-  std::vector<std::string> names;
-  size_t start = nameAtEnd(beforeCursor, std::string(kInNames) + ".");
-  std::string_view before = beforeCursor.substr(0, start);
-  if (before.ends_with('"') || before.ends_with('\'')) {
-    before = before.substr(0, before.find_last_not_of("\"'( ") + 1);
-    if (before.ends_with(":open")) {
-      before.remove_suffix(5);
-      Value owner = valueAt(before.substr(nameAtEnd(before, std::string(kInNames) + ".")));
-      if (auto* model = owner.as<PromptModel>()) names = textKeys(model->models);
-    } else if (before.ends_with("open")) {
-      for (const ModelMaker& maker : setup_.makers) names.emplace_back(maker.usage.name());
-    }
-  } else {
-    start = nameAtEnd(beforeCursor, kInNames);
-    before = beforeCursor.substr(0, start);
-    if (before.ends_with('.') || before.ends_with(':')) {
-      bool isCall = before.ends_with(':');
-      before.remove_suffix(1);
-      Value owner = valueAt(before.substr(nameAtEnd(before, std::string(kInNames) + ".")));
-      if (owner.isTable()) names = textKeys(owner.table());
-      if (auto* model = owner.as<PromptModel>()) {
-        names = isCall ? textKeys(model->events) : std::vector<std::string>{"value"};
-        if (isCall) names.insert(names.end(), {"open", "close"});
-      }
-    } else {
-      names = ScriptEngine::current().globalNames();
-    }
-  }
-  std::erase_if(names, [typed = beforeCursor.substr(start)](const std::string& name) {
-    return !name.starts_with(typed);
-  });
-  return {start, std::move(names)};
-}
-
-/// What a path such as "report.value.places" leads to; absent where it leads nowhere.
-Value Prompt::valueAt(std::string_view path) const {
-  std::vector<std::string> names = LkStringUtils::split(path, ".");
-  Value value = ScriptEngine::current().global(names[0]);
-  for (size_t i = 1; i < names.size(); i++) {
-    auto* model = value.as<PromptModel>();
-    value = model && names[i] == "value" ? model->valueB()->valueNow()
-                                         : LkTableUtils::derefOpt(value, names[i]);
-  }
-  return value;
 }
 
 }  // namespace talvo

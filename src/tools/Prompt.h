@@ -12,6 +12,7 @@
 #include "core/Usage.h"
 #include "tools/LineEditor.h"
 #include "tools/PromptModel.h"
+#include "tools/ReadableValue.h"
 #include "tools/ScriptEngine.h"
 
 namespace talvo {
@@ -23,7 +24,9 @@ class Prompt final : public Closeable {
     Ref<HxModels> models;            ///< opens them
     /// Prints lines, in place of those before if they had the same topic, which isn't empty.
     std::function<void(const std::vector<std::string>& lines, const std::string& topic)> print;
-    std::function<size_t()> columns = [] { return size_t{80}; };
+    /// How values are shown now.
+    std::function<ReadableForm()> form = [] { return ReadableForm(); };
+    std::vector<Described<Value>> commands = {};  ///< more functions
     /// Open models tell their changes as they come; else `show` makes them.
     bool showsChanges = false;
   };
@@ -43,6 +46,7 @@ class Prompt final : public Closeable {
   using Command = Described<Value>;
 
   void addCommands();
+  void define(const Command& command);
   AnyPromise openP(std::string_view name, Args arguments);
   AnyPromise waitP(const Value& what, std::optional<double> seconds);
   void show(const Value& value, bool all);
@@ -55,8 +59,6 @@ class Prompt final : public Closeable {
   std::string nameOf(const PromptModel& model) const;
   std::string valuesNow() const;
   bool isUnfinished(const std::string& text) const;
-  LineEditor::Completion complete(std::string_view beforeCursor) const;
-  Value valueAt(std::string_view path) const;
   void print(const Value& value, bool all = false);
 
   const Setup setup_;

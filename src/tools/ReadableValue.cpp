@@ -78,6 +78,10 @@ class Writer {
   std::vector<std::string> lines(const Value& value, size_t columns) const {
     columns = std::max(columns, kNarrowest);
     if (value.isText()) return text(value, columns);
+    if (auto* picture = value.as<LkImage>()) {
+      std::vector<std::string> drawing = drawPicture(*picture, columns, form_.colours);
+      if (!drawing.empty()) return drawing;
+    }
     if (!value.isTable() || value.table().empty()) return {inlineText(value, columns)};
     const Table table = value.table();
     if (isListOfRecords(table)) return rows(table, columns);

@@ -12,6 +12,8 @@
 //
 //   <!DOCTYPE html><html>…  (48213 characters)
 //
+// A picture is drawn where there are colours; else it is "picture 432 × 288".
+//
 // A text stands in quotes only where it could be taken for something else. Fractions have four
 // digits.
 
@@ -19,11 +21,13 @@
 #include <vector>
 
 #include "core/Value.h"
+#include "tools/DrawPicture.h"
 
 namespace talvo {
 
 struct ReadableForm {
   size_t columns = 80;
+  Colours colours = Colours::none;
   /// Leaves nothing out.
   bool showsAll = false;
 };

@@ -66,6 +66,25 @@ TEST_F(ReadableValueTest, LongTextsAndData) {
   EXPECT_EQ(shown(make<DataBlob>(std::string(7, ' '))), "\ndata of 7 bytes\n");
 }
 
+TEST_F(ReadableValueTest, Pictures) {
+  // Red above blue, and green above black, each twice as wide and high.
+  std::string pixels;
+  for (const char* row : {"\xff\0\0\xff", "\0\0\xff\xff"})
+    for (int i = 0; i < 2; i++)
+      for (const char* pixel : {row, row, *row ? "\0\xff\0\xff" : "\0\0\0\xff"})
+        pixels.append(pixel, 4);
+  const Value picture = make<LkImage>(3, 4, pixels);
+  EXPECT_EQ(shown(picture), "\npicture 3 × 4\n");
+  EXPECT_THAT(readableLines(picture, {.colours = Colours::all}),
+              testing::ElementsAre(
+                  "\x1b[38;2;255;0;0m\x1b[48;2;255;0;0m▀\x1b[38;2;255;0;0m\x1b[48;2;255;0;0m▀"
+                  "\x1b[38;2;0;255;0m\x1b[48;2;0;255;0m▀\x1b[0m",
+                  "\x1b[38;2;0;0;255m\x1b[48;2;0;0;255m▀\x1b[38;2;0;0;255m\x1b[48;2;0;0;255m▀"
+                  "\x1b[38;2;0;0;0m\x1b[48;2;0;0;0m▀\x1b[0m"));
+  EXPECT_THAT(drawPicture(*picture.as<LkImage>(), 1, Colours::few),
+              testing::ElementsAre("\x1b[38;5;53m▀\x1b[0m"));
+}
+
 TEST_F(ReadableValueTest, NothingSteersTheTerminal) {
   EXPECT_EQ(shown("a\x1b[2Jb\xff\u0085"
                   "c\r"),

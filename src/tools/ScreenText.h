@@ -15,7 +15,7 @@ std::string onOneLine(std::string_view text);
 /// Its lines, each made harmless in the same way.
 std::vector<std::string> linesOf(std::string_view text);
 
-// For a line that is harmless.
+// For a line that is harmless. Codes for colours in it take no room.
 
 size_t columnsOf(std::string_view line);
 /// What fits, with "…" at its end if something is missing.

@@ -492,4 +492,9 @@ HttpResult HxZuDownloadTask::reloadDocumentP(const Context& context, std::string
           ->runUntilDoneP());
 }
 
+Promise<void> HxZuDownloadTask::receiveP(const Context& context, const Table& entries,
+                                         std::string_view docType) {
+  return make<Receiver>(context)->receiveP(entries, docType);
+}
+
 }  // namespace talvo

@@ -24,8 +24,8 @@ struct Context {
   /// With the tables of the catalog's index, to find the memberships of what was deleted.
   Ref<HxIndexStore> indexStore;
   Ref<ZuUser> zuUser;
-  std::string catalogId;
-  std::string catalogUrl;
+  std::string catalogId = {};
+  std::string catalogUrl = {};
 
   /// Where there is a newer app, once the service takes this one no longer.
   Variable<Value> storeLinkB{Value()};
@@ -45,5 +45,9 @@ Promise<bool, int> downloadLatestFromZuP(const Context& context);
 /// the promise.
 HttpResult reloadDocumentP(const Context& context, std::string_view docType,
                            std::string_view docUrl);
+
+/// Stores what the service has sent of documents elsewhere than in its feed. One that is `deleted`
+/// goes with its files and memberships.
+Promise<void> receiveP(const Context& context, const Table& entries, std::string_view docType);
 
 }  // namespace talvo::HxZuDownloadTask

@@ -34,6 +34,7 @@ struct TransfersFixture : sim::Simulated {
 
   void startPhone(const std::string& name = "phone") {
     phone = &world.startProcess(name);
+    phone->process().shared<LogDefaults>().level = logLevel;
     inPhone.emplace(phone->main());
     ModuleRegistry& modules = phone->process().modules();
     addModulesForAccountsTo(modules);
@@ -119,6 +120,7 @@ struct TransfersFixture : sim::Simulated {
   cloud::User ada = cloud.signUp("ada@example.com", "secret", "Ada", "Example");
   const std::string catalogId = id(1);
 
+  Log::Level logLevel = Log::Level::WARN;  // of a phone that starts
   sim::SimulatedProcess* phone = nullptr;
   std::optional<Universe::Entered> inPhone;
   Ref<ZuUser> user;

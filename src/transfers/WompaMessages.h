@@ -39,10 +39,19 @@ inline constexpr Ask<Behavior<Value>(Text catalogId)> serviceAvailableB{
 inline constexpr Ask<std::string(Text catalogId, Text assetId)> DEBUG_statusReport{
     "DEBUG_statusReport"};
 
+/// Sends what waits of one document (ZuCentralUploadTask.h), whether or not its catalog syncs. The
+/// record has `zuUserId`, `catalogId`, `catalogUrl`, `docType`, `docId` and `uploadStatus`.
+inline constexpr Ask<void(const Table& upload)> uploadP{"uploadP"};
+
 // Originals, which are fetched in the background.
 
-inline constexpr Ask<void(Text catalogId)> startOriginalsAgent{"startOriginalsAgent"};
+inline constexpr Ask<void(Text catalogId, Text userId)> startOriginalsAgent{"startOriginalsAgent"};
 inline constexpr Ask<void(Text catalogId)> stopOriginalsAgent{"stopOriginalsAgent"};
+
+// Purging of files that the service has, when the disk gets full.
+
+inline constexpr Ask<void(Text catalogId)> startPurgeAgent{"startPurgeAgent"};
+inline constexpr Ask<void(Text catalogId)> stopPurgeAgent{"stopPurgeAgent"};
 
 // Settings of the device.
 
@@ -52,5 +61,10 @@ inline constexpr Ask<void(bool isEnabled)> setZuDownloadOriginalsEnabled{
     "setZuDownloadOriginalsEnabled"};
 inline constexpr Ask<Behavior<Value>()> getZuDownloadOriginalsEnabled{
     "getZuDownloadOriginalsEnabled"};
+
+// What the screens keep in the photo bin; it goes with the app.
+
+inline constexpr Ask<Behavior<Table>()> photoBinContentsE{"photoBinContentsE"};
+inline constexpr Ask<void(const Value& contents)> setPhotoBinContents{"setPhotoBinContents"};
 
 }  // namespace talvo::WompaMessages
