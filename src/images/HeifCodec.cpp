@@ -93,9 +93,10 @@ Bitmap decode(std::string_view bytes, double) {
   return pixels;
 }
 
+constexpr std::string_view kExtensions[] = {"heic", "heif"};
+
 }  // namespace
 
-constexpr std::string_view kExtensions[] = {"heic", "heif"};
 constinit const Codec kHeifCodec{
     "image/heic", kExtensions,
     [](std::string_view bytes) {

@@ -199,8 +199,7 @@ Video readFrom(const Source& source) {
 }  // namespace
 
 Video Video::read(uint64_t size, const ReadAt& read) {
-  static const int kQuiet = (av_log_set_level(AV_LOG_QUIET), 0);
-  (void)kQuiet;
+  av_log_set_level(AV_LOG_QUIET);
   const Source source(size, read);
   try {
     Video video = readFrom(source);
