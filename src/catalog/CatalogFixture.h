@@ -62,6 +62,7 @@ struct CatalogFixture : sim::Simulated {
     for (const auto& message :
          {startSync, stopSync, stopOriginalsAgent, startPurgeAgent, stopPurgeAgent})
       onMessage(message.name, [](Value) {});
+    onMessage(setZuAutoSyncEnabled.name, [](Value) {});
     onMessage(startOriginalsAgent.name, [](Value) {});
     onMessage(syncNowP.name,
               [](Value) { return Outcome::error("sync not enabled for this catalog"); });

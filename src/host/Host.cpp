@@ -9,6 +9,7 @@
 #include "docstore/DocStoreModules.h"
 #include "host/CloudAccess.h"
 #include "images/ImagesModules.h"
+#include "media/MediaModules.h"
 #include "models/Models.h"
 #include "net/CurlHttp.h"
 #include "net/NetModules.h"
@@ -66,6 +67,7 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   ImagesModules::addTo(modules);
   AccountsModules::addTo(modules);
   CatalogModules::addTo(modules);
+  MediaModules::addTo(modules);
   Models::addTo(modules);
   ToolsModules::addTo(modules);
 }

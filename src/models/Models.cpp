@@ -4,6 +4,7 @@
 #include "bridge/PendingErrors.h"
 #include "core/ModuleRegistry.h"
 #include "models/TalDiagnosticLog.h"
+#include "models/TalLibraryService.h"
 #include "models/TalLoginService.h"
 #include "models/TalZuAccountService.h"
 
@@ -21,6 +22,8 @@ std::vector<ModelMaker> list() {
        TalDiagnosticLog::diagnosticModel},
       {"TalErrors.pendingErrorsModel", "what failed, until it is dismissed",
        TalErrors::pendingErrorsModel},
+      {"TalLibraryService.makeCatalogModel(libraryId)", "a library, with all its screens",
+       TalLibraryService::makeCatalogModel},
       {"TalLoginService.model", "where people sign in", TalLoginService::model},
       {"TalZuAccountService.appStateModel", "who is signed in", TalZuAccountService::appStateModel},
       {"TalZuAccountService.libraryListModel", "the user's libraries, and invitations",

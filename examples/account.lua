@@ -1,0 +1,14 @@
+-- Makes an account at the cloud service inside the program, shows its first library, and signs out:
+--
+--   ./talvo examples/account.lua
+
+if not pcall(signUp, "ada@example.com", "secret", "Ada", "Example") then
+  signIn("ada@example.com", "secret")  -- the script has run before
+end
+
+local account = open "TalZuAccountService.appStateModel"
+local libraries = account:open("libraryList")
+local owned = wait(function() return libraries.value.ownedCatalogs end)
+print("The first library is " .. owned[1].name .. ".")
+
+signOut()
