@@ -51,6 +51,13 @@ expect 0 "diagnosticModel.progress  0." "$examples/diagnostic-report.lua"
 grep -q "<h2>Platform Description</h2>" report.html
 grep -q "<b>main</b>" report.html
 
+# Each example works on a new device, and again.
+for time in first second; do
+  expect 0 "Jun 12, 2026  4" "$examples/library.lua"
+  expect 0 "Summer in Norway  3 photos" "$examples/album.lua"
+  expect 0 "The album is at https://" "$examples/share.lua"
+done
+
 # starts TEXT: leaves waits.lua running once it has printed the text.
 starts() {
   rm -f started

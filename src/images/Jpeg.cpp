@@ -190,4 +190,12 @@ std::string Jpeg::encode(const Bitmap& pixels, int quality, Size reference) {
   return {reinterpret_cast<const char*>(output.bytes), output.size};
 }
 
+std::string Jpeg::encode(const LkImage& picture, int quality) {
+  const std::string_view bytes = picture.pixels().view();
+  if (bytes.empty()) throw Error("The picture has been closed");
+  Bitmap pixels({static_cast<int>(picture.width), static_cast<int>(picture.height)});
+  std::memcpy(pixels.row(0), bytes.data(), bytes.size());
+  return encode(pixels, quality);
+}
+
 }  // namespace talvo

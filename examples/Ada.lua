@@ -1,0 +1,17 @@
+-- What the other examples begin with: Ada, signed in at the cloud service inside the program, with
+-- her photos in her library.
+
+local Ada = {}
+
+--- Her library, open.
+function Ada.library()
+  local account = open "TalZuAccountService.appStateModel"
+  if not account.value.currentUserId then signUp("ada@example.com", "secret", "Ada", "Example") end
+  import(here() .. "/pictures")
+  return open("TalLibraryService.makeCatalogModel", account.value.defaultCatalogId)
+end
+
+--- The photos of a grid: a list of records with an `id`.
+function Ada.photos(grid) return wait(function() return grid.value.photos end) end
+
+return Ada
