@@ -6,7 +6,10 @@ local Ada = {}
 --- Her library, open.
 function Ada.library()
   local account = open "TalZuAccountService.appStateModel"
-  if not account.value.currentUserId then signUp("ada@example.com", "secret", "Ada", "Example") end
+  if not account.value.currentUserId and
+      not pcall(signUp, "ada@example.com", "secret", "Ada", "Example") then
+    signIn("ada@example.com", "secret")  -- she has been here before
+  end
   import(here() .. "/pictures")
   return open("TalLibraryService.makeCatalogModel", account.value.defaultCatalogId)
 end

@@ -58,6 +58,15 @@ for time in first second; do
   expect 0 "The album is at https://" "$examples/share.lua"
 done
 
+# Somebody new gets a library, and can come back with the right password only.
+expect 0 "Ann's Library" "$examples/account.lua"
+expect 0 "isNewAccount  true" -e 'signUp("ben@example.com", "pa55word", "Ben", "Example")'
+expect 0 "done" -e 'signOut()'
+expect 1 "The address or the password is wrong." -e 'signIn("ben@example.com", "secret")'
+expect 1 "Nobody is there to be asked: Password" -e 'signIn("ben@example.com")'
+expect 0 "false" -e 'print(signIn("ben@example.com", "pa55word").isNewAccount) signOut()'
+! grep -r pa55word data
+
 # starts TEXT: leaves waits.lua running once it has printed the text.
 starts() {
   rm -f started

@@ -102,13 +102,15 @@ AnyPromise declineInvitationP(const std::string& libraryId) {
                "the invitation. Please check your network connection and try again.")}));
 }
 
+/// Absent as long as it isn't known, and when it can't be: the list is there without it.
 AnyBehavior ownerNameB(const Ref<ZuUser>& user, const Value& libraryId) {
   return LkReactivePromiseBridge::promiseToBehavior(
-      ZuCatalogList::catalogUsersP(*user, libraryId.text())->mapDataP([](Table users) -> Value {
-        for (const Value& member : users.items())
-          if (member.isTable() && member.table()["role"] == "owner")
-            return member.table()["full_name"];
-        return {};
+      ZuCatalogList::catalogUsersP(*user, libraryId.text())->mapP([](const Outcome& users) {
+        if (users.isData())
+          for (const Value& member : users[0].table().items())
+            if (member.isTable() && member.table()["role"] == "owner")
+              return member.table()["full_name"];
+        return Value();
       }));
 }
 
