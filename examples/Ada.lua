@@ -14,7 +14,12 @@ function Ada.library()
   return open("TalLibraryService.makeCatalogModel", account.value.defaultCatalogId)
 end
 
---- The photos of a grid: a list of records with an `id`.
-function Ada.photos(grid) return wait(function() return grid.value.photos end) end
+--- The photos of a grid, once it has any: a list of records with an `id`.
+function Ada.photos(grid)
+  return wait(function()
+    local photos = grid.value.photos
+    return photos and photos[1] and photos
+  end)
+end
 
 return Ada

@@ -7,10 +7,15 @@ local Ada = require "Ada"
 local library = Ada.library()
 local photo = Ada.photos(library:open "allPhotos")[1]
 local adding = library:open "photoAddToNewAlbum"
-local albums = library:open "albumList"
-local id
-for _, album in ipairs(wait(function() return albums.value end)) do  -- of the last time
-  if album.name == "For friends" then id = album.id end
+local isNew, album = pcall(adding.open, adding, "createAlbum", "For friends", {photo.id})
+
+local id = isNew and album.value
+if not isNew then  -- the script has run before
+  local albums = library:open "albumList"
+  id = wait(function()
+    for _, known in ipairs(albums.value or {}) do
+      if known.name == "For friends" then return known.id end
+    end
+  end)
 end
-id = id or adding:open("createAlbum", "For friends", {photo.id}).value
 print("The album is at " .. adding:open("shareAlbum", id).value)
