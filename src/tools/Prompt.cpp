@@ -170,16 +170,14 @@ AnyPromise Prompt::waitP(const Value& what, std::optional<double> seconds) {
 }
 
 std::string Prompt::save(const Value& value, const std::string& path) {
-  auto* data = value.as<DataBlob>();
-  auto* picture = value.as<LkImage>();
-  if (!data && !picture && !value.isText())
-    throw Error("save takes a text, data or a picture; json(value) makes a text of any value");
-  const std::string jpeg = picture ? Jpeg::encode(*picture, Jpeg::kForKeeping) : "";
-  LkFileUtils::replaceFile(path, picture ? jpeg
-                                 : data  ? data->view()
-                                         : value.text())
-      .valuesOrThrow();
-  return path;
+  auto write = [&](std::string_view bytes) {
+    LkFileUtils::replaceFile(path, bytes).valuesOrThrow();
+    return path;
+  };
+  if (auto* picture = value.as<LkImage>()) return write(Jpeg::encode(*picture, Jpeg::kForKeeping));
+  if (auto* data = value.as<DataBlob>()) return write(data->view());
+  if (value.isText()) return write(value.text());
+  throw Error("save takes a text, data or a picture; json(value) makes a text of any value");
 }
 
 void Prompt::help(const Value& about) {
