@@ -64,15 +64,15 @@ TEST_F(TalLibraryInfoTest, InvitesUntilTheServiceRefuses) {
 
 TEST_F(TalLibraryInfoTest, MakesALibraryWithPeople) {
   auto screen = TalLibraryInfo::createCatalogModel();
-  send(screen, "addInvitedEmails", {Table::list({"a@example.com", "b@example.com"})});
+  send(screen, "addInvitedEmails", {Table::list({"x@example.com", "b@example.com"})});
   send(screen, "addInvitedEmails", {Table::list({"b@example.com", "c@example.com"})});
-  send(screen, "removeEmail", {Table{{"email", "a@example.com"}}});
+  send(screen, "removeEmail", {Table{{"email", "x@example.com"}}});
   const std::string id =
       dataOf(screen->models.find("commit")->second(Values{"Norway"}).promise).toText();
   auto info = TalLibraryInfo::catalogInfoModel(id, "Norway");
   EXPECT_THAT(shown(info), testing::AllOf(testing::HasSubstr("b@example.com"),
                                           testing::HasSubstr("c@example.com"),
-                                          testing::Not(testing::HasSubstr("a@example.com"))));
+                                          testing::Not(testing::HasSubstr("x@example.com"))));
   screen->close();
   info->close();
 }
