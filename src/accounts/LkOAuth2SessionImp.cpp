@@ -1,9 +1,11 @@
 // The worker of a user's session: it has the tokens, and sends what the user asks of the service.
 
 #include "accounts/HxIvqAppIdentity.h"
+#include "accounts/IdentityUrls.h"
 #include "accounts/LkKeychainService.h"
 #include "accounts/LkOAuth2Session.h"
 #include "accounts/LkOAuth2SessionMessages.h"
+#include "accounts/ServiceError.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
@@ -120,7 +122,7 @@ class Session final : public Closeable {
           }
         })
         ->runAttachedTo(this);
-    return Outcome::error("No refresh/access token stored in keychain");
+    return Outcome::error(Messages::kNoTokens);
   }
 
   void showUserInfo(Table record) {
@@ -138,7 +140,7 @@ class Session final : public Closeable {
   void signOutLocally() {
     LkKeychainService::deleteP(userId_);
     userInfo_.set(Table());
-    changeTokens(Outcome::error("Logged out"));
+    changeTokens(Outcome::error(Messages::kLoggedOut));
   }
   void forceLogout() {
     hasValidLogin_.set(false);
@@ -163,7 +165,7 @@ class Session final : public Closeable {
             if (!outcome.isData() || outcome[1].table()["status_code"] != "401" || tries == 1)
               return resultFor(options)(outcome);
             // The first to be refused renews the tokens; the others wait for that.
-            if (generation_ == used) renewTokens(refresh, outcome[1].table()["WWW-Authenticate"]);
+            if (generation_ == used) renewTokens(refresh, outcome[1].table());
             return sendP(url, options, send, tries - 1);
           }));
         });
@@ -204,22 +206,17 @@ class Session final : public Closeable {
 
   /// "403,4999,https://...": status, code, and where there is a newer app.
   static std::optional<std::string> compositeError(const std::string& status, const Value& body) {
-    Value decoded;
-    try {
-      decoded = LkJsonDecoder::decodeWebSafeJson(body, true);
-    } catch (const Error&) {
-      return std::nullopt;
-    }
-    if (!decoded.isTable() || decoded.table()["code"].isAbsent()) return std::nullopt;
-    const Value& code = decoded.table()["code"];
-    const Value link = code == 4999
-                           ? LkTableUtils::derefOpt(decoded, "links", "/rels/client_app", "href")
-                           : Value();
-    return status + "," + code.toText() + "," + (link.isText() ? std::string(link.text()) : "");
+    const ServiceError error(body);
+    if (!error.code) return std::nullopt;
+    Value link;
+    if (error.code == 4999)
+      link = LkTableUtils::derefOpt(error.record, "links", "/rels/client_app", "href");
+    return status + "," + std::to_string(*error.code) + "," +
+           (link.isText() ? std::string(link.text()) : "");
   }
 
-  void renewTokens(const std::string& refreshToken, const Value& authenticate) {
-    AnyPromise renewed = renewP(refreshToken, identityUrlOf(authenticate));
+  void renewTokens(const std::string& refreshToken, const Table& refusal) {
+    AnyPromise renewed = renewP(refreshToken, identityUrlOf(refusal));
     changeTokens(Tokens(renewed->mapP(
         [this, lastGood = tokens_, mine = generation_ + 1](const Outcome& outcome) -> Resolution {
           if (generation_ != mine) return tokens_;  // somebody has signed in or out meanwhile
@@ -227,18 +224,12 @@ class Session final : public Closeable {
         })));
   }
 
-  /// The identity service that the cloud service names: auth_url="https://.../authorize?...".
-  static std::string identityUrlOf(const Value& authenticate) {
-    constexpr std::string_view kBegin = "auth_url=\"";
-    std::string_view header = authenticate.isText() ? authenticate.text() : "";
-    size_t begin = header.find(kBegin);
-    if (begin == header.npos)
-      throw Error("refreshRequestP: authHeader did not contain a valid URL");
-    header.remove_prefix(begin + kBegin.size());
-    header = header.substr(0, header.find('"'));
-    size_t end = header.rfind("/authorize");
-    if (end == header.npos) throw Error("refreshRequestP: authHeader did not contain a valid URL");
-    return std::string(header.substr(0, end));
+  /// The identity service that the cloud service names.
+  static std::string identityUrlOf(const Table& info) {
+    auto authUrl = IdentityUrls::authUrlIn(info);
+    auto base = authUrl ? IdentityUrls::baseOf(*authUrl) : std::nullopt;
+    if (!base) throw Error("refreshRequestP: authHeader did not contain a valid URL");
+    return *base;
   }
 
   AnyPromise renewP(const std::string& refreshToken, const std::string& identityUrl) {

@@ -11,31 +11,28 @@
 // Documents aren't synced by themselves: in the sync worker's place there is one that runs no
 // agents, and answers as it does then.
 
-#include "accounts/AccountsModules.h"
-#include "accounts/HxIvqAppIdentity.h"
+#include "accounts/SignedIn.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/CatalogModules.h"
 #include "catalog/ZuCatalogService.h"
 #include "core/ModuleRegistry.h"
-#include "docstore/DocStoreModules.h"
-#include "net/NetModules.h"
 #include "runtime/HxRequestDispatcher.h"
-#include "runtime/RuntimeModules.h"
-#include "service/SimulatedService.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkIdGenerator.h"
-#include "util/LkPrefs.h"
 
 namespace talvo {
 
 struct CatalogFixture : sim::Simulated {
-  CatalogFixture() {
+  /// The sync worker answers what `serveMore` adds to it, too.
+  explicit CatalogFixture(std::function<void()> serveMore = [] {}) {
     addModulesTo(device);
-    signIn(ada);
-    user = ZuUser::make(ada.id);
-    outcomeOf(user->session().storeTokensP(ada.refreshToken, ada.accessToken));
+    device.process().modules().add(WompaMessages::kWorker, [serveMore](Module&) {
+      answerWithoutAgents();
+      serveMore();
+    });
+    user = signIn(cloud, ada);
     cloud.answer(ada.request("PUT", "/v1.0/catalogs/" + catalogId, R"({"name":"Ada's Library"})"));
     catalog = make<ZuCatalogService>(catalogId, user);
   }
@@ -49,10 +46,7 @@ struct CatalogFixture : sim::Simulated {
 
   static void addModulesTo(sim::SimulatedProcess& process) {
     ModuleRegistry& modules = process.process().modules();
-    RuntimeModules::addTo(modules);
-    DocStoreModules::addTo(modules);
-    NetModules::addTo(modules);
-    AccountsModules::addTo(modules);
+    addModulesForAccountsTo(modules);
     CatalogModules::addTo(modules);
     modules.add(WompaMessages::kWorker, [](Module&) { answerWithoutAgents(); });
   }
@@ -70,15 +64,20 @@ struct CatalogFixture : sim::Simulated {
     always(downloadingFromZuProgressB, false);
     onMessage(getZuDownloadOriginalsEnabled.name,
               [] { return LkPrefs::prefB("DownloadOriginals"); });
+    for (const auto& message :
+         {startSync, stopSync, stopOriginalsAgent, startPurgeAgent, stopPurgeAgent})
+      onMessage(message.name, [](Value) {});
+    onMessage(setZuAutoSyncEnabled.name, [](Value) {});
+    onMessage(startOriginalsAgent.name, [](Value) {});
     onMessage(syncNowP.name,
               [](Value) { return Outcome::error("sync not enabled for this catalog"); });
   }
-  void signIn(const cloud::User& account) {
-    HxIvqAppIdentity::setClientIdAndSecret(cloud.client().id, cloud.client().secret);
-    LkPrefs::set("ivqBaseUrl", cloud.url() + "/identity");
-    LkPrefs::set("currentUserId", account.id);
-  }
 
+  /// As the first sync tells.
+  void setOwner(const cloud::User& owner) {
+    const std::string& id = catalog->shared()->getCatalogId();
+    write("catalog", id, {{"owner", Table{{"id", "urn:spindara:account:" + owner.id}}}});
+  }
   /// Writes a document of the catalog, or changes it.
   void write(std::string_view type, const std::string& id, const Table& overlay) {
     catalog->shared()->docStore().applyOverlayToDocumentP(

@@ -1,6 +1,8 @@
 #include "catalog/ZuCatalogService.h"
 
 #include "accounts/ZuCatalogUrls.h"
+#include "catalog/ZuCatCache.h"
+#include "catalog/ZuCatDiagnosticLog.h"
 #include "catalog/ZuFilePaths.h"
 #include "core/HxArguments_uuid.h"
 #include "core/HxUnknown.h"
@@ -87,8 +89,13 @@ ZuCatalogServiceImp::ZuCatalogServiceImp(std::string_view catalogId, const Ref<Z
     storeLink_ = wompa().requestB(WompaMessages::storeLinkB(catalogId_), {Value()});
     downloadOriginals_ =
         wompa().requestB(WompaMessages::getZuDownloadOriginalsEnabled(), {Value()});
+    downloadOriginals_->onDataB([this](Value isEnabled) {
+      if (isEnabled.isBoolean())
+        ZuCatCache::setDownloadOriginalsEnabled(*this, isEnabled.boolean());
+    });
   }
   reachability_->onDataB([this](Value status) { noteReachability(status); });
+  if (mode == Mode::shared) ZuCatDiagnosticLog::takePart(*this);
 }
 
 void ZuCatalogServiceImp::onClose() {

@@ -56,6 +56,9 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
   /// of `status` and `time`.
   const AnyBehavior& zuHostIsReachableB() const noexcept { return reachability_; }
   Table zuHostReachabilityLog() const;
+  /// How many photos have been added through this.
+  int photosAdded() const noexcept { return photosAdded_; }
+  void countPhotoAdded() noexcept { photosAdded_++; }
 
   /// The thread's handle of the sync worker.
   static HxWorkerThread& wompa();
@@ -86,6 +89,7 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
   Behavior<Value> downloadOriginals_;
   AnyBehavior reachability_;
   std::deque<Value> reachabilityLog_;
+  int photosAdded_ = 0;
 };
 
 class ZuCatalogService final : public Closeable {

@@ -14,6 +14,9 @@ constexpr int kPassesWhenEnding = 100;
 
 class Timers final : public ModuleState {
  public:
+  /// Where a callback waits: its tick, and a number that no other has.
+  using Place = std::pair<int64_t, uint64_t>;
+
   explicit Timers(Universe& universe) : universe_(universe) {
     universe.setPulseHandler(
         [this] { finish(static_cast<int64_t>(std::floor(now() * kTicksPerSecond)), End::due); });
@@ -25,29 +28,37 @@ class Timers final : public ModuleState {
 
   double now() const { return universe_.process().clock().monotonic(); }
 
-  Ref<Alarm::Entry> add(int64_t tick, std::function<void(End)> callback) {
+  uint64_t add(int64_t tick, std::function<void(End)> callback) {
     if (isShutDown_) throw Error("HxTimer: the thread is ending");
-    auto& entries = waiting_[tick];
-    if (entries.empty()) universe_.requestPulseAt(static_cast<double>(tick) / kTicksPerSecond);
-    // Who cancels and waits again, as for a pause in a stream of events, leaves nothing behind.
-    while (!entries.empty() && !entries.back()->callback) entries.pop_back();
-    auto entry = make<Alarm::Entry>();
-    entry->callback = std::move(callback);
-    entries.push_back(entry);
-    return entry;
+    waiting_.emplace(Place(tick, ++lastNumber_), std::move(callback));
+    askForPulse();
+    return lastNumber_;
+  }
+
+  void cancel(Place place) {
+    auto dropped = waiting_.extract(place);  // goes last, since it may cancel others
+    askForPulse();
   }
 
  private:
+  void askForPulse() {
+    universe_.setPulseAt(waiting_.empty() ? Universe::kNever
+                                          : static_cast<double>(waiting_.begin()->first.first) /
+                                                kTicksPerSecond);
+  }
+
   /// Calls everything up to a tick. What the callbacks add waits for another call.
   void finish(int64_t lastTick, End end) {
-    std::vector<Ref<Alarm::Entry>> entries;
-    while (!waiting_.empty() && waiting_.begin()->first <= lastTick) {
-      std::ranges::move(waiting_.begin()->second, std::back_inserter(entries));
-      waiting_.erase(waiting_.begin());
+    const uint64_t lastNumber = lastNumber_;
+    for (auto next = waiting_.begin(); next != waiting_.end() && next->first.first <= lastTick;) {
+      const Place place = next->first;
+      if (place.second <= lastNumber) {
+        auto due = waiting_.extract(next);
+        universe_.guarded("a timer", [&] { due.mapped()(end); });
+      }
+      next = waiting_.upper_bound(place);
     }
-    for (const auto& entry : entries)
-      if (auto callback = std::exchange(entry->callback, nullptr))
-        universe_.guarded("a timer", [&] { callback(end); });
+    askForPulse();
   }
 
   void shutDown() {
@@ -57,7 +68,8 @@ class Timers final : public ModuleState {
   }
 
   Universe& universe_;
-  std::map<int64_t, std::vector<Ref<Alarm::Entry>>> waiting_;
+  std::map<Place, std::function<void(End)>> waiting_;
+  uint64_t lastNumber_ = 0;
   bool isShutDown_ = false;
 };
 
@@ -78,19 +90,19 @@ int64_t dueTick(double seconds) {
 }
 
 Alarm::Alarm(int64_t tick, std::function<void(End)> callback)
-    : entry_(Timers::current().add(tick, std::move(callback))) {}
+    : tick_(tick), number_(Timers::current().add(tick, std::move(callback))) {}
 
 Alarm& Alarm::operator=(Alarm&& other) noexcept {
   if (this != &other) {
     cancel();
-    entry_ = std::move(other.entry_);
+    tick_ = other.tick_;
+    number_ = std::exchange(other.number_, 0);
   }
   return *this;
 }
 
 void Alarm::cancel() noexcept {
-  // Dropping the callback may drop this alarm.
-  if (auto entry = std::exchange(entry_, nullptr)) std::exchange(entry->callback, nullptr);
+  if (uint64_t number = std::exchange(number_, 0)) Timers::current().cancel({tick_, number});
 }
 
 }  // namespace talvo::HxTimer

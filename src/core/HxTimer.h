@@ -5,8 +5,7 @@
 
 #include <cstdint>
 #include <functional>
-
-#include "core/Ref.h"
+#include <utility>
 
 namespace talvo::HxTimer {
 
@@ -22,24 +21,21 @@ int64_t dueTick(double seconds);
 /// How waiting ended: the tick has come, or the thread ends before.
 enum class End : bool { due, canceled };
 
-/// Waits for a tick as long as it exists.
+/// Waits for a tick as long as it exists. One that was canceled doesn't wake the thread.
 class Alarm {
  public:
   Alarm() = default;
   /// Raises an Error once the thread is ending.
   Alarm(int64_t tick, std::function<void(End)> callback);
-  Alarm(Alarm&&) noexcept = default;
+  Alarm(Alarm&& other) noexcept : tick_(other.tick_), number_(std::exchange(other.number_, 0)) {}
   Alarm& operator=(Alarm&& other) noexcept;
   ~Alarm() { cancel(); }
   /// The callback goes uncalled.
   void cancel() noexcept;
 
-  struct Entry : Counted {
-    std::function<void(End)> callback;
-  };
-
  private:
-  Ref<Entry> entry_;
+  int64_t tick_ = 0;
+  uint64_t number_ = 0;  // none
 };
 
 }  // namespace talvo::HxTimer

@@ -57,6 +57,28 @@ TEST_F(HxTimerTest, ACanceledAlarmLetsGoOfItsCallback) {
   world.runFor(1);
 }
 
+TEST_F(HxTimerTest, ACanceledAlarmWakesNobody) {
+  // Requests with a time-out of a minute, all of them answered.
+  HxTimer::Alarm next(HxTimer::dueTick(90), note("next"));
+  double due = universe.nextDue();
+  for (int i = 0; i < 600; i++) {
+    HxTimer::Alarm timeOut(HxTimer::dueTick(60), note("late"));
+    world.runFor(0.1);
+  }
+  EXPECT_EQ(universe.nextDue(), due);
+  next.cancel();
+  EXPECT_EQ(universe.nextDue(), Universe::kNever);
+}
+
+TEST_F(HxTimerTest, ACallbackMayCancelAnotherOfItsTick) {
+  HxTimer::Alarm second;
+  HxTimer::Alarm first(HxTimer::dueTick(1), [&](HxTimer::End) { second.cancel(); });
+  second = HxTimer::Alarm(HxTimer::dueTick(1), note("second"));
+  HxTimer::Alarm third(HxTimer::dueTick(1), note("third"));
+  world.runFor(2);
+  EXPECT_THAT(notes, ElementsAre("third due"));
+}
+
 TEST_F(HxTimerTest, AFailingCallbackStopsNobodyElses) {
   HxTimer::afterDelayDo(0.1, [] { throw Error("nobody else's trouble"); });
   HxTimer::Alarm alarm(HxTimer::dueTick(0.1), note("next"));

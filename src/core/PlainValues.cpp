@@ -15,7 +15,19 @@ namespace {
 
 // One byte says what follows. Lengths and counts are 32 bits; what is written is read back by the
 // same program, so bytes are as the machine has them.
-enum class Tag : uint8_t { absent, no, yes, integer, number, text, table, blob, null, unknown };
+enum class Tag : uint8_t {
+  absent,
+  no,
+  yes,
+  integer,
+  number,
+  text,
+  table,
+  blob,
+  image,
+  null,
+  unknown
+};
 // From here on the byte is the beginning of a text, and holds its length too.
 constexpr uint8_t kShortText = 0x40;
 constexpr size_t kLongestShortText = 0xff - kShortText;
@@ -88,6 +100,11 @@ class Writer {
     if (auto* blob = value.as<DataBlob>()) {
       put(Tag::blob);
       lastBlob_ = blobs_.insert_after(lastBlob_, blob->bytes());
+    } else if (auto* image = value.as<LkImage>()) {
+      put(Tag::image);
+      put(image->width);
+      put(image->height);
+      lastBlob_ = blobs_.insert_after(lastBlob_, image->pixels());
     } else if (JsonNull::isNull(value)) {
       put(Tag::null);
     } else if (HxUnknown::isUnknown(value)) {
@@ -137,6 +154,10 @@ class Reader {
       }
       case Tag::blob:
         return make<DataBlob>(*blob_++);
+      case Tag::image: {
+        auto width = take<uint32_t>(), height = take<uint32_t>();
+        return make<LkImage>(width, height, *blob_++);
+      }
       case Tag::null:
         return JsonNull::value();
       case Tag::unknown:
@@ -168,6 +189,10 @@ class Reader {
 const SharedBytes& DataBlob::bytes() const {
   if (hasBeenOrWillBeClosed()) throw Error("LkData: the data has been closed");
   return bytes_;
+}
+
+std::string LkImage::toText() const {
+  return "picture " + std::to_string(width) + " × " + std::to_string(height);
 }
 
 PlainValues::PlainValues(std::string_view name, Args values)

@@ -1,7 +1,8 @@
 #pragma once
 
-// Values on their way to another thread: plain values and data blobs only, copied into one buffer.
-// Nothing else fits in, so a reference can't cross by accident. Blobs share their bytes.
+// Values on their way to another thread: plain values, data blobs and decoded pictures only, copied
+// into one buffer. Nothing else fits in, so a reference can't cross by accident. Blobs and pictures
+// share their bytes.
 
 #include <forward_list>
 #include <memory>
@@ -49,11 +50,33 @@ class DataBlob final : public Closeable {
   SharedBytes bytes_;
 };
 
+/// A decoded picture as a value, ready for a screen. Closing it lets go of the pixels.
+class LkImage final : public Closeable {
+ public:
+  /// Four bytes a pixel: red, green and blue in sRGB, then 255. Rows from the top, without gaps.
+  LkImage(uint32_t width, uint32_t height, SharedBytes pixels)
+      : width(width), height(height), pixels_(std::move(pixels)) {}
+  std::string_view className() const noexcept override { return "LkImage"; }
+  /// "picture 432 × 288".
+  std::string toText() const override;
+
+  const uint32_t width;
+  const uint32_t height;
+  /// Empty once the picture has been closed.
+  const SharedBytes& pixels() const noexcept { return pixels_; }
+
+ protected:
+  void onClose() override { pixels_ = {}; }
+
+ private:
+  SharedBytes pixels_;
+};
+
 class PlainValues {
  public:
   PlainValues() = default;
-  /// Raises an Error for a function, an object that is no blob, or tables nested deeper than 100
-  /// levels (so also for a table that holds itself).
+  /// Raises an Error for a function, an object that is no blob or picture, or tables nested deeper
+  /// than 100 levels (so also for a table that holds itself).
   explicit PlainValues(Args values) : PlainValues("", values) {}
   /// The same with a name, for messages; it doesn't count as a value.
   static PlainValues named(std::string_view name, Args values = {}) { return {name, values}; }

@@ -14,18 +14,21 @@ TEST_F(PlainValuesTest, ArriveOnAnotherThreadAsCopies) {
   auto bytes = std::make_shared<const std::string>("picture");
   Table inner = Table::list({"a text of some length", {}, 3});
   Table sent{{"inner", inner}, {"null", JsonNull::value()}, {true, -0.5}, {1, HxUnknown::value()}};
-  PlainValues message(Values{{}, false, sent, "text", make<DataBlob>(bytes)});
+  PlainValues message(
+      Values{{}, false, sent, "text", make<DataBlob>(bytes), make<LkImage>(1, 2, bytes)});
 
   Universe other(device.process(), "other");
   {
     Universe::Entered entered(other);
     Values received = message.values();
-    ASSERT_EQ(received.size(), 5u);
+    ASSERT_EQ(received.size(), 6u);
     EXPECT_TRUE(received[0].isAbsent());
     EXPECT_EQ(received[1], Value(false));
     EXPECT_EQ(received[3], Value("text"));
     EXPECT_EQ(received[4].as<DataBlob>()->bytes().view().data(), bytes->data())
         << "blobs share their bytes";
+    EXPECT_EQ(received[5].toText(), "picture 1 × 2");
+    EXPECT_EQ(received[5].as<LkImage>()->pixels().view().data(), bytes->data());
     Table table = received[2].table();
     EXPECT_EQ(table.count(), 4u);
     EXPECT_EQ(table[true], Value(-0.5));

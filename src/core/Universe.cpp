@@ -65,47 +65,36 @@ void Universe::addMessageHandler(Message::Kind kind, std::function<void(Message&
   messageHandlers_[static_cast<size_t>(kind)].push_back(std::move(handler));
 }
 
-void Universe::requestPulseAt(double time) {
-  pulses_.push_back(time);
-  std::ranges::push_heap(pulses_, std::greater());
-}
-
 void Universe::addTerminateHandler(std::function<void()> handler) {
   terminateHandlers_.push_back(std::move(handler));
 }
 
-bool Universe::isPulseDue() const {
-  return !pulses_.empty() && pulses_.front() <= process_.clock().monotonic();
+bool Universe::isPulseDue() const { return pulseAt_ <= process_.clock().monotonic(); }
+
+double Universe::generationEnds() const {
+  bool wouldDrop = !young_.empty() || !old_.empty() || pool_.isWorthATrim();
+  return wouldDrop ? generationEnded_ + kGeneration : kNever;
 }
 
-bool Universe::isGenerationOver() const {
-  return (!young_.empty() || !old_.empty()) &&
-         process_.clock().monotonic() >= generationEnded_ + kGeneration;
-}
+bool Universe::isGenerationOver() const { return generationEnds() <= process_.clock().monotonic(); }
 
 double Universe::nextDue() const {
   if (idleRequested_ || housekeepingRequested_ || !mailbox_->empty())
     return process_.clock().monotonic();
-  double due = pulses_.empty() ? kNever : pulses_.front();
-  if (!young_.empty() || !old_.empty()) due = std::min(due, generationEnded_ + kGeneration);
-  return due;
+  return std::min(pulseAt_, generationEnds());
 }
 
 void Universe::round() {
   Entered entered(*this);
   mailbox_->deliver(kMessagesPerRound, [this](Message& message) { deliver(message); });
   if (isPulseDue()) {
-    while (isPulseDue()) {
-      std::ranges::pop_heap(pulses_, std::greater());
-      pulses_.pop_back();
-    }
+    pulseAt_ = kNever;
     if (pulseHandler_) guarded("a timer", pulseHandler_);
   }
   if (mailbox_->empty() && !isPulseDue()) stepIdly();
 }
 
 void Universe::stepIdly() {
-  pool_.trim();
   if (housekeepingRequested_ || isGenerationOver()) keepHouse();
   if (std::exchange(idleRequested_, false) && idleHandler_) guarded("idle work", idleHandler_);
 }
@@ -137,7 +126,8 @@ void Universe::endGeneration() {
   generationEnded_ = process_.clock().monotonic();
   generation_++;
   // Dropping objects may bring new ones into the young generation.
-  auto dropped = std::exchange(old_, std::exchange(young_, {}));
+  std::exchange(old_, std::exchange(young_, {})).clear();
+  if (pool_.isWorthATrim()) pool_.trim();
 }
 
 std::map<std::string, size_t, std::less<>> Universe::liveObjects() const {

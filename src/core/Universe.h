@@ -101,8 +101,9 @@ class Universe {
   void setIdleHandler(std::function<void()> handler) { idleHandler_ = std::move(handler); }
   void requestIdle() noexcept { idleRequested_ = true; }
   void setPulseHandler(std::function<void()> handler) { pulseHandler_ = std::move(handler); }
-  /// Asks for a call of the pulse handler as soon as the monotonic clock has reached that time.
-  void requestPulseAt(double time);
+  /// Calls the pulse handler once, as soon as the monotonic clock has reached that time. A later
+  /// call of this takes the place of the one before.
+  void setPulseAt(double time) noexcept { pulseAt_ = time; }
   void addTerminateHandler(std::function<void()> handler);
   /// For work that sees to what was left behind: it runs after a request, at the next idle step or
   /// at the latest after 1,000 messages.
@@ -127,7 +128,7 @@ class Universe {
 
   /// Keeps an object until the generation after this one has begun: for caches that would otherwise
   /// forget at once. A generation ends at the first idle step, or housekeeping, at least a second
-  /// after the last ended.
+  /// after the last ended; memory that has become free goes back to the system then.
   void keepForAGeneration(Ref<Counted> object) { young_.push_back(std::move(object)); }
   void endGeneration();
   /// How many generations have ended.
@@ -166,6 +167,7 @@ class Universe {
   void reportError(std::string_view what) const noexcept;
   void stepIdly();
   bool isPulseDue() const;
+  double generationEnds() const;
   bool isGenerationOver() const;
 
   static constinit thread_local Universe* current_;
@@ -184,7 +186,7 @@ class Universe {
   std::function<void()> pulseHandler_;
   std::list<std::function<void()>> terminateHandlers_;
   std::list<std::function<void()>> housekeeping_;
-  std::vector<double> pulses_;  // a heap, the earliest first
+  double pulseAt_ = kNever;
   bool idleRequested_ = false;
   bool housekeepingRequested_ = false;
   bool endRequested_ = false;

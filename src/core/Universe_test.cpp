@@ -36,7 +36,7 @@ TEST_F(UniverseTest, ARoundDeliversUrgentMessagesThenOthersThenAPulseThenIdleWor
   universe.setPulseHandler([this] { notes.push_back("pulse"); });
   universe.setIdleHandler([this] { notes.push_back("idle"); });
   universe.requestIdle();
-  universe.requestPulseAt(world.now());
+  universe.setPulseAt(world.now());
   post("first");
   post("second");
   post("urgent", true);
@@ -51,7 +51,7 @@ TEST_F(UniverseTest, WorkThatRenewsItselfStarvesNobody) {
     post(message.name(), message.name() == "urgent");
   });
   universe.setPulseHandler([&] { pulses++; });
-  universe.requestPulseAt(world.now());
+  universe.setPulseAt(world.now());
   universe.setIdleHandler([&] { idleSteps++; });
   universe.requestIdle();
   for (int i = 0; i < 150; i++) post("ordinary");
@@ -85,14 +85,11 @@ TEST_F(UniverseTest, SleepsUntilTheNextPulse) {
   universe.setPulseHandler([&] { pulses++; });
   EXPECT_EQ(universe.nextDue(), Universe::kNever);
   double start = world.now();
-  universe.requestPulseAt(start + 5);
-  universe.requestPulseAt(start + 2);
+  universe.setPulseAt(start + 5);
+  universe.setPulseAt(start + 2);
   EXPECT_EQ(universe.nextDue(), start + 2);
-  world.runFor(3);
+  world.runFor(10);
   EXPECT_EQ(pulses, 1);
-  EXPECT_EQ(universe.nextDue(), start + 5);
-  world.runFor(3);
-  EXPECT_EQ(pulses, 2);
   EXPECT_EQ(universe.nextDue(), Universe::kNever);
 }
 

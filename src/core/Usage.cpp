@@ -21,8 +21,13 @@ std::string Usage::toText() const {
   const char* before = "(";
   for (const detail::ParameterCheck& check : checks_) {
     std::string argument(nextName(names));
-    argument += ": " + std::string(check.name);
-    text += before + (check.fits(Value()) ? "[" + argument + "]" : argument);
+    if (check.name == detail::checkOf<Args>().name) {
+      argument += "...";
+    } else if (check.name != Parameter<Value>::name) {
+      argument += ": " + std::string(check.name);
+      if (check.fits(Value())) argument = "[" + argument + "]";
+    }
+    text += before + argument;
     before = ", ";
   }
   return text + (checks_.empty() ? "()" : ")");

@@ -63,7 +63,7 @@ class Usage {
         checks_(detail::kChecks<ParametersOf<F>>, std::tuple_size_v<ParametersOf<F>>) {}
 
   std::string_view name() const noexcept { return call_.substr(0, call_.find('(')); }
-  /// "rename(name: string, [size: number])"; the brackets mean that it may be left out.
+  /// "rename(name: string, [size: number], others...)"; the brackets mean that it may be left out.
   std::string toText() const;
   /// What is wrong with the values, and what would be right; empty when they fit.
   std::string misfitOf(Args values) const;

@@ -12,7 +12,7 @@ TEST(UsageTest, TellsWhatAFunctionTakes) {
                         });
   EXPECT_EQ(resize.usage.name(), "resize");
   EXPECT_EQ(resize.usage.toText(),
-            "resize(width: whole number, [height: whole number], [mode: value], [others: values])");
+            "resize(width: whole number, [height: whole number], mode, others...)");
   EXPECT_EQ(resize(Values{3, 4, true, "a", "b"}), 14);
   EXPECT_EQ(resize(Value(3)), 3);
   EXPECT_EQ(resize.usage.misfitOf(Values{3}), "");

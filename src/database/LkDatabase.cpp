@@ -2,6 +2,7 @@
 
 #include "core/Format.h"
 #include "core/Universe.h"
+#include "util/LkFileUtils.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
@@ -75,7 +76,8 @@ void LkDatabase::openAgainToWrite() {
   if (!connection().isReadOnly() || now() < triedToWriteAt_ + kPause) return;
   triedToWriteAt_ = now();
   try {
-    if (HxSQLiteDatabase(path_).isReadOnly()) return;
+    // Opening would make a file that has been deleted meanwhile.
+    if (!LkFileUtils::exists(path_) || HxSQLiteDatabase(path_).isReadOnly()) return;
   } catch (const Error&) {
     return;  // what can be read now can still be read
   }

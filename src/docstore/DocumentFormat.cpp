@@ -42,11 +42,13 @@ void checkKey(const Value& key, Level level) {
   if (std::isinf(key.number())) throw Error(formatText("key %s is an invalid number", key));
 }
 
-void checkEntry(const Value& key, const Value& value, Level level) {
+/// `levels` is how many levels of tables the value may hold.
+void checkEntry(const Value& key, const Value& value, Level level, int levels) {
   checkKey(key, level);
   if (value.isTable()) {
+    if (levels == 0) Nesting::refuse();
     for (auto [innerKey, innerValue] : value.table())
-      checkEntry(innerKey, innerValue, Level::nested);
+      checkEntry(innerKey, innerValue, Level::nested, levels - 1);
   } else if (value.isNumber()) {
     if (!std::isfinite(value.number()))
       throw Error(formatText("value %s is an invalid number", value));
@@ -92,13 +94,12 @@ Prepared prepare(std::string_view operation, const Table& document) {
   prepared.expectedHash = document["_hash"];
   prepared.expectedChangeCounter = document["_changeCounter"];
 
-  Nesting::check(document);
   bool isDeleted = document["_deleted"].isTrue();
   Table body;
   Table annotation;
   for (auto [key, value] : document) {
     if (key == "_id" || key == "_slot" || key == "_hash" || key == "_changeCounter") continue;
-    checkEntry(key, value, Level::top);
+    checkEntry(key, value, Level::top, Nesting::levelsUnder(key));
     bool isField = key.text()[0] != '_';
     if (isField && isDeleted) throw Error("body must be empty if _deleted is true");
     (isField || key == "_deleted" ? body : annotation).set(key, value);

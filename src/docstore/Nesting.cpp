@@ -6,25 +6,26 @@ namespace talvo::Nesting {
 
 namespace {
 
-/// `room` is how many levels are left for tables within this one.
-void check(const Table& table, int room) {
-  for (auto [key, value] : table) {
-    if (!value.isTable()) continue;
-    if (room == 0)
-      throw Error("Documents can't be nested deeper than " + std::to_string(kDeepest) + " levels");
-    check(value.table(), room - 1);
-  }
+void check(const Value& value, int levels) {
+  if (!value.isTable()) return;
+  if (levels == 0) refuse();
+  for (auto [key, inner] : value.table()) check(inner, levels - 1);
 }
 
 }  // namespace
 
-void check(const Table& document) {
+int levelsUnder(const Value& key) {
   constexpr int kForNotes = 5;
-  for (auto [key, value] : document) {
-    if (!value.isTable()) continue;
-    bool isNote = key.isText() && key.text().starts_with('_');
-    check(value.table(), kDeepest - 2 + (isNote ? kForNotes : 0));
-  }
+  bool isNote = key.isText() && key.text().starts_with('_');
+  return kDeepest - 1 + (isNote ? kForNotes : 0);
+}
+
+void refuse() {
+  throw Error("Documents can't be nested deeper than " + std::to_string(kDeepest) + " levels");
+}
+
+void check(const Table& document) {
+  for (auto [key, value] : document) check(value, levelsUnder(key));
 }
 
 }  // namespace talvo::Nesting

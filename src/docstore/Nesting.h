@@ -8,11 +8,14 @@
 
 namespace talvo::Nesting {
 
-/// A document's fields. Its notes, which begin with "_" and may hold copies of fields, have five
-/// levels more.
+/// A document's levels, itself the first. Its notes, which begin with "_" and may hold copies of
+/// fields, have five more.
 inline constexpr int kDeepest = 90;
 
-/// Raises an Error for a document, or an overlay, that is nested too deep.
+/// How many levels of tables may lie in a document under the key.
+int levelsUnder(const Value& key);
+[[noreturn]] void refuse();
+/// Refuses a document, or an overlay, that is nested too deep.
 void check(const Table& document);
 
 }  // namespace talvo::Nesting

@@ -11,6 +11,8 @@ namespace AlbumFields {
 using Text = std::string_view;
 
 inline constexpr Field<Text> name{"name"};
+/// An asset that the user has chosen.
+inline constexpr Field<Text> cover{"cover", "_id"};
 /// When this device last changed the album.
 inline constexpr Field<Text> localUpdateTime{"_localOnly", "updateTimeStamp"};
 

@@ -13,7 +13,10 @@ inline constexpr Field<double> width{"width"};
 inline constexpr Field<double> height{"height"};
 inline constexpr Field<double> croppedWidth{"develop", "croppedWidth"};
 inline constexpr Field<double> croppedHeight{"develop", "croppedHeight"};
+/// The settings of an edit as one text, as the service may give them.
+inline constexpr Field<Text> tempXmp{"develop", "TEMP_XMP"};
 inline constexpr Field<Text> captureDate{"captureDate"};  ///< in the photo's own time zone
+inline constexpr Field<Text> originalCaptureDate{"originalCaptureDate"};  ///< before corrections
 inline constexpr Field<Text> caption{"caption"};
 inline constexpr Field<Text> eventName{"eventName"};
 inline constexpr Field<Table> keywords{"keywords"};            ///< the keywords are the keys
@@ -33,6 +36,11 @@ inline constexpr Field<Text> importTimestamp{"importSource", "importTimestamp"};
 inline constexpr Field<Text> copyTimestamp{"importSource", "copyTimestamp"};
 inline constexpr Field<Text> contentType{"importSource", "contentType"};
 inline constexpr Field<Text> fileName{"importSource", "fileName"};
+/// Where the original was on that device: a file, or an asset of its photo library.
+inline constexpr Field<Text> importedFilePath{"importSource", "filePath"};
+inline constexpr Field<Text> importedAssetUrl{"importSource", "assetUrl"};
+inline constexpr Field<double> fileSize{"importSource", "fileSize"};                ///< in bytes
+inline constexpr Field<Text> fileCreationDate{"importSource", "fileCreationDate"};  ///< local
 inline constexpr Field<Text> sha256{"importSource", "sha256"};
 inline constexpr Field<Text> originalStatus{"importSource", "originalStatus"};  ///< "lost", or none
 inline constexpr Field<Text> subtype{"_serverProvidedMetadata", "subtype"};     ///< "jpeg", "video"
@@ -94,6 +102,8 @@ inline constexpr Field<Text> latestOriginalFilePath{"_localOnly", "latestOrigina
 /// A smaller raw file that stands for the original, and its link.
 inline constexpr Field<Text> proxyFilePath{"_localOnly", "proxy", "filePath"};
 inline constexpr Field<Text> proxyZuUrl{"_localOnly", "proxy", "zuUrl"};
+inline constexpr Field<double> proxySize{"_localOnly", "proxy", "size"};
+inline constexpr Field<int64_t> proxyEpoch{"_localOnly", "proxy", "epoch"};
 /// Of an original that is gone: "original" while it is to be found again, else how that ended.
 inline constexpr Field<Text> recoveryEffort{"_localOnly", "recoveryEffort"};
 
@@ -127,9 +137,18 @@ struct Link {
 inline constexpr Link thumbnailLink{"/rels/rendition_type/144h"};
 inline constexpr Link thumbnail2xLink{"/rels/rendition_type/thumbnail2x"};
 inline constexpr Link previewLink{"/rels/rendition_type/1024"};
+inline constexpr Link hlsLink{"/rels/rendition_type/hls"};  ///< of a video, to be streamed
+inline constexpr Link video720pLink{"/rels/rendition_type/720p"};
+inline constexpr Link video360pLink{"/rels/rendition_type/360p"};
 inline constexpr Link proxyLink{"/rels/proxy_type/2048"};
 inline constexpr Link masterLink{"/rels/master"};
 inline constexpr Link firstMasterLink{"/rels/first_master"};
 inline constexpr Link latestRevisionLink{"/rels/latest_revision"};
+/// The address of the next revision, with "{revision_id}" for its id.
+inline constexpr Field<Text> childRevisionTemplate{"_serverProvidedMetadata", "link_templates",
+                                                   "/rels/child_revision", "href"};
+/// The address at which the service makes a proxy, with "{proxy_id}" for its id.
+inline constexpr Field<Text> proxyTemplate{"_serverProvidedMetadata", "link_templates",
+                                           "/rels/proxy_generate", "href"};
 
 }  // namespace talvo::AssetFields

@@ -15,4 +15,9 @@ inline constexpr Field<Text> album{"album", "_id"};
 inline constexpr Field<Text> user{"user", "_id"};
 inline constexpr Field<Text> userEmail{"user", "email"};
 
+// Of the space itself.
+inline constexpr Field<bool> allowsDownloads{"download"};
+inline constexpr Field<bool> requiresLogin{"private"};
+inline constexpr Field<Text> webLink{"links", "/rels/web_space", "href"};
+
 }  // namespace talvo::SpaceFields

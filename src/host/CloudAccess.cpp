@@ -1,6 +1,7 @@
 #include "host/CloudAccess.h"
 
 #include "platform/Randomness.h"
+#include "platform/StandardFolders.h"
 #include "service/LocalService.h"
 #include "service/ServiceAccess.h"
 #include "util/LkStringUtils.h"
@@ -15,11 +16,14 @@ cloud::Client newClient(const Process& process) {
   return {.id = "TalvoAndroid1", .secret = secret, .redirects = {"talvo://spindara"}};
 }
 
-void provideCloudService(Process& process, const std::string& dataFolder,
-                         std::shared_ptr<HxHttpClientImp_native> others) {
+std::string serviceFolder(const Process& process) {
+  return process.use<StandardFolders>().paths.at("zorvaAppData") + "/service";
+}
+
+void provideCloudService(Process& process, std::shared_ptr<HxHttpClientImp_native> others) {
   cloud::Client client = newClient(process);
   cloud::Service::Options options{
-      .folder = dataFolder + "/service", .clients = {client}, .remembers = 0};
+      .folder = serviceFolder(process), .clients = {client}, .remembers = 0};
   process.provide(std::make_shared<ServiceAccess>(
       ServiceAccess{.url = options.url, .clientId = client.id, .clientSecret = client.secret}));
   process.provide<HxHttpClientImp_native>(

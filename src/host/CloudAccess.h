@@ -13,8 +13,9 @@ class Process;
 /// The app as it signs people in, with a new secret.
 cloud::Client newClient(const Process& process);
 
+/// Where the service inside the program keeps everything.
+std::string serviceFolder(const Process& process);
 /// `others` reaches all other servers.
-void provideCloudService(Process& process, const std::string& dataFolder,
-                         std::shared_ptr<HxHttpClientImp_native> others);
+void provideCloudService(Process& process, std::shared_ptr<HxHttpClientImp_native> others);
 
 }  // namespace talvo

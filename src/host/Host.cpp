@@ -3,18 +3,24 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "accounts/AccountsModules.h"
+#include "catalog/CatalogModules.h"
 #include "core/ModuleRegistry.h"
 #include "docstore/DocStoreModules.h"
 #include "host/CloudAccess.h"
+#include "images/ImagesModules.h"
+#include "media/MediaModules.h"
 #include "models/Models.h"
 #include "net/CurlHttp.h"
 #include "net/NetModules.h"
 #include "platform/HxCommandManagerImp.h"
 #include "platform/linux/LinuxFiles.h"
+#include "platform/linux/LinuxKeychain.h"
 #include "platform/linux/LinuxReachability.h"
 #include "platform/linux/LinuxSystem.h"
 #include "runtime/AnalyticsFile.h"
 #include "runtime/RuntimeModules.h"
+#include "sync/SyncModules.h"
 #include "tools/ToolsModules.h"
 
 namespace talvo {
@@ -39,13 +45,14 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   auto files = std::make_shared<LinuxFiles>(folders.trash());
   process_.provide<Files>(files);
   process_.provide<Randomness>(std::make_shared<LinuxRandomness>());
-  provideCloudService(process_, found->paths["zorvaAppData"],
-                      std::make_shared<CurlHttp>(files, found->paths["spindaraCaches"]));
+  process_.provide<StandardFolders>(found);
+  provideCloudService(process_, std::make_shared<CurlHttp>(files, found->paths["spindaraCaches"]));
   process_.provide<LkDeviceUtils>(
       std::make_shared<LkDeviceUtils>(linuxDevice(found->paths["zorvaAppData"])));
+  process_.provide<LkKeychainManager>(std::make_shared<LinuxKeychain>(
+      found->paths["zorvaAppData"], [this](std::string_view text) { process_.print(text); }));
   process_.provide<HxAnalyticsManager>(
       std::make_shared<AnalyticsFile>(found->paths["zorvaAppData"] + "/analytics.jsonl"));
-  process_.provide<StandardFolders>(std::move(found));
   process_.provide<HxReachabilityImp>(std::make_shared<LinuxReachability>());
   process_.provide<HxLocalizationUtils>(std::move(localization));
   process_.provide<TimeZone>(std::make_shared<LinuxTimeZone>());
@@ -58,6 +65,11 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   RuntimeModules::addTo(modules);
   DocStoreModules::addTo(modules);
   NetModules::addTo(modules);
+  ImagesModules::addTo(modules);
+  AccountsModules::addTo(modules);
+  CatalogModules::addTo(modules);
+  MediaModules::addTo(modules);
+  SyncModules::addTo(modules);
   Models::addTo(modules);
   ToolsModules::addTo(modules);
 }

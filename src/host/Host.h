@@ -16,7 +16,7 @@ namespace talvo {
 class Host {
  public:
   struct Options {
-    /// Keeps all data in this folder instead of the user's.
+    /// Keeps everything in this folder instead of the user's.
     std::optional<std::string> data;
     /// Diagnostic output of any thread.
     std::function<void(std::string_view line)> print;

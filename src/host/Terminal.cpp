@@ -1,108 +1,212 @@
 #include "host/Terminal.h"
 
-#include <editline/readline.h>
 #include <poll.h>
 #include <signal.h>
 #include <sys/eventfd.h>
+#include <sys/ioctl.h>
 #include <sys/signalfd.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cmath>
-#include <cstdio>
+
+#include "tools/ScreenText.h"
 
 namespace talvo {
 
 namespace {
 
-sigset_t interruptions() {
+sigset_t ourSignals() {
   sigset_t signals;
   sigemptyset(&signals);
-  sigaddset(&signals, SIGINT);
-  sigaddset(&signals, SIGTERM);
+  for (int signal : {SIGINT, SIGTERM, SIGHUP, SIGWINCH, SIGCONT}) sigaddset(&signals, signal);
   return signals;
 }
 
-/// The line editor calls back without saying for whom.
-struct Reader final : ModuleState {
-  std::function<void(char*)> receive;
-};
+int claimSignals() {
+  sigset_t signals = ourSignals();
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);  // threads that start later block them too
+  return signalfd(-1, &signals, SFD_CLOEXEC | SFD_NONBLOCK);
+}
+
+winsize sizeOfScreen() {
+  winsize size{};
+  if (ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) != 0 || size.ws_col == 0) return {24, 80, 0, 0};
+  return size;
+}
 
 }  // namespace
 
-void Terminal::claimInterruptions() {
-  sigset_t signals = interruptions();
-  pthread_sigmask(SIG_BLOCK, &signals, nullptr);  // threads that start later block them too
+Terminal::Terminal()
+    : wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
+      signals_(claimSignals()),
+      isInteractive_(isatty(STDIN_FILENO) && isatty(STDOUT_FILENO)) {
+  if (isInteractive_) tcgetattr(STDIN_FILENO, &usualMode_);
 }
 
-Terminal::Terminal(Process& process)
-    : wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
-      signals_([] {
-        sigset_t signals = interruptions();
-        return signalfd(-1, &signals, SFD_CLOEXEC);
-      }()),
-      universe_(process, "main", [this] { eventfd_write(wake_, 1); }) {}
-
 Terminal::~Terminal() {
-  universe_.end();
+  giveBack();
+  print({});
   ::close(wake_);
   ::close(signals_);
 }
 
-bool Terminal::runUntil(const std::function<bool()>& condition) {
-  const Clock& clock = universe_.process().clock();
+void Terminal::giveBack() {
+  if (!std::exchange(isOurs_, false)) return;
+  if (isInteractive_) {
+    write(LineEditor::kEnd);
+    tcsetattr(STDIN_FILENO, TCSADRAIN, &usualMode_);
+  }
+  sigset_t signals = ourSignals();
+  pthread_sigmask(SIG_UNBLOCK, &signals, nullptr);
+}
+
+size_t Terminal::columns() const { return sizeOfScreen().ws_col; }
+
+Colours Terminal::colours() const {
+  auto variable = [](const char* name) {
+    const char* value = std::getenv(name);
+    return std::string_view(value ? value : "");
+  };
+  if (!isatty(STDOUT_FILENO) || !variable("NO_COLOR").empty() || variable("TERM") == "dumb")
+    return Colours::none;
+  std::string_view colours = variable("COLORTERM");
+  return colours == "truecolor" || colours == "24bit" ? Colours::all : Colours::few;
+}
+
+void Terminal::wake() const { eventfd_write(wake_, 1); }
+
+void Terminal::report(std::string_view line) {
+  if (isatty(STDERR_FILENO) && isatty(STDOUT_FILENO)) {
+    std::scoped_lock lock(mutex_);
+    reports_.emplace_back(line);
+    wake();
+  } else {
+    std::string text = std::string(line) + "\n";
+    std::fwrite(text.data(), 1, text.size(), stderr);
+  }
+}
+
+void Terminal::write(std::string_view text) const {
+  std::fwrite(text.data(), 1, text.size(), stdout);
+  std::fflush(stdout);
+}
+
+void Terminal::print(const std::vector<std::string>& lines, const std::string& topic) {
+  std::vector<std::string> reports;
+  {
+    std::scoped_lock lock(mutex_);
+    reports.swap(reports_);
+  }
+  if (lines.empty() && reports.empty()) return;
+  std::string text = editor_ ? editor_->erase() : "";
+  if (!reports.empty()) lastTopic_.clear();
+  for (const std::string& report : reports)
+    for (const std::string& line : ScreenText::linesOf(report)) text += line + "\n";
+  if (!topic.empty() && topic == lastTopic_ && isatty(STDOUT_FILENO))
+    text += "\x1b[" + std::to_string(lastRows_) + "A\x1b[J";
+  if (!lines.empty()) {
+    lastTopic_ = topic;
+    lastRows_ = 0;
+  }
+  const size_t columns = this->columns();
+  for (const std::string& line : lines) {
+    text += line + "\n";
+    size_t used = ScreenText::columnsOf(line);
+    lastRows_ += 1 + (used == 0 ? 0 : (used - 1) / columns);
+  }
+  write(text);
+  draw();
+}
+
+void Terminal::draw() {
+  if (!editor_) return;
+  winsize size = sizeOfScreen();
+  write(editor_->draw(size.ws_col, size.ws_row));
+}
+
+void Terminal::enterRawMode() const {
+  termios mode = usualMode_;
+  mode.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO | IEXTEN);  // Ctrl-C stays a signal
+  mode.c_iflag &= ~static_cast<tcflag_t>(IXON | ICRNL);
+  tcsetattr(STDIN_FILENO, TCSADRAIN, &mode);
+  write(LineEditor::kBegin);
+}
+
+void Terminal::takeSignals() {
+  signalfd_siginfo info;
+  while (read(signals_, &info, sizeof info) == sizeof info) {
+    switch (info.ssi_signo) {
+      case SIGINT:
+        isInterrupted_ = true;
+        break;
+      case SIGWINCH:
+        draw();
+        break;
+      case SIGCONT:  // the shell has had the terminal meanwhile
+        if (!editor_) break;
+        enterRawMode();
+        draw();
+        break;
+      default:
+        isInterrupted_ = hasEnded_ = true;
+    }
+  }
+}
+
+bool Terminal::isInterrupted() {
+  takeSignals();
+  return isInterrupted_;
+}
+
+void Terminal::takeInput() {
+  char bytes[4096];
+  ssize_t count = read(STDIN_FILENO, bytes, sizeof bytes);
+  if (count > 0) {
+    editor_->type({bytes, static_cast<size_t>(count)});
+    draw();
+  } else if (count == 0) {
+    hasEnded_ = true;
+  }
+}
+
+bool Terminal::runUntil(Universe& universe, const std::function<bool()>& condition) {
+  const Clock& clock = universe.process().clock();
   while (!condition()) {
-    double wait = universe_.nextDue() - clock.monotonic();
+    if (isInterrupted()) return false;
+    double wait = universe.nextDue() - clock.monotonic();
     int milliseconds = wait > 1e6 ? -1 : static_cast<int>(std::ceil(std::max(wait, 0.0) * 1000));
     pollfd sources[] = {{wake_, POLLIN, 0}, {signals_, POLLIN, 0}, {STDIN_FILENO, POLLIN, 0}};
-    poll(sources, isReading_ ? 3 : 2, milliseconds);
+    poll(sources, editor_ ? 3 : 2, milliseconds);
     if (sources[0].revents) {
       eventfd_t count;
       eventfd_read(wake_, &count);
+      print({});
     }
-    if (sources[1].revents) {
-      signalfd_siginfo info;
-      if (read(signals_, &info, sizeof info) > 0) return false;
-    }
-    if (isReading_ && sources[2].revents) rl_callback_read_char();
-    universe_.round();
+    if (editor_ && sources[2].revents) takeInput();
+    universe.round();
   }
   return true;
 }
 
-std::optional<std::string> Terminal::readLine() {
-  Universe::Entered entered(universe_);
-  universe_.state<Reader>().receive = [this](char* line) { receive(line); };
-  isReading_ = true;
-  rl_callback_handler_install(
-      "talvo> ", [](char* line) { Universe::current().state<Reader>().receive(line); });
-  bool goesOn = runUntil([this] { return !lines_.empty() || hasEnded_; });
-  rl_callback_handler_remove();
-  isReading_ = false;
-  if (!goesOn || lines_.empty()) {
-    std::putchar('\n');
-    return std::nullopt;
+std::optional<std::string> Terminal::readText(Universe& universe, LineEditor& editor) {
+  std::optional<std::string> text;
+  enterRawMode();
+  while (!hasEnded_ && !editor.hasEnded()) {
+    editor_ = &editor;
+    isInterrupted_ = false;
+    draw();
+    bool goesOn = runUntil(universe, [&] {
+      text = editor.takeText();
+      return text || hasEnded_ || editor.hasEnded();
+    });
+    editor_ = nullptr;
+    lastTopic_.clear();
+    write(editor.leave());
+    if (text) return text;
+    if (!goesOn && editor.isEmpty()) break;
+    editor.clear();
   }
-  std::string line = std::move(lines_.front());
-  lines_.pop_front();
-  return line;
-}
-
-void Terminal::receive(char* line) {
-  if (!line) {
-    hasEnded_ = true;
-    return;
-  }
-  if (*line) add_history(line);
-  lines_.emplace_back(line);
-  std::free(line);
-}
-
-void Terminal::print(const std::string& line) {
-  if (isReading_) std::fputs("\r\033[K", stdout);
-  std::fputs((line + "\n").c_str(), stdout);
-  std::fflush(stdout);
-  if (isReading_) rl_forced_update_display();
+  return std::nullopt;
 }
 
 }  // namespace talvo

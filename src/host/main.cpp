@@ -1,52 +1,75 @@
-// The program `talvo`: opens the logic's models from the command line.
+// The program `talvo`: a prompt at which the running app can be tried, and a runner of scripts.
 
 #include <unistd.h>
 
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
-#include <vector>
 
 #include "host/Host.h"
-#include "host/Shell.h"
+#include "host/LibraryCommands.h"
+#include "host/Questions.h"
+#include "host/ServiceCommand.h"
 #include "host/Terminal.h"
 #include "kernel/NyConfiguration.h"
+#include "models/Models.h"
 #include "runtime/HxDiagnosticLog.h"
+#include "tools/Prompt.h"
+#include "tools/ScriptModules.h"
+#include "tools/SignIn.h"
+#include "util/LkPathUtils.h"
 
 namespace talvo {
 namespace {
 
+constexpr int kInterrupted = 130;  // as shells have it
+
+constexpr const char* kUsage = R"(Talvo is the logic of a photo library.
+
+  talvo                        a prompt that explains itself
+  talvo FILE [ARGUMENT...]     runs a script; - is standard input
+  talvo -e CODE                runs a line, and prints what it gives
+  talvo service [PORT]         shares its cloud service with other programs on this machine
+
+With --data FOLDER in front, all that the program keeps lies in that folder.
+)";
+
 struct Arguments {
   std::optional<std::string> data;
+  std::optional<std::string> line;
   std::optional<std::string> file;
-  std::vector<std::string> commands;
+  std::vector<std::string> rest;  // for the script
+  bool isService = false;
 };
 
 Arguments readArguments(int count, char** arguments) {
   Arguments result;
-  for (int i = 1; i < count; i++) {
+  int i = 1;
+  for (; i < count; i++) {
     std::string argument = arguments[i];
-    if (argument == "--help") {
-      result.commands = {"help"};
-      return result;
-    }
-    if (argument != "--data" && argument != "--file") {
-      if (argument.starts_with("--"))
-        throw Error("There is no option " + argument + "; expected --data, --file or --help");
-      result.commands.push_back(std::move(argument));
-      continue;
-    }
-    if (++i == count) throw Error("Expected a path after " + argument);
-    (argument == "--data" ? result.data : result.file) = arguments[i];
+    if (argument != "--data" && argument != "-e") break;
+    if (++i == count) throw Error("Expected more after " + argument);
+    (argument == "-e" ? result.line : result.data) = arguments[i];
   }
+  if (i == count || result.line) return result;
+  result.file = arguments[i];
+  if (result.file->starts_with("-") && *result.file != "-")
+    throw Error("There is no option " + *result.file + "; talvo --help tells more");
+  // Words are kept for commands.
+  if (*result.file == "service") {
+    result.file.reset();
+    result.isService = true;
+  } else if (result.file->find_first_of("./-") == std::string::npos)
+    throw Error("There is no command " + *result.file + "; a script is given as ./" + *result.file);
+  while (++i < count) result.rest.emplace_back(arguments[i]);
   return result;
 }
 
-std::vector<std::string> readLines(std::istream& input) {
-  std::vector<std::string> lines;
-  for (std::string line; std::getline(input, line);) lines.push_back(line);
-  if (input.bad()) throw Error("The commands can't be read to their end");
-  return lines;
+std::string readText(std::istream& input, const std::string& name) {
+  std::string text(std::istreambuf_iterator<char>(input), {});
+  if (!input || input.bad()) throw Error(name + " can't be read");
+  return text;
 }
 
 /// This program's own code has no switches.
@@ -57,70 +80,120 @@ struct NoSwitches final : NativeSwitches {
   }
 };
 
+/// A script finds others in its own folder and among the app's resources. The app's data come from
+/// elsewhere, and are never run.
+void addScriptsBeside(const std::string& file, ModuleRegistry& registry) {
+  namespace fs = std::filesystem;
+  fs::path folder = fs::weakly_canonical(file).parent_path();
+  fs::path data = fs::weakly_canonical(LkPathUtils::getStandardFilePath("zorvaAppData"));
+  if (!fs::relative(folder, data).string().starts_with("..")) return;
+  ScriptModules::addScripts(registry, folder);
+}
+
+/// Where a script lies; the working folder for one that isn't a file.
+std::string folderOf(const std::optional<std::string>& script) {
+  namespace fs = std::filesystem;
+  return script && *script != "-" ? fs::weakly_canonical(*script).parent_path().string()
+                                  : fs::current_path().string();
+}
+
 class Session {
  public:
-  Session(Terminal& terminal, Shell& shell) : terminal_(terminal), shell_(shell) {}
+  Session(Terminal& terminal, Universe& universe, Questions& questions)
+      : terminal_(terminal), universe_(universe), questions_(questions) {}
 
-  /// Runs a command to its end. False when it failed, with the reason on standard error, or when
-  /// Ctrl-C came.
-  bool run(const std::string& line) {
-    Promise done = shell_.executeP(line);
-    if (!terminal_.runUntil([&] { return done->isResolved(); }))
-      return isInterrupted_ = true, false;
-    if (done->outcome().isData()) return true;
-    std::fprintf(stderr, "%s\n", done->outcome().message().c_str());
+  /// Runs to the end; false when it failed, with the reason printed, or was interrupted.
+  bool run(const AnyPromise& promise) {
+    ActionSlot wanted;
+    promise->whenResolvedDo([] {})->attachTo(wanted);
+    auto isOver = [&] { return promise->isResolved(); };
+    bool isWell = true;
+    while (isWell && !isOver()) {
+      isWell = terminal_.runUntil(universe_, [&] { return isOver() || questions_.isAnyOpen(); });
+      if (isWell && questions_.isAnyOpen()) questions_.answerNext(terminal_, universe_);
+    }
+    if (!isWell || terminal_.isInterrupted()) return false;
+    if (promise->outcome().isData()) return true;
+    terminal_.report(promise->outcome().message());
+    terminal_.print({});
     return false;
   }
 
-  void talk() {
-    terminal_.print(Shell::help());
-    while (!shell_.wantsToQuit() && !isInterrupted_) {
-      std::optional<std::string> line = terminal_.readLine();
-      if (!line) return;
-      run(*line);
-    }
+  void talk(Prompt& prompt) {
+    terminal_.print({"Talvo, the logic of a photo library. help() explains, Ctrl-D ends."});
+    LineEditor editor(prompt.rules());
+    while (auto text = terminal_.readText(universe_, editor))
+      if (!run(prompt.evaluateP(*text)) && terminal_.isInterrupted()) terminal_.print({"Stopped"});
   }
 
  private:
   Terminal& terminal_;
-  Shell& shell_;
-  bool isInterrupted_ = false;
+  Universe& universe_;
+  Questions& questions_;
 };
 
-int run(Arguments arguments) {
-  bool isInteractive = arguments.commands.empty() && !arguments.file && isatty(STDIN_FILENO);
-  if (arguments.commands.empty() && !isInteractive) {
-    std::ifstream file;
-    if (arguments.file && *arguments.file != "-") {
-      file.open(*arguments.file);
-      if (!file) throw Error("The file " + *arguments.file + " can't be read");
-    }
-    arguments.commands = readLines(file.is_open() ? file : std::cin);
+int run(const Arguments& arguments) {
+  Terminal terminal;
+  std::optional<Script> script;
+  if (arguments.file && *arguments.file != "-") {
+    std::ifstream file(*arguments.file);
+    script = {readText(file, *arguments.file), LkPathUtils::leafName(*arguments.file)};
+  } else if (arguments.file ||
+             (!arguments.line && !arguments.isService && !terminal.isInteractive())) {
+    script = {readText(std::cin, "Standard input"), "stdin"};
   }
 
-  Terminal::claimInterruptions();
-  Host host({.data = arguments.data, .print = [](std::string_view line) {
-               std::fprintf(stderr, "%.*s\n", static_cast<int>(line.size()), line.data());
-             }});
-  Terminal terminal(host.process());
-  Universe::Entered entered(terminal.universe());
+  Host host(
+      {.data = arguments.data, .print = [&](std::string_view line) { terminal.report(line); }});
+  Universe universe(host.process(), "main", [&] { terminal.wake(); });
+  Universe::Entered entered(universe);
   NoSwitches switches;
   NyConfiguration::start(switches);
   HxDiagnosticLog::takePart();
-
-  auto shell = make<Shell>([&](const std::string& line) { terminal.print(line); });
-  Session session(terminal, *shell);
-  bool isWell = true;
-  if (isInteractive) {
-    session.talk();
-  } else {
-    for (const std::string& command : arguments.commands) {
-      isWell = session.run(command);
-      if (!isWell || shell->wantsToQuit()) break;
-    }
+  if (arguments.isService) {
+    ServiceCommand::run(terminal, universe, arguments.rest);
+    return 0;
   }
-  shell->close();
-  return isWell ? 0 : 1;
+
+  ModuleRegistry& modules = host.process().modules();
+  if (arguments.file && *arguments.file != "-") addScriptsBeside(*arguments.file, modules);
+  ScriptModules::addScripts(modules, LkPathUtils::getStandardFilePath("Resources"));
+  ScriptEngine::current().stopWhen([&] { return terminal.isInterrupted(); });
+  Questions questions;
+  auto print = [&](auto& lines, auto& topic) { terminal.print(lines, topic); };
+  auto commands =
+      SignIn::commands([&](auto& text, bool isSecret) { return questions.askP(text, isSecret); });
+  std::ranges::move(LibraryCommands::commands(print, folderOf(arguments.file)),
+                    std::back_inserter(commands));
+  auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
+  auto loading = LibraryCommands::letPicturesLoad(*models);
+  auto prompt = make<Prompt>(Prompt::Setup{
+      .makers = Models::list(),
+      .models = models,
+      .print = print,
+      .form =
+          [&] {
+            return ReadableForm{terminal.columns(), terminal.colours()};
+          },
+      .commands = commands,
+      .showsChanges = !script && !arguments.line,
+  });
+
+  Session session(terminal, universe, questions);
+  bool isWell = true;
+  if (script) {
+    for (const std::string& argument : arguments.rest) script->arguments.push(argument);
+    isWell = session.run(ScriptEngine::current().runP(*script));
+  } else if (arguments.line) {
+    isWell = session.run(prompt->evaluateP(*arguments.line));
+  } else {
+    session.talk(*prompt);
+  }
+  int status = isWell ? 0 : terminal.isInterrupted() ? kInterrupted : 1;
+  loading->close();
+  prompt->close();
+  terminal.giveBack();  // workers may still have something to finish
+  return status;
 }
 
 }  // namespace
@@ -128,6 +201,10 @@ int run(Arguments arguments) {
 
 int main(int count, char** arguments) {
   try {
+    if (count == 2 && std::string_view(arguments[1]) == "--help") {
+      std::fputs(talvo::kUsage, stdout);
+      return 0;
+    }
     return talvo::run(talvo::readArguments(count, arguments));
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());

@@ -1,5 +1,5 @@
 #!/bin/bash
-# Drives the program through scripts of commands, and compares what it prints.
+# Uses the program as people do: with scripts, in pipes and at a terminal.
 set -euo pipefail
 talvo=$(readlink -f "$1")
 examples=$(readlink -f "$(dirname "$0")/../../examples")
@@ -7,73 +7,100 @@ folder=$(mktemp -d)
 trap 'rm -rf "$folder"' EXIT
 cd "$folder"
 
-"$talvo" --data data --file - >printed 2>errors <<'COMMANDS'
-# Comments may hold "anything, [too
-open	TalDiagnosticLog.diagnosticModel
-wait 1 {"diagnosticRunning":true}
-event 1 nonsense "with arguments" 7
-open 1 nothing
-wait 2 end
-open Nobody.knowsThis [1,2]
-wait 3 end
-close 1
-quit
-open TalDiagnosticLog.neverReached
-COMMANDS
-diff - printed <<'EXPECTED'
-{"model":1,"value":{"automationFile":false,"diagnosticRunning":true,"htmlBody":false}}
-{"model":2,"error":"No submodel support for selector nothing"}
-{"model":2,"end":true}
-{"model":3,"error":"There is no model Nobody.knowsThis"}
-{"model":3,"end":true}
-{"model":1,"end":true}
-EXPECTED
-grep -q "No event handler for model TalDiagnosticLog.diagnosticModel for event: nonsense" errors
-
-fails() {
-  if "$talvo" --data data "$@" >/dev/null 2>errors; then
-    echo "succeeded: $*"
+# expect STATUS TEXT ARGUMENT...: runs the program, which exits so and prints the text.
+expect() {
+  local status=0
+  timeout -k 5 60 "$talvo" --data data "${@:3}" >printed 2>&1 </dev/null || status=$?
+  if [ "$status" != "$1" ] || ! grep -qF -- "$2" printed; then
+    printf 'talvo %s\nexited with %s, not %s, or did not print "%s":\n' "${*:3}" "$status" "$1" "$2"
+    cat printed
     exit 1
   fi
 }
-fails 'opne something'
-grep -q "There is no command opne; expected open," errors
-fails --file "$folder"
-grep -q "The commands can't be read" errors
-fails 'event 7 x'
-grep -q "Expected the number of an open model, got 7" errors
-fails 'open TalDiagnosticLog.diagnosticModel' 'wait 1 {"diagnosticRunning":false} 0.2'
-grep -q "Nothing matched within 0.2 seconds" errors
 
-# starts PATTERN COMMAND...: leaves the program running once it has printed the pattern.
+expect 0 "Müller, 北京" -e '"Müller, 北京"'
+expect 1 "There is no opne; did you mean open?" -e 'opne "x"'
+expect 1 "There is no command servce" servce
+expect 1 "Expected a port" service http
+expect 1 "nothing.lua can't be read" nothing.lua
+
+echo 'print(#{...}, ...) require "Helper" Helper.fail()' >script.lua
+printf 'return {\n  fail = function() error("Oops") end}' >Helper.lua
+expect 1 "2  a  b c" script.lua a "b c"
+expect 1 "Helper.lua:2: Oops" script.lua
+cp script.lua Helper.lua data
+expect 1 "module 'Helper' not found" data/script.lua
+echo 'wait(function() end, 0.2)' >never.lua
+expect 1 "never.lua:1: Nothing came within 0.2 seconds" never.lua
+
+# Ctrl-C ends an endless loop.
+echo 'while true do pcall(function() while true do end end) end' >loop.lua
+status=0
+timeout --preserve-status -s INT -k 5 0.5 "$talvo" --data data loop.lua || status=$?
+[ "$status" = 130 ]
+
+# At a terminal, with a text pasted over several lines, a tab in it, and changes in between.
+type=$'report = open "TalDiagnosticLog.diagnosticModel"\r'
+type+=$'page = "\e[200~M\xc3\xbcller\e[201~, \xe5\x8c\x97\xe4\xba\xac"\r'
+type+=$'text = [[\e[200~one\n\ttwo\e[201~]]\r save(page .. text, "typed.txt")\r\x04'
+printf '%s' "$type" | timeout -k 5 60 script -qec "$talvo --data data" /dev/null >screen
+grep -q "report.diagnosticRunning  true" screen
+printf 'Müller, 北京one\n\ttwo' | cmp - typed.txt
+
+expect 0 "diagnosticModel.progress  0." "$examples/diagnostic-report.lua"
+grep -q "<h2>Platform Description</h2>" report.html
+grep -q "<b>main</b>" report.html
+
+# Each example works on a new device, and again.
+for time in first second; do
+  expect 0 "Jun 12, 2026  4" "$examples/library.lua"
+  expect 0 "Summer in Norway  3 photos" "$examples/album.lua"
+  expect 0 "The album is at https://" "$examples/share.lua"
+done
+
+# Somebody new gets a library, and can come back with the right password only.
+expect 0 "Ann's Library" "$examples/account.lua"
+expect 0 "isNewAccount  true" -e 'signUp("ben@example.com", "pa55word", "Ben", "Example")'
+expect 0 "done" -e 'signOut()'
+expect 1 "The address or the password is wrong." -e 'signIn("ben@example.com", "secret")'
+expect 1 "Nobody is there to be asked: Password" -e 'signIn("ben@example.com")'
+expect 0 "false" -e 'print(signIn("ben@example.com", "pa55word").isNewAccount) signOut()'
+! grep -r pa55word data
+
+# starts TEXT: leaves waits.lua running once it has printed the text.
 starts() {
-  rm printed
-  "$talvo" --data data "${@:2}" >printed &
-  until grep -qs "$1" printed; do sleep 0.05; done
+  rm -f started
+  "$talvo" --data data waits.lua >started 2>&1 &
+  until grep -qs -- "$1" started; do sleep 0.05; done
 }
 
 # It ends soon, though the worker that makes a report holds a handle of itself.
-report=('open TalDiagnosticLog.diagnosticModel' 'event 1 generateDiagnosticLog')
-timeout -s KILL 3 "$talvo" --data data "${report[@]}" 'wait 1 {"progress":0}' quit >printed
+echo 'isDone, report = ..., open "TalDiagnosticLog.diagnosticModel" show(report)
+report:generateDiagnosticLog() wait(function() return isDone end, 60)' >waits.lua
+timeout -s KILL 15 "$talvo" --data data waits.lua done >printed
 for signal in INT TERM; do
-  starts '"progress":0\.' "${report[@]}" 'wait 1 end'
+  starts "report.progress  0"
   kill -$signal $!
-  if ! timeout 3 tail --pid=$! -f /dev/null; then
+  if ! timeout 15 tail --pid=$! -f /dev/null; then
     kill -KILL $!
     echo "still runs after SIG$signal"
     exit 1
   fi
 done
 
-"$talvo" --data data --file "$examples/diagnostic-report" >printed
-grep -q '"progress":0\.' printed
-grep -q "<h2>Platform Description</h2>" report.html
-grep -q "<b>main</b>" report.html
-
-# One program at a time works with the data.
-starts '"model":1' 'open TalDiagnosticLog.diagnosticModel' 'wait 1 end 60'
-fails 'open TalDiagnosticLog.diagnosticModel'
-grep -q "Another program is at work with the data in $folder/data" errors
+# The cloud service answers other programs, without a token only with where to get one.
+timeout -k 5 60 "$talvo" --data cloud service >printed &
+until grep -q "^service = " printed; do sleep 0.05; done
+port=$(sed -nE 's/.*127.0.0.1:([0-9]+)".*/\1/p' printed)
+exec 3<>"/dev/tcp/127.0.0.1/$port"
+printf 'GET /v1.0/catalogs HTTP/1.1\r\nHost: a\r\nConnection: close\r\n\r\n' >&3
+grep -q "auth_url=\"http://127.0.0.1:$port/identity/authorize" <&3
 kill $!
 wait $! || true
-"$talvo" --data data 'open TalDiagnosticLog.diagnosticModel' >printed
+
+# One program at a time works with the data.
+starts "report.progress  0"
+expect 1 "Another program is at work with the data in $folder/data" -e 1
+kill $!
+wait $! || true
+expect 0 1 -e 1

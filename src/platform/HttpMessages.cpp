@@ -39,7 +39,7 @@ std::string originOf(std::string_view url) {
   bool isSecure = origin.starts_with("https:");
   if (!isSecure && !origin.starts_with("http:")) return {};
   std::string_view port = isSecure ? ":443" : ":80";
-  if (origin.ends_with(port)) origin.resize(origin.size() - port.size());
+  if (origin.ends_with(port)) origin.erase(origin.size() - port.size());
   return origin;
 }
 

@@ -9,9 +9,14 @@ namespace talvo {
 
 namespace {
 
+constexpr uint64_t kFull = 1000000;
+
 class FileTracker final : public AnalyticsTracker {
  public:
-  explicit FileTracker(std::unique_ptr<File> file) : file_(std::move(file)) {}
+  explicit FileTracker(std::string path)
+      : files_(Universe::current().process().use<Files>()), path_(std::move(path)) {
+    open();
+  }
 
   void appStateChanged(std::string_view channel, std::string_view appState,
                        const Table& data) override {
@@ -27,10 +32,25 @@ class FileTracker final : public AnalyticsTracker {
     if (!isEnabled_) return;
     line.set("time", LkDate::timeInIso8601FormatNearestSecond());
     line.set("data", data.empty() ? Json::emptyObject() : Value(data));
-    file_->write(Json::to_string(line) + "\n");
+    const std::string text = Json::to_string(line) + "\n";
+    if (size_ + text.size() > kFull) {
+      files_.rename(path_, path_ + ".before");
+      open();
+    }
+    file_->write(text);
+    size_ += text.size();
   }
 
+  void open() {
+    file_ = files_.openToAppend(path_);
+    std::optional<Files::Attributes> found = files_.attributes(path_);
+    size_ = found ? found->size : 0;
+  }
+
+  Files& files_;
+  const std::string path_;
   std::unique_ptr<File> file_;
+  uint64_t size_ = 0;
   bool isEnabled_ = true;
 };
 
@@ -38,8 +58,7 @@ class FileTracker final : public AnalyticsTracker {
 
 std::unique_ptr<AnalyticsTracker> AnalyticsFile::initAnalytics(const Table&) {
   try {
-    Files& files = Universe::current().process().use<Files>();
-    return std::make_unique<FileTracker>(files.openToAppend(path_));
+    return std::make_unique<FileTracker>(path_);
   } catch (const DiskError&) {
     return nullptr;
   }

@@ -4,6 +4,8 @@
 //
 //   {"appState":"album","channel":"library","data":{...},"time":"2021-01-01T00:00:00Z"}
 //   {"data":{...},"eventName":"share","time":"2021-01-01T00:00:02Z"}
+//
+// A full file, of a megabyte, is kept under the name with ".before" until the next one is full.
 
 #include <string>
 

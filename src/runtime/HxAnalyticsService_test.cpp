@@ -86,6 +86,21 @@ TEST_F(HxAnalyticsServiceTest, ReportsPageViewsAndEvents) {
   EXPECT_THAT(takeLines(), IsEmpty());
 }
 
+TEST_F(HxAnalyticsServiceTest, KeepsOnlyWhatWasReportedLately) {
+  for (int start = 0; start < 2; start++) {
+    HxAnalyticsService::initP(Table());
+    for (int i = 0; i < 15; i++)
+      HxAnalyticsService::send(
+          Table{{"eventName", "day " + std::to_string(i)}, {"more", std::string(100000, 'x')}});
+    world.runUntilQuiet();
+  }
+  std::string now = LkFileUtils::readFile(path)[0].toText();
+  std::string before = LkFileUtils::readFile(path + ".before")[0].toText();
+  EXPECT_LT(now.size() + before.size(), 2000001U);
+  EXPECT_THAT(now, testing::HasSubstr("day 14"));
+  EXPECT_THAT(before + now, testing::HasSubstr("day 5"));
+}
+
 TEST_F(HxAnalyticsServiceTest, FollowsBehavioursUntilTheirKeyIsStoredAgain) {
   HxAnalyticsService::initP(Table());
   VariableBehavior plan = LkReactive::variableB("free");

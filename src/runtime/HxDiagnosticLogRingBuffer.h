@@ -7,7 +7,9 @@
 //   transfers.add({seconds, bytes});
 //   ... Table{{"transfers", Table::list(transfers.visualize("boxAndWhisker"))}} ...
 
+#include <deque>
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -40,8 +42,8 @@ class HxDiagnosticLogRingBuffer {
   void put(Row row);
 
   Options options_;
-  std::vector<Row> rows_;
-  size_t oldest_ = 0;  // once all places are taken
+  std::deque<std::shared_ptr<Row>>
+      rows_;  // the oldest first; one that is worked out may add others
 };
 
 }  // namespace talvo

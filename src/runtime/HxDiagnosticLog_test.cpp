@@ -126,6 +126,15 @@ TEST_F(HxDiagnosticLogTest, ARingBufferKeepsTheLatestRows) {
   HxDiagnosticLogRingBuffer totals({.titles = {"sum"}, .accumulate = true});
   for (int i = 1; i <= 3; i++) totals.add({i});
   EXPECT_EQ(totals.visualize("sparkline")[0].table()["< sparkline >"].table()[3], Value(6));
+
+  HxDiagnosticLogRingBuffer growing({.size = 20, .titles = {"reads"}});
+  growing.addDeferred([&] {
+    for (int i = 1; i <= 30; i++) growing.add({i});
+    return Values{7};
+  });
+  auto reads = [&] { return growing.visualize("sparkline")[0].table()["< sparkline >"].table(); };
+  EXPECT_EQ(reads()[1], Value(7));
+  EXPECT_EQ(reads()[1], Value(11));
 }
 
 TEST_F(HxDiagnosticLogTest, TellsHowLongTheAppHasRun) {

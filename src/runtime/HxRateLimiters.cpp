@@ -1,6 +1,5 @@
 #include "runtime/HxRateLimiters.h"
 
-#include "core/HxTimer.h"
 #include "core/Universe.h"
 
 namespace talvo {
@@ -48,13 +47,10 @@ void HxRateLimiter::enqueueTask(std::function<void()> job) {
 }
 
 void HxRateLimiter::startedTask(const void* task) {
-  auto [slot, isNew] = slots_.emplace(task, lastSlot_ + 1);
+  auto [slot, isNew] = slots_.try_emplace(task);
   if (!isNew) return;
-  HxTimer::afterDelayDo(kLongestSlot, [weak = Weak(this), task, number = ++lastSlot_] {
-    Ref<HxRateLimiter> self = weak.lock();
-    if (!self) return;
-    auto slot = self->slots_.find(task);
-    if (slot != self->slots_.end() && slot->second == number) self->finishedTask(task);
+  slot->second = HxTimer::Alarm(HxTimer::dueTick(kLongestSlot), [this, task](HxTimer::End end) {
+    if (end == HxTimer::End::due) finishedTask(task);
   });
 }
 

@@ -13,6 +13,7 @@
 #include <map>
 
 #include "core/HxQueueing.h"
+#include "core/HxTimer.h"
 #include "reactive/LkPromises.h"
 
 namespace talvo {
@@ -52,8 +53,7 @@ class HxRateLimiter final : public Object {
   const Ref<HxRateLimiter> superior_;  // of a pair's second limiter
   Weak<HxRateLimiter> inferior_;       // of its first one
   HxQueueing::Queue<Job> jobs_;
-  std::map<const void*, uint64_t> slots_;  // by task; numbered, since tasks may come again
-  uint64_t lastSlot_ = 0;
+  std::map<const void*, HxTimer::Alarm> slots_;  // by task, until they are free in any case
   bool isRunning_ = false;
 };
 

@@ -98,6 +98,7 @@ TEST_F(HxRateLimitersTest, GiveTheOutcomesOfWhatTheyRun) {
   world.runUntilQuiet();
   EXPECT_TRUE(running[1]->hasBeenOrWillBeClosed());
   EXPECT_EQ(failing->outcome().toText(), "error, The service is away.");
+  EXPECT_EQ(universe.nextDue(), Universe::kNever) << "what has finished wakes nobody";
 }
 
 }  // namespace

@@ -104,7 +104,8 @@ class Dispatcher final : public ModuleState {
   void holdUntil(const AnyPromise& ready) {
     isHolding_ = true;
     ready
-        ->whenResolvedDo([this] {
+        ->whenResolvedDo([this](const Outcome& outcome) {
+          if (outcome.isCanceled()) return;  // the thread ends, and answers nothing any more
           isHolding_ = false;
           while (!held_.empty() && !isHolding_) {
             Message request = std::move(held_.front());

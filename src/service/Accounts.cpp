@@ -44,14 +44,11 @@ std::string checkedEmail(std::string_view text) {
 Accounts::Accounts(Storage& storage, const std::string& url, const Options& options, Routes& routes)
     : storage_(storage), url_(url), options_(options) {
   const std::string account = "/v1.0/accounts/{account}";
-  routes.add(Access::signedIn, "GET " + account,
-             [this](const Exchange& exchange) { return profile(exchange); });
-  routes.add(Access::signedIn, "POST " + account + "/settings",
-             [this](const Exchange& exchange) { return changeSettings(exchange); });
-  routes.add(Access::signedIn, "POST " + account + "/devices",
-             [this](const Exchange& exchange) { return addDevice(exchange); });
-  routes.add(Access::signedIn, "DELETE " + account + "/devices/{device}",
-             [this](const Exchange& exchange) { return deleteDevice(exchange); });
+  routes.add(Access::signedIn, "GET " + account, this, &Accounts::profile);
+  routes.add(Access::signedIn, "POST " + account + "/settings", this, &Accounts::changeSettings);
+  routes.add(Access::signedIn, "POST " + account + "/devices", this, &Accounts::addDevice);
+  routes.add(Access::signedIn, "DELETE " + account + "/devices/{device}", this,
+             &Accounts::deleteDevice);
 }
 
 // Who has an account.

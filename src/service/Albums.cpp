@@ -17,17 +17,13 @@ Table referenceTo(const Document& document) {
 
 Albums::Albums(Documents& documents, Routes& routes) : documents_(documents) {
   const std::string album = "/v1.0/catalogs/{catalog}/albums/{album}";
-  routes.add(Access::member, "PUT " + album,
-             [this](const Exchange& exchange) { return put(exchange); });
-  routes.add(Access::member, "POST " + album,
-             [this](const Exchange& exchange) { return change(exchange); });
+  routes.add(Access::member, "PUT " + album, this, &Albums::put);
+  routes.add(Access::member, "POST " + album, this, &Albums::change);
   routes.add(Access::member, "DELETE " + album, [this](const Exchange& exchange) {
     return documents_.answerDeletion(exchange, "album", exchange.id("album"));
   });
-  routes.add(Access::member, "PUT " + album + "/assets",
-             [this](const Exchange& exchange) { return addAssets(exchange); });
-  routes.add(Access::member, "DELETE " + album + "/assets",
-             [this](const Exchange& exchange) { return removeAssets(exchange); });
+  routes.add(Access::member, "PUT " + album + "/assets", this, &Albums::addAssets);
+  routes.add(Access::member, "DELETE " + album + "/assets", this, &Albums::removeAssets);
 }
 
 HttpResponse Albums::put(const Exchange& exchange) {

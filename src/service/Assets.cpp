@@ -21,8 +21,7 @@ Assets::Assets(Storage& storage, Catalogs& catalogs, Documents& documents, Route
   const std::string assets = "/v1.0/catalogs/{catalog}/assets";
   const std::string asset = assets + "/{asset}";
   for (const char* place : {"/revisions/{revision}", "/revisions/{parent}/children/{revision}"})
-    routes.add(Access::member, "PUT " + asset + place,
-               [this](const Exchange& exchange) { return putRevision(exchange); });
+    routes.add(Access::member, "PUT " + asset + place, this, &Assets::putRevision);
   routes.add(Access::member, "DELETE " + asset, [this](const Exchange& exchange) {
     return deleteThem(exchange, {exchange.id("asset")});
   });

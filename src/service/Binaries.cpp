@@ -55,7 +55,7 @@ std::optional<std::pair<size_t, size_t>> rangeOf(std::string_view header, size_t
   if (dash == header.npos) return std::nullopt;
   auto first = numberAt(header.substr(0, dash));
   auto last = numberAt(header.substr(dash + 1));
-  if (!first && !last) return std::nullopt;
+  if ((!first && !last) || size == 0) return std::nullopt;
   if (!first) return std::pair(size - std::min(*last, size), size - 1);
   if (last && *last < *first) return std::nullopt;
   if (*first >= size) throw Refusal(416);
@@ -72,13 +72,32 @@ Binaries::Binaries(Storage& storage, Accounts& accounts, Catalogs& catalogs, Doc
       documents_(documents),
       url_(url) {
   const std::string revision = "/v1.0/catalogs/{catalog}/assets/{asset}/revisions/{revision}";
-  const std::string rendition = revision + "/renditions/{binary}";
-  const std::string proxy = revision + "/proxies/{binary}";
+  struct Kind {
+    std::string address;
+    const char* relation;
+    const char* header;
+    const char* type;
+  };
+  for (const Kind& kind :
+       {Kind{revision + "/renditions/{binary}", kRendition, "X-Rendition-Type", "image/jpeg"},
+        Kind{revision + "/proxies/{binary}", kProxy, "X-Proxy-Type", "image/dng"}}) {
+    routes.add(Access::member, "PUT " + kind.address, [this, kind](const Exchange& exchange) {
+      return putPicture(exchange, kind.relation, exchange.request.headers[kind.header], kind.type);
+    });
+    routes.add(Access::member, "POST " + kind.address, [this, kind](const Exchange& exchange) {
+      return make(exchange, kind.relation, exchange.request.headers[kind.header]);
+    });
+    routes.add(Access::member, "GET " + kind.address, this, &Binaries::read);
+  }
+  routes.add(Access::member, "POST " + revision + "/renditions", this, &Binaries::makeFilms);
+  routes.add(Access::member, "GET " + revision + "/renditions/{binary}/abuse_report",
+             [this](const Exchange& exchange) {
+               Table link{{"href", url_ + exchange.path}};
+               return jsonAnswer(200, Table{{"links", Table{{"/rels/abuse_report", link}}}});
+             });
   const std::string master = revision + "/master";
-  routes.add(Access::member, "PUT " + rendition,
-             [this](const Exchange& exchange) { return putRendition(exchange); });
-  routes.add(Access::member, "PUT " + proxy,
-             [this](const Exchange& exchange) { return putProxy(exchange); });
+  for (const char* method : {"GET ", "HEAD "})
+    routes.add(Access::member, method + master, this, &Binaries::read);
   routes.add(Access::member, "PUT " + master, [this](const Exchange& exchange) {
     std::string type = mediaTypeOf(exchange);
     if (type == "application/json") return copyMaster(exchange);
@@ -88,23 +107,6 @@ Binaries::Binaries(Storage& storage, Accounts& accounts, Catalogs& catalogs, Doc
     putMaster(exchange, std::move(asset), exchange.path, type, storage_.keep(bytes));
     return emptyAnswer(201);
   });
-  routes.add(Access::member, "POST " + rendition, [this](const Exchange& exchange) {
-    return make(exchange, kRendition, exchange.request.headers["X-Rendition-Type"]);
-  });
-  routes.add(Access::member, "POST " + proxy, [this](const Exchange& exchange) {
-    return make(exchange, kProxy, exchange.request.headers["X-Proxy-Type"]);
-  });
-  routes.add(Access::member, "POST " + revision + "/renditions",
-             [this](const Exchange& exchange) { return makeFilms(exchange); });
-  for (const std::string& address : {rendition, proxy, master})
-    for (const char* method : {"GET ", "HEAD "})
-      routes.add(Access::member, method + address,
-                 [this](const Exchange& exchange) { return read(exchange); });
-  routes.add(Access::member, "GET " + rendition + "/abuse_report",
-             [this](const Exchange& exchange) {
-               Table link{{"href", url_ + exchange.path}};
-               return jsonAnswer(200, Table{{"links", Table{{"/rels/abuse_report", link}}}});
-             });
 }
 
 // Where files belong.
@@ -161,25 +163,13 @@ void Binaries::putAndWrite(const Exchange& exchange, Document asset, const std::
   if (put(asset, relation, exchange.path, binary)) documents_.write(asset);
 }
 
-HttpResponse Binaries::putRendition(const Exchange& exchange) {
-  std::string_view type = exchange.request.headers["X-Rendition-Type"];
+HttpResponse Binaries::putPicture(const Exchange& exchange, const std::string& kind,
+                                  std::string_view name, const std::string& type) {
   std::string_view bytes = exchange.request.body.view();
-  if (!isName(type)) refuseAsInvalid();
-  if (!fits("image/jpeg", bytes)) throw Refusal(415);
+  if (!isName(name)) refuseAsInvalid();
+  if (!fits(type, bytes)) throw Refusal(415);
   Document asset = assetOf(exchange);
-  putAndWrite(exchange, std::move(asset), kRendition + std::string(type),
-              {"image/jpeg", storage_.keep(bytes)});
-  return emptyAnswer(201);
-}
-
-HttpResponse Binaries::putProxy(const Exchange& exchange) {
-  std::string_view size = exchange.request.headers["X-Proxy-Type"];
-  std::string_view bytes = exchange.request.body.view();
-  if (!isName(size)) refuseAsInvalid();
-  if (!fits("image/dng", bytes)) throw Refusal(415);
-  Document asset = assetOf(exchange);
-  putAndWrite(exchange, std::move(asset), kProxy + std::string(size),
-              {"image/dng", storage_.keep(bytes)});
+  putAndWrite(exchange, std::move(asset), kind + std::string(name), {type, storage_.keep(bytes)});
   return emptyAnswer(201);
 }
 

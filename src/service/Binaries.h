@@ -41,8 +41,9 @@ class Binaries {
                    const Binary& binary);
   bool makeFilm(const Exchange& exchange, Document& asset);
 
-  HttpResponse putRendition(const Exchange& exchange);
-  HttpResponse putProxy(const Exchange& exchange);
+  /// A rendition or a proxy, by the name that its kind has for it.
+  HttpResponse putPicture(const Exchange& exchange, const std::string& kind, std::string_view name,
+                          const std::string& type);
   HttpResponse copyMaster(const Exchange& exchange);
   HttpResponse make(const Exchange& exchange, const std::string& kind, std::string_view type);
   HttpResponse makeFilms(const Exchange& exchange);

@@ -22,20 +22,13 @@ Catalogs::Catalogs(Storage& storage, Accounts& accounts, Documents& documents,
       usersPerCatalog_(usersPerCatalog) {
   const std::string catalogs = "/v1.0/catalogs";
   const std::string catalog = catalogs + "/{catalog}";
-  routes.add(Access::signedIn, "GET " + catalogs,
-             [this](const Exchange& exchange) { return list(exchange); });
-  routes.add(Access::signedIn, "PUT " + catalog,
-             [this](const Exchange& exchange) { return create(exchange); });
-  routes.add(Access::member, "GET " + catalog,
-             [this](const Exchange& exchange) { return read(exchange); });
-  routes.add(Access::invited, "POST " + catalog,
-             [this](const Exchange& exchange) { return change(exchange); });
-  routes.add(Access::owner, "DELETE " + catalog,
-             [this](const Exchange& exchange) { return deleteOne(exchange); });
-  routes.add(Access::invited, "GET " + catalog + "/users",
-             [this](const Exchange& exchange) { return users(exchange); });
-  routes.add(Access::signedIn, "DELETE /v1.0/accounts/{account}",
-             [this](const Exchange& exchange) { return deleteAccount(exchange); });
+  routes.add(Access::signedIn, "GET " + catalogs, this, &Catalogs::list);
+  routes.add(Access::signedIn, "PUT " + catalog, this, &Catalogs::create);
+  routes.add(Access::member, "GET " + catalog, this, &Catalogs::read);
+  routes.add(Access::invited, "POST " + catalog, this, &Catalogs::change);
+  routes.add(Access::owner, "DELETE " + catalog, this, &Catalogs::deleteOne);
+  routes.add(Access::invited, "GET " + catalog + "/users", this, &Catalogs::users);
+  routes.add(Access::signedIn, "DELETE /v1.0/accounts/{account}", this, &Catalogs::deleteAccount);
 }
 
 // Who may.

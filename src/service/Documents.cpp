@@ -62,8 +62,7 @@ std::string Document::address() const {
 Documents::Documents(Storage& storage, const std::string& url, size_t pageSize, Routes& routes)
     : storage_(storage), url_(url), pageSize_(pageSize) {
   const std::string catalog = "/v1.0/catalogs/{catalog}";
-  routes.add(Access::member, "GET " + catalog + "/updates",
-             [this](const Exchange& exchange) { return updates(exchange); });
+  routes.add(Access::member, "GET " + catalog + "/updates", this, &Documents::updates);
   for (const char* type : {"album", "space"}) {
     routes.add(Access::member, "GET " + catalog + "/" + type + "s",
                [this, type](const Exchange& exchange) { return list(exchange, type); });

@@ -78,18 +78,14 @@ Identity::Identity(Storage& storage, Accounts& accounts, std::vector<Client> cli
     redirectOf(exchange);
     return page("", exchange.query("idp_flow") == "create_account");
   });
-  routes.add(Access::everybody, "POST /identity/authorize",
-             [this](const Exchange& exchange) { return signIn(exchange); });
-  routes.add(Access::everybody, "POST /identity/login/code",
-             [this](const Exchange& exchange) { return signInFromApp(exchange); });
-  routes.add(Access::everybody, "POST /identity/send/v1/password_reset",
-             [this](const Exchange& exchange) { return resetPassword(exchange); });
-  routes.add(Access::everybody, "POST /identity/token",
-             [this](const Exchange& exchange) { return giveTokens(exchange); });
-  routes.add(Access::everybody, "GET /identity/logout",
-             [this](const Exchange& exchange) { return signOut(exchange); });
-  routes.add(Access::everybody, "POST /identity/exchange/access_token",
-             [this](const Exchange& exchange) { return exchangeToken(exchange); });
+  routes.add(Access::everybody, "POST /identity/authorize", this, &Identity::signIn);
+  routes.add(Access::everybody, "POST /identity/login/code", this, &Identity::signInFromApp);
+  routes.add(Access::everybody, "POST /identity/send/v1/password_reset", this,
+             &Identity::resetPassword);
+  routes.add(Access::everybody, "POST /identity/token", this, &Identity::giveTokens);
+  routes.add(Access::everybody, "GET /identity/logout", this, &Identity::signOut);
+  routes.add(Access::everybody, "POST /identity/exchange/access_token", this,
+             &Identity::exchangeToken);
 }
 
 // Clients.

@@ -2,8 +2,7 @@
 
 // Which part of the service answers what. Each part lists its routes when it is made:
 //
-//   routes.add(Access::member, "PUT /v1.0/catalogs/{catalog}/albums/{album}",
-//              [this](const Exchange& exchange) { return putAlbum(exchange); });
+//   routes.add(Access::member, "PUT /v1.0/catalogs/{catalog}/albums/{album}", this, &Albums::put);
 //
 // A place in braces stands for an id, {number} for a number. What a route asks of its caller is
 // checked before its handler is called.
@@ -30,6 +29,12 @@ class Routes {
   };
 
   void add(Access access, std::string_view methodAndPath, Handler handler);
+  template <class T>
+  void add(Access access, std::string_view methodAndPath, T* part,
+           HttpResponse (T::*handler)(const Exchange&)) {
+    add(access, methodAndPath,
+        [part, handler](const Exchange& exchange) { return (part->*handler)(exchange); });
+  }
   /// Finds the route and fills in the exchange's ids. Refuses a path that nobody answers, another
   /// method, and ids that aren't well-formed.
   const Route& find(Exchange& exchange) const;

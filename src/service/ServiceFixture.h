@@ -31,7 +31,7 @@ struct ServiceFixture : sim::Simulated {
         .folder = device.disk().root() + "/service",
         .clients = {{.id = "talvo", .secret = secret, .redirects = {"talvo://spindara"}}},
         .pageSize = 3,
-        .accounts = {.passwordCost = 2}});
+        .accounts = {.usersPerCatalog = 3, .passwordCost = 2}});
   }
   std::string secret = "6ba7b810-9dad-11d1-80b4-00c04fd430c8";
 

@@ -199,6 +199,33 @@ TEST_F(ServiceTest, KeepsWhatItConfirmedWhicheverStepFails) {
   }
 }
 
+TEST_F(ServiceTest, DeletesOnlyWhatWasGivenUp) {
+  Files& files = device.disk();
+  const std::string folder = device.disk().root() + "/service";
+  auto count = [&] { return files.list(folder + "/files").size(); };
+  PhotoSender sender{.user = ann, .catalog = kCatalog};
+  for (int photo : {1, 2, 3}) EXPECT_TRUE(sender.send(ask, photo));
+  expect(204, ann, "DELETE", kCatalog + "/assets/" + id(1));
+  EXPECT_EQ(count(), 2U);
+
+  // Killed after the change, before the file has gone.
+  for (uint64_t steps = 0; count() == 2; steps++) {
+    device.disk().faults = {.worksFor = steps};
+    response = service->answer(ann.request("DELETE", kCatalog + "/assets/" + id(2)));
+    service->close();
+    device.disk().faults = {};
+    start();
+  }
+  expect(404, ann, "GET", kCatalog + "/assets/" + id(2));
+  EXPECT_EQ(count(), 1U);
+
+  // Without its database it knows nothing of the photo, which may be the only copy.
+  service->close();
+  files.remove(folder + "/service.db");
+  start();
+  EXPECT_EQ(count(), 1U);
+}
+
 TEST_F(ServiceTest, KeepsWhatItConfirmedOnAFullDisk) {
   PhotoSender sender{.user = ann, .catalog = kCatalog};
   bool isThrough = false;

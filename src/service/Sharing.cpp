@@ -5,8 +5,7 @@ namespace talvo::cloud {
 Sharing::Sharing(Accounts& accounts, Documents& documents, Routes& routes)
     : accounts_(accounts), documents_(documents) {
   const std::string space = "/v1.0/catalogs/{catalog}/spaces/{space}";
-  routes.add(Access::member, "PUT " + space,
-             [this](const Exchange& exchange) { return putSpace(exchange); });
+  routes.add(Access::member, "PUT " + space, this, &Sharing::putSpace);
   routes.add(Access::member, "POST " + space, [this](const Exchange& exchange) {
     documents_.change(documents_.get(exchange.id("catalog"), exchange.id("space"), "space"),
                       exchange.fields());
@@ -18,8 +17,7 @@ Sharing::Sharing(Accounts& accounts, Documents& documents, Routes& routes)
 
   for (std::string place : {"/v1.0/catalogs/{catalog}", "/v1.0/spaces/{space}"}) {
     const std::string comment = place + "/assets/{asset}/comments/{comment}";
-    routes.add(Access::member, "PUT " + comment,
-               [this](const Exchange& exchange) { return putComment(exchange); });
+    routes.add(Access::member, "PUT " + comment, this, &Sharing::putComment);
     routes.add(Access::member, "GET " + comment, [this](const Exchange& exchange) {
       return documents_.answerWith(
           documents_.get(exchange.id("catalog"), exchange.id("comment"), "comment"));

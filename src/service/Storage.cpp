@@ -4,7 +4,7 @@
 
 #include "core/Format.h"
 #include "core/Universe.h"
-#include "util/LkData.h"
+#include "util/HxDigest.h"
 #include "util/LkDate.h"
 #include "util/LkFileUtils.h"
 
@@ -16,6 +16,7 @@ LkDatabaseSchema schema() {
   LkDatabaseSchema schema("1.0");
   schema.useWAL().useAlone();
   schema.addTable("CREATE TABLE clock( last INTEGER )");
+  schema.addTable("CREATE TABLE givenUp( file TEXT PRIMARY KEY )");
 
   schema.addTable(
       "CREATE TABLE accounts( id TEXT PRIMARY KEY, email TEXT UNIQUE, firstName, lastName, salt, "
@@ -71,8 +72,9 @@ Storage::Storage(const std::string& folder)
     : files_(Universe::current().process().use<Files>()),
       folder_(madeFolder(folder)),
       database_(make<LkDatabase>(folder + "/service.db", schema(), /*noStatistics=*/true)) {
-  // Left behind by changes that a kill or a fault cut short.
-  for (const Files::Entry& entry : files_.list(folder_)) giveUp(entry.name);
+  // What the last change gave up may still be there, if the service was killed.
+  Table files = database_->gatherArrayOfArray("SELECT file FROM givenUp");
+  for (const Value& row : files.items()) givenUp_.insert(row.table()[1].toText());
   deleteGivenUp();
 }
 
@@ -90,10 +92,11 @@ std::string Storage::nextTime() {
   return text + formatText(".%06dZ", now % 1'000'000);
 }
 
-std::string Storage::publish(File& draft, std::string name) {
+std::string Storage::publish(File& draft, std::string_view bytes) {
+  std::string name = HxDigest::digest(bytes, "SHA256").hex;
   giveUp(name);  // unless the transaction speaks of it
   draft.sync();
-  draft.publish(pathOf(name));
+  draft.publish(pathOf(name));  // where the same bytes may be already
   files_.syncFolder(folder_);
   return name;
 }
@@ -101,19 +104,13 @@ std::string Storage::publish(File& draft, std::string name) {
 std::string Storage::keep(std::string_view bytes) {
   auto draft = files_.makeDraft(folder_);
   draft->write(bytes);
-  return publish(*draft, LkData::digest(bytes, "SHA256"));
+  return publish(*draft, bytes);
 }
 
 std::string Storage::join(const std::vector<std::string>& names) {
-  constexpr const char* kUnnamed = "joined";
   auto draft = files_.makeDraft(folder_);
-  for (const std::string& name : names) draft->write(files_.map(pathOf(name)).view());
-  publish(*draft, kUnnamed);
-  std::string name = LkData::digest(files_.map(pathOf(kUnnamed)).view(), "SHA256");
-  giveUp(name);
-  files_.renameIfFree(pathOf(kUnnamed), pathOf(name));
-  files_.syncFolder(folder_);
-  return name;
+  for (const std::string& name : names) draft->write(open(name).view());
+  return publish(*draft, draft->map().view());
 }
 
 SharedBytes Storage::open(const std::string& name) { return files_.map(pathOf(name)); }
@@ -131,6 +128,12 @@ void Storage::deleteBinaries(std::string_view catalog, std::optional<std::string
   database_->exec("DELETE FROM parts WHERE upload IN " + uploads, ids);
   for (const char* table : {"uploads", "binaries", "revisions"})
     database_->exec("DELETE FROM " + std::string(table) + theirs, ids);
+}
+
+void Storage::giveUp(const std::string& name) {
+  if (givenUp_.empty()) database_->exec("DELETE FROM givenUp");
+  givenUp_.insert(name);
+  database_->exec("INSERT OR IGNORE INTO givenUp VALUES( ? )", name);
 }
 
 bool Storage::isSpokenOf(const std::string& name) {

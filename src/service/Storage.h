@@ -5,8 +5,8 @@
 // before it outlasts a kill and a power failure: a file gets its name when it is whole, and the
 // database speaks of it only then.
 //
-// Files that nobody speaks of are deleted: after the change that gave them up, or when the service
-// starts.
+// A file is deleted only after a change has given it up, and nothing else speaks of it. What the
+// database doesn't know at all is left alone: should the database be lost, the photos aren't.
 
 #include <set>
 #include <string>
@@ -49,18 +49,18 @@ class Storage {
   /// id is given.
   void deleteBinaries(std::string_view catalog, std::optional<std::string_view> asset = {});
   /// For a transaction that no longer speaks of the file, or may not.
-  void giveUp(std::string name) { givenUp_.insert(std::move(name)); }
+  void giveUp(const std::string& name);
 
  private:
   std::string pathOf(const std::string& name) const { return folder_ + "/" + name; }
-  std::string publish(File& draft, std::string name);
+  std::string publish(File& draft, std::string_view bytes);
   bool isSpokenOf(const std::string& name);
   void deleteGivenUp() noexcept;
 
   Files& files_;
   std::string folder_;
   Ref<LkDatabase> database_;
-  std::set<std::string> givenUp_;
+  std::set<std::string> givenUp_;  // by the present change; the database has them too
 };
 
 }  // namespace talvo::cloud

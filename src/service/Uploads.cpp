@@ -17,14 +17,10 @@ Uploads::Uploads(Storage& storage, Binaries& binaries, const std::string& url, R
     : storage_(storage), binaries_(binaries), url_(url) {
   const std::string parts =
       "/v1.0/catalogs/{catalog}/assets/{asset}/revisions/{revision}/master/parts";
-  routes.add(Access::member, "PUT " + parts,
-             [this](const Exchange& exchange) { return start(exchange); });
-  routes.add(Access::member, "PUT " + parts + "/{upload}/{number}",
-             [this](const Exchange& exchange) { return putPart(exchange); });
-  routes.add(Access::member, "POST " + parts + "/{upload}",
-             [this](const Exchange& exchange) { return finish(exchange); });
-  routes.add(Access::member, "DELETE " + parts + "/{upload}",
-             [this](const Exchange& exchange) { return giveUp(exchange); });
+  routes.add(Access::member, "PUT " + parts, this, &Uploads::start);
+  routes.add(Access::member, "PUT " + parts + "/{upload}/{number}", this, &Uploads::putPart);
+  routes.add(Access::member, "POST " + parts + "/{upload}", this, &Uploads::finish);
+  routes.add(Access::member, "DELETE " + parts + "/{upload}", this, &Uploads::giveUp);
 }
 
 HttpResponse Uploads::start(const Exchange& exchange) {

@@ -31,7 +31,7 @@ size_t distance(std::string_view a, std::string_view b) {
 std::string didYouMean(std::string_view name, const std::vector<std::string>& names) {
   const std::string typed = LkStringUtils::lower(name);
   const std::string* closest = nullptr;
-  size_t closestDistance = typed.size() / 3 + 2;
+  size_t closestDistance = typed.size() / 4 + 2;
   for (const std::string& candidate : names) {
     std::string lower = LkStringUtils::lower(candidate);
     size_t difference =

@@ -28,10 +28,12 @@ local function settle(isData, ...)
   error(position() .. ..., 0)
 end
 
-function wait(...)
+local function await(...)
   if isPromise((...)) then return settle(yield(WAIT, (...))) end
   return ...
 end
+
+wait = await
 
 local function handOn(co, isWell, ...)
   if isWell and status(co) == "suspended" then return handOn(co, resume(co, yield(...))) end
@@ -83,7 +85,7 @@ setmetatable(_G, {
 })
 
 return function(f)
-  return function(...) return wait(f(...)) end
+  return function(...) return await(f(...)) end
 end
 )";
 
@@ -250,13 +252,16 @@ AnyPromise ScriptEngine::runP(Script script) {
                                          {.retained = true, .closeTarget = true});
 }
 
-bool ScriptEngine::isUnfinished(const std::string& text) {
-  bool isUnfinished = false;
+ScriptEngine::Check ScriptEngine::check(const std::string& text) {
+  Check result = Check::whole;
   protect(*state_, [&](lua_State* lua) {
-    if (compile(lua, text, "")) return;
-    isUnfinished = std::string_view(lua_tostring(lua, -1)).ends_with("'<eof>'");
+    if (compile(lua, text)) return;
+    std::string_view reason = lua_tostring(lua, -1);
+    bool endsTooSoon =
+        reason.ends_with("'<eof>'") && !reason.ends_with(" unfinished string near '<eof>'");
+    result = endsTooSoon ? Check::unfinished : Check::wrong;
   });
-  return isUnfinished;
+  return result;
 }
 
 Value ScriptEngine::global(std::string_view name) {
@@ -284,6 +289,17 @@ std::vector<std::string> ScriptEngine::globalNames() {
     names = textKeys(lua, -1);
   });
   return names;
+}
+
+std::string ScriptEngine::nameOf(const Value& object) {
+  std::string name;
+  protect(*state_, [&](lua_State* lua) {
+    push(lua, object);
+    for (lua_pushnil(lua); lua_next(lua, LUA_GLOBALSINDEX); lua_pop(lua, 1))
+      if (lua_rawequal(lua, -1, 1) && lua_type(lua, -2) == LUA_TSTRING)
+        name = lua_tostring(lua, -2);
+  });
+  return name;
 }
 
 Function ScriptEngine::waiting(const Function& function) {

@@ -16,8 +16,8 @@
 // the object first. `require` also finds scripts (ScriptModules.h).
 //
 // A script waits while its thread goes on, also inside `pcall` and in coroutines of its own. Where
-// C++ or the engine itself calls a function of a script, as `table.sort` does, it has to answer at
-// once.
+// C++ or the engine itself calls a function of a script, as `table.sort` and `for ... in` do, it
+// has to answer at once.
 //
 // Scripts are text: precompiled chunks, which can crash the engine, are refused. Nothing in the
 // language itself reaches files or other programs. A global that was never set is an error.
@@ -48,12 +48,15 @@ class ScriptEngine final : public ModuleState {
 
   /// Runs the script as long as the promise is wanted, and gives what it returns.
   AnyPromise runP(Script script);
-  /// Whether more text could make this a script.
-  bool isUnfinished(const std::string& text);
+  /// Whether it is a script, or could become one with more text.
+  bool canRun(const std::string& text) { return check(text) == Check::whole; }
+  bool isUnfinished(const std::string& text) { return check(text) == Check::unfinished; }
 
   Value global(std::string_view name);
   void setGlobal(std::string_view name, const Value& value);
   std::vector<std::string> globalNames();
+  /// The name of a global that has this object; empty if there is none.
+  std::string nameOf(const Value& object);
   /// The function as scripts call it: if it gives a promise, they wait for its data.
   Function waiting(const Function& function);
 
@@ -66,6 +69,9 @@ class ScriptEngine final : public ModuleState {
 
  private:
   class Run;
+  enum class Check : uint8_t { whole, unfinished, wrong };
+  Check check(const std::string& text);
+
   const Ref<ScriptState> state_;
   std::function<bool()> isStopped_;
 };

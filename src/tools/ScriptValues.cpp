@@ -265,22 +265,32 @@ void ScriptValues::pushObjectMetatable(lua_State* lua) {
   lua_setfield(lua, -2, "__metatable");
 }
 
+namespace {
+
+struct ProtectedCall {
+  void (*body)(lua_State*, void*);
+  void* context;
+  static int run(lua_State* lua) {
+    auto [body, context] = *static_cast<const ProtectedCall*>(lua_touserdata(lua, 1));
+    lua_settop(lua, 0);
+    body(lua, context);
+    return 0;
+  }
+};
+
+}  // namespace
+
 void ScriptValues::detail::protect(lua_State* lua, void (*body)(lua_State*, void*), void* context) {
-  struct Call {
-    void (*body)(lua_State*, void*);
-    void* context;
-    static int run(lua_State* lua) {
-      auto [body, context] = *static_cast<const Call*>(lua_touserdata(lua, 1));
-      lua_settop(lua, 0);
-      body(lua, context);
-      return 0;
-    }
-  } call{body, context};
-  if (lua_cpcall(lua, guarded<Call::run>, &call) == 0) return;
+  ProtectedCall call{body, context};
+  if (lua_cpcall(lua, guarded<ProtectedCall::run>, &call) == 0) return;
   const char* text = lua_tostring(lua, -1);
   std::string message =
       text ? text : "An error that is a " + std::string(luaL_typename(lua, -1)) + ", not a text";
   lua_pop(lua, 1);
+  constexpr std::string_view kCantYield = "attempt to yield across metamethod/C-call boundary";
+  if (message.ends_with(kCantYield))
+    message.replace(message.size() - kCantYield.size(), kCantYield.size(),
+                    "A function can't wait where its caller needs the answer at once");
   throw ScriptError(message);
 }
 

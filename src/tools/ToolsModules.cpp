@@ -2,6 +2,7 @@
 
 #include "core/ModuleRegistry.h"
 #include "runtime/HxWorkerThread.h"
+#include "tools/PromptModel.h"
 
 namespace talvo {
 
@@ -43,6 +44,7 @@ void ToolsModules::addTo(ModuleRegistry& registry) {
   registry.add("HxWorkerThread", addWorkerMethods);
   registry.add("LkPromise", addPromiseMethods);
   registry.add("LkReactive", addNodeMethods);
+  PromptModel::addTo(registry);
 }
 
 }  // namespace talvo

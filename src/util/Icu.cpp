@@ -52,6 +52,17 @@ int32_t takeCharacter(std::string_view& text) noexcept {
   return character;
 }
 
+int columnsOf(int32_t character) noexcept {
+  switch (u_charType(character)) {
+    case U_NON_SPACING_MARK:
+    case U_ENCLOSING_MARK:
+    case U_FORMAT_CHAR: return 0;
+    default: break;
+  }
+  int width = u_getIntPropertyValue(character, UCHAR_EAST_ASIAN_WIDTH);
+  return width == U_EA_WIDE || width == U_EA_FULLWIDTH ? 2 : 1;
+}
+
 std::string lower(std::string_view text) { return changeCase(text, icu::CaseMap::utf8ToLower); }
 
 std::string upper(std::string_view text) { return changeCase(text, icu::CaseMap::utf8ToUpper); }

@@ -16,6 +16,9 @@ namespace talvo::Icu {
 /// one character are taken together.
 int32_t takeCharacter(std::string_view& text) noexcept;
 
+/// How many columns of a terminal it takes: two for "北", none for an accent that stands alone.
+int columnsOf(int32_t character) noexcept;
+
 /// The same whatever the user's language: what was stored in lower case is found everywhere.
 std::string lower(std::string_view text);
 std::string upper(std::string_view text);

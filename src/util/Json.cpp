@@ -214,11 +214,13 @@ Generator::Generator(const char* indent, Printer printer)
 
 Generator::~Generator() { yajl_gen_free(generator_); }
 
-std::string_view Generator::text() const {
+std::string Generator::text() const {
   const unsigned char* text;
   size_t size;
   yajl_gen_get_buf(generator_, &text, &size);
-  return textOf(text, size);
+  // Bytes that are no ASCII come from texts, as they were.
+  std::string_view bytes = textOf(text, size);
+  return LkStringUtils::isUtf8(bytes) ? std::string(bytes) : LkStringUtils::toUtf8(bytes);
 }
 
 void Generator::done(int status) {
@@ -260,8 +262,6 @@ void Generator::null() { done(yajl_gen_null(generator_)); }
 void Generator::boolean(bool value) { done(yajl_gen_bool(generator_, value)); }
 
 void Generator::string(std::string_view text) {
-  std::string mended;
-  if (!LkStringUtils::isUtf8(text)) text = mended = LkStringUtils::toUtf8(text);
   auto* bytes = reinterpret_cast<const unsigned char*>(text.data());
   done(yajl_gen_string(generator_, bytes, text.size()));
 }
@@ -341,7 +341,7 @@ Value to_value(std::string_view text) {
 std::string to_string(const Value& value, const char* indent) {
   Generator generator(indent);
   generator.value(value);
-  return std::string(generator.text());
+  return generator.text();
 }
 
 Value emptyObject() { return make<EmptyObject>(); }

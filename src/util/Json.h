@@ -91,7 +91,7 @@ class Generator {
   void boolean(bool value);
   void null();
 
-  std::string_view text() const;
+  std::string text() const;
 
  private:
   void open(bool object);

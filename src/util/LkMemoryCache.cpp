@@ -1,10 +1,26 @@
 #include "util/LkMemoryCache.h"
 
 #include "core/HxCloseSupport.h"
+#include "core/PlainValues.h"
 
 namespace talvo {
 
-LkMemoryCache::LkMemoryCache(size_t maxEntries) { adjustMaximumEntries(maxEntries); }
+namespace {
+
+constexpr size_t kFewest = 3;
+
+size_t weightOf(const Value& value) {
+  if (value.isText()) return value.text().size();
+  if (auto* image = value.as<LkImage>()) return image->pixels().view().size();
+  auto* blob = value.as<DataBlob>();
+  return blob && !blob->hasBeenOrWillBeClosed() ? blob->view().size() : 0;
+}
+
+}  // namespace
+
+LkMemoryCache::LkMemoryCache(size_t maxEntries, size_t maxBytes) : maxBytes_(maxBytes) {
+  adjustMaximumEntries(maxEntries);
+}
 
 void LkMemoryCache::add(const std::string& key, const Value& value) {
   if (!value.isTable() && !value.isObject() && !value.isText())
@@ -12,12 +28,14 @@ void LkMemoryCache::add(const std::string& key, const Value& value) {
   Known& known = known_.try_emplace(key, Known{value, recent_.end()}).first->second;
   known.value = value;
   if (known.place == recent_.end()) {
-    known.place = recent_.insert(recent_.begin(), {key, {}});
+    known.place = recent_.insert(recent_.begin(), {key, {}, 0});
   } else {
     recent_.splice(recent_.begin(), recent_, known.place);
   }
+  const size_t bytes = weightOf(value);
+  bytes_ += bytes - std::exchange(known.place->bytes, bytes);
   Value replaced = std::exchange(known.place->value, value);
-  if (count() > maxEntries_) letGoOfOldest();
+  letGoOfSurplus();
 }
 
 Value LkMemoryCache::getData(const std::string& key) {
@@ -38,26 +56,34 @@ void LkMemoryCache::remove(const std::string& key) {
   if (found == known_.end()) return;
   // Destroying the value may run code that uses this cache.
   std::list<Recent> removed;
-  if (found->second.place != recent_.end())
+  if (found->second.place != recent_.end()) {
+    bytes_ -= found->second.place->bytes;
     removed.splice(removed.begin(), recent_, found->second.place);
+  }
   known_.erase(found);
 }
 
 void LkMemoryCache::flush() {
   known_.clear();
+  bytes_ = 0;
   auto removed = std::exchange(recent_, {});
 }
 
 void LkMemoryCache::adjustMaximumEntries(size_t maxEntries) {
-  if (maxEntries < 3) throw Error("A memory cache keeps at least three entries");
+  if (maxEntries < kFewest) throw Error("A memory cache keeps at least three entries");
   maxEntries_ = maxEntries;
-  while (count() > maxEntries_) letGoOfOldest();
+  letGoOfSurplus();
+}
+
+void LkMemoryCache::letGoOfSurplus() {
+  while (count() > maxEntries_ || (bytes_ > maxBytes_ && count() > kFewest)) letGoOfOldest();
 }
 
 void LkMemoryCache::letGoOfOldest() {
   {
     std::list<Recent> oldest;
     oldest.splice(oldest.begin(), recent_, std::prev(recent_.end()));
+    bytes_ -= oldest.front().bytes;
     known_.at(oldest.front().key).place = recent_.end();
   }
   // Values that nobody held any longer leave their keys behind.

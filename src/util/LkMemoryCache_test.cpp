@@ -1,6 +1,7 @@
 #include "util/LkMemoryCache.h"
 
 #include "core/Call.h"
+#include "core/PlainValues.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -80,6 +81,23 @@ TEST_F(LkMemoryCacheTest, ForgetsWhatIsClosedRemovedOrFlushed) {
   cache.flush();
   EXPECT_EQ(cache.count(), 0);
   EXPECT_TRUE(cache.getData("text").isAbsent());
+}
+
+TEST_F(LkMemoryCacheTest, CanBeLimitedInBytes) {
+  LkMemoryCache pictures(100, 1000);
+  auto add = [&](const char* key, size_t size) {
+    pictures.add(key, make<LkImage>(size / 4, 1, std::string(size, '\0')));
+  };
+  for (const char* key : {"a", "b", "c", "d", "e"}) add(key, 240);
+  EXPECT_EQ(pictures.count(), 4);
+  add("e", 280);
+  EXPECT_EQ(pictures.bytes(), 1000);
+  pictures.add("f", make<DataBlob>(std::string("1")));
+  EXPECT_EQ(pictures.count(), 4) << "b has gone";
+  add("f", 5000);
+  EXPECT_EQ(pictures.count(), 3) << "it keeps three, whatever they weigh";
+  pictures.remove("f");
+  EXPECT_EQ(pictures.bytes(), 520);
 }
 
 TEST_F(LkMemoryCacheTest, RefusesOtherValues) {

@@ -1,6 +1,7 @@
 #include "util/LkStringUtils.h"
 
 #include <array>
+#include <bit>
 #include <cstring>
 
 #include "core/Universe.h"
@@ -57,18 +58,15 @@ std::string upper(std::string_view text) { return Icu::upper(text); }
 std::string trim(std::string_view text) { return std::string(Icu::trim(text)); }
 
 bool isUtf8(std::string_view bytes) {
-  while (!bytes.empty()) {
-    // Most texts are ASCII.
-    uint64_t eight;
-    if (bytes.size() >= sizeof eight) {
-      std::memcpy(&eight, bytes.data(), sizeof eight);
-      if ((eight & 0x8080808080808080) == 0) {
-        bytes.remove_prefix(sizeof eight);
-        continue;
-      }
-    }
-    if (Icu::takeCharacter(bytes) < 0) return false;
+  // Most of any text is ASCII, so look at eight bytes at a time.
+  for (uint64_t eight; bytes.size() >= sizeof eight;) {
+    std::memcpy(&eight, bytes.data(), sizeof eight);
+    int ascii = std::countr_zero(eight & 0x8080808080808080) / 8;
+    bytes.remove_prefix(static_cast<size_t>(ascii));
+    if (ascii < 8 && Icu::takeCharacter(bytes) < 0) return false;
   }
+  while (!bytes.empty())
+    if (Icu::takeCharacter(bytes) < 0) return false;
   return true;
 }
 

@@ -17,6 +17,10 @@ std::string LinuxFolders::home() const {
   return home ? home : "/";
 }
 
+std::string LinuxFolders::inData(const char* path) const {
+  return std::filesystem::absolute(*data).string() + path;
+}
+
 std::string LinuxFolders::base(const char* variable, const char* otherwise) const {
   const char* folder = environment(variable);
   // XDG has relative paths ignored.
@@ -26,6 +30,7 @@ std::string LinuxFolders::base(const char* variable, const char* otherwise) cons
 /// The desktop lets its users place these folders, and lists them in a file of lines such as
 /// XDG_PICTURES_DIR="$HOME/Bilder".
 std::string LinuxFolders::userFolder(std::string_view name, const char* otherwise) const {
+  if (data) return inData(otherwise);
   std::ifstream list(base("XDG_CONFIG_HOME", "/.config") + "/user-dirs.dirs");
   std::string start = "XDG_" + std::string(name) + "_DIR=\"";
   for (std::string line; std::getline(list, line);) {
@@ -38,12 +43,12 @@ std::string LinuxFolders::userFolder(std::string_view name, const char* otherwis
 }
 
 std::string LinuxFolders::trash() const {
+  if (data) return inData("/Trash");
   return base("XDG_DATA_HOME", "/.local/share") + "/Trash";
 }
 
 StandardFolders LinuxFolders::find() const {
-  std::string own = data ? std::filesystem::absolute(*data).string()
-                         : base("XDG_DATA_HOME", "/.local/share") + "/talvo";
+  std::string own = data ? inData("") : base("XDG_DATA_HOME", "/.local/share") + "/talvo";
   std::string caches = data ? own + "/Caches" : base("XDG_CACHE_HOME", "/.cache") + "/talvo";
   const char* temp = environment("TMPDIR");
   std::string resources = app + "/Resources";

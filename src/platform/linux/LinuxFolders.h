@@ -17,7 +17,7 @@ struct LinuxFolders {
   std::string app;
   /// Such as "de": which translations to use.
   std::string language;
-  /// Keeps all the app's data in this folder instead of the user's.
+  /// Keeps everything in this folder instead of the user's: the app's data, pictures, the trash.
   std::optional<std::string> data;
 
   /// Makes the app's own folders where they are missing. Raises an Error when that fails.
@@ -27,6 +27,7 @@ struct LinuxFolders {
 
  private:
   std::string home() const;
+  std::string inData(const char* path) const;
   std::string base(const char* variable, const char* otherwise) const;
   std::string userFolder(std::string_view name, const char* otherwise) const;
 };

@@ -44,6 +44,8 @@ TEST_F(LinuxFoldersTest, FollowTheUsersSettings) {
     EXPECT_TRUE(own[key].starts_with(root + "/elsewhere")) << key;
     EXPECT_TRUE(std::filesystem::is_directory(own[key])) << key;
   }
+  EXPECT_EQ(own["pictures"], root + "/elsewhere/Pictures");
+  EXPECT_EQ(places.trash(), root + "/elsewhere/Trash");
 }
 
 TEST_F(LinuxFoldersTest, BelongToOneProgramAtATime) {

@@ -88,7 +88,7 @@ TEST_F(RealThreads, WakeForAPulseAndEndWithoutWaitingForMore) {
     woken = clock.monotonic();
     universe.requestEnd();
   });
-  universe.requestPulseAt(due);
+  universe.setPulseAt(due);
   loop.run();
   EXPECT_GE(woken, due);
 }

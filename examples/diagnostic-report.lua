@@ -1,0 +1,11 @@
+-- Makes a report on the running program, which takes 15 seconds, and saves it as a page for a browser:
+--
+--   ./talvo examples/diagnostic-report.lua
+
+local report = open "TalDiagnosticLog.diagnosticModel"
+show(report)  -- from now on also what changes
+report:generateDiagnosticLog()
+
+local page = wait(function() return report.value.htmlBody end)
+save(page, "report.html")
+print "The report is in report.html."

@@ -1,0 +1,22 @@
+#pragma once
+
+// Why the cloud service refused a request, as the body of its answer says.
+
+#include <optional>
+#include <string>
+
+#include "core/Table.h"
+
+namespace talvo {
+
+struct ServiceError {
+  /// Of a text or a data blob. One that holds no such record says nothing.
+  explicit ServiceError(const Value& body);
+
+  std::optional<int> code;
+  std::string description;
+  /// All of it.
+  Table record;
+};
+
+}  // namespace talvo

@@ -1,0 +1,34 @@
+#pragma once
+
+// For tests of whatever needs an account: signs somebody in on a simulated device.
+
+#include "accounts/AccountsModules.h"
+#include "accounts/HxIvqAppIdentity.h"
+#include "accounts/ZuUser.h"
+#include "docstore/DocStoreModules.h"
+#include "net/NetModules.h"
+#include "runtime/RuntimeModules.h"
+#include "service/SimulatedService.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+/// The modules that an account needs.
+inline void addModulesForAccountsTo(ModuleRegistry& modules) {
+  RuntimeModules::addTo(modules);
+  DocStoreModules::addTo(modules);
+  NetModules::addTo(modules);
+  AccountsModules::addTo(modules);
+}
+
+/// From now on this is the user of the calling process.
+inline Ref<ZuUser> signIn(const cloud::SimulatedService& cloud, const cloud::User& account) {
+  HxIvqAppIdentity::setClientIdAndSecret(cloud.client().id, cloud.client().secret);
+  LkPrefs::set("ivqBaseUrl", cloud.url() + "/identity");
+  LkPrefs::set("currentUserId", account.id);
+  Ref<ZuUser> user = ZuUser::make(account.id);
+  user->session().storeTokensP(account.refreshToken, account.accessToken);
+  return user;
+}
+
+}  // namespace talvo

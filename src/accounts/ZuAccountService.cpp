@@ -1,0 +1,170 @@
+#include "accounts/ZuAccountService.h"
+
+#include "accounts/HxIvqAppIdentity.h"
+#include "accounts/IdentityUrls.h"
+#include "accounts/ZuCatalogUrls.h"
+#include "core/HxArguments_uuid.h"
+#include "docstore/HxDocStore.h"
+#include "documents/UserFields.h"
+#include "runtime/HxZString.h"
+#include "util/LkJsonDecoder.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+namespace {
+
+using CurrentUser = Behavior<std::optional<Ref<ZuUser>>>;
+
+constexpr const char* kCurrentUser = "currentUserId";
+constexpr const char* kIdentityUrl = "ivqBaseUrl";
+
+struct State final : ModuleState {
+  static State& current() { return Universe::current().state<State>(); }
+  void letGo() override {
+    user = nullptr;
+    if (session) session->close();
+    session = nullptr;
+  }
+  CurrentUser user;
+  /// Of the last sign-in, so that its worker stays.
+  Ref<LkOAuth2Session> session;
+  Log& log = LkLogging::log("ZuAccountService");
+};
+
+/// With this in place of an id the service answers with the account that the token belongs to.
+std::string ownAccountUrl() {
+  return ZuCatalogUrls::baseServerUrl() + "/v1.0/accounts/" + std::string(32, '0');
+}
+
+/// Follows something of the user who is signed in.
+template <class F>
+Behavior<std::string> ofCurrentUserB(const std::string& otherwise, F follow) {
+  return Behavior<std::string>(AnyBehavior(ZuAccountService::currentUserB()->mapSwitchB(
+      [=](std::optional<Ref<ZuUser>> user) -> Behavior<std::string> {
+        return user ? follow(**user) : Variable<std::string>(otherwise);
+      })));
+}
+
+void replaceAll(std::string& text, std::string_view old, std::string_view by) {
+  for (size_t at = 0; (at = text.find(old, at)) != text.npos; at += by.size())
+    text.replace(at, old.size(), by);
+}
+
+/// Keeps the tokens of a user, whose profile this is.
+AnyPromise keepUserP(const std::string& id, const Table& profile, const std::string& accessToken,
+                     const std::string& refreshToken) {
+  State& state = State::current();
+  if (state.session) state.session->close();
+  state.session = make<LkOAuth2Session>(id);
+  // A keychain that fails keeps nobody from signing in: the tokens last as long as the program.
+  return state.session->storeTokensP(refreshToken, accessToken)->mapP([=](const Outcome&) {
+    const DocumentStore::Opened documents = DocumentStore::open(id);
+    return documents.store->setServerValueP(UserFields::kType, id, profile)
+        ->observeP([documents](const Outcome&) {
+          documents.store->close();
+          if (documents.framework) documents.framework->close();
+        });
+  });
+}
+
+}  // namespace
+
+CurrentUser ZuAccountService::currentUserB() {
+  State& state = State::current();
+  if (!state.user) {
+    state.user = CurrentUser(
+        AnyBehavior(LkPrefs::prefB(kCurrentUser)->mapB([&log = state.log](Value id) -> Value {
+          log.info("new currentUserId = %s", id);
+          return id.isText() ? Value(ZuUser::make(id.text())) : Value();
+        })));
+  }
+  return state.user->relayB();
+}
+
+std::optional<std::string> ZuAccountService::getCurrentUserId() {
+  const Value id = LkPrefs::get(kCurrentUser);
+  return id.isText() ? std::optional(std::string(id.text())) : std::nullopt;
+}
+
+void ZuAccountService::setCurrentUser(std::optional<std::string_view> userId) {
+  if (userId && !HxArguments_uuid::isUuid(*userId))
+    throw Error("ZuAccountService.setCurrentUser: zuUserId is invalid (must be UUID or nil)");
+  LkPrefs::set(kCurrentUser, userId ? Value(*userId) : Value());
+}
+
+Behavior<std::string> ZuAccountService::currentUserFullNameB() {
+  return ofCurrentUserB(
+      HxZString::fromZString("$$$/ZuAccountService/User/NotLoggedIn=(not logged in)"),
+      [](ZuUser& user) { return user.fullNameB(); });
+}
+Behavior<std::string> ZuAccountService::currentUserEmailB() {
+  return ofCurrentUserB("", [](ZuUser& user) { return user.emailB(); });
+}
+Behavior<std::string> ZuAccountService::currentUserAccountStatusB() {
+  return ofCurrentUserB("", [](ZuUser& user) {
+    return user.accountStatusB()->mapB(
+        [](std::optional<std::string> status) { return status.value_or(""); });
+  });
+}
+
+Promise<std::string> ZuAccountService::getCurrentUserAccessTokenP() {
+  auto id = getCurrentUserId();
+  if (!id) throw Error("ZuAccountService: nobody is signed in");
+  return ZuUser::make(*id)->session().getAccessTokenP();
+}
+
+std::string ZuAccountService::getIvqBaseUrl() {
+  const Value url = LkPrefs::get(kIdentityUrl);
+  return url.isText() ? std::string(url.text()) : "";
+}
+
+Promise<std::string, std::string> ZuAccountService::getIvqAuthUrlP() {
+  State::current().log.info("ZuAccountService.getIvqAuthUrlP called via %s", ":traceback:");
+  return Promise<std::string, std::string>(
+      HxHttpClient::getP(ownAccountUrl(), {.requestHeaders = {{"Authorization", "Bearer"}},
+                                           .returnHttpErrorsAsData = true})
+          ->mapDataP([](Value, Table info) {
+            if (info["status_code"] != "401")
+              return Outcome::error("Unexpected HTTP response status: " +
+                                    info["status_code"].toText());
+            auto url = IdentityUrls::authUrlIn(info);
+            if (!url)
+              return Outcome::error("WWW-Authenticate header missing or auth_url field missing");
+            const std::string clientId = HxIvqAppIdentity::getClientIdAndSecret().clientId;
+            for (const char* placeholder : {"SpindaraTest1", "BrasswickTest1"})
+              replaceAll(*url, placeholder, clientId);
+            *url += "&locale=" + IdentityUrls::locale();
+            auto base = IdentityUrls::baseOf(*url);
+            LkPrefs::set(kIdentityUrl, base ? Value(*base) : Value());
+            return Outcome::data(*url, base.value_or(""));
+          }));
+}
+
+Promise<void> ZuAccountService::storeNewIvqCredentialsP(const std::string& accessToken,
+                                                        const std::string& refreshToken) {
+  Log& log = State::current().log;
+  log.info("new credentials have come");
+  return Promise<void>(
+             HxHttpClient::getP(ownAccountUrl(),
+                                {.requestHeaders = {{"Authorization", "Bearer " + accessToken}}})
+                 ->mapP(&LkJsonDecoder::decodeWebSafeJson_stripNullP)
+                 ->mapDataP([=, &log](Value profile) -> Resolution {
+                   const std::string urn =
+                       profile.isTable() ? profile.table()["id"].toText() : std::string();
+                   const std::string id = urn.substr(urn.size() < 32 ? 0 : urn.size() - 32);
+                   if (!HxArguments_uuid::isUuid(std::string_view(id)))
+                     return Outcome::error("info packet from Zu was missing user ID");
+                   log.info("token corresponds to user %s", id);
+                   return keepUserP(id, profile.table(), accessToken, refreshToken)->mapDataP([id] {
+                     return id;
+                   });
+                 })
+                 ->mapP([](const Outcome& outcome) {
+                   LkPrefs::set(kCurrentUser, outcome.isData() ? outcome[0] : Value());
+                   return outcome.isData() ? Outcome::data(true) : outcome;
+                 }))
+      ->runUntilDoneP();
+}
+
+}  // namespace talvo

@@ -1,0 +1,37 @@
+#pragma once
+
+// Who is signed in. That is a setting of the device, the preference "currentUserId", so it stays
+// until somebody signs out; every thread can follow it here.
+//
+//   ZuAccountService::currentUserB()->onDataB([](std::optional<Ref<ZuUser>> user) { ... });
+
+#include "accounts/ZuUser.h"
+
+namespace talvo::ZuAccountService {
+
+/// Absent while nobody is signed in.
+Behavior<std::optional<Ref<ZuUser>>> currentUserB();
+std::optional<std::string> getCurrentUserId();
+/// Raises an Error for a text that is no user's id. Without one, nobody is signed in.
+void setCurrentUser(std::optional<std::string_view> userId);
+
+// Of whoever is signed in; "(not logged in)" or empty while nobody is.
+
+Behavior<std::string> currentUserFullNameB();
+Behavior<std::string> currentUserEmailB();
+Behavior<std::string> currentUserAccountStatusB();
+/// For requests that the host makes itself.
+Promise<std::string> getCurrentUserAccessTokenP();
+
+// Signing in.
+
+/// Asks the cloud service where people sign in: gives that address and the identity service's base,
+/// which is kept for `getIvqBaseUrl`.
+Promise<std::string, std::string> getIvqAuthUrlP();
+std::string getIvqBaseUrl();
+/// Finishes a sign-in: finds out whose tokens these are, keeps them, and makes that user current.
+/// If it fails nobody is signed in. It happens also when nobody keeps the promise.
+Promise<void> storeNewIvqCredentialsP(const std::string& accessToken,
+                                      const std::string& refreshToken);
+
+}  // namespace talvo::ZuAccountService

@@ -1,0 +1,98 @@
+#include "bridge/PendingErrors.h"
+
+#include "core/ModuleRegistry.h"
+#include "core/Universe.h"
+#include "runtime/HxCapabilities.h"
+#include "runtime/HxRequestDispatcher.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr const char* kTalErrors = "TalErrorsImp";
+constexpr const char* kTalvoErrors = "TalvoApp";
+
+constexpr Ask<Behavior<Table>()> kQueue{"getAccumulatedErrorsB"};
+constexpr Ask<void(Table error)> kPost{"postError"};
+constexpr Ask<void(int64_t id)> kRemove{"removeError"};
+
+/// Of a thread that uses the queues.
+struct Clients final : ModuleState {
+  static Clients& current() { return Universe::current().state<Clients>(); }
+  void letGo() override { talErrors = talvoErrors = nullptr; }
+  Ref<HxWorkerThread> talErrors;
+  Ref<HxWorkerThread> talvoErrors;
+};
+
+/// Of a worker that has one.
+struct Queue final : ModuleState {
+  static Queue& current() { return Universe::current().state<Queue>(); }
+  void letGo() override { errors = nullptr; }
+  VariableBehavior errors = LkReactive::variableB(Table());
+  int64_t lastId = 0;
+};
+
+}  // namespace
+
+HxWorkerThread& detail::talErrorsQueue() {
+  auto& handle = Clients::current().talErrors;
+  if (!handle) handle = make<HxWorkerThread>(kTalErrors);
+  return *handle;
+}
+
+HxWorkerThread& detail::talvoErrorsQueue() {
+  auto& handle = Clients::current().talvoErrors;
+  if (!handle) {
+    Values module = HxCapabilities::callFilters("TalvoErrors.messageProcessor", {kTalvoErrors});
+    handle = make<HxWorkerThread>(module[0].toText());
+  }
+  return *handle;
+}
+
+void PendingErrors::post(HxWorkerThread& queue, const PendingError& error) {
+  Table record;
+  auto add = [&](const char* field, const std::string& text) {
+    if (!text.empty()) record.set(field, text);
+  };
+  add("title", error.title);
+  add("message", error.message);
+  add("type", error.type);
+  add("errorCode", error.errorCode);
+  add("albumTitle", error.albumTitle);
+  queue.requestP(kPost(record))->runUntilDone();
+}
+
+Ref<HxModel> PendingErrors::model(HxWorkerThread& queue) {
+  auto model =
+      make<HxModel>(LkReactive::tableB(Table{{"errorQueue", queue.requestB(kQueue(), {Table()})}}));
+  model->onEvent("removeError(id)", "dismisses one of them",
+                 [queue = Ref(&queue)](int64_t id) { return queue->requestP(kRemove(id)); });
+  return model;
+}
+
+void PendingErrors::installErrorsMessageHandlers() {
+  using HxRequestDispatcher::onMessageNoCancel;
+  HxRequestDispatcher::onMessage(kQueue,
+                                 [] { return Behavior<Table>(Queue::current().errors->relayB()); });
+  onMessageNoCancel(kPost, [](Table error) {
+    Queue& queue = Queue::current();
+    error.set("id", ++queue.lastId);
+    Table longer = queue.errors->valueNow().table().copy();
+    longer.append(error);
+    queue.errors->set(longer);
+  });
+  onMessageNoCancel(kRemove, [](int64_t id) {
+    Queue& queue = Queue::current();
+    Table others;
+    for (const Value& error : queue.errors->valueNow().table().items())
+      if (error.table()["id"] != id) others.append(error);
+    queue.errors->set(others);
+  });
+}
+
+void PendingErrors::addWorkersTo(ModuleRegistry& registry) {
+  for (const char* worker : {kTalErrors, kTalvoErrors})
+    registry.add(worker, [](Module&) { installErrorsMessageHandlers(); });
+}
+
+}  // namespace talvo

@@ -1,0 +1,53 @@
+#include "bridge/PendingErrors.h"
+
+#include "core/ModuleRegistry.h"
+#include "runtime/RuntimeModules.h"
+#include "testing/Documents.h"
+#include "testing/Simulated.h"
+
+namespace talvo {
+namespace {
+
+struct PendingErrorsTest : sim::Simulated {
+  PendingErrorsTest() {
+    RuntimeModules::addTo(device.process().modules());
+    PendingErrors::addWorkersTo(device.process().modules());
+  }
+  /// "1 a, 2 b".
+  std::string shown(const Ref<HxModel>& model) {
+    world.runFor(1);
+    std::string text;
+    for (const Value& error : model->valueB->valueNow().table()["errorQueue"].table().items())
+      text += error.table()["id"].toText() + " " + error.table()["message"].toText() + ", ";
+    return text;
+  }
+};
+
+TEST_F(PendingErrorsTest, WaitUntilTheyAreDismissed) {
+  Ref<HxModel> model = TalErrors::pendingErrorsModel();
+  EXPECT_EQ(shown(model), "");
+  for (const char* message : {"a", "b"}) TalErrors::postMessage(message);
+  TalvoErrors::postMessage("elsewhere");
+  for (const Outcome& outcome : {Outcome::data(1), Outcome::error("c")})
+    LkPromises::resolvedPromiseP(outcome)
+        ->observeP(TalErrors::postOnError({.message = outcome.message()}))
+        ->runUntilDone();
+  EXPECT_EQ(shown(model), "1 a, 2 b, 3 c, ");
+
+  const Value two = 2;
+  for (int times : {1, 2}) {
+    model->events.at("removeError")(Args(&two, 1))->runUntilDone();
+    EXPECT_EQ(shown(model), "1 a, 3 c, ") << times;
+  }
+  model->close();
+  TalErrors::post({.title = "Title", .message = "e", .type = "toast"});
+  model = TalErrors::pendingErrorsModel();
+  EXPECT_EQ(shown(model), "1 a, 3 c, 4 e, ");
+  model->close();
+  model = TalvoErrors::pendingErrorsModel();
+  EXPECT_EQ(shown(model), "1 elsewhere, ");
+  model->close();
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,64 @@
+#include "catalog/EventGrouping.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "util/LkDate.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo {
+
+namespace {
+
+using EventGrouping::Entry;
+
+bool joins(std::string_view earlierDay, const Entry& event) {
+  auto gap = LkDate::differenceInDays(earlierDay, event.startDate);
+  return gap && *gap <= EventGrouping::kEventCoalesceThreshold;
+}
+
+}  // namespace
+
+std::vector<Entry> EventGrouping::byDate(const Rows& rows) {
+  // An event that gets an earlier day moves to the end. It leaves a gap, so that nothing else
+  // moves.
+  std::vector<std::optional<Entry>> entries;
+  std::unordered_map<std::string, size_t> events;  // by name in lower case: the latest entry
+  for (auto [day, name, lower] : rows.as<std::string_view, std::string_view, std::string_view>()) {
+    if (day.empty()) continue;
+    Entry entry{std::string(day), std::string(day), std::string(name), std::string(lower)};
+    if (!name.empty()) {
+      auto known = events.find(entry.eventNameLC);
+      if (known != events.end() && joins(day, *entries[known->second])) {
+        entry.endDate = entries[known->second]->endDate;
+        entries[known->second].reset();
+      }
+      if (!name.starts_with('~')) events[entry.eventNameLC] = entries.size();
+    }
+    entries.emplace_back(std::move(entry));
+  }
+  std::vector<Entry> result;
+  for (auto& entry : entries)
+    if (entry) result.push_back(std::move(*entry));
+  return result;
+}
+
+std::vector<Entry> EventGrouping::byEvent(const Rows& rows) {
+  std::vector<Entry> events;
+  for (auto [day, name, lower] : rows.as<std::string_view, std::string_view, std::string_view>()) {
+    if (day.empty() || name.empty() || lower.empty()) continue;
+    if (!events.empty() && events.back().eventNameLC == lower && !name.starts_with('~') &&
+        joins(day, events.back())) {
+      events.back().startDate = day;
+      events.back().eventName = name;
+    } else {
+      events.push_back({std::string(day), std::string(day), std::string(name), std::string(lower)});
+    }
+  }
+  std::ranges::stable_sort(events, [](const Entry& a, const Entry& b) {
+    return LkStringUtils::localizedStandardStringCompare(a.eventName, b.eventName) < 0;
+  });
+  return events;
+}
+
+}  // namespace talvo

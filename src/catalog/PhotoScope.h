@@ -1,0 +1,60 @@
+#pragma once
+
+// Which photos of a catalog are meant, and the SQL that finds them in its index:
+//
+//   PhotoQuery query("coreInfo.docId", "coreInfo");
+//   query.where("coreInfo.importedBy == ?", userId).in(scope).end("ORDER BY captureDate");
+
+#include <string>
+#include <vector>
+
+#include "indexstore/HxIndexStore.h"
+
+namespace talvo {
+
+struct PhotoScope {
+  /// Empty for the whole catalog. Also "favorites", and "favorites" followed by a user's id.
+  std::string albumId = {};
+  /// Of "videos", "photos" and "favorites"; a photo has to match all. Others don't count.
+  std::vector<std::string> filter = {};
+};
+
+class PhotoQuery {
+ public:
+  /// The table is one of the index, with a photo's id as `docId`.
+  PhotoQuery(std::string_view columns, std::string_view table);
+
+  /// For a "?" among the columns.
+  PhotoQuery& argument(const Value& value) {
+    arguments_.push(value);
+    return *this;
+  }
+  PhotoQuery& join(std::string_view sql);
+  template <class... T>
+  PhotoQuery& where(std::string_view term, const T&... arguments) {
+    terms_ += (terms_.empty() ? " WHERE " : " AND ") + std::string(term);
+    (arguments_.push(Value(arguments)), ...);
+    return *this;
+  }
+  PhotoQuery& in(const PhotoScope& scope);
+  /// Grouping, order and limit.
+  PhotoQuery& end(std::string_view sql);
+
+  std::string sql() const { return select_ + joins_ + terms_ + end_; }
+  const Values& arguments() const noexcept { return arguments_; }
+
+  Behavior<Rows> askB(HxIndexStore& index, const LiveOptions& options = {}) const {
+    return index.queryB(sql(), arguments_, options);
+  }
+  Promise<Rows> askP(HxIndexStore& index) const { return index.queryP(sql(), arguments_); }
+
+ private:
+  std::string table_;
+  std::string select_;
+  std::string joins_;
+  std::string terms_;
+  std::string end_;
+  Values arguments_;
+};
+
+}  // namespace talvo

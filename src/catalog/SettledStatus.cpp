@@ -1,0 +1,16 @@
+#include "catalog/SettledStatus.h"
+
+#include "reactive/LkReactiveTimer.h"
+
+namespace talvo {
+
+Behavior<Value> settledB(const AnyBehavior& raw, double secondsUntilShown, double secondsUntilGone,
+                         const Value& none) {
+  Event changes = raw->closingMapSwitchE([=](Value status) {
+    return LkReactiveTimer::timerE(status.isTrue() ? secondsUntilShown : secondsUntilGone)
+        ->constantE({status.isTrue() ? status : none});
+  });
+  return Behavior<Value>(changes->closingHoldB(raw->packedNow()));
+}
+
+}  // namespace talvo

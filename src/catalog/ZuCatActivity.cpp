@@ -1,0 +1,238 @@
+#include "catalog/ZuCatActivity.h"
+
+#include "accounts/ZuUserSettings.h"
+#include "catalog/HxActivity.h"
+#include "catalog/ZuCatComments.h"
+#include "catalog/ZuCatUsers.h"
+#include "core/HxUnknown.h"
+#include "core/ModuleRegistry.h"
+#include "reactive/SharedBehavior.h"
+#include "runtime/HxRequestDispatcher.h"
+#include "util/LkData.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = ZuCatalogServiceImp;
+using Text = std::string_view;
+
+constexpr const char* kWorker = "ZuCatActivityImp";
+constexpr double kCalm = 5;
+
+/// The rows of the four sources below, packed, in their order.
+using Block = Ref<DataBlob>;
+constexpr Ask<Table(Text userId, Block favorites, Block assets, Block albumAssets, Block comments)>
+    kProcessActivity{"processActivity"};
+
+/// Where activity is found. Each row begins with a photo, who did it, and when.
+struct Source {
+  const char* user;  // the columns that tell
+  const char* date;
+  const char* columns;
+  const char* table;
+};
+constexpr Source kSources[] = {
+    {"userId", "activityDate", "docId, userId, activityDate, importedBy", "favorite_activity"},
+    {"userId", "activityDate", "docId, userId, activityDate", "new_asset_activity"},
+    {"userId", "album_asset.updateTimeStamp",
+     "assetId, userId, album_asset.updateTimeStamp, albumId, albums.name",
+     "album_asset INNER JOIN albums ON albumId == albums.id INNER JOIN coreInfo ON assetId == "
+     "coreInfo.docId"},
+    {"author_id", "created",
+     "assetId, author_id, created, comment.docId, importedBy, body, created, author_first_name, "
+     "author_last_name, author_full_name, author_id",
+     "comment INNER JOIN coreInfo ON assetId == coreInfo.docId"}};
+
+/// The date up to which every source has at most the limit; "" when all have less.
+std::string cutoffQuery() {
+  std::string sql;
+  for (const Source& source : kSources)
+    sql += (sql.empty() ? "SELECT max( ifnull( (" : " ), ifnull( (") + std::string(" SELECT ") +
+           source.date + " FROM " + source.table + " WHERE " + source.user + " IS NOT NULL AND " +
+           source.user + " != ? AND " + source.date + " IS NOT NULL ORDER BY " + source.date +
+           " DESC LIMIT 1 OFFSET ? ), ''";
+  return sql + " ) )";
+}
+
+Behavior<Rows> rowsB(Catalog& catalog, const Source& source, const std::string& fromDay) {
+  return catalog.indexStore().queryB(
+      "SELECT " + std::string(source.columns) + " FROM " + source.table + " WHERE " + source.user +
+          " IS NOT NULL AND " + source.user + " != ? AND " + source.date + " >= ?",
+      {catalog.zuUserId(), fromDay}, {.calm = kCalm});
+}
+
+/// Gives the people of the items their names, as the catalog knows them.
+Table named(const Table& items, const Value& users) {
+  if (!users.isTable()) return items;
+  std::map<std::string, Table> byId;
+  for (const Value& user : users.table().items())
+    if (user.isTable() && user.table()["_id"].isText())
+      byId.emplace(user.table()["_id"].text(), user.table());
+  Table result;
+  for (const Value& item : items.items()) {
+    Table people;
+    for (const Value& person : item.table()["users"].table().items()) {
+      Table named = person.table().copy();
+      if (auto known = byId.find(named["id"].toText()); known != byId.end()) {
+        named.set("firstName", known->second["first_name"]);
+        named.set("lastName", known->second["last_name"]);
+        named.set("fullName", known->second["full_name"]);
+      }
+      people.append(named);
+    }
+    Table copy = item.table().copy();
+    copy.set("users", people);
+    result.append(copy);
+  }
+  return result;
+}
+
+/// The feed of a catalog. One request at a time is on its way to the worker; what changes meanwhile
+/// is sent after it.
+class Feed final : public Closeable {
+ public:
+  Feed(Catalog& catalog, int limit) : userId_(catalog.zuUserId()) {
+    const Values cutoffArguments = [&] {
+      Values arguments;
+      for (size_t i = 0; i < std::size(kSources); i++) {
+        arguments.push(userId_);
+        arguments.push(limit - 1);
+      }
+      return arguments;
+    }();
+    rows_ = catalog.indexStore()
+                .queryB(cutoffQuery(), cutoffArguments, {.calm = kCalm})
+                ->get()
+                ->closingMapSwitchB([catalog = Weak(&catalog)](Value answer) -> AnyBehavior {
+                  Ref<Catalog> open = catalog.lock();
+                  if (!Parameter<Rows>::fits(answer) || !open)
+                    return LkReactive::constantB({HxUnknown::value()});
+                  // Days are compared as UTC, like the stamps.
+                  const std::string day(Parameter<Rows>::read(answer)[0].text(0).substr(0, 10));
+                  Values sources;
+                  for (const Source& source : kSources) sources.push(rowsB(*open, source, day));
+                  return LkReactive::argTupleB(sources, /*autoClose=*/true);
+                });
+    rows_->onDataB([this](Args rows) { take(rows); });
+    const Values inputs = {items_, ZuCatUsers::catalogUsersB(catalog)};
+    named_ = Behavior<Table>(LkReactive::callB(
+        [](Value items, Value users) -> Value {
+          return items.isTable() ? Value(named(items.table(), users)) : items;
+        },
+        inputs));
+    // With the last who shows it, all of it ends.
+    (*named_).addCloseAction([this] { close(); });
+  }
+  std::string_view className() const noexcept override { return "ZuCatActivity"; }
+  const Behavior<Table>& items() const noexcept { return named_; }
+
+ protected:
+  void onClose() override {
+    rows_->close();
+    named_->close();
+    items_->close();
+    worker_->close();
+  }
+
+ private:
+  void take(Args rows) {
+    latest_.clear();
+    for (size_t i = 0; i < std::size(kSources); i++) {
+      if (!Parameter<Rows>::fits(rows[i])) return latest_.clear();
+      latest_.push(make<DataBlob>(Parameter<Rows>::read(rows[i]).block()));
+    }
+    if (!request_.get()) send();
+  }
+  void send() {
+    Values rows = std::exchange(latest_, {});
+    auto blob = [&](size_t i) { return Ref(rows[i].as<DataBlob>()); };
+    worker_->requestP(kProcessActivity(userId_, blob(0), blob(1), blob(2), blob(3)))
+        ->whenResolvedDo([this](const Outcome& outcome) {
+          request_.clear();
+          if (outcome.isData()) items_.set(outcome[0]);
+          if (outcome.isError()) items_.setError(outcome[0]);
+          if (!latest_.empty()) send();
+        })
+        ->attachTo(this, request_);
+  }
+
+  const std::string userId_;
+  const Ref<HxWorkerThread> worker_ = make<HxWorkerThread>(kWorker);
+  AnyBehavior rows_;
+  Values latest_;  // packed rows that the worker hasn't seen
+  ActionSlot request_;
+  Variable<Value> items_{HxUnknown::value()};
+  Behavior<Table> named_;
+};
+
+struct State {
+  ~State() {
+    if (feed) feed->close();
+  }
+  Ref<Feed> feed;
+};
+
+// On the worker.
+
+Table eventOf(const char* type, const Row& row) {
+  const Value date = row.value(2);
+  return {{"type", type},
+          {"date", date},
+          {"bookmark", date},
+          {"users", Table::list({Table{{"id", row.value(1)}}})},
+          {"photos", Table::list({row.value(0)})}};
+}
+
+Table process(const std::string& userId, const Block& favorites, const Block& assets,
+              const Block& albumAssets, const Block& comments) {
+  std::vector<Value> events;
+  for (Row row : Rows(comments->bytes())) {
+    Table event = eventOf("new comment", row);
+    const Table author = ZuCatComments::formatComment(row, 5)["author"].table();
+    event.set("users", Table::list({author}));
+    event.set("comment", Table{{"body", row.value(5)}, {"id", row.value(3)}});
+    event.set("yourPhotos", row.text(4) == userId);
+    events.push_back(event);
+  }
+  for (Row row : Rows(assets->bytes())) events.push_back(eventOf("new asset", row));
+  for (Row row : Rows(favorites->bytes())) {
+    Table event = eventOf("new favorite", row);
+    event.set("yourPhotos", row.text(3) == userId);
+    events.push_back(event);
+  }
+  for (Row row : Rows(albumAssets->bytes())) {
+    Table event = eventOf("new asset in album", row);
+    event.set("album", Table{{"id", row.value(3)}, {"name", row.value(4)}});
+    events.push_back(event);
+  }
+  std::ranges::stable_sort(events, std::greater(),
+                           [](const Value& event) { return event.table()["date"].toText(); });
+  return HxActivity::rollUpActivity(Table::list(Args(events.data(), events.size())));
+}
+
+}  // namespace
+
+Behavior<Table> ZuCatActivity::activityB(Catalog& catalog, int limit) {
+  Ref<Feed>& feed = catalog.state<State>().feed;
+  if (!feed || feed->hasBeenOrWillBeClosed() || feed->items()->isErrorNow()) {
+    if (feed) feed->close();
+    feed = make<Feed>(catalog, limit);
+  }
+  return feed->items()->relayB(/*autoClose=*/true);
+}
+
+Promise<void> ZuCatActivity::setActivityBookmarkP(Catalog& catalog, std::string_view bookmark) {
+  return ZuUserSettings::setActivityBookmarkP(catalog.zuUser(), catalog.getCatalogId(), bookmark);
+}
+
+Behavior<Value> ZuCatActivity::activityBookmarkB(Catalog& catalog) {
+  return ZuUserSettings::getActivityBookmarkB(catalog.zuUser(), catalog.getCatalogId());
+}
+
+void ZuCatActivity::addWorkerTo(ModuleRegistry& registry) {
+  registry.add(kWorker,
+               [](Module&) { HxRequestDispatcher::onMessage(kProcessActivity, &process); });
+}
+
+}  // namespace talvo

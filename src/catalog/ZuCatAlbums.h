@@ -1,0 +1,58 @@
+#pragma once
+
+// Albums, and what is in them. No two have names that differ only in case, unless somebody insists.
+//
+// Each user also has the album of the photos that they like: its id is "favorites" followed by the
+// user's id. It can be shown like any other, and photos can be taken out of it.
+//
+// What changes something happens also when nobody keeps the promise. An empty name or id raises an
+// Error.
+
+#include "catalog/ZuCatalogService.h"
+
+namespace talvo::ZuCatAlbums {
+
+enum class Duplicates : bool { refused, allowed };
+
+/// Gives the album's id, or ("error", "NameExists").
+Promise<std::string> createAlbumP(ZuCatalogServiceImp& catalog, std::string_view name,
+                                  Duplicates duplicates = Duplicates::refused);
+/// Or ("error", "NameExists", name).
+Promise<void> renameAlbumP(ZuCatalogServiceImp& catalog, std::string_view albumId,
+                           std::string_view name, Duplicates duplicates = Duplicates::refused);
+/// Moves the album up in the list by date.
+Promise<void> touchAlbumP(ZuCatalogServiceImp& catalog, std::string_view albumId);
+/// Its photos stay in the catalog.
+Promise<void> deleteAlbumP(ZuCatalogServiceImp& catalog, std::string_view albumId);
+
+/// Gives the ids of those that weren't in the album before; ("error", "invalidAlbum") for one that
+/// doesn't exist.
+Promise<Table> addAssetsToAlbumP(ZuCatalogServiceImp& catalog, std::string_view albumId,
+                                 const Table& assetIds);
+Promise<void> removeAssetsFromAlbumP(ZuCatalogServiceImp& catalog, std::string_view albumId,
+                                     const Table& assetIds);
+
+// Lists of records of `id` and `name`.
+
+/// With `updateTimeStamp`: when the album, its members or its link changed last, the latest first.
+Behavior<Table> albumsDateSortedB(ZuCatalogServiceImp& catalog);
+/// With `captureDate`, that of the latest photo in it, in this order.
+Behavior<Table> albumsCaptureDateSortedB(ZuCatalogServiceImp& catalog);
+Promise<Table> albumsP(ZuCatalogServiceImp& catalog);
+/// The album of the photos that the user likes.
+Behavior<Table> smartAlbumsB(ZuCatalogServiceImp& catalog);
+
+/// Absent for an album that doesn't exist.
+Behavior<Value> getAlbumNameB(ZuCatalogServiceImp& catalog, std::string_view albumId);
+/// Or ("error", "noSuchAlbum").
+Promise<std::string> albumNameForIdP(ZuCatalogServiceImp& catalog, std::string_view albumId);
+Promise<bool> isValidAlbumP(ZuCatalogServiceImp& catalog, std::string_view albumId);
+Behavior<bool> isValidAlbumB(ZuCatalogServiceImp& catalog, std::string_view albumId);
+
+/// The photo that stands for the album: one that was chosen, as long as it is in the album, or the
+/// latest. Absent for an empty album.
+Behavior<Value> albumCoverImageB(ZuCatalogServiceImp& catalog, std::string_view albumId);
+Promise<void> setAlbumCoverImageP(ZuCatalogServiceImp& catalog, std::string_view albumId,
+                                  std::string_view assetId);
+
+}  // namespace talvo::ZuCatAlbums

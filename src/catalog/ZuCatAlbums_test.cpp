@@ -1,0 +1,109 @@
+#include "catalog/ZuCatAlbums.h"
+
+#include "catalog/CatalogFixture.h"
+#include "catalog/ZuCatAlbumSharing.h"
+#include "catalog/ZuCatSharing.h"
+#include "testing/ErrorOf.h"
+
+namespace talvo {
+namespace {
+
+using namespace ZuCatAlbums;
+
+struct ZuCatAlbumsTest : CatalogFixture {
+  ZuCatalogServiceImp& library() { return *catalog; }
+  std::string makeAlbum(const char* name) {
+    return std::string(dataOf(createAlbumP(library(), name)).text());
+  }
+  /// The names in a list of albums.
+  std::string names(const Behavior<Table>& list) {
+    world.runFor(1);
+    std::string text;
+    for (const Value& album : list->valueNow().table().items())
+      text += album.table()["name"].toText() + " ";
+    return text;
+  }
+  std::string valueOf(const AnyBehavior& behavior) {
+    world.runFor(1);
+    std::string text = behavior->valueNow().toText();
+    behavior->close();
+    return text;
+  }
+};
+
+TEST_F(ZuCatAlbumsTest, HaveNamesOfTheirOwn) {
+  const std::string norway = makeAlbum("Norway");
+  EXPECT_EQ(outcomeOf(createAlbumP(library(), "norway")), "error, NameExists");
+  makeAlbum("Italy");
+  EXPECT_EQ(outcomeOf(renameAlbumP(library(), norway, "ITALY")), "error, NameExists, ITALY");
+  world.runFor(1);
+  EXPECT_EQ(outcomeOf(renameAlbumP(library(), norway, "NORWAY")), "data, true");
+  EXPECT_EQ(outcomeOf(albumNameForIdP(library(), norway)), "data, NORWAY");
+  EXPECT_EQ(outcomeOf(albumNameForIdP(library(), "x")), "error, noSuchAlbum");
+  EXPECT_EQ(names(albumsDateSortedB(library())), "NORWAY Italy ");
+  outcomeOf(deleteAlbumP(library(), norway));
+  EXPECT_EQ(names(albumsDateSortedB(library())), "Italy ");
+  EXPECT_EQ(errorOf([&] { createAlbumP(library(), ""); }),
+            "ZuCatalogService:createAlbumP: The album name must be a non-empty string");
+}
+
+TEST_F(ZuCatAlbumsTest, HoldPhotosOnceAndShowACover) {
+  const std::string norway = makeAlbum("Norway");
+  const std::string early = addPhoto("2012-01-01T10:00:00");
+  const std::string late = addPhoto("2013-01-01T10:00:00");
+  const Table both = Table::list({early, late});
+  EXPECT_EQ(dataOf(addAssetsToAlbumP(library(), norway, both)).table().length(), 2);
+  EXPECT_EQ(dataOf(addAssetsToAlbumP(library(), norway, both)).table().length(), 0);
+  EXPECT_EQ(outcomeOf(addAssetsToAlbumP(library(), "x", both)), "error, invalidAlbum");
+  EXPECT_EQ(valueOf(albumCoverImageB(library(), norway)), late);
+  outcomeOf(setAlbumCoverImageP(library(), norway, early));
+  EXPECT_EQ(valueOf(albumCoverImageB(library(), norway)), early);
+
+  // Another device has added it, too.
+  write("album_asset", std::string(32, 'd'),
+        {{"album", Table{{"_id", norway}}}, {"asset", Table{{"_id", early}}}});
+  outcomeOf(removeAssetsFromAlbumP(library(), norway, Table::list({early})));
+  EXPECT_EQ(rowsOf("SELECT assetId FROM album_asset WHERE albumId == ?", {norway}), late);
+  EXPECT_EQ(valueOf(albumCoverImageB(library(), norway)), late);
+}
+
+TEST_F(ZuCatAlbumsTest, TakePhotosOutOfTheFavorites) {
+  const std::string photo = addPhoto(
+      "2012-01-01T10:00:00", {{"favorites", Table{{ada.id, true}, {std::string(32, 'b'), true}}}});
+  outcomeOf(removeAssetsFromAlbumP(library(), "favorites" + ada.id, Table::list({photo})));
+  EXPECT_EQ(rowsOf("SELECT favoritedUsers FROM coreInfo"), std::string(32, 'b'));
+  EXPECT_EQ(valueOf(getAlbumNameB(library(), "favorites" + ada.id)), "My Favorites");
+}
+
+TEST_F(ZuCatAlbumsTest, AreSharedAtOnceOrLater) {
+  using namespace ZuCatSharing;
+  const Item norway = album(makeAlbum("Norway"));
+  EXPECT_EQ(outcomeOf(unshareP(library(), norway)), "error, album is not shared");
+  EXPECT_EQ(outcomeOf(ZuCatAlbumSharing::setRequireLoginForAlbumP(library(), norway.id, true)),
+            "error, AlbumNotShared");
+  const Table people = Table::list({"Ben@example.com", "ben@example.com"});
+  outcomeOf(ZuCatAlbumSharing::inviteUsersToAlbumP(library(), norway.id, people));
+  EXPECT_EQ(rowsOf("SELECT userEmail FROM space_user"), "ben@example.com");
+  EXPECT_EQ(valueOf(isSharedB(library(), norway)), "true");
+  EXPECT_EQ(valueOf(ZuCatAlbumSharing::getAllowDownloadsForAlbumB(library(), norway.id)), "true");
+  outcomeOf(ZuCatAlbumSharing::setRequireLoginForAlbumP(library(), norway.id, true));
+  EXPECT_EQ(valueOf(ZuCatAlbumSharing::getRequireLoginForAlbumB(library(), norway.id)), "true");
+  EXPECT_EQ(outcomeOf(unshareP(library(), norway)), "data, true");
+  EXPECT_EQ(valueOf(isSharedB(library(), norway)), "false");
+
+  const std::string kAsset = std::string(32, 'a');
+  cloud.answer(ada.request(
+      "PUT",
+      "/v1.0/catalogs/" + catalogId + "/assets/" + kAsset + "/revisions/" + std::string(32, '1'),
+      R"({"subtype":"jpeg","payload":{}})"));
+  auto created = createSharedUrlP(library(), asset(kAsset));
+  outcomeOf(created);
+  EXPECT_THAT(created->outcome()[1].toText(), testing::HasSubstr("/shares/"));
+  EXPECT_EQ(created->outcome()[2], true);
+  EXPECT_EQ(dataOf(sharedUrlP(library(), asset(kAsset))), created->outcome()[1]);
+  EXPECT_EQ(outcomeOf(unshareAndWaitP(library(), asset(kAsset))), "data, true");
+  EXPECT_EQ(dataOf(isSharedP(library(), asset(kAsset))), false);
+}
+
+}  // namespace
+}  // namespace talvo

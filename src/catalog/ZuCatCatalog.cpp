@@ -1,0 +1,120 @@
+#include "catalog/ZuCatCatalog.h"
+
+#include <charconv>
+
+#include "catalog/ZuCatHelperFns.h"
+#include "catalog/ZuCatSyncStatus.h"
+#include "docstore/HxDocStore.h"
+#include "runtime/LkDataCache.h"
+#include "transfers/WompaMessages.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr int kForceUpdate = 4999;
+constexpr int kNoAccess = 4300;
+
+struct State {
+  AnyBehavior canAccess;
+  bool isDeleting = false;
+};
+
+/// The code of a refusal: a number, or one as a text.
+std::optional<int> codeOf(const Value& error) {
+  if (error.isNumber()) return static_cast<int>(error.number());
+  int code = 0;
+  if (!error.isText() ||
+      std::from_chars(error.text().begin(), error.text().end(), code).ec != std::errc())
+    return std::nullopt;
+  return code;
+}
+
+Values denied(const char* reason) { return {false, reason}; }
+
+Values mergeResults(const Value& reachable, const Value& syncEnabled, const Value& hasDownloaded,
+                    const Value& exists, const Value& accessError, const Value& hasBeenDeleted,
+                    const Value& localAccessError) {
+  Log& log = LkLogging::log("ZuCatalogService :: canAccessB");
+  log.info(
+      "mergeResultsB: reachable = %s, syncEnabled = %s, hasDownloaded = %s, exists = %s, "
+      "accessError = %s, hasBeenDeleted = %s localAccessError = %s",
+      reachable, syncEnabled, hasDownloaded, exists, accessError, hasBeenDeleted, localAccessError);
+  if (hasBeenDeleted.isTrue()) return denied("doesNotExist");
+  if (reachable == "unreachable") return {true};
+  // What this device's own requests met counts without sync, too.
+  const auto local = codeOf(localAccessError);
+  if (local == kForceUpdate) return denied("forceUpdate");
+  if (local == kNoAccess) return denied("noAccess");
+  if (!syncEnabled.isTrue()) return {true};
+  if (exists == false) return denied("doesNotExist");
+  const auto remote = codeOf(accessError);
+  if (remote == kForceUpdate) return denied("forceUpdate");
+  if (remote == kNoAccess) return denied("noAccess");
+  return {true};
+}
+
+/// What is left over takes room, but does no harm.
+void trash(const std::string& folder) { (void)LkFileUtils::moveToTrash(folder); }
+
+}  // namespace
+
+AnyBehavior ZuCatCatalog::canAccessB(ZuCatalogServiceImp& catalog) {
+  AnyBehavior& shared = catalog.state<State>().canAccess;
+  if (HxCloseSupport::hasBeenOrWillBeClosed(shared.get())) {
+    const std::string& id = catalog.getCatalogId();
+    HxWorkerThread& wompa = catalog.wompa();
+    const Values inputs = {catalog.zuHostIsReachableB()->relayB(),
+                           ZuCatSyncStatus::syncEnabledB(catalog),
+                           ZuCatHelperFns::hasDownloadedSuccessfullyB(id),
+                           wompa.requestB(WompaMessages::existsOnZuB(id), {true}),
+                           wompa.requestB(WompaMessages::accessErrorB(id), {false}),
+                           catalog.hasBeenDeletedB()->relayB(),
+                           catalog.accessErrorB()->relayB()};
+    shared = LkReactive::callB(&mergeResults, inputs);
+    for (const Value& input : inputs) shared->addCloseTarget(input.as<Closeable>());
+  }
+  return shared->relayB(/*autoClose=*/true);
+}
+
+Promise<void> ZuCatCatalog::deleteLocalCatalogAndAssetsP(ZuCatalogServiceImp& catalog) {
+  if (std::exchange(catalog.state<State>().isDeleting, true)) {
+    LkLogging::log("ZuCatalogService")
+        .warn("Received duplicate call to deleteLocalCatalogAndAssetsP from %s", ":traceback:");
+    return Promise<void>(LkPromises::canceledPromiseP());
+  }
+  catalog.hasBeenDeletedB().set(true);
+
+  const std::string& id = catalog.getCatalogId();
+  Ref<ZuCatalogServiceImp> self(&catalog);
+  Ref<LkDataCache> previews = catalog.docStore().dataCache();
+  // Those who write into the stores and the folders end first.
+  AnyPromise stopped = catalog.wompa().requestP(WompaMessages::stopSync(id));
+  if (!catalog.docStoreHx())
+    stopped = stopped->mapDataP([self] {
+      return self->wompa().requestP(WompaMessages::stopOriginalsAgent(self->getCatalogId()));
+    });
+  AnyPromise done = stopped->mapDataP([self] { return self->indexStore().haltAndDeleteP(); })
+                        ->mapDataP([self, previews] {
+                          self->indexStore().close();
+                          return previews->haltAndDeleteP();
+                        })
+                        ->mapDataP([self]() -> AnyPromise {
+                          if (!self->docStoreHx()) return self->docStore().halt();
+                          self->docStoreHx()->close();
+                          return Promise<void>(Outcome::data(true));
+                        })
+                        ->mapDataP([self] {
+                          self->docStore().close();
+                          trash(LkPathUtils::parent(self->originalsFolderDocuments()));
+                          trash(LkPathUtils::parent(self->originalsFolderCaches()));
+                          trash(LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"),
+                                                   self->getCatalogId()));
+                          return true;
+                        });
+  return Promise<void>(done->runUntilDoneP());
+}
+
+}  // namespace talvo

@@ -1,0 +1,422 @@
+#include "catalog/ZuCatCollectionQueries.h"
+
+#include "catalog/CollectionId.h"
+#include "catalog/EventGrouping.h"
+#include "catalog/ZuCatUsers.h"
+#include "core/HxUnknown.h"
+#include "runtime/HxZString.h"
+#include "transfers/HxZuContentTypes.h"
+#include "util/LkPrefs.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo {
+
+namespace {
+
+using HxZString::fromZString;
+using ZuCatCollectionQueries::Builder;
+using ZuCatCollectionQueries::kPhotoColumns;
+using Text = std::string_view;
+
+/// The rows of an answer; none while there is no answer.
+std::optional<Rows> rowsOf(const Value& answer) {
+  if (!Parameter<Rows>::fits(answer)) return std::nullopt;
+  return Parameter<Rows>::read(answer);
+}
+
+/// Root collection info, made of the rows of a live query by a function that gives the entries.
+template <class F>
+Behavior<Value> rootB(const Behavior<Rows>& rows, F entries) {
+  return Behavior<Value>(AnyBehavior(rows->get()->closingMapB([entries](Value answer) -> Value {
+    auto rows = rowsOf(answer);
+    if (!rows) return Table{{"collections", Table()}, {"isUnknown", true}};
+    return Table{{"collections", entries(*rows)}};
+  })));
+}
+
+// Days and events.
+
+constexpr const char* kDayColumns =
+    "coreInfo.displayDate, coreInfo.eventName, coreInfo.eventNameLC, MIN(coreInfo.captureDate) as "
+    "minCaptureDate";
+
+std::string idOf(Text kind, const EventGrouping::Entry& entry) {
+  if (entry.eventName.empty()) return CollectionId::make({kind, entry.startDate});
+  return CollectionId::make(
+      {kind, entry.eventName, entry.startDate, entry.endDate, entry.eventNameLC});
+}
+
+class DaysAndEvents : public Builder {
+ public:
+  PhotoQuery collectionQuery(const PhotoScope& scope, Text id) const final {
+    const auto [name, first, last] = spanOf(id);
+    PhotoQuery query(kPhotoColumns, "coreInfo");
+    query.where("coreInfo.eventNameLC == ?", name);
+    if (first == last) {
+      query.where("coreInfo.displayDate == ?", first);
+    } else {
+      query.where("coreInfo.displayDate >= ?", first).where("coreInfo.displayDate <= ?", last);
+    }
+    // Of photos taken at one time the copies come last, the latest first.
+    return query.in(scope).end(
+        "ORDER BY captureDate, timestamp ASC, case when copyTimestamp is null then 0 else 1 end, "
+        "copyTimestamp DESC, coreInfo.docId");
+  }
+  LiveOptions collectionOptions(const PhotoScope& scope, Text id) const final {
+    const auto [name, first, last] = spanOf(id);
+    std::string key = scope.albumId + ":" + name + ":" + first + ":" + last;
+    for (const std::string& filter : scope.filter) key += ":" + filter;
+    return {.cacheKey = key};
+  }
+
+ protected:
+  struct Span {
+    std::string event;  // in lower case; empty for a day without one
+    std::string firstDay;
+    std::string lastDay;
+  };
+  static Span spanOf(Text text) {
+    CollectionId id(text);
+    if (id.fields.size() < 2) return {"", id[0], id[0]};
+    return {id[3], id[1], id[2]};
+  }
+};
+
+class DateView final : public DaysAndEvents {
+ public:
+  explicit DateView(bool hasEventsOnly) : hasEventsOnly_(hasEventsOnly) {}
+
+  Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
+                                      const PhotoScope& scope) const override {
+    PhotoQuery query(kDayColumns, "coreInfo");
+    if (hasEventsOnly_) query.where("eventName != ''");
+    query.in(scope).end(
+        "GROUP BY displayDate, eventName ORDER BY displayDate DESC, case when eventName != '' then "
+        "1 else '9999-01-01' end, minCaptureDate DESC");
+    return rootB(query.askB(catalog.indexStore(), {.calm = 1.5}), [](const Rows& rows) {
+      Table entries;
+      for (const auto& entry : EventGrouping::byDate(rows)) {
+        Table shown{{"id", idOf("date", entry)},
+                    {"name", entry.startDate},
+                    {"lcname", entry.startDate},
+                    {"eventNameFirst", false}};
+        if (entry.eventName.empty()) {
+          shown.set("displayDate", entry.startDate);
+        } else {
+          shown.set("eventName", entry.eventName);
+          shown.set("startDate", entry.startDate);
+          shown.set("endDate", entry.endDate);
+        }
+        entries.append(shown);
+      }
+      return entries;
+    });
+  }
+  Table collectionHead(Text text) const override {
+    const Span span = spanOf(text);
+    Table head{{"name", span.firstDay}, {"displayDate", span.firstDay}, {"eventNameFirst", false}};
+    if (!span.event.empty()) {
+      head.set("eventName", CollectionId(text)[0]);
+      head.set("startDate", span.firstDay);
+      head.set("endDate", span.lastDay);
+    }
+    return head;
+  }
+
+ private:
+  const bool hasEventsOnly_;
+};
+
+class EventsView final : public DaysAndEvents {
+ public:
+  Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
+                                      const PhotoScope& scope) const override {
+    PhotoQuery query(kDayColumns, "coreInfo");
+    query.where("eventName != ''")
+        .in(scope)
+        .end(
+            "GROUP BY displayDate, eventName ORDER BY eventNameLC ASC, displayDate DESC, "
+            "minCaptureDate DESC");
+    return rootB(query.askB(catalog.indexStore()), [](const Rows& rows) {
+      Table entries;
+      for (const auto& event : EventGrouping::byEvent(rows))
+        entries.append(Table{{"id", idOf("event", event)},
+                             {"name", event.eventName},
+                             {"lcname", event.eventNameLC},
+                             {"eventName", event.eventName},
+                             {"startDate", event.startDate},
+                             {"endDate", event.endDate},
+                             {"eventNameFirst", true}});
+      return entries;
+    });
+  }
+  Table collectionHead(Text text) const override {
+    const Span span = spanOf(text);
+    const std::string name = CollectionId(text)[0];
+    return {{"name", name},
+            {"displayDate", span.firstDay},
+            {"eventName", name},
+            {"startDate", span.firstDay},
+            {"endDate", span.lastDay},
+            {"eventNameFirst", true}};
+  }
+
+ protected:
+  PhotoQuery countedRows(const char* columns, const PhotoScope& scope) const override {
+    return PhotoQuery(columns, "coreInfo").where("coreInfo.eventName != ''").in(scope);
+  }
+};
+
+// Tags.
+
+class TagView final : public Builder {
+ public:
+  TagView(const char* view, const char* kind) : view_(view), kind_(kind) {}
+
+  Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
+                                      const PhotoScope& scope) const override {
+    PhotoQuery query("DISTINCT lcTag, tag", "tags");
+    query.where("tagKind = ?", kind_).in(scope).end("ORDER BY lcTag");
+    return rootB(query.askB(catalog.indexStore()), [view = view_](const Rows& rows) {
+      Table entries;
+      for (auto [lower, tag] : rows.as<Text, Text>())
+        entries.append(
+            Table{{"id", CollectionId::make({view, lower})}, {"name", tag}, {"lcname", lower}});
+      return entries;
+    });
+  }
+  PhotoQuery collectionQuery(const PhotoScope& scope, Text id) const override {
+    return PhotoQuery(kPhotoColumns, "coreInfo")
+        .join("tags ON coreInfo.docId == tags.docId")
+        .where("tagKind = ?", kind_)
+        .where("lcTag == ?", CollectionId(id)[0])
+        .in(scope)
+        .end("ORDER BY captureDate, coreInfo.docId");
+  }
+  Table collectionHead(Text id) const override { return {{"name", CollectionId(id)[0]}}; }
+
+ protected:
+  PhotoQuery countedRows(const char* columns, const PhotoScope& scope) const override {
+    return PhotoQuery(columns, "tags").where("tagKind = ?", kind_).in(scope);
+  }
+
+ private:
+  const char* const view_;
+  const char* const kind_;
+};
+
+// Who added the photos.
+
+class AddedByView final : public Builder {
+ public:
+  Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
+                                      const PhotoScope& scope) const override {
+    PhotoQuery query("DISTINCT importedBy", "coreInfo");
+    query.in(scope).end("ORDER BY importedBy");
+    AnyBehavior importers = query.askB(catalog.indexStore());
+    AnyBehavior info = LkReactive::callB(
+        [](Value importers, Value users, Value me) -> Value {
+          auto rows = rowsOf(importers);
+          if (!rows || !users.isTable()) return {};
+          return Table{{"collections", entriesOf(*rows, users.table(), me)}};
+        },
+        {importers, ZuCatUsers::catalogUsersB(catalog), LkPrefs::prefB("currentUserId")});
+    info->addCloseTarget(importers.get());
+    return Behavior<Value>(info);
+  }
+  PhotoQuery collectionQuery(const PhotoScope& scope, Text text) const override {
+    CollectionId id(text);
+    // With one field only the name is there: nobody knows who imported these.
+    const std::string importer = id.fields.size() < 2 ? "" : id[0];
+    return PhotoQuery(kPhotoColumns, "coreInfo")
+        .where("importedBy == ?", importer)
+        .in(scope)
+        .end("ORDER BY captureDate DESC, coreInfo.docId");
+  }
+  Table collectionHead(Text text) const override {
+    CollectionId id(text);
+    return {{"name", id.fields.empty() ? "" : id.fields.back()}};
+  }
+
+ private:
+  static Table entriesOf(const Rows& importers, const Table& users, const Value& me) {
+    struct Entry {
+      std::string id, name, lower;
+    };
+    std::vector<Entry> entries;
+    for (Row row : importers) {
+      const std::string id(row.text(0));
+      std::string name = fromZString("$$$/ZuCatalogService/UnknownUser=(unknown user)");
+      bool isOwner = false;
+      for (const Value& user : users.items()) {
+        if (!user.isTable() || user.table()["_id"] != id) continue;
+        if (user.table()["full_name"].isText()) name = user.table()["full_name"].text();
+        isOwner = user.table()["role"] == "owner";
+      }
+      std::string label = name;
+      if (me == id) {
+        label = fromZString("$$$/ZuCatalogService/Me=^1 ^U+2014 Me", name);
+      } else if (isOwner) {
+        label = fromZString("$$$/ZuCatalogService/CatalogOwner=^1 ^U+2014 Library Owner", name);
+      }
+      entries.push_back(
+          {CollectionId::make({"addedBy", id, label}), name, LkStringUtils::lower(name)});
+    }
+    std::ranges::sort(entries, [](const Entry& a, const Entry& b) {
+      int order = LkStringUtils::localizedStandardStringCompare(a.lower, b.lower);
+      return order != 0 ? order < 0 : a.id < b.id;
+    });
+    Table shown;
+    for (const Entry& entry : entries)
+      shown.append(Table{{"id", entry.id}, {"name", entry.name}, {"lcname", entry.lower}});
+    return shown;
+  }
+};
+
+// What has still to be sent or fetched.
+
+class UploadStatusView final : public Builder {
+ public:
+  Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
+                                      const PhotoScope& scope) const override {
+    PhotoQuery query("DISTINCT uploadStatusWithDeviceId", "zuUploadStatusForView");
+    query.in(scope).end("ORDER BY uploadStatusWithDeviceId");
+    return rootB(query.askB(catalog.indexStore(), {.calm = 1.5}), [](const Rows& rows) {
+      Table entries;
+      for (auto [status] : rows.as<Text>()) {
+        if (status == "downloadingOriginal" && !LkPrefs::get("DownloadOriginals").isTrue())
+          continue;
+        entries.append(Table{{"id", CollectionId::make({"status", status})},
+                             {"name", nameOf(status)},
+                             {"lcname", status}});
+      }
+      return entries;
+    });
+  }
+  PhotoQuery collectionQuery(const PhotoScope& scope, Text id) const override {
+    return PhotoQuery(kPhotoColumns, "zuUploadStatusForView")
+        .join("coreInfo ON zuUploadStatusForView.docId == coreInfo.docId")
+        .where("uploadStatusWithDeviceId == ?", CollectionId(id)[0])
+        .in(scope)
+        .end("ORDER BY zuUploadStatusForView.captureDate DESC, coreInfo.docId");
+  }
+  LiveOptions collectionOptions(const PhotoScope&, Text) const override { return {.calm = 0.5}; }
+  Table collectionHead(Text id) const override { return {{"name", nameOf(CollectionId(id)[0])}}; }
+
+ private:
+  static Value nameOf(Text status) {
+    constexpr Text kOtherDevice = "uploadingOtherDevice";  // the device's name follows
+    if (status.starts_with(kOtherDevice))
+      return fromZString("$$$/ZuCatalogService/uploadingOtherDevice=Uploading Originals from ^1",
+                         status.substr(kOtherDevice.size()));
+    static constexpr std::pair<Text, Text> kNames[] = {
+        {"uploaded", "$$$/ZuCatalogService/Uploaded=Uploaded"},
+        {"notUploadedStage2-original", "$$$/ZuCatalogService/Original=Uploading Originals"},
+        {"_conflict", "$$$/ZuCatalogService/ConflictReel=Conflicts"},
+        {"notUploaded", "$$$/ZuCatalogService/NotUploaded=Not Uploaded"},
+        {"notUploaded_metadataOnly", "$$$/ZuCatalogService/NotUploaded=Not Uploaded"},
+        {"uploadingNow", "$$$/ZuCatalogService/UploadingNow=Uploading Now"},
+        {"notUploadedNew", "$$$/ZuCatalogService/NotUploadedNew=Uploading New Photos"},
+        {"notUploadedChanged", "$$$/ZuCatalogService/NotUploadedChanged=Uploading Changes"},
+        {"downloadingOriginal",
+         "$$$/ZuCatalogService/uploadingFromOtherDevice=Downloading Originals"},
+        {"recoveryEffort_original",
+         "$$$/ZuCatalogService/recoveryEffort_original=Recovering Originals"},
+        {"originalLost", "$$$/ZuCatalogService/originalLost=Missing"}};
+    for (auto [known, name] : kNames)
+      if (known == status) return fromZString(name);
+    return {};
+  }
+};
+
+const std::map<Text, std::unique_ptr<const Builder>>& builders() {
+  static const auto* kBuilders = [] {
+    auto* all = new std::map<Text, std::unique_ptr<const Builder>>;
+    all->emplace("date", std::make_unique<DateView>(false));
+    all->emplace("dateEventsOnly", std::make_unique<DateView>(true));
+    all->emplace("events", std::make_unique<EventsView>());
+    all->emplace("keywords", std::make_unique<TagView>("keywords", "k"));
+    all->emplace("people", std::make_unique<TagView>("people", "p"));
+    all->emplace("places", std::make_unique<TagView>("places", "g"));
+    all->emplace("addedBy", std::make_unique<AddedByView>());
+    all->emplace("zuUploadStatus", std::make_unique<UploadStatusView>());
+    return all;
+  }();
+  return *kBuilders;
+}
+
+}  // namespace
+
+PhotoQuery Builder::countedRows(const char* columns, const PhotoScope& scope) const {
+  return PhotoQuery(columns, "coreInfo").in(scope);
+}
+PhotoQuery Builder::countQuery(const PhotoScope& scope) const {
+  return countedRows("count(*)", scope);
+}
+PhotoQuery Builder::hasAnyQuery(const PhotoScope& scope) const {
+  return countedRows("1", scope).end("LIMIT 1");
+}
+
+bool ZuCatCollectionQueries::isValidViewGrouping(std::string_view view) {
+  return builders().contains(view);
+}
+
+const Builder& ZuCatCollectionQueries::getBuilder(std::string_view view) {
+  auto found = builders().find(view);
+  if (found == builders().end())
+    throw Error("Cannot construct builder for view : builder for view " + std::string(view));
+  return *found->second;
+}
+
+Table ZuCatCollectionQueries::makeCollectionInfo(Table head, const Value& answer) {
+  Table photos;
+  int favorites = 0;
+  auto rows = rowsOf(answer);
+  if (rows) {
+    photos.reserve(rows->size());
+    for (Row row : *rows) {
+      const int favoritedCount = row.as<int>(3);
+      if (favoritedCount > 0) favorites++;
+      auto type = row.as<std::optional<int>>(5);
+      photos.append(Table{
+          {"id", row.value(0)},
+          {"aspectRatio", row.value(1)},
+          {"thumbnailMD5", row.value(2)},
+          {"favoritedCount", favoritedCount},
+          {"captureDate", row.value(4)},
+          {"contentType",
+           type ? Value(HxZuContentTypes::contentTypeForContentTypeNumber(*type, true)) : Value()},
+          {"duration", row.value(6)}});
+    }
+  }
+  if (photos.empty()) head.set("eventNameFirst", {});
+  if (!rows) head.set("photosUnknown", true);
+  head.set("assetCount", photos.length());
+  head.set("favoritedAssets", favorites);
+  head.set("photos", photos);
+  return head;
+}
+
+Table ZuCatCollectionQueries::maelstra_makeCollectionInfo(const Value& answer) {
+  Table photos;
+  int favorites = 0;
+  if (auto rows = rowsOf(answer)) {
+    for (Row row : *rows) {
+      if (row.as<int>(2) > 0) favorites++;
+      photos.append(Table{
+          {"id", row.value(0)},
+          {"aspectRatio", row.value(1)},
+          {"favoritedCount", row.value(2)},
+          {"captureDate", row.value(3)},
+          {"importedBy", row.value(4)},
+          {"favoritedUsers", row.value(5)},
+          {"contentType", HxZuContentTypes::contentTypeForContentTypeNumber(row.as<int>(6))}});
+    }
+  }
+  return {{"photos", photos},
+          {"assetCount", photos.length()},
+          {"favoritedAssets", favorites},
+          {"contentTypeNumber", 0}};
+}
+
+}  // namespace talvo

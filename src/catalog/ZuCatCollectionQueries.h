@@ -1,0 +1,63 @@
+#pragma once
+
+// The views by which the grid of a catalog groups its photos, and how each finds its collections
+// and their photos in the index:
+//
+//   date, dateEventsOnly        by days and events, the latest first
+//   events                      by events, in the order of their names
+//   keywords, people, places    by tags
+//   addedBy                     by who imported them
+//   zuUploadStatus              by what has still to be sent or fetched
+//
+// What a screen shows are tables. A view's root collection info has `collections`, a list of
+// records of `id` (CollectionId.h), `name` and `lcname`, with `displayDate` for a day, and
+// `eventName`, `startDate` and `endDate` for an event; `isUnknown` is set until the index has
+// answered.
+//
+// A collection info has `photos`, a list of records of `id`, `aspectRatio`, `thumbnailMD5`,
+// `favoritedCount`, `captureDate`, `contentType` (not for JPEGs) and `duration`; `assetCount` and
+// `favoritedAssets`; the collection's `name` and dates; and `photosUnknown` until there is an
+// answer.
+
+#include "catalog/PhotoScope.h"
+#include "catalog/ZuCatalogService.h"
+
+namespace talvo::ZuCatCollectionQueries {
+
+/// The columns from which a photo's record is made.
+inline constexpr const char* kPhotoColumns =
+    "coreInfo.docId, coreInfo.aspectRatio, coreInfo.thumbnailMD5, coreInfo.favoritedCount, "
+    "coreInfo.captureDate, coreInfo.contentType, coreInfo.duration, coreInfo.displayDate, "
+    "coreInfo.timestamp, coreInfo.copyTimestamp";
+
+class Builder {
+ public:
+  virtual ~Builder() = default;
+
+  virtual Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
+                                              const PhotoScope& scope) const = 0;
+
+  virtual PhotoQuery collectionQuery(const PhotoScope& scope, std::string_view id) const = 0;
+  virtual LiveOptions collectionOptions(const PhotoScope&, std::string_view) const { return {}; }
+  /// What a collection info has beside its photos.
+  virtual Table collectionHead(std::string_view id) const = 0;
+
+  /// The photos of the view; its tags, for the views of tags.
+  virtual PhotoQuery countQuery(const PhotoScope& scope) const;
+  virtual PhotoQuery hasAnyQuery(const PhotoScope& scope) const;
+
+ protected:
+  virtual PhotoQuery countedRows(const char* columns, const PhotoScope& scope) const;
+};
+
+bool isValidViewGrouping(std::string_view view);
+/// Raises an Error for an unknown view.
+const Builder& getBuilder(std::string_view view);
+
+/// Adds the photos to what a collection info has beside them. The rows may be unknown or absent.
+Table makeCollectionInfo(Table head, const Value& rows);
+/// The same for screens that show who added and who likes a photo, from rows of docId, aspectRatio,
+/// favoritedCount, captureDate, importedBy, favoritedUsers and contentType.
+Table maelstra_makeCollectionInfo(const Value& rows);
+
+}  // namespace talvo::ZuCatCollectionQueries

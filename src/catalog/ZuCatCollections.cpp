@@ -1,0 +1,178 @@
+#include "catalog/ZuCatCollections.h"
+
+#include "catalog/ZuCatCollectionQueries.h"
+#include "core/HxUnknown.h"
+#include "reactive/LkReactiveTimer.h"
+#include "reactive/SharedBehavior.h"
+
+namespace talvo {
+
+namespace {
+
+using ZuCatCollectionQueries::getBuilder;
+using ZuCatCollectionQueries::kPhotoColumns;
+using ZuCatCollectionQueries::makeCollectionInfo;
+using ZuCatCollections::Order;
+
+struct State {
+  SharedBehavior<bool> isEmpty;
+};
+
+/// The first column of the first row; absent until there is an answer.
+Behavior<Value> firstValueB(const Behavior<Rows>& rows) {
+  return Behavior<Value>(AnyBehavior(rows->get()->closingMapB([](Value answer) -> Value {
+    if (!Parameter<Rows>::fits(answer)) return {};
+    return Parameter<Rows>::read(answer)[0].value(0);
+  })));
+}
+
+Behavior<Table> infoB(const Behavior<Rows>& rows, const Table& head) {
+  return Behavior<Table>(AnyBehavior(rows->get()->closingMapB(
+      [head](Value answer) { return makeCollectionInfo(head.copy(), answer); })));
+}
+
+Promise<Table> infoP(const Promise<Rows>& rows, const Table& head) {
+  return rows->mapDataP([head](Rows rows) { return makeCollectionInfo(head.copy(), rows); });
+}
+
+Table gridHead(const char* name) { return {{"name", name}, {"displayDate", true}}; }
+
+PhotoQuery& ordered(PhotoQuery& query, Order order) {
+  return query.end(order == Order::earliestFirst ? "ORDER BY captureDate ASC, coreInfo.docId"
+                                                 : "ORDER BY captureDate DESC, coreInfo.docId");
+}
+
+PhotoQuery gridQuery(const PhotoScope& scope, Order order) {
+  PhotoQuery query(kPhotoColumns, "coreInfo");
+  return ordered(query.in(scope), order);
+}
+
+PhotoQuery adHocQuery(const PhotoScope& scope, Order order) {
+  PhotoQuery query(kPhotoColumns, "coreInfo");
+  return ordered(query.join("TEMP_ids ON coreInfo.docId == TEMP_ids.docId").in(scope), order);
+}
+
+}  // namespace
+
+Behavior<Value> ZuCatCollections::getAssetCountB(ZuCatalogServiceImp& catalog) {
+  return firstValueB(catalog.indexStore().queryB("SELECT count(*) FROM coreInfo", {}, {.calm = 2}));
+}
+
+Behavior<bool> ZuCatCollections::catalogIsEmptyB(ZuCatalogServiceImp& catalog) {
+  return catalog.state<State>().isEmpty.get([&] {
+    return firstValueB(
+               catalog.indexStore().queryB(
+                   "SELECT count(*) FROM ( SELECT 1 FROM coreInfo LIMIT 1 )", {}, {.calm = 1}))
+        ->mapB([](Value count) { return count == 0; });
+  });
+}
+
+// The views.
+
+Behavior<Value> ZuCatCollections::rootCollectionInfoB(ZuCatalogServiceImp& catalog,
+                                                      std::string_view view,
+                                                      const PhotoScope& scope) {
+  return getBuilder(view).rootCollectionInfoB(catalog, scope);
+}
+
+Behavior<bool> ZuCatCollections::rootCollectionInfoIsEmptyB(ZuCatalogServiceImp& catalog,
+                                                            std::string_view view,
+                                                            const PhotoScope& scope) {
+  Behavior<Value> info = rootCollectionInfoB(catalog, view, scope);
+  Behavior<bool> isEmpty = info->closingMapB([](Value info) {
+    return !info.isTable() || !info.table()["collections"].isTable() ||
+           info.table()["collections"].table().length() == 0;
+  });
+  // A list that is empty for a moment doesn't count.
+  return isEmpty->closingMapSwitchB([](bool isEmpty) {
+    return Behavior<bool>(isEmpty ? LkReactiveTimer::falseThenTrueB(0.5)
+                                  : LkReactive::constantB({false}));
+  });
+}
+
+Behavior<Value> ZuCatCollections::rootCollectionCountB(ZuCatalogServiceImp& catalog,
+                                                       std::string_view view,
+                                                       const PhotoScope& scope) {
+  return firstValueB(getBuilder(view).countQuery(scope).askB(catalog.indexStore()));
+}
+
+Behavior<Value> ZuCatCollections::rootCollectionHasAnyItemsB(ZuCatalogServiceImp& catalog,
+                                                             std::string_view view,
+                                                             const PhotoScope& scope) {
+  Behavior<Rows> rows = getBuilder(view).hasAnyQuery(scope).askB(catalog.indexStore());
+  return Behavior<Value>(AnyBehavior(rows->get()->closingMapB([](Value answer) -> Value {
+    if (!Parameter<Rows>::fits(answer)) return {};
+    return !Parameter<Rows>::read(answer).empty();
+  })));
+}
+
+Behavior<Table> ZuCatCollections::collectionInfoB(ZuCatalogServiceImp& catalog,
+                                                  std::string_view view,
+                                                  std::string_view collectionId,
+                                                  const PhotoScope& scope) {
+  const auto& builder = getBuilder(view);
+  return infoB(builder.collectionQuery(scope, collectionId)
+                   .askB(catalog.indexStore(), builder.collectionOptions(scope, collectionId)),
+               builder.collectionHead(collectionId));
+}
+
+Promise<Table> ZuCatCollections::collectionInfoP(ZuCatalogServiceImp& catalog,
+                                                 std::string_view view,
+                                                 std::string_view collectionId,
+                                                 const PhotoScope& scope) {
+  const auto& builder = getBuilder(view);
+  return infoP(builder.collectionQuery(scope, collectionId).askP(catalog.indexStore()),
+               builder.collectionHead(collectionId));
+}
+
+// The grid.
+
+Behavior<Rows> ZuCatCollections::globalGridRowsB(ZuCatalogServiceImp& catalog,
+                                                 const PhotoScope& scope, Order order) {
+  return gridQuery(scope, order).askB(catalog.indexStore());
+}
+
+Behavior<Table> ZuCatCollections::globalGridCollectionInfoB(ZuCatalogServiceImp& catalog,
+                                                            const PhotoScope& scope, Order order) {
+  return infoB(globalGridRowsB(catalog, scope, order), gridHead("grid"));
+}
+
+Promise<Table> ZuCatCollections::globalGridCollectionInfoP(ZuCatalogServiceImp& catalog,
+                                                           const PhotoScope& scope, Order order) {
+  return infoP(gridQuery(scope, order).askP(catalog.indexStore()), gridHead("grid"));
+}
+
+Behavior<Table> ZuCatCollections::adHocCollectionInfoB(ZuCatalogServiceImp& catalog,
+                                                       const Table& ids, const PhotoScope& scope,
+                                                       Order order) {
+  return infoB(adHocQuery(scope, order).askB(catalog.indexStore(), {.tempIds = ids}),
+               gridHead("adHoc"));
+}
+
+Promise<Table> ZuCatCollections::adHocCollectionInfoP(ZuCatalogServiceImp& catalog,
+                                                      const Table& ids, const PhotoScope& scope,
+                                                      Order order) {
+  PhotoQuery query = adHocQuery(scope, order);
+  return infoP(catalog.indexStore().queryP(query.sql(), query.arguments(), ids), gridHead("adHoc"));
+}
+
+Behavior<Table> ZuCatCollections::maelstraCollectionInfoB(ZuCatalogServiceImp& catalog,
+                                                          std::string_view sortOrder,
+                                                          std::string_view userId) {
+  PhotoQuery query(
+      "coreInfo.docId, coreInfo.aspectRatio, coreInfo.favoritedCount, coreInfo.captureDate, "
+      "coreInfo.importedBy, coreInfo.favoritedUsers, coreInfo.contentType",
+      "coreInfo");
+  if (sortOrder == "COMMENTS") query.join("comment ON coreInfo.docId == comment.assetId");
+  if (sortOrder == "FAVS") query.where("coreInfo.favoritedCount > 0");
+  if (!userId.empty()) query.where("coreInfo.importedBy == ?", userId);
+  query.end(sortOrder == "FAVS" ? "ORDER BY favoritedCount DESC, captureDate ASC, coreInfo.docId"
+            : sortOrder == "COMMENTS"
+                ? "GROUP BY coreInfo.docId ORDER BY count(*) DESC, coreInfo.docId"
+                : "ORDER BY captureDate DESC, coreInfo.docId");
+  Behavior<Rows> rows = query.askB(catalog.indexStore());
+  return Behavior<Table>(
+      AnyBehavior(rows->get()->closingMapB(&ZuCatCollectionQueries::maelstra_makeCollectionInfo)));
+}
+
+}  // namespace talvo

@@ -1,0 +1,60 @@
+#pragma once
+
+// What a catalog's screens show of its photos: how many there are, the collections of a view, and
+// the photos of one collection, of the whole grid, or of some ids. The records are described in
+// ZuCatCollectionQueries.h.
+//
+// A behaviour belongs to who asked for it, and ends its query when it closes.
+
+#include "catalog/PhotoScope.h"
+#include "catalog/ZuCatalogService.h"
+
+namespace talvo::ZuCatCollections {
+
+/// Absent until the index has answered.
+Behavior<Value> getAssetCountB(ZuCatalogServiceImp& catalog);
+/// True once it is known that there is no photo.
+Behavior<bool> catalogIsEmptyB(ZuCatalogServiceImp& catalog);
+
+// The views. An unknown one raises an Error.
+
+Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog, std::string_view view,
+                                    const PhotoScope& scope = {});
+/// True once the view has had no collection for half a second.
+Behavior<bool> rootCollectionInfoIsEmptyB(ZuCatalogServiceImp& catalog, std::string_view view,
+                                          const PhotoScope& scope = {});
+/// How many photos the view shows (tags, for the views of tags). Absent until there is an answer.
+Behavior<Value> rootCollectionCountB(ZuCatalogServiceImp& catalog, std::string_view view,
+                                     const PhotoScope& scope = {});
+Behavior<Value> rootCollectionHasAnyItemsB(ZuCatalogServiceImp& catalog, std::string_view view,
+                                           const PhotoScope& scope = {});
+
+Behavior<Table> collectionInfoB(ZuCatalogServiceImp& catalog, std::string_view view,
+                                std::string_view collectionId, const PhotoScope& scope = {});
+Promise<Table> collectionInfoP(ZuCatalogServiceImp& catalog, std::string_view view,
+                               std::string_view collectionId, const PhotoScope& scope = {});
+
+// The grid, by the time when photos were taken.
+
+enum class Order : uint8_t { latestFirst, earliestFirst };
+/// The columns are those of ZuCatCollectionQueries::kPhotoColumns.
+Behavior<Rows> globalGridRowsB(ZuCatalogServiceImp& catalog, const PhotoScope& scope = {},
+                               Order order = Order::latestFirst);
+Behavior<Table> globalGridCollectionInfoB(ZuCatalogServiceImp& catalog,
+                                          const PhotoScope& scope = {},
+                                          Order order = Order::latestFirst);
+Promise<Table> globalGridCollectionInfoP(ZuCatalogServiceImp& catalog, const PhotoScope& scope = {},
+                                         Order order = Order::latestFirst);
+/// Only photos of these ids, a list.
+Behavior<Table> adHocCollectionInfoB(ZuCatalogServiceImp& catalog, const Table& ids,
+                                     const PhotoScope& scope = {},
+                                     Order order = Order::latestFirst);
+Promise<Table> adHocCollectionInfoP(ZuCatalogServiceImp& catalog, const Table& ids,
+                                    const PhotoScope& scope = {}, Order order = Order::latestFirst);
+
+/// Photos with who added and who likes them: by likes ("FAVS"), by comments ("COMMENTS"), or by
+/// date; all, or those that one user has added.
+Behavior<Table> maelstraCollectionInfoB(ZuCatalogServiceImp& catalog, std::string_view sortOrder,
+                                        std::string_view userId = {});
+
+}  // namespace talvo::ZuCatCollections

@@ -1,0 +1,190 @@
+#include "catalog/ZuCatComments.h"
+
+#include <set>
+
+#include "catalog/ZuCatSharing.h"
+#include "documents/CommentFields.h"
+#include "documents/UserFields.h"
+#include "util/LkDate.h"
+#include "util/LkIdGenerator.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = ZuCatalogServiceImp;
+
+// A comment, its album, and whether the album still has the photo.
+constexpr const char* kJoined =
+    " FROM comment LEFT JOIN space_album ON comment.spaceId == space_album.spaceId LEFT JOIN "
+    "albums "
+    "ON space_album.albumId == albums.id LEFT JOIN album_asset ON album_asset.albumId == "
+    "space_album.albumId AND album_asset.assetId == comment.assetId WHERE comment.assetId == ?";
+
+/// The condition for some sources; its arguments are added.
+std::string conditionFor(const ZuCatComments::Sources& sources, Values& arguments) {
+  std::string condition;
+  for (const std::string& source : sources) {
+    condition += condition.empty() ? " AND ( " : " OR ";
+    if (source == "all") {
+      condition += "1";
+    } else if (source == "catalog") {
+      condition += "comment.spaceId == 0";
+    } else if (source == "archived") {
+      condition += "comment.spaceId IS NULL OR album_asset.docId IS NULL";
+    } else {
+      condition += "space_album.albumId == ?";
+      arguments.push(source);
+    }
+  }
+  return condition + " )";
+}
+
+struct Group {
+  std::string source;
+  Value albumId = {};
+  Value albumName = {};
+  Value updateTimeStamp = {};
+  Table comments = {};
+};
+
+Value groupsOf(const Value& commentRows, const Value& albumRows) {
+  if (!Parameter<Rows>::fits(commentRows) || !Parameter<Rows>::fits(albumRows)) return {};
+  std::vector<Group> groups;
+  std::set<std::string> albumsSeen;
+  for (Row row : Parameter<Rows>::read(commentRows)) {
+    const std::string source(row.text(1));
+    const Value album = source == "space" ? row.value(2) : Value();
+    if (groups.empty() || groups.back().source != source || groups.back().albumId != album)
+      groups.push_back({source, album, row.value(3), row.value(4)});
+    groups.back().comments.append(ZuCatComments::formatComment(row, 5));
+    if (album.isText()) albumsSeen.emplace(album.text());
+  }
+  for (Row row : Parameter<Rows>::read(albumRows))
+    if (!albumsSeen.contains(std::string(row.text(0))))
+      groups.push_back({"space", row.value(0), row.value(1), row.value(2)});
+  std::ranges::stable_sort(groups, [](const Group& a, const Group& b) {
+    if (!a.albumName.isText() || !b.albumName.isText())
+      return a.albumName.isText() && !b.albumName.isText();
+    return LkStringUtils::localizedStringCompare(a.albumName.text(), b.albumName.text()) < 0;
+  });
+  Table list;
+  for (const Group& group : groups)
+    list.append(Table{{"source", group.source},
+                      {"albumId", group.albumId},
+                      {"albumName", group.albumName},
+                      {"updateTimeStamp", group.updateTimeStamp},
+                      {"comments", group.comments}});
+  return list;
+}
+
+}  // namespace
+
+Table ZuCatComments::formatComment(const Row& row, size_t bodyColumn) {
+  return {{"id", row.value(0)},
+          {"body", row.value(bodyColumn)},
+          {"created", row.value(bodyColumn + 1)},
+          {"author", Table{{"firstName", row.value(bodyColumn + 2)},
+                           {"lastName", row.value(bodyColumn + 3)},
+                           {"fullName", row.value(bodyColumn + 4)},
+                           {"id", row.value(bodyColumn + 5)}}}};
+}
+
+Promise<std::string> ZuCatComments::addCommentP(Catalog& catalog, std::string_view albumId,
+                                                std::string_view assetId, std::string_view body) {
+  if (body.empty())
+    throw Error("ZuCatalogService:addCommentP: The comment body must be a non-empty string");
+  auto write = [catalog = Ref(&catalog), asset = std::string(assetId), body = std::string(body)](
+                   const Value& space, const Value& user) {
+    const Table profile = user.isTable() ? user.table() : Table();
+    const Table author{{"_id", catalog->zuUserId()},
+                       {"first_name", UserFields::firstName.in(profile)},
+                       {"last_name", UserFields::lastName.in(profile)},
+                       {"full_name", UserFields::fullName.in(profile)}};
+    const std::string id = LkIdGenerator::uuidInLowercaseHex();
+    return catalog->docStore()
+        .applyOverlayToDocumentP(
+            {{"docType", Document::kComment},
+             {"docId", id},
+             {"overlay", Table{{"body", body},
+                               {"_localOnly", Table{{"created", LkDate::timeInIso8601Format()},
+                                                    {"spaceId", space},
+                                                    {"assetId", asset},
+                                                    {"author", author}}}}}})
+        ->mapDataP([id] { return id; });
+  };
+  Promise<Value> space = albumId.empty()
+                             ? Promise<Value>(Outcome::data(Value()))
+                             : ZuCatSharing::spaceIdP(catalog, ZuCatSharing::album(albumId));
+  return Promise<std::string>(
+             space->mapDataP([write, catalog = Ref(&catalog),
+                              isInAlbum = !albumId.empty()](Value space) -> Resolution {
+               if (isInAlbum && !space.isText()) return Outcome::error("Album is not shared");
+               return catalog->zuUser().userInfoP()->mapDataP(
+                   [=](Value user) { return write(space, user); });
+             }))
+      ->runUntilDoneP();
+}
+
+Promise<void> ZuCatComments::deleteCommentP(Catalog& catalog, std::string_view commentId) {
+  return catalog.docStore().applyOverlayToDocumentP({{"docType", Document::kComment},
+                                                     {"docId", commentId},
+                                                     {"overlay", Table{{"_deleted", true}}}});
+}
+
+Behavior<Value, Value> ZuCatComments::getNumCommentsOnAssetB(Catalog& catalog,
+                                                             std::string_view assetId,
+                                                             const Sources& sources) {
+  Values arguments{catalog.zuUserId(), assetId};
+  const std::string condition = conditionFor(sources, arguments);
+  Behavior<Rows> rows = catalog.indexStore().queryB(
+      "SELECT count( DISTINCT comment.docId ), count( DISTINCT case when comment.author_id == ? "
+      "then comment.docId end )" +
+          std::string(kJoined) + condition,
+      arguments);
+  return Behavior<Value, Value>(AnyBehavior(rows->get()->closingMapB([](Value answer) -> Values {
+    if (!Parameter<Rows>::fits(answer)) return {Value()};
+    const Row row = Parameter<Rows>::read(answer)[0];
+    return {row.value(0), row.value(1)};
+  })));
+}
+
+Behavior<Value> ZuCatComments::getCommentsOnAssetB(Catalog& catalog, std::string_view assetId,
+                                                   const Sources& sources) {
+  Values arguments{assetId};
+  const std::string condition = conditionFor(sources, arguments);
+  const Values inputs = {
+      catalog.indexStore().queryB(
+          "SELECT comment.docId, case when space_album.docId IS NOT NULL AND album_asset.docId IS "
+          "NOT NULL then 'space' when comment.spaceId == 0 then 'catalog' else 'archived' end, "
+          "space_album.albumId, albums.name, albums.updateTimeStamp, " +
+              std::string(kCommentFields) + kJoined + condition +
+              " GROUP BY comment.docId ORDER BY comment.spaceId, comment.created",
+          arguments),
+      catalog.indexStore().queryB(
+          "SELECT DISTINCT albums.id, albums.name, albums.updateTimeStamp FROM albums INNER JOIN "
+          "album_asset ON album_asset.albumId == albums.id INNER JOIN space_album ON "
+          "space_album.albumId == albums.id WHERE album_asset.assetId == ?",
+          {assetId})};
+  AnyBehavior groups = LkReactive::callB(&groupsOf, inputs);
+  for (const Value& input : inputs) groups->addCloseTarget(input.as<Closeable>());
+  return Behavior<Value>(groups);
+}
+
+Behavior<Table> ZuCatComments::getCommentsOnAlbumAssetB(Catalog& catalog, std::string_view albumId,
+                                                        std::string_view assetId) {
+  Behavior<Rows> rows = catalog.indexStore().queryB(
+      "SELECT docId, " + std::string(kCommentFields) +
+          " FROM comment WHERE assetId == ? AND spaceId IN ( SELECT spaceId FROM space_album WHERE "
+          "albumId == ? ) ORDER BY created",
+      {assetId, albumId});
+  return Behavior<Table>(AnyBehavior(rows->get()->closingMapB([](Value answer) {
+    Table comments;
+    if (Parameter<Rows>::fits(answer))
+      for (Row row : Parameter<Rows>::read(answer)) comments.append(formatComment(row));
+    return comments;
+  })));
+}
+
+}  // namespace talvo

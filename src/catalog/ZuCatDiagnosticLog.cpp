@@ -1,0 +1,79 @@
+#include "catalog/ZuCatDiagnosticLog.h"
+
+#include "accounts/ZuCatalogUrls.h"
+#include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCatalog.h"
+#include "catalog/ZuCatCollections.h"
+#include "catalog/ZuCatErrors.h"
+#include "catalog/ZuCatHelperFns.h"
+#include "catalog/ZuCatSelection.h"
+#include "catalog/ZuCatSyncStatus.h"
+#include "catalog/ZuCatUsers.h"
+#include "runtime/HxDiagnosticLog.h"
+
+namespace talvo {
+
+namespace {
+
+Table linesOf(std::string_view text) {
+  Table lines;
+  while (!text.empty()) {
+    std::string_view line = text.substr(0, text.find('\n'));
+    lines.append(line);
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+  }
+  return lines;
+}
+
+LogSection sectionOf(ZuCatalogServiceImp& catalog, const Value& name) {
+  Table body{
+      {"catalogUrls", Table{{"baseServerUrl", ZuCatalogUrls::baseServerUrl()},
+                            {"baseAdminServerUrl", ZuCatalogUrls::baseAdminServerUrl()},
+                            {"catalogsUrl", ZuCatalogUrls::catalogsUrl()}}},
+      {"catalogId", catalog.getCatalogId()},
+      {"zuUserId", catalog.zuUserId()},
+      {"catalogName", name},
+      {"catalogInfo", ZuCatUsers::catalogInfoP(catalog)},
+      {"catalogOwnerId", ZuCatUsers::catalogOwnerIdP(catalog)},
+      {"catalogOwnerInfo", ZuCatUsers::catalogOwnerUserP(catalog)->mapDataP(
+                               [](Ref<ZuUser> owner) { return owner->userInfoP(); })},
+      {"canAccess", ZuCatCatalog::canAccessB(catalog)},
+      {"catalogUsers", ZuCatUsers::catalogUsersP(catalog)},
+      {"originalsFolderDocuments", catalog.originalsFolderDocuments()},
+      {"originalsFolderCaches", catalog.originalsFolderCaches()},
+      {"assetCount", ZuCatCollections::getAssetCountB(catalog)},
+      {"hasCompletedInitialSync", ZuCatSyncStatus::hasCompletedInitialSyncB(catalog)},
+      {"hasDownloadedSuccessfully",
+       ZuCatHelperFns::hasDownloadedSuccessfullyB(catalog.getCatalogId())},
+      {"uploadError", ZuCatErrors::raw_uploadErrorB(catalog)},
+      {"downloadError", ZuCatErrors::raw_downloadErrorB(catalog)},
+      {"syncEnabled", ZuCatSyncStatus::syncEnabledB(catalog)},
+      {"photosWithConflict",
+       catalog.indexStore()
+           .queryP("SELECT count( rowid ) FROM zuUploadStatus WHERE zuUploadStatus == '_conflict'")
+           ->mapDataP([](Rows rows) { return rows[0].integer(0); })},
+      {"selectedPhotoIds", ZuCatSelection::getSelectedPhotosP(catalog)},
+      {"selectedPhotosCount", ZuCatSelection::selectedPhotosCountP(catalog)},
+      {"albumNamesSorted", ZuCatAlbums::albumsDateSortedB(catalog)},
+      {"smartAlbums", ZuCatAlbums::smartAlbumsB(catalog)},
+      {"nPhotosAdded", catalog.photosAdded()},
+      {"recentReachabilityStatusUpdates", catalog.zuHostReachabilityLog()}};
+  if (const std::string from = ZuCatSyncStatus::syncDisabledBy(catalog); !from.empty())
+    body.set("syncDisabledBy", linesOf(from));
+  return {.name = "Catalog: " + name.toText(),  // the report escapes it
+          .id = "ZuCatalogService-" + catalog.getCatalogId(),
+          .weight = 200,
+          .body = body};
+}
+
+}  // namespace
+
+void ZuCatDiagnosticLog::takePart(ZuCatalogServiceImp& catalog) {
+  Behavior<Value> name = catalog.nameB();
+  HxDiagnosticLog::addLogProvider(&catalog, [&catalog, name]() -> std::optional<LogSection> {
+    if (!name->valueNow().isText()) return std::nullopt;
+    return sectionOf(catalog, name->valueNow());
+  });
+}
+
+}  // namespace talvo

@@ -1,0 +1,25 @@
+#pragma once
+
+// Events: a name that the user gives to photos that belong together, such as a trip. Views join the
+// days of one name (EventGrouping.h).
+//
+// These happen also when nobody keeps the promise.
+
+#include "catalog/ZuCatalogService.h"
+
+namespace talvo::ZuCatEvents {
+
+/// Raises an Error for an empty name.
+Promise<void> attachEventToPhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds,
+                                   std::string_view eventName);
+Promise<void> removeEventFromPhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds);
+/// Gives the photos of an event another name.
+Promise<void> renameEventP(ZuCatalogServiceImp& catalog, std::string_view newEventName,
+                           const Table& photoIds);
+
+/// Names of other events within six days of a collection of the date or event views, the latest
+/// first; for the whole catalog or one album.
+Promise<Table> nearbyEventsP(ZuCatalogServiceImp& catalog, std::string_view collectionId,
+                             std::string_view albumId = {}, size_t limit = 4);
+
+}  // namespace talvo::ZuCatEvents

@@ -1,0 +1,96 @@
+#include "catalog/ZuCatFavorites.h"
+
+#include "documents/AssetFields.h"
+#include "runtime/HxZString.h"
+#include "util/LkDate.h"
+#include "util/LkUndoManager.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = ZuCatalogServiceImp;
+
+Promise<void> changeP(Catalog& catalog, std::string_view photoId, const char* field,
+                      const Value& mine) {
+  return catalog.docStore().applyOverlayToDocumentP(
+      {{"docType", Document::kAsset},
+       {"docId", photoId},
+       {"overlay", Table{{field, Table{{catalog.zuUserId(), mine}}}}}});
+}
+Promise<void> changeFavoriteP(Catalog& catalog, std::string_view photoId, const Value& since) {
+  return changeP(catalog, photoId, "favorites",
+                 since.isAbsent() ? Value(Table{{"_delete", true}}) : since);
+}
+
+Behavior<Value, bool> mineB(Catalog& catalog, std::string_view photoId, const std::string& path) {
+  return catalog.docStore().fieldValueB(Document::kAsset, photoId, path);
+}
+
+Table usersIn(const Value& favorites) {
+  Table users;
+  if (favorites.isTable())
+    for (auto [user, since] : favorites.table())
+      if (since.isTrue() && user != "_delete" && user != "_replace") users.append(user);
+  return users;
+}
+
+}  // namespace
+
+Behavior<Table> ZuCatFavorites::favoritedByB(Catalog& catalog, std::string_view photoId) {
+  return mineB(catalog, photoId, "favorites")->mapB(&usersIn);
+}
+
+Behavior<int64_t> ZuCatFavorites::countFavoritesB(Catalog& catalog, std::string_view photoId) {
+  return favoritedByB(catalog, photoId)->mapB([](Table users) {
+    return static_cast<int64_t>(users.length());
+  });
+}
+
+Behavior<bool> ZuCatFavorites::isMyFavoriteB(Catalog& catalog, std::string_view photoId) {
+  return mineB(catalog, photoId, "favorites/" + catalog.zuUserId())->mapB([](Value since) {
+    return since.isText() || since == true;
+  });
+}
+
+void ZuCatFavorites::toggleMyFavorite(Catalog& catalog, std::string_view photoId) {
+  Behavior<bool> isFavorite = isMyFavoriteB(catalog, photoId);
+  const bool wasOne = isFavorite->valueNow() == true;
+  isFavorite->close();
+  const Value before = wasOne ? Value(true) : Value();
+  const Value after = wasOne ? Value() : Value(LkDate::timeInIso8601Format());
+
+  LkUndoManager::beginTransaction(
+      HxZString::fromZString("$$$/Commands/ToggleMyFavorite=Toggle Favorite"));
+  changeFavoriteP(catalog, photoId, after);
+  auto change = [catalog = Weak(&catalog), id = std::string(photoId)](const Value& since) {
+    if (Ref<Catalog> open = catalog.lock(); open && !open->hasBeenOrWillBeClosed())
+      changeFavoriteP(*open, id, since);
+  };
+  LkUndoManager::addUndoRedoFunctions([=] { change(before); }, [=] { change(after); });
+  LkUndoManager::commit();
+}
+
+Promise<void> ZuCatFavorites::setMyFavoriteP(Catalog& catalog, std::string_view photoId,
+                                             bool isOne) {
+  return changeFavoriteP(catalog, photoId, isOne ? Value(true) : Value());
+}
+
+Behavior<std::string> ZuCatFavorites::myFlagStatusB(Catalog& catalog, std::string_view photoId) {
+  return mineB(catalog, photoId, "reviews/" + catalog.zuUserId() + "/flag")->mapB([](Value flag) {
+    return flag.isText() ? std::string(flag.text()) : "unflagged";
+  });
+}
+
+Promise<void> ZuCatFavorites::setMyFlagP(Catalog& catalog, std::string_view photoId,
+                                         std::string_view flag) {
+  if (flag != "pick" && flag != "reject" && flag != "unflagged")
+    throw Error("ZuCatalogService:setMyFlagP: there is no flag " + std::string(flag));
+  // "atomic": changes by two devices are never mixed.
+  return changeP(catalog, photoId, "reviews",
+                 Table{{"_merge", "atomic"},
+                       {"flag", flag},
+                       {"date", LkDate::timeInIso8601FormatNearestSecond()}});
+}
+
+}  // namespace talvo

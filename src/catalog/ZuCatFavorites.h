@@ -1,0 +1,26 @@
+#pragma once
+
+// What the members of a catalog think of a photo: each may count it among their favourites, and
+// give it a flag ("pick", "reject" or "unflagged"). All see one another's favourites.
+//
+// What changes something happens also when nobody keeps the promise.
+
+#include "catalog/ZuCatalogService.h"
+
+namespace talvo::ZuCatFavorites {
+
+Behavior<int64_t> countFavoritesB(ZuCatalogServiceImp& catalog, std::string_view photoId);
+/// A list of users' ids.
+Behavior<Table> favoritedByB(ZuCatalogServiceImp& catalog, std::string_view photoId);
+Behavior<bool> isMyFavoriteB(ZuCatalogServiceImp& catalog, std::string_view photoId);
+
+/// Can be undone.
+void toggleMyFavorite(ZuCatalogServiceImp& catalog, std::string_view photoId);
+Promise<void> setMyFavoriteP(ZuCatalogServiceImp& catalog, std::string_view photoId, bool isOne);
+
+Behavior<std::string> myFlagStatusB(ZuCatalogServiceImp& catalog, std::string_view photoId);
+/// Raises an Error for any other flag.
+Promise<void> setMyFlagP(ZuCatalogServiceImp& catalog, std::string_view photoId,
+                         std::string_view flag);
+
+}  // namespace talvo::ZuCatFavorites

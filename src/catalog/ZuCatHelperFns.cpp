@@ -1,0 +1,71 @@
+#include "catalog/ZuCatHelperFns.h"
+
+#include "documents/AssetFields.h"
+#include "transfers/WompaMessages.h"
+#include "transfers/ZuCatalogUploadStatus.h"
+#include "util/LkJsonDecoder.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+
+struct Downloads final : ModuleState {
+  WeakRegistry<std::string, BehaviorNode> byCatalog;
+};
+
+}  // namespace
+
+Behavior<bool> ZuCatHelperFns::hasDownloadedSuccessfullyB(std::string_view catalogId) {
+  auto& known = Universe::current().state<Downloads>().byCatalog;
+  AnyBehavior shared(known.find(catalogId).get());
+  if (!shared) {
+    shared = ZuCatalogServiceImp::wompa().requestB(
+        WompaMessages::hasDownloadedSuccessfullyB(catalogId), {false});
+    known.set(std::string(catalogId), shared.get());
+  }
+  return Behavior<bool>(shared->relayB(/*autoClose=*/true));
+}
+
+std::optional<std::string> ZuCatHelperFns::findAndCorrectOriginalPath(const Table& asset) {
+  auto path = AssetFields::originalFilePath.in(asset);
+  if (!path || path == "missing") return std::nullopt;
+  return ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string(*path));
+}
+
+std::optional<std::string> ZuCatHelperFns::importSourceFileName(const Table& asset) {
+  auto source = AssetFields::fileName.in(asset);
+  if (!source) return std::nullopt;
+  std::string name = LkPathUtils::leafName(*source);
+  return LkPathUtils::checkedChild("/", name).isData() ? std::optional(name) : std::nullopt;
+}
+
+std::string ZuCatHelperFns::importFileNameFromPhotoInfo(const Table& asset,
+                                                        std::string_view ending) {
+  if (auto name = importSourceFileName(asset)) {
+    if (ending.empty()) return *name;
+    return name->substr(0, name->rfind('.')) + std::string(ending);
+  }
+  constexpr size_t kTimeBegins = 11;
+  auto date = AssetFields::captureDate.in(asset).value_or("");
+  std::string name(date.substr(std::min(kTimeBegins, date.size())));
+  std::erase_if(name,
+                [](char c) { return (c < '0' || c > '9') && c != '.' && c != '+' && c != '-'; });
+  if (name.find_first_of("0123456789") == name.npos) name = "photo";
+  return name + std::string(ending);
+}
+
+void ZuCatHelperFns::processHttpRequestResult(ZuCatalogServiceImp& catalog, const Outcome& result) {
+  if (!result.isError()) return catalog.accessErrorB().set(false);
+  if (!result[1].isTable() || result[1].table()["status_code"] != "403") return;
+  try {
+    const Value body = LkJsonDecoder::decodeWebSafeJson(result[0], /*quiet=*/true);
+    if (!body.isTable()) return;
+    const Value& code = body.table()["code"];
+    catalog.accessErrorB().set(code.isNumber() ? code : Value());
+  } catch (const Error&) {
+    // Something on the way refused it, not the service.
+  }
+}
+
+}  // namespace talvo

@@ -1,0 +1,138 @@
+#include "catalog/ZuCatSelection.h"
+
+#include "documents/AssetFields.h"
+#include "reactive/SharedBehavior.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr const char* kSelected = "SELECT docId FROM selectedPhotos";
+constexpr const char* kCount = "SELECT count(*) FROM selectedPhotos";
+
+struct State {
+  SharedBehavior<int64_t> count;
+  SharedBehavior<bool> hasAny;
+  SharedBehavior<Value> hasExactlyOne;
+};
+
+Table idsIn(const Rows& rows) {
+  Table ids;
+  ids.reserve(rows.size());
+  for (Row row : rows) ids.append(row.value(0));
+  return ids;
+}
+
+/// The number that a live query gives; absent until there is an answer.
+template <class F>
+auto countedB(ZuCatalogServiceImp& catalog, const char* sql, F map) {
+  return catalog.indexStore().queryB(sql)->get()->closingMapB([map](Value answer) -> Value {
+    if (!Parameter<Rows>::fits(answer)) return map(std::optional<int64_t>());
+    return map(std::optional(Parameter<Rows>::read(answer)[0].integer(0)));
+  });
+}
+
+Promise<void> changeP(ZuCatalogServiceImp& catalog, const Table& photoIds, bool isSelected) {
+  Table overlay;
+  if (isSelected) {
+    AssetFields::isSelected.set(overlay, true);
+  } else {
+    AssetFields::isSelected.remove(overlay);
+  }
+  return catalog.docStore().applyOverlayToDocumentP(
+      {{"docType", Document::kAsset}, {"docIds", photoIds}, {"overlay", overlay}});
+}
+
+}  // namespace
+
+Promise<Table> ZuCatSelection::getSelectedPhotosP(ZuCatalogServiceImp& catalog) {
+  return catalog.indexStore().queryP(kSelected)->mapDataP(&idsIn)->runUntilDoneP();
+}
+
+Behavior<Table> ZuCatSelection::selectedPhotosB(ZuCatalogServiceImp& catalog) {
+  Behavior<Rows> rows = catalog.indexStore().queryB(kSelected);
+  return Behavior<Table>(AnyBehavior(rows->get()->closingMapB([](Value answer) {
+    return Parameter<Rows>::fits(answer) ? idsIn(Parameter<Rows>::read(answer)) : Table();
+  })));
+}
+
+Promise<Table> ZuCatSelection::getAllPhotosP(ZuCatalogServiceImp& catalog) {
+  return catalog.indexStore().queryP("SELECT docId FROM coreInfo")->mapDataP(&idsIn);
+}
+
+Promise<int64_t> ZuCatSelection::selectedPhotosCountP(ZuCatalogServiceImp& catalog) {
+  return catalog.indexStore()
+      .queryP(kCount)
+      ->mapDataP([](Rows rows) { return rows[0].integer(0); })
+      ->runUntilDoneP();
+}
+
+Behavior<int64_t> ZuCatSelection::selectedPhotosCountB(ZuCatalogServiceImp& catalog) {
+  return catalog.state<State>().count.get([&] {
+    return Behavior<int64_t>(
+        countedB(catalog, kCount, [](auto count) { return Value(count.value_or(0)); }));
+  });
+}
+
+Behavior<bool> ZuCatSelection::hasAnySelectedPhotosB(ZuCatalogServiceImp& catalog) {
+  return catalog.state<State>().hasAny.get([&] {
+    return Behavior<bool>(countedB(catalog,
+                                   "SELECT count(*) FROM ( SELECT 1 FROM selectedPhotos LIMIT 1 )",
+                                   [](auto count) { return Value(count == 1); }));
+  });
+}
+
+Behavior<Value> ZuCatSelection::hasExactlyOneSelectedPhotoB(ZuCatalogServiceImp& catalog) {
+  return catalog.state<State>().hasExactlyOne.get([&] {
+    return Behavior<Value>(
+        countedB(catalog, "SELECT count(*) FROM ( SELECT 1 FROM selectedPhotos LIMIT 2 )",
+                 [](auto count) { return count ? Value(count == 1) : Value(); }));
+  });
+}
+
+Behavior<bool> ZuCatSelection::selectedPhotoB(ZuCatalogServiceImp& catalog,
+                                              std::string_view photoId) {
+  return catalog.docStore()
+      .fieldValueB(Document::kAsset, photoId, AssetFields::isSelected.path())
+      ->mapB([](Value isSelected) { return isSelected == true; });
+}
+
+Promise<void> ZuCatSelection::setSelectedPhotosP(ZuCatalogServiceImp& catalog,
+                                                 const Table& photoIds) {
+  return changeP(catalog, photoIds, true);
+}
+
+Promise<void> ZuCatSelection::clearSelectedPhotosP(ZuCatalogServiceImp& catalog,
+                                                   const Table& photoIds) {
+  return changeP(catalog, photoIds, false);
+}
+
+Promise<void> ZuCatSelection::toggleSelectedPhotoP(ZuCatalogServiceImp& catalog,
+                                                   std::string_view photoId) {
+  Behavior<bool> isSelected = selectedPhotoB(catalog, photoId);
+  const bool wasSelected = isSelected->valueNow() == true;
+  isSelected->close();
+  return changeP(catalog, Table::list({photoId}), !wasSelected);
+}
+
+Promise<void> ZuCatSelection::intersectSelectionWithSourceP(ZuCatalogServiceImp& catalog,
+                                                            std::string_view view,
+                                                            std::string_view collectionId,
+                                                            const PhotoScope& scope) {
+  const bool showsOneCollection = !collectionId.empty() && collectionId != "grid";
+  const bool isPartOfGrid = showsOneCollection || !scope.filter.empty() ||
+                            view == "zuUploadStatus" || view == "dateEventsOnly" ||
+                            view == "events";
+  if (!isPartOfGrid && scope.albumId.empty()) return Promise<void>(Outcome::data());
+  Promise<Rows> dropped =
+      isPartOfGrid
+          ? catalog.indexStore().queryP(kSelected)
+          : catalog.indexStore().queryP(
+                "SELECT docId FROM selectedPhotos WHERE docId NOT IN ( SELECT assetId FROM "
+                "album_asset WHERE albumId == ? )",
+                {scope.albumId});
+  return dropped->mapDataP(
+      [catalog = Ref(&catalog)](Rows rows) { return clearSelectedPhotosP(*catalog, idsIn(rows)); });
+}
+
+}  // namespace talvo

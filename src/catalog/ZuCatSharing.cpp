@@ -1,0 +1,255 @@
+#include "catalog/ZuCatSharing.h"
+
+#include "accounts/ServiceError.h"
+#include "accounts/ZuCatalogUrls.h"
+#include "catalog/ZuCatSyncStatus.h"
+#include "documents/SpaceFields.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "transfers/HxZuDownloadTask.h"
+#include "util/LkIdGenerator.h"
+#include "util/LkJsonEncoder.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = ZuCatalogServiceImp;
+using LkIdGenerator::uuidInLowercaseHex;
+using ZuCatSharing::Item;
+using ZuCatSharing::Kind;
+
+/// How the documents and the index speak of a kind.
+struct Words {
+  const char* kind;
+  std::string_view membershipType;
+  const char* itemKey;
+  const char* membershipKey;
+  const char* lookUp;
+};
+const Words& wordsFor(const Item& item) {
+  static constexpr Words kAsset{"asset", Document::kSpaceAsset, "assetId", "space_asset_id",
+                                "SELECT docId, spaceId FROM space_asset WHERE assetId == ?"};
+  static constexpr Words kAlbum{"album", Document::kSpaceAlbum, "albumId", "space_album_id",
+                                "SELECT docId, spaceId FROM space_album WHERE albumId == ?"};
+  return item.kind == Kind::asset ? kAsset : kAlbum;
+}
+
+/// The document that ties an item to its space, and the space; empty for what isn't shared.
+struct Place {
+  std::string membership;
+  std::string space;
+};
+Place placeIn(const Rows& rows) {
+  return {std::string(rows[0].text(0)), std::string(rows[0].text(1))};
+}
+
+template <class F>
+auto withPlaceP(Catalog& catalog, const Item& item, F next) {
+  return catalog.indexStore()
+      .queryP(wordsFor(item).lookUp, {item.id})
+      ->mapDataP(
+          [next, catalog = Ref(&catalog)](Rows rows) { return next(*catalog, placeIn(rows)); });
+}
+
+Promise<void> writeP(Catalog& catalog, std::string_view type, const std::string& id,
+                     const Table& overlay) {
+  return catalog.docStore().applyOverlayToDocumentP(
+      {{"docType", type}, {"docId", id}, {"overlay", overlay}});
+}
+
+std::string urlOf(Catalog& catalog, const std::string& space) {
+  return ZuCatalogUrls::catalogsUrl() + "/" + catalog.getCatalogId() + "/spaces/" + space;
+}
+
+Value linkIn(const Value& space) {
+  if (!space.isTable()) return {};
+  const Table document = space.table();
+  return SpaceFields::webLink.in(document);
+}
+
+Promise<Value> linkP(Catalog& catalog, const std::string& space) {
+  return catalog.docStore().docValueOnceP(Document::kSpace, space)->mapDataP([](Value document) {
+    return linkIn(document);
+  });
+}
+
+HxZuDownloadTask::Context downloadContext(Catalog& catalog) {
+  return {.docStore = Ref(&catalog.docStore()),
+          .indexStore = Ref(&catalog.indexStore()),
+          .zuUser = Ref(&catalog.zuUser()),
+          .catalogId = catalog.getCatalogId(),
+          .catalogUrl = ZuCatalogUrls::catalogsUrl() + "/" + catalog.getCatalogId()};
+}
+
+using Created = Promise<std::string, Value, bool>;
+Created createP(Catalog& catalog, const Item& item, bool isRetry);
+
+/// What comes of the service's answer to a new space.
+Created takeAnswer(Catalog& catalog, const Item& item, const Place& made, const Value& body,
+                   const Table& info) {
+  constexpr int kHasAnotherSpace = 1028;
+  const Value& status = info["status_code"];
+  if (status == "412" && ServiceError(body).code == kHasAnotherSpace)
+    return Created(ZuCatSyncStatus::syncNowP(catalog)->mapDataP(
+        [catalog = Ref(&catalog), item] { return createP(*catalog, item, /*isRetry=*/true); }));
+  if (status != "201") return Outcome::error("share_failed");
+
+  const Words& words = wordsFor(item);
+  catalog.docStore().setServerValueP(
+      words.membershipType, made.membership,
+      {{words.kind, Table{{"_id", item.id}}}, {"space", Table{{"_id", made.space}}}});
+  return Created(HxZuDownloadTask::reloadDocumentP(downloadContext(catalog), Document::kSpace,
+                                                   urlOf(catalog, made.space))
+                     ->mapDataP([catalog = Ref(&catalog), made] {
+                       return linkP(*catalog, made.space)->mapDataP([made](Value link) {
+                         if (!link.isText()) return Outcome::error("share_failed");
+                         return Outcome::data(made.space, link, true);
+                       });
+                     }));
+}
+
+Created createP(Catalog& catalog, const Item& item, bool isRetry) {
+  return Created(withPlaceP(catalog, item, [=](Catalog& catalog, const Place& place) -> Created {
+    if (!place.space.empty())
+      return Created(linkP(catalog, place.space)->mapDataP([place](Value link) {
+        return Outcome::data(place.space, link, false);
+      }));
+    if (isRetry) return Outcome::error("share_failed");
+
+    const Words& words = wordsFor(item);
+    const Place made{uuidInLowercaseHex(), uuidInLowercaseHex()};
+    const Table body{{"download", false},
+                     {"private", false},
+                     {"resources", Table::list({Table{{"type", words.kind},
+                                                      {"_id", item.id},
+                                                      {words.membershipKey, made.membership}}})}};
+    return Created(catalog.zuUser()
+                       .putP(urlOf(catalog, made.space), LkJsonEncoder::encodeZuUploadJson(body),
+                             {.requestHeaders = {{"If-None-Match", item.id},
+                                                 {"Content-Type", "application/json"},
+                                                 {"Accept", "application/json"}},
+                              .returnHttpErrorsAsData = true})
+                       ->mapDataP([catalog = Ref(&catalog), item, made](Value body, Table info) {
+                         return takeAnswer(*catalog, item, made, body, info);
+                       }));
+  }));
+}
+
+}  // namespace
+
+Promise<std::string> ZuCatSharing::shareP(Catalog& catalog, const Item& item,
+                                          std::optional<std::string> subtype) {
+  return Promise<std::string>(
+             withPlaceP(catalog, item,
+                        [=](Catalog& catalog, const Place& place) -> Promise<std::string> {
+                          if (!place.space.empty()) return Outcome::data(place.space);
+                          const Words& words = wordsFor(item);
+                          const Place made{uuidInLowercaseHex(), uuidInLowercaseHex()};
+                          const Table local{{words.itemKey, item.id},
+                                            {words.membershipKey, made.membership}};
+                          return writeP(catalog, Document::kSpace, made.space,
+                                        {{"_localOnly", Table{{words.kind, local}}},
+                                         {"download", true},
+                                         {"private", false},
+                                         {"subtype", subtype}})
+                              ->mapDataP([=, catalog = Ref(&catalog)] {
+                                return writeP(*catalog, words.membershipType, made.membership,
+                                              {{"space", Table{{"_id", made.space}}},
+                                               {words.kind, Table{{"_id", item.id}}}});
+                              })
+                              ->mapDataP([made] { return made.space; });
+                        }))
+      ->runUntilDoneP();
+}
+
+Promise<void> ZuCatSharing::unshareP(Catalog& catalog, const Item& item) {
+  return Promise<void>(withPlaceP(catalog, item,
+                                  [item](Catalog& catalog, const Place& place) -> Promise<void> {
+                                    const Words& words = wordsFor(item);
+                                    if (place.space.empty())
+                                      return Outcome::error(std::string(words.kind) +
+                                                            " is not shared");
+                                    const Table deletion{{"_deleted", true}};
+                                    return catalog.docStore().applyOverlaysP(
+                                        Table::list({Table{{"docType", Document::kSpace},
+                                                           {"docId", place.space},
+                                                           {"overlay", deletion}},
+                                                     Table{{"docType", words.membershipType},
+                                                           {"docId", place.membership},
+                                                           {"overlay", deletion}}}));
+                                  }))
+      ->runUntilDoneP();
+}
+
+Created ZuCatSharing::createSharedUrlP(Catalog& catalog, const Item& item) {
+  return createP(catalog, item, /*isRetry=*/false);
+}
+
+Promise<void> ZuCatSharing::unshareAndWaitP(Catalog& catalog, const Item& item) {
+  return Promise<void>(
+      withPlaceP(catalog, item, [item](Catalog& catalog, const Place& place) -> Promise<void> {
+        if (place.space.empty()) return Outcome::data(true);
+        return Promise<void>(
+            catalog.zuUser()
+                .getP(urlOf(catalog, place.space),
+                      {.requestMethod = "DELETE", .returnHttpErrorsAsData = true})
+                ->mapDataP([=, catalog = Ref(&catalog)](Value, Table info) -> Resolution {
+                  const Value& status = info["status_code"];
+                  if (status != "204" && status != "404") return Outcome::error("cannot unshare");
+                  return catalog->docStore().setServerValueP(
+                      wordsFor(item).membershipType, place.membership, {{"_deleted", true}});
+                }));
+      }));
+}
+
+// How it stands.
+
+Behavior<Value> ZuCatSharing::spaceIdB(Catalog& catalog, const Item& item) {
+  Behavior<Rows> rows = catalog.indexStore().queryB(wordsFor(item).lookUp, {item.id});
+  return Behavior<Value>(AnyBehavior(rows->get()->closingMapB([](Value answer) -> Value {
+    if (!Parameter<Rows>::fits(answer)) return {};
+    return Parameter<Rows>::read(answer)[0].value(1);
+  })));
+}
+
+Promise<Value> ZuCatSharing::spaceIdP(Catalog& catalog, const Item& item) {
+  return catalog.indexStore().queryP(wordsFor(item).lookUp, {item.id})->mapDataP([](Rows rows) {
+    return rows[0].value(1);
+  });
+}
+
+Behavior<bool> ZuCatSharing::isSharedB(Catalog& catalog, const Item& item) {
+  return spaceIdB(catalog, item)->closingMapB([](Value space) { return space.isText(); });
+}
+
+Promise<bool> ZuCatSharing::isSharedP(Catalog& catalog, const Item& item) {
+  return spaceIdP(catalog, item)
+      ->mapDataP([](Value space) { return space.isText(); })
+      ->runUntilDoneP();
+}
+
+Behavior<Value> ZuCatSharing::sharedUrlB(Catalog& catalog, const Item& item) {
+  return spaceIdB(catalog, item)
+      ->closingMapSwitchB([catalog = Weak(&catalog)](Value space) -> Behavior<Value> {
+        Ref<Catalog> open = catalog.lock();
+        if (!space.isText() || !open) return Behavior<Value>(LkReactive::constantB());
+        return open->docStore().docValueB(Document::kSpace, space.text())->mapB([](Value document) {
+          return linkIn(document);
+        });
+      });
+}
+
+Promise<Value> ZuCatSharing::sharedUrlP(Catalog& catalog, const Item& item) {
+  return Promise<Value>(
+      withPlaceP(catalog, item, [](Catalog& catalog, const Place& place) -> Promise<Value> {
+        if (place.space.empty()) return Outcome::data(Value());
+        return linkP(catalog, place.space);
+      }));
+}
+
+Promise<Value> ZuCatSharing::sharedUrlWhenThereP(Catalog& catalog, const Item& item) {
+  return Promise<Value>(LkReactivePromiseBridge::behaviorToPromise(
+      sharedUrlB(catalog, item), [](Value link) { return link.isText(); }));
+}
+
+}  // namespace talvo

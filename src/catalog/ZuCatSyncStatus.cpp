@@ -1,0 +1,138 @@
+#include "catalog/ZuCatSyncStatus.h"
+
+#include "accounts/ZuUserSettings.h"
+#include "catalog/SettledStatus.h"
+#include "core/Format.h"
+#include "core/HxDebugTraceback.h"
+#include "documents/Document.h"
+#include "reactive/SharedBehavior.h"
+#include "transfers/WompaMessages.h"
+#include "util/LkJsonEncoder.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = ZuCatalogServiceImp;
+
+struct State {
+  SharedBehavior<Value> isUploading;
+  SharedBehavior<bool> isEnabled;
+  SharedBehavior<Value> isServiceAvailable;
+  std::string disabledBy;
+};
+
+}  // namespace
+
+void ZuCatSyncStatus::setSyncEnabled(Catalog& catalog, bool isEnabled) {
+  catalog.state<State>().disabledBy =
+      isEnabled ? "" : HxDebugTraceback::traceback().toText({"ZuCatSyncStatus"});
+  const std::string& id = catalog.getCatalogId();
+  catalog.wompa()
+      .requestP(isEnabled ? WompaMessages::startSync(id) : WompaMessages::stopSync(id))
+      ->runUntilDone();
+}
+
+std::string ZuCatSyncStatus::syncDisabledBy(Catalog& catalog) {
+  return catalog.state<State>().disabledBy;
+}
+
+Behavior<bool> ZuCatSyncStatus::syncEnabledB(Catalog& catalog) {
+  return catalog.state<State>().isEnabled.get([&] {
+    return catalog.wompa().requestB(WompaMessages::syncEnabledB(catalog.getCatalogId()), {false});
+  });
+}
+
+Promise<Value, Value> ZuCatSyncStatus::syncNowP(Catalog& catalog) {
+  return catalog.wompa().requestP(WompaMessages::syncNowP(catalog.getCatalogId()));
+}
+
+Behavior<Value> ZuCatSyncStatus::serviceAvailableB(Catalog& catalog) {
+  return catalog.state<State>().isServiceAvailable.get([&] {
+    return catalog.wompa().requestB(WompaMessages::serviceAvailableB(catalog.getCatalogId()),
+                                    {true});
+  });
+}
+
+Behavior<Value> ZuCatSyncStatus::isUploadingToZuB(Catalog& catalog) {
+  return catalog.state<State>().isUploading.get([&] {
+    return settledB(
+        catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId()), {false}),
+        1, 3, false);
+  });
+}
+
+Behavior<Value> ZuCatSyncStatus::isDownloadingFromZuB(Catalog& catalog) {
+  return catalog.wompa().requestB(WompaMessages::isDownloadingFromZuB(catalog.getCatalogId()),
+                                  {false});
+}
+
+Behavior<Value, Value> ZuCatSyncStatus::downloadingFromZuProgressB(Catalog& catalog) {
+  return catalog.wompa().requestB(WompaMessages::downloadingFromZuProgressB(catalog.getCatalogId()),
+                                  {false});
+}
+
+Behavior<Value, Value> ZuCatSyncStatus::uploadingToZuProgressB(Catalog& catalog) {
+  const Values inputs = {
+      catalog.indexStore().queryB(
+          "SELECT count(*) FROM zuUploadStatus WHERE zuUploadStatus != '_conflict'"),
+      ZuUserSettings::getPendingUploadCountB(catalog.zuUser(), catalog.getCatalogId())};
+  auto progress = [catalog = Weak(&catalog)](Value answer, Value counted) -> Values {
+    if (!Parameter<Rows>::fits(answer) || !counted.isNumber()) return {false};
+    const int64_t remaining = Parameter<Rows>::read(answer)[0].integer(0);
+    if (remaining == 0) {
+      if (Ref<Catalog> open = catalog.lock(); open && counted.number() > 0)
+        ZuUserSettings::resetPendingUploadCountP(open->zuUser(), open->getCatalogId());
+      return {1, 0};
+    }
+    const double all = counted.number();
+    if (all == 0) return {false};
+    return {(all - std::min(all, static_cast<double>(remaining))) / all, all};
+  };
+  AnyBehavior result = LkReactive::callB(progress, inputs);
+  for (const Value& input : inputs) result->addCloseTarget(input.as<Closeable>());
+  return Behavior<Value, Value>(result);
+}
+
+Behavior<bool> ZuCatSyncStatus::hasCompletedInitialSyncB(Catalog& catalog) {
+  return catalog.docStore().localStateB("isDoingInitialSync")->mapB([](Value isDoingIt) {
+    return isDoingIt != true;
+  });
+}
+
+Behavior<std::string, int64_t> ZuCatSyncStatus::uploadStatusB(Catalog& catalog) {
+  Behavior<Rows> rows = catalog.indexStore().queryB(
+      "SELECT zuUploadStatus, count(*) FROM zuUploadStatusForView GROUP BY zuUploadStatus");
+  return Behavior<std::string, int64_t>(
+      AnyBehavior(rows->get()->closingMapB([](Value answer) -> Values {
+        static constexpr std::pair<std::string_view, const char*> kImportant[] = {
+            {"notUploadedNew", "photos"},
+            {"notUploadedStage2-original", "originals"},
+            {"_conflict", "conflicts"}};
+        if (Parameter<Rows>::fits(answer)) {
+          const Rows counts = Parameter<Rows>::read(answer);
+          for (auto [status, word] : kImportant)
+            for (auto [found, count] : counts.as<std::string_view, int64_t>())
+              if (found == status) return {word, count};
+        }
+        return {"idle", 0};
+      })));
+}
+
+Promise<std::string> ZuCatSyncStatus::DEBUG_generatePhotoStatusReportP(Catalog& catalog,
+                                                                       std::string_view assetId) {
+  return catalog.docStore()
+      .docValueOnceP(Document::kAsset, assetId)
+      ->mapDataP([catalog = Ref(&catalog), id = std::string(assetId)](Value document) {
+        return catalog->wompa()
+            .requestP(WompaMessages::DEBUG_statusReport(catalog->getCatalogId(), id))
+            ->mapDataP([=](std::string report) {
+              return formatText(
+                  "Debug information for photo ID %s\n\ndocValue:\n\n%s\n\nlast upload status "
+                  "report:\n\n%s",
+                  id, LkJsonEncoder::encodeZuUploadJson(document), report);
+            });
+      });
+}
+
+}  // namespace talvo

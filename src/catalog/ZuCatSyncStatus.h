@@ -1,0 +1,36 @@
+#pragma once
+
+// How the sync of a catalog stands, and what the user can do about it. While the catalog doesn't
+// sync, nothing is uploading or downloading.
+
+#include "catalog/ZuCatalogService.h"
+
+namespace talvo::ZuCatSyncStatus {
+
+void setSyncEnabled(ZuCatalogServiceImp& catalog, bool isEnabled);
+/// False until the sync worker answers.
+Behavior<bool> syncEnabledB(ZuCatalogServiceImp& catalog);
+/// From where sync was switched off last; empty while it is on.
+std::string syncDisabledBy(ZuCatalogServiceImp& catalog);
+/// Syncs until nothing is left. Gives true, and whether anything came. An error while sync is off.
+Promise<Value, Value> syncNowP(ZuCatalogServiceImp& catalog);
+
+Behavior<Value> serviceAvailableB(ZuCatalogServiceImp& catalog);
+/// Shows after a second, and for three more.
+Behavior<Value> isUploadingToZuB(ZuCatalogServiceImp& catalog);
+Behavior<Value> isDownloadingFromZuB(ZuCatalogServiceImp& catalog);
+/// Done so far, from 0 to 1, and how many there are; or false.
+Behavior<Value, Value> downloadingFromZuProgressB(ZuCatalogServiceImp& catalog);
+Behavior<Value, Value> uploadingToZuProgressB(ZuCatalogServiceImp& catalog);
+/// False while the catalog comes to this device for the first time.
+Behavior<bool> hasCompletedInitialSyncB(ZuCatalogServiceImp& catalog);
+
+/// What the user should know first, and of how many photos: "photos" and "originals" wait to be
+/// sent, "conflicts" to be resolved; or "idle".
+Behavior<std::string, int64_t> uploadStatusB(ZuCatalogServiceImp& catalog);
+
+/// All that is known of one photo's upload, as text.
+Promise<std::string> DEBUG_generatePhotoStatusReportP(ZuCatalogServiceImp& catalog,
+                                                      std::string_view assetId);
+
+}  // namespace talvo::ZuCatSyncStatus

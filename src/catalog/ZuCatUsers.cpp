@@ -1,0 +1,244 @@
+#include "catalog/ZuCatUsers.h"
+
+#include "accounts/ServiceError.h"
+#include "accounts/ZuCatalogUrls.h"
+#include "catalog/ZuCatCatalog.h"
+#include "catalog/ZuCatSyncStatus.h"
+#include "catalog/ZuCatalogList.h"
+#include "core/HxArguments_uuid.h"
+#include "documents/UserFields.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "reactive/SharedBehavior.h"
+#include "util/LkIdGenerator.h"
+#include "util/LkJsonDecoder.h"
+#include "util/LkJsonEncoder.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = ZuCatalogServiceImp;
+using LkStringUtils::trim;
+
+struct State {
+  SharedBehavior<Value> users;
+  Promise<std::string> ownerId;
+  bool isOwnerWatched = false;
+  Ref<ZuUser> owner;  // who is watched
+};
+
+std::string urlOf(Catalog& catalog) {
+  return ZuCatalogUrls::catalogsUrl() + "/" + catalog.getCatalogId();
+}
+
+const HttpOptions kPostJson{.requestMethod = "POST",
+                            .requestHeaders = {{"Content-Type", "application/json"}}};
+
+/// Asks for a change; a refusal is an error with the service's code and description.
+Promise<void> changeP(Catalog& catalog, const Table& change) {
+  return Promise<void>(
+      catalog.zuUser()
+          .putP(urlOf(catalog), LkJsonEncoder::encodeZuUploadJson(change), kPostJson)
+          ->mapP([](const Outcome& outcome) {
+            if (outcome.isData()) return Outcome::data(true);
+            if (!outcome.isError()) return outcome;
+            const ServiceError error(outcome[0]);
+            return error.code ? Outcome("error", Values{*error.code, error.description})
+                              : Outcome("error", Value(false));
+          }));
+}
+
+/// Goes on with the owner's id, or ends with a message if that isn't the user of this device.
+template <class F>
+Promise<void> asOwnerP(Catalog& catalog, const char* refusal, F change) {
+  return Promise<void>(
+             ZuCatUsers::catalogOwnerIdP(catalog)->mapDataP(
+                 [catalog = Ref(&catalog), refusal, change](std::string owner) -> Resolution {
+                   if (owner != catalog->zuUserId()) return Outcome::error(refusal);
+                   return change(*catalog);
+                 }))
+      ->runUntilDoneP();
+}
+
+constexpr const char* kNoOwner = "owner/id missing from catalog data";
+
+Promise<std::string> readOwnerIdP(Catalog& catalog) {
+  return Promise<std::string>(ZuCatUsers::catalogInfoP(catalog)->mapDataP([](Table info) {
+    static constexpr Field<std::string_view> kOwner{"owner", "id"};
+    constexpr std::string_view kPrefix = "urn:spindara:account:";
+    auto owner = kOwner.in(info);
+    if (!owner) return Outcome::error(kNoOwner);
+    if (owner->starts_with(kPrefix)) owner->remove_prefix(kPrefix.size());
+    if (!HxArguments_uuid::isUuid(*owner)) return Outcome::error(kNoOwner);
+    return Outcome::data(*owner);
+  }));
+}
+
+/// Whether the text is the id or the address of the user of this device.
+Promise<bool> isOwnAddressP(Catalog& catalog, const std::string& text) {
+  return catalog.zuUser().userInfoP()->mapDataP([text, id = catalog.zuUserId()](Value user) {
+    const Table profile = user.isTable() ? user.table() : Table();
+    return text == id || trim(UserFields::email.in(profile).value_or("")) == trim(text);
+  });
+}
+
+}  // namespace
+
+Behavior<Value> ZuCatUsers::catalogUsersB(Catalog& catalog) {
+  return catalog.state<State>().users.get([&] {
+    return catalog.docStore()
+        .fieldValueB(Document::kCatalog, catalog.getCatalogId(), "catalogUsers")
+        ->mapB([](Value users) { return users; });
+  });
+}
+
+Promise<Table> ZuCatUsers::catalogUsersP(Catalog& catalog) {
+  return ZuCatalogList::catalogUsersP(catalog.zuUser(), catalog.getCatalogId());
+}
+
+Promise<Table> ZuCatUsers::catalogInfoP(Catalog& catalog) {
+  return catalog.docStore()
+      .docValueOnceP(Document::kCatalog, catalog.getCatalogId())
+      ->mapDataP([](Value info) { return info.isTable() ? info.table() : Table(); });
+}
+
+// The owner.
+
+Promise<std::string> ZuCatUsers::catalogOwnerIdP(Catalog& catalog) {
+  Promise<std::string>& known = catalog.state<State>().ownerId;
+  // A look-up that failed isn't remembered.
+  if (known && (!known->isResolved() || known->outcome().isData())) return known;
+  known =
+      Promise<std::string>(readOwnerIdP(catalog)->mapP([catalog = Weak(&catalog)](
+                                                           const Outcome& outcome) -> Resolution {
+        Ref<Catalog> open = catalog.lock();
+        if (!outcome.isError() || outcome.message() != kNoOwner || !open) return outcome;
+        return ZuCatSyncStatus::syncNowP(*open)->mapP(
+            [open, outcome](const Outcome& synced) -> Resolution {
+              if (!synced.isData()) return outcome;
+              return readOwnerIdP(*open);
+            });
+      }))->runUntilDoneP();
+  return known;
+}
+
+Behavior<Value> ZuCatUsers::catalogOwnerIdB(Catalog& catalog) {
+  return Behavior<Value>(LkReactivePromiseBridge::promiseToBehavior(catalogOwnerIdP(catalog)));
+}
+
+Promise<Ref<ZuUser>> ZuCatUsers::catalogOwnerUserP(Catalog& catalog) {
+  return catalogOwnerIdP(catalog)->mapDataP([](std::string owner) { return ZuUser::make(owner); });
+}
+
+void ZuCatUsers::watchCatalogOwnerUserStatus(Catalog& catalog) {
+  if (std::exchange(catalog.state<State>().isOwnerWatched, true)) return;
+  catalogOwnerUserP(catalog)
+      ->mapDataP([&catalog](Ref<ZuUser> owner) {
+        if (owner->id() == catalog.zuUserId()) return;
+        ZuCatalogList::startWatchingForCatalogUpdates(*owner, 0);
+        catalog.state<State>().owner = owner;
+      })
+      ->runAttachedTo(&catalog);
+}
+
+// Members.
+
+Promise<void> ZuCatUsers::inviteUsersP(Catalog& catalog, const Table& emails, bool notify) {
+  if (emails.length() == 0)
+    throw Error("ZuCatalogService:inviteUsersP emails must be a non-empty table");
+  Table users;
+  for (const Value& email : emails.items()) users.append("+mailto:" + trim(email.text()));
+  Table change{{"users", users}};
+  if (!notify) change.set("suppress_notification", true);
+  return asOwnerP(catalog,
+                  "ZuUserMethods:inviteUserP Only the catalog owner can invite other users",
+                  [change](Catalog& catalog) { return changeP(catalog, change); });
+}
+
+Promise<void> ZuCatUsers::inviteUserP(Catalog& catalog, std::string_view email) {
+  if (trim(email).empty())
+    throw Error("ZuCatalogService:inviteUserP email must be a non-empty string");
+  return inviteUsersP(catalog, Table::list({email}), /*notify=*/true);
+}
+
+Promise<void> ZuCatUsers::removeUserP(Catalog& catalog, std::string_view email) {
+  if (trim(email).empty())
+    throw Error("ZuCatalogService:removeUserP email must be a non-empty string");
+  auto remove = [catalog = Ref(&catalog), email = std::string(email)](bool isOwner,
+                                                                      bool isOwn) -> Resolution {
+    if (isOwner && isOwn)
+      return Outcome::error(
+          "ZuUserMethods:removeUserP The catalog owner cannot be removed from the catalog");
+    if (!isOwner && !isOwn)
+      return Outcome::error(
+          "ZuUserMethods:removeUserP Only the catalog owner can remove other users");
+    return removeUserP_knownNonOwner(*catalog, email);
+  };
+  return Promise<void>(
+             catalogOwnerIdP(catalog)->mapDataP(
+                 [remove, catalog = Ref(&catalog), email = std::string(email)](std::string owner) {
+                   return isOwnAddressP(*catalog, email)
+                       ->mapDataP([remove, isOwner = owner == catalog->zuUserId()](bool isOwn) {
+                         return remove(isOwner, isOwn);
+                       });
+                 }))
+      ->runUntilDoneP();
+}
+
+Promise<void> ZuCatUsers::removeUserP_knownNonOwner(Catalog& catalog, std::string_view email) {
+  const std::string address = trim(email);
+  return Promise<void>(catalogUsersP(catalog)->mapDataP([catalog = Ref(&catalog),
+                                                         address](Table users) -> Resolution {
+           bool isPresent = std::ranges::any_of(users.items(), [&](const Value& user) {
+             return user.isTable() && user.table()["email"].isText() &&
+                    trim(user.table()["email"].text()) == address;
+           });
+           if (!isPresent) return Outcome::error("UserNotPresent");
+           return changeP(*catalog, {{"users", Table::list({"-mailto:" + address})}})
+               ->mapDataP([catalog, address] { return isOwnAddressP(*catalog, address); })
+               ->mapDataP([catalog](bool isOwn) {
+                 // Only now: what has not been sent would else be lost.
+                 if (isOwn) {
+                   ZuCatCatalog::deleteLocalCatalogAndAssetsP(*catalog);
+                   ZuCatalogList::requestSharedCatalogReload(catalog->zuUser());
+                 }
+                 return true;
+               });
+         }))
+      ->runUntilDoneP();
+}
+
+Promise<void> ZuCatUsers::renameCatalogP(Catalog& catalog, std::string_view name) {
+  if (trim(name).empty())
+    return Outcome::error("ZuCatalogService:renameCatalogP name must be a non-empty string");
+  constexpr const char* kRefusal =
+      "ZuCatalogService:renameCatalogP only catalog owners can rename their catalogs";
+  return Promise<void>(
+             catalogOwnerIdP(catalog)->mapP([catalog = Ref(&catalog), name = std::string(name)](
+                                                const Outcome& owner) -> Resolution {
+               if (!owner.isData() || owner[0] != catalog->zuUserId())
+                 return Outcome::error(kRefusal);
+               return catalog->zuUser()
+                   .putP(urlOf(*catalog), LkJsonEncoder::encodeZuUploadJson(Table{{"name", name}}),
+                         kPostJson)
+                   ->mapDataP([] { return true; });
+             }))
+      ->runUntilDoneP();
+}
+
+Promise<void> ZuCatUsers::copyAssetToCatalogP(Catalog& catalog, std::string_view assetId,
+                                              std::string_view targetCatalogId) {
+  using LkIdGenerator::uuidInLowercaseHex;
+  const std::string source = urlOf(catalog) + "/assets/" + std::string(Uuid(assetId));
+  const std::string copy = ZuCatalogUrls::catalogsUrl() + "/" + std::string(Uuid(targetCatalogId)) +
+                           "/assets/" + uuidInLowercaseHex() + "/revisions/" + uuidInLowercaseHex();
+  return catalog.zuUser()
+      .putP(copy, LkJsonEncoder::encodeZuUploadJson(Table{{"asset_href", source}}),
+            {.requestHeaders = {{"Content-Type", "application/json"},
+                                {"Accept", "application/json"}}})
+      ->mapDataP([] {})
+      ->runUntilDoneP();
+}
+
+}  // namespace talvo

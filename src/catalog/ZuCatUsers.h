@@ -1,0 +1,45 @@
+#pragma once
+
+// Who has a catalog: its owner, its members, and those who are invited. Only the owner invites and
+// renames; a member may leave.
+//
+// A user is a record of `_id`, `email`, `first_name`, `last_name`, `full_name` and `role` ("owner",
+// "invitee"); of an invited person without an account only `email` and `role` are known.
+//
+// What changes something happens also when nobody keeps the promise. What the service refuses is an
+// error with its code and description.
+
+#include "catalog/ZuCatalogService.h"
+
+namespace talvo::ZuCatUsers {
+
+/// The list, the owner first, as of the last sync; absent before.
+Behavior<Value> catalogUsersB(ZuCatalogServiceImp& catalog);
+/// As the service has it now.
+Promise<Table> catalogUsersP(ZuCatalogServiceImp& catalog);
+/// The catalog's own document.
+Promise<Table> catalogInfoP(ZuCatalogServiceImp& catalog);
+
+Promise<std::string> catalogOwnerIdP(ZuCatalogServiceImp& catalog);
+/// Absent until it is known.
+Behavior<Value> catalogOwnerIdB(ZuCatalogServiceImp& catalog);
+Promise<Ref<ZuUser>> catalogOwnerUserP(ZuCatalogServiceImp& catalog);
+/// Keeps the profile of another owner current as long as the catalog is open, for screens that show
+/// it.
+void watchCatalogOwnerUserStatus(ZuCatalogServiceImp& catalog);
+
+/// Raises an Error for an empty list; an address may have blanks around it.
+Promise<void> inviteUsersP(ZuCatalogServiceImp& catalog, const Table& emails, bool notify);
+Promise<void> inviteUserP(ZuCatalogServiceImp& catalog, std::string_view email);
+/// Removes somebody, or lets the user of this device leave: then the catalog goes from the device,
+/// once the service has agreed.
+Promise<void> removeUserP(ZuCatalogServiceImp& catalog, std::string_view email);
+/// The same for who is known not to be the owner, such as somebody who declines an invitation.
+Promise<void> removeUserP_knownNonOwner(ZuCatalogServiceImp& catalog, std::string_view email);
+
+Promise<void> renameCatalogP(ZuCatalogServiceImp& catalog, std::string_view name);
+/// The service copies the photo, with all its files, to another catalog of the user.
+Promise<void> copyAssetToCatalogP(ZuCatalogServiceImp& catalog, std::string_view assetId,
+                                  std::string_view targetCatalogId);
+
+}  // namespace talvo::ZuCatUsers

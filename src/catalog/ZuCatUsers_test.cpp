@@ -1,0 +1,62 @@
+#include "catalog/ZuCatUsers.h"
+
+#include "catalog/CatalogFixture.h"
+#include "catalog/ZuCatCatalog.h"
+
+namespace talvo {
+namespace {
+
+struct ZuCatUsersTest : CatalogFixture {
+  ZuCatalogServiceImp& library() { return *catalog; }
+};
+
+TEST_F(ZuCatUsersTest, AreInvitedAndRemovedByTheOwner) {
+  using namespace ZuCatUsers;
+  setOwner(ada);
+  EXPECT_EQ(dataOf(catalogOwnerIdP(library())), ada.id);
+  EXPECT_EQ(outcomeOf(inviteUserP(library(), " ben@example.com ")), "data, true");
+  Table users = dataOf(catalogUsersP(library())).table();
+  EXPECT_EQ(users.length(), 2);
+  EXPECT_EQ(users[2].table()["email"], "ben@example.com");
+  EXPECT_THAT(outcomeOf(inviteUserP(library(), "nobody")), testing::StartsWith("error, 1005"));
+  EXPECT_EQ(outcomeOf(removeUserP(library(), "ben@example.com")), "data, true");
+  EXPECT_EQ(outcomeOf(removeUserP(library(), "ben@example.com")), "error, UserNotPresent");
+  EXPECT_EQ(
+      outcomeOf(removeUserP(library(), ada.id)),
+      "error, ZuUserMethods:removeUserP The catalog owner cannot be removed from the catalog");
+  EXPECT_EQ(outcomeOf(renameCatalogP(library(), "Our Library")), "data, true");
+}
+
+TEST_F(ZuCatUsersTest, LeaveNothingBehindOnceTheServiceAgrees) {
+  // The library belongs to Ben, and Ada is a guest.
+  cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben");
+  const std::string id = LkIdGenerator::uuidInLowercaseHex();
+  const std::string url = "/v1.0/catalogs/" + id;
+  cloud.answer(ben.request("PUT", url, R"({"name":"Ben's Library"})"));
+  cloud.answer(ben.request("POST", url, R"({"users":["+mailto:ada@example.com"]})"));
+  cloud.answer(ada.request("POST", url, R"({"sharing":{"state":"accepted"}})"));
+  auto shared = make<ZuCatalogService>(id, user);
+  shared->shared()->docStore().applyOverlayToDocumentP(
+      {{"docType", "catalog"},
+       {"docId", id},
+       {"overlay", Table{{"owner", Table{{"id", "urn:spindara:account:" + ben.id}}}}}});
+  world.runFor(5);
+  const std::string folder = shared->shared()->originalsFolderDocuments();
+  AnyBehavior access = ZuCatCatalog::canAccessB(*shared);
+  EXPECT_EQ(access->valueNow(), true);
+
+  cloud.faults().add({.method = "POST", .times = 1, .answer = HttpResponse{.status = 503}});
+  EXPECT_THAT(outcomeOf(ZuCatUsers::removeUserP(*shared, "ada@example.com")),
+              testing::StartsWith("error"));
+  world.runFor(5);
+  EXPECT_TRUE(device.disk().attributes(folder)) << "photos that were never sent are lost";
+  EXPECT_EQ(outcomeOf(ZuCatUsers::removeUserP(*shared, "ada@example.com")), "data, true");
+  world.runFor(5);
+  EXPECT_EQ(access->valuesNow()[1], "doesNotExist");
+  EXPECT_FALSE(device.disk().attributes(folder));
+  access->close();
+  shared->close();
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,79 @@
+#include "catalog/ZuCatalogList.h"
+
+#include "catalog/CatalogFixture.h"
+#include "testing/ErrorOf.h"
+
+namespace talvo {
+namespace {
+
+using namespace ZuCatalogList;
+
+struct ZuCatalogListTest : CatalogFixture {
+  std::string namesIn(const Value& list) {
+    if (!list.isTable()) return "none";
+    std::string names;
+    for (const Value& entry : list.table().items()) names += entry.table()["name"].toText() + ", ";
+    return names;
+  }
+  std::string changeCounter() { return outcomeOf(user->documents().docChangeCounterP()); }
+};
+
+TEST_F(ZuCatalogListTest, IsThereOfflineAndStoredOnce) {
+  outcomeOf(createCatalogP(*user, {.name = "alpha"}));
+  EXPECT_EQ(namesIn(dataOf(catalogsP(*user))), "Ada's Library, alpha, ");
+  world.runFor(10);
+  const std::string counter = changeCounter();
+  dataOf(catalogsP(*user));
+  world.runFor(10);
+  EXPECT_EQ(changeCounter(), counter);
+
+  device.reachability().set("unreachable");
+  Behavior<Value> known = catalogsB(*user);
+  world.runFor(1);
+  EXPECT_EQ(namesIn(known->valueNow()), "Ada's Library, alpha, ");
+  EXPECT_EQ(errorOf([&] { createCatalogP(*user, {.name = ""}); }),
+            "ZuCatalogList.createCatalog: name must be a non-empty string");
+}
+
+TEST_F(ZuCatalogListTest, CreatesDeletesAndJoins) {
+  cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben");
+  auto created = createCatalogP(*user, {.name = "Norway", .invited = {"ben@example.com"}});
+  EXPECT_THAT(outcomeOf(created), testing::EndsWith("true"));
+  const std::string norway(created->outcome()[0].text());
+  EXPECT_EQ(outcomeOf(deleteCatalogP(*user, norway)), "data, true");
+  EXPECT_EQ(outcomeOf(deleteCatalogP(*user, norway)), "error, 404");
+  EXPECT_EQ(outcomeOf(canAccessP(*user, norway)), "data, false, doesNotExist");
+
+  const std::string bens = LkIdGenerator::uuidInLowercaseHex();
+  cloud.answer(ben.request("PUT", "/v1.0/catalogs/" + bens, R"({"name":"Ben's"})"));
+  EXPECT_EQ(outcomeOf(canAccessP(*user, bens)), "data, false, noAccess");
+  cloud.answer(
+      ben.request("POST", "/v1.0/catalogs/" + bens, R"({"users":["+mailto:ada@example.com"]})"));
+  Behavior<Value> shared = catalogsSharedWithUserB(*user);
+  EXPECT_TRUE(world.runUntil([&] { return namesIn(shared->valueNow()) == "Ben's, "; }));
+  EXPECT_EQ(shared->valueNow().table()[1].table()["acceptedInvite"], false);
+  EXPECT_EQ(outcomeOf(acceptCatalogInviteP(*user, bens)), "data, true");
+  EXPECT_TRUE(world.runUntil(
+      [&] { return shared->valueNow().table()[1].table()["acceptedInvite"] == true; }));
+}
+
+TEST_F(ZuCatalogListTest, TellsWhenTheAppIsTooOld) {
+  Behavior<bool> mustUpgrade = forceUpgradeB(*user);
+  cloud.faults().add(
+      {.path = "/v1.0/catalogs",
+       .times = 1,
+       .answer = HttpResponse{.status = 403, .body = std::string(R"({"code":4999})")}});
+  outcomeOf(catalogsP(*user));
+  EXPECT_EQ(mustUpgrade->valueNow(), true);
+  outcomeOf(catalogsP(*user));
+  EXPECT_EQ(mustUpgrade->valueNow(), false);
+
+  startWatchingForCatalogUpdates(*user);
+  startWatchingForCatalogUpdates(*user);
+  cloud.served().clear();
+  world.runFor(70);
+  EXPECT_EQ(cloud.served().size(), 3);  // both lists and the profile
+}
+
+}  // namespace
+}  // namespace talvo

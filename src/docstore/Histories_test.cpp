@@ -1,0 +1,203 @@
+// Random histories of writes on a disk that fails, for both kinds of store. A second store, which
+// lies in memory and is told only what has succeeded, has to agree after every step, also when the
+// process was killed.
+
+#include <filesystem>
+
+#include "docstore/HxDocStoreImp.h"
+#include "docstore/ZuDocStoreImp.h"
+#include "testing/Documents.h"
+#include "testing/Simulated.h"
+
+namespace talvo {
+namespace {
+
+template <class Store>
+struct HistoryTest : sim::Simulated {
+  using Step = std::function<void(Store&)>;
+
+  std::string place;  // what the store is made from
+  std::string path;   // its file
+  Ref<Store> store;
+  Ref<Store> model;
+  /// A step that failed on a disk that went on failing: should the process be killed before
+  /// anything else is written, it may be there after all.
+  Step undone;
+  std::string told;
+  int failures = 0;
+
+  uint64_t random(uint64_t end) { return world.random()() % end; }
+
+  void beginToFail() {
+    const sim::Disk::Faults kinds[] = {{},
+                                       {.worksFor = random(40)},
+                                       {.worksFor = random(40), .failsFor = 1},
+                                       {.room = random(30000)},
+                                       {.isReadOnly = true}};
+    device.disk().faults = kinds[random(5)];
+  }
+  void stopFailing() { device.disk().faults = {}; }
+
+  static std::string contentsOf(HxDocStoreImp& store) {
+    return std::to_string(store.docChangeCounter()) + ": " +
+           onOneLine(store.changedDocs({{"fromChangeCounter", 1}}));
+  }
+  static std::string contentsOf(ZuDocStoreImp& store) {
+    return std::to_string(store.docChangeCounter()) + ": " +
+           onOneLine(store.changedDocs({{"fromChangeCounter", 1}})) +
+           onOneLine(store.localState("x"));
+  }
+  static std::string faultOf(Store& store, const Step& step) {
+    try {
+      step(store);
+      return "";
+    } catch (const Error& error) {
+      return error.message();
+    }
+  }
+
+  void write(const Step& step) {
+    beginToFail();
+    bool goesOnFailing = device.disk().faults.failsFor != 1;
+    std::string fault = faultOf(*store, step);
+    stopFailing();
+    told += "\nwrite: " + fault;
+    undone = nullptr;
+    if (fault.empty()) {
+      step(*model);
+    } else if (goesOnFailing) {
+      undone = step;
+    }
+    failures += fault.find("disk") != fault.npos;
+  }
+
+  void reopen() {
+    bool isKilled = random(2) == 0;
+    told += isKilled ? "\nkill" : "\nclose";
+    auto copyFiles = [&](const std::string& from, const std::string& to) {
+      for (std::string part : {"", "-wal"}) {
+        std::filesystem::remove(to + part);
+        if (std::filesystem::exists(from + part)) std::filesystem::copy(from + part, to + part);
+      }
+    };
+    if (isKilled) copyFiles(path, path + ".killed");
+    beginToFail();
+    store->close();
+    stopFailing();
+    if (isKilled) copyFiles(path + ".killed", path);
+    beginToFail();
+    try {
+      store = make<Store>(place);
+    } catch (const Error& error) {
+      told += ": " + error.message();
+      stopFailing();
+      store = make<Store>(place);
+    }
+    stopFailing();
+    if (undone && contentsOf(*store) != contentsOf(*model)) undone(*model);
+    undone = nullptr;
+    world.runFor(1);  // what could only be read can be written from now on
+  }
+
+  void run(const std::function<Step()>& randomStep) {
+    constexpr int kHistories = 25;
+    constexpr int kSteps = 60;
+    for (int history = 0; history < kHistories; history++) {
+      told = "history " + std::to_string(history);
+      for (std::string part : {"", "-wal", "-shm"}) std::filesystem::remove(path + part);
+      store = make<Store>(place);
+      model = make<Store>(":memory:");
+      for (int i = 0; i < kSteps; i++) {
+        if (random(8) == 0) {
+          reopen();
+        } else {
+          write(randomStep());
+        }
+        ASSERT_EQ(contentsOf(*store), contentsOf(*model)) << told;
+      }
+      // Without faults every step works, or is refused by both for what it asks.
+      Step last = randomStep();
+      ASSERT_EQ(faultOf(*store, last), faultOf(*model, last)) << told;
+      ASSERT_EQ(contentsOf(*store), contentsOf(*model)) << told;
+      store->close();
+      model->close();
+    }
+    EXPECT_GT(failures, kHistories * kSteps / 10);
+    store = model = nullptr;
+    undone = nullptr;
+  }
+};
+
+using HxDocStoreHistoryTest = HistoryTest<HxDocStoreImp>;
+using ZuDocStoreHistoryTest = HistoryTest<ZuDocStoreImp>;
+
+TEST_F(HxDocStoreHistoryTest, AgreesWithAStoreInMemory) {
+  place = path = device.disk().root() + "/database";
+  auto id = [this] { return std::string(1, static_cast<char>('a' + random(4))); };
+  auto slot = [this] { return random(3) == 0 ? "other" : "main"; };
+  auto document = [=, this] {
+    return doc(id(), {{"n", random(3)}, {"text", std::string(random(2) * 5000, 'x')}}, slot());
+  };
+  run([=, this]() -> Step {
+    switch (random(5)) {
+      case 0:
+        return [document = document()](auto& store) { store.setDocValue(document); };
+      case 1:
+        return [documents = Table::list({document(), document(), document()})](auto& store) {
+          store.bulkSetDocValue(documents);
+        };
+      case 2:
+        return [overlay = doc(id(), {{"m", random(3)}, {"text", Table{{"_delete", true}}}})](
+                   auto& store) { store.applyOverlay(overlay); };
+      case 3:
+        return [id = id(), from = slot(), to = slot()](auto& store) {
+          store.copySlotToSlot(id, from, to);
+        };
+      default:
+        return [id = id()](auto& store) { store.quietlyDeleteSlot(id, "other"); };
+    }
+  });
+}
+
+TEST_F(ZuDocStoreHistoryTest, AgreesWithAStoreInMemory) {
+  place = "0123456789abcdef0123456789abcdef";
+  path = ZuDocStoreImp::fileOf(place).text();
+  auto id = [this] { return std::string(31, '0') + std::to_string(random(4)); };
+  auto fields = [this] {
+    Table fields{{"text", std::string(random(2) * 5000, 'x')}};
+    for (const char* name : {"a", "b", "c"})
+      if (random(2) == 0) fields.set(name, random(3));
+    return fields;
+  };
+  auto edit = [=] {
+    return Table{
+        {"docType", "asset"}, {"docIds", Table::list({id(), id()})}, {"overlay", fields()}};
+  };
+  auto served = [=] { return Table{{"docType", "asset"}, {"docId", id()}, {"value", fields()}}; };
+  run([=, this]() -> Step {
+    switch (random(6)) {
+      case 0:
+        return [edit = edit()](auto& store) { store.applyOverlay(edit); };
+      case 1:
+        return [edits = Table::list({edit(), edit()})](auto& store) { store.applyOverlays(edits); };
+      case 2:
+        return [id = id(), value = fields()](auto& store) {
+          store.setServerValue("asset", id, value);
+        };
+      case 3:
+        return [page = Table::list({served(), served(), served()})](auto& store) {
+          (void)store.setServerValues(page);
+        };
+      case 4:
+        return [id = id(), with = random(2) == 0 ? "local" : "server"](auto& store) {
+          Value number = store.docValue("asset", id)[0].table()["_changeCounter"];
+          store.resolveConflict("asset", id, number.isAbsent() ? 0 : number.number(), with);
+        };
+      default:
+        return [value = random(9)](auto& store) { store.setLocalState("x", value); };
+    }
+  });
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,42 @@
+#include "host/ServiceCommand.h"
+
+#include <charconv>
+
+#include "host/CloudAccess.h"
+#include "net/HttpServer.h"
+#include "service/Service.h"
+#include "service/ServiceAccess.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+
+/// 0, which stands for any free port, when none is given.
+uint16_t portOf(const std::vector<std::string>& arguments) {
+  uint16_t port = 0;
+  if (arguments.empty()) return port;
+  const std::string& text = arguments[0];
+  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
+  if (arguments.size() > 1 || error != std::errc() || end != text.data() + text.size())
+    throw Error("Expected a port, as in: talvo service 8080");
+  return port;
+}
+
+}  // namespace
+
+void ServiceCommand::run(Terminal& terminal, Universe& universe,
+                         const std::vector<std::string>& arguments) {
+  uint16_t port = portOf(arguments);
+  cloud::Client client = newClient(universe.process());
+  auto service = make<cloud::Service>(cloud::Service::Options{
+      .folder = serviceFolder(universe.process()), .clients = {client}, .remembers = 0});
+  HttpServer server(port, service->handler());
+  service->moveTo(server.url());
+  ServiceAccess access{.url = server.url(), .clientId = client.id, .clientSecret = client.secret};
+  terminal.print({"-- Other data folders use this service with this line in their config.lua:",
+                  access.configuration()});
+  terminal.runUntil(universe, [] { return false; });
+}
+
+}  // namespace talvo

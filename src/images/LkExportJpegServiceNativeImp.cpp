@@ -1,0 +1,32 @@
+#include "images/LkExportJpegServiceNativeImp.h"
+
+#include "core/Universe.h"
+#include "images/DevelopSettings.h"
+#include "images/Jpeg.h"
+#include "platform/Files.h"
+#include "util/LkFileUtils.h"
+
+namespace talvo::LkExportJpegServiceNativeImp {
+
+namespace {
+
+std::string render(const std::string& original, const Photo& photo) {
+  const DevelopSettings settings = DevelopSettings::of(photo.develop);
+  const std::string bytes = Universe::current().process().use<Files>().read(original);
+  const Picture picture(bytes);
+  return picture.withMetadata(Jpeg::encode(settings.applyTo(picture.pixels()), Jpeg::kForKeeping),
+                              {.description = photo.caption, .captureDate = photo.captureDate});
+}
+
+}  // namespace
+
+void renderToFile(const std::string& destination, const std::string& original, const Photo& photo) {
+  Outcome written = LkFileUtils::replaceFile(destination, render(original, photo));
+  if (!written.isData()) throw Error(written.message());
+}
+
+Ref<DataBlob> renderToData(const std::string& original, const Photo& photo) {
+  return make<DataBlob>(render(original, photo));
+}
+
+}  // namespace talvo::LkExportJpegServiceNativeImp

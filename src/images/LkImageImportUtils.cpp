@@ -1,0 +1,31 @@
+#include "images/LkImageImportUtils.h"
+
+#include <algorithm>
+#include <set>
+
+#include "images/Picture.h"
+#include "util/LkFileUtils.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo::LkImageImportUtils {
+
+namespace {
+const std::set<std::string, std::less<>> kVideos{"3gp", "mkv", "mov", "mp4", "mpg", "ts", "webm"};
+}
+
+std::vector<std::string> getSupportedFileExtensions() {
+  std::vector<std::string> extensions(kVideos.begin(), kVideos.end());
+  for (const Codec* codec : Picture::codecs())
+    extensions.insert(extensions.end(), codec->extensions.begin(), codec->extensions.end());
+  return extensions;
+}
+
+bool isVideoFilePath(std::string_view path) { return LkFileUtils::pathHasExtension(path, kVideos); }
+
+bool isSupportedImageContentTypeForDevelop(std::string_view contentType) {
+  const std::string type = LkStringUtils::getBaseContentType(contentType);
+  return std::ranges::any_of(Picture::codecs(),
+                             [&](const Codec* codec) { return codec->contentType == type; });
+}
+
+}  // namespace talvo::LkImageImportUtils

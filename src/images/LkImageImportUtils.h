@@ -1,0 +1,19 @@
+#pragma once
+
+// Which files this device can import, and which photos it can edit.
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace talvo::LkImageImportUtils {
+
+/// Of pictures and videos, in lower case.
+std::vector<std::string> getSupportedFileExtensions();
+/// Whether a file of that name is a video, which has a reader of its own.
+bool isVideoFilePath(std::string_view path);
+
+/// Whether photos of that type can be edited here. Parameters behind a ";" don't matter.
+bool isSupportedImageContentTypeForDevelop(std::string_view contentType);
+
+}  // namespace talvo::LkImageImportUtils

@@ -1,0 +1,104 @@
+#include "images/LkImportJpegService.h"
+
+#include "images/DevelopSettings.h"
+#include "images/LkJpegDecodeService.h"
+#include "images/PicturesFixture.h"
+#include "images/ZuReferenceDimension.h"
+#include "testing/Documents.h"
+#include "testing/ErrorOf.h"
+#include "testing/Simulated.h"
+#include "util/LkData.h"
+
+namespace talvo {
+namespace {
+
+using namespace pictures;
+using LkImportJpegService::analyzeImageData;
+using LkImportJpegService::analyzeVideo;
+using testing::HasSubstr;
+
+struct LkImportJpegServiceTest : sim::Simulated {
+  static Table request(std::string bytes) {
+    return {{"originalData", LkData::make(std::move(bytes))}};
+  }
+  static Size sizeOf(const Value& jpeg) {
+    return Jpeg::readHeader(jpeg.as<DataBlob>()->view()).size;
+  }
+  static std::string colorsOf(const Value& jpeg) {
+    return pictures::colorsOf(kJpegCodec.decode(jpeg.as<DataBlob>()->view(), 1));
+  }
+};
+
+TEST_F(LkImportJpegServiceTest, TellsAllThatAnImportNeedsOfAPhoto) {
+  // The phone was held upside down.
+  const std::string path = kPhones / "pic2/IMG_20200124_231153.jpg";
+  const Table photo = analyzeImageData({{"filePath", path}});
+  EXPECT_EQ(photo["PixelWidth"], Value(4000));
+  EXPECT_EQ(photo["PixelHeight"], Value(3000));
+  EXPECT_EQ(photo["ContentType"], Value("image/jpeg"));
+  EXPECT_EQ(onOneLine(photo["{Exif}"]), "{DateTimeOriginal = \"2020:01:24 23:11:53\",}");
+
+  const std::string file = fileAt(path);
+  EXPECT_EQ(photo["originalData"].as<DataBlob>()->view(), file);
+  EXPECT_EQ(photo["sha256Hash"], Value(LkData::digest(file, "SHA256")));
+  EXPECT_EQ(photo["fileSize"], Value(file.size()));
+
+  EXPECT_EQ(sizeOf(photo["thumbData"]), (Size{192, 144}));
+  EXPECT_EQ(sizeOf(photo["thumbnail2xData"]), (Size{384, 288}));
+  EXPECT_EQ(sizeOf(photo["previewData"]), (Size{1024, 768}));
+  EXPECT_EQ(ZuReferenceDimension::getReferenceDimensions(*photo["thumbData"].as<DataBlob>()),
+            (Size{4000, 3000}));
+}
+
+TEST_F(LkImportJpegServiceTest, TellsAllThatAnImportNeedsOfAVideo) {
+  device.timeZone().name = "America/Sao_Paulo";
+  std::string file = fileAt(kPhones / "movie1/VID_20191220_170832.mp4");
+  const Table video = analyzeVideo(request(file));
+  EXPECT_EQ(onOneLine(video["duration"]), "{136570,90000,}");
+  EXPECT_EQ(onOneLine(video["{Exif}"]), "{DateTimeOriginal = \"2019:12:20 17:08:34\",}");
+  EXPECT_EQ(video["videoCodec"], Value("h264"));
+  EXPECT_EQ(video["audioSampleRate"], Value(48000));
+  EXPECT_EQ(video["PixelWidth"], Value(1920));
+  EXPECT_EQ(sizeOf(video["previewData"]), (Size{1024, 576}));
+  EXPECT_EQ(colorsOf(video["thumbData"]), "black black, red white");
+
+  // As if the phone had been held upright.
+  const std::string held("\0\0\0\0\0\1\0\0\0\0\0\0\xff\xff\0\0\0\0\0\0", 20);
+  file.replace(file.find("tkhd") + 44, held.size(), held);
+  const Table upright = analyzeVideo(request(file));
+  EXPECT_EQ(upright["PixelHeight"], Value(1920));
+  EXPECT_EQ(colorsOf(upright["thumbData"]), "red black, white black");
+}
+
+TEST_F(LkImportJpegServiceTest, ReadsVideosFromTheDiskAndFailsWithIt) {
+  const Table video{{"filePath", (kPhones / "movie1/VID_20191220_170832.mp4").string()}};
+  EXPECT_EQ(analyzeVideo(video)["fileSize"], Value(2942343));
+  device.disk().faults = {.worksFor = 3};
+  EXPECT_THAT(errorOf([&] { analyzeVideo(video); }), HasSubstr("the disk reports a fault"));
+}
+
+TEST_F(LkImportJpegServiceTest, RefusesWhatIsNoPictureOrVideo) {
+  for (const char* bytes :
+       {"", "\xff\xd8\xff", "This is a letter.", "#EXTM3U\n#EXTINF:1,\n/etc/passwd"}) {
+    EXPECT_THROW(analyzeImageData(request(bytes)), Error) << bytes;
+    EXPECT_THROW(analyzeVideo(request(bytes)), Error) << bytes;
+  }
+  EXPECT_THROW(analyzeImageData({{"filePath", "/nowhere.jpg"}}), Error);
+}
+
+TEST_F(LkImportJpegServiceTest, BrightensAPhotoThatCameOutDark) {
+  Bitmap dark = flag();
+  for (uint8_t* pixel = dark.row(0); pixel < dark.row(dark.size().height); pixel++) *pixel /= 2;
+  Table asked = request(Jpeg::encode(dark, Jpeg::kForKeeping));
+  EXPECT_TRUE(analyzeImageData(asked)["{Develop}"].isAbsent());
+  EXPECT_EQ(colorsOf(analyzeImageData(asked)["thumbData"]), "black black, black black");
+  asked.set("wantAutoCorrect", true);
+  const Table photo = analyzeImageData(asked);
+  EXPECT_EQ(colorsOf(photo["thumbData"]), "red green, blue white");
+  EXPECT_GT(DevelopSettings::of(photo["{Develop}"].table()).exposure, 0.5);
+  asked.set("originalData", LkData::make(Jpeg::encode(flag(), Jpeg::kForKeeping)));
+  EXPECT_TRUE(analyzeImageData(asked)["{Develop}"].isAbsent()) << "it was bright enough";
+}
+
+}  // namespace
+}  // namespace talvo

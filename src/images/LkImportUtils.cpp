@@ -1,0 +1,49 @@
+#include "images/LkImportUtils.h"
+
+#include <algorithm>
+
+#include "core/Universe.h"
+#include "images/LkImageImportUtils.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo::LkImportUtils {
+
+namespace {
+
+/// The letters and digits behind the last dot, in lower case; nothing when others end the path.
+std::optional<std::string> extensionOf(std::string_view path) {
+  const size_t dot = path.rfind('.');
+  if (dot == std::string_view::npos) return std::nullopt;
+  std::string extension = LkStringUtils::lower(path.substr(dot + 1));
+  auto isPlain = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); };
+  if (!std::ranges::all_of(extension, isPlain)) return std::nullopt;
+  return extension;
+}
+
+}  // namespace
+
+std::optional<std::string_view> contentTypeForFilePath(std::string_view path) {
+  const std::optional<std::string> extension = extensionOf(path);
+  for (const char* jpeg : {"jpg", "jpeg", "jpe", "jif", "jfif", "jfi"})
+    if (extension == jpeg) return "image/jpeg";
+  if (extension == "mov") return "video/quicktime";
+  if (extension == "png") return "image/png";
+  return std::nullopt;
+}
+
+bool isValidFilePath(std::string_view path) {
+  if (contentTypeForFilePath(path)) return true;
+  const std::optional<std::string> extension = extensionOf(path);
+  const std::vector<std::string> supported = LkImageImportUtils::getSupportedFileExtensions();
+  if (extension && std::ranges::find(supported, *extension) != supported.end()) return true;
+  Universe::current().process().print("Invalid path: " + std::string(path));
+  return false;
+}
+
+bool canDevelopAsset(std::optional<std::string_view> format,
+                     std::optional<std::string_view> contentType) {
+  return format.value_or("jpeg") == "jpeg" && contentType &&
+         LkImageImportUtils::isSupportedImageContentTypeForDevelop(*contentType);
+}
+
+}  // namespace talvo::LkImportUtils

@@ -1,0 +1,20 @@
+#pragma once
+
+// What the name of a file tells about importing and editing it.
+
+#include <optional>
+#include <string_view>
+
+namespace talvo::LkImportUtils {
+
+/// "image/jpeg", "image/png" or "video/quicktime" by the extension; nothing for any other.
+std::optional<std::string_view> contentTypeForFilePath(std::string_view path);
+/// Whether the file may be imported. The console tells of each that may not.
+bool isValidFilePath(std::string_view path);
+
+/// Whether a photo can be edited here. The format is what the service calls its subtype; without
+/// one it is "jpeg".
+bool canDevelopAsset(std::optional<std::string_view> format,
+                     std::optional<std::string_view> contentType);
+
+}  // namespace talvo::LkImportUtils

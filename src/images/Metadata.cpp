@@ -1,0 +1,237 @@
+#include "images/Metadata.h"
+
+#include <exiv2/exiv2.hpp>
+#include <mutex>
+
+#include "core/Error.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo::Metadata {
+
+namespace {
+
+constexpr const char* kNamespace = "http://ns.talvo.example/develop/1.0/";
+constexpr const char* kPrefix = "talvo";
+
+const Exiv2::byte* bytesOf(std::string_view text) {
+  return reinterpret_cast<const Exiv2::byte*>(text.data());
+}
+
+/// The library has one reader of XMP for the whole program, and wants it locked.
+void prepareLibrary() {
+  static std::mutex mutex;
+  static std::once_flag isPrepared;
+  std::call_once(isPrepared, [] {
+    Exiv2::LogMsg::setLevel(Exiv2::LogMsg::mute);
+    Exiv2::XmpParser::initialize(
+        [](void* lock, bool locks) {
+          auto& held = *static_cast<std::mutex*>(lock);
+          if (locks) {
+            held.lock();
+          } else {
+            held.unlock();
+          }
+        },
+        &mutex);
+    Exiv2::XmpProperties::registerNs(kNamespace, kPrefix);
+  });
+}
+
+/// Does what can be done. The library raises at the first thing that it doesn't like.
+template <class F>
+void attempt(F work) {
+  try {
+    work();
+  } catch (const std::exception&) {
+  }
+}
+
+struct Data {
+  Exiv2::ExifData exif;
+  Exiv2::IptcData iptc;
+  Exiv2::XmpData xmp;
+};
+
+Data load(std::string_view file, const PictureFacts& picture) {
+  prepareLibrary();
+  Data data;
+  if (!picture.exif.empty())
+    attempt([&] {
+      Exiv2::ExifParser::decode(data.exif, bytesOf(picture.exif),
+                                static_cast<uint32_t>(picture.exif.size()));
+    });
+  if (!picture.xmp.empty()) attempt([&] { Exiv2::XmpParser::decode(data.xmp, picture.xmp); });
+  if (!picture.exif.empty() || !picture.xmp.empty()) return data;
+  attempt([&] {
+    auto image = Exiv2::ImageFactory::open(bytesOf(file), static_cast<long>(file.size()));
+    attempt([&] { image->readMetadata(); });
+    data = {image->exifData(), image->iptcData(), image->xmpData()};
+  });
+  return data;
+}
+
+/// Nothing for an entry that isn't there, or is empty.
+template <class Entries, class Key>
+std::optional<std::string> textOf(const Entries& entries, const char* name) {
+  auto found = entries.findKey(Key(name));
+  if (found == entries.end()) return std::nullopt;
+  std::string text = found->toString();
+  text.erase(std::min(text.find('\0'), text.size()));
+  if (text.empty()) return std::nullopt;
+  return text;
+}
+std::optional<std::string> exifText(const Data& data, const char* name) {
+  return textOf<Exiv2::ExifData, Exiv2::ExifKey>(data.exif, name);
+}
+
+int exifNumber(const Data& data, const char* name, int otherwise) {
+  auto found = data.exif.findKey(Exiv2::ExifKey(name));
+  return found != data.exif.end() && found->count() > 0 ? static_cast<int>(found->toLong())
+                                                        : otherwise;
+}
+
+/// IPTC texts seldom say how they are written; those that aren't UTF-8 are Latin-1.
+std::string toUtf8(std::string text) {
+  if (LkStringUtils::isUtf8(text)) return text;
+  std::string result;
+  for (char c : text) {
+    auto byte = static_cast<unsigned char>(c);
+    if (byte < 0x80) {
+      result += c;
+    } else {
+      result += static_cast<char>(0xc0 | byte >> 6);
+      result += static_cast<char>(0x80 | (byte & 0x3f));
+    }
+  }
+  return result;
+}
+
+}  // namespace
+
+Facts read(std::string_view file, const PictureFacts& picture) {
+  const Data data = load(file, picture);
+  Facts facts;
+  attempt([&] { facts.orientation = exifNumber(data, "Exif.Image.Orientation", 1); });
+  if (facts.orientation < 1 || facts.orientation > 8) facts.orientation = 1;
+  attempt([&] {
+    facts.hasColorsOfCameras = exifNumber(data, "Exif.Photo.ColorSpace", 1) != 1 &&
+                               exifText(data, "Exif.Iop.InteroperabilityIndex") == "R03";
+  });
+  for (const char* name : {"Exif.Photo.DateTimeOriginal", "Exif.Image.DateTimeOriginal"})
+    if (!facts.dateTimeOriginal) attempt([&] { facts.dateTimeOriginal = exifText(data, name); });
+  attempt([&] {
+    for (const Exiv2::Iptcdatum& entry : data.iptc) {
+      if (entry.key() == "Iptc.Application2.Keywords")
+        facts.keywords.push_back(toUtf8(entry.toString()));
+      if (entry.key() == "Iptc.Application2.Caption") facts.description = toUtf8(entry.toString());
+    }
+  });
+  if (facts.keywords.empty())
+    attempt([&] {
+      auto subject = data.xmp.findKey(Exiv2::XmpKey("Xmp.dc.subject"));
+      if (subject == data.xmp.end()) return;
+      for (long i = 0; i < subject->count(); i++) facts.keywords.push_back(subject->toString(i));
+    });
+  if (!facts.description)
+    attempt([&] {
+      auto description = data.xmp.findKey(Exiv2::XmpKey("Xmp.dc.description"));
+      if (description != data.xmp.end()) facts.description = description->toString(0);
+    });
+  return facts;
+}
+
+namespace {
+
+void forgetSourcePixels(Data& data) {
+  Exiv2::ExifThumb(data.exif).erase();
+  data.exif["Exif.Image.Orientation"] = uint16_t{1};
+  data.exif["Exif.Photo.ColorSpace"] = uint16_t{1};
+  for (const char* name : {"Exif.Iop.InteroperabilityIndex", "Exif.Photo.PixelXDimension",
+                           "Exif.Photo.PixelYDimension"})
+    if (auto found = data.exif.findKey(Exiv2::ExifKey(name)); found != data.exif.end())
+      data.exif.erase(found);
+  for (auto entry = data.xmp.begin(); entry != data.xmp.end();) {
+    const std::string name = entry->key();
+    const bool isOfPixels = name == "Xmp.tiff.Orientation" || name.starts_with("Xmp.talvo.") ||
+                            name.starts_with("Xmp.xmp.Thumbnails");
+    entry = isOfPixels ? data.xmp.erase(entry) : std::next(entry);
+  }
+}
+
+void change(Data& data, const Changes& changes) {
+  if (changes.captureDate && changes.captureDate->size() >= 19 &&
+      !changes.captureDate->starts_with("0000")) {
+    std::string date = changes.captureDate->substr(0, 19);
+    date[4] = date[7] = ':';
+    date[10] = ' ';
+    data.exif["Exif.Photo.DateTimeOriginal"] = date;
+  }
+  if (!changes.description) return;
+  // The mark that IPTC is UTF-8 holds for all of its texts.
+  for (Exiv2::Iptcdatum& entry : data.iptc)
+    if (entry.typeId() == Exiv2::string) entry.setValue(toUtf8(entry.toString()));
+  data.iptc["Iptc.Envelope.CharacterSet"] = std::string("\033%G");
+  data.iptc["Iptc.Application2.Caption"] = *changes.description;
+  data.xmp["Xmp.dc.description"] = *changes.description;
+}
+
+std::string write(const std::string& jpeg, const Data& data) {
+  auto image = Exiv2::ImageFactory::open(bytesOf(jpeg), static_cast<long>(jpeg.size()));
+  image->setExifData(data.exif);
+  image->setIptcData(data.iptc);
+  image->setXmpData(data.xmp);
+  image->writeMetadata();
+  Exiv2::BasicIo& file = image->io();
+  file.open();
+  std::string result(file.size(), '\0');
+  result.resize(static_cast<size_t>(
+      file.read(reinterpret_cast<Exiv2::byte*>(result.data()), static_cast<long>(result.size()))));
+  return result;
+}
+
+}  // namespace
+
+std::string addTo(const std::string& jpeg, std::string_view source, const PictureFacts& picture,
+                  const Changes& changes) {
+  std::string result;
+  attempt([&] {
+    Data data = load(source, picture);
+    forgetSourcePixels(data);
+    change(data, changes);
+    result = write(jpeg, data);
+  });
+  // A source may say what can't be written again. Then the changes alone are better than no photo.
+  if (result.empty())
+    attempt([&] {
+      Data data;
+      change(data, changes);
+      result = write(jpeg, data);
+    });
+  return result.empty() ? jpeg : result;
+}
+
+Properties readXmp(std::string_view xmp) {
+  prepareLibrary();
+  Exiv2::XmpData data;
+  if (Exiv2::XmpParser::decode(data, std::string(xmp)) != 0) throw Error("The text is no XMP");
+  Properties properties;
+  for (const Exiv2::Xmpdatum& entry : data)
+    properties[entry.groupName() + ":" + entry.tagName()] = entry.toString();
+  return properties;
+}
+
+std::string writeXmp(const Properties& properties) {
+  prepareLibrary();
+  Exiv2::XmpData data;
+  for (const auto& [name, value] : properties) {
+    std::string key = "Xmp." + name;
+    key[key.find(':')] = '.';
+    data[key] = value;
+  }
+  std::string xmp;
+  Exiv2::XmpParser::encode(
+      xmp, data, Exiv2::XmpParser::omitPacketWrapper | Exiv2::XmpParser::useCompactFormat);
+  return xmp;
+}
+
+}  // namespace talvo::Metadata

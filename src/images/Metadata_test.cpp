@@ -1,0 +1,81 @@
+#include "images/Metadata.h"
+
+#include <exiv2/exiv2.hpp>
+
+#include "images/Jpeg.h"
+#include "images/PicturesFixture.h"
+#include "testing/Simulated.h"
+
+namespace talvo {
+namespace {
+
+using namespace pictures;
+using testing::ElementsAre;
+
+/// A JPEG with entries of EXIF, IPTC and XMP.
+std::string withEntries(const std::map<std::string, std::string>& entries) {
+  const std::string jpeg = Jpeg::encode(flag(), 90);
+  auto image = Exiv2::ImageFactory::open(reinterpret_cast<const Exiv2::byte*>(jpeg.data()),
+                                         static_cast<long>(jpeg.size()));
+  for (auto& [name, value] : entries) {
+    if (name.starts_with("Exif")) image->exifData()[name] = value;
+    if (name.starts_with("Iptc")) image->iptcData()[name] = value;
+    if (name.starts_with("Xmp")) image->xmpData()[name] = value;
+  }
+  image->writeMetadata();
+  std::string file(image->io().size(), '\0');
+  image->io().open();
+  image->io().read(reinterpret_cast<Exiv2::byte*>(file.data()), static_cast<long>(file.size()));
+  return file;
+}
+
+TEST(MetadataTest, ReadsTextsHoweverTheyAreWritten) {
+  const struct {
+    std::map<std::string, std::string> entries;
+    const char* keyword;
+    std::optional<std::string> description;
+  } cases[] = {
+      {{{"Iptc.Application2.Keywords", "Z\xfcrich"}}, "Zürich", std::nullopt},
+      {{{"Iptc.Application2.Keywords", "Zürich"}, {"Xmp.dc.subject", "Bern"}},
+       "Zürich",
+       std::nullopt},
+      {{{"Xmp.dc.subject", "Zürich"}, {"Xmp.dc.description", "Der See"}}, "Zürich", "Der See"},
+      {{{"Iptc.Application2.Keywords", "See"},
+        {"Iptc.Application2.Caption",
+         "Gr\xfc\xdf"
+         "e"}},
+       "See",
+       "Grüße"},
+  };
+  for (const auto& each : cases) {
+    const std::string file = withEntries(each.entries);
+    const Metadata::Facts facts = Picture(file).metadata();
+    EXPECT_THAT(facts.keywords, ElementsAre(each.keyword));
+    EXPECT_EQ(facts.description, each.description);
+  }
+}
+
+TEST(MetadataTest, DamagedEntriesLeaveThePictureAsItIs) {
+  for (const char* name : {"huge_tag_exif.jpg", "infinite_loop_exif.jpg", "max_uint32_exif.jpg"}) {
+    // Their first segment, which holds the EXIF, in a good file.
+    const std::string damaged = fileAt(kExif / "corrupt" / name);
+    const size_t size = static_cast<uint8_t>(damaged[4]) * 256U + static_cast<uint8_t>(damaged[5]);
+    const std::string file = Jpeg::encode(flag(), 90).insert(2, damaged, 2, size + 2);
+    const Picture picture(file);
+    EXPECT_EQ(colorsOf(picture.pixels()), "red green, blue white") << name;
+  }
+}
+
+TEST(MetadataTest, CamerasMeanMoreThanSrgbWhenTheySaySo) {
+  auto amountOfRedInGreen = [](const std::map<std::string, std::string>& entries) {
+    const std::string file = withEntries(entries);
+    return Picture(file).pixels().row(30)[ptrdiff_t{4} * 120];
+  };
+  EXPECT_NEAR(amountOfRedInGreen({{"Exif.Photo.ColorSpace", "1"}}), 20, 5);
+  EXPECT_EQ(amountOfRedInGreen(
+                {{"Exif.Photo.ColorSpace", "65535"}, {"Exif.Iop.InteroperabilityIndex", "R03"}}),
+            0);
+}
+
+}  // namespace
+}  // namespace talvo

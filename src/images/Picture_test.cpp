@@ -1,0 +1,105 @@
+#include "images/Picture.h"
+
+#include <random>
+
+#include "images/Jpeg.h"
+#include "images/PicturesFixture.h"
+#include "testing/Simulated.h"
+
+/// The encoder of HEIC, which only these tests use, keeps some memory for good.
+extern "C" const char* __lsan_default_suppressions() { return "leak:x265_malloc"; }
+
+namespace talvo {
+namespace {
+
+using namespace pictures;
+using testing::HasSubstr;
+
+constexpr const char* kFlag = "red green, blue white";
+
+TEST(PictureTest, StandsUprightHoweverTheCameraWasHeld) {
+  const std::string first =
+      Jpeg::encode(Picture(fileAt(kExif / "samples/f1-exif.jpg")).pixels(), 90);
+  for (int i = 1; i <= 8; i++) {
+    const std::string name = "samples/f" + std::to_string(i) + "-exif.jpg";
+    const std::string file = fileAt(kExif / name);
+    const Picture letter(file);
+    EXPECT_EQ(letter.size(), (Size{40, 80})) << name;
+    EXPECT_EQ(Jpeg::encode(letter.pixels(), 90), first) << name;
+
+    const Bitmap held = heldAt(i, flag());
+    for (const std::string& made : {tiffOf(held, i), dngOf(held, i)}) {
+      const Picture picture(made);
+      EXPECT_EQ(picture.size(), (Size{160, 120})) << picture.contentType() << i;
+      EXPECT_EQ(colorsOf(picture.pixels()), kFlag) << picture.contentType() << i;
+    }
+  }
+}
+
+TEST(PictureTest, KnowsTheFormatByTheBytes) {
+  const struct {
+    const char* contentType;
+    std::string file;
+  } cases[] = {
+      {"image/jpeg", Jpeg::encode(flag(), 90)}, {"image/png", pngOf(flag())},
+      {"image/heic", heicOf(flag())},           {"image/tiff", tiffOf(flag(), 1)},
+      {"image/dng", dngOf(flag(), 1)},
+  };
+  for (const auto& each : cases) {
+    const Picture picture(each.file);
+    EXPECT_EQ(picture.contentType(), each.contentType);
+    EXPECT_EQ(picture.size(), (Size{160, 120})) << each.contentType;
+    EXPECT_EQ(colorsOf(picture.pixels()), kFlag) << each.contentType;
+    const Bitmap small = picture.pixels(0.3);
+    EXPECT_EQ(small.size(), (Size{48, 36})) << each.contentType;
+    EXPECT_EQ(colorsOf(small), kFlag) << each.contentType;
+  }
+}
+
+TEST(PictureTest, ShowsWhatIsLeftOfAFileThatWasCutOff) {
+  for (const auto& entry : std::filesystem::directory_iterator(kExif / "samples"))
+    if (entry.path().filename().string().starts_with("20"))
+      EXPECT_THROW(Picture(fileAt(entry)).pixels(), Error) << entry << " ends before the picture";
+
+  const std::string whole = fileAt(kPhones / "pic2/IMG_20200608_111614.jpg");
+  const std::string half = whole.substr(0, whole.size() / 2);
+  const Bitmap expected = Picture(whole).pixels(0.1), found = Picture(half).pixels(0.1);
+  const auto upperThird = static_cast<size_t>(expected.rowBytes() * expected.size().height / 3);
+  EXPECT_EQ(std::memcmp(expected.row(0), found.row(0), upperThird), 0);
+}
+
+TEST(PictureTest, RefusesToMakeMuchOfLittle) {
+  // Headers alone, which ask for gigabytes.
+  std::string jpeg = Jpeg::encode(flag(), 90), png = pngOf(flag()), heic = heicOf(flag({64, 48}));
+  jpeg.replace(jpeg.find("\xff\xc0") + 5, 4, "\xff\xdc\xff\xdc");
+  png.replace(png.find("IHDR") + 4, 8, std::string("\0\7\0\0\0\7\0\0", 8));
+  heic.replace(heic.find("idat") + 8, 4, "\x60\xff\x60\xff");  // what its tiles make
+  for (const std::string& file : {jpeg, png, heic}) EXPECT_THROW(Picture(file).pixels(), Error);
+}
+
+/// Whatever the bytes are: there is a picture, or an Error.
+TEST(PictureTest, TakesDamagedFilesCalmly) {
+  std::mt19937 random(1);
+  int shown = 0, refused = 0;
+  for (const std::string& file : {Jpeg::encode(flag(), 90), pngOf(flag()), heicOf(flag()),
+                                  tiffOf(flag(), 6), dngOf(flag(), 6)})
+    for (int i = 0; i < 60; i++) {
+      std::string damaged = file;
+      // Most damage is done where the file describes itself.
+      for (int changes = 0; changes < 4; changes++)
+        damaged[random() % std::min<size_t>(damaged.size(), changes < 3 ? 400 : ~0U)] =
+            static_cast<char>(random());
+      if (i % 4 == 0) damaged.resize(random() % damaged.size());
+      try {
+        Picture(damaged).pixels();
+        shown++;
+      } catch (const Error&) {
+        refused++;
+      }
+    }
+  EXPECT_GT(shown, 30);
+  EXPECT_GT(refused, 30);
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,120 @@
+#include <png.h>
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "core/Error.h"
+#include "images/Codec.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr size_t kMostBytes = 256 << 20;  // before they are packed
+
+/// The library at work on one file. Where it fails, it jumps out of its own functions.
+class Reader {
+ public:
+  explicit Reader(std::string_view bytes) : left_(bytes) {
+    png_ = png_create_read_struct(
+        PNG_LIBPNG_VER_STRING, this,
+        [](png_structp png, const char* message) {
+          std::snprintf(of(png).message_, sizeof message_, "%s", message);
+          png_longjmp(png, 1);
+        },
+        [](png_structp, const char*) {});
+    info_ = png_create_info_struct(png_);
+    png_set_read_fn(png_, this, [](png_structp png, uint8_t* room, size_t size) {
+      std::string_view& left = of(png).left_;
+      if (size > left.size()) png_error(png, "The file is cut off");
+      std::memcpy(room, left.data(), size);
+      left.remove_prefix(size);
+    });
+    try {
+      run([&] { png_read_info(png_, info_); });
+      checkSize(size(), bytes);
+      if (png_get_rowbytes(png_, info_) * png_get_image_height(png_, info_) > kMostBytes)
+        throw Error("PNG: The picture is too large");
+    } catch (...) {
+      png_destroy_read_struct(&png_, &info_, nullptr);
+      throw;
+    }
+  }
+  Reader(const Reader&) = delete;
+  ~Reader() { png_destroy_read_struct(&png_, &info_, nullptr); }
+
+  Size size() const {
+    return {static_cast<int>(png_get_image_width(png_, info_)),
+            static_cast<int>(png_get_image_height(png_, info_))};
+  }
+  std::string profile() const {
+    png_charp name = nullptr;
+    png_bytep profile = nullptr;
+    int method = 0;
+    png_uint_32 size = 0;
+    if (!png_get_iCCP(png_, info_, &name, &method, &profile, &size)) return {};
+    return {reinterpret_cast<const char*>(profile), size};
+  }
+  void readInto(uint8_t** rows) {
+    run([&] {
+      png_set_expand(png_);
+      png_set_scale_16(png_);
+      png_set_gray_to_rgb(png_);
+      png_set_add_alpha(png_, 255, PNG_FILLER_AFTER);
+      png_set_interlace_handling(png_);
+      png_read_update_info(png_, info_);
+      png_read_image(png_, rows);
+    });
+  }
+
+ private:
+  static Reader& of(png_structp png) { return *static_cast<Reader*>(png_get_error_ptr(png)); }
+  /// The steps make nothing that has to be destroyed.
+  template <class F>
+  void run(F steps) {
+    if (setjmp(png_jmpbuf(png_))) throw Error("PNG: " + std::string(message_));
+    steps();
+  }
+
+  png_structp png_ = nullptr;
+  png_infop info_ = nullptr;
+  std::string_view left_;
+  char message_[200];
+};
+
+PictureFacts look(std::string_view bytes) {
+  const Reader reader(bytes);
+  return {.size = reader.size(), .profile = reader.profile()};
+}
+
+/// What is transparent shows white paper.
+void putOnPaper(uint8_t* pixel, const uint8_t* end) {
+  for (; pixel < end; pixel += 4) {
+    const int opacity = pixel[3];
+    if (opacity == 255) continue;
+    for (int i = 0; i < 3; i++)
+      pixel[i] = static_cast<uint8_t>(255 - (255 - pixel[i]) * opacity / 255);
+    pixel[3] = 255;
+  }
+}
+
+Bitmap decode(std::string_view bytes, double) {
+  Reader reader(bytes);
+  Bitmap pixels(reader.size());
+  std::vector<uint8_t*> rows(static_cast<size_t>(pixels.size().height));
+  for (size_t y = 0; y < rows.size(); y++) rows[y] = pixels.row(static_cast<int>(y));
+  reader.readInto(rows.data());
+  putOnPaper(pixels.row(0), pixels.row(pixels.size().height));
+  return pixels;
+}
+
+constexpr std::string_view kExtensions[] = {"png"};
+
+}  // namespace
+
+constinit const Codec kPngCodec{
+    "image/png", kExtensions,
+    [](std::string_view bytes) { return bytes.starts_with("\x89PNG\r\n\x1a\n"); }, look, decode};
+
+}  // namespace talvo

@@ -1,0 +1,103 @@
+#include <tiffio.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/Error.h"
+#include "images/Codec.h"
+
+namespace talvo {
+
+namespace {
+
+/// The bytes of a file as the library reads them.
+struct Source {
+  std::string_view bytes;
+  uint64_t place = 0;
+};
+
+tmsize_t readFrom(thandle_t handle, void* room, tmsize_t size) {
+  auto& source = *static_cast<Source*>(handle);
+  if (source.place >= source.bytes.size() || size <= 0) return 0;
+  const size_t count = std::min(static_cast<size_t>(size), source.bytes.size() - source.place);
+  std::memcpy(room, source.bytes.data() + source.place, count);
+  source.place += count;
+  return static_cast<tmsize_t>(count);
+}
+
+toff_t moveTo(thandle_t handle, toff_t place, int from) {
+  auto& source = *static_cast<Source*>(handle);
+  if (from == SEEK_CUR) place += source.place;
+  if (from == SEEK_END) place += source.bytes.size();
+  return source.place = place;
+}
+
+class Reader {
+ public:
+  explicit Reader(std::string_view bytes) : source_{bytes} {
+    constexpr tmsize_t kMostMemory = 256 << 20;
+    const std::unique_ptr<TIFFOpenOptions, void (*)(TIFFOpenOptions*)> options(
+        TIFFOpenOptionsAlloc(), TIFFOpenOptionsFree);
+    auto ignore = [](TIFF*, void*, const char*, const char*, va_list) { return 1; };
+    TIFFOpenOptionsSetErrorHandlerExtR(options.get(), ignore, nullptr);
+    TIFFOpenOptionsSetWarningHandlerExtR(options.get(), ignore, nullptr);
+    TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), kMostMemory);
+    tiff_.reset(TIFFClientOpenExt(
+        "picture", "rm", &source_, readFrom, [](thandle_t, void*, tmsize_t) { return tmsize_t{0}; },
+        moveTo, [](thandle_t) { return 0; },
+        [](thandle_t handle) { return toff_t{static_cast<Source*>(handle)->bytes.size()}; },
+        nullptr, nullptr, options.get()));
+    uint32_t width = 0, height = 0;
+    if (!tiff_ || !TIFFGetField(tiff_.get(), TIFFTAG_IMAGEWIDTH, &width) ||
+        !TIFFGetField(tiff_.get(), TIFFTAG_IMAGELENGTH, &height))
+      throw Error("The TIFF file holds no picture");
+    size_ = {static_cast<int>(width), static_cast<int>(height)};
+    checkSize(size_, bytes);
+  }
+  TIFF* get() const noexcept { return tiff_.get(); }
+  Size size() const noexcept { return size_; }
+
+ private:
+  Source source_;
+  std::unique_ptr<TIFF, void (*)(TIFF*)> tiff_{nullptr, TIFFClose};
+  Size size_;
+};
+
+PictureFacts look(std::string_view bytes) {
+  const Reader reader(bytes);
+  PictureFacts facts{.size = reader.size()};
+  uint32_t size = 0;
+  void* profile = nullptr;
+  if (TIFFGetField(reader.get(), TIFFTAG_ICCPROFILE, &size, &profile))
+    facts.profile.assign(static_cast<const char*>(profile), size);
+  return facts;
+}
+
+Bitmap decode(std::string_view bytes, double) {
+  const Reader reader(bytes);
+  Bitmap pixels(reader.size());
+  // As they lie in the file: the picture is turned later.
+  uint16_t orientation = ORIENTATION_TOPLEFT;
+  TIFFGetFieldDefaulted(reader.get(), TIFFTAG_ORIENTATION, &orientation);
+  if (!TIFFReadRGBAImageOriented(reader.get(), static_cast<uint32_t>(pixels.size().width),
+                                 static_cast<uint32_t>(pixels.size().height),
+                                 reinterpret_cast<uint32_t*>(pixels.row(0)), orientation, true))
+    throw Error("The TIFF file can't be read");
+  for (uint8_t* pixel = pixels.row(0); pixel < pixels.row(pixels.size().height); pixel += 4)
+    pixel[3] = 255;
+  return pixels;
+}
+
+constexpr std::string_view kExtensions[] = {"tif", "tiff"};
+
+}  // namespace
+
+constinit const Codec kTiffCodec{"image/tiff", kExtensions,
+                                 [](std::string_view bytes) {
+                                   using namespace std::string_view_literals;
+                                   return bytes.starts_with("II*\0"sv) ||
+                                          bytes.starts_with("MM\0*"sv);
+                                 },
+                                 look, decode};
+
+}  // namespace talvo

@@ -1,0 +1,181 @@
+#pragma once
+
+// What the tests of sync share: people with their devices, and the cloud service between them, with
+// nothing faked.
+//
+//   struct SyncTest : SyncFixture {};
+//   TEST_F(SyncTest, ...) {
+//     Device& phone = add("phone", ann);
+//     phone.in([&] { ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); });
+//     settle();
+
+#include "accounts/SignedIn.h"
+#include "accounts/ZuCatalogUrls.h"
+#include "catalog/CatalogModules.h"
+#include "catalog/ZuCatSyncStatus.h"
+#include "catalog/ZuCatalogService.h"
+#include "documents/AssetFields.h"
+#include "runtime/LkDataCache.h"
+#include "sync/SyncModules.h"
+#include "testing/Documents.h"
+#include "testing/Simulated.h"
+#include "util/HxDigest.h"
+#include "util/LkData.h"
+#include "util/LkIdGenerator.h"
+
+namespace talvo {
+
+struct SyncFixture : testing::Test {
+  /// One device of somebody, with the shared library open and in sync.
+  class Device {
+   public:
+    Device(SyncFixture& fixture, std::string name, const cloud::User& owner)
+        : fixture_(fixture), name_(std::move(name)), owner_(owner) {
+      start();
+    }
+
+    /// Does something as the app's main thread does it.
+    auto in(const auto& work) {
+      Universe::Entered entered(process->main());
+      return work();
+    }
+
+    void start() {
+      process = &fixture_.world.startProcess(name_);
+      process->process().shared<LogDefaults>().level = Log::Level::ERROR;
+      ModuleRegistry& modules = process->process().modules();
+      addModulesForAccountsTo(modules);
+      CatalogModules::addTo(modules);
+      SyncModules::addTo(modules);
+      in([&] { open(); });
+    }
+    /// Signs in, opens the library and has it synced.
+    void open() {
+      user = signIn(fixture_.cloud, owner_);
+      catalog = make<ZuCatalogService>(fixture_.catalogId, user);
+      ZuCatSyncStatus::setSyncEnabled(*catalog, true);
+    }
+    void drop() {
+      in([&] {
+        catalog = nullptr;
+        user = nullptr;
+      });
+    }
+    /// Pulls the plug.
+    void kill() {
+      process->disk().faults = {.worksFor = 0};
+      drop();
+      process->kill();
+      process->disk().faults = {};
+    }
+    std::vector<std::string> end() {
+      in([&] {
+        catalog->close();
+        user->close();
+      });
+      drop();
+      return process->end();
+    }
+
+    /// How a promise of the app ends, as text, once the world has run until then.
+    std::string outcomeOf(const auto& makePromise) {
+      return in([&] { return resolved(makePromise())->outcome().toText(); });
+    }
+    /// The data that it brings.
+    Value dataOf(const auto& makePromise) {
+      PlainValues data = in([&] {
+        auto promise = resolved(makePromise());
+        EXPECT_TRUE(promise->outcome().isData()) << name_ << ": " << promise->outcome().toText();
+        return PlainValues(promise->outcome()[0]);
+      });
+      return data.values()[0];
+    }
+
+    Table document(std::string_view type, const std::string& id) {
+      return dataOf([&] { return catalog->shared()->docStore().docValueOnceP(type, id); }).table();
+    }
+    /// The first column of a query's answer.
+    std::vector<std::string> column(std::string_view sql) {
+      return in([&] {
+        auto answer = resolved(catalog->shared()->indexStore().queryP(sql));
+        std::vector<std::string> texts;
+        for (Row row : Parameter<Rows>::read(answer->outcome()[0]))
+          texts.push_back(row.value(0).toText());
+        return texts;
+      });
+    }
+
+    /// Adds a photo as the import leaves it: with its original and its renditions.
+    std::string import(const std::string& captureDate) {
+      Universe::Entered entered(process->main());
+      const std::string id = LkIdGenerator::uuidInLowercaseHex();
+      const std::string original = "\xff\xd8\xff original of " + id;
+      const std::string path =
+          process->disk().folders().paths.at("spindaraDocuments") + "/" + id + ".jpg";
+      process->disk().openToAppend(path)->write(original);
+      Table local{{"devSettingsLastSetAtRev", "pending"}, {"originalFilePath", path}};
+      for (const char* name : {"thumbnail", "thumbnail2x", "preview"}) {
+        const std::string bytes = "\xff\xd8\xff " + std::string(name) + " of " + id;
+        const std::string md5 = LkData::digest(bytes, "MD5");
+        catalog->shared()->docStore().dataCache()->putP(md5, LkData::make(bytes))->runUntilDone();
+        local.set(name, Table{{"revId", "pending"}, {"md5", md5}});
+      }
+      write("asset", id,
+            {{"captureDate", captureDate},
+             {"width", 3000},
+             {"height", 2000},
+             {"importSource", Table{{"fileName", "photo.jpg"},
+                                    {"contentType", "image/jpeg"},
+                                    {"fileSize", original.size()},
+                                    {"sha256", HxDigest::digest(original, "SHA256").hex},
+                                    {"importedBy", owner_.id}}},
+             {"_localOnly", local}});
+      return id;
+    }
+    /// Changes a document; to be called as the app's main thread.
+    void write(std::string_view type, const std::string& id, const Table& overlay) {
+      catalog->shared()->docStore().applyOverlayToDocumentP(
+          {{"docType", type}, {"docId", id}, {"overlay", overlay}});
+    }
+
+    sim::SimulatedProcess* process = nullptr;
+    Ref<ZuUser> user;
+    Ref<ZuCatalogService> catalog;
+
+   private:
+    template <class P>
+    P resolved(P promise) {
+      promise->runUntilDone();
+      EXPECT_TRUE(fixture_.world.runUntil([&] { return promise->isResolved(); }, 300)) << name_;
+      return promise;
+    }
+    SyncFixture& fixture_;
+    const std::string name_;
+    const cloud::User& owner_;
+  };
+
+  explicit SyncFixture(uint64_t seed = 1) : world(seed) {
+    cloud.answer(ann.request("PUT", "/v1.0/catalogs/" + catalogId, R"({"name":"Ann's Library"})"));
+  }
+  void TearDown() override {
+    for (auto& device : devices) EXPECT_THAT(device->end(), testing::IsEmpty()) << "still alive";
+    EXPECT_THAT(observer.end(), testing::IsEmpty()) << "still alive";
+    if (HasFailure()) std::cout << world.consoles();
+  }
+  Device& add(std::string name, const cloud::User& owner) {
+    return *devices.emplace_back(std::make_unique<Device>(*this, std::move(name), owner));
+  }
+  /// Lets the devices sync until they wait for news.
+  void settle(double seconds = 120) { world.runFor(seconds); }
+
+  sim::World world;
+  cloud::SimulatedService cloud{world};
+  cloud::User ann = cloud.signUp("ann@example.com", "secret", "Ann", "Example");
+  const std::string catalogId = std::string(31, '0') + "1";
+  std::vector<std::unique_ptr<Device>> devices;
+  /// The test's own thread, for what it compares.
+  sim::SimulatedProcess& observer = world.startProcess("test");
+  Universe::Entered entered{observer.main()};
+};
+
+}  // namespace talvo

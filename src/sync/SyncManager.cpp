@@ -1,0 +1,108 @@
+#include "sync/SyncManager.h"
+
+#include "runtime/HxRequestDispatcher.h"
+#include "transfers/WompaMessages.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+namespace {
+
+using Text = std::string_view;
+
+struct Manager final : ModuleState {
+  void letGo() override {
+    currentUser = nullptr;
+    slots.clear();
+    user = nullptr;
+    idle = nullptr;
+    makeAgent = nullptr;
+  }
+
+  /// Of a catalog: its agent, or the idle one.
+  Variable<Ref<SyncAgent>>& slot(Text catalogId) {
+    auto found = slots.find(catalogId);
+    if (found == slots.end())
+      found = slots.emplace(catalogId, Variable<Ref<SyncAgent>>(idle)).first;
+    return found->second;
+  }
+  Ref<SyncAgent> agentOf(Text catalogId) {
+    return Parameter<Ref<SyncAgent>>::read(slot(catalogId)->valueNow());
+  }
+
+  void start(Text catalogId) {
+    if (agentOf(catalogId) != idle) return;
+    if (!user) throw Error("startSync: nobody is signed in");
+    slot(catalogId).set(makeAgent(std::string(catalogId), user));
+  }
+  void stop(Text catalogId) {
+    Ref<SyncAgent> agent = agentOf(catalogId);
+    if (agent == idle) return;
+    slot(catalogId).set(idle);
+    agent->close();
+  }
+
+  /// What was asked for somebody else's catalogs goes on saying that they don't sync.
+  void takeUser(const Value& id) {
+    if (user && id == user->id()) return;
+    while (!slots.empty()) {
+      stop(slots.begin()->first);
+      slots.erase(slots.begin());
+    }
+    if (user) user->close();
+    user = id.isText() ? ZuUser::make(id.text()) : nullptr;
+  }
+
+  SyncManager::AgentMaker makeAgent;
+  Ref<SyncAgent> idle;
+  Ref<ZuUser> user;
+  Behavior<Value> currentUser;
+  std::map<std::string, Variable<Ref<SyncAgent>>, std::less<>> slots;
+};
+
+Manager& manager() { return Universe::current().state<Manager>(); }
+
+/// Answers with what the catalog's agent says, whichever it is.
+template <class... T>
+void answerWith(const Ask<Behavior<T...>(Text)>& message, Behavior<T...> (SyncAgent::*method)()) {
+  HxRequestDispatcher::onMessage(message, [method](Text catalogId) {
+    return manager().slot(catalogId)->mapSwitchB(
+        [method](const Ref<SyncAgent>& agent) { return ((*agent).*method)(); });
+  });
+}
+
+}  // namespace
+
+void SyncManager::installMessageHandlers(AgentMaker makeAgent, const Ref<SyncAgent>& idle) {
+  using namespace WompaMessages;
+  using HxRequestDispatcher::onMessage;
+  using HxRequestDispatcher::onMessageNoCancel;
+
+  manager().makeAgent = std::move(makeAgent);
+  manager().idle = idle;
+  manager().currentUser = LkPrefs::prefB("currentUserId");
+  manager().currentUser->onDataB([](Value id) { manager().takeUser(id); });
+
+  onMessageNoCancel(startSync, [](Text catalogId) { manager().start(catalogId); });
+  onMessageNoCancel(stopSync, [](Text catalogId) { manager().stop(catalogId); });
+  onMessage(syncEnabledB, [](Text catalogId) {
+    return manager().slot(catalogId)->mapB(
+        [](const Ref<SyncAgent>& agent) { return agent != manager().idle; });
+  });
+  onMessage(syncNowP, [](Text catalogId) { return manager().agentOf(catalogId)->syncNowP(); });
+  onMessage(DEBUG_statusReport, [](Text catalogId, Text assetId) {
+    return manager().agentOf(catalogId)->DEBUG_statusReport(assetId);
+  });
+  answerWith(isUploadingToZuB, &SyncAgent::isUploadingToZuB);
+  answerWith(isDownloadingFromZuB, &SyncAgent::isDownloadingFromZuB);
+  answerWith(downloadingFromZuProgressB, &SyncAgent::downloadingFromZuProgressB);
+  answerWith(hasDownloadedSuccessfullyB, &SyncAgent::hasDownloadedSuccessfullyB);
+  answerWith(uploadErrorB, &SyncAgent::uploadErrorB);
+  answerWith(downloadErrorB, &SyncAgent::downloadErrorB);
+  answerWith(existsOnZuB, &SyncAgent::existsOnZuB);
+  answerWith(storeLinkB, &SyncAgent::storeLinkB);
+  answerWith(accessErrorB, &SyncAgent::accessErrorB);
+  answerWith(serviceAvailableB, &SyncAgent::serviceAvailableB);
+}
+
+}  // namespace talvo

@@ -1,0 +1,25 @@
+#pragma once
+
+// The steps of a sync cycle that send what waits in the catalog's table `zuUploadStatus`. Each
+// gives whether anything moved; what a document or the service is to blame for is postponed.
+
+#include "sync/HxZuSyncCycle.h"
+
+namespace talvo::UploadQueues {
+
+using HxZuSyncCycle::Context;
+
+/// Forgets what was postponed once it has changed, or needn't be sent any more.
+Promise<void> reviewPostponedP(const Context& context);
+
+/// Up to 100 photos that were deleted here, in one request.
+Promise<bool> processDeleteQueueP(const Context& context);
+
+enum class Urgency : bool { all, beforeMemberships };
+/// Up to four documents of the kind that comes first; more, as long as the service refuses them.
+Promise<bool> processUploadQueueP(const Context& context, Urgency urgency);
+
+/// Up to 50 photos that were put into albums or taken out.
+Promise<bool> processAlbumAssetQueueP(const Context& context);
+
+}  // namespace talvo::UploadQueues

@@ -1,0 +1,88 @@
+#include "sync/WompaImp.h"
+
+#include "media/HxZuPurgeAgentManager.h"
+#include "media/ZuOriginalsAgent.h"
+#include "media/ZuOriginalsRecovery.h"
+#include "platform/HxPlatformInfo.h"
+#include "runtime/HxCapabilities.h"
+#include "runtime/HxRequestDispatcher.h"
+#include "sync/ZuCentralSyncAgent.h"
+#include "transfers/WompaMessages.h"
+#include "transfers/ZuCentralUploadTask.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr const char* kAutoSync = "ZuAutoSyncEnabled";
+constexpr const char* kDownloadOriginals = "DownloadOriginals";
+
+/// What the worker keeps for the screens.
+struct ScreenState final : ModuleState {
+  static ScreenState& current() { return Universe::current().state<ScreenState>(); }
+  void letGo() override { photoBin.reset(); }
+
+  bool isAutoSyncEnabled = LkPrefs::get(kAutoSync) != false;
+  std::optional<Variable<Table>> photoBin{Table()};
+};
+
+Promise<void> uploadOneP(const Table& upload) {
+  auto textOf = [&](const char* key) { return std::string(upload[key].text()); };
+  auto store = make<ZuDocStore>(textOf("catalogId"));
+  auto index = make<HxIndexStore>(store, "ZuCatalogIndexDefinitions");
+  return ZuCentralUploadTask::uploadP(
+             {.docStore = store,
+              .indexStore = index,
+              .docType = textOf("docType"),
+              .docId = textOf("docId"),
+              .uploadStatus = textOf("uploadStatus"),
+              .zuUser = ZuUser::make(textOf("zuUserId")),
+              .catalogUrl = textOf("catalogUrl"),
+              .recoveryEffortOriginalP = ZuOriginalsRecovery::recoveryEffortOriginalP})
+      ->observeP([store, index](const Outcome&) {
+        index->close();
+        store->close();
+      });
+}
+
+void serve() {
+  using namespace WompaMessages;
+  using HxRequestDispatcher::onMessage;
+  using HxRequestDispatcher::onMessageNoCancel;
+
+  SyncManager::installMessageHandlers([](const std::string& catalogId, const Ref<ZuUser>& user) {
+    return make<ZuCentralSyncAgent>(catalogId, user);
+  });
+
+  // Without the older store there is nothing for these to look after.
+  if (!HxCapabilities::getCapability("ZuDocStore.disable")) {
+    HxZuPurgeAgentManager::installMessageHandlers();
+    ZuOriginalsAgentManager::installMessageHandlers();
+  }
+
+  if (LkPrefs::get(kDownloadOriginals).isAbsent())
+    LkPrefs::set(kDownloadOriginals, HxPlatformInfo::current().isMac);
+  onMessageNoCancel(setZuDownloadOriginalsEnabled,
+                    [](bool isEnabled) { LkPrefs::set(kDownloadOriginals, isEnabled); });
+  onMessage(getZuDownloadOriginalsEnabled, [] { return LkPrefs::prefB(kDownloadOriginals); });
+  onMessageNoCancel(setZuAutoSyncEnabled, [](bool isEnabled) {
+    ScreenState::current().isAutoSyncEnabled = isEnabled;
+    LkPrefs::set(kAutoSync, isEnabled);
+  });
+  onMessage(getZuAutoSyncEnabled, [] { return ScreenState::current().isAutoSyncEnabled; });
+  onMessage(uploadP, [](const Table& upload) { return uploadOneP(upload); });
+  onMessage(photoBinContentsE,
+            []() -> Behavior<Table> { return (*ScreenState::current().photoBin)->relayB(); });
+  onMessageNoCancel(setPhotoBinContents, [](const Value& contents) {
+    ScreenState::current().photoBin->set(contents.isTable() ? contents.table() : Table());
+  });
+}
+
+}  // namespace
+
+void WompaImp::addTo(ModuleRegistry& registry) {
+  registry.add(WompaMessages::kWorker, [](Module&) { serve(); });
+}
+
+}  // namespace talvo

@@ -1,0 +1,43 @@
+#pragma once
+
+// A catalog on the cloud service, as one user reaches it: requests to paths below the service's
+// address.
+//
+//   HxZuCatalog catalog(ZuCatalogUrls::baseServerUrl(), catalogId, user);
+//   catalog.getP(catalog.catalogHref() + "/users");
+
+#include "accounts/ZuUser.h"
+
+namespace talvo {
+
+class HxZuCatalog {
+ public:
+  /// The catalog is its id, or its path on the service. Raises an Error for any other text.
+  HxZuCatalog(std::string serverBase, std::string_view idOrHref, Ref<ZuUser> user);
+
+  const std::string& catalogId() const noexcept { return id_; }
+  /// "/v1.0/catalogs/" and the id.
+  const std::string& catalogHref() const noexcept { return href_; }
+  const std::string& serverBase() const noexcept { return serverBase_; }
+  const std::string& zuUserId() const noexcept { return user_->id(); }
+  ZuUser& zuUser() const noexcept { return *user_; }
+
+  // See ZuUser. Both raise an Error for a path that doesn't begin with "/".
+
+  HttpDownload getP(std::string_view path, const HttpOptions& options = {},
+                    HxHttpClient::Queue queue = HxHttpClient::Queue::oldestFirst) const;
+  HttpResult putP(std::string_view path, const Value& data, const HttpOptions& options = {}) const;
+
+  /// What diagnostic logs show of it.
+  Table describe() const;
+
+ private:
+  std::string urlOf(std::string_view path) const;
+
+  std::string serverBase_;
+  std::string id_;
+  std::string href_;
+  Ref<ZuUser> user_;
+};
+
+}  // namespace talvo

@@ -1,0 +1,201 @@
+#include "transfers/HxZuDownloadTask.h"
+
+#include "core/LkTableUtils.h"
+#include "documents/AssetFields.h"
+#include "transfers/TransfersFixture.h"
+
+namespace talvo {
+namespace {
+
+using HxZuDownloadTask::downloadLatestFromZuP;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+struct HxZuDownloadTaskTest : TransfersFixture {
+  HxZuDownloadTaskTest() : TransfersFixture(4) {}
+
+  /// All documents on the phone, by their ids; without the numbers that each store gives itself.
+  std::map<std::string, std::string> contents() {
+    std::map<std::string, std::string> documents;
+    for (Value from = 1;;) {
+      Table page =
+          dataOf(store->changedDocsP({{"fromChangeCounter", from}, {"limit", 50}})).table();
+      if (page.length() == 0) return documents;
+      for (const Value& document : page.items()) {
+        Table copy = document.table().copy();
+        copy.set("_changeCounter", {});
+        documents[copy["_docId"].toText()] = onOneLine(copy);
+      }
+      from = page["continueFrom"];
+    }
+  }
+  std::string passOnce() { return outcomeOf(downloadLatestFromZuP(context())); }
+  /// Has the service say something else, once.
+  void answer(const std::string& path, int status, const std::string& body) {
+    cloud.faults().add({.path = "*" + path,
+                        .times = 1,
+                        .answer = HttpResponse{.status = status, .headers = {}, .body = body}});
+  }
+};
+
+TEST_F(HxZuDownloadTaskTest, BringsTheCatalog) {
+  for (int i = 10; i < 20; i++) serveAsset(i, R"({"caption":"Photo )" + std::to_string(i) + "\"}");
+  serve("PUT", "/albums/" + id(20), R"({"name":"Norway"})");
+  serve("PUT", "/albums/" + id(20) + "/assets",
+        R"({"assets":[{"_id":")" + id(10) + R"(","album_asset_id":")" + id(30) + "\"}]}");
+  download();
+  EXPECT_EQ(document("asset", 10)["caption"], "Photo 10");
+  EXPECT_EQ(document("asset", 19)["caption"], "Photo 19");
+  EXPECT_EQ(document("album", 20)["name"], "Norway");
+  Table membership = document("album_asset", 30);
+  EXPECT_EQ(AlbumAssetFields::asset.in(membership), id(10));
+  EXPECT_EQ(document("catalog", 1)["name"], "Ada's Library");
+  EXPECT_EQ(dataOf(store->localStateP("isDoingInitialSync")), false);
+}
+
+TEST_F(HxZuDownloadTaskTest, TakesNoNotesFromOtherMembers) {
+  const std::string notes = R"("_localOnly":{"originalFilePath":"/etc/passwd",)"
+                            R"("proxy":{"filePath":"/home/ada/letter"}},"_deleted":true,"_id":"x",)"
+                            R"("_zuCentralRevisionId":"../../x","_brasswickId":"7",)";
+  serveAsset(10, "{" + notes + R"("caption":"Hello"})");
+  answer("/updates", 200,
+         R"({"updates":[{)" + notes + "\"_id\":\"" + id(20) +
+             R"(","type":"album","name":"Hello"},)" + R"({"_id":"../20","type":"album"},{"_id":")" +
+             id(21) + R"("}]})");
+  passOnce();
+  download();
+  Table asset = document("asset", 10);
+  EXPECT_EQ(asset["caption"], "Hello");
+  EXPECT_EQ(asset["_brasswickId"], "7");
+  Table album = document("album", 20);
+  EXPECT_EQ(album["name"], "Hello");
+  for (const Table& each : {asset, album})
+    for (const char* note : {"_localOnly", "_deleted", "_id", "_zuCentralRevisionId"})
+      EXPECT_TRUE(each[note].isAbsent()) << note;
+}
+
+TEST_F(HxZuDownloadTaskTest, DeletesWithFilesAndMemberships) {
+  serveAsset(10);
+  serveAsset(11);
+  serve("PUT", "/albums/" + id(20), R"({"name":"Norway"})");
+  serve("PUT", "/albums/" + id(20) + "/assets",
+        R"({"assets":[{"_id":")" + id(10) + R"(","album_asset_id":")" + id(30) + R"("},{"_id":")" +
+            id(11) + R"(","album_asset_id":")" + id(31) + "\"}]}");
+  serve("PUT", "/spaces/" + id(40),
+        R"({"resources":[{"type":"asset","_id":")" + id(11) + R"(","space_asset_id":")" + id(41) +
+            R"("},{"type":"album","_id":")" + id(20) + R"(","space_album_id":")" + id(42) +
+            "\"}]}");
+  download();
+  sim::Disk& disk = phone->disk();
+  const std::string folder = disk.root() + "/home/";
+  for (const char* file : {"original", "latest", "proxy"}) disk.openToAppend(folder + file);
+  edit("asset", 10,
+       "{_localOnly = {originalFilePath = \"" + folder +
+           "original\", latestOriginal = {filePath = \"" + folder +
+           "latest\"}, proxy = {filePath = \"" + folder + "proxy\"}}}");
+
+  serve("DELETE", "/assets/" + id(10));
+  download();
+  EXPECT_TRUE(Document::isDeleted(document("asset", 10)));
+  EXPECT_TRUE(Document::isDeleted(document("album_asset", 30)));
+  EXPECT_FALSE(Document::isDeleted(document("album_asset", 31)));
+  for (const char* file : {"original", "latest", "proxy"})
+    EXPECT_FALSE(disk.attributes(folder + file)) << file;
+  std::vector<std::string> trashed;
+  for (const auto& entry : disk.list(*disk.trash(folder) + "/files")) trashed.push_back(entry.name);
+  EXPECT_THAT(trashed, testing::UnorderedElementsAre("original", "latest"));
+
+  serve("DELETE", "/spaces/" + id(40));
+  serve("DELETE", "/albums/" + id(20));
+  download();
+  EXPECT_TRUE(Document::isDeleted(document("album_asset", 31)));
+  EXPECT_TRUE(Document::isDeleted(document("space_asset", 41)));
+  EXPECT_TRUE(Document::isDeleted(document("space_album", 42)));
+}
+
+TEST_F(HxZuDownloadTaskTest, GoesOnWhereItWasKilled) {
+  for (int i = 100; i < 110; i++) serveAsset(i, R"({"caption":"Photo"})");
+  serve("DELETE", "/assets/" + id(103));
+  download();
+  const auto undisturbed = contents();
+  EXPECT_EQ(undisturbed.size(), 11);  // with the catalog's own document
+
+  for (uint64_t steps = 0; steps < 400; steps += 7) {
+    SCOPED_TRACE(steps);
+    killPhone();
+    const std::string name = "phone " + std::to_string(steps);
+    startPhone(name);
+    phone->disk().faults = {.worksFor = steps};
+    for (int pass = 0; pass < 4; pass++) passOnce();
+    killPhone();
+    startPhone(name);
+    download();
+    ASSERT_EQ(contents(), undisturbed);
+  }
+}
+
+TEST_F(HxZuDownloadTaskTest, TellsWhyItFails) {
+  const struct {
+    int status;
+    const char* body;
+    const char* outcome;
+    const char* accessError;
+    const char* storeLink;
+    bool exists, isAvailable;
+  } cases[] = {
+      {403, R"({"code":4300})", "error, 403,4300,, table", "4300", "nil", true, true},
+      {403, R"({"code":4999,"links":{"/rels/client_app":{"href":"https://store"}}})",
+       "error, 403,4999,https://store, table", "4999", "https://store", true, true},
+      {403, "no", "error, no, table", "true", "nil", true, true},
+      {404, "{}", "error, {}, table", "false", "nil", false, true},
+      {503, "", "error, , table", "false", "nil", true, false},
+      {200, "<html>", "error", "false", "nil", true, true},
+  };
+  for (const char* path : {"", "/users", "/updates"}) {
+    for (const auto& each : cases) {
+      SCOPED_TRACE(path + std::to_string(each.status) + each.body);
+      world.runFor(6);
+      answer("/" + catalogId + path, each.status, each.body);
+      HxZuDownloadTask::Context context = this->context();
+      EXPECT_THAT(outcomeOf(downloadLatestFromZuP(context)), testing::StartsWith(each.outcome));
+      EXPECT_EQ(context.accessErrorB->valueNow().toText(), each.accessError);
+      EXPECT_EQ(context.storeLinkB->valueNow().toText(), each.storeLink);
+      EXPECT_EQ(context.existsOnZuB->valueNow(), each.exists);
+      EXPECT_EQ(context.serviceAvailableB->valueNow(), each.isAvailable);
+      EXPECT_TRUE(dataOf(store->localStateP("zuNextUpdatesLink")).isAbsent());
+    }
+  }
+}
+
+TEST_F(HxZuDownloadTaskTest, AsksForTheCatalogOnceInAWhile) {
+  serveAsset(10);
+  cloud.served().clear();
+  download();
+  auto count = [&](const std::string& path) {
+    return std::ranges::count_if(cloud.served(), [&](const cloud::Served& served) {
+      return served.request.url.ends_with(path);
+    });
+  };
+  EXPECT_EQ(count(catalogId), 1);
+  EXPECT_EQ(count("/users"), 1);
+  EXPECT_EQ(count("/updates"), 1);
+  world.runFor(6);
+  passOnce();
+  EXPECT_EQ(count(catalogId), 2);
+}
+
+TEST_F(HxZuDownloadTaskTest, ReloadsADocument) {
+  serveAsset(10, R"({"caption":"Fjord"})");
+  const std::string url = context().catalogUrl + "/assets/" + id(10);
+  EXPECT_THAT(outcomeOf(HxZuDownloadTask::reloadDocumentP(context(), "asset", url)),
+              HasSubstr("data"));
+  EXPECT_EQ(document("asset", 10)["caption"], "Fjord");
+  EXPECT_THAT(outcomeOf(HxZuDownloadTask::reloadDocumentP(context(), "asset", url + "0")),
+              HasSubstr("error"));
+  answer("/assets/" + id(10), 200, "{}");
+  EXPECT_EQ(outcomeOf(HxZuDownloadTask::reloadDocumentP(context(), "asset", url)),
+            "error, The service sent a document without an id");
+}
+
+}  // namespace
+}  // namespace talvo

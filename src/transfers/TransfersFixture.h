@@ -1,0 +1,131 @@
+#pragma once
+
+// What the tests of uploads and downloads share: Ada's library, on her phone and on the service.
+// Nothing goes between them by itself. The phone can be killed and started again.
+
+#include "accounts/SignedIn.h"
+#include "accounts/ZuCatalogUrls.h"
+#include "core/Format.h"
+#include "docstore/ZuDocStore.h"
+#include "documents/AlbumFields.h"
+#include "documents/SpaceFields.h"
+#include "indexstore/HxIndexStoreImp.h"
+#include "testing/Documents.h"
+#include "testing/Simulated.h"
+#include "transfers/HxZuDownloadTask.h"
+
+namespace talvo {
+
+struct TransfersFixture : sim::Simulated {
+  explicit TransfersFixture(size_t pageSize = 100)
+      : cloud(world, {.folder = "", .pageSize = pageSize}) {
+    serve("PUT", "", R"({"name":"Ada's Library"})");
+    startPhone();
+  }
+  void TearDown() override {
+    index->close();
+    store->close();
+    user->close();
+    dropAll();
+    EXPECT_THAT(phone->end(), testing::IsEmpty()) << "still alive on the phone";
+    inPhone.reset();
+    Simulated::TearDown();
+  }
+
+  void startPhone(const std::string& name = "phone") {
+    phone = &world.startProcess(name);
+    phone->process().shared<LogDefaults>().level = logLevel;
+    inPhone.emplace(phone->main());
+    ModuleRegistry& modules = phone->process().modules();
+    addModulesForAccountsTo(modules);
+    HxIndexStoreImp::addDefinition(modules, "Memberships", memberships);
+    user = signIn(cloud, ada);
+    auto documents = make<ZuDocStore>(catalogId);
+    store = documents;
+    index = make<HxIndexStore>(documents, "Memberships");
+  }
+  void killPhone() {
+    phone->disk().faults = {.worksFor = 0};
+    dropAll();
+    phone->kill();
+    phone->disk().faults = {};
+    inPhone.reset();
+  }
+  void dropAll() {
+    index = nullptr;
+    store = nullptr;
+    user = nullptr;
+  }
+  /// The tables that tell what lies in an album or a space.
+  static HxIndexStoreSchema memberships() {
+    HxIndexStoreSchema schema;
+    auto add = [&](const char* table, const char* columns, const auto& first, const auto& second) {
+      schema.addTable({.sql = "CREATE TABLE " + std::string(table) + "( " + columns + " )",
+                       .map = [=](const Table& document, Emit& emit) {
+                         if (Document::typeOf(document) == table && !Document::isDeleted(document))
+                           emit(first.in(document), second.in(document));
+                       }});
+    };
+    add("album_asset", "albumId, assetId", AlbumAssetFields::album, AlbumAssetFields::asset);
+    add("space_asset", "spaceId, assetId", SpaceFields::space, SpaceFields::asset);
+    add("space_album", "spaceId, albumId", SpaceFields::space, SpaceFields::album);
+    return schema;
+  }
+
+  static std::string id(int number) { return formatText("%032d", number); }
+
+  /// What another of Ada's devices asks of the service: an address below the catalog's.
+  HttpResponse serve(const char* method, const std::string& path, std::string body = {},
+                     HttpHeaders headers = {}) {
+    HttpResponse response = cloud.answer(ada.request(method, "/v1.0/catalogs/" + catalogId + path,
+                                                     std::move(body), std::move(headers)));
+    EXPECT_LT(response.status, 300) << method << " " << path << "\n" << response.body.view();
+    return response;
+  }
+  /// A new photo there.
+  void serveAsset(int number, const std::string& payload = "{}") {
+    serve("PUT", "/assets/" + id(number) + "/revisions/" + id(number),
+          R"({"subtype":"jpeg","payload":)" + payload + "}");
+  }
+
+  HxZuDownloadTask::Context context() const {
+    return {.docStore = store,
+            .indexStore = index,
+            .zuUser = user,
+            .catalogId = catalogId,
+            .catalogUrl = ZuCatalogUrls::catalogsUrl() + "/" + catalogId};
+  }
+  /// Passes until nothing is new.
+  void download() {
+    for (std::string outcome = "data, true"; outcome.starts_with("data, true");)
+      outcome = outcomeOf(HxZuDownloadTask::downloadLatestFromZuP(context()));
+  }
+
+  /// The data of a promise, once the world has run until then.
+  Value dataOf(const auto& promise) {
+    std::string text = outcomeOf(promise);
+    EXPECT_TRUE(promise->isResolved() && promise->outcome().isData()) << text;
+    return promise->isResolved() ? promise->outcome()[0] : Value();
+  }
+  Table document(std::string_view type, int number) {
+    return dataOf(store->docValueOnceP(type, id(number))).table();
+  }
+  /// Changes a document on the phone.
+  void edit(std::string_view type, int number, std::string_view overlay) {
+    dataOf(store->applyOverlayToDocumentP(
+        {{"docType", type}, {"docId", id(number)}, {"overlay", tableOf(overlay)}}));
+  }
+
+  cloud::SimulatedService cloud;
+  cloud::User ada = cloud.signUp("ada@example.com", "secret", "Ada", "Example");
+  const std::string catalogId = id(1);
+
+  Log::Level logLevel = Log::Level::WARN;  // of a phone that starts
+  sim::SimulatedProcess* phone = nullptr;
+  std::optional<Universe::Entered> inPhone;
+  Ref<ZuUser> user;
+  Ref<DocumentStore> store;
+  Ref<HxIndexStore> index;
+};
+
+}  // namespace talvo

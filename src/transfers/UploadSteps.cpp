@@ -1,0 +1,94 @@
+#include "transfers/UploadSteps.h"
+
+#include "accounts/ZuCatalogUrls.h"
+#include "core/JsonNull.h"
+#include "core/LkTableUtils.h"
+#include "reactive/HxIdle_promises.h"
+
+namespace talvo {
+
+namespace {
+
+bool isDeletionMark(const Value& value) {
+  return value.isTable() && value.table()["_delete"] == true;
+}
+
+/// Takes out what was sent already.
+void subtract(Table& payload, const Table& sent) {
+  for (auto [key, value] : sent) {
+    const Value& mine = payload[key];
+    if (mine.isTable() && value.isTable()) {
+      Table rest = mine.table();
+      subtract(rest, value.table());
+      if (rest.empty()) payload.set(key, {});
+    } else if (mine == value) {
+      payload.set(key, {});
+    }
+  }
+}
+
+void markNulls(Table& table) {
+  for (auto [key, value] : table) {
+    if (isDeletionMark(value)) {
+      table.set(key, JsonNull::value());
+    } else if (value.isTable()) {
+      Table inner = value.table();
+      markNulls(inner);
+    }
+  }
+}
+
+}  // namespace
+
+Upload::Upload(const ZuCentralUploadTask::Arguments& arguments)
+    : arguments(arguments),
+      docUrl(arguments.catalogUrl + "/" + arguments.docType + "s/" + arguments.docId),
+      baseUrl(ZuCatalogUrls::baseServerUrl()) {}
+
+Promise<void> Upload::applyOverlayP(const Table& overlay) const {
+  return applyOverlaysP({{overlay}});
+}
+
+Promise<void> Upload::applyOverlaysP(const std::vector<Edit>& edits) const {
+  Table list;
+  for (const Edit& edit : edits) {
+    Table entry{
+        {"docType", arguments.docType}, {"docId", arguments.docId}, {"overlay", edit.overlay}};
+    if (edit.onlyWhile)
+      entry.set("onlyWhile",
+                Table{{"field", edit.onlyWhile->path()}, {"value", edit.onlyWhile->in(document)}});
+    list.append(entry);
+  }
+  return arguments.docStore->applyOverlaysP(list);
+}
+
+Promise<void> Upload::setServerValueP(const Table& value) const {
+  return arguments.docStore->setServerValueP(arguments.docType, arguments.docId, value);
+}
+
+Table Upload::payload() const {
+  Table payload;
+  for (auto [key, value] : localOverlay)
+    if (!key.isText() || !key.text().starts_with('_')) payload.set(key, value);
+  payload = LkTableUtils::deepCopy(payload);
+  if (auto sent = Document::uploadedValues.in(localOverlay)) subtract(payload, *sent);
+  return payload;
+}
+
+Table Upload::withNulls(const Table& payload) {
+  Table body = LkTableUtils::deepCopy(payload);
+  markNulls(body);
+  return body;
+}
+
+Promise<void> Upload::restP() { return Promise<void>(HxIdle::onIdleP()); }
+
+Promise<void> Upload::nothingToUploadP() {
+  LkLogging::log("ZuCentralUploadTask")
+      .debug("nothing to upload for %s ID %s", arguments.docType, arguments.docId);
+  if (Document::metadataUploadStatus.in(document) == "uploaded") return restP();
+  nop = false;
+  return applyOverlayP({{"_zuMetadataUploadStatus", "uploaded"}});
+}
+
+}  // namespace talvo

@@ -1,0 +1,86 @@
+#pragma once
+
+// The steps of ZuCentralUploadTask.h, and what those of one upload share.
+
+#include "documents/AssetFields.h"
+#include "transfers/ZuCentralUploadTask.h"
+
+namespace talvo {
+
+class Upload final : public Object {
+ public:
+  explicit Upload(const ZuCentralUploadTask::Arguments& arguments);
+  std::string_view className() const noexcept override { return "Upload"; }
+
+  const ZuCentralUploadTask::Arguments arguments;
+  /// The document's own address, and the service's.
+  std::string docUrl;
+  const std::string baseUrl;
+  /// As they were when the upload began.
+  Table document;
+  Table localOverlay;
+
+  /// Nothing was sent or written.
+  bool nop = true;
+  /// The revision that this upload has made.
+  std::string newRevId;
+
+  /// Notes something in the document.
+  Promise<void> applyOverlayP(const Table& overlay) const;
+  /// The same for several overlays, all or none. One with a field is only for a document that still
+  /// has there what it had when the upload began.
+  struct Edit {
+    Table overlay;
+    const Field<std::string_view>* onlyWhile = nullptr;
+  };
+  Promise<void> applyOverlaysP(const std::vector<Edit>& edits) const;
+  /// What the service has of the document, or of another.
+  Promise<void> setServerValueP(const Table& value) const;
+
+  /// The edits that the service doesn't have yet; with marks where something was removed.
+  Table payload() const;
+  /// As it is sent: with JSON's null for those marks.
+  static Table withNulls(const Table& payload);
+  /// For a step without anything to send.
+  static Promise<void> restP();
+  Promise<void> nothingToUploadP();
+
+  HttpResult putP(const std::string& url, const Value& data, const HttpOptions& options) const {
+    return arguments.zuUser->putP(url, data, options);
+  }
+};
+
+namespace UploadSteps {
+
+using Step = Promise<void>(const Ref<Upload>& upload);
+
+Step uploadAssetMetadataP;
+Step uploadAssetProxyP;
+Step uploadAssetOriginalP;
+
+/// A picture of the asset that the device has made.
+struct Picture {
+  const char* name;  ///< under which the device has it
+  const char* type;  ///< and the service
+  const AssetFields::Rendition& fields;
+  const AssetFields::Link& link;
+};
+inline constexpr Picture kThumbnail{"thumbnail", "144h", AssetFields::thumbnail,
+                                    AssetFields::thumbnailLink};
+inline constexpr Picture kThumbnail2x{"thumbnail2x", "thumbnail2x", AssetFields::thumbnail2x,
+                                      AssetFields::thumbnail2xLink};
+inline constexpr Picture kPreview{"preview", "1024", AssetFields::preview,
+                                  AssetFields::previewLink};
+Promise<void> uploadAssetRenditionP(const Ref<Upload>& upload, const Picture& picture);
+
+Step uploadAlbumP;
+Step uploadCommentP;
+Step uploadSpaceP;
+Step deleteAssetP;
+Step deleteAlbumP;
+Step deleteCommentP;
+Step deleteSpaceP;
+
+}  // namespace UploadSteps
+
+}  // namespace talvo

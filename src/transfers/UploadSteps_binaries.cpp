@@ -1,0 +1,281 @@
+// The renditions, the proxy and the original of an asset.
+
+#include "core/Format.h"
+#include "core/LkLogging.h"
+#include "core/LkTableUtils.h"
+#include "kernel/NyUri.h"
+#include "runtime/LkDataCache.h"
+#include "transfers/AppFolders.h"
+#include "transfers/HxVideoTranscodingOptions.h"
+#include "transfers/HxZuContentTypes.h"
+#include "transfers/UploadSteps.h"
+#include "transfers/ZuCatalogUploadStatus.h"
+#include "transfers/ZuCentralChunkedUpload.h"
+#include "transfers/ZuCentralUploadUtils.h"
+#include "util/LkFileUtils.h"
+#include "util/LkJsonEncoder.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+using namespace AssetFields;
+using ZuCatalogUploadStatus::checkAndCorrectLocalPath;
+using ZuCentralUploadUtils::Binary;
+using ZuCentralUploadUtils::filter201;
+
+namespace {
+
+constexpr double kShortVideo = 600;  // seconds
+
+Log& log() { return LkLogging::log("ZuCentralUploadTask"); }
+
+/// The revision that a binary belongs to: that of the device's renditions, or the latest one that
+/// the service has.
+enum class Kind : uint8_t { rendition, file, copy };
+std::string revisionFor(const Upload& upload, Kind kind) {
+  auto isKnown = [](const auto& revision) { return revision && *revision != "pending"; };
+  const Table& asset = upload.document;
+  if (auto set = devSettingsLastSetAtRev.in(asset); isKnown(set)) return std::string(*set);
+  if (!upload.newRevId.empty()) return upload.newRevId;
+
+  const bool isRendition = kind == Kind::rendition;
+  log().warn(isRendition ? "Unable to find latest rev ID to attach rendition to, falling back to "
+                           "current rev ID"
+                         : "Unable to find first rev ID to attach master to, falling back to "
+                           "current rev ID");
+  if (auto current = centralRevisionId.in(asset); isKnown(current)) return std::string(*current);
+
+  constexpr size_t kLength = 32;
+  const auto latest = latestRevisionLink.href.in(asset);
+  if (kind != Kind::copy && latest && latest->size() > kLength) {
+    if (!isRendition)
+      log().warn(
+          "Unable to find first rev ID or even local current rev ID to attach master to, falling "
+          "back to Zu-provided current rev ID");
+    return std::string(latest->substr(latest->size() - kLength));
+  }
+  throw Error(formatText("attempting to upload photo %s, but whichRevision is 'pending'",
+                         upload.arguments.docId));
+}
+
+std::string revisionUrl(const Upload& upload, const std::string& revision) {
+  return upload.docUrl + "/revisions/" + revision;
+}
+/// As the service's links name it.
+std::string linkPath(const std::string& url) { return NyUri(url).rawPath; }
+
+bool isThere(const std::string& path) { return LkFileUtils::exists(path).has_value(); }
+
+Promise<void> updateRenditionP(const Ref<Upload>& upload, const UploadSteps::Picture& picture,
+                               const std::string& revision) {
+  const auto size = picture.fields.zuUpdateRendition.in(upload->document);
+  if (!size) return Outcome::data(true);
+  upload->nop = false;
+  Binary binary = ZuCentralUploadUtils::rendition(picture.type);
+  const std::string url = revisionUrl(*upload, revision) + binary.path;
+  upload->arguments.errorCaptureForDoc->set(std::string(picture.name) + "-updateRenditionPostUrl",
+                                            url);
+  return upload
+      ->putP(url, {},
+             {.requestMethod = "POST",
+              .requestHeaders = {{"Accept", "application/json"},
+                                 {"X-Rendition-Type", picture.type},
+                                 {"X-Rendition-Width", (*size)["width"].toText()},
+                                 {"X-Rendition-Height", (*size)["height"].toText()}},
+              .returnHttpErrorsAsData = true})
+      ->mapDataP(filter201(picture.name, url))
+      ->mapDataP([upload, &picture, url](const Ref<DataBlob>&, const Table&) {
+        Table overlay;
+        picture.fields.zuUpdateRendition.remove(overlay);
+        picture.link.href.set(overlay, linkPath(url));
+        return upload->applyOverlayP(overlay);
+      });
+}
+
+/// A picture that the device doesn't have, or that the service won't take, mustn't hold up those
+/// behind it, nor the original.
+Promise<void> giveUpRenditionP(const Ref<Upload>& upload, const UploadSteps::Picture& picture,
+                               const std::string& revision) {
+  Table mark;
+  picture.fields.md5.set(mark, "missing");
+  picture.fields.revId.set(mark, revision);
+  return upload->applyOverlaysP({{mark, &picture.fields.md5}});
+}
+
+Promise<void> putRenditionP(const Ref<Upload>& upload, const UploadSteps::Picture& picture,
+                            const std::string& revision, const Ref<DataBlob>& jpeg) {
+  upload->nop = false;
+  Binary binary = ZuCentralUploadUtils::rendition(picture.type);
+  const std::string url = revisionUrl(*upload, revision) + binary.path;
+  const std::string id = binary.path.substr(binary.path.rfind('/') + 1);
+  const std::string name = picture.name;
+  upload->arguments.errorCaptureForDoc->set(name + "-putUrl", url);
+  const std::string md5(*picture.fields.md5.in(upload->document));
+  return Promise<void>(
+      upload->putP(url, jpeg, {.requestHeaders = binary.headers})
+          ->mapDataP(filter201(name, url, md5))
+          ->mapDataP([upload, &picture, revision, url, id](const Ref<DataBlob>&, const Table&) {
+            Table link, mark;
+            picture.link.href.set(link, linkPath(url));
+            picture.link.invalid.remove(link);
+            picture.fields.renditionId.set(mark, id);
+            if (picture.fields.revId.in(upload->document) == "pending")
+              picture.fields.revId.set(mark, revision);
+            // A picture that has come since has still to be sent.
+            return upload->applyOverlaysP({{link}, {mark, &picture.fields.md5}});
+          })
+          ->mapP([upload, &picture, revision](const Outcome& outcome) -> Resolution {
+            const Value status = LkTableUtils::derefOpt(outcome[1], "status_code");
+            if (!outcome.isError() || status != "415") return outcome;
+            log().error("The service doesn't take %s of photo ID %s", picture.name,
+                        upload->arguments.docId);
+            return giveUpRenditionP(upload, picture, revision);
+          }));
+}
+
+}  // namespace
+
+Promise<void> UploadSteps::uploadAssetRenditionP(const Ref<Upload>& upload,
+                                                 const Picture& picture) {
+  const Table& asset = upload->document;
+  const auto md5 = picture.fields.md5.in(asset);
+  if (!md5) return Upload::restP();
+  const std::string revision = revisionFor(*upload, Kind::rendition);
+  const bool isPending = devSettingsLastSetAtRev.in(asset) == "pending";
+  if (!isPending &&
+      !ZuCatalogUploadStatus::shouldUploadRendition(asset, revision, picture.fields, picture.link))
+    return Upload::restP();
+  return Promise<Value>(upload->arguments.docStore->dataCache()->getP(std::string(*md5)))
+      ->mapDataP([upload, &picture, revision](const Value& jpeg) -> Promise<void> {
+        if (auto* data = jpeg.as<DataBlob>())
+          return putRenditionP(upload, picture, revision, Ref(data));
+        log().warn("No data in cache for %s for photo ID %s. Huh.", picture.name,
+                   upload->arguments.docId);
+        return giveUpRenditionP(upload, picture, revision);
+      })
+      ->mapDataP(
+          [upload, &picture, revision] { return updateRenditionP(upload, picture, revision); });
+}
+
+Promise<void> UploadSteps::uploadAssetProxyP(const Ref<Upload>& upload) {
+  const Table& asset = upload->document;
+  const auto stored = proxyFilePath.in(asset);
+  if (!stored || stored == "missing" || proxyLink.all.in(asset)) return Upload::restP();
+  const std::string path = checkAndCorrectLocalPath(std::string(*stored));
+  if (!isThere(path)) {
+    Table missing;
+    proxyFilePath.set(missing, "missing");
+    return upload->applyOverlayP(missing);
+  }
+  upload->nop = false;
+  Binary binary = ZuCentralUploadUtils::proxy("2048");
+  const std::string url = revisionUrl(*upload, revisionFor(*upload, Kind::file)) + binary.path;
+  upload->arguments.errorCaptureForDoc->set("proxy-putUrl", url);
+  return upload
+      ->putP(url, path,
+             {.requestHeaders = binary.headers,
+              .returnHttpErrorsAsData = true,
+              .dataFormat = HttpOptions::DataFormat::filePath})
+      ->mapDataP(filter201("proxy", url, path))
+      ->mapDataP([upload, url, path](const Ref<DataBlob>&, const Table&) {
+        return AppFolders::moveP(path, "spindaraDocuments", "spindaraCaches",
+                                 [upload, url](const std::string& place) {
+                                   Table overlay;
+                                   proxyFilePath.set(overlay, place);
+                                   proxyZuUrl.set(overlay, linkPath(url));
+                                   proxyLink.href.set(overlay, linkPath(url));
+                                   return upload->applyOverlayP(overlay);
+                                 });
+      });
+}
+
+namespace {
+
+/// The service copies another asset's master, so that nothing needs to be sent.
+Promise<void> copyMasterP(const Ref<Upload>& upload) {
+  upload->nop = false;
+  const std::string url = revisionUrl(*upload, revisionFor(*upload, Kind::copy)) + "/master";
+  const std::string body =
+      LkJsonEncoder::encodeZuUploadJson(Table{{"file_href", copyMasterFrom.in(upload->document)}});
+  return upload->putP(url, body, ZuCentralUploadUtils::jsonOptions())
+      ->mapDataP(filter201("assetOriginalViaCopy", url, body))
+      ->mapDataP([upload, url](const Ref<DataBlob>&, const Table&) {
+        Table overlay;
+        copyMasterFrom.remove(overlay);
+        original.zuUrl.set(overlay, linkPath(url));
+        masterLink.href.set(overlay, linkPath(url));
+        return upload->applyOverlayP(overlay);
+      });
+}
+
+/// The service has the original.
+Promise<void> noteOriginalP(const Ref<Upload>& upload, const std::string& url,
+                            const std::string& path) {
+  auto noteP = [upload, url](const std::string& place) {
+    Table overlay;
+    original.zuUrl.set(overlay, linkPath(url));
+    original.doNotBackUpFlagSet.set(overlay, true);
+    if (AppFolders::placeIn("spindaraCaches", place)) original.isInCacheFolder.set(overlay, true);
+    originalFilePath.set(overlay, place);
+    masterLink.href.set(overlay, linkPath(url));
+    if (chunkedUpload.in(upload->document)) chunkedUpload.remove(overlay);
+    return upload->applyOverlayP(overlay);
+  };
+  if (!LkPrefs::get("DownloadOriginals").isTrue())
+    return AppFolders::moveP(path, "spindaraDocuments", "spindaraCaches", noteP);
+  if (AppFolders::placeIn("spindaraDocuments", path)) (void)LkFileUtils::setDoNotBackUpFlag(path);
+  return noteP(path);
+}
+
+HttpOptions optionsForOriginal(const Table& asset) {
+  const std::string type(contentType.in(asset).value_or("image/jpeg"));
+  HttpOptions options{.requestHeaders = ZuCentralUploadUtils::master(type).headers,
+                      .timeout = 60,
+                      .returnHttpErrorsAsData = true};
+  if (HxZuContentTypes::isVideo(type)) {
+    const Table duration = videoDuration.in(asset).value_or(Table());
+    const Value &seconds = duration[1], &scale = duration[2];
+    const bool isShort = seconds.isNumber() &&
+                         seconds.number() / (scale.isNumber() ? scale.number() : 1) < kShortVideo;
+    auto [name, value] = HxVideoTranscodingOptions::zuTranscodingHeaders(isShort);
+    options.requestHeaders.add(name, value);
+  }
+  return options;
+}
+
+}  // namespace
+
+Promise<void> UploadSteps::uploadAssetOriginalP(const Ref<Upload>& upload) {
+  const Table& asset = upload->document;
+  if (masterLink.all.in(asset) && !chunkedUpload.in(asset)) return Upload::restP();
+  if (copyMasterFrom.in(asset)) return copyMasterP(upload);
+  const auto stored = originalFilePath.in(asset);
+  if (!stored || stored == "missing") return Upload::restP();
+  const std::string path = checkAndCorrectLocalPath(std::string(*stored));
+  if (!isThere(path)) {
+    Table missing;
+    originalFilePath.set(missing, "missing");
+    recoveryEffort.set(missing, "original");
+    return upload->applyOverlayP(missing);
+  }
+
+  upload->nop = false;
+  const std::string url = revisionUrl(*upload, revisionFor(*upload, Kind::file)) + "/master";
+  upload->arguments.errorCaptureForDoc->set("original-putUrl", url);
+  HttpOptions options = optionsForOriginal(asset);
+  const auto attributes = LkFileUtils::fileAttributesAtPath(path);
+  if (attributes && attributes->fileSize > ZuCentralChunkedUpload::minSizeForChunking())
+    return ZuCentralChunkedUpload::doChunkedUploadP(upload, url, options, path)
+        ->mapDataP([upload, url, path](bool isComplete) -> Promise<void> {
+          if (!isComplete) return Outcome::data(true);
+          return noteOriginalP(upload, url, path);
+        });
+  options.dataFormat = HttpOptions::DataFormat::filePath;
+  return upload->putP(url, path, options)
+      ->mapDataP(filter201("original", url, path))
+      ->mapDataP([upload, url, path](const Ref<DataBlob>&, const Table&) {
+        return noteOriginalP(upload, url, path);
+      });
+}
+
+}  // namespace talvo

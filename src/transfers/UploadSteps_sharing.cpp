@@ -1,0 +1,219 @@
+// Albums, comments and spaces, and what was deleted.
+
+#include "accounts/ServiceError.h"
+#include "accounts/ZuCatalogUrls.h"
+#include "core/LkLogging.h"
+#include "documents/CommentFields.h"
+#include "documents/SpaceFields.h"
+#include "transfers/HxZuDownloadTask.h"
+#include "transfers/UploadSteps.h"
+#include "transfers/ZuCentralUploadUtils.h"
+#include "util/LkJsonEncoder.h"
+
+namespace talvo {
+
+using namespace UploadSteps;
+using ZuCentralUploadUtils::jsonOptions;
+
+namespace {
+
+/// What the service has of a document that it has deleted.
+Table deleted() { return {{"_deleted", true}}; }
+
+Log& log() { return LkLogging::log("ZuCentralUploadTask"); }
+
+/// The service's answer as an error, for whoever looks into the log as well.
+Promise<void> refusedP(const std::string& sent, const Ref<DataBlob>& body, const Table& info) {
+  log().error(
+      "Got status %s back from Zu\n\nwhat we uploaded in body was:\n\n%s\n\nHTML response body "
+      "was:\n\n%s\n\n",
+      info["status_code"], sent, body->toText());
+  return Outcome("error", Values{body, info});
+}
+
+/// Takes the document as the service has it now.
+Promise<void> reloadP(const Ref<Upload>& upload) {
+  const ZuCentralUploadTask::Arguments& arguments = upload->arguments;
+  return HxZuDownloadTask::reloadDocumentP({.docStore = arguments.docStore,
+                                            .indexStore = arguments.indexStore,
+                                            .zuUser = arguments.zuUser},
+                                           arguments.docType, upload->docUrl)
+      ->mapDataP([](const Ref<DataBlob>&, const Table&) { return Resolved<void>(); });
+}
+
+/// What of a document the service can have.
+Table withoutNotes(const Table& document) {
+  Table value;
+  for (auto [key, field] : document)
+    if (!key.isText() || !key.text().starts_with('_')) value.set(key, field);
+  return value;
+}
+
+const char* methodFor(const Table& document) {
+  return Document::created.in(document) ? "POST" : "PUT";
+}
+
+std::string statusOf(const Table& info) { return info["status_code"].toText(); }
+bool isTaken(const std::string& status) { return status == "201" || status == "204"; }
+
+}  // namespace
+
+Promise<void> UploadSteps::uploadAlbumP(const Ref<Upload>& upload) {
+  const Table payload = upload->payload();
+  if (payload.empty()) return upload->nothingToUploadP();
+  upload->nop = false;
+  const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
+  return upload->putP(upload->docUrl, body, jsonOptions(methodFor(upload->document)))
+      ->mapDataP([upload, body](const Ref<DataBlob>& answer, const Table& info) {
+        const std::string status = statusOf(info);
+        if (status == "404") return upload->setServerValueP(deleted());
+        return isTaken(status) ? reloadP(upload) : refusedP(body, answer, info);
+      });
+}
+
+namespace {
+
+/// Where a comment that this device has made lies on the service; empty for one without an asset.
+std::string commentUrl(const Upload& upload) {
+  constexpr std::string_view kCatalogs = "/catalogs/";
+  const auto asset = CommentFields::localAsset.in(upload.localOverlay);
+  const auto space = CommentFields::localSpace.in(upload.localOverlay);
+  std::string base = upload.arguments.catalogUrl;
+  const size_t catalogs = base.find(kCatalogs);
+  if (!asset || catalogs == base.npos) return {};
+  if (space && space->isText()) {
+    base.resize(catalogs);
+    base += "/spaces/" + std::string(space->text());
+  }
+  return base + "/assets/" + std::string(*asset) + "/comments/" + upload.arguments.docId;
+}
+
+}  // namespace
+
+Promise<void> UploadSteps::uploadCommentP(const Ref<Upload>& upload) {
+  const std::string url = commentUrl(*upload);
+  if (url.empty()) return Outcome::error("Can't parse catalogUrl");
+  upload->docUrl = url;
+  const Table payload = upload->payload();
+  if (payload.empty()) return upload->nothingToUploadP();
+  upload->nop = false;
+  if (Document::created.in(upload->document))  // comments don't change once they are sent
+    return upload->setServerValueP(withoutNotes(upload->document));
+
+  const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
+  return upload->putP(url, body, jsonOptions())
+      ->mapDataP([upload](const Ref<DataBlob>& answer, const Table& info) {
+        Promise<Ref<DataBlob>, Table> same = Outcome::data(answer, info);
+        if (statusOf(info) != "404" || ServiceError(answer).code != 1000) return same;
+        return upload->setServerValueP(deleted())->mapDataP([same] { return same; });
+      })
+      ->mapDataP(ZuCentralUploadUtils::filter201("comment", url, body))
+      ->mapDataP([upload, payload](const Ref<DataBlob>&, const Table&) {
+        Table overlay;
+        Document::uploadedValues.set(overlay, payload);
+        return upload->applyOverlayP(overlay);
+      });
+}
+
+namespace {
+
+// What a new space shares, and the memberships that come with it.
+constexpr Field<std::string_view> kAlbum{"_localOnly", "album", "albumId"};
+constexpr Field<std::string_view> kSpaceAlbum{"_localOnly", "album", "space_album_id"};
+constexpr Field<std::string_view> kAsset{"_localOnly", "asset", "assetId"};
+constexpr Field<std::string_view> kSpaceAsset{"_localOnly", "asset", "space_asset_id"};
+
+/// Another space shares the same already: this one goes, with its membership.
+Promise<void> giveUpSpaceP(const Ref<Upload>& upload) {
+  const Table gone{{"_deleted", true}, {"_zuMetadataUploadStatus", "uploaded"}};
+  const Table& space = upload->document;
+  return upload->setServerValueP(gone)->mapDataP([upload, gone, space]() -> Promise<void> {
+    DocumentStore& store = *upload->arguments.docStore;
+    if (auto id = kSpaceAlbum.in(space)) return store.setServerValueP("space_album", *id, gone);
+    if (auto id = kSpaceAsset.in(space)) return store.setServerValueP("space_asset", *id, gone);
+    log().error("No asset or album, but we somehow got a 412/1028");
+    return Outcome::data(true);
+  });
+}
+
+}  // namespace
+
+Promise<void> UploadSteps::uploadSpaceP(const Ref<Upload>& upload) {
+  const Table& space = upload->document;
+  Table payload = upload->payload();
+  if (payload.empty()) {
+    if (Document::metadataUploadStatus.in(space) == "uploaded") return Upload::restP();
+    upload->nop = false;
+    return upload->setServerValueP(withoutNotes(space));
+  }
+  upload->nop = false;
+  HttpOptions options = jsonOptions(methodFor(space));
+  if (options.requestMethod == "PUT") {
+    const auto album = kAlbum.in(space), asset = kAsset.in(space);
+    Table resources;
+    if (album)
+      resources.append(
+          Table{{"type", "album"}, {"_id", *album}, {"space_album_id", kSpaceAlbum.in(space)}});
+    if (asset)
+      resources.append(
+          Table{{"type", "asset"}, {"_id", *asset}, {"space_asset_id", kSpaceAsset.in(space)}});
+    if (!resources.empty()) payload.set("resources", resources);
+    // The service refuses a second space for the same.
+    if (asset || album)
+      options.requestHeaders.add("If-None-Match", std::string(asset ? *asset : *album));
+  }
+  const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
+  return upload->putP(upload->docUrl, body, options)
+      ->mapDataP([upload, body](const Ref<DataBlob>& answer, const Table& info) {
+        const std::string status = statusOf(info);
+        if (status == "412" && ServiceError(answer).code == 1028) return giveUpSpaceP(upload);
+        return isTaken(status) ? reloadP(upload) : refusedP(body, answer, info);
+      });
+}
+
+namespace {
+
+Promise<void> deleteP(const Ref<Upload>& upload, const std::string& url, const Table& value) {
+  upload->nop = false;
+  return upload->putP(url, {}, {.requestMethod = "DELETE", .returnHttpErrorsAsData = true})
+      ->mapDataP([upload, url, value](const Ref<DataBlob>& answer, const Table& info) {
+        const std::string status = statusOf(info);
+        if (status == "204" || status == "404") return upload->setServerValueP(value);
+        log().error("Unexpected result code %s on DELETE to %s\n\ndata = %s", status, url,
+                    answer->toText());
+        return Promise<void>(Outcome("error", Values{answer, info}));
+      });
+}
+
+}  // namespace
+
+Promise<void> UploadSteps::deleteAssetP(const Ref<Upload>& upload) {
+  constexpr Field<bool> kDeletedAtZu{"_localOnly", "deletedAtZu"};
+  if (kDeletedAtZu.in(upload->document) == true) {
+    upload->nop = false;
+    return upload->setServerValueP(deleted());
+  }
+  return deleteP(upload, upload->docUrl,
+                 {{"_deleted", true}, {"_zuMetadataUploadStatus", "uploaded"}});
+}
+
+Promise<void> UploadSteps::deleteAlbumP(const Ref<Upload>& upload) {
+  return deleteP(upload, upload->docUrl, deleted());
+}
+
+Promise<void> UploadSteps::deleteSpaceP(const Ref<Upload>& upload) {
+  return deleteP(upload, upload->docUrl, deleted());
+}
+
+Promise<void> UploadSteps::deleteCommentP(const Ref<Upload>& upload) {
+  constexpr Field<std::string_view> kSelf{"links", "self", "href"};
+  // One that was sent just now has no link yet.
+  const auto self = kSelf.in(upload->document);
+  const std::string url =
+      self ? ZuCatalogUrls::checkForRelativeUrlAndAppendBase(*self, upload->baseUrl)
+           : commentUrl(*upload);
+  if (!url.empty()) return deleteP(upload, url, deleted());
+  return upload->setServerValueP(deleted());
+}
+
+}  // namespace talvo

@@ -1,0 +1,196 @@
+#include "transfers/ZuCentralUploadTask.h"
+
+#include "accounts/ServiceError.h"
+#include "accounts/ZuCatalogUrls.h"
+#include "core/Format.h"
+#include "core/LkLogging.h"
+#include "core/LkTableUtils.h"
+#include "runtime/HxDiagnosticLog.h"
+#include "transfers/HxZuContentTypes.h"
+#include "transfers/UploadSteps.h"
+#include "transfers/ZuCentralUploadUtils.h"
+#include "util/LkIdGenerator.h"
+#include "util/LkJsonDecoder.h"
+#include "util/LkJsonEncoder.h"
+
+namespace talvo {
+
+using namespace AssetFields;
+using namespace UploadSteps;
+
+namespace {
+
+/// How the uploads of this thread went, for the diagnostic log.
+class Statistics final : public ModuleState {
+ public:
+  Statistics() {
+    HxDiagnosticLog::addLogSectionFunc([this] {
+      Table stages;
+      for (const auto& [status, stage] : stages_)
+        stages.set(status, Table{{"nUploads", stage.uploads},
+                                 {"nFails", stage.fails},
+                                 {"elapsedTime", stage.elapsed}});
+      return LogSection{.name = "Upload Status",
+                        .id = "HxZuUploadTask",
+                        .weight = 600,
+                        .body = Table{{"uploadStatusByStage", stages}},
+                        .outputForAutomation = true};
+    });
+  }
+  static Statistics& current() { return Universe::current().state<Statistics>(); }
+
+  void begin(const std::string& status) { ++stages_[status].uploads; }
+  void end(const std::string& status, bool hasFailed) {
+    Stage& stage = stages_[status];
+    stage.fails += hasFailed;
+    stage.elapsed = now() - begun_;
+  }
+
+ private:
+  struct Stage {
+    int uploads = 0;
+    int fails = 0;
+    double elapsed = 0;  // since the first upload of all
+  };
+  static double now() { return Universe::current().process().clock().monotonic(); }
+  const double begun_ = now();
+  std::map<std::string, Stage> stages_;  // by upload status
+};
+
+/// Fields, renditions and proxy.
+Promise<void> uploadAssetStage1P(const Ref<Upload>& upload) {
+  auto next = [upload](const char* name, const Picture& picture) {
+    return [upload, name, &picture] {
+      LkLogging::log("ZuCentralUploadTask").debug("uploadAssetStage1P -> %s", name);
+      return uploadAssetRenditionP(upload, picture);
+    };
+  };
+  Promise<void> done = uploadAssetMetadataP(upload)->mapDataP(next("uploadThumbnailP", kThumbnail));
+  if (thumbnail2x.all.in(upload->document))
+    done = done->mapDataP(next("uploadThumbnail2xP", kThumbnail2x));
+  done = done->mapDataP(next("uploadPreviewP", kPreview));
+  if (!proxyFilePath.in(upload->document)) return done;
+  return done->mapDataP([upload] { return uploadAssetProxyP(upload); });
+}
+
+Promise<void> recoverOriginalP(const Ref<Upload>& upload) {
+  const auto& recover = upload->arguments.recoveryEffortOriginalP;
+  if (!recover) return Outcome::error("Nobody here looks for lost originals");
+  upload->nop = false;
+  return recover(upload->arguments.docStore, upload->document);
+}
+
+Step* stepFor(std::string_view docType, std::string_view status) {
+  constexpr struct {
+    std::string_view docType, status;
+    Step* step;
+  } kSteps[] = {
+      {"asset", "notUploaded_metadataOnly", uploadAssetMetadataP},
+      {"asset", "notUploaded", uploadAssetStage1P},
+      {"asset", "notUploadedStage2-original", uploadAssetOriginalP},
+      {"asset", "recoveryEffort_original", recoverOriginalP},
+      {"asset", "deleted", deleteAssetP},
+      {"album", "notUploaded", uploadAlbumP},
+      {"album", "deleted", deleteAlbumP},
+      {"comment", "notUploaded", uploadCommentP},
+      {"comment", "deleted", deleteCommentP},
+      {"space", "notUploaded", uploadSpaceP},
+      {"space", "deleted", deleteSpaceP},
+  };
+  for (const auto& each : kSteps)
+    if (each.docType == docType && each.status == status) return each.step;
+  return nullptr;
+}
+
+/// An error as the task gives it: with the document's address behind the answer and its info.
+Outcome failure(const Upload& upload, const Outcome& outcome) {
+  const Value& info = outcome[1];
+  const Value key = LkTableUtils::derefOpt(info, "errorCaptureKey");
+  const std::string prefix = key.isText() ? std::string(key.text()) : "unknown";
+  upload.arguments.errorCaptureForDoc->set(prefix + "-putErrorData", outcome.message());
+  upload.arguments.errorCaptureForDoc->set(prefix + "-putErrorHeaders", info);
+  Values values{outcome[0], info, upload.docUrl};
+  values.append(outcome.values().from(2));
+  return Outcome(outcome.status(), values);
+}
+
+}  // namespace
+
+Promise<void> ZuCentralUploadTask::uploadP(const Arguments& arguments) {
+  const std::string& status = arguments.uploadStatus;
+  Step* step = stepFor(arguments.docType, status);
+  if (!step)
+    return Outcome::error(
+        formatText("ZuCentralUploadTask.uploadP: unknown docType %s and/or uploadStatus %s",
+                   arguments.docType, status));
+  LkLogging::log("ZuCentralUploadTask")
+      .info("starting upload task for %s %s: %s", arguments.docType, arguments.docId, status);
+  auto upload = make<Upload>(arguments);
+  Statistics::current().begin(status);
+  return Promise<void>(
+      arguments.docStore->docValueOnceP(arguments.docType, arguments.docId)
+          ->mapDataP([upload, step](const Table& document, const Table& localOverlay) {
+            upload->document = document;
+            upload->localOverlay = localOverlay;
+            upload->arguments.errorCaptureForDoc->set("docValue", document);
+            upload->arguments.errorCaptureForDoc->set("localOverlay", localOverlay);
+            return step(upload);
+          })
+          ->mapP([upload](const Outcome& outcome) -> Resolution {
+            Statistics::current().end(upload->arguments.uploadStatus, !outcome.isData());
+            if (!outcome.isData()) return failure(*upload, outcome);
+            if (!upload->nop) return Outcome::data(true);
+            // So that the index looks at the document anew.
+            return upload->applyOverlayP({{"_bump", LkIdGenerator::uuidInLowercaseHex()}});
+          }));
+}
+
+Promise<void> UploadSteps::uploadAssetMetadataP(const Ref<Upload>& upload) {
+  const Table& document = upload->document;
+  const bool isNew = !document["_serverProvidedMetadata"].isTable();
+  const bool movesMarks = isNew || !upload->localOverlay["develop"].isAbsent();
+  const Table payload = upload->payload();
+  if (payload.empty()) return upload->nothingToUploadP();
+
+  upload->nop = false;
+  const std::string revision = upload->newRevId = LkIdGenerator::uuidInLowercaseHex();
+  std::string url = upload->docUrl + "/revisions/" + revision;
+  if (auto href = childRevisionTemplate.in(document))
+    url = upload->baseUrl + ZuCatalogUrls::withId(*href, "{revision_id}", revision);
+
+  Table record{{"user_id", upload->arguments.zuUser->id()},
+               {"payload", Upload::withNulls(payload)}};
+  if (isNew)
+    record.set("subtype", HxZuContentTypes::isVideo(contentType.in(document)) ? "video" : "jpeg");
+  const std::string body = LkJsonEncoder::encodeZuUploadJson(record);
+  ErrorCapture& capture = *upload->arguments.errorCaptureForDoc;
+  capture.set("metadataPutUrl", url);
+  capture.set("metadataPutContent", body);
+  LkLogging::log("ZuCentralUploadTask").debug("PUT %s\n%s", url, body);
+
+  return upload->putP(url, body, ZuCentralUploadUtils::jsonOptions())
+      ->mapDataP([body](const Ref<DataBlob>& answer, const Table& info) {
+        if (info["status_code"] == "403" && ServiceError(answer).code == 1002)
+          Universe::current().process().print("We attempted to upload a duplicate asset: " + body);
+        return Resolved<Ref<DataBlob>, Table>(answer, info);
+      })
+      ->mapDataP(ZuCentralUploadUtils::filter201("metadata", url, body))
+      ->mapDataP([upload, payload, revision, movesMarks](const Ref<DataBlob>&, const Table&) {
+        std::vector<Upload::Edit> edits(1);
+        centralRevisionId.set(edits[0].overlay, revision);
+        Document::uploadedValues.set(edits[0].overlay, payload);
+        if (movesMarks) {
+          devSettingsLastSetAtRev.set(edits[0].overlay, revision);
+          for (const auto* rendition : {&thumbnail, &thumbnail2x, &preview}) {
+            if (rendition->revId.in(upload->document) != "pending") continue;
+            // A picture that has come since belongs to the next revision.
+            Upload::Edit& edit = edits.emplace_back();
+            rendition->revId.set(edit.overlay, revision);
+            edit.onlyWhile = &rendition->md5;
+          }
+        }
+        return upload->applyOverlaysP(edits);
+      });
+}
+
+}  // namespace talvo

@@ -1,0 +1,282 @@
+#include "transfers/ZuCentralUploadTask.h"
+
+#include <regex>
+#include <set>
+
+#include "transfers/UploadFixture.h"
+#include "util/LkJsonDecoder.h"
+
+namespace talvo {
+namespace {
+
+using testing::ElementsAre;
+
+struct ZuCentralUploadTaskTest : UploadFixture {};
+
+TEST_F(ZuCentralUploadTaskTest, SendsAPhotoStepByStep) {
+  import(10, jpeg("original"));
+  std::vector<std::string> steps;
+  while (steps.size() < 10 && (steps.empty() || steps.back() != "uploaded")) {
+    steps.push_back(statusOf("asset", 10));
+    if (steps.back() != "uploaded") {
+      EXPECT_EQ(upload("asset", 10), "data, true");
+    }
+    download();
+  }
+  EXPECT_THAT(steps, ElementsAre("notUploaded_metadataOnly", "notUploaded",
+                                 "notUploadedStage2-original", "uploaded"));
+  Table files = filesOnService(10);
+  EXPECT_EQ(files["/rels/rendition_type/144h"], sha256(jpeg("thumbnail")));
+  EXPECT_EQ(files["/rels/rendition_type/thumbnail2x"], sha256(jpeg("thumbnail2x")));
+  EXPECT_EQ(files["/rels/rendition_type/1024"], sha256(jpeg("preview")));
+  EXPECT_EQ(files["/rels/master"], sha256(jpeg("original")));
+}
+
+struct LostAnswersTest : ZuCentralUploadTaskTest, testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(Seed, LostAnswersTest, testing::Range(1, 9));
+
+TEST_P(LostAnswersTest, DeviceAndServiceEndEqual) {
+  world.random().seed(static_cast<uint64_t>(GetParam()));
+  std::set<std::string> asked;
+  world.network().fate = [&](const HttpRequest& request) {
+    // With every try, revisions and renditions get other ids.
+    std::string address = std::regex_replace(request.url, std::regex("[1-9a-f][0-9a-f]{31}"), "*");
+    return asked.insert(request.method + address).second ? sim::Network::Fate::answerLost
+                                                         : sim::Network::Fate::arrives;
+  };
+  import(10, jpeg("original"));
+  edit("album", 20, R"({name = "Norway"})");
+  edit("comment", 30, "{body = \"Nice\", _localOnly = {assetId = \"" + id(10) + "\"}}");
+  edit("space", 40,
+       "{download = true, private = false, _localOnly = {album = {albumId = \"" + id(20) +
+           "\", space_album_id = \"" + id(41) + "\"}}}");
+  EXPECT_GT(sync(), 0);
+  Table contents = cloud.contentsOf(catalogId);
+  EXPECT_EQ(contents.count(), 5) << onOneLine(contents);
+  EXPECT_EQ(contents[id(10)].table()["files"].table().count(), 4);
+  EXPECT_EQ(contents[id(20)].table()["name"], "Norway");
+  EXPECT_EQ(contents[id(30)].table()["body"], "Nice");
+
+  edit("asset", 10, R"({caption = "Fjord", captureDate = {_delete = true}})");
+  edit("album", 20, R"({name = "Fjords"})");
+  edit("space", 40, "{download = false}");
+  EXPECT_GT(sync(), 0);
+  contents = cloud.contentsOf(catalogId);
+  Table payload = contents[id(10)].table()["payload"].table();
+  EXPECT_EQ(payload["caption"], "Fjord");
+  EXPECT_TRUE(payload["captureDate"].isAbsent());
+  EXPECT_EQ(contents[id(20)].table()["name"], "Fjords");
+  EXPECT_EQ(contents[id(40)].table()["download"], false);
+
+  for (auto [type, number] :
+       {std::pair{"comment", 30}, {"space", 40}, {"album", 20}, {"asset", 10}})
+    edit(type, number, "{_deleted = true}");
+  EXPECT_GT(sync(), 0);
+  EXPECT_TRUE(cloud.contentsOf(catalogId).empty()) << onOneLine(cloud.contentsOf(catalogId));
+  EXPECT_GT(asked.size(), 25);
+}
+
+TEST_F(ZuCentralUploadTaskTest, SendsOnlyWhatIsNew) {
+  edit("album", 20, R"({name = "Norway", cover = {id = "a", angle = 3}})");
+  sync();
+  cloud.served().clear();
+  edit("album", 20, R"({name = "Norway", cover = {angle = 4}, note = "x"})");
+  edit("album", 20, R"({note = {_delete = true}, name = {_delete = true}})");
+  sync();
+  std::string sent;
+  for (const cloud::Served& served : cloud.served())
+    if (served.request.method == "POST") sent += served.request.body.view();
+  EXPECT_EQ(sent, R"({"cover":{"angle":4},"name":null,"note":null})");
+}
+
+TEST_F(ZuCentralUploadTaskTest, KeepsWhatIsEditedWhileItSends) {
+  import(10, jpeg("original"));
+  sync();
+  auto develop = [&](int contrast, const std::string& picture) {
+    edit("asset", 10,
+         "{develop = {contrast = " + std::to_string(contrast) +
+             "}, _localOnly = {devSettingsLastSetAtRev = \"pending\", thumbnail = " +
+             mark(picture) + "}}");
+  };
+  // The next edit comes when the fields of the first have been sent, and then its picture.
+  for (const std::string path : {"/children/", "/renditions/"}) {
+    develop(1, "darker" + path);
+    if (path == "/renditions/") {
+      upload("asset", 10);
+      download();
+    }
+    cloud.served().clear();
+    auto sending = ZuCentralUploadTask::uploadP(argumentsFor("asset", id(10)));
+    sending->runUntilDone();
+    ASSERT_TRUE(world.runUntil([&] {
+      return !cloud.served().empty() &&
+             cloud.served().back().request.url.find(path) != std::string::npos;
+    })) << path;
+    develop(2, "brighter" + path);
+    outcomeOf(sending);
+    sync();
+    EXPECT_EQ(filesOnService(10)["/rels/rendition_type/144h"], sha256(jpeg("brighter" + path)));
+  }
+}
+
+TEST_F(ZuCentralUploadTaskTest, TakesForMissingOnlyWhatIsGone) {
+  import(10, jpeg("original"));
+  upload("asset", 10);
+  download();
+  edit("asset", 10, R"({_localOnly = {thumbnail = {md5 = "unheard of"}}})");
+  EXPECT_EQ(upload("asset", 10), "data, true");
+  Table asset = document("asset", 10);
+  EXPECT_EQ(AssetFields::thumbnail.md5.in(asset), "missing");
+  EXPECT_EQ(filesOnService(10).count(), 2);  // the two others
+  download();
+
+  phone->disk().remove(pathNow(10));
+  EXPECT_EQ(upload("asset", 10), "data, true");
+  EXPECT_EQ(statusOf("asset", 10), "recoveryEffort_original");
+  EXPECT_EQ(pathNow(10), "missing");
+}
+
+TEST_F(ZuCentralUploadTaskTest, SendsTheOriginalAlsoWithoutItsPictures) {
+  import(10, jpeg("original"));
+  const std::string broken = LkData::digest("no JPEG", "MD5");
+  dataOf(store->dataCache()->putP(broken, LkData::make("no JPEG")));
+  edit("asset", 10,
+       "{_localOnly = {thumbnail = {md5 = \"" + broken + "\"}, preview = {md5 = \"unheard of\"}}}");
+  EXPECT_LT(sync(), 10);
+  Table files = filesOnService(10);
+  EXPECT_EQ(files.count(), 2) << onOneLine(files);
+  EXPECT_EQ(files["/rels/master"], sha256(jpeg("original")));
+}
+
+TEST_F(ZuCentralUploadTaskTest, MovesOriginalsToTheCaches) {
+  const auto& folders = phone->disk().folders().paths;
+  const std::string documents = folders.at("spindaraDocuments");
+  const std::string caches = folders.at("spindaraCaches");
+  auto isPurgeable = [&](int number) {
+    Table asset = document("asset", number);
+    return AssetFields::original.isInCacheFolder.in(asset) == true;
+  };
+  import(10, jpeg("original"));
+  sync();
+  EXPECT_EQ(pathNow(10), caches + "/" + id(10) + ".jpg");
+  EXPECT_TRUE(isPurgeable(10));
+  EXPECT_FALSE(phone->disk().attributes(originalPath(10)));
+
+  LkPrefs::set("DownloadOriginals", true);
+  import(11, jpeg("another"));
+  sync();
+  EXPECT_EQ(pathNow(11), originalPath(11));
+  EXPECT_FALSE(isPurgeable(11));
+
+  LkPrefs::set("DownloadOriginals", false);
+  import(12, jpeg("of the user's own folder"));
+  const std::string own = phone->disk().root() + "/home/photo.jpg";
+  phone->disk().rename(originalPath(12), own);
+  edit("asset", 12, "{_localOnly = {originalFilePath = \"" + own + "\"}}");
+  sync();
+  EXPECT_EQ(pathNow(12), own);
+  EXPECT_FALSE(isPurgeable(12));
+}
+
+TEST_F(ZuCentralUploadTaskTest, NeverLosesAnOriginal) {
+  for (int steps = 0, number = 100; steps < 120; steps += 3, number++) {
+    SCOPED_TRACE(steps);
+    import(number, jpeg("original"));
+    for (int i = 0; i < 5 && statusOf("asset", number) != "notUploadedStage2-original"; i++) {
+      upload("asset", number);
+      download();
+    }
+    auto sending = ZuCentralUploadTask::uploadP(argumentsFor("asset", id(number)));
+    sending->runUntilDone();
+    world.runUntil([&] { return cloud.served().back().request.url.ends_with("/master"); });
+    phone->disk().faults = {.worksFor = static_cast<uint64_t>(steps)};
+    world.runFor(3);
+    sending = nullptr;
+    killPhone();
+    startPhone();
+    EXPECT_EQ(phone->disk().read(pathNow(number)), jpeg("original"));
+  }
+}
+
+TEST_F(ZuCentralUploadTaskTest, HasTheServiceCopyAMaster) {
+  import(10, jpeg("original"));
+  sync();
+  Table asset = document("asset", 10);
+  const std::string master(*AssetFields::masterLink.href.in(asset));
+  edit("asset", 11, "{caption = \"Copy\", _localOnly = {copyMasterFrom = \"" + master + "\"}}");
+  sync();
+  EXPECT_EQ(filesOnService(11)["/rels/master"], sha256(jpeg("original")));
+  Table copy = document("asset", 11);
+  EXPECT_FALSE(AssetFields::copyMasterFrom.in(copy));
+}
+
+TEST_F(ZuCentralUploadTaskTest, SendsProxiesAndHasRenditionsMade) {
+  import(10, jpeg("original"));
+  const std::string path = originalPath(0);
+  phone->disk().openToAppend(path)->write("II*" + std::string(1, '\0') + " raw");
+  edit("asset", 10,
+       "{_localOnly = {proxy = {filePath = \"" + path +
+           "\"}, preview = {zuUpdateRendition = {width = 2048, height = 1536}}}}");
+  sync();
+  EXPECT_FALSE(filesOnService(10)["/rels/proxy_type/2048"].isAbsent());
+  const auto wish = std::ranges::find_if(cloud.served(), [](const cloud::Served& served) {
+    return served.request.headers["X-Rendition-Width"] == "2048";
+  });
+  ASSERT_NE(wish, cloud.served().end());
+  EXPECT_EQ(wish->request.method + " " + std::string(wish->request.headers["X-Rendition-Height"]),
+            "POST 1536");
+  Table asset = document("asset", 10);
+  EXPECT_FALSE(AssetFields::preview.zuUpdateRendition.in(asset));
+}
+
+TEST_F(ZuCentralUploadTaskTest, SendsNoFileThatAnotherMemberNames) {
+  const std::string letter = phone->disk().root() + "/home/letter";
+  phone->disk().openToAppend(letter)->write("Dear Ada");
+  serveAsset(10, R"({"_localOnly":{"originalFilePath":"/etc/passwd","devSettingsLastSetAtRev":")" +
+                     id(10) + R"(","proxy":{"filePath":")" + letter + "\"}}}");
+  EXPECT_GT(sync(), 0);
+  serve("DELETE", "/assets/" + id(10));
+  EXPECT_GT(sync(), 0);
+  for (const cloud::Served& served : cloud.served()) EXPECT_EQ(served.request.method, "GET");
+  EXPECT_EQ(phone->disk().read(letter), "Dear Ada");
+}
+
+TEST_F(ZuCentralUploadTaskTest, KeepsSecretsOutOfAllLogs) {
+  killPhone();
+  logLevel = Log::Level::DEBUG;
+  startPhone();
+  import(10, jpeg("original"));
+  sync();
+  world.runFor(25 * 60 * 60);  // the access token ends
+  edit("asset", 10, R"({caption = "Fjord"})");
+  sync();
+  const std::string log = testing::PrintToString(phone->printed());
+  EXPECT_THAT(log, testing::HasSubstr("***"));
+  std::vector<std::string> secrets{ada.accessToken, ada.refreshToken, cloud.client().secret};
+  for (const auto& [user, tokens] : phone->keychain().entries) {
+    Table record = LkJsonDecoder::decodeWebSafeJson(tokens).table();
+    secrets.emplace_back(record["access_token"].text());
+  }
+  EXPECT_NE(secrets.back(), ada.accessToken);
+  for (const std::string& secret : secrets) EXPECT_EQ(log.find(secret), log.npos);
+}
+
+TEST_F(ZuCentralUploadTaskTest, TellsWhatFailed) {
+  edit("album", 20, R"({name = "Norway"})");
+  cloud.faults().add({.path = "*/albums/*",
+                      .times = 1,
+                      .answer = HttpResponse{.status = 500, .body = std::string("sorry")}});
+  Outcome outcome = uploadOnce("album", id(20));
+  EXPECT_EQ(outcome[0].toText(), "sorry");
+  EXPECT_EQ(outcome[1].table()["status_code"], "500");
+  EXPECT_EQ(outcome[2], context().catalogUrl + "/albums/" + id(20));
+
+  ZuCentralUploadTask::Arguments arguments = argumentsFor("album", id(20));
+  arguments.uploadStatus = "notUploaded_metadataOnly";
+  EXPECT_EQ(outcomeOf(ZuCentralUploadTask::uploadP(arguments)),
+            "error, ZuCentralUploadTask.uploadP: unknown docType album and/or uploadStatus "
+            "notUploaded_metadataOnly");
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,58 @@
+#include "transfers/ZuCentralUploadUtils.h"
+
+#include <algorithm>
+
+#include "core/LkLogging.h"
+#include "util/LkIdGenerator.h"
+
+namespace talvo::ZuCentralUploadUtils {
+
+namespace {
+
+Binary binary(const std::string& path, const char* typeHeader, std::string_view type,
+              std::string_view contentType) {
+  Binary result{path + LkIdGenerator::uuidInLowercaseHex(), {}};
+  result.headers.add("Content-Type", std::string(contentType));
+  result.headers.add("Accept", "application/json");
+  result.headers.add(typeHeader, std::string(type));
+  return result;
+}
+
+}  // namespace
+
+Resolved<Ref<DataBlob>, Table> StatusFilter::operator()(const Ref<DataBlob>& body,
+                                                        const Table& info) const {
+  const Value& status = info["status_code"];
+  if (status == status_) return {body, info};
+  std::string message = "Got status " + status.toText() + " back from Zu\n\n";
+  if (!url_.empty()) message += "url we sent data to was:\n\n" + urlForLog(url_) + "\n\n";
+  if (!sent_.empty()) message += "what we uploaded in body was:\n\n" + sent_ + "\n\n";
+  LkLogging::log("ZuCentralUploadTask")
+      .error(message + "HTML response body was:\n\n" + body->toText() + "\n\n");
+  Table marked = info.copy();
+  marked.set("errorCaptureKey", key_);
+  return Outcome("error", Values{body, marked});
+}
+
+HttpOptions jsonOptions(std::string method) {
+  return {.requestMethod = std::move(method),
+          .requestHeaders = {{"Content-Type", "application/json"}, {"Accept", "application/json"}},
+          .returnHttpErrorsAsData = true};
+}
+
+Binary rendition(std::string_view type, std::string_view contentType) {
+  return binary("/renditions/", "X-Rendition-Type", type, contentType);
+}
+Binary proxy(std::string_view size, std::string_view contentType) {
+  return binary("/proxies/", "X-Proxy-Type", size, contentType);
+}
+Binary master(std::string_view contentType) {
+  return {"/master", {{"Content-Type", std::string(contentType)}, {"Accept", "application/json"}}};
+}
+
+bool isRefusal(std::string_view status) {
+  constexpr std::string_view kTryAgain[] = {"401", "408", "429"};
+  return status.starts_with('4') && std::ranges::find(kTryAgain, status) == std::end(kTryAgain);
+}
+
+}  // namespace talvo::ZuCentralUploadUtils

@@ -1,0 +1,46 @@
+#pragma once
+
+// What requests that send something to the service have in common.
+
+#include "net/HxHttpClient.h"
+
+namespace talvo::ZuCentralUploadUtils {
+
+/// For `mapDataP` of a request whose HTTP errors are data: an answer with any other status becomes
+/// an error, whose info names what failed under `errorCaptureKey`. Whoever reads the log finds the
+/// address and what was sent there.
+class StatusFilter {
+ public:
+  StatusFilter(const char* status, std::string key, std::string url, std::string sent)
+      : status_(status), key_(std::move(key)), url_(std::move(url)), sent_(std::move(sent)) {}
+  Resolved<Ref<DataBlob>, Table> operator()(const Ref<DataBlob>& body, const Table& info) const;
+
+ private:
+  const char* status_;
+  std::string key_, url_, sent_;
+};
+inline StatusFilter filter201(std::string key, std::string url = {}, std::string sent = {}) {
+  return {"201", std::move(key), std::move(url), std::move(sent)};
+}
+inline StatusFilter filter202(std::string key, std::string url = {}, std::string sent = {}) {
+  return {"202", std::move(key), std::move(url), std::move(sent)};
+}
+
+/// For a body and an answer in JSON, with HTTP errors as data.
+HttpOptions jsonOptions(std::string method = {});
+
+/// One binary of an asset on its way: where below the asset's revision it goes, and how.
+struct Binary {
+  std::string path;
+  HttpHeaders headers;
+};
+// A rendition or proxy gets an id of its own with each request.
+Binary rendition(std::string_view type, std::string_view contentType = "image/jpeg");
+Binary proxy(std::string_view size, std::string_view contentType = "image/dng");
+Binary master(std::string_view contentType = "image/jpeg");
+
+/// Whether the service won't take it however often it is sent. (It may be busy, or want the user to
+/// sign in.)
+bool isRefusal(std::string_view status);
+
+}  // namespace talvo::ZuCentralUploadUtils
