@@ -2,8 +2,9 @@
 --
 --   ./talvo examples/account.lua
 
-if not pcall(signUp, "ada@example.com", "secret", "Ada", "Example") then
-  signIn("ada@example.com", "secret")  -- the script has run before
+signOut()  -- whoever was signed in
+if not pcall(signUp, "ann@example.com", "secret", "Ann", "Example") then
+  signIn("ann@example.com", "secret")  -- the script has run before
 end
 
 local account = open "TalZuAccountService.appStateModel"

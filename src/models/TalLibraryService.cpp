@@ -12,12 +12,14 @@
 #include "media/HxZuRenditionServer.h"
 #include "media/ImportMessages.h"
 #include "models/AssetList.h"
+#include "models/TalActivityModel.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalAutoImport.h"
 #include "models/TalEditEventModel.h"
 #include "models/TalEpochModel.h"
 #include "models/TalLibraryTracksModel.h"
 #include "models/TalPhotoActions.h"
+#include "models/TalStatusModel.h"
 #include "models/TalZuBackground.h"
 #include "models/TalZuImportService.h"
 #include "platform/HxPlatformInfo.h"
@@ -267,6 +269,16 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
                 [] { return TalEpochModel::makeEpochModel(); });
   model->onOpen("backgroundModel", "whether work should go on in the background",
                 [catalog] { return TalZuBackground::makeBackgroundModel(*catalog); });
+  model->onOpen("conciseStatusBar", "how the library stands with the service, in a word",
+                [catalog] { return TalStatusModel::makeConciseBarModel(catalog); });
+  model->onOpen("detailedStatusView", "the same with details, and what the user has to resolve",
+                [catalog] { return TalStatusModel::makeDetailedStatusViewModel(catalog); });
+  model->onOpen("showCloudyButtonModel", "whether there is anything to tell of that",
+                [catalog] { return TalStatusModel::makeShowCloudyButtonModel(catalog); });
+  model->onOpen("activityViewModel", "what the others did lately",
+                [catalog] { return TalActivityModel::makeActivityViewModel(catalog); });
+  model->onOpen("makeActivityBadgeModel", "how much of that is new",
+                [catalog] { return TalActivityModel::makeActivityBadgeModel(catalog); });
   model->onOpen("newUserSetup", "what a new user sees first",
                 [catalog] { return newUserSetup(catalog); });
   model->onOpen("storeLink", "where a newer app is to be had, once the service wants one",

@@ -179,6 +179,12 @@ void TalZuAccountService::saveDefaultCatalog(std::string_view libraryId) {
     LkPrefs::set(defaultCatalogKey(*user), libraryId);
 }
 
+std::optional<std::string> TalZuAccountService::defaultCatalog() {
+  auto user = ZuAccountService::getCurrentUserId();
+  const Value id = user ? LkPrefs::get(defaultCatalogKey(*user)) : Value();
+  return id.isText() ? std::optional(id.toText()) : std::nullopt;
+}
+
 // The models.
 
 Ref<HxModel> TalZuAccountService::appStateModel() {
@@ -189,8 +195,8 @@ Ref<HxModel> TalZuAccountService::appStateModel() {
              user->mapB([](User user) { return user ? Value((*user)->id()) : Value(); })},
             {"hasValidLogin", hasValidLoginB()},
             {"authentication_service", LkPrefs::prefB("authentication_service")},
-            {"defaultCatalogId", user->mapB([](User user) {
-               return user ? LkPrefs::get(defaultCatalogKey((*user)->id())) : Value();
+            {"defaultCatalogId", ofUserB({}, [](const Ref<ZuUser>& user) {
+               return LkPrefs::prefB(defaultCatalogKey(user->id()));
              })}}));
 
   model->onOpen("libraryList", "the user's libraries, and invitations", libraryListModel);

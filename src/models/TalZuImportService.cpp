@@ -88,14 +88,18 @@ void report(std::string_view status, const Value& counts) {
                    .message = uploading + (uploading.empty() ? "" : " ") + skipped});
 }
 
-Value statusOf(std::string_view, const Value&, const Value& record) {
+/// Whatever doesn't tell how far an import is leaves it as it was.
+Reaction statusOf(std::string_view status, const Value&, const Value& record) {
   const Value total = record.isTable() ? record.table()["totalQueueEntries"] : Value();
-  if (!total.isNumber()) return Table();
+  if (!total.isNumber())
+    return record.isAbsent() || status == "complete" || status == "canceled"
+               ? Reaction(Value(Table()))
+               : Reaction(LkReactive::SKIP);
   const int processed = countOf(record, "processedQueueEntries");
-  Table status{{"importStatusString",
-                fromZString("$$$/Status/Bar/ImportStatus/Progress=^1 of ^2", processed, total)}};
-  if (total.number() > 0) status.set("importProgress", processed / total.number());
-  return status;
+  Table shown{{"importStatusString",
+               fromZString("$$$/Status/Bar/ImportStatus/Progress=^1 of ^2", processed, total)}};
+  if (total.number() > 0) shown.set("importProgress", processed / total.number());
+  return Value(shown);
 }
 
 }  // namespace
@@ -133,21 +137,26 @@ Ref<HxModel> TalZuImportService::makeImportModel(const Ref<ZuCatalogServiceImp>&
   return model;
 }
 
+Behavior<Table> TalZuImportService::importStatusB() {
+  return Behavior<Table>(importWorker()
+                             .requestE(ImportMessages::getStatusCallback())
+                             ->closingMapE(&statusOf)
+                             ->closingHoldB({Table()}));
+}
+
 Ref<HxModel> TalZuImportService::makeImportStatusModel() {
-  Event posts = importWorker().requestE(ImportMessages::getStatusCallback());
-  auto shown = posts->filterE([](std::string_view status, const Value&, const Value& record) {
-    return record.isAbsent() || status == "canceled" || status == "complete" ||
-           (record.isTable() && !record.table()["totalQueueEntries"].isAbsent());
-  });
-  auto model = make<HxModel>(shown->mapE(&statusOf)->holdB({Table()}));
-  (*model).addCloseAction([posts] { posts->close(); });
+  auto model = make<HxModel>(importStatusB());
   model->onEvent("cancelImport", "ends all imports", [] {
     return importWorker().requestP(ImportMessages::cancelAllImportRequests({}));
   });
-  model->onEvent("watchForAndReportImportErrors", "tells the user of what was skipped", [posts] {
-    posts->onDataE(
-        [](std::string_view status, const Value&, const Value& record) { report(status, record); });
-  });
+  model->onEvent("watchForAndReportImportErrors", "tells the user of what was skipped",
+                 [shown = Weak(model.get())] {
+                   Event posts = importWorker().requestE(ImportMessages::getStatusCallback());
+                   shown.lock()->addCloseAction([posts] { posts->close(); });
+                   posts->onDataE([](std::string_view status, const Value&, const Value& record) {
+                     report(status, record);
+                   });
+                 });
   return model;
 }
 

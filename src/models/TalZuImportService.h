@@ -14,6 +14,8 @@ Ref<HxModel> makeImportModel(const Ref<ZuCatalogServiceImp>& catalog);
 ///   importStatusString  "3 of 40"
 ///   importProgress      from 0 to 1
 Ref<HxModel> makeImportStatusModel();
+/// The value alone.
+Behavior<Table> importStatusB();
 
 /// Takes in what is new on a phone, if the user has chosen this library for that.
 void startAutoImportIfPossible(ZuCatalogServiceImp& catalog);
