@@ -154,7 +154,7 @@ TEST_F(ZuCentralSyncAgentTest, DeletesPhotosInOneRequest) {
   phone.in([&] { ZuCatSyncStatus::setSyncEnabled(*phone.catalog, false); });
   settle(5);
   phone.in([&] {
-    for (const std::string& photo : photos) phone.write("asset", photo, {{"_deleted", true}});
+    for (const std::string& photo : photos) phone.writeP("asset", photo, {{"_deleted", true}});
   });
   settle(5);
   EXPECT_TRUE(isOnService(photos[0]));
