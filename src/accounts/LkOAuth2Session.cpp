@@ -40,6 +40,12 @@ Behavior<Table> LkOAuth2Session::userInfoB() {
   return userInfoB_->relayB();
 }
 
+bool LkOAuth2Session::isWithoutTokens(const Outcome& outcome) {
+  if (!outcome.isError()) return false;
+  const std::string message = outcome.message();
+  return message == Messages::kNoTokens || message == Messages::kLoggedOut;
+}
+
 Promise<std::string> LkOAuth2Session::getAccessTokenP() {
   return worker_->requestP(Messages::getAccessTokenP());
 }

@@ -38,6 +38,9 @@ class LkOAuth2Session final : public Closeable {
   /// The tokens of the user at another service: its name, the token, when it ends, its scope.
   Promise<std::string, std::string, Value, Value> exchangeAccessTokenP();
 
+  /// Whether a request failed since the user isn't signed in any more.
+  static bool isWithoutTokens(const Outcome& outcome);
+
   // These happen also when nobody keeps the promise.
 
   /// Signs in. Done once the tokens are in the keychain.

@@ -122,7 +122,7 @@ class Session final : public Closeable {
           }
         })
         ->runAttachedTo(this);
-    return Outcome::error("No refresh/access token stored in keychain");
+    return Outcome::error(Messages::kNoTokens);
   }
 
   void showUserInfo(Table record) {
@@ -140,7 +140,7 @@ class Session final : public Closeable {
   void signOutLocally() {
     LkKeychainService::deleteP(userId_);
     userInfo_.set(Table());
-    changeTokens(Outcome::error("Logged out"));
+    changeTokens(Outcome::error(Messages::kLoggedOut));
   }
   void forceLogout() {
     hasValidLogin_.set(false);

@@ -8,6 +8,10 @@
 namespace talvo::LkOAuth2SessionMessages {
 
 using Text = std::string_view;
+
+// Why a request fails when there are no tokens.
+inline constexpr Text kNoTokens = "No refresh/access token stored in keychain";
+inline constexpr Text kLoggedOut = "Logged out";
 using Result = Promise<Ref<DataBlob>, Table>;
 
 /// The queue is a number of HxHttpClient::Queue. Under the ticket the progress can be followed; it

@@ -33,4 +33,12 @@ std::string ZuCatalogUrls::checkForRelativeUrlAndAppendBase(std::string_view url
   return std::string(url.starts_with('/') ? base : "") + std::string(url);
 }
 
+std::string ZuCatalogUrls::withId(std::string_view url, std::string_view place,
+                                  std::string_view id) {
+  std::string filled(url);
+  for (size_t at = 0; (at = filled.find(place, at)) != filled.npos; at += id.size())
+    filled.replace(at, place.size(), id);
+  return filled;
+}
+
 }  // namespace talvo

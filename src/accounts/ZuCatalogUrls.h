@@ -16,5 +16,7 @@ std::string catalogsUrl();
 
 /// An address that the service gave: one that begins with "/" lies below the base.
 std::string checkForRelativeUrlAndAppendBase(std::string_view url, std::string_view base);
+/// An address that the service gave with a place for an id, such as "{revision_id}".
+std::string withId(std::string_view url, std::string_view place, std::string_view id);
 
 }  // namespace talvo::ZuCatalogUrls

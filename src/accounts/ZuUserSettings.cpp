@@ -59,6 +59,13 @@ Behavior<Value, bool> fieldB(ZuUser& user, const std::string& path) {
   return user.documents().fieldValueB(UserFields::kType, user.id(), path);
 }
 
+/// What the service sets for the account.
+Promise<int64_t> numberP(ZuUser& user, const Field<int64_t>& field, int64_t otherwise) {
+  return user.userInfoP()->mapDataP([=](Value document) {
+    return document.isTable() ? field.in(document.table()).value_or(otherwise) : otherwise;
+  });
+}
+
 /// One after the other, so that none is lost.
 template <class F>
 auto inTurnP(ZuUser& user, F change) {
@@ -80,8 +87,7 @@ Promise<void> removeRegistrationP(const Ref<ZuUser>& user, const std::string& ad
   return Promise<void>(user->getP(address, options)->mapP([](const Outcome& outcome) {
     const Value status = outcome[1].isTable() ? outcome[1].table()["status_code"] : Value();
     if (status == "204" || status == "404") return Outcome::data(true);
-    if (outcome.isError() && outcome.message() == "No refresh/access token stored in keychain")
-      return Outcome::error("no_token");
+    if (LkOAuth2Session::isWithoutTokens(outcome)) return Outcome::error("no_token");
     return Outcome::error("deleteDeviceToken: error deleting token from Zu status_code: " +
                           (status.isText() ? status.toText() : "(nil)"));
   }));
@@ -176,6 +182,13 @@ Promise<void> ZuUserSettings::setDeviceClassUsedP(ZuUser& user, const std::strin
 Promise<void> ZuUserSettings::DEBUG_clearDeviceClassUsedP(ZuUser& user,
                                                           const std::string& deviceClass) {
   return settingP(user, {{"timestamp_" + deviceClass, JsonNull::value()}})->runUntilDoneP();
+}
+
+Promise<int64_t> ZuUserSettings::collaboratorLimitP(ZuUser& user) {
+  return numberP(user, UserFields::catalogUsersLimit, 50);
+}
+Promise<int64_t> ZuUserSettings::daysToNotifyLocallyWithoutAppLaunchP(ZuUser& user) {
+  return numberP(user, UserFields::daysUntilReminder, 14);
 }
 
 // Counts.

@@ -21,6 +21,11 @@ Behavior<Value> vantrelOptInB(ZuUser& user);
 Promise<Value> vantrelOptInP(ZuUser& user);
 Promise<void> setVantrelOptInP(ZuUser& user, std::optional<bool> isIn);
 
+/// With how many people the user may share a catalog.
+Promise<int64_t> collaboratorLimitP(ZuUser& user);
+/// After how many days without the app its user is reminded to import.
+Promise<int64_t> daysToNotifyLocallyWithoutAppLaunchP(ZuUser& user);
+
 /// How many of a catalog's documents have been downloaded: as the service knows it, which is told
 /// only once all are there, and on this device. Neither ever goes back.
 Promise<void> setDownloadBookmarkP(ZuUser& user, const std::string& catalogId, int64_t count,

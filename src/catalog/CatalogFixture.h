@@ -67,6 +67,11 @@ struct CatalogFixture : sim::Simulated {
               [](Value) { return Outcome::error("sync not enabled for this catalog"); });
   }
 
+  /// As the first sync tells.
+  void setOwner(const cloud::User& owner) {
+    const std::string& id = catalog->shared()->getCatalogId();
+    write("catalog", id, {{"owner", Table{{"id", "urn:spindara:account:" + owner.id}}}});
+  }
   /// Writes a document of the catalog, or changes it.
   void write(std::string_view type, const std::string& id, const Table& overlay) {
     catalog->shared()->docStore().applyOverlayToDocumentP(

@@ -68,9 +68,4 @@ void ZuCatHelperFns::processHttpRequestResult(ZuCatalogServiceImp& catalog, cons
   }
 }
 
-std::string ZuCatHelperFns::checkForRelativeUrlAndAppendBase(std::string_view url,
-                                                             std::string_view base) {
-  return (url.starts_with('/') ? std::string(base) : std::string()) + std::string(url);
-}
-
 }  // namespace talvo

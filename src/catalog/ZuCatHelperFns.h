@@ -24,7 +24,4 @@ std::string importFileNameFromPhotoInfo(const Table& asset, std::string_view end
 /// Notes in the catalog's `accessErrorB` how the service answered a request for it.
 void processHttpRequestResult(ZuCatalogServiceImp& catalog, const Outcome& result);
 
-/// An address that the service gave relative to its base.
-std::string checkForRelativeUrlAndAppendBase(std::string_view url, std::string_view base);
-
 }  // namespace talvo::ZuCatHelperFns

@@ -125,7 +125,7 @@ Promise<std::string> ZuCatPhotoInfo::abuseReportingUrlP(Catalog& catalog, std::s
               return Outcome::error(
                   "ZuCatalogService:abuseReportingUrlP Href for this rendition was not found in "
                   "the payload");
-            const std::string url = ZuCatHelperFns::checkForRelativeUrlAndAppendBase(
+            const std::string url = ZuCatalogUrls::checkForRelativeUrlAndAppendBase(
                 *href, ZuCatalogUrls::baseServerUrl());
             return catalog->zuUser()
                 .getP(url + "/abuse_report")

@@ -94,9 +94,7 @@ Behavior<Value> ZuCatUsers::catalogUsersB(Catalog& catalog) {
 }
 
 Promise<Table> ZuCatUsers::catalogUsersP(Catalog& catalog) {
-  return catalog.zuUser().getP(urlOf(catalog) + "/users")->mapDataP([](Ref<DataBlob> body) {
-    return LkJsonDecoder::decodeWebSafeJson(Value(body)).table();
-  });
+  return ZuCatalogList::catalogUsersP(catalog.zuUser(), catalog.getCatalogId());
 }
 
 Promise<Table> ZuCatUsers::catalogInfoP(Catalog& catalog) {

@@ -12,7 +12,7 @@ struct ZuCatUsersTest : CatalogFixture {
 
 TEST_F(ZuCatUsersTest, AreInvitedAndRemovedByTheOwner) {
   using namespace ZuCatUsers;
-  write("catalog", catalogId, {{"owner", Table{{"id", "urn:spindara:account:" + ada.id}}}});
+  setOwner(ada);
   EXPECT_EQ(dataOf(catalogOwnerIdP(library())), ada.id);
   EXPECT_EQ(outcomeOf(inviteUserP(library(), " ben@example.com ")), "data, true");
   Table users = dataOf(catalogUsersP(library())).table();

@@ -1,6 +1,7 @@
 #include "catalog/ZuCatalogList.h"
 
 #include "accounts/ServiceError.h"
+#include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatCatalog.h"
 #include "core/HxArguments_uuid.h"
@@ -221,6 +222,12 @@ Behavior<Value> ZuCatalogList::catalogsSharedWithUserB(ZuUser& user) {
   requestSharedCatalogReload(user);
   return keptB(user, kShared);
 }
+Behavior<Value> ZuCatalogList::currentUserCatalogsB() {
+  return Behavior<Value>(AnyBehavior(ZuAccountService::currentUserB()->mapSwitchB(
+      [](std::optional<Ref<ZuUser>> user) -> Behavior<Value> {
+        return user ? catalogsB(**user) : Variable<Value>(Value());
+      })));
+}
 void ZuCatalogList::requestCatalogReload(ZuUser& user) { user.state<State>().own->post(); }
 void ZuCatalogList::requestSharedCatalogReload(ZuUser& user) { user.state<State>().shared->post(); }
 
@@ -284,6 +291,7 @@ Promise<std::string, bool> ZuCatalogList::createCatalogP(ZuUser& user, const New
                    if (info["status_code"] != "201" || info["Location"].isAbsent())
                      return Outcome("error", Value(false));
                    requestCatalogReload(*user);
+                   user->refreshP();  // the first catalog changes the account
                    return nameOwnerP(user, id)->mapP([=](const Outcome&) {
                      return invite()->mapDataP(
                          [id](bool wereInvited) { return Outcome::data(id, wereInvited); });
@@ -324,6 +332,12 @@ Promise<void> ZuCatalogList::acceptCatalogInviteP(ZuUser& user, std::string_view
                              return Outcome::data(true);
                            }))
       ->runUntilDoneP();
+}
+
+Promise<Table> ZuCatalogList::catalogUsersP(ZuUser& user, std::string_view catalogId) {
+  return user.getP(urlOf(Uuid(catalogId)) + "/users")->mapDataP([](Ref<DataBlob> body) {
+    return LkJsonDecoder::decodeWebSafeJson_stripNull(Value(body)).table();
+  });
 }
 
 Promise<bool, std::string> ZuCatalogList::canAccessP(ZuUser& user, std::string_view catalogId) {

@@ -14,6 +14,8 @@ namespace talvo::ZuCatalogList {
 
 Behavior<Value> catalogsB(ZuUser& user);
 Behavior<Value> catalogsSharedWithUserB(ZuUser& user);
+/// The first list, of whoever is signed in.
+Behavior<Value> currentUserCatalogsB();
 /// Many requests within half a second are one.
 void requestCatalogReload(ZuUser& user);
 void requestSharedCatalogReload(ZuUser& user);
@@ -46,6 +48,8 @@ Promise<std::string, bool> createCatalogP(ZuUser& user, const NewCatalog& catalo
 Promise<void> deleteCatalogP(ZuUser& user, std::string_view catalogId);
 Promise<void> acceptCatalogInviteP(ZuUser& user, std::string_view catalogId);
 
+/// Who has a catalog; see ZuCatUsers.h.
+Promise<Table> catalogUsersP(ZuUser& user, std::string_view catalogId);
 /// True, or false with a reason; see ZuCatCatalog.h.
 Promise<bool, std::string> canAccessP(ZuUser& user, std::string_view catalogId);
 

@@ -85,16 +85,23 @@ class CloseQueue final : public ModuleState {
 
   void closeAllThatMust() {
     closeDropped();
+    // First what is meant to end with the thread: it closes what belongs to it.
+    pushAll([](Closeable& object) { return object.closesWithThread_; });
+    run();
+    pushAll([this](Closeable& object) {
+      if (object.mustClose_)
+        report({Ref(&object), "mustClose", object.companions().created, false}, "at its end");
+      return object.mustClose_;
+    });
+    run();
+  }
+  template <class F>
+  void pushAll(F isMeant) {
     for (Object* object = universe_.firstAlive(); object; object = object->nextAlive()) {
       Ref<Closeable> closeable(dynamic_cast<Closeable*>(object));
-      if (!closeable || closeable->hasBeenOrWillBeClosed()) continue;
-      if (!closeable->closesWithThread_) {
-        if (!closeable->mustClose_) continue;
-        report({closeable, "mustClose", closeable->companions().created, false}, "at its end");
-      }
-      push(std::move(closeable));
+      if (closeable && !closeable->hasBeenOrWillBeClosed() && isMeant(*closeable))
+        push(std::move(closeable));
     }
-    run();
   }
 
   Universe& universe_;

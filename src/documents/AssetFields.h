@@ -13,6 +13,8 @@ inline constexpr Field<double> width{"width"};
 inline constexpr Field<double> height{"height"};
 inline constexpr Field<double> croppedWidth{"develop", "croppedWidth"};
 inline constexpr Field<double> croppedHeight{"develop", "croppedHeight"};
+/// The settings of an edit as one text, as the service may give them.
+inline constexpr Field<Text> tempXmp{"develop", "TEMP_XMP"};
 inline constexpr Field<Text> captureDate{"captureDate"};  ///< in the photo's own time zone
 inline constexpr Field<Text> caption{"caption"};
 inline constexpr Field<Text> eventName{"eventName"};
@@ -94,6 +96,8 @@ inline constexpr Field<Text> latestOriginalFilePath{"_localOnly", "latestOrigina
 /// A smaller raw file that stands for the original, and its link.
 inline constexpr Field<Text> proxyFilePath{"_localOnly", "proxy", "filePath"};
 inline constexpr Field<Text> proxyZuUrl{"_localOnly", "proxy", "zuUrl"};
+inline constexpr Field<double> proxySize{"_localOnly", "proxy", "size"};
+inline constexpr Field<int64_t> proxyEpoch{"_localOnly", "proxy", "epoch"};
 /// Of an original that is gone: "original" while it is to be found again, else how that ended.
 inline constexpr Field<Text> recoveryEffort{"_localOnly", "recoveryEffort"};
 
@@ -137,5 +141,8 @@ inline constexpr Link latestRevisionLink{"/rels/latest_revision"};
 /// The address of the next revision, with "{revision_id}" for its id.
 inline constexpr Field<Text> childRevisionTemplate{"_serverProvidedMetadata", "link_templates",
                                                    "/rels/child_revision", "href"};
+/// The address at which the service makes a proxy, with "{proxy_id}" for its id.
+inline constexpr Field<Text> proxyTemplate{"_serverProvidedMetadata", "link_templates",
+                                           "/rels/proxy_generate", "href"};
 
 }  // namespace talvo::AssetFields

@@ -17,4 +17,8 @@ inline constexpr Field<Text> fullName{"full_name"};
 inline constexpr Field<Text> email{"email"};
 inline constexpr Field<Text> status{"status"};  ///< "created" before the first catalog
 
+// What the service sets for the account.
+inline constexpr Field<int64_t> catalogUsersLimit{"limits", "catalog_users"};
+inline constexpr Field<int64_t> daysUntilReminder{"config", "notify_local_without_app_launch"};
+
 }  // namespace talvo::UserFields

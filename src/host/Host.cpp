@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "accounts/AccountsModules.h"
+#include "catalog/CatalogModules.h"
 #include "core/ModuleRegistry.h"
 #include "docstore/DocStoreModules.h"
 #include "host/CloudAccess.h"
@@ -12,6 +14,7 @@
 #include "net/NetModules.h"
 #include "platform/HxCommandManagerImp.h"
 #include "platform/linux/LinuxFiles.h"
+#include "platform/linux/LinuxKeychain.h"
 #include "platform/linux/LinuxReachability.h"
 #include "platform/linux/LinuxSystem.h"
 #include "runtime/AnalyticsFile.h"
@@ -44,6 +47,8 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   provideCloudService(process_, std::make_shared<CurlHttp>(files, found->paths["spindaraCaches"]));
   process_.provide<LkDeviceUtils>(
       std::make_shared<LkDeviceUtils>(linuxDevice(found->paths["zorvaAppData"])));
+  process_.provide<LkKeychainManager>(std::make_shared<LinuxKeychain>(
+      found->paths["zorvaAppData"], [this](std::string_view text) { process_.print(text); }));
   process_.provide<HxAnalyticsManager>(
       std::make_shared<AnalyticsFile>(found->paths["zorvaAppData"] + "/analytics.jsonl"));
   process_.provide<HxReachabilityImp>(std::make_shared<LinuxReachability>());
@@ -59,6 +64,8 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   DocStoreModules::addTo(modules);
   NetModules::addTo(modules);
   ImagesModules::addTo(modules);
+  AccountsModules::addTo(modules);
+  CatalogModules::addTo(modules);
   Models::addTo(modules);
   ToolsModules::addTo(modules);
 }

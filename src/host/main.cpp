@@ -8,6 +8,7 @@
 #include <iostream>
 
 #include "host/Host.h"
+#include "host/Questions.h"
 #include "host/ServiceCommand.h"
 #include "host/Terminal.h"
 #include "kernel/NyConfiguration.h"
@@ -15,6 +16,7 @@
 #include "runtime/HxDiagnosticLog.h"
 #include "tools/Prompt.h"
 #include "tools/ScriptModules.h"
+#include "tools/SignIn.h"
 #include "util/LkPathUtils.h"
 
 namespace talvo {
@@ -89,13 +91,19 @@ void addScriptsBeside(const std::string& file, ModuleRegistry& registry) {
 
 class Session {
  public:
-  Session(Terminal& terminal, Universe& universe) : terminal_(terminal), universe_(universe) {}
+  Session(Terminal& terminal, Universe& universe, Questions& questions)
+      : terminal_(terminal), universe_(universe), questions_(questions) {}
 
   /// Runs to the end; false when it failed, with the reason printed, or was interrupted.
   bool run(const AnyPromise& promise) {
     ActionSlot wanted;
     promise->whenResolvedDo([] {})->attachTo(wanted);
-    bool isWell = terminal_.runUntil(universe_, [&] { return promise->isResolved(); });
+    auto isOver = [&] { return promise->isResolved(); };
+    bool isWell = true;
+    while (isWell && !isOver()) {
+      isWell = terminal_.runUntil(universe_, [&] { return isOver() || questions_.isAnyOpen(); });
+      if (isWell && questions_.isAnyOpen()) questions_.answerNext(terminal_, universe_);
+    }
     if (!isWell || terminal_.isInterrupted()) return false;
     if (promise->outcome().isData()) return true;
     terminal_.report(promise->outcome().message());
@@ -106,12 +114,14 @@ class Session {
   void talk(Prompt& prompt) {
     terminal_.print({"Talvo, the logic of a photo library. help() explains, Ctrl-D ends."});
     LineEditor editor(prompt.rules());
-    while (auto text = terminal_.readText(universe_, editor)) run(prompt.evaluateP(*text));
+    while (auto text = terminal_.readText(universe_, editor))
+      if (!run(prompt.evaluateP(*text)) && terminal_.isInterrupted()) terminal_.print({"Stopped"});
   }
 
  private:
   Terminal& terminal_;
   Universe& universe_;
+  Questions& questions_;
 };
 
 int run(const Arguments& arguments) {
@@ -141,6 +151,7 @@ int run(const Arguments& arguments) {
   if (arguments.file && *arguments.file != "-") addScriptsBeside(*arguments.file, modules);
   ScriptModules::addScripts(modules, LkPathUtils::getStandardFilePath("Resources"));
   ScriptEngine::current().stopWhen([&] { return terminal.isInterrupted(); });
+  Questions questions;
   auto prompt = make<Prompt>(Prompt::Setup{
       .makers = Models::list(),
       .models = make<HxModels>(make<HxWorkerThread>(Models::kWorker)),
@@ -149,10 +160,12 @@ int run(const Arguments& arguments) {
           [&] {
             return ReadableForm{terminal.columns(), terminal.colours()};
           },
+      .commands = SignIn::commands(
+          [&](auto& text, bool isSecret) { return questions.askP(text, isSecret); }),
       .showsChanges = !script && !arguments.line,
   });
 
-  Session session(terminal, universe);
+  Session session(terminal, universe, questions);
   bool isWell = true;
   if (script) {
     for (const std::string& argument : arguments.rest) script->arguments.push(argument);

@@ -1,13 +1,17 @@
 #include "models/Models.h"
 
 #include "bridge/HxModels.h"
+#include "bridge/PendingErrors.h"
 #include "core/ModuleRegistry.h"
 #include "models/TalDiagnosticLog.h"
+#include "models/TalLoginService.h"
+#include "models/TalZuAccountService.h"
 
 namespace talvo::Models {
 
 void addTo(ModuleRegistry& registry) {
   registry.add(kWorker, [](Module&) { HxModels::serveModels(list()); });
+  PendingErrors::addWorkersTo(registry);
 }
 
 std::vector<ModelMaker> list() {
@@ -15,6 +19,12 @@ std::vector<ModelMaker> list() {
       {"TalDiagnosticLog.diagnosticModel",
        "a report on the running program, for those who help its users",
        TalDiagnosticLog::diagnosticModel},
+      {"TalErrors.pendingErrorsModel", "what failed, until it is dismissed",
+       TalErrors::pendingErrorsModel},
+      {"TalLoginService.model", "where people sign in", TalLoginService::model},
+      {"TalZuAccountService.appStateModel", "who is signed in", TalZuAccountService::appStateModel},
+      {"TalZuAccountService.libraryListModel", "the user's libraries, and invitations",
+       TalZuAccountService::libraryListModel},
   };
 }
 

@@ -9,7 +9,6 @@ namespace talvo {
 
 namespace {
 
-constexpr std::string_view kPrompt = "> ";
 constexpr std::string_view kIndent = "  ";  // in front of further lines
 constexpr std::string_view kPasteEnd = "\x1b[201~";
 
@@ -153,7 +152,7 @@ void LineEditor::insert(std::string_view text) {
 }
 
 void LineEditor::enter() {
-  if (rules_.isUnfinished(text_)) {
+  if (rules_.isUnfinished && rules_.isUnfinished(text_)) {
     cursor_ = text_.size();
     return insert("\n");
   }
@@ -169,6 +168,7 @@ void LineEditor::clear() {
 }
 
 void LineEditor::completeName() {
+  if (!rules_.complete) return;
   auto [start, names] = rules_.complete(std::string_view(text_).substr(0, cursor_));
   if (names.empty()) return;
   std::string common = commonStart(names);
@@ -220,13 +220,15 @@ std::string LineEditor::draw(size_t columns, size_t rows) {
   std::string codes = erase();
 
   // Rows are broken here, so that it is known where the cursor stands.
-  std::vector<std::string> lines{std::string(kPrompt)};
-  size_t used = kPrompt.size(), cursorRow = 0, cursorColumn = used;
+  std::vector<std::string> lines{rules_.prompt};
+  size_t used = ScreenText::columnsOf(rules_.prompt), cursorRow = 0, cursorColumn = used;
   auto breakLine = [&](std::string_view start) {
     lines.emplace_back(start);
     used = start.size();
   };
-  std::string_view rest = text_;
+  const std::string_view text = rules_.isHidden ? "" : std::string_view(text_);
+  const size_t cursor = std::min(cursor_, text.size());
+  std::string_view rest = text;
   for (bool isAtEnd = false; !isAtEnd;) {
     isAtEnd = rest.empty();
     std::string_view before = rest;
@@ -234,7 +236,7 @@ std::string LineEditor::draw(size_t columns, size_t rows) {
     std::string shown = ScreenText::onOneLine(before.substr(0, before.size() - rest.size()));
     size_t width = ScreenText::columnsOf(isAtEnd ? " " : shown);
     if (used + width > columns) breakLine("");
-    if (text_.size() - before.size() == cursor_) {
+    if (text.size() - before.size() == cursor) {
       cursorRow = lines.size() - 1;
       cursorColumn = used;
     }

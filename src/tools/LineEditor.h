@@ -28,8 +28,11 @@ class LineEditor {
     std::vector<std::string> names;
   };
   struct Rules {
-    std::function<Completion(std::string_view beforeCursor)> complete;
-    std::function<bool(const std::string& text)> isUnfinished;
+    std::function<Completion(std::string_view beforeCursor)> complete = {};
+    std::function<bool(const std::string& text)> isUnfinished = {};
+    std::string prompt = "> ";
+    /// The text doesn't show, such as a password.
+    bool isHidden = false;
   };
   explicit LineEditor(Rules rules) : rules_(std::move(rules)) {}
 

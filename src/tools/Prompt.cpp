@@ -93,7 +93,7 @@ void Prompt::addCommands() {
   commands_ = {
       {"open(name, arguments)", "opens a model, and waits for its value",
        [this](std::string_view name, Args arguments) { return Value(openP(name, arguments)); }},
-      {"wait(what, seconds)", "until a function gives something",
+      {"wait(what, seconds)", "waits up to 30 s for a condition",
        [this](Value what, std::optional<double> seconds) { return Value(waitP(what, seconds)); }},
       {"show(value, all)", "prints it; a model also tells what changes",
        [this](Value value, Value all) { show(value, all.isTrue()); }},
@@ -103,6 +103,7 @@ void Prompt::addCommands() {
        [](Value value) { return Json::to_string(value); }},
       {"help(model)", "this text, or what a model can do", [this](Value model) { help(model); }},
   };
+  for (const Command& command : setup_.commands) commands_.push_back(command);
   const Command print("print(values)", "prints values as they are", [this](Args values) {
     std::string line;
     for (const Value& value : values) line += (line.empty() ? "" : "  ") + value.toText();

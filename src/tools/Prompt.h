@@ -26,6 +26,7 @@ class Prompt final : public Closeable {
     std::function<void(const std::vector<std::string>& lines, const std::string& topic)> print;
     /// How values are shown now.
     std::function<ReadableForm()> form = [] { return ReadableForm(); };
+    std::vector<Described<Value>> commands = {};  ///< more functions
     /// Open models tell their changes as they come; else `show` makes them.
     bool showsChanges = false;
   };

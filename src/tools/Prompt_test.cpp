@@ -97,7 +97,10 @@ TEST_F(PromptTest, TellsWhatExpressionsGiveAndWhatChanges) {
               ElementsAre("album.photos  1", "album.photos  2", "true"));
   // So the second line can take the place of the first.
   EXPECT_EQ(topics[0], topics[1]);
-  EXPECT_THAT(type({"album:close()", "album = nil"}), IsEmpty());
+  // A model that nobody knows any longer closes.
+  EXPECT_EQ(universe.liveObjects()["HxModelHandle"], 1);
+  EXPECT_THAT(type({"album = nil"}), IsEmpty());
+  EXPECT_EQ(universe.liveObjects()["HxModelHandle"], 0);
 }
 
 TEST_F(PromptTest, SaysWhatWouldBeRight) {

@@ -16,8 +16,8 @@
 // the object first. `require` also finds scripts (ScriptModules.h).
 //
 // A script waits while its thread goes on, also inside `pcall` and in coroutines of its own. Where
-// C++ or the engine itself calls a function of a script, as `table.sort` does, it has to answer at
-// once.
+// C++ or the engine itself calls a function of a script, as `table.sort` and `for ... in` do, it
+// has to answer at once.
 //
 // Scripts are text: precompiled chunks, which can crash the engine, are refused. Nothing in the
 // language itself reaches files or other programs. A global that was never set is an error.

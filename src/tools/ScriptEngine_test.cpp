@@ -62,7 +62,7 @@ TEST_F(ScriptEngineTest, FailuresKeepTheirTextAndLine) {
       {"afterDelayP(1):mapDataB()",
        "Test.lua:1: LkPromise has no mapDataB; did you mean mapDataP?"},
       {"table.sort({2, 1}, function() wait(afterDelayP(1)) end)",
-       "attempt to yield across metamethod/C-call boundary"},
+       "A function can't wait where its caller needs the answer at once"},
   };
   for (auto& [text, message] : cases)
     EXPECT_EQ(run(text), std::string("error, ") + message) << text;

@@ -287,6 +287,10 @@ void ScriptValues::detail::protect(lua_State* lua, void (*body)(lua_State*, void
   std::string message =
       text ? text : "An error that is a " + std::string(luaL_typename(lua, -1)) + ", not a text";
   lua_pop(lua, 1);
+  constexpr std::string_view kCantYield = "attempt to yield across metamethod/C-call boundary";
+  if (message.ends_with(kCantYield))
+    message.replace(message.size() - kCantYield.size(), kCantYield.size(),
+                    "A function can't wait where its caller needs the answer at once");
   throw ScriptError(message);
 }
 

@@ -1,6 +1,7 @@
 #include "transfers/ZuCentralUploadTask.h"
 
 #include "accounts/ServiceError.h"
+#include "accounts/ZuCatalogUrls.h"
 #include "core/Format.h"
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
@@ -154,12 +155,8 @@ Promise<void> UploadSteps::uploadAssetMetadataP(const Ref<Upload>& upload) {
   upload->nop = false;
   const std::string revision = upload->newRevId = LkIdGenerator::uuidInLowercaseHex();
   std::string url = upload->docUrl + "/revisions/" + revision;
-  if (auto href = childRevisionTemplate.in(document)) {
-    url = upload->baseUrl + std::string(*href);
-    constexpr std::string_view kPlace = "{revision_id}";
-    for (size_t at = 0; (at = url.find(kPlace)) != url.npos;)
-      url.replace(at, kPlace.size(), revision);
-  }
+  if (auto href = childRevisionTemplate.in(document))
+    url = upload->baseUrl + ZuCatalogUrls::withId(*href, "{revision_id}", revision);
 
   Table record{{"user_id", upload->arguments.zuUser->id()},
                {"payload", Upload::withNulls(payload)}};

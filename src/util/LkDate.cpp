@@ -249,11 +249,12 @@ optional<double> differenceInSeconds(string_view a, string_view b, bool isLocal)
 
 optional<string> addTimeInSeconds(string_view stamp, double count) {
   auto clock = readClock(stamp);
-  if (!clock) return std::nullopt;
-  // An hour that the clocks skipped here may well have been one where the picture was taken.
-  if (count == 0) return stampText(*clock);
-  auto moment = static_cast<double>((localZone().momentOf(*clock) - kTimeZero).count());
-  return formatDateTimeAsLocal(moment + count);
+  constexpr double kLongest = 1e12;  // more than all the years that a stamp can have
+  if (!clock || !(std::abs(count) < kLongest)) return std::nullopt;
+  auto moved = *clock + seconds(std::llround(count));
+  auto year = static_cast<int>(year_month_day(floor<days>(moved)).year());
+  if (year < 0 || year > 9999) return std::nullopt;
+  return stampText(moved);
 }
 
 optional<Difference> localizedDiffInAllComponents(string_view a, string_view b) {

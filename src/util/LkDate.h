@@ -62,7 +62,8 @@ std::optional<int> differenceInDays(std::string_view a, std::string_view b);
 /// behind it aren't looked at.
 std::optional<double> differenceInSeconds(std::string_view a, std::string_view b,
                                           bool isLocal = false);
-/// The local stamp that many seconds later, without fraction and zone.
+/// What a clock shows that many seconds after it has shown the stamp, wherever it is: no summer
+/// time comes between. Without fraction and zone.
 std::optional<std::string> addTimeInSeconds(std::string_view stamp, double seconds);
 
 struct Difference {

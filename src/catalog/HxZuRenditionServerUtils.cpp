@@ -1,0 +1,70 @@
+#include "catalog/HxZuRenditionServerUtils.h"
+
+#include "core/LkTableUtils.h"
+#include "documents/Document.h"
+#include "platform/HxPlatformInfo.h"
+#include "reactive/SharedBehavior.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr double kMegabyte = 1 << 20;
+
+struct State {
+  explicit State(ZuCatalogServiceImp& catalog)
+      : epoch(HxZuRenditionServerUtils::cacheEpochB(catalog.indexStore())) {}
+  ~State() { epoch->close(); }
+  Behavior<Value> epoch;
+};
+
+}  // namespace
+
+Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(HxIndexStore& index) {
+  const double limit = (HxPlatformInfo::current().isDesktop ? 50 : 20) * kMegabyte;
+  Behavior<Rows> latest = index.queryB(
+      "SELECT epoch, sum( size ) FROM cacheReferences WHERE epoch == ( SELECT max( epoch ) FROM "
+      "cacheReferences )",
+      {}, {.calm = 10});
+  return Behavior<Value>(AnyBehavior(latest->get()->closingMapB([limit](Value answer) -> Value {
+    if (!Parameter<Rows>::fits(answer)) return {};
+    const Row row = Parameter<Rows>::read(answer)[0];
+    const int64_t epoch = row.isNull(0) ? 1 : row.integer(0);
+    return row.number(1) >= limit ? epoch + 1 : epoch;
+  })));
+}
+
+Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(ZuCatalogServiceImp& catalog) {
+  return catalog.state<State>().epoch->relayB();
+}
+
+std::optional<int64_t> HxZuRenditionServerUtils::currentEpoch(ZuCatalogServiceImp& catalog) {
+  const Value epoch = catalog.state<State>().epoch->valueNow();
+  return epoch.isNumber() ? std::optional(static_cast<int64_t>(epoch.number())) : std::nullopt;
+}
+
+bool HxZuRenditionServerUtils::shouldTouchRendition(std::string_view renditionName) {
+  return renditionName != "thumbnail" && renditionName != "thumbnail2x";
+}
+
+void HxZuRenditionServerUtils::touchRendition(ZuCatalogServiceImp& catalog,
+                                              std::string_view assetId,
+                                              std::string_view renditionName) {
+  if (!shouldTouchRendition(renditionName)) return;
+  catalog.docStore()
+      .docValueOnceP(Document::kAsset, assetId)
+      ->mapDataP([catalog = Ref(&catalog), id = std::string(assetId),
+                  name = std::string(renditionName)](Value asset) {
+        if (catalog->hasBeenOrWillBeClosed()) return;
+        const auto epoch = currentEpoch(*catalog);
+        if (!epoch) return;
+        if (LkTableUtils::derefOpt(asset, "_localOnly", name, "epoch") == *epoch) return;
+        catalog->docStore().applyOverlayToDocumentP(
+            {{"docType", Document::kAsset},
+             {"docId", id},
+             {"overlay", Table{{"_localOnly", Table{{name, Table{{"epoch", *epoch}}}}}}}});
+      })
+      ->runUntilDone();
+}
+
+}  // namespace talvo

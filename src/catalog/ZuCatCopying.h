@@ -1,0 +1,22 @@
+#pragma once
+
+// Copying a photo. The copy has an original of its own, the present edits, and a life of its own
+// from then on.
+
+#include "catalog/ZuCatalogService.h"
+
+namespace talvo::ZuCatCopying {
+
+/// Into which of the photo's albums the copy goes, too.
+struct Albums {
+  static Albums all() { return {}; }
+  static Albums only(std::string_view albumId) { return {std::string(albumId)}; }
+  std::string id = {};  ///< empty for all
+};
+
+/// Gives the copy's id; ("error", "originalNotFound") for a photo whose original is nowhere. It
+/// happens also when nobody keeps the promise.
+Promise<std::string> copyPhotoP(ZuCatalogServiceImp& catalog, std::string_view photoId,
+                                const Albums& albums = Albums::all());
+
+}  // namespace talvo::ZuCatCopying

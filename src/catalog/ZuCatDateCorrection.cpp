@@ -1,0 +1,78 @@
+#include "catalog/ZuCatDateCorrection.h"
+
+#include "catalog/ZuCatPhotoInfo.h"
+#include "documents/AssetFields.h"
+#include "util/LkDate.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = ZuCatalogServiceImp;
+
+constexpr Field<std::string_view> kOriginalCaptureDate{"originalCaptureDate"};
+
+void checkDate(std::string_view date, const char* message) {
+  if (date.empty()) throw Error("ZuCatalogService:" + std::string(message));
+}
+
+/// Date and time to the second.
+std::string clockOf(std::string_view stamp) {
+  return std::string(LkDate::splitIso8601DateUptoSeconds(stamp).first);
+}
+
+/// The function gives a photo's new date, from the present one; nothing leaves the photo alone.
+template <class F>
+Promise<void> correctP(Catalog& catalog, const Table& photoIds, F newDate) {
+  return Promise<void>(
+             LkPromises::allP(
+                 [=, catalog = Ref(&catalog)](std::string id) {
+                   return ZuCatPhotoInfo::photoInfoP(*catalog, id)
+                       ->mapDataP([=](Table photo) -> Resolution {
+                         auto present = AssetFields::captureDate.in(photo);
+                         std::optional<std::string> corrected = newDate(present.value_or(""));
+                         if (!corrected) return Outcome::data(true);
+                         Table overlay;
+                         AssetFields::captureDate.set(overlay, *corrected);
+                         if (present && !kOriginalCaptureDate.in(photo))
+                           kOriginalCaptureDate.set(overlay, *present);
+                         return catalog->docStore().applyOverlayToDocumentP(
+                             {{"docType", Document::kAsset}, {"docId", id}, {"overlay", overlay}});
+                       });
+                 },
+                 photoIds))
+      ->runUntilDoneP();
+}
+
+}  // namespace
+
+Promise<void> ZuCatDateCorrection::correctCaptureDateP(Catalog& catalog, const Table& photoIds,
+                                                       std::string_view captureDate) {
+  checkDate(captureDate, "correctCaptureDateP: captureDate must be non-empty string");
+  return correctP(catalog, photoIds, [date = std::string(captureDate)](std::string_view) {
+    return std::optional(date);
+  });
+}
+
+Promise<void> ZuCatDateCorrection::correctCaptureDateForTrackP(Catalog& catalog,
+                                                               const Table& photoIds,
+                                                               std::string_view oldCaptureDate,
+                                                               std::string_view newCaptureDate) {
+  checkDate(oldCaptureDate,
+            "correctCaptureDateForTrackP: old captureDate must be non-empty string");
+  checkDate(newCaptureDate,
+            "correctCaptureDateForTrackP: new captureDate must be non-empty string");
+  if (oldCaptureDate == "0000-00-00T00:00:00")
+    return correctCaptureDateP(catalog, photoIds, newCaptureDate);
+  auto seconds = LkDate::differenceInSeconds(clockOf(oldCaptureDate), clockOf(newCaptureDate));
+  if (!seconds)
+    return Outcome::error("ZuCatalogService:correctCaptureDateForTrackP: a date can't be read");
+  return correctP(catalog, photoIds,
+                  [seconds = *seconds](std::string_view date) -> std::optional<std::string> {
+                    auto [clock, rest] = LkDate::splitIso8601DateUptoSeconds(date);
+                    auto moved = LkDate::addTimeInSeconds(clock, seconds);
+                    return moved ? std::optional(*moved + std::string(rest)) : std::nullopt;
+                  });
+}
+
+}  // namespace talvo

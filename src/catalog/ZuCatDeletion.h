@@ -1,0 +1,24 @@
+#pragma once
+
+// Deleting photos. The owner of a catalog may delete any photo, others those that they imported.
+// The originals of this device go to the trash; the next sync deletes the photos on the service.
+
+#include "catalog/ZuCatalogService.h"
+
+namespace talvo::ZuCatDeletion {
+
+// These happen also when nobody keeps the promise.
+
+/// Or ("error", "permissionDenied"), ("error", "No such photo").
+Promise<void> deletePhotoP(ZuCatalogServiceImp& catalog, std::string_view photoId);
+/// One after the other. Those that may not be deleted stay, and are the error: a table of their
+/// ids, each with "permissionDenied". Any other error ends it.
+Promise<void> deletePhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds);
+
+// Whether one of them may be deleted: true, false, or "maybe" when so many were looked at in vain.
+
+Promise<Value> canDeletePhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds,
+                                size_t limit = 50);
+Behavior<Value> canDeleteSelectedPhotosB(ZuCatalogServiceImp& catalog, size_t limit = 10);
+
+}  // namespace talvo::ZuCatDeletion

@@ -1,0 +1,246 @@
+#include "catalog/ZuDevelopSession.h"
+
+#include "catalog/HxZuRenditionServerUtils.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "core/LkLogging.h"
+#include "core/LkTableUtils.h"
+#include "documents/AssetFields.h"
+#include "images/ZuReferenceDimension.h"
+#include "runtime/HxDiagnosticLog.h"
+#include "runtime/LkDataCache.h"
+#include "util/HxDigest.h"
+#include "util/LkDate.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = ZuCatalogServiceImp;
+using namespace AssetFields;
+
+/// What the diagnostic log tells of the thread's latest sessions.
+struct Stories final : ModuleState {
+  Stories() {
+    HxDiagnosticLog::addLogSectionFunc([this]() -> std::optional<LogSection> {
+      if (latest.empty()) return std::nullopt;
+      Table sessions;
+      for (const Table& story : latest) sessions.append(story);
+      return LogSection{"Recent Develop Sessions", "ZuDevelopSession", 1200,
+                        Table{{"recentSessions", sessions}}};
+    });
+  }
+  void letGo() override { latest.clear(); }
+  std::deque<Table> latest;
+};
+
+Table newStory(const Catalog& catalog, const std::string& photoId) {
+  constexpr size_t kMost = 10;
+  auto& latest = Universe::current().state<Stories>().latest;
+  latest.push_back({{"catalogId", catalog.getCatalogId()},
+                    {"photoId", photoId},
+                    {"timeAtEntry", LkDate::timeInIso8601Format()}});
+  if (latest.size() > kMost) latest.pop_front();
+  return latest.back();
+}
+
+Log& log() { return LkLogging::log("ZuDevelopSession"); }
+
+std::string lengthOf(const DataBlob& data) { return std::to_string(data.view().size()) + " bytes"; }
+
+/// What is handed to the editor.
+Table settingsOf(const Table& photo) {
+  const Value& develop = photo["develop"];
+  auto text = [&](const char* key) {
+    const Value value = LkTableUtils::derefOpt(develop, key);
+    return value.isText() ? value : Value("");
+  };
+  return {{"xmpSingleBlock", text("TEMP_XMP")},
+          {"xmpBase", text("xmpBase")},
+          {"xmpLook", text("xmpLook")},
+          {"userOrientation", LkTableUtils::derefOpt(develop, "userOrientation")}};
+}
+
+bool haveSameSettings(const Table& a, const Table& b) {
+  auto comparable = [](const Table& settings) {
+    Table copy = settings.copy();
+    if (copy["userOrientation"].isAbsent()) copy.set("userOrientation", 1);
+    return copy;
+  };
+  return LkTableUtils::deepEquals(comparable(a), comparable(b));
+}
+
+/// One of the renditions that are saved.
+struct NewRendition {
+  const char* name;
+  const Rendition& fields;
+  Ref<DataBlob> data;
+  std::string md5 = HxDigest::digest(data->view(), "MD5").hex;
+};
+
+/// Sets a field, or clears what an earlier edit left there.
+template <class T>
+void setOrRemove(Table& overlay, const Field<T>& field, const std::optional<T>& value) {
+  if (value) {
+    field.set(overlay, *value);
+  } else {
+    field.remove(overlay);
+  }
+}
+
+}  // namespace
+
+ZuDevelopSession::ZuDevelopSession(Catalog& catalog, std::string_view photoId)
+    : catalog_(&catalog), photoId_(photoId), story_(newStory(catalog, photoId_)) {
+  log().info("acquiring original develop settings for photo %s", photoId_);
+  settings_ = Promise<Table>(ZuCatPhotoInfo::photoInfoP(catalog, photoId_)
+                                 ->mapP([story = story_](const Outcome& photo) -> Resolution {
+                                   Table entry = story;
+                                   entry.set("docValueStatus", photo.status());
+                                   if (!photo.isData()) {
+                                     entry.set("docValueError", photo[0]);
+                                     return photo;
+                                   }
+                                   entry.set("docValueAtEntry", photo[0]);
+                                   return Outcome::data(settingsOf(photo[0].table()));
+                                 }))
+                  ->runUntilDoneP();
+}
+
+void ZuDevelopSession::cancel() {
+  logDevelopSessionInfo({{"exitStatus", "cancel"}, {"timeAtExit", LkDate::timeInIso8601Format()}});
+}
+
+void ZuDevelopSession::logDevelopSessionInfo(const Table& info) {
+  Table story = story_;
+  for (auto [key, value] : info) story.set(key, value);
+}
+
+Promise<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
+  if (!settings.preview) throw Error("ZuDevelopSession:saveAndCloseP: newPreview missing");
+  if (!settings.thumbnail) throw Error("ZuDevelopSession:saveAndCloseP: newThumbnail missing");
+  if (!settings.highDpiThumbnail)
+    throw Error("ZuDevelopSession:saveAndCloseP: newHighDpiThumbnail missing");
+
+  Table status;
+  logDevelopSessionInfo(
+      {{"exitStatus", "saveAndClose"},
+       {"timeAtExit", LkDate::timeInIso8601Format()},
+       {"changes", Table{{"newBaseSettings", settings.xmpBase},
+                         {"newLookSettings", settings.xmpLook},
+                         {"newUserOrientation", settings.userOrientation},
+                         {"croppedWidth", settings.croppedWidth},
+                         {"croppedHeight", settings.croppedHeight},
+                         {"negativeIsInadequate", settings.negativeIsInadequate.has_value()},
+                         {"newPreview", lengthOf(*settings.preview)},
+                         {"newThumbnail", lengthOf(*settings.thumbnail)},
+                         {"newHighDpiThumbnail", lengthOf(*settings.highDpiThumbnail)}}},
+       {"saveStatus", status}});
+  auto noteAs = [status](const char* name) {
+    return [status, name](const Outcome& outcome) {
+      Table noted = status;
+      const auto* data = outcome[0].as<DataBlob>();
+      noted.set(name, std::string(outcome.status()) + " (" +
+                          (data ? lengthOf(*data) : outcome[0].toText()) + ") at " +
+                          LkDate::timeInIso8601Format());
+    };
+  };
+
+  // The renditions first: a document never names one that isn't there.
+  const NewRendition preview{"preview", AssetFields::preview, settings.preview};
+  const NewRendition thumbnail{"thumbnail", AssetFields::thumbnail, settings.thumbnail};
+  const NewRendition thumbnail2x{"thumbnail2x", AssetFields::thumbnail2x,
+                                 settings.highDpiThumbnail};
+  auto write = [cache = catalog_->docStore().dataCache()](const NewRendition& rendition) {
+    return [cache, rendition] {
+      log().debug("writing %s (MD5 = %s)", rendition.name, rendition.md5);
+      if (rendition.data->view().empty())
+        log().warn("Develop handed us a %s that is empty", rendition.name);
+      return cache->putP(rendition.md5, rendition.data);
+    };
+  };
+  auto written = write(preview)()
+                     ->observeP(noteAs("preview"))
+                     ->mapDataP(write(thumbnail))
+                     ->observeP(noteAs("thumbnail"));
+  written->mapDataP(write(thumbnail2x))->observeP(noteAs("thumbnail2x"))->runUntilDone();
+
+  Table overlay{{"develop", Table{{"xmpBase", settings.xmpBase},
+                                  {"xmpLook", settings.xmpLook},
+                                  {"userOrientation", settings.userOrientation},
+                                  {"croppedWidth", settings.croppedWidth},
+                                  {"croppedHeight", settings.croppedHeight}}}};
+  devSettingsLastSetAtRev.set(overlay, "pending");
+  std::optional<double> width = settings.croppedWidth;
+  std::optional<double> height = settings.croppedHeight;
+  if (!width || !height) {
+    auto size = ZuReferenceDimension::getReferenceDimensions(*settings.preview);
+    width = size ? std::optional<double>(size->width) : std::nullopt;
+    height = size ? std::optional<double>(size->height) : std::nullopt;
+  }
+  const auto epoch = HxZuRenditionServerUtils::currentEpoch(*catalog_);
+  for (const NewRendition* rendition : {&preview, &thumbnail, &thumbnail2x}) {
+    const Rendition& fields = rendition->fields;
+    fields.md5.set(overlay, rendition->md5);
+    fields.revId.set(overlay, "pending");
+    fields.size.set(overlay, static_cast<double>(rendition->data->view().size()));
+    if (epoch) fields.epoch.set(overlay, *epoch);
+    setOrRemove(overlay, fields.referenceWidth, width);
+    setOrRemove(overlay, fields.referenceHeight, height);
+    fields.zuUpdateRendition.remove(overlay);
+  }
+  if (const auto& wanted = settings.negativeIsInadequate) {
+    auto ask = [&](const Rendition& fields, double w, double h) {
+      fields.zuUpdateRendition.set(overlay, {{"width", w}, {"height", h}});
+    };
+    ask(AssetFields::thumbnail, wanted->thumbnailWidth, wanted->thumbnailHeight);
+    ask(AssetFields::preview, wanted->previewWidth, wanted->previewHeight);
+  }
+
+  auto save = [overlay, story = story_, catalog = catalog_, id = photoId_](const Table& before,
+                                                                           const Table& photo) {
+    Table edit = overlay;
+    const Table now = settingsOf(photo);
+    // The two texts take the place of the single one.
+    if (!LkTableUtils::derefOpt(photo, "develop", "TEMP_XMP").isAbsent()) tempXmp.set(edit, "");
+    Table entry = story;
+    entry.set("docValueAtSave", photo);
+    if (haveSameSettings(before, now)) {
+      log().debug("NOT flagging: \n\noriginal = %s\n\ncurrent = %s", before, now);
+    } else {
+      log().error("flagging conflict: \n\noriginal = %s\n\ncurrent = %s", before, now);
+      entry.set("generatingConflict", true);
+      Document::conflict.set(edit, {{"changedAtTime", photo["changedAtTime"]},
+                                    {"changedOnDevice", photo["changedOnDevice"]},
+                                    {"develop", photo["develop"]}});
+    }
+    entry.set("overlay", edit);
+    log().debug("writing new overlay %s", edit);
+    return catalog->docStore().applyOverlayToDocumentP({{"docType", Document::kAsset},
+                                                        {"docId", id},
+                                                        {"overlay", edit},
+                                                        {"addRevTimestamp", true}});
+  };
+  return written
+      ->mapDataP([=, opened = settings_, catalog = catalog_, id = photoId_] {
+        return opened->mapDataP([=](Table before) {
+          return ZuCatPhotoInfo::photoInfoP(*catalog, id)->mapDataP([=](Table photo) {
+            return save(before, photo);
+          });
+        });
+      })
+      ->observeP(noteAs("docValue"))
+      ->runUntilDoneP();
+}
+
+Promise<bool> ZuDevelopSession::wantsProxyP(Catalog& catalog, std::string_view photoId) {
+  return ZuCatPhotoInfo::photoInfoP(catalog, photoId)->mapDataP([](Table photo) {
+    constexpr double kProxySize = 2048;
+    auto either = [&](const Field<double>& cropped, const Field<double>& whole) {
+      if (auto size = cropped.in(photo)) return *size;
+      return whole.in(photo).value_or(0);
+    };
+    return either(croppedWidth, width) >= kProxySize || either(croppedHeight, height) >= kProxySize;
+  });
+}
+
+}  // namespace talvo

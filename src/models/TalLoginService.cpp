@@ -1,0 +1,215 @@
+#include "models/TalLoginService.h"
+
+#include "accounts/HxLoginProcess.h"
+#include "accounts/IdentityUrls.h"
+#include "accounts/TalZuSetup.h"
+#include "accounts/ZuAccountService.h"
+#include "catalog/ZuCatalogList.h"
+#include "documents/UserFields.h"
+#include "models/TalZuAccountService.h"
+#include "net/HxURI.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "runtime/HxZString.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+namespace {
+
+using View = Ref<LoginView>;
+using User = std::optional<Ref<ZuUser>>;
+
+constexpr const char* kProvider = "authentication_service";
+
+struct State final : ModuleState {
+  static State& current() { return Universe::current().state<State>(); }
+  State() {
+    TalZuSetup::setupCredentials();
+    // Another service may have another identity service.
+    service = LkPrefs::prefB("zuServerOverrideUrl")->onDataB([this](Value) { authUrl = nullptr; });
+  }
+  void letGo() override {
+    service = userWatch = nullptr;
+    authUrl = nullptr;
+    process = nullptr;
+    wanted.clear();
+  }
+  AnyBehavior service;
+  Promise<std::string, std::string> authUrl;  // asked once, unless that fails
+  Ref<HxLoginProcess> process;                // the sign-in that goes on
+  AnyBehavior userWatch;
+  ActionSlot wanted;  // what follows a sign-in
+  Log& log = LkLogging::log("TalLoginService");
+};
+
+Promise<std::string, std::string> authUrlP() {
+  State& state = State::current();
+  if (!state.authUrl || state.authUrl->isCanceled())
+    state.authUrl = ZuAccountService::getIvqAuthUrlP()
+                        ->observeP([&state](const Outcome& outcome) {
+                          if (!outcome.isData()) state.authUrl = nullptr;
+                        })
+                        ->runUntilDoneP();
+  return state.authUrl;
+}
+
+void carryOut(const View& view, const HxLoginProcess::Action& action) {
+  const auto& [name, first, second] = action;
+  State::current().log.debug("login action: %s", name);
+  if (name == "html") {
+    view->setTranslatedHtmlContent(second.toText(), first.toText());
+  } else if (name == "url") {
+    view->loadUrl(first.toText());
+  } else if (name == "javascript") {
+    view->runJavascriptWithWebView(first.toText());
+  } else if (name == "success") {
+    // The watch on the current user goes on from there.
+    ZuAccountService::storeNewIvqCredentialsP(first.toText(), second.toText())
+        ->observeP([view](const Outcome& outcome) {
+          if (outcome.isError()) view->loginFailed();
+        })
+        ->runUntilDone();
+  } else if (name == "failure" || name == "cancel") {
+    view->loginFailed();
+  }
+}
+
+// A new account gets a library.
+
+std::string firstLibraryName(const Value& profile) {
+  const Table account = profile.isTable() ? profile.table() : Table();
+  auto firstName = UserFields::firstName.in(account);
+  if (firstName && !firstName->empty())
+    return HxZString::fromZString("$$$/Tumblevane/DefaultCatalogFirstName=^1's Library",
+                                  *firstName);
+  return HxZString::fromZString("$$$/Tumblevane/DefaultCatalogFallbackName=My Library");
+}
+
+/// Gives its id, or nothing when the user has one already.
+AnyPromise makeFirstLibraryP(const Ref<ZuUser>& user) {
+  auto unlessThereIsOneP = [user](auto goOn) {
+    return ZuCatalogList::catalogsP(*user)->mapDataP([goOn](Table list) -> Resolution {
+      return list.empty() ? Resolution(goOn()) : Outcome::data(Value());
+    });
+  };
+  return unlessThereIsOneP([=] {
+    return user->userInfoP()->mapDataP([=](Value profile) {
+      // Another device of the user may have been faster.
+      return unlessThereIsOneP([=] {
+        return ZuCatalogList::createCatalogP(*user, {.name = firstLibraryName(profile)})
+            ->mapDataP([](std::string id, bool) { return id; });
+      });
+    });
+  });
+}
+
+void finishSignIn(const View& view, const Ref<ZuUser>& user) {
+  LkReactivePromiseBridge::behaviorToPromise(user->accountStatusB(),
+                                             [](Value status) { return !status.isAbsent(); })
+      ->mapDataP([user](std::string status) -> Resolution {
+        if (status != "created") return Outcome::data(false, Value());
+        return makeFirstLibraryP(user)->mapDataP(
+            [](Value libraryId) { return Outcome::data(true, libraryId); });
+      })
+      ->whenResolvedDo([view](const Outcome& outcome) {
+        if (!outcome.isData()) return view->loginFailed();
+        std::optional<std::string> libraryId;
+        if (outcome[1].isText())
+          TalZuAccountService::saveDefaultCatalog(*(libraryId = outcome[1].text()));
+        view->loginSucceeded(outcome[0].isTrue(), libraryId);
+      })
+      ->attachTo(State::current().wanted);
+}
+
+void beginSignIn(const View& view, const std::string& identityUrl,
+                 const std::optional<std::string>& provider) {
+  Ref<HxLoginProcess>& process = State::current().process;
+  process = make<HxLoginProcess>(identityUrl);
+  if (!provider) {
+    carryOut(view, process->translatePage("ivq_workflow"));
+  } else if (*provider == "zorvaId") {
+    LkPrefs::set(kProvider, *provider);
+    carryOut(view, process->translatePage("ivq_workflow_zorva"));
+  }
+}
+
+}  // namespace
+
+void TalLoginService::initLogin(const View& view, const std::optional<std::string>& provider) {
+  authUrlP()
+      ->mapP([=](const Outcome& found) {
+        State& state = State::current();
+        if (state.userWatch) state.userWatch->close();
+        const std::string identityUrl = found.isData() ? found[1].toText() : "";
+        state.userWatch = ZuAccountService::currentUserB()->onDataB([=, &state](User user) {
+          state.wanted.clear();
+          user ? finishSignIn(view, *user) : beginSignIn(view, identityUrl, provider);
+        });
+        return true;
+      })
+      ->runUntilDone();
+}
+
+void TalLoginService::webViewDidStartLoad(const View& view, std::string_view url) {
+  const Ref<HxLoginProcess> process = State::current().process;
+  if (!process) return;
+  const HxURI::Query query = HxURI::parseQueryString(NyUri(url).query.value_or(""));
+  if (auto named = query.find(kProvider); named != query.end())
+    LkPrefs::set(kProvider, named->second);
+  process->webViewDidStartLoadP(url)
+      ->mapDataP([view, process](Value, bool, bool, std::string action, Value first, Value second) {
+        carryOut(view, {action, first, second});
+        return true;
+      })
+      ->runUntilDone();
+}
+
+void TalLoginService::webViewDidFinishLoad(const View& view) {
+  view->modifyAnchorInWebView(HxLoginProcess::linkTargetScript());
+}
+
+void TalLoginService::loginClosing() { State::current().process = nullptr; }
+
+void TalLoginService::hasValidLogin(const View& view) {
+  authUrlP()
+      ->mapP([view](const Outcome& found) {
+        if (!found.isData()) {
+          view->receiveHasValidLogin(false, std::nullopt);
+          return true;
+        }
+        ZuAccountService::currentUserB()
+            ->mapSwitchB([](User user) -> Behavior<Value> {
+              if (!user) return Variable<Value>(Value(false));
+              return (*user)->hasValidConnectionToZuB()->mapB([id = (*user)->id()](bool isValid) {
+                return isValid ? Value(id) : Value(false);
+              });
+            })
+            ->onDataB([view](Value userId) {
+              view->receiveHasValidLogin(
+                  userId.isText(),
+                  userId.isText() ? std::optional(std::string(userId.text())) : std::nullopt);
+            });
+        return true;
+      })
+      ->runUntilDone();
+}
+
+Ref<HxModel> TalLoginService::model() {
+  auto urlP = [](std::string (*urlOf)(std::string_view base, std::string_view redirect)) {
+    return authUrlP()->mapDataP(
+        [urlOf](std::string, std::string base) { return urlOf(base, IdentityUrls::kRedirect); });
+  };
+  auto urlB = [&](auto urlOf) { return LkReactivePromiseBridge::promiseToBehavior(urlP(urlOf)); };
+  auto model = make<HxModel>(
+      LkReactive::tableB(Table{{"facebook", urlB(IdentityUrls::facebookUrl)},
+                               {"google", urlB(IdentityUrls::googleUrl)},
+                               {"zorvaId", IdentityUrls::kOwnPage},
+                               {"createAccount", urlB(IdentityUrls::createAccountUrl)}}));
+  model->onOpen("facebookUrl", "where sign-in with Facebook begins",
+                [urlP] { return AnyPromise(urlP(IdentityUrls::facebookUrl)); });
+  model->onOpen("googleUrl", "where sign-in with Google begins",
+                [urlP] { return AnyPromise(urlP(IdentityUrls::googleUrl)); });
+  return model;
+}
+
+}  // namespace talvo

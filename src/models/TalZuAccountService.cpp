@@ -1,0 +1,256 @@
+#include "models/TalZuAccountService.h"
+
+#include "accounts/TalZuSetup.h"
+#include "accounts/ZuAccountService.h"
+#include "accounts/ZuUserSettings.h"
+#include "bridge/PendingErrors.h"
+#include "catalog/ZuCatUsers.h"
+#include "catalog/ZuCatalogList.h"
+#include "platform/HxPlatformInfo.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "runtime/HxZString.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+namespace {
+
+using HxZString::fromZString;
+using User = std::optional<Ref<ZuUser>>;
+
+struct State final : ModuleState {
+  static State& current() { return Universe::current().state<State>(); }
+  State() {
+    TalZuSetup::setupCredentials();
+    users = ZuAccountService::currentUserB()->onDataB([](User user) {
+      if (user) ZuCatalogList::startWatchingForCatalogUpdates(**user);
+    });
+  }
+  void letGo() override { users = pushToken = reload = nullptr; }
+  // Each follows who is signed in.
+  AnyBehavior users;
+  AnyBehavior pushToken;
+  AnyBehavior reload;
+  Log& log = LkLogging::log("TalZuAccountService");
+};
+
+User currentUser() {
+  auto id = ZuAccountService::getCurrentUserId();
+  return id ? User(ZuUser::make(*id)) : std::nullopt;
+}
+Ref<ZuUser> neededUser() {
+  User user = currentUser();
+  if (!user) throw Error("Nobody is signed in");
+  return *user;
+}
+
+/// Does it for the user, and for each who signs in later, in place of what the slot did before.
+template <class F>
+void forEachUser(AnyBehavior& slot, F action) {
+  if (slot) slot->close();
+  slot = ZuAccountService::currentUserB()->onDataB([action](User user) {
+    if (user) action(**user);
+  });
+}
+
+/// Something of whoever is signed in.
+template <class F>
+Behavior<Value> ofUserB(const Value& otherwise, F follow) {
+  return Behavior<Value>(
+      AnyBehavior(ZuAccountService::currentUserB()->mapSwitchB([=](User user) -> Behavior<Value> {
+        return user ? follow(*user) : Variable<Value>(otherwise);
+      })));
+}
+
+Behavior<Value> hasValidLoginB() {
+  return ofUserB(false, [](const Ref<ZuUser>& user) { return user->hasValidConnectionToZuB(); });
+}
+
+std::string defaultCatalogKey(const std::string& userId) { return "CurrentCatalogFor" + userId; }
+
+// Invitations.
+
+AnyPromise acceptInvitationP(const std::string& libraryId) {
+  return ZuCatalogList::acceptCatalogInviteP(*neededUser(), libraryId)
+      ->observeP(TalErrors::postOnError(
+          {.title = fromZString("$$$/Tumblevane/CatalogInvitation/AcceptErrorTitle=Could not "
+                                "accept invitation"),
+           .message = fromZString(
+               "$$$/Tumblevane/CatalogInvitation/AcceptErrorMessage=There was an error accepting "
+               "the invitation. Please check your network connection and try again.")}));
+}
+
+AnyPromise declineInvitationP(const std::string& libraryId) {
+  const Ref<ZuUser> user = neededUser();
+  return LkReactivePromiseBridge::behaviorToPromise(
+             user->emailB(), [](std::string_view email) { return !email.empty(); })
+      ->mapDataP([=](std::string email) {
+        auto catalog = ZuCatalogServiceImp::openDirectly(libraryId, user);
+        return ZuCatUsers::removeUserP_knownNonOwner(*catalog, email)
+            ->observeP([=](const Outcome& outcome) {
+              catalog->close();
+              if (!outcome.isData()) return;
+              ZuCatalogList::requestSharedCatalogReload(*user);
+              ZuCatalogList::requestCatalogReload(*user);
+            });
+      })
+      ->observeP(TalErrors::postOnError(
+          {.title = fromZString("$$$/Tumblevane/CatalogInvitation/RejectErrorTitle=Could not "
+                                "reject invitation"),
+           .message = fromZString(
+               "$$$/Tumblevane/CatalogInvitation/RejectErrorMessage=There was an error rejecting "
+               "the invitation. Please check your network connection and try again.")}));
+}
+
+AnyBehavior ownerNameB(const Ref<ZuUser>& user, const Value& libraryId) {
+  return LkReactivePromiseBridge::promiseToBehavior(
+      ZuCatalogList::catalogUsersP(*user, libraryId.text())->mapDataP([](Table users) -> Value {
+        for (const Value& member : users.items())
+          if (member.isTable() && member.table()["role"] == "owner")
+            return member.table()["full_name"];
+        return {};
+      }));
+}
+
+bool isAccepted(const Value& library) { return library.table()["acceptedInvite"].isTrue(); }
+
+Behavior<Value> acceptedB(const Ref<ZuUser>& user) {
+  return ZuCatalogList::catalogsSharedWithUserB(*user)->mapB([](Value list) -> Value {
+    if (!list.isTable()) return {};
+    Table accepted;
+    for (const Value& library : list.table().items())
+      if (isAccepted(library)) accepted.append(library);
+    return accepted;
+  });
+}
+
+Behavior<Value> invitationsB(const Ref<ZuUser>& user) {
+  return Behavior<Value>(AnyBehavior(
+      ZuCatalogList::catalogsSharedWithUserB(*user)->mapSwitchB([user](Value list) -> AnyBehavior {
+        if (!list.isTable()) return LkReactive::constantB();
+        Table invitations;
+        for (const Value& library : list.table().items()) {
+          if (isAccepted(library)) continue;
+          Table invitation = library.table().copy();
+          invitation.set("ownerFullName", ownerNameB(user, invitation["id"]));
+          invitations.append(invitation);
+        }
+        return LkReactive::tableB(invitations);
+      })));
+}
+
+}  // namespace
+
+// Signing out.
+
+AnyPromise TalZuAccountService::logoutP() {
+  State& state = State::current();
+  User current = currentUser();
+  if (!current) return LkPromises::resolvedPromiseP(Outcome::data(Value()));
+  const Ref<ZuUser> user = *current;
+  LkPrefs::set("login_clearCookiesBeforeNextLogin", true);
+  return ZuUserSettings::deleteDeviceTokenP(*user)
+      ->mapP([user](const Outcome& deleted) -> Resolution {
+        if (deleted.isError() && deleted.message() != "no_token") return deleted;
+        ZuCatalogList::stopWatchingForCatalogUpdates(*user);
+        return user->logoutP();
+      })
+      ->observeP([&state](const Outcome& outcome) {
+        if (!outcome.isError()) return;
+        state.log.error("Error logging out: %s", outcome.message());
+        // There was nothing to sign out of.
+        if (LkOAuth2Session::isWithoutTokens(outcome)) return;
+        TalErrors::post(
+            {.title = fromZString("$$$/Logout/Error/Title=Error Logging Out"),
+             .message = fromZString("$$$/Logout/Error/Message=Logout could not be completed. "
+                                    "Check your network connection and try again."),
+             .type = "toast"});
+      });
+}
+
+void TalZuAccountService::logoutForRelogin() {
+  if (User user = currentUser()) (*user)->logoutP()->runUntilDone();
+}
+
+void TalZuAccountService::saveDefaultCatalog(std::string_view libraryId) {
+  if (auto user = ZuAccountService::getCurrentUserId())
+    LkPrefs::set(defaultCatalogKey(*user), libraryId);
+}
+
+// The models.
+
+Ref<HxModel> TalZuAccountService::appStateModel() {
+  State& state = State::current();
+  auto user = ZuAccountService::currentUserB();
+  auto model = make<HxModel>(LkReactive::tableB(
+      Table{{"currentUserId",
+             user->mapB([](User user) { return user ? Value((*user)->id()) : Value(); })},
+            {"hasValidLogin", hasValidLoginB()},
+            {"authentication_service", LkPrefs::prefB("authentication_service")},
+            {"defaultCatalogId", user->mapB([](User user) {
+               return user ? LkPrefs::get(defaultCatalogKey((*user)->id())) : Value();
+             })}}));
+
+  model->onOpen("libraryList", "the user's libraries, and invitations", libraryListModel);
+  model->onOpen("validateCatalogId(libraryId)", "whether the user may open a library",
+                [](std::string libraryId) -> AnyPromise {
+                  User user = currentUser();
+                  if (!user) return LkPromises::resolvedPromiseP(Outcome::data(false, "no_user"));
+                  return ZuCatalogList::canAccessP(**user, libraryId);
+                });
+  model->onOpen("findCatalogToSwitchTo", "a library to open", []() -> AnyPromise {
+    User user = currentUser();
+    if (!user) return LkPromises::resolvedPromiseP(Outcome::data(Value()));
+    return ZuCatalogList::catalogsP(**user)->mapDataP(
+        [](Table list) { return list.empty() ? Value() : list[1].table()["id"]; });
+  });
+  model->onOpen("userInfo", "the user's account",
+                [] { return AnyPromise(neededUser()->userInfoP()); });
+  model->onOpen("currentUserAccessToken", "for requests that the host makes itself",
+                [] { return AnyPromise(ZuAccountService::getCurrentUserAccessTokenP()); });
+
+  model->onEvent("logoutForRelogin", "signs out, to sign in again", logoutForRelogin);
+  model->onEvent("registerDeviceToken(token)", "has push messages sent to this device",
+                 [&state](Value token) {
+                   forEachUser(state.pushToken, [&state, token](ZuUser& user) {
+                     auto& platform = HxPlatformInfo::current();
+                     ZuUserSettings::registerDeviceTokenP(user, platform.appIdentifier.value_or(""),
+                                                          "production", token)
+                         ->observeP([&state](const Outcome& outcome) {
+                           if (outcome.isError())
+                             state.log.error("Error Registering Token: %s", outcome.message());
+                         })
+                         ->runUntilDone();
+                   });
+                 });
+  model->onEvent("saveDefaultCatalog(libraryId)", "chooses the library that the app opens",
+                 [](std::string_view libraryId) { saveDefaultCatalog(libraryId); });
+  model->onEvent("updateCatalogList", "has the lists of libraries fetched", [&state] {
+    forEachUser(state.reload, [](ZuUser& user) {
+      ZuCatalogList::requestSharedCatalogReload(user);
+      ZuCatalogList::requestCatalogReload(user);
+    });
+  });
+  return model;
+}
+
+Ref<HxModel> TalZuAccountService::libraryListModel() {
+  State::current();
+  auto model = make<HxModel>(LkReactive::tableB(
+      Table{{"hasValidLogin", hasValidLoginB()},
+            {"ownedCatalogs", ZuCatalogList::currentUserCatalogsB()},
+            {"acceptedSharedCatalogs", ofUserB({}, acceptedB)},
+            {"invitations", ofUserB({}, invitationsB)},
+            {"canCreateCatalog", ZuAccountService::currentUserB()->toBooleanB()}}));
+  model->onOpen("confirmCanCreateLibrary", "whether somebody is signed in", [] {
+    return LkPromises::resolvedPromiseP(Outcome::data(currentUser().has_value()));
+  });
+  model->onOpen("acceptInvitation(libraryId)", "joins a library", acceptInvitationP);
+  model->onOpen("declineInvitation(libraryId)", "refuses an invitation", declineInvitationP);
+  model->onEvent("updateInvitationsNow", "has the invitations fetched", [] {
+    if (User user = currentUser()) ZuCatalogList::requestSharedCatalogReload(**user);
+  });
+  return model;
+}
+
+}  // namespace talvo

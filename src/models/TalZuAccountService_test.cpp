@@ -1,0 +1,90 @@
+#include "models/TalZuAccountService.h"
+
+#include "models/AccountFixture.h"
+
+namespace talvo {
+namespace {
+
+using namespace TalZuAccountService;
+
+struct TalZuAccountServiceTest : AccountFixture {
+  TalZuAccountServiceTest() {
+    ada = cloud.signUp("ada@example.com", "secret", "Ada", "Example");
+    ben = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
+    for (auto& [owner, library] : {std::pair(ada, norway), {ada, sweden}, {ben, home}})
+      cloud.answer(owner.request("PUT", "/v1.0/catalogs/" + library,
+                                 R"({"name":")" + library.substr(0, 1) + R"("})"));
+  }
+  void send(const Ref<HxModel>& model, const char* event, const Value& value) {
+    if (auto rest = model->events.at(event)(Args(&value, 1))) rest->runUntilDone();
+  }
+  std::string answerOf(const Ref<HxModel>& model, const char* selector, const Value& value) {
+    return outcomeOf(model->models.at(selector)(Args(&value, 1)).promise);
+  }
+  int registrations() {
+    int count = 0;
+    for (const auto& served : cloud.served()) {
+      bool isDevice = served.request.url.find("/devices") != std::string::npos;
+      if (isDevice) count += served.status == 201 ? 1 : served.status == 204 ? -1 : 0;
+    }
+    return count;
+  }
+
+  cloud::User ada, ben;
+  const std::string norway = std::string(32, 'a'), sweden = std::string(32, 'b'),
+                    home = std::string(32, 'c');
+};
+
+TEST_F(TalZuAccountServiceTest, SignsOutOnlyWhenPushMessagesEnd) {
+  ASSERT_TRUE(signIn("username=ada%40example.com&password=secret")) << view->told;
+  Ref<HxModel> state = appStateModel();
+  EXPECT_TRUE(shows(state, "currentUserId = \"" + ada.id));
+  send(state, "registerDeviceToken", "token");
+  EXPECT_TRUE(world.runUntil([&] { return registrations() == 1; }));
+  world.runFor(5);
+
+  Ref<HxModel> errors = TalErrors::pendingErrorsModel();
+  device.reachability().set("unreachable");
+  EXPECT_THAT(outcomeOf(logoutP()), testing::StartsWith("error"));
+  EXPECT_TRUE(shows(errors, "Logout could not be completed. Check your network connection"));
+  EXPECT_EQ(LkPrefs::get("currentUserId"), ada.id);
+
+  device.reachability().set("wifi");
+  EXPECT_EQ(outcomeOf(logoutP()), "data, done");
+  EXPECT_EQ(registrations(), 0);
+  EXPECT_TRUE(device.keychain().entries.empty());
+  EXPECT_TRUE(shows(state, "hasValidLogin = false"));
+  EXPECT_EQ(answerOf(state, "validateCatalogId", norway), "data, false, no_user");
+  errors->close();
+  state->close();
+}
+
+TEST_F(TalZuAccountServiceTest, ShowsInvitations) {
+  ASSERT_TRUE(signIn("username=ben%40example.com&password=secret")) << view->told;
+  Ref<HxModel> libraries = libraryListModel();
+  for (const std::string& library : {norway, sweden})
+    cloud.answer(ada.request("POST", "/v1.0/catalogs/" + library,
+                             R"({"users":["+mailto:ben@example.com"]})"));
+  auto has = [&](const char* list, const std::string& library) {
+    const Value known = libraries->valueB->valueNow().table()[list];
+    return known.isTable() && std::ranges::any_of(known.table().items(), [&](const Value& entry) {
+             return entry.table()["id"] == library &&
+                    (list != std::string("invitations") ||
+                     entry.table()["ownerFullName"] == "Ada Example");
+           });
+  };
+  EXPECT_TRUE(world.runUntil(
+      [&] { return has("invitations", norway) && has("invitations", sweden); }, 120));
+
+  EXPECT_EQ(answerOf(libraries, "acceptInvitation", norway), "data, true");
+  EXPECT_EQ(answerOf(libraries, "declineInvitation", sweden), "data, true");
+  EXPECT_TRUE(world.runUntil([&] {
+    return has("acceptedSharedCatalogs", norway) && !has("invitations", norway) &&
+           !has("invitations", sweden) && !has("acceptedSharedCatalogs", sweden);
+  }));
+  EXPECT_TRUE(has("ownedCatalogs", home));
+  libraries->close();
+}
+
+}  // namespace
+}  // namespace talvo
