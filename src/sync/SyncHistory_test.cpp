@@ -8,13 +8,20 @@
 //
 // scripts/histories runs new seeds on all cores.
 
+#include <array>
 #include <set>
 
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatComments.h"
+#include "catalog/ZuCatConflicts.h"
+#include "catalog/ZuCatCopying.h"
+#include "catalog/ZuCatDateCorrection.h"
+#include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatEvents.h"
 #include "catalog/ZuCatFavorites.h"
 #include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuCatSharing.h"
+#include "catalog/ZuDevelopSession.h"
 #include "core/Format.h"
 #include "core/JsonNull.h"
 #include "core/LkTableUtils.h"
@@ -43,14 +50,17 @@ struct Numbers {
 
 constexpr int kSteps = 100;
 
-struct SyncHistoryTest : SyncFixture, testing::WithParamInterface<int> {
-  SyncHistoryTest() : SyncFixture(static_cast<uint64_t>(GetParam()) + 1) {
+struct History : SyncFixture {
+  explicit History(int seed) : SyncFixture(static_cast<uint64_t>(seed) + 1), seed(seed) {
     const std::string users = "/v1.0/catalogs/" + catalogId;
     cloud.answer(ann.request("POST", users, R"({"users":["+mailto:ben@example.com"]})"));
     cloud.answer(ben.request("POST", users, R"({"sharing":{"state":"accepted"}})"));
     for (const char* name : {"phone", "tablet", "laptop"}) add(name, ann);
     add("ben's phone", ben);
   }
+
+  const int seed;
+  void TestBody() override {}
 
   // Chance. Each step has its own, so that it stays what it is when others are left out.
 
@@ -104,64 +114,121 @@ struct SyncHistoryTest : SyncFixture, testing::WithParamInterface<int> {
     const std::vector<std::string> photos = d.column("SELECT docId FROM coreInfo");
     const std::vector<std::string> albums = d.column("SELECT docId FROM albums");
     const std::string photo = pick(photos), album = pick(albums);
-    const int kind = pick(14);
-    if (photo.empty() || kind == 0) {
-      std::string id;
-      edit(number, "photo", "new", [&] {
-        id = LkIdGenerator::uuidInLowercaseHex();
-        return d.importP(id, "20" + std::to_string(10 + pick(15)) + "-05-02T08:07:06");
-      });
-      edits.back().what += " " + id;
-    } else if (kind <= 3) {
-      edit(number, "caption of " + photo, value,
-           [&] { return ZuCatPhotoInfo::setAssetCaptionP(*d.catalog, photo, value); });
-    } else if (kind == 4) {
-      edit(number, "event of " + photo, value, [&] {
-        return ZuCatEvents::attachEventToPhotosP(*d.catalog, Table::list({photo}), value);
-      });
-    } else if (kind == 5) {
-      const bool isOne = pick(2) == 0;
-      edit(number, "favorite of " + photo + " for " + (number == 3 ? "ben" : "ann"),
-           isOne ? "true" : "nil",
-           [&] { return ZuCatFavorites::setMyFavoriteP(*d.catalog, photo, isOne); });
-    } else if (kind == 6) {
-      edit(number, "comment on " + photo, value,
-           [&] { return ZuCatComments::addCommentP(*d.catalog, "", photo, value); });
-    } else if (kind == 7) {
-      const std::string comment = pick(d.column("SELECT docId FROM comment"));
-      if (comment.empty()) return;
-      deleted.insert(derefOpt(d.document("comment", comment), "body").toText());
-      edit(number, "comment " + comment, "deleted",
-           [&] { return ZuCatComments::deleteCommentP(*d.catalog, comment); });
-    } else if (kind == 8) {
-      deleted.insert(photo);
-      edit(number, "photo " + photo, "deleted", [&] {
-        return d.writeP("asset", photo, {{"_deleted", true}});
-      });
-    } else if (album.empty() || kind == 9) {
-      edit(number, "album", value, [&] { return ZuCatAlbums::createAlbumP(*d.catalog, value); });
-    } else if (kind == 10) {
-      edit(number, "name of " + album, value,
-           [&] { return ZuCatAlbums::renameAlbumP(*d.catalog, album, value); });
-    } else if (kind == 11 && pick(3) == 0) {
-      deleted.insert(album);
-      edit(number, "album " + album, "deleted",
-           [&] { return ZuCatAlbums::deleteAlbumP(*d.catalog, album); });
-    } else if (kind == 12) {
-      deleted.insert(photo + " in " + album);
-      edit(number, photo + " in " + album, "removed", [&] {
-        return ZuCatAlbums::removeAssetsFromAlbumP(*d.catalog, album, Table::list({photo}));
-      });
-    } else {
-      edit(number, photo + " in " + album, "added",
-           [&] { return ZuCatAlbums::addAssetsToAlbumP(*d.catalog, album, Table::list({photo})); });
+    auto onPhoto = [&](const char* field, const std::string& to, const auto& makePromise) {
+      edit(number, std::string(field) + " of " + photo, to, makePromise);
+    };
+    ZuCatalogService& catalog = *d.catalog;
+    const int kind = photo.empty() ? 0 : pick(20);
+    switch (kind) {
+      case 0: {
+        const std::string id = d.in([] { return LkIdGenerator::uuidInLowercaseHex(); });
+        return edit(number, "photo " + id, "new", [&] {
+          return d.importP(id, "20" + std::to_string(10 + pick(15)) + "-05-02T08:07:06");
+        });
+      }
+      case 1:
+      case 2:
+      case 3:
+        return onPhoto("caption", value,
+                       [&] { return ZuCatPhotoInfo::setAssetCaptionP(catalog, photo, value); });
+      case 4:
+        return onPhoto("event", value, [&] {
+          return ZuCatEvents::attachEventToPhotosP(catalog, Table::list({photo}), value);
+        });
+      case 5:
+        return onPhoto("favorite", "changed", [&] {
+          return ZuCatFavorites::setMyFavoriteP(catalog, photo, pick(2) == 0);
+        });
+      case 6:
+        return onPhoto("flag", "changed", [&] {
+          return ZuCatFavorites::setMyFlagP(catalog, photo, pick(2) == 0 ? "pick" : "reject");
+        });
+      case 7:
+        return onPhoto("date", "changed", [&] {
+          return ZuCatDateCorrection::correctCaptureDateP(
+              catalog, Table::list({photo}),
+              "19" + std::to_string(10 + pick(90)) + "-01-01T00:00:00");
+        });
+      case 8:
+        return onPhoto("look", value, [&] { return developP(catalog, photo, value); });
+      case 9:
+        return onPhoto("copy", "new", [&] { return ZuCatCopying::copyPhotoP(catalog, photo); });
+      case 10:
+        return onPhoto("comment", value,
+                       [&] { return ZuCatComments::addCommentP(catalog, "", photo, value); });
+      case 11: {
+        const std::string comment = pick(d.column("SELECT docId FROM comment"));
+        if (comment.empty()) return;
+        deleted.insert(derefOpt(d.document("comment", comment), "body").toText());
+        return edit(number, "comment " + comment, "deleted",
+                    [&] { return ZuCatComments::deleteCommentP(catalog, comment); });
+      }
+      case 12:
+        deleted.insert(photo);
+        return edit(number, "photo " + photo, "deleted",
+                    [&] { return ZuCatDeletion::deletePhotoP(catalog, photo); });
+      case 13: {
+        const bool isAlbum = !album.empty() && pick(2) == 0;
+        const auto item = isAlbum ? ZuCatSharing::album(album) : ZuCatSharing::asset(photo);
+        const bool isShared = pick(3) > 0;
+        return edit(number, "share of " + item.id, isShared ? "made" : "ended",
+                    [&]() -> AnyPromise {
+                      if (isShared) return ZuCatSharing::shareP(catalog, item);
+                      return ZuCatSharing::unshareP(catalog, item);
+                    });
+      }
+      default:
+        editAlbum(number, album, photo, value);
     }
+  }
+
+  void editAlbum(int number, const std::string& album, const std::string& photo,
+                 const std::string& value) {
+    ZuCatalogService& catalog = *device(number).catalog;
+    switch (album.empty() ? 0 : pick(10)) {
+      case 0:
+        return edit(number, "album", value,
+                    [&] { return ZuCatAlbums::createAlbumP(catalog, value); });
+      case 1:
+      case 2:
+        return edit(number, "name of " + album, value,
+                    [&] { return ZuCatAlbums::renameAlbumP(catalog, album, value); });
+      case 3:
+        deleted.insert(album);
+        return edit(number, "album " + album, "deleted",
+                    [&] { return ZuCatAlbums::deleteAlbumP(catalog, album); });
+      case 4:
+      case 5:
+        return edit(number, photo + " in " + album, "removed", [&] {
+          return ZuCatAlbums::removeAssetsFromAlbumP(catalog, album, Table::list({photo}));
+        });
+      default:
+        return edit(number, photo + " in " + album, "added", [&] {
+          return ZuCatAlbums::addAssetsToAlbumP(catalog, album, Table::list({photo}));
+        });
+    }
+  }
+
+  static Promise<void> developP(ZuCatalogService& catalog, const std::string& photo,
+                                const std::string& look) {
+    auto session = make<ZuDevelopSession>(catalog, photo);
+    auto picture = [&](const char* name) { return LkData::make("\xff\xd8\xff" + look + name); };
+    auto saved = session->saveAndCloseP({.xmpBase = look,
+                                         .xmpLook = look,
+                                         .userOrientation = 1,
+                                         .preview = picture("preview"),
+                                         .thumbnail = picture("thumbnail"),
+                                         .highDpiThumbnail = picture("thumbnail2x"),
+                                         .croppedWidth = 300,
+                                         .croppedHeight = 200});
+    session->close();
+    return saved;
   }
 
   // What goes wrong.
 
-  int lostAnswers = 0;
-  int kills = 0;
+  /// How often something may have been done without a device hearing of it.
+  int interruptions = 0;
 
   void failSomehow() {
     cloud::Fault fault{.method = pick(2) == 0 ? "PUT" : "*",
@@ -184,7 +251,7 @@ struct SyncHistoryTest : SyncFixture, testing::WithParamInterface<int> {
         break;
       case 3:
         fault.losesAnswer = true;
-        lostAnswers += static_cast<int>(fault.times);
+        interruptions += static_cast<int>(fault.times);
         what = "lost answers";
         break;
       case 4:
@@ -193,6 +260,7 @@ struct SyncHistoryTest : SyncFixture, testing::WithParamInterface<int> {
         break;
       default:
         fault.delay = 5 + pick(100);
+        interruptions += static_cast<int>(fault.times);
         what = "slow answers";
     }
     tell("service: " + what + " for " + fault.method + " " + fault.path + ", " +
@@ -202,7 +270,7 @@ struct SyncHistoryTest : SyncFixture, testing::WithParamInterface<int> {
 
   void kill(int number) {
     Device& d = device(number);
-    kills++;
+    interruptions++;
     tell(nameOf(number) + ": killed");
     d.process->disk().faults = {.worksFor = random() % 60};
     world.runFor(pick(20) / 10.0);
@@ -213,6 +281,7 @@ struct SyncHistoryTest : SyncFixture, testing::WithParamInterface<int> {
 
   void signOutAndIn(int number) {
     Device& d = device(number);
+    interruptions++;
     tell(nameOf(number) + ": signs out and in");
     d.in([&] { ZuAccountService::setCurrentUser({}); });
     world.runFor(pick(20));
@@ -221,7 +290,7 @@ struct SyncHistoryTest : SyncFixture, testing::WithParamInterface<int> {
   }
 
   void step(int number) {
-    random.seed(static_cast<uint64_t>(GetParam()) * 1000 + static_cast<uint64_t>(number));
+    random.seed(static_cast<uint64_t>(seed) * 1000 + static_cast<uint64_t>(number));
     const int on = pick(devices.size());
     sim::SimulatedReachability& way = device(on).process->reachability();
     const int kind = pick(100);
@@ -229,6 +298,7 @@ struct SyncHistoryTest : SyncFixture, testing::WithParamInterface<int> {
       editAnything(on);
     } else if (kind < 85) {
       way.set(way.status() == "wifi" ? "unreachable" : "wifi");
+      interruptions++;
       tell(nameOf(on) + ": " + way.status());
     } else if (kind < 93) {
       failSomehow();
@@ -237,6 +307,7 @@ struct SyncHistoryTest : SyncFixture, testing::WithParamInterface<int> {
     } else if (kind < 99) {
       signOutAndIn(on);
     } else {
+      interruptions++;
       tell("service: killed");
       cloud.kill();
       world.runFor(pick(30));
@@ -252,14 +323,13 @@ struct SyncHistoryTest : SyncFixture, testing::WithParamInterface<int> {
       Device& d = device(number);
       for (const std::string& photo :
            d.column("SELECT docId FROM zuUploadStatus WHERE zuUploadStatus == '_conflict'")) {
-        const char* choice = pick(2) == 0 ? "local" : "server";
+        const char* choice = std::array{"local", "server", "fork"}[pick(3)];
         tell(nameOf(number) + ": conflict of " + photo + " resolved with " + choice);
         for (Edit& edit : edits)
           if (edit.what.find(photo) != std::string::npos) edit.isGivenUp = true;
-        const auto counter =
-            static_cast<int64_t>(d.document("asset", photo)["_changeCounter"].number());
         d.outcomeOf([&] {
-          return d.catalog->shared()->docStore().resolveConflictP("asset", photo, counter, choice);
+          return ZuCatConflicts::resolveConflictP(*d.catalog, photo,
+                                                  ZuCatConflicts::resolveWithOf(choice));
         });
       }
     }
@@ -319,13 +389,24 @@ struct SyncHistoryTest : SyncFixture, testing::WithParamInterface<int> {
       for (auto [key, value] : derefOpt(there, "payload").table())
         if (value != JsonNull::value() && !(value.isTable() && value.table().empty()))
           EXPECT_EQ(onOneLine(document[key]), onOneLine(value)) << key.toText() << " of " << id;
-      EXPECT_EQ(derefOpt(there, "files", "/rels/master"),
-                derefOpt(document, "importSource", "sha256"))
+      if (const Value look = derefOpt(document, "develop", "xmpBase"); look.isText() && !isCopy(id))
+        EXPECT_EQ(derefOpt(there, "files", "/rels/rendition_type/1024").toText(),
+                  HxDigest::digest("\xff\xd8\xff" + look.toText() + "preview", "SHA256").hex)
+            << "preview of " << id << ", which looks like " << look.toText();
+      const Value original = derefOpt(there, "files", "/rels/master");
+      // A copy of what somebody else has deleted meanwhile may come too late.
+      if (original.isAbsent() && isCopy(id)) continue;
+      EXPECT_EQ(original.toText(), derefOpt(document, "importSource", "sha256").toText())
           << "original of " << id;
     }
     for (auto [id, value] : service)
       EXPECT_TRUE(expected.contains(id.toText()))
           << "only the service has " << id.toText() << " " << onOneLine(value);
+  }
+
+  bool isCopy(const std::string& photo) const {
+    return std::ranges::none_of(edits,
+                                [&](const Edit& edit) { return edit.what == "photo " + photo; });
   }
 
   /// What the service has been sent, and carried out.
@@ -334,6 +415,25 @@ struct SyncHistoryTest : SyncFixture, testing::WithParamInterface<int> {
     for (const cloud::Served& served : cloud.served())
       if (served.status >= 200 && served.status < 300) bodies += served.request.body.view();
     return bodies;
+  }
+  /// Originals, and edits that can be told from all others, were sent again only if somebody may
+  /// not have heard that they had arrived.
+  void expectWorkIsDoneOnce() {
+    std::map<std::string, int> times;
+    for (const cloud::Served& served : cloud.served()) {
+      if (served.status < 200 || served.status >= 300 || served.request.method == "GET") continue;
+      const std::string& url = served.request.url;
+      const size_t revision = url.find("/revisions/");
+      std::string work = url.substr(0, revision);
+      if (url.ends_with("/master")) {
+        work += "/master";
+      } else if (served.request.body.view().find("v\"") != std::string_view::npos) {
+        work += served.request.body.view();
+      } else {
+        continue;
+      }
+      EXPECT_LE(++times[work], 1 + interruptions) << work;
+    }
   }
   static std::string idIn(const std::string& what) { return what.substr(what.rfind(' ') + 1); }
 
@@ -366,7 +466,7 @@ struct SyncHistoryTest : SyncFixture, testing::WithParamInterface<int> {
       if (!edit.isAccepted || edit.isGivenUp || deleted.contains(edit.value)) continue;
       if (edit.value == "deleted") {
         EXPECT_TRUE(service[id].isAbsent()) << edit.what << " is still there";
-      } else if (edit.value == "new") {
+      } else if (edit.value == "new" && edit.what.starts_with("photo")) {
         EXPECT_TRUE(deleted.contains(id) || service[id].isTable()) << edit.what << " is lost";
       } else if (edit.value == "added" || edit.value == "removed") {
         expectMembership(edit);
@@ -383,13 +483,15 @@ struct SyncHistoryTest : SyncFixture, testing::WithParamInterface<int> {
     }
   }
 
+  void run();
+
   double begun = world.now();
   cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
 };
 
-TEST_P(SyncHistoryTest, EndsInAgreement) {
+void History::run() {
   const Numbers steps(std::getenv("SYNC_STEPS"), "0-1000");
-  random.seed(static_cast<uint64_t>(GetParam()));
+  random.seed(static_cast<uint64_t>(seed));
   for (int i = 0; i < 5; i++) {
     Device& phone = device(0);
     phone.in([&] {
@@ -414,6 +516,7 @@ TEST_P(SyncHistoryTest, EndsInAgreement) {
   const Table service = cloud.contentsOf(catalogId);
   expectAgreement(service);
   expectNothingIsLost(service);
+  expectWorkIsDoneOnce();
 
   const auto counters = changeCounters();
   cloud.served().clear();
@@ -422,7 +525,30 @@ TEST_P(SyncHistoryTest, EndsInAgreement) {
   for (const cloud::Served& served : cloud.served())
     EXPECT_TRUE(served.request.method == "GET")
         << served.request.method << " " << served.request.url;
-  if (HasFailure()) std::cout << "seed " << GetParam() << "\n" << told;
+  if (HasFailure()) std::cout << "seed " << seed << "\n" << told;
+}
+
+struct SyncHistoryTest : testing::TestWithParam<int> {};
+
+TEST_P(SyncHistoryTest, EndsInAgreement) {
+  History history(GetParam());
+  history.run();
+  history.TearDown();
+}
+
+TEST(SyncHistoriesTest, SendTheSameRequestsForOneSeed) {
+  std::string requests[2];
+  for (std::string& sent : requests) {
+    History history(3);
+    history.world.network().fate = [&](const HttpRequest& request) {
+      sent += request.method + " " + request.url + "\n";
+      return sim::Network::Fate::arrives;
+    };
+    history.run();
+    history.TearDown();
+  }
+  EXPECT_FALSE(requests[0].empty());
+  EXPECT_TRUE(requests[0] == requests[1]);
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, SyncHistoryTest,

@@ -118,9 +118,7 @@ Promise<void> UploadSteps::uploadCommentP(const Ref<Upload>& upload) {
 namespace {
 
 // What a new space shares, and the memberships that come with it.
-constexpr Field<std::string_view> kAlbum{"_localOnly", "album", "albumId"};
 constexpr Field<std::string_view> kSpaceAlbum{"_localOnly", "album", "space_album_id"};
-constexpr Field<std::string_view> kAsset{"_localOnly", "asset", "assetId"};
 constexpr Field<std::string_view> kSpaceAsset{"_localOnly", "asset", "space_asset_id"};
 
 /// Another space shares the same already: this one goes, with its membership.
@@ -149,7 +147,7 @@ Promise<void> UploadSteps::uploadSpaceP(const Ref<Upload>& upload) {
   upload->nop = false;
   HttpOptions options = jsonOptions(methodFor(space));
   if (options.requestMethod == "PUT") {
-    const auto album = kAlbum.in(space), asset = kAsset.in(space);
+    const auto album = SpaceFields::localAlbum.in(space), asset = SpaceFields::localAsset.in(space);
     Table resources;
     if (album)
       resources.append(
