@@ -35,6 +35,8 @@ inline constexpr Field<Text> importTimestamp{"importSource", "importTimestamp"};
 inline constexpr Field<Text> copyTimestamp{"importSource", "copyTimestamp"};
 inline constexpr Field<Text> contentType{"importSource", "contentType"};
 inline constexpr Field<Text> fileName{"importSource", "fileName"};
+inline constexpr Field<double> fileSize{"importSource", "fileSize"};                ///< in bytes
+inline constexpr Field<Text> fileCreationDate{"importSource", "fileCreationDate"};  ///< local
 inline constexpr Field<Text> sha256{"importSource", "sha256"};
 inline constexpr Field<Text> originalStatus{"importSource", "originalStatus"};  ///< "lost", or none
 inline constexpr Field<Text> subtype{"_serverProvidedMetadata", "subtype"};     ///< "jpeg", "video"

@@ -9,6 +9,7 @@
 #include "docstore/DocStoreModules.h"
 #include "host/CloudAccess.h"
 #include "images/ImagesModules.h"
+#include "media/MediaModules.h"
 #include "models/Models.h"
 #include "net/CurlHttp.h"
 #include "net/NetModules.h"
@@ -19,6 +20,7 @@
 #include "platform/linux/LinuxSystem.h"
 #include "runtime/AnalyticsFile.h"
 #include "runtime/RuntimeModules.h"
+#include "sync/SyncModules.h"
 #include "tools/ToolsModules.h"
 
 namespace talvo {
@@ -66,6 +68,8 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   ImagesModules::addTo(modules);
   AccountsModules::addTo(modules);
   CatalogModules::addTo(modules);
+  MediaModules::addTo(modules);
+  SyncModules::addTo(modules);
   Models::addTo(modules);
   ToolsModules::addTo(modules);
 }

@@ -1,12 +1,33 @@
 #include "images/LkJpegDecodeServiceEPInit.h"
 
 #include "core/ModuleRegistry.h"
+#include "core/Universe.h"
+#include "images/LkImportJpegService.h"
 #include "images/LkJpegDecodeService.h"
+#include "images/Renditions.h"
+#include "platform/Files.h"
 #include "platform/HxCurrentThread.h"
 #include "platform/HxPlatformInfo.h"
 #include "runtime/HxRequestDispatcher.h"
+#include "util/LkData.h"
 
 namespace talvo::LkJpegDecodeServiceEPInit {
+
+namespace {
+
+MadeRenditions renditionsOf(const std::string& path, bool isVideo, const Table& develop) {
+  if (isVideo) {
+    const Table video = LkImportJpegService::analyzeVideo({{"filePath", path}});
+    return Outcome::data(video["thumbData"], video["thumbnail2xData"], video["previewData"]);
+  }
+  const std::string bytes = Universe::current().process().use<Files>().read(path);
+  Renditions made = Renditions::of(Picture(bytes), DevelopSettings::of(develop));
+  return Outcome::data(LkData::make(std::move(made.thumbnail)),
+                       LkData::make(std::move(made.thumbnail2x)),
+                       LkData::make(std::move(made.preview)));
+}
+
+}  // namespace
 
 void addTo(ModuleRegistry& registry) {
   registry.add(kWorker, [](Module&) {
@@ -23,6 +44,7 @@ void addTo(ModuleRegistry& registry) {
       HxRequestDispatcher::deferredClose(image);
       return image;
     });
+    HxRequestDispatcher::onMessage(makeRenditions, &renditionsOf);
   });
 }
 

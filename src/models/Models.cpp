@@ -4,6 +4,8 @@
 #include "bridge/PendingErrors.h"
 #include "core/ModuleRegistry.h"
 #include "models/TalDiagnosticLog.h"
+#include "models/TalEpochModel.h"
+#include "models/TalLibraryService.h"
 #include "models/TalLoginService.h"
 #include "models/TalZuAccountService.h"
 
@@ -19,8 +21,12 @@ std::vector<ModelMaker> list() {
       {"TalDiagnosticLog.diagnosticModel",
        "a report on the running program, for those who help its users",
        TalDiagnosticLog::diagnosticModel},
+      {"TalEpochModel.makeEpochModel", "for the host: when pictures may go on loading",
+       TalEpochModel::makeEpochModel},
       {"TalErrors.pendingErrorsModel", "what failed, until it is dismissed",
        TalErrors::pendingErrorsModel},
+      {"TalLibraryService.makeCatalogModel(libraryId)", "a library, with all its screens",
+       TalLibraryService::makeCatalogModel},
       {"TalLoginService.model", "where people sign in", TalLoginService::model},
       {"TalZuAccountService.appStateModel", "who is signed in", TalZuAccountService::appStateModel},
       {"TalZuAccountService.libraryListModel", "the user's libraries, and invitations",

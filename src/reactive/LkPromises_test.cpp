@@ -1,5 +1,7 @@
 #include "reactive/LkPromises.h"
 
+#include "reactive/LkReactive.h"
+#include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -264,6 +266,27 @@ TEST_F(LkPromisesTest, ARecursionKeepsAShortChain) {
   EXPECT_LT(longest, 5);
 }
 
+TEST_F(LkPromisesTest, DemandTravelsAlongAnyNumberOfLinks) {
+  auto [promise, resolver] = promiseP();
+  AnyPromise end = promise;
+  for (int i = 0; i < 100000; i++) end = end->waitForP(resolvedPromiseP(Outcome::data()));
+  end->runUntilDone();
+  EXPECT_EQ(promise->priority(), 1);
+  resolver->resolve(Outcome::data(5));
+  EXPECT_EQ(end->outcome().toText(), "data, 5");
+}
+
+TEST_F(LkPromisesTest, RefusesToWaitForItselfBeforeItCutsAnybodyOff) {
+  auto [promise, resolver] = promiseP();
+  AnyPromise sum = promise->mapDataP([](double x) { return x + 1; });
+  sum->runUntilDone();
+  EXPECT_EQ(errorOf([&] { resolver->resolve(AnyPromise()); }), "There is no promise to follow");
+  EXPECT_EQ(errorOf([&] { resolver->resolve(promise); }), "A promise can't wait for itself");
+  EXPECT_EQ(errorOf([&] { resolver->resolve(sum); }), "A promise can't wait for itself");
+  resolver->resolve(Outcome::data(5));
+  EXPECT_EQ(sum->outcome().toText(), "data, 6");
+}
+
 TEST_F(LkPromisesTest, AMillionLinksAreReleased) {
   auto [promise, resolver] = promiseP();
   Promise end = promise;
@@ -312,6 +335,41 @@ TEST_F(LkPromisesTest, AllEndsWithTheFirstFailure) {
   pending_.clear();
   third();
   EXPECT_EQ(all->outcome().toText(), "error, third");
+}
+
+/// Resolves when it is wanted, or wanted as much as this.
+class Ready final : public PromiseResolver {
+ public:
+  explicit Ready(double priority) : priority_(priority) {}
+  std::string_view className() const noexcept override { return "Ready"; }
+  void startResolution(double priority) override {
+    if (priority >= priority_) resolvePromise(Outcome::data(7));
+  }
+
+ private:
+  const double priority_;
+};
+
+TEST_F(LkPromisesTest, WaitsForWhatIsReadyAsSoonAsItIsWanted) {
+  auto readyP = [](double priority = 1) {
+    return promiseForResolverP(make<Ready>(priority), {.retained = true, .closeTarget = true});
+  };
+  const Table list = Table::list({1, 2, 3, 4, 5});
+  auto element = [&](Value) { return readyP(); };
+  EXPECT_EQ(outcomeOf(allP(element, list)), "data, true");
+  EXPECT_EQ(outcomeOf(mapArrayP(element, list, 3)->mapDataP([](Table results) {
+              return results.length();
+            })),
+            "data, 5");
+  EXPECT_EQ(outcomeOf(argTupleP({readyP(), readyP()})), "data, 7, 7");
+  EXPECT_EQ(outcomeOf(callP([](double a, double b) { return a + b; }, {readyP(), 2})), "data, 9");
+
+  Promise all = allP([&](int i) { return readyP(i); }, list, 5);
+  auto action = all->whenResolvedDo([] {})->runUntilDone();
+  for (int i = 2; i < 5; i++) action->setPriority(i);
+  EXPECT_FALSE(all->isResolved());
+  action->setPriority(5);
+  EXPECT_EQ(all->outcome().toText(), "data, true");
 }
 
 TEST_F(LkPromisesTest, MapArrayGathersResults) {
@@ -363,6 +421,10 @@ TEST_F(LkPromisesTest, TuplesJoinWhatPromisesBring) {
   EXPECT_EQ(filled["x"], Value(1));
   EXPECT_EQ(filled["w"].table()["foo"], Value(1));
   EXPECT_EQ(filled["z"], Value(7));
+  EXPECT_EQ(errorOf([&] {
+              tableP(Table{{"x", p}, {"y", Table{{"now", LkReactive::variableB(1)}}}});
+            }),
+            "We do not support event nodes in templates for tableP.");
 }
 
 TEST_F(LkPromisesTest, RepeatsUntilTrue) {

@@ -35,8 +35,11 @@ class LkReactiveBinding {
   void set(const Value& value);
 
  private:
-  void unbind();
+  void follow(const AnyPromise& promise);
+  void follow(const Event& node);
+  void take(const Outcome& outcome);
   void setPlain(const Value& value);
+  void unbind();
 
   Closeable& owner_;
   const std::function<void(const Value&)> setField_;

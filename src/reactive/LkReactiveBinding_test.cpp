@@ -10,9 +10,13 @@ class Label final : public Closeable {
   std::string_view className() const noexcept override { return "Label"; }
   void setText(const Value& text) { binding_.set(text); }
   std::string text = "new";
+  std::function<void(const std::string&)> onText;
 
  private:
-  LkReactiveBinding binding_{*this, [this](const Value& value) { text = value.toText(); }};
+  LkReactiveBinding binding_{*this, [this](const Value& value) {
+                               text = value.toText();
+                               if (onText) onText(text);
+                             }};
 };
 
 struct FieldBinding : sim::Simulated {
@@ -69,6 +73,25 @@ TEST_F(FieldBinding, aPromiseSetsTheFieldWhenItResolves) {
   EXPECT_EQ(label->text, "Y1");
   EXPECT_EQ(device.printed().back(),
             "Binding received promise result with status: error. No action taken.");
+}
+
+TEST_F(FieldBinding, whatASetterSetsItselfCounts) {
+  VariableBehavior mine = LkReactive::variableB("mine");
+  for (bool isPromise : {false, true}) {
+    VariableBehavior theirs = LkReactive::variableB("theirs");
+    Value given = theirs;
+    if (isPromise) given = LkPromises::resolvedPromiseP(Outcome::data("theirs"));
+    label->onText = [&](const std::string& text) {
+      if (text == "theirs") label->setText(mine->relayB());
+    };
+    label->setText(given);
+    EXPECT_EQ(label->text, "mine");
+    theirs->set("changed");
+    EXPECT_EQ(label->text, "mine");
+    mine->set("also changed");
+    EXPECT_EQ(label->text, "also changed");
+    mine->set("mine");
+  }
 }
 
 TEST_F(FieldBinding, endsWithItsObject) {

@@ -1,5 +1,7 @@
 #include "reactive/LkReactivePromiseBridge.h"
 
+#include "core/HxIdle.h"
+
 namespace talvo::LkReactivePromiseBridge {
 
 namespace {
@@ -62,13 +64,20 @@ AnyBehavior promiseToBehavior(const AnyPromise& promise, Packed startingValue) {
 Event promiseToEvent(const AnyPromise& promise) {
   SourceEvent source = LkReactive::sourceE();
   Event relay = source->relayE();
+  auto send = [source](const Outcome& outcome) {
+    if (outcome.isData() || outcome.isError()) source->post(packed(outcome));
+    source->close();
+  };
+  // Before this returns nobody can hear anything.
+  auto isMade = std::make_shared<bool>(false);
   promise
-      ->whenResolvedDo([source](const Outcome& outcome) {
-        if (outcome.isData() || outcome.isError()) source->post(packed(outcome));
-        source->close();
+      ->whenResolvedDo([send, isMade](const Outcome& outcome) {
+        if (*isMade) return send(outcome);
+        HxIdle::doLater([send, outcome] { send(outcome); });
       })
       ->suppressCloseLogging()
       ->attachTo(relay.get());
+  *isMade = true;
   return relay;
 }
 

@@ -12,7 +12,8 @@ namespace talvo::LkReactivePromiseBridge {
 /// nor with an error.
 AnyBehavior promiseToBehavior(const AnyPromise& promise, Packed startingValue = {});
 
-/// Sends the promise's data or error and ends. Wants the outcome at once.
+/// Sends the promise's data or error and ends; what is there already, with the next batch of
+/// deferred work. Wants the outcome at once.
 Event promiseToEvent(const AnyPromise& promise);
 
 /// The first values of the behaviour, now or later, that pass the test. An error of the behaviour

@@ -114,7 +114,8 @@ class CalmNode final : public Node {
   }
   void receiveEnd() override {
     hasInputEnded_ = true;
-    if (!holds_) Node::receiveEnd();
+    if (!holds_) return Node::receiveEnd();
+    engine_.keepUntilDone(*this);  // the input no longer does
   }
   void onEnd() noexcept override {
     wait_.cancel();

@@ -92,6 +92,46 @@ TEST_F(LkReactiveTimerTest, MayStartQuiet) {
   EXPECT_THAT(seen, ElementsAre(at(1, "b")));
 }
 
+TEST_F(LkReactiveTimerTest, SendsWhatItHoldsAlsoWhenItsSourceHasEnded) {
+  SourceEvent source = LkReactive::sourceE();
+  watch(source->calmE(0.5));  // nobody keeps it
+  source->post(1);
+  source->post(2);
+  source->close();
+  source = nullptr;
+  world.runFor(2);
+  EXPECT_THAT(seen, ElementsAre(at(0, "1"), at(0.5, "2"), at(0.5, "end")));
+}
+
+TEST_F(LkReactiveTimerTest, SaysThatADelayIsRefusedAsOftenAsItIs) {
+  SourceEvent source = LkReactive::sourceE();
+  Event watched = watch(source->calmE(-1));
+  source->post(1);
+  source->post(2);
+  const char* refused = "error LkReactive.timerE: delay must be a positive number";
+  EXPECT_THAT(seen, ElementsAre(at(0, refused), at(0, refused)));
+}
+
+TEST_F(LkReactiveTimerTest, WaitsForATickAgain) {
+  // An owner that waits may go.
+  struct Owner final : Closeable {
+    std::string_view className() const noexcept override { return "Owner"; }
+  };
+  HxTimer::afterDelayP(1)->runAttachedTo(make<Owner>().get());
+  EXPECT_EQ(outcomeOf(HxTimer::afterDelayP(1)), "data, true");
+
+  // Who waits again as soon as a delay is over leaves others their turn.
+  int waits = 0, waitsBeforeOthers = 0;
+  std::function<void()> wait = [&] {
+    if (++waits == 2) HxIdle::doASAP([&] { waitsBeforeOthers = waits; });
+    if (waits < 100) HxTimer::afterDelayP(0)->whenResolvedDo([&] { wait(); })->runUntilDone();
+  };
+  wait();
+  world.runFor(10);
+  EXPECT_EQ(waits, 100);
+  EXPECT_EQ(waitsBeforeOthers, 2);
+}
+
 TEST_F(LkReactiveTimerTest, PromisesOfLaterMoments) {
   Promise first = HxTimer::afterDelayP(1);
   EXPECT_EQ(first, HxTimer::afterDelayP(1)) << "one promise for each tick";

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "reactive/LkRDirectedAcyclicGraph.h"
+#include "testing/Seeds.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -63,7 +64,7 @@ std::set<int> reachable(const std::vector<NodeRef<Keeper>>& held) {
 
 TEST_F(NodeLife, isThatOfReachability) {
   size_t died = 0;
-  for (uint64_t seed = 1; seed <= 300; seed++) {
+  for (uint64_t seed : seeds(300)) {
     std::mt19937_64 random(seed);
     auto graph = makeDAGFunctions();
     std::set<int> alive;

@@ -1,5 +1,6 @@
 #include "reactive/ReactiveEngine.h"
 
+#include "testing/Seeds.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -87,7 +88,7 @@ struct RandomGraph : sim::Simulated {
 
 TEST_F(RandomGraph, everyNodeEqualsItsFormulaAndSendsOnceAtMost) {
   size_t sent = 0;
-  for (uint64_t seed = 1; seed <= 300; seed++) {
+  for (uint64_t seed : seeds(300)) {
     std::mt19937_64 random(seed);
     for (int i = 0; i < 3; i++) {
       variables.push_back(LkReactive::variableB(i));
@@ -239,7 +240,7 @@ struct Chaos : sim::Simulated {
 };
 
 TEST_F(Chaos, leavesNothingBehind) {
-  for (uint64_t seed = 1; seed <= 300; seed++) {
+  for (uint64_t seed : seeds(300)) {
     random.seed(seed);
     for (int i = 0; i < 10; i++) {
       sources.push_back(LkReactive::sourceE());

@@ -1,6 +1,9 @@
 #include "sync/WompaImp.h"
 
+#include "media/HxZuPurgeAgentManager.h"
+#include "media/ZuOriginalsAgent.h"
 #include "platform/HxPlatformInfo.h"
+#include "runtime/HxCapabilities.h"
 #include "runtime/HxRequestDispatcher.h"
 #include "sync/ZuCentralSyncAgent.h"
 #include "transfers/WompaMessages.h"
@@ -48,6 +51,12 @@ void serve() {
   SyncManager::installMessageHandlers([](const std::string& catalogId, const Ref<ZuUser>& user) {
     return make<ZuCentralSyncAgent>(catalogId, user);
   });
+
+  // Without the older store there is nothing for these to look after.
+  if (!HxCapabilities::getCapability("ZuDocStore.disable")) {
+    HxZuPurgeAgentManager::installMessageHandlers();
+    ZuOriginalsAgentManager::installMessageHandlers();
+  }
 
   if (LkPrefs::get(kDownloadOriginals).isAbsent())
     LkPrefs::set(kDownloadOriginals, HxPlatformInfo::current().isMac);

@@ -5,6 +5,7 @@
 #include "core/LkTableUtils.h"
 #include "kernel/NyUri.h"
 #include "runtime/LkDataCache.h"
+#include "transfers/AppFolders.h"
 #include "transfers/HxVideoTranscodingOptions.h"
 #include "transfers/HxZuContentTypes.h"
 #include "transfers/UploadSteps.h"
@@ -13,7 +14,6 @@
 #include "transfers/ZuCentralUploadUtils.h"
 #include "util/LkFileUtils.h"
 #include "util/LkJsonEncoder.h"
-#include "util/LkPathUtils.h"
 #include "util/LkPrefs.h"
 
 namespace talvo {
@@ -65,31 +65,6 @@ std::string revisionUrl(const Upload& upload, const std::string& revision) {
 std::string linkPath(const std::string& url) { return NyUri(url).rawPath; }
 
 bool isThere(const std::string& path) { return LkFileUtils::exists(path).has_value(); }
-
-/// Whether the path lies in the app's folder of that name; then what stands behind the folder.
-std::optional<std::string> placeIn(const char* folder, const std::string& path) {
-  const std::string root = LkPathUtils::getStandardFilePath(folder) + "/";
-  return path.starts_with(root) ? std::optional(path.substr(root.size())) : std::nullopt;
-}
-
-/// A file that the service has may be purged when room is needed. It gets a name among the caches,
-/// and loses the one among the documents once the asset knows the new one: whenever the app is
-/// killed, the asset has its file. Files that lie elsewhere stay there.
-Promise<void> moveToCachesP(const std::string& path,
-                            const std::function<Promise<void>(const std::string& path)>& noteP) {
-  const auto place = placeIn("spindaraDocuments", path);
-  if (!place) return noteP(path);
-  const std::string target =
-      LkPathUtils::child(LkPathUtils::getStandardFilePath("spindaraCaches"), *place);
-  if (Outcome made = LkFileUtils::mkdir(LkPathUtils::parent(target)); !made.isData()) return made;
-  Outcome added = LkFileUtils::addUniqueName(path, target);
-  if (!added.isData()) return added;
-  return noteP(std::string(added[0].text()))
-      ->observeP([path](const Outcome& noted) {
-        if (noted.isData()) (void)LkFileUtils::remove(path);
-      })
-      ->runUntilDoneP();
-}
 
 Promise<void> updateRenditionP(const Ref<Upload>& upload, const UploadSteps::Picture& picture,
                                const std::string& revision) {
@@ -187,13 +162,14 @@ Promise<void> UploadSteps::uploadAssetProxyP(const Ref<Upload>& upload) {
               .dataFormat = HttpOptions::DataFormat::filePath})
       ->mapDataP(filter201("proxy", url, path))
       ->mapDataP([upload, url, path](const Ref<DataBlob>&, const Table&) {
-        return moveToCachesP(path, [upload, url](const std::string& place) {
-          Table overlay;
-          proxyFilePath.set(overlay, place);
-          proxyZuUrl.set(overlay, linkPath(url));
-          proxyLink.href.set(overlay, linkPath(url));
-          return upload->applyOverlayP(overlay);
-        });
+        return AppFolders::moveP(path, "spindaraDocuments", "spindaraCaches",
+                                 [upload, url](const std::string& place) {
+                                   Table overlay;
+                                   proxyFilePath.set(overlay, place);
+                                   proxyZuUrl.set(overlay, linkPath(url));
+                                   proxyLink.href.set(overlay, linkPath(url));
+                                   return upload->applyOverlayP(overlay);
+                                 });
       });
 }
 
@@ -228,14 +204,15 @@ Promise<void> noteOriginalP(const Ref<Upload>& upload, const std::string& url,
     Table overlay;
     original.zuUrl.set(overlay, linkPath(url));
     original.doNotBackUpFlagSet.set(overlay, true);
-    if (placeIn("spindaraCaches", place)) original.isInCacheFolder.set(overlay, true);
+    if (AppFolders::placeIn("spindaraCaches", place)) original.isInCacheFolder.set(overlay, true);
     originalFilePath.set(overlay, place);
     masterLink.href.set(overlay, linkPath(url));
     if (chunkedUpload.in(upload->document)) chunkedUpload.remove(overlay);
     return upload->applyOverlayP(overlay);
   };
-  if (!LkPrefs::get("DownloadOriginals").isTrue()) return moveToCachesP(path, noteP);
-  if (placeIn("spindaraDocuments", path)) (void)LkFileUtils::setDoNotBackUpFlag(path);
+  if (!LkPrefs::get("DownloadOriginals").isTrue())
+    return AppFolders::moveP(path, "spindaraDocuments", "spindaraCaches", noteP);
+  if (AppFolders::placeIn("spindaraDocuments", path)) (void)LkFileUtils::setDoNotBackUpFlag(path);
   return noteP(path);
 }
 

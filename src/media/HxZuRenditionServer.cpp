@@ -1,0 +1,371 @@
+#include "media/HxZuRenditionServer.h"
+
+#include "catalog/HxZuRenditionServerUtils.h"
+#include "images/LkJpegDecodeServiceEPInit.h"
+#include "platform/HxPlatformInfo.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "reactive/LkReactiveTimer.h"
+#include "runtime/HxDiagnosticLog.h"
+#include "runtime/LkDataCache.h"
+#include "util/LkDate.h"
+#include "util/LkSystemNotifications.h"
+
+namespace talvo {
+
+namespace {
+
+using LkReactive::constantB;
+using Stage = RenditionTimings::Stage;
+
+constexpr double kHintIsGoodFor = 0.5;         // seconds
+constexpr size_t kMemory = size_t{512} << 20;  // of all pictures of a kind
+
+// How many pictures are kept that nobody shows.
+size_t mostThumbnails(bool isMinimal) {
+  if (HxPlatformInfo::current().isDesktop) return 4000;
+  return isMinimal ? 20 : 100;
+}
+size_t mostPreviews() { return HxPlatformInfo::current().isDesktop ? 10 : 3; }
+
+/// No side of a small preview is longer.
+double smallPreviewSize() {
+  const auto& device = HxPlatformInfo::current();
+  if (!device.isiPhone) return 720;
+  return device.isHighDPIDevice ? 640 : 320;
+}
+
+/// What is cached under the key, or made now, for one more who closes it when he is done.
+template <class F>
+AnyBehavior shared(WeakRegistry<std::string, BehaviorNode>& cache, const std::string& key, F make) {
+  AnyBehavior found = LkReactive::fetchCachedBehavior(cache, key);
+  if (!found) {
+    found = make();
+    cache.set(key, found.get());
+  }
+  return found->relayB(/*autoClose=*/true);
+}
+
+using Gate = std::optional<Behavior<bool>>;
+Gate both(const Gate& a, const Behavior<bool>& b) {
+  if (!a) return b;
+  return LkReactive::dataCallB([](Value a, Value b) { return a == true && b == true; }, *a, b);
+}
+
+/// Whether a picture or an error has come.
+Behavior<bool> hasEndedB(const AnyBehavior& picture) {
+  return Behavior<bool>(
+      LkReactive::callB([](Value found) { return !found.isAbsent(); }, {Value(picture)}));
+}
+
+}  // namespace
+
+/// A rendition as the device shows it.
+struct HxZuRenditionServer::Kind {
+  const char* name;
+  const Served& served;
+  bool isPreview;
+};
+/// Renditions in place of each other.
+struct HxZuRenditionServer::Cascade {
+  const char* name;
+  std::array<const Kind*, 3> bestFirst;  // null behind the last
+  /// Each waits for the one after it.
+  bool isSequential;
+};
+
+using Server = HxZuRenditionServer;
+constinit const Server::Served Server::kThumbnail{"thumbnail", AssetFields::thumbnail,
+                                                  AssetFields::thumbnailLink};
+constinit const Server::Served Server::kThumbnail2x{"thumbnail2x", AssetFields::thumbnail2x,
+                                                    AssetFields::thumbnail2xLink};
+constinit const Server::Served Server::kPreview{"preview", AssetFields::preview,
+                                                AssetFields::previewLink};
+constinit const Server::Served Server::kMaster{"master", AssetFields::master,
+                                               AssetFields::masterLink};
+constinit const Server::Kind Server::kThumbnailKind{"thumbnail", kThumbnail, false};
+constinit const Server::Kind Server::kThumbnail2xKind{"thumbnail2x", kThumbnail2x, false};
+constinit const Server::Kind Server::kSmallPreviewKind{"smallPreview", kPreview, true};
+constinit const Server::Kind Server::kPreviewKind{"preview", kPreview, true};
+constinit const Server::Cascade Server::kThumbnails{
+    "thumbnails", {&kThumbnail2xKind, &kThumbnailKind}, true};
+constinit const Server::Cascade Server::kSmallPreviews{
+    "smallPreviews", {&kSmallPreviewKind, &kThumbnail2xKind, &kThumbnailKind}, true};
+constinit const Server::Cascade Server::kPreviews{
+    "previews", {&kPreviewKind, &kThumbnail2xKind, &kThumbnailKind}, false};
+
+HxWorkerThread& HxZuRenditionServer::decoder() {
+  struct State final : ModuleState {
+    void letGo() override { worker = nullptr; }
+    Ref<HxWorkerThread> worker = make<HxWorkerThread>(LkJpegDecodeServiceEPInit::kWorker);
+  };
+  return *Universe::current().state<State>().worker;
+}
+
+HxZuRenditionServer& HxZuRenditionServer::of(ZuCatalogServiceImp& catalog) {
+  struct State {
+    explicit State(ZuCatalogServiceImp& catalog) : server(make<HxZuRenditionServer>(catalog)) {}
+    ~State() { server->close(); }
+    const Ref<HxZuRenditionServer> server;
+  };
+  return *catalog.state<State>().server;
+}
+
+HxZuRenditionServer::HxZuRenditionServer(ZuCatalogServiceImp& catalog)
+    : catalog_(&catalog),
+      files_(catalog.docStore().dataCache()),
+      thumbnails_(mostThumbnails(false), kMemory),
+      previews_(mostPreviews(), kMemory) {
+  (void)HxZuRenditionServerUtils::currentEpoch(catalog);  // which takes a moment at first
+  for (const char* notice : {"didEnterBackground", "didReceiveMemoryWarning"}) {
+    notices_.push_back(LkSystemNotifications::notificationStreamE(notice));
+    notices_.back()->onDataE([this] { letGoOfPictures(); });
+    addCloseTarget(notices_.back().get());
+  }
+  HxDiagnosticLog::addLogProvider(this, [this] { return logSection(); });
+}
+
+// What the screens ask for.
+
+HxZuRenditionServer::Picture HxZuRenditionServer::thumbnailB(std::string_view photoId,
+                                                             const ThumbnailOptions& options) {
+  if (photoId.empty()) return Picture(constantB());
+  const std::string id(photoId);
+  timings_.begin(id);
+  timings_.note(id, kThumbnail.name, Stage::start);
+  const Gate gate = options.md5Hint.empty() ? options.readiness : std::nullopt;
+  if (options.want2x)
+    return cascadeB(kThumbnails, id, options.md5Hint, gate, options.scrollingReadiness);
+  return deliveredB(id, singleB(kThumbnailKind, id, options.md5Hint, gate));
+}
+
+HxZuRenditionServer::Picture HxZuRenditionServer::previewB(std::string_view photoId,
+                                                           const PreviewOptions& options) {
+  if (photoId.empty()) return Picture(constantB());
+  const std::string id(photoId);
+  const Cascade& cascade = options.size == PreviewSize::small ? kSmallPreviews : kPreviews;
+  if (options.isSingle)
+    return deliveredB(id, singleB(*cascade.bestFirst[0], id, "", options.readiness));
+  return cascadeB(cascade, id, "", options.readiness, {});
+}
+
+HxZuRenditionServer::Picture HxZuRenditionServer::deliveredB(const std::string& photoId,
+                                                             const AnyBehavior& picture) {
+  return Picture(picture->mapB([server = Ref(this), photoId](Value image, Value rendition) {
+    if (rendition.isText())
+      for (const Kind* kind :
+           {&kThumbnailKind, &kThumbnail2xKind, &kSmallPreviewKind, &kPreviewKind})
+        if (rendition == kind->name) server->timings_.note(photoId, kind->name, Stage::deliver);
+    return Values{image, rendition};
+  }));
+}
+
+// How a picture comes about.
+
+HxZuRenditionServer::Picture HxZuRenditionServer::cascadeB(const Cascade& cascade,
+                                                           const std::string& photoId,
+                                                           const std::string& md5Hint, Gate gate,
+                                                           const Gate& scrollingGate) {
+  auto combine = [&]() -> AnyBehavior {
+    Values worstFirst;
+    std::vector<const char*> names;
+    for (size_t i = cascade.bestFirst.size(); i-- > 0;) {
+      const Kind* kind = cascade.bestFirst[i];
+      if (!kind || (kind == &kThumbnailKind && HxPlatformInfo::current().isAndroid)) continue;
+      const Picture single =
+          singleB(*kind, photoId, kind == &kThumbnailKind ? md5Hint : std::string(), gate);
+      if (cascade.isSequential && i > 0) gate = both(gate, hasEndedB(single));
+      if (worstFirst.empty() && scrollingGate) gate = both(gate, *scrollingGate);
+      // One that fails later shows what it had.
+      worstFirst.push(i > 0 ? single->skipErrorsB() : single);
+      names.push_back(kind->name);
+    }
+    return LkReactive::callB(
+        [names](Args pictures) {
+          for (size_t i = names.size(); i-- > 0;)
+            if (pictures[i].as<LkImage>()) return Values{pictures[i], names[i]};
+          return Values{};
+        },
+        worstFirst);
+  };
+  // One that waits for its screen isn't for others.
+  const std::string key = std::string(cascade.name) + ":" + photoId;
+  AnyBehavior known = LkReactive::fetchCachedBehavior(shown_, key);
+  if (!known && gate) return deliveredB(photoId, combine());
+  return deliveredB(photoId, shared(shown_, key, combine));
+}
+
+HxZuRenditionServer::Picture HxZuRenditionServer::singleB(const Kind& kind,
+                                                          const std::string& photoId,
+                                                          const std::string& md5Hint,
+                                                          const Gate& gate) {
+  // What has come stays until something new is there.
+  auto isThere = [](Value picture) { return !picture.isAbsent(); };
+  const std::string key = std::string(kind.name) + ":" + photoId;
+  if (gate && !LkReactive::fetchCachedBehavior(shown_, key)) {
+    AnyBehavior gated = (*gate)->mapSwitchB(
+        [server = Ref(this), &kind, photoId, md5Hint](Value isReady) -> AnyBehavior {
+          if (isReady != true) return constantB();
+          return server->singleB(kind, photoId, md5Hint);
+        });
+    return Picture(gated->filterB(isThere));
+  }
+  return Picture(shared(shown_, key, [&] {
+    // The download goes on as long as somebody wants the picture.
+    return lookedUpB(kind, photoId, md5Hint)
+        ->filterB([isThere, downloader = downloaderB(photoId, kind.served)](Value picture) {
+          return isThere(picture);
+        });
+  }));
+}
+
+AnyBehavior HxZuRenditionServer::lookedUpB(const Kind& kind, const std::string& photoId,
+                                           const std::string& md5Hint) {
+  Table story = kind.isPreview ? noteRecentPreview(kind, photoId, md5Hint) : Table();
+  return md5B(kind.served, photoId, md5Hint)
+      ->mapSwitchB([server = Ref(this), &kind, photoId, story](Value md5) -> AnyBehavior {
+        Table told = story;
+        told.set("md5_resolved", md5);
+        told.set("time_md5_resolved", LkDate::timeInIso8601Format());
+        server->timings_.note(photoId, kind.name, Stage::md5);
+        if (!md5.isText() || md5 == "") return constantB();
+        return server->decodedB(kind, md5.toText())
+            ->mapB([server, &kind, photoId, md5, told](Value picture, Value state) {
+              const bool isMissing = state == "cache miss";
+              if (isMissing || !picture.isAbsent()) {
+                Table found = told;
+                found.set("imageFoundInLocalCache", !isMissing);
+                found.set("time_cacheRead", LkDate::timeInIso8601Format());
+              }
+              if (isMissing) server->replaceMissing(photoId, kind.served, md5.toText());
+              return picture.isAbsent() ? Values{} : Values{picture, kind.name};
+            });
+      });
+}
+
+AnyBehavior HxZuRenditionServer::decodedB(const Kind& kind, const std::string& md5) {
+  const std::string key = std::string(kind.name) + ":" + md5;
+  if (Value picture = memoryOf(kind).getData(key); !picture.isAbsent()) return constantB(picture);
+  return shared(decoded_, key, [&]() -> AnyBehavior {
+    const auto priority =
+        &kind == &kThumbnailKind ? LkDataCache::Priority::high : LkDataCache::Priority::low;
+    return files_->getB(md5, priority)
+        ->mapSwitchB([server = Ref(this), &kind, key](
+                         std::optional<Ref<DataBlob>> jpeg,
+                         std::optional<std::string> state) -> AnyBehavior {
+          if (!jpeg) return constantB({Value(), Value(state)});
+          std::optional<double> size;
+          if (&kind == &kSmallPreviewKind) size = smallPreviewSize();
+          auto decoded = decoder()
+                             .requestP(LkJpegDecodeServiceEPInit::decode(*jpeg, size))
+                             ->observeP([server, &kind, key](const Outcome& decoded) {
+                               if (decoded.isData()) server->memoryOf(kind).add(key, decoded[0]);
+                               if (decoded.isError())
+                                 Universe::current().process().print(
+                                     "rawGetDeviceImageB: decode jpeg data failed with message " +
+                                     decoded.message());
+                             });
+          return LkReactivePromiseBridge::promiseToBehavior(decoded);
+        });
+  });
+}
+
+// The MD5 under which the data cache has a rendition.
+
+Behavior<Value> HxZuRenditionServer::md5B(const Served& rendition, const std::string& photoId,
+                                          const std::string& hint) {
+  const std::string key = std::string(rendition.name) + ":" + photoId;
+  return Behavior<Value>(shared(md5s_, key, [&]() -> AnyBehavior {
+    const VariableBehavior downloaded = LkReactive::variableB({hint.empty() ? Value() : hint});
+    downloadedMd5s_.set(key, downloaded.get());
+    AnyBehavior known;
+    if (hint.empty()) {
+      known = knownMd5B(rendition, photoId);
+    } else {
+      known = LkReactiveTimer::falseThenTrueB(kHintIsGoodFor)
+                  ->mapSwitchB([server = Ref(this), &rendition, photoId](bool isTime) {
+                    return isTime && !server->hasBeenOrWillBeClosed()
+                               ? server->knownMd5B(rendition, photoId)
+                               : Behavior<Value>(constantB());
+                  });
+    }
+    return LkReactive::callB(
+        [](Value known, Value downloaded) { return known.isText() ? known : downloaded; },
+        {Value(known), Value(downloaded)});
+  }));
+}
+
+Behavior<Value> HxZuRenditionServer::knownMd5B(const Served& rendition,
+                                               const std::string& photoId) {
+  // The index often answers before the document has been read.
+  const Value indexed = shared(md5s_, photoId, [&]() -> AnyBehavior {
+    return catalog_->indexStore()
+        .queryB("SELECT thumbnail, thumbnail2x, preview, master FROM coreMD5 WHERE docId == ?",
+                {photoId}, {.cacheKey = "md5:" + photoId})
+        ->mapB([server = Ref(this), photoId](Value rows) {
+          for (const Served* each : {&kThumbnail, &kThumbnail2x, &kPreview, &kMaster})
+            server->timings_.note(photoId, each->name, Stage::md5QueryResult);
+          return rows;
+        });
+  });
+  constexpr const Served* kColumns[] = {&kThumbnail, &kThumbnail2x, &kPreview, &kMaster};
+  const size_t column = std::ranges::find(kColumns, &rendition) - std::begin(kColumns);
+  AnyBehavior known = LkReactive::callB(
+      [&rendition, column](Value photo, Value rows) -> Value {
+        const Table document = photo.isTable() ? photo.table() : Table();
+        if (auto md5 = rendition.fields.md5.in(document)) return *md5;
+        return Parameter<Rows>::fits(rows) ? Parameter<Rows>::read(rows)[0].value(column) : Value();
+      },
+      {Value(catalog_->docStore().docValueB(Document::kAsset, photoId)), indexed});
+  return Behavior<Value>(known->mapB([server = Ref(this), &rendition, photoId](Value md5) {
+    if (md5.isText())
+      HxZuRenditionServerUtils::touchRendition(*server->catalog_, photoId, rendition.name);
+    return md5;
+  }));
+}
+
+// Memory.
+
+LkMemoryCache& HxZuRenditionServer::memoryOf(const Kind& kind) {
+  return kind.isPreview ? previews_ : thumbnails_;
+}
+
+void HxZuRenditionServer::letGoOfPictures() {
+  thumbnails_.flush();
+  previews_.flush();
+  shown_ = {};
+}
+
+void HxZuRenditionServer::flushPreviewCache() { previews_.flush(); }
+
+void HxZuRenditionServer::setUseMinimalThumbnailCache(bool isMinimal) {
+  thumbnails_.adjustMaximumEntries(mostThumbnails(isMinimal));
+}
+
+// The diagnostic log.
+
+Table HxZuRenditionServer::noteRecentPreview(const Kind& kind, const std::string& photoId,
+                                             const std::string& hint) {
+  constexpr size_t kMost = 10;
+  if (recentPreviews_.size() == kMost) recentPreviews_.pop_front();
+  return recentPreviews_.emplace_back(Table{{"photoId", photoId},
+                                            {"md5hint", hint.empty() ? Value() : Value(hint)},
+                                            {"renditionName", kind.name},
+                                            {"time_00", LkDate::timeInIso8601Format()}});
+}
+
+LogSection HxZuRenditionServer::logSection() {
+  Table previews;
+  for (const Table& preview : recentPreviews_) previews.append(preview);
+  return {.name = "Rendition Server",
+          .id = "HxZuRenditionServer" + catalog_->getCatalogId(),
+          .weight = 3000,
+          .body = Table{{"catalogId", catalog_->getCatalogId()},
+                        {"cacheEpochB", HxZuRenditionServerUtils::cacheEpochB(*catalog_)},
+                        {"cacheSize", catalog_->indexStore()
+                                          .queryP("SELECT sum( size ) FROM cacheReferences")
+                                          ->mapDataP([](Rows rows) { return rows[0].value(0); })},
+                        {"recentPreviews", previews},
+                        {"velocity", timings_.visualize()}}};
+}
+
+}  // namespace talvo

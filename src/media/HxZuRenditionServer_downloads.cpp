@@ -1,0 +1,249 @@
+#include "accounts/ZuCatalogUrls.h"
+#include "catalog/HxZuRenditionServerUtils.h"
+#include "catalog/ZuCatHelperFns.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "core/LkLogging.h"
+#include "images/LkJpegDecodeServiceEPInit.h"
+#include "images/ZuReferenceDimension.h"
+#include "media/HxZuRenditionServer.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "runtime/LkDataCache.h"
+#include "transfers/HxZuContentTypes.h"
+#include "util/LkData.h"
+
+namespace talvo {
+
+namespace {
+
+using Stage = RenditionTimings::Stage;
+
+Log& log() { return LkLogging::log("HxZuRenditionServer"); }
+
+/// What the thread is downloading, by address: screens share it.
+struct Downloads final : ModuleState {
+  WeakRegistry<std::string, LkPromise> byUrl;
+};
+
+/// Which revision and rendition an address names, if it does.
+struct Ids {
+  std::string revision;
+  std::string rendition;
+};
+std::optional<Ids> idsIn(std::string_view url) {
+  constexpr std::string_view kBetween = "/renditions/";
+  auto takeHex = [&] {
+    size_t begin = url.size();
+    while (begin > 0 &&
+           std::string_view("0123456789abcdef").find(url[begin - 1]) != std::string_view::npos)
+      begin--;
+    std::string id(url.substr(begin));
+    url = url.substr(0, begin);
+    return id;
+  };
+  Ids ids;
+  ids.rendition = takeHex();
+  if (ids.rendition.empty() || !url.ends_with(kBetween)) return std::nullopt;
+  url.remove_suffix(kBetween.size());
+  ids.revision = takeHex();
+  return ids.revision.empty() ? std::nullopt : std::optional(ids);
+}
+
+}  // namespace
+
+// Whether a rendition has to be fetched.
+
+bool HxZuRenditionServer::isOnService(const Table& photo, const Served& rendition) {
+  return rendition.link.href.in(photo) && !rendition.link.invalid.in(photo).value_or(false);
+}
+
+std::optional<HxZuRenditionServer::Download> HxZuRenditionServer::downloadFor(
+    const Table& photo, const Served& rendition) {
+  if (!isOnService(photo, rendition)) return std::nullopt;
+  const std::string_view url = *rendition.link.href.in(photo);
+  const auto& has = rendition.fields;
+  const auto revision = has.revId.in(photo), id = has.renditionId.in(photo);
+  if (revision && id && has.md5.in(photo)) {
+    // What the user has edited here is newer until the service has it.
+    if (Document::metadataUploadStatus.in(photo) != "uploaded") return std::nullopt;
+    const auto there = idsIn(url);
+    if (!there || (there->revision == revision && there->rendition == id)) return std::nullopt;
+  }
+  return Download{
+      ZuCatalogUrls::checkForRelativeUrlAndAppendBase(url, ZuCatalogUrls::baseServerUrl()),
+      AssetFields::devSettingsLastSetAtRev.in(photo) == "reverted"};
+}
+
+AnyBehavior HxZuRenditionServer::downloaderB(const std::string& photoId, const Served& rendition) {
+  return catalog_->docStore()
+      .docValueB(Document::kAsset, photoId)
+      ->mapB([&rendition](Value photo) {
+        const auto download =
+            photo.isTable() ? downloadFor(photo.table(), rendition) : std::nullopt;
+        return download ? Values{download->url, download->wasReverted} : Values{};
+      })
+      ->mapSwitchB(
+          [server = Ref(this), photoId, &rendition](
+              std::optional<std::string> url, std::optional<bool> wasReverted) -> AnyBehavior {
+            if (!url) return LkReactive::constantB();
+            return LkReactivePromiseBridge::promiseToBehavior(
+                server->downloadP(photoId, rendition, {*url, wasReverted == true}), {false});
+          });
+}
+
+// Downloads. One that nobody wants any longer is stopped; what has come is stored in any case.
+
+Promise<Ref<DataBlob>> HxZuRenditionServer::downloadP(const std::string& photoId,
+                                                      const Served& rendition,
+                                                      const Download& download) {
+  using Jpeg = Promise<Ref<DataBlob>>;
+  auto& running = Universe::current().state<Downloads>().byUrl;
+  if (AnyPromise known = running.find(download.url); known && !known->isCanceled())
+    return Jpeg(known);
+
+  timings_.note(photoId, rendition.name, Stage::startDownload);
+  const auto queue =
+      &rendition == &kThumbnail ? HxHttpClient::Queue::high : HxHttpClient::Queue::low;
+  AnyPromise jpeg =
+      catalog_->zuUser()
+          .getP(download.url, {}, queue)
+          ->mapP([server = Ref(this), photoId, &rendition,
+                  download](const Outcome& result) -> Resolution {
+            ZuCatHelperFns::processHttpRequestResult(*server->catalog_, result);
+            server->timings_.note(photoId, rendition.name, Stage::finishDownload);
+            if (!result.isData() || &rendition == &kMaster) return result;
+            return server->storeP(photoId, rendition, download, Ref(result[0].as<DataBlob>()));
+          });
+  running.set(download.url, jpeg.get());
+  return Jpeg(jpeg);
+}
+
+void HxZuRenditionServer::record(Table& overlay, const Served& rendition, const DataBlob& jpeg,
+                                 const std::string& md5) const {
+  const auto& fields = rendition.fields;
+  fields.md5.set(overlay, md5);
+  fields.size.set(overlay, static_cast<double>(jpeg.view().size()));
+  if (auto epoch = HxZuRenditionServerUtils::currentEpoch(*catalog_))
+    fields.epoch.set(overlay, *epoch);
+  if (auto size = ZuReferenceDimension::getReferenceDimensions(jpeg)) {
+    fields.referenceWidth.set(overlay, size->width);
+    fields.referenceHeight.set(overlay, size->height);
+  }
+}
+
+Promise<Ref<DataBlob>> HxZuRenditionServer::storeP(const std::string& photoId,
+                                                   const Served& rendition,
+                                                   const Download& download,
+                                                   const Ref<DataBlob>& jpeg) {
+  // Once it is recorded, nobody would look for a better one.
+  if (!ZuReferenceDimension::getReferenceDimensions(*jpeg))
+    return Outcome::error("The image data could not be decoded");
+  const std::string md5 = LkData::digest(*jpeg, "MD5");
+  auto note = [=, server = Ref(this), &rendition](const Outcome& stored) -> Resolution {
+    if (!stored.isData()) {
+      log().error("failed to write %s data to cache for photo %s: %s", rendition.name, photoId,
+                  stored.message());
+      return Outcome::data(jpeg);
+    }
+    Table overlay;
+    server->record(overlay, rendition, *jpeg, md5);
+    const auto ids = idsIn(download.url);
+    if (ids) {
+      rendition.fields.revId.set(overlay, ids->revision);
+      rendition.fields.renditionId.set(overlay, ids->rendition);
+      if (download.wasReverted) AssetFields::devSettingsLastSetAtRev.set(overlay, ids->revision);
+    } else {
+      rendition.fields.revId.remove(overlay);
+      rendition.fields.renditionId.remove(overlay);
+    }
+    return server->catalog_->docStore()
+        .applyOverlayToDocumentP(
+            {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}})
+        ->mapP([jpeg](const Outcome&) { return Outcome::data(jpeg); });
+  };
+  Promise<Ref<DataBlob>> stored(AnyPromise(files_->putP(md5, jpeg)->mapP(note)));
+  // Who shows the photo needn't wait for its document.
+  if (auto shown = downloadedMd5s_.find(std::string(rendition.name) + ":" + photoId))
+    shown->set({md5});
+  return stored->runUntilDoneP();
+}
+
+// A rendition that the data cache has lost, such as when it was damaged.
+
+void HxZuRenditionServer::replaceMissing(const std::string& photoId, const Served& rendition,
+                                         const std::string& md5) {
+  log().warn(
+      "rawGetDeviceImageB: cachedDataB for photo %s rendition %s MD5 %s was nil (cache miss)",
+      photoId, rendition.name, md5);
+  ZuCatPhotoInfo::photoInfoP(*catalog_, photoId)
+      ->mapDataP([=, server = Ref(this), &rendition](Table photo) -> Resolution {
+        const auto& fields = rendition.fields;
+        if (fields.md5.in(photo) != md5) return Outcome::data(true);
+        if (!isOnService(photo, rendition)) return server->remakeP(photoId, photo);
+        Table overlay;  // without its record, the rendition is downloaded
+        fields.all.remove(overlay);
+        return server->catalog_->docStore().applyOverlayToDocumentP(
+            {{"docType", Document::kAsset},
+             {"docId", photoId},
+             {"overlay", overlay},
+             {"onlyWhile", Table{{"field", fields.md5.path()}, {"value", md5}}}});
+      })
+      ->runUntilDone();
+}
+
+Promise<void> HxZuRenditionServer::remakeP(const std::string& photoId, const Table& photo) {
+  const auto original = ZuCatHelperFns::findAndCorrectOriginalPath(photo);
+  if (!original || !beingRemade_.insert(photoId).second) return Outcome::data(true);
+  using Jpeg = Ref<DataBlob>;
+  auto store = [=, server = Ref(this)](Jpeg thumbnail, Jpeg thumbnail2x, Jpeg preview) {
+    Table overlay;
+    AnyPromise stored = LkPromises::resolvedPromiseP(Outcome::data());
+    for (const auto& [rendition, jpeg] :
+         {std::pair(&kThumbnail, thumbnail), {&kThumbnail2x, thumbnail2x}, {&kPreview, preview}}) {
+      if (isOnService(photo, *rendition)) continue;
+      const std::string md5 = LkData::digest(*jpeg, "MD5");
+      server->record(overlay, *rendition, *jpeg, md5);
+      stored = stored->mapDataP(server->files_->putP(md5, jpeg));
+    }
+    return stored->mapDataP([=] {
+      return server->catalog_->docStore().applyOverlayToDocumentP(
+          {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}});
+    });
+  };
+  return decoder()
+      .requestP(LkJpegDecodeServiceEPInit::makeRenditions(
+          *original, HxZuContentTypes::isVideo(AssetFields::contentType.in(photo)),
+          photo["develop"].isTable() ? photo["develop"].table() : Table()))
+      ->mapDataP(store)
+      ->observeP([server = Ref(this), photoId](const Outcome& remade) {
+        server->beingRemade_.erase(photoId);
+        if (!remade.isData())
+          log().error("renditions of photo %s can't be made again: %s", photoId, remade.message());
+      });
+}
+
+// For those who share or export photos.
+
+Promise<std::optional<Ref<DataBlob>>> HxZuRenditionServer::encodedRenditionP(
+    std::string_view photoId, const Served& rendition, bool asStored) {
+  using Jpeg = Promise<std::optional<Ref<DataBlob>>>;
+  if (photoId.empty()) return Outcome::data(Value());
+  auto find = [server = Ref(this), id = std::string(photoId), &rendition,
+               asStored](const Table& photo) -> Resolution {
+    if (!Document::changeCounter.in(photo))
+      return Outcome::error("encodedRenditionP: no document data available");
+    if (const auto download = downloadFor(photo, rendition)) {
+      auto downloaded = server->downloadP(id, rendition, *download);
+      if (!asStored || &rendition == &kMaster) return downloaded;  // masters aren't stored
+      return downloaded->mapDataP([=, &rendition](const Ref<DataBlob>&) {
+        return server->encodedRenditionP(id, rendition);
+      });
+    }
+    const auto md5 = rendition.fields.md5.in(photo);
+    if (!md5)
+      return Outcome::error("encodedRendition: no rendition available either locally or on server");
+    return server->files_->getP(std::string(*md5));
+  };
+  return Jpeg(AnyPromise(ZuCatPhotoInfo::photoInfoP(*catalog_, photoId)->mapDataP(find)));
+}
+
+}  // namespace talvo

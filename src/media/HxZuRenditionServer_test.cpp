@@ -1,0 +1,163 @@
+#include "media/HxZuRenditionServer.h"
+
+#include "media/MediaFixture.h"
+#include "runtime/LkDataCache.h"
+#include "util/LkSystemNotifications.h"
+
+namespace talvo {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+using Picture = HxZuRenditionServer::Picture;
+
+struct HxZuRenditionServerTest : MediaFixture {
+  HxZuRenditionServer& server() { return HxZuRenditionServer::of(library()); }
+  /// A photo as it comes from the service: nothing of it is on this device.
+  std::string addRemotePhoto() {
+    std::string photo = LkIdGenerator::uuidInLowercaseHex();
+    write("asset", photo, {{"captureDate", "2012-05-02T08:07:06"}});
+    const std::string revision = "/revisions/" + std::string(32, 'a') + "/renditions/";
+    link(photo, "/rels/rendition_type/144h", revision + std::string(32, '1'), jpeg(216, 144));
+    link(photo, "/rels/rendition_type/thumbnail2x", revision + std::string(32, '2'),
+         jpeg(432, 288));
+    link(photo, "/rels/rendition_type/1024", revision + std::string(32, '3'), jpeg(1024, 683));
+    return photo;
+  }
+  /// A photo as the import leaves it, which the service doesn't have.
+  std::string addOwnPhoto() {
+    const std::string path = library().originalsFolderDocuments() + "/own.jpg";
+    EXPECT_TRUE(LkFileUtils::replaceFile(path, jpeg(2000, 1500)).isData());
+    std::string photo =
+        addPhoto("2012-05-02T08:07:06", {{"importSource", Table{{"contentType", "image/jpeg"}}},
+                                         {"_localOnly", Table{{"originalFilePath", path}}}});
+    for (const char* name : {"thumbnail", "thumbnail2x", "preview"})
+      write("asset", photo,
+            {{"_localOnly",
+              Table{{name, Table{{"revId", "pending"}, {"md5", std::string("lost ") + name}}}}}});
+    return photo;
+  }
+  static std::string shown(const Picture& picture) {
+    if (picture->isErrorNow()) return "error: " + picture->errorNow();
+    return picture->valueNow().toText();
+  }
+  std::string shownAfter(const Picture& picture, double seconds) {
+    world.runFor(seconds);
+    return shown(picture);
+  }
+};
+
+TEST_F(HxZuRenditionServerTest, WhatSeveralScreensShowIsDownloadedOnce) {
+  const std::string photo = addRemotePhoto();
+  const Picture cell = server().thumbnailB(photo), other = server().thumbnailB(photo);
+  const Picture preview = server().previewB(photo);
+  EXPECT_EQ(shown(cell), "nil") << "nothing as yet";
+  EXPECT_EQ(shownAfter(preview, 20), "picture 1024 × 683");
+  EXPECT_EQ(shown(cell), "picture 432 × 288");
+  EXPECT_EQ(cell->valueNow(), other->valueNow()) << "the same pixels";
+  EXPECT_EQ(cell->valuesNow()[1], "thumbnail2x");
+  EXPECT_EQ(requests.size(), 3);
+  EXPECT_EQ(fieldOf(photo, "_localOnly", "preview", "revId"), std::string(32, 'a'));
+  EXPECT_EQ(fieldOf(photo, "_localOnly", "preview", "renditionId"), std::string(32, '3'));
+  EXPECT_EQ(fieldOf(photo, "_localOnly", "preview", "epoch"), "1");
+  EXPECT_EQ(fieldOf(photo, "_localOnly", "preview", "referenceWidth"), "1024");
+
+  const std::string report = dataOf(HxDiagnosticLog::generateHtmlReportP("Talvo").page).toText();
+  EXPECT_NE(report.find("finishDownload"), std::string::npos) << "how long they took";
+
+  // The app goes to the background, and its screens close.
+  LkSystemNotifications::broadcast(device.process(), "didEnterBackground");
+  world.runFor(1);
+  EXPECT_EQ(shown(cell), "picture 432 × 288") << "on the screen";
+  for (const Picture* each : {&cell, &other, &preview}) (*each)->close();
+  const Picture again = server().previewB(photo, {.size = HxZuRenditionServer::PreviewSize::small});
+  EXPECT_EQ(shownAfter(again, 20), "picture 720 × 480");
+  EXPECT_EQ(requests.size(), 3);
+  again->close();
+}
+
+TEST_F(HxZuRenditionServerTest, WhatTheCacheHasLostComesBack) {
+  // From the service, or else from the original: the photo never leaves the grid.
+  const std::string remote = addRemotePhoto(), own = addOwnPhoto();
+  write("asset", remote, {{"_localOnly", Table{{"preview", Table{{"md5", "lost"}}}}}});
+  const Picture theirs = server().previewB(remote), mine = server().previewB(own);
+  const Picture cell = server().thumbnailB(own);
+  EXPECT_EQ(shownAfter(theirs, 30), "picture 1024 × 683");
+  EXPECT_EQ(shown(mine), "picture 1024 × 768");
+  EXPECT_EQ(shown(cell), "picture 384 × 288");
+  EXPECT_EQ(fieldOf(own, "_localOnly", "preview", "revId"), "pending") << "to be sent";
+  EXPECT_EQ(fieldOf(own, "_localOnly", "preview", "referenceWidth"), "2000");
+  for (const Picture* each : {&theirs, &mine, &cell}) (*each)->close();
+}
+
+TEST_F(HxZuRenditionServerTest, TheBetterThumbnailWaitsUntilScrollingStops) {
+  const std::string photo = addRemotePhoto();
+  const Variable<bool> isReady(false), hasStopped(false);
+  const Picture cell =
+      server().thumbnailB(photo, {.readiness = isReady, .scrollingReadiness = hasStopped});
+  EXPECT_EQ(shownAfter(cell, 20), "nil");
+  EXPECT_THAT(requests, IsEmpty());
+  isReady.set(true);
+  EXPECT_EQ(shownAfter(cell, 20), "picture 216 × 144");
+  EXPECT_EQ(requests.size(), 1);
+  hasStopped.set(true);
+  EXPECT_EQ(shownAfter(cell, 20), "picture 432 × 288");
+  isReady.set(false);
+  EXPECT_EQ(shownAfter(cell, 20), "picture 432 × 288") << "as long as the cell shows it";
+
+  // A screen that knows the MD5 needn't wait for anything.
+  const std::string md5 = fieldOf(photo, "_localOnly", "thumbnail", "md5");
+  const Picture next = server().thumbnailB(
+      photo, {.want2x = false, .md5Hint = md5, .readiness = Variable<bool>(false)});
+  EXPECT_EQ(shown(next), "picture 216 × 144");
+  cell->close();
+  next->close();
+}
+
+TEST_F(HxZuRenditionServerTest, WhatIsNoPictureIsNeverKept) {
+  const std::string photo = addRemotePhoto();
+  auto& preview =
+      files["/revisions/" + std::string(32, 'a') + "/renditions/" + std::string(32, '3')];
+  const std::string good = std::exchange(preview, "<html>Sign in to this network</html>");
+  EXPECT_EQ(outcomeOf(server().encodedPreviewP(photo)),
+            "error, The image data could not be decoded");
+  EXPECT_EQ(fieldOf(photo, "_localOnly", "preview"), "nil");
+
+  preview = good;
+  auto bytesOf = [&](bool asStored) {
+    return dataOf(server().encodedPreviewP(photo, asStored)).toText();
+  };
+  EXPECT_EQ(bytesOf(true), good);
+  EXPECT_EQ(bytesOf(false), good);
+  EXPECT_EQ(requests.size(), 2) << "the second comes from the cache";
+  EXPECT_EQ(outcomeOf(server().encodedPreviewP(LkIdGenerator::uuidInLowercaseHex())),
+            "error, encodedRenditionP: no document data available");
+}
+
+TEST_F(HxZuRenditionServerTest, AnEditedRenditionIsFetchedOnceTheOwnEditsAreSent) {
+  const std::string photo = LkIdGenerator::uuidInLowercaseHex();
+  auto sayService = [&](char revision, const std::string& bytes, const Value& caption = {}) {
+    const std::string path =
+        "/revisions/" + std::string(32, revision) + "/renditions/" + std::string(32, '3');
+    files[path] = bytes;
+    const Table links{
+        {"/rels/rendition_type/1024", Table{{"href", "https://photos.example" + path}}}};
+    dataOf(library().docStore().setServerValueP(
+        "asset", photo,
+        {{"caption", caption}, {"_serverProvidedMetadata", Table{{"links", links}}}}));
+  };
+  sayService('a', jpeg(1024, 683));
+  const Picture preview = server().previewB(photo);
+  EXPECT_EQ(shownAfter(preview, 20), "picture 1024 × 683");
+  // Somebody crops the photo, while this device has an edit to send.
+  write("asset", photo, {{"caption", "Mine"}});
+  sayService('b', jpeg(1000, 1000));
+  EXPECT_EQ(shownAfter(preview, 20), "picture 1024 × 683");
+  sayService('b', jpeg(1000, 1000), "Mine");
+  EXPECT_EQ(shownAfter(preview, 20), "picture 1000 × 1000");
+  preview->close();
+}
+
+}  // namespace
+}  // namespace talvo

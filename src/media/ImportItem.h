@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+
+#include "core/PlainValues.h"
+
+namespace talvo {
+
+/// A photo or video that is to come into a catalog: a file, the bytes of one, or an asset of the
+/// device's photo library.
+struct ImportItem {
+  std::string filePath = {};
+  std::string assetUrl = {};
+  Ref<DataBlob> originalData = {};
+
+  bool isFromInAppCamera = false;
+  bool isAutoImported = false;
+  bool wantsAutoCorrect = false;
+  std::string albumId = {};    ///< the album into which it goes, too
+  std::string eventName = {};  ///< what the user calls the occasion
+  /// The preference that gets the new asset's id.
+  std::string prefToSetForAssetAdd = {};
+
+  /// Where it came from: the file's path, or else its URL.
+  const std::string& source() const noexcept { return filePath.empty() ? assetUrl : filePath; }
+};
+
+}  // namespace talvo

@@ -1,0 +1,197 @@
+// Photos and videos that come into a catalog through the import worker.
+
+#include "catalog/CatalogFixture.h"
+#include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "documents/AssetFields.h"
+#include "images/PicturesFixture.h"
+#include "media/ImportMessages.h"
+#include "media/MediaModules.h"
+#include "media/ZuCatImport.h"
+#include "platform/HxPlatformInfo.h"
+#include "platform/PhotoLibrary.h"
+#include "runtime/LkDataCache.h"
+#include "testing/ErrorOf.h"
+#include "util/HxDigest.h"
+#include "util/LkDirectoryEnumerator.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+namespace {
+
+using namespace ImportMessages;
+
+struct ImportTest : CatalogFixture {
+  ImportTest() {
+    MediaModules::addTo(device.process().modules());
+    setOwner(ada);
+    worker = make<HxWorkerThread>(kWorker);
+    status = worker->requestE(getStatusCallback());
+    status->onDataE([this](std::string name, Value path, Value record) {
+      if (name.ends_with("QueueEntries")) return;
+      std::string text = name;
+      if (path.isText()) text += " " + LkPathUtils::leafName(path.text());
+      if (name == "complete" || name == "canceled") {
+        for (const char* key : {"success", "duplicate", "error", "total"})
+          text += " " + record.table()[key].toText();
+      }
+      posts.push_back(text);
+    });
+    world.runFor(1);
+  }
+  void TearDown() override {
+    status->close();
+    status = nullptr;
+    worker->close();
+    worker = nullptr;
+    CatalogFixture::TearDown();
+  }
+  ZuCatalogServiceImp& library() { return *catalog; }
+
+  /// A picture that differs from all others by its width.
+  static std::string picture(int width) { return pictures::pngOf(pictures::flag({width, 40})); }
+  std::string put(const std::string& name, const std::string& bytes) {
+    const std::string path = LkPathUtils::child(card, name);
+    EXPECT_TRUE(LkFileUtils::mkdir(LkPathUtils::parent(path)).isData());
+    EXPECT_TRUE(LkFileUtils::replaceFile(path, bytes).isData());
+    return path;
+  }
+  std::string importCard() {
+    posts.clear();
+    std::string outcome = outcomeOf(worker->requestP(importFolder(catalogId, ada.id, card, {})));
+    world.runFor(1);
+    return outcome;
+  }
+  /// Every photo that is there has its original with the right digest.
+  void expectWholePhotos() {
+    for (Row row : Parameter<Rows>::read(
+             dataOf(library().indexStore().queryP("SELECT docId FROM importSource")))) {
+      const Table photo = dataOf(ZuCatPhotoInfo::photoInfoP(library(), row.text(0))).table();
+      using namespace AssetFields;
+      const std::string path(*originalFilePath.in(photo));
+      EXPECT_EQ(HxDigest::digestFile(path, "SHA256").hex, *sha256.in(photo)) << path;
+      auto cache = library().docStore().dataCache();
+      EXPECT_TRUE(dataOf(cache->getP(std::string(*thumbnail.md5.in(photo)))).as<DataBlob>());
+    }
+  }
+
+  const std::string card = device.disk().root() + "/card";
+  Ref<HxWorkerThread> worker;
+  Event status;
+  std::vector<std::string> posts;
+};
+
+TEST_F(ImportTest, TakesInAFolderAndTellsWhatBecameOfEachFile) {
+  put("a.png", picture(41));
+  put("trip/b.png", picture(42));
+  put("trip/again.png", picture(42));
+  put("notes.txt", "Norway");
+  put("broken.png", "no picture");
+  EXPECT_EQ(importCard(), "data, true");
+  EXPECT_THAT(posts, testing::UnorderedElementsAre(
+                         "importStarted", "imported a.png",
+                         testing::AnyOf("imported b.png", "imported again.png"),
+                         testing::AnyOf("duplicate b.png", "duplicate again.png"),
+                         "failed broken.png", "failed notes.txt", "complete 2 1 2 5"));
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM coreInfo"), "2");
+  expectWholePhotos();
+
+  EXPECT_EQ(importCard(), "data, true");
+  EXPECT_EQ(posts.back(), "complete 0 3 2 5");
+}
+
+TEST_F(ImportTest, GoesOnWhenTheDiskFailsAtAnyStep) {
+  int width = 41;
+  for (uint64_t steps = 0, isWhole = 0; !isWhole; steps += 1 + steps / 8) {
+    put("photo.png", picture(width++));
+    device.disk().faults = {.worksFor = steps, .failsFor = 1};
+    importCard();
+    isWhole = device.disk().faults.worksFor > 0;
+    device.disk().faults = {};
+    const bool isImported = testing::Value(posts, testing::Contains("imported photo.png"));
+    importCard();
+    EXPECT_THAT(posts.back(), isImported ? "complete 0 1 0 1" : "complete 1 0 0 1") << steps;
+    ASSERT_FALSE(HasFailure());
+  }
+  expectWholePhotos();
+  // What failed has left nothing behind.
+  size_t originals = 0;
+  LkDirectoryEnumerator files(library().originalsFolderDocuments());
+  while (files.nextFile()) originals++;
+  EXPECT_EQ(std::to_string(originals), rowsOf("SELECT count(*) FROM importSource"));
+}
+
+TEST_F(ImportTest, GivesAPhotoItsLostOriginalBack) {
+  put("photo.png", picture(41));
+  importCard();
+  const std::string id = rowsOf("SELECT docId FROM importSource");
+  const Table photo = dataOf(ZuCatPhotoInfo::photoInfoP(library(), id)).table();
+  EXPECT_TRUE(LkFileUtils::remove(std::string(*AssetFields::originalFilePath.in(photo))).isData());
+  // All else has been sent.
+  const Table sent{{"revId", "sent"}};
+  dataOf(library().docStore().setServerValueP(
+      "asset", id,
+      {{"captureDate", "2012-05-02T08:07:06"},
+       {"importSource", Table{{"originalStatus", "lost"},
+                              {"fileName", "photo.png"},
+                              {"sha256", *AssetFields::sha256.in(photo)}}}},
+      {{"clearLocalOverlay", true}}));
+  write("asset", id,
+        {{"_localOnly", Table{{"originalFilePath", "missing"},
+                              {"recoveryEffort", "situation hopeless"},
+                              {"thumbnail", sent},
+                              {"thumbnail2x", sent},
+                              {"preview", sent}}}});
+  ASSERT_EQ(rowsOf("SELECT zuUploadStatus FROM zuUploadStatusForView"), "originalLost");
+  importCard();
+  EXPECT_THAT(posts, testing::ElementsAre("importStarted", "complete 0 0 0 1"));
+  EXPECT_EQ(rowsOf("SELECT docId FROM importSource"), id);
+  expectWholePhotos();
+}
+
+TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
+  auto phone = std::make_shared<HxPlatformInfo>();
+  phone->isPhone = true;
+  device.process().provide<HxPlatformInfo>(phone);
+  device.process().provide<PhotoLibrary>(std::make_shared<PhotoLibrary>(PhotoLibrary{card}));
+  auto importNew = [&] {
+    posts.clear();
+    EXPECT_EQ(outcomeOf(worker->requestP(autoImport(catalogId, ada.id))), "data, true");
+    world.runFor(1);
+    return posts.back();
+  };
+  put("a.png", picture(41));
+  put("b.png", picture(42));
+  EXPECT_EQ(importNew(), "complete 2 0 0 2");
+  put("c.png", picture(43));
+  put("copy of a.png", picture(41));
+  EXPECT_EQ(importNew(), "complete 1 0 0 2");
+  EXPECT_EQ(importNew(), "complete 0 0 0 0");
+  expectWholePhotos();
+}
+
+TEST_F(ImportTest, StopsWhenTheDiskIsFullOrItIsCanceled) {
+  for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
+  LkPrefs::set("HxZuPurgeSettings_minimumSpaceOverride", 1e9);
+  importCard();
+  EXPECT_THAT(posts,
+              testing::ElementsAre("importStarted", testing::StartsWith("failedLowDiskSpace"),
+                                   "canceled 0 0 1 5"));
+  LkPrefs::set("HxZuPurgeSettings_minimumSpaceOverride", {});
+  posts.clear();
+  auto request = worker->requestP(importFolder(catalogId, ada.id, card, {}));
+  auto canceled = worker->requestP(cancelAllImportRequests(catalogId));
+  request->runUntilDone();
+  EXPECT_EQ(outcomeOf(canceled), "data, true");
+  EXPECT_EQ(outcomeOf(request), "data, true");
+  world.runFor(1);
+  EXPECT_THAT(posts.back(), testing::StartsWith("canceled"));
+  EXPECT_EQ(importCard(), "data, true");
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "5");
+  EXPECT_EQ(errorOf([&] { ZuCatImport::hasPhotoBySha256P(library(), "12"); }),
+            "ZuCatalogService:hasPhotoBySha256P: sha256 must be a 64-byte hex string");
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,83 @@
+#include "media/LkAssetsLibraryImportService.h"
+
+#include <algorithm>
+
+#include "images/LkImageImportUtils.h"
+#include "images/LkImportUtils.h"
+#include "platform/PhotoLibrary.h"
+#include "util/LkData.h"
+#include "util/LkDirectoryEnumerator.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr std::string_view kScheme = "assets-library://asset/";
+
+const std::string& folder() { return Universe::current().process().use<PhotoLibrary>().folder; }
+
+/// The asset's file. An error for an address that leads out of the library.
+Outcome fileOf(std::string_view url) {
+  if (!url.starts_with(kScheme)) return Outcome::error("This is no asset of the photo library");
+  std::string path = folder();
+  for (const std::string& name : LkStringUtils::split(url.substr(kScheme.size()), "/")) {
+    Outcome next = LkPathUtils::checkedChild(path, name);
+    if (!next.isData()) return next;
+    path = next[0].toText();
+  }
+  return Outcome::data(path);
+}
+
+Table recordOf(const std::string& path, const char* nameKey) {
+  auto attributes = LkFileUtils::fileAttributesAtPath(path);
+  Table record{{nameKey, LkPathUtils::leafName(path)}};
+  if (attributes) record.set("creationDate", attributes->fileModificationDate);
+  return record;
+}
+
+}  // namespace
+
+Promise<Table> LkAssetsLibraryImportService::getAssetsListP(bool includeVideos) {
+  const std::string& library = folder();
+  LkDirectoryEnumerator files(library, /*skipsHidden=*/true);
+  std::vector<Table> assets;
+  while (auto path = files.nextFile()) {
+    if (!LkImportUtils::isValidFilePath(*path)) continue;
+    if (!includeVideos && LkImageImportUtils::isVideoFilePath(*path)) continue;
+    Table asset = recordOf(*path, "filename");
+    asset.set("url", std::string(kScheme) + path->substr(library.size() + 1));
+    assets.push_back(asset);
+  }
+  if (!files.failures().empty()) return Outcome::error(files.failures().front());
+  std::ranges::stable_sort(assets, [](const Table& a, const Table& b) {
+    return a["creationDate"].number() > b["creationDate"].number();
+  });
+  Table list;
+  for (const Table& asset : assets) list.append(asset);
+  return Outcome::data(list);
+}
+
+Promise<Table> LkAssetsLibraryImportService::makeAssetDataRequestP(std::string_view url) {
+  const Outcome found = fileOf(url);
+  if (!found.isData()) return found;
+  const std::string file = found[0].toText();
+  Table asset = recordOf(file, "originalFilename");
+  if (LkImageImportUtils::isVideoFilePath(file)) {
+    const std::string name = LkPathUtils::leafName(file);
+    Outcome copy = LkFileUtils::copyToUniquelyNamedFile(
+        file, LkPathUtils::child(LkPathUtils::getStandardFilePath("spindaraDocuments"), name));
+    if (!copy.isData()) return copy;
+    asset.set("alreadyCopiedPath", copy[0]);
+  } else {
+    // A photo is small enough to be read once.
+    Outcome bytes = LkFileUtils::readFile(file);
+    if (!bytes.isData()) return bytes;
+    asset.set("originalData", LkData::make(bytes[0].toText()));
+  }
+  return Outcome::data(asset);
+}
+
+}  // namespace talvo

@@ -1,0 +1,16 @@
+#pragma once
+
+// The photo library of the device, from which phones import by themselves. On this host it is a
+// folder (platform/PhotoLibrary.h).
+
+#include "reactive/LkPromises.h"
+
+namespace talvo::LkAssetsLibraryImportService {
+
+/// A list of all assets, the latest first: `url`, `filename` and `creationDate`.
+Promise<Table> getAssetsListP(bool includeVideos);
+/// One asset: `originalFilename`, `creationDate`, and either its bytes as `originalData` or the
+/// path of a copy that belongs to the caller, `alreadyCopiedPath`.
+Promise<Table> makeAssetDataRequestP(std::string_view url);
+
+}  // namespace talvo::LkAssetsLibraryImportService

@@ -1,0 +1,71 @@
+#pragma once
+
+// What the tests of media files share: Ada's catalog (catalog/CatalogFixture.h), with the workers
+// that decode pictures and look after files, and a host that has the files of photos.
+
+#include "catalog/CatalogFixture.h"
+#include "core/LkTableUtils.h"
+#include "images/ImagesModules.h"
+#include "images/Jpeg.h"
+#include "images/PicturesFixture.h"
+#include "media/HxZuPurgeAgentManager.h"
+#include "media/ZuOriginalsAgent.h"
+#include "util/LkDirectoryEnumerator.h"
+#include "util/LkFileUtils.h"
+
+namespace talvo {
+
+struct MediaFixture : CatalogFixture {
+  MediaFixture()
+      : CatalogFixture([] {
+          HxZuPurgeAgentManager::installMessageHandlers();
+          ZuOriginalsAgentManager::installMessageHandlers();
+        }) {
+    ImagesModules::addTo(device.process().modules());
+    host.serve("https://photos.example", [this](const HttpRequest& request, auto answer) {
+      const std::string path = request.url.substr(std::string("https://photos.example").size());
+      requests.push_back(path);
+      auto found = files.find(path);
+      answer(found == files.end() ? HttpResponse{.status = 404}
+                                  : HttpResponse{.status = 200, .body = found->second});
+    });
+  }
+  ZuCatalogServiceImp& library() { return *catalog; }
+  static std::string jpeg(int width, int height) {
+    return Jpeg::encode(pictures::flag({width, height}), 80);
+  }
+
+  /// The service has a file of the photo, under one of its links.
+  void link(const std::string& photo, const std::string& relation, const std::string& path,
+            const std::string& bytes) {
+    files[path] = bytes;
+    write(
+        "asset", photo,
+        {{"_serverProvidedMetadata",
+          Table{{"links", Table{{relation, Table{{"href", "https://photos.example" + path}}}}}}}});
+  }
+  static std::string contentsOf(const std::string& path) {
+    Outcome read = LkFileUtils::readFile(path);
+    return read.isData() ? read[0].toText() : "no file";
+  }
+  /// All files below a folder.
+  static std::vector<std::string> filesIn(const std::string& folder) {
+    std::vector<std::string> found;
+    LkDirectoryEnumerator files(folder);
+    while (auto file = files.nextFile()) found.push_back(file->substr(folder.size() + 1));
+    return found;
+  }
+  Table document(const std::string& photo) {
+    return dataOf(library().docStore().docValueOnceP("asset", photo)).table();
+  }
+  /// A field of the photo's document, as text.
+  std::string fieldOf(const std::string& photo, const auto&... keys) {
+    return LkTableUtils::derefOpt(Value(document(photo)), keys...).toText();
+  }
+
+  std::map<std::string, std::string> files;  // of the host, by path
+  std::vector<std::string> requests;
+  sim::SimulatedProcess& host = world.startProcess("host");
+};
+
+}  // namespace talvo

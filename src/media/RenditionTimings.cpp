@@ -1,0 +1,60 @@
+#include "media/RenditionTimings.h"
+
+#include "core/Universe.h"
+
+namespace talvo {
+
+namespace {
+
+double now() { return Universe::current().process().clock().monotonic(); }
+
+constexpr const char* kBuffers[] = {"start",        "thumbnail", "thumbnail2x",
+                                    "smallPreview", "preview",   "master"};
+
+}  // namespace
+
+void RenditionTimings::begin(const std::string& photoId, std::optional<double> time) {
+  // Photos that never came would pile up.
+  constexpr size_t kMost = 10000;
+  if (requests_.size() >= kMost) requests_.clear();
+  requests_.try_emplace(photoId, Request{time.value_or(now()), {}});
+}
+
+void RenditionTimings::note(const std::string& photoId, const char* rendition, Stage stage) {
+  auto found = requests_.find(photoId);
+  if (found == requests_.end()) return;
+  Request& request = found->second;
+  auto& times = request.renditions[rendition];
+  if (!times) {
+    times = std::make_shared<Times>();
+    HxDiagnosticLogRingBuffer::Options options{
+        .titles = {"start", "md5QueryResult", "md5", "startDownload", "finishDownload", "deliver"}};
+    buffers_.try_emplace(rendition, options).first->second.addDeferred([times] {
+      Values row;
+      for (const auto& time : *times) row.push(time ? Value(*time) : Value());
+      return row;
+    });
+  }
+  auto& time = (*times)[static_cast<size_t>(stage)];
+  if (!time) time = now() - request.start;
+
+  auto isDelivered = [](const auto& entry) {
+    return (*entry.second)[static_cast<size_t>(Stage::deliver)].has_value();
+  };
+  if (stage == Stage::deliver && std::ranges::all_of(request.renditions, isDelivered))
+    requests_.erase(found);
+}
+
+Table RenditionTimings::visualize() {
+  Table charts;
+  int number = 0;
+  for (const char* name : kBuffers) {
+    number++;
+    if (auto buffer = buffers_.find(name); buffer != buffers_.end())
+      charts.set(std::to_string(number) + "_" + name,
+                 Table::list(buffer->second.visualize("boxAndWhisker")));
+  }
+  return charts;
+}
+
+}  // namespace talvo

@@ -1,0 +1,330 @@
+#include "media/ZuCatImport.h"
+
+#include "accounts/ZuUserSettings.h"
+#include "catalog/HxZuRenditionServerUtils.h"
+#include "catalog/PhotoFiles.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "documents/AssetFields.h"
+#include "media/HxZuPurgeSettings.h"
+#include "platform/LkDeviceUtils.h"
+#include "runtime/LkDataCache.h"
+#include "util/HxDigest.h"
+#include "util/LkDate.h"
+#include "util/LkFileUtils.h"
+#include "util/LkIdGenerator.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = ZuCatalogServiceImp;
+using ZuCatImport::NewPhoto;
+using namespace AssetFields;
+
+constexpr const char* kAutoImport = "autoImport";
+
+void checkText(std::string_view text, const char* operation, const char* name) {
+  if (text.empty())
+    throw Error("ZuCatalogService:" + std::string(operation) + ": " + name +
+                " must be non-empty string");
+}
+
+void checkDigest(std::string_view sha256, const char* operation) {
+  constexpr size_t kDigits = 64;
+  if (sha256.size() != kDigits)
+    throw Error("ZuCatalogService:" + std::string(operation) +
+                ": sha256 must be a 64-byte hex string");
+}
+
+Table autoImportEdit(const char* key, std::string_view fact) {
+  return {{"docType", kAutoImport},
+          {"docId", LkIdGenerator::uuidInLowercaseHex()},
+          {"overlay", Table{{"_localOnly", Table{{key, fact}}}}}};
+}
+
+/// What keeps the photo out of the catalog, if anything.
+std::optional<Outcome> refusalOf(const NewPhoto& photo) {
+  constexpr double kLargestPhoto = 200 << 20;
+  const auto bytes = fileSize.in(photo.imageInfo);
+  if (!bytes)
+    return Outcome::error("ZuCatalogService:addPhoto: the size of the original is missing");
+  if (*bytes > kLargestPhoto && photo.imageInfo["video"].isAbsent())
+    return Outcome::error("incompatibleFileSize");
+  for (const auto& [data, name] :
+       {std::pair(&photo.thumbData, "thumbData"), {&photo.previewData, "previewData"}})
+    if (!*data) return Outcome::error(std::string(name) + " is not a LkData");
+  if (!photo.originalData && photo.originalPath.empty() && photo.alreadyCopiedPath.empty())
+    return Outcome::error(
+        "ZuCatalogService:addPhoto: either originalData or originalPath or alreadyCopiedPath must "
+        "be provided");
+  constexpr std::string_view kDay = "0000-00-00";
+  const auto date = captureDate.in(photo.imageInfo).value_or("").substr(0, kDay.size());
+  bool isDated = date.size() == kDay.size();
+  for (size_t i = 0; isDated && i < kDay.size(); i++)
+    isDated = kDay[i] == '-' ? date[i] == '-' : date[i] >= '0' && date[i] <= '9';
+  if (!isDated)
+    return Outcome::error(
+        "ZuCatalogService:addPhoto: imageInfo.captureDate must contain a date in ISO 8601 format "
+        "yyyy-mm-dd");
+  if (sha256.in(photo.imageInfo).value_or("").size() != 64)
+    return Outcome::error("ZuCatalogService:addPhoto: the SHA-256 of the import source is invalid");
+  return std::nullopt;
+}
+
+/// The files of a photo that is being added. They go again unless it is kept.
+struct WrittenFiles final : Counted {
+  ~WrittenFiles() override {
+    for (const std::string& path : paths) (void)LkFileUtils::remove(path);
+  }
+  void unreferenced() noexcept override { delete this; }
+  std::vector<std::string> paths;
+};
+
+std::string nameIn(const Catalog& catalog, const Table& info, std::string_view ending = {}) {
+  return PhotoFiles::pathIn(catalog.originalsFolderDocuments(), info, ending);
+}
+
+/// Puts the original into the catalog's folder, and gives its path. It is that of the digest, or an
+/// error: cards and networks fail at any time.
+Outcome writeOriginal(const NewPhoto& photo, const std::string& path) {
+  if (photo.originalData)
+    return LkFileUtils::saveToUniquelyNamedFile(photo.originalData->view(), path);
+  const bool isOwn = photo.originalPath.empty();
+  Outcome copied = isOwn ? LkFileUtils::moveToUniquelyNamedFile(photo.alreadyCopiedPath, path)
+                         : LkFileUtils::copyToUniquelyNamedFile(photo.originalPath, path);
+  if (!copied.isData() || isOwn) return copied;
+  const std::string written = copied[0].toText();
+  if (HxDigest::digestFile(written, "SHA256").hex == sha256.in(photo.imageInfo)) return copied;
+  (void)LkFileUtils::remove(written);
+  return Outcome::error("The file has changed while it was read");
+}
+
+Outcome writeFiles(const Catalog& catalog, const NewPhoto& photo, Table& info,
+                   WrittenFiles& written) {
+  const std::string path = nameIn(catalog, info);
+  if (Outcome made = LkFileUtils::mkdir(LkPathUtils::parent(path)); !made.isData()) return made;
+  if (photo.proxyData) {
+    Outcome proxy = LkFileUtils::saveToUniquelyNamedFile(photo.proxyData->view(),
+                                                         nameIn(catalog, info, "_proxy.dng"));
+    if (!proxy.isData()) return proxy;
+    written.paths.push_back(proxy[0].toText());
+    proxyFilePath.set(info, written.paths.back());
+    proxySize.set(info, static_cast<double>(photo.proxyData->view().size()));
+  }
+  Outcome saved = writeOriginal(photo, path);
+  if (!saved.isData()) return saved;
+  if (!photo.isOnlyCopy) written.paths.push_back(saved[0].toText());
+  originalFilePath.set(info, saved[0].toText());
+  return saved;
+}
+
+/// The records of the renditions and files. What they name is stored before them.
+void describeFiles(Table& info, const NewPhoto& photo, std::optional<int64_t> epoch) {
+  auto describe = [&](const Rendition& rendition, const Ref<DataBlob>& data) {
+    if (!data) return;
+    rendition.md5.set(info, HxDigest::digest(data->view(), "MD5").hex);
+    rendition.revId.set(info, "pending");
+    rendition.size.set(info, static_cast<double>(data->view().size()));
+    if (epoch) rendition.epoch.set(info, *epoch);
+  };
+  describe(thumbnail, photo.thumbData);
+  describe(thumbnail2x, photo.thumbnail2xData);
+  describe(preview, photo.previewData);
+  original.isInCacheFolder.set(info, false);
+  original.revId.set(info, "pending");
+  original.size.set(info, *fileSize.in(info));
+  if (!epoch) return;
+  original.epoch.set(info, *epoch);
+  if (photo.proxyData) proxyEpoch.set(info, *epoch);
+}
+
+Promise<void> storeRenditionsP(Catalog& catalog, const Table& info, const NewPhoto& photo) {
+  auto cache = catalog.docStore().dataCache();
+  auto put = [cache, info](const Rendition& rendition, const Ref<DataBlob>& data) {
+    return [cache, data, md5 = std::string(rendition.md5.in(info).value_or(""))]() -> Resolution {
+      if (!data) return Outcome::data(true);
+      return cache->putP(md5, data);
+    };
+  };
+  return Promise<void>(AnyPromise(Promise<void>(Outcome::data(true))
+                                      ->mapDataP(put(preview, photo.previewData))
+                                      ->mapDataP(put(thumbnail, photo.thumbData))
+                                      ->mapDataP(put(thumbnail2x, photo.thumbnail2xData))));
+}
+
+Table logEdits(const NewPhoto& photo) {
+  Table edits;
+  if (!photo.isAutoImported) return edits;
+  edits.append(autoImportEdit("sha256", *sha256.in(photo.imageInfo)));
+  if (auto url = localUrl.in(photo.imageInfo)) edits.append(autoImportEdit("localUrl", *url));
+  return edits;
+}
+
+Promise<std::string> storeP(const Ref<Catalog>& catalog, const NewPhoto& photo) {
+  Table info = photo.imageInfo.copy();
+  info.set("originalCaptureDate", info["captureDate"]);
+  info.set("version", 1);
+  importedOnDevice.set(info, LkDeviceUtils::current().deviceName);
+  importedBy.set(info, catalog->zuUserId());
+  importTimestamp.set(info, LkDate::timeInIso8601Format({}, /*isLocal=*/true));
+
+  auto files = make<WrittenFiles>();
+  if (Outcome written = writeFiles(*catalog, photo, info, *files); !written.isData())
+    return written;
+  describeFiles(info, photo, HxZuRenditionServerUtils::currentEpoch(*catalog));
+  return storeRenditionsP(*catalog, info, photo)->mapDataP([=]() -> Promise<std::string> {
+    const std::string id = LkIdGenerator::uuidInLowercaseHex();
+    // One write: what automatic import isn't offered again is in the catalog.
+    Table edits = logEdits(photo);
+    edits.append(Table{{"docType", Document::kAsset},
+                       {"docId", id},
+                       {"overlay", info},
+                       {"addRevTimestamp", true}});
+    return catalog->docStore().applyOverlaysP(edits)->mapDataP([id, files] {
+      files->paths.clear();
+      return id;
+    });
+  });
+}
+
+Promise<void> checkSpaceP(Catalog& catalog) {
+  return Promise<void>(
+      AnyPromise(catalog.docStore().dataCache()->pathP()->mapDataP([](std::string path) {
+        auto space = LkFileUtils::checkFreeSpaceAtPath(path);
+        if (!space) return Outcome::error("The free space of the disk can't be told");
+        if (space->free < HxZuPurgeSettings::minimumFreeSpace())
+          return Outcome::error("LowDiskSpace");
+        return Outcome::data(true);
+      })));
+}
+
+Promise<Value, Value> findP(Catalog& catalog, const char* table, std::string_view sha256) {
+  const std::string sql =
+      "SELECT SOURCE.docId, zuUploadStatusForView.zuUploadStatus FROM " + std::string(table) +
+      " AS SOURCE LEFT JOIN zuUploadStatusForView ON zuUploadStatusForView.docId == SOURCE.docId "
+      "AND zuUploadStatusForView.zuUploadStatus == 'originalLost' WHERE SOURCE.sha256 == ? LIMIT 1";
+  return Promise<Value, Value>(
+      AnyPromise(catalog.indexStore().queryP(sql, {sha256})->mapDataP([](Rows found) {
+        if (found.empty() || found[0].isNull(0)) return Outcome::data(false);
+        return Outcome::data(found[0].value(0), found[0].value(1));
+      })));
+}
+
+Promise<Value> findByUrlP(Catalog& catalog, const char* table, std::string_view url) {
+  return catalog.indexStore()
+      .queryP("SELECT docId FROM " + std::string(table) + " WHERE localUrl == ? LIMIT 1", {url})
+      ->mapDataP([](Rows found) { return found.empty() ? Value(false) : found[0].value(0); });
+}
+
+Promise<std::string> importFactP(Catalog& catalog, std::string_view assetId, Field<Text> field,
+                                 const char* missing) {
+  return Promise<std::string>(AnyPromise(
+      ZuCatPhotoInfo::photoInfoP(catalog, assetId)->mapP([=](const Outcome& photo) -> Outcome {
+        if (photo.isData())
+          if (const Table info = photo[0].table(); auto fact = field.in(info))
+            return Outcome::data(*fact);
+        return Outcome::error(missing);
+      })));
+}
+
+}  // namespace
+
+Promise<std::string> ZuCatImport::addPhotoP(Catalog& catalog, const NewPhoto& photo) {
+  ZuUserSettings::addToPendingUploadCountP(catalog.zuUser(), catalog.getCatalogId());
+  auto add = [=, catalog = Ref(&catalog)]() -> Resolution {
+    if (auto refusal = refusalOf(photo)) return *refusal;
+    return hasPhotoBySha256P(*catalog, *sha256.in(photo.imageInfo))
+        ->mapDataP([=](Value known) -> Promise<std::string> {
+          catalog->countPhotoAdded();
+          if (!known.isText()) return storeP(catalog, photo);
+          if (!photo.alreadyCopiedPath.empty()) (void)LkFileUtils::remove(photo.alreadyCopiedPath);
+          const Table edits = logEdits(photo);
+          if (edits.empty()) return Outcome::data(known);
+          return catalog->docStore().applyOverlaysP(edits)->mapDataP(
+              [known] { return known.toText(); });
+        });
+  };
+  return Promise<std::string>(AnyPromise(checkSpaceP(catalog)->mapDataP(add)))->runUntilDoneP();
+}
+
+Promise<void> ZuCatImport::restoreOriginalP(Catalog& catalog, std::string_view assetId,
+                                            const NewPhoto& photo) {
+  auto restore = [=, catalog = Ref(&catalog),
+                  id = std::string(assetId)](Table asset) -> Resolution {
+    if (sha256.in(asset) != sha256.in(photo.imageInfo))
+      return Outcome::error("This is the original of another photo");
+    const std::string path = nameIn(*catalog, asset);
+    if (Outcome made = LkFileUtils::mkdir(LkPathUtils::parent(path)); !made.isData()) return made;
+    Outcome saved = writeOriginal(photo, path);
+    if (!saved.isData()) return saved;
+    Table overlay;
+    originalFilePath.set(overlay, saved[0].toText());
+    original.isInCacheFolder.set(overlay, false);
+    recoveryEffort.set(overlay, "mission accomplished");
+    originalStatus.remove(overlay);
+    importedOnDevice.set(overlay, LkDeviceUtils::current().deviceName);
+    return catalog->docStore().applyOverlayToDocumentP(
+        {{"docType", Document::kAsset}, {"docId", id}, {"overlay", overlay}});
+  };
+  return Promise<void>(AnyPromise(ZuCatPhotoInfo::photoInfoP(catalog, assetId)->mapDataP(restore)))
+      ->runUntilDoneP();
+}
+
+Promise<Value, Value> ZuCatImport::hasPhotoBySha256P(Catalog& catalog, std::string_view sha256) {
+  checkDigest(sha256, "hasPhotoBySha256P");
+  return findP(catalog, "importSource", sha256);
+}
+
+Promise<Value, Value> ZuCatImport::hasAutoImportedPhotoWithSha256P(Catalog& catalog,
+                                                                   std::string_view sha256) {
+  checkDigest(sha256, "hasAutoImportedPhotoWithSha256P");
+  return Promise<Value, Value>(
+      AnyPromise(findP(catalog, "autoImportLog", sha256)
+                     ->mapDataP([catalog = Ref(&catalog),
+                                 sha256 = std::string(sha256)](Value id) -> Resolution {
+                       if (id.isText()) return {};
+                       return findP(*catalog, "importSource", sha256);
+                     })));
+}
+
+Promise<Value> ZuCatImport::hasPhotoByLocalUrlP(Catalog& catalog, std::string_view localUrl) {
+  checkText(localUrl, "hasPhotoByLocalUrlP", "localUrl");
+  return findByUrlP(catalog, "importSource", localUrl);
+}
+
+Promise<Value> ZuCatImport::hasAutoImportedPhotoAtUrlP(Catalog& catalog,
+                                                       std::string_view localUrl) {
+  checkText(localUrl, "hasAutoImportedPhotoAtUrlP", "localUrl");
+  return Promise<Value>(
+      AnyPromise(findByUrlP(catalog, "autoImportLog", localUrl)
+                     ->mapDataP([catalog = Ref(&catalog),
+                                 url = std::string(localUrl)](Value id) -> Resolution {
+                       if (id.isText()) return Outcome::data(true);
+                       return findByUrlP(*catalog, "importSource", url);
+                     })));
+}
+
+Promise<void> ZuCatImport::recordAutoImportUrl(Catalog& catalog, std::string_view localUrl) {
+  checkText(localUrl, "recordAutoImportUrl", "localUrl");
+  return catalog.docStore().applyOverlayToDocumentP(autoImportEdit("localUrl", localUrl));
+}
+
+Promise<void> ZuCatImport::recordAutoImportSha256(Catalog& catalog, std::string_view sha256) {
+  checkDigest(sha256, "recordAutoImportSha256");
+  return catalog.docStore().applyOverlayToDocumentP(autoImportEdit("sha256", sha256));
+}
+
+Promise<std::string> ZuCatImport::getImportDeviceForPhotoP(Catalog& catalog,
+                                                           std::string_view assetId) {
+  return importFactP(catalog, assetId, importedOnDevice,
+                     "ImportMethods:getImportDeviceForPhotoP no import device data for this asset");
+}
+
+Promise<std::string> ZuCatImport::getImportedByForPhotoP(Catalog& catalog,
+                                                         std::string_view assetId) {
+  return importFactP(catalog, assetId, importedBy,
+                     "ImportMethods:getImportedByForPhotoP no import data for this asset");
+}
+
+}  // namespace talvo
