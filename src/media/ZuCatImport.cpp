@@ -163,7 +163,7 @@ Table logEdits(const NewPhoto& photo) {
 
 Promise<std::string> storeP(const Ref<Catalog>& catalog, const NewPhoto& photo) {
   Table info = photo.imageInfo.copy();
-  info.set("originalCaptureDate", info["captureDate"]);
+  originalCaptureDate.set(info, *captureDate.in(info));
   info.set("version", 1);
   importedOnDevice.set(info, LkDeviceUtils::current().deviceName);
   importedBy.set(info, catalog->zuUserId());

@@ -3,6 +3,7 @@
 #include "bridge/HxModels.h"
 #include "bridge/PendingErrors.h"
 #include "core/ModuleRegistry.h"
+#include "models/TalAnalytics.h"
 #include "models/TalDiagnosticLog.h"
 #include "models/TalEpochModel.h"
 #include "models/TalLibraryService.h"
@@ -18,6 +19,8 @@ void addTo(ModuleRegistry& registry) {
 
 std::vector<ModelMaker> list() {
   return {
+      {"TalAnalytics.makeAnalyticsModel", "whether the user lets the makers know how it is used",
+       TalAnalytics::makeAnalyticsModel},
       {"TalDiagnosticLog.diagnosticModel",
        "a report on the running program, for those who help its users",
        TalDiagnosticLog::diagnosticModel},

@@ -6,6 +6,9 @@
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatUsers.h"
 #include "catalog/ZuCatalogList.h"
+#include "models/TalLibraryInfo.h"
+#include "models/TalLocalNotifications.h"
+#include "models/TalSettings.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
@@ -200,6 +203,8 @@ Ref<HxModel> TalZuAccountService::appStateModel() {
              })}}));
 
   model->onOpen("libraryList", "the user's libraries, and invitations", libraryListModel);
+  model->onOpen("localNotifications(libraryId)", "the reminder to open the app",
+                TalLocalNotifications::model);
   model->onOpen("validateCatalogId(libraryId)", "whether the user may open a library",
                 [](std::string libraryId) -> AnyPromise {
                   User user = currentUser();
@@ -253,6 +258,10 @@ Ref<HxModel> TalZuAccountService::libraryListModel() {
   model->onOpen("confirmCanCreateLibrary", "whether somebody is signed in", [] {
     return LkPromises::resolvedPromiseP(Outcome::data(currentUser().has_value()));
   });
+  model->onOpen("settings", "the app's settings", TalSettings::mainSettingsModel);
+  model->onOpen("catalogInfo(libraryId, name)", "what a library is called, and who has it",
+                TalLibraryInfo::catalogInfoModel);
+  model->onOpen("createCatalog", "makes a library", TalLibraryInfo::createCatalogModel);
   model->onOpen("acceptInvitation(libraryId)", "joins a library", acceptInvitationP);
   model->onOpen("declineInvitation(libraryId)", "refuses an invitation", declineInvitationP);
   model->onEvent("updateInvitationsNow", "has the invitations fetched", [] {

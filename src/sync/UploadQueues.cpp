@@ -7,6 +7,7 @@
 #include "documents/AlbumFields.h"
 #include "documents/CommentFields.h"
 #include "documents/SpaceFields.h"
+#include "media/ZuOriginalsRecovery.h"
 #include "transfers/HxZuSyncConstants.h"
 #include "transfers/MembershipRequest.h"
 #include "transfers/ZuCentralUploadTask.h"
@@ -144,14 +145,16 @@ class UploadPass final : public Object {
         ->mapDataP([self = Ref(this), upload](const Table& document) {
           upload->before = document;
           const HxZuDownloadTask::Context& context = self->context_.download;
-          return ZuCentralUploadTask::uploadP({.docStore = context.docStore,
-                                               .indexStore = context.indexStore,
-                                               .docType = upload->type,
-                                               .docId = upload->id,
-                                               .uploadStatus = upload->uploadStatus,
-                                               .zuUser = context.zuUser,
-                                               .catalogUrl = context.catalogUrl,
-                                               .errorCaptureForDoc = upload->capture});
+          return ZuCentralUploadTask::uploadP(
+              {.docStore = context.docStore,
+               .indexStore = context.indexStore,
+               .docType = upload->type,
+               .docId = upload->id,
+               .uploadStatus = upload->uploadStatus,
+               .zuUser = context.zuUser,
+               .catalogUrl = context.catalogUrl,
+               .recoveryEffortOriginalP = ZuOriginalsRecovery::recoveryEffortOriginalP,
+               .errorCaptureForDoc = upload->capture});
         })
         ->mapP([self = Ref(this), upload](const Outcome& outcome) {
           self->report(*upload, outcome);

@@ -2,6 +2,7 @@
 
 #include "media/HxZuPurgeAgentManager.h"
 #include "media/ZuOriginalsAgent.h"
+#include "media/ZuOriginalsRecovery.h"
 #include "platform/HxPlatformInfo.h"
 #include "runtime/HxCapabilities.h"
 #include "runtime/HxRequestDispatcher.h"
@@ -30,13 +31,15 @@ Promise<void> uploadOneP(const Table& upload) {
   auto textOf = [&](const char* key) { return std::string(upload[key].text()); };
   auto store = make<ZuDocStore>(textOf("catalogId"));
   auto index = make<HxIndexStore>(store, "ZuCatalogIndexDefinitions");
-  return ZuCentralUploadTask::uploadP({.docStore = store,
-                                       .indexStore = index,
-                                       .docType = textOf("docType"),
-                                       .docId = textOf("docId"),
-                                       .uploadStatus = textOf("uploadStatus"),
-                                       .zuUser = ZuUser::make(textOf("zuUserId")),
-                                       .catalogUrl = textOf("catalogUrl")})
+  return ZuCentralUploadTask::uploadP(
+             {.docStore = store,
+              .indexStore = index,
+              .docType = textOf("docType"),
+              .docId = textOf("docId"),
+              .uploadStatus = textOf("uploadStatus"),
+              .zuUser = ZuUser::make(textOf("zuUserId")),
+              .catalogUrl = textOf("catalogUrl"),
+              .recoveryEffortOriginalP = ZuOriginalsRecovery::recoveryEffortOriginalP})
       ->observeP([store, index](const Outcome&) {
         index->close();
         store->close();
