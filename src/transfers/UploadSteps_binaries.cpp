@@ -2,6 +2,7 @@
 
 #include "core/Format.h"
 #include "core/LkLogging.h"
+#include "core/LkTableUtils.h"
 #include "kernel/NyUri.h"
 #include "runtime/LkDataCache.h"
 #include "transfers/AppFolders.h"
@@ -91,6 +92,16 @@ Promise<void> updateRenditionP(const Ref<Upload>& upload, const UploadSteps::Pic
       });
 }
 
+/// A picture that the device doesn't have, or that the service won't take, mustn't hold up those
+/// behind it, nor the original.
+Promise<void> giveUpRenditionP(const Ref<Upload>& upload, const UploadSteps::Picture& picture,
+                               const std::string& revision) {
+  Table mark;
+  picture.fields.md5.set(mark, "missing");
+  picture.fields.revId.set(mark, revision);
+  return upload->applyOverlaysP({{mark, &picture.fields.md5}});
+}
+
 Promise<void> putRenditionP(const Ref<Upload>& upload, const UploadSteps::Picture& picture,
                             const std::string& revision, const Ref<DataBlob>& jpeg) {
   upload->nop = false;
@@ -100,18 +111,26 @@ Promise<void> putRenditionP(const Ref<Upload>& upload, const UploadSteps::Pictur
   const std::string name = picture.name;
   upload->arguments.errorCaptureForDoc->set(name + "-putUrl", url);
   const std::string md5(*picture.fields.md5.in(upload->document));
-  return upload->putP(url, jpeg, {.requestHeaders = binary.headers})
-      ->mapDataP(filter201(name, url, md5))
-      ->mapDataP([upload, &picture, revision, url, id](const Ref<DataBlob>&, const Table&) {
-        Table link, mark;
-        picture.link.href.set(link, linkPath(url));
-        picture.link.invalid.remove(link);
-        picture.fields.renditionId.set(mark, id);
-        if (picture.fields.revId.in(upload->document) == "pending")
-          picture.fields.revId.set(mark, revision);
-        // A picture that has come since has still to be sent.
-        return upload->applyOverlaysP({{link}, {mark, &picture.fields.md5}});
-      });
+  return Promise<void>(
+      upload->putP(url, jpeg, {.requestHeaders = binary.headers})
+          ->mapDataP(filter201(name, url, md5))
+          ->mapDataP([upload, &picture, revision, url, id](const Ref<DataBlob>&, const Table&) {
+            Table link, mark;
+            picture.link.href.set(link, linkPath(url));
+            picture.link.invalid.remove(link);
+            picture.fields.renditionId.set(mark, id);
+            if (picture.fields.revId.in(upload->document) == "pending")
+              picture.fields.revId.set(mark, revision);
+            // A picture that has come since has still to be sent.
+            return upload->applyOverlaysP({{link}, {mark, &picture.fields.md5}});
+          })
+          ->mapP([upload, &picture, revision](const Outcome& outcome) -> Resolution {
+            const Value status = LkTableUtils::derefOpt(outcome[1], "status_code");
+            if (!outcome.isError() || status != "415") return outcome;
+            log().error("The service doesn't take %s of photo ID %s", picture.name,
+                        upload->arguments.docId);
+            return giveUpRenditionP(upload, picture, revision);
+          }));
 }
 
 }  // namespace
@@ -132,9 +151,7 @@ Promise<void> UploadSteps::uploadAssetRenditionP(const Ref<Upload>& upload,
           return putRenditionP(upload, picture, revision, Ref(data));
         log().warn("No data in cache for %s for photo ID %s. Huh.", picture.name,
                    upload->arguments.docId);
-        Table missing;
-        picture.fields.md5.set(missing, "missing");
-        return upload->applyOverlaysP({{missing, &picture.fields.md5}});
+        return giveUpRenditionP(upload, picture, revision);
       })
       ->mapDataP(
           [upload, &picture, revision] { return updateRenditionP(upload, picture, revision); });
