@@ -195,6 +195,14 @@ void letAct(HxModel& model, const Catalog& catalog) {
     return TalPhotoActions::photoDeletion(
         catalog, limit ? std::optional(static_cast<size_t>(*limit)) : std::nullopt);
   });
+  model.onOpen(
+      "photoExporting(assetIds)", "saves photos as files, with their edits",
+      [=](const Table& assetIds) { return TalPhotoActions::photoExporting(catalog, assetIds); });
+  model.onOpen(
+      "photoSharing(assetIds)", "gets photos ready to be shared",
+      [=](const Table& assetIds) { return TalPhotoActions::photoSharing(catalog, assetIds); });
+  model.onOpen("hasOngoingCatalogWork", "whether photos are sent or taken in",
+               [=] { return AnyPromise(TalPhotoActions::hasOngoingCatalogWorkP(*catalog)); });
   model.onOpen("photoAddToNewAlbum", "makes an album of photos",
                [=] { return TalPhotoActions::photoAddToNewAlbum(catalog); });
   model.onOpen("photoAddToExistingAlbum(assetIds)", "puts photos into an album",
