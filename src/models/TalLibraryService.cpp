@@ -2,6 +2,7 @@
 
 #include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCache.h"
 #include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatCollections.h"
 #include "catalog/ZuCatErrors.h"
@@ -248,9 +249,8 @@ Ref<HxModel> newUserSetup(const Catalog& catalog) {
   return model;
 }
 
-}  // namespace
-
-Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
+/// A library with its value alone, kept in step while it is open.
+std::pair<Ref<HxModel>, Catalog> openLibrary(const std::string& libraryId) {
   auto userId = ZuAccountService::getCurrentUserId();
   if (!userId) {
     const std::string message = "no current user in TalLibraryService.makeCatalogModel";
@@ -261,6 +261,7 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
   const Catalog catalog = handle->shared();
   ZuCatalogServiceImp::wompa().requestP(WompaMessages::setZuAutoSyncEnabled(true))->runUntilDone();
   ZuCatSyncStatus::setSyncEnabled(*catalog, true);
+  ZuCatCache::setPurgeEnabled(*catalog, true);
   ZuCatUsers::watchCatalogOwnerUserStatus(*catalog);
   importByItself(catalog);
 
@@ -269,12 +270,31 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
   counts[libraryId]++;
   (*model).addCloseAction([=, &counts] {
     if (--counts[libraryId] == 0) {
+      ZuCatCache::setPurgeEnabled(*catalog, false);
       ZuCatSyncStatus::setSyncEnabled(*catalog, false);
       TalZuImportService::cancelImports(libraryId);
     }
     handle->close();
   });
+  return {model, catalog};
+}
 
+}  // namespace
+
+Ref<HxModel> TalLibraryService::makeLibraryModel(const std::string& libraryId) {
+  auto [model, catalog] = openLibrary(libraryId);
+  TalAlbumsModel::addAlbumModels(*model, catalog);
+  model->onOpen("photoAddToExistingAlbum(assetIds)", "puts photos into an album",
+                [catalog = catalog](const Table& assetIds) {
+                  return TalPhotoActions::photoAddToExistingAlbum(catalog, assetIds);
+                });
+  return model;
+}
+
+Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
+  const auto opened = openLibrary(libraryId);
+  const Ref<HxModel>& model = opened.first;
+  const Catalog& catalog = opened.second;
   letShowPictures(*model, catalog);
   letShowGrids(*model, catalog);
   letAct(*model, catalog);
