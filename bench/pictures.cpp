@@ -7,10 +7,12 @@
 #include <fstream>
 #include <iterator>
 
+#include "images/ImagesModules.h"
 #include "images/LkImportJpegService.h"
-#include "images/LkJpegDecodeService.h"
+#include "images/LkJpegDecodeServiceEPInit.h"
 #include "images/Renditions.h"
 #include "platform/sim/World.h"
+#include "runtime/HxWorkerThread.h"
 #include "util/LkData.h"
 
 namespace talvo {
@@ -97,9 +99,17 @@ void allRenditions(benchmark::State& state) {
 
 void previewForTheScreen(benchmark::State& state) {
   sim::World world;
-  Universe::Entered entered(world.startProcess("bench", /*debug=*/false).main());
+  sim::SimulatedProcess& device = world.startProcess("bench", /*debug=*/false);
+  Universe::Entered entered(device.main());
+  ImagesModules::addTo(device.process().modules());
+  auto worker = make<HxWorkerThread>(LkJpegDecodeServiceEPInit::kWorker);
   const auto data = LkData::make(preview());
-  for (auto _ : state) benchmark::DoNotOptimize(LkJpegDecodeService::decode(*data));
+  for (auto _ : state) {
+    auto picture = worker->requestP(LkJpegDecodeServiceEPInit::decode(data, {}));
+    picture->runUntilDone();
+    world.runUntil([&] { return picture->isResolved(); });
+  }
+  worker->close();
 }
 
 BENCHMARK(wholePhotoByTheCodecAlone)->Unit(benchmark::kMillisecond);

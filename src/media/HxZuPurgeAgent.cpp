@@ -200,7 +200,6 @@ void HxZuPurgeAgent::compare(const Table& keys, const Rows& references) {
   for (Row reference : references) {
     const std::string md5(reference.text(0)), photoId(reference.text(1));
     unreferenced.erase(md5);
-    unreferencedSince_.erase(md5);
     if (stored.contains(md5) || knownMissing_.contains(md5)) continue;
     cache_->getP(md5)
         ->whenResolvedDo([this, md5, photoId](const Outcome& entry) {
@@ -214,6 +213,14 @@ void HxZuPurgeAgent::compare(const Table& keys, const Rows& references) {
         })
         ->attachTo(this);
   }
+  // What was used or removed meanwhile begins anew.
+  const auto upTo = [&](const auto& key) {
+    return key.isText() ? unreferencedSince_.upper_bound(key.toText()) : unreferencedSince_.end();
+  };
+  auto known = comparedUpTo_ ? upTo(Value(*comparedUpTo_)) : unreferencedSince_.begin();
+  for (const auto end = upTo(keys[keys.length()]); known != end;)
+    known =
+        unreferenced.contains(known->first) ? std::next(known) : unreferencedSince_.erase(known);
   // Renditions are stored before their photo, and stay that long without one.
   for (const std::string& key : unreferenced) {
     const auto [since, isNew] = unreferencedSince_.try_emplace(key, now());

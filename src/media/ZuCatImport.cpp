@@ -132,7 +132,6 @@ void describeFiles(Table& info, const NewPhoto& photo, std::optional<int64_t> ep
   describe(thumbnail2x, photo.thumbnail2xData);
   describe(preview, photo.previewData);
   original.isInCacheFolder.set(info, false);
-  original.revId.set(info, "pending");
   original.size.set(info, *fileSize.in(info));
   if (!epoch) return;
   original.epoch.set(info, *epoch);
