@@ -7,10 +7,12 @@
 #include <fstream>
 #include <iterator>
 
+#include "images/ImagesModules.h"
 #include "images/LkImportJpegService.h"
-#include "images/LkJpegDecodeService.h"
+#include "images/LkJpegDecodeServiceEPInit.h"
 #include "images/Renditions.h"
 #include "platform/sim/World.h"
+#include "runtime/HxWorkerThread.h"
 #include "util/LkData.h"
 
 namespace talvo {
@@ -30,7 +32,7 @@ const std::string& preview() {
 }
 
 /// What a program does that only wants the pixels, in that part of the picture's sides.
-void decodeAlone(const std::string& file, unsigned part, std::vector<uint8_t>& pixels, Size& size) {
+std::unique_ptr<uint8_t[]> decodeAlone(const std::string& file, unsigned part, Size& size) {
   jpeg_decompress_struct call{};
   jpeg_error_mgr errors;
   call.err = jpeg_std_error(&errors);
@@ -41,16 +43,18 @@ void decodeAlone(const std::string& file, unsigned part, std::vector<uint8_t>& p
   call.out_color_space = JCS_EXT_RGBA;
   jpeg_start_decompress(&call);
   size = {static_cast<int>(call.output_width), static_cast<int>(call.output_height)};
-  pixels.resize(size_t{4} * call.output_width * call.output_height);
+  auto pixels =
+      std::make_unique_for_overwrite<uint8_t[]>(size_t{4} * call.output_width * call.output_height);
   while (call.output_scanline < call.output_height) {
-    JSAMPROW row = pixels.data() + size_t{4} * call.output_width * call.output_scanline;
+    JSAMPROW row = pixels.get() + size_t{4} * call.output_width * call.output_scanline;
     jpeg_read_scanlines(&call, &row, 1);
   }
   jpeg_finish_decompress(&call);
   jpeg_destroy_decompress(&call);
+  return pixels;
 }
 
-void encodeAlone(std::vector<uint8_t>& pixels, Size size) {
+void encodeAlone(uint8_t* pixels, Size size) {
   jpeg_compress_struct call{};
   jpeg_error_mgr errors;
   call.err = jpeg_std_error(&errors);
@@ -66,7 +70,7 @@ void encodeAlone(std::vector<uint8_t>& pixels, Size size) {
   jpeg_set_quality(&call, 80, true);
   jpeg_start_compress(&call, true);
   while (call.next_scanline < call.image_height) {
-    JSAMPROW row = pixels.data() + size_t{4} * call.image_width * call.next_scanline;
+    JSAMPROW row = pixels + size_t{4} * call.image_width * call.next_scanline;
     jpeg_write_scanlines(&call, &row, 1);
   }
   jpeg_finish_compress(&call);
@@ -76,11 +80,10 @@ void encodeAlone(std::vector<uint8_t>& pixels, Size size) {
 
 /// `part` 1 gives the whole picture, 4 one that is as large as the preview.
 void codecAlone(benchmark::State& state, const std::string& file, unsigned part, bool encodes) {
-  std::vector<uint8_t> pixels;
   Size size;
   for (auto _ : state) {
-    decodeAlone(file, part, pixels, size);
-    if (encodes) encodeAlone(pixels, size);
+    auto pixels = decodeAlone(file, part, size);
+    if (encodes) encodeAlone(pixels.get(), size);
   }
 }
 void wholePhotoByTheCodecAlone(benchmark::State& state) { codecAlone(state, photo(), 1, false); }
@@ -96,9 +99,17 @@ void allRenditions(benchmark::State& state) {
 
 void previewForTheScreen(benchmark::State& state) {
   sim::World world;
-  Universe::Entered entered(world.startProcess("bench", /*debug=*/false).main());
+  sim::SimulatedProcess& device = world.startProcess("bench", /*debug=*/false);
+  Universe::Entered entered(device.main());
+  ImagesModules::addTo(device.process().modules());
+  auto worker = make<HxWorkerThread>(LkJpegDecodeServiceEPInit::kWorker);
   const auto data = LkData::make(preview());
-  for (auto _ : state) benchmark::DoNotOptimize(LkJpegDecodeService::decode(*data));
+  for (auto _ : state) {
+    auto picture = worker->requestP(LkJpegDecodeServiceEPInit::decode(data, {}));
+    picture->runUntilDone();
+    world.runUntil([&] { return picture->isResolved(); });
+  }
+  worker->close();
 }
 
 BENCHMARK(wholePhotoByTheCodecAlone)->Unit(benchmark::kMillisecond);

@@ -1,17 +1,33 @@
 #include "accounts/LkOAuth2Session.h"
 
 #include "accounts/LkOAuth2SessionMessages.h"
+#include "core/LkLogging.h"
 #include "util/LkIdGenerator.h"
 
 namespace talvo {
 
 namespace Messages = LkOAuth2SessionMessages;
 
+namespace {
+
+Log& log() { return LkLogging::log("LkOAuth2Session"); }
+
+/// Who asks the service for what.
+void logRequest(const char* format, std::string_view url, const HttpOptions& options) {
+  if (log().level() <= Log::Level::INFO)
+    log().info(format, urlForLog(url), options.toLog(), ":traceback:");
+}
+
+}  // namespace
+
 LkOAuth2Session::LkOAuth2Session(std::string_view userId)
-    : worker_(make<HxWorkerThread>("LkOAuth2SessionImp", userId)) {}
+    : worker_(make<HxWorkerThread>("LkOAuth2SessionImp", userId)) {
+  log().info("Created session ID %s via %s", userId, ":traceback:");
+}
 
 HttpDownload LkOAuth2Session::getP(std::string_view url, const HttpOptions& options,
                                    HxHttpClient::Queue queue) {
+  logRequest("GET URL %s\n\nargs %s\n\nvia %s", url, options);
   const std::string ticket = options.wantDownloadProgress ? LkIdGenerator::uuid() : "";
   HttpDownload download{worker_->requestP(Messages::getP(url, options, int(queue), ticket)),
                         Behavior<double, double>(LkReactive::constantB({0, 0}))};
@@ -21,6 +37,7 @@ HttpDownload LkOAuth2Session::getP(std::string_view url, const HttpOptions& opti
 
 HttpResult LkOAuth2Session::putP(std::string_view url, const Value& data,
                                  const HttpOptions& options) {
+  logRequest("PUT URL %s\n\nargs %s\n\nvia %s", url, options);
   return worker_->requestP(Messages::putP(url, data, options));
 }
 

@@ -34,13 +34,17 @@ struct ZuUserSettingsTest : sim::Simulated {
 };
 
 TEST_F(ZuUserSettingsTest, CountDownloadsHereAndOnTheService) {
-  outcomeOf(setDownloadBookmarkP(*user, norway, 10, true));
+  // Another device has told the service.
+  cloud.answer(ada.request("POST", "/v1.0/accounts/" + ada.id + "/settings",
+                           R"({"talvo":{"download_progress":{")" + norway + R"(":10}}})"));
   refresh();
   Behavior<Value, int64_t> counts = getDownloadBookmarkB(*user, norway);
   cloud.served().clear();
   outcomeOf(setDownloadBookmarkP(*user, norway, 5, false));
   EXPECT_TRUE(cloud.served().empty());
-  EXPECT_EQ(now(counts), "{10,10,}");  // never back
+  EXPECT_EQ(now(counts), "{10,5,}");
+  outcomeOf(setDownloadBookmarkP(*user, norway, 3, true));
+  EXPECT_EQ(now(counts), "{10,5,}");  // never back
   outcomeOf(setDownloadBookmarkP(*user, norway, 15, true));
   EXPECT_EQ(now(counts), "{15,15,}");
   refresh();

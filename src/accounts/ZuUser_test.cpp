@@ -2,6 +2,8 @@
 
 #include "accounts/SignedIn.h"
 #include "accounts/ZuCatalogUrls.h"
+#include "core/ModuleRegistry.h"
+#include "runtime/HxRequestDispatcher.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"
 
@@ -53,10 +55,55 @@ TEST_F(ZuUserTest, KnowsTheProfileAlsoOffline) {
 TEST_F(ZuUserTest, SharesOneRenewalOfItsTokens) {
   world.runFor(4000);  // the access token ends
   cloud.served().clear();
-  std::vector<HttpResult> results;
-  for (int i = 0; i < 20; i++) results.push_back(user->getP(catalogs())->runUntilDoneP());
-  for (const HttpResult& result : results) EXPECT_EQ(statusOf(result), "data 200");
+  device.process().modules().add("Asker", [id = user->id()](Module&) {
+    HxRequestDispatcher::onMessage("ask", [id](std::string url) {
+      return ZuUser::make(id)->getP(url)->mapDataP([](Value, Table info) { return info; });
+    });
+  });
+  std::vector<Ref<HxWorkerThread>> others;
+  for (const char* name : {"one", "other"}) others.push_back(make<HxWorkerThread>("Asker", name));
+  std::vector<AnyPromise> results;
+  for (int i = 0; i < 7; i++) {
+    results.push_back(user->getP(catalogs())->mapDataP([](Value, Table info) { return info; }));
+    for (const auto& worker : others) results.push_back(worker->requestP("ask", {catalogs()}));
+  }
+  for (const AnyPromise& result : results) result->runUntilDone();
+  for (const AnyPromise& result : results) {
+    outcomeOf(result);
+    EXPECT_EQ(result->outcome()[0].table()["status_code"], "200");
+  }
   EXPECT_EQ(countServed("/identity/token"), 1);
+  for (const auto& worker : others) worker->close();
+}
+
+TEST_F(ZuUserTest, StaysSignedInWhenTheAppIsKilled) {
+  struct Held final : ModuleState {
+    void letGo() override {
+      user = nullptr;
+      answer = nullptr;
+    }
+    Ref<ZuUser> user;
+    HttpResult answer;
+  };
+  std::minstd_rand random(1);
+  constexpr int kLives = 40;
+  for (int life = 1; life <= kLives; life++) {
+    sim::SimulatedProcess& phone = world.startProcess("phone");
+    Universe::Entered inside(phone.main());
+    auto& held = phone.main().state<Held>();
+    addModulesForAccountsTo(phone.process().modules());
+    HxIvqAppIdentity::setClientIdAndSecret(cloud.client().id, cloud.client().secret);
+    held.user = life == 1 ? signIn(cloud, account) : ZuUser::make(account.id);
+    held.answer = held.user->getP(catalogs())->runUntilDoneP();
+    if (life == 1 || life == kLives) {
+      EXPECT_EQ(statusOf(held.answer), "data 200");
+      EXPECT_EQ(held.user->hasValidConnectionToZuB()->valueNow(), true);
+      world.runFor(4000);  // from now on the access token has ended
+    } else {
+      for (auto steps = random() % 1000; steps > 0; steps--) world.step();
+    }
+    phone.kill();
+  }
 }
 
 TEST_F(ZuUserTest, StaysSignedInUnlessTheIdentityServiceRefuses) {

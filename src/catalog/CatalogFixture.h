@@ -25,8 +25,13 @@
 namespace talvo {
 
 struct CatalogFixture : sim::Simulated {
-  CatalogFixture() {
+  /// The sync worker answers what `serveMore` adds to it, too.
+  explicit CatalogFixture(std::function<void()> serveMore = [] {}) {
     addModulesTo(device);
+    device.process().modules().add(WompaMessages::kWorker, [serveMore](Module&) {
+      answerWithoutAgents();
+      serveMore();
+    });
     user = signIn(cloud, ada);
     cloud.answer(ada.request("PUT", "/v1.0/catalogs/" + catalogId, R"({"name":"Ada's Library"})"));
     catalog = make<ZuCatalogService>(catalogId, user);
@@ -62,6 +67,7 @@ struct CatalogFixture : sim::Simulated {
     for (const auto& message :
          {startSync, stopSync, stopOriginalsAgent, startPurgeAgent, stopPurgeAgent})
       onMessage(message.name, [](Value) {});
+    onMessage(setZuAutoSyncEnabled.name, [](Value) {});
     onMessage(startOriginalsAgent.name, [](Value) {});
     onMessage(syncNowP.name,
               [](Value) { return Outcome::error("sync not enabled for this catalog"); });

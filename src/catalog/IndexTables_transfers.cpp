@@ -123,10 +123,13 @@ struct Reference {
 
 void emitReference(const Table& document, const Reference& reference, Emit& emit) {
   if (!reference.key) return;
+  // A large original has its link before all of its parts are there.
+  const bool isOnItsWay = reference.link == &AssetFields::masterLink &&
+                          AssetFields::chunkedUpload.in(document).has_value();
   const bool hasUploaded =
       !reference.link ||
       (reference.link->all.in(document) && !reference.link->invalid.in(document).value_or(false) &&
-       reference.revId != "pending");
+       reference.revId != "pending" && !isOnItsWay);
   const int64_t epoch = reference.epoch.value_or(1);
   emit(*reference.key, reference.name, reference.size.value_or(reference.usualSize), epoch,
        hasUploaded ? 1 : 0);
@@ -198,7 +201,7 @@ void mapOriginalsInDocuments(const Table& asset, Emit& emit) {
   auto kept = [&](const OriginalFile& fields, const Field<Text>& path) {
     return fields.isInCacheFolder.in(asset).value_or(false) ? std::nullopt : pathIn(asset, path);
   };
-  auto first = kept(original, originalFilePath);
+  auto first = chunkedUpload.in(asset) ? std::nullopt : kept(original, originalFilePath);
   auto latest = assetLatestOriginalIsValid(asset) ? kept(latestOriginal, latestOriginalFilePath)
                                                   : std::nullopt;
   if (first || latest) emit(Document::idOf(asset), first, latest);

@@ -10,8 +10,6 @@ namespace {
 
 using Catalog = ZuCatalogServiceImp;
 
-constexpr Field<std::string_view> kOriginalCaptureDate{"originalCaptureDate"};
-
 void checkDate(std::string_view date, const char* message) {
   if (date.empty()) throw Error("ZuCatalogService:" + std::string(message));
 }
@@ -34,8 +32,8 @@ Promise<void> correctP(Catalog& catalog, const Table& photoIds, F newDate) {
                          if (!corrected) return Outcome::data(true);
                          Table overlay;
                          AssetFields::captureDate.set(overlay, *corrected);
-                         if (present && !kOriginalCaptureDate.in(photo))
-                           kOriginalCaptureDate.set(overlay, *present);
+                         if (present && !AssetFields::originalCaptureDate.in(photo))
+                           AssetFields::originalCaptureDate.set(overlay, *present);
                          return catalog->docStore().applyOverlayToDocumentP(
                              {{"docType", Document::kAsset}, {"docId", id}, {"overlay", overlay}});
                        });

@@ -2,15 +2,12 @@
 
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/HxZuRenditionServerUtils.h"
-#include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatPhotoInfo.h"
-#include "catalog/ZuFilePaths.h"
 #include "core/LkLogging.h"
 #include "documents/AssetFields.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkFileUtils.h"
 #include "util/LkIdGenerator.h"
-#include "util/LkPathUtils.h"
 
 namespace talvo {
 
@@ -30,43 +27,29 @@ std::string absoluteUrl(std::string_view url) {
   return ZuCatalogUrls::checkForRelativeUrlAndAppendBase(url, ZuCatalogUrls::baseServerUrl());
 }
 
-/// Stores the proxy that has come, and gives its path.
-Outcome store(Catalog& catalog, const std::string& photoId, const Table& photo,
-              const DataBlob& proxy) {
-  const std::string folder = ZuFilePaths::originalsFolderForDate(
-      catalog.originalsFolderCaches(), captureDate.in(photo).value_or(""));
-  if (Outcome made = LkFileUtils::mkdir(folder); !made.isData()) return made;
-  Outcome saved = LkFileUtils::saveToUniquelyNamedFile(
-      proxy.view(),
-      LkPathUtils::child(folder, ZuCatHelperFns::importFileNameFromPhotoInfo(photo, "_proxy.dng")));
-  if (!saved.isData()) return saved;
-
-  Table overlay;
-  proxyFilePath.set(overlay, saved[0].toText());
-  if (auto link = proxyLink.href.in(photo)) {
-    proxyZuUrl.set(overlay, *link);
-  } else {
-    proxyZuUrl.remove(overlay);
-  }
-  proxySize.set(overlay, static_cast<double>(proxy.view().size()));
-  if (auto epoch = HxZuRenditionServerUtils::currentEpoch(catalog)) proxyEpoch.set(overlay, *epoch);
-  catalog.docStore().applyOverlayToDocumentP(
-      {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}});
-  return saved;
-}
-
-using Progress = Variable<double, double>;
-
 Promise<Value> downloadP(const Ref<Catalog>& catalog, const std::string& photoId,
-                         const Table& photo, const std::string& url, const Progress& progress) {
-  HttpDownload download = catalog->zuUser().getP(url, {.wantDownloadProgress = true});
-  download.progressB->onDataB(
-      [progress](double received, double total) { progress.set(received, total); });
-  return Promise<Value>(download->mapP([=](const Outcome& result) -> Resolution {
-    ZuCatHelperFns::processHttpRequestResult(*catalog, result);
-    if (!result.isData()) return result;
-    return store(*catalog, photoId, photo, *result[0].as<DataBlob>());
-  }));
+                         const Table& photo, const std::string& url,
+                         const PhotoFiles::Progress& progress) {
+  auto store = [=](const Ref<DataBlob>& proxy, const Table&) -> Resolution {
+    Outcome saved = PhotoFiles::save(
+        *proxy, PhotoFiles::pathIn(catalog->originalsFolderCaches(), photo, "_proxy.dng"));
+    if (!saved.isData()) return saved;
+    Table overlay;
+    proxyFilePath.set(overlay, saved[0].toText());
+    if (auto link = proxyLink.href.in(photo)) {
+      proxyZuUrl.set(overlay, *link);
+    } else {
+      proxyZuUrl.remove(overlay);
+    }
+    proxySize.set(overlay, static_cast<double>(proxy->view().size()));
+    if (auto epoch = HxZuRenditionServerUtils::currentEpoch(*catalog))
+      proxyEpoch.set(overlay, *epoch);
+    catalog->docStore().applyOverlayToDocumentP(
+        {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}});
+    return saved;
+  };
+  return Promise<Value>(
+      AnyPromise(PhotoFiles::downloadP(*catalog, url, progress)->mapDataP(store)));
 }
 
 }  // namespace
@@ -79,9 +62,9 @@ Promise<bool> ZuCatProxies::proxyAvailableP(Catalog& catalog, std::string_view p
   });
 }
 
-ZuCatProxies::ProxyPath ZuCatProxies::proxyDataPathP(Catalog& catalog, std::string_view photoId,
-                                                     Where where) {
-  const Progress progress(0, 1);
+PhotoFiles::Wanted ZuCatProxies::proxyDataPathP(Catalog& catalog, std::string_view photoId,
+                                                Where where) {
+  const PhotoFiles::Progress progress(0, 1);
   auto find = [=, catalog = Ref(&catalog), id = std::string(photoId)](Table photo) -> Resolution {
     if (photo.empty()) return Outcome::data(Value());
     if (auto path = localPathOf(photo); path && LkFileUtils::exists(*path)) {
@@ -91,7 +74,7 @@ ZuCatProxies::ProxyPath ZuCatProxies::proxyDataPathP(Catalog& catalog, std::stri
     if (where == Where::onDevice) return Outcome::data(Value());
     auto link = proxyLink.href.in(photo);
     if (!link) return Outcome::error("Proxy can not be found");
-    return downloadP(catalog, id, photo, absoluteUrl(*link), progress);
+    return downloadP(catalog, id, photo, std::string(*link), progress);
   };
   return {Promise<Value>(ZuCatPhotoInfo::photoInfoP(catalog, photoId)->mapDataP(find)), progress};
 }
@@ -117,7 +100,7 @@ Promise<Value> ZuCatProxies::requestZuGenerateProxyP(Catalog& catalog, std::stri
                        urlForLog(url), body->view());
             return Outcome::error(body->view(), info);
           }
-          return downloadP(catalog, id, photo, url, Progress(0, 1));
+          return downloadP(catalog, id, photo, url, PhotoFiles::Progress(0, 1));
         });
   };
   return Promise<Value>(ZuCatPhotoInfo::photoInfoP(catalog, photoId)->mapDataP(generate));

@@ -2,7 +2,6 @@
 
 #include <sys/mman.h>
 
-#include <algorithm>
 #include <cstdint>
 #include <cstdlib>
 #include <new>
@@ -10,23 +9,38 @@
 
 #include "core/Universe.h"
 
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-#define TALVO_HAS_POOL 0
-#elif defined(__has_feature)
-#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
-#define TALVO_HAS_POOL 0
-#endif
-#endif
-#ifndef TALVO_HAS_POOL
-#define TALVO_HAS_POOL 1
-#endif
-
 namespace talvo {
 
-/// What a chunk begins with. Chunks lie at multiples of their size, so that the address of a block
-/// leads to its chunk.
+/// Blocks of one size, unless it is empty.
+struct alignas(64) Pool::Slab {
+  void link(Slab*& first) noexcept {
+    next = std::exchange(first, this);
+    if (next) next->link_ = &next;
+    link_ = &first;
+  }
+  void unlink() noexcept {
+    if (next) next->link_ = link_;
+    *std::exchange(link_, nullptr) = next;
+  }
+  bool isLinked() const noexcept { return link_; }
+
+  FreeBlock* free;   // that were given back
+  std::byte* fresh;  // from here on it hasn't been used yet
+  std::byte* end;
+  Slab* next;
+  uint32_t used;  // blocks
+  uint32_t size;  // of a block
+  bool takesMemory;
+
+ private:
+  Slab** link_;  // what points to this: a full one isn't in any list
+};
+
+/// Chunks lie at multiples of their size, so that the address of a block leads to its slab.
 struct Pool::Chunk {
   static constexpr size_t kSize = 2 << 20;  // that of a large page, where the system has them
+  static constexpr size_t kSlabs = kSize / kSlab;
+  static constexpr size_t kFirst = 1 + kSlabs * sizeof(Slab) / kSlab;  // behind this record
 
   static Chunk* make(Pool* pool, Chunk* next) {
     void* memory = std::aligned_alloc(kSize, kSize);
@@ -35,89 +49,140 @@ struct Pool::Chunk {
     // Who needs much memory gets it in large pages, which come a good deal faster.
     if (next) madvise(memory, kSize, MADV_HUGEPAGE);
 #endif
-    return new (memory) Chunk{pool, next, 0};
+    return new (memory) Chunk{pool, next, 0, {}};
   }
   static Chunk* of(void* block) noexcept {
     return reinterpret_cast<Chunk*>(reinterpret_cast<uintptr_t>(block) & ~(kSize - 1));
   }
-  std::byte* begin() noexcept { return reinterpret_cast<std::byte*>(this) + 2 * kStep; }
-  std::byte* end() noexcept { return reinterpret_cast<std::byte*>(this) + kSize; }
+  std::byte* beginOf(size_t slab) noexcept {
+    return reinterpret_cast<std::byte*>(this) + slab * kSlab;
+  }
+  Slab& slabOf(void* block) noexcept {
+    return slabs[static_cast<size_t>(static_cast<std::byte*>(block) - beginOf(0)) / kSlab];
+  }
+  /// That of its empty slabs, as far as they take any.
+  void returnMemory() noexcept {
+    for (size_t i = kFirst, first = kFirst; i <= kSlabs; i++) {
+      if (i < kSlabs && std::exchange(slabs[i].takesMemory, false)) continue;
+      if (first < i) madvise(beginOf(first), (i - first) * kSlab, MADV_DONTNEED);
+      first = i + 1;
+    }
+  }
 
   Pool* pool;  // null once that has gone
   Chunk* next;
-  size_t blocks;  // that were cut from it; without a pool, those still in use
-  size_t free = 0;  // of its blocks, while chunks are being returned
+  size_t used;  // slabs
+  std::array<Slab, kSlabs> slabs;
 };
 
-void Pool::addChunk() {
-  chunks_ = Chunk::make(this, chunks_);
-  next_ = chunks_->begin();
-  end_ = chunks_->end();
-}
-
 void* Pool::allocate(size_t size) {
-  size_t steps = (size + kStep - 1) / kStep;
+  const size_t steps = (size + kStep - 1) / kStep;
   size = steps * kStep;
   Pool* pool = Universe::exists() ? &Universe::current().pool_ : nullptr;
   if (pool) {
     pool->bytesInUse_ += size;
-    pool->recentPeak_ = std::max(pool->recentPeak_, pool->bytesInUse_);
+    pool->peakBytesInUse_ = std::max(pool->peakBytesInUse_, pool->bytesInUse_);
   }
   if (!TALVO_HAS_POOL || size > kLargest) return ::operator new(size);
   if (!pool) {
     Chunk* chunk = Chunk::make(nullptr, nullptr);
-    chunk->blocks = 1;
-    return chunk->begin();
+    chunk->used = chunk->slabs[Chunk::kFirst].used = 1;
+    return chunk->beginOf(Chunk::kFirst);
   }
-  if (FreeBlock*& free = pool->free_[steps]) return std::exchange(free, free->next);
-  if (static_cast<size_t>(pool->end_ - pool->next_) < size) pool->addChunk();
-  ++pool->chunks_->blocks;
-  return std::exchange(pool->next_, pool->next_ + size);
+  if (Slab* slab = pool->slabs_[steps]) {
+    if (FreeBlock* free = slab->free) {
+      slab->free = free->next;
+      ++slab->used;
+      return free;
+    }
+    if (static_cast<size_t>(slab->end - slab->fresh) >= size) {
+      ++slab->used;
+      return std::exchange(slab->fresh, slab->fresh + size);
+    }
+  }
+  return pool->allocateFromNextSlab(size);
+}
+
+void* Pool::allocateFromNextSlab(size_t size) {
+  Slab*& first = slabs_[size / kStep];
+  if (first) first->unlink();  // it is full
+  if (!first) {
+    if (!empty_) {
+      chunks_ = Chunk::make(this, chunks_);
+      for (size_t i = Chunk::kSlabs; i-- > Chunk::kFirst;) chunks_->slabs[i].link(empty_);
+    }
+    Slab* slab = empty_;
+    slab->unlink();
+    Chunk* chunk = Chunk::of(slab);
+    const auto index = static_cast<size_t>(slab - chunk->slabs.data());
+    ++chunk->used;
+    emptied_ -= std::exchange(slab->takesMemory, false);
+    slab->free = nullptr;
+    slab->fresh = chunk->beginOf(index);
+    slab->end = slab->fresh + kSlab;
+    slab->size = static_cast<uint32_t>(size);
+    slab->link(first);
+  }
+  ++first->used;
+  if (FreeBlock* free = first->free) {
+    first->free = free->next;
+    return free;
+  }
+  return std::exchange(first->fresh, first->fresh + size);
 }
 
 void Pool::release(void* memory, size_t size) noexcept {
-  size_t steps = (size + kStep - 1) / kStep;
-  size = steps * kStep;
-  if (Universe::exists()) Universe::current().pool_.bytesInUse_ -= size;
-  if (!TALVO_HAS_POOL || size > kLargest) return ::operator delete(memory);
+  size = (size + kStep - 1) / kStep * kStep;
+  if (!TALVO_HAS_POOL || size > kLargest) {
+    if (Universe::exists()) Universe::current().pool_.bytesInUse_ -= size;
+    return ::operator delete(memory);
+  }
   Chunk* chunk = Chunk::of(memory);
-  if (chunk->pool) {
-    FreeBlock*& free = chunk->pool->free_[steps];
-    free = new (memory) FreeBlock{free};
-  } else if (--chunk->blocks == 0) {
+  Slab& slab = chunk->slabOf(memory);
+  --slab.used;
+  if (Pool* pool = chunk->pool) {
+    pool->bytesInUse_ -= size;
+    slab.free = new (memory) FreeBlock{slab.free};
+    if (slab.used == 0 || !slab.isLinked()) [[unlikely]]
+      pool->settle(&slab);
+  } else if (slab.used == 0 && --chunk->used == 0) {
     std::free(chunk);
   }
 }
 
-void Pool::returnEmptyChunks() noexcept {
-  peakBytesInUse_ = peakBytesInUse();
-  recentPeak_ = bytesInUse_;
-  if (!chunks_) return;
-  for (FreeBlock* free : free_)
-    for (; free; free = free->next) ++Chunk::of(free)->free;
-  // Blocks are still being cut from the first one.
-  auto isEmpty = [&](const Chunk* chunk) { return chunk != chunks_ && chunk->free == chunk->blocks; };
-  for (FreeBlock*& free : free_)
-    for (FreeBlock** link = &free; *link;)
-      isEmpty(Chunk::of(*link)) ? *link = (*link)->next : *(link = &(*link)->next);
+/// The slab has become empty, or has room again.
+void Pool::settle(Slab* slab) noexcept {
+  Slab*& first = slabs_[slab->size / kStep];
+  if (slab == first) return;  // the next thing of this size goes there
+  if (!slab->isLinked()) return slab->link(first ? first->next : first);
+  slab->unlink();
+  slab->link(empty_);
+  slab->takesMemory = true;
+  ++emptied_;
+  --Chunk::of(slab)->used;
+}
+
+void Pool::trim() noexcept {
+  emptied_ = 0;
   for (Chunk** link = &chunks_; Chunk* chunk = *link;) {
-    if (isEmpty(chunk)) {
-      *link = chunk->next;
-      std::free(chunk);
-    } else {
-      chunk->free = 0;
+    chunk->returnMemory();
+    if (chunk->used > 0) {
       link = &chunk->next;
+      continue;
     }
+    for (size_t i = Chunk::kFirst; i < Chunk::kSlabs; i++) chunk->slabs[i].unlink();
+    *link = chunk->next;
+    std::free(chunk);
   }
 }
 
 Pool::~Pool() {
-  for (FreeBlock* free : free_)
-    for (; free; free = free->next) --Chunk::of(free)->blocks;
   while (Chunk* chunk = chunks_) {
     chunks_ = chunk->next;
     chunk->pool = nullptr;
-    if (chunk->blocks == 0) std::free(chunk);
+    chunk->used =
+        std::ranges::count_if(chunk->slabs, [](const Slab& slab) { return slab.used > 0; });
+    if (chunk->used == 0) std::free(chunk);
   }
 }
 

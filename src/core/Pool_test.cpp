@@ -1,3 +1,6 @@
+#include <unistd.h>
+
+#include <fstream>
 #include <memory>
 #include <thread>
 
@@ -34,6 +37,33 @@ TEST_F(PoolTest, ThingsMayOutliveTheirUniverseAndDoWithoutOne) {
     if (kept[i]) {
       EXPECT_EQ(kept[i]->number, i);
     }
+}
+
+/// What the process takes of the device's memory, in megabytes.
+double memoryTaken() {
+  double all, resident;
+  std::ifstream("/proc/self/statm") >> all >> resident;
+  return resident * static_cast<double>(sysconf(_SC_PAGESIZE)) / 1e6;
+}
+
+TEST_F(PoolTest, GivesBackWhatADayOfChangingSizesTook) {
+  if (!TALVO_HAS_POOL) GTEST_SKIP();
+  constexpr size_t kInUse = 10000000;
+  const double before = memoryTaken();
+  std::vector<void*> things;
+  for (size_t size = 16; size <= 512; size += 16) {
+    for (size_t i = 0; i < kInUse / size; i++) things.push_back(Pool::allocate(size));
+    // They go in another order than they came, and a few stay longer.
+    for (size_t step : {3, 2, 1})
+      for (size_t i = step; i < things.size(); i += step)
+        if (void* thing = std::exchange(things[i], nullptr)) Pool::release(thing, size);
+    Pool::release(things[0], size);
+    things.clear();
+    world.runFor(1);
+    EXPECT_LT(memoryTaken() - before, 50) << size;
+  }
+  world.runFor(2);
+  EXPECT_LT(memoryTaken() - before, 25);
 }
 
 }  // namespace

@@ -71,17 +71,17 @@ void Universe::addTerminateHandler(std::function<void()> handler) {
 
 bool Universe::isPulseDue() const { return pulseAt_ <= process_.clock().monotonic(); }
 
-bool Universe::isGenerationOver() const {
-  return (!young_.empty() || !old_.empty()) &&
-         process_.clock().monotonic() >= generationEnded_ + kGeneration;
+double Universe::generationEnds() const {
+  bool wouldDrop = !young_.empty() || !old_.empty() || pool_.isWorthATrim();
+  return wouldDrop ? generationEnded_ + kGeneration : kNever;
 }
+
+bool Universe::isGenerationOver() const { return generationEnds() <= process_.clock().monotonic(); }
 
 double Universe::nextDue() const {
   if (idleRequested_ || housekeepingRequested_ || !mailbox_->empty())
     return process_.clock().monotonic();
-  double due = pulseAt_;
-  if (!young_.empty() || !old_.empty()) due = std::min(due, generationEnded_ + kGeneration);
-  return due;
+  return std::min(pulseAt_, generationEnds());
 }
 
 void Universe::round() {
@@ -95,7 +95,6 @@ void Universe::round() {
 }
 
 void Universe::stepIdly() {
-  pool_.trim();
   if (housekeepingRequested_ || isGenerationOver()) keepHouse();
   if (std::exchange(idleRequested_, false) && idleHandler_) guarded("idle work", idleHandler_);
 }
@@ -127,7 +126,8 @@ void Universe::endGeneration() {
   generationEnded_ = process_.clock().monotonic();
   generation_++;
   // Dropping objects may bring new ones into the young generation.
-  auto dropped = std::exchange(old_, std::exchange(young_, {}));
+  std::exchange(old_, std::exchange(young_, {})).clear();
+  if (pool_.isWorthATrim()) pool_.trim();
 }
 
 std::map<std::string, size_t, std::less<>> Universe::liveObjects() const {

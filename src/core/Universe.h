@@ -128,7 +128,7 @@ class Universe {
 
   /// Keeps an object until the generation after this one has begun: for caches that would otherwise
   /// forget at once. A generation ends at the first idle step, or housekeeping, at least a second
-  /// after the last ended.
+  /// after the last ended; memory that has become free goes back to the system then.
   void keepForAGeneration(Ref<Counted> object) { young_.push_back(std::move(object)); }
   void endGeneration();
   /// How many generations have ended.
@@ -167,6 +167,7 @@ class Universe {
   void reportError(std::string_view what) const noexcept;
   void stepIdly();
   bool isPulseDue() const;
+  double generationEnds() const;
   bool isGenerationOver() const;
 
   static constinit thread_local Universe* current_;

@@ -16,6 +16,7 @@ inline constexpr Field<double> croppedHeight{"develop", "croppedHeight"};
 /// The settings of an edit as one text, as the service may give them.
 inline constexpr Field<Text> tempXmp{"develop", "TEMP_XMP"};
 inline constexpr Field<Text> captureDate{"captureDate"};  ///< in the photo's own time zone
+inline constexpr Field<Text> originalCaptureDate{"originalCaptureDate"};  ///< before corrections
 inline constexpr Field<Text> caption{"caption"};
 inline constexpr Field<Text> eventName{"eventName"};
 inline constexpr Field<Table> keywords{"keywords"};            ///< the keywords are the keys
@@ -35,7 +36,11 @@ inline constexpr Field<Text> importTimestamp{"importSource", "importTimestamp"};
 inline constexpr Field<Text> copyTimestamp{"importSource", "copyTimestamp"};
 inline constexpr Field<Text> contentType{"importSource", "contentType"};
 inline constexpr Field<Text> fileName{"importSource", "fileName"};
-inline constexpr Field<double> fileSize{"importSource", "fileSize"};  ///< in bytes
+/// Where the original was on that device: a file, or an asset of its photo library.
+inline constexpr Field<Text> importedFilePath{"importSource", "filePath"};
+inline constexpr Field<Text> importedAssetUrl{"importSource", "assetUrl"};
+inline constexpr Field<double> fileSize{"importSource", "fileSize"};                ///< in bytes
+inline constexpr Field<Text> fileCreationDate{"importSource", "fileCreationDate"};  ///< local
 inline constexpr Field<Text> sha256{"importSource", "sha256"};
 inline constexpr Field<Text> originalStatus{"importSource", "originalStatus"};  ///< "lost", or none
 inline constexpr Field<Text> subtype{"_serverProvidedMetadata", "subtype"};     ///< "jpeg", "video"

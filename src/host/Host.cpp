@@ -20,6 +20,7 @@
 #include "platform/linux/LinuxSystem.h"
 #include "runtime/AnalyticsFile.h"
 #include "runtime/RuntimeModules.h"
+#include "sync/SyncModules.h"
 #include "tools/ToolsModules.h"
 
 namespace talvo {
@@ -68,6 +69,7 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   AccountsModules::addTo(modules);
   CatalogModules::addTo(modules);
   MediaModules::addTo(modules);
+  SyncModules::addTo(modules);
   Models::addTo(modules);
   ToolsModules::addTo(modules);
 }

@@ -8,6 +8,8 @@
 #include <iostream>
 
 #include "host/Host.h"
+#include "host/LibraryCommands.h"
+#include "host/PictureEditor.h"
 #include "host/Questions.h"
 #include "host/ServiceCommand.h"
 #include "host/Terminal.h"
@@ -89,6 +91,13 @@ void addScriptsBeside(const std::string& file, ModuleRegistry& registry) {
   ScriptModules::addScripts(registry, folder);
 }
 
+/// Where a script lies; the working folder for one that isn't a file.
+std::string folderOf(const std::optional<std::string>& script) {
+  namespace fs = std::filesystem;
+  return script && *script != "-" ? fs::weakly_canonical(*script).parent_path().string()
+                                  : fs::current_path().string();
+}
+
 class Session {
  public:
   Session(Terminal& terminal, Universe& universe, Questions& questions)
@@ -152,16 +161,23 @@ int run(const Arguments& arguments) {
   ScriptModules::addScripts(modules, LkPathUtils::getStandardFilePath("Resources"));
   ScriptEngine::current().stopWhen([&] { return terminal.isInterrupted(); });
   Questions questions;
+  auto print = [&](auto& lines, auto& topic) { terminal.print(lines, topic); };
+  auto commands =
+      SignIn::commands([&](auto& text, bool isSecret) { return questions.askP(text, isSecret); });
+  std::ranges::move(LibraryCommands::commands(print, folderOf(arguments.file)),
+                    std::back_inserter(commands));
+  commands.push_back(PictureEditor::command());
+  auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
+  auto loading = LibraryCommands::letPicturesLoad(*models);
   auto prompt = make<Prompt>(Prompt::Setup{
       .makers = Models::list(),
-      .models = make<HxModels>(make<HxWorkerThread>(Models::kWorker)),
-      .print = [&](auto& lines, auto& topic) { terminal.print(lines, topic); },
+      .models = models,
+      .print = print,
       .form =
           [&] {
             return ReadableForm{terminal.columns(), terminal.colours()};
           },
-      .commands = SignIn::commands(
-          [&](auto& text, bool isSecret) { return questions.askP(text, isSecret); }),
+      .commands = commands,
       .showsChanges = !script && !arguments.line,
   });
 
@@ -176,6 +192,7 @@ int run(const Arguments& arguments) {
     session.talk(*prompt);
   }
   int status = isWell ? 0 : terminal.isInterrupted() ? kInterrupted : 1;
+  loading->close();
   prompt->close();
   terminal.giveBack();  // workers may still have something to finish
   return status;

@@ -51,6 +51,24 @@ expect 0 "diagnosticModel.progress  0." "$examples/diagnostic-report.lua"
 grep -q "<h2>Platform Description</h2>" report.html
 grep -q "<b>main</b>" report.html
 
+# Each example works on a new device, and again.
+for time in first second; do
+  expect 0 "Jun 12, 2026  4" "$examples/library.lua"
+  expect 0 "Summer in Norway  3 photos" "$examples/album.lua"
+  expect 0 "The album is at https://" "$examples/share.lua"
+  expect 0 "before.jpg and after.jpg" "$examples/edit.lua"
+  ! cmp -s before.jpg after.jpg
+done
+
+# Somebody new gets a library, and can come back with the right password only.
+expect 0 "Ann's Library" "$examples/account.lua"
+expect 0 "isNewAccount  true" -e 'signUp("ben@example.com", "pa55word", "Ben", "Example")'
+expect 0 "done" -e 'signOut()'
+expect 1 "The address or the password is wrong." -e 'signIn("ben@example.com", "secret")'
+expect 1 "Nobody is there to be asked: Password" -e 'signIn("ben@example.com")'
+expect 0 "false" -e 'print(signIn("ben@example.com", "pa55word").isNewAccount) signOut()'
+! grep -r pa55word data
+
 # starts TEXT: leaves waits.lua running once it has printed the text.
 starts() {
   rm -f started

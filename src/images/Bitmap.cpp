@@ -31,20 +31,45 @@ Bitmap Bitmap::scaledTo(Size size) const& {
 
 namespace {
 
-using Pixel = float __attribute__((vector_size(4 * sizeof(float))));
-using Bytes = uint8_t __attribute__((vector_size(4)));
+// The four bytes of a pixel, and sums of them.
+using Bytes4 = uint8_t __attribute__((vector_size(4)));
+using Sums4 = uint16_t __attribute__((vector_size(8)));
+using Pixel = uint32_t __attribute__((vector_size(16)));
 
-Pixel load(const uint8_t* bytes) noexcept {
-  Bytes pixel;
-  std::memcpy(&pixel, bytes, sizeof pixel);
-  return __builtin_convertvector(pixel, Pixel);
+/// Which pixels a new one covers along one side, and how many 256ths each counts.
+struct Share {
+  int place;
+  uint16_t weight;
+};
+
+/// Calls with each pixel that lies in the new one at `index`, at least in part. The weights are
+/// 256 in all.
+template <class F>
+void forEachCovered(int index, double step, F call) {
+  const double from = index * step, to = from + step;
+  int counted = 0;
+  for (int place = static_cast<int>(from); counted < 256; place++) {
+    const int upToHere =
+        static_cast<int>(std::lround((std::min(to, place + 1.0) - from) / step * 256));
+    if (upToHere > counted) call(place, static_cast<uint16_t>(upToHere - counted));
+    counted = upToHere;
+  }
 }
 
-/// Calls with each place that lies in [from, to), at least in part, and how much of it does.
-template <class F>
-void forEachIn(double from, double to, int end, F call) {
-  for (int i = static_cast<int>(from); i < end && i < to; i++)
-    call(i, static_cast<float>(std::min(to, i + 1.0) - std::max(from, static_cast<double>(i))));
+void addWeighted(uint16_t* sums, const uint8_t* bytes, size_t count, uint16_t weight) {
+  // Many at a time.
+  using Bytes = uint8_t __attribute__((vector_size(16)));
+  using Sums = uint16_t __attribute__((vector_size(32)));
+  size_t i = 0;
+  for (; i + sizeof(Bytes) <= count; i += sizeof(Bytes)) {
+    Bytes part;
+    Sums sum;
+    std::memcpy(&part, bytes + i, sizeof part);
+    std::memcpy(&sum, sums + i, sizeof sum);
+    sum += __builtin_convertvector(part, Sums) * weight;
+    std::memcpy(sums + i, &sum, sizeof sum);
+  }
+  for (; i < count; i++) sums[i] = static_cast<uint16_t>(sums[i] + bytes[i] * weight);
 }
 
 }  // namespace
@@ -54,25 +79,27 @@ Bitmap Bitmap::shrunk(Size size) const {
   Bitmap result(size);
   const double stepX = static_cast<double>(size_.width) / size.width;
   const double stepY = static_cast<double>(size_.height) / size.height;
-  const auto part = static_cast<float>(1 / (stepX * stepY));
-  std::vector<Pixel> sums(static_cast<size_t>(size_.width));
+  std::vector<Share> shares;  // of the pixels in a row
+  for (int x = 0; x < size.width; x++)
+    forEachCovered(x, stepX, [&](int place, uint16_t weight) {
+      shares.push_back({place, weight});
+    });
+  std::vector<uint16_t> sums(static_cast<size_t>(rowBytes()));
   for (int y = 0; y < size.height; y++) {
-    std::ranges::fill(sums, Pixel{});
-    forEachIn(y * stepY, (y + 1) * stepY, size_.height, [&](int from, float weight) {
-      const uint8_t* source = row(from);
-      for (Pixel& sum : sums) {
-        sum += load(source) * weight;
-        source += 4;
-      }
+    std::ranges::fill(sums, uint16_t{0});
+    forEachCovered(y, stepY, [&](int place, uint16_t weight) {
+      addWeighted(sums.data(), row(place), sums.size(), weight);
     });
     uint8_t* target = result.row(y);
-    for (int x = 0; x < size.width; x++) {
-      Pixel sum{};
-      forEachIn(x * stepX, (x + 1) * stepX, size_.width,
-                [&](int from, float weight) { sum += sums[static_cast<size_t>(from)] * weight; });
-      const Bytes pixel = __builtin_convertvector(sum * part + 0.5F, Bytes);
+    for (const Share* share = shares.data(); target < result.row(y + 1); target += 4) {
+      Pixel total{};
+      for (int counted = 0; counted < 256; counted += share++->weight) {
+        Sums4 sum;
+        std::memcpy(&sum, sums.data() + ptrdiff_t{4} * share->place, sizeof sum);
+        total += __builtin_convertvector(sum, Pixel) * share->weight;
+      }
+      const auto pixel = __builtin_convertvector((total + 0x8000) >> 16, Bytes4);
       std::memcpy(target, &pixel, sizeof pixel);
-      target += 4;
     }
   }
   return result;

@@ -27,6 +27,10 @@ constexpr Property kProperties[] = {
     {"talvo:Contrast", [](DevelopSettings& s) -> double& { return s.contrast; }, -1, 1},
 };
 
+[[noreturn]] void refuse(const std::string& edit) {
+  throw Error("The photo has edits that this program doesn't know: " + edit);
+}
+
 void readInto(DevelopSettings& settings, std::string_view xmp) {
   for (const auto& [name, text] : Metadata::readXmp(xmp)) {
     auto property = std::ranges::find(kProperties, name, &Property::name);
@@ -34,7 +38,7 @@ void readInto(DevelopSettings& settings, std::string_view xmp) {
     auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if (property == std::end(kProperties) || error != std::errc() ||
         end != text.data() + text.size() || !(value >= property->least && value <= property->most))
-      throw Error("The photo has edits that this program doesn't know: " + name);
+      refuse(name);
     property->of(settings) = value;
   }
 }
@@ -51,14 +55,18 @@ double toWritten(double light) {
 
 DevelopSettings DevelopSettings::of(const Table& develop) {
   DevelopSettings settings;
-  // The look lies over the base. The service may have put both into one block.
-  for (const char* name : {"xmpBase", "xmpLook", "TEMP_XMP"})
-    if (const Value& xmp = develop[name]; xmp.isText() && !xmp.text().empty())
-      readInto(settings, xmp.text());
+  for (auto [key, value] : develop) {
+    const std::string name = key.toText();
+    if (name == "xmpBase" || name == "xmpLook" || name == "TEMP_XMP") {
+      if (!value.text().empty()) readInto(settings, value.text());
+    } else if (name == "userOrientation") {
+      settings.userOrientation = static_cast<int>(std::clamp(value.number(), 1.0, 8.0));
+    } else if (name != "croppedWidth" && name != "croppedHeight") {  // which follow from the crop
+      refuse(name);
+    }
+  }
   if (settings.crop.left >= settings.crop.right || settings.crop.top >= settings.crop.bottom)
-    throw Error("The photo is cropped to nothing");
-  if (const Value& orientation = develop["userOrientation"]; orientation.isNumber())
-    settings.userOrientation = static_cast<int>(std::clamp(orientation.number(), 1.0, 8.0));
+    refuse("a crop that leaves nothing");
   return settings;
 }
 

@@ -1,10 +1,12 @@
 #include <libheif/heif.h>
 
+#include <algorithm>
 #include <cstring>
 #include <vector>
 
 #include "core/Error.h"
 #include "images/Codec.h"
+#include "images/HevcDecoder.h"
 
 namespace talvo {
 
@@ -22,13 +24,16 @@ using OwnedConst = std::unique_ptr<T, void (*)(const T*)>;
 class Reader {
  public:
   explicit Reader(std::string_view bytes) {
-    heif_context_set_maximum_image_size_limit(context_.get(), 32'768);
+    useLibavForHeic();
     check(heif_context_read_from_memory_without_copy(context_.get(), bytes.data(), bytes.size(),
                                                      nullptr));
     heif_image_handle* handle = nullptr;
     check(heif_context_get_primary_image_handle(context_.get(), &handle));
     handle_.reset(handle);
     checkSize(size(), bytes);
+    // Its tiles may say that they make a larger picture, but for their edges.
+    heif_context_set_maximum_image_size_limit(context_.get(),
+                                              std::max(size().width, size().height) + 1024);
   }
   const heif_image_handle* get() const noexcept { return handle_.get(); }
   Size size() const noexcept {
@@ -93,9 +98,10 @@ Bitmap decode(std::string_view bytes, double) {
   return pixels;
 }
 
+constexpr std::string_view kExtensions[] = {"heic", "heif"};
+
 }  // namespace
 
-constexpr std::string_view kExtensions[] = {"heic", "heif"};
 constinit const Codec kHeifCodec{
     "image/heic", kExtensions,
     [](std::string_view bytes) {

@@ -21,7 +21,7 @@ constexpr std::string_view kReference = "Reference size: ";
 constexpr int kProfileMarker = JPEG_APP0 + 2;
 constexpr unsigned kLongestMarker = 0xffff;
 /// A picture that appears in passes has some ten of them. Thousands only keep a device busy.
-constexpr int kMostPasses = 50;
+constexpr int kMostPasses = 30;
 
 /// The library at work on one file. Where it fails, it jumps out of its own functions.
 template <class Work>
@@ -118,10 +118,10 @@ Bitmap decode(std::string_view bytes, double scale) {
   const auto height = static_cast<int>(reader.output_height);
   Bitmap pixels({static_cast<int>(reader.output_width), height});
   // Of a file that was cut off, what there is.
-  const bool isWhole = jpeg_has_multiple_scans(&reader);
+  const bool comesWhole = jpeg_has_multiple_scans(&reader);
   int done = 0;
   reader.run([&] {
-    while (done < height && (isWhole || !reader.isCutOff())) {
+    while (done < height && (comesWhole || !reader.isCutOff())) {
       JSAMPROW rows[] = {pixels.row(done)};
       done += static_cast<int>(jpeg_read_scanlines(&reader, rows, 1));
     }
@@ -140,9 +140,41 @@ struct Output {
   unsigned long size = 0;
 };
 
-}  // namespace
+/// `rows` has four bytes a pixel.
+std::string write(const uint8_t* rows, Size size, int quality, Size reference) {
+  std::string comment;
+  if (reference != Size{})
+    comment = std::string(kReference) + std::to_string(reference.width) + " x " +
+              std::to_string(reference.height);
+  Output output;
+  Session<jpeg_compress_struct> writer;
+  writer.run([&] {
+    jpeg_create_compress(&writer);
+    jpeg_mem_dest(&writer, &output.bytes, &output.size);
+    writer.image_width = static_cast<JDIMENSION>(size.width);
+    writer.image_height = static_cast<JDIMENSION>(size.height);
+    writer.input_components = 4;
+    writer.in_color_space = JCS_EXT_RGBA;
+    jpeg_set_defaults(&writer);
+    jpeg_set_quality(&writer, quality, true);
+    jpeg_start_compress(&writer, true);
+    if (!comment.empty())
+      jpeg_write_marker(&writer, JPEG_COM, reinterpret_cast<const JOCTET*>(comment.data()),
+                        static_cast<unsigned>(comment.size()));
+    while (writer.next_scanline < writer.image_height) {
+      // The library doesn't change the row.
+      JSAMPROW row = const_cast<uint8_t*>(rows) + ptrdiff_t{4} * size.width * writer.next_scanline;
+      jpeg_write_scanlines(&writer, &row, 1);
+    }
+    jpeg_finish_compress(&writer);
+  });
+  return {reinterpret_cast<const char*>(output.bytes), output.size};
+}
 
 constexpr std::string_view kExtensions[] = {"jpg", "jpeg", "jpe", "jif", "jfif", "jfi"};
+
+}  // namespace
+
 constinit const Codec kJpegCodec{
     "image/jpeg", kExtensions,
     [](std::string_view bytes) { return bytes.starts_with("\xff\xd8\xff"); }, look, decode};
@@ -161,33 +193,13 @@ Jpeg::Header Jpeg::readHeader(std::string_view bytes) {
 }
 
 std::string Jpeg::encode(const Bitmap& pixels, int quality, Size reference) {
-  std::string comment;
-  if (reference != Size{})
-    comment = std::string(kReference) + std::to_string(reference.width) + " x " +
-              std::to_string(reference.height);
-  Output output;
-  Session<jpeg_compress_struct> writer;
-  writer.run([&] {
-    jpeg_create_compress(&writer);
-    jpeg_mem_dest(&writer, &output.bytes, &output.size);
-    writer.image_width = static_cast<JDIMENSION>(pixels.size().width);
-    writer.image_height = static_cast<JDIMENSION>(pixels.size().height);
-    writer.input_components = 4;
-    writer.in_color_space = JCS_EXT_RGBA;
-    jpeg_set_defaults(&writer);
-    jpeg_set_quality(&writer, quality, true);
-    jpeg_start_compress(&writer, true);
-    if (!comment.empty())
-      jpeg_write_marker(&writer, JPEG_COM, reinterpret_cast<const JOCTET*>(comment.data()),
-                        static_cast<unsigned>(comment.size()));
-    while (writer.next_scanline < writer.image_height) {
-      // The library doesn't change the row.
-      JSAMPROW rows[] = {const_cast<uint8_t*>(pixels.row(static_cast<int>(writer.next_scanline)))};
-      jpeg_write_scanlines(&writer, rows, 1);
-    }
-    jpeg_finish_compress(&writer);
-  });
-  return {reinterpret_cast<const char*>(output.bytes), output.size};
+  return write(pixels.row(0), pixels.size(), quality, reference);
+}
+
+std::string Jpeg::encode(const LkImage& image, int quality) {
+  if (image.hasBeenOrWillBeClosed()) throw Error("The picture has been closed");
+  return write(reinterpret_cast<const uint8_t*>(image.pixels().view().data()),
+               {static_cast<int>(image.width), static_cast<int>(image.height)}, quality, {});
 }
 
 }  // namespace talvo

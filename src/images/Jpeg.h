@@ -20,5 +20,6 @@ constexpr int kForKeeping = 92;
 constexpr int kForScreens = 80;
 /// A file with the pixels. A `reference` is written into it.
 std::string encode(const Bitmap& pixels, int quality, Size reference = {});
+std::string encode(const LkImage& image, int quality);
 
 }  // namespace talvo::Jpeg

@@ -175,13 +175,7 @@ void change(Data& data, const Changes& changes) {
   data.xmp["Xmp.dc.description"] = *changes.description;
 }
 
-}  // namespace
-
-std::string addTo(const std::string& jpeg, std::string_view source, const PictureFacts& picture,
-                  const Changes& changes) {
-  Data data = load(source, picture);
-  forgetSourcePixels(data);
-  change(data, changes);
+std::string write(const std::string& jpeg, const Data& data) {
   auto image = Exiv2::ImageFactory::open(bytesOf(jpeg), static_cast<long>(jpeg.size()));
   image->setExifData(data.exif);
   image->setIptcData(data.iptc);
@@ -193,6 +187,27 @@ std::string addTo(const std::string& jpeg, std::string_view source, const Pictur
   result.resize(static_cast<size_t>(
       file.read(reinterpret_cast<Exiv2::byte*>(result.data()), static_cast<long>(result.size()))));
   return result;
+}
+
+}  // namespace
+
+std::string addTo(const std::string& jpeg, std::string_view source, const PictureFacts& picture,
+                  const Changes& changes) {
+  std::string result;
+  attempt([&] {
+    Data data = load(source, picture);
+    forgetSourcePixels(data);
+    change(data, changes);
+    result = write(jpeg, data);
+  });
+  // A source may say what can't be written again. Then the changes alone are better than no photo.
+  if (result.empty())
+    attempt([&] {
+      Data data;
+      change(data, changes);
+      result = write(jpeg, data);
+    });
+  return result.empty() ? jpeg : result;
 }
 
 Properties readXmp(std::string_view xmp) {

@@ -70,10 +70,11 @@ TEST(PictureTest, ShowsWhatIsLeftOfAFileThatWasCutOff) {
 
 TEST(PictureTest, RefusesToMakeMuchOfLittle) {
   // Headers alone, which ask for gigabytes.
-  std::string jpeg = Jpeg::encode(flag(), 90), png = pngOf(flag());
+  std::string jpeg = Jpeg::encode(flag(), 90), png = pngOf(flag()), heic = heicOf(flag({64, 48}));
   jpeg.replace(jpeg.find("\xff\xc0") + 5, 4, "\xff\xdc\xff\xdc");
   png.replace(png.find("IHDR") + 4, 8, std::string("\0\7\0\0\0\7\0\0", 8));
-  for (const std::string& file : {jpeg, png}) EXPECT_THROW(Picture(file).pixels(), Error);
+  heic.replace(heic.find("idat") + 8, 4, "\x60\xff\x60\xff");  // what its tiles make
+  for (const std::string& file : {jpeg, png, heic}) EXPECT_THROW(Picture(file).pixels(), Error);
 }
 
 /// Whatever the bytes are: there is a picture, or an Error.

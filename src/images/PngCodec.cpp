@@ -11,6 +11,8 @@ namespace talvo {
 
 namespace {
 
+constexpr size_t kMostBytes = 256 << 20;  // before they are packed
+
 /// The library at work on one file. Where it fails, it jumps out of its own functions.
 class Reader {
  public:
@@ -32,6 +34,8 @@ class Reader {
     try {
       run([&] { png_read_info(png_, info_); });
       checkSize(size(), bytes);
+      if (png_get_rowbytes(png_, info_) * png_get_image_height(png_, info_) > kMostBytes)
+        throw Error("PNG: The picture is too large");
     } catch (...) {
       png_destroy_read_struct(&png_, &info_, nullptr);
       throw;
@@ -105,9 +109,10 @@ Bitmap decode(std::string_view bytes, double) {
   return pixels;
 }
 
+constexpr std::string_view kExtensions[] = {"png"};
+
 }  // namespace
 
-constexpr std::string_view kExtensions[] = {"png"};
 constinit const Codec kPngCodec{
     "image/png", kExtensions,
     [](std::string_view bytes) { return bytes.starts_with("\x89PNG\r\n\x1a\n"); }, look, decode};

@@ -20,6 +20,7 @@ void check(int error) {
 std::unique_ptr<LibRaw> open(std::string_view bytes) {
   auto raw = std::make_unique<LibRaw>();
   raw->imgdata.params.max_raw_memory_mb = 1024;
+  raw->set_dataerror_handler([](void*, const char*, int) {}, nullptr);  // it would print
   // The library only reads.
   check(raw->open_buffer(const_cast<char*>(bytes.data()), bytes.size()));
   return raw;
@@ -71,15 +72,16 @@ bool isRaw(std::string_view bytes, bool isDng) {
   }
 }
 
+constexpr std::string_view kDngExtensions[] = {"dng"};
+constexpr std::string_view kRawExtensions[] = {"arw", "cr2", "cr3", "nef", "orf",
+                                               "pef", "raf", "rw2", "srw"};
+
 }  // namespace
 
-constexpr std::string_view kDngExtensions[] = {"dng"};
 constinit const Codec kDngCodec{"image/dng", kDngExtensions,
                                 [](std::string_view bytes) { return isRaw(bytes, true); }, look,
                                 decode};
 
-constexpr std::string_view kRawExtensions[] = {"arw", "cr2", "cr3", "nef", "orf",
-                                               "pef", "raf", "rw2", "srw"};
 constinit const Codec kRawCodec{"application/octet-stream", kRawExtensions,
                                 [](std::string_view bytes) { return isRaw(bytes, false); }, look,
                                 decode};

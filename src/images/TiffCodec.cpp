@@ -35,7 +35,7 @@ toff_t moveTo(thandle_t handle, toff_t place, int from) {
 class Reader {
  public:
   explicit Reader(std::string_view bytes) : source_{bytes} {
-    constexpr tmsize_t kMostMemory = tmsize_t{1} << 30;
+    constexpr tmsize_t kMostMemory = 256 << 20;
     const std::unique_ptr<TIFFOpenOptions, void (*)(TIFFOpenOptions*)> options(
         TIFFOpenOptionsAlloc(), TIFFOpenOptionsFree);
     auto ignore = [](TIFF*, void*, const char*, const char*, va_list) { return 1; };
@@ -88,9 +88,10 @@ Bitmap decode(std::string_view bytes, double) {
   return pixels;
 }
 
+constexpr std::string_view kExtensions[] = {"tif", "tiff"};
+
 }  // namespace
 
-constexpr std::string_view kExtensions[] = {"tif", "tiff"};
 constinit const Codec kTiffCodec{"image/tiff", kExtensions,
                                  [](std::string_view bytes) {
                                    using namespace std::string_view_literals;

@@ -9,9 +9,11 @@ extern "C" {
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <exception>
 
 #include "core/Error.h"
+#include "images/LibavOwned.h"
 #include "images/Renditions.h"
 
 namespace talvo {
@@ -22,17 +24,6 @@ int check(int result, const char* what) {
   if (result < 0) throw Error("The video can't be read: " + std::string(what));
   return result;
 }
-
-/// Frees through a pointer to the pointer, as the library likes it.
-template <auto free>
-struct Frees {
-  template <class T>
-  void operator()(T* object) const {
-    free(&object);
-  }
-};
-template <class T, auto free>
-using Owned = std::unique_ptr<T, Frees<free>>;
 
 /// The file as the library reads it.
 class Source {
@@ -75,10 +66,10 @@ class Source {
   const Video::ReadAt& read_;
   uint64_t place_ = 0;
   std::exception_ptr failure_;
-  Owned<AVIOContext, avio_context_free> io_;
+  libav::Owned<AVIOContext, avio_context_free> io_;
 };
 
-using Format = Owned<AVFormatContext, avformat_close_input>;
+using Format = libav::Owned<AVFormatContext, avformat_close_input>;
 
 Format open(const Source& source) {
   AVFormatContext* format = avformat_alloc_context();
@@ -115,16 +106,14 @@ int orientationOf(const AVStream& stream) {
   return kByQuarters[(std::lround(angle / 90) % 4 + 4) % 4];
 }
 
-using Frame = Owned<AVFrame, av_frame_free>;
-
-Frame firstFrame(AVFormatContext& format, const AVStream& stream, const AVCodec& codec) {
+libav::Frame firstFrame(AVFormatContext& format, const AVStream& stream, const AVCodec& codec) {
   constexpr int kMostPackets = 1000;
-  const Owned<AVCodecContext, avcodec_free_context> decoder(avcodec_alloc_context3(&codec));
+  const libav::Decoder decoder(avcodec_alloc_context3(&codec));
   check(avcodec_parameters_to_context(decoder.get(), stream.codecpar), "it is damaged");
   decoder->max_pixels = 64'000'000;
   check(avcodec_open2(decoder.get(), &codec, nullptr), "its codec isn't known");
-  const Owned<AVPacket, av_packet_free> packet(av_packet_alloc());
-  Frame frame(av_frame_alloc());
+  const libav::Packet packet(av_packet_alloc());
+  libav::Frame frame(av_frame_alloc());
   for (int i = 0; i < kMostPackets; i++) {
     const bool isAtEnd = av_read_frame(&format, packet.get()) < 0;
     if (isAtEnd || packet->stream_index == stream.index)
@@ -149,10 +138,18 @@ Bitmap pixelsOf(const AVFrame& frame, Size size) {
                            sws_getCoefficients(isHighDefinition ? SWS_CS_ITU709 : SWS_CS_ITU601),
                            frame.color_range == AVCOL_RANGE_JPEG,
                            sws_getCoefficients(SWS_CS_DEFAULT), 1, 0, 1 << 16, 1 << 16);
+  // The library may write a little behind each row, for which its own frames have room.
+  const libav::Frame scaled(av_frame_alloc());
+  scaled->width = size.width;
+  scaled->height = size.height;
+  scaled->format = AV_PIX_FMT_RGBA;
+  check(av_frame_get_buffer(scaled.get(), 0), "it is too large");
+  sws_scale(scaler.get(), frame.data, frame.linesize, 0, frame.height, scaled->data,
+            scaled->linesize);
   Bitmap pixels(size);
-  uint8_t* const planes[] = {pixels.row(0)};
-  const int strides[] = {static_cast<int>(pixels.rowBytes())};
-  sws_scale(scaler.get(), frame.data, frame.linesize, 0, frame.height, planes, strides);
+  for (int y = 0; y < size.height; y++)
+    std::memcpy(pixels.row(y), scaled->data[0] + ptrdiff_t{scaled->linesize[0]} * y,
+                static_cast<size_t>(pixels.rowBytes()));
   return pixels;
 }
 
@@ -183,7 +180,7 @@ Video readFrom(const Source& source) {
   video.recorded = textOf(format->metadata, "com.apple.quicktime.creationdate");
   if (!video.recorded) video.recorded = textOf(format->metadata, "creation_time");
 
-  const Frame frame = firstFrame(*format, stream, *codec);
+  const libav::Frame frame = firstFrame(*format, stream, *codec);
   const AVRational shape =
       av_guess_sample_aspect_ratio(format.get(), format->streams[index], frame.get());
   const double stretch = shape.num > 0 && shape.den > 0 ? av_q2d(shape) : 1;
@@ -199,8 +196,7 @@ Video readFrom(const Source& source) {
 }  // namespace
 
 Video Video::read(uint64_t size, const ReadAt& read) {
-  static const int kQuiet = (av_log_set_level(AV_LOG_QUIET), 0);
-  (void)kQuiet;
+  av_log_set_level(AV_LOG_QUIET);
   const Source source(size, read);
   try {
     Video video = readFrom(source);

@@ -68,7 +68,7 @@ TEST_F(HxZuRenditionServerTest, WhatSeveralScreensShowIsDownloadedOnce) {
 
   // The app goes to the background, and its screens close.
   LkSystemNotifications::broadcast(device.process(), "didEnterBackground");
-  world.runFor(1);
+  world.runFor(15);
   EXPECT_EQ(shown(cell), "picture 432 × 288") << "on the screen";
   for (const Picture* each : {&cell, &other, &preview}) (*each)->close();
   const Picture again = server().previewB(photo, {.size = HxZuRenditionServer::PreviewSize::small});

@@ -1,21 +1,26 @@
 #pragma once
 
 // What the tests of media files share: Ada's catalog (catalog/CatalogFixture.h), with the workers
-// that decode pictures, and a host that has the renditions of photos.
+// that decode pictures and look after files, and a host that has the files of photos.
 
 #include "catalog/CatalogFixture.h"
 #include "core/LkTableUtils.h"
 #include "images/ImagesModules.h"
 #include "images/Jpeg.h"
 #include "images/PicturesFixture.h"
-#include "util/HxDigest.h"
-#include "util/LkData.h"
+#include "media/HxZuPurgeAgentManager.h"
+#include "media/ZuOriginalsAgent.h"
+#include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo {
 
 struct MediaFixture : CatalogFixture {
-  MediaFixture() {
+  MediaFixture()
+      : CatalogFixture([] {
+          HxZuPurgeAgentManager::installMessageHandlers();
+          ZuOriginalsAgentManager::installMessageHandlers();
+        }) {
     ImagesModules::addTo(device.process().modules());
     host.serve("https://photos.example", [this](const HttpRequest& request, auto answer) {
       const std::string path = request.url.substr(std::string("https://photos.example").size());
@@ -38,6 +43,17 @@ struct MediaFixture : CatalogFixture {
         "asset", photo,
         {{"_serverProvidedMetadata",
           Table{{"links", Table{{relation, Table{{"href", "https://photos.example" + path}}}}}}}});
+  }
+  static std::string contentsOf(const std::string& path) {
+    Outcome read = LkFileUtils::readFile(path);
+    return read.isData() ? read[0].toText() : "no file";
+  }
+  /// All files below a folder.
+  static std::vector<std::string> filesIn(const std::string& folder) {
+    std::vector<std::string> found;
+    LkDirectoryEnumerator files(folder);
+    while (auto file = files.nextFile()) found.push_back(file->substr(folder.size() + 1));
+    return found;
   }
   Table document(const std::string& photo) {
     return dataOf(library().docStore().docValueOnceP("asset", photo)).table();

@@ -2,9 +2,8 @@
 
 #include "accounts/ZuUserSettings.h"
 #include "catalog/HxZuRenditionServerUtils.h"
-#include "catalog/ZuCatHelperFns.h"
+#include "catalog/PhotoFiles.h"
 #include "catalog/ZuCatPhotoInfo.h"
-#include "catalog/ZuFilePaths.h"
 #include "documents/AssetFields.h"
 #include "media/HxZuPurgeSettings.h"
 #include "platform/LkDeviceUtils.h"
@@ -83,9 +82,7 @@ struct WrittenFiles final : Counted {
 };
 
 std::string nameIn(const Catalog& catalog, const Table& info, std::string_view ending = {}) {
-  return LkPathUtils::child(ZuFilePaths::originalsFolderForDate(catalog.originalsFolderDocuments(),
-                                                                captureDate.in(info).value_or("")),
-                            ZuCatHelperFns::importFileNameFromPhotoInfo(info, ending));
+  return PhotoFiles::pathIn(catalog.originalsFolderDocuments(), info, ending);
 }
 
 /// Puts the original into the catalog's folder, and gives its path. It is that of the digest, or an
@@ -135,7 +132,6 @@ void describeFiles(Table& info, const NewPhoto& photo, std::optional<int64_t> ep
   describe(thumbnail2x, photo.thumbnail2xData);
   describe(preview, photo.previewData);
   original.isInCacheFolder.set(info, false);
-  original.revId.set(info, "pending");
   original.size.set(info, *fileSize.in(info));
   if (!epoch) return;
   original.epoch.set(info, *epoch);
@@ -166,7 +162,7 @@ Table logEdits(const NewPhoto& photo) {
 
 Promise<std::string> storeP(const Ref<Catalog>& catalog, const NewPhoto& photo) {
   Table info = photo.imageInfo.copy();
-  info.set("originalCaptureDate", info["captureDate"]);
+  originalCaptureDate.set(info, *captureDate.in(info));
   info.set("version", 1);
   importedOnDevice.set(info, LkDeviceUtils::current().deviceName);
   importedBy.set(info, catalog->zuUserId());

@@ -6,6 +6,9 @@
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatUsers.h"
 #include "catalog/ZuCatalogList.h"
+#include "models/TalLibraryInfo.h"
+#include "models/TalLocalNotifications.h"
+#include "models/TalSettings.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
@@ -102,13 +105,15 @@ AnyPromise declineInvitationP(const std::string& libraryId) {
                "the invitation. Please check your network connection and try again.")}));
 }
 
+/// Absent as long as it isn't known, and when it can't be: the list is there without it.
 AnyBehavior ownerNameB(const Ref<ZuUser>& user, const Value& libraryId) {
   return LkReactivePromiseBridge::promiseToBehavior(
-      ZuCatalogList::catalogUsersP(*user, libraryId.text())->mapDataP([](Table users) -> Value {
-        for (const Value& member : users.items())
-          if (member.isTable() && member.table()["role"] == "owner")
-            return member.table()["full_name"];
-        return {};
+      ZuCatalogList::catalogUsersP(*user, libraryId.text())->mapP([](const Outcome& users) {
+        if (users.isData())
+          for (const Value& member : users[0].table().items())
+            if (member.isTable() && member.table()["role"] == "owner")
+              return member.table()["full_name"];
+        return Value();
       }));
 }
 
@@ -177,6 +182,12 @@ void TalZuAccountService::saveDefaultCatalog(std::string_view libraryId) {
     LkPrefs::set(defaultCatalogKey(*user), libraryId);
 }
 
+std::optional<std::string> TalZuAccountService::defaultCatalog() {
+  auto user = ZuAccountService::getCurrentUserId();
+  const Value id = user ? LkPrefs::get(defaultCatalogKey(*user)) : Value();
+  return id.isText() ? std::optional(id.toText()) : std::nullopt;
+}
+
 // The models.
 
 Ref<HxModel> TalZuAccountService::appStateModel() {
@@ -187,11 +198,13 @@ Ref<HxModel> TalZuAccountService::appStateModel() {
              user->mapB([](User user) { return user ? Value((*user)->id()) : Value(); })},
             {"hasValidLogin", hasValidLoginB()},
             {"authentication_service", LkPrefs::prefB("authentication_service")},
-            {"defaultCatalogId", user->mapB([](User user) {
-               return user ? LkPrefs::get(defaultCatalogKey((*user)->id())) : Value();
+            {"defaultCatalogId", ofUserB({}, [](const Ref<ZuUser>& user) {
+               return LkPrefs::prefB(defaultCatalogKey(user->id()));
              })}}));
 
   model->onOpen("libraryList", "the user's libraries, and invitations", libraryListModel);
+  model->onOpen("localNotifications(libraryId)", "the reminder to open the app",
+                TalLocalNotifications::model);
   model->onOpen("validateCatalogId(libraryId)", "whether the user may open a library",
                 [](std::string libraryId) -> AnyPromise {
                   User user = currentUser();
@@ -245,6 +258,10 @@ Ref<HxModel> TalZuAccountService::libraryListModel() {
   model->onOpen("confirmCanCreateLibrary", "whether somebody is signed in", [] {
     return LkPromises::resolvedPromiseP(Outcome::data(currentUser().has_value()));
   });
+  model->onOpen("settings", "the app's settings", TalSettings::mainSettingsModel);
+  model->onOpen("catalogInfo(libraryId, name)", "what a library is called, and who has it",
+                TalLibraryInfo::catalogInfoModel);
+  model->onOpen("createCatalog", "makes a library", TalLibraryInfo::createCatalogModel);
   model->onOpen("acceptInvitation(libraryId)", "joins a library", acceptInvitationP);
   model->onOpen("declineInvitation(libraryId)", "refuses an invitation", declineInvitationP);
   model->onEvent("updateInvitationsNow", "has the invitations fetched", [] {

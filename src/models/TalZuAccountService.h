@@ -13,6 +13,7 @@ AnyPromise logoutP();
 void logoutForRelogin();
 /// The library that the app opens for this user.
 void saveDefaultCatalog(std::string_view libraryId);
+std::optional<std::string> defaultCatalog();
 
 /// The value's fields:
 ///   currentUserId           absent while nobody is signed in

@@ -59,31 +59,54 @@ TEST_F(TalZuAccountServiceTest, SignsOutOnlyWhenPushMessagesEnd) {
   state->close();
 }
 
-TEST_F(TalZuAccountServiceTest, ShowsInvitations) {
-  ASSERT_TRUE(signIn("username=ben%40example.com&password=secret")) << view->told;
-  Ref<HxModel> libraries = libraryListModel();
+/// A device on which Ben looks at his libraries.
+struct LibraryList {
+  LibraryList(sim::SimulatedProcess& process) : process(process) {}
+  /// In one of the lists, as far as that is complete.
+  bool has(const std::string& list, const std::string& library) const {
+    Universe::Entered inside(process.main());
+    const Value known = model->valueB->valueNow().table()[list];
+    return known.isTable() && std::ranges::any_of(known.table().items(), [&](const Value& entry) {
+             return entry.table()["id"] == library &&
+                    (list != "invitations" || entry.table()["ownerFullName"] == "Ada Example");
+           });
+  }
+  sim::SimulatedProcess& process;
+  Ref<HxModel> model;
+};
+
+TEST_F(TalZuAccountServiceTest, ShowsInvitationsOnAllDevices) {
+  LibraryList phone(device), tablet(world.startProcess("tablet"));
+  prepare(tablet.process);
+  for (LibraryList* list : {&phone, &tablet}) {
+    Universe::Entered inside(list->process.main());
+    talvo::signIn(cloud, ben);
+    list->model = libraryListModel();
+  }
+  world.runFor(30);
   for (const std::string& library : {norway, sweden})
     cloud.answer(ada.request("POST", "/v1.0/catalogs/" + library,
                              R"({"users":["+mailto:ben@example.com"]})"));
-  auto has = [&](const char* list, const std::string& library) {
-    const Value known = libraries->valueB->valueNow().table()[list];
-    return known.isTable() && std::ranges::any_of(known.table().items(), [&](const Value& entry) {
-             return entry.table()["id"] == library &&
-                    (list != std::string("invitations") ||
-                     entry.table()["ownerFullName"] == "Ada Example");
-           });
-  };
   EXPECT_TRUE(world.runUntil(
-      [&] { return has("invitations", norway) && has("invitations", sweden); }, 120));
+      [&] { return phone.has("invitations", norway) && phone.has("invitations", sweden); }, 120));
 
-  EXPECT_EQ(answerOf(libraries, "acceptInvitation", norway), "data, true");
-  EXPECT_EQ(answerOf(libraries, "declineInvitation", sweden), "data, true");
-  EXPECT_TRUE(world.runUntil([&] {
-    return has("acceptedSharedCatalogs", norway) && !has("invitations", norway) &&
-           !has("invitations", sweden) && !has("acceptedSharedCatalogs", sweden);
-  }));
-  EXPECT_TRUE(has("ownedCatalogs", home));
-  libraries->close();
+  EXPECT_EQ(answerOf(phone.model, "acceptInvitation", norway), "data, true");
+  EXPECT_EQ(answerOf(phone.model, "declineInvitation", sweden), "data, true");
+  for (const LibraryList* list : {&phone, &tablet}) {
+    EXPECT_TRUE(world.runUntil(
+        [&] {
+          return list->has("acceptedSharedCatalogs", norway) && list->has("ownedCatalogs", home) &&
+                 !list->has("invitations", norway) && !list->has("invitations", sweden);
+        },
+        120));
+    EXPECT_FALSE(list->has("acceptedSharedCatalogs", sweden));
+  }
+  for (LibraryList* list : {&phone, &tablet}) {
+    Universe::Entered inside(list->process.main());
+    list->model->close();
+    list->model = nullptr;
+  }
+  EXPECT_THAT(tablet.process.end(), testing::IsEmpty());
 }
 
 }  // namespace

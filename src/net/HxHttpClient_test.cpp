@@ -172,10 +172,11 @@ TEST_F(HxHttpClientTest, IntroducesItselfWithAVersion) {
 }
 
 TEST_F(HxHttpClientTest, FollowsRedirectsButKeepsTheToken) {
-  device.serve("https://other.example", [this](const HttpRequest& request) {
-    requests.push_back(request);
-    return HttpResponse{};
-  });
+  for (const char* other : {"https://other.example", "https://photos.example:8443"})
+    device.serve(other, [this](const HttpRequest& request) {
+      requests.push_back(request);
+      return HttpResponse{};
+    });
   const HttpOptions post{.requestMethod = "POST", .requestHeaders = {{"authorization", "token"}}};
   const struct {
     int status;
@@ -186,6 +187,7 @@ TEST_F(HxHttpClientTest, FollowsRedirectsButKeepsTheToken) {
       {303, "/b", "GET /b token "},
       {302, "b", "GET /b token "},
       {307, "https://other.example/b", "POST /b  text"},
+      {307, "https://photos.example:8443/b", "POST /b  text"},
   };
   for (const auto& [status, location, expected] : cases) {
     response = {.status = status, .headers = {{"location", location}}};

@@ -1,6 +1,10 @@
 #include "sync/WompaImp.h"
 
+#include "media/HxZuPurgeAgentManager.h"
+#include "media/ZuOriginalsAgent.h"
+#include "media/ZuOriginalsRecovery.h"
 #include "platform/HxPlatformInfo.h"
+#include "runtime/HxCapabilities.h"
 #include "runtime/HxRequestDispatcher.h"
 #include "sync/ZuCentralSyncAgent.h"
 #include "transfers/WompaMessages.h"
@@ -27,13 +31,15 @@ Promise<void> uploadOneP(const Table& upload) {
   auto textOf = [&](const char* key) { return std::string(upload[key].text()); };
   auto store = make<ZuDocStore>(textOf("catalogId"));
   auto index = make<HxIndexStore>(store, "ZuCatalogIndexDefinitions");
-  return ZuCentralUploadTask::uploadP({.docStore = store,
-                                       .indexStore = index,
-                                       .docType = textOf("docType"),
-                                       .docId = textOf("docId"),
-                                       .uploadStatus = textOf("uploadStatus"),
-                                       .zuUser = ZuUser::make(textOf("zuUserId")),
-                                       .catalogUrl = textOf("catalogUrl")})
+  return ZuCentralUploadTask::uploadP(
+             {.docStore = store,
+              .indexStore = index,
+              .docType = textOf("docType"),
+              .docId = textOf("docId"),
+              .uploadStatus = textOf("uploadStatus"),
+              .zuUser = ZuUser::make(textOf("zuUserId")),
+              .catalogUrl = textOf("catalogUrl"),
+              .recoveryEffortOriginalP = ZuOriginalsRecovery::recoveryEffortOriginalP})
       ->observeP([store, index](const Outcome&) {
         index->close();
         store->close();
@@ -48,6 +54,12 @@ void serve() {
   SyncManager::installMessageHandlers([](const std::string& catalogId, const Ref<ZuUser>& user) {
     return make<ZuCentralSyncAgent>(catalogId, user);
   });
+
+  // Without the older store there is nothing for these to look after.
+  if (!HxCapabilities::getCapability("ZuDocStore.disable")) {
+    HxZuPurgeAgentManager::installMessageHandlers();
+    ZuOriginalsAgentManager::installMessageHandlers();
+  }
 
   if (LkPrefs::get(kDownloadOriginals).isAbsent())
     LkPrefs::set(kDownloadOriginals, HxPlatformInfo::current().isMac);

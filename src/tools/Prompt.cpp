@@ -5,6 +5,7 @@
 #include "core/HxUnknown.h"
 #include "core/LkTableUtils.h"
 #include "core/PlainValues.h"
+#include "images/Jpeg.h"
 #include "tools/CompleteName.h"
 #include "tools/DidYouMean.h"
 #include "tools/ScreenText.h"
@@ -97,7 +98,7 @@ void Prompt::addCommands() {
        [this](Value what, std::optional<double> seconds) { return Value(waitP(what, seconds)); }},
       {"show(value, all)", "prints it; a model also tells what changes",
        [this](Value value, Value all) { show(value, all.isTrue()); }},
-      {"save(value, path)", "writes a text or data to a file",
+      {"save(value, path)", "writes a text, data or a picture to a file",
        [this](Value value, std::string path) { return save(value, path); }},
       {"json(value)", "the value as a text for programs",
        [](Value value) { return Json::to_string(value); }},
@@ -169,11 +170,14 @@ AnyPromise Prompt::waitP(const Value& what, std::optional<double> seconds) {
 }
 
 std::string Prompt::save(const Value& value, const std::string& path) {
-  auto* data = value.as<DataBlob>();
-  if (!data && !value.isText())
-    throw Error("save takes a text or data; json(value) makes a text of any value");
-  LkFileUtils::replaceFile(path, data ? data->view() : value.text()).valuesOrThrow();
-  return path;
+  auto write = [&](std::string_view bytes) {
+    LkFileUtils::replaceFile(path, bytes).valuesOrThrow();
+    return path;
+  };
+  if (auto* picture = value.as<LkImage>()) return write(Jpeg::encode(*picture, Jpeg::kForKeeping));
+  if (auto* data = value.as<DataBlob>()) return write(data->view());
+  if (value.isText()) return write(value.text());
+  throw Error("save takes a text, data or a picture; json(value) makes a text of any value");
 }
 
 void Prompt::help(const Value& about) {

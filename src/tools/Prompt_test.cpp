@@ -1,6 +1,7 @@
 #include "tools/Prompt.h"
 
 #include "core/ModuleRegistry.h"
+#include "images/Jpeg.h"
 #include "reactive/HxTimer_promises.h"
 #include "testing/Simulated.h"
 #include "tools/ToolsModules.h"
@@ -119,7 +120,8 @@ TEST_F(PromptTest, SaysWhatWouldBeRight) {
       {"album:open 'cover'", "cover(size: whole number): size is missing"},
       {"wait(album)",
        "wait takes a function or a promise, such as wait(function() return x.value end)"},
-      {"save({}, 'x')", "save takes a text or data; json(value) makes a text of any value"},
+      {"save({}, 'x')",
+       "save takes a text, data or a picture; json(value) makes a text of any value"},
   };
   for (auto& [line, message] : cases) EXPECT_THAT(type({line}), ElementsAre(message)) << line;
 }
@@ -145,6 +147,9 @@ TEST_F(PromptTest, SavesAndHelps) {
   EXPECT_THAT(type({"save('Müller', path)", "json({a = {1, 2}})"}),
               ElementsAre(path, R"({"a":[1,2]})"));
   EXPECT_EQ(LkFileUtils::readFile(path).message(), "Müller");
+  ScriptEngine::current().setGlobal("picture", make<LkImage>(2, 1, std::string(8, '\xff')));
+  type({"save(picture, path)"});
+  EXPECT_EQ(Jpeg::readHeader(LkFileUtils::readFile(path).message()).size, (Size{2, 1}));
 
   EXPECT_THAT(type({"help()"}),
               testing::Contains("  TalAlbum.albumModel(title: string)   an album"));

@@ -136,7 +136,7 @@ std::vector<Described<Value>> SignIn::commands(const Question& ask) {
   using Text = std::optional<std::string>;
   const char* kEmail = "E-mail address";
   return {
-      {"signIn(email, password)", "asks for what isn't given",
+      {"signIn(email, password)", "signs in; asks for what isn't given",
        [=](Text email, Text password) {
          return sendForm("setZorvaLoginFormSubmitUrl", ask,
                          {{"username", kEmail, email}, {"password", "Password", password, true}});

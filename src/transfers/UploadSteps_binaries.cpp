@@ -2,8 +2,10 @@
 
 #include "core/Format.h"
 #include "core/LkLogging.h"
+#include "core/LkTableUtils.h"
 #include "kernel/NyUri.h"
 #include "runtime/LkDataCache.h"
+#include "transfers/AppFolders.h"
 #include "transfers/HxVideoTranscodingOptions.h"
 #include "transfers/HxZuContentTypes.h"
 #include "transfers/UploadSteps.h"
@@ -12,7 +14,6 @@
 #include "transfers/ZuCentralUploadUtils.h"
 #include "util/LkFileUtils.h"
 #include "util/LkJsonEncoder.h"
-#include "util/LkPathUtils.h"
 #include "util/LkPrefs.h"
 
 namespace talvo {
@@ -65,31 +66,6 @@ std::string linkPath(const std::string& url) { return NyUri(url).rawPath; }
 
 bool isThere(const std::string& path) { return LkFileUtils::exists(path).has_value(); }
 
-/// Whether the path lies in the app's folder of that name; then what stands behind the folder.
-std::optional<std::string> placeIn(const char* folder, const std::string& path) {
-  const std::string root = LkPathUtils::getStandardFilePath(folder) + "/";
-  return path.starts_with(root) ? std::optional(path.substr(root.size())) : std::nullopt;
-}
-
-/// A file that the service has may be purged when room is needed. It gets a name among the caches,
-/// and loses the one among the documents once the asset knows the new one: whenever the app is
-/// killed, the asset has its file. Files that lie elsewhere stay there.
-Promise<void> moveToCachesP(const std::string& path,
-                            const std::function<Promise<void>(const std::string& path)>& noteP) {
-  const auto place = placeIn("spindaraDocuments", path);
-  if (!place) return noteP(path);
-  const std::string target =
-      LkPathUtils::child(LkPathUtils::getStandardFilePath("spindaraCaches"), *place);
-  if (Outcome made = LkFileUtils::mkdir(LkPathUtils::parent(target)); !made.isData()) return made;
-  Outcome added = LkFileUtils::addUniqueName(path, target);
-  if (!added.isData()) return added;
-  return noteP(std::string(added[0].text()))
-      ->observeP([path](const Outcome& noted) {
-        if (noted.isData()) (void)LkFileUtils::remove(path);
-      })
-      ->runUntilDoneP();
-}
-
 Promise<void> updateRenditionP(const Ref<Upload>& upload, const UploadSteps::Picture& picture,
                                const std::string& revision) {
   const auto size = picture.fields.zuUpdateRendition.in(upload->document);
@@ -116,6 +92,16 @@ Promise<void> updateRenditionP(const Ref<Upload>& upload, const UploadSteps::Pic
       });
 }
 
+/// A picture that the device doesn't have, or that the service won't take, mustn't hold up those
+/// behind it, nor the original.
+Promise<void> giveUpRenditionP(const Ref<Upload>& upload, const UploadSteps::Picture& picture,
+                               const std::string& revision) {
+  Table mark;
+  picture.fields.md5.set(mark, "missing");
+  picture.fields.revId.set(mark, revision);
+  return upload->applyOverlaysP({{mark, &picture.fields.md5}});
+}
+
 Promise<void> putRenditionP(const Ref<Upload>& upload, const UploadSteps::Picture& picture,
                             const std::string& revision, const Ref<DataBlob>& jpeg) {
   upload->nop = false;
@@ -125,18 +111,26 @@ Promise<void> putRenditionP(const Ref<Upload>& upload, const UploadSteps::Pictur
   const std::string name = picture.name;
   upload->arguments.errorCaptureForDoc->set(name + "-putUrl", url);
   const std::string md5(*picture.fields.md5.in(upload->document));
-  return upload->putP(url, jpeg, {.requestHeaders = binary.headers})
-      ->mapDataP(filter201(name, url, md5))
-      ->mapDataP([upload, &picture, revision, url, id](const Ref<DataBlob>&, const Table&) {
-        Table link, mark;
-        picture.link.href.set(link, linkPath(url));
-        picture.link.invalid.remove(link);
-        picture.fields.renditionId.set(mark, id);
-        if (picture.fields.revId.in(upload->document) == "pending")
-          picture.fields.revId.set(mark, revision);
-        // A picture that has come since has still to be sent.
-        return upload->applyOverlaysP({{link}, {mark, &picture.fields.md5}});
-      });
+  return Promise<void>(
+      upload->putP(url, jpeg, {.requestHeaders = binary.headers})
+          ->mapDataP(filter201(name, url, md5))
+          ->mapDataP([upload, &picture, revision, url, id](const Ref<DataBlob>&, const Table&) {
+            Table link, mark;
+            picture.link.href.set(link, linkPath(url));
+            picture.link.invalid.remove(link);
+            picture.fields.renditionId.set(mark, id);
+            if (picture.fields.revId.in(upload->document) == "pending")
+              picture.fields.revId.set(mark, revision);
+            // A picture that has come since has still to be sent.
+            return upload->applyOverlaysP({{link}, {mark, &picture.fields.md5}});
+          })
+          ->mapP([upload, &picture, revision](const Outcome& outcome) -> Resolution {
+            const Value status = LkTableUtils::derefOpt(outcome[1], "status_code");
+            if (!outcome.isError() || status != "415") return outcome;
+            log().error("The service doesn't take %s of photo ID %s", picture.name,
+                        upload->arguments.docId);
+            return giveUpRenditionP(upload, picture, revision);
+          }));
 }
 
 }  // namespace
@@ -157,9 +151,7 @@ Promise<void> UploadSteps::uploadAssetRenditionP(const Ref<Upload>& upload,
           return putRenditionP(upload, picture, revision, Ref(data));
         log().warn("No data in cache for %s for photo ID %s. Huh.", picture.name,
                    upload->arguments.docId);
-        Table missing;
-        picture.fields.md5.set(missing, "missing");
-        return upload->applyOverlaysP({{missing, &picture.fields.md5}});
+        return giveUpRenditionP(upload, picture, revision);
       })
       ->mapDataP(
           [upload, &picture, revision] { return updateRenditionP(upload, picture, revision); });
@@ -186,13 +178,14 @@ Promise<void> UploadSteps::uploadAssetProxyP(const Ref<Upload>& upload) {
               .dataFormat = HttpOptions::DataFormat::filePath})
       ->mapDataP(filter201("proxy", url, path))
       ->mapDataP([upload, url, path](const Ref<DataBlob>&, const Table&) {
-        return moveToCachesP(path, [upload, url](const std::string& place) {
-          Table overlay;
-          proxyFilePath.set(overlay, place);
-          proxyZuUrl.set(overlay, linkPath(url));
-          proxyLink.href.set(overlay, linkPath(url));
-          return upload->applyOverlayP(overlay);
-        });
+        return AppFolders::moveP(path, "spindaraDocuments", "spindaraCaches",
+                                 [upload, url](const std::string& place) {
+                                   Table overlay;
+                                   proxyFilePath.set(overlay, place);
+                                   proxyZuUrl.set(overlay, linkPath(url));
+                                   proxyLink.href.set(overlay, linkPath(url));
+                                   return upload->applyOverlayP(overlay);
+                                 });
       });
 }
 
@@ -206,11 +199,16 @@ Promise<void> copyMasterP(const Ref<Upload>& upload) {
       LkJsonEncoder::encodeZuUploadJson(Table{{"file_href", copyMasterFrom.in(upload->document)}});
   return upload->putP(url, body, ZuCentralUploadUtils::jsonOptions())
       ->mapDataP(filter201("assetOriginalViaCopy", url, body))
-      ->mapDataP([upload, url](const Ref<DataBlob>&, const Table&) {
+      ->mapP([upload, url](const Outcome& outcome) -> Promise<void> {
+        const bool isSourceGone =
+            outcome.isError() && LkTableUtils::derefOpt(outcome[1], "status_code") == "404";
+        if (!outcome.isData() && !isSourceGone) return outcome;
         Table overlay;
         copyMasterFrom.remove(overlay);
-        original.zuUrl.set(overlay, linkPath(url));
-        masterLink.href.set(overlay, linkPath(url));
+        if (!isSourceGone) {  // else there may be a file of its own to send
+          original.zuUrl.set(overlay, linkPath(url));
+          masterLink.href.set(overlay, linkPath(url));
+        }
         return upload->applyOverlayP(overlay);
       });
 }
@@ -222,14 +220,15 @@ Promise<void> noteOriginalP(const Ref<Upload>& upload, const std::string& url,
     Table overlay;
     original.zuUrl.set(overlay, linkPath(url));
     original.doNotBackUpFlagSet.set(overlay, true);
-    if (placeIn("spindaraCaches", place)) original.isInCacheFolder.set(overlay, true);
+    if (AppFolders::placeIn("spindaraCaches", place)) original.isInCacheFolder.set(overlay, true);
     originalFilePath.set(overlay, place);
     masterLink.href.set(overlay, linkPath(url));
     if (chunkedUpload.in(upload->document)) chunkedUpload.remove(overlay);
     return upload->applyOverlayP(overlay);
   };
-  if (!LkPrefs::get("DownloadOriginals").isTrue()) return moveToCachesP(path, noteP);
-  if (placeIn("spindaraDocuments", path)) (void)LkFileUtils::setDoNotBackUpFlag(path);
+  if (!LkPrefs::get("DownloadOriginals").isTrue())
+    return AppFolders::moveP(path, "spindaraDocuments", "spindaraCaches", noteP);
+  if (AppFolders::placeIn("spindaraDocuments", path)) (void)LkFileUtils::setDoNotBackUpFlag(path);
   return noteP(path);
 }
 

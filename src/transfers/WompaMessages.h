@@ -47,11 +47,24 @@ inline constexpr Ask<void(const Table& upload)> uploadP{"uploadP"};
 
 inline constexpr Ask<void(Text catalogId, Text userId)> startOriginalsAgent{"startOriginalsAgent"};
 inline constexpr Ask<void(Text catalogId)> stopOriginalsAgent{"stopOriginalsAgent"};
+inline constexpr Ask<Behavior<bool>(Text catalogId)> originalsEnabledB{"originalsEnabledB"};
 
 // Purging of files that the service has, when the disk gets full.
 
 inline constexpr Ask<void(Text catalogId)> startPurgeAgent{"startPurgeAgent"};
 inline constexpr Ask<void(Text catalogId)> stopPurgeAgent{"stopPurgeAgent"};
+inline constexpr Ask<Behavior<bool>(Text catalogId)> purgeEnabledB{"purgeEnabledB"};
+/// Deletes all that may be purged, however much room there is.
+inline constexpr Ask<void(Text catalogId)> purgeAllEligible{"purgeAllEligible"};
+/// Whether that is still to be done or finished.
+inline constexpr Ask<Behavior<bool>(Text catalogId)> isNowOrWillBePurgingB{"isNowOrWillBePurgingB"};
+
+// Locks on originals; see media/HxZuFileLock.h. Each is known by an id of its own. False when there
+// is no such file.
+inline constexpr Ask<bool(Text catalogId, Text filePath, Text lockId)> lockFileAtPath{
+    "lockFileAtPath"};
+inline constexpr Ask<void(Text catalogId, Text filePath, Text lockId)> unlockFileAtPath{
+    "unlockFileAtPath"};
 
 // Settings of the device.
 

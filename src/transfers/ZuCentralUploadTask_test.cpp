@@ -136,6 +136,18 @@ TEST_F(ZuCentralUploadTaskTest, TakesForMissingOnlyWhatIsGone) {
   EXPECT_EQ(pathNow(10), "missing");
 }
 
+TEST_F(ZuCentralUploadTaskTest, SendsTheOriginalAlsoWithoutItsPictures) {
+  import(10, jpeg("original"));
+  const std::string broken = LkData::digest("no JPEG", "MD5");
+  dataOf(store->dataCache()->putP(broken, LkData::make("no JPEG")));
+  edit("asset", 10,
+       "{_localOnly = {thumbnail = {md5 = \"" + broken + "\"}, preview = {md5 = \"unheard of\"}}}");
+  EXPECT_LT(sync(), 10);
+  Table files = filesOnService(10);
+  EXPECT_EQ(files.count(), 2) << onOneLine(files);
+  EXPECT_EQ(files["/rels/master"], sha256(jpeg("original")));
+}
+
 TEST_F(ZuCentralUploadTaskTest, MovesOriginalsToTheCaches) {
   const auto& folders = phone->disk().folders().paths;
   const std::string documents = folders.at("spindaraDocuments");

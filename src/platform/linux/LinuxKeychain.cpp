@@ -35,11 +35,15 @@ bool hasDesktopKeychain() {
   return service != nullptr;
 }
 
+/// Empty when all went well.
+std::string takeMessage(GError* error) {
+  const std::string message = error ? error->message : "";
+  g_clear_error(&error);
+  return message;
+}
 void throwIfFailed(GError* error) {
-  if (!error) return;
-  const std::string message = error->message;
-  g_error_free(error);
-  throw Error("The keychain says: " + message);
+  if (std::string message = takeMessage(error); !message.empty())
+    throw Error("The keychain says: " + message);
 }
 
 // The kernel's.
@@ -56,60 +60,73 @@ key_serial_t findInKernel(const std::string& name) {
   return static_cast<key_serial_t>(keyctl_search(kOfUser, "user", name.c_str(), 0));
 }
 
+std::optional<std::string> readFromKernel(const std::string& name) {
+  key_serial_t key = findInKernel(name);
+  void* secret = nullptr;
+  const long length = key < 0 ? -1 : keyctl_read_alloc(key, &secret);
+  if (length < 0) return std::nullopt;
+  std::string value(static_cast<char*>(secret), static_cast<size_t>(length));
+  std::free(secret);
+  return value;
+}
+
 }  // namespace
 
 LinuxKeychain::LinuxKeychain(std::string dataFolder, std::function<void(std::string_view)> say)
     : dataFolder_(std::move(dataFolder)), say_(std::move(say)) {}
 
-LinuxKeychain::Place LinuxKeychain::place() {
-  if (!place_) place_ = hasDesktopKeychain() ? Place::desktop : Place::kernel;
-  return *place_;
+bool LinuxKeychain::hasDesktop() {
+  if (!hasDesktop_) hasDesktop_ = hasDesktopKeychain();
+  return *hasDesktop_;
 }
 
 std::optional<std::string> LinuxKeychain::read(const std::string& key) {
-  std::optional<std::string> found;
-  if (place() == Place::desktop) {
-    GError* error = nullptr;
-    char* secret = secret_password_lookup_sync(&kSchema, nullptr, &error, "folder",
-                                               dataFolder_.c_str(), "key", key.c_str(), nullptr);
-    throwIfFailed(error);
-    if (secret) found = secret;
-    secret_password_free(secret);
-  } else if (auto known = entries_.find(key); known != entries_.end()) {
-    found = known->second;
-  } else if (key_serial_t entry = findInKernel(nameOf(key)); entry >= 0) {
-    void* secret = nullptr;
-    if (long length = keyctl_read_alloc(entry, &secret); length >= 0)
-      found.emplace(static_cast<char*>(secret), static_cast<size_t>(length));
-    std::free(secret);
-  }
-  return found;
+  // What the desktop's keychain didn't take is newer than what it has.
+  if (auto kept = entries_.find(key); kept != entries_.end()) return kept->second;
+  if (auto kept = readFromKernel(nameOf(key))) return kept;
+  if (!hasDesktop()) return std::nullopt;
+  GError* error = nullptr;
+  char* secret = secret_password_lookup_sync(&kSchema, nullptr, &error, "folder",
+                                             dataFolder_.c_str(), "key", key.c_str(), nullptr);
+  throwIfFailed(error);
+  auto value = secret ? std::optional(std::string(secret)) : std::nullopt;
+  secret_password_free(secret);
+  return value;
 }
 
 void LinuxKeychain::write(const std::string& key, const std::string& value) {
-  if (place() == Place::desktop) {
+  std::string why = "No keychain answers";
+  if (hasDesktop()) {
     GError* error = nullptr;
     secret_password_store_sync(&kSchema, SECRET_COLLECTION_DEFAULT, "Talvo", value.c_str(), nullptr,
                                &error, "folder", dataFolder_.c_str(), "key", key.c_str(), nullptr);
-    return throwIfFailed(error);
+    why = takeMessage(error);
+    if (why.empty()) return removeOutsideDesktop(key);
   }
-  if (place_ == Place::kernel && !writeToKernel(nameOf(key), value)) place_ = Place::program;
-  if (place_ == Place::program) entries_[key] = value;
+  const bool lasts = writeToKernel(nameOf(key), value);
+  if (lasts) {
+    entries_.erase(key);
+  } else {
+    removeOutsideDesktop(key);
+    entries_[key] = value;
+  }
   if (auto say = std::exchange(say_, nullptr))
-    say(place_ == Place::kernel
-            ? "-- No keychain answers: sign-ins last until you log out of this machine"
-            : "-- No keychain answers: sign-ins last until this program ends");
+    say("-- " + why + ": sign-ins last until " +
+        (lasts ? "you log out of this machine" : "this program ends"));
+}
+
+void LinuxKeychain::removeOutsideDesktop(const std::string& key) {
+  entries_.erase(key);
+  if (key_serial_t entry = findInKernel(nameOf(key)); entry >= 0) keyctl_unlink(entry, kOfUser);
 }
 
 void LinuxKeychain::remove(const std::string& key) {
-  if (place() == Place::desktop) {
-    GError* error = nullptr;
-    secret_password_clear_sync(&kSchema, nullptr, &error, "folder", dataFolder_.c_str(), "key",
-                               key.c_str(), nullptr);
-    return throwIfFailed(error);
-  }
-  entries_.erase(key);
-  if (key_serial_t entry = findInKernel(nameOf(key)); entry >= 0) keyctl_unlink(entry, kOfUser);
+  removeOutsideDesktop(key);
+  if (!hasDesktop()) return;
+  GError* error = nullptr;
+  secret_password_clear_sync(&kSchema, nullptr, &error, "folder", dataFolder_.c_str(), "key",
+                             key.c_str(), nullptr);
+  throwIfFailed(error);
 }
 
 }  // namespace talvo

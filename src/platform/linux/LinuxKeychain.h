@@ -1,8 +1,8 @@
 #pragma once
 
-// Keeps secrets in the desktop's keychain (the Secret Service). Where none answers, the kernel
-// keeps them while the user stays logged in to the machine; where it refuses, they last as long as
-// the program. They are never written to a file of ours.
+// Keeps secrets in the desktop's keychain (the Secret Service). Where none answers, or it
+// refuses, the kernel keeps them while the user stays logged in to the machine; where that refuses
+// too, they last as long as the program. They are never written to a file of ours.
 
 #include <functional>
 #include <map>
@@ -22,14 +22,14 @@ class LinuxKeychain final : public LkKeychainManager {
   void remove(const std::string& key) override;
 
  private:
-  enum class Place { desktop, kernel, program };
-  Place place();
+  bool hasDesktop();
+  void removeOutsideDesktop(const std::string& key);
   std::string nameOf(const std::string& key) const { return "talvo:" + dataFolder_ + ":" + key; }
 
   const std::string dataFolder_;
   std::function<void(std::string_view)> say_;  // until it has been said
-  std::optional<Place> place_;
-  std::map<std::string, std::string> entries_;  // of a program that is left alone
+  std::optional<bool> hasDesktop_;
+  std::map<std::string, std::string> entries_;  // that nobody else takes
 };
 
 }  // namespace talvo

@@ -32,6 +32,10 @@ TEST(LinuxKeychain, IsTheKernelsWhereNoOtherAnswers) {
   sim::Disk disk;
   setenv(kBus, "unix:path=/nowhere", true);
   std::string said;
+  LinuxKeychain(disk.root(), [&](std::string_view text) { said = text; }).write("ben", "secret");
+  if (said.ends_with("until this program ends")) GTEST_SKIP() << "The kernel keeps nothing here";
+  said.clear();
+  LinuxKeychain(disk.root(), [](std::string_view) {}).remove("ben");
   expectToKeep(disk.root(), &said);
   EXPECT_EQ(said, "-- No keychain answers: sign-ins last until you log out of this machine");
   unsetenv(kBus);

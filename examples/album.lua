@@ -1,0 +1,21 @@
+-- The latest three photos go into an album, which gets another name and is deleted again.
+--
+--   ./talvo examples/album.lua
+
+local Ada = require "Ada"
+
+local library = Ada.library()
+local latest = {}
+for i, photo in ipairs(Ada.photos(library:open "allPhotos")) do
+  if i <= 3 then latest[i] = photo.id end
+end
+
+local id = library:open("photoAddToNewAlbum"):open("createAlbum", "Norway", latest).value
+local albums = library:open "albumsViewModel"
+albums:open("renameAlbum", id, "Summer in Norway")
+
+local album = albums:open("albumDetailViewModelForAlbumId", id)
+wait(function() return album.value.title == "Summer in Norway" end)
+print(album.value.title, #Ada.photos(library:open("album", id)) .. " photos")
+show(wait(function() return album.value.coverImage end))
+albums:open("deleteAlbum", id)

@@ -1,0 +1,19 @@
+-- Ada's photos come into her library, and the grid shows them by day.
+--
+--   ./talvo examples/library.lua
+
+local Ada = require "Ada"
+
+local library = Ada.library()
+print(wait(function() return library.value.catalogName end))
+
+local days = library:open "tracksArray"
+for _, day in ipairs(wait(function() return days.value and days.value[1] and days.value end)) do
+  local photos = Ada.photos(library:open("trackCollection", false, "date", nil, day.id))
+  print(day.displayTitle, #photos)
+end
+
+-- The latest one, as large as the grid has it.
+local latest = Ada.photos(library:open "allPhotos")[1]
+local cell = library:open("thumbnailCell", latest.id)
+show(wait(function() return cell.value.image end))

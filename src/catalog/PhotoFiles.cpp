@@ -1,0 +1,38 @@
+#include "catalog/PhotoFiles.h"
+
+#include "accounts/ZuCatalogUrls.h"
+#include "catalog/ZuCatHelperFns.h"
+#include "catalog/ZuFilePaths.h"
+#include "documents/AssetFields.h"
+#include "util/LkData.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+HttpResult PhotoFiles::downloadP(ZuCatalogServiceImp& catalog, std::string_view url,
+                                 const Progress& progress) {
+  const std::string absolute =
+      ZuCatalogUrls::checkForRelativeUrlAndAppendBase(url, ZuCatalogUrls::baseServerUrl());
+  HttpDownload download = catalog.zuUser().getP(absolute, {.wantDownloadProgress = true});
+  // Nobody else holds it.
+  const Behavior news = download.progressB->onDataB(
+      [progress](double received, double total) { progress.set(received, total); });
+  return download->observeP([catalog = Ref(&catalog), news](const Outcome& result) {
+    ZuCatHelperFns::processHttpRequestResult(*catalog, result);
+  });
+}
+
+std::string PhotoFiles::pathIn(const std::string& folder, const Table& photo,
+                               std::string_view ending) {
+  return LkPathUtils::child(
+      ZuFilePaths::originalsFolderForDate(folder, AssetFields::captureDate.in(photo).value_or("")),
+      ZuCatHelperFns::importFileNameFromPhotoInfo(photo, ending));
+}
+
+Outcome PhotoFiles::save(const DataBlob& bytes, const std::string& path) {
+  if (Outcome made = LkFileUtils::mkdir(LkPathUtils::parent(path)); !made.isData()) return made;
+  return LkData::saveToUniquelyNamedFile(bytes, path);
+}
+
+}  // namespace talvo

@@ -1,0 +1,103 @@
+#include "host/LibraryCommands.h"
+
+#include <filesystem>
+
+#include "accounts/ZuAccountService.h"
+#include "core/Format.h"
+#include "media/ImportMessages.h"
+#include "models/TalZuAccountService.h"
+
+namespace talvo {
+
+namespace {
+
+using MaybeText = std::optional<std::string>;
+
+/// Follows one import, and counts what became of its files.
+class Import final : public Closeable {
+ public:
+  explicit Import(LibraryCommands::Print print) : print_(std::move(print)) {
+    status_ = worker_->requestE(ImportMessages::getStatusCallback());
+    status_->onDataE([this](std::string_view status, const Value& path, const Value& record) {
+      note(status, path, record);
+    });
+  }
+  std::string_view className() const noexcept override { return "Import"; }
+
+  AnyPromise runP(const std::string& libraryId, const std::string& userId, const Table& paths) {
+    // The status stream is open before anything happens.
+    return worker_->threadIsReadyP()
+        ->mapDataP([=, self = Ref(this)] {
+          return self->worker_->requestP(
+              ImportMessages::importFilesAndFolders(libraryId, userId, paths, {}));
+        })
+        ->mapP([self = Ref(this)](const Outcome& outcome) {
+          const Table counts{{"imported", self->imported_},
+                             {"duplicates", self->duplicates_},
+                             {"failed", self->failed_}};
+          self->close();
+          return outcome.isData() ? Outcome::data(counts) : outcome;
+        })
+        ->runUntilDoneP();
+  }
+
+ protected:
+  void onClose() override {
+    status_->close();
+    worker_->close();
+  }
+
+ private:
+  void note(std::string_view status, const Value& path, const Value& record) {
+    imported_ += status == "imported";
+    duplicates_ += status == "duplicate";
+    failed_ += status.starts_with("failed");
+    if (status.starts_with("failed")) print_({path.toText() + " can't be imported"}, "");
+    if (status != "processedQueueEntries") return;
+    print_({formatText("%s of %s", record.table()["processedQueueEntries"],
+                       record.table()["totalQueueEntries"])},
+           "import");
+  }
+
+  const LibraryCommands::Print print_;
+  const Ref<HxWorkerThread> worker_ = make<HxWorkerThread>(ImportMessages::kWorker);
+  Event status_;
+  size_t imported_ = 0, duplicates_ = 0, failed_ = 0;
+};
+
+Value importPaths(const LibraryCommands::Print& print, const Value& what,
+                  const MaybeText& libraryId) {
+  const auto userId = ZuAccountService::getCurrentUserId();
+  if (!userId) throw Error("Nobody is signed in; signIn() or signUp() comes first");
+  const MaybeText library = libraryId ? libraryId : TalZuAccountService::defaultCatalog();
+  if (!library)
+    throw Error("Which library? open \"TalZuAccountService.libraryListModel\" has them");
+  Table paths;
+  for (const Value& path : (what.isTable() ? what.table() : Table::list({what})).items()) {
+    if (!std::filesystem::exists(path.toText())) throw Error("There is no " + path.toText());
+    paths.append(std::filesystem::canonical(path.toText()).string());
+  }
+  return make<Import>(print)->runP(*library, *userId, paths);
+}
+
+}  // namespace
+
+std::vector<Described<Value>> LibraryCommands::commands(const Print& print,
+                                                        const std::string& scriptFolder) {
+  return {{"import(files, libraryId)", "takes in photos, or folders of them",
+           [=](Value files, MaybeText libraryId) { return importPaths(print, files, libraryId); }},
+          {"here", "the folder of the script that runs", [=] { return Value(scriptFolder); }}};
+}
+
+Ref<HxModelHandle> LibraryCommands::letPicturesLoad(HxModels& models) {
+  Ref<HxModelHandle> epochs = models.openModel("TalEpochModel.makeEpochModel");
+  epochs->valueB()->onDataB([epochs = Weak(epochs.get())](const Value& waiting) {
+    Ref<HxModelHandle> open = epochs.lock();
+    if (!open || !waiting.isTable()) return;
+    if (waiting.table()["primaryTrigger"].isTrue()) open->postEvent("signal");
+    if (waiting.table()["scrollingStoppedTrigger"].isTrue()) open->postEvent("scrollingStopped");
+  });
+  return epochs;
+}
+
+}  // namespace talvo

@@ -1,0 +1,34 @@
+#include "images/Bitmap.h"
+
+#include <gmock/gmock.h>
+
+namespace talvo {
+namespace {
+
+using testing::ElementsAre;
+
+Bitmap grey(Size size, const std::vector<uint8_t>& pixels) {
+  Bitmap bitmap(size);
+  for (size_t i = 0; i < pixels.size(); i++) std::fill_n(bitmap.row(0) + 4 * i, 4, pixels[i]);
+  return bitmap;
+}
+std::vector<int> pixelsOf(const Bitmap& bitmap) {
+  std::vector<int> pixels;
+  for (const uint8_t* pixel = bitmap.row(0); pixel < bitmap.row(bitmap.size().height); pixel += 4)
+    pixels.push_back(*pixel);
+  return pixels;
+}
+
+TEST(BitmapTest, EachPixelOfASmallerOneIsTheMeanOfThoseThatItCovers) {
+  const Bitmap row = grey({3, 1}, {0, 90, 180}), column = grey({1, 3}, {0, 90, 180});
+  EXPECT_THAT(pixelsOf(row.scaledTo({2, 1})), ElementsAre(30, 150));
+  EXPECT_THAT(pixelsOf(column.scaledTo({1, 2})), ElementsAre(30, 150));
+  EXPECT_THAT(pixelsOf(grey({2, 2}, {255, 255, 255, 255}).scaledTo({1, 1})), ElementsAre(255));
+  EXPECT_THAT(pixelsOf(row.scaledTo({6, 2})), ElementsAre(0, 90, 180)) << "none grows";
+  // Of a thousand, each counts less than a 256th.
+  std::vector<uint8_t> many(1000, 100);
+  EXPECT_THAT(pixelsOf(grey({1000, 1}, many).scaledTo({1, 1})), ElementsAre(100));
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,50 @@
+#pragma once
+
+// The agents of one kind that the sync worker runs: at most one for each catalog. Those that still
+// run close when the worker ends.
+
+#include "core/Universe.h"
+#include "reactive/LkReactive.h"
+
+namespace talvo {
+
+template <class Agent>
+class AgentSlots {
+ public:
+  AgentSlots() {
+    Universe::current().addTerminateHandler([this] { stopAll(); });
+  }
+  AgentSlots(const AgentSlots&) = delete;
+
+  /// Null while the catalog has none.
+  Ref<Agent> find(std::string_view catalogId) {
+    return Ref<Agent>(slot(catalogId)->valueNow().template as<Agent>());
+  }
+  /// Makes one with those arguments unless it has one.
+  template <class... A>
+  Ref<Agent> start(std::string_view catalogId, const A&... arguments) {
+    if (Ref<Agent> running = find(catalogId)) return running;
+    auto agent = make<Agent>(catalogId, arguments...);
+    slot(catalogId).set(Value(agent));
+    return agent;
+  }
+  void stop(std::string_view catalogId) {
+    Ref<Agent> agent = find(catalogId);
+    if (!agent) return;
+    slot(catalogId).set(Value());
+    agent->close();
+  }
+  void stopAll() {
+    for (const auto& [catalogId, agent] : slots_) stop(catalogId);
+    slots_.clear();
+  }
+  Behavior<bool> isRunningB(std::string_view catalogId) { return slot(catalogId)->toBooleanB(); }
+
+ private:
+  Variable<Value>& slot(std::string_view catalogId) {
+    return slots_.try_emplace(std::string(catalogId), Value()).first->second;
+  }
+  std::map<std::string, Variable<Value>, std::less<>> slots_;
+};
+
+}  // namespace talvo

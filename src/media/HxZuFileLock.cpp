@@ -1,0 +1,50 @@
+#include "media/HxZuFileLock.h"
+
+#include "core/LkLogging.h"
+#include "transfers/WompaMessages.h"
+#include "util/LkIdGenerator.h"
+
+namespace talvo {
+
+namespace {
+
+Log& log() { return LkLogging::log("HxZuFileLock"); }
+
+Promise<bool> lockP(const std::string& catalogId, const std::string& path, const std::string& id) {
+  log().debug("Requesting lock on file at path %s", path);
+  return ZuCatalogServiceImp::wompa()
+      .requestP(WompaMessages::lockFileAtPath(catalogId, path, id))
+      ->mapDataP([](bool exists) -> Resolved<bool> {
+        if (!exists) return Outcome::error("File no longer exists");
+        return true;
+      })
+      ->observeP([path](const Outcome& outcome) {
+        log().debug("File lock request for path %s resolved with status %s result %s", path,
+                    outcome.status(), outcome[0]);
+      });
+}
+
+}  // namespace
+
+HxZuFileLock::HxZuFileLock(const ZuCatalogServiceImp& catalog, std::string_view path)
+    : catalogId_(catalog.getCatalogId()),
+      path_(path),
+      id_(LkIdGenerator::uuid()),
+      locked_(lockP(catalogId_, path_, id_)) {
+  if (path_.empty()) throw Error("HxZuFileLock: the path is missing");
+  mustClose();
+  locked_->runAttachedTo(this);
+}
+
+Promise<std::string> HxZuFileLock::lockedFilePathP() const {
+  return locked_->mapDataP([path = path_](bool) { return path; });
+}
+
+void HxZuFileLock::onClose() {
+  log().debug("Releasing lock on file at path %s", path_);
+  ZuCatalogServiceImp::wompa()
+      .requestP(WompaMessages::unlockFileAtPath(catalogId_, path_, id_))
+      ->runUntilDone();
+}
+
+}  // namespace talvo

@@ -1,0 +1,274 @@
+#include "media/HxZuPurgeAgent.h"
+
+#include "core/LkLogging.h"
+#include "media/FileLocks.h"
+#include "media/HxZuPurgeSettings.h"
+#include "media/OriginalFiles.h"
+#include "runtime/LkDataCache.h"
+#include "transfers/ZuCatalogUploadStatus.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr double kFirstSession = 20;  // seconds
+constexpr double kPause = 40;
+constexpr double kAtOnce = 0.01;
+
+Log& log() { return LkLogging::log("HxZuPurgeAgent"); }
+Log& lockLog() { return LkLogging::log("HxZuPurgeAgent :: filePath lock"); }
+Log& timerLog() { return LkLogging::log("HxZuPurgeAgent :: timer"); }
+
+double now() { return Universe::current().process().clock().monotonic(); }
+
+bool keepsOriginals() { return LkPrefs::get("DownloadOriginals") == true; }
+
+/// The record that a row of `cacheReferences` is about, if it is that of an original.
+const OriginalKind* originalKind(std::string_view renditionName) {
+  for (const OriginalKind* kind : {&kBaseOriginal, &kLatestOriginal})
+    if (renditionName == kind->name) return kind;
+  return nullptr;
+}
+
+std::string victimsSql(bool purgesAll) {
+  std::string sql = "SELECT docId, renditionName, md5, size FROM cacheReferences WHERE hasUploaded";
+  sql += keepsOriginals() ? " AND renditionName == 'preview'"
+                          : " AND renditionName NOT IN ( 'thumbnail', 'thumbnail2x' )";
+  if (purgesAll) return sql + " LIMIT 100";
+  return sql +
+         " AND epoch < ( SELECT max( epoch ) FROM cacheReferences ) ORDER BY epoch, size DESC "
+         "LIMIT 10";
+}
+
+}  // namespace
+
+HxZuPurgeAgent::HxZuPurgeAgent(std::string_view catalogId)
+    : catalogId_(catalogId),
+      documents_(make<ZuDocStore>(catalogId)),
+      index_(make<HxIndexStore>(documents_, "ZuCatalogIndexDefinitions")),
+      cache_(documents_->dataCache()) {
+  scheduleSession(kFirstSession);
+}
+
+void HxZuPurgeAgent::onClose() {
+  nextSession_.cancel();
+  session_.clear();
+  endPurgeAll(Outcome::error("The purge agent has closed"));
+  index_->close();
+  documents_->close();
+}
+
+// Sessions.
+
+void HxZuPurgeAgent::scheduleSession(double delay) {
+  if (hasBeenOrWillBeClosed() || std::exchange(isScheduled_, true)) return;
+  timerLog().debug("delay timer for purgeCacheForCatalogP launched :: waiting %s seconds", delay);
+  nextSession_ = HxTimer::Alarm(HxTimer::dueTick(delay), [this](HxTimer::End end) {
+    if (end == HxTimer::End::canceled) return;
+    timerLog().debug("delay timer for purgeCacheForCatalogP fired");
+    sessionP()
+        ->whenResolvedDo([this](const Outcome& outcome) { endSession(outcome); })
+        ->suppressCloseLogging()
+        ->attachTo(this, session_);
+  });
+}
+
+Promise<void> HxZuPurgeAgent::sessionP() {
+  purged_ = 0;
+  return purgeForSpaceP()->mapDataP([this] { return compareCacheP(); })->mapDataP([this] {
+    return moveToCachesP();
+  });
+}
+
+void HxZuPurgeAgent::endSession(const Outcome& outcome) {
+  if (!outcome.isData()) {
+    log().error("purgeCacheForCatalog failed with status %s and message %s", outcome.status(),
+                outcome.message());
+    endPurgeAll(Outcome::error(outcome.message()));
+  }
+  isScheduled_ = false;
+  scheduleSession(purgingAll_ && purged_ > 0 ? kAtOnce : kPause);
+}
+
+Promise<void> HxZuPurgeAgent::purgeAllP() {
+  if (!purgingAll_) {
+    auto [promise, resolver] = LkPromises::promiseP();
+    purgingAll_ = resolver;
+    purgeAll_ = Promise<void>(promise);
+    scheduleSession(kAtOnce);
+  }
+  return purgeAll_;
+}
+
+void HxZuPurgeAgent::endPurgeAll(const Outcome& outcome) {
+  if (auto resolver = std::exchange(purgingAll_, nullptr)) resolver->resolve(outcome);
+  purgeAll_ = nullptr;
+}
+
+// Room on the disk.
+
+Promise<void> HxZuPurgeAgent::purgeForSpaceP() {
+  auto purge = [this](const Rows& rows) -> Promise<void> {
+    log().info("potentialVictimsP returned with status = data victims = %s", rows.size());
+    if (rows.empty()) endPurgeAll(Outcome::data(true));
+    Table victims;
+    for (Row row : rows)
+      victims.append(Table{{"docId", row.value(0)},
+                           {"renditionName", row.value(1)},
+                           {"md5", row.value(2)},
+                           {"size", row.value(3)}});
+    return LkPromises::allP([this](const Table& victim) { return purgeVictimP(victim); }, victims);
+  };
+  return cache_->pathP()->mapDataP([this, purge](const std::string& path) -> Promise<void> {
+    const auto space = LkFileUtils::checkFreeSpaceAtPath(path);
+    if (!space) return Outcome::error("The free space of the disk can't be told");
+    const bool purgesAll = purgingAll_.get();
+    spaceNeeded_ = static_cast<double>(HxZuPurgeSettings::purgeThreshold());
+    if (!purgesAll) spaceNeeded_ -= static_cast<double>(space->free);
+    if (spaceNeeded_ <= 0) return Outcome::data(true);
+    return index_->queryP(victimsSql(purgesAll))->mapDataP(purge);
+  });
+}
+
+Promise<void> HxZuPurgeAgent::purgeVictimP(const Table& victim) {
+  if (spaceNeeded_ <= 0 && !purgingAll_) return Outcome::data(true);
+  spaceNeeded_ -= victim["size"].number();
+  const std::string photoId = victim["docId"].toText(), key = victim["md5"].toText(),
+                    name = victim["renditionName"].toText();
+  const OriginalKind* original = originalKind(name);
+  std::shared_ptr<void> claim;
+  if (original && !(claim = FileLocks::current().claim(key))) {
+    lockLog().warn("Not purging %s for photo %s (path %s) due to file lock", name, photoId, key);
+    return Outcome::data(true);
+  }
+  purged_++;
+
+  // The file goes before its record: if the app ends between the two, the next session finds the
+  // record, where nobody would find the file. Copies of a photo may share a rendition.
+  auto remove = [=, this](const Rows& others) -> Resolution {
+    if (!others.empty()) return Outcome::data(true);
+    if (!original) return cache_->removeP(key);
+    return LkFileUtils::exists(key) ? LkFileUtils::remove(key) : Outcome::data(true);
+  };
+  auto purge = [=, this](const Value& document) -> Resolution {
+    const Table photo = document.isTable() ? document.table() : Table();
+    const auto& field = original ? original->path : AssetFields::preview.md5;
+    const auto stored = field.in(photo);
+    // The index may be behind.
+    if (!stored || ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string(*stored)) != key)
+      return Outcome::data(true);
+    Table overlay;
+    (original ? original->record : AssetFields::OriginalFile("preview")).all.remove(overlay);
+    if (original == &kBaseOriginal) original->path.remove(overlay);
+    const Table edit{{"docType", Document::kAsset},
+                     {"docId", photoId},
+                     {"overlay", overlay},
+                     {"onlyWhile", Table{{"field", field.path()}, {"value", *stored}}}};
+    return index_
+        ->queryP(
+            "SELECT docId FROM cacheReferences WHERE md5 == ? AND ( docId != ? OR renditionName != "
+            "? ) LIMIT 1",
+            {key, photoId, name})
+        ->mapDataP(remove)
+        ->mapDataP([this, edit](Value) { return documents_->applyOverlayToDocumentP(edit); });
+  };
+  return Promise<void>(AnyPromise(documents_->docValueOnceP(Document::kAsset, photoId)
+                                      ->mapDataP(purge)
+                                      ->observeP([claim](const Outcome&) {})));
+}
+
+// What the data cache has, and the documents name.
+
+Promise<void> HxZuPurgeAgent::compareCacheP() {
+  return cache_->enumerateKeysP(comparedUpTo_)->mapDataP([this](const Table& keys) {
+    // Behind the last key, the rest of the documents; then it begins again.
+    const Value from = comparedUpTo_.value_or("");
+    const Value upTo = keys.empty() ? Value("~") : keys[keys.length()];
+    return index_
+        ->queryP("SELECT md5, docId FROM nonOriginalsCacheReferences WHERE md5 > ? AND md5 <= ?",
+                 {from, upTo})
+        ->mapDataP([this, keys](const Rows& references) { compare(keys, references); });
+  });
+}
+
+void HxZuPurgeAgent::compare(const Table& keys, const Rows& references) {
+  std::set<std::string> stored;
+  for (const Value& key : keys.items()) stored.insert(key.toText());
+  std::set<std::string> unreferenced = stored;
+  for (Row reference : references) {
+    const std::string md5(reference.text(0)), photoId(reference.text(1));
+    unreferenced.erase(md5);
+    if (stored.contains(md5) || knownMissing_.contains(md5)) continue;
+    cache_->getP(md5)
+        ->whenResolvedDo([this, md5, photoId](const Outcome& entry) {
+          if (entry.isData() && entry[0].isTrue()) {
+            log().info("checked cache entry %s for photo %s and it was OK", md5, photoId);
+          } else {
+            log().warn("checked cache entry %s for photo %s and it was missing with status = %s",
+                       md5, photoId, entry.status());
+            knownMissing_.insert(md5);
+          }
+        })
+        ->attachTo(this);
+  }
+  // What was used or removed meanwhile begins anew.
+  const auto upTo = [&](const auto& key) {
+    return key.isText() ? unreferencedSince_.upper_bound(key.toText()) : unreferencedSince_.end();
+  };
+  auto known = comparedUpTo_ ? upTo(Value(*comparedUpTo_)) : unreferencedSince_.begin();
+  for (const auto end = upTo(keys[keys.length()]); known != end;)
+    known =
+        unreferenced.contains(known->first) ? std::next(known) : unreferencedSince_.erase(known);
+  // Renditions are stored before their photo, and stay that long without one.
+  for (const std::string& key : unreferenced) {
+    const auto [since, isNew] = unreferencedSince_.try_emplace(key, now());
+    if (isNew) log().debug("flagging cache entry %s for deletion", key);
+    if (now() - since->second < kPause) continue;
+    unreferencedSince_.erase(since);
+    cache_->removeP(key);
+  }
+  comparedUpTo_ = keys.empty() ? std::nullopt : std::optional(keys[keys.length()].toText());
+}
+
+// Originals that may be purged.
+
+Promise<void> HxZuPurgeAgent::moveToCachesP() {
+  if (keepsOriginals()) return Outcome::data(true);
+  auto moveP = [this](const Table& photo, const OriginalKind& kind) -> Promise<void> {
+    const auto path = existingFileOf(photo, kind);
+    std::shared_ptr<void> claim;
+    if (path && !(claim = FileLocks::current().claim(*path))) {
+      lockLog().info("Not moving %s original for photo %s (path %s) to caches due to file lock",
+                     &kind == &kBaseOriginal ? "base" : "latest", Document::idOf(photo), *path);
+      return Outcome::data(true);
+    }
+    return moveOriginalP(documents_, photo, kind, OriginalsPlace::caches)
+        ->observeP([claim](const Outcome&) {});
+  };
+  auto movePhotoP = [this, moveP](const Table& row) {
+    return documents_->docValueOnceP(Document::kAsset, row["photoId"].text())
+        ->mapDataP([=](Value document) -> Promise<void> {
+          const Table photo = document.table();
+          Promise<void> base = Outcome::data(true);
+          if (row["base"].isTrue()) base = moveP(photo, kBaseOriginal);
+          if (!row["latest"].isTrue()) return base;
+          return base->mapDataP([=] { return moveP(photo, kLatestOriginal); });
+        });
+  };
+  return index_
+      ->queryP(
+          "SELECT photoId, originalFilePath, latestOriginalFilePath FROM "
+          "currentOriginalsInDocuments LIMIT 10")
+      ->mapDataP([movePhotoP](const Rows& rows) {
+        log().debug("Query returned %s candidates for moving to caches", rows.size());
+        Table photos;
+        for (Row row : rows)
+          photos.append(Table{
+              {"photoId", row.value(0)}, {"base", !row.isNull(1)}, {"latest", !row.isNull(2)}});
+        return LkPromises::allP(movePhotoP, photos);
+      });
+}
+
+}  // namespace talvo

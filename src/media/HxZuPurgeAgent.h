@@ -1,0 +1,70 @@
+#pragma once
+
+// Keeps a catalog's files from filling the disk. Every 40 seconds a session
+//
+//   - deletes the previews and originals that were used least lately, when the disk has less room
+//     than HxZuPurgeSettings::purgeThreshold. The service has all that is deleted;
+//   - removes what the data cache has and no photo refers to;
+//   - moves originals that the service has to where they may be purged, unless the user wants to
+//   keep
+//     all originals here.
+//
+// An original that somebody has locked (HxZuFileLock.h) stays where it is. Lives on the sync
+// worker.
+
+#include <map>
+#include <set>
+
+#include "core/HxTimer.h"
+#include "docstore/ZuDocStore.h"
+#include "indexstore/HxIndexStore.h"
+
+namespace talvo {
+
+class HxZuPurgeAgent final : public Closeable {
+ public:
+  explicit HxZuPurgeAgent(std::string_view catalogId);
+
+  /// Deletes all that may be deleted, however much room there is. Fails when a session does, and
+  /// when the agent closes.
+  Promise<void> purgeAllP();
+
+  std::string_view className() const noexcept override { return "HxZuPurgeAgent"; }
+
+ protected:
+  void onClose() override;
+
+ private:
+  void scheduleSession(double delay);
+  void endSession(const Outcome& outcome);
+  void endPurgeAll(const Outcome& outcome);
+
+  Promise<void> sessionP();
+  Promise<void> purgeForSpaceP();
+  Promise<void> purgeVictimP(const Table& victim);
+  Promise<void> deleteUnlessUsedP(const std::string& key, bool isFile);
+  Promise<void> compareCacheP();
+  void compare(const Table& keys, const Rows& references);
+  Promise<void> moveToCachesP();
+
+  const std::string catalogId_;
+  const Ref<ZuDocStore> documents_;
+  const Ref<HxIndexStore> index_;
+  const Ref<LkDataCache> cache_;
+
+  HxTimer::Alarm nextSession_;
+  bool isScheduled_ = false;  // or running
+  ActionSlot session_;
+
+  Ref<LkPromiseResolver> purgingAll_;  // while all is purged
+  Promise<void> purgeAll_;
+  double spaceNeeded_ = 0;
+  int purged_ = 0;  // in this session
+
+  // The comparison of the data cache with the documents, which takes several sessions.
+  std::optional<std::string> comparedUpTo_;
+  std::map<std::string, double> unreferencedSince_;
+  std::set<std::string> knownMissing_;
+};
+
+}  // namespace talvo

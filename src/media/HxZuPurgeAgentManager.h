@@ -1,0 +1,10 @@
+#pragma once
+
+// The sync worker's part in purging: an agent for each catalog that is open, and the locks on
+// originals. transfers/WompaMessages.h says what it can be asked.
+
+namespace talvo::HxZuPurgeAgentManager {
+
+void installMessageHandlers();
+
+}  // namespace talvo::HxZuPurgeAgentManager

@@ -1,0 +1,178 @@
+#include "media/HxZuPurgeAgent.h"
+
+#include "catalog/ZuCatCache.h"
+#include "media/HxZuFileLock.h"
+#include "media/ImportMessages.h"
+#include "media/MediaFixture.h"
+#include "media/MediaModules.h"
+#include "runtime/LkDataCache.h"
+#include "util/HxDigest.h"
+#include "util/LkData.h"
+#include "util/LkPathUtils.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+namespace {
+
+using namespace WompaMessages;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr uint64_t kMebibyte = 1 << 20;
+
+struct HxZuPurgeAgentTest : MediaFixture {
+  /// A photo with an original among the caches, or where the path says, that the service has too.
+  /// Its document says how large the original is.
+  std::string addOriginal(const std::string& name, int epoch, uint64_t mebibytes,
+                          std::string path = {}) {
+    if (path.empty()) path = library().originalsFolderCaches() + "/" + name;
+    EXPECT_TRUE(LkFileUtils::replaceFile(path, name).isData());
+    const bool isInCaches = path.starts_with(library().originalsFolderCaches());
+    const std::string photo =
+        addPhoto("2012-05-02T08:07:06",
+                 {{"_localOnly", Table{{"originalFilePath", path},
+                                       {"original", Table{{"epoch", epoch},
+                                                          {"size", mebibytes * kMebibyte},
+                                                          {"isInCacheFolder", isInCaches}}}}}});
+    link(photo, "/rels/master", "/" + name, name);
+    return photo;
+  }
+  std::string storePreview(const std::string& text) {
+    const std::string md5 = HxDigest::digest(text, "MD5").hex;
+    dataOf(library().docStore().dataCache()->putP(md5, LkData::make(text)));
+    return md5;
+  }
+  void showPreview(const std::string& photo, const std::string& md5, int epoch) {
+    write("asset", photo,
+          {{"_localOnly", Table{{"preview", Table{{"md5", md5}, {"epoch", epoch}}}}}});
+  }
+  bool hasPreview(const std::string& md5) {
+    // A store of its own: what this thread has written stays in its memory for a while.
+    auto keys = dataOf(library().docStore().dataCache()->enumerateKeysP()).table();
+    return std::ranges::any_of(keys.items(), [&](const Value& key) { return key == md5; });
+  }
+  std::vector<std::string> originalsInCaches() {
+    return filesIn(library().originalsFolderCaches());
+  }
+  void purgeAll() { outcomeOf(ZuCatalogServiceImp::wompa().requestP(purgeAllEligible(catalogId))); }
+};
+
+TEST_F(HxZuPurgeAgentTest, DeletesWhatWasUsedLeastLatelyWhenTheDiskGetsFull) {
+  addOriginal("old and large", 1, 60);
+  addOriginal("old", 1, 30);
+  addOriginal("less old", 2, 20);
+  addOriginal("used lately", 3, 50);
+  const std::string locked = addOriginal("locked", 1, 5);
+  const std::string unsent = addOriginal("unsent", 1, 900);
+  write("asset", unsent, {{"_localOnly", Table{{"original", Table{{"revId", "pending"}}}}}});
+  const std::string onItsWay = addOriginal("on its way", 1, 800);
+  write("asset", onItsWay,
+        {{"_localOnly", Table{{"chunkedUpload", Table{{"assemblyUrl", "/x"}}}}}});
+  auto lock = make<HxZuFileLock>(library(), library().originalsFolderCaches() + "/locked");
+  EXPECT_TRUE(dataOf(lock->lockedFilePathP()).isText());
+
+  device.disk().faults = {.room = 2100 * kMebibyte};
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(30);
+  EXPECT_EQ(originalsInCaches().size(), 7) << "there is room enough";
+  device.disk().faults = {.room = 1900 * kMebibyte};
+  world.runFor(40);
+  EXPECT_THAT(originalsInCaches(), ElementsAre("locked", "on its way", "unsent", "used lately"));
+  EXPECT_EQ(fieldOf(locked, "_localOnly", "original", "epoch"), "1");
+  lock->close();
+  world.runFor(80);
+  EXPECT_THAT(originalsInCaches(), ElementsAre("on its way", "unsent", "used lately"));
+}
+
+TEST_F(HxZuPurgeAgentTest, ACopysRenditionsStay) {
+  const std::string sent = addPhoto("2012-05-02T08:07:06"), copy = addPhoto("2012-05-02T08:07:06");
+  const std::string shared = storePreview("shared"), own = storePreview("own");
+  link(sent, "/rels/rendition_type/1024", "/preview", "shared");
+  showPreview(sent, shared, 1);
+  showPreview(copy, shared, 1);
+  const std::string other = addPhoto("2012-05-02T08:07:06");
+  link(other, "/rels/rendition_type/1024", "/own", "own");
+  showPreview(other, own, 1);
+  purgeAll();
+  world.runFor(60);
+  EXPECT_EQ(fieldOf(sent, "_localOnly", "preview"), "nil");
+  EXPECT_EQ(fieldOf(copy, "_localOnly", "preview", "md5"), shared);
+  EXPECT_TRUE(hasPreview(shared));
+  EXPECT_FALSE(hasPreview(own));
+}
+
+TEST_F(HxZuPurgeAgentTest, WhatIsJustBeingImportedStaysWhenAllIsPurged) {
+  for (int i = 0; i < 250; i++) addOriginal("original " + std::to_string(i), 3, 1);
+  const std::string forgotten = storePreview("forgotten"), fresh = storePreview("fresh");
+  auto isPurging = ZuCatalogServiceImp::wompa().requestB(isNowOrWillBePurgingB(catalogId));
+  auto isEnabled = ZuCatalogServiceImp::wompa().requestB(purgeEnabledB(catalogId));
+  purgeAll();
+  world.runFor(1);
+  EXPECT_EQ(isPurging->valueNow(), true);
+  EXPECT_TRUE(world.runUntil([&] { return isPurging->valueNow() == false; }, 60));
+  EXPECT_THAT(originalsInCaches(), IsEmpty());
+  EXPECT_TRUE(hasPreview(fresh)) << "its photo comes in a moment";
+  world.runFor(1);
+  EXPECT_EQ(isEnabled->valueNow(), false) << "it isn't the current catalog";
+
+  showPreview(addPhoto("2012-05-02T08:07:06"), fresh, 1);
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(150);
+  EXPECT_TRUE(hasPreview(fresh));
+  EXPECT_FALSE(hasPreview(forgotten));
+  isPurging->close();
+  isEnabled->close();
+}
+
+TEST_F(HxZuPurgeAgentTest, AnImportGoesOnWhileTheCacheIsCleared) {
+  MediaModules::addTo(device.process().modules());
+  const std::string card = device.disk().root() + "/card";
+  EXPECT_TRUE(LkFileUtils::mkdir(card).isData());
+  for (int i = 0; i < 12; i++)
+    EXPECT_TRUE(
+        LkFileUtils::replaceFile(card + "/" + std::to_string(i) + ".jpg", jpeg(400 + i, 300))
+            .isData());
+  auto worker = make<HxWorkerThread>(ImportMessages::kWorker);
+  auto imported = worker->requestP(ImportMessages::importFolder(catalogId, ada.id, card, {}));
+  imported->runUntilDone();
+  while (!imported->isResolved()) {
+    purgeAll();
+    world.runFor(1);
+  }
+  world.runFor(200);
+  Rows photos = Parameter<Rows>::read(
+      dataOf(library().indexStore().queryP("SELECT thumbnail, thumbnail2x, preview FROM coreMD5")));
+  EXPECT_EQ(photos.size(), 12);
+  for (Row photo : photos)
+    for (size_t i = 0; i < 3; i++) EXPECT_TRUE(hasPreview(photo.value(i).toText()));
+  worker->close();
+}
+
+TEST_F(HxZuPurgeAgentTest, OriginalsThatTheServiceHasMoveToWhereTheyMayBePurged) {
+  const std::string path = library().originalsFolderDocuments() + "/2012/photo.jpg";
+  EXPECT_TRUE(LkFileUtils::mkdir(LkPathUtils::parent(path)).isData());
+  const std::string photo = addOriginal("photo.jpg", 1, 1, path);
+  auto lock = make<HxZuFileLock>(library(), path), other = make<HxZuFileLock>(library(), path);
+  auto late = make<HxZuFileLock>(library(), path + "x");
+  EXPECT_EQ(outcomeOf(late->lockedFilePathP()), "error, File no longer exists");
+  late->close();
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(30);
+  lock->close();
+  world.runFor(80);
+  EXPECT_EQ(contentsOf(path), "photo.jpg") << "somebody else still reads it";
+  LkPrefs::set("DownloadOriginals", true);
+  other->close();
+  world.runFor(80);
+  EXPECT_EQ(contentsOf(path), "photo.jpg") << "the user wants to keep it";
+  LkPrefs::set("DownloadOriginals", false);
+  world.runFor(80);
+  EXPECT_EQ(contentsOf(path), "no file");
+  const std::string now = library().originalsFolderCaches() + "/2012/photo.jpg";
+  EXPECT_EQ(contentsOf(now), "photo.jpg");
+  EXPECT_EQ(fieldOf(photo, "_localOnly", "originalFilePath"), now);
+  EXPECT_EQ(fieldOf(photo, "_localOnly", "original", "isInCacheFolder"), "true");
+}
+
+}  // namespace
+}  // namespace talvo

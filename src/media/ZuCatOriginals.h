@@ -1,0 +1,27 @@
+#pragma once
+
+// Originals: the files of photos and videos as they were taken. A photo that was edited elsewhere
+// may have two of them: the first one, as it was imported, and the latest. What this device doesn't
+// have is downloaded and kept.
+
+#include "catalog/PhotoFiles.h"
+
+namespace talvo::ZuCatOriginals {
+
+using PhotoFiles::Where;
+
+/// Whether the latest original is to be had, as far as the photo's document knows.
+bool originalAvailable(const Table& photo, Where where = Where::anywhere);
+/// Absent without an id.
+Promise<Value> originalAvailableP(ZuCatalogServiceImp& catalog, std::string_view photoId,
+                                  Where where = Where::anywhere);
+
+/// The latest original. Who reads the file locks it (HxZuFileLock.h).
+PhotoFiles::Wanted originalDataPathP(ZuCatalogServiceImp& catalog, std::string_view photoId,
+                                     Where where = Where::anywhere);
+Promise<Ref<DataBlob>> originalDataP(ZuCatalogServiceImp& catalog, std::string_view photoId);
+/// The first one.
+PhotoFiles::Wanted baseOriginalDataPathP(ZuCatalogServiceImp& catalog, std::string_view photoId);
+Promise<Ref<DataBlob>> baseOriginalDataP(ZuCatalogServiceImp& catalog, std::string_view photoId);
+
+}  // namespace talvo::ZuCatOriginals

@@ -1,0 +1,104 @@
+#include "media/ZuCatOriginals.h"
+
+#include "media/HxZuFileLock.h"
+#include "media/MediaFixture.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+namespace {
+
+using namespace ZuCatOriginals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr const char* kMaster = "/rels/master";
+constexpr const char* kFirstMaster = "/rels/first_master";
+
+struct ZuCatOriginalsTest : MediaFixture {
+  std::string pathOf(const std::string& photo, Where where = Where::anywhere) {
+    return dataOf(originalDataPathP(library(), photo, where).pathP).toText();
+  }
+  std::string basePathOf(const std::string& photo) {
+    return dataOf(baseOriginalDataPathP(library(), photo).pathP).toText();
+  }
+};
+
+TEST_F(ZuCatOriginalsTest, AreDownloadedOnceIntoTheFolderOfTheirDay) {
+  const std::string photo = addPhoto("2012-05-02T08:07:06");
+  EXPECT_FALSE(originalAvailable(document(photo)));
+  EXPECT_EQ(outcomeOf(originalDataPathP(library(), photo).pathP),
+            "error, Original can not be found");
+  link(photo, kMaster, "/master", "original");
+  EXPECT_TRUE(originalAvailable(document(photo)));
+  EXPECT_FALSE(originalAvailable(document(photo), Where::onDevice));
+  EXPECT_EQ(pathOf(photo, Where::onDevice), "nil");
+  EXPECT_THAT(requests, IsEmpty());
+
+  // A screen and an export want it at the same time.
+  auto wanted = originalDataPathP(library(), photo), other = originalDataPathP(library(), photo);
+  other.pathP->runUntilDone();
+  const std::string path = dataOf(wanted.pathP).toText();
+  EXPECT_EQ(path, library().originalsFolderCaches() + "/2012/2012-05/2012-05-02/photo.jpg");
+  EXPECT_EQ(dataOf(other.pathP), path);
+  EXPECT_EQ(wanted.progressB->valueNow(), 8);
+  EXPECT_EQ(other.progressB->valueNow(), 8);
+  EXPECT_EQ(contentsOf(path), "original");
+  EXPECT_EQ(pathOf(photo, Where::onDevice), path);
+  EXPECT_EQ(fieldOf(photo, "_localOnly", "original", "isInCacheFolder"), "true");
+  EXPECT_EQ(requests.size(), 1);
+
+  // What is to stay here lies among the documents; photos of one name don't meet.
+  LkPrefs::set("DownloadOriginals", true);
+  for (const char* name : {"photo.jpg", "photo-2.jpg"}) {
+    const std::string next = addPhoto("2012-05-02T08:07:06");
+    link(next, kMaster, std::string("/") + name, name);
+    EXPECT_EQ(dataOf(originalDataP(library(), next)).toText(), name);
+    EXPECT_EQ(pathOf(next),
+              library().originalsFolderDocuments() + "/2012/2012-05/2012-05-02/" + name);
+  }
+}
+
+TEST_F(ZuCatOriginalsTest, APhotoMayHaveANewerOneBesideTheFirst) {
+  const std::string photo = addPhoto("2012-05-02T08:07:06");
+  link(photo, kMaster, "/first", "first");
+  const std::string first = pathOf(photo);
+  // Another device sends an edited master, and then one more.
+  link(photo, kFirstMaster, "/first", "first");
+  link(photo, kMaster, "/second", "second");
+  EXPECT_EQ(basePathOf(photo), first);
+  const std::string second = pathOf(photo);
+  EXPECT_EQ(contentsOf(second), "second");
+  link(photo, kMaster, "/third", "third");
+  EXPECT_EQ(dataOf(originalDataP(library(), photo)).toText(), "third");
+  EXPECT_EQ(dataOf(baseOriginalDataP(library(), photo)).toText(), "first");
+  EXPECT_EQ(contentsOf(second), "no file");
+  EXPECT_EQ(filesIn(library().originalsFolderCaches()).size(), 2);
+}
+
+TEST_F(ZuCatOriginalsTest, OneThatTheServiceHasNotIsRememberedUntilItComes) {
+  // Its name and date come from somebody who means harm.
+  const std::string photo = addPhoto("../../../x", {{"importSource", Table{{"fileName", ".."}}}});
+  link(photo, kMaster, "/late", "late");
+  files.clear();
+  EXPECT_TRUE(outcomeOf(originalDataPathP(library(), photo).pathP).starts_with("error, "));
+  EXPECT_EQ(fieldOf(photo, "_localOnly", "original", "missingInZu"), "true");
+  files["/late"] = "late";
+  EXPECT_EQ(contentsOf(pathOf(photo)), "late");
+  EXPECT_EQ(fieldOf(photo, "_localOnly", "original", "missingInZu"), "nil");
+  EXPECT_THAT(filesIn(library().originalsFolderCaches()),
+              ElementsAre("0000/0000-00/0000-00-00/photo"));
+}
+
+TEST_F(ZuCatOriginalsTest, AFullDiskLeavesNothingBehind) {
+  const std::string photo = addPhoto("2012-05-02T08:07:06");
+  link(photo, kMaster, "/master", std::string(1 << 20, 'x'));
+  EXPECT_TRUE(originalAvailable(document(photo)));
+  device.disk().faults = {.room = 1 << 19};
+  EXPECT_TRUE(outcomeOf(originalDataPathP(library(), photo).pathP).starts_with("error, "));
+  device.disk().faults = {};
+  EXPECT_THAT(filesIn(library().originalsFolderCaches()), IsEmpty());
+  EXPECT_EQ(contentsOf(pathOf(photo)).size(), 1 << 20);
+}
+
+}  // namespace
+}  // namespace talvo

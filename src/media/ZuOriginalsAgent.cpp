@@ -1,0 +1,186 @@
+#include "media/ZuOriginalsAgent.h"
+
+#include "catalog/ZuCatPhotoInfo.h"
+#include "core/LkLogging.h"
+#include "media/AgentSlots.h"
+#include "media/HxZuPurgeSettings.h"
+#include "media/OriginalFiles.h"
+#include "media/ZuCatOriginals.h"
+#include "reactive/LkReactiveTimer.h"
+#include "runtime/HxDiagnosticLog.h"
+#include "runtime/HxRequestDispatcher.h"
+#include "runtime/LkDataCache.h"
+#include "transfers/WompaMessages.h"
+#include "transfers/ZuCatalogUploadStatus.h"
+#include "util/LkDate.h"
+#include "util/LkFileUtils.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr int64_t kLongQueue = 50;
+constexpr double kCalmIndex = 10;  // seconds
+constexpr double kBeginning = 12;
+constexpr double kRetry = 30;
+
+Log& log() { return LkLogging::log("ZuOriginalsAgent"); }
+
+struct Agents final : ModuleState {
+  static AgentSlots<ZuOriginalsAgent>& current() {
+    return Universe::current().state<Agents>().slots;
+  }
+  void letGo() override { slots.stopAll(); }
+  AgentSlots<ZuOriginalsAgent> slots;
+};
+
+}  // namespace
+
+ZuOriginalsAgent::ZuOriginalsAgent(std::string_view catalogId, std::string_view userId)
+    : catalog_(ZuCatalogServiceImp::openDirectly(catalogId, ZuUser::make(userId))),
+      nextPhoto_(nextPhotoB()),
+      beginning_(HxTimer::dueTick(kBeginning), [this](HxTimer::End end) {
+        if (end == HxTimer::End::due)
+          nextPhoto_->onDataB([this](Value photoId) { start(photoId); });
+      }) {
+  log().info("Starting originals agent for catalog %s", catalogId);
+  HxDiagnosticLog::addLogProvider(this, [this] {
+    Table errors;
+    for (const Table& error : recentErrors_) errors.append(error);
+    return LogSection{
+        .name = "Download Originals Agent",
+        .id = "ZuOriginalsAgent-" + catalog_->getCatalogId(),
+        .weight = 650,
+        .body = Table{{"catalogId", catalog_->getCatalogId()},
+                      {"dataCachePath", catalog_->docStore().dataCache()->pathP()},
+                      {"photoToDownload", nextPhoto_},
+                      {"recentErrors", errors},
+                      {"sizeOfDownloadQueue",
+                       catalog_->indexStore()
+                           .queryP("SELECT count( photoId ) FROM missingOriginals")
+                           ->mapDataP([](const Rows& rows) { return rows[0].integer(0); })}}};
+  });
+}
+
+void ZuOriginalsAgent::onClose() {
+  beginning_.cancel();
+  retry_.cancel();
+  fetching_.clear();
+  nextPhoto_->close();
+  catalog_->close();
+}
+
+Behavior<Value> ZuOriginalsAgent::nextPhotoB() const {
+  Behavior<bool> isBusy = catalog_->sizeOfIndexQueueB()->mapB(
+      [](Value size) { return !size.isNumber() || size.number() > kLongQueue; });
+  auto mustWait = isBusy->mapSwitchB([](bool isBusy) {
+    return isBusy ? Behavior<bool>(LkReactive::constantB({true}))
+                  : LkReactiveTimer::trueThenFalseB(kCalmIndex);
+  });
+  auto next = mustWait->mapSwitchB([catalog = catalog_](bool mustWait) -> AnyBehavior {
+    if (mustWait) return LkReactive::constantB();
+    return catalog->indexStore()
+        .queryB(
+            "SELECT photoId FROM missingOriginals ORDER BY missingInZu, captureDate, docId LIMIT 1",
+            {}, {.calm = 2})
+        ->mapB([](Value rows) {
+          return Parameter<Rows>::fits(rows) ? Parameter<Rows>::read(rows)[0].value(0) : Value();
+        });
+  });
+  return Behavior<Value>(next->mapB([](Value photoId) {
+    log().info("photoToDownloadB updated to %s", photoId);
+    return photoId;
+  }));
+}
+
+void ZuOriginalsAgent::start(const Value& photoId) {
+  if (hasBeenOrWillBeClosed() || !photoId.isText()) return;
+  if (fetching_.get()) {
+    log().info("skipping startNewDownload because there's a download in progress");
+    return;
+  }
+  const std::string id = photoId.toText();
+  fetchP(id)
+      ->whenResolvedDo([this, id](const Outcome& outcome) { finish(id, outcome); })
+      ->attachTo(this, fetching_);
+}
+
+void ZuOriginalsAgent::finish(const std::string& photoId, const Outcome& outcome) {
+  if (outcome.isData()) {
+    log().info("downloadOriginalP finished with message %s", outcome[0]);
+    if (nextPhoto_->valueNow() != photoId) start(nextPhoto_->valueNow());
+    return;
+  }
+  log().error("downloadOriginalP failed with status %s and message %s", outcome.status(),
+              outcome.message());
+  noteError(photoId, outcome.message());
+  retry_ = HxTimer::Alarm(HxTimer::dueTick(kRetry), [this, photoId](HxTimer::End end) {
+    if (end != HxTimer::End::due) return;
+    log().info("downloadOriginalP retrying download of photo ID %s after delay", photoId);
+    start(photoId);
+  });
+}
+
+void ZuOriginalsAgent::noteError(const std::string& photoId, const std::string& message) {
+  constexpr size_t kMost = 10;
+  if (recentErrors_.size() == kMost) recentErrors_.pop_front();
+  Table record = recentErrors_.emplace_back(
+      Table{{"error", message}, {"time", LkDate::timeInIso8601Format()}, {"photoId", photoId}});
+  ZuCatPhotoInfo::photoInfoP(*catalog_, photoId)
+      ->whenResolvedDo([record](const Outcome& photo) {
+        Table noted = record;
+        if (photo.isData()) noted.set("docValue", photo[0]);
+      })
+      ->attachTo(this);
+}
+
+Promise<Value> ZuOriginalsAgent::fetchP(const std::string& photoId) {
+  const Ref<DocumentStore> documents(&catalog_->docStore());
+  auto readP = [catalog = catalog_, photoId] {
+    return ZuCatPhotoInfo::photoInfoP(*catalog, photoId);
+  };
+  // What lies among the caches comes back from there; what has gone is downloaded again.
+  auto isInCaches = [](const Table& photo, const OriginalKind& kind) {
+    return kind.record.isInCacheFolder.in(photo).value_or(false) && existingFileOf(photo, kind);
+  };
+  auto moveP = [documents](const Table& photo, const OriginalKind& kind) -> AnyPromise {
+    return moveOriginalP(documents, photo, kind, OriginalsPlace::documents);
+  };
+  auto fetchBase = [=, catalog = catalog_](const Table& photo) -> AnyPromise {
+    if (isInCaches(photo, kBaseOriginal)) return moveP(photo, kBaseOriginal);
+    return ZuCatOriginals::baseOriginalDataPathP(*catalog, photoId).pathP;
+  };
+  auto fetchLatest = [=, catalog = catalog_](const Table& photo) -> Resolution {
+    if (ZuCatalogUploadStatus::assetOriginalIsValid(photo)) return Outcome::data(true);
+    if (ZuCatalogUploadStatus::assetLatestOriginalIsValid(photo) &&
+        isInCaches(photo, kLatestOriginal))
+      return moveP(photo, kLatestOriginal);
+    return ZuCatOriginals::originalDataPathP(*catalog, photoId).pathP;
+  };
+  auto begin = [=](const std::string& path) -> Resolution {
+    const auto space = LkFileUtils::checkFreeSpaceAtPath(path);
+    if (!space) return Outcome::error("The free space of the disk can't be told");
+    if (space->free < HxZuPurgeSettings::minimumFreeSpace()) {
+      log().warn("Not downloading anything: Low on disk space!");
+      return Outcome::error("ZuOriginalsAgent: Out of space");
+    }
+    log().info("Will download original for photo ID %s", photoId);
+    return readP()->mapDataP(fetchBase)->mapDataP(readP())->mapDataP(fetchLatest);
+  };
+  return Promise<Value>(AnyPromise(documents->dataCache()->pathP()->mapDataP(begin)));
+}
+
+void ZuOriginalsAgentManager::installMessageHandlers() {
+  using namespace WompaMessages;
+  HxRequestDispatcher::onMessageNoCancel(startOriginalsAgent,
+                                         [](std::string_view catalogId, std::string_view userId) {
+                                           Agents::current().start(catalogId, userId);
+                                         });
+  HxRequestDispatcher::onMessageNoCancel(
+      stopOriginalsAgent, [](std::string_view catalogId) { Agents::current().stop(catalogId); });
+  HxRequestDispatcher::onMessage(originalsEnabledB, [](std::string_view catalogId) {
+    return Agents::current().isRunningB(catalogId);
+  });
+}
+
+}  // namespace talvo

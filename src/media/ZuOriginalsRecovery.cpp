@@ -1,0 +1,214 @@
+#include "media/ZuOriginalsRecovery.h"
+
+#include "catalog/PhotoFiles.h"
+#include "catalog/ZuFilePaths.h"
+#include "core/HxTimer.h"
+#include "documents/AssetFields.h"
+#include "media/LkAssetsLibraryImportService.h"
+#include "platform/LkDeviceUtils.h"
+#include "util/HxDigest.h"
+#include "util/LkData.h"
+#include "util/LkDate.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+
+using namespace AssetFields;
+
+constexpr std::string_view kLibrary = "assets-library:";
+constexpr double kIndexStays = 5;  // seconds
+
+/// The device's photo library by what is known of its assets: the time at which they were taken,
+/// their names, and the ids in their URLs. Searches that follow one another share one listing.
+struct LibraryIndex final : ModuleState {
+  void letGo() override { assets = nullptr; }
+  Promise<Table> assets;  // lists of assets by such a key
+  HxTimer::Alarm ending;
+};
+
+std::string timeKey(std::string_view date) {
+  return "time " + std::string(LkDate::splitIso8601DateUptoSeconds(date).first);
+}
+std::string nameKey(std::string_view name) { return "name " + std::string(name); }
+std::string idKey(std::string_view id) { return "id " + std::string(id); }
+
+/// The id in a library's URL: "...?id=58BEC4F1-FCB6-42E2-B8E2-6668DFCB0B76&ext=JPG".
+std::string_view idIn(std::string_view url) {
+  constexpr std::string_view kMark = "id=", kDigits = "0123456789ABCDEF-";
+  for (size_t at = url.find(kMark); at != url.npos; at = url.find(kMark, at + 1)) {
+    const std::string_view rest = url.substr(at + kMark.size());
+    const std::string_view id = rest.substr(0, rest.find_first_not_of(kDigits));
+    if (!id.empty()) return id;
+  }
+  return {};
+}
+
+Table indexOf(const Table& assets) {
+  Table index;
+  auto add = [&](const std::string& key, const Value& asset) {
+    if (index[key].isAbsent()) index.set(key, Table());
+    index[key].table().append(asset);
+  };
+  for (const Value& entry : assets.items()) {
+    const Table asset = entry.table();
+    if (asset["creationDate"].isNumber())
+      add(timeKey(LkDate::formatDateTimeAsLocal(asset["creationDate"].number())), entry);
+    add(nameKey(asset["filename"].toText()), entry);
+    const std::string url = asset["url"].toText();
+    if (auto id = idIn(url); !id.empty()) add(idKey(id), entry);
+  }
+  return index;
+}
+
+/// The URLs of the assets that may be the photo, the likeliest first.
+std::vector<std::string> candidatesIn(const Table& index, const Table& asset) {
+  std::vector<std::string> urls;
+  auto add = [&](const std::string& key) {
+    const Value& found = index[key];
+    if (!found.isTable()) return;
+    for (const Value& each : found.table().items()) {
+      std::string url = each.table()["url"].toText();
+      if (std::ranges::find(urls, url) == urls.end()) urls.push_back(std::move(url));
+    }
+  };
+  auto taken = originalCaptureDate.in(asset);
+  if (!taken) taken = captureDate.in(asset);
+  add(timeKey(taken.value_or("")));
+  if (auto source = fileName.in(asset)) {
+    const std::string name = LkPathUtils::leafName(*source);
+    add(nameKey(name));
+    add(idKey(name.substr(0, name.find('.', 1))));
+  }
+  return urls;
+}
+
+/// What a disk operation gives. A full disk is no reason to give up: the error ends this search,
+/// and there will be another.
+std::string pathOf(const Outcome& written) { return written.valuesOrThrow()[0].toText(); }
+
+/// A search for one photo's original.
+struct Search final : Object {
+  Search(const Ref<DocumentStore>& documents, const Table& asset)
+      : documents(documents), asset(asset) {}
+  std::string_view className() const noexcept override { return "Search"; }
+
+  bool isOriginal(std::string_view source, const std::string& digest) const {
+    if (auto wanted = sha256.in(asset)) return *wanted == digest;
+    return localUrl.in(asset) == source;
+  }
+  std::string placeFor(std::string_view name) const {
+    const std::string place = PhotoFiles::pathIn(
+        ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents->catalogId()), asset);
+    const std::string folder = LkPathUtils::parent(place);
+    (void)LkFileUtils::mkdir(folder).valuesOrThrow();
+    const Outcome named = LkPathUtils::checkedChild(folder, name);
+    return named.isData() ? named[0].toText() : place;
+  }
+
+  /// Copies the file, if it is the original.
+  void tryFile(const std::string& source) {
+    const auto found = LkFileUtils::fileAttributesAtPath(source);
+    // What has no size may be endless, and a file of another size needn't be read.
+    if (!found || found->fileSize == 0 ||
+        found->fileSize != fileSize.in(asset).value_or(found->fileSize))
+      return;
+    if (isOriginal(source, HxDigest::digestFile(source, "SHA256").hex))
+      path = pathOf(
+          LkFileUtils::copyToUniquelyNamedFile(source, placeFor(LkPathUtils::leafName(source))));
+  }
+
+  /// Keeps what the photo library gave, if it is the original.
+  void tryAsset(const std::string& url, const Table& item) {
+    const std::string name = item["originalFilename"].toText();
+    if (const auto* bytes = item["originalData"].as<DataBlob>()) {
+      if (isOriginal(url, HxDigest::digest(bytes->view(), "SHA256").hex))
+        path = pathOf(LkData::saveToUniquelyNamedFile(*bytes, placeFor(name)));
+    } else if (item["alreadyCopiedPath"].isText()) {
+      const std::string copy = item["alreadyCopiedPath"].toText();
+      if (isOriginal(url, HxDigest::digestFile(copy, "SHA256").hex)) {
+        path = pathOf(LkFileUtils::moveToUniquelyNamedFile(copy, placeFor(name)));
+      } else {
+        (void)LkFileUtils::remove(copy);
+      }
+    }
+  }
+  Promise<void> tryAssetsP(const std::vector<std::string>& urls) {
+    Table list;
+    for (const std::string& url : urls) list.append(url);
+    return LkPromises::allP(
+        [self = Ref(this)](const std::string& url) -> Promise<void> {
+          if (self->path) return Outcome::data(true);
+          return Promise<void>(Outcome::data(true))
+              ->mapDataP([url] { return LkAssetsLibraryImportService::makeAssetDataRequestP(url); })
+              ->mapP([self, url](const Outcome& item) -> Resolved<void> {
+                // What the library can't give isn't the original.
+                if (item.isData()) self->tryAsset(url, item[0].table());
+                return {};
+              });
+        },
+        list);
+  }
+
+  Promise<void> searchLibraryP() {
+    if (path || !sha256.in(asset)) return Outcome::data(true);
+    auto& index = Universe::current().state<LibraryIndex>();
+    if (!index.assets)
+      index.assets =
+          LkAssetsLibraryImportService::getAssetsListP(/*includeVideos=*/true)->mapDataP(&indexOf);
+    index.ending = HxTimer::Alarm(HxTimer::dueTick(kIndexStays),
+                                  [&index](HxTimer::End) { index.assets = nullptr; });
+    return index.assets->mapP([self = Ref(this)](const Outcome& assets) -> Promise<void> {
+      if (!assets.isData()) return Outcome::data(true);
+      return self->tryAssetsP(candidatesIn(assets[0].table(), self->asset));
+    });
+  }
+
+  Promise<void> runP() {
+    if (importedOnDevice.in(asset) != LkDeviceUtils::current().deviceName) return noteP();
+    std::vector<std::string> urls;
+    for (const auto* field : {&localUrl, &importedFilePath, &importedAssetUrl}) {
+      const std::string source(field->in(asset).value_or(""));
+      if (source.starts_with(kLibrary)) {
+        urls.push_back(source);
+      } else if (!source.empty() && !path) {
+        tryFile(source);
+      }
+    }
+    if (path || urls.empty()) return noteP();
+    return tryAssetsP(urls)
+        ->mapDataP([self = Ref(this)] { return self->searchLibraryP(); })
+        ->mapDataP([self = Ref(this)] { return self->noteP(); });
+  }
+
+  /// Writes into the asset's document how the search has ended.
+  Promise<void> noteP() const {
+    Table overlay;
+    if (path) {
+      originalFilePath.set(overlay, *path);
+      original.isInCacheFolder.set(overlay, false);
+    } else {
+      originalStatus.set(overlay, "lost");
+    }
+    recoveryEffort.set(overlay, path ? "mission accomplished" : "situation hopeless");
+    return documents->applyOverlayToDocumentP(
+        {{"docType", Document::kAsset}, {"docId", Document::idOf(asset)}, {"overlay", overlay}});
+  }
+
+  const Ref<DocumentStore> documents;
+  const Table asset;
+  std::optional<std::string> path;  // of the original, once it is there again
+};
+
+}  // namespace
+
+Promise<void> ZuOriginalsRecovery::recoveryEffortOriginalP(const Ref<DocumentStore>& documents,
+                                                           const Table& asset) {
+  return Promise<void>(Outcome::data(true))->mapDataP([search = make<Search>(documents, asset)] {
+    return search->runP();
+  });
+}
+
+}  // namespace talvo

@@ -1,0 +1,19 @@
+#pragma once
+
+// Looks for an original that has gone before it was sent: where the photo was imported from, and in
+// the device's photo library. Only the device that imported a photo can find it.
+//
+// Documents come from other members too, who must not get files of this device that way. What is
+// found therefore counts only if it has the digest of the original; of a photo without a digest,
+// only what this device itself has noted.
+
+#include "docstore/DocumentStore.h"
+
+namespace talvo::ZuOriginalsRecovery {
+
+/// Notes in the asset how it ended: it has its original again, or that is lost for good, unless
+/// somebody imports it once more. An error when the disk can't tell now: then it is to be tried
+/// again.
+Promise<void> recoveryEffortOriginalP(const Ref<DocumentStore>& documents, const Table& asset);
+
+}  // namespace talvo::ZuOriginalsRecovery

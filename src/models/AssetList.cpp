@@ -1,0 +1,39 @@
+#include "models/AssetList.h"
+
+#include "util/HxDigest.h"
+
+namespace talvo {
+
+namespace {
+
+bool haveSameLayout(const Value& a, const Value& b) {
+  if (!a.isTable() || !b.isTable()) return a.isAbsent() && b.isAbsent();
+  if (a.table().length() != b.table().length()) return false;
+  auto other = b.table().items().begin();
+  for (const Value& photo : a.table().items()) {
+    const Table before = photo.table(), after = (*other++).table();
+    if (before["id"] != after["id"] || before["aspectRatio"] != after["aspectRatio"]) return false;
+  }
+  return true;
+}
+
+Table listOf(const Value& photos) {
+  if (!photos.isTable()) return {};
+  HxDigest ids("MD5");
+  for (const Value& photo : photos.table().items()) ids.update(photo.table()["id"].text());
+  return {{"photos", photos},
+          {"listHash", photos.table().empty() ? Value() : Value(ids.digest().hex)}};
+}
+
+}  // namespace
+
+Behavior<Table> AssetList::assetListModelB(const Behavior<Table>& collectionInfo) {
+  return collectionInfo->closingMapB([shown = Table()](const Table& info) mutable {
+    const Value photos = info["photosUnknown"].isTrue() ? Value() : info["photos"];
+    // The same table again is no change.
+    if (!haveSameLayout(shown["photos"], photos)) shown = listOf(photos);
+    return shown;
+  });
+}
+
+}  // namespace talvo

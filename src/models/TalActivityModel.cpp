@@ -1,0 +1,172 @@
+#include "models/TalActivityModel.h"
+
+#include "catalog/ZuCatActivity.h"
+#include "catalog/ZuCatCollections.h"
+#include "catalog/ZuCatSyncStatus.h"
+#include "core/HxTimer.h"
+#include "core/HxUnknown.h"
+#include "models/AssetList.h"
+#include "models/TalActivityModelStrings.h"
+#include "models/TalRelativeDates.h"
+#include "util/HxDigest.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = Ref<ZuCatalogServiceImp>;
+
+/// Whether a library syncs because somebody looks at its feed. The badge waits for that too.
+struct Refreshing {
+  Variable<bool> now{false};
+};
+
+/// Until then it isn't sure that there is nothing.
+constexpr double kPatience = 2;
+AnyBehavior patienceB() {
+  const Variable<bool> isOver(false);
+  HxTimer::afterDelayDo(kPatience, [isOver] { isOver.set(true); });
+  return isOver;
+}
+
+/// Absent while it isn't known.
+Value knownItems(const Value& items) { return items.isTable() ? items : Value(); }
+
+Table rowOf(const Table& item) {
+  constexpr size_t kMostThumbnails = 4;
+  const Table photos = item["photos"].isTable() ? item["photos"].table() : Table();
+  Table thumbnails;
+  for (const Value& photo : photos.items())
+    if (thumbnails.length() < kMostThumbnails) thumbnails.append(photo);
+  Table row{{"title", TalActivityModelStrings::makeActivityString(item)},
+            {"timestamp", TalRelativeDates::longDate(item["date"].toText())},
+            {"type", item["type"]},
+            {"users", item["users"]},
+            {"yourPhotos", item["yourPhotos"]},
+            {"album", item["album"]},
+            {"id", item["id"]},
+            {"thumbnailIds", thumbnails},
+            {"openInGrid", photos.length() > 1}};
+  if (item["comment"].isTable()) {
+    row.set("comment", item["comment"].table()["body"]);
+    row.set("commentId", item["comment"].table()["id"]);
+  }
+  if (item["type"] == "new comment") {
+    row.set("oneUpInCaptionMode", true);
+    row.set("captionBody", row["comment"]);
+    if (item["users"].isTable() && !item["users"].table().empty())
+      row.set("captionUserName", item["users"].table()[1].table()["fullName"]);
+  }
+  return row;
+}
+
+Value rowsOf(const Value& items) {
+  if (!items.isTable()) return {};
+  Table rows;
+  for (const Value& item : items.table().items()) rows.append(rowOf(item.table()));
+  return rows;
+}
+
+Table feedOf(const Table& now) {
+  const Value& rows = now["rows"];
+  const bool isEmpty = !rows.isTable() || rows.table().empty();
+  Value hash;
+  if (!isEmpty) {
+    HxDigest digest("MD5");
+    for (const Value& row : rows.table().items())
+      digest.update(row.table()["id"].toText() + row.table()["timestamp"].toText());
+    hash = digest.digest().hex;
+  }
+  return {{"refreshing", now["refreshing"]},
+          {"activityData", rows},
+          {"showEmptyState", now["isOldEnough"].isTrue() && !now["refreshing"].isTrue() && isEmpty},
+          {"listHash", hash}};
+}
+
+Table itemOf(const Value& items, std::string_view id) {
+  if (items.isTable())
+    for (const Value& item : items.table().items())
+      if (item.table()["id"] == id) return item.table();
+  return {};
+}
+
+void refresh(const Catalog& catalog) {
+  const Variable<bool> refreshing = catalog->state<Refreshing>().now;
+  refreshing.set(true);
+  ZuCatSyncStatus::syncNowP(*catalog)
+      ->observeP([refreshing](const Outcome&) { refreshing.set(false); })
+      ->runUntilDone();
+}
+
+/// For developers: has the feed look as new as possible, once in a run.
+struct Reset final : ModuleState {
+  bool isDone = false;
+};
+void resetBookmarkIfWanted(const Catalog& catalog) {
+  if (!LkPrefs::get("debug_reset_activity_bookmark").isTrue()) return;
+  if (std::exchange(Universe::current().state<Reset>().isDone, true)) return;
+  ZuCatActivity::setActivityBookmarkP(*catalog, "");
+}
+
+/// How many items are later than what the user has seen; all, if that is nothing.
+Value badgeOf(const Value& bookmark, const Value& items) {
+  size_t count = 0;
+  for (const Value& item : items.table().items())
+    if (!bookmark.isText() || item.table()["bookmark"].toText() > bookmark.text()) count++;
+  return count == 0 ? Value() : Value(std::to_string(count));
+}
+
+}  // namespace
+
+Ref<HxModel> TalActivityModel::makeActivityViewModel(const Catalog& catalog) {
+  resetBookmarkIfWanted(catalog);
+  refresh(catalog);
+  const Behavior<Table> items = ZuCatActivity::activityB(*catalog);
+  const Variable<bool> refreshing = catalog->state<Refreshing>().now;
+  // While the library syncs the rows stay as they are. Each refresh makes their times anew.
+  auto rows =
+      LkReactive::tableB(Table{{"items", items->relayB()}, {"refreshing", refreshing->relayB()}})
+          ->closingMapB([shown = Value()](const Table& now) mutable {
+            if (!now["refreshing"].isTrue()) shown = rowsOf(knownItems(now["items"]));
+            return shown;
+          });
+  auto model = make<HxModel>(
+      LkReactive::tableB(
+          Table{{"rows", rows}, {"refreshing", refreshing->relayB()}, {"isOldEnough", patienceB()}})
+          ->closingMapB(&feedOf));
+  (*model).addCloseAction([items] { items->close(); });
+  model->onEvent("refresh", "syncs the library now", [catalog] { refresh(catalog); });
+  model->onEvent("markAsViewed(itemId)", "tells all devices that it was seen, with all before it",
+                 [=](std::string_view itemId) {
+                   const Value bookmark = itemOf(items->valueNow(), itemId)["bookmark"];
+                   if (!bookmark.isText()) return Promise<void>(Outcome::data(true));
+                   return ZuCatActivity::setActivityBookmarkP(*catalog, bookmark.text());
+                 });
+  model->onOpen("activityCollectionInfo(itemId)", "the photos of an item",
+                [=](std::string itemId) -> AnyBehavior {
+                  const Value photos = itemOf(items->valueNow(), itemId)["photos"];
+                  if (!photos.isTable()) return LkReactive::constantB({Table()});
+                  return AssetList::assetListModelB(
+                      ZuCatCollections::adHocCollectionInfoB(*catalog, photos.table()));
+                });
+  return model;
+}
+
+Ref<HxModel> TalActivityModel::makeActivityBadgeModel(const Catalog& catalog) {
+  return make<HxModel>(
+      LkReactive::tableB(Table{{"bookmark", ZuCatActivity::activityBookmarkB(*catalog)},
+                               {"items", ZuCatActivity::activityB(*catalog)},
+                               {"refreshing", catalog->state<Refreshing>().now->relayB()},
+                               {"downloading", ZuCatSyncStatus::isDownloadingFromZuB(*catalog)},
+                               {"isOldEnough", patienceB()}})
+          ->closingMapB([shown = Value()](const Table& now) mutable {
+            const bool isSettled = now["isOldEnough"].isTrue() && !now["refreshing"].isTrue() &&
+                                   !now["downloading"].isTrue();
+            if (isSettled && now["items"].isTable() && HxUnknown::isKnown(now["bookmark"]))
+              shown = badgeOf(now["bookmark"], now["items"]);
+            return shown;
+          }));
+}
+
+}  // namespace talvo

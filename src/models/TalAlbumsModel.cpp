@@ -1,0 +1,342 @@
+#include "models/TalAlbumsModel.h"
+
+#include <algorithm>
+
+#include "catalog/ZuCatAlbumSharing.h"
+#include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCollections.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuCatSharing.h"
+#include "catalog/ZuCatSyncStatus.h"
+#include "documents/AssetFields.h"
+#include "media/HxZuRenditionServer.h"
+#include "models/TalOneUpViewModel.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "runtime/HxZString.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = Ref<ZuCatalogServiceImp>;
+using HxZString::fromZString;
+
+/// The same for whoever takes photos into albums or out of them.
+PendingError addError() {
+  return {.title = fromZString("$$$/Album/AddPhotos/Error/Title=Add Photos Error"),
+          .message = fromZString("$$$/Album/AddPhotos/Error/Message=An error occurred while adding "
+                                 "photos. Please try again.")};
+}
+
+// Names.
+
+/// Absent until it is done; then `AlbumId`, or `Error`: "InvalidName", "NameExists" or what else
+/// went wrong.
+template <class F>
+AnyBehavior nameOperationB(const std::string& name, F change) {
+  const std::string trimmed = LkStringUtils::trim(name);
+  if (trimmed.empty()) return LkReactive::constantB({Table{{"Error", "InvalidName"}}});
+  const Promise<Table> named(change(trimmed)->mapP([](const Outcome& outcome) {
+    return Outcome::data(outcome.isData() ? Table{{"AlbumId", outcome[0]}}
+                                          : Table{{"Error", outcome.message()}});
+  }));
+  return LkReactivePromiseBridge::promiseToBehavior(named->runUntilDoneP());
+}
+
+void letRenameAndDelete(HxModel& model, const Catalog& catalog) {
+  model.onOpen("renameAlbum(albumId, name)", "gives an album another name",
+               [catalog](std::string albumId, std::string name) {
+                 return nameOperationB(name, [&](const std::string& trimmed) {
+                   return ZuCatAlbums::renameAlbumP(*catalog, albumId, trimmed);
+                 });
+               });
+  model.onOpen("deleteAlbum(albumId)", "deletes an album at once; its photos stay in the library",
+               [catalog](std::string albumId) {
+                 return AnyPromise(ZuCatAlbums::deleteAlbumP(*catalog, albumId));
+               });
+}
+
+void letAddPhotos(HxModel& model, const Catalog& catalog) {
+  model.onEvent("addToAlbum(albumId, assetIds)", "puts photos into an album",
+                [catalog](std::string_view albumId, const Table& ids) {
+                  return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
+                      ->observeP(TalErrors::postOnError(addError()));
+                });
+  model.onOpen("albumDetailViewAddToAlbum(albumId, assetIds)",
+               "puts photos into an album, and says how that went",
+               [catalog](std::string albumId, Table ids) {
+                 return LkReactivePromiseBridge::promiseToBehavior(
+                     ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
+                         ->mapP([](const Outcome& outcome) {
+                           return Outcome::data(outcome.isData() ? "Success" : "Error");
+                         })
+                         ->runUntilDoneP());
+               });
+  model.onOpen("albumSharingViewModel(albumId)", "an album's name, web link and deletion",
+               [catalog](std::string albumId) {
+                 return TalAlbumsModel::makeAlbumsSettingsViewModel(catalog, albumId);
+               });
+}
+
+// Covers.
+
+AnyBehavior coverB(const Catalog& catalog, const std::string& albumId, const Value& otherwise) {
+  return ZuCatAlbums::albumCoverImageB(*catalog, albumId)
+      ->get()
+      ->calmB(Delay::later())
+      ->closingMapSwitchB([=](Value cover) -> AnyBehavior {
+        if (!cover.isText()) return LkReactive::constantB({otherwise});
+        return HxZuRenditionServer::of(*catalog).previewB(cover.text());
+      });
+}
+
+AnyBehavior coverSizeB(const Catalog& catalog, const std::string& albumId) {
+  return ZuCatAlbums::albumCoverImageB(*catalog, albumId)
+      ->get()
+      ->closingMapSwitchB([=](Value cover) -> AnyBehavior {
+        if (!cover.isText()) return LkReactive::constantB();
+        return ZuCatPhotoInfo::photoInfoB(*catalog, cover.text())
+            ->closingMapB([](Value info) -> Value {
+              using namespace AssetFields;
+              if (!info.isTable()) return {};
+              const Table photo = info.table();
+              const bool isCropped = croppedWidth.in(photo) && croppedHeight.in(photo);
+              return Table::list({isCropped ? croppedWidth.in(photo) : width.in(photo),
+                                  isCropped ? croppedHeight.in(photo) : height.in(photo)});
+            });
+      });
+}
+
+/// Shows a value that says "nothing" only once it has stayed for two seconds: until the index has
+/// filled, it may not be true.
+AnyBehavior withPatienceB(const AnyBehavior& source, std::function<bool(const Value&)> isNothing) {
+  constexpr double kPatience = 2;
+  const Variable<Value> shown;
+  auto latest = std::make_shared<Value>();
+  auto watch = source->onDataB([=](Value value) {
+    *latest = value;
+    if (!isNothing(value)) return shown.set(value);
+    HxTimer::afterDelayDo(kPatience, [=] {
+      if (isNothing(*latest)) shown.set(*latest);
+    });
+  });
+  (*shown).addCloseAction([source, watch] {
+    watch->close();
+    source->close();
+  });
+  return shown;
+}
+
+Ref<HxModel> cellModel(const Catalog& catalog, const std::string& albumId) {
+  auto count = ZuCatCollections::globalGridCollectionInfoB(*catalog, {.albumId = albumId})
+                   ->closingMapB([](const Table& info) { return info["assetCount"]; });
+  auto isShared = ZuCatSharing::isSharedB(*catalog, ZuCatSharing::album(albumId));
+  return make<HxModel>(LkReactive::tableB(
+      Table{{"coverImage", coverB(catalog, albumId, "< none >")},
+            {"photoCount", withPatienceB(count, [](const Value& value) { return value == 0; })},
+            {"isSharedToWeb",
+             withPatienceB(isShared, [](const Value& value) { return value == false; })}}));
+}
+
+Ref<HxModel> detailModel(const Catalog& catalog, const std::string& albumId) {
+  auto model = make<HxModel>(LkReactive::tableB(
+      Table{{"id", albumId},
+            {"title", ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
+            {"coverImage", coverB(catalog, albumId, {})},
+            {"coverImageFinalSize", coverSizeB(catalog, albumId)},
+            {"isShared", ZuCatSharing::isSharedB(*catalog, ZuCatSharing::album(albumId))}}));
+  letRenameAndDelete(*model, catalog);
+  letAddPhotos(*model, catalog);
+  model->onOpen("oneUpCellViewModel(assetId)", "one of its photos", [=](std::string assetId) {
+    return TalOneUpViewModel::makeOneUpViewModel(catalog, assetId, {}, albumId);
+  });
+  model->onEvent(
+      "removeFromAlbum(assetIds)", "takes photos out of the album; they stay in the library",
+      [=](const Table& ids) {
+        return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, albumId, ids)
+            ->observeP(TalErrors::postOnError(
+                {.title = fromZString("$$$/Album/RemovePhotos/Error/Title=Remove Photos Error"),
+                 .message = fromZString("$$$/Album/RemovePhotos/Error/Message=An error occurred "
+                                        "while removing photos. Please try again.")}));
+      });
+  return model;
+}
+
+Table byName(const Table& albums) {
+  std::vector<Value> sorted;
+  for (const Value& album : albums.items()) sorted.push_back(album);
+  std::ranges::stable_sort(sorted, [](const Value& a, const Value& b) {
+    return LkStringUtils::localizedStandardStringCompare(a.table()["name"].toText(),
+                                                         b.table()["name"].toText()) < 0;
+  });
+  return Table::list(Args(sorted.data(), sorted.size()));
+}
+
+// The settings' sheet.
+
+Table analyticsOf(const char* state) { return {{"appState", state}, {"channel", "Album Setting"}}; }
+
+Table sharingRows(const Table& album) {
+  const bool isShared = album["isShared"].isTrue();
+  Table rows = Table::list(
+      {Table{{"title", fromZString("$$$/AlbumInfo/WebSharing/Share=Share via the web")},
+             {"valueType", "switch"},
+             {"valueKey", "share"},
+             {"state", isShared},
+             {"action", "toggleSharingEnabled:"},
+             {"event", "setSharingEnabled"},
+             {"analytics", Table{{"on", analyticsOf("Album Settings: Main Web Sharing On")},
+                                 {"off", analyticsOf("Album Settings: Main Web Sharing Off")}}}}});
+  if (!isShared) return rows;
+  rows.append(
+      Table{{"title", fromZString("$$$/AlbumInfo/WebSharing/AllowDownloads=Allow Downloads")},
+            {"valueType", "switch"},
+            {"state", album["allowsDownloads"].isTrue()},
+            {"event", "setAllowDownloads"}});
+  rows.append(Table{{"title", fromZString("$$$/AlbumInfo/WebSharing/ShareLink=Share Link...")},
+                    {"cellType", "button"},
+                    {"action", "shareLink"},
+                    {"analytics", analyticsOf("Album Settings: Main Tell your Friends Button")}});
+  rows.append(
+      Table{{"title", fromZString("$$$/AlbumInfo/WebSharing/ViewInBrowser=View in Browser")},
+            {"cellType", "button"},
+            {"action", "viewInBrowser"},
+            {"analytics", analyticsOf("Album Settings: Main View in Browser Button")}});
+  return rows;
+}
+
+Table settingsOf(const Table& album) {
+  const Table name{
+      {"title", fromZString("$$$/AlbumInfo/SectionHeader/Name=Name")},
+      {"rows", Table::list({Table{{"cellType", "textField"}, {"initialValue", album["name"]}}})}};
+  const Table sharing{{"title", fromZString("$$$/AlbumInfo/SectionHeader/WebSharing=Web Sharing")},
+                      {"rows", sharingRows(album)}};
+  const Table deletion{
+      {"rows",
+       Table::list({Table{{"title", fromZString("$$$/AlbumInfo/DeleteThisAlbum=Delete this Album")},
+                          {"cellType", "destructiveButton"},
+                          {"action", "deleteAlbum"},
+                          {"dismissAfterEvent", true}}})}};
+  return {{"commitEvent", "commit"},
+          {"disallowCancel", true},
+          {"albumName", album["name"]},
+          {"sections", Table::list({name, sharing, deletion})}};
+}
+
+PendingError renameError(const Outcome& outcome) {
+  if (outcome.message() == "NameExists")
+    return {.title = fromZString("$$$/CreateAlbum/AlbumExistsError/Title=Album Already Exists"),
+            .message = fromZString("$$$/CreateAlbum/AlbumExistsError/Message=An album named "
+                                   "^[^1^] already exists.",
+                                   outcome[1])};
+  return {.title = fromZString("$$$/AlbumInfo/RenameError/Title=Couldn't Rename Album"),
+          .message = fromZString(
+              "$$$/AlbumInfo/RenameError/Message=Something went wrong when renaming this album. "
+              "Please check your network connection or try again later.")};
+}
+
+/// A mail that shows the album to friends.
+AnyPromise sharingInfoP(const Catalog& catalog, const std::string& albumId) {
+  return ZuCatSharing::sharedUrlWhenThereP(*catalog, ZuCatSharing::album(albumId))
+      ->mapDataP([catalog](Value url) {
+        return LkReactivePromiseBridge::behaviorToPromise(
+                   catalog->zuUser().firstNameB(),
+                   [](std::string_view name) { return name != "(unknown)"; })
+            ->mapDataP([url](std::string_view name) {
+              return Table{
+                  {"sharedAlbumUrl", url},
+                  {"emailBodyText",
+                   fromZString("$$$/AlbumShare/EmailMessageBody=<html><body>Hi,<br/><br/>I^}ve got "
+                               "some photos I really want you to see, so I^}ve shared an Zorva "
+                               "Talvo web gallery with you. Click <a href='^1'>here</a> to take a "
+                               "look!<br/><br/>^2</body></html>",
+                               url, LkStringUtils::escapeHtml(name))}};
+            });
+      });
+}
+
+}  // namespace
+
+PendingError TalAlbumsModel::shareError() {
+  return {.title = fromZString("$$$/AlbumShare/ShareError/Title=Couldn't Share Album"),
+          .message = fromZString("$$$/AlbumShare/ShareError/Message=Something went wrong when "
+                                 "sharing this album. Please check your network connection, or try "
+                                 "again later.")};
+}
+
+Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Catalog& catalog) {
+  auto model = make<HxModel>(LkReactive::tableB(
+      Table{{"albums", ZuCatAlbums::albumsCaptureDateSortedB(*catalog)->closingMapB(&byName)},
+            {"canCreateAlbum", ZuCatSyncStatus::hasCompletedInitialSyncB(*catalog)}}));
+  letRenameAndDelete(*model, catalog);
+  letAddPhotos(*model, catalog);
+  model->onOpen("createAlbum(name)", "makes an album", [catalog](std::string name) {
+    return nameOperationB(name, [&](const std::string& trimmed) {
+      return ZuCatAlbums::createAlbumP(*catalog, trimmed);
+    });
+  });
+  model->onOpen("albumDetailViewModelForAlbumId(albumId)", "an album with its cover",
+                [catalog](std::string albumId) { return detailModel(catalog, albumId); });
+  model->onOpen("albumListCellViewModelForAlbumId(albumId)", "an album's cover and photo count",
+                [catalog](std::string albumId) { return cellModel(catalog, albumId); });
+  model->onEvent(
+      "deleteAlbum(albumId)", "deletes an album; its photos stay in the library",
+      [catalog](std::string_view albumId) { return ZuCatAlbums::deleteAlbumP(*catalog, albumId); });
+  return model;
+}
+
+Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
+                                                         const std::string& albumId) {
+  const auto album = ZuCatSharing::album(albumId);
+  auto model = make<HxModel>(
+      LkReactive::tableB(Table{{"name", ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
+                               {"isShared", ZuCatSharing::isSharedB(*catalog, album)},
+                               {"allowsDownloads",
+                                ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)}})
+          ->closingMapB(&settingsOf));
+  letRenameAndDelete(*model, catalog);
+  model->onEvent("commit(name)", "gives the album that name", [=](std::string_view name) {
+    return ZuCatAlbums::renameAlbumP(*catalog, albumId, name)->observeP([](const Outcome& outcome) {
+      if (outcome.isError()) TalErrors::post(renameError(outcome));
+    });
+  });
+  model->onEvent(
+      "setSharingEnabled(isShared)", "shares the album on the web, or ends that",
+      [=](bool isShared) {
+        if (isShared)
+          return Promise<void>(ZuCatSharing::shareP(*catalog, album)
+                                   ->observeP(TalErrors::postOnError(shareError()))
+                                   ->mapDataP([] {}));
+        return ZuCatSharing::unshareP(*catalog, album)->observeP([](const Outcome& outcome) {
+          if (!outcome.isError() || outcome.message() == "album is not shared") return;
+          TalErrors::post(
+              {.title =
+                   fromZString("$$$/AlbumShare/UnshareError/Title=Couldn't Turn Off Album Sharing"),
+               .message = fromZString(
+                   "$$$/AlbumShare/UnshareError/Message=Something went wrong when trying to turn "
+                   "off sharing for this album. Please check your network connection, or try again "
+                   "later.")});
+        });
+      });
+  model->onEvent(
+      "setAllowDownloads(isAllowed)", "lets those who see the shared album download its photos",
+      [=](bool isAllowed) {
+        return ZuCatAlbumSharing::setAllowDownloadsForAlbumP(*catalog, albumId, isAllowed)
+            ->observeP(TalErrors::postOnError(
+                {.title = fromZString(
+                     "$$$/AlbumShare/ToggleDownloadError/Title=Couldn't Change Album Setting"),
+                 .message = fromZString(
+                     "$$$/AlbumShare/ToggleDownloadError/Message=Something went wrong when "
+                     "updating "
+                     "this shared album. Please check your network connection, or try again "
+                     "later.")}));
+      });
+  model->onOpen("shareAlbumUrl", "the album's web address, once it has one",
+                [=] { return AnyPromise(ZuCatSharing::sharedUrlWhenThereP(*catalog, album)); });
+  model->onOpen("sharingInfo", "the web address, and a mail that tells friends of it",
+                [=] { return sharingInfoP(catalog, albumId); });
+  return model;
+}
+
+}  // namespace talvo

@@ -1,0 +1,77 @@
+#include "models/TalAnalytics.h"
+
+#include "accounts/ZuAccountService.h"
+#include "accounts/ZuUserSettings.h"
+#include "kernel/NyConfiguration.h"
+#include "platform/HxPlatformInfo.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "runtime/HxAnalyticsService.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+namespace {
+
+/// Starts the service, once on a thread. Account and server are settings.
+struct Service final : ModuleState {
+  Service() {
+    const Table settings = NyConfiguration::section("Analytics");
+    HxAnalyticsService::initP({{"account", settings["account"]},
+                               {"trackingServer", settings["trackingServer"]},
+                               {"offlineTrackingEnabled", true},
+                               {"ssl", HxPlatformInfo::current().isProduction},
+                               {"debugLogging", settings["debugLogging"].isTrue()}});
+  }
+};
+
+/// Keeps the choice in step between the account and this device; gives true when there is none.
+Promise<bool> mustAskP(const Ref<ZuUser>& user) {
+  return ZuUserSettings::vantrelOptInP(*user)->mapDataP([user](const Value& choice) {
+    const std::string key = "VantrelOptIn" + user->id();
+    if (!choice.isAbsent()) {
+      LkPrefs::set(key, choice);
+      HxAnalyticsService::enableTracking(choice);
+      return false;
+    }
+    const Value known = LkPrefs::get(key);
+    if (known.isAbsent()) return true;
+    ZuUserSettings::setVantrelOptInP(*user, known.isTrue());
+    return false;
+  });
+}
+
+}  // namespace
+
+Promise<void> TalAnalytics::setAppState(std::string_view channel, std::string_view appState,
+                                        const Table& extra) {
+  Table record = extra.copy();
+  record.set("channel", channel);
+  record.set("appState", appState);
+  return HxAnalyticsService::send(record);
+}
+
+void TalAnalytics::setEnabledForUser(ZuUser& user, bool isAllowed) {
+  ZuUserSettings::setVantrelOptInP(user, isAllowed);
+  HxAnalyticsService::enableTracking(isAllowed);
+}
+
+Ref<HxModel> TalAnalytics::makeAnalyticsModel() {
+  Universe::current().state<Service>();
+  auto model = make<HxModel>(ZuAccountService::currentUserB()->closingMapSwitchB(
+      [](std::optional<Ref<ZuUser>> user) -> AnyBehavior {
+        if (!user) return LkReactive::constantB({false});
+        return LkReactivePromiseBridge::promiseToBehavior(mustAskP(*user), {false});
+      }));
+  model->onEvent("userOptIn(isAllowed)", "the user's answer", [](bool isAllowed) {
+    if (auto userId = ZuAccountService::getCurrentUserId())
+      setEnabledForUser(*ZuUser::make(*userId), isAllowed);
+  });
+  model->onEvent(
+      "appStateAndChannel(channel, appState, extra)", "tells which screen is shown",
+      [](std::string_view channel, std::string_view appState, std::optional<Table> extra) {
+        return setAppState(channel, appState, extra.value_or(Table()));
+      });
+  return model;
+}
+
+}  // namespace talvo

@@ -1,0 +1,235 @@
+#include "models/TalEditEventModel.h"
+
+#include <cstdio>
+
+#include "bridge/PendingErrors.h"
+#include "catalog/ZuCatCollections.h"
+#include "catalog/ZuCatDateCorrection.h"
+#include "catalog/ZuCatEvents.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "documents/AssetFields.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "runtime/HxZString.h"
+#include "util/LkDate.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = Ref<ZuCatalogServiceImp>;
+using HxZString::fromZString;
+
+/// "2012-03-03T09:12:34" of the photo; absent when it has no date.
+Promise<Value> captureDateP(const Catalog& catalog, const Value& photoId) {
+  if (!photoId.isText()) return Outcome::data(Value());
+  return ZuCatPhotoInfo::photoInfoP(*catalog, photoId.text())->mapDataP([](Table photo) -> Value {
+    auto date = AssetFields::captureDate.in(photo);
+    return date ? Value(LkDate::splitIso8601DateUptoSeconds(*date).first) : Value();
+  });
+}
+
+int yearOf(const Value& date) {
+  int year = 0;
+  std::sscanf(date.toText().c_str(), "%4d-", &year);
+  return year;
+}
+
+Value dateTextOf(const Value& date) {
+  if (!date.isText()) return {};
+  std::string text = yearOf(date) > 0
+                         ? LkDate::politeDateFromTimestamp(date.text(), LkDate::DateStyle::kFull,
+                                                           LkDate::DateStyle::kNone)
+                         : "";
+  return text.empty() ? fromZString("$$$/Tumblevane/AdjustDateTime/UnknownDate=Unknown Date")
+                      : text;
+}
+
+Value timeTextOf(const Value& date) {
+  if (!date.isText()) return {};
+  std::string text = yearOf(date) > 0
+                         ? LkDate::politeDateFromTimestamp(date.text(), LkDate::DateStyle::kNone,
+                                                           LkDate::DateStyle::kShort)
+                         : "";
+  return text.empty() ? fromZString("$$$/Tumblevane/AdjustDateTime/UnknownTime=Unknown Time")
+                      : text;
+}
+
+/// "All items in the track will be adjusted by about -2 days".
+Value shiftOf(const Value& from, const Value& to) {
+  if (!from.isText() || !to.isText()) return {};
+  auto difference = LkDate::localizedDiffInAllComponents(from.text(), to.text());
+  if (!difference) return {};
+  struct Unit {
+    int LkDate::Difference::*count;
+    const char *one, *several, *oneLess, *severalLess;
+  };
+  constexpr Unit kUnits[] = {
+      {&LkDate::Difference::years,
+       "$$$/AdjustDate/YearMore=All items in the track will be adjusted by about +1 year",
+       "$$$/AdjustDate/YearsMore=All items in the track will be adjusted by about +^1 years",
+       "$$$/AdjustDate/YearLess=All items in the track will be adjusted by about -1 year",
+       "$$$/AdjustDate/YearsLess=All items in the track will be adjusted by about -^1 years"},
+      {&LkDate::Difference::months,
+       "$$$/AdjustDate/MonthMore=All items in the track will be adjusted by about +1 month",
+       "$$$/AdjustDate/MonthsMore=All items in the track will be adjusted by about +^1 months",
+       "$$$/AdjustDate/MonthLess=All items in the track will be adjusted by about -1 month",
+       "$$$/AdjustDate/MonthsLess=All items in the track will be adjusted by about -^1 months"},
+      {&LkDate::Difference::days,
+       "$$$/AdjustDate/DayMore=All items in the track will be adjusted by about +1 day",
+       "$$$/AdjustDate/DaysMore=All items in the track will be adjusted by about +^1 days",
+       "$$$/AdjustDate/DayLess=All items in the track will be adjusted by about -1 day",
+       "$$$/AdjustDate/DaysLess=All items in the track will be adjusted by about -^1 days"},
+      {&LkDate::Difference::hours,
+       "$$$/AdjustDate/HourMore=All items in the track will be adjusted by about +1 hour",
+       "$$$/AdjustDate/HoursMore=All items in the track will be adjusted by about +^1 hours",
+       "$$$/AdjustDate/HourLess=All items in the track will be adjusted by about -1 hour",
+       "$$$/AdjustDate/HoursLess=All items in the track will be adjusted by about -^1 hours"},
+      {&LkDate::Difference::minutes,
+       "$$$/AdjustDate/MinuteMore=All items in the track will be adjusted by about +1 minute",
+       "$$$/AdjustDate/MinutesMore=All items in the track will be adjusted by about +^1 minutes",
+       "$$$/AdjustDate/MinuteLess=All items in the track will be adjusted by about -1 minute",
+       "$$$/AdjustDate/MinutesLess=All items in the track will be adjusted by about -^1 minutes"}};
+  for (const Unit& unit : kUnits) {
+    const int count = (*difference).*unit.count;
+    if (count == 0) continue;
+    if (count == 1) return fromZString(difference->isEarlier ? unit.oneLess : unit.one);
+    return fromZString(difference->isEarlier ? unit.severalLess : unit.several, count);
+  }
+  return "";
+}
+
+/// The dates on a sheet: what the photos have, and what the user chooses.
+struct Dates {
+  explicit Dates(const Promise<Value>& known) {
+    known
+        ->mapDataP([this_ = *this](const Value& date) {
+          this_.captured.set(date);
+          if (!this_.chosen.valueNow().isText()) this_.chosen.set(date);
+        })
+        ->runUntilDone();
+  }
+  Variable<Value> captured;
+  Variable<Value> chosen;
+};
+
+void letChoose(HxModel& model, const Dates& dates) {
+  model.onEvent("dateChanged(date)", "shows another date before it is set",
+                [dates](std::string_view date) { dates.chosen.set(date); });
+}
+
+template <class P>
+auto telling(const P& change, const std::string& title, const std::string& message) {
+  return change->observeP(TalErrors::postOnError({.title = title, .message = message}));
+}
+
+std::string dateErrorTitle() {
+  return fromZString("$$$/Tumblevane/AdjustDate/ErrorTitle=Error Setting Date and Time");
+}
+
+AnyBehavior nearbyB(const Catalog& catalog, const std::string& trackId) {
+  return LkReactivePromiseBridge::promiseToBehavior(ZuCatEvents::nearbyEventsP(*catalog, trackId));
+}
+
+}  // namespace
+
+Ref<HxModel> TalEditEventModel::trackEditModel(const Catalog& catalog, const std::string& trackId,
+                                               const std::string& grouping) {
+  // Once a date or an event has changed, its id may no longer find the track.
+  const Promise<Table> photoIds = ZuCatCollections::collectionInfoP(*catalog, grouping, trackId)
+                                      ->mapDataP([](Table track) {
+                                        Table ids;
+                                        if (track["photos"].isTable())
+                                          for (const Value& photo : track["photos"].table().items())
+                                            ids.append(photo.table()["id"]);
+                                        return ids;
+                                      })
+                                      ->runUntilDoneP();
+  const Dates dates(
+      photoIds->mapDataP([catalog](Table ids) { return captureDateP(catalog, ids[1]); }));
+
+  auto model = make<HxModel>(LkReactive::tableB(
+      Table{{"eventName", ZuCatCollections::collectionInfoB(*catalog, grouping, trackId)
+                              ->get()
+                              ->closingMapB([](Value track) {
+                                return track.isTable() ? track.table()["eventName"] : Value();
+                              })},
+            {"nearbyEventNames", nearbyB(catalog, trackId)},
+            {"captureDate", dates.captured},
+            {"relativeDateTitle", LkReactive::dataCallB(&shiftOf, {dates.captured, dates.chosen})},
+            {"dateText", dates.chosen->get()->mapB(&dateTextOf)},
+            {"timeText", dates.chosen->get()->mapB(&timeTextOf)}}));
+  letChoose(*model, dates);
+  model->onEvent(
+      "setEventName(name)", "names the event of all its photos; an empty name removes it",
+      [=](std::optional<std::string> name) {
+        return photoIds->mapDataP([=](Table ids) -> Promise<void> {
+          if (name.value_or("").empty())
+            return telling(
+                ZuCatEvents::removeEventFromPhotosP(*catalog, ids),
+                fromZString("$$$/Tumblevane/RemoveEvent/ErrorTitle=Error Removing Event"),
+                fromZString("$$$/Tumblevane/RemoveEvent/ErrorMessage=There was an error while "
+                            "trying to remove the event."));
+          return telling(
+              ZuCatEvents::renameEventP(*catalog, *name, ids),
+              fromZString("$$$/Tumblevane/RenameEvent/ErrorTitle=Error Renaming Event"),
+              fromZString("$$$/Tumblevane/RenameEvent/ErrorMessage=There was an error while trying "
+                          "to rename the event."));
+        });
+      });
+  model->onEvent(
+      "setDate(date)", "moves all its photos as far as the first one moves to that date",
+      [=](std::string date) {
+        return telling(
+            photoIds->mapDataP([=](Table ids) {
+              const std::string before = dates.captured.valueNow().toText();
+              return ZuCatDateCorrection::correctCaptureDateForTrackP(*catalog, ids, before, date)
+                  ->mapDataP([=] { dates.captured.set(date); });
+            }),
+            dateErrorTitle(),
+            fromZString("$$$/Tumblevane/AdjustDate/ErrorMessageTrack=There was an error adjusting "
+                        "the date and time on these photos."));
+      });
+  return model;
+}
+
+Ref<HxModel> TalEditEventModel::trackSplitModel(const Catalog& catalog, const Table& assetIds,
+                                                const std::string& trackId) {
+  auto model = make<HxModel>(LkReactive::tableB(
+      Table{{"nearbyEventNames", nearbyB(catalog, trackId)},
+            {"captureDate",
+             LkReactivePromiseBridge::promiseToBehavior(captureDateP(catalog, assetIds[1]))},
+            {"includeDateEdit", false}}));
+  model->onEvent(
+      "setEventName(name)", "makes the photos an event of that name; an empty name removes theirs",
+      [=](std::optional<std::string> name) {
+        const bool isNamed = !name.value_or("").empty();
+        return telling(
+            isNamed ? ZuCatEvents::attachEventToPhotosP(*catalog, assetIds, *name)
+                    : ZuCatEvents::removeEventFromPhotosP(*catalog, assetIds),
+            fromZString("$$$/Tumblevane/AddEvent/ErrorTitle=Error Naming Event"),
+            fromZString("$$$/Tumblevane/AddEvent/ErrorMessage=There was an error while trying to "
+                        "name the event."));
+      });
+  return model;
+}
+
+Ref<HxModel> TalEditEventModel::assetDateEditModel(const Catalog& catalog,
+                                                   const std::string& assetId) {
+  const Dates dates(captureDateP(catalog, assetId));
+  auto model =
+      make<HxModel>(LkReactive::tableB(Table{{"captureDate", dates.captured},
+                                             {"dateText", dates.chosen->get()->mapB(&dateTextOf)},
+                                             {"timeText", dates.chosen->get()->mapB(&timeTextOf)},
+                                             {"includeNameEdit", false}}));
+  letChoose(*model, dates);
+  model->onEvent("setDate(date)", "gives the photo that date", [=](std::string_view date) {
+    return telling(
+        ZuCatDateCorrection::correctCaptureDateP(*catalog, Table::list({assetId}), date),
+        dateErrorTitle(),
+        fromZString("$$$/Tumblevane/AdjustDate/ErrorMessageSingle=There was an error adjusting "
+                    "the date and time on this photo."));
+  });
+  return model;
+}
+
+}  // namespace talvo

@@ -1,0 +1,456 @@
+#include "models/TalLibraryInfo.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "accounts/ZuAccountService.h"
+#include "accounts/ZuUserSettings.h"
+#include "bridge/PendingErrors.h"
+#include "catalog/ZuCatUsers.h"
+#include "catalog/ZuCatalogList.h"
+#include "core/LkLogging.h"
+#include "models/TableView.h"
+#include "platform/HxPlatformInfo.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "runtime/HxZString.h"
+#include "transfers/WompaMessages.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = Ref<ZuCatalogServiceImp>;
+using HxZString::fromZString;
+using TableView::section;
+
+constexpr const char* kItalic = "ZorvaClean-It";
+constexpr int kLongestName = 1024;
+
+Ref<ZuUser> neededUser() {
+  auto id = ZuAccountService::getCurrentUserId();
+  if (!id) throw Error("Nobody is signed in");
+  return ZuUser::make(*id);
+}
+
+PendingError collaboratorsError() {
+  return {
+      .title = fromZString("$$$/Tumblevane/SettingsPopover/CollaboratorsErrorTitle=Could not "
+                           "update sharing list"),
+      .message = fromZString(
+          "$$$/Tumblevane/SettingsPopover/CollaboratorsErrorMessage=There was an error updating "
+          "the list of people you're sharing with.  Please check your network connection, and "
+          "that you entered a valid email address.")};
+}
+
+void reloadLists(ZuUser& user) {
+  ZuCatalogList::requestCatalogReload(user);
+  ZuCatalogList::requestSharedCatalogReload(user);
+}
+
+Table insertRow(const char* channel, const char* state) {
+  return {{"title", fromZString("$$$/CreateCatalog/Sharing/Item/InviteUsers=Invite users")},
+          {"action", "inviteUsers"},
+          {"isInsertItem", true},
+          {"accessory", "disclosure"},
+          {"analytics", Table{{"channel", channel}, {"appState", state}}}};
+}
+
+Table ownerSection(const Value& name, const Value& email) {
+  return section(fromZString("$$$/CatalogInfo/SectionHeader/Owner=Owner"),
+                 {Table{{"title", name}, {"subtitle", email}}});
+}
+
+// The people of a library.
+
+std::string textOf(const Table& person, const char* field) {
+  return person[field].isText() ? person[field].toText() : "";
+}
+
+/// By name; those without one come last, by their addresses.
+bool comesBefore(const Value& left, const Value& right) {
+  const Table a = left.table(), b = right.table();
+  const bool isNamed = a["full_name"].isText();
+  if (isNamed != b["full_name"].isText()) return isNamed;
+  for (const char* field : {"last_name", "first_name", "full_name"}) {
+    if (!isNamed) break;
+    if (int order =
+            LkStringUtils::localizedStandardStringCompare(textOf(a, field), textOf(b, field)))
+      return order < 0;
+  }
+  return LkStringUtils::localizedStandardStringCompare(textOf(a, "email"), textOf(b, "email")) < 0;
+}
+
+Table sharingRows(const Table& now) {
+  const bool isOwner = now["isOwner"].isTrue();
+  // A later success shows the list again.
+  if (now["users"] == false)
+    return Table::list({Table{
+        {"title", fromZString("$$$/CreateCatalog/Sharing/CouldNotConnect=Could not connect")},
+        {"title_font", kItalic},
+        {"enabled", false}}});
+  Table rows;
+  if (now["users"].isTable()) {
+    std::vector<Value> people;
+    for (const Value& person : now["users"].table().items())
+      if (person.table()["role"] != "owner") people.push_back(person);
+    std::ranges::stable_sort(people, comesBefore);
+    for (const Value& entry : people) {
+      const Table person = entry.table();
+      const Value &name = person["full_name"], &email = person["email"];
+      rows.append(Table{
+          {"title", name.isText() ? name : fromZString("$$$/CatalogInfo/MissingFullName=Invited")},
+          {"subtitle",
+           email.isText() ? email : fromZString("$$$/CatalogInfo/MissingEmail=(missing email)")},
+          {"email", email},
+          {"deleteModel", email.isText() && isOwner ? Value("removeEmail") : Value()},
+          {"title_font",
+           !name.isText() || person["role"] == "invitee" ? Value(kItalic) : Value()}});
+    }
+  }
+  if (isOwner && static_cast<double>(rows.length()) < now["limit"].number())
+    rows.append(insertRow("Your Library", "Library Info: Sharing With Invite Users Button"));
+  return rows;
+}
+
+// The other sections.
+
+Table cacheRow(bool isPurging, bool isRequested) {
+  const bool isAndroid = HxPlatformInfo::current().isAndroid;
+  return {
+      {"cellId", "bevelButton"},
+      {"title", isPurging ? fromZString("$$$/CatalogInfo/ClearingCacheStatus=Clearing Cache...")
+                          : fromZString("$$$/CatalogInfo/ClearCacheButton=Clear Cache")},
+      {"event", "clearCache"},
+      {"enabled", !isPurging && !isRequested},
+      {"confirm",
+       Table{
+           {"destroy",
+            fromZString("$$$/Tumblevane/SettingsPanel/ConfirmPurge/PurgeButton=Clear Cache")},
+           {"title",
+            isAndroid
+                ? fromZString(
+                      "$$$/Tumblevane/SettingsPanel/ConfirmPurge/Title=Clear Cache removes "
+                      "Talvo^}s copies of photos/videos on this device. This will help free "
+                      "space. A network connection will be needed to access photos/videos again.")
+                : fromZString(
+                      "$$$/Tumblevane/SettingsPanel/ConfirmPurge/Title=Clear Cache removes "
+                      "Talvo^}s copies of photos on this device. A network connection will be "
+                      "needed to access them again.^n^nTo protect your data, make sure that Talvo "
+                      "is also installed on your computer and is set to ^{Keep All "
+                      "Originals^}.")}}}};
+}
+
+Table endRow(bool isOwner, bool isLast) {
+  Table row{{"cellId", "destructiveButton"},
+            {"accessibilityLabel",
+             fromZString("$$$/CatalogInfo/AccessibilityLabel/Delete=delete this library")},
+            {"title", isOwner ? fromZString("$$$/CatalogInfo/DeleteThisLibrary=Delete this Library")
+                              : fromZString("$$$/CatalogInfo/LeaveThisLibrary=Leave this Library")},
+            {"dismissAfterEvent", !isLast}};
+  if (isLast) {
+    row.set("event", "deleteNotAllowed");
+  } else if (isOwner) {
+    row.set("event", "deleteCatalog");
+    row.set("confirm",
+            Table{{"title", fromZString("$$$/Tumblevane/SettingsPanel/ConfirmDelete/Title=Delete "
+                                        "library? This action cannot be undone.")},
+                  {"destroy", fromZString("$$$/Tumblevane/SettingsPanel/ConfirmDelete/"
+                                          "DeleteButton=Delete")}});
+  } else {
+    row.set("event", "leaveCatalog");
+    row.set(
+        "confirm",
+        Table{{"title", fromZString("$$$/Tumblevane/SettingsPanel/ConfirmLeave/Title=Leave this "
+                                    "library? This action cannot be undone.")},
+              {"destroy",
+               fromZString("$$$/Tumblevane/SettingsPanel/ConfirmLeave/LeaveButton=Leave")}});
+  }
+  return row;
+}
+
+Table screenOf(const Table& now) {
+  const bool isOwner = now["isOwner"].isTrue();
+  const bool isLast = isOwner && now["owned"].isTable() && now["owned"].table().length() <= 1;
+  return {
+      {"onViewAppearEvent", "onViewAppear"},
+      {"commitEvent", "commit"},
+      {"disallowCancel", true},
+      {"editingEnabled", true},
+      {"sections",
+       Table::list(
+           {section(fromZString("$$$/CatalogInfo/SectionHeader/Name=Name"),
+                    {Table{{"title", now["name"]},
+                           {"maximumCharacters", kLongestName},
+                           {"cellId", isOwner ? Value("textField") : Value()}}}),
+            ownerSection(now["ownerName"], now["ownerEmail"]),
+            Table{{"title", fromZString("$$$/CatalogInfo/SectionHeader/SharingWith=Sharing With")},
+                  {"rows", sharingRows(now)}},
+            section({}, {cacheRow(now["isPurging"].isTrue(), now["isRequested"].isTrue())}),
+            section({}, {endRow(isOwner, isLast)})})}};
+}
+
+/// Of one library, while its screen is open.
+class Info final : public Closeable {
+ public:
+  Info(const std::string& libraryId, std::string name)
+      : user_(neededUser()),
+        catalog_(ZuCatalogServiceImp::openDirectly(libraryId, user_)),
+        name_(std::move(name)) {
+    load();
+  }
+  std::string_view className() const noexcept override { return "TalLibraryInfo"; }
+
+  AnyBehavior screenB() {
+    auto owner = [this](auto follow) {
+      return LkReactivePromiseBridge::promiseToBehavior(
+                 ZuCatUsers::catalogOwnerUserP(*catalog_)->mapP([](const Outcome& owner) {
+                   return Outcome::data(owner.isData() ? owner[0] : Value());
+                 }))
+          ->closingMapSwitchB([follow](Value owner) -> AnyBehavior {
+            if (auto* user = owner.as<ZuUser>()) return follow(*user);
+            return LkReactive::constantB();
+          });
+    };
+    return LkReactive::tableB(
+               Table{
+                   {"name", shownName_},
+                   {"isOwner", ZuCatUsers::catalogOwnerIdB(*catalog_)->get()->closingMapB(
+                                   [id = user_->id()](Value ownerId) { return ownerId == id; })},
+                   {"ownerName", owner([](ZuUser& user) { return user.fullNameB(); })},
+                   {"ownerEmail", owner([](ZuUser& user) { return user.emailB(); })},
+                   {"users", users_},
+                   {"limit",
+                    LkReactivePromiseBridge::promiseToBehavior(
+                        ZuUserSettings::collaboratorLimitP(*user_)->mapP([](const Outcome& limit) {
+                          return Outcome::data(limit.isData() ? limit[0] : Value(50));
+                        }),
+                        {50})},
+                   {"owned", ZuCatalogList::catalogsB(*user_)},
+                   {"isPurging", isPurgingB()},
+                   {"isRequested", isRequested_}})
+        ->closingMapB(&screenOf);
+  }
+
+  void load() {
+    ZuCatUsers::catalogUsersP(*catalog_)
+        ->observeP([users = users_](const Outcome& outcome) {
+          users.set(outcome.isData() ? outcome[0] : Value(false));
+        })
+        ->runUntilDone();
+  }
+
+  /// The library may get its old name back: what counts is what it is called now.
+  Promise<void> renameP(const std::string& text) {
+    const std::string before = name_;
+    if (LkStringUtils::trim(text).empty() || text == before) {
+      reloadLists(*user_);
+      return Outcome::data(true);
+    }
+    return ZuCatUsers::renameCatalogP(*catalog_, text)
+        ->observeP([=, self = Ref(this)](const Outcome& outcome) {
+          if (outcome.isData()) {
+            self->name_ = text;
+            self->shownName_.set(text);
+          } else if (outcome.isError()) {
+            TalErrors::post(
+                {.title = fromZString("$$$/Sidebar/CatalogInfo/RenameCatalogErrorTitle=Could not "
+                                      "rename library"),
+                 .message = fromZString(
+                     "$$$/Sidebar/CatalogInfo/RenameCatalogErrorMessage=There was an error "
+                     "renaming "
+                     "the library ^1 to ^2. Please check your network connection and try again.",
+                     before, text)});
+          }
+          reloadLists(*self->user_);
+        });
+  }
+
+  Promise<void> clearCacheP() {
+    isRequested_.set(true);
+    return ZuCatalogServiceImp::wompa().requestP(
+        WompaMessages::purgeAllEligible(catalog_->getCatalogId()));
+  }
+
+  Promise<void> deleteP() {
+    return ZuCatalogList::deleteCatalogP(*user_, catalog_->getCatalogId())
+        ->observeP(TalErrors::postOnError(
+            {.title =
+                 fromZString("$$$/Tumblevane/SettingsPopover/DeleteCatalogErrorTitle=Could not "
+                             "delete library"),
+             .message = fromZString(
+                 "$$$/Tumblevane/SettingsPopover/DeleteCatalogErrorMessage=There was an error "
+                 "deleting the library: ^[^1^]. Please check your network connection and try "
+                 "again.",
+                 name_)}));
+  }
+
+  Promise<void> leaveP() {
+    return Promise<void>(LkReactivePromiseBridge::behaviorToPromise(
+                             user_->emailB(), [](std::string_view email) { return !email.empty(); })
+                             ->mapDataP([self = Ref(this)](std::string_view email) {
+                               return ZuCatUsers::removeUserP_knownNonOwner(*self->catalog_, email);
+                             }))
+        ->observeP(TalErrors::postOnError(
+            {.title = fromZString("$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorTitle=Could not "
+                                  "leave library"),
+             .message = fromZString("$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorMessage=There "
+                                    "was an error leaving the library. Please check your network "
+                                    "connection and try again.")}));
+  }
+
+  /// One after the other; the first that fails ends it.
+  Promise<bool> inviteP(const Table& emails) {
+    return LkPromises::allP(
+               [self = Ref(this)](std::string email) {
+                 return ZuCatUsers::inviteUserP(*self->catalog_, email);
+               },
+               emails)
+        ->observeP([self = Ref(this)](const Outcome& outcome) {
+          if (outcome.isData()) return self->load();
+          if (!outcome.isError()) return;
+          LkLogging::log("TalLibraryInfo").error("inviteUserP error: %s", outcome.toText());
+          constexpr const char* kTooMany = "1014";
+          if (outcome.toText().find(kTooMany) == std::string::npos)
+            return TalErrors::post(collaboratorsError());
+          TalErrors::post(
+              {.title =
+                   fromZString("$$$/LibraryInfo/Error/MaxNumberOfUsersExceeded/Title=Could not "
+                               "invite user"),
+               .message = fromZString(
+                   "$$$/LibraryInfo/Error/MaxNumberOfUsersExceeded/Message=The maximum number of "
+                   "users this library can be shared with has been reached.")});
+        });
+  }
+
+  Promise<void> removeP(const std::string& email) {
+    return ZuCatUsers::removeUserP(*catalog_, email)
+        ->observeP([self = Ref(this)](const Outcome& outcome) {
+          if (outcome.isData()) return self->load();
+          if (outcome.isError() && outcome.message() != "UserNotPresent")
+            TalErrors::post(collaboratorsError());
+        });
+  }
+
+ protected:
+  void onClose() override { catalog_->close(); }
+
+ private:
+  /// False where the framework's stores keep the documents: there nothing is purged.
+  AnyBehavior isPurgingB() const {
+    const AnyBehavior told = ZuCatalogServiceImp::wompa().requestB(
+        WompaMessages::isNowOrWillBePurgingB(catalog_->getCatalogId()), {false});
+    const AnyBehavior shown = told->skipErrorsB({false});
+    shown->addCloseAction([told] { told->close(); });
+    return shown;
+  }
+
+  const Ref<ZuUser> user_;
+  const Catalog catalog_;
+  std::string name_;
+  const Variable<Value> shownName_{Value(name_)};
+  const Variable<Value> users_;  // false when they couldn't be fetched
+  const Variable<bool> isRequested_{false};
+};
+
+}  // namespace
+
+Ref<HxModel> TalLibraryInfo::catalogInfoModel(const std::string& libraryId,
+                                              const std::string& name) {
+  auto info = make<Info>(libraryId, name);
+  auto model = make<HxModel>(info->screenB());
+  (*model).addCloseAction([info] { info->close(); });
+  model->onEvent("onViewAppear", "fetches the list of people", [info] { info->load(); });
+  model->onEvent("commit(name)", "renames the library",
+                 [info](const std::string& text) { return info->renameP(text); });
+  model->onEvent("clearCache", "deletes what this device can fetch again",
+                 [info] { return info->clearCacheP(); });
+  model->onEvent("deleteCatalog", "deletes the library everywhere",
+                 [info] { return info->deleteP(); });
+  model->onEvent("deleteNotAllowed", "explains that the last library stays", [] {
+    TalErrors::post(
+        {.title = fromZString(
+             "$$$/Tumblevane/SettingsPopover/LastCatalogErrorTitle=Could not delete library"),
+         .message = fromZString("$$$/Tumblevane/SettingsPopover/LastCatalogErrorMessage=Could not "
+                                "delete the last active library.")});
+  });
+  model->onEvent("leaveCatalog", "leaves the library of somebody else",
+                 [info] { return info->leaveP(); });
+  model->onEvent("addInvitedEmails(emails)", "invites people",
+                 [info](const Table& emails) { return info->inviteP(emails); });
+  model->onOpen("removeEmail(row)", "removes somebody at once", [info](const Table& row) {
+    return AnyPromise(info->removeP(row["email"].toText()));
+  });
+  return model;
+}
+
+Ref<HxModel> TalLibraryInfo::createCatalogModel() {
+  const Variable<Table> emails{Table()};
+  const AnyBehavior shareWith = emails->mapB([](Table emails) {
+    Table rows;
+    for (const Value& email : emails.items())
+      rows.append(Table{{"title", email}, {"email", email}, {"deleteEvent", "removeEmail"}});
+    Table last = insertRow("Add Library", "Add Library: Sharing With Invite Users Button");
+    last.set("icon", "add");
+    rows.append(last);
+    return rows;
+  });
+  auto model = make<HxModel>(LkReactive::tableB(Table{
+      {"title", fromZString("$$$/CreateCatalog/Title=Add Library")},
+      {"commitModel", "commit"},
+      {"editingEnabled", true},
+      {"createNewCatalog", true},
+      {"sections",
+       Table::list(
+           {section(fromZString("$$$/CreateCatalog/SectionHeader/Name=Name"),
+                    {Table{{"cellId", "textField"},
+                           {"activateFieldOnAppear", true},
+                           {"maximumCharacters", kLongestName}}}),
+            ownerSection(ZuAccountService::currentUserFullNameB(),
+                         ZuAccountService::currentUserEmailB()),
+            Table{{"title", fromZString("$$$/CreateCatalog/SectionHeader/ShareWith=Share With")},
+                  {"rows", shareWith}}})}}));
+  auto contains = [](const Table& list, const Value& email) {
+    return std::ranges::any_of(list.items(), [&](const Value& known) { return known == email; });
+  };
+  model->onEvent("addInvitedEmails(emails)", "adds people to invite", [=](const Table& added) {
+    const Table before = emails.valueNow().table();
+    Table all = before.copy();
+    for (const Value& email : added.items())
+      if (!contains(before, email)) all.append(email);
+    emails.set(all);
+  });
+  model->onEvent("removeEmail(row)", "takes somebody from that list", [=](const Table& row) {
+    Table left;
+    for (const Value& email : emails.valueNow().table().items())
+      if (email != row["email"]) left.append(email);
+    emails.set(left);
+  });
+  model->onOpen("commit(name)", "makes the library, and gives its id", [=](std::string name) {
+    const Ref<ZuUser> user = neededUser();
+    ZuCatalogList::NewCatalog library{.name = name};
+    for (const Value& email : emails.valueNow().table().items())
+      library.invited.push_back(email.toText());
+    return AnyPromise(
+        ZuCatalogList::createCatalogP(*user, library)
+            ->observeP([=](const Outcome& outcome) {
+              if (outcome.isData()) {
+                if (outcome[1] == false) TalErrors::post(collaboratorsError());
+                return reloadLists(*user);
+              }
+              if (!outcome.isError()) return;
+              TalErrors::post(
+                  {.title =
+                       fromZString("$$$/Sidebar/CreateCatalog/ErrorTitle=Could not create library"),
+                   .message = fromZString(
+                       "$$$/Sidebar/CreateCatalog/ErrorMessage=There was an error creating the "
+                       "library ^[^1^]. Please check your network connection and try again.",
+                       name)});
+            })
+            ->mapDataP([](Value id) { return id; })
+            ->runUntilDoneP());
+  });
+  return model;
+}
+
+}  // namespace talvo

@@ -1,0 +1,16 @@
+#pragma once
+
+// Libraries as wholes, as tables (TableView.h): what a library is called and who has it, and making
+// a new one.
+
+#include "bridge/HxModel.h"
+
+namespace talvo::TalLibraryInfo {
+
+/// The name is as the host shows it now. The owner renames, invites, removes people and deletes;
+/// others can leave.
+Ref<HxModel> catalogInfoModel(const std::string& libraryId, const std::string& name);
+
+Ref<HxModel> createCatalogModel();
+
+}  // namespace talvo::TalLibraryInfo

@@ -1,0 +1,103 @@
+// The screens of libraries and of the app's settings.
+
+#include "models/TalLibraryInfo.h"
+
+#include "media/MediaModules.h"
+#include "models/AccountFixture.h"
+#include "models/TalLocalNotifications.h"
+#include "models/TalSettings.h"
+
+namespace talvo {
+namespace {
+
+struct TalLibraryInfoTest : CatalogFixture {
+  TalLibraryInfoTest() {
+    MediaModules::addTo(device.process().modules());
+    PendingErrors::addWorkersTo(device.process().modules());
+    setOwner(ada);
+  }
+  std::string shown(const Ref<HxModel>& model) {
+    world.runFor(2);
+    return onOneLine(model->valueB->valueNow());
+  }
+  void send(const Ref<HxModel>& to, const char* event, const Values& values = {}) {
+    if (auto work = to->events.find(event)->second(values)) outcomeOf(work);
+    world.runFor(1);
+  }
+  std::string lastError() {
+    auto errors = TalErrors::pendingErrorsModel();
+    std::string text = shown(errors);
+    errors->close();
+    return text;
+  }
+};
+
+TEST_F(TalLibraryInfoTest, InvitesUntilTheServiceRefuses) {
+  auto info = TalLibraryInfo::catalogInfoModel(catalogId, "Ada's Library");
+  EXPECT_THAT(shown(info), testing::HasSubstr("Invite users"));
+  cloud.faults().add({.method = "POST",
+                      .times = 1,
+                      .answer = HttpResponse{.status = 200, .body = std::string("{}")}});
+  cloud.faults().add(
+      {.method = "POST",
+       .times = 1,
+       .answer = HttpResponse{.status = 403, .body = std::string(R"({"code":1014})")}});
+  send(info, "addInvitedEmails", {Table::list({"b@example.com", "c@example.com"})});
+  EXPECT_THAT(lastError(), testing::HasSubstr("The maximum number of users this library can be "
+                                              "shared with has been reached."));
+  send(info, "addInvitedEmails", {Table::list({"d@example.com"})});
+  send(info, "addInvitedEmails", {Table::list({"e@example.com"})});
+  EXPECT_THAT(shown(info), testing::HasSubstr("e@example.com"));
+
+  for (const char* name : {"Our Library", "Ada's Library"}) {
+    send(info, "commit", {name});
+    EXPECT_THAT(shown(info), testing::HasSubstr("title = \"" + std::string(name)));
+  }
+  cloud.kill();
+  send(info, "onViewAppear");
+  EXPECT_THAT(shown(info), testing::HasSubstr("Could not connect"));
+  cloud.start();
+  send(info, "onViewAppear");
+  EXPECT_THAT(shown(info), testing::HasSubstr("e@example.com"));
+  info->close();
+}
+
+TEST_F(TalLibraryInfoTest, MakesALibraryWithPeople) {
+  auto screen = TalLibraryInfo::createCatalogModel();
+  send(screen, "addInvitedEmails", {Table::list({"x@example.com", "b@example.com"})});
+  send(screen, "addInvitedEmails", {Table::list({"b@example.com", "c@example.com"})});
+  send(screen, "removeEmail", {Table{{"email", "x@example.com"}}});
+  const std::string id =
+      dataOf(screen->models.find("commit")->second(Values{"Norway"}).promise).toText();
+  auto info = TalLibraryInfo::catalogInfoModel(id, "Norway");
+  EXPECT_THAT(shown(info), testing::AllOf(testing::HasSubstr("b@example.com"),
+                                          testing::HasSubstr("c@example.com"),
+                                          testing::Not(testing::HasSubstr("x@example.com"))));
+  screen->close();
+  info->close();
+}
+
+TEST_F(TalLibraryInfoTest, ShowsTheSettings) {
+  auto settings = TalSettings::mainSettingsModel();
+  LkPrefs::set("authentication_service", "google");
+  EXPECT_THAT(shown(settings), testing::HasSubstr("Google ID"));
+  auto importing = TalSettings::importAndUploadModel();
+  EXPECT_THAT(shown(importing), testing::HasSubstr("valueTitle = \"None\""));
+  send(importing, "selectCatalog", {catalogId});
+  EXPECT_THAT(shown(importing), testing::HasSubstr("Auto-Import Videos"));
+  EXPECT_THAT(shown(settings), testing::HasSubstr("valueTitle = \"Auto-Import\""));
+  auto choice = TalSettings::autoImportCatalogModel();
+  EXPECT_THAT(shown(choice), testing::HasSubstr("accessory = \"check\""));
+
+  auto reminder = TalLocalNotifications::model(catalogId);
+  EXPECT_EQ(shown(reminder), "{}");
+  LkPrefs::set("localNotification_remindToImport", true);
+  EXPECT_THAT(shown(reminder), testing::HasSubstr("when = 1209600"));
+  const Value before = reminder->valueB->valueNow();
+  send(reminder, "didBecomeActive");
+  EXPECT_NE(reminder->valueB->valueNow(), before);
+  for (const auto& model : {settings, importing, choice, reminder}) model->close();
+}
+
+}  // namespace
+}  // namespace talvo

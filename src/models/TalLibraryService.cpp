@@ -1,0 +1,325 @@
+#include "models/TalLibraryService.h"
+
+#include "accounts/ZuAccountService.h"
+#include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCatalog.h"
+#include "catalog/ZuCatCollections.h"
+#include "catalog/ZuCatErrors.h"
+#include "catalog/ZuCatSharing.h"
+#include "catalog/ZuCatSyncStatus.h"
+#include "catalog/ZuCatUsers.h"
+#include "core/HxTimer.h"
+#include "core/LkLogging.h"
+#include "media/HxZuRenditionServer.h"
+#include "media/ImportMessages.h"
+#include "models/AssetList.h"
+#include "models/TalActivityModel.h"
+#include "models/TalAlbumsModel.h"
+#include "models/TalAutoImport.h"
+#include "models/TalComments.h"
+#include "models/TalEditEventModel.h"
+#include "models/TalEpochModel.h"
+#include "models/TalFavoritesModel.h"
+#include "models/TalLibraryTracksModel.h"
+#include "models/TalLoupeModel.h"
+#include "models/TalPhotoActions.h"
+#include "models/TalStatusModel.h"
+#include "models/TalZuBackground.h"
+#include "models/TalZuImportService.h"
+#include "platform/HxPlatformInfo.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "transfers/WompaMessages.h"
+#include "util/LkPrefs.h"
+#include "util/LkSystemNotifications.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = Ref<ZuCatalogServiceImp>;
+using MaybeText = std::optional<std::string>;
+
+/// How many models of each library are open: the last one stops its sync and its imports.
+struct OpenLibraries final : ModuleState {
+  std::map<std::string, int> counts;
+};
+
+// The value.
+
+/// True while photos come from the service, and for half a second after that: until the grid has
+/// them.
+AnyBehavior isDownloadingB(const Catalog& catalog) {
+  constexpr double kUntilShown = 0.5;
+  return ZuCatSyncStatus::isDownloadingFromZuB(*catalog)->get()->closingMapSwitchB(
+      [hasDownloaded = false](Value isDownloading) mutable -> AnyBehavior {
+        if (isDownloading.isTrue()) hasDownloaded = true;
+        const Variable<bool> shown(hasDownloaded);
+        if (!isDownloading.isTrue() && hasDownloaded)
+          HxTimer::afterDelayDo(kUntilShown, [shown] { shown.set(false); });
+        return shown;
+      });
+}
+
+AnyBehavior sharedUserCountB(const Catalog& catalog) {
+  return LkReactivePromiseBridge::promiseToBehavior(
+      ZuCatUsers::catalogUsersP(*catalog)->mapP([](const Outcome& users) {
+        // What only the service knows is absent while it can't be asked.
+        if (!users.isData()) return Outcome::data(Value());
+        return Outcome::data(std::max<double>(0, double(users[0].table().length()) - 1));
+      }));
+}
+
+AnyBehavior libraryB(const Catalog& catalog) {
+  return LkReactive::tableB(
+             Table{{"catalogName", catalog->nameB()},
+                   {"isEmpty", ZuCatCollections::catalogIsEmptyB(*catalog)},
+                   {"isDownloading", isDownloadingB(catalog)},
+                   {"cantAccessReason", ZuCatCatalog::canAccessB(*catalog)->closingMapB(
+                                            [](Value canAccess, Value reason) {
+                                              return canAccess == false ? reason : Value();
+                                            })},
+                   {"sharedUserCount", sharedUserCountB(catalog)}})
+      ->closingMapB([](const Table& now) {
+        return Table{{"catalogName", now["catalogName"]},
+                     {"hasAnyAssets", !now["isEmpty"].isTrue() || now["isDownloading"].isTrue()},
+                     {"cantAccessReason", now["cantAccessReason"]},
+                     {"sharedUserCount", now["sharedUserCount"]}};
+      });
+}
+
+// Automatic import: when the library opens, and whenever there is cause to look again.
+
+void importByItself(const Catalog& catalog) {
+  if (HxPlatformInfo::current().isDesktop) return;
+  auto begin = [catalog = catalog.get()] {
+    TalZuImportService::startAutoImportIfPossible(*catalog);
+  };
+  begin();
+  constexpr double kUntilSettled = 7.5;
+  auto choices = TalAutoImport::getAutoImportCatalogForUserB(catalog->zuUserId());
+  auto videos = LkPrefs::prefB("autoImport_includeVideos");
+  const AnyBehavior wantsVideos = videos->get()->toBooleanB();
+  const Event causes[] = {
+      choices->get()->mapE([](Value) { return true; }),
+      LkSystemNotifications::notificationStreamE("didBecomeActive"),
+      wantsVideos->calmE(kUntilSettled, /*startsQuiet=*/true)->filterE([](bool wants) {
+        return wants;
+      })};
+  auto triggers = LkReactive::anyE(causes)->onDataE([begin](Value) { begin(); });
+  (*catalog).addCloseAction([=] {
+    triggers->close();
+    choices->close();
+    videos->close();
+  });
+}
+
+// Pictures.
+
+bool showsManyPixels() {
+  auto& platform = HxPlatformInfo::current();
+  return !platform.isiPhone || platform.isHighDPIDevice;
+}
+
+void letShowPictures(HxModel& model, const Catalog& catalog) {
+  auto imageB = [](const AnyBehavior& image) {
+    return LkReactive::tableB(Table{{"image", image}});
+  };
+  model.onOpen(
+      "thumbnailCell(assetId, md5, requestTime)", "a photo, small, for the grid",
+      [=](std::string assetId, MaybeText md5, std::optional<double> requestTime) {
+        HxZuRenditionServer& pictures = HxZuRenditionServer::of(*catalog);
+        if (requestTime) pictures.noteRequestStart(assetId, requestTime);
+        return imageB(pictures.thumbnailB(
+            assetId, {.want2x = showsManyPixels(),
+                      .md5Hint = md5.value_or(""),
+                      .readiness = TalEpochModel::currentEpochB(),
+                      .scrollingReadiness = TalEpochModel::currentScrollingStoppedEpochB()}));
+      });
+  model.onOpen("largeCell(assetId)", "a photo for a grid of few", [=](std::string_view assetId) {
+    return imageB(HxZuRenditionServer::of(*catalog).previewB(
+        assetId, {.size = HxZuRenditionServer::PreviewSize::small}));
+  });
+  model.onOpen("previewImage(assetId)", "a photo that fills the screen",
+               [=](std::string_view assetId) {
+                 return imageB(HxZuRenditionServer::of(*catalog).previewB(assetId));
+               });
+}
+
+// Grids.
+
+std::vector<std::string> textsOf(const std::optional<Table>& list) {
+  std::vector<std::string> texts;
+  if (list)
+    for (const Value& text : list->items()) texts.push_back(text.toText());
+  return texts;
+}
+
+void letShowGrids(HxModel& model, const Catalog& catalog) {
+  auto gridB = [=](const PhotoScope& scope) {
+    return AssetList::assetListModelB(ZuCatCollections::globalGridCollectionInfoB(*catalog, scope));
+  };
+  model.onOpen("allPhotos", "all photos, the latest first", [=] { return gridB({}); });
+  model.onOpen("favorites", "the favourites, of everybody or the user's own", [=] {
+    return TalFavoritesModel::curFilterB(*catalog)->closingMapSwitchB([=](Value filter) {
+      return gridB({.albumId = filter.isText() ? filter.toText() : "favorites"});
+    });
+  });
+  model.onOpen("album(albumId)", "the photos of an album",
+               [=](std::string albumId) { return gridB({.albumId = albumId}); });
+  model.onOpen("tracksArray(grouping, filter)",
+               "the days and events of the library, or its people, places and so on",
+               [=](MaybeText grouping, std::optional<Table> filter) {
+                 return TalLibraryTracksModel::tracksArrayModel(catalog, grouping.value_or("date"),
+                                                                {.filter = textsOf(filter)});
+               });
+  model.onOpen("viewMenuOptionsAvailability", "the views to choose from",
+               [=] { return TalLibraryTracksModel::viewMenuOptionsAvailability(catalog); });
+  model.onOpen(
+      "trackCollection(albumId, grouping, filter, trackId)",
+      "the photos of a day, an event and so on",
+      [=](Value albumId, MaybeText grouping, std::optional<Table> filter, std::string trackId) {
+        return AssetList::assetListModelB(ZuCatCollections::collectionInfoB(
+            *catalog, grouping.value_or("date"), trackId,
+            {.albumId = albumId.isText() ? albumId.toText() : "", .filter = textsOf(filter)}));
+      });
+  model.onOpen("albumList", "the albums, the latest change first",
+               [=] { return ZuCatAlbums::albumsDateSortedB(*catalog); });
+  model.onOpen("albumsViewModel", "the albums by name, to make and change them",
+               [=] { return TalAlbumsModel::makeAlbumsViewModel(catalog); });
+}
+
+// What the user does with photos.
+
+void letAct(HxModel& model, const Catalog& catalog) {
+  model.onOpen("photoDeletion(limit)", "deletes photos", [=](std::optional<double> limit) {
+    return TalPhotoActions::photoDeletion(
+        catalog, limit ? std::optional(static_cast<size_t>(*limit)) : std::nullopt);
+  });
+  model.onOpen("photoAddToNewAlbum", "makes an album of photos",
+               [=] { return TalPhotoActions::photoAddToNewAlbum(catalog); });
+  model.onOpen("photoAddToExistingAlbum(assetIds)", "puts photos into an album",
+               [=](const Table& assetIds) {
+                 return TalPhotoActions::photoAddToExistingAlbum(catalog, assetIds);
+               });
+  model.onOpen("removeEventName", "takes photos out of their event",
+               [=] { return TalPhotoActions::removeEventName(catalog); });
+  model.onOpen("trackEditModel(trackId, grouping)", "names a track, and corrects its date",
+               [=](const std::string& trackId, MaybeText grouping) {
+                 return TalEditEventModel::trackEditModel(catalog, trackId,
+                                                          grouping.value_or("date"));
+               });
+  model.onOpen("trackSplitModel(assetIds, trackId)", "makes an event of some photos of a track",
+               [=](const Table& assetIds, const std::string& trackId) {
+                 return TalEditEventModel::trackSplitModel(catalog, assetIds, trackId);
+               });
+  model.onOpen("assetDateEditModel(assetId)", "corrects a photo's date",
+               [=](const std::string& assetId) {
+                 return TalEditEventModel::assetDateEditModel(catalog, assetId);
+               });
+  model.onOpen("importModel", "takes in photos of the phone's library",
+               [=] { return TalZuImportService::makeImportModel(catalog); });
+  model.onOpen("importStatus", "how the import goes",
+               [] { return TalZuImportService::makeImportStatusModel(); });
+}
+
+/// A new user's first look at the library.
+Ref<HxModel> newUserSetup(const Catalog& catalog) {
+  ZuUser& user = catalog->zuUser();
+  auto model = make<HxModel>(LkReactive::tableB(
+      Table{{"firstName", user.firstNameB()},
+            {"setupComplete", user.accountStatusB()->closingMapB([](MaybeText status) {
+               return status && status != "created";
+             })}}));
+  model->onEvent("setUpAutoImport", "has this library take in what is new on the phone", [catalog] {
+    TalZuImportService::importWorker()
+        .requestP(ImportMessages::cancelAllAutoImportRequests({}))
+        ->runUntilDone();
+    TalAutoImport::setAutoImportCatalogForUser(catalog->zuUserId(), catalog->getCatalogId());
+    TalZuImportService::startAutoImportIfPossible(*catalog);
+  });
+  return model;
+}
+
+}  // namespace
+
+Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
+  auto userId = ZuAccountService::getCurrentUserId();
+  if (!userId) {
+    const std::string message = "no current user in TalLibraryService.makeCatalogModel";
+    LkLogging::log("TalLibraryService").error(message);
+    throw Error(message);
+  }
+  auto handle = make<ZuCatalogService>(libraryId, ZuUser::make(*userId));
+  const Catalog catalog = handle->shared();
+  ZuCatalogServiceImp::wompa().requestP(WompaMessages::setZuAutoSyncEnabled(true))->runUntilDone();
+  ZuCatSyncStatus::setSyncEnabled(*catalog, true);
+  ZuCatUsers::watchCatalogOwnerUserStatus(*catalog);
+  importByItself(catalog);
+
+  auto model = make<HxModel>(libraryB(catalog));
+  auto& counts = Universe::current().state<OpenLibraries>().counts;
+  counts[libraryId]++;
+  (*model).addCloseAction([=, &counts] {
+    if (--counts[libraryId] == 0) {
+      ZuCatSyncStatus::setSyncEnabled(*catalog, false);
+      TalZuImportService::cancelImports(libraryId);
+    }
+    handle->close();
+  });
+
+  letShowPictures(*model, catalog);
+  letShowGrids(*model, catalog);
+  letAct(*model, catalog);
+  model->onEvent("stopSync", "keeps the library as it is",
+                 [catalog] { ZuCatSyncStatus::setSyncEnabled(*catalog, false); });
+  model->onEvent("startSync", "keeps the library in step with the service",
+                 [catalog] { ZuCatSyncStatus::setSyncEnabled(*catalog, true); });
+  model->onOpen("makeEpochModel", "for the host: when the grid may go on loading",
+                [] { return TalEpochModel::makeEpochModel(); });
+  model->onOpen("backgroundModel", "whether work should go on in the background",
+                [catalog] { return TalZuBackground::makeBackgroundModel(*catalog); });
+  model->onOpen("conciseStatusBar", "how the library stands with the service, in a word",
+                [catalog] { return TalStatusModel::makeConciseBarModel(catalog); });
+  model->onOpen("detailedStatusView", "the same with details, and what the user has to resolve",
+                [catalog] { return TalStatusModel::makeDetailedStatusViewModel(catalog); });
+  model->onOpen("showCloudyButtonModel", "whether there is anything to tell of that",
+                [catalog] { return TalStatusModel::makeShowCloudyButtonModel(catalog); });
+  model->onOpen("activityViewModel", "what the others did lately",
+                [catalog] { return TalActivityModel::makeActivityViewModel(catalog); });
+  model->onOpen("makeActivityBadgeModel", "how much of that is new",
+                [catalog] { return TalActivityModel::makeActivityBadgeModel(catalog); });
+  using MaybeAlbum = std::optional<std::string>;
+  model->onOpen("loupe(assetId, albumId)", "one photo, large, with all that can be done with it",
+                [catalog](std::string assetId, MaybeAlbum albumId) {
+                  return TalLoupeModel::make(catalog, assetId, albumId);
+                });
+  model->onOpen("comments(assetId, albumId)", "what people say of a photo",
+                [catalog](std::string assetId, MaybeAlbum albumId) {
+                  return TalComments::makeModel(catalog, assetId, albumId);
+                });
+  model->onOpen("favoritesViewModel", "whose favourites are shown",
+                [catalog] { return TalFavoritesModel::makeFavoritesModel(catalog); });
+  model->onOpen("prepareForStreamingPlayback(assetId)", "what a player needs for a video",
+                [catalog](std::string assetId) {
+                  return TalLoupeModel::streamingPlaybackP(catalog, assetId);
+                });
+  model->onOpen("shareUrl(assetId)", "shares a photo at once, and gives its web address",
+                [catalog](std::string assetId) {
+                  return AnyPromise(TalLoupeModel::shareUrlRecordP(catalog, assetId, false));
+                });
+  model->onOpen("shareUrlAndCaption(assetId)", "the same with what it shows",
+                [catalog](std::string assetId) {
+                  return AnyPromise(TalLoupeModel::shareUrlRecordP(catalog, assetId, true));
+                });
+  model->onOpen("unshareAsset(assetId)", "ends a photo's web link at once",
+                [catalog](std::string assetId) {
+                  return AnyPromise(ZuCatSharing::unshareP(*catalog, ZuCatSharing::asset(assetId)));
+                });
+  model->onOpen("newUserSetup", "what a new user sees first",
+                [catalog] { return newUserSetup(catalog); });
+  model->onOpen("storeLink", "where a newer app is to be had, once the service wants one",
+                [catalog] { return AnyPromise(ZuCatErrors::storeLinkP(*catalog)); });
+  return model;
+}
+
+}  // namespace talvo

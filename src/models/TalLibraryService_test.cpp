@@ -1,0 +1,193 @@
+#include "models/TalLibraryService.h"
+
+#include "bridge/PendingErrors.h"
+#include "catalog/CatalogFixture.h"
+#include "catalog/ZuCatConflicts.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "media/MediaModules.h"
+#include "testing/Documents.h"
+
+namespace talvo {
+namespace {
+
+struct TalLibraryServiceTest : CatalogFixture {
+  TalLibraryServiceTest() {
+    MediaModules::addTo(device.process().modules());
+    PendingErrors::addWorkersTo(device.process().modules());
+    setOwner(ada);
+    library = TalLibraryService::makeCatalogModel(catalogId);
+  }
+  void TearDown() override {
+    library->close();
+    library = nullptr;
+    CatalogFixture::TearDown();
+  }
+  static Ref<HxModel> open(const Ref<HxModel>& from, const char* name, const Values& values = {}) {
+    ModelSource source = from->models.find(name)->second(values);
+    return source.model;
+  }
+  Value resultOf(const Ref<HxModel>& from, const char* name, const Values& values = {}) {
+    return dataOf(from->models.find(name)->second(values).promise);
+  }
+  void send(const Ref<HxModel>& to, const char* event, const Values& values = {}) {
+    if (auto work = to->events.find(event)->second(values)) outcomeOf(work);
+    world.runFor(1);
+  }
+  /// What the model shows now, on one line.
+  std::string shown(const Ref<HxModel>& model, double seconds = 1) {
+    world.runFor(seconds);
+    return onOneLine(model->valueB->valueNow());
+  }
+  Value captureDateOf(const std::string& photo) {
+    return dataOf(ZuCatPhotoInfo::photoInfoP(*catalog, photo)).table()["captureDate"];
+  }
+  std::string lastError() {
+    auto errors = TalErrors::pendingErrorsModel();
+    std::string text = shown(errors);
+    errors->close();
+    return text;
+  }
+
+  Ref<HxModel> library;
+};
+
+TEST_F(TalLibraryServiceTest, ShowsThePhotosAndMakesAlbumsOfThem) {
+  auto grid = open(library, "allPhotos");
+  EXPECT_EQ(shown(grid), "{photos = {},}");
+  const std::string first = addPhoto("2012-05-02T08:07:06"),
+                    second = addPhoto("2012-05-03T08:07:06");
+  world.runFor(1);
+  const Value both = grid->valueB->valueNow();
+  ASSERT_EQ(both.table()["photos"].table().length(), 2);
+  EXPECT_EQ(both.table()["photos"].table()[1].table()["id"], second);
+  write("asset", first, {{"favorites", Table{{ada.id, true}}}});
+  world.runFor(1);
+  EXPECT_EQ(grid->valueB->valueNow(), both) << "the grid looks the same";
+
+  auto adding = open(library, "photoAddToNewAlbum");
+  const std::string album =
+      resultOf(adding, "createAlbum", {"Norway", Table::list({first})}).toText();
+  auto photos = open(library, "album", {album});
+  EXPECT_THAT(shown(photos), testing::HasSubstr(first));
+  auto taken = adding->models.find("createAlbum")->second(Values{"norway", Table::list({second})});
+  EXPECT_EQ(outcomeOf(taken.promise), "error, NameExists");
+  EXPECT_THAT(lastError(), testing::HasSubstr("An album named norway already exists."));
+
+  auto albums = open(library, "albumsViewModel");
+  EXPECT_THAT(shown(albums), testing::HasSubstr("name = \"Norway\""));
+  auto renamed = open(albums, "renameAlbum", {album, "  "});
+  EXPECT_EQ(shown(renamed), "{Error = \"InvalidName\",}");
+  auto settings = open(albums, "albumSharingViewModel", {album});
+  auto rows = [&] {
+    world.runFor(1);
+    return settings->valueB->valueNow().table()["sections"].table()[2].table()["rows"].table();
+  };
+  EXPECT_EQ(rows().length(), 1);
+  send(settings, "setSharingEnabled", {true});
+  EXPECT_EQ(rows().length(), 4);
+  for (const auto& model : {grid, adding, photos, albums, renamed, settings}) model->close();
+}
+
+TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
+  const std::string photo = addPhoto("2012-03-03T10:00:00");
+  const std::string later = addPhoto("2012-03-03T12:00:00+05:00");
+  auto tracks = open(library, "tracksArray");
+  world.runFor(2);
+  const Table track = tracks->valueB->valueNow().table()[1].table();
+  EXPECT_EQ(track["displayTitle"], "Mar 3, 2012");
+
+  auto edit = open(library, "trackEditModel", {track["id"]});
+  world.runFor(1);
+  send(edit, "dateChanged", {"2012-03-01T07:00:00"});
+  EXPECT_THAT(shown(edit),
+              testing::HasSubstr("All items in the track will be adjusted by about -2 days"));
+  // The photos are the same, though the track has moved to another day.
+  for (const char* date : {"2012-03-04T11:00:00", "2012-03-05T12:00:00"})
+    send(edit, "setDate", {date});
+  EXPECT_EQ(captureDateOf(photo), "2012-03-05T12:00:00");
+  EXPECT_EQ(captureDateOf(later), "2012-03-05T14:00:00+05:00");
+  send(edit, "setEventName", {"Norway"});
+  EXPECT_THAT(shown(tracks), testing::HasSubstr("eventName = \"Norway\""));
+  edit->close();
+  tracks->close();
+}
+
+TEST_F(TalLibraryServiceTest, SaysWhichPhotosCouldNotBeDeleted) {
+  cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben");
+  library->close();
+  catalog->close();
+  const std::string his = LkIdGenerator::uuidInLowercaseHex();
+  catalog = make<ZuCatalogService>(his, user);
+  setOwner(ben);
+  library = TalLibraryService::makeCatalogModel(his);
+  const Table byBen{{"importSource", Table{{"importedBy", ben.id}}}};
+  Table photos;
+  for (int i = 0; i < 5; i++)
+    photos.append(addPhoto("2012-05-02T08:07:06", i < 3 ? byBen : Table()));
+  auto deletion = open(library, "photoDeletion");
+  send(deletion, "setAssets", {photos});
+  EXPECT_EQ(shown(deletion), "{canDelete = true,}");
+  send(deletion, "deleteAssets", {photos});
+  EXPECT_EQ(shown(deletion), "{canDelete = true,result = \"error\",}");
+  EXPECT_THAT(lastError(),
+              testing::HasSubstr("2 photos were deleted. However, 3 of these photos were added by "
+                                 "other users, and were not deleted. You can delete only the "
+                                 "photos you add."));
+  deletion->close();
+}
+
+TEST_F(TalLibraryServiceTest, OpensWithoutANetwork) {
+  addPhoto("2012-05-02T08:07:06");
+  cloud.kill();
+  auto again = TalLibraryService::makeCatalogModel(catalogId);
+  EXPECT_THAT(shown(again, 90), testing::HasSubstr("hasAnyAssets = true"));
+  EXPECT_FALSE(again->valueB->isErrorNow()) << again->valueB->errorNow();
+  again->close();
+  cloud.start();
+}
+
+TEST_F(TalLibraryServiceTest, ClosesWhateverItOpens) {
+  const std::string photo = addPhoto("2012-05-02T08:07:06");
+  // An argument of each kind that fits.
+  auto valuesFor = [&](const Usage& usage) {
+    const Value candidates[] = {photo, Table::list({photo}), 5, true};
+    Values values;
+    while (!usage.misfitOf(values).empty() && values.size() < 5) {
+      const Values before = values;
+      for (const Value& candidate : candidates) {
+        values = before;
+        values.push(candidate);
+        const std::string misfit = usage.misfitOf(values);
+        if (misfit.empty() || misfit.find("missing") != std::string::npos) break;
+      }
+    }
+    return values;
+  };
+  std::function<void(const Ref<HxModel>&, int)> tryAll = [&](const Ref<HxModel>& model, int depth) {
+    world.runFor(0.1);
+    if (depth < 2)
+      for (const auto& [name, maker] : model->models) {
+        if (name.starts_with("delete")) continue;
+        try {
+          ModelSource opened = maker(valuesFor(maker.usage));
+          if (opened.promise) opened.promise->runUntilDone();
+          if (!opened.model) continue;
+          tryAll(opened.model, depth + 1);
+          opened.model->close();
+        } catch (const Error& error) {
+          // Not every id is that of an album or a track.
+        }
+      }
+    for (const auto& [name, event] : model->events) {
+      try {
+        if (auto work = event(valuesFor(event.usage))) work->runUntilDone();
+      } catch (const Error& error) {
+      }
+    }
+  };
+  tryAll(library, 0);
+  world.runFor(100);
+}
+
+}  // namespace
+}  // namespace talvo

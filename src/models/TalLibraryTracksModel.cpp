@@ -1,0 +1,132 @@
+#include "models/TalLibraryTracksModel.h"
+
+#include <cstdio>
+
+#include "catalog/ZuCatCollectionQueries.h"
+#include "catalog/ZuCatCollections.h"
+#include "core/HxUnknown.h"
+#include "platform/HxPlatformInfo.h"
+#include "runtime/HxZString.h"
+#include "util/LkDate.h"
+#include "util/LkPrefs.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo {
+
+namespace {
+
+using HxZString::fromZString;
+
+std::string mediumDateOf(const std::string& date) {
+  int year = 0, month = 0, day = 0;
+  std::sscanf(date.c_str(), "%4d-%2d-%2d", &year, &month, &day);
+  std::string text = year > 0 ? LkDate::politeDate(year, month, day) : "";
+  return text.empty() ? fromZString("$$$/Dates/Unknown=Unknown Date") : text;
+}
+
+/// An event with its days; on a phone there is only room for its name.
+Value eventLabelOf(const Table& track) {
+  const Value& name = track["eventName"];
+  if (!track["startDate"].isText() || !track["endDate"].isText()) return {};
+  if (HxPlatformInfo::current().isiPhone)
+    return fromZString("$$$/Tumblevane/TrackLabel/EventNameNoDateNoCount=^1", name);
+  const std::string start = mediumDateOf(track["startDate"].toText());
+  const std::string end = mediumDateOf(track["endDate"].toText());
+  const bool isOneDay = track["startDate"] == track["endDate"];
+  if (track["eventNameFirst"].isTrue())
+    return isOneDay ? fromZString("$$$/Tumblevane/EventTrackLabel/SingleDayNoCount=^1 ^U+2014 ^2",
+                                  name, start)
+                    : fromZString("$$$/Tumblevane/EventTrackLabel/RangeNoCount=^1 ^U+2014 ^2 - ^3",
+                                  name, start, end);
+  return isOneDay ? fromZString("$$$/Tumblevane/DateTrackLabel/SingleDayNoCount=^1 ^U+2014 ^2",
+                                start, name)
+                  : fromZString("$$$/Tumblevane/DateTrackLabel/RangeNoCount=^1 - ^2 ^U+2014 ^3",
+                                start, end, name);
+}
+
+Value titleOf(const Table& track) {
+  if (track["eventName"].isText()) return eventLabelOf(track);
+  if (track["displayDate"].isText()) return mediumDateOf(track["displayDate"].toText());
+  return track["name"].isText() ? track["name"] : Value("");
+}
+
+Value tracksOf(const Value& info) {
+  if (!info.isTable() || !info.table()["collections"].isTable()) return {};
+  const Table collections = info.table()["collections"].table();
+  if (collections.empty() && info.table()["isUnknown"].isTrue()) return {};
+  Table tracks;
+  for (const Value& collection : collections.items()) {
+    const Table track = collection.table();
+    tracks.append(Table{
+        {"id", track["id"]}, {"displayTitle", titleOf(track)}, {"eventName", track["eventName"]}});
+  }
+  return tracks;
+}
+
+Value orAbsent(const Value& value) { return HxUnknown::isUnknown(value) ? Value() : value; }
+
+struct View {
+  const char* grouping;
+  const char* text;
+  /// Shown though the library may have nothing for it.
+  bool isAlwaysThere;
+};
+constexpr View kViews[] = {
+    {"date", "$$$/Library/Tracks/SortMenu/date=Dates", true},
+    {"events", "$$$/Library/Tracks/SortMenu/events=Events", true},
+    {"addedBy", "$$$/Library/Tracks/SortMenu/addedBy=Added By", true},
+    {"keywords", "$$$/Library/Tracks/SortMenu/keywords=Tags", false},
+    {"people", "$$$/Library/Tracks/SortMenu/people=People", false},
+    {"places", "$$$/Library/Tracks/SortMenu/places=Places", false},
+    {"zuUploadStatus", "$$$/Library/Tracks/SortMenu/uploadStatus=Upload Status", false}};
+
+Table menuOf(const Table& now) {
+  Table menu;
+  for (const View& view : kViews)
+    if (view.isAlwaysThere || now[view.grouping].isTrue() || now["current"] == view.grouping)
+      menu.append(Table{{"text", fromZString(view.text)}, {"grouping", view.grouping}});
+  return menu;
+}
+
+}  // namespace
+
+Ref<HxModel> TalLibraryTracksModel::tracksArrayModel(const Ref<ZuCatalogServiceImp>& catalog,
+                                                     const std::string& grouping,
+                                                     const PhotoScope& scope) {
+  auto model = make<HxModel>(ZuCatCollections::rootCollectionInfoB(*catalog, grouping, scope)
+                                 ->get()
+                                 ->closingMapB(&tracksOf));
+  model->onOpen("photoCounts", "how many photos the tracks have, and the library", [=] {
+    return LkReactive::tableB(Table{
+        {"filteredCount", ZuCatCollections::rootCollectionCountB(*catalog, grouping, scope)
+                              ->get()
+                              ->closingMapB(&orAbsent)},
+        {"totalCount", ZuCatCollections::getAssetCountB(*catalog)->get()->closingMapB(&orAbsent)}});
+  });
+  model->onOpen("availableViewOptions", "the views to choose from",
+                [catalog] { return viewMenuOptionsAvailability(catalog); });
+  return model;
+}
+
+Ref<HxModel> TalLibraryTracksModel::viewMenuOptionsAvailability(
+    const Ref<ZuCatalogServiceImp>& catalog) {
+  const Variable<Value> current;
+  Table now{{"current", current},
+            {"zuUploadStatus", LkPrefs::prefB("debug_showMenuHasUploadStatus")}};
+  for (const char* grouping : {"keywords", "people", "places"})
+    now.set(grouping, ZuCatCollections::rootCollectionHasAnyItemsB(*catalog, grouping));
+  auto model = make<HxModel>(LkReactive::tableB(now)->closingMapB(&menuOf));
+  model->onEvent(
+      "setCurrentGrouping(grouping)", "tells which view is shown",
+      [current](std::optional<std::string> grouping) {
+        if (grouping && LkStringUtils::lower(*grouping).find("event") != std::string::npos)
+          grouping = "events";
+        if (grouping && std::ranges::none_of(
+                            kViews, [&](const View& view) { return view.grouping == *grouping; }))
+          throw Error("setCurrentGrouping unknown grouping");
+        current.set(grouping);
+      });
+  return model;
+}
+
+}  // namespace talvo

@@ -1,0 +1,175 @@
+#include "models/TalPhotoActions.h"
+
+#include "bridge/PendingErrors.h"
+#include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatDeletion.h"
+#include "catalog/ZuCatEvents.h"
+#include "catalog/ZuCatSelection.h"
+#include "catalog/ZuCatSharing.h"
+#include "core/HxUnknown.h"
+#include "media/HxZuRenditionServer.h"
+#include "models/TalAlbumsModel.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "runtime/HxZString.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = Ref<ZuCatalogServiceImp>;
+using HxZString::fromZString;
+
+/// Why some of the photos are still there.
+std::string refusalText(size_t deleted, size_t refused) {
+  if (deleted == 0)
+    return fromZString(
+        "$$$/LoupeView/Deletion/MultiDelete/AllFailedMessage=We're sorry, these photos were added "
+        "by other users. You can delete only the photos you add.");
+  if (deleted == 1 && refused == 1)
+    return fromZString(
+        "$$$/LoupeView/Deletion/MultiDelete/OneSuccessAndOneDisallowedMessage=One photo was "
+        "deleted. However, the other photo was added by another user, and was not deleted. You can "
+        "delete only the photos you add.");
+  if (deleted == 1)
+    return fromZString(
+        "$$$/LoupeView/Deletion/MultiDelete/OneSuccessAmongManyDisallowedMessage=One photo was "
+        "deleted. However, ^1 of these photos were added by other users, and were not deleted. You "
+        "can delete only the photos you add.",
+        refused);
+  if (refused == 1)
+    return fromZString(
+        "$$$/LoupeView/Deletion/MultiDelete/SeveralSuccessAmongOneDisallowedMessage=^1 photos were "
+        "deleted. However, one of these photos was added by another user, and was not deleted. You "
+        "can delete only the photos you add.",
+        deleted);
+  return fromZString(
+      "$$$/LoupeView/Deletion/MultiDelete/SeveralSuccessAmongManyDisallowedMessage=^1 photos were "
+      "deleted. However, ^2 of these photos were added by other users, and were not deleted. You "
+      "can delete only the photos you add.",
+      deleted, refused);
+}
+
+void reportRefusal(size_t requested, const Outcome& outcome) {
+  std::string message = outcome.message();
+  if (outcome[0].isTable()) {
+    size_t refused = 0;
+    for ([[maybe_unused]] auto [id, reason] : outcome[0].table()) refused++;
+    message = refusalText(requested - refused, refused);
+  }
+  TalErrors::post(
+      {.title = fromZString("$$$/LoupeView/Deletion/NotPermittedTitle=Unable to Delete"),
+       .message = message});
+}
+
+}  // namespace
+
+Ref<HxModel> TalPhotoActions::photoDeletion(const Catalog& catalog, std::optional<size_t> limit) {
+  ZuCatSelection::getSelectedPhotosP(*catalog)
+      ->mapDataP(
+          [catalog](Table ids) { return ZuCatSelection::clearSelectedPhotosP(*catalog, ids); })
+      ->runUntilDone();
+  const Variable<Table> assets{Table()};
+  const Variable<Value> result;
+  auto canDelete = assets->mapSwitchB([=](Table ids) {
+    return LkReactivePromiseBridge::promiseToBehavior(
+        ZuCatDeletion::canDeletePhotosP(*catalog, ids, limit.value_or(50)), {HxUnknown::value()});
+  });
+  auto model = make<HxModel>(LkReactive::tableB(Table{
+      {"canDelete", canDelete->filterB([](Value can) { return HxUnknown::isKnown(can); }, {false})
+                        ->toBooleanB()},
+      {"result", result}}));
+  model->onEvent("setAssets(assetIds)", "tells which photos are picked",
+                 [assets](std::optional<Table> ids) { assets.set(ids.value_or(Table())); });
+  model->onEvent("deleteAssets(assetIds)", "deletes photos", [=](const Table& ids) {
+    return ZuCatDeletion::deletePhotosP(*catalog, ids)
+        ->observeP([result, requested = ids.length()](const Outcome& outcome) {
+          result.set(Value(outcome.status()));
+          if (outcome.isError()) reportRefusal(requested, outcome);
+        });
+  });
+  return model;
+}
+
+Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Catalog& catalog) {
+  auto names = ZuCatAlbums::albumsDateSortedB(*catalog)->closingMapB([](const Table& albums) {
+    Table names;
+    for (const Value& album : albums.items()) names.append(album.table()["name"]);
+    return names;
+  });
+  auto model = make<HxModel>(LkReactive::tableB(Table{{"existingAlbumNames", names}}));
+  model->onOpen(
+      "createAlbum(name, assetIds)", "makes an album of photos, and gives its id",
+      [catalog](std::string name, Table ids) {
+        return AnyPromise(
+            ZuCatAlbums::createAlbumP(*catalog, name)
+                ->mapDataP([=](std::string album) {
+                  return ZuCatAlbums::addAssetsToAlbumP(*catalog, album, ids)->mapDataP([album] {
+                    return album;
+                  });
+                })
+                ->observeP([name](const Outcome& outcome) {
+                  if (!outcome.isError() || outcome.message() != "NameExists") return;
+                  TalErrors::post(
+                      {.title = fromZString("$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/"
+                                            "Title=Album Already Exists"),
+                       .message = fromZString("$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/"
+                                              "Message=An album named ^1 already exists.",
+                                              name)});
+                })
+                ->runUntilDoneP());
+      });
+  model->onOpen(
+      "shareAlbum(albumId)", "shares an album, and gives its web address",
+      [catalog](std::string albumId) {
+        return AnyPromise(ZuCatSharing::shareP(*catalog, ZuCatSharing::album(albumId))
+                              ->mapDataP([=] {
+                                return ZuCatSharing::sharedUrlWhenThereP(
+                                    *catalog, ZuCatSharing::album(albumId));
+                              })
+                              ->observeP(TalErrors::postOnError(TalAlbumsModel::shareError())));
+      });
+  model->onOpen("albumSettingsViewModel(albumId)", "an album's name, web link and deletion",
+                [catalog](std::string albumId) {
+                  return TalAlbumsModel::makeAlbumsSettingsViewModel(catalog, albumId);
+                });
+  return model;
+}
+
+Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Catalog& catalog,
+                                                      const Table& assetIds) {
+  constexpr size_t kMostPreviews = 2;
+  const size_t count = assetIds.length();
+  Table previews;
+  for (size_t i = 1; i <= std::min(count, kMostPreviews); i++)
+    previews.set("preview" + std::to_string(i),
+                 HxZuRenditionServer::of(*catalog).thumbnailB(assetIds[i].text()));
+  auto model = make<HxModel>(LkReactive::tableB(Table{
+      {"previews", previews},
+      {"previewCount", std::min(count, kMostPreviews)},
+      {"previewDescription",
+       count == 1
+           ? fromZString("$$$/Library/Actions/AddToAlbum/AddPickerLabelSingular=^1 Photo", count)
+           : fromZString("$$$/Library/Actions/AddToAlbum/AddPickerLabel=^1 Photos", count)}}));
+  model->onEvent("addToAlbum(albumId)", "puts the photos into the album",
+                 [=](std::string_view albumId) {
+                   return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, assetIds);
+                 });
+  return model;
+}
+
+Ref<HxModel> TalPhotoActions::removeEventName(const Catalog& catalog) {
+  auto model = make<HxModel>(LkReactive::constantB({1}));
+  model->onEvent(
+      "removeEventName(assetIds)", "takes photos out of their event",
+      [catalog](const Table& assetIds) {
+        return ZuCatEvents::removeEventFromPhotosP(*catalog, assetIds)
+            ->observeP(TalErrors::postOnError(
+                {.title = fromZString("$$$/Tumblevane/RemoveEvent/ErrorTitle=Error Removing Event"),
+                 .message =
+                     fromZString("$$$/Tumblevane/RemoveEvent/ErrorMessage=There was an error "
+                                 "while trying to remove the event.")}));
+      });
+  return model;
+}
+
+}  // namespace talvo

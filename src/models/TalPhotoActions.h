@@ -1,0 +1,22 @@
+#pragma once
+
+// What the user does with photos picked in a grid.
+
+#include "bridge/HxModel.h"
+#include "catalog/ZuCatalogService.h"
+
+namespace talvo::TalPhotoActions {
+
+/// Deletes them. `canDelete` says whether any of the photos told by "setAssets" may be deleted, as
+/// far as so many of them tell; `result` how the last deletion went: "data" or "error".
+Ref<HxModel> photoDeletion(const Ref<ZuCatalogServiceImp>& catalog, std::optional<size_t> limit);
+
+/// Puts them into an album yet to be made. `existingAlbumNames` are taken.
+Ref<HxModel> photoAddToNewAlbum(const Ref<ZuCatalogServiceImp>& catalog);
+/// Puts them into an album. `previews` are `preview1` and `preview2`, with their `previewCount` and
+/// a `previewDescription`.
+Ref<HxModel> photoAddToExistingAlbum(const Ref<ZuCatalogServiceImp>& catalog,
+                                     const Table& assetIds);
+Ref<HxModel> removeEventName(const Ref<ZuCatalogServiceImp>& catalog);
+
+}  // namespace talvo::TalPhotoActions

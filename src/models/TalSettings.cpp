@@ -1,0 +1,341 @@
+#include "models/TalSettings.h"
+
+#include "accounts/ZuAccountService.h"
+#include "accounts/ZuUserSettings.h"
+#include "bridge/PendingErrors.h"
+#include "catalog/ZuCatalogList.h"
+#include "kernel/NyConfiguration.h"
+#include "media/ImportMessages.h"
+#include "models/TableView.h"
+#include "models/TalAnalytics.h"
+#include "models/TalAutoImport.h"
+#include "models/TalZuAccountService.h"
+#include "models/TalZuImportService.h"
+#include "platform/HxLocalizationUtils.h"
+#include "platform/HxPlatformInfo.h"
+#include "runtime/HxZString.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+namespace {
+
+using HxZString::fromZString;
+using TableView::preference;
+using TableView::section;
+using User = std::optional<Ref<ZuUser>>;
+
+User currentUser() {
+  auto id = ZuAccountService::getCurrentUserId();
+  return id ? User(ZuUser::make(*id)) : std::nullopt;
+}
+
+/// Something of whoever is signed in; absent while nobody is.
+template <class F>
+AnyBehavior ofUserB(F follow) {
+  return ZuAccountService::currentUserB()->closingMapSwitchB([follow](User user) -> AnyBehavior {
+    return user ? AnyBehavior(follow(*user)) : LkReactive::constantB();
+  });
+}
+
+/// With what the user has signed in.
+AnyBehavior loginTypeB() {
+  return LkReactive::tableB(Table{{"isSignedIn", ZuAccountService::currentUserB()->toBooleanB()},
+                                  {"service", LkPrefs::prefB("authentication_service")}})
+      ->closingMapB([](const Table& now) {
+        const Value& service = now["service"];
+        if (!now["isSignedIn"].isTrue())
+          return fromZString("$$$/Settings/LoginType/NotSignedIn=Not Signed In");
+        if (service == "facebook")
+          return fromZString("$$$/Settings/LoginType/FacebookId=Facebook ID");
+        if (service == "google") return fromZString("$$$/Settings/LoginType/GoogleId=Google ID");
+        return service.isTrue() ? fromZString("$$$/Settings/LoginType/ZorvaId=Zorva ID")
+                                : fromZString("$$$/Settings/MyAccount/SignedIn=Signed In");
+      });
+}
+
+AnyBehavior emailB() {
+  return ofUserB([](const Ref<ZuUser>& user) { return user->emailB(); });
+}
+AnyBehavior autoImportB() {
+  return ofUserB([](const Ref<ZuUser>& user) {
+    return TalAutoImport::getAutoImportCatalogForUserB(user->id());
+  });
+}
+AnyBehavior optInB() {
+  return ofUserB([](const Ref<ZuUser>& user) { return ZuUserSettings::vantrelOptInB(*user); });
+}
+
+/// A text that depends on whether something is set.
+AnyBehavior eitherB(const AnyBehavior& source, const Value& ifSet, const Value& ifNot) {
+  return source->closingMapB([=](Value value) { return value.isTrue() ? ifSet : ifNot; });
+}
+
+/// A page of the maker's ("maker") or the product's ("product") web site, which the configuration
+/// names.
+std::string pageAt(const char* site, const std::string& path) {
+  const Value base = NyConfiguration::section("webSites")[site];
+  return (base.isText() ? base.toText() : "https://" + std::string(site) + ".example") + path;
+}
+std::string language() {
+  return Universe::current().process().use<HxLocalizationUtils>().getLanguageCode();
+}
+
+Table helpSection() {
+  const std::string code = language();
+  auto page = [](const std::string& title, const std::string& url) {
+    return Table{{"title", title}, {"url", url}};
+  };
+  return section(
+      fromZString("$$$/Settings/SectionHeader/HelpHeader=Help"),
+      {page(fromZString("$$$/Settings/Help/GettingStarted=Getting Started"),
+            pageAt("maker", "/go/talvo_gettingstarted_" + code)),
+       page(fromZString("$$$/Settings/Help/Support=Help & Support"), pageAt("product", "/support")),
+       page(fromZString("$$$/Settings/Help/Privacy=Privacy"),
+            pageAt("maker", (code == "en" ? "" : "/" + code) + "/privacy/policy.html")),
+       Table{{"title", fromZString("$$$/Settings/Help/CoachMarks=Show Walkthrough Again")},
+             {"action", "performCloseWithCoachMarks"}}});
+}
+
+Table deviceSection() {
+  const std::string title = fromZString("$$$/Settings/SectionHeader/ThisDevice=This Device");
+  const std::string autoImport =
+      fromZString("$$$/Settings/ThisDevice/AutoImport/AutoImportOn=Auto-Import");
+  if (HxPlatformInfo::current().isAndroid)
+    return section(
+        title,
+        {Table{{"title", autoImport},
+               {"tableModel", "importAndUpload"},
+               {"valueTitle",
+                eitherB(autoImportB(), fromZString("$$$/Settings/ThisDevice/AutoImport/On=On"),
+                        fromZString("$$$/Settings/ThisDevice/AutoImport/Off=Off"))}}});
+  return section(
+      title,
+      {Table{{"title", fromZString("$$$/Settings/ImportAndUpload/ItemTitle=Import & Upload")},
+             {"tableModel", "importAndUpload"},
+             {"valueTitle", eitherB(autoImportB(), autoImport, {})}},
+       Table{{"title", fromZString("$$$/Settings/ThisDevice/Notifications=Notifications")},
+             {"tableModel", "notifications"}},
+       Table{{"title", fromZString("$$$/Settings/AirPlay/ItemTitle=AirPlay")},
+             {"action", "airplayAction"},
+             {"accessory", "disclosure"}}});
+}
+
+Promise<void> selectCatalogP(const std::optional<std::string>& catalogId) {
+  auto userId = ZuAccountService::getCurrentUserId();
+  if (!userId) throw Error("Nobody is signed in");
+  TalAutoImport::setAutoImportCatalogForUser(*userId, catalogId);
+  return TalZuImportService::importWorker().requestP(
+      ImportMessages::cancelAllAutoImportRequests({}));
+}
+void letSelectCatalog(HxModel& model) {
+  model.onEvent("selectCatalog(libraryId)", "has that library take in what is new, or none",
+                [](std::optional<std::string> id) { return selectCatalogP(id); });
+}
+
+/// The libraries that the user may choose: the own ones, then those of others.
+Table libraryRows(const Table& now) {
+  const Value& chosen = now["chosen"];
+  auto row = [](const Value& title, const Value& id, bool isChosen) {
+    return Table{{"title", title},
+                 {"event", "selectCatalog"},
+                 {"eventId", id},
+                 {"accessory", isChosen ? Value("check") : Value()}};
+  };
+  Table rows = Table::list(
+      {row(fromZString("$$$/SettingsPanel/AutoImport/DoNotImport=None"), {}, chosen.isAbsent())});
+  for (const char* list : {"owned", "shared"}) {
+    if (!now[list].isTable()) continue;
+    for (const Value& entry : now[list].table().items()) {
+      const Table library = entry.table();
+      if (list == std::string_view("shared") && !library["acceptedInvite"].isTrue()) continue;
+      rows.append(row(library["name"], library["id"], library["id"] == chosen));
+    }
+  }
+  return rows;
+}
+
+}  // namespace
+
+Ref<HxModel> TalSettings::mainSettingsModel() {
+  const std::string account = fromZString("$$$/Settings/SectionHeader/Account=Account");
+  Table sections = Table::list(
+      {section(account, {Table{{"title", loginTypeB()},
+                               {"valueTitle", emailB()},
+                               {"viewTitle", account},
+                               {"accessibilityLabel",
+                                fromZString("$$$/Settings/AccessibilityLabel/Login=login account")},
+                               {"tableModel", currentUser() ? Value("loginInfo") : Value()}}})});
+  const bool isForDevelopers = !Universe::current().process().distribution();
+  if (isForDevelopers)
+    sections.append(section("Development",
+                            {Table{{"title", "Debug Settings"}, {"tableModel", "debugSettings"}}}));
+  sections.append(deviceSection());
+  sections.append(
+      section(fromZString("$$$/Settings/SectionHeader/Analytics=Usage Data Program"),
+              {Table{{"title", fromZString("$$$/Settings/Analytics/UsageData=Usage Data")},
+                     {"tableModel", "analytics"},
+                     {"valueTitle",
+                      eitherB(optInB(), fromZString("$$$/Settings/Analytics/UsageData/Allow=Allow"),
+                              fromZString("$$$/Settings/Analytics/UsageData/Off=Off"))}}}));
+  sections.append(helpSection());
+  sections.append(section({}, {Table{{"title", fromZString("$$$/Settings/Item/About=About")},
+                                     {"storyboardId", "about"}}}));
+
+  auto model = make<HxModel>(LkReactive::tableB(
+      Table{{"title", fromZString("$$$/Settings/Title=Settings")}, {"sections", sections}}));
+  model->onOpen("loginInfo", "the account", loginInfoModel);
+  if (isForDevelopers) model->onOpen("debugSettings", "for developers", debugSettingsModel);
+  model->onOpen("importAndUpload", "what comes in by itself", importAndUploadModel);
+  model->onOpen("analytics", "whether the makers hear how the app is used", analyticsModel);
+  model->onOpen("notifications", "reminders", notificationsModel);
+  return model;
+}
+
+Ref<HxModel> TalSettings::loginInfoModel() {
+  auto model = make<HxModel>(LkReactive::tableB(Table::list(
+      {section(fromZString("$$$/Settings/LoginInfo/AccountDetails=Account Details"),
+               {Table{{"title", fromZString("$$$/Settings/LoginInfo/Name=Name")},
+                      {"valueTitle",
+                       ofUserB([](const Ref<ZuUser>& user) { return user->fullNameB(); })}},
+                Table{{"title", loginTypeB()}, {"valueTitle", emailB()}}}),
+       section({},
+               {Table{{"cellId", "destructiveButton"},
+                      {"title", fromZString("$$$/Settings/LoginInfo/SignOutButton=Sign Out")},
+                      {"event", "logout"},
+                      {"viaPromise", true},
+                      {"dismissAfterEvent", true},
+                      {"progressTitle",
+                       fromZString("$$$/Settings/LoginInfo/SignOut/Progress=Signing Out")}}})})));
+  model->onOpen("logout", "signs out at once", [] { return TalZuAccountService::logoutP(); });
+  return model;
+}
+
+Ref<HxModel> TalSettings::debugSettingsModel() {
+  TalErrors::post(
+      {.title = "Be Careful",
+       .message = "These settings are designed for specific testing scenarios, and can interfere "
+                  "with normal app behavior if left on. You must relaunch for settings to take "
+                  "effect. Delete and re-install when you are done to ensure no lingering "
+                  "side-effects."});
+  return make<HxModel>(LkReactive::constantB({Table{
+      {"sections",
+       Table::list(
+           {section("Library View",
+                    {preference("Include Device Library", "debug_includeDeviceLibrary"),
+                     preference("Show hidden sharing", "debug_showHiddenSharingOptions")}),
+            section("Features",
+                    {preference("Infinite slideshow", "debug_infiniteSlideshow"),
+                     preference("Quillon import", "useQuillonImport"),
+                     preference("Upload status in show menu", "debug_showMenuHasUploadStatus")}),
+            section("Startup", {preference("Show QN Chatter", "debug_show_quillon_startup")}),
+            section(
+                "Testing Utilities",
+                {preference("Mock ZStrings", "lk_useMockZstrings"),
+                 preference("Reset activity bookmark on launch", "debug_reset_activity_bookmark"),
+                 preference("Show Local Notifications", "debug_reportLocalNotificationScheduling"),
+                 Table{{"title", "Generate Diagnostic Log"},
+                       {"storyboardName", "TalDiagnosticLog"},
+                       {"action", "generateDiagnosticLog:"}}})})}}}));
+}
+
+Ref<HxModel> TalSettings::importAndUploadModel() {
+  const User user = currentUser();
+  const std::string none = fromZString("$$$/Settings/ThisDevice/AutoImport/DoNotImport=None");
+  auto screen = [user](const Value& chosen, const Value& name) {
+    Table rows = Table::list(
+        {Table{{"title", fromZString("$$$/Settings/ThisDevice/AutoImport=Destination Library")},
+               {"valueTitle", name},
+               {"tableModel", user ? Value("autoImportCatalog") : Value()}}});
+    if (chosen.isTrue())
+      rows.append(
+          preference(fromZString("$$$/Settings/AutoImport/AutoImportVideos=Auto-Import Videos"),
+                     "autoImport_includeVideos"));
+    return Table{
+        {"sections",
+         Table::list({Table{
+             {"title", fromZString("$$$/Settings/AutoImport/Options/Title=Automatic Import")},
+             {"rows", rows}}})}};
+  };
+  AnyBehavior shown = LkReactive::constantB({screen({}, "")});
+  if (user)
+    shown = TalAutoImport::getAutoImportCatalogForUserB((*user)->id())
+                ->closingMapSwitchB([=](Value chosen) -> AnyBehavior {
+                  if (!chosen.isText()) return LkReactive::constantB({screen({}, none)});
+                  auto library = make<ZuCatalogService>(chosen.text(), *user);
+                  AnyBehavior named = library->shared()->nameB()->closingMapB(
+                      [=](Value name) { return screen(chosen, name); });
+                  (*named).addCloseAction([library] { library->close(); });
+                  return named;
+                });
+  auto model = make<HxModel>(shown);
+  letSelectCatalog(*model);
+  model->onOpen("autoImportCatalog", "which library takes in what is new", autoImportCatalogModel);
+  return model;
+}
+
+Ref<HxModel> TalSettings::autoImportCatalogModel() {
+  const User user = currentUser();
+  Table now;
+  if (user)
+    now = {{"chosen", TalAutoImport::getAutoImportCatalogForUserB((*user)->id())},
+           {"owned", ZuCatalogList::catalogsB(**user)},
+           {"shared", ZuCatalogList::catalogsSharedWithUserB(**user)}};
+  auto model = make<HxModel>(LkReactive::tableB(now)->closingMapB([](const Table& now) {
+    return Table{
+        {"disallowCancel", true},
+        {"sections",
+         Table::list({Table{
+             {"title", fromZString("$$$/Settings/AutoImport/Title=Choose Auto-Import Library")},
+             {"rows", libraryRows(now)},
+             {"footer",
+              fromZString("$$$/SettingsPanel/AutoImport/Footer=Auto import adds all photos from "
+                          "this device^'s camera roll to the selected library. Talvo will continue "
+                          "importing any new photos automatically, whenever that library is open "
+                          "on this device.")}}})}};
+  }));
+  letSelectCatalog(*model);
+  return model;
+}
+
+Ref<HxModel> TalSettings::analyticsModel() {
+  auto model = make<HxModel>(LkReactive::tableB(Table::list(
+      {section(
+           fromZString("$$$/Settings/Analytics=Usage Data Program"),
+           {Table{{"title", fromZString("$$$/Settings/Analytics/UsageData/Allow=Allow")},
+                  {"event", "allowSelected"},
+                  {"accessory", eitherB(optInB(), "check", {})}},
+            Table{{"title", fromZString("$$$/Settings/Analytics/UsageData/DontAllow=Don^}t Allow")},
+                  {"event", "dontAllowSelected"},
+                  {"accessory", eitherB(optInB(), {}, "check")}}},
+           fromZString("$$$/SettingsPanel/UsageData/Footer=In order to help us improve Talvo, "
+                       "we would like to periodically send anonymous, non-personalized usage "
+                       "data back to Zorva.")),
+       section({}, {Table{{"cellType", "bevelButton"},
+                          {"title", fromZString("$$$/Settings/Analytics/LearnMore=Learn More")},
+                          {"url", pageAt("maker", "/go/talvo_usage_" + language())}}})})));
+  auto choose = [](bool isAllowed) {
+    return [isAllowed] {
+      if (User user = currentUser()) TalAnalytics::setEnabledForUser(**user, isAllowed);
+    };
+  };
+  model->onEvent("allowSelected", "lets the makers hear how the app is used", choose(true));
+  model->onEvent("dontAllowSelected", "keeps that from them", choose(false));
+  return model;
+}
+
+Ref<HxModel> TalSettings::notificationsModel() {
+  return make<HxModel>(LkReactive::constantB({Table{
+      {"sections",
+       Table::list({section(
+           fromZString("$$$/Settings/Notifications/ImportReminder/SectionHeader=Periodic "
+                       "Reminders"),
+           {preference(fromZString("$$$/Settings/Notifications/Local/ImportOftenReminder=Reminder "
+                                   "to Import"),
+                       "localNotification_remindToImport")},
+           fromZString("$$$/Settings/Notifications/Local/Import/Footer=For auto import to do its "
+                       "work, you have to run Talvo periodically. This reminds you when you "
+                       "haven^}t run Talvo for several days."))})}}}));
+}
+
+}  // namespace talvo

@@ -1,0 +1,260 @@
+#include "models/TalStatusModel.h"
+
+#include "bridge/PendingErrors.h"
+#include "catalog/CollectionId.h"
+#include "catalog/ZuCatCollections.h"
+#include "catalog/ZuCatConflicts.h"
+#include "catalog/ZuCatErrors.h"
+#include "catalog/ZuCatSyncStatus.h"
+#include "catalog/ZuCatUsers.h"
+#include "media/HxZuRenditionServer.h"
+#include "models/AssetList.h"
+#include "models/TalZuImportService.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "runtime/HxZString.h"
+#include "util/LkDate.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = Ref<ZuCatalogServiceImp>;
+using HxZString::fromZString;
+
+/// "error", "conflicts", "syncing" or "ok", as `status`; and how many `conflicts` there are.
+AnyBehavior overallB(const Catalog& catalog) {
+  return LkReactive::tableB(
+             Table{{"uploadError", ZuCatErrors::uploadErrorB(*catalog)},
+                   {"downloadError", ZuCatErrors::downloadErrorB(*catalog)},
+                   {"isAvailable", ZuCatSyncStatus::serviceAvailableB(*catalog)},
+                   {"conflicts", ZuCatConflicts::countOfPhotosWithConflictsB(*catalog)},
+                   {"isUploading", ZuCatSyncStatus::isUploadingToZuB(*catalog)},
+                   {"isDownloading", ZuCatSyncStatus::isDownloadingFromZuB(*catalog)}})
+      ->closingMapB([](const Table& now) {
+        const Value& conflicts = now["conflicts"];
+        auto is = [&](const char* status) {
+          return Table{{"status", status}, {"conflicts", conflicts}};
+        };
+        if (now["uploadError"].isTrue() || now["downloadError"].isTrue() ||
+            now["isAvailable"] == false)
+          return is("error");
+        if (conflicts.isNumber() && conflicts.number() > 0) return is("conflicts");
+        return is(now["isUploading"].isTrue() || now["isDownloading"].isTrue() ? "syncing" : "ok");
+      });
+}
+
+/// With a number in it.
+std::string counted(const char* zstring, const Value& count) {
+  return fromZString(Table{{1, zstring}, {"numPhotos", count}});
+}
+
+Table barOf(const Table& now) {
+  const Table overall = now["overall"].table();
+  const Value &status = overall["status"], &conflicts = overall["conflicts"];
+  Table bar;
+  if (now["ownerId"].isText() && now["ownerId"] != now["userId"])
+    bar.set("accountStatusString",
+            fromZString("$$$/Status/Bar/AccountStatus/Collaborator=Sharing"));
+  if (status == "syncing") {
+    bar.set("cloudyInnerIcon", "syncing");
+    bar.set("libraryStatusString", fromZString("$$$/Status/Bar/LibraryStatus/Syncing=Syncing"));
+  } else if (status == "conflicts") {
+    bar.set("cloudyInnerIcon", "warning");
+    bar.set("libraryStatusString",
+            conflicts == 1
+                ? fromZString("$$$/Status/Bar/LibraryStatus/OneConflict=1 Conflict")
+                : counted("$$$/Status/Bar/LibraryStatus/ConflictsWithNum={numPhotos} Conflicts",
+                          conflicts));
+  } else if (status == "error") {
+    bar.set("cloudyInnerIcon", "warning");
+    bar.set("libraryStatusString",
+            fromZString("$$$/Status/Bar/LibraryStatus/Error=Connection Error"));
+  } else {
+    bar.set("libraryStatusString", fromZString("$$$/Status/Bar/LibraryStatus/OK=Up-to-date"));
+  }
+  return bar;
+}
+
+// The sheet.
+
+Value messageOf(const Table& overall, const Value& uploadStatus) {
+  const Value &status = overall["status"], &conflicts = overall["conflicts"];
+  if (status == "error")
+    return uploadStatus == "photos" || uploadStatus == "originals"
+               ? fromZString(
+                     "$$$/Status/Sheet/SyncErrorWithUploadsRemaining/Message=Uh-oh. Talvo "
+                     "can't upload your changes because the server can't be reached. "
+                     "Please check your network connection or try again later.")
+               : fromZString(
+                     "$$$/Status/Sheet/SyncError/Message=Uh-oh. Talvo isn't syncing "
+                     "because the server can't be reached. Please check your network "
+                     "connection or try again later.");
+  if (status != "conflicts") return {};
+  if (conflicts == 1)
+    return fromZString(
+        "$$$/Status/Sheet/SyncConflicts/One/Message=One photo has a conflicting version in the "
+        "cloud.  Tap to resolve.");
+  return counted(
+      "$$$/Status/Sheet/SyncConflicts/MoreThanOne/Message={numPhotos} photos have conflicting "
+      "version in the cloud.  Tap to resolve.",
+      conflicts);
+}
+
+struct Progress {
+  double fraction;
+  double weight;
+};
+std::optional<Progress> progressOf(const Value& pair) {
+  if (!pair.isTable() || !pair.table()[1].isNumber()) return std::nullopt;
+  const Value& weight = pair.table()[2];
+  return Progress{pair.table()[1].number(), weight.isNumber() ? weight.number() : 0};
+}
+
+/// Of what comes and what goes, by how much there is of each; -1 when that isn't known.
+double combined(const std::optional<Progress>& down, const std::optional<Progress>& up) {
+  if (!down || !up) {
+    const auto& only = down ? down : up;
+    return only && only->fraction > 0 && only->fraction < 1 ? only->fraction : -1;
+  }
+  const double weight = down->weight + up->weight;
+  if (weight < 1) return -1;
+  return (down->fraction * down->weight + up->fraction * up->weight) / weight;
+}
+
+/// Both values of a progress in one.
+AnyBehavior pairB(const Behavior<Value, Value>& progress) {
+  return progress->closingMapB([](Value fraction, Value weight) {
+    return Table::list({fraction, weight});
+  });
+}
+
+Table sheetOf(const Table& now) {
+  const Table overall = now["overall"].table();
+  const Value message = messageOf(overall, now["uploadStatus"]);
+  const bool isImporting = now["import"].table()["importProgress"].isNumber();
+  Value progress;
+  if (overall["status"] == "syncing" && !isImporting)
+    progress = combined(progressOf(now["down"]), progressOf(now["up"]));
+  return {{"errorMessage", message},
+          {"syncProgress", progress},
+          {"showBigCloudyInsteadOfBar",
+           overall["status"] == "ok" && !isImporting && message.isAbsent()},
+          {"hasConflictSubModel", overall["status"] == "conflicts"}};
+}
+
+// Conflicts.
+
+Table resolutionOf(const Table& now) {
+  const Table details = now["details"].isTable() ? now["details"].table() : Table();
+  auto named = [&](const char* field, const char* with, const char* without) {
+    const Value& name = details[field];
+    return name.isText() ? fromZString(Table{{1, with}, {"changedBy", name}})
+                         : fromZString(without);
+  };
+  auto dated = [&](const char* field) -> Value {
+    if (!details[field].isText()) return {};
+    using LkDate::DateStyle;
+    return fromZString(
+        Table{{1, "$$$/Status/Conflict/Resolution/changedInfo=Last Changed: {changedDate}"},
+              {"changedDate", LkDate::politeDateFromTimestamp(
+                                  details[field].text(), DateStyle::kMedium, DateStyle::kMedium)}});
+  };
+  constexpr const char* kKeep =
+      "$$$/Status/Conflict/Resolution/keepOption=Keep {changedBy} Version";
+  constexpr const char* kConfirm =
+      "$$$/Status/Conflict/Resolution/ConfirmWithName=This will replace {changedBy}'s version.";
+  return {
+      {"assetId", now["assetId"]},
+      {"previewImage", now["previewImage"]},
+      {"resolving", now["resolving"]},
+      {"areYouSureTitle", fromZString("$$$/Status/Conflict/Resolution/Confirm/Title=Confirm")},
+      {"topMessage", fromZString("$$$/Status/Conflict/Resolution/TopMessage=Talvo has two versions "
+                                 "of this photo.^nChoose one version or keep both.")},
+      {"keepFirstOption", named("changedBy_local", kKeep,
+                                "$$$/Status/Conflict/Resolution/KeepLocal=Keep Local Version")},
+      {"areYouSureFirst",
+       named("changedBy_remote", kConfirm,
+             "$$$/Status/Conflict/Resolution/ConfirmRemote=This will replace the Remote Version")},
+      {"firstChangeMessage", dated("changedAtTime_local")},
+      {"keepSecondOption", named("changedBy_remote", kKeep,
+                                 "$$$/Status/Conflict/Resolution/KeepCloud=Keep Cloud Version")},
+      {"areYouSureSecond",
+       named("changedBy_local", kConfirm,
+             "$$$/Status/Conflict/Resolution/ConfirmLocal=This will replace the Local Version")},
+      {"secondChangeMessage", dated("changedAtTime_remote")},
+      {"keepBothOption",
+       fromZString("$$$/Status/Conflict/Resolution/KeepBothOption=Keep Both Versions")}};
+}
+
+Ref<HxModel> resolutionModel(const Catalog& catalog, const std::string& assetId) {
+  const Variable<bool> isResolving(false);
+  auto details =
+      ZuCatConflicts::getChangeDetailsP(*catalog, assetId)->mapP([](const Outcome& outcome) {
+        return Outcome::data(outcome.isData() ? outcome[0] : Value());
+      });
+  auto model =
+      make<HxModel>(LkReactive::tableB(
+                        Table{{"assetId", assetId},
+                              {"previewImage", HxZuRenditionServer::of(*catalog).previewB(assetId)},
+                              {"details", LkReactivePromiseBridge::promiseToBehavior(details)},
+                              {"resolving", isResolving}})
+                        ->closingMapB(&resolutionOf));
+  model->onEvent("resolveConflict(assetId, resolveWith)",
+                 "keeps one version, \"local\" or \"server\", or both: \"fork\"",
+                 [=](std::string_view id, std::string_view resolveWith) {
+                   isResolving.set(true);
+                   return ZuCatConflicts::resolveConflictP(
+                              *catalog, id, ZuCatConflicts::resolveWithOf(resolveWith))
+                       ->observeP([isResolving](const Outcome& outcome) {
+                         isResolving.set(false);
+                         if (outcome.isError()) TalErrors::postMessage(outcome.message());
+                       });
+                 });
+  return model;
+}
+
+Ref<HxModel> conflictsModel(const Catalog& catalog) {
+  auto model = make<HxModel>(AssetList::assetListModelB(ZuCatCollections::collectionInfoB(
+      *catalog, "zuUploadStatus", CollectionId::make({"status", "_conflict"}))));
+  model->onOpen("resolve(assetId)", "both versions of a photo, to choose from",
+                [catalog](std::string assetId) { return resolutionModel(catalog, assetId); });
+  return model;
+}
+
+}  // namespace
+
+Ref<HxModel> TalStatusModel::makeConciseBarModel(const Catalog& catalog) {
+  auto model =
+      make<HxModel>(LkReactive::tableB(Table{{"overall", overallB(catalog)},
+                                             {"ownerId", ZuCatUsers::catalogOwnerIdB(*catalog)},
+                                             {"userId", catalog->zuUserId()}})
+                        ->closingMapB(&barOf));
+  model->onOpen("import", "how an import goes",
+                [] { return TalZuImportService::makeImportStatusModel(); });
+  return model;
+}
+
+Ref<HxModel> TalStatusModel::makeDetailedStatusViewModel(const Catalog& catalog) {
+  auto model = make<HxModel>(
+      LkReactive::tableB(
+          Table{{"overall", overallB(catalog)},
+                {"uploadStatus", ZuCatSyncStatus::uploadStatusB(*catalog)},
+                {"down", pairB(ZuCatSyncStatus::downloadingFromZuProgressB(*catalog))},
+                {"up", pairB(ZuCatSyncStatus::uploadingToZuProgressB(*catalog))},
+                {"import", TalZuImportService::importStatusB()}})
+          ->closingMapB(&sheetOf));
+  model->onOpen("conflictedPhotos", "photos that were changed here and elsewhere",
+                [catalog] { return conflictsModel(catalog); });
+  return model;
+}
+
+Ref<HxModel> TalStatusModel::makeShowCloudyButtonModel(const Catalog& catalog) {
+  return make<HxModel>(LkReactive::tableB(Table{{"overall", overallB(catalog)},
+                                                {"import", TalZuImportService::importStatusB()}})
+                           ->closingMapB([](const Table& now) {
+                             return now["overall"].table()["status"] != "ok" ||
+                                    now["import"].table()["importProgress"].isNumber();
+                           }));
+}
+
+}  // namespace talvo

@@ -1,0 +1,60 @@
+#include "models/TalZuBackground.h"
+
+#include "catalog/ZuCatSyncStatus.h"
+#include "media/ImportMessages.h"
+#include "models/TalZuImportService.h"
+#include "runtime/HxZString.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+namespace {
+
+using HxZString::fromZString;
+
+Table backgroundOf(const Table& now) {
+  const bool mayRun = now["stopsOnCellular"] != true || now["reachability"] != "wwan";
+  const bool isImporting = mayRun && now["importing"].isTrue();
+  const bool isUploading = mayRun && now["uploading"].isTrue();
+  const bool isDownloading = mayRun && now["downloading"].isTrue();
+  Table shown{{"running", isImporting || isUploading || isDownloading},
+              {"disableIdleTimer", isImporting || isUploading}};
+  if (isImporting) {
+    shown.set("unfinishedMessage",
+              fromZString("$$$/BackgroundTask/UnfinishedTask/Import=Your import was interrupted. "
+                          "Open Talvo to finish importing."));
+  } else if (isUploading) {
+    shown.set("unfinishedMessage",
+              fromZString("$$$/BackgroundTask/Upload/Unfinished=Your upload was interrupted. Open "
+                          "Talvo to finish uploading."));
+  } else if (isDownloading) {
+    shown.set("unfinishedMessage",
+              fromZString("$$$/BackgroundTask/UnfinishedTask/Download=Library download was "
+                          "interrupted. Open Talvo to finish downloading."));
+  }
+  return shown;
+}
+
+}  // namespace
+
+Behavior<bool> TalZuBackground::isImportingB() {
+  Event posts = TalZuImportService::importWorker().requestE(ImportMessages::getStatusCallback());
+  return Behavior<bool>(posts
+                            ->closingMapE([](std::string_view status) {
+                              return status != "canceled" && status != "complete";
+                            })
+                            ->closingHoldB({false}));
+}
+
+Ref<HxModel> TalZuBackground::makeBackgroundModel(ZuCatalogServiceImp& catalog) {
+  return make<HxModel>(
+      LkReactive::tableB(
+          Table{{"reachability", catalog.zuHostIsReachableB()->relayB()},
+                {"stopsOnCellular", LkPrefs::prefB("backgroundUpload_dontUseCellularData")},
+                {"uploading", ZuCatSyncStatus::isUploadingToZuB(catalog)},
+                {"downloading", ZuCatSyncStatus::isDownloadingFromZuB(catalog)},
+                {"importing", isImportingB()}})
+          ->closingMapB(&backgroundOf));
+}
+
+}  // namespace talvo

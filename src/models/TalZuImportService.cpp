@@ -1,0 +1,163 @@
+#include "models/TalZuImportService.h"
+
+#include "bridge/PendingErrors.h"
+#include "catalog/ZuCatAlbums.h"
+#include "media/ImportMessages.h"
+#include "models/TalAutoImport.h"
+#include "runtime/HxZString.h"
+
+namespace talvo {
+
+namespace {
+
+using HxZString::fromZString;
+
+struct Client final : ModuleState {
+  void letGo() override {
+    if (auto open = std::exchange(worker, nullptr)) open->close();
+  }
+  Ref<HxWorkerThread> worker = make<HxWorkerThread>(ImportMessages::kWorker);
+};
+
+int countOf(const Value& record, const char* field) {
+  const Value& count = record.isTable() ? record.table()[field] : Value();
+  return count.isNumber() ? static_cast<int>(count.number()) : 0;
+}
+
+std::string uploadSentence(int count) {
+  if (count == 0) return "";
+  if (count == 1)
+    return fromZString("$$$/ImportCompleteSuccessSingular=Now uploading 1 new photo.");
+  return fromZString("$$$/ImportCompleteSuccessPlural=Now uploading ^1 new photos.", count);
+}
+
+std::string skipSentence(int duplicates, int invalid) {
+  if (invalid == 0) {
+    if (duplicates == 0) return "";
+    return duplicates == 1
+               ? fromZString("$$$/ImportCompleteDuplicatesSingular=1 file was a duplicate.")
+               : fromZString("$$$/ImportCompleteDuplicatesPlural=^1 files were duplicates.",
+                             duplicates);
+  }
+  if (duplicates == 0)
+    return invalid == 1
+               ? fromZString(
+                     "$$$/ImportCompleteIncompatibleSingular=1 file was invalid and was skipped.")
+               : fromZString(
+                     "$$$/ImportCompleteIncompatiblePlural=^1 files were invalid and were skipped.",
+                     invalid);
+  if (duplicates == 1 && invalid == 1)
+    return fromZString(
+        "$$$/ImportCompleteIncompatibleSingularDupsSingular=1 file was a duplicate, and 1 file "
+        "that "
+        "was invalid was skipped.");
+  if (duplicates == 1)
+    return fromZString(
+        "$$$/ImportCompleteIncompatiblePluralDupsSingular=1 file was a duplicate, and ^1 files "
+        "that "
+        "were invalid were skipped.",
+        invalid);
+  if (invalid == 1)
+    return fromZString(
+        "$$$/ImportCompleteIncompatibleSingularDupsPlural=^1 files were duplicates, and 1 file "
+        "that "
+        "was invalid was skipped.",
+        duplicates);
+  return fromZString(
+      "$$$/ImportCompleteIncompatiblePluralDupsPlural=^1 files were duplicates, and ^2 files that "
+      "were invalid were skipped.",
+      duplicates, invalid);
+}
+
+/// Tells the user how an import ended, unless all went well.
+void report(std::string_view status, const Value& counts) {
+  if (status == "failedLowDiskSpace")
+    TalErrors::post(
+        {.title =
+             fromZString("$$$/Tumblevane/ImportStoppedLowDiskSpace/Title=Not enough local storage"),
+         .message = fromZString(
+             "$$$/Tumblevane/ImportStoppedLowDiskSpace/Message=The import was stopped because "
+             "there "
+             "is not enough storage available for Talvo on this device.  Please free up space and "
+             "try again.")});
+  if (status != "complete") return;
+  const std::string skipped = skipSentence(countOf(counts, "duplicate"), countOf(counts, "error"));
+  if (skipped.empty()) return;
+  const std::string uploading = uploadSentence(countOf(counts, "success"));
+  TalErrors::post({.title = fromZString("$$$/Tumblevane/ImportComplete/Title=Skipped Photos"),
+                   .message = uploading + (uploading.empty() ? "" : " ") + skipped});
+}
+
+/// Whatever doesn't tell how far an import is leaves it as it was.
+Reaction statusOf(std::string_view status, const Value&, const Value& record) {
+  const Value total = record.isTable() ? record.table()["totalQueueEntries"] : Value();
+  if (!total.isNumber())
+    return record.isAbsent() || status == "complete" || status == "canceled"
+               ? Reaction(Value(Table()))
+               : Reaction(LkReactive::SKIP);
+  const int processed = countOf(record, "processedQueueEntries");
+  Table shown{{"importStatusString",
+               fromZString("$$$/Status/Bar/ImportStatus/Progress=^1 of ^2", processed, total)}};
+  if (total.number() > 0) shown.set("importProgress", processed / total.number());
+  return Value(shown);
+}
+
+}  // namespace
+
+HxWorkerThread& TalZuImportService::importWorker() {
+  return *Universe::current().state<Client>().worker;
+}
+
+void TalZuImportService::startAutoImportIfPossible(ZuCatalogServiceImp& catalog) {
+  TalAutoImport::startAutoImportIfPossible(catalog.zuUserId(), catalog.getCatalogId(),
+                                           importWorker());
+}
+
+void TalZuImportService::cancelImports(const std::string& catalogId) {
+  importWorker().requestP(ImportMessages::cancelAllImportRequests(catalogId))->runUntilDone();
+}
+
+Ref<HxModel> TalZuImportService::makeImportModel(const Ref<ZuCatalogServiceImp>& catalog) {
+  auto model = make<HxModel>(LkReactive::constantB({Table()}));
+  model->onEvent("startImport(assetUrls, albumId)",
+                 "takes in photos of the phone's library, into an album too if one is given",
+                 [catalog](const Table& urls, std::optional<std::string> albumId) {
+                   return importWorker().requestP(ImportMessages::importAssets(
+                       catalog->getCatalogId(), catalog->zuUserId(), urls, {}, albumId));
+                 });
+  model->onEvent(
+      "addToAlbum(albumId, assetIds)", "puts photos into an album",
+      [catalog](std::string_view albumId, const Table& ids) {
+        return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
+            ->observeP(TalErrors::postOnError(
+                {.title = fromZString("$$$/Album/AddPhotos/Error/Title=Add Photos Error"),
+                 .message = fromZString("$$$/Album/AddPhotos/Error/Message=An error occurred while "
+                                        "adding photos. Please try again.")}));
+      });
+  return model;
+}
+
+Behavior<Table> TalZuImportService::importStatusB() {
+  return Behavior<Table>(importWorker()
+                             .requestE(ImportMessages::getStatusCallback())
+                             ->closingMapE(&statusOf)
+                             ->closingHoldB({Table()}));
+}
+
+Ref<HxModel> TalZuImportService::makeImportStatusModel() {
+  auto model = make<HxModel>(importStatusB());
+  model->onEvent("cancelImport", "ends all imports", [] {
+    return importWorker().requestP(ImportMessages::cancelAllImportRequests({}));
+  });
+  model->onEvent("watchForAndReportImportErrors", "tells the user of what was skipped",
+                 [shown = Weak(model.get())] {
+                   Event posts = importWorker().requestE(ImportMessages::getStatusCallback());
+                   shown.lock()->addCloseAction([posts] { posts->close(); });
+                   posts->onDataE([](std::string_view status, const Value&, const Value& record) {
+                     report(status, record);
+                   });
+                 });
+  return model;
+}
+
+}  // namespace talvo

@@ -1,0 +1,58 @@
+#include "models/TalZuImportService.h"
+
+#include "bridge/PendingErrors.h"
+#include "catalog/CatalogFixture.h"
+#include "images/PicturesFixture.h"
+#include "media/ImportMessages.h"
+#include "media/MediaModules.h"
+#include "testing/Documents.h"
+#include "util/LkFileUtils.h"
+
+namespace talvo {
+namespace {
+
+struct TalZuImportServiceTest : CatalogFixture {
+  TalZuImportServiceTest() {
+    MediaModules::addTo(device.process().modules());
+    PendingErrors::addWorkersTo(device.process().modules());
+  }
+  static void send(const Ref<HxModel>& model, const char* event, const Values& arguments = {}) {
+    model->events.find(event)->second(arguments);
+  }
+};
+
+TEST_F(TalZuImportServiceTest, ShowsAnImportAndTellsWhatWasSkipped) {
+  auto status = TalZuImportService::makeImportStatusModel();
+  auto errors = TalErrors::pendingErrorsModel();
+  send(status, "watchForAndReportImportErrors");
+  std::vector<std::string> shown;
+  status->valueB->onDataB([&](Table value) {
+    if (value["importStatusString"].isText()) shown.push_back(value["importStatusString"].toText());
+  });
+  world.runFor(1);
+
+  const std::string card = device.disk().root() + "/card";
+  ASSERT_TRUE(LkFileUtils::mkdir(card).isData());
+  const std::pair<const char*, std::string> files[] = {
+      {"a.png", pictures::pngOf(pictures::flag({41, 40}))},
+      {"b.png", pictures::pngOf(pictures::flag({42, 40}))},
+      {"c.png", pictures::pngOf(pictures::flag({42, 40}))},
+      {"notes.txt", "Norway"}};
+  for (const auto& [name, bytes] : files)
+    ASSERT_TRUE(LkFileUtils::replaceFile(card + "/" + name, bytes).isData());
+  dataOf(TalZuImportService::importWorker().requestP(
+      ImportMessages::importFolder(catalogId, ada.id, card, {})));
+  world.runFor(1);
+
+  EXPECT_THAT(shown, testing::Contains("0 of 1"));
+  EXPECT_EQ(shown.back(), "3 of 4");
+  EXPECT_EQ(onOneLine(status->valueB->valueNow()), "{}");
+  EXPECT_THAT(onOneLine(errors->valueB->valueNow()),
+              testing::HasSubstr("Now uploading 2 new photos. 1 file was a duplicate, and 1 file "
+                                 "that was invalid was skipped."));
+  status->close();
+  errors->close();
+}
+
+}  // namespace
+}  // namespace talvo

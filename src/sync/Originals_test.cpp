@@ -1,0 +1,100 @@
+// Originals on their way through the whole system: imported, sent, lost, purged and fetched.
+
+#include "images/PicturesFixture.h"
+#include "media/ImportMessages.h"
+#include "media/MediaModules.h"
+#include "media/ZuCatOriginals.h"
+#include "sync/SyncFixture.h"
+#include "transfers/WompaMessages.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+namespace {
+
+struct OriginalsTest : SyncFixture {
+  OriginalsTest() {
+    MediaModules::addTo(phone.process->process().modules());
+    worker = phone.in([] { return make<HxWorkerThread>(ImportMessages::kWorker); });
+  }
+  void TearDown() override {
+    phone.in([&] {
+      worker->close();
+      worker = nullptr;
+    });
+    SyncFixture::TearDown();
+  }
+
+  /// Imports the photo from a card, which is pulled out at once.
+  void import() {
+    const std::string path = phone.process->disk().root() + "/card/IMG_0001.PNG";
+    phone.in([&] {
+      EXPECT_TRUE(LkFileUtils::mkdir(LkPathUtils::parent(path)).isData());
+      EXPECT_TRUE(LkFileUtils::replaceFile(path, bytes).isData());
+    });
+    EXPECT_EQ(phone.outcomeOf([&] {
+      return worker->requestP(ImportMessages::importFile(catalogId, ann.id, path, {}, {}));
+    }),
+              "data, true");
+    phone.in([&] { EXPECT_TRUE(LkFileUtils::remove(path).isData()); });
+    photo = phone.column("SELECT docId FROM importSource").at(0);
+  }
+  std::string pathNow() {
+    const Table document = phone.document("asset", photo);
+    return std::string(AssetFields::originalFilePath.in(document).value_or("none"));
+  }
+  std::string statusNow() {
+    const Table document = phone.document("asset", photo);
+    return std::string(AssetFields::originalStatus.in(document).value_or("none"));
+  }
+  Value masterOnService() {
+    return cloud.contentsOf(catalogId)[photo].table()["files"].table()["/rels/master"];
+  }
+
+  Device& phone = add("phone", ann);
+  Ref<HxWorkerThread> worker;
+  const std::string bytes = pictures::pngOf(pictures::flag({400, 300}));
+  const std::string sha256 = HxDigest::digest(bytes, "SHA256").hex;
+  std::string photo;
+};
+
+TEST_F(OriginalsTest, LostOnesGoOutOnceTheirPhotoIsImportedAgain) {
+  const int fault = cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
+  import();
+  settle();
+  phone.in([&] { EXPECT_TRUE(LkFileUtils::remove(pathNow()).isData()); });
+  cloud.faults().takeBack(fault);
+  settle(1000);
+  EXPECT_EQ(statusNow(), "lost");
+
+  import();
+  settle();
+  EXPECT_EQ(statusNow(), "none");
+  EXPECT_EQ(masterOnService(), sha256);
+}
+
+TEST_F(OriginalsTest, MakeRoomOnceTheServiceHasThemAndComeBack) {
+  import();
+  const std::string path = pathNow();
+  auto purge = [&] {
+    return phone.outcomeOf([&] {
+      return ZuCatalogServiceImp::wompa().requestP(WompaMessages::purgeAllEligible(catalogId));
+    });
+  };
+  const int fault = cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
+  EXPECT_EQ(purge(), "data, true");
+  settle();
+  EXPECT_EQ(pathNow(), path) << "the only copy";
+  cloud.faults().takeBack(fault);
+  settle(1000);
+  EXPECT_EQ(masterOnService(), sha256);
+  EXPECT_EQ(purge(), "data, true");
+  settle();
+  EXPECT_EQ(pathNow(), "none");
+  EXPECT_EQ(
+      phone.dataOf([&] { return ZuCatOriginals::originalDataP(*phone.catalog, photo); }).toText(),
+      bytes);
+}
+
+}  // namespace
+}  // namespace talvo
