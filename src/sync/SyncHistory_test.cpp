@@ -552,7 +552,7 @@ TEST(SyncHistoriesTest, SendTheSameRequestsForOneSeed) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, SyncHistoryTest,
-                         testing::ValuesIn(Numbers(std::getenv("SYNC_SEEDS"), "0-9").all));
+                         testing::ValuesIn(Numbers(std::getenv("SYNC_SEEDS"), "0-19").all));
 
 }  // namespace
 }  // namespace talvo
