@@ -367,7 +367,8 @@ TEST_F(HxSyncAgentTest, AgreesWithASimpleModel) {
   const std::string path = store->path();
   int conflicts = 0;
   peer->bounceClosure();
-  for (int history = 0; history < kHistories; history++) {
+  const char* more = getenv("MORE");
+  for (int history = 0; history < (more ? atoi(more) : kHistories); history++) {
     const std::string id = "h" + std::to_string(history);
     SyncModel model;
     std::string told = id;
@@ -388,7 +389,9 @@ TEST_F(HxSyncAgentTest, AgreesWithASimpleModel) {
         }
         if (random(3) == 0) peer->refuseNext = {{id, "busy"}};
         if (random(3) == 0) peer->nextSendUpdates.answer = Outcome::error("offline");
-        while (!sync().starts_with("data")) continue;
+        int tries = 0;
+        while (!sync().starts_with("data"))
+          ASSERT_LT(++tries, 10) << told << "\n" << onOneLine(peer->updates);
         peer->nextSendUpdates = {};
         peer->refuseNext = {};
         model.receive();
@@ -402,6 +405,7 @@ TEST_F(HxSyncAgentTest, AgreesWithASimpleModel) {
         side = {.isDeleted = true};
         model.isNewThere = model.isNewThere || !isHere;
       } else if (!side.isDeleted) {
+        const Side before = side;
         const char field = "xyab"[random(4)];
         const int value = static_cast<int>(random(4));
         std::string overlay =
@@ -414,7 +418,7 @@ TEST_F(HxSyncAgentTest, AgreesWithASimpleModel) {
         told += (isHere ? "\n" : "\nthere ") + overlay;
         edit(place, "{" + overlay + "}", id);
         SyncModel::set(side, field, value);
-        model.isNewThere = model.isNewThere || !isHere;
+        model.isNewThere = model.isNewThere || (!isHere && side != before);
       }
     }
   }
