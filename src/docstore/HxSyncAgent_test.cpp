@@ -159,6 +159,12 @@ TEST_F(HxSyncAgentTest, SendsARefusedDocumentAgainOnceItHasChanged) {
   EXPECT_EQ(sync(), "data, true");
   EXPECT_EQ(at(peer->store), "{x = 2,}");
 
+  // What comes too early is sent again behind the others, and isn't a failure.
+  edit(store, "{x = 1}", "c");
+  peer->refuseNext = tableOf("{c = {message = \"no album\", isEarly = true}}");
+  EXPECT_EQ(sync(), "data, true");
+  EXPECT_EQ(at(peer->store, "main", "c"), "{x = 1,}");
+
   // A newer version at the peer is a reason too.
   edit(store, "{x = 3}");
   peer->refuseNext = tableOf("{a = {message = \"too old\", permanent = true}}");
@@ -367,8 +373,7 @@ TEST_F(HxSyncAgentTest, AgreesWithASimpleModel) {
   const std::string path = store->path();
   int conflicts = 0;
   peer->bounceClosure();
-  const char* more = getenv("MORE");
-  for (int history = 0; history < (more ? atoi(more) : kHistories); history++) {
+  for (int history = 0; history < kHistories; history++) {
     const std::string id = "h" + std::to_string(history);
     SyncModel model;
     std::string told = id;

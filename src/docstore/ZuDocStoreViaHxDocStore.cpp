@@ -54,11 +54,6 @@ Table withType(const Table& document, std::string_view docType) {
   return result;
 }
 
-void refuse(const Table& options, const char* option) {
-  if (options[option].isTrue())
-    throw Error("ZuDocStoreViaHxDocStore doesn't support the option " + std::string(option));
-}
-
 void addEdits(Table& edits, const Table& args) {
   auto fail = [](const char* fault) {
     throw Error("ZuDocStore:applyOverlayToDocument: " + std::string(fault));
@@ -88,7 +83,8 @@ ZuDocStoreViaHxDocStore::ZuDocStoreViaHxDocStore(const Ref<HxDocStore>& store,
 Promise<Value, Value> ZuDocStoreViaHxDocStore::docValueOnceP(std::string_view docType,
                                                              std::string_view docId,
                                                              const Table& options) {
-  refuse(options, "separateValues");
+  if (options["separateValues"].isTrue())
+    throw Error("ZuDocStoreViaHxDocStore doesn't support separateValues option");
   return store_->docValueP(docId)->mapDataP([self = Ref(this), type = std::string(docType),
                                              id = std::string(docId)](const Table& document) {
     return self->store_->docValueP(id, std::string(kServer) + "-resolved")
@@ -116,7 +112,22 @@ Behavior<Table, std::optional<bool>> ZuDocStoreViaHxDocStore::docValueB(std::str
 Promise<void> ZuDocStoreViaHxDocStore::setServerValueP(std::string_view docType,
                                                        std::string_view docId, const Table& value,
                                                        const Table& options) {
-  refuse(options, "clearLocalOverlay");
+  if (options["clearLocalOverlay"].isTrue()) {
+    // A document that has the service's fields already keeps no edits.
+    return store_->docValueP(docId)
+        ->mapDataP(
+            [store = store_, document = toFramework(docType, docId, value)](const Table& current) {
+              Table replaced = document.copy();
+              for (const char* note : {"_localOnly", "_serverProvidedMetadata", "_syncStatus"})
+                if (replaced[note].isAbsent()) replaced.set(note, current[note]);
+              replaced.set("_slot", "main");
+              return store->setDocValueP(replaced);
+            })
+        ->mapDataP([self = Ref(this), type = std::string(docType), id = std::string(docId), value] {
+          return self->setServerValueP(type, id, value);
+        })
+        ->runUntilDoneP();
+  }
   return setServerValuesP(
              Table::list({Table{{"docType", docType}, {"docId", docId}, {"value", value}}}))
       ->mapDataP([](const Table& refused) -> Promise<void> {

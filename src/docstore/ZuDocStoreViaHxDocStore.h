@@ -8,7 +8,7 @@
 // lie in the slot "local".
 //
 // Documents have the names of the older store, such as `_docId` and `_docType`. The options
-// `separateValues`, `clearLocalOverlay` and `addRevTimestamp` belong to that one alone.
+// `separateValues` and `addRevTimestamp` belong to that one alone.
 
 #include "docstore/DocumentStore.h"
 #include "docstore/SyncInbox.h"

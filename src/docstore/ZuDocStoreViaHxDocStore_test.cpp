@@ -64,6 +64,9 @@ TEST_F(ZuDocStoreViaHxDocStoreTest, KeepsEditsBesideWhatTheServiceHas) {
   EXPECT_EQ(now(), "7 {_zuCentralRevisionId = \"r\",favorite = true,title = 3,} | {title = 3,}");
   serve("{title = 3}");
   EXPECT_EQ(now(), "9 {title = 3,} | {}");
+  edit("{title = 4, other = 1}");
+  outcomeOf(store->setServerValueP("sample", id(1), {{"title", 5}}, {{"clearLocalOverlay", true}}));
+  EXPECT_EQ(now(), "12 {title = 5,} | {}");
   EXPECT_EQ(serve("{[\"Jürgen\"] = 1}").substr(0, 6), "error,");
 
   // Notes of the device are none of the fields that are sent.
@@ -128,7 +131,7 @@ TEST_F(ZuDocStoreViaHxDocStoreTest, RefusesWhatOnlyTheOlderStoreCan) {
   EXPECT_EQ(errorOf([&] {
               store->docValueOnceP("sample", id(1), {{"separateValues", true}});
             }),
-            "ZuDocStoreViaHxDocStore doesn't support the option separateValues");
+            "ZuDocStoreViaHxDocStore doesn't support separateValues option");
   EXPECT_EQ(errorOf([&] { store->halt(); }), "unimplemented");
 }
 
