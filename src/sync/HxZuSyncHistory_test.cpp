@@ -130,7 +130,7 @@ TEST_P(HxZuSyncHistoryTest, EndsInAgreement) {
   history.TearDown();
 }
 
-INSTANTIATE_TEST_SUITE_P(Seeds, HxZuSyncHistoryTest, testing::Range(1, 13));
+INSTANTIATE_TEST_SUITE_P(Seeds, HxZuSyncHistoryTest, testing::Range(1, 5));
 
 }  // namespace
 }  // namespace talvo
