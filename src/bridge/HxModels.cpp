@@ -131,7 +131,8 @@ namespace {
 
 class OpenModel final : public Closeable {
  public:
-  OpenModel(ModelSource source, std::string_view name) : source_(std::move(source)), name_(name) {
+  OpenModel(ModelSource source, std::string_view name, Ref<OpenModel> parent)
+      : source_(std::move(source)), name_(name), parent_(std::move(parent)) {
     if (source_.model && !source_.model->valueB) throw Error("valueB should be a behavior");
     if (!source_.model && !source_.promise) throw Error("There is no such model now");
   }
@@ -169,13 +170,21 @@ class OpenModel final : public Closeable {
     try {
       AnyPromise rest = handler(values);
       if (!rest) return rest;
-      return rest->observeP([report](const Outcome& outcome) {
+      changeBusy(1);
+      return rest->observeP([report, self = Ref(this)](const Outcome& outcome) {
         if (outcome.isError()) report(outcome.message());
+        self->changeBusy(-1);
       });
     } catch (...) {
       report(currentErrorMessage());
       return nullptr;
     }
+  }
+
+  /// What is still to be done needs what the model holds, and those above it.
+  void closeWhenDone() {
+    if (busy_ == 0) return close();
+    isToClose_ = true;
   }
 
   ModelSource openModel(std::string_view selector, Args values) {
@@ -218,8 +227,18 @@ class OpenModel final : public Closeable {
     return result;
   }
 
+  void changeBusy(int change) {
+    Ref<OpenModel> alive(this);
+    busy_ += change;
+    if (parent_) parent_->changeBusy(change);
+    if (busy_ == 0 && isToClose_) close();
+  }
+
   ModelSource source_;
   const std::string name_;
+  const Ref<OpenModel> parent_;
+  int busy_ = 0;  // events of this model, and of those opened from it, that aren't done
+  bool isToClose_ = false;
   Event end_;
 };
 
@@ -237,8 +256,9 @@ struct OpenModels final : ModuleState {
     return *found->second;
   }
 
-  Event open(uint64_t number, ModelSource source, std::string_view name) {
-    auto model = make<OpenModel>(std::move(source), name);
+  Event open(uint64_t number, ModelSource source, std::string_view name,
+             const Ref<OpenModel>& parent = nullptr) {
+    auto model = make<OpenModel>(std::move(source), name, parent);
     byNumber.emplace(number, model);
     return model->updates();
   }
@@ -281,9 +301,9 @@ void HxModels::serveModels(std::vector<ModelMaker> makers) {
       kOpenSubModel,
       [](uint64_t number, uint64_t parent, std::string_view selector, Args arguments) {
         OpenModels& models = OpenModels::current();
-        Event updates =
-            models.open(number, models.find(parent).openModel(selector, arguments), selector);
-        models.find(parent).addCloseTarget(models.byNumber[number]);
+        const Ref<OpenModel> above(&models.find(parent));
+        Event updates = models.open(number, above->openModel(selector, arguments), selector, above);
+        above->addCloseTarget(models.byNumber[number]);
         return updates;
       });
   HxRequestDispatcher::onMessageNoCancel(
@@ -303,7 +323,7 @@ void HxModels::serveModels(std::vector<ModelMaker> makers) {
     if (found == byNumber.end()) return;
     Ref<OpenModel> model = found->second;
     byNumber.erase(found);
-    model->close();
+    model->closeWhenDone();
   });
 }
 

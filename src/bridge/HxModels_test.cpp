@@ -173,6 +173,22 @@ TEST_F(HxModelsTest, AnEventIsCarriedOutAlsoWhenTheProgramEnds) {
       ElementsAre(HasSubstr("Event sayLater of model TestModels.wordModel failed: No word")));
 }
 
+TEST_F(HxModelsTest, AModelClosesOnceItsEventsAreDone) {
+  auto models = make<HxModels>(make<HxWorkerThread>("Models"));
+  auto word = models->openModel("TestModels.wordModel", {"hi"});
+  auto upper = word->openModel("upper");
+  world.runUntilQuiet();
+  word->postEvent("sayLater", {"bye", 5});
+  upper->close();
+  word->close();
+  world.runFor(4);
+  EXPECT_THAT(closed, ElementsAre("upper")) << "what it still does needs what it holds";
+  world.runFor(2);
+  EXPECT_THAT(saidLater, ElementsAre("bye"));
+  EXPECT_THAT(closed, ElementsAre("upper", "word"));
+  models->close();
+}
+
 TEST_F(HxModelsTest, TellsWhatAModelCanDo) {
   auto models = make<HxModels>(make<HxWorkerThread>("Models"));
   auto word = models->openModel("TestModels.wordModel", {"foo"});

@@ -338,9 +338,13 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
     after.set("_conflict", conflict);
     LkLogging::log("ZuDocStoreImp :: conflict")
         .debug("flagged new conflict on %s %s\n\nnew localOverlay is %s", docType, docId, after);
-  } else if (!areEqual(tableOrEmpty(base["develop"]), tableOrEmpty(serverValue["develop"]))) {
-    noteDevelopRevision(after, serverValue);
   }
+  // Whatever else is in conflict: who doesn't know whose settings these are sends old renditions.
+  // To settings that were made here belong renditions that may still have to be sent.
+  const Table develop = tableOrEmpty(serverValue["develop"]);
+  if (conflict["develop"].isAbsent() && !areEqual(tableOrEmpty(base["develop"]), develop) &&
+      !areEqual(tableOrEmpty(stored.document(docId)["develop"]), develop))
+    noteDevelopRevision(after, serverValue);
   trace(docType, "setServerValue %s from %s with %s to %s with %s", docId, base,
         stored.localOverlay, serverValue, after);
   if (!areEqual(base["favorites"], serverValue["favorites"]))

@@ -19,5 +19,8 @@ inline constexpr Field<Text> userEmail{"user", "email"};
 inline constexpr Field<bool> allowsDownloads{"download"};
 inline constexpr Field<bool> requiresLogin{"private"};
 inline constexpr Field<Text> webLink{"links", "/rels/web_space", "href"};
+// What is shared, before the service has the space.
+inline constexpr Field<Text> localAlbum{"_localOnly", "album", "albumId"};
+inline constexpr Field<Text> localAsset{"_localOnly", "asset", "assetId"};
 
 }  // namespace talvo::SpaceFields

@@ -9,6 +9,7 @@
 
 #include "host/Host.h"
 #include "host/LibraryCommands.h"
+#include "host/PictureEditor.h"
 #include "host/Questions.h"
 #include "host/ServiceCommand.h"
 #include "host/Terminal.h"
@@ -165,6 +166,7 @@ int run(const Arguments& arguments) {
       SignIn::commands([&](auto& text, bool isSecret) { return questions.askP(text, isSecret); });
   std::ranges::move(LibraryCommands::commands(print, folderOf(arguments.file)),
                     std::back_inserter(commands));
+  commands.push_back(PictureEditor::command());
   auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
   auto loading = LibraryCommands::letPicturesLoad(*models);
   auto prompt = make<Prompt>(Prompt::Setup{

@@ -56,6 +56,8 @@ for time in first second; do
   expect 0 "Jun 12, 2026  4" "$examples/library.lua"
   expect 0 "Summer in Norway  3 photos" "$examples/album.lua"
   expect 0 "The album is at https://" "$examples/share.lua"
+  expect 0 "before.jpg and after.jpg" "$examples/edit.lua"
+  ! cmp -s before.jpg after.jpg
 done
 
 # Somebody new gets a library, and can come back with the right password only.

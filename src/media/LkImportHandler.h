@@ -26,7 +26,7 @@ class LkImportHandler final : public Closeable {
   bool isEmpty() const noexcept { return total_ == 0; }
 
   /// ("data", true) when it has closed.
-  const Promise<bool>& requestP() const noexcept { return request_; }
+  Promise<bool> requestP() const { return request_; }
 
   std::string_view className() const noexcept override { return "LkImportHandler"; }
 

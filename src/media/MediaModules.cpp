@@ -1,9 +1,13 @@
 #include "media/MediaModules.h"
 
+#include "media/LkExportJpegService.h"
 #include "media/LkImportJpegServiceEPInit.h"
 
 namespace talvo {
 
-void MediaModules::addTo(ModuleRegistry& registry) { LkImportJpegServiceEPInit::addTo(registry); }
+void MediaModules::addTo(ModuleRegistry& registry) {
+  LkImportJpegServiceEPInit::addTo(registry);
+  LkExportJpegService::addWorkerTo(registry);
+}
 
 }  // namespace talvo

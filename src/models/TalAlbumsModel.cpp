@@ -10,6 +10,7 @@
 #include "catalog/ZuCatSyncStatus.h"
 #include "documents/AssetFields.h"
 #include "media/HxZuRenditionServer.h"
+#include "models/TalOneUpViewModel.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkStringUtils.h"
@@ -147,6 +148,9 @@ Ref<HxModel> detailModel(const Catalog& catalog, const std::string& albumId) {
             {"isShared", ZuCatSharing::isSharedB(*catalog, ZuCatSharing::album(albumId))}}));
   letRenameAndDelete(*model, catalog);
   letAddPhotos(*model, catalog);
+  model->onOpen("oneUpCellViewModel(assetId)", "one of its photos", [=](std::string assetId) {
+    return TalOneUpViewModel::makeOneUpViewModel(catalog, assetId, {}, albumId);
+  });
   model->onEvent(
       "removeFromAlbum(assetIds)", "takes photos out of the album; they stay in the library",
       [=](const Table& ids) {

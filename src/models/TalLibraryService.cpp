@@ -5,6 +5,7 @@
 #include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatCollections.h"
 #include "catalog/ZuCatErrors.h"
+#include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/HxTimer.h"
@@ -15,9 +16,12 @@
 #include "models/TalActivityModel.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalAutoImport.h"
+#include "models/TalComments.h"
 #include "models/TalEditEventModel.h"
 #include "models/TalEpochModel.h"
+#include "models/TalFavoritesModel.h"
 #include "models/TalLibraryTracksModel.h"
+#include "models/TalLoupeModel.h"
 #include "models/TalPhotoActions.h"
 #include "models/TalStatusModel.h"
 #include "models/TalZuBackground.h"
@@ -155,6 +159,11 @@ void letShowGrids(HxModel& model, const Catalog& catalog) {
     return AssetList::assetListModelB(ZuCatCollections::globalGridCollectionInfoB(*catalog, scope));
   };
   model.onOpen("allPhotos", "all photos, the latest first", [=] { return gridB({}); });
+  model.onOpen("favorites", "the favourites, of everybody or the user's own", [=] {
+    return TalFavoritesModel::curFilterB(*catalog)->closingMapSwitchB([=](Value filter) {
+      return gridB({.albumId = filter.isText() ? filter.toText() : "favorites"});
+    });
+  });
   model.onOpen("album(albumId)", "the photos of an album",
                [=](std::string albumId) { return gridB({.albumId = albumId}); });
   model.onOpen("tracksArray(grouping, filter)",
@@ -279,6 +288,33 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
                 [catalog] { return TalActivityModel::makeActivityViewModel(catalog); });
   model->onOpen("makeActivityBadgeModel", "how much of that is new",
                 [catalog] { return TalActivityModel::makeActivityBadgeModel(catalog); });
+  using MaybeAlbum = std::optional<std::string>;
+  model->onOpen("loupe(assetId, albumId)", "one photo, large, with all that can be done with it",
+                [catalog](std::string assetId, MaybeAlbum albumId) {
+                  return TalLoupeModel::make(catalog, assetId, albumId);
+                });
+  model->onOpen("comments(assetId, albumId)", "what people say of a photo",
+                [catalog](std::string assetId, MaybeAlbum albumId) {
+                  return TalComments::makeModel(catalog, assetId, albumId);
+                });
+  model->onOpen("favoritesViewModel", "whose favourites are shown",
+                [catalog] { return TalFavoritesModel::makeFavoritesModel(catalog); });
+  model->onOpen("prepareForStreamingPlayback(assetId)", "what a player needs for a video",
+                [catalog](std::string assetId) {
+                  return TalLoupeModel::streamingPlaybackP(catalog, assetId);
+                });
+  model->onOpen("shareUrl(assetId)", "shares a photo at once, and gives its web address",
+                [catalog](std::string assetId) {
+                  return AnyPromise(TalLoupeModel::shareUrlRecordP(catalog, assetId, false));
+                });
+  model->onOpen("shareUrlAndCaption(assetId)", "the same with what it shows",
+                [catalog](std::string assetId) {
+                  return AnyPromise(TalLoupeModel::shareUrlRecordP(catalog, assetId, true));
+                });
+  model->onOpen("unshareAsset(assetId)", "ends a photo's web link at once",
+                [catalog](std::string assetId) {
+                  return AnyPromise(ZuCatSharing::unshareP(*catalog, ZuCatSharing::asset(assetId)));
+                });
   model->onOpen("newUserSetup", "what a new user sees first",
                 [catalog] { return newUserSetup(catalog); });
   model->onOpen("storeLink", "where a newer app is to be had, once the service wants one",

@@ -20,8 +20,10 @@ double nextPause(double pause, double longest) {
 }
 
 void Postponed::add(const std::string& id, int64_t changeCounter, std::string failure) {
-  Entry& entry = entries_[id];
-  entry = {changeCounter, nextPause(entry.pause, kLongest), now(), std::move(failure)};
+  auto [found, isNew] = entries_.try_emplace(id);
+  Entry& entry = found->second;
+  const double waited = isNew ? kNoPause : std::max(entry.pause, now() - entry.failedAt);
+  entry = {changeCounter, nextPause(waited, kLongest), now(), std::move(failure)};
 }
 
 void Postponed::remove(std::string_view id) {

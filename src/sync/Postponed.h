@@ -1,7 +1,7 @@
 #pragma once
 
-// What of a catalog couldn't be sent, and when it is tried again: after 3 seconds, then 4.5, 7 and
-// so on. Until then everything else goes on without it.
+// What of a catalog couldn't be sent, and when it may be tried again: after 3 seconds, then half as
+// long again as it has waited. Until then everything else goes on without it.
 //
 //   postponed.add(albumId, changeCounter, "Input Validation Error");
 //   index->queryP("... WHERE docId NOT IN ( SELECT docId FROM TEMP_ids )", {}, postponed.ids());
@@ -34,7 +34,7 @@ class Postponed {
  private:
   struct Entry {
     int64_t changeCounter = 0;
-    double pause = kNoPause;
+    double pause = 0;
     double failedAt = 0;
     std::string failure = {};
   };

@@ -10,6 +10,7 @@
 //     settle();
 
 #include "accounts/SignedIn.h"
+#include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/CatalogModules.h"
 #include "catalog/ZuCatSyncStatus.h"
@@ -105,10 +106,14 @@ struct SyncFixture : testing::Test {
       });
     }
 
+    // These two are called as the app's main thread.
+
+    Promise<void> writeP(std::string_view type, const std::string& id, const Table& overlay) {
+      return catalog->shared()->docStore().applyOverlayToDocumentP(
+          {{"docType", type}, {"docId", id}, {"overlay", overlay}});
+    }
     /// Adds a photo as the import leaves it: with its original and its renditions.
-    std::string import(const std::string& captureDate) {
-      Universe::Entered entered(process->main());
-      const std::string id = LkIdGenerator::uuidInLowercaseHex();
+    Promise<void> importP(const std::string& id, const std::string& captureDate) {
       const std::string original = "\xff\xd8\xff original of " + id;
       const std::string path =
           process->disk().folders().paths.at("spindaraDocuments") + "/" + id + ".jpg";
@@ -120,22 +125,25 @@ struct SyncFixture : testing::Test {
         catalog->shared()->docStore().dataCache()->putP(md5, LkData::make(bytes))->runUntilDone();
         local.set(name, Table{{"revId", "pending"}, {"md5", md5}});
       }
-      write("asset", id,
-            {{"captureDate", captureDate},
-             {"width", 3000},
-             {"height", 2000},
-             {"importSource", Table{{"fileName", "photo.jpg"},
-                                    {"contentType", "image/jpeg"},
-                                    {"fileSize", original.size()},
-                                    {"sha256", HxDigest::digest(original, "SHA256").hex},
-                                    {"importedBy", owner_.id}}},
-             {"_localOnly", local}});
-      return id;
+      return writeP("asset", id,
+                    {{"captureDate", captureDate},
+                     {"width", 3000},
+                     {"height", 2000},
+                     {"importSource", Table{{"fileName", "photo.jpg"},
+                                            {"contentType", "image/jpeg"},
+                                            {"fileSize", original.size()},
+                                            {"sha256", HxDigest::digest(original, "SHA256").hex},
+                                            {"importedBy", owner_.id}}},
+                     {"_localOnly", local}});
     }
-    /// Changes a document; to be called as the app's main thread.
-    void write(std::string_view type, const std::string& id, const Table& overlay) {
-      catalog->shared()->docStore().applyOverlayToDocumentP(
-          {{"docType", type}, {"docId", id}, {"overlay", overlay}});
+
+    /// Adds a photo, and gives its id.
+    std::string import(const std::string& captureDate) {
+      return in([&] {
+        const std::string id = LkIdGenerator::uuidInLowercaseHex();
+        importP(id, captureDate)->runUntilDone();
+        return id;
+      });
     }
 
     sim::SimulatedProcess* process = nullptr;

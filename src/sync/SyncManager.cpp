@@ -1,8 +1,8 @@
 #include "sync/SyncManager.h"
 
+#include "accounts/ZuAccountService.h"
 #include "runtime/HxRequestDispatcher.h"
 #include "transfers/WompaMessages.h"
-#include "util/LkPrefs.h"
 
 namespace talvo {
 
@@ -11,6 +11,9 @@ namespace {
 using Text = std::string_view;
 
 struct Manager final : ModuleState {
+  explicit Manager(Universe& universe) {
+    universe.addTerminateHandler([this] { takeUser({}); });
+  }
   void letGo() override {
     currentUser = nullptr;
     slots.clear();
@@ -43,20 +46,19 @@ struct Manager final : ModuleState {
   }
 
   /// What was asked for somebody else's catalogs goes on saying that they don't sync.
-  void takeUser(const Value& id) {
-    if (user && id == user->id()) return;
+  void takeUser(const std::optional<Ref<ZuUser>>& now) {
+    if (now && user && (*now)->id() == user->id()) return;
     while (!slots.empty()) {
       stop(slots.begin()->first);
       slots.erase(slots.begin());
     }
-    if (user) user->close();
-    user = id.isText() ? ZuUser::make(id.text()) : nullptr;
+    user = now.value_or(nullptr);
   }
 
   SyncManager::AgentMaker makeAgent;
   Ref<SyncAgent> idle;
   Ref<ZuUser> user;
-  Behavior<Value> currentUser;
+  Behavior<std::optional<Ref<ZuUser>>> currentUser;
   std::map<std::string, Variable<Ref<SyncAgent>>, std::less<>> slots;
 };
 
@@ -80,8 +82,8 @@ void SyncManager::installMessageHandlers(AgentMaker makeAgent, const Ref<SyncAge
 
   manager().makeAgent = std::move(makeAgent);
   manager().idle = idle;
-  manager().currentUser = LkPrefs::prefB("currentUserId");
-  manager().currentUser->onDataB([](Value id) { manager().takeUser(id); });
+  manager().currentUser = ZuAccountService::currentUserB();
+  manager().currentUser->onDataB([](std::optional<Ref<ZuUser>> user) { manager().takeUser(user); });
 
   onMessageNoCancel(startSync, [](Text catalogId) { manager().start(catalogId); });
   onMessageNoCancel(stopSync, [](Text catalogId) { manager().stop(catalogId); });

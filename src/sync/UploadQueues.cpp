@@ -5,8 +5,8 @@
 #include "core/LkTableArchiving.h"
 #include "core/LkTableUtils.h"
 #include "documents/AlbumFields.h"
-#include "documents/AssetFields.h"
 #include "documents/CommentFields.h"
+#include "documents/SpaceFields.h"
 #include "media/ZuOriginalsRecovery.h"
 #include "transfers/HxZuSyncConstants.h"
 #include "transfers/MembershipRequest.h"
@@ -188,9 +188,7 @@ class UploadPass final : public Object {
     constexpr int kBehindAddress = 3;
     if (derefOpt(outcome[kBehindAddress], "errorCodeString") == "hx_err_timeout") timeouts_++;
     upload->httpStatus = statusOf(outcome[1]);
-    // What is missing may also be the original of which this one is a copy.
-    const bool isMissing = upload->httpStatus == "404";
-    if (isMissing && !AssetFields::copyMasterFrom.in(upload->before)) return takeMissingP(upload);
+    if (upload->httpStatus == "404") return takeMissingP(upload);
     // A comment has no address of its own before it is sent, and never changes after that.
     if (upload->httpStatus.empty() || upload->type == Document::kComment)
       return Outcome::data(true);
@@ -219,12 +217,27 @@ class UploadPass final : public Object {
                              Document::created.in(document) ||
                              Document::uploadedValues.in(document);
     if (hasBeenSent) return deleteHereP(context_, upload->type, upload->id);
-    auto asset = CommentFields::localAsset.in(document);
-    if (upload->type != Document::kComment || !asset) return Outcome::data(true);
-    return documentP(context_, Document::kAsset, *asset)
-        ->mapDataP([self = Ref(this), upload](const Table& asset) {
-          return Document::isDeleted(asset) ? deleteHereP(self->context_, upload->type, upload->id)
-                                            : Promise<void>(Outcome::data(true));
+    Table owners;
+    auto addOwner = [&](Text type, const Value& id) {
+      if (id.isText()) owners.append(Table::list({type, id}));
+    };
+    if (upload->type == Document::kComment) {
+      addOwner(Document::kAsset, CommentFields::localAsset.in(document));
+      addOwner(Document::kSpace, CommentFields::localSpace.in(document));
+    } else if (upload->type == Document::kSpace) {
+      addOwner(Document::kAsset, SpaceFields::localAsset.in(document));
+      addOwner(Document::kAlbum, SpaceFields::localAlbum.in(document));
+    }
+    return LkPromises::mapArrayP(
+               [context = context_](const Table& owner) {
+                 return documentP(context, owner[1].text(), owner[2].text())
+                     ->mapDataP([](const Table& found) { return Document::isDeleted(found); });
+               },
+               owners)
+        ->mapDataP([self = Ref(this), upload](const Table& areDeleted) -> Promise<void> {
+          const Args found = areDeleted.items();
+          if (std::ranges::none_of(found, &Value::isTrue)) return Outcome::data(true);
+          return deleteHereP(self->context_, upload->type, upload->id);
         });
   }
 

@@ -119,7 +119,9 @@ void ZuCentralSyncAgent::takeOutcome(const Outcome& outcome) {
   cyclesWithDidAnything_ += didAnything;
   isDownloading_.set(didAnything);
   updateProgress(didAnything);
-  if (didAnything) pause_ = kNoPause;
+  // What has just failed for the first time needn't wait as long as an idle catalog.
+  const bool wasPostponing = std::exchange(isPostponing_, !memory_->postponed.empty());
+  if (didAnything || (isPostponing_ && !wasPostponing)) pause_ = kNoPause;
   const bool hasNews = isWantedAgain_ || (outcome.isData() && latestEdit_ >= memory_->seenUpTo &&
                                           isUploading_->valueNow() == true);
   if (didAnything || hasNews) {

@@ -63,6 +63,7 @@ class ZuCentralSyncAgent final : public SyncAgent {
   double longestPause_ = 0;
   bool isInCycle_ = false;
   bool isWantedAgain_ = false;
+  bool isPostponing_ = false;
   int64_t latestEdit_ = 0;  // change counter of the latest document that waits to be sent
   Behavior<std::string> reachability_;
   AnyBehavior way_;

@@ -1,6 +1,9 @@
 #include "sync/ZuCentralSyncAgent.h"
 
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatComments.h"
+#include "catalog/ZuCatErrors.h"
+#include "catalog/ZuCatPhotoInfo.h"
 #include "sync/SyncFixture.h"
 
 namespace talvo {
@@ -9,6 +12,45 @@ namespace {
 using testing::ElementsAre;
 
 struct ZuCentralSyncAgentTest : SyncFixture {
+  ZuCentralSyncAgentTest() {
+    world.network().fate = [this](const HttpRequest& request) {
+      requests.push_back({world.now(), request.method + " " + request.url});
+      return sim::Network::Fate::arrives;
+    };
+  }
+  struct Request {
+    double time;
+    std::string text;
+  };
+  /// The seconds between one such request and the next.
+  std::vector<double> pausesBetween(std::string_view part) const {
+    std::vector<double> pauses;
+    double last = 0;
+    for (const auto& [time, text] : requests) {
+      if (text.find(part) == text.npos) continue;
+      if (last > 0) pauses.push_back(time - last);
+      last = time;
+    }
+    return pauses;
+  }
+  std::vector<std::string> requestsWith(std::string_view part) const {
+    std::vector<std::string> found;
+    for (const auto& [time, text] : requests)
+      if (text.find(part) != text.npos) found.push_back(text);
+    return found;
+  }
+  cloud::Fault refusal(std::string method, std::string path, int status, const std::string& code,
+                       size_t times = 1000) {
+    return {.method = std::move(method),
+            .path = std::move(path),
+            .times = times,
+            .answer = HttpResponse{.status = status,
+                                   .headers = {{"X-Result-Code", code}},
+                                   .body = "{\"code\":" + code + "}"}};
+  }
+  bool isOnService(const std::string& id) { return cloud.contentsOf(catalogId)[id].isTable(); }
+
+  std::vector<Request> requests;
   Device& phone = add("phone", ann);
 };
 
@@ -36,6 +78,123 @@ TEST_F(ZuCentralSyncAgentTest, BringsEditsToTheOtherDevice) {
     EXPECT_EQ(cloud.contentsOf(catalogId)[photo].table()["files"].table()["/rels/master"],
               phone.document("asset", photo)["importSource"].table()["sha256"]);
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+}
+
+TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoWhoseFirstUploadFails) {
+  settle();
+  cloud.faults().add(refusal("PUT", "*/revisions/*", 500, "0", 1));
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle(10);
+  EXPECT_FALSE(
+      requestsWith("GET " + cloud.url() + "/v1.0/catalogs/" + catalogId + "/assets/" + photo)
+          .empty());
+  EXPECT_TRUE(isOnService(photo));
+  EXPECT_THAT(phone.column("SELECT docId FROM coreInfo"), ElementsAre(photo));
+}
+
+TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutWhatTheServiceRefuses) {
+  const std::string album =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+  settle();
+  cloud.faults().add(refusal("POST", "*/albums/*", 400, "1005"));
+  requests.clear();
+  phone.in([&] { ZuCatAlbums::renameAlbumP(*phone.catalog, album, "?"); });
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  const std::string comment =
+      phone.dataOf([&] { return ZuCatComments::addCommentP(*phone.catalog, "", photo, "Nice"); })
+          .toText();
+  settle(10);
+  EXPECT_TRUE(isOnService(photo));
+  EXPECT_TRUE(isOnService(comment));
+  settle();
+  std::vector<double> pauses = pausesBetween("POST " + cloud.url() + "/v1.0/catalogs/");
+  ASSERT_GE(pauses.size(), 4);
+  EXPECT_GE(pauses[0], 3);
+  for (size_t i = 1; i < pauses.size(); i++) EXPECT_GE(pauses[i], std::min(30.0, pauses[i - 1]));
+  EXPECT_EQ(phone.document("album", album)["name"], "?");
+
+  // Another name may be fine.
+  cloud.faults() = {};
+  phone.in([&] { ZuCatAlbums::renameAlbumP(*phone.catalog, album, "Sweden"); });
+  settle(2);
+  EXPECT_EQ(cloud.contentsOf(catalogId)[album].table()["name"], "Sweden");
+}
+
+TEST_F(ZuCentralSyncAgentTest, TriesLessAndLessOften) {
+  cloud.faults().add(refusal("*", "*/v1.0/catalogs/*", 503, "0"));
+  const double begun = world.now();
+  std::optional<double> shownAt, goneAt;
+  Behavior<Value> error = phone.in([&] { return ZuCatErrors::downloadErrorB(*phone.catalog); });
+  phone.in([&] {
+    error->onDataB([&](Value message) {
+      if (message.isTrue()) shownAt = world.now() - begun;
+      if (!message.isTrue() && shownAt) goneAt = world.now() - begun;
+    });
+  });
+  settle(50);
+  std::vector<double> pauses = pausesBetween("/v1.0/catalogs/");
+  constexpr double kExpected[] = {3, 4.5, 7, 10.5, 16};
+  ASSERT_GE(pauses.size(), 5);
+  for (size_t i = 0; i < 5; i++) EXPECT_NEAR(pauses[i], kExpected[i] + 0.3, 0.3);
+  EXPECT_NEAR(shownAt.value_or(0), 41, 2);
+  cloud.faults() = {};
+  const double served = world.now() - begun;
+  settle(30);
+  EXPECT_GT(goneAt.value_or(0), served);
+  phone.in([&] {
+    error->close();
+    error = nullptr;
+  });
+}
+
+TEST_F(ZuCentralSyncAgentTest, DeletesPhotosInOneRequest) {
+  const std::string photos[] = {phone.import("2012-05-02T08:07:06"),
+                                phone.import("2014-05-02T08:07:06")};
+  settle();
+  phone.in([&] { ZuCatSyncStatus::setSyncEnabled(*phone.catalog, false); });
+  settle(5);
+  phone.in([&] {
+    for (const std::string& photo : photos) phone.writeP("asset", photo, {{"_deleted", true}});
+  });
+  settle(5);
+  EXPECT_TRUE(isOnService(photos[0]));
+  requests.clear();
+  phone.in([&] { ZuCatSyncStatus::setSyncEnabled(*phone.catalog, true); });
+  settle();
+  EXPECT_THAT(requestsWith("DELETE"),
+              ElementsAre("DELETE " + cloud.url() + "/v1.0/catalogs/" + catalogId +
+                          "/assets?asset_ids=" + photos[0] + "%3B" + photos[1]));
+  EXPECT_FALSE(isOnService(photos[0]));
+  EXPECT_FALSE(isOnService(photos[1]));
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+}
+
+TEST_F(ZuCentralSyncAgentTest, EndsWithTheSignIn) {
+  for (int i = 10; i < 30; i++) phone.import("20" + std::to_string(i) + "-05-02T08:07:06");
+  settle(2);
+  phone.in([&] { phone.user->logoutP()->runUntilDone(); });
+  settle(0.1);
+  requests.clear();
+  settle(60);
+  EXPECT_THAT(requestsWith("/v1.0/"), ElementsAre());
+  EXPECT_LT(cloud.contentsOf(catalogId).count(), 20);
+
+  const cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
+  const std::string bensLibrary = std::string(31, '0') + "2";
+  const std::string bensPhoto = std::string(31, '0') + "3";
+  const std::string address = "/v1.0/catalogs/" + bensLibrary;
+  cloud.answer(ben.request("PUT", address, R"({"name":"Ben's Library"})"));
+  cloud.answer(ben.request("PUT", address + "/assets/" + bensPhoto + "/revisions/" + bensPhoto,
+                           R"({"subtype":"jpeg","payload":{"caption":"Ben's"}})"));
+  phone.in([&] {
+    phone.catalog = nullptr;
+    phone.user = signIn(cloud, ben);
+    phone.catalog = make<ZuCatalogService>(bensLibrary, phone.user);
+    ZuCatSyncStatus::setSyncEnabled(*phone.catalog, true);
+  });
+  settle(60);
+  EXPECT_EQ(phone.document("asset", bensPhoto)["caption"], "Ben's");
+  EXPECT_THAT(requestsWith(catalogId), ElementsAre());
 }
 
 }  // namespace

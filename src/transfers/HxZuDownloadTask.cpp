@@ -185,25 +185,34 @@ class Receiver final : public Object {
 
   /// The service tells nothing of those that went with an asset, an album or a space.
   Promise<void> deleteMembershipsP(std::string_view type, const std::string& id) {
-    auto deleteP = [self = Ref(this), id](const char* docType, const char* sql) {
-      return self->index_->queryP(sql, {id})->mapDataP([self, docType](const Rows& rows) {
-        Table documents;
-        for (auto [docId] : rows.as<std::string_view>())
-          documents.append(
-              Table{{"docType", docType}, {"docId", docId}, {"value", Table{{"_deleted", true}}}});
-        return self->storeP(documents);
-      });
+    static constexpr struct {
+      std::string_view deleted;
+      const char* docType;
+      const char* sql;
+    } kMemberships[] = {
+        {"asset", "album_asset", "SELECT docId FROM album_asset WHERE assetId == ?"},
+        {"asset", "space_asset", "SELECT docId FROM space_asset WHERE assetId == ?"},
+        {"album", "album_asset", "SELECT docId FROM album_asset WHERE albumId == ?"},
+        {"album", "space_album", "SELECT docId FROM space_album WHERE albumId == ?"},
+        {"space", "space_asset", "SELECT docId FROM space_asset WHERE spaceId == ?"},
+        {"space", "space_album", "SELECT docId FROM space_album WHERE spaceId == ?"},
     };
-    if (type == Document::kAsset)
-      return deleteP("album_asset", "SELECT docId FROM album_asset WHERE assetId == ?");
-    if (type == Document::kAlbum)
-      return deleteP("album_asset", "SELECT docId FROM album_asset WHERE albumId == ?");
-    if (type == Document::kSpace)
-      return deleteP("space_asset", "SELECT docId FROM space_asset WHERE spaceId == ?")
-          ->mapDataP([deleteP] {
-            return deleteP("space_album", "SELECT docId FROM space_album WHERE spaceId == ?");
-          });
-    return Outcome::data(true);
+    Promise<void> done = Outcome::data(true);
+    for (const auto& memberships : kMemberships)
+      if (memberships.deleted == type)
+        done = done->mapDataP([self = Ref(this), &memberships, id] {
+          return self->deleteMembershipsP(memberships.docType, memberships.sql, id);
+        });
+    return done;
+  }
+  Promise<void> deleteMembershipsP(const char* docType, const char* sql, const std::string& id) {
+    return index_->queryP(sql, {id})->mapDataP([self = Ref(this), docType](const Rows& rows) {
+      Table documents;
+      for (auto [docId] : rows.as<std::string_view>())
+        documents.append(
+            Table{{"docType", docType}, {"docId", docId}, {"value", Table{{"_deleted", true}}}});
+      return self->storeP(documents);
+    });
   }
 
   const Ref<DocumentStore> store_;

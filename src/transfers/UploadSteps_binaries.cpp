@@ -199,11 +199,16 @@ Promise<void> copyMasterP(const Ref<Upload>& upload) {
       LkJsonEncoder::encodeZuUploadJson(Table{{"file_href", copyMasterFrom.in(upload->document)}});
   return upload->putP(url, body, ZuCentralUploadUtils::jsonOptions())
       ->mapDataP(filter201("assetOriginalViaCopy", url, body))
-      ->mapDataP([upload, url](const Ref<DataBlob>&, const Table&) {
+      ->mapP([upload, url](const Outcome& outcome) -> Promise<void> {
+        const bool isSourceGone =
+            outcome.isError() && LkTableUtils::derefOpt(outcome[1], "status_code") == "404";
+        if (!outcome.isData() && !isSourceGone) return outcome;
         Table overlay;
         copyMasterFrom.remove(overlay);
-        original.zuUrl.set(overlay, linkPath(url));
-        masterLink.href.set(overlay, linkPath(url));
+        if (!isSourceGone) {  // else there may be a file of its own to send
+          original.zuUrl.set(overlay, linkPath(url));
+          masterLink.href.set(overlay, linkPath(url));
+        }
         return upload->applyOverlayP(overlay);
       });
 }

@@ -66,7 +66,9 @@ Promise<void> UploadSteps::uploadAlbumP(const Ref<Upload>& upload) {
   return upload->putP(upload->docUrl, body, jsonOptions(methodFor(upload->document)))
       ->mapDataP([upload, body](const Ref<DataBlob>& answer, const Table& info) {
         const std::string status = statusOf(info);
-        if (status == "404") return upload->setServerValueP(deleted());
+        // One that the service never had can't be gone there.
+        if (status == "404" && Document::created.in(upload->document))
+          return upload->setServerValueP(deleted());
         return isTaken(status) ? reloadP(upload) : refusedP(body, answer, info);
       });
 }
@@ -102,11 +104,6 @@ Promise<void> UploadSteps::uploadCommentP(const Ref<Upload>& upload) {
 
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
   return upload->putP(url, body, jsonOptions())
-      ->mapDataP([upload](const Ref<DataBlob>& answer, const Table& info) {
-        Promise<Ref<DataBlob>, Table> same = Outcome::data(answer, info);
-        if (statusOf(info) != "404" || ServiceError(answer).code != 1000) return same;
-        return upload->setServerValueP(deleted())->mapDataP([same] { return same; });
-      })
       ->mapDataP(ZuCentralUploadUtils::filter201("comment", url, body))
       ->mapDataP([upload, payload](const Ref<DataBlob>&, const Table&) {
         Table overlay;
@@ -118,9 +115,7 @@ Promise<void> UploadSteps::uploadCommentP(const Ref<Upload>& upload) {
 namespace {
 
 // What a new space shares, and the memberships that come with it.
-constexpr Field<std::string_view> kAlbum{"_localOnly", "album", "albumId"};
 constexpr Field<std::string_view> kSpaceAlbum{"_localOnly", "album", "space_album_id"};
-constexpr Field<std::string_view> kAsset{"_localOnly", "asset", "assetId"};
 constexpr Field<std::string_view> kSpaceAsset{"_localOnly", "asset", "space_asset_id"};
 
 /// Another space shares the same already: this one goes, with its membership.
@@ -149,7 +144,7 @@ Promise<void> UploadSteps::uploadSpaceP(const Ref<Upload>& upload) {
   upload->nop = false;
   HttpOptions options = jsonOptions(methodFor(space));
   if (options.requestMethod == "PUT") {
-    const auto album = kAlbum.in(space), asset = kAsset.in(space);
+    const auto album = SpaceFields::localAlbum.in(space), asset = SpaceFields::localAsset.in(space);
     Table resources;
     if (album)
       resources.append(

@@ -1,0 +1,119 @@
+#include "host/PictureEditor.h"
+
+#include "images/Renditions.h"
+#include "reactive/HxTimer_promises.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "tools/PromptModel.h"
+#include "util/LkData.h"
+#include "util/LkFileUtils.h"
+
+namespace talvo {
+
+namespace {
+
+/// What a quarter turn to the right makes of an orientation.
+int turnedRight(int orientation) {
+  constexpr int kNext[] = {0, 6, 7, 8, 5, 2, 3, 4, 1};
+  return orientation >= 1 && orientation <= 8 ? kNext[orientation] : 6;
+}
+
+DevelopSettings changed(DevelopSettings settings, const Table& changes) {
+  for (auto [name, value] : changes) {
+    if (name == "exposure") {
+      settings.exposure = value.number();
+    } else if (name == "contrast") {
+      settings.contrast = value.number();
+    } else if (name == "turn") {
+      const double turns = value.number() / 90;
+      for (int i = 0; i < (static_cast<int>(turns) % 4 + 4) % 4; i++)
+        settings.userOrientation = turnedRight(settings.userOrientation);
+    } else {
+      throw Error("There is no setting " + name.toText() + "; there are exposure, contrast, turn");
+    }
+  }
+  return settings;
+}
+
+/// The settings as a document has them.
+Table recordOf(const Table& settings) {
+  Table record{{"userOrientation", settings["userOrientation"]}};
+  const std::pair<const char*, const char*> fields[] = {
+      {"xmpBase", "xmpBase"}, {"xmpLook", "xmpLook"}, {"xmpSingleBlock", "TEMP_XMP"}};
+  for (const auto& [given, kept] : fields)
+    if (settings[given] != "") record.set(kept, settings[given]);
+  return record;
+}
+
+/// Renders the photo with its new settings, as "apply" wants it.
+Table rendered(const Table& editing, const Table& changes) {
+  const Table source = editing["originalAndOrProxy"].table();
+  const Value& path =
+      source["encodedImagePath"].isText() ? source["encodedImagePath"] : source["proxyDNGPath"];
+  if (!path.isText()) throw Error("The photo's file can't be had now");
+  const Outcome file = LkFileUtils::readFile(path.toText());
+  const std::string bytes = file.valuesOrThrow()[0].toText();
+  const Picture picture(bytes);
+  const DevelopSettings settings =
+      changed(DevelopSettings::of(recordOf(editing["settings"].table())), changes);
+  const Renditions renditions = Renditions::of(picture, settings);
+  const Size size = settings.sizeOf(picture.size());
+  return {{"xmpBase", settings.toXmp()},
+          {"xmpLook", ""},
+          {"userOrientation", settings.userOrientation},
+          {"croppedWidth", size.width},
+          {"croppedHeight", size.height},
+          {"preview", LkData::make(renditions.preview)},
+          {"thumbnail", LkData::make(renditions.thumbnail)},
+          {"highDpiThumbnail", LkData::make(renditions.thumbnail2x)}};
+}
+
+bool isReady(const Value& editor) {
+  return editor.isTable() && editor.table()["settings"].isTable() &&
+         editor.table()["originalAndOrProxy"].isTable();
+}
+/// Opens the photo's editor, and gives what that shows.
+Promise<Ref<PromptModel>, Table> openP(const Ref<PromptModel>& photo) {
+  return Promise<Ref<PromptModel>, Table>(
+      photo->openP("develop", {})->mapDataP([](Ref<PromptModel> editor) {
+        return LkReactivePromiseBridge::behaviorToPromise(editor->valueB(), isReady)
+            ->mapDataP([editor](const Table& shown) { return Outcome::data(editor, shown); });
+      }));
+}
+
+/// An editor doesn't hear when its photo is saved; the next one sees it.
+AnyPromise whenSavedP(const Ref<PromptModel>& photo, const Table& settings) {
+  constexpr double kPause = 0.1;
+  return HxTimer::afterDelayP(kPause)
+      ->mapDataP([photo] { return openP(photo); })
+      ->mapDataP([=](Ref<PromptModel> editor, const Table& shown) -> Resolution {
+        editor->close();
+        const Table now = shown["settings"].table();
+        if (now["xmpBase"] == settings["xmpBase"] &&
+            now["userOrientation"] == settings["userOrientation"])
+          return Outcome::data(Value());
+        return whenSavedP(photo, settings);
+      });
+}
+
+AnyPromise developP(const Ref<PromptModel>& photo, const Table& changes) {
+  return openP(photo)->mapDataP([=](Ref<PromptModel> editor, const Table& shown) {
+    const Table settings = rendered(shown, changes);
+    return editor->sendP("apply", Values{settings})->mapDataP([=] {
+      editor->close();
+      return whenSavedP(photo, settings);
+    });
+  });
+}
+
+}  // namespace
+
+Described<Value> PictureEditor::command() {
+  return {"develop(photo, changes)", "edits an open \"loupe\": {turn = 90, exposure = 0.5}",
+          [](const Value& photo, const Table& changes) {
+            Ref<PromptModel> model(photo.as<PromptModel>());
+            if (!model) throw Error("develop takes a photo: library:open(\"loupe\", id)");
+            return Value(developP(model, changes));
+          }};
+}
+
+}  // namespace talvo

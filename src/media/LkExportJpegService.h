@@ -1,0 +1,40 @@
+#pragma once
+
+// Exports photos to a folder, one after the other: as JPEGs with their edits, or their originals.
+// One export runs at a time on a thread.
+//
+// Between two photos an export can be paused, resumed and canceled. On phones it pauses by itself
+// while the app is in the background.
+
+#include "catalog/ZuCatalogService.h"
+
+namespace talvo::LkExportJpegService {
+
+enum class Kind : uint8_t {
+  photo,     ///< with its edits, which show in the name; a video as it is
+  original,  ///< as it was taken
+};
+
+struct Export {
+  /// What became of the photos, and true; or an error with the same, and "NoAccess" or "Cancelled":
+  ///   completed, completedAssets                     how many, and which
+  ///   originalUnavailable, networkError, miscError   how many failed, and why
+  /// A second export gets ("error", "another_export_in_progress").
+  AnyPromise resultP;
+  /// Which photo is in hand, from 1, and its name there.
+  Behavior<double> progressB;
+  Behavior<Value> fileNameB;
+};
+/// `askToResume` is called when the app is back in the foreground.
+Export exportMultiplePhotosP(ZuCatalogServiceImp& catalog, const Table& assetIds,
+                             const std::string& folder, Kind kind,
+                             std::function<void()> askToResume = {});
+
+void cancelMultipleExport();
+void pauseMultipleExport();
+void resumeMultipleExport();
+
+/// The worker that renders.
+void addWorkerTo(ModuleRegistry& registry);
+
+}  // namespace talvo::LkExportJpegService

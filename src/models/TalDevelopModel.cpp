@@ -1,0 +1,187 @@
+#include "models/TalDevelopModel.h"
+
+#include "bridge/PendingErrors.h"
+#include "catalog/ZuCatCopying.h"
+#include "catalog/ZuCatProxies.h"
+#include "catalog/ZuDevelopSession.h"
+#include "media/HxZuFileLock.h"
+#include "media/HxZuRenditionServer.h"
+#include "media/ZuCatOriginals.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "runtime/HxZString.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = Ref<ZuCatalogServiceImp>;
+using HxZString::fromZString;
+using PhotoFiles::Where;
+
+ZuDevelopSession::NewSettings settingsOf(const Table& given) {
+  auto text = [&](const char* key) { return given[key].isText() ? given[key].toText() : ""; };
+  auto blob = [&](const char* key) { return Ref<DataBlob>(given[key].as<DataBlob>()); };
+  auto number = [&](const char* key) {
+    return given[key].isNumber() ? std::optional(given[key].number()) : std::nullopt;
+  };
+  if (!number("userOrientation")) throw Error("New orientation should be a number");
+  ZuDevelopSession::NewSettings settings{.xmpBase = text("xmpBase"),
+                                         .xmpLook = text("xmpLook"),
+                                         .userOrientation = *number("userOrientation"),
+                                         .preview = blob("preview"),
+                                         .thumbnail = blob("thumbnail"),
+                                         .highDpiThumbnail = blob("highDpiThumbnail"),
+                                         .croppedWidth = number("croppedWidth"),
+                                         .croppedHeight = number("croppedHeight")};
+  // Hosts also say 0 for false.
+  if (given["negativeIsInadequate"].isTrue() && given["negativeIsInadequate"] != 0)
+    settings.negativeIsInadequate = {
+        number("desiredThumbnailWidth").value_or(0), number("desiredThumbnailHeight").value_or(0),
+        number("desiredPreviewWidth").value_or(0), number("desiredPreviewHeight").value_or(0)};
+  return settings;
+}
+
+class Editing final : public Closeable {
+ public:
+  Editing(const Catalog& catalog, std::string assetId)
+      : catalog_(catalog), assetId_(std::move(assetId)), session_(openSession()) {
+    findSource();
+  }
+  std::string_view className() const noexcept override { return "TalDevelopModel"; }
+
+  AnyBehavior valueB() const {
+    return LkReactive::tableB(
+        Table{{"preview", HxZuRenditionServer::of(*catalog_).previewB(assetId_)},
+              {"settings", LkReactivePromiseBridge::promiseToBehavior(
+                               session_->developSettingsP()->mapP([](const Outcome& settings) {
+                                 return Outcome::data(settings.isData() ? settings[0] : Value());
+                               }))},
+              {"originalAndOrProxy", source_}});
+  }
+
+  /// What fails is told, and can be tried again: the edit isn't lost.
+  Promise<void> applyP(const Table& settings) {
+    if (isSaving_ || isSaved_) throw Error("not currently prepared for multiple saves");
+    const auto read = settingsOf(settings);
+    isSaving_ = true;
+    return session_->saveAndCloseP(read)->observeP([self = Ref(this)](const Outcome& outcome) {
+      self->isSaving_ = false;
+      self->isSaved_ = outcome.isData();
+      if (self->isSaved_) return self->unlock();
+      TalErrors::post({.title = fromZString("$$$/Develop/SaveError/Title=Could not save"),
+                       .message = outcome.message()});
+    });
+  }
+  void cancel() {
+    unlock();
+    if (!isSaving_ && !std::exchange(isSaved_, true)) session_->cancel();
+  }
+  void logInfo(const Table& info) { session_->logDevelopSessionInfo(info); }
+
+  Promise<Value> requestOriginalP() {
+    return lockedP(ZuCatOriginals::originalDataPathP(*catalog_, assetId_).pathP);
+  }
+
+ protected:
+  void onClose() override {
+    cancel();
+    session_->close();
+  }
+
+ private:
+  Ref<ZuDevelopSession> openSession() const {
+    return talvo::make<ZuDevelopSession>(*catalog_, assetId_);
+  }
+
+  /// The path, once nothing can take the file from under the editor; absent when there is none.
+  Promise<Value> lockedP(const Promise<Value>& path) {
+    return Promise<Value>(
+        AnyPromise(path->mapP([self = Ref(this)](const Outcome& found) -> Resolution {
+          if (!found.isData() || !found[0].isText() || self->hasBeenOrWillBeClosed())
+            return Outcome::data(Value());
+          auto lock = talvo::make<HxZuFileLock>(*self->catalog_, found[0].text());
+          self->locks_.push_back(lock);
+          return lock->lockedFilePathP()->mapP([](const Outcome& locked) {
+            return Outcome::data(locked.isData() ? locked[0] : Value());
+          });
+        })));
+  }
+  void unlock() {
+    for (const auto& lock : std::exchange(locks_, {})) lock->close();
+  }
+
+  /// What is on this device; else a proxy, which the service makes if need be; else the original.
+  void findSource() {
+    auto proxy = lockedP(ZuCatProxies::proxyDataPathP(*catalog_, assetId_, Where::onDevice).pathP);
+    proxy
+        ->mapDataP([self = Ref(this)](Value proxyPath) {
+          return self
+              ->lockedP(ZuCatOriginals::originalDataPathP(*self->catalog_, self->assetId_,
+                                                          Where::onDevice)
+                            .pathP)
+              ->mapDataP([=](Value originalPath) -> Resolution {
+                if (!proxyPath.isText() && !originalPath.isText()) return self->fetchSourceP();
+                return Outcome::data(
+                    Table{{"proxyDNGPath", proxyPath}, {"encodedImagePath", originalPath}});
+              });
+        })
+        ->observeP([source = source_](const Outcome& found) {
+          if (!found.isCanceled())
+            source.set(found.isData() ? found[0]
+                                      : Value(Table{{"error", "encodedImageFailedToFetch"}}));
+        })
+        ->runAttachedTo(this);
+  }
+  AnyPromise fetchSourceP() {
+    auto self = Ref(this);
+    return lockedP(ZuCatProxies::proxyDataPathP(*catalog_, assetId_, Where::anywhere).pathP)
+        ->mapDataP([self](Value proxyPath) -> Resolution {
+          if (proxyPath.isText()) return Outcome::data(proxyPath);
+          return ZuDevelopSession::wantsProxyP(*self->catalog_, self->assetId_)
+              ->mapDataP([self](bool wantsProxy) -> Resolution {
+                if (!wantsProxy) return Outcome::data(Value());
+                return self->lockedP(
+                    ZuCatProxies::requestZuGenerateProxyP(*self->catalog_, self->assetId_));
+              });
+        })
+        ->mapP([self](const Outcome& proxy) -> Resolution {
+          if (proxy.isData() && proxy[0].isText())
+            return Outcome::data(Table{{"proxyDNGPath", proxy[0]}});
+          return self->requestOriginalP()->mapDataP([](Value path) {
+            return path.isText() ? Table{{"encodedImagePath", path}}
+                                 : Table{{"error", "encodedImageFailedToFetch"}};
+          });
+        });
+  }
+
+  const Catalog catalog_;
+  const std::string assetId_;
+  const Ref<ZuDevelopSession> session_;
+  const Variable<Value> source_;
+  std::vector<Ref<HxZuFileLock>> locks_;
+  bool isSaving_ = false, isSaved_ = false;
+};
+
+}  // namespace
+
+Ref<HxModel> TalDevelopModel::make(const Catalog& catalog, const std::string& assetId,
+                                   const std::optional<std::string>& albumId) {
+  auto editing = talvo::make<Editing>(catalog, assetId);
+  auto model = talvo::make<HxModel>(editing->valueB());
+  (*model).addCloseAction([editing] { editing->close(); });
+  model->onEvent("apply(settings)", "saves the new settings, with the pictures that they make",
+                 [editing](const Table& settings) { return editing->applyP(settings); });
+  model->onEvent("cancel", "leaves the photo as it was", [editing] { editing->cancel(); });
+  model->onEvent("logInfo(info)", "adds to what the diagnostic report tells",
+                 [editing](const Table& info) { editing->logInfo(info); });
+  model->onOpen("copyPhoto", "copies the photo", [=] {
+    return AnyPromise(ZuCatCopying::copyPhotoP(
+        *catalog, assetId,
+        albumId ? ZuCatCopying::Albums::only(*albumId) : ZuCatCopying::Albums::all()));
+  });
+  model->onOpen("requestOriginal", "the original's file, downloaded if need be",
+                [editing] { return AnyPromise(editing->requestOriginalP()); });
+  return model;
+}
+
+}  // namespace talvo

@@ -1,0 +1,54 @@
+#include "models/TalFavoritesModel.h"
+
+#include "catalog/ZuCatCollections.h"
+#include "catalog/ZuCatUsers.h"
+#include "models/TalOneUpViewModel.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr const char* kAll = "favorites";
+
+std::string keyFor(const ZuCatalogServiceImp& catalog) {
+  return "TalFavoritesViewFilter" + catalog.getCatalogId();
+}
+
+Behavior<bool> hasMultipleUsersB(ZuCatalogServiceImp& catalog) {
+  return ZuCatUsers::catalogUsersB(catalog)->closingMapB(
+      [](const Value& users) { return users.isTable() && users.table().length() > 1; });
+}
+
+}  // namespace
+
+Behavior<Value> TalFavoritesModel::curFilterB(ZuCatalogServiceImp& catalog) {
+  return LkPrefs::prefB(keyFor(catalog));
+}
+
+void TalFavoritesModel::setFilter(ZuCatalogServiceImp& catalog, bool isOnlyMine) {
+  LkPrefs::set(keyFor(catalog), kAll + (isOnlyMine ? catalog.zuUserId() : std::string()));
+}
+
+Ref<HxModel> TalFavoritesModel::makeFavoritesModel(const Ref<ZuCatalogServiceImp>& catalog) {
+  auto model = make<HxModel>(LkReactive::tableB(
+      Table{{"myFavoritesOnly", curFilterB(*catalog)->closingMapB([](const Value& filter) {
+               return filter.isText() && filter != kAll;
+             })},
+            {"hasMultipleUsers", hasMultipleUsersB(*catalog)},
+            {"libraryHasFavorites",
+             ZuCatCollections::globalGridCollectionInfoB(*catalog, {.albumId = kAll})
+                 ->closingMapB([](const Table& info) {
+                   return info["assetCount"].isNumber() && info["assetCount"].number() > 0;
+                 })}}));
+  model->onEvent("setFavoritesFilter(onlyMine)", "shows everybody's favourites, or the user's own",
+                 [catalog](bool isOnlyMine) { setFilter(*catalog, isOnlyMine); });
+  model->onOpen("oneUpCellViewModel(assetId)", "one of the photos", [catalog](std::string assetId) {
+    const Behavior<bool> isAlone =
+        hasMultipleUsersB(*catalog)->closingMapB([](bool hasOthers) { return !hasOthers; });
+    return TalOneUpViewModel::makeOneUpViewModel(catalog, assetId, isAlone, {});
+  });
+  return model;
+}
+
+}  // namespace talvo

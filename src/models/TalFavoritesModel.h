@@ -1,0 +1,18 @@
+#pragma once
+
+// The screen of favourites: everybody's, or only the user's own. The choice is kept for each
+// library.
+
+#include "bridge/HxModel.h"
+#include "catalog/ZuCatalogService.h"
+
+namespace talvo::TalFavoritesModel {
+
+/// The id of the favourites album to show (ZuCatAlbums.h); absent until the user has chosen.
+Behavior<Value> curFilterB(ZuCatalogServiceImp& catalog);
+void setFilter(ZuCatalogServiceImp& catalog, bool isOnlyMine);
+
+/// The value's fields: `myFavoritesOnly`, `hasMultipleUsers` and `libraryHasFavorites`.
+Ref<HxModel> makeFavoritesModel(const Ref<ZuCatalogServiceImp>& catalog);
+
+}  // namespace talvo::TalFavoritesModel

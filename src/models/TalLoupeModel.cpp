@@ -1,0 +1,331 @@
+#include "models/TalLoupeModel.h"
+
+#include "bridge/PendingErrors.h"
+#include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCopying.h"
+#include "catalog/ZuCatDeletion.h"
+#include "catalog/ZuCatFavorites.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuCatSharing.h"
+#include "catalog/ZuCatUsers.h"
+#include "media/HxZuRenditionServer.h"
+#include "media/LkExportJpegService.h"
+#include "media/ZuCatImport.h"
+#include "media/ZuCatOriginals.h"
+#include "models/TalComments.h"
+#include "models/TalDevelopModel.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "runtime/HxZString.h"
+#include "transfers/HxZuVideoAuth.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = Ref<ZuCatalogServiceImp>;
+using HxZString::fromZString;
+using LkReactivePromiseBridge::promiseToBehavior;
+
+/// What is known, or absent: for what a screen can do without.
+template <class P>
+AnyBehavior ifKnownB(const P& promise, const Value& before = {}) {
+  return promiseToBehavior(promise->mapP([before](const Outcome& outcome) {
+    return Outcome::data(outcome.isData() ? outcome[0] : before);
+  }),
+                           {before});
+}
+
+Promise<Value> importDeviceP(const Catalog& catalog, const std::string& assetId) {
+  return Promise<Value>(AnyPromise(
+      ZuCatImport::getImportDeviceForPhotoP(*catalog, assetId)->mapP([](const Outcome& device) {
+        return Outcome::data(device.isData() ? device[0] : Value());
+      })));
+}
+
+/// Where the original still is.
+std::string waitingFor(const Value& device, const char* withDevice, const char* withoutDevice) {
+  return device.isText() ? fromZString(withDevice, device) : fromZString(withoutDevice);
+}
+
+AnyBehavior canDevelopB(const Catalog& catalog, const std::string& assetId) {
+  auto verdict = [](bool can, const std::string& reason = "") {
+    return Outcome::data(can ? Table::list({true}) : Table::list({false, reason}));
+  };
+  return promiseToBehavior(
+      ZuCatOriginals::originalAvailableP(*catalog, assetId)
+          ->mapP([=](const Outcome& available) -> Resolution {
+            if (!available.isData())
+              return Outcome::error(
+                  fromZString("$$$/LoupeView/OriginalError=An error occurred while fetching your "
+                              "photo. Please try again."));
+            if (available[0] != true)
+              return importDeviceP(catalog, assetId)->mapDataP([=](const Value& device) {
+                return verdict(
+                    false,
+                    waitingFor(
+                        device,
+                        "$$$/LoupeView/OriginalRequiredAlert/DevelopMessageWithDevice=Before "
+                        "you can develop this photo, Talvo needs to finish uploading the "
+                        "original from ^1. Make sure Talvo is open on that device to "
+                        "complete the upload.",
+                        "$$$/LoupeView/OriginalRequiredAlert/DevelopMessageNoDevice=Before "
+                        "you can develop this photo, Talvo needs to finish uploading the "
+                        "original from the device it was imported on. Make sure Talvo is "
+                        "open on that device to complete the upload."));
+              });
+            return ZuCatPhotoInfo::canDevelopP(*catalog, assetId)
+                ->mapDataP([=](bool can, const Value& reason) {
+                  if (can) return verdict(true);
+                  return verdict(
+                      false,
+                      reason == "unsupportedFileType"
+                          ? fromZString("$$$/LoupeView/OriginalUnsupportedFileType/"
+                                        "DevelopMessage=This file cannot be developed with this "
+                                        "version of Talvo.  Check for a newer version of Talvo to "
+                                        "make adjustments to this file.")
+                          : fromZString("$$$/LoupeView/OriginalCantBeDeveloped/NotSureWhy/"
+                                        "DevelopMessage=This file cannot be developed."));
+                });
+          }));
+}
+
+/// "By: Ann Example", in a library that several people have.
+Value bylineOf(const Value& users, const Value& importer) {
+  if (!users.isTable() || !importer.isText() || users.table().length() <= 1) return {};
+  for (const Value& user : users.table().items())
+    if (user.table()["_id"] == importer)
+      return user.table()["full_name"].isText()
+                 ? Value(fromZString(Table{{1, "$$$/Loupe/Byline/ByName=By: {userFullName}"},
+                                           {"userFullName", user.table()["full_name"]}}))
+                 : Value();
+  return fromZString("$$$/Loupe/Byline/Unknown=By: Unknown");
+}
+
+HxZuVideoAuth::Video videoOf(const Catalog& catalog, const std::string& assetId) {
+  return {.assetId = assetId,
+          .zuUser = Ref(&catalog->zuUser()),
+          .docStore = Ref(&catalog->docStore()),
+          .originalDataPathP = [catalog](const std::string& id) {
+            return ZuCatOriginals::originalDataPathP(*catalog, id, PhotoFiles::Where::onDevice)
+                .pathP->mapDataP([](Value path) {
+                  return path.isText() ? std::optional(path.toText()) : std::nullopt;
+                });
+          }};
+}
+
+AnyPromise duplicateP(const Catalog& catalog, const std::string& assetId,
+                      const std::optional<std::string>& albumId) {
+  return ZuCatOriginals::originalAvailableP(*catalog, assetId)
+      ->mapP([=](const Outcome& available) -> Resolution {
+        if (available.isData() && available[0] == true)
+          return ZuCatCopying::copyPhotoP(
+                     *catalog, assetId,
+                     albumId ? ZuCatCopying::Albums::only(*albumId) : ZuCatCopying::Albums::all())
+              ->observeP(TalErrors::postOnError(
+                  {.title = fromZString(
+                       "$$$/LoupeView/MoreActions/DuplicateAlert/Title=Duplication error"),
+                   .message = fromZString("$$$/LoupeView/MoreActions/DuplicateAlert/Message=Failed "
+                                          "to duplicate photo.")}));
+        importDeviceP(catalog, assetId)
+            ->mapDataP([](const Value& device) {
+              TalErrors::post(
+                  {.title = fromZString("$$$/LoupeView/OriginalRequiredAlert/DuplicateTitle=Can't "
+                                        "duplicate yet"),
+                   .message = waitingFor(
+                       device,
+                       "$$$/LoupeView/OriginalRequiredAlert/DuplicateMessageWithDevice=Before you "
+                       "can duplicate this photo, Talvo needs to finish uploading the original "
+                       "from ^1. Make sure Talvo is open on that device to complete the upload.",
+                       "$$$/LoupeView/OriginalRequiredAlert/DuplicateMessageNoDevice=Before you "
+                       "can "
+                       "duplicate this photo, Talvo needs to finish uploading the original from "
+                       "the "
+                       "device it was imported on. Make sure Talvo is open on that device to "
+                       "complete the upload.")});
+            })
+            ->runUntilDone();
+        return Outcome::error("noOriginal");
+      });
+}
+
+/// Into the folder that the host names, or among the user's pictures.
+AnyPromise saveP(const Catalog& catalog, const std::string& assetId,
+                 const std::optional<std::string>& folder, LkExportJpegService::Kind kind) {
+  return LkExportJpegService::exportMultiplePhotosP(
+             *catalog, Table::list({assetId}),
+             folder ? *folder : LkPathUtils::getStandardFilePath("pictures"), kind)
+      .resultP
+      ->mapDataP([](Value tally) {
+        const bool isSaved = tally.isTable() && tally.table()["completed"] == 1;
+        return isSaved ? Outcome::data(tally) : Outcome::error("not_completed");
+      })
+      ->observeP(TalErrors::postOnError(
+          {.title = fromZString("$$$/LoupeView/MoreActions/SaveToCameraAlert/Title=Save error"),
+           .message = fromZString(
+               "$$$/LoupeView/MoreActions/SaveToCameraAlert/Message=Failed to save photo.")}))
+      ->runUntilDoneP();
+}
+
+void letChange(HxModel& model, const Catalog& catalog, const std::string& assetId,
+               const std::optional<std::string>& albumId) {
+  model.onEvent("toggleFavorite", "likes the photo, or no longer",
+                [=] { ZuCatFavorites::toggleMyFavorite(*catalog, assetId); });
+  model.onEvent("removeAssetFromAlbum", "takes it out of its album; it stays in the library", [=] {
+    if (!albumId) throw Error("The photo wasn't opened from an album");
+    return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, *albumId, Table::list({assetId}));
+  });
+  model.onEvent("deleteAssetFromLibrary", "deletes the photo",
+                [=] { return ZuCatDeletion::deletePhotoP(*catalog, assetId); });
+  model.onEvent("setCaption(text)", "says what it shows; an empty text says nothing",
+                [=](std::optional<std::string> text) {
+                  return ZuCatPhotoInfo::setAssetCaptionP(*catalog, assetId, text.value_or(""));
+                });
+  model.onEvent("disableSharing", "ends its web link", [=] {
+    return ZuCatSharing::unshareAndWaitP(*catalog, ZuCatSharing::asset(assetId));
+  });
+}
+
+void letAct(HxModel& model, const Catalog& catalog, const std::string& assetId,
+            const std::optional<std::string>& albumId) {
+  model.onOpen("comments", "what people say of it",
+               [=] { return TalComments::makeModel(catalog, assetId, albumId); });
+  model.onOpen("develop", "edits it",
+               [=] { return TalDevelopModel::make(catalog, assetId, albumId); });
+  model.onOpen("duplicateAsset", "copies it",
+               [=] { return duplicateP(catalog, assetId, albumId); });
+  model.onOpen("saveToCameraRoll(folder)", "saves it as it is shown, as a file",
+               [=](std::optional<std::string> folder) {
+                 return saveP(catalog, assetId, folder, LkExportJpegService::Kind::photo);
+               });
+  model.onOpen("saveOriginalToCameraRoll(folder)", "saves it as it was taken, as a file",
+               [=](std::optional<std::string> folder) {
+                 return saveP(catalog, assetId, folder, LkExportJpegService::Kind::original);
+               });
+  model.onOpen("reportAbuseUrl", "where to report it", [=] {
+    return AnyPromise(
+        ZuCatPhotoInfo::abuseReportingUrlP(*catalog, assetId, "preview")
+            ->observeP(TalErrors::postOnError(
+                {.title = fromZString("$$$/LoupeView/MoreActions/AbuseReportingAlert/Title=Service "
+                                      "unavailable"),
+                 .message = fromZString(
+                     "$$$/LoupeView/MoreActions/AbuseReportingAlert/Message=Unable to contact the "
+                     "service.  Please check your network connection and try again.")})));
+  });
+  model.onOpen("shareUrl", "shares it at once, and gives its web address",
+               [=] { return AnyPromise(TalLoupeModel::assetShareUrlP(catalog, assetId)); });
+  model.onOpen("shareUrlAndCaption", "the same with what it shows", [=] {
+    return AnyPromise(TalLoupeModel::shareUrlRecordP(catalog, assetId, /*withCaption=*/true));
+  });
+  model.onOpen("shareDataAndCaption", "a JPEG of it to share, with what it shows", [=] {
+    return AnyPromise(HxZuRenditionServer::of(*catalog).encodedPreviewP(assetId)->mapDataP(
+        [=](std::optional<Ref<DataBlob>> data) {
+          return ZuCatPhotoInfo::getAssetCaptionP(*catalog, assetId)
+              ->mapP([data](const Outcome& caption) {
+                return Outcome::data(Table{{"data", data ? Value(*data) : Value()},
+                                           {"caption", caption.isData() ? caption[0] : Value()}});
+              });
+        }));
+  });
+  model.onOpen("unshare", "ends its web link at once", [=] {
+    return AnyPromise(
+        ZuCatSharing::unshareAndWaitP(*catalog, ZuCatSharing::asset(assetId))
+            ->observeP(TalErrors::postOnError(
+                {.title = fromZString("$$$/AssetUnshare/Error/Title=Couldn^}t Stop Sharing"),
+                 .message = fromZString("$$$/AssetUnshare/Error/Message=Something went wrong "
+                                        "disabling sharing. Please check your network connection "
+                                        "or try again later.")})));
+  });
+}
+
+}  // namespace
+
+Promise<Value, bool> TalLoupeModel::assetShareUrlP(const Catalog& catalog,
+                                                   const std::string& assetId) {
+  return Promise<Value, bool>(AnyPromise(
+      ZuCatSharing::createSharedUrlP(*catalog, ZuCatSharing::asset(assetId))
+          ->mapDataP([](const std::string&, const Value& url, bool isNew) {
+            return Outcome::data(url, !isNew);
+          })
+          ->observeP(TalErrors::postOnError(
+              {.title = fromZString("$$$/AssetShare/Error/Title=Couldn^}t Share"),
+               .message = fromZString("$$$/AssetShare/Error/Message=Something went wrong enabling "
+                                      "sharing for this item. Please check your network connection "
+                                      "or try again later.")}))));
+}
+
+Promise<Table> TalLoupeModel::shareUrlRecordP(const Catalog& catalog, const std::string& assetId,
+                                              bool withCaption) {
+  return assetShareUrlP(catalog, assetId)->mapDataP([=](const Value& url, bool wasShared) {
+    const Table record{{"shareUrl", url}, {"wasAlreadyShared", wasShared}};
+    if (!withCaption) return Promise<Table>(Outcome::data(record));
+    return Promise<Table>(AnyPromise(
+        ZuCatPhotoInfo::getAssetCaptionP(*catalog, assetId)->mapP([record](const Outcome& caption) {
+          Table whole = record.copy();
+          if (caption.isData()) whole.set("caption", caption[0]);
+          return Outcome::data(whole);
+        })));
+  });
+}
+
+AnyPromise TalLoupeModel::streamingPlaybackP(const Catalog& catalog, const std::string& assetId) {
+  return HxZuVideoAuth::getStreamingPlaybackAuthInfoP(videoOf(catalog, assetId))
+      ->mapP([](const Outcome& outcome) -> Resolution {
+        if (!outcome.isError()) return outcome;
+        const std::string reason = outcome.message();
+        if (reason == "no_hls")
+          return Outcome::error(fromZString(
+              "$$$/Library/Loupe/Video/Play/CantPlayNoHlsStream=Sorry, this video is still "
+              "processing and cannot be played yet.  Try again later."));
+        if (reason == "missing_original")
+          return Outcome::error(
+              fromZString("$$$/Library/Loupe/Video/Play/CantPlayNoOriginal=Sorry, this video has "
+                          "not finished uploading.  Try again later."));
+        if (reason == "not_authorized")
+          return Outcome::error(fromZString(
+              "$$$/Library/Loupe/Video/Play/NotAuthorized=Access forbidden due to copyright."));
+        if (reason == "unknown_code")
+          return Outcome::error(fromZString(
+              "$$$/Library/Loupe/Video/Play/unknown_code=An error occurred (error code ^1).",
+              outcome[1].isAbsent() ? Value("-1") : outcome[1]));
+        return outcome;
+      });
+}
+
+Ref<HxModel> TalLoupeModel::make(const Catalog& catalog, const std::string& assetId,
+                                 const std::optional<std::string>& albumId) {
+  auto importerB = [&] { return ifKnownB(ZuCatImport::getImportedByForPhotoP(*catalog, assetId)); };
+  auto commentsB = [&] { return TalComments::numberOfCommentsB(catalog, albumId, assetId); };
+  auto model = talvo::make<HxModel>(LkReactive::tableB(Table{
+      {"preview", HxZuRenditionServer::of(*catalog).previewB(assetId)},
+      {"canFavorite", true},
+      {"isMyFavorite", ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
+      {"favoriteCount", ZuCatFavorites::countFavoritesB(*catalog, assetId)},
+      {"displayFavoriteCount", TalComments::displayFavoriteCountB(catalog, assetId)},
+      {"canComment", true},
+      {"commentCount", commentsB()},
+      {"hasMyComment", commentsB()->closingMapB([](const Value&, const Value& own) {
+         return own.isNumber() && own.number() > 0;
+       })},
+      {"canCaption", true},
+      {"captionText", ZuCatPhotoInfo::getAssetCaptionB(*catalog, assetId)},
+      {"caption", ZuCatPhotoInfo::getAssetCaptionB(*catalog, assetId)},
+      {"canDevelop", canDevelopB(catalog, assetId)},
+      {"isReadyToPlayVideo", HxZuVideoAuth::isReadyToPlayB(videoOf(catalog, assetId))},
+      {"canDelete",
+       ifKnownB(ZuCatDeletion::canDeletePhotosP(*catalog, Table::list({assetId})), false)},
+      {"canRemove", albumId.has_value()},
+      {"isShared", ZuCatSharing::isSharedB(*catalog, ZuCatSharing::asset(assetId))},
+      {"byline",
+       LkReactive::tableB(
+           Table{{"users", ZuCatUsers::catalogUsersB(*catalog)}, {"importer", importerB()}})
+           ->closingMapB([](const Table& now) { return bylineOf(now["users"], now["importer"]); })},
+      {"canReportAbuse", importerB()->closingMapB([userId = catalog->zuUserId()](Value importer) {
+         return importer != userId;
+       })}}));
+  letChange(*model, catalog, assetId, albumId);
+  letAct(*model, catalog, assetId, albumId);
+  return model;
+}
+
+}  // namespace talvo

@@ -1,0 +1,26 @@
+#include "models/TalOneUpViewModel.h"
+
+#include "catalog/ZuCatFavorites.h"
+#include "models/TalComments.h"
+
+namespace talvo {
+
+Ref<HxModel> TalOneUpViewModel::makeOneUpViewModel(const Ref<ZuCatalogServiceImp>& catalog,
+                                                   const std::string& assetId,
+                                                   const Value& hideSocialElements,
+                                                   const std::optional<std::string>& albumId) {
+  auto commentsB = [&] { return TalComments::numberOfCommentsB(catalog, albumId, assetId); };
+  auto model = make<HxModel>(LkReactive::tableB(
+      Table{{"hideSocialElements", hideSocialElements},
+            {"isMyFavorite", ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
+            {"displayFavoriteCount", TalComments::displayFavoriteCountB(catalog, assetId)},
+            {"commentCount", commentsB()},
+            {"hasMyComment", commentsB()->closingMapB([](const Value&, const Value& own) {
+               return own.isNumber() && own.number() > 0;
+             })}}));
+  model->onEvent("toggleFavorite", "likes the photo, or no longer",
+                 [=] { ZuCatFavorites::toggleMyFavorite(*catalog, assetId); });
+  return model;
+}
+
+}  // namespace talvo

@@ -1,0 +1,558 @@
+// Random histories of a library that Ann shares with Ben: edits of every kind on four devices,
+// while networks, disks, devices and the service fail. Once the faults have ended, all devices and
+// the service have to agree, no edit may be lost, and nobody works any more.
+//
+// A seed that fails tells its steps. It can be run alone, and with fewer of them:
+//
+//   SYNC_SEEDS=7 SYNC_STEPS=0-20,34 build/dev/sync_test --gtest_filter='*History*'
+//
+// scripts/histories runs new seeds on all cores.
+
+#include <array>
+#include <set>
+
+#include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatComments.h"
+#include "catalog/ZuCatConflicts.h"
+#include "catalog/ZuCatCopying.h"
+#include "catalog/ZuCatDateCorrection.h"
+#include "catalog/ZuCatDeletion.h"
+#include "catalog/ZuCatEvents.h"
+#include "catalog/ZuCatFavorites.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuCatSharing.h"
+#include "catalog/ZuDevelopSession.h"
+#include "core/Format.h"
+#include "core/JsonNull.h"
+#include "core/LkTableUtils.h"
+#include "documents/AlbumFields.h"
+#include "sync/SyncFixture.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo {
+namespace {
+
+using LkTableUtils::derefOpt;
+
+/// Numbers such as "3,8-20".
+struct Numbers {
+  explicit Numbers(const char* text, const char* otherwise) {
+    for (const std::string& part : LkStringUtils::split(text ? text : otherwise, ",")) {
+      const size_t dash = part.find('-');
+      const int first = std::stoi(part);
+      const int last = dash == part.npos ? first : std::stoi(part.substr(dash + 1));
+      for (int i = first; i <= last; i++) all.push_back(i);
+    }
+  }
+  bool has(int number) const { return std::ranges::find(all, number) != all.end(); }
+  std::vector<int> all;
+};
+
+constexpr int kSteps = 100;
+
+struct History : SyncFixture {
+  explicit History(int seed) : SyncFixture(static_cast<uint64_t>(seed) + 1), seed(seed) {
+    const std::string users = "/v1.0/catalogs/" + catalogId;
+    cloud.answer(ann.request("POST", users, R"({"users":["+mailto:ben@example.com"]})"));
+    cloud.answer(ben.request("POST", users, R"({"sharing":{"state":"accepted"}})"));
+    for (const char* name : {"phone", "tablet", "laptop"}) add(name, ann);
+    add("ben's phone", ben);
+  }
+
+  const int seed;
+  void TestBody() override {}
+
+  // Chance. Each step has its own, so that it stays what it is when others are left out.
+
+  std::mt19937_64 random;
+  int pick(size_t count) { return static_cast<int>(random() % count); }
+  std::string pick(const std::vector<std::string>& list) {
+    return list.empty() ? "" : list[static_cast<size_t>(pick(list.size()))];
+  }
+
+  // What was done.
+
+  struct Edit {
+    int device;
+    std::string what;  // "caption of 3f5a..."
+    std::string value;
+    bool isAccepted = false;
+    bool isGivenUp = false;  // by whoever resolved a conflict
+  };
+  std::deque<Edit> edits;
+  std::set<std::string> deleted;  // whatever somebody tried to delete
+  std::string told;
+
+  void tell(const std::string& line) {
+    told += formatText("%6.1f ", world.now() - begun) + line + "\n";
+  }
+  std::string nameOf(int device) const {
+    constexpr const char* kNames[] = {"phone", "tablet", "laptop", "ben"};
+    return kNames[device];
+  }
+
+  /// Does something on a device, and notes whether the app says that it is done.
+  void edit(int number, const std::string& what, const std::string& value,
+            const auto& makePromise) {
+    tell(nameOf(number) + ": " + what + " = " + value);
+    Edit& made = edits.emplace_back(Edit{number, what, value});
+    device(number).in([&] {
+      makePromise()
+          ->observeP([&made](const Outcome& outcome) {
+            made.isAccepted = outcome.isData();
+            // Now the album has an id.
+            if (made.what == "album") made.what = "name of " + outcome[0].toText();
+          })
+          ->runUntilDone();
+    });
+  }
+  Device& device(int number) { return *devices[static_cast<size_t>(number)]; }
+
+  void editAnything(int number) {
+    Device& d = device(number);
+    const std::string value = "v" + std::to_string(edits.size()) + "v";
+    const std::vector<std::string> photos = d.column("SELECT docId FROM coreInfo");
+    const std::vector<std::string> albums = d.column("SELECT docId FROM albums");
+    const std::string photo = pick(photos), album = pick(albums);
+    auto onPhoto = [&](const char* field, const std::string& to, const auto& makePromise) {
+      edit(number, std::string(field) + " of " + photo, to, makePromise);
+    };
+    ZuCatalogService& catalog = *d.catalog;
+    const int kind = photo.empty() ? 0 : pick(20);
+    switch (kind) {
+      case 0: {
+        const std::string id = d.in([] { return LkIdGenerator::uuidInLowercaseHex(); });
+        return edit(number, "photo " + id, "new", [&] {
+          return d.importP(id, "20" + std::to_string(10 + pick(15)) + "-05-02T08:07:06");
+        });
+      }
+      case 1:
+      case 2:
+      case 3:
+        return onPhoto("caption", value,
+                       [&] { return ZuCatPhotoInfo::setAssetCaptionP(catalog, photo, value); });
+      case 4:
+        return onPhoto("event", value, [&] {
+          return ZuCatEvents::attachEventToPhotosP(catalog, Table::list({photo}), value);
+        });
+      case 5:
+        return onPhoto("favorite", "changed", [&] {
+          return ZuCatFavorites::setMyFavoriteP(catalog, photo, pick(2) == 0);
+        });
+      case 6:
+        return onPhoto("flag", "changed", [&] {
+          return ZuCatFavorites::setMyFlagP(catalog, photo, pick(2) == 0 ? "pick" : "reject");
+        });
+      case 7:
+        return onPhoto("date", "changed", [&] {
+          return ZuCatDateCorrection::correctCaptureDateP(
+              catalog, Table::list({photo}),
+              "19" + std::to_string(10 + pick(90)) + "-01-01T00:00:00");
+        });
+      case 8:
+        return onPhoto("look", value, [&] { return developP(catalog, photo, value); });
+      case 9:
+        return onPhoto("copy", "new", [&] { return ZuCatCopying::copyPhotoP(catalog, photo); });
+      case 10:
+        return onPhoto("comment", value,
+                       [&] { return ZuCatComments::addCommentP(catalog, "", photo, value); });
+      case 11: {
+        const std::string comment = pick(d.column("SELECT docId FROM comment"));
+        if (comment.empty()) return;
+        deleted.insert(derefOpt(d.document("comment", comment), "body").toText());
+        return edit(number, "comment " + comment, "deleted",
+                    [&] { return ZuCatComments::deleteCommentP(catalog, comment); });
+      }
+      case 12:
+        deleted.insert(photo);
+        return edit(number, "photo " + photo, "deleted",
+                    [&] { return ZuCatDeletion::deletePhotoP(catalog, photo); });
+      case 13: {
+        const bool isAlbum = !album.empty() && pick(2) == 0;
+        const auto item = isAlbum ? ZuCatSharing::album(album) : ZuCatSharing::asset(photo);
+        const bool isShared = pick(3) > 0;
+        return edit(number, "share of " + item.id, isShared ? "made" : "ended",
+                    [&]() -> AnyPromise {
+                      if (isShared) return ZuCatSharing::shareP(catalog, item);
+                      return ZuCatSharing::unshareP(catalog, item);
+                    });
+      }
+      default:
+        editAlbum(number, album, photo, value);
+    }
+  }
+
+  void editAlbum(int number, const std::string& album, const std::string& photo,
+                 const std::string& value) {
+    ZuCatalogService& catalog = *device(number).catalog;
+    switch (album.empty() ? 0 : pick(10)) {
+      case 0:
+        return edit(number, "album", value,
+                    [&] { return ZuCatAlbums::createAlbumP(catalog, value); });
+      case 1:
+      case 2:
+        return edit(number, "name of " + album, value,
+                    [&] { return ZuCatAlbums::renameAlbumP(catalog, album, value); });
+      case 3:
+        deleted.insert(album);
+        return edit(number, "album " + album, "deleted",
+                    [&] { return ZuCatAlbums::deleteAlbumP(catalog, album); });
+      case 4:
+      case 5:
+        return edit(number, photo + " in " + album, "removed", [&] {
+          return ZuCatAlbums::removeAssetsFromAlbumP(catalog, album, Table::list({photo}));
+        });
+      default:
+        return edit(number, photo + " in " + album, "added", [&] {
+          return ZuCatAlbums::addAssetsToAlbumP(catalog, album, Table::list({photo}));
+        });
+    }
+  }
+
+  static Promise<void> developP(ZuCatalogService& catalog, const std::string& photo,
+                                const std::string& look) {
+    auto session = make<ZuDevelopSession>(catalog, photo);
+    auto picture = [&](const char* name) { return LkData::make("\xff\xd8\xff" + look + name); };
+    auto saved = session->saveAndCloseP({.xmpBase = look,
+                                         .xmpLook = look,
+                                         .userOrientation = 1,
+                                         .preview = picture("preview"),
+                                         .thumbnail = picture("thumbnail"),
+                                         .highDpiThumbnail = picture("thumbnail2x"),
+                                         .croppedWidth = 300,
+                                         .croppedHeight = 200});
+    session->close();
+    return saved;
+  }
+
+  // What goes wrong.
+
+  /// How often something may have been done without a device hearing of it.
+  int interruptions = 0;
+
+  void failSomehow() {
+    cloud::Fault fault{.method = pick(2) == 0 ? "PUT" : "*",
+                       .path = pick(3) == 0 ? "*/updates" : "*/v1.0/catalogs/*",
+                       .times = 1 + random() % 5};
+    auto answer = [&](int status) {
+      fault.answer = HttpResponse{.status = status, .headers = {}, .body = std::string("{}")};
+      return "status " + std::to_string(status);
+    };
+    std::string what;
+    switch (pick(6)) {
+      case 0:
+        what = answer(pick(2) == 0 ? 500 : 503);
+        break;
+      case 1:
+        what = answer(429);
+        break;
+      case 2:
+        what = answer(401);
+        break;
+      case 3:
+        fault.losesAnswer = true;
+        interruptions += static_cast<int>(fault.times);
+        what = "lost answers";
+        break;
+      case 4:
+        fault.losesRequest = true;
+        what = "lost requests";
+        break;
+      default:
+        fault.delay = 5 + pick(100);
+        interruptions += static_cast<int>(fault.times);
+        what = "slow answers";
+    }
+    tell("service: " + what + " for " + fault.method + " " + fault.path + ", " +
+         std::to_string(fault.times) + " times");
+    cloud.faults().add(fault);
+  }
+
+  void kill(int number) {
+    Device& d = device(number);
+    interruptions++;
+    tell(nameOf(number) + ": killed");
+    d.process->disk().faults = {.worksFor = random() % 60};
+    world.runFor(pick(20) / 10.0);
+    d.kill();
+    world.runFor(pick(20));
+    d.start();
+  }
+
+  void signOutAndIn(int number) {
+    Device& d = device(number);
+    interruptions++;
+    tell(nameOf(number) + ": signs out and in");
+    d.in([&] { ZuAccountService::setCurrentUser({}); });
+    world.runFor(pick(20));
+    d.drop();
+    d.in([&] { d.open(); });
+  }
+
+  void step(int number) {
+    random.seed(static_cast<uint64_t>(seed) * 1000 + static_cast<uint64_t>(number));
+    const int on = pick(devices.size());
+    sim::SimulatedReachability& way = device(on).process->reachability();
+    const int kind = pick(100);
+    if (kind < 75) {
+      editAnything(on);
+    } else if (kind < 85) {
+      way.set(way.status() == "wifi" ? "unreachable" : "wifi");
+      interruptions++;
+      tell(nameOf(on) + ": " + way.status());
+    } else if (kind < 93) {
+      failSomehow();
+    } else if (kind < 97) {
+      kill(on);
+    } else if (kind < 99) {
+      signOutAndIn(on);
+    } else {
+      interruptions++;
+      tell("service: killed");
+      cloud.kill();
+      world.runFor(pick(30));
+      cloud.start();
+    }
+    world.runFor(pick(60) / 10.0);
+  }
+
+  // How it ends.
+
+  void resolveConflicts() {
+    for (int number = 0; number < static_cast<int>(devices.size()); number++) {
+      Device& d = device(number);
+      for (const std::string& photo :
+           d.column("SELECT docId FROM zuUploadStatus WHERE zuUploadStatus == '_conflict'")) {
+        const char* choice = std::array{"local", "server", "fork"}[pick(3)];
+        tell(nameOf(number) + ": conflict of " + photo + " resolved with " + choice);
+        for (Edit& edit : edits)
+          if (edit.what.find(photo) != std::string::npos) edit.isGivenUp = true;
+        d.outcomeOf([&] {
+          return ZuCatConflicts::resolveConflictP(*d.catalog, photo,
+                                                  ZuCatConflicts::resolveWithOf(choice));
+        });
+      }
+    }
+  }
+
+  /// What the device has of each document that still exists, but for its own notes.
+  std::map<std::string, std::string> documentsOf(Device& d) {
+    std::map<std::string, std::string> documents;
+    for (Value from = 1;;) {
+      const Value since = from;
+      const Table page = d.dataOf([&] {
+                            return d.catalog->shared()->docStore().changedDocsP(
+                                {{"fromChangeCounter", since.number()}, {"limit", 50}});
+                          }).table();
+      if (page.length() == 0) return documents;
+      for (const Value& value : page.items()) {
+        const Table document = value.table();
+        const std::string type(Document::typeOf(document));
+        if (Document::isDeleted(document) || type == "catalog") continue;
+        Table shared;
+        for (auto [key, field] : document)
+          if (!key.isText() || !key.text().starts_with('_') || key == "_serverProvidedMetadata")
+            shared.set(key, field);
+        documents[document["_docId"].toText()] = type + " " + onOneLine(shared);
+      }
+      from = page["continueFrom"];
+    }
+  }
+  std::vector<double> changeCounters() {
+    std::vector<double> counters;
+    for (auto& d : devices)
+      counters.push_back(
+          d->dataOf([&] { return d->catalog->shared()->docStore().docChangeCounterP(); }).number());
+    return counters;
+  }
+
+  void expectAgreement(const Table& service) {
+    const auto expected = documentsOf(device(0));
+    const std::string kGrid = "SELECT docId FROM coreInfo ORDER BY captureDate DESC, docId";
+    const std::vector<std::string> grid = device(0).column(kGrid);
+    for (int number = 1; number < static_cast<int>(devices.size()); number++) {
+      const auto documents = documentsOf(device(number));
+      for (const auto& [id, text] : expected)
+        if (!documents.contains(id) || documents.at(id) != text)
+          ADD_FAILURE() << nameOf(number) << " differs from " << nameOf(0) << " in " << id << "\n"
+                        << (documents.contains(id) ? documents.at(id) : "(none)") << "\n"
+                        << text;
+      for (const auto& [id, text] : documents)
+        EXPECT_TRUE(expected.contains(id)) << nameOf(number) << " alone has " << id << " " << text;
+      EXPECT_EQ(device(number).column(kGrid), grid) << nameOf(number);
+    }
+    for (const auto& [id, text] : expected) {
+      const Table there = service[id].isTable() ? service[id].table() : Table();
+      EXPECT_FALSE(there.empty()) << "the service lacks " << id << " " << text;
+      if (there["type"] != Document::kAsset) continue;
+      const Table document = device(0).document("asset", id);
+      for (auto [key, value] : derefOpt(there, "payload").table())
+        if (value != JsonNull::value() && !(value.isTable() && value.table().empty()))
+          EXPECT_EQ(onOneLine(document[key]), onOneLine(value)) << key.toText() << " of " << id;
+      if (const Value look = derefOpt(document, "develop", "xmpBase"); look.isText() && !isCopy(id))
+        EXPECT_EQ(derefOpt(there, "files", "/rels/rendition_type/1024").toText(),
+                  HxDigest::digest("\xff\xd8\xff" + look.toText() + "preview", "SHA256").hex)
+            << "preview of " << id << ", which looks like " << look.toText();
+      const Value original = derefOpt(there, "files", "/rels/master");
+      // A copy of what somebody else has deleted meanwhile may come too late.
+      if (original.isAbsent() && isCopy(id)) continue;
+      EXPECT_EQ(original.toText(), derefOpt(document, "importSource", "sha256").toText())
+          << "original of " << id;
+    }
+    for (auto [id, value] : service)
+      EXPECT_TRUE(expected.contains(id.toText()))
+          << "only the service has " << id.toText() << " " << onOneLine(value);
+  }
+
+  bool isCopy(const std::string& photo) const {
+    return std::ranges::none_of(edits,
+                                [&](const Edit& edit) { return edit.what == "photo " + photo; });
+  }
+
+  /// What the service has been sent, and carried out.
+  std::string sent() {
+    std::string bodies;
+    for (const cloud::Served& served : cloud.served())
+      if (served.status >= 200 && served.status < 300) bodies += served.request.body.view();
+    return bodies;
+  }
+  /// Originals, and edits that can be told from all others, were sent again only if somebody may
+  /// not have heard that they had arrived.
+  void expectWorkIsDoneOnce() {
+    std::map<std::string, int> times;
+    for (const cloud::Served& served : cloud.served()) {
+      if (served.status < 200 || served.status >= 300 || served.request.method == "GET") continue;
+      const std::string& url = served.request.url;
+      const size_t revision = url.find("/revisions/");
+      std::string work = url.substr(0, revision);
+      if (url.ends_with("/master")) {
+        work += "/master";
+      } else if (served.request.body.view().find("v\"") != std::string_view::npos) {
+        work += served.request.body.view();
+      } else {
+        continue;
+      }
+      EXPECT_LE(++times[work], 1 + interruptions) << work;
+    }
+  }
+  static std::string idIn(const std::string& what) { return what.substr(what.rfind(' ') + 1); }
+
+  /// A photo that was put into an album by nobody but once is there, unless somebody deleted
+  /// something; one that was taken out for good isn't.
+  void expectMembership(const Edit& edit) {
+    int added = 0, removed = 0;
+    for (const Edit& other : edits)
+      if (other.what == edit.what) (other.value == "added" ? added : removed)++;
+    const std::string photo = edit.what.substr(0, edit.what.find(' ')), album = idIn(edit.what);
+    if (deleted.contains(photo) || deleted.contains(album) || (added > 0 && removed > 0)) return;
+    const auto inAlbum =
+        device(0).column("SELECT assetId FROM album_asset WHERE albumId == '" + album + "'");
+    EXPECT_EQ(std::ranges::count(inAlbum, photo), added > 0 ? 1 : 0) << edit.what;
+  }
+
+  /// Of two names that an event gets on different devices the later one counts.
+  bool hasRival(const Edit& edit) const {
+    return edit.what.starts_with("event") && std::ranges::any_of(edits, [&](const Edit& other) {
+             return other.what == edit.what && other.device != edit.device;
+           });
+  }
+
+  void expectNothingIsLost(const Table& service) {
+    const std::string bodies = sent();
+    std::string texts = onOneLine(service);
+    for (size_t i = 0; i < edits.size(); i++) {
+      const Edit& edit = edits[i];
+      const std::string id = idIn(edit.what);
+      if (!edit.isAccepted || edit.isGivenUp || deleted.contains(edit.value)) continue;
+      if (edit.value == "deleted") {
+        EXPECT_TRUE(service[id].isAbsent()) << edit.what << " is still there";
+      } else if (edit.value == "new" && edit.what.starts_with("photo")) {
+        EXPECT_TRUE(deleted.contains(id) || service[id].isTable()) << edit.what << " is lost";
+      } else if (edit.value == "added" || edit.value == "removed") {
+        expectMembership(edit);
+      } else if (edit.value.starts_with('v') && !deleted.contains(id)) {
+        // The same device may have changed it again before anything was sent.
+        bool isThere = hasRival(edit);
+        for (size_t later = i; later < edits.size() && !isThere; later++)
+          isThere = edits[later].what == edit.what && edits[later].device == edit.device &&
+                    (edits[later].isGivenUp || bodies.find(edits[later].value) != bodies.npos ||
+                     texts.find(edits[later].value) != texts.npos);
+        EXPECT_TRUE(isThere) << edit.what << " = " << edit.value << " of " << nameOf(edit.device)
+                             << " is lost";
+      }
+    }
+  }
+
+  void run();
+
+  double begun = world.now();
+  cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
+};
+
+void History::run() {
+  const Numbers steps(std::getenv("SYNC_STEPS"), "0-1000");
+  random.seed(static_cast<uint64_t>(seed));
+  for (int i = 0; i < 5; i++) {
+    Device& phone = device(0);
+    phone.in([&] {
+      phone
+          .importP(LkIdGenerator::uuidInLowercaseHex(),
+                   "201" + std::to_string(i) + "-01-01T00:00:00")
+          ->runUntilDone();
+    });
+  }
+  world.runFor(60);
+  for (int i = 0; i < kSteps; i++)
+    if (steps.has(i)) step(i);
+
+  tell("all is well again");
+  cloud.faults() = {};
+  for (auto& d : devices) d->process->reachability().set("wifi");
+  for (int i = 0; i < 10; i++) {
+    world.runFor(60);
+    resolveConflicts();
+  }
+
+  const Table service = cloud.contentsOf(catalogId);
+  expectAgreement(service);
+  expectNothingIsLost(service);
+  expectWorkIsDoneOnce();
+
+  const auto counters = changeCounters();
+  cloud.served().clear();
+  world.runFor(600);
+  EXPECT_EQ(changeCounters(), counters) << "documents still change";
+  for (const cloud::Served& served : cloud.served())
+    EXPECT_TRUE(served.request.method == "GET")
+        << served.request.method << " " << served.request.url;
+  if (HasFailure()) std::cout << "seed " << seed << "\n" << told;
+}
+
+struct SyncHistoryTest : testing::TestWithParam<int> {};
+
+TEST_P(SyncHistoryTest, EndsInAgreement) {
+  History history(GetParam());
+  history.run();
+  history.TearDown();
+}
+
+TEST(SyncHistoriesTest, SendTheSameRequestsForOneSeed) {
+  std::string requests[2];
+  for (std::string& sent : requests) {
+    History history(3);
+    history.world.network().fate = [&](const HttpRequest& request) {
+      sent += request.method + " " + request.url + "\n";
+      return sim::Network::Fate::arrives;
+    };
+    history.run();
+    history.TearDown();
+  }
+  EXPECT_FALSE(requests[0].empty());
+  EXPECT_TRUE(requests[0] == requests[1]);
+}
+
+INSTANTIATE_TEST_SUITE_P(Seeds, SyncHistoryTest,
+                         testing::ValuesIn(Numbers(std::getenv("SYNC_SEEDS"), "0-9").all));
+
+}  // namespace
+}  // namespace talvo
