@@ -31,6 +31,8 @@ std::vector<ModelMaker> list() {
       {"TalLibraryService.makeCatalogModel(libraryId)", "a library, with all its screens",
        TalLibraryService::makeCatalogModel},
       {"TalLoginService.model", "where people sign in", TalLoginService::model},
+      {"TalvoModels.makeLibraryModel(libraryId)", "a library for the newer album screens",
+       TalLibraryService::makeLibraryModel},
       {"TalZuAccountService.appStateModel", "who is signed in", TalZuAccountService::appStateModel},
       {"TalZuAccountService.libraryListModel", "the user's libraries, and invitations",
        TalZuAccountService::libraryListModel},

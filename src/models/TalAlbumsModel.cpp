@@ -13,6 +13,7 @@
 #include "models/TalOneUpViewModel.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
+#include "util/LkDate.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
@@ -21,6 +22,19 @@ namespace {
 
 using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
+
+using TalAlbumsModel::Generation;
+
+void post(Generation generation, PendingError error, const char* code) {
+  if (generation == Generation::classic) return TalErrors::post(error);
+  error.errorCode = code;
+  TalvoErrors::post(error);
+}
+auto postOnError(Generation generation, const PendingError& error, const char* code) {
+  return [=](const Outcome& outcome) {
+    if (outcome.isError()) post(generation, error, code);
+  };
+}
 
 /// The same for whoever takes photos into albums or out of them.
 PendingError addError() {
@@ -57,11 +71,11 @@ void letRenameAndDelete(HxModel& model, const Catalog& catalog) {
                });
 }
 
-void letAddPhotos(HxModel& model, const Catalog& catalog) {
+void letAddPhotos(HxModel& model, const Catalog& catalog, Generation generation) {
   model.onEvent("addToAlbum(albumId, assetIds)", "puts photos into an album",
-                [catalog](std::string_view albumId, const Table& ids) {
+                [=](std::string_view albumId, const Table& ids) {
                   return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
-                      ->observeP(TalErrors::postOnError(addError()));
+                      ->observeP(postOnError(generation, addError(), "album_import_error"));
                 });
   model.onOpen("albumDetailViewAddToAlbum(albumId, assetIds)",
                "puts photos into an album, and says how that went",
@@ -74,8 +88,8 @@ void letAddPhotos(HxModel& model, const Catalog& catalog) {
                          ->runUntilDoneP());
                });
   model.onOpen("albumSharingViewModel(albumId)", "an album's name, web link and deletion",
-               [catalog](std::string albumId) {
-                 return TalAlbumsModel::makeAlbumsSettingsViewModel(catalog, albumId);
+               [=](std::string albumId) {
+                 return TalAlbumsModel::makeAlbumsSettingsViewModel(catalog, albumId, generation);
                });
 }
 
@@ -139,7 +153,8 @@ Ref<HxModel> cellModel(const Catalog& catalog, const std::string& albumId) {
              withPatienceB(isShared, [](const Value& value) { return value == false; })}}));
 }
 
-Ref<HxModel> detailModel(const Catalog& catalog, const std::string& albumId) {
+Ref<HxModel> detailModel(const Catalog& catalog, const std::string& albumId,
+                         Generation generation) {
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"id", albumId},
             {"title", ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
@@ -147,7 +162,7 @@ Ref<HxModel> detailModel(const Catalog& catalog, const std::string& albumId) {
             {"coverImageFinalSize", coverSizeB(catalog, albumId)},
             {"isShared", ZuCatSharing::isSharedB(*catalog, ZuCatSharing::album(albumId))}}));
   letRenameAndDelete(*model, catalog);
-  letAddPhotos(*model, catalog);
+  letAddPhotos(*model, catalog, generation);
   model->onOpen("oneUpCellViewModel(assetId)", "one of its photos", [=](std::string assetId) {
     return TalOneUpViewModel::makeOneUpViewModel(catalog, assetId, {}, albumId);
   });
@@ -155,10 +170,12 @@ Ref<HxModel> detailModel(const Catalog& catalog, const std::string& albumId) {
       "removeFromAlbum(assetIds)", "takes photos out of the album; they stay in the library",
       [=](const Table& ids) {
         return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, albumId, ids)
-            ->observeP(TalErrors::postOnError(
+            ->observeP(postOnError(
+                generation,
                 {.title = fromZString("$$$/Album/RemovePhotos/Error/Title=Remove Photos Error"),
                  .message = fromZString("$$$/Album/RemovePhotos/Error/Message=An error occurred "
-                                        "while removing photos. Please try again.")}));
+                                        "while removing photos. Please try again.")},
+                "album_remove_error"));
       });
   return model;
 }
@@ -236,6 +253,11 @@ PendingError renameError(const Outcome& outcome) {
               "Please check your network connection or try again later.")};
 }
 
+const char* renameCode(const Outcome& outcome) {
+  return outcome.message() == "NameExists" ? "rename_album_already_exists_error"
+                                           : "rename_cant_rename_error";
+}
+
 /// A mail that shows the album to friends.
 AnyPromise sharingInfoP(const Catalog& catalog, const std::string& albumId) {
   return ZuCatSharing::sharedUrlWhenThereP(*catalog, ZuCatSharing::album(albumId))
@@ -265,19 +287,19 @@ PendingError TalAlbumsModel::shareError() {
                                  "again later.")};
 }
 
-Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Catalog& catalog) {
+Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Catalog& catalog, Generation generation) {
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"albums", ZuCatAlbums::albumsCaptureDateSortedB(*catalog)->closingMapB(&byName)},
             {"canCreateAlbum", ZuCatSyncStatus::hasCompletedInitialSyncB(*catalog)}}));
   letRenameAndDelete(*model, catalog);
-  letAddPhotos(*model, catalog);
+  letAddPhotos(*model, catalog, generation);
   model->onOpen("createAlbum(name)", "makes an album", [catalog](std::string name) {
     return nameOperationB(name, [&](const std::string& trimmed) {
       return ZuCatAlbums::createAlbumP(*catalog, trimmed);
     });
   });
   model->onOpen("albumDetailViewModelForAlbumId(albumId)", "an album with its cover",
-                [catalog](std::string albumId) { return detailModel(catalog, albumId); });
+                [=](std::string albumId) { return detailModel(catalog, albumId, generation); });
   model->onOpen("albumListCellViewModelForAlbumId(albumId)", "an album's cover and photo count",
                 [catalog](std::string albumId) { return cellModel(catalog, albumId); });
   model->onEvent(
@@ -287,56 +309,172 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Catalog& catalog) {
 }
 
 Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
-                                                         const std::string& albumId) {
+                                                         const std::string& albumId,
+                                                         Generation generation) {
   const auto album = ZuCatSharing::album(albumId);
   auto model = make<HxModel>(
       LkReactive::tableB(Table{{"name", ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
                                {"isShared", ZuCatSharing::isSharedB(*catalog, album)},
                                {"allowsDownloads",
                                 ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)}})
-          ->closingMapB(&settingsOf));
+          ->closingMapB([=](const Table& now) {
+            if (generation == Generation::classic) return settingsOf(now);
+            return Table{{"name", now["name"]},
+                         {"shared", now["isShared"]},
+                         {"allowDownloads", now["allowsDownloads"].isTrue()},
+                         {"albumId", albumId}};
+          }));
   letRenameAndDelete(*model, catalog);
   model->onEvent("commit(name)", "gives the album that name", [=](std::string_view name) {
-    return ZuCatAlbums::renameAlbumP(*catalog, albumId, name)->observeP([](const Outcome& outcome) {
-      if (outcome.isError()) TalErrors::post(renameError(outcome));
-    });
+    return ZuCatAlbums::renameAlbumP(*catalog, albumId, name)
+        ->observeP([=](const Outcome& outcome) {
+          if (outcome.isError()) post(generation, renameError(outcome), renameCode(outcome));
+        });
   });
   model->onEvent(
       "setSharingEnabled(isShared)", "shares the album on the web, or ends that",
       [=](bool isShared) {
         if (isShared)
-          return Promise<void>(ZuCatSharing::shareP(*catalog, album)
-                                   ->observeP(TalErrors::postOnError(shareError()))
-                                   ->mapDataP([] {}));
-        return ZuCatSharing::unshareP(*catalog, album)->observeP([](const Outcome& outcome) {
+          return Promise<void>(
+              ZuCatSharing::shareP(*catalog, album)
+                  ->observeP(postOnError(generation, shareError(), "album_share_error"))
+                  ->mapDataP([] {}));
+        return ZuCatSharing::unshareP(*catalog, album)->observeP([=](const Outcome& outcome) {
           if (!outcome.isError() || outcome.message() == "album is not shared") return;
-          TalErrors::post(
+          post(
+              generation,
               {.title =
                    fromZString("$$$/AlbumShare/UnshareError/Title=Couldn't Turn Off Album Sharing"),
                .message = fromZString(
                    "$$$/AlbumShare/UnshareError/Message=Something went wrong when trying to turn "
                    "off sharing for this album. Please check your network connection, or try again "
-                   "later.")});
+                   "later.")},
+              "");
         });
       });
   model->onEvent(
       "setAllowDownloads(isAllowed)", "lets those who see the shared album download its photos",
       [=](bool isAllowed) {
         return ZuCatAlbumSharing::setAllowDownloadsForAlbumP(*catalog, albumId, isAllowed)
-            ->observeP(TalErrors::postOnError(
+            ->observeP(postOnError(
+                generation,
                 {.title = fromZString(
                      "$$$/AlbumShare/ToggleDownloadError/Title=Couldn't Change Album Setting"),
                  .message = fromZString(
                      "$$$/AlbumShare/ToggleDownloadError/Message=Something went wrong when "
                      "updating "
                      "this shared album. Please check your network connection, or try again "
-                     "later.")}));
+                     "later.")},
+                ""));
       });
   model->onOpen("shareAlbumUrl", "the album's web address, once it has one",
                 [=] { return AnyPromise(ZuCatSharing::sharedUrlWhenThereP(*catalog, album)); });
   model->onOpen("sharingInfo", "the web address, and a mail that tells friends of it",
                 [=] { return sharingInfoP(catalog, albumId); });
   return model;
+}
+
+// For the newer screens.
+
+namespace {
+
+PendingError createError(const Outcome& outcome, const std::string& name) {
+  if (outcome.message() == "NameExists") {
+    PendingError error = renameError(Outcome::error("NameExists", name));
+    error.albumTitle = name;
+    return error;
+  }
+  return {.title = fromZString("$$$/CreateAlbum/Error/Title=Error"),
+          .message = fromZString("$$$/CreateAlbum/Error/Message=There was a problem creating the "
+                                 "album. Please try again."),
+          .albumTitle = name};
+}
+
+/// Makes an album, fills and shares it. Gives its id; what fails after it was made is only told.
+Promise<std::string> createAndShareP(const Catalog& catalog, const std::string& name, bool isShared,
+                                     const Table& assetIds) {
+  constexpr Generation kNewer = Generation::newer;
+  return ZuCatAlbums::createAlbumP(*catalog, name)
+      ->observeP([name](const Outcome& outcome) {
+        if (outcome.isError())
+          post(kNewer, createError(outcome, name),
+               outcome.message() == "NameExists" ? "create_album_already_exists_error"
+                                                 : "create_album_error");
+      })
+      ->mapDataP([=](std::string album) {
+        const PendingError notAdded{
+            .title = fromZString("$$$/CreateAlbum/AddPhotosError/Title=Couldn't Add Photos"),
+            .message = fromZString("$$$/CreateAlbum/AddPhotosError/Message=Something went wrong "
+                                   "when adding photos to this album. Please try again.")};
+        auto share = [=](const Outcome&) -> Resolution {
+          if (!isShared) return Outcome::data(album);
+          return ZuCatSharing::shareP(*catalog, ZuCatSharing::album(album))
+              ->observeP(postOnError(kNewer, TalAlbumsModel::shareError(), "album_share_error"))
+              ->mapP([album](const Outcome&) { return Outcome::data(album); });
+        };
+        if (assetIds.empty())
+          return Promise<std::string>(AnyPromise(Promise<void>(Outcome::data(true))->mapP(share)));
+        return Promise<std::string>(
+            AnyPromise(ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)
+                           ->observeP(postOnError(kNewer, notAdded, "album_add_assets_error"))
+                           ->mapP(share)));
+      })
+      ->runUntilDoneP();
+}
+
+/// "Shared May 2, 2012 8:07 AM"; with seconds if there is one of that minute.
+std::string nameForSharing(const Table& albums) {
+  auto named = [](LkDate::DateStyle time) {
+    return fromZString(
+        "$$$/Library/Actions/Share/DefaultAlbumName=Shared ^1",
+        LkDate::politeDateFromTimestamp(LkDate::formatDateTimeAsLocal(LkDate::timeNow()),
+                                        LkDate::DateStyle::kMedium, time));
+  };
+  const std::string name = named(LkDate::DateStyle::kShort);
+  for (const Value& album : albums.items())
+    if (album.table()["name"] == name) return named(LkDate::DateStyle::kMedium);
+  return name;
+}
+
+}  // namespace
+
+void TalAlbumsModel::addAlbumModels(HxModel& library, const Catalog& catalog) {
+  constexpr Generation kNewer = Generation::newer;
+  // What the list can open, the library can open too.
+  auto list = makeAlbumsViewModel(catalog, kNewer);
+  for (const auto& [name, maker] : list->models)
+    if (name != "deleteAlbum") library.models.insert_or_assign(name, maker);
+  list->close();
+  library.onOpen("albumList", "the albums, the latest change first",
+                 [catalog] { return ZuCatAlbums::albumsDateSortedB(*catalog); });
+  library.onOpen("albumsViewModel", "the albums by name, to make and change them",
+                 [catalog] { return makeAlbumsViewModel(catalog, kNewer); });
+  library.onOpen("createAlbumAndShareP(name, isShared, assetIds)",
+                 "makes an album of photos, shares it if wanted, and gives its id",
+                 [catalog](const std::string& name, bool isShared, const Table& assetIds) {
+                   return AnyPromise(createAndShareP(catalog, name, isShared, assetIds));
+                 });
+  library.onOpen("photoAddToNewAlbum", "makes an album of photos", [catalog] {
+    auto names = ZuCatAlbums::albumsDateSortedB(*catalog)->closingMapB([](const Table& albums) {
+      Table names;
+      for (const Value& album : albums.items()) names.append(album.table()["name"]);
+      return names;
+    });
+    auto model = make<HxModel>(LkReactive::tableB(Table{{"existingAlbumNames", names}}));
+    model->onOpen("albumSettingsViewModel(albumId)", "an album's name and web link",
+                  [catalog](const std::string& albumId) {
+                    return makeAlbumsSettingsViewModel(catalog, albumId, kNewer);
+                  });
+    model->onOpen(
+        "createAndShareUniquelyNamedAlbum(assetIds)",
+        "shares photos as an album that is called after the time, and gives its id",
+        [catalog](const Table& assetIds) {
+          return AnyPromise(ZuCatAlbums::albumsP(*catalog)->mapDataP([=](const Table& albums) {
+            return createAndShareP(catalog, nameForSharing(albums), true, assetIds);
+          }));
+        });
+    return model;
+  });
 }
 
 }  // namespace talvo

@@ -2,6 +2,7 @@
 
 #include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCache.h"
 #include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatCollections.h"
 #include "catalog/ZuCatErrors.h"
@@ -195,6 +196,14 @@ void letAct(HxModel& model, const Catalog& catalog) {
     return TalPhotoActions::photoDeletion(
         catalog, limit ? std::optional(static_cast<size_t>(*limit)) : std::nullopt);
   });
+  model.onOpen(
+      "photoExporting(assetIds)", "saves photos as files, with their edits",
+      [=](const Table& assetIds) { return TalPhotoActions::photoExporting(catalog, assetIds); });
+  model.onOpen(
+      "photoSharing(assetIds)", "gets photos ready to be shared",
+      [=](const Table& assetIds) { return TalPhotoActions::photoSharing(catalog, assetIds); });
+  model.onOpen("hasOngoingCatalogWork", "whether photos are sent or taken in",
+               [=] { return AnyPromise(TalPhotoActions::hasOngoingCatalogWorkP(*catalog)); });
   model.onOpen("photoAddToNewAlbum", "makes an album of photos",
                [=] { return TalPhotoActions::photoAddToNewAlbum(catalog); });
   model.onOpen("photoAddToExistingAlbum(assetIds)", "puts photos into an album",
@@ -240,9 +249,8 @@ Ref<HxModel> newUserSetup(const Catalog& catalog) {
   return model;
 }
 
-}  // namespace
-
-Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
+/// A library with its value alone, kept in step while it is open.
+std::pair<Ref<HxModel>, Catalog> openLibrary(const std::string& libraryId) {
   auto userId = ZuAccountService::getCurrentUserId();
   if (!userId) {
     const std::string message = "no current user in TalLibraryService.makeCatalogModel";
@@ -253,6 +261,7 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
   const Catalog catalog = handle->shared();
   ZuCatalogServiceImp::wompa().requestP(WompaMessages::setZuAutoSyncEnabled(true))->runUntilDone();
   ZuCatSyncStatus::setSyncEnabled(*catalog, true);
+  ZuCatCache::setPurgeEnabled(*catalog, true);
   ZuCatUsers::watchCatalogOwnerUserStatus(*catalog);
   importByItself(catalog);
 
@@ -261,12 +270,31 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
   counts[libraryId]++;
   (*model).addCloseAction([=, &counts] {
     if (--counts[libraryId] == 0) {
+      ZuCatCache::setPurgeEnabled(*catalog, false);
       ZuCatSyncStatus::setSyncEnabled(*catalog, false);
       TalZuImportService::cancelImports(libraryId);
     }
     handle->close();
   });
+  return {model, catalog};
+}
 
+}  // namespace
+
+Ref<HxModel> TalLibraryService::makeLibraryModel(const std::string& libraryId) {
+  auto [model, catalog] = openLibrary(libraryId);
+  TalAlbumsModel::addAlbumModels(*model, catalog);
+  model->onOpen("photoAddToExistingAlbum(assetIds)", "puts photos into an album",
+                [catalog = catalog](const Table& assetIds) {
+                  return TalPhotoActions::photoAddToExistingAlbum(catalog, assetIds);
+                });
+  return model;
+}
+
+Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
+  const auto opened = openLibrary(libraryId);
+  const Ref<HxModel>& model = opened.first;
+  const Catalog& catalog = opened.second;
   letShowPictures(*model, catalog);
   letShowGrids(*model, catalog);
   letAct(*model, catalog);

@@ -16,5 +16,7 @@ namespace talvo::TalLibraryService {
 /// While it is open the library is kept in step with the service; and if the user has chosen it for
 /// that, it takes in what is new on a phone. Raises an Error when nobody is signed in.
 Ref<HxModel> makeCatalogModel(const std::string& libraryId);
+/// The same for the newer album screens, which open nothing else.
+Ref<HxModel> makeLibraryModel(const std::string& libraryId);
 
 }  // namespace talvo::TalLibraryService

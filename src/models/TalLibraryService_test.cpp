@@ -146,6 +146,20 @@ TEST_F(TalLibraryServiceTest, OpensWithoutANetwork) {
   cloud.start();
 }
 
+TEST_F(TalLibraryServiceTest, TellsTheNewerScreensWithACodeWhatFailed) {
+  const std::string photo = addPhoto("2012-05-02T08:07:06");
+  auto newer = TalLibraryService::makeLibraryModel(catalogId);
+  const Values norway{"Norway", false, Table::list({photo})};
+  const std::string album = resultOf(newer, "createAlbumAndShareP", norway).toText();
+  auto settings = open(newer, "albumSharingViewModel", {album});
+  EXPECT_THAT(shown(settings), testing::AllOf(testing::HasSubstr("name = \"Norway\""),
+                                              testing::HasSubstr("shared = false")));
+  outcomeOf(newer->models.find("createAlbumAndShareP")->second(norway).promise);
+  auto errors = TalvoErrors::pendingErrorsModel();
+  EXPECT_THAT(shown(errors), testing::HasSubstr("create_album_already_exists_error"));
+  for (const auto& model : {settings, errors, newer}) model->close();
+}
+
 TEST_F(TalLibraryServiceTest, ClosesWhateverItOpens) {
   const std::string photo = addPhoto("2012-05-02T08:07:06");
   // An argument of each kind that fits.
@@ -186,6 +200,9 @@ TEST_F(TalLibraryServiceTest, ClosesWhateverItOpens) {
     }
   };
   tryAll(library, 0);
+  auto newer = TalLibraryService::makeLibraryModel(catalogId);
+  tryAll(newer, 0);
+  newer->close();
   world.runFor(100);
 }
 

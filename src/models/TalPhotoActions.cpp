@@ -4,13 +4,18 @@
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatEvents.h"
+#include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSelection.h"
 #include "catalog/ZuCatSharing.h"
+#include "catalog/ZuCatSyncStatus.h"
 #include "core/HxUnknown.h"
 #include "media/HxZuRenditionServer.h"
+#include "media/LkExportJpegService.h"
 #include "models/TalAlbumsModel.h"
+#include "models/TalZuBackground.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
+#include "util/LkPathUtils.h"
 
 namespace talvo {
 
@@ -61,7 +66,113 @@ void reportRefusal(size_t requested, const Outcome& outcome) {
        .message = message});
 }
 
+/// How an export went that left something to tell.
+std::string exportText(const Table& tally, const Value& reason) {
+  auto count = [&](const char* field) {
+    return tally[field].isNumber() ? static_cast<int>(tally[field].number()) : 0;
+  };
+  std::vector<std::string> lines;
+  auto add = [&](int number, const char* one, const char* several) {
+    if (number > 0) lines.push_back(fromZString(number == 1 ? one : several, number));
+  };
+  if (reason == "NoAccess")
+    lines.push_back(
+        fromZString("$$$/Tumblevane/MultiSelectSaveFinishedAlert/NoAccessMessage=Save to Camera "
+                    "Roll could not be completed because this library is no longer accessible."));
+  if (reason == "Cancelled")
+    lines.push_back(
+        fromZString("$$$/Tumblevane/MultiSelectSaveFinishedAlert/"
+                    "CancelledMessage=Save to Camera Roll canceled."));
+  if (reason == "another_export_in_progress")
+    lines.push_back(
+        fromZString("$$$/Tumblevane/MultiSelectSaveFinishedAlert/another_export_in_progress=An "
+                    "internal error has occurred."));
+  add(count("completed"),
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleCompleted=Saved ^1 photo successfully.",
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiCompleted=Saved ^1 photos successfully.");
+  add(count("networkError"),
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleNetworkError=Could not save ^1 photo "
+      "because a network connection is not available.",
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiNetworkError=Could not save ^1 photos "
+      "because a network connection is not available.");
+  add(count("miscError") + count("originalUnavailable"),
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleMiscError=Could not save ^1 photo because "
+      "an error occurred.",
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiMiscError=Could not save ^1 photos because "
+      "an error occurred.");
+  if (lines.empty())
+    lines.push_back(
+        fromZString("$$$/Tumblevane/MultiSelectSaveFinishedAlert/UnknownError=An "
+                    "unknown error has occurred."));
+  std::string text;
+  for (const std::string& line : lines) text += (text.empty() ? "" : "\n") + line;
+  return text;
+}
+
 }  // namespace
+
+Ref<HxModel> TalPhotoActions::photoExporting(const Catalog& catalog, const Table& assetIds) {
+  auto [result, progress, fileName] = LkExportJpegService::exportMultiplePhotosP(
+      *catalog, assetIds, LkPathUtils::getStandardFilePath("pictures"),
+      LkExportJpegService::Kind::photo, &LkExportJpegService::resumeMultipleExport);
+  fileName->close();
+  auto told = result->mapP([wanted = assetIds.length()](const Outcome& outcome) {
+    const Table tally = outcome[0].isTable() ? outcome[0].table() : Table();
+    if (outcome.isData() && (wanted == 0 || tally["completed"] == wanted))
+      return Outcome::data(true);
+    return Outcome::error(exportText(tally, outcome[0].isTable() ? outcome[1] : outcome[0]));
+  });
+  // An error of one field mustn't take the place of the whole value.
+  auto shown = told->mapP([](const Outcome& outcome) {
+    return Outcome::data(outcome.isData() ? Value(true)
+                                          : Value(Table{{"error", outcome.message()}}));
+  });
+  auto model = make<HxModel>(LkReactive::tableB(
+      Table{{"progress", progress},
+            {"result", LkReactivePromiseBridge::promiseToBehavior(shown->runUntilDoneP())}}));
+  model->onEvent("cancelExport", "ends it after the photo in hand",
+                 [] { LkExportJpegService::cancelMultipleExport(); });
+  return model;
+}
+
+Ref<HxModel> TalPhotoActions::photoSharing(const Catalog& catalog, const Table& assetIds) {
+  constexpr double kAtATime = 10;
+  const Variable<double> progress(0);
+  const size_t wanted = assetIds.length();
+  Table result;
+  auto gathered =
+      LkPromises::allP(
+          [=](std::string id) {
+            return HxZuRenditionServer::of(*catalog).encodedPreviewP(id)->mapDataP(
+                [=](std::optional<Ref<DataBlob>> preview) {
+                  progress.set(progress.valueNow().number() + 1.0 / static_cast<double>(wanted));
+                  return ZuCatPhotoInfo::getAssetCaptionP(*catalog, id)
+                      ->mapDataP([=](const Value& caption) mutable {
+                        result.set(id, Table{{"preview", preview ? Value(*preview) : Value()},
+                                             {"caption", caption}});
+                        return true;
+                      });
+                });
+          },
+          assetIds, kAtATime)
+          ->mapDataP([result] { return result; });
+  const AnyBehavior shown = LkReactivePromiseBridge::promiseToBehavior(gathered);
+  auto model = make<HxModel>(LkReactive::tableB(Table{{"progress", progress}, {"result", shown}}));
+  model->onEvent("cancelSharing", "ends it", [shown] { shown->close(); });
+  return model;
+}
+
+Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(ZuCatalogServiceImp& catalog) {
+  const AnyBehavior work =
+      LkReactive::tableB(Table{{"uploading", ZuCatSyncStatus::isUploadingToZuB(catalog)},
+                               {"importing", TalZuBackground::isImportingB()}})
+          ->closingMapB([](const Table& now) {
+            return now["uploading"].isTrue() || now["importing"].isTrue();
+          });
+  return Promise<bool>(LkReactivePromiseBridge::behaviorToPromise(work, [](bool) {
+                         return true;
+                       })->observeP([work](const Outcome&) { work->close(); }));
+}
 
 Ref<HxModel> TalPhotoActions::photoDeletion(const Catalog& catalog, std::optional<size_t> limit) {
   ZuCatSelection::getSelectedPhotosP(*catalog)

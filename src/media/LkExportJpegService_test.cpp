@@ -1,0 +1,61 @@
+#include "media/LkExportJpegService.h"
+
+#include "catalog/ZuFilePaths.h"
+#include "images/DevelopSettings.h"
+#include "media/MediaFixture.h"
+#include "media/MediaModules.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+namespace {
+
+using LkExportJpegService::Kind;
+
+struct LkExportJpegServiceTest : MediaFixture {
+  LkExportJpegServiceTest() { MediaModules::addTo(device.process().modules()); }
+  /// A photo of that name whose original is on this device, turned upside down by the user.
+  std::string edited(const char* name) {
+    const std::string photo = addPhoto(
+        "2012-05-02T08:07:06",
+        {{"importSource", Table{{"fileName", name}}}, {"develop", Table{{"userOrientation", 3}}}});
+    const std::string path = LkPathUtils::child(library().originalsFolderDocuments(), photo);
+    EXPECT_TRUE(LkFileUtils::mkdir(library().originalsFolderDocuments()).isData());
+    EXPECT_TRUE(LkFileUtils::replaceFile(path, jpeg(80, 60)).isData());
+    write("asset", photo, {{"_localOnly", Table{{"originalFilePath", path}}}});
+    return photo;
+  }
+  const std::string folder = device.disk().root() + "/exported";
+};
+
+TEST_F(LkExportJpegServiceTest, SavesPhotosWithTheirEdits) {
+  ASSERT_TRUE(LkFileUtils::mkdir(folder).isData());
+  const Table photos = Table::list(
+      {edited("IMG_0042.JPG"), edited("IMG_0042.JPG"), addPhoto("2012-05-02T08:07:06")});
+  auto run = LkExportJpegService::exportMultiplePhotosP(library(), photos, folder, Kind::photo);
+  auto second = LkExportJpegService::exportMultiplePhotosP(library(), photos, folder, Kind::photo);
+  EXPECT_EQ(outcomeOf(second.resultP), "error, another_export_in_progress");
+  const Table tally = dataOf(run.resultP).table();
+  EXPECT_EQ(tally["completed"], 2);
+  EXPECT_EQ(tally["originalUnavailable"], 1);
+  EXPECT_THAT(filesIn(folder),
+              testing::UnorderedElementsAre("IMG_0042 Edited.JPG", "IMG_0042 Edited-2.JPG"));
+  const std::string file = contentsOf(folder + "/IMG_0042 Edited.JPG");
+  EXPECT_EQ(pictures::colorsOf(Picture(file).pixels()),
+            pictures::colorsOf(pictures::flag({80, 60}).turned(3)));
+}
+
+TEST_F(LkExportJpegServiceTest, CanBeCanceledBetweenPhotos) {
+  ASSERT_TRUE(LkFileUtils::mkdir(folder).isData());
+  const Table photos = Table::list({edited("a.jpg"), edited("b.jpg")});
+  auto run = LkExportJpegService::exportMultiplePhotosP(library(), photos, folder, Kind::original);
+  LkExportJpegService::pauseMultipleExport();
+  world.runFor(5);
+  EXPECT_THAT(filesIn(folder), testing::ElementsAre("a.jpg"));
+  LkExportJpegService::cancelMultipleExport();
+  outcomeOf(run.resultP);
+  EXPECT_EQ(run.resultP->outcome()[1], "Cancelled");
+  EXPECT_EQ(contentsOf(folder + "/a.jpg"), jpeg(80, 60));
+}
+
+}  // namespace
+}  // namespace talvo
