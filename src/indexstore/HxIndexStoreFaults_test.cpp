@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "indexstore/IndexFixture.h"
+#include "runtime/HxCapabilities.h"
 #include "testing/KilledProcess.h"
 
 namespace talvo {
@@ -112,6 +113,44 @@ TEST_P(HxIndexStoreFaultsTest, LeavesALockedFileAlone) {
   world.runFor(5);
   EXPECT_EQ(grid.back(), "a 1.5");
   EXPECT_EQ(mapped, 1U) << "it is still the same index";
+}
+
+TEST_P(HxIndexStoreFaultsTest, ServesOneDefinitionAtATime) {
+  write("a", "{width = 2, height = 3}");
+  HxIndexStoreImp::addDefinition(device.process().modules(), "OtherIndex", [] {
+    HxIndexStoreSchema schema;
+    schema.addTable(
+        {.sql = "CREATE TABLE ids( id )", .map = [](const Table&, Emit& emit) { emit(1); }});
+    return schema;
+  });
+  auto other =
+      older ? make<HxIndexStore>(older, "OtherIndex") : make<HxIndexStore>(framework, "OtherIndex");
+  EXPECT_THAT(outcomeOf(other->queryP("SELECT * FROM ids")), HasSubstr("they are in use"));
+  EXPECT_EQ(indexed(), expected());
+}
+
+TEST_P(HxIndexStoreFaultsTest, FindsAnIndexWhereEarlierReleasesKeptIt) {
+  if (!isOlder()) return;
+  write("a", "{width = 2, height = 3}");
+  indexed();
+  close();
+  std::string earlier =
+      device.disk().folders().paths.at("spindaraCaches") + "/" + kCatalog + ".zuindex";
+  for (auto ending : {"", "-shm", "-wal"})
+    if (fs::exists(indexPath() + ending)) fs::rename(indexPath() + ending, earlier + ending);
+  open(kCatalog);
+  EXPECT_EQ(indexed(), expected());
+  EXPECT_EQ(mapped, 1U);
+  EXPECT_FALSE(fs::exists(earlier));
+}
+
+TEST_P(HxIndexStoreFaultsTest, IsMadeAnewWhereTheHostWantsIt) {
+  write("a", "{width = 2, height = 3}");
+  indexed();
+  HxCapabilities::setCapability("HxIndexStoreImp.rebuildIndexStore", "rebuild");
+  reopen();
+  EXPECT_EQ(indexed(), expected());
+  EXPECT_EQ(mapped, 2U);
 }
 
 TEST_P(HxIndexStoreFaultsTest, NoticesThatTheDocumentsCameBackFromABackup) {
