@@ -43,6 +43,20 @@ TEST_P(HxIndexStoreFaultsTest, MapsEachDocumentOnce) {
   EXPECT_EQ(mapped, 142U);
 }
 
+TEST_P(HxIndexStoreFaultsTest, AnswersFromCurrentTablesWhileAnotherIsBeingFilled) {
+  sendMany(3000, "{width = 2, height = 3, keywords = {dog = true}}");
+  indexed();
+  mapVersion = "2";
+  reopen();
+  Promise filled = index->queryP("SELECT count(*) FROM aspectRatio");
+  filled->runUntilDone();
+  world.runUntil([&] { return mapped > 3100; });
+  send("new", "{keywords = {cat = true}}");
+  EXPECT_EQ(ask("SELECT docId FROM keywords WHERE keyword == ?", {"cat"}), "new");
+  EXPECT_LT(mapped, 5900U);
+  EXPECT_EQ(outcomeOf(filled), "data, 1 rows");
+}
+
 TEST_P(HxIndexStoreFaultsTest, StopsOnlyTheTableWhoseMapFails) {
   write("a", "{width = 2, height = 3, keywords = {dog = true}}");
   auto& grid = followGrid();
@@ -156,26 +170,32 @@ TEST_P(HxIndexStoreFaultsTest, IsMadeAnewWhereTheHostWantsIt) {
 TEST_P(HxIndexStoreFaultsTest, NoticesThatTheDocumentsCameBackFromABackup) {
   const std::string database = fs::path(indexPath()).parent_path() / "database";
   write("a", "{width = 2, height = 3}");
-  write("b", "{width = 2, height = 3}");
-  close();
-  fs::copy_file(database, database + ".backup");
   // The index may be opened before or after more is written than was lost.
   for (bool isLate : {false, true}) {
+    indexed();
+    close();
+    fs::copy_file(database, database + ".backup", fs::copy_options::overwrite_existing);
     open(kCatalog);
     for (auto ghost : {"c", "d", "e"}) write(ghost, "{width = 2, height = 3}");
     EXPECT_THAT(indexed(), HasSubstr("e 1.5"));
     close();
-    fs::copy_file(database + ".backup", database, fs::copy_options::overwrite_existing);
+    fs::rename(database + ".backup", database);
     openDocuments(kCatalog);
     if (isLate)
       for (auto photo : {"f", "g", "h", "i"}) write(photo, "{width = 2, height = 3}");
     open(kCatalog);
     auto& grid = followGrid();
     write("f", "{width = 2, height = 4}");
-    EXPECT_THAT(grid.back(), testing::StartsWith("a 1.5, b 1.5, f 2"));
+    EXPECT_THAT(grid.back(), testing::StartsWith("a 1.5, f 2"));
     EXPECT_EQ(indexed(), expected());
-    close();
   }
+  // The documents have gone altogether.
+  close();
+  fs::remove(database);
+  open(kCatalog);
+  auto& grid = followGrid();
+  world.runFor(1);
+  EXPECT_THAT(grid, ElementsAre("unknown", HasSubstr("a 1.5"), ""));
 }
 
 TEST_P(HxIndexStoreFaultsTest, DeletesItsFilesUnderAllClients) {
@@ -205,24 +225,26 @@ TEST_P(HxIndexStoreFaultsTest, LosesNothingWhenItsProcessIsKilled) {
   constexpr int kPhotos = 3000;
   sendMany(kPhotos, "{width = 2, height = 3, keywords = {dog = true}}");
   indexed();
-  for (size_t round = 0; round < 12; round++) {
-    close();
-    mapVersion = "2." + std::to_string(round / 2);
-    // Tells whenever the grid or the queue changes, and goes on changing photos.
-    toldUntilKilled(2 + round % 4, [&](const auto& tell) {
-      world.random().seed(round);
+  for (size_t round = 0; round < 8; round++) {
+    mapVersion = "2." + std::to_string(round);
+    for (size_t kill : {0, 1}) {
+      close();
+      // Tells whenever the queue changes, and goes on changing photos.
+      toldUntilKilled(2 + (round + kill) % 4, [&](const auto& tell) {
+        world.random().seed(round);
+        open(kCatalog);
+        Behavior size = index->sizeOfIndexQueueB()->onDataB([&](int64_t size) { tell(size); });
+        followGrid();
+        for (int i = 0;; i++) {
+          send("p" + std::to_string(world.random()() % kPhotos),
+               i % 3 ? "{width = 3}" : "{width = 0}");
+          world.runFor(0.001);
+        }
+      });
       open(kCatalog);
-      Behavior size = index->sizeOfIndexQueueB()->onDataB([&](int64_t size) { tell(size); });
-      followGrid();
-      for (int i = 0;; i++) {
-        send("p" + std::to_string(world.random()() % kPhotos),
-             i % 3 ? "{width = 3}" : "{width = 0}");
-        world.runFor(0.01);
-      }
-    });
-    open(kCatalog);
+    }
+    ASSERT_EQ(indexed(), expected()) << "round " << round;
   }
-  EXPECT_EQ(indexed(), expected());
 }
 
 // Whatever happened: once the device is well again, the index holds what its documents say, and so
