@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
+#include "App.h"
 #include "accounts/ZuCatalogUrls.h"
-#include "bench/App.h"
 #include "net/HttpServer.h"
 #include "service/Service.h"
 #include "testing/KilledProcess.h"

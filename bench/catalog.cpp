@@ -1,7 +1,7 @@
 // A catalog of 100,000 photos, or as many as the argument says: the view by days, an album of 1,000
 // photos, and beside each what SQLite needs for the same.
 
-#include "bench/App.h"
+#include "App.h"
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatCollections.h"
 #include "core/Format.h"
@@ -46,21 +46,32 @@ constexpr const char* kDays =
     "GROUP BY displayDate, eventName ORDER BY displayDate DESC, case when eventName != '' then 1 "
     "else '9999-01-01' end, minCaptureDate DESC";
 
-void measureDays(App& app, ZuCatalogServiceImp& catalog, HxSQLiteDatabase& index) {
-  std::vector<double> ours, raw;
+double measureDays(App& app, ZuCatalogServiceImp& catalog) {
+  std::vector<double> seconds;
   for (int round = 0; round < kRounds; round++) {
     auto view = ZuCatCollections::rootCollectionInfoB(catalog, "date");
-    ours.push_back(app.runUntil([&] {
+    seconds.push_back(app.runUntil([&] {
       const Value now = view->valueNow();
       return now.isTable() && !now.table()["isUnknown"].isTrue();
     }));
     view->close();
+  }
+  return median(seconds);
+}
+
+/// The catalog has closed; its worker lets go of the file soon.
+double measureDaysAlone(App& app, const std::string& folder) {
+  std::string path;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
+    if (entry.path().filename() == "index") path = entry.path();
+  std::vector<double> seconds;
+  HxSQLiteDatabase index(path);
+  for (int round = 0; round < kRounds; round++) {
     const double start = app.clock.monotonic();
     index.prepare(kDays).run();
-    raw.push_back(app.clock.monotonic() - start);
+    seconds.push_back(app.clock.monotonic() - start);
   }
-  std::printf("the days: %.1f ms; SQLite alone %.1f ms; ratio %.2f\n", median(ours) * 1e3,
-              median(raw) * 1e3, median(ours) / median(raw));
+  return median(seconds);
 }
 
 /// As many rows as the album gets documents, a hundred at a time.
@@ -107,13 +118,15 @@ void run(const std::string& folder, int count) {
   app.runUntilDone((**catalog).indexStore().queryP("SELECT count(*) FROM coreInfo"));
   std::printf("%d photos\n", count);
 
-  std::string index;
-  for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
-    if (entry.path().filename() == "index") index = entry.path();
-  HxSQLiteDatabase alone(index);
-  measureDays(app, *catalog, alone);
+  const double days = measureDays(app, *catalog);
   measureAlbum(app, *catalog, folder, photos);
   catalog->close();
+  catalog = nullptr;
+  const double start = app.clock.monotonic();
+  app.runUntil([&] { return app.clock.monotonic() > start + 3; });
+  const double alone = measureDaysAlone(app, folder);
+  std::printf("the days: %.1f ms; SQLite alone %.1f ms; ratio %.2f\n", days * 1e3, alone * 1e3,
+              days / alone);
 }
 
 }  // namespace
