@@ -3,7 +3,7 @@
 // For tests of whatever needs an account: signs somebody in on a simulated device.
 
 #include "accounts/AccountsModules.h"
-#include "accounts/HxIvqAppIdentity.h"
+#include "accounts/TalZuSetup.h"
 #include "accounts/ZuUser.h"
 #include "docstore/DocStoreModules.h"
 #include "net/NetModules.h"
@@ -23,7 +23,8 @@ inline void addModulesForAccountsTo(ModuleRegistry& modules) {
 
 /// From now on this is the user of the calling process.
 inline Ref<ZuUser> signIn(const cloud::SimulatedService& cloud, const cloud::User& account) {
-  HxIvqAppIdentity::setClientIdAndSecret(cloud.client().id, cloud.client().secret);
+  Universe::current().process().provide(std::make_shared<ServiceAccess>(cloud.access()));
+  TalZuSetup::setupCredentials();
   LkPrefs::set("ivqBaseUrl", cloud.url() + "/identity");
   LkPrefs::set("currentUserId", account.id);
   Ref<ZuUser> user = ZuUser::make(account.id);

@@ -1,7 +1,7 @@
 #include "accounts/ZuCatalogUrls.h"
 
 #include "core/Universe.h"
-#include "kernel/NyConfiguration.h"
+#include "service/ServiceAccess.h"
 #include "util/LkPrefs.h"
 #include "util/LkStringUtils.h"
 
@@ -12,9 +12,7 @@ std::string ZuCatalogUrls::baseServerUrl() {
     const Value chosen = LkPrefs::get("zuServerOverrideUrl");
     if (chosen.isText() && !chosen.text().empty()) return std::string(chosen.text());
   }
-  const Table service = NyConfiguration::section("service");
-  const Value& configured = service["url"];
-  return configured.isText() ? std::string(configured.text()) : "https://api.localhost";
+  return ServiceAccess::current().url;
 }
 
 std::string ZuCatalogUrls::baseAdminServerUrl() {

@@ -92,7 +92,8 @@ TEST_F(ZuUserTest, StaysSignedInWhenTheAppIsKilled) {
     Universe::Entered inside(phone.main());
     auto& held = phone.main().state<Held>();
     addModulesForAccountsTo(phone.process().modules());
-    HxIvqAppIdentity::setClientIdAndSecret(cloud.client().id, cloud.client().secret);
+    phone.process().provide(std::make_shared<ServiceAccess>(cloud.access()));
+    TalZuSetup::setupCredentials();
     held.user = life == 1 ? signIn(cloud, account) : ZuUser::make(account.id);
     held.answer = held.user->getP(catalogs())->runUntilDoneP();
     if (life == 1 || life == kLives) {
