@@ -14,6 +14,7 @@
 #include "net/CurlHttp.h"
 #include "net/NetModules.h"
 #include "platform/HxCommandManagerImp.h"
+#include "platform/PhotoLibrary.h"
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxKeychain.h"
 #include "platform/linux/LinuxReachability.h"
@@ -59,6 +60,12 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   process_.provide<HxCommandManagerImp>(std::make_shared<NoMenus>());
   auto platform = std::make_shared<HxPlatformInfo>(linuxPlatformInfo());
   platform->appName = "Talvo";
+  if (options.photoLibrary) {
+    platform->isDesktop = false;
+    platform->isPhone = true;
+    process_.provide<PhotoLibrary>(
+        std::make_shared<PhotoLibrary>(PhotoLibrary{std::move(*options.photoLibrary)}));
+  }
   process_.provide<HxPlatformInfo>(std::move(platform));
 
   ModuleRegistry& modules = process_.modules();

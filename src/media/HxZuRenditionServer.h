@@ -64,8 +64,8 @@ class HxZuRenditionServer final : public Closeable {
   };
   static const Served kThumbnail, kThumbnail2x, kPreview, kMaster;
 
-  /// The JPEG itself, downloaded if need be; for a photo that this device shows but can't find,
-  /// nothing. With `asStored` a download is first stored, and then read.
+  /// The JPEG itself, downloaded if need be; absent when the data cache has lost it. With
+  /// `asStored` a download is first stored, and then read.
   Promise<std::optional<Ref<DataBlob>>> encodedRenditionP(std::string_view photoId,
                                                           const Served& rendition,
                                                           bool asStored = false);

@@ -70,6 +70,7 @@ class Worker {
   bool isEnding = false;   // its thread is
   unsigned clients = 0;
   unsigned ownClients = 0;  // those among them on its own thread
+  unsigned releases = 0;    // that were sent and haven't come yet
   unsigned number = 0;      // in the order in which threads started
 
   // While the process ends.
@@ -112,6 +113,7 @@ class Workers {
       std::scoped_lock lock(mutex_);
       if (isOn(worker)) --worker.ownClients;
       if (--worker.clients > 0) return;
+      ++worker.releases;
     }
     worker.send(Message(Message::Kind::release));
   }
@@ -143,6 +145,7 @@ class Workers {
     } else if (found == workers_.end()) {
       start(worker);
       workers_[id] = {worker};
+      goOnEnding();
     } else {
       found->second.push_back(worker);
     }
@@ -189,6 +192,7 @@ class Workers {
 
   static void ask(Worker& worker) {
     worker.isAsked = true;
+    ++worker.releases;
     worker.send(Message(Message::Kind::release));
   }
 
@@ -200,7 +204,7 @@ class Workers {
     HxLeakCheck::takePart();
     Universe& universe = Universe::current();
     universe.addMessageHandler(Message::Kind::release, [this, worker](Message&) {
-      limitTime(worker);
+      noteRelease(worker);
       endWhenDone(worker);
     });
     worker->open(universe.mailbox());
@@ -222,15 +226,17 @@ class Workers {
     (*init)(end == id.npos ? Value() : Value(id.substr(end + kSeparator.size())));
   }
 
+  /// Only the last release counts: what lies before it was asked by somebody who came and left.
   void endWhenDone(const std::shared_ptr<Worker>& worker) {
     using enum HxRequestDispatcher::Cancelable;
     HxRequestDispatcher::whenAllAreAnswered(yes, [this, worker] {
       std::scoped_lock lock(mutex_);
-      if (worker->clients == 0) end(*worker);
+      if (worker->clients == 0 && worker->releases == 0) end(*worker);
     });
     // What can be canceled goes with whoever asked for it.
     HxRequestDispatcher::whenAllAreAnswered(no, [this, worker] {
       std::scoped_lock lock(mutex_);
+      if (worker->releases > 0) return;
       uint64_t messages = Universe::current().messagesDelivered();
       worker->isQuiet = messages == std::exchange(worker->messages, messages) + 1;
       worker->isAsked = false;
@@ -239,9 +245,10 @@ class Workers {
     });
   }
 
-  void limitTime(const std::shared_ptr<Worker>& worker) {
+  void noteRelease(const std::shared_ptr<Worker>& worker) {
     {
       std::scoped_lock lock(mutex_);
+      --worker->releases;
       if (!isEnding_ || std::exchange(worker->isTimed, true)) return;
     }
     HxTimer::afterDelayDo(kPatience, [this, worker] {

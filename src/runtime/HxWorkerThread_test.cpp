@@ -112,40 +112,40 @@ TEST(HxWorkerThreadInManyWorlds, EveryRequestIsAnswered) {
   });
 }
 
-/// Two workers that hold themselves and each other for their thread's life. They hand numbers to
-/// one another until these have come down to 0, and answer after a second, or before it is done.
-void addHolders(ModuleRegistry& registry, std::vector<int>& written) {
-  for (bool isFirst : {true, false})
-    registry.add(isFirst ? "First" : "Second", [isFirst, &written](Module&) {
-      HxRequestDispatcher::onMessageNoCancel(
-          "write",
-          [self = make<HxWorkerThread>(isFirst ? "First" : "Second"),
-           other = make<HxWorkerThread>(isFirst ? "Second" : "First"),
-           &written](int number, int hops, bool isSlow) -> AnyPromise {
-            if (hops == 0) {
-              written.push_back(number);
-              return LkPromises::resolvedPromiseP(Outcome::data(true));
-            }
-            AnyPromise handedOn = other->requestP("write", {number, hops - 1, isSlow});
-            if (isSlow) return HxTimer::afterDelayP(1)->mapP(handedOn);
-            handedOn->runUntilDone();
-            return LkPromises::resolvedPromiseP(Outcome::data(true));
-          });
-    });
+/// Workers that hand a photo on along a route, such as "0120", at whose end it is written. They
+/// hold one another and themselves for their thread's life, or only for a moment. A slow one
+/// answers when all is done, any other at once.
+void addRelay(ModuleRegistry& registry, std::vector<int>& written) {
+  auto write = [&written, held = std::vector<Ref<HxWorkerThread>>()](
+                   int photo, std::string_view route, bool isSlow) mutable -> AnyPromise {
+    AnyPromise done = LkPromises::resolvedPromiseP(Outcome::data(true));
+    if (route.empty()) return written.push_back(photo), done;
+    auto next = make<HxWorkerThread>("Relay", route.substr(0, 1));
+    AnyPromise handedOn = next->requestP("write", {photo, route.substr(1), isSlow});
+    photo % 2 ? held.push_back(next) : next->close();
+    if (isSlow) return HxTimer::afterDelayP(1)->mapP(handedOn);
+    handedOn->runUntilDone();
+    return done;
+  };
+  registry.add("Relay",
+               [write](Module&) { HxRequestDispatcher::onMessageNoCancel("write", write); });
 }
 
 TEST(HxWorkerThreadInManyWorlds, WorkersThatHoldOneAnotherFinishAndEndWithTheProcess) {
-  for (uint64_t seed = 1; seed <= 200; seed++) {
+  for (uint64_t seed = 1; seed <= 300; seed++) {
     SCOPED_TRACE("seed " + std::to_string(seed));
     sim::World world(seed);
     sim::SimulatedProcess& device = world.startProcess("main");
     std::vector<int> written;
-    addHolders(device.process().modules(), written);
+    addRelay(device.process().modules(), written);
     {
       Universe::Entered entered(device.main());
-      auto worker = make<HxWorkerThread>("First");
-      for (int number = 0; number < 5; number++)
-        worker->requestP("write", {number, number, seed % 3 == 0})->runUntilDone();
+      auto worker = make<HxWorkerThread>("Relay", "0");
+      for (int photo = 0; photo < 5; photo++) {
+        std::string route;
+        for (int i = 0; i < photo; i++) route += static_cast<char>('0' + world.random()() % 4);
+        worker->requestP("write", {photo, route, seed % 3 == 0})->runUntilDone();
+      }
       for (uint64_t steps = world.random()() % 20; steps > 0; steps--) world.step();
     }
     ASSERT_THAT(device.end(), testing::IsEmpty());
