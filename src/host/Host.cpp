@@ -17,6 +17,7 @@
 #include "platform/PhotoLibrary.h"
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxKeychain.h"
+#include "platform/linux/LinuxMail.h"
 #include "platform/linux/LinuxReachability.h"
 #include "platform/linux/LinuxSystem.h"
 #include "runtime/AnalyticsFile.h"
@@ -57,6 +58,7 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   process_.provide<HxReachabilityImp>(std::make_shared<LinuxReachability>());
   process_.provide<HxLocalizationUtils>(std::move(localization));
   process_.provide<TimeZone>(std::make_shared<LinuxTimeZone>());
+  process_.provide<Mail>(std::make_shared<LinuxMail>());
   process_.provide<HxCommandManagerImp>(std::make_shared<NoMenus>());
   auto platform = std::make_shared<HxPlatformInfo>(linuxPlatformInfo());
   platform->appName = "Talvo";
