@@ -178,6 +178,7 @@ int run(const Arguments& arguments) {
   commands.push_back(PictureEditor::command());
   auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
   auto loading = LibraryCommands::letPicturesLoad(*models);
+  auto failures = LibraryCommands::tellWhatFails(*models, print);
   auto prompt = make<Prompt>(Prompt::Setup{
       .makers = Models::list(),
       .models = models,
@@ -202,6 +203,7 @@ int run(const Arguments& arguments) {
   }
   int status = isWell ? 0 : terminal.isInterrupted() ? kInterrupted : 1;
   loading->close();
+  failures->close();
   prompt->close();
   terminal.giveBack();  // workers may still have something to finish
   return status;
