@@ -21,6 +21,7 @@
 #include "platform/linux/LinuxThreads.h"
 #include "platform/sim/SimulatedDevice.h"
 #include "runtime/RuntimeModules.h"
+#include "service/ServiceAccess.h"
 #include "sync/SyncModules.h"
 #include "util/LkPrefs.h"
 
@@ -45,6 +46,8 @@ class App {
     process.provide<TimeZone>(std::make_shared<LinuxTimeZone>());
     process.provide<HxReachabilityImp>(std::make_shared<LinuxReachability>());
     process.provide<LkDeviceUtils>(std::make_shared<LkDeviceUtils>(LkDeviceUtils{"bench"}));
+    // Nobody answers there: a benchmark that wants a service says where it is.
+    process.provide(std::make_shared<ServiceAccess>(ServiceAccess{"http://127.0.0.1:1", "", ""}));
     process.provide<HxPlatformInfo>(std::make_shared<HxPlatformInfo>(linuxPlatformInfo()));
     for (auto add :
          {RuntimeModules::addTo, DocStoreModules::addTo, NetModules::addTo, AccountsModules::addTo,
