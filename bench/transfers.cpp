@@ -120,7 +120,7 @@ class Device {
   static std::string id(int number) { return formatText("%032d", number); }
 
   static inline const std::string kCatalogId = std::string(32, 'c');
-  const std::string folder = temporaryFolder("bench-device-XXXXXX");
+  const std::string folder = temporaryFolder("build/bench-device-XXXXXX");
   const std::string serviceFolder = temporaryFolder("/dev/shm/bench-cloud-XXXXXX");
   SystemClock clock;
   Process process{{.clock = clock, .print = [](std::string_view) {}}};
@@ -187,7 +187,7 @@ void firstSync(benchmark::State& state) {
 }
 
 void committedOneByOne(benchmark::State& state) {
-  const std::string folder = temporaryFolder("bench-device-XXXXXX");
+  const std::string folder = temporaryFolder("build/bench-device-XXXXXX");
   HxSQLiteDatabase database(folder + "/raw");
   database.exec("PRAGMA journal_mode = WAL; CREATE TABLE d( id TEXT PRIMARY KEY, rev, body )");
   auto insert = database.prepare("INSERT INTO d VALUES( ?, ?, ? )");

@@ -47,6 +47,9 @@ Promise<void> correctP(Catalog& catalog, const Table& photoIds, F newDate) {
 Promise<void> ZuCatDateCorrection::correctCaptureDateP(Catalog& catalog, const Table& photoIds,
                                                        std::string_view captureDate) {
   checkDate(captureDate, "correctCaptureDateP: captureDate must be non-empty string");
+  // By what isn't a date and a time, no view by days would show the photo.
+  if (!LkDate::addTimeInSeconds(clockOf(captureDate), 0))
+    return Outcome::error("ZuCatalogService:correctCaptureDateP: the date can't be read");
   return correctP(catalog, photoIds, [date = std::string(captureDate)](std::string_view) {
     return std::optional(date);
   });

@@ -39,6 +39,11 @@ TEST_F(ZuCatDateCorrectionTest, KeepsTheFirstDate) {
     EXPECT_EQ(of(photo, "captureDate"), date);
     EXPECT_EQ(of(photo, "originalCaptureDate"), "2012-05-02T08:07:06");
   }
+  for (const char* date : {"2012-05-02", "2012-13-45T08:07:06", "../../../x"})
+    EXPECT_THAT(
+        outcomeOf(ZuCatDateCorrection::correctCaptureDateP(library(), Table::list({photo}), date)),
+        testing::EndsWith("the date can't be read"));
+  EXPECT_EQ(of(photo, "captureDate"), "2012-05-02T10:07:06");
   EXPECT_NE(errorOf([&] {
               ZuCatDateCorrection::correctCaptureDateP(library(), Table::list({photo}), "");
             }),

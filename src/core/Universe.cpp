@@ -152,6 +152,9 @@ std::map<std::string, size_t, std::less<>> Universe::end() {
     endGeneration();
     keepHouse();
   }
+  // Plain values, which nobody counts, may still be kept: from the last generation and from this.
+  endGeneration();
+  endGeneration();
   auto leaked = liveObjects();
   housekeeping_.clear();
   while (!states_.empty()) {

@@ -146,6 +146,23 @@ TEST_F(UniverseTest, KeepsAnObjectForAWholeGeneration) {
   EXPECT_FALSE(thing);
 }
 
+TEST_F(UniverseTest, TakesPlainValuesAlongThatItStillKeeps) {
+  struct Plain final : Counted {
+    explicit Plain(Universe*& place) : endedIn(place) {}
+    ~Plain() override { endedIn = &Universe::current(); }
+    void unreferenced() noexcept override { delete this; }
+    Universe*& endedIn;
+  };
+  Universe* endedIn = nullptr;
+  Universe other(device.process(), "other");
+  {
+    Universe::Entered inside(other);
+    other.keepForAGeneration(make<Plain>(endedIn));
+  }
+  other.end();
+  EXPECT_EQ(endedIn, &other);
+}
+
 TEST_F(UniverseTest, GenerationsEndByThemselvesASecondApart) {
   Weak<Thing> thing;
   {

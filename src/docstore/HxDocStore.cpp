@@ -155,10 +155,12 @@ Promise<std::string> HxDocStore::copySlotToSlotP(std::string_view docId, std::st
       ->runUntilDoneP();
 }
 
-Promise<void> HxDocStore::quietlyDeleteSlotP(std::string_view docId, std::string_view slot) {
+Promise<void> HxDocStore::quietlyDeleteSlotP(std::string_view docId, std::string_view slot,
+                                             std::optional<int64_t> changeCounter) {
   checkTexts({docId, slot});
   log_.info("\n\ndocStore:quietlyDeleteSlotP( %s, %s )", docId, slot);
-  return requestP("quietlyDeleteSlotP", Messages::quietlyDeleteSlot(docId, slot))->runUntilDoneP();
+  return requestP("quietlyDeleteSlotP", Messages::quietlyDeleteSlot(docId, slot, changeCounter))
+      ->runUntilDoneP();
 }
 
 void HxDocStore::setLogLevel(std::string_view level) {

@@ -48,7 +48,9 @@ class HxDocStore final : public Closeable {
   Promise<std::string> applyOverlayP(const Table& overlay);
   Promise<std::string> copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
                                        std::string_view toSlot);
-  Promise<void> quietlyDeleteSlotP(std::string_view docId, std::string_view slot);
+  /// With a change counter, only while the slot still holds that version.
+  Promise<void> quietlyDeleteSlotP(std::string_view docId, std::string_view slot,
+                                   std::optional<int64_t> changeCounter = {});
 
   /// Names the store across threads.
   const std::string& path() const noexcept { return path_; }

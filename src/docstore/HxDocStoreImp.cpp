@@ -212,10 +212,11 @@ std::string HxDocStoreImp::copySlotToSlot(std::string_view docId, std::string_vi
   return source->bodyHash;
 }
 
-void HxDocStoreImp::quietlyDeleteSlot(std::string_view docId, std::string_view slot) {
+void HxDocStoreImp::quietlyDeleteSlot(std::string_view docId, std::string_view slot,
+                                      std::optional<int64_t> changeCounter) {
   if (slot == "main") throw Error("HxDocStoreImp:quietlyDeleteSlot: can not delete slot 'main'");
   std::optional<Row> row = findRow(docId, slot);
-  if (!row) return;
+  if (!row || row->changeCounter != changeCounter.value_or(row->changeCounter)) return;
   change([&] {
     database_->exec("DELETE FROM documents WHERE rowid == ?", row->id);
     collectContent(*row);

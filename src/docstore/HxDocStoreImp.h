@@ -39,8 +39,9 @@ class HxDocStoreImp final : public Closeable {
   /// Writes at most 100 documents in one transaction: all or none.
   void bulkSetDocValue(const Table& documents);
   /// Empties a slot other than "main" without taking a number, so that no reader of changes sees
-  /// it.
-  void quietlyDeleteSlot(std::string_view docId, std::string_view slot);
+  /// it. With a change counter, only while the slot still holds that version.
+  void quietlyDeleteSlot(std::string_view docId, std::string_view slot,
+                         std::optional<int64_t> changeCounter = {});
 
   /// The last number that was taken; 0 for a new store.
   int64_t docChangeCounter() { return database_->getChangeCounter() - 1; }

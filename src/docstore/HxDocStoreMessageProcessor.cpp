@@ -37,9 +37,10 @@ void initMessageProcessor(std::string path) {
   onMessageNoCancel(Messages::copySlotToSlot, [opener](Text docId, Text fromSlot, Text toSlot) {
     return opener->store().copySlotToSlot(docId, fromSlot, toSlot);
   });
-  onMessageNoCancel(Messages::quietlyDeleteSlot, [opener](Text docId, Text slot) {
-    opener->store().quietlyDeleteSlot(docId, slot);
-  });
+  onMessageNoCancel(Messages::quietlyDeleteSlot,
+                    [opener](Text docId, Text slot, std::optional<int64_t> counter) {
+                      opener->store().quietlyDeleteSlot(docId, slot, counter);
+                    });
   onMessage(Messages::docChangeCounterB, [opener] { return opener->store().docChangeCounterB(); });
   onMessage(Messages::docChangeCounter, [opener] { return opener->store().docChangeCounter(); });
   onMessage(Messages::changedDocs,

@@ -16,7 +16,8 @@ inline constexpr Ask<void(Table documents)> bulkSetDocValue{"bulkSetDocValue"};
 inline constexpr Ask<std::string(Table overlay)> applyOverlay{"applyOverlay"};
 inline constexpr Ask<std::string(Text docId, Text fromSlot, Text toSlot)> copySlotToSlot{
     "copySlotToSlot"};
-inline constexpr Ask<void(Text docId, Text slot)> quietlyDeleteSlot{"quietlyDeleteSlot"};
+inline constexpr Ask<void(Text docId, Text slot, std::optional<int64_t> changeCounter)>
+    quietlyDeleteSlot{"quietlyDeleteSlot"};
 inline constexpr Ask<int64_t()> docChangeCounter{"docChangeCounter"};
 inline constexpr Ask<Behavior<int64_t>()> docChangeCounterB{"docChangeCounterB"};
 inline constexpr Ask<Table(Table options)> changedDocs{"changedDocs"};

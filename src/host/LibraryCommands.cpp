@@ -6,6 +6,7 @@
 #include "core/Format.h"
 #include "media/ImportMessages.h"
 #include "models/TalZuAccountService.h"
+#include "reactive/LkReactivePromiseBridge.h"
 
 namespace talvo {
 
@@ -31,6 +32,11 @@ class Import final : public Closeable {
           return self->worker_->requestP(
               ImportMessages::importFilesAndFolders(libraryId, userId, paths, {}));
         })
+        ->mapDataP([self = Ref(this)] {
+          // What couldn't even be tried is told at the end.
+          return LkReactivePromiseBridge::behaviorToPromise(
+              self->isOver_, [](Value isOver) { return isOver.isTrue(); });
+        })
         ->mapP([self = Ref(this)](const Outcome& outcome) {
           const Table counts{{"imported", self->imported_},
                              {"duplicates", self->duplicates_},
@@ -44,6 +50,7 @@ class Import final : public Closeable {
  protected:
   void onClose() override {
     status_->close();
+    isOver_->close();
     worker_->close();
   }
 
@@ -53,6 +60,7 @@ class Import final : public Closeable {
     duplicates_ += status == "duplicate";
     failed_ += status.starts_with("failed");
     if (status.starts_with("failed")) print_({path.toText() + " can't be imported"}, "");
+    if (status == "complete" || status == "canceled") isOver_.set(true);
     if (status != "processedQueueEntries") return;
     print_({formatText("%s of %s", record.table()["processedQueueEntries"],
                        record.table()["totalQueueEntries"])},
@@ -62,6 +70,7 @@ class Import final : public Closeable {
   const LibraryCommands::Print print_;
   const Ref<HxWorkerThread> worker_ = make<HxWorkerThread>(ImportMessages::kWorker);
   Event status_;
+  const Variable<bool> isOver_{false};
   size_t imported_ = 0, duplicates_ = 0, failed_ = 0;
 };
 

@@ -1,5 +1,8 @@
 #include "host/PictureEditor.h"
 
+#include <cmath>
+
+#include "core/Format.h"
 #include "images/Renditions.h"
 #include "reactive/HxTimer_promises.h"
 #include "reactive/LkReactivePromiseBridge.h"
@@ -17,15 +20,21 @@ int turnedRight(int orientation) {
   return orientation >= 1 && orientation <= 8 ? kNext[orientation] : 6;
 }
 
+double within(double least, double most, const Value& name, const Value& value) {
+  if (value.number() >= least && value.number() <= most) return value.number();
+  throw Error(formatText("%s goes from %s to %s", name, least, most));
+}
+
 DevelopSettings changed(DevelopSettings settings, const Table& changes) {
   for (auto [name, value] : changes) {
     if (name == "exposure") {
-      settings.exposure = value.number();
+      settings.exposure = within(-5, 5, name, value);
     } else if (name == "contrast") {
-      settings.contrast = value.number();
+      settings.contrast = within(-1, 1, name, value);
     } else if (name == "turn") {
-      const double turns = value.number() / 90;
-      for (int i = 0; i < (static_cast<int>(turns) % 4 + 4) % 4; i++)
+      const double turns = within(-360, 360, name, value) / 90;
+      if (turns != std::floor(turns)) throw Error("A photo is turned by 90 degrees, 180 or 270");
+      for (int i = 0; i < (static_cast<int>(turns) + 4) % 4; i++)
         settings.userOrientation = turnedRight(settings.userOrientation);
     } else {
       throw Error("There is no setting " + name.toText() + "; there are exposure, contrast, turn");

@@ -60,6 +60,12 @@ for time in first second; do
   ! cmp -s before.jpg after.jpg
 done
 
+# An import tells of each file what became of it.
+mkdir -p card
+cp "$examples/pictures/dunes.jpg" card
+echo Norway >card/notes.txt
+expect 0 'failed      1' -e 'import "card"'
+
 # Somebody new gets a library, and can come back with the right password only.
 expect 0 "Ann's Library" "$examples/account.lua"
 expect 0 "isNewAccount  true" -e 'signUp("ben@example.com", "pa55word", "Ben", "Example")'

@@ -10,13 +10,15 @@ namespace talvo {
 
 namespace {
 
-constexpr double kPause = 2;  // seconds until those who follow a table have it tried again
+constexpr double kPause = 2;  // seconds until what failed is tried again for those who follow
 
-// Documents, by their change counters. What is at most so far behind doesn't wait for a table that
-// is filled from the beginning; an empty table that is farther behind is filled without indexes;
-// and so many are written in one transaction, while queries wait.
+/// A table that is at most so many changes behind doesn't wait for others.
 constexpr int64_t kNear = 1000;
-constexpr size_t kMostInTransaction = 1000;
+
+// A large transaction costs less for each document, but queries have to wait for it.
+constexpr double kTransactionSeconds = 0.2;
+constexpr double kFewestInTransaction = 50;
+constexpr double kMostInTransaction = 5000;
 
 double now() { return Universe::current().process().clock().monotonic(); }
 
@@ -28,7 +30,7 @@ HxIndexStoreMapServer::HxIndexStoreMapServer(Ref<IndexSource> documents,
       documents_(std::move(documents)),
       database_(std::move(database)) {
   log_.info("Spinning up map server for index store %s", documents_->toText());
-  for (auto& [name, declared] : database_->schema().tables()) {
+  for (auto& [name, declared] : schema().tables()) {
     Indexed& table = tables_.try_emplace(name, name, declared).first->second;
     table.isUpToDate->set(HxUnknown::value());
     addCloseTarget(table.isUpToDate.get());
@@ -51,7 +53,7 @@ std::vector<HxIndexStoreMapServer::Indexed*> HxIndexStoreMapServer::find(const c
   return found;
 }
 
-// What others ask for.
+// Those who need tables.
 
 Promise<void> HxIndexStoreMapServer::bringTablesUpToDateP(const TableNames& names) {
   auto tables = find("bringTableUpToDateP", names);
@@ -94,46 +96,181 @@ void HxIndexStoreMapServer::followCounter() {
     for (auto& [name, table] : tables_)
       if (table.followers > 0) table.target = std::max(table.target, next);
     tell();
-    resume();
+    if (isReady_) resume();  // after a failure there is a pause
   });
 }
 
-// Going on, and failing.
+std::optional<Outcome> HxIndexStoreMapServer::Waiter::result() const {
+  for (const Indexed* table : tables)
+    if (!table->indexer.fault().empty()) return Outcome::error(table->indexer.fault());
+  for (const Indexed* table : tables)
+    if (!table->isCurrentAt(target)) return std::nullopt;
+  return Outcome::data(true);
+}
+
+void HxIndexStoreMapServer::tell() {
+  if (!isReady_) return;
+  for (auto& [name, table] : tables_)
+    if (next_ > 0) table.isUpToDate->set(table.indexer.fault().empty() && table.isCurrentAt(next_));
+  // Whoever is told may ask for more.
+  std::vector<std::pair<Ref<LkPromiseResolver>, Outcome>> results;
+  std::erase_if(waiters_, [&](const Waiter& waiter) {
+    std::optional<Outcome> result = waiter.result();
+    if (result) results.emplace_back(waiter.resolver, *result);
+    return result.has_value();
+  });
+  for (auto& [resolver, result] : results) resolver->resolve(result);
+}
+
+void HxIndexStoreMapServer::showQueueSize() {
+  int64_t from = 0;
+  int64_t thru = 0;
+  for (auto& [name, table] : tables_) {
+    if (!table.indexer.fault().empty() || table.isCurrentAt(table.target)) continue;
+    from = thru == 0 ? table.indexer.position() : std::min(from, table.indexer.position());
+    thru = std::max(thru, table.target);
+  }
+  queueSize_->set(thru - from);
+}
+
+// From documents to tables.
 
 void HxIndexStoreMapServer::resume() {
-  if (hasBeenOrWillBeClosed() || state_ == State::preparing) return;
-  if (state_ == State::ready) return attempt([this] { askForPage(); });
-  state_ = State::preparing;
+  if (hasBeenOrWillBeClosed() || awaited_.get()) return;
+  if (isReady_) return attempt([this] { askForPage(); });
+  if (counter_->isErrorNow() || counter_->isDone()) followCounter();
+  prepare();
+}
+
+void HxIndexStoreMapServer::prepare() {
   database_->readyP()
       ->whenResolvedDo([this](const Outcome& emptied) {
         if (database_->wasDamaged()) return startOver();
         if (!emptied.isData()) return fail(emptied.message());
         attempt([&] { begin(emptied[0].table()); });
       })
-      ->attachTo(this);
+      ->attachTo(this, awaited_);
 }
 
 void HxIndexStoreMapServer::begin(const Table& emptied) {
-  database_->use([this](LkDatabase& database) {
-    auto filledThru = database_->schema().filledThru(database);
-    Table rows =
-        database.gatherArrayOfArray("SELECT indexTableName, needsUpdateFrom FROM indexStatus");
-    for (const Value& row : rows.items()) {
-      std::string name = row.table()[1].toText();
-      auto table = tables_.find(name);
-      if (table == tables_.end()) continue;
-      table->second.position = static_cast<int64_t>(row.table()[2].number());
-      table->second.mapped = table->second.position;
-      table->second.filledThru.reset();
-      if (filledThru.contains(name)) table->second.filledThru = filledThru[name];
-    }
-  });
-  state_ = State::ready;
-  for (const Value& name : emptied.items()) tableUpdatedE_->post(name);
+  TableNames updated;
+  for (const Value& name : emptied.items()) updated.push_back(name.toText());
+  for (auto& [name, status] : database_->statusOfTables()) {
+    TableIndexer& indexer = tables_.at(name).indexer;
+    // What seemed to have failed may have been written after all.
+    if (indexer.position() != 0 && indexer.position() != status.position) updated.push_back(name);
+    indexer.beginAt(status.position, status.filledThru);
+  }
+  isReady_ = true;
+  for (const std::string& name : updated) tableUpdatedE_->post(name);
   makeIndexes();
   tell();
   askForPage();
 }
+
+void HxIndexStoreMapServer::askForPage() {
+  if (!isReady_ || awaited_.get()) return;
+  for (auto& [name, table] : tables_) {
+    // Making the indexes of many rows at once is much faster than keeping them current.
+    bool isEmpty = table.indexer.nextToTake() <= 1 && table.indexer.isComplete();
+    if (!isEmpty || !table.needsDocuments() || table.target <= kNear) continue;
+    database_->use(
+        [&](LkDatabase& database) { schema().dropIndexes(database, name, table.target); });
+    table.indexer.fillWithoutIndexes(table.target);
+  }
+  showQueueSize();
+  Indexed* table = nextToServe();
+  if (!table) return;
+  int64_t from = table->indexer.nextToTake();
+  documents_->changedDocsP(from)
+      ->whenResolvedDo([this, from](const Outcome& page) {
+        if (page.isData()) return attempt([&] { takePage(from, page[0].table()); });
+        log_.error(":changedDocsP failed with message %s", page.message());
+        fail(page.message());
+      })
+      ->attachTo(this, awaited_);
+}
+
+/// Tables that are nearly current and those that are far behind take turns, so that the grid goes
+/// on while a new table is being filled.
+HxIndexStoreMapServer::Indexed* HxIndexStoreMapServer::nextToServe() {
+  Indexed* near = nullptr;
+  Indexed* farthest = nullptr;
+  for (auto& [name, table] : tables_) {
+    if (!table.needsDocuments()) continue;
+    int64_t next = table.indexer.nextToTake();
+    bool isNear = table.target - next <= kNear;
+    if (isNear && (!near || next < near->indexer.nextToTake())) near = &table;
+    if (!farthest || next < farthest->indexer.nextToTake()) farthest = &table;
+  }
+  servedNear_ = near && !servedNear_;
+  return servedNear_ ? near : farthest;
+}
+
+void HxIndexStoreMapServer::takePage(int64_t from, const Table& page) {
+  auto end = static_cast<int64_t>(page["continueFrom"].number());
+  for (auto& [name, table] : tables_) {
+    int64_t next = table.indexer.nextToTake();
+    if (table.needsDocuments() && from <= next && next < end) table.indexer.take(page, end);
+  }
+  documentsWaiting_ += page.length();
+  askForPage();  // the store reads the next one while this thread writes
+  bool isWriteDue = std::ranges::any_of(tables_, [this](const auto& entry) {
+    const Indexed& table = entry.second;
+    return table.indexer.isWaiting() &&
+           (documentsWaiting_ >= inTransaction_ || !table.needsDocuments());
+  });
+  if (isWriteDue) write();
+  tell();
+}
+
+void HxIndexStoreMapServer::write() {
+  TableNames updated;
+  double start = now();
+  database_->use([&](LkDatabase& database) {
+    database.withTransactionDo([&] {
+      for (auto& [name, table] : tables_)
+        if (table.indexer.isWaiting() &&
+            table.indexer.write(database) == TableIndexer::Change::rows)
+          updated.push_back(name);
+    });
+  });
+  double perDocument = (now() - start) / (static_cast<double>(documentsWaiting_) + 1);
+  inTransaction_ = static_cast<size_t>(std::clamp(kTransactionSeconds / (perDocument + 1e-9),
+                                                  kFewestInTransaction, kMostInTransaction));
+  documentsWaiting_ = 0;
+  for (auto& [name, table] : tables_) table.indexer.committed();
+  showQueueSize();
+  for (const std::string& name : updated) tableUpdatedE_->post(name);
+  makeIndexes();
+}
+
+void HxIndexStoreMapServer::makeIndexes() {
+  auto lacksIndexes = [](auto& entry) { return entry.second.indexer.lacksOnlyIndexes(); };
+  if (isMakingIndexes_ || std::ranges::none_of(tables_, lacksIndexes)) return;
+  isMakingIndexes_ = true;
+  HxIdle::doLater([self = Weak(this), lacksIndexes] {
+    if (!self || self.get()->hasBeenOrWillBeClosed()) return;
+    HxIndexStoreMapServer& server = *self.get();
+    server.isMakingIndexes_ = false;
+    auto found = std::ranges::find_if(server.tables_, lacksIndexes);
+    if (!server.isReady_ || found == server.tables_.end()) return;
+    server.attempt([&] { server.makeIndex(found->second.indexer); });
+  });
+}
+
+void HxIndexStoreMapServer::makeIndex(TableIndexer& indexer) {
+  bool wasMissing = database_->use(
+      [&](LkDatabase& database) { return schema().makeIndex(database, indexer.name()); });
+  if (!wasMissing) {
+    indexer.complete();
+    tell();
+    askForPage();
+  }
+  makeIndexes();
+}
+
+// Failures.
 
 void HxIndexStoreMapServer::attempt(const std::function<void()>& work) {
   try {
@@ -141,16 +278,6 @@ void HxIndexStoreMapServer::attempt(const std::function<void()>& work) {
   } catch (const Error& error) {
     if (database_->wasDamaged()) return startOver();
     fail(error.message());
-  }
-}
-
-Rows HxIndexStoreMapServer::query(std::string_view sql, Args arguments,
-                                  const std::optional<Table>& tempIds) {
-  try {
-    return database_->query(sql, arguments, tempIds);
-  } catch (const Error&) {
-    if (database_->wasDamaged()) startOver();
-    throw;
   }
 }
 
@@ -166,215 +293,52 @@ void HxIndexStoreMapServer::fail(const std::string& message) {
     table.target = table.followers > 0 ? next_ : 0;
     isFollowed |= table.followers > 0;
   }
-  for (Waiter& waiter : std::exchange(waiters_, {}))
+  for (const Waiter& waiter : std::exchange(waiters_, {}))
     waiter.resolver->resolve(Outcome::error(message));
   if (!isFollowed) return;
   pause_ = HxTimer::Alarm(HxTimer::dueTick(kPause), [this](HxTimer::End end) {
-    if (end == HxTimer::End::canceled) return;
-    if (counter_->isErrorNow() || counter_->isDone()) followCounter();
-    resume();
+    if (end == HxTimer::End::due) resume();
   });
 }
 
-/// To what the database holds. It may have lost more than what was just tried, so that is read
-/// anew.
+/// To what the database holds, which will be read anew.
 void HxIndexStoreMapServer::goBack() {
-  state_ = State::unprepared;
-  page_.clear();
-  isAsking_ = false;
+  isReady_ = false;
+  awaited_.clear();
   documentsWaiting_ = 0;
-  for (auto& [name, table] : tables_) {
-    table.indexer.forgetWaiting();
-    table.mapped = table.position;
-  }
+  for (auto& [name, table] : tables_) table.indexer.forgetWaiting();
 }
 
-void HxIndexStoreMapServer::tell() {
-  if (state_ != State::ready) return;
-  if (next_ > 0)
-    for (auto& [name, table] : tables_)
-      table.isUpToDate->set(table.fault.empty() && table.isAt(next_));
-  // Whoever is told may ask for more.
-  std::vector<std::pair<Ref<LkPromiseResolver>, Outcome>> results;
-  std::erase_if(waiters_, [&](const Waiter& waiter) {
-    bool areThere = true;
-    for (Indexed* table : waiter.tables) {
-      if (!table->fault.empty()) {
-        results.emplace_back(waiter.resolver, Outcome::error(table->fault));
-        return true;
-      }
-      areThere &= table->isAt(waiter.target);
-    }
-    if (areThere) results.emplace_back(waiter.resolver, Outcome::data(true));
-    return areThere;
-  });
-  for (auto& [resolver, outcome] : results) resolver->resolve(outcome);
-}
+// The rest.
 
-// Documents on their way into tables.
-
-void HxIndexStoreMapServer::askForPage() {
-  if (state_ != State::ready || isAsking_) return;
-  Indexed* table = nextToServe();
-  showQueueSize();
-  if (!table) return;
-  isAsking_ = true;
-  documents_->changedDocsP(table->mapped)
-      ->whenResolvedDo([this, from = table->mapped](const Outcome& page) {
-        isAsking_ = false;
-        if (page.isData()) return attempt([&] { takePage(from, page[0].table()); });
-        log_.error(":changedDocsP failed with message %s", page.message());
-        fail(page.message());
-      })
-      ->attachTo(this, page_);
-}
-
-HxIndexStoreMapServer::Indexed* HxIndexStoreMapServer::nextToServe() {
-  Indexed* farthest = nullptr;
-  Indexed* near = nullptr;
-  for (auto& [name, table] : tables_) {
-    if (!table.needsDocuments()) continue;
-    int64_t distance = table.target - table.mapped;
-    if (table.mapped <= 1 && !table.filledThru && distance > kNear) fillWithoutIndexes(table);
-    if (!farthest || table.mapped < farthest->mapped) farthest = &table;
-    if (distance <= kNear && (!near || table.mapped < near->mapped)) near = &table;
-  }
-  // They take turns.
-  servedNear_ = near && !servedNear_;
-  return servedNear_ ? near : farthest;
-}
-
-void HxIndexStoreMapServer::fillWithoutIndexes(Indexed& table) {
-  database_->use([&](LkDatabase& database) {
-    database_->schema().dropIndexes(database, table.name, table.target);
-  });
-  table.filledThru = table.target;
-}
-
-void HxIndexStoreMapServer::takePage(int64_t from, const Table& page) {
-  auto next = static_cast<int64_t>(page["continueFrom"].number());
-  std::vector<std::pair<Indexed*, int64_t>> takers;
-  for (auto& [name, table] : tables_) {
-    if (!table.needsDocuments() || table.mapped < from || table.mapped >= next) continue;
-    takers.emplace_back(&table, table.mapped);
-    table.mapped = table.filledThru ? std::min(next, *table.filledThru) : next;
-  }
-  documentsWaiting_ += page.length();
-  askForPage();  // the store reads the next one meanwhile
-  for (auto [table, first] : takers) map(*table, first, page);
-
-  bool isWriteDue = documentsWaiting_ >= kMostInTransaction || !isAsking_;
-  for (auto& [name, table] : tables_)
-    isWriteDue |= table.mapped > table.position && !table.needsDocuments();
-  if (isWriteDue) write();
-}
-
-void HxIndexStoreMapServer::map(Indexed& table, int64_t from, const Table& page) {
-  double start = now();
+Rows HxIndexStoreMapServer::query(std::string_view sql, Args arguments,
+                                  const std::optional<Table>& tempIds) {
   try {
-    for (const Value& item : page.items()) {
-      Table document = item.table();
-      auto number = static_cast<int64_t>(document["_changeCounter"].number());
-      if (number >= from && number < table.mapped) table.indexer.map(document);
-    }
-    table.stats.seconds += now() - start;
-  } catch (...) {
-    table.fault = currentErrorMessage();
-    table.indexer.forgetWaiting();
-    table.mapped = table.position;
-    table.stats.add(now() - start);
+    return database_->query(sql, arguments, tempIds);
+  } catch (const Error&) {
+    if (database_->wasDamaged()) startOver();
+    throw;
   }
-}
-
-void HxIndexStoreMapServer::write() {
-  TableNames updated;
-  database_->use([&](LkDatabase& database) {
-    database.withTransactionDo([&] {
-      for (auto& [name, table] : tables_) {
-        if (table.mapped == table.position) continue;
-        double start = now();
-        auto change = table.indexer.write(database, table.filledThru.has_value());
-        database.exec("UPDATE indexStatus SET needsUpdateFrom = ? WHERE indexTableName = ?",
-                      table.mapped, name);
-        table.stats.add(now() - start);
-        if (change == TableIndexer::Change::rows) updated.push_back(name);
-        if (change == TableIndexer::Change::niceToHave) table.stats.niceToHaveUpdatesIgnored++;
-      }
-    });
-  });
-  documentsWaiting_ = 0;
-  for (auto& [name, table] : tables_) {
-    table.indexer.forgetWaiting();
-    table.position = table.mapped;
-  }
-  showQueueSize();
-  for (const std::string& name : updated) tableUpdatedE_->post(name);
-  makeIndexes();
-  tell();
-}
-
-void HxIndexStoreMapServer::showQueueSize() {
-  int64_t from = 0;
-  int64_t thru = 0;
-  for (auto& [name, table] : tables_) {
-    if (!table.fault.empty() || table.isAt(table.target)) continue;
-    from = thru == 0 ? table.position : std::min(from, table.position);
-    thru = std::max(thru, table.target);
-  }
-  queueSize_->set(thru - from);
-}
-
-void HxIndexStoreMapServer::makeIndexes() {
-  bool isNeeded = std::ranges::any_of(tables_, [](auto& entry) { return entry.second.isFilled(); });
-  if (!isNeeded || std::exchange(isMakingIndexes_, true)) return;
-  HxIdle::doLater([self = Weak(this)] {
-    if (!self || self.get()->hasBeenOrWillBeClosed()) return;
-    self.get()->isMakingIndexes_ = false;
-    self.get()->attempt([&] { self.get()->makeIndex(); });
-  });
-}
-
-void HxIndexStoreMapServer::makeIndex() {
-  if (state_ != State::ready) return;
-  auto found = std::ranges::find_if(tables_, [](auto& entry) { return entry.second.isFilled(); });
-  if (found == tables_.end()) return;
-  Indexed& table = found->second;
-  bool wasMissing = database_->use(
-      [&](LkDatabase& database) { return database_->schema().makeIndex(database, table.name); });
-  if (!wasMissing) {
-    table.filledThru.reset();
-    tell();
-    askForPage();
-  }
-  makeIndexes();
-}
-
-void HxIndexStoreMapServer::Stats::add(double further) {
-  seconds += further;
-  min = count == 0 ? seconds : std::min(min, seconds);
-  max = std::max(max, seconds);
-  total += seconds;
-  count++;
-  seconds = 0;
 }
 
 Table HxIndexStoreMapServer::indexUpdatePerformanceStats() const {
-  std::vector<const Indexed*> dearestFirst;
+  std::vector<const TableIndexer*> dearestFirst;
   for (auto& [name, table] : tables_)
-    if (table.stats.count > 0) dearestFirst.push_back(&table);
+    if (table.indexer.stats().count > 0) dearestFirst.push_back(&table.indexer);
   std::ranges::stable_sort(dearestFirst, std::greater(),
-                           [](const Indexed* table) { return table->stats.total; });
+                           [](auto* indexer) { return indexer->stats().total; });
   Table result{{"docChangeCounterB", next_}};
-  for (const Indexed* table : dearestFirst) {
-    const Stats& stats = table->stats;
-    result.append(Table{{"tableName", table->name},
-                        {"count", stats.count},
-                        {"min", stats.min},
-                        {"max", stats.max},
-                        {"total", stats.total},
-                        {"niceToHaveUpdatesIgnored", stats.niceToHaveUpdatesIgnored},
-                        {"tableNeedsUpdateFrom",
-                         table->fault.empty() ? Value(table->position) : Value(table->fault)}});
+  for (const TableIndexer* table : dearestFirst) {
+    const TableIndexer::Stats& stats = table->stats();
+    Value position = table->position();
+    result.append(
+        Table{{"tableName", table->name()},
+              {"count", stats.count},
+              {"min", stats.min},
+              {"max", stats.max},
+              {"total", stats.total},
+              {"niceToHaveUpdatesIgnored", stats.niceToHaveUpdatesIgnored},
+              {"tableNeedsUpdateFrom", table->fault().empty() ? position : table->fault()}});
   }
   return result;
 }

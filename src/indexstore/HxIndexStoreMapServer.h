@@ -47,86 +47,67 @@ class HxIndexStoreMapServer final : public Closeable {
   std::string_view className() const noexcept override { return "HxIndexStoreMapServer"; }
 
  private:
-  struct Stats {
-    /// An update has come to its end, which took so long and `seconds` before.
-    void add(double further);
-    double seconds = 0;
-    unsigned count = 0;
-    double min = 0;
-    double max = 0;
-    double total = 0;
-    unsigned niceToHaveUpdatesIgnored = 0;
-  };
   struct Indexed {
     Indexed(const std::string& name, const HxIndexStoreSchema::Declared& declared)
-        : name(name), indexer(name, declared) {}
-
-    bool needsDocuments() const noexcept {
-      return fault.empty() && mapped < target && (!filledThru || mapped < *filledThru);
+        : indexer(name, declared) {}
+    bool needsDocuments() const noexcept { return indexer.needsDocuments(target); }
+    bool isCurrentAt(int64_t next) const noexcept {
+      return indexer.isComplete() && indexer.position() >= next;
     }
-    bool isAt(int64_t number) const noexcept { return !filledThru && position >= number; }
-    /// Whether only its indexes are missing.
-    bool isFilled() const noexcept { return filledThru && position >= *filledThru; }
 
-    const std::string name;
     TableIndexer indexer;
-    int64_t position = 0;
-    int64_t mapped = 0;  // the position once the rows that wait are written
     int64_t target = 0;  // the position that somebody needs
-    /// While the table has no indexes: up to here no document comes twice.
-    std::optional<int64_t> filledThru;
-    std::string fault;  // of its map
     unsigned followers = 0;
     Variable<Value> isUpToDate;
-    Stats stats;
   };
   struct Waiter {
     std::vector<Indexed*> tables;
     int64_t target;
     Ref<LkPromiseResolver> resolver;
+    /// Nothing as long as it has to wait.
+    std::optional<Outcome> result() const;
   };
-  enum class State : uint8_t { unprepared, preparing, ready };
 
   std::vector<Indexed*> find(const char* operation, const TableNames& names);
   void followCounter();
-  void resume();
-  void begin(const Table& emptied);
+  /// Tells all who wait or watch where the tables are.
+  void tell();
+  void showQueueSize();
 
+  // Each step waits for the store, then leads to the next one.
+  void resume();
+  void prepare();
+  void begin(const Table& emptied);
+  void askForPage();
+  Indexed* nextToServe();
+  void takePage(int64_t from, const Table& page);
+  void write();
+  /// One at a time, so that queries have their turn between them.
+  void makeIndexes();
+  void makeIndex(TableIndexer& indexer);
+
+  // What may fail.
   void attempt(const std::function<void()>& work);
   void fail(const std::string& message);
   /// The database was damaged: those who wait get a new one.
   void startOver();
   void goBack();
-  /// Tells all who wait or watch where the tables are.
-  void tell();
-
-  // Documents on their way into tables.
-  void askForPage();
-  Indexed* nextToServe();
-  void fillWithoutIndexes(Indexed& table);
-  void takePage(int64_t from, const Table& page);
-  void map(Indexed& table, int64_t from, const Table& page);
-  void write();
-  void showQueueSize();
-  /// One at a time, so that queries have their turn between them.
-  void makeIndexes();
-  void makeIndex();
 
   Log& log_;
   const Ref<IndexSource> documents_;
   const Ref<IndexDatabase> database_;
   std::map<std::string, Indexed, std::less<>> tables_;
-  State state_ = State::unprepared;
-  HxTimer::Alarm pause_;
-
   Behavior<int64_t> counter_;
   int64_t next_ = 0;  // the change counter as it was told last; 0 before
   std::vector<Waiter> waiters_;
-  ActionSlot page_;
-  bool isAsking_ = false;
+
+  bool isReady_ = false;  // the database belongs to the documents, and has told its positions
+  ActionSlot awaited_;    // from the store
+  size_t documentsWaiting_ = 0;  // to be written
+  size_t inTransaction_ = 1000;  // how many of them at once
   bool servedNear_ = false;
   bool isMakingIndexes_ = false;
-  size_t documentsWaiting_ = 0;
+  HxTimer::Alarm pause_;
 
   SourceEvent tableUpdatedE_ = LkReactive::sourceE();
   Variable<int64_t> queueSize_{0};

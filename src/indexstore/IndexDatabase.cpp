@@ -151,6 +151,25 @@ Promise<Table> IndexDatabase::compare(const Value& theirs, int64_t next, bool is
   });
 }
 
+std::map<std::string, IndexDatabase::Status> IndexDatabase::statusOfTables() {
+  return use([this](LkDatabase& database) {
+    std::map<std::string, Status> result;
+    auto filledThru = schema_.filledThru(database);
+    Table rows =
+        database.gatherArrayOfArray("SELECT indexTableName, needsUpdateFrom FROM indexStatus");
+    for (const Value& row : rows.items()) {
+      std::string name = row.table()[1].toText();
+      if (!schema_.tables().contains(name)) continue;  // of another definition
+      Status& status = result[name] = {static_cast<int64_t>(row.table()[2].number()), {}};
+      if (auto filled = filledThru.find(name); filled != filledThru.end())
+        status.filledThru = filled->second;
+    }
+    if (result.size() != schema_.tables().size())
+      throw HxSQLiteError("The status of a table has gone", HxSQLiteError::Reason::damaged);
+    return result;
+  });
+}
+
 // Queries.
 
 Rows IndexDatabase::query(std::string_view sql, Args arguments,

@@ -23,6 +23,13 @@ class IndexDatabase final : public Closeable {
   /// documents. Gives the names of the tables that were emptied.
   Promise<Table> readyP();
 
+  struct Status {
+    int64_t position;  // the first change counter that the table hasn't taken in
+    std::optional<int64_t> filledThru;
+  };
+  /// Of each table. For a database that is ready.
+  std::map<std::string, Status> statusOfTables();
+
   /// Calls the function with the open database. Raises what it raises, or an Error that says why
   /// the database can't be used. What turns out to be damaged is made anew by the next `readyP`.
   template <class F>

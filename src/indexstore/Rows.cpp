@@ -5,7 +5,6 @@
 #include <limits>
 
 #include "platform/HxSQLiteDatabase.h"
-#include "util/LkData.h"
 
 namespace talvo {
 
@@ -13,8 +12,47 @@ namespace talvo {
 // the digest of all that.
 
 namespace {
-constexpr size_t kDigestSize = 40;
-}
+/// Memory that grows where it is, which the system can do for hundreds of megabytes.
+class GrowingBlock {
+ public:
+  GrowingBlock() = default;
+  GrowingBlock(const GrowingBlock&) = delete;
+  ~GrowingBlock() { std::free(data_); }
+
+  char* data() noexcept { return data_; }
+  size_t size() const noexcept { return size_; }
+  /// Gives the place of so many further bytes.
+  char* add(size_t count) {
+    if (size_ + count > room_) resize(std::max(2 * room_, size_ + count));
+    return data_ + std::exchange(size_, size_ + count);
+  }
+  void append(const void* bytes, size_t count) {
+    char* place = add(count);
+    if (count > 0) std::memcpy(place, bytes, count);
+  }
+  template <class T>
+  void put(T value) {
+    append(&value, sizeof value);
+  }
+  SharedBytes share() {
+    resize(size_);
+    std::string_view view(data_, size_);
+    return {view, std::shared_ptr<const void>(std::exchange(data_, nullptr), &std::free)};
+  }
+
+ private:
+  void resize(size_t room) {
+    auto* data = static_cast<char*>(std::realloc(data_, room));
+    if (!data) throw std::bad_alloc();
+    data_ = data;
+    room_ = room;
+  }
+  char* data_ = nullptr;
+  size_t size_ = 0;
+  size_t room_ = 0;
+};
+
+}  // namespace
 
 /// Packs rows as SQLite steps through them.
 class RowsPacker {
@@ -26,22 +64,22 @@ class RowsPacker {
     while (statement_.step()) addRow();
     if (starts_.empty()) return {};
     auto size = static_cast<uint32_t>(starts_.size());
-    append({reinterpret_cast<const char*>(starts_.data()), starts_.size() * sizeof(uint32_t)});
-    put(size);
-    put(columns_);
-    append(LkData::digest(bytes_, "SHA1"));
-    return std::move(bytes_);
+    block_.append(starts_.data(), starts_.size() * sizeof(uint32_t));
+    block_.put(size);
+    block_.put(columns_);
+    block_.put(std::hash<std::string_view>()({block_.data(), block_.size()}));
+    return block_.share();
   }
 
  private:
   void addRow() {
-    row_ = bytes_.size();
+    row_ = block_.size();
     if (row_ > std::numeric_limits<uint32_t>::max()) throw Error("The answer is too large");
     starts_.push_back(static_cast<uint32_t>(row_));
-    bytes_.resize(row_ + columns_ * sizeof(uint32_t));
+    block_.add(columns_ * sizeof(uint32_t));
     for (uint32_t column = 0; column < columns_; column++) {
       uint32_t cell = addField(static_cast<int>(column));
-      std::memcpy(bytes_.data() + row_ + column * sizeof cell, &cell, sizeof cell);
+      std::memcpy(block_.data() + row_ + column * sizeof cell, &cell, sizeof cell);
     }
   }
   uint32_t addField(int column) {
@@ -53,8 +91,8 @@ class RowsPacker {
       default: {
         std::string_view text = statement_.text(column);
         uint32_t place = end(Row::Kind::text);
-        put(static_cast<uint32_t>(text.size()));
-        append(text);
+        block_.put(static_cast<uint32_t>(text.size()));
+        block_.append(text.data(), text.size());
         return place;
       }
     }
@@ -64,7 +102,7 @@ class RowsPacker {
     bool isSmall = std::abs(number) < kLimit && std::trunc(number) == number;
     if (isSmall) return cell(Row::Kind::whole, static_cast<int32_t>(number));
     uint32_t place = end(Row::Kind::number);
-    put(number);
+    block_.put(number);
     return place;
   }
 
@@ -74,19 +112,14 @@ class RowsPacker {
   }
   /// The cell of a value that will be put at the end.
   uint32_t end(Row::Kind kind) const {
-    size_t place = bytes_.size() - row_;
+    size_t place = block_.size() - row_;
     if (place >> (Row::kPlaceBits - 1)) throw Error("A row of the answer is too large");
     return cell(kind, static_cast<int32_t>(place));
-  }
-  void append(std::string_view bytes) { bytes_.append(bytes); }
-  template <class T>
-  void put(T value) {
-    append({reinterpret_cast<const char*>(&value), sizeof value});
   }
 
   HxSQLiteStatement& statement_;
   const uint32_t columns_;
-  std::string bytes_;
+  GrowingBlock block_;
   std::vector<uint32_t> starts_;
   size_t row_ = 0;
 };
@@ -99,11 +132,12 @@ RowsStorage::RowsStorage(SharedBytes block, RowsNotes notes)
     : block_(std::move(block)), notes_(std::move(notes)) {
   std::string_view view = block_.view();
   if (view.empty()) return;
-  const char* counts = view.data() + view.size() - kDigestSize - 2 * sizeof(uint32_t);
+  const char* digest = view.data() + view.size() - sizeof digest_;
+  digest_ = Row::load<size_t>(digest);
+  const char* counts = digest - 2 * sizeof(uint32_t);
   size_ = Row::load<uint32_t>(counts);
   columns_ = Row::load<uint32_t>(counts + sizeof(uint32_t));
   starts_ = counts - size_ * sizeof(uint32_t);
-  digest_ = view.substr(view.size() - kDigestSize);
 }
 
 std::string RowsStorage::toText() const { return std::to_string(size_) + " rows"; }

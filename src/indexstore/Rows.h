@@ -45,7 +45,7 @@ class RowsStorage final : public Object {
   const char* starts_ = nullptr;  // where each row begins
   size_t size_ = 0;
   size_t columns_ = 0;
-  std::string_view digest_;
+  size_t digest_ = 0;
 };
 
 class Row {
@@ -134,8 +134,8 @@ class Rows {
   bool operator==(const Rows& other) const noexcept;
 
   const SharedBytes& block() const noexcept { return storage_->block_; }
-  /// The same for equal rows, and for no others.
-  std::string_view digest() const noexcept { return storage_->digest_; }
+  /// The same for equal rows, and for others once in 2^64 times.
+  size_t digest() const noexcept { return storage_->digest_; }
   /// For behaviours and promises, which hold values.
   operator Value() const noexcept { return storage_; }
 

@@ -2,87 +2,148 @@
 
 #include <algorithm>
 
+#include "core/Universe.h"
 #include "database/LkDatabase.h"
 
 namespace talvo {
 
 namespace {
-constexpr size_t kOurColumns = 2;  // docId and validRev
-}
 
-TableIndexer::TableIndexer(const std::string& name, const HxIndexStoreSchema::Declared& declared)
-    : declared_(declared),
-      select_("SELECT * FROM " + name + " WHERE docId == ?"),
-      delete_("DELETE FROM " + name + " WHERE docId == ?"),
-      insert_("INSERT INTO " + name + " VALUES( ?, ?"),
+constexpr size_t kOurColumns = 2;  // docId and validRev
+
+/// Adds the time until it goes.
+class Stopwatch {
+ public:
+  explicit Stopwatch(double& sum) : sum_(sum), start_(now()) {}
+  ~Stopwatch() { sum_ += now() - start_; }
+  Stopwatch(const Stopwatch&) = delete;
+
+ private:
+  static double now() { return Universe::current().process().clock().monotonic(); }
+  double& sum_;
+  double start_;
+};
+
+}  // namespace
+
+TableIndexer::TableIndexer(std::string name, const HxIndexStoreSchema::Declared& declared)
+    : name_(std::move(name)),
+      declared_(declared),
+      width_(kOurColumns + declared.columns),
+      select_("SELECT * FROM " + name_ + " WHERE docId == ?"),
+      delete_("DELETE FROM " + name_ + " WHERE docId == ?"),
+      insert_("INSERT INTO " + name_ + " VALUES( ?"),
       emit_(declared.columns) {
-  for (size_t i = 0; i < declared.columns; i++) insert_ += ", ?";
+  for (size_t i = 1; i < width_; i++) insert_ += ", ?";
   insert_ += " )";
 }
 
-void TableIndexer::map(const Table& document) {
-  const Value& id = document["_id"].isTrue() ? document["_id"] : document["_docId"];
-  emit_.document_ = {id, document["_changeCounter"]};
-  size_t firstRow = emit_.values_.size();
-  declared_.map(document, emit_);
-  documents_.push_back({id, firstRow, emit_.values_.size()});
+void TableIndexer::beginAt(int64_t position, std::optional<int64_t> filledThru) {
+  position_ = position;
+  filledThru_ = filledThru;
+  forgetWaiting();
+}
+
+void TableIndexer::take(const Table& page, int64_t end) {
+  int64_t from = std::exchange(next_, filledThru_ ? std::min(end, *filledThru_) : end);
+  Stopwatch watch(seconds_);
+  try {
+    for (const Value& item : page.items()) {
+      Table document = item.table();
+      const Value& changeCounter = document["_changeCounter"];
+      auto number = static_cast<int64_t>(changeCounter.number());
+      if (number < from || number >= next_) continue;
+      const Value& id = document["_id"].isTrue() ? document["_id"] : document["_docId"];
+      emit_.document_ = {id, changeCounter};
+      size_t firstRow = emit_.values_.size();
+      declared_.map(document, emit_);
+      documents_.push_back({id, firstRow, emit_.values_.size()});
+    }
+  } catch (...) {
+    fault_ = currentErrorMessage();
+    forgetWaiting();
+    countUpdate();
+  }
 }
 
 void TableIndexer::forgetWaiting() {
   documents_.clear();
   emit_.values_.clear();
+  next_ = position_;
 }
 
-TableIndexer::Change TableIndexer::write(LkDatabase& database, bool areNew) {
+void TableIndexer::committed() {
+  position_ = next_;
+  forgetWaiting();
+}
+
+TableIndexer::Change TableIndexer::write(LkDatabase& database) {
   Change change = Change::none;
-  size_t width = kOurColumns + declared_.columns;
-  if (areNew) {
-    const std::vector<Value>& values = emit_.values_;
-    if (values.empty()) return change;
+  {
+    Stopwatch watch(seconds_);
+    change = writeRows(database);
+    database.exec("UPDATE indexStatus SET needsUpdateFrom = ? WHERE indexTableName = ?", next_,
+                  name_);
+  }
+  countUpdate();
+  if (change == Change::niceToHave) stats_.niceToHaveUpdatesIgnored++;
+  return change;
+}
+
+void TableIndexer::countUpdate() {
+  stats_.min = stats_.count == 0 ? seconds_ : std::min(stats_.min, seconds_);
+  stats_.max = std::max(stats_.max, seconds_);
+  stats_.total += std::exchange(seconds_, 0);
+  stats_.count++;
+}
+
+TableIndexer::Change TableIndexer::writeRows(LkDatabase& database) {
+  Change change = Change::none;
+  if (!filledThru_) {
+    database.encodeResults(select_, [&](HxSQLiteStatement& stored) {
+      for (const Document& document : documents_)
+        change = std::max(change, writeDocument(database, stored, document));
+    });
+  } else if (!emit_.values_.empty()) {
+    change = Change::rows;
     database.encodeResults(insert_, [&](HxSQLiteStatement& insert) {
-      for (size_t row = 0; row < values.size(); row += width) {
-        insert.bindByPosition({&values[row], width});
+      for (size_t row = 0; row < emit_.values_.size(); row += width_) {
+        insert.bindByPosition({&emit_.values_[row], width_});
         insert.step();
       }
     });
-    return Change::rows;
   }
-  database.encodeResults(select_, [&](HxSQLiteStatement& stored) {
-    for (const Document& document : documents_)
-      change = std::max(change, writeDocument(database, stored, document));
-  });
   return change;
 }
 
 TableIndexer::Change TableIndexer::writeDocument(LkDatabase& database, HxSQLiteStatement& stored,
                                                  const Document& document) {
-  size_t width = kOurColumns + declared_.columns;
-  size_t rows = (document.endOfRows - document.firstRow) / width;
-  auto row = [&](size_t i) { return Args(&emit_.values_[document.firstRow + i * width], width); };
+  auto row = [&](size_t first) { return Args(&emit_.values_[first], width_); };
+  size_t count = (document.endOfRows - document.firstRow) / width_;
   stored.bind(document.id);
   bool hadRows = stored.step();
-  if (!hadRows && rows == 0) return Change::none;
+  if (!hadRows && count == 0) return Change::none;
   Change change = Change::rows;
   if (hadRows) {
     // What is the same, or nearly, can only be told of a single row.
-    if (rows == 1) {
-      Change difference = compare(stored, row(0));
+    if (count == 1) {
+      Change difference = compare(stored, row(document.firstRow));
       if (!stored.step()) change = difference;
     }
     stored.reset();
     if (change == Change::none) return change;
     database.exec(delete_, document.id);
   }
-  for (size_t i = 0; i < rows; i++) database.exec(insert_, row(i));
+  for (size_t first = document.firstRow; first < document.endOfRows; first += width_)
+    database.exec(insert_, row(first));
   return change;
 }
 
 TableIndexer::Change TableIndexer::compare(const HxSQLiteStatement& stored, Args row) const {
   Change change = Change::none;
-  for (size_t i = 0; i < declared_.columns; i++) {
-    size_t column = kOurColumns + i;
+  for (size_t column = kOurColumns; column < width_; column++) {
     if (stored.value(static_cast<int>(column)) == row[column]) continue;
-    if (!declared_.niceToHave.contains(i)) return Change::rows;
+    if (!declared_.niceToHave.contains(column - kOurColumns)) return Change::rows;
     change = Change::niceToHave;
   }
   return change;

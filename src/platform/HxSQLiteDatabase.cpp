@@ -259,12 +259,9 @@ double HxSQLiteStatement::number(int column) const noexcept {
 }
 
 std::string_view HxSQLiteStatement::text(int column) const noexcept {
-  // A blob keeps its bytes this way, and a number becomes text.
-  auto* bytes = sqlite3_column_type(statement_.get(), column) == SQLITE_BLOB
-                    ? sqlite3_column_blob(statement_.get(), column)
-                    : sqlite3_column_text(statement_.get(), column);
-  auto size = static_cast<size_t>(sqlite3_column_bytes(statement_.get(), column));
-  return {static_cast<const char*>(bytes), size};
+  // This also gives the bytes of a text, and makes a text of a number.
+  auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement_.get(), column));
+  return {bytes, static_cast<size_t>(sqlite3_column_bytes(statement_.get(), column))};
 }
 
 Value HxSQLiteStatement::value(int column) const {

@@ -1,0 +1,98 @@
+#pragma once
+
+// A sync peer for tests, with the remote documents in a store in memory. Tests play the remote side
+// there; and the fields say what the peer does next, once.
+
+#include "core/Format.h"
+#include "docstore/HxDocStore.h"
+#include "docstore/HxSyncPeer.h"
+#include "reactive/HxTimer_promises.h"
+
+namespace talvo {
+
+class HxTestSyncPeer final : public HxSyncPeer {
+ public:
+  HxTestSyncPeer() { addCloseTarget(store); }
+
+  struct Next {
+    double delay = 0;
+    std::optional<Outcome> answer = {};
+  };
+  Next nextChangedDocs;
+  Next nextSendUpdates;
+  Table refuseNext;  // as `sendUpdatesP` gives them
+
+  // What the agent has asked last.
+  Value since;
+  Table updates;
+  int sendUpdatesCalls = 0;
+
+  int mostUpdates = 4;
+  SourceEvent trigger;  // to be set before the agent is made
+  const Ref<HxDocStore> store = HxDocStore::atPath(":memory:");
+
+  Promise<Table> changedDocsP(const Value& since) override {
+    this->since = since;
+    return answerP<Table>(nextChangedDocs, [self = Ref(this), since] {
+      return self->store
+          ->changedDocsP({{"fromChangeCounter", since.isAbsent() ? 0 : since}, {"slot", "main"}})
+          ->mapDataP([](const Table& page) {
+            Table answer{{"continueFrom", page["continueFrom"]}};
+            for (const Value& document : page.items()) {
+              Table item = document.table().copy();
+              item.set("_timestamp", item["_changeCounter"]);
+              for (const char* key : {"_changeCounter", "_slot", "_hash"}) item.set(key, {});
+              answer.append(item);
+            }
+            return answer;
+          });
+    });
+  }
+
+  Promise<Table> sendUpdatesP(const Table& updates) override {
+    this->updates = updates;
+    sendUpdatesCalls++;
+    return answerP<Table>(nextSendUpdates, [self = Ref(this), updates] {
+      const Table refused = std::exchange(self->refuseNext, Table());
+      return LkPromises::allP(
+                 [self, refused](const Table& update) {
+                   const Value& id = update["_id"];
+                   if (!refused[id].isAbsent()) return Promise<bool>(Outcome::data(true));
+                   return self->applyP(update)->mapP([id, refused](const Outcome& outcome) {
+                     if (!outcome.isData()) Table(refused).set(id, outcome.message());
+                     return true;
+                   });
+                 },
+                 updates)
+          ->mapDataP([refused] { return refused; });
+    });
+  }
+
+  int maxUpdatesPerSend() override { return mostUpdates; }
+  Event triggerSyncE() override { return trigger ? trigger->relayE() : nullptr; }
+
+ private:
+  template <class T, class F>
+  static Promise<T> answerP(Next& next, F otherwiseP) {
+    const Next now = std::exchange(next, Next());
+    Promise<void> begun = Outcome::data(true);
+    if (now.delay > 0) begun = HxTimer::afterDelayP(now.delay);
+    return begun->mapDataP([answer = now.answer, otherwiseP]() -> Promise<T> {
+      if (answer) return *answer;
+      return otherwiseP();
+    });
+  }
+
+  /// Only a change to the version that is there counts.
+  Promise<void> applyP(const Table& update) const {
+    Table overlay = update.copy();
+    overlay.set("_slot", "main");
+    overlay.set("_changeCounter", update["_timestamp"]);
+    for (const char* key :
+         {"_timestamp", "_fullDocValue", "_previouslyAgreedValue", "_serverProvidedMetadata"})
+      overlay.set(key, {});
+    return Promise<void>(store->applyOverlayP(overlay));
+  }
+};
+
+}  // namespace talvo

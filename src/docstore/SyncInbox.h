@@ -1,0 +1,41 @@
+#pragma once
+
+// What a sync agent has received from its peer: each document waits in a slot of its own,
+// "zu-inbox" for the agent "zu", until it has been merged into "main". So nothing that the peer has
+// sent is lost when the app ends in between, or when the disk is full.
+
+#include "docstore/HxDocStore.h"
+
+namespace talvo {
+
+class SyncInbox final : public Object {
+ public:
+  /// `log` is the agent's.
+  SyncInbox(const Ref<HxDocStore>& store, const std::string& agent, Log& log);
+
+  /// Puts in what the peer has answered (HxSyncPeer.h). What the store refuses for what it holds is
+  /// logged and passed over.
+  Promise<void> putP(const Table& documents);
+  /// Merges all that waits. A document that was changed here meanwhile is merged anew.
+  Promise<void> reconcileP();
+  /// Whether nothing was left of what this agent knows. A new one can't know.
+  bool isEmpty() const noexcept { return isEmpty_; }
+
+  std::string_view className() const noexcept override { return "SyncInbox"; }
+
+ private:
+  Table recordOf(const Table& item) const;
+  Promise<void> writeP(const Table& records);
+  Promise<void> reconcileP(const Table& incoming);
+  Promise<void> saveP(const Table& incoming, const Table& main, const Table& agreed);
+
+  const Ref<HxDocStore> store_;
+  const std::string agent_;
+  const std::string slot_;
+  const std::string agreedSlot_;
+  Log& log_;
+  Value from_ = 0;  // nothing waits with a lower change counter
+  bool isEmpty_ = false;
+};
+
+}  // namespace talvo

@@ -1,0 +1,172 @@
+#include "docstore/SyncOutbox.h"
+
+#include "core/Format.h"
+#include "core/LkTableUtils.h"
+#include "docstore/SyncMerge.h"
+#include "util/LkDate.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr size_t kHeldBackShown = 20;
+
+Table removed() { return {{"_delete", true}}; }
+
+bool isRefused(const Table& document, std::string_view agent) {
+  const Value error = SyncMerge::statusOf(document, agent)["error"];
+  return LkTableUtils::derefOpt(error, "permanent").isTrue() &&
+         error.table()["version"] == document["_hash"];
+}
+
+}  // namespace
+
+SyncOutbox::SyncOutbox(const Ref<HxDocStore>& store, const Ref<HxSyncPeer>& peer,
+                       const std::string& agent, Log& log)
+    : store_(store),
+      peer_(peer),
+      agent_(agent),
+      slot_(agent + "-outbox"),
+      agreedSlot_(agent + "-resolved"),
+      log_(log) {}
+
+Promise<void> SyncOutbox::putP(const Table& documents) {
+  return Promise<void>(LkPromises::allP(
+      [self = Ref(this)](const Table& document) { return self->putOneP(document); }, documents));
+}
+
+Promise<void> SyncOutbox::putOneP(const Table& document) {
+  const Promise<void> nothing = Outcome::data(true);
+  const Value conflicts = SyncMerge::statusOf(document, agent_)["conflicts"];
+  log_.debug("putOneDocumentInOutboxP %s\n\nconflicts = %s", document, conflicts);
+  if (isRefused(document, agent_)) return nothing;
+  if (!SyncMerge::isSettled(document, agent_)) {
+    holdBack(document);
+    return nothing;
+  }
+  const std::string id(document["_id"].text());
+  return store_->copySlotToSlotP(id, "main", slot_)
+      ->mapDataP([self = Ref(this), id, conflicts, nothing] {
+        if (conflicts.isAbsent()) return nothing;
+        return Promise<void>(self->store_->applyOverlayP(
+            SyncMerge::statusOverlay(id, self->agent_, {{"conflicts", removed()}})));
+      });
+}
+
+void SyncOutbox::holdBack(const Table& document) {
+  heldBack_.push_back(Table{{"docId", document["_id"]},
+                            {"docType", document["type"]},
+                            {"time", LkDate::timeInIso8601FormatWithTimeZone()},
+                            {"newDoc", document},
+                            {"conflicts", SyncMerge::statusOf(document, agent_)["conflicts"]}});
+  if (heldBack_.size() > kHeldBackShown) heldBack_.pop_front();
+}
+
+Table SyncOutbox::heldBack() const {
+  Table list;
+  for (const Value& entry : heldBack_) list.append(entry);
+  return list;
+}
+
+Promise<bool> SyncOutbox::sendP() {
+  hasSent_ = false;
+  return LkPromises::repeatUntilP([self = Ref(this)] { return self->sendBatchP(); })
+      ->mapDataP([self = Ref(this)] { return self->hasSent_; });
+}
+
+/// Gives whether there is nothing left.
+Promise<bool> SyncOutbox::sendBatchP() {
+  const int most = peer_->maxUpdatesPerSend();
+  if (most < 1)
+    return Outcome::error(
+        formatText("HxSyncAgent: sync peer returned invalid response to :maxUpdatesPerSend call: "
+                   "%s (must be a positive integer)",
+                   most));
+  return store_->changedDocsP({{"fromChangeCounter", from_}, {"slot", slot_}, {"limit", most}})
+      ->mapDataP([self = Ref(this)](const Table& page) -> Resolved<bool> {
+        self->isEmpty_ = page.length() == 0;
+        if (self->isEmpty_) return true;
+        Table versions;
+        for (const Value& outgoing : page.items())
+          versions.set(outgoing.table()["_id"], outgoing.table()["_hash"]);
+        return LkPromises::mapArrayP(
+                   [self](const Table& outgoing) { return self->updateP(outgoing); }, page)
+            ->mapDataP([self, versions](const Table& found) -> Promise<void> {
+              Table updates;
+              for (const Value& update : found.items())
+                if (update.isTable()) updates.append(update);
+              if (updates.empty()) return Outcome::data(true);
+              self->hasSent_ = true;
+              self->log_.info("syncPeer:sendUpdatesP %s\n\n", updates);
+              return self->peer_->sendUpdatesP(updates)->mapDataP(
+                  [self, updates, versions](const Table& refusals) {
+                    return self->settleP(updates, refusals, versions);
+                  });
+            })
+            ->mapDataP([self, page] {
+              self->from_ = page["continueFrom"];
+              return false;
+            });
+      });
+}
+
+/// False when there is nothing to tell the peer.
+Promise<Value> SyncOutbox::updateP(const Table& outgoing) {
+  const std::string id(outgoing["_id"].text());
+  return store_->docValueP(id, agreedSlot_)
+      ->mapDataP([self = Ref(this), id, outgoing](const Table& agreed) -> Promise<Value> {
+        const std::optional<Table> update = SyncMerge::updateFor(self->agent_, outgoing, agreed);
+        self->log_.debug("convertOutboxDocToUpdateP generated updateDoc = %s", update);
+        if (update) return Outcome::data(*update);
+        return self->store_->quietlyDeleteSlotP(id, self->slot_)->mapDataP([] {
+          return Value(false);
+        });
+      });
+}
+
+Promise<void> SyncOutbox::settleP(const Table& updates, const Table& refusals,
+                                  const Table& versions) {
+  log_.debug("syncPeer:sendUpdatesP responded with %s\n\n", refusals);
+  bool hasRefused = false;
+  for (const Value& update : updates.items())
+    hasRefused = hasRefused || !refusals[update.table()["_id"]].isAbsent();
+  if (!refusals.empty() && !hasRefused)
+    return Outcome::error("sync peer returned a table that did not have any errors");
+  return LkPromises::allP(
+             [self = Ref(this), refusals, versions](const Table& update) {
+               const std::string id(update["_id"].text());
+               const Value& refusal = refusals[id];
+               return refusal.isAbsent() ? self->acceptP(id)
+                                         : self->refuseP(id, refusal, versions[id]);
+             },
+             updates)
+      ->mapDataP([hasRefused]() -> Promise<void> {
+        if (hasRefused) return Outcome::error("sync peer rejected one or more documents");
+        return Outcome::data(true);
+      });
+}
+
+Promise<void> SyncOutbox::acceptP(const std::string& id) {
+  return store_->copySlotToSlotP(id, slot_, agreedSlot_)
+      ->mapDataP(
+          [self = Ref(this), id] { return self->store_->quietlyDeleteSlotP(id, self->slot_); })
+      ->mapDataP([self = Ref(this), id] {
+        return Promise<void>(self->store_->applyOverlayP(SyncMerge::statusOverlay(
+            id, self->agent_,
+            {{"accepted", LkDate::timeInIso8601Format()}, {"error", removed()}})));
+      });
+}
+
+Promise<void> SyncOutbox::refuseP(const std::string& id, const Value& refusal,
+                                  const Value& version) {
+  Table error = refusal.isTable() ? refusal.table().copy() : Table{{"message", refusal}};
+  error.set("time", LkDate::timeInIso8601Format());
+  if (error["permanent"].isTrue()) error.set("version", version);
+  error.set("_replace", true);
+  return store_->quietlyDeleteSlotP(id, slot_)->mapDataP([self = Ref(this), id, error] {
+    return Promise<void>(self->store_->applyOverlayP(
+        SyncMerge::statusOverlay(id, self->agent_, {{"accepted", removed()}, {"error", error}})));
+  });
+}
+
+}  // namespace talvo
