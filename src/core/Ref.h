@@ -78,6 +78,8 @@ class Object : public Counted {
   virtual std::string_view className() const noexcept = 0;
   /// How the object shows in messages.
   virtual std::string toText() const { return std::string(className()); }
+  /// Whether this is a node of the reactive graph, which has to know who holds it.
+  virtual bool isGraphNode() const noexcept { return false; }
 
   WeakCell* weakCell() const;
   Object* nextAlive() const noexcept { return next_; }

@@ -24,7 +24,8 @@ size_t placeOf(const Value& key) noexcept {
 }
 
 uint32_t toSize(size_t size) {
-  if (size > INT32_MAX) throw std::length_error("A table is too large");
+  constexpr size_t kMost = (1 << 29) - 1;
+  if (size > kMost) throw std::length_error("A table is too large");
   return static_cast<uint32_t>(size);
 }
 
@@ -109,6 +110,7 @@ void TableStorage::replace(Value& old, Value value) noexcept {
 }
 
 void TableStorage::set(Value key, Value value) {
+  knowsOfNodes_ = false;
   size_t place = placeOf(key);
   if (place < places_.size) {
     replace(places_.first[place], std::move(value));
@@ -224,6 +226,21 @@ void TableStorage::takeRecord(std::span<Value> keysAndValues) {
   }
   std::destroy(last + 1, entries_.end());
   ordered_ = entries_.size = static_cast<uint32_t>(last + 1 - entries_.first);
+}
+
+bool TableStorage::isOrHoldsNode(const Value& value) noexcept {
+  if (value.isObject()) return value.objectUnchecked()->isGraphNode();
+  return value.isTable() && static_cast<TableStorage*>(value.counted())->holdsNodes();
+}
+
+bool TableStorage::holdsNodes() noexcept {
+  if (!knowsOfNodes_) {
+    knowsOfNodes_ = true;
+    holdsNodes_ = std::any_of(places_.first, places_.end(), isOrHoldsNode) ||
+                  std::any_of(entries_.first, entries_.end(),
+                              [](const Entry& entry) { return isOrHoldsNode(entry.value); });
+  }
+  return holdsNodes_;
 }
 
 Table::Table(std::initializer_list<std::pair<Value, Value>> entries) : Table(0, entries.size()) {

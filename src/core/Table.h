@@ -72,6 +72,9 @@ class TableStorage final : public Counted {
   void measureList(size_t changed) noexcept;
   void dropAbsentEntries() noexcept;
 
+  bool holdsNodes() noexcept;
+  static bool isOrHoldsNode(const Value& value) noexcept;
+
   void* behind() noexcept { return this + 1; }
   template <class T>
   void makeRoom(Row<T>& row, size_t room);
@@ -82,8 +85,10 @@ class TableStorage final : public Counted {
   // Where a value was removed, an absent one stays until its place is needed.
   Row<Value> places_;   // the values under 1 to n
   Row<Entry> entries_;  // all others; the first ordered_ of them in order
-  uint32_t ordered_ : 31 = 0;
+  uint32_t ordered_ : 29 = 0;
   uint32_t hasRoomBehind_ : 1 = false;  // one of the rows lies behind this object
+  uint32_t knowsOfNodes_ : 1 = false;   // since it was last changed
+  uint32_t holdsNodes_ : 1 = false;     // then
   uint32_t absent_ = 0;                 // in both rows
 };
 
@@ -132,6 +137,9 @@ class Table {
   /// How many keys there are.
   size_t count() const noexcept { return storage_->count(); }
   bool empty() const noexcept { return count() == 0; }
+
+  /// Whether nodes of the reactive graph lie in it, at any depth. Costs a search only once.
+  bool holdsNodes() const noexcept { return storage_->holdsNodes(); }
 
   /// A new table with the same keys and the very same values.
   Table copy() const;

@@ -1,8 +1,63 @@
 #include "reactive/KeptValue.h"
 
 #include <algorithm>
+#include <unordered_map>
+
+#include "core/Table.h"
 
 namespace talvo {
+
+namespace {
+
+/// Stands in the graph for a table that nodes keep and that holds nodes itself. Whether others hold
+/// the table too is seen only when somebody looks.
+class KeptTable final : public GraphNode {
+ public:
+  explicit KeptTable(const Table& table) : table_(Value(table).identity()) {}
+  std::string_view className() const noexcept override { return "KeptTable"; }
+  using GraphNode::holder;
+  void forget() noexcept { table_ = nullptr; }
+
+ private:
+  bool isHeldElsewhere() const noexcept override {
+    if (!table_ || table_->references() == NodeGraph::countHolders(*this)) return false;
+    NodeGraph::current().doubt(const_cast<KeptTable&>(*this));
+    return true;
+  }
+  const Counted* table_;
+};
+
+struct KeptTables final : ModuleState {
+  std::unordered_map<const Counted*, KeptTable*> known;
+};
+
+/// The holder holds the value, which is or holds nodes.
+void hold(const Value& value, const Holder& holder) {
+  if (auto* node = value.as<GraphNode>()) return NodeGraph::takeInside(*node, holder);
+  if (!value.isTable() || !value.table().holdsNodes()) return;
+  KeptTable*& table = Universe::current().state<KeptTables>().known[value.identity()];
+  if (!table) {
+    table = make<KeptTable>(value.table()).get();  // the graph takes it down
+    for (auto [key, element] : value.table()) hold(element, table->holder());
+  }
+  NodeGraph::addHolder(*table, holder);
+}
+
+void letGo(const Value& value, const Holder& holder) noexcept {
+  if (auto* node = value.as<GraphNode>()) return NodeGraph::takeOutside(*node, holder);
+  if (!value.isTable() || !value.table().holdsNodes()) return;
+  auto& known = Universe::current().state<KeptTables>().known;
+  auto found = known.find(value.identity());
+  KeptTable& table = *found->second;
+  if (NodeGraph::countHolders(table) == 1) {
+    known.erase(found);
+    table.forget();
+    for (auto [key, element] : value.table()) letGo(element, table.holder());
+  }
+  NodeGraph::removeHolder(table, holder);
+}
+
+}  // namespace
 
 // Among several values, those that are nodes are counted inside this very record, so it is never
 // shared.
@@ -12,18 +67,17 @@ Packed KeptValue::copy() const {
 }
 
 void KeptValue::takeNodes() {
-  auto isNode = [](const Value& value) { return value.as<GraphNode>() != nullptr; };
-  holdsNodes_ = std::ranges::any_of(value_.values(), isNode);
+  holdsNodes_ = std::ranges::any_of(value_.values(), [](const Value& value) {
+    return value.isTable() ? value.table().holdsNodes() : value.as<GraphNode>() != nullptr;
+  });
   if (!holdsNodes_) return;
   value_ = copy();
-  for (const Value& value : value_.values())
-    if (auto* node = value.as<GraphNode>()) NodeGraph::takeInside(*node, holder_);
+  for (const Value& value : value_.values()) hold(value, holder_);
 }
 
 void KeptValue::giveUpNodes() noexcept {
   holdsNodes_ = false;
-  for (const Value& value : value_.values())
-    if (auto* node = value.as<GraphNode>()) NodeGraph::takeOutside(*node, holder_);
+  for (const Value& value : value_.values()) letGo(value, holder_);
 }
 
 }  // namespace talvo

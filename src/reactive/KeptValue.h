@@ -22,7 +22,7 @@ class KeptValue {
   void set(Packed value) {
     if (holdsNodes_) giveUpNodes();
     value_ = std::move(value);
-    if (value_.mayHoldObjects()) takeNodes();
+    if (value_.mayHoldNodes()) takeNodes();
   }
   void clear() noexcept {
     if (holdsNodes_) giveUpNodes();

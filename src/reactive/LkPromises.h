@@ -144,7 +144,8 @@ class Promise<> : public Ref<LkPromise>, public PromiseMethods<> {
  public:
   using Ref::Ref;
   Promise() noexcept = default;
-  Promise(Ref<LkPromise> promise) noexcept : Ref(std::move(promise)) {}
+  Promise(const Ref<LkPromise>& promise) noexcept : Ref(promise) {}
+  Promise(Ref<LkPromise>&& promise) noexcept : Ref(std::move(promise)) {}
   const PromiseMethods<>* operator->() const noexcept { return this; }
 };
 

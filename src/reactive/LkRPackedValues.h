@@ -37,9 +37,9 @@ class Packed {
   /// The first value; absent if there is none.
   const Value& first() const noexcept { return values()[0]; }
 
-  /// Whether an object may be among the values.
-  bool mayHoldObjects() const noexcept {
-    return value_.kind() >= Value::Kind::object && !isError() && value_.kind() != kNone;
+  /// Whether nodes may be among the values, or in them.
+  bool mayHoldNodes() const noexcept {
+    return value_.kind() >= Value::Kind::table && !isError() && value_.kind() != kNone;
   }
 
   /// Equal count and plainly equal values; errors are equal when their messages are.

@@ -16,24 +16,29 @@ namespace {
 /// Behaviours and plain values whose current values are combined.
 class Inputs {
  public:
-  Inputs(Holder& holder, const Values& inputs) : Inputs(Holder::Storing(holder), inputs) {}
+  Inputs(Holder& holder, const Values& inputs) : plain_(holder, plainOnes(inputs)) {
+    Holder::Storing storing(holder);
+    behaviors_.reserve(inputs.size());
+    for (const Value& input : inputs) behaviors_.emplace_back(input.as<BehaviorNode>());
+  }
 
   /// The first error among them, if any.
   const BehaviorNode* inError() const noexcept {
-    for (const Input& input : inputs_)
-      if (input.behavior && input.behavior->isErrorNow()) return input.behavior.get();
+    for (const AnyBehavior& behavior : behaviors_)
+      if (behavior && behavior->isErrorNow()) return behavior.get();
     return nullptr;
   }
   /// Each with its first value, the last one with all of its values.
   Values values() const {
     Values result;
-    for (const Input& input : inputs_) {
-      if (!input.behavior) {
-        result.push(input.plain);
-      } else if (&input == &inputs_.back()) {
-        result.append(input.behavior->valuesNow());
+    size_t plain = 0;
+    for (const AnyBehavior& behavior : behaviors_) {
+      if (!behavior) {
+        result.push(plain_.look().values()[plain++]);
+      } else if (&behavior == &behaviors_.back()) {
+        result.append(behavior->valuesNow());
       } else {
-        result.push(input.behavior->valueNow());
+        result.push(behavior->valueNow());
       }
     }
     return result;
@@ -41,25 +46,24 @@ class Inputs {
   /// Those that may still change.
   std::vector<Node*> nodes() const {
     std::vector<Node*> result;
-    for (const Input& input : inputs_)
-      if (LkReactive::isEventNode(input.behavior)) result.push_back(input.behavior.get());
+    for (const AnyBehavior& behavior : behaviors_)
+      if (LkReactive::isEventNode(behavior)) result.push_back(behavior.get());
     return result;
   }
-  void clear() noexcept { inputs_.clear(); }
+  void clear() noexcept {
+    behaviors_.clear();
+    plain_.clear();
+  }
 
  private:
-  struct Input {
-    Value plain;
-    AnyBehavior behavior;
-  };
-  Inputs(const Holder::Storing&, const Values& inputs) {
-    inputs_.reserve(inputs.size());
-    for (const Value& input : inputs) {
-      AnyBehavior behavior(input.as<BehaviorNode>());
-      inputs_.push_back({behavior ? Value() : input, behavior});
-    }
+  static Packed plainOnes(const Values& inputs) {
+    Values result;
+    for (const Value& input : inputs)
+      if (!input.as<BehaviorNode>()) result.push(input);
+    return result;
   }
-  std::vector<Input> inputs_;
+  std::vector<AnyBehavior> behaviors_;  // null in the place of a plain value
+  KeptValue plain_;
 };
 
 /// Computes once after any of its inputs changed.

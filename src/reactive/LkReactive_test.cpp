@@ -807,6 +807,25 @@ TEST_F(Reactive, nodesThatOnlyHoldOneAnotherGo) {
   EXPECT_THAT(universe.liveObjects(), IsEmpty());
 }
 
+TEST_F(Reactive, nodesInTablesGoToo) {
+  std::string heard;
+  Value shared;
+  {
+    VariableBehavior album = variableB();
+    Behavior cover = album->mapB([](Value) { return "cover"; });
+    album->set(Table{{"title", "Norway"}, {"parts", Table::list({cover, cover})}});
+    album->relayB()->onDataB([&, cover](Value) { heard = cover->valueNow().toText(); });
+    shared = album->valueNow();
+  }
+  universe.keepHouse();
+  // Whoever holds the table holds its nodes.
+  ASSERT_TRUE(LkReactive::isBehavior(shared.table()["parts"].table()[1]));
+  EXPECT_EQ(heard, "cover");
+  shared = {};
+  universe.keepHouse();
+  EXPECT_THAT(universe.liveObjects(), IsEmpty());
+}
+
 TEST_F(Reactive, chainToASinkLivesAsLongAsItsSource) {
   SourceEvent source = sourceE();
   int sunk = 0, mapped = 0;

@@ -48,8 +48,7 @@ void NodeHandle::hold(GraphNode* node) {
 void NodeHandle::release() noexcept {
   if (!node_) return;
   if (!holder_) return node_->release();
-  node_->removeHolder(*holder_);
-  if (node_->references() == 0) node_->unreferenced();
+  NodeGraph::removeHolder(*node_, *holder_);
 }
 
 void NodeHandle::set(GraphNode* node) {
@@ -183,6 +182,11 @@ std::vector<GraphNode*> NodeGraph::successors(const GraphNode& node) {
 
 // Life.
 
+void NodeGraph::removeHolder(GraphNode& node, const Holder& holder) noexcept {
+  node.removeHolder(holder);
+  if (node.references() == 0) node.unreferenced();
+}
+
 void NodeGraph::takeInside(GraphNode& node, const Holder& holder) {
   node.holders_.push_back(&holder);
   node.release();
@@ -196,8 +200,8 @@ void NodeGraph::takeOutside(GraphNode& node, const Holder& holder) noexcept {
 void NodeGraph::suspect(GraphNode& node) noexcept {
   if (node.life_ != GraphNode::Life::alive) return;
   node.life_ = GraphNode::Life::suspect;
-  if (suspects_.empty()) universe_.requestHousekeeping();
   suspects_.push_back(&node);
+  universe_.requestHousekeeping();
 }
 
 void NodeGraph::takeDownUnheld() {
@@ -213,6 +217,12 @@ void NodeGraph::takeDownUnheld() {
       if (node->life_ == GraphNode::Life::alive) isHeld(*node, unheld);
     takeDown(unheld);
   }
+  // Without asking to be called again.
+  for (const auto& doubtful : std::exchange(doubtful_, {}))
+    if (GraphNode* node = doubtful.get(); node && node->life_ == GraphNode::Life::alive) {
+      node->life_ = GraphNode::Life::suspect;
+      suspects_.push_back(node);
+    }
 }
 
 /// Whether a way leads from the node, over what holds it, to something held from outside. If not,
@@ -231,6 +241,7 @@ bool NodeGraph::isHeld(GraphNode& node, std::vector<GraphNode*>& unheld) {
     return false;
   };
   auto isHeldByAny = [&](GraphNode& held) {
+    if (held.isHeldElsewhere()) return true;
     for (const Link& link : held.successors_)
       if (holds(*link.successor)) return true;
     if (held.isStrong())

@@ -39,6 +39,9 @@ class GraphNode : public Closeable {
   /// The node is being taken down: let go of every callable, value and handle.
   virtual void dissolve() noexcept { forgetCompanions(); }
   void unreferenced() noexcept override;
+  bool isGraphNode() const noexcept final { return true; }
+  /// Whether something outside the graph holds this, beside counted references.
+  virtual bool isHeldElsewhere() const noexcept { return false; }
 
   /// For handles that lie in this very node.
   Holder& holder() noexcept { return holder_; }
@@ -175,6 +178,13 @@ class NodeGraph final : public ModuleState {
   static void takeInside(GraphNode& node, const Holder& holder);
   static void takeOutside(GraphNode& node, const Holder& holder) noexcept;
 
+  /// The holder holds the node, without a counted reference.
+  static void addHolder(GraphNode& node, const Holder& holder) { node.holders_.push_back(&holder); }
+  static void removeHolder(GraphNode& node, const Holder& holder) noexcept;
+  static size_t countHolders(const GraphNode& node) noexcept { return node.holders_.size(); }
+  /// Looks at the node again when the thread next sees to its house.
+  void doubt(GraphNode& node) { doubtful_.emplace_back(&node); }
+
   /// Takes down the nodes that nothing holds any more.
   void takeDownUnheld();
 
@@ -196,6 +206,7 @@ class NodeGraph final : public ModuleState {
   Successors* walking_ = nullptr;
   int busy_ = 0;
   std::vector<GraphNode*> suspects_;
+  std::vector<Weak<GraphNode>> doubtful_;
   uint64_t looks_ = 0;
   uint64_t round_ = 0;
   // Kept for their memory.

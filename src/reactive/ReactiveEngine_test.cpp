@@ -138,6 +138,14 @@ struct Chaos : sim::Simulated {
   AnyBehavior value() { return random() % 3 ? any(behaviors) : LkReactive::constantB(number()); }
   double number() { return random() % 10; }
 
+  /// A new table of nodes and of what nodes hold, or one that is held already.
+  Value anyTable() {
+    for (int tries = 0; tries < 5; tries++)
+      if (Value held = any(behaviors)->valueNow(); held.isTable() && random() % 2) return held;
+    return Table{{"node", any(behaviors)},
+                 {"list", Table::list({any(events), value()->valueNow()})}};
+  }
+
   Reaction callback() {
     if (++calls % 5 == 0) act();
     if (random() % 3) return number();
@@ -217,7 +225,7 @@ struct Chaos : sim::Simulated {
         if (chance >= 12 && chance < 14) any(events) = makeEvent();
         if (chance >= 14 && chance < 16) any(behaviors) = makeBehavior();
         if (chance == 16) any(sources)->postError("posted");
-        if (chance == 17) any(variables)->set(any(behaviors));
+        if (chance == 17) any(variables)->set(random() % 2 ? Value(any(behaviors)) : anyTable());
         if (chance == 18) any(events)->close();
         if (chance == 19) any(behaviors)->close();
         if (chance == 20) any(events)->addCloseTarget(any(behaviors).get(), true);
