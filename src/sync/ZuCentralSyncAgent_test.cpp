@@ -2,8 +2,11 @@
 
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatComments.h"
+#include "catalog/ZuCatCopying.h"
+#include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatErrors.h"
 #include "catalog/ZuCatPhotoInfo.h"
+#include "core/LkTableUtils.h"
 #include "sync/SyncFixture.h"
 
 namespace talvo {
@@ -167,6 +170,22 @@ TEST_F(ZuCentralSyncAgentTest, DeletesPhotosInOneRequest) {
   EXPECT_FALSE(isOnService(photos[0]));
   EXPECT_FALSE(isOnService(photos[1]));
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+}
+
+TEST_F(ZuCentralSyncAgentTest, DeletesAPhotoOnceItsCopyHasTheOriginal) {
+  Device& tablet = add("tablet", ann);  // which never had the file
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  auto master = [&](const std::string& id) {
+    return LkTableUtils::derefOpt(cloud.contentsOf(catalogId), id, "files", "/rels/master");
+  };
+  const std::string original = master(photo).toText();
+  const std::string copy =
+      tablet.dataOf([&] { return ZuCatCopying::copyPhotoP(*tablet.catalog, photo); }).toText();
+  tablet.outcomeOf([&] { return ZuCatDeletion::deletePhotoP(*tablet.catalog, photo); });
+  settle();
+  EXPECT_EQ(master(copy).toText(), original);
+  EXPECT_FALSE(isOnService(photo));
 }
 
 TEST_F(ZuCentralSyncAgentTest, EndsWithTheSignIn) {
