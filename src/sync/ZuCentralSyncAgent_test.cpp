@@ -2,6 +2,7 @@
 
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatComments.h"
+#include "catalog/ZuCatConflicts.h"
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatErrors.h"
@@ -186,6 +187,48 @@ TEST_F(ZuCentralSyncAgentTest, DeletesAPhotoOnceItsCopyHasTheOriginal) {
   settle();
   EXPECT_EQ(master(copy).toText(), original);
   EXPECT_FALSE(isOnService(photo));
+}
+
+TEST_F(ZuCentralSyncAgentTest, LeavesConflictsToTheUser) {
+  Device& tablet = add("tablet", ann);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  const std::string album =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+  phone.in([&] {
+    ZuCatAlbums::addAssetsToAlbumP(*phone.catalog, album, Table::list({photo}))->runUntilDone();
+  });
+  settle();
+  for (Device* device : {&phone, &tablet}) {
+    device->process->reachability().set("unreachable");
+    device->in([&] {
+      ZuCatPhotoInfo::setAssetCaptionP(*device->catalog, photo,
+                                       device == &phone ? "Fjord" : "Waterfall");
+    });
+  }
+  phone.process->reachability().set("wifi");
+  settle();
+  requests.clear();
+  tablet.process->reachability().set("wifi");
+  settle();
+  EXPECT_EQ(tablet.dataOf([&] { return ZuCatPhotoInfo::getAssetCaptionP(*tablet.catalog, photo); }),
+            "Waterfall");
+  EXPECT_THAT(tablet.column("SELECT docId FROM zuUploadStatus WHERE zuUploadStatus == '_conflict'"),
+              ElementsAre(photo));
+  EXPECT_THAT(requestsWith("PUT"), ElementsAre());
+
+  tablet.dataOf([&] {
+    return ZuCatConflicts::resolveConflictP(*tablet.catalog, photo,
+                                            ZuCatConflicts::ResolveWith::fork);
+  });
+  settle();
+  for (Device* device : {&phone, &tablet}) {
+    EXPECT_EQ(device->document("asset", photo)["caption"], "Fjord");
+    const auto inAlbum =
+        device->column("SELECT assetId FROM album_asset ORDER BY assetId != '" + photo + "'");
+    ASSERT_EQ(inAlbum.size(), 2);
+    EXPECT_EQ(inAlbum[0], photo);
+    EXPECT_EQ(device->document("asset", inAlbum[1])["caption"], "Waterfall");
+  }
 }
 
 TEST_F(ZuCentralSyncAgentTest, EndsWithTheSignIn) {

@@ -1,6 +1,7 @@
 // The renditions, the proxy and the original of an asset.
 
 #include "core/Format.h"
+#include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
 #include "kernel/NyUri.h"
@@ -33,7 +34,10 @@ Log& log() { return LkLogging::log("ZuCentralUploadTask"); }
 /// the service has.
 enum class Kind : bool { rendition, file };
 std::string revisionFor(const Upload& upload, Kind kind) {
-  auto isKnown = [](const auto& revision) { return revision && *revision != "pending"; };
+  // It may also be "pending", or "reverted" to what the service has.
+  auto isKnown = [](const auto& revision) {
+    return revision && HxArguments_uuid::isUuid(Value(*revision));
+  };
   const Table& asset = upload.document;
   if (auto set = devSettingsLastSetAtRev.in(asset); isKnown(set)) return std::string(*set);
   if (!upload.newRevId.empty()) return upload.newRevId;
