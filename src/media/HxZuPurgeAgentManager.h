@@ -6,5 +6,7 @@
 namespace talvo::HxZuPurgeAgentManager {
 
 void installMessageHandlers();
+/// The locks are for every app, the agents only for one with the older kind of store.
+void installFileLocks();
 
 }  // namespace talvo::HxZuPurgeAgentManager
