@@ -20,13 +20,13 @@ using Catalog = ZuCatalogServiceImp;
 using LkTableUtils::derefOpt;
 
 /// The service's pictures are fetched anew; those that it doesn't have yet have still to be sent.
-Promise<void> forgetOwnRenditionsP(Catalog& catalog, const std::string& assetId,
-                                   const Table& photo) {
+Promise<void> forgetOwnRenditionsP(Catalog& catalog, const std::string& assetId, const Table& photo,
+                                   const Table& givenUp) {
   using namespace AssetFields;
-  // Whether its settings are those that this device sent last.
   const auto revision = devSettingsLastSetAtRev.in(photo);
+  // Whether the service already has the settings that the device's pictures show.
   const bool hasOurs =
-      revision && *revision != "pending" && (*Document::conflict.in(photo))["develop"].isAbsent();
+      givenUp["develop"].isAbsent() && (*Document::conflict.in(photo))["develop"].isAbsent();
   bool keepsOurs = false;
   Table overlay;
   for (auto [rendition, link] : {std::pair{&preview, &previewLink},
@@ -110,9 +110,13 @@ Promise<void> ZuCatConflicts::resolveConflictP(Catalog& catalog, std::string_vie
       return ZuCatCopying::copyPhotoP(*catalog, id)->mapDataP([=] {
         return resolveConflictP(*catalog, id, ResolveWith::server);
       });
-    return resolveP(*catalog, id, photo, "server")->mapDataP([=] {
-      return forgetOwnRenditionsP(*catalog, id, photo);
-    });
+    return catalog->docStore()
+        .docValueOnceP(Document::kAsset, id)
+        ->mapDataP([=](const Value&, const Table& edits) {
+          return resolveP(*catalog, id, photo, "server")->mapDataP([=] {
+            return forgetOwnRenditionsP(*catalog, id, photo, edits);
+          });
+        });
   };
   return Promise<void>(ZuCatPhotoInfo::photoInfoP(catalog, assetId)->mapDataP(resolve))
       ->runUntilDoneP();

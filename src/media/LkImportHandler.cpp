@@ -14,7 +14,7 @@ LkImportHandler::LkImportHandler(const std::string& catalogId, const std::string
       isCurrentUser_(catalog().zuUser().isCurrentUserB()) {
   auto [promise, resolver] = LkPromises::promiseP();
   resolver_ = resolver;
-  request_ = promise->runUntilDoneP();
+  request_ = Promise<bool>(promise)->runUntilDoneP();
   access_->onDataB([this](Value canAccess) {
     if (canAccess != false) return;
     LkLogging::log("LkImportJpegService")

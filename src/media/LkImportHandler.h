@@ -26,7 +26,7 @@ class LkImportHandler final : public Closeable {
   bool isEmpty() const noexcept { return total_ == 0; }
 
   /// ("data", true) when it has closed.
-  const AnyPromise& requestP() const noexcept { return request_; }
+  Promise<bool> requestP() const { return request_; }
 
   std::string_view className() const noexcept override { return "LkImportHandler"; }
 
@@ -45,7 +45,7 @@ class LkImportHandler final : public Closeable {
   size_t processed_ = 0;
   bool areAllQueued_ = false;
   Ref<LkPromiseResolver> resolver_;
-  AnyPromise request_;
+  Promise<bool> request_;
 };
 
 }  // namespace talvo
