@@ -574,7 +574,9 @@ Promise<bool> UploadQueues::processAlbumAssetQueueP(const Context& context) {
              rows.as<Text, Text, Text, Text, int64_t>()) {
           const bool isRemoval = status == "deleted";
           if (!batches.empty() && batches.back().album != album) endAlbum();
-          if (batches.empty() || batches.back().isRemoval != isRemoval)
+          // A second membership of a photo needs an answer of its own.
+          if (batches.empty() || batches.back().isRemoval != isRemoval ||
+              std::ranges::find(batches.back().assets, asset) != batches.back().assets.end())
             batches.push_back({std::string(album), isRemoval, {}, {}});
           batches.back().memberships.push_back({std::string(id), counter});
           batches.back().assets.emplace_back(asset);

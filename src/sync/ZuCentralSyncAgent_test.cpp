@@ -173,6 +173,19 @@ TEST_F(ZuCentralSyncAgentTest, DeletesPhotosInOneRequest) {
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
+TEST_F(ZuCentralSyncAgentTest, LeavesAPhotoInAnAlbumOnce) {
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  const std::string album =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+  phone.in([&] {
+    for (char digit : {'a', 'b', 'c'})
+      phone.writeP("album_asset", std::string(32, digit),
+                   {{"album", Table{{"_id", album}}}, {"asset", Table{{"_id", photo}}}});
+  });
+  settle();
+  EXPECT_THAT(phone.column("SELECT assetId FROM album_asset"), ElementsAre(photo));
+}
+
 TEST_F(ZuCentralSyncAgentTest, DeletesAPhotoOnceItsCopyHasTheOriginal) {
   Device& tablet = add("tablet", ann);  // which never had the file
   const std::string photo = phone.import("2012-05-02T08:07:06");
