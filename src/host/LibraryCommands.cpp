@@ -81,8 +81,9 @@ Value importPaths(const LibraryCommands::Print& print, const Value& what,
   const MaybeText library = libraryId ? libraryId : TalZuAccountService::defaultCatalog();
   if (!library)
     throw Error("Which library? open \"TalZuAccountService.libraryListModel\" has them");
+  const Table given = what.isTable() ? what.table() : Table::list({what});
   Table paths;
-  for (const Value& path : (what.isTable() ? what.table() : Table::list({what})).items()) {
+  for (const Value& path : given.items()) {
     if (!std::filesystem::exists(path.toText())) throw Error("There is no " + path.toText());
     paths.append(std::filesystem::canonical(path.toText()).string());
   }

@@ -106,6 +106,10 @@ TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
     send(edit, "setDate", {date});
   EXPECT_EQ(captureDateOf(photo), "2012-03-05T12:00:00");
   EXPECT_EQ(captureDateOf(later), "2012-03-05T14:00:00+05:00");
+  auto atOnce = open(library, "trackEditModel", {"date\t2012-03-05"});
+  send(atOnce, "setDate", {"2012-03-05T13:00:00"});
+  EXPECT_EQ(captureDateOf(later), "2012-03-05T15:00:00+05:00");
+  atOnce->close();
   send(edit, "setEventName", {"Norway"});
   EXPECT_THAT(shown(tracks), testing::HasSubstr("eventName = \"Norway\""));
   edit->close();
