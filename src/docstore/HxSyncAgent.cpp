@@ -68,6 +68,9 @@ HxSyncAgent::HxSyncAgent(const Ref<HxDocStore>& store, const Ref<HxSyncPeer>& pe
 void HxSyncAgent::onClose() {
   stopAutomaticSync();
   pauseEnds_.cancel();
+  // What is under way holds this agent, and may be canceled with the thread.
+  receiving_ = sending_ = nullptr;
+  syncing_ = nullptr;
 }
 
 /// Where the agent is with its peer.

@@ -83,6 +83,7 @@ void HxZuPurgeAgentManager::installMessageHandlers() {
   onMessage(isNowOrWillBePurgingB, [](Text catalogId) -> Behavior<bool> {
     return Manager::current().purgingFlag(catalogId)->relayB();
   });
+  installFileLocks();
 }
 
 void HxZuPurgeAgentManager::installFileLocks() {

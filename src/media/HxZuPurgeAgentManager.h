@@ -6,7 +6,7 @@
 namespace talvo::HxZuPurgeAgentManager {
 
 void installMessageHandlers();
-/// The locks are for every app, the agents only for one with the older kind of store.
+/// Only the locks, for an app without the older kind of store: nothing is purged there.
 void installFileLocks();
 
 }  // namespace talvo::HxZuPurgeAgentManager

@@ -52,9 +52,9 @@ void serve() {
   using HxRequestDispatcher::onMessage;
   using HxRequestDispatcher::onMessageNoCancel;
 
-  HxZuPurgeAgentManager::installFileLocks();
   if (HxCapabilities::getCapability("ZuDocStore.disable")) {
     HxZuSyncManager::installMessageHandlers();
+    HxZuPurgeAgentManager::installFileLocks();
   } else {
     SyncManager::installMessageHandlers([](const std::string& catalogId, const Ref<ZuUser>& user) {
       return make<ZuCentralSyncAgent>(catalogId, user);
