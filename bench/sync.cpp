@@ -328,6 +328,7 @@ void inSync(benchmark::State& state) {
   }
   int album = 900'000'000;
   for (auto _ : state) {
+    library.world.runFor(2);  // the cycle of the edit before, which this service refuses
     const double begun = time();
     const int before = library.changes;
     store.applyOverlayToDocumentP(
