@@ -228,17 +228,12 @@ void TableStorage::takeRecord(std::span<Value> keysAndValues) {
   ordered_ = entries_.size = static_cast<uint32_t>(last + 1 - entries_.first);
 }
 
-bool TableStorage::isOrHoldsNode(const Value& value) noexcept {
-  if (value.isObject()) return value.objectUnchecked()->isGraphNode();
-  return value.isTable() && static_cast<TableStorage*>(value.counted())->holdsNodes();
-}
-
 bool TableStorage::holdsNodes() noexcept {
   if (!knowsOfNodes_) {
     knowsOfNodes_ = true;
-    holdsNodes_ = std::any_of(places_.first, places_.end(), isOrHoldsNode) ||
+    holdsNodes_ = std::any_of(places_.first, places_.end(), Table::isOrHoldsNode) ||
                   std::any_of(entries_.first, entries_.end(),
-                              [](const Entry& entry) { return isOrHoldsNode(entry.value); });
+                              [](const Entry& entry) { return Table::isOrHoldsNode(entry.value); });
   }
   return holdsNodes_;
 }
@@ -281,6 +276,11 @@ Table Table::copy() const {
   to.ordered_ = from.ordered_;
   to.absent_ = from.absent_;
   return result;
+}
+
+bool Table::isOrHoldsNode(const Value& value) noexcept {
+  if (value.isObject()) return value.objectUnchecked()->isGraphNode();
+  return value.isTable() && static_cast<TableStorage*>(value.counted())->holdsNodes();
 }
 
 const Value& Table::operator[](const Value& key) const noexcept {

@@ -73,7 +73,6 @@ class TableStorage final : public Counted {
   void dropAbsentEntries() noexcept;
 
   bool holdsNodes() noexcept;
-  static bool isOrHoldsNode(const Value& value) noexcept;
 
   void* behind() noexcept { return this + 1; }
   template <class T>
@@ -138,8 +137,9 @@ class Table {
   size_t count() const noexcept { return storage_->count(); }
   bool empty() const noexcept { return count() == 0; }
 
-  /// Whether nodes of the reactive graph lie in it, at any depth. Costs a search only once.
-  bool holdsNodes() const noexcept { return storage_->holdsNodes(); }
+  /// Whether a value is a node of the reactive graph, or a table with nodes in it, at any depth.
+  /// Each table is searched only once.
+  static bool isOrHoldsNode(const Value& value) noexcept;
 
   /// A new table with the same keys and the very same values.
   Table copy() const;

@@ -110,4 +110,19 @@ Ref<HxModelHandle> LibraryCommands::letPicturesLoad(HxModels& models) {
   return epochs;
 }
 
+Ref<HxModelHandle> LibraryCommands::tellWhatFails(HxModels& models, const Print& print) {
+  Ref<HxModelHandle> errors = models.openModel("TalErrors.pendingErrorsModel");
+  errors->valueB()->onDataB([print, last = 0.0](const Value& shown) mutable {
+    if (!shown.isTable() || !shown.table()["errorQueue"].isTable()) return;
+    for (const Value& entry : shown.table()["errorQueue"].table().items()) {
+      const Table error = entry.table();
+      if (error["id"].number() <= last) continue;
+      last = error["id"].number();
+      const std::string title = error["title"].isText() ? error["title"].toText() + ": " : "";
+      print({title + error["message"].toText()}, "");
+    }
+  });
+  return errors;
+}
+
 }  // namespace talvo

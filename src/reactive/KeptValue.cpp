@@ -13,7 +13,7 @@ namespace {
 /// the table too is seen only when somebody looks.
 class KeptTable final : public GraphNode {
  public:
-  explicit KeptTable(const Table& table) : table_(Value(table).identity()) {}
+  explicit KeptTable(const Value& table) : table_(table.identity()) {}
   std::string_view className() const noexcept override { return "KeptTable"; }
   using GraphNode::holder;
   void forget() noexcept { table_ = nullptr; }
@@ -31,21 +31,21 @@ struct KeptTables final : ModuleState {
   std::unordered_map<const Counted*, KeptTable*> known;
 };
 
-/// The holder holds the value, which is or holds nodes.
+/// The holder holds the value, if that is or holds nodes.
 void hold(const Value& value, const Holder& holder) {
+  if (!Table::isOrHoldsNode(value)) return;
   if (auto* node = value.as<GraphNode>()) return NodeGraph::takeInside(*node, holder);
-  if (!value.isTable() || !value.table().holdsNodes()) return;
   KeptTable*& table = Universe::current().state<KeptTables>().known[value.identity()];
   if (!table) {
-    table = make<KeptTable>(value.table()).get();  // the graph takes it down
+    table = make<KeptTable>(value).get();  // the graph takes it down
     for (auto [key, element] : value.table()) hold(element, table->holder());
   }
   NodeGraph::addHolder(*table, holder);
 }
 
 void letGo(const Value& value, const Holder& holder) noexcept {
+  if (!Table::isOrHoldsNode(value)) return;
   if (auto* node = value.as<GraphNode>()) return NodeGraph::takeOutside(*node, holder);
-  if (!value.isTable() || !value.table().holdsNodes()) return;
   auto& known = Universe::current().state<KeptTables>().known;
   auto found = known.find(value.identity());
   KeptTable& table = *found->second;
@@ -67,9 +67,7 @@ Packed KeptValue::copy() const {
 }
 
 void KeptValue::takeNodes() {
-  holdsNodes_ = std::ranges::any_of(value_.values(), [](const Value& value) {
-    return value.isTable() ? value.table().holdsNodes() : value.as<GraphNode>() != nullptr;
-  });
+  holdsNodes_ = std::ranges::any_of(value_.values(), Table::isOrHoldsNode);
   if (!holdsNodes_) return;
   value_ = copy();
   for (const Value& value : value_.values()) hold(value, holder_);

@@ -1,7 +1,8 @@
 #pragma once
 
 // A packed value that a node keeps. The value may be, or contain, other nodes (a behaviour's value
-// often is a behaviour); these then belong to the node, as the handles in its callables do.
+// often is a behaviour, or a table of some); these then belong to the node, as the handles in its
+// callables do.
 
 #include "reactive/LkRPackedValues.h"
 #include "reactive/NodeGraph.h"

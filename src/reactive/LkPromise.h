@@ -60,11 +60,10 @@ class LkPromise : public PromiseTarget {
   // For the handles.
 
   /// The target takes its outcome from this.
-  Ref<LkPromise> leadTo(Ref<LkPromise> target);
+  void leadTo(PromiseTarget& target);
   /// See `usingDoP`. The release gets the outcome of this, after the process has ended.
   Ref<LkPromise> releaseAfter(const Ref<LkPromise>& processed,
                               std::function<Resolution(const Outcome&)> release);
-  Ref<LkPromiseAction> consumedBy(Ref<LkPromiseAction> action);
   /// An action that does nothing but want the outcome.
   Ref<LkPromiseAction> wanted();
   /// In debug mode the console tells of promises that were made for nothing.

@@ -106,7 +106,9 @@ class PromiseMethods {
   /// promise that has resolved it runs at once.
   template <TakesOutcomeOf<T...> F>
   [[nodiscard]] Ref<LkPromiseAction> whenResolvedDo(F callback) const {
-    return promise().consumedBy(make<detail::CallbackAction<F>>(std::move(callback)));
+    Ref<LkPromiseAction> action = make<detail::CallbackAction<F>>(std::move(callback));
+    promise().leadTo(*action);
+    return action;
   }
   /// Wants the outcome until it is there, without anybody else having to hold on.
   void runUntilDone(Closeable* pool = nullptr) const { promise().wanted()->runUntilDone(pool); }
@@ -134,8 +136,9 @@ class PromiseMethods {
   LkPromise& promise() const noexcept { return *self(); }
   template <class P, class F>
   P derive(Role role, F transform) const {
-    return P(
-        AnyPromise(promise().leadTo(make<detail::MappedPromise<F>>(role, std::move(transform)))));
+    auto made = make<detail::MappedPromise<F>>(role, std::move(transform));
+    promise().leadTo(*made);
+    return P(AnyPromise(Ref<LkPromise>(std::move(made))));
   }
 };
 
@@ -144,8 +147,9 @@ class Promise<> : public Ref<LkPromise>, public PromiseMethods<> {
  public:
   using Ref::Ref;
   Promise() noexcept = default;
-  Promise(const Ref<LkPromise>& promise) noexcept : Ref(promise) {}
-  Promise(Ref<LkPromise>&& promise) noexcept : Ref(std::move(promise)) {}
+  template <std::convertible_to<Ref<LkPromise>> R>
+  requires(!std::derived_from<R, Promise>) Promise(R promise)
+  noexcept : Ref(std::move(promise)) {}
   const PromiseMethods<>* operator->() const noexcept { return this; }
 };
 

@@ -474,6 +474,11 @@ TEST_F(LkPromisesTest, SaysWhatItBrings) {
   Promise same = both->mapDataP([title](double) { return title; })->mapDataP([](Value) {});
   static_assert(std::same_as<decltype(same), Promise<std::string>>);
   EXPECT_EQ(outcomeOf(same), "data, Norway");
+  // Who asks for any outcome has to bear an error's message too.
+  static_assert(TakesOutcomeOf<decltype([](const Outcome&) {}), Table>);
+  static_assert(TakesOutcomeOf<decltype([](std::string_view, Value) {}), Table>);
+  static_assert(!TakesOutcomeOf<decltype([](std::string_view, Table) {}), Table>);
+  static_assert(!TakesOutcomeOf<decltype([](Table) {}), Table>);
   // Somebody's word, and wrong.
   Promise<Table> album(AnyPromise{title});
   EXPECT_EQ(outcomeOf(album->mapDataP([](Table) {})),

@@ -113,7 +113,7 @@ TEST_F(NodeLife, isThatOfReachability) {
     ASSERT_THAT(alive, IsEmpty()) << "seed " << seed;
     died += made;
   }
-  EXPECT_GT(died, 10000u);
+  EXPECT_GT(died, 10 * seeds(300).size());
 }
 
 TEST_F(NodeLife, weakReferenceRevivesUntilTheHouseIsKept) {

@@ -140,7 +140,8 @@ struct NodeHistories : sim::Simulated {
     switch (below(14)) {
       case 0:
         return add({.inputs = {a}, .react = mapped, .node = node(a)->mapE(f)});
-      case 1:
+      case 1:  // closing others while a value spreads would depend on the order
+        if (kind == 2) return;
         return add(
             {.inputs = {a}, .react = mapped, .node = node(a)->closingMapE(f), .closes = {a}});
       case 2:

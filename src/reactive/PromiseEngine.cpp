@@ -241,18 +241,10 @@ const Outcome& LkPromise::outcome() const {
   return outcome_;
 }
 
-Ref<LkPromise> LkPromise::leadTo(Ref<LkPromise> target) {
-  engine_.connect(*target, *this);
-  return target;
-}
-
-Ref<LkPromiseAction> LkPromise::consumedBy(Ref<LkPromiseAction> action) {
-  engine_.connect(*action, *this);
-  return action;
-}
+void LkPromise::leadTo(PromiseTarget& target) { engine_.connect(target, *this); }
 
 Ref<LkPromiseAction> LkPromise::wanted() {
-  return consumedBy(make<detail::CallbackAction<void (*)()>>([] {}));
+  return AnyPromise(this)->whenResolvedDo(static_cast<void (*)()>([] {}));
 }
 
 bool LkPromise::canStall(const Outcome& outcome) const noexcept {

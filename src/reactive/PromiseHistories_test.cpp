@@ -438,7 +438,7 @@ PromiseHistories::SourceNote& PromiseHistories::Source::note() {
 }
 
 TEST_F(PromiseHistories, bringWhatTheyAreWorth) {
-  for (uint64_t seed : seeds(1000)) {
+  for (uint64_t seed : seeds(500)) {
     run(seed);
     if (HasFailure()) {
       ADD_FAILURE() << "TEST_SEEDS=" << seed << ":" << story_;

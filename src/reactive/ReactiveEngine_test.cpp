@@ -121,7 +121,7 @@ TEST_F(RandomGraph, everyNodeEqualsItsFormulaAndSendsOnceAtMost) {
     universe.keepHouse();
     ASSERT_THAT(universe.liveObjects(), IsEmpty()) << "seed " << seed;
   }
-  EXPECT_GT(sent, 50'000u);
+  EXPECT_GT(sent, 50 * seeds(300).size());
   EXPECT_THAT(device.printed(), IsEmpty());
 }
 
@@ -244,7 +244,8 @@ struct Chaos : sim::Simulated {
   std::vector<AnyBehavior> behaviors;
   std::vector<SourceEvent> sources;
   std::vector<VariableBehavior> variables;
-  int calls = 0, depth = 0;
+  size_t calls = 0;
+  int depth = 0;
 };
 
 TEST_F(Chaos, leavesNothingBehind) {
@@ -276,7 +277,7 @@ TEST_F(Chaos, leavesNothingBehind) {
     universe.keepHouse();
     ASSERT_THAT(universe.liveObjects(), IsEmpty()) << "seed " << seed;
   }
-  EXPECT_GT(calls, 10'000);
+  EXPECT_GT(calls, 10 * seeds(300).size());
 }
 
 }  // namespace

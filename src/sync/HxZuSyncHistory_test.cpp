@@ -83,13 +83,13 @@ struct HxZuSyncHistory : SyncFixture {
     }
   }
 
-  /// What a document holds; nothing when it was deleted.
+  /// What a document holds; nothing when it was deleted, or never came.
   static std::string fieldsOf(const Table& document) {
     Table fields;
     for (auto [key, value] : document)
       if (!key.text().starts_with('_') && !(value.isTable() && value.table().empty()))
         fields.set(key, value);
-    return document["_deleted"].isTrue() ? "" : onOneLine(fields);
+    return document["_deleted"].isTrue() || fields.empty() ? "" : onOneLine(fields);
   }
   void expectAgreement(const char* type, const std::string& id) {
     const Table here = devices[0]->document(type, id), there = devices[1]->document(type, id);

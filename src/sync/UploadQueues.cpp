@@ -512,10 +512,11 @@ Promise<bool> deletePhotosP(const Context& context, const std::vector<Waiting>& 
 }  // namespace
 
 Promise<bool> UploadQueues::processDeleteQueueP(const Context& context) {
+  // With "+" this asks the index of deletions, not that of types.
   return rowsP(context,
-               "SELECT docId, changeCounter FROM zuUploadStatus WHERE docType == 'asset' AND "
-               "zuUploadStatus == 'deleted' AND docId NOT IN ( SELECT docId FROM TEMP_ids ) ORDER "
-               "BY captureDate DESC, validRev LIMIT 100")
+               "SELECT docId, changeCounter FROM zuUploadStatus WHERE zuUploadStatus == 'deleted' "
+               "AND +docType == 'asset' AND docId NOT IN ( SELECT docId FROM TEMP_ids ) ORDER BY "
+               "captureDate DESC, validRev LIMIT 100")
       ->mapDataP([context](const Rows& rows) -> Promise<bool> {
         if (rows.empty()) return Outcome::data(false);
         std::vector<Waiting> photos;
@@ -560,7 +561,8 @@ Promise<bool> UploadQueues::processAlbumAssetQueueP(const Context& context) {
   return rowsP(context,
                "SELECT docId, albumId, assetId, zuUploadStatus, changeCounter FROM zuUploadStatus "
                "AS membership WHERE docType == 'album_asset' AND docId NOT IN ( SELECT docId FROM "
-               "TEMP_ids ) AND NOT EXISTS( SELECT 1 FROM TEMP_ids JOIN zuUploadStatus AS earlier "
+               "TEMP_ids ) AND NOT EXISTS( SELECT 1 FROM TEMP_ids CROSS JOIN zuUploadStatus AS "
+               "earlier "
                "USING( docId ) WHERE earlier.albumId == membership.albumId AND earlier.assetId == "
                "membership.assetId ) ORDER BY albumId, changeCounter, zuUploadStatus LIMIT 50")
       ->mapDataP([context](const Rows& rows) -> Promise<bool> {
