@@ -6,6 +6,7 @@
 #include "core/Format.h"
 #include "media/ImportMessages.h"
 #include "models/TalZuAccountService.h"
+#include "models/TalZuImportService.h"
 #include "reactive/LkReactivePromiseBridge.h"
 
 namespace talvo {
@@ -18,7 +19,7 @@ using MaybeText = std::optional<std::string>;
 class Import final : public Closeable {
  public:
   explicit Import(LibraryCommands::Print print) : print_(std::move(print)) {
-    status_ = worker_->requestE(ImportMessages::getStatusCallback());
+    status_ = worker_.requestE(ImportMessages::getStatusCallback());
     status_->onDataE([this](std::string_view status, const Value& path, const Value& record) {
       note(status, path, record);
     });
@@ -27,9 +28,9 @@ class Import final : public Closeable {
 
   AnyPromise runP(const std::string& libraryId, const std::string& userId, const Table& paths) {
     // The status stream is open before anything happens.
-    return worker_->threadIsReadyP()
+    return worker_.threadIsReadyP()
         ->mapDataP([=, self = Ref(this)] {
-          return self->worker_->requestP(
+          return self->worker_.requestP(
               ImportMessages::importFilesAndFolders(libraryId, userId, paths, {}));
         })
         ->mapDataP([self = Ref(this)] {
@@ -51,7 +52,6 @@ class Import final : public Closeable {
   void onClose() override {
     status_->close();
     isOver_->close();
-    worker_->close();
   }
 
  private:
@@ -59,7 +59,9 @@ class Import final : public Closeable {
     imported_ += status == "imported";
     duplicates_ += status == "duplicate";
     failed_ += status.starts_with("failed");
-    if (status.starts_with("failed")) print_({path.toText() + " can't be imported"}, "");
+    if (status == "failed") print_({path.toText() + " can't be imported"}, "");
+    if (status == "failedLowDiskSpace")
+      print_({"The disk is nearly full, so the import ends at " + path.toText()}, "");
     if (status == "complete" || status == "canceled") isOver_.set(true);
     if (status != "processedQueueEntries") return;
     print_({formatText("%s of %s", record.table()["processedQueueEntries"],
@@ -68,7 +70,7 @@ class Import final : public Closeable {
   }
 
   const LibraryCommands::Print print_;
-  const Ref<HxWorkerThread> worker_ = make<HxWorkerThread>(ImportMessages::kWorker);
+  HxWorkerThread& worker_ = TalZuImportService::importWorker();
   Event status_;
   const Variable<bool> isOver_{false};
   size_t imported_ = 0, duplicates_ = 0, failed_ = 0;
