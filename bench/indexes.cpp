@@ -193,7 +193,11 @@ class Library {
         });
       }
     }
-    for (const std::string& sql : schema.indexes()) raw += timed([&] { database.exec(sql); });
+    Table indexes = schema.openOrCreateDatabaseAtPath(":memory:")
+                        ->gatherArrayOfArray(
+                            "SELECT sql FROM sqlite_master WHERE type == 'index' AND sql NOT NULL");
+    for (const Value& row : indexes.items())
+      raw += timed([&] { database.exec(row.table()[1].toText()); });
     report("all tables filled", ours, raw, 3);
   }
 

@@ -240,7 +240,7 @@ IndexTables::Definition IndexTables::ofTransfers() {
           "CREATE INDEX zuUploadStatus_memberships ON zuUploadStatus( docType, albumId, "
           "changeCounter )",
           "CREATE INDEX zuUploadStatus_deletions ON zuUploadStatus( captureDate DESC, validRev ) "
-          "WHERE docType == 'asset' AND zuUploadStatus == 'deleted'",
+          "WHERE zuUploadStatus == 'deleted'",
           "CREATE INDEX zuUploadStatusForView_trackContents ON zuUploadStatusForView( "
           "uploadStatusWithDeviceId, captureDate DESC, docId )",
           "CREATE INDEX importSource_sha256 ON importSource( sha256 )",

@@ -26,7 +26,21 @@ struct State {
   SharedBehavior<Table> byDate;
   SharedBehavior<Table> byCaptureDate;
   SharedBehavior<Table> smart;
+  AnyPromise latestChange;
 };
+
+/// Changes an album once all changes before are done: each looks first at what there is, and people
+/// tap twice.
+template <class F>
+AnyPromise inTurnP(Catalog& catalog, F change) {
+  AnyPromise& latest = catalog.state<State>().latestChange;
+  if (!latest || latest->isResolved()) {
+    latest = change();
+  } else {
+    latest = latest->mapP([change](const Outcome&) -> Resolution { return change(); });
+  }
+  return latest->runUntilDoneP();
+}
 
 void checkText(Text text, const char* operation, const char* what) {
   if (text.empty())
@@ -119,13 +133,11 @@ Promise<std::string> ZuCatAlbums::createAlbumP(Catalog& catalog, Text name, Dupl
   const std::string id = LkIdGenerator::uuidInLowercaseHex();
   Table album = touched({{"name", name}});
   return Promise<std::string>(
-             ifNameIsFreeP(catalog, name, id, duplicates,
-                           [=, catalog = Ref(&catalog)] {
-                             return changeAlbumP(*catalog, id, album)->mapDataP([id] {
-                               return id;
-                             });
-                           }))
-      ->runUntilDoneP();
+      inTurnP(catalog, [=, catalog = Ref(&catalog), name = std::string(name)] {
+        return AnyPromise(ifNameIsFreeP(*catalog, name, id, duplicates, [=] {
+          return changeAlbumP(*catalog, id, album)->mapDataP([id] { return id; });
+        }));
+      }));
 }
 
 Promise<void> ZuCatAlbums::renameAlbumP(Catalog& catalog, Text albumId, Text name,
@@ -133,16 +145,15 @@ Promise<void> ZuCatAlbums::renameAlbumP(Catalog& catalog, Text albumId, Text nam
   checkText(albumId, "renameAlbumP", "albumId");
   checkText(name, "renameAlbumP", "album name");
   Table overlay = touched({{"name", name}});
-  return Promise<void>(ifNameIsFreeP(catalog, name, albumId, duplicates,
-                                     [overlay, catalog = Ref(&catalog), id = std::string(albumId)] {
-                                       return changeAlbumP(*catalog, id, overlay);
-                                     })
-                           ->mapP([name = std::string(name)](const Outcome& outcome) {
-                             const bool isTaken =
-                                 outcome.isError() && outcome.message() == "NameExists";
-                             return isTaken ? Outcome::error("NameExists", name) : outcome;
-                           }))
-      ->runUntilDoneP();
+  auto rename = [=, catalog = Ref(&catalog), id = std::string(albumId), name = std::string(name)] {
+    return AnyPromise(ifNameIsFreeP(*catalog, name, id, duplicates, [=] {
+                        return changeAlbumP(*catalog, id, overlay);
+                      })->mapP([name](const Outcome& outcome) {
+      const bool isTaken = outcome.isError() && outcome.message() == "NameExists";
+      return isTaken ? Outcome::error("NameExists", name) : outcome;
+    }));
+  };
+  return Promise<void>(inTurnP(catalog, rename));
 }
 
 Promise<void> ZuCatAlbums::touchAlbumP(Catalog& catalog, Text albumId) {
@@ -180,12 +191,11 @@ Promise<Table> ZuCatAlbums::addAssetsToAlbumP(Catalog& catalog, Text albumId,
       return added;
     });
   };
-  return Promise<Table>(ifAlbumExistsP(catalog, albumId,
-                                       [=, catalog = Ref(&catalog), id = std::string(albumId)] {
-                                         return AnyPromise(
-                                             membershipsP(*catalog, id, assetIds)->mapDataP(add));
-                                       }))
-      ->runUntilDoneP();
+  return Promise<Table>(inTurnP(catalog, [=, catalog = Ref(&catalog), id = std::string(albumId)] {
+    return ifAlbumExistsP(*catalog, id, [=] {
+      return AnyPromise(membershipsP(*catalog, id, assetIds)->mapDataP(add));
+    });
+  }));
 }
 
 Promise<void> ZuCatAlbums::removeAssetsFromAlbumP(Catalog& catalog, Text albumId,
@@ -210,17 +220,15 @@ Promise<void> ZuCatAlbums::removeAssetsFromAlbumP(Catalog& catalog, Text albumId
     edits.push_back(edit(Document::kAlbum, id, change));
     return applyAllP(*catalog, edits);
   };
-  return Promise<void>(
-             ifAlbumExistsP(
-                 catalog, albumId,
-                 [=, catalog = Ref(&catalog), id = std::string(albumId)]() -> AnyPromise {
-                   return membershipsP(*catalog, id, assetIds)->mapDataP([=](Rows members) {
-                     return catalog->docStore()
-                         .docValueOnceP(Document::kAlbum, id)
-                         ->mapDataP([=](Value album) { return remove(members, album); });
-                   });
-                 }))
-      ->runUntilDoneP();
+  return Promise<void>(inTurnP(catalog, [=, catalog = Ref(&catalog), id = std::string(albumId)] {
+    return ifAlbumExistsP(*catalog, id, [=]() -> AnyPromise {
+      return membershipsP(*catalog, id, assetIds)->mapDataP([=](Rows members) {
+        return catalog->docStore().docValueOnceP(Document::kAlbum, id)->mapDataP([=](Value album) {
+          return remove(members, album);
+        });
+      });
+    });
+  }));
 }
 
 // Lists.

@@ -67,6 +67,16 @@ TEST_F(ZuCatAlbumsTest, HoldPhotosOnceAndShowACover) {
   EXPECT_EQ(valueOf(albumCoverImageB(library(), norway)), late);
 }
 
+TEST_F(ZuCatAlbumsTest, ChangeInTurnWhenPeopleTapTwice) {
+  createAlbumP(library(), "Norway");
+  EXPECT_EQ(outcomeOf(createAlbumP(library(), "Norway")), "error, NameExists");
+  const std::string norway = rowsOf("SELECT id FROM albums");
+  const Table photos = Table::list({addPhoto("2012-01-01T10:00:00")});
+  addAssetsToAlbumP(library(), norway, photos);
+  outcomeOf(addAssetsToAlbumP(library(), norway, photos));
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM album_asset"), "1");
+}
+
 TEST_F(ZuCatAlbumsTest, TakePhotosOutOfTheFavorites) {
   const std::string photo = addPhoto(
       "2012-01-01T10:00:00", {{"favorites", Table{{ada.id, true}, {std::string(32, 'b'), true}}}});

@@ -9,6 +9,7 @@
 #include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "documents/UserFields.h"
+#include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkJsonDecoder.h"
 
 namespace talvo {
@@ -18,13 +19,25 @@ namespace {
 using Catalog = ZuCatalogServiceImp;
 using LkTableUtils::derefOpt;
 
-/// The service's pictures are fetched anew.
-Promise<void> forgetOwnRenditionsP(Catalog& catalog, const std::string& assetId) {
+/// The service's pictures are fetched anew; those that it doesn't have yet have still to be sent.
+Promise<void> forgetOwnRenditionsP(Catalog& catalog, const std::string& assetId, const Table& photo,
+                                   const Table& givenUp) {
+  using namespace AssetFields;
+  const auto revision = devSettingsLastSetAtRev.in(photo);
+  // Whether the service already has the settings that the device's pictures show.
+  const bool hasOurs =
+      givenUp["develop"].isAbsent() && (*Document::conflict.in(photo))["develop"].isAbsent();
+  bool keepsOurs = false;
   Table overlay;
-  AssetFields::devSettingsLastSetAtRev.set(overlay, "reverted");
-  for (const auto* rendition :
-       {&AssetFields::preview, &AssetFields::thumbnail, &AssetFields::thumbnail2x})
-    rendition->all.remove(overlay);
+  for (auto [rendition, link] : {std::pair{&preview, &previewLink},
+                                 {&thumbnail, &thumbnailLink},
+                                 {&thumbnail2x, &thumbnail2xLink}}) {
+    const bool isWanted =
+        hasOurs && ZuCatalogUploadStatus::shouldUploadRendition(photo, revision, *rendition, *link);
+    keepsOurs = keepsOurs || isWanted;
+    if (!isWanted && link->href.in(photo)) rendition->all.remove(overlay);
+  }
+  if (!keepsOurs) devSettingsLastSetAtRev.set(overlay, "reverted");
   return catalog.docStore().applyOverlayToDocumentP(
       {{"docType", Document::kAsset}, {"docId", assetId}, {"overlay", overlay}});
 }
@@ -97,9 +110,13 @@ Promise<void> ZuCatConflicts::resolveConflictP(Catalog& catalog, std::string_vie
       return ZuCatCopying::copyPhotoP(*catalog, id)->mapDataP([=] {
         return resolveConflictP(*catalog, id, ResolveWith::server);
       });
-    return resolveP(*catalog, id, photo, "server")->mapDataP([=] {
-      return forgetOwnRenditionsP(*catalog, id);
-    });
+    return catalog->docStore()
+        .docValueOnceP(Document::kAsset, id)
+        ->mapDataP([=](const Value&, const Table& edits) {
+          return resolveP(*catalog, id, photo, "server")->mapDataP([=] {
+            return forgetOwnRenditionsP(*catalog, id, photo, edits);
+          });
+        });
   };
   return Promise<void>(ZuCatPhotoInfo::photoInfoP(catalog, assetId)->mapDataP(resolve))
       ->runUntilDoneP();

@@ -4,6 +4,7 @@
 #include "core/ModuleRegistry.h"
 #include "indexstore/HxIndexStoreImp.h"
 #include "runtime/HxCapabilities.h"
+#include "transfers/HxZuSyncStatus.h"
 
 namespace talvo {
 
@@ -44,6 +45,8 @@ HxIndexStoreSchema ZuCatalogIndexDefinitions::indexStoreSchema() {
   for (auto& part : parts)
     for (IndexTable& table : part.tables)
       if (tables[nameOf(table)].isTrue()) schema.addTable(std::move(table));
+  if (HxCapabilities::getCapability("ZuDocStore.disable"))
+    HxZuSyncStatus::generateIndexSchema(schema);
   for (auto [name, sql] : indexes) schema.addIndex(std::string(sql.text()));
   return schema;
 }

@@ -109,6 +109,14 @@ Prepared prepare(std::string_view operation, const Table& document) {
   return prepared;
 }
 
+Table withoutFieldsIfDeleted(const Table& document) {
+  if (!document["_deleted"].isTrue()) return document;
+  Table notes;
+  for (auto [key, value] : document)
+    if (key.isText() && key.text().starts_with('_')) notes.set(key, value);
+  return notes;
+}
+
 Table read(std::string_view id, std::string_view slot, int64_t changeCounter,
            std::string_view bodyHash, std::string_view body, std::string_view annotation) {
   Table document = unarchived(body);

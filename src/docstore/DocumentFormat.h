@@ -50,6 +50,9 @@ struct Prepared {
 /// Raises an Error for a document that breaks a rule; most name the operation that wants to write.
 Prepared prepare(std::string_view operation, const Table& document);
 
+/// A deleted document has nothing but notes.
+Table withoutFieldsIfDeleted(const Table& document);
+
 /// The document as readers get it. Raises an Error for parts that can't be read.
 Table read(std::string_view id, std::string_view slot, int64_t changeCounter,
            std::string_view bodyHash, std::string_view body, std::string_view annotation);

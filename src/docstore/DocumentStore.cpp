@@ -1,15 +1,72 @@
 #include "docstore/DocumentStore.h"
 
-#include "docstore/HxDocStore.h"
+#include "docstore/FieldPath.h"
+#include "docstore/HxZuDocStorePath.h"
 #include "docstore/ZuDocStore.h"
+#include "docstore/ZuDocStoreViaHxDocStore.h"
 #include "runtime/HxCapabilities.h"
+#include "runtime/LkDataCache.h"
+#include "util/LkPathUtils.h"
 
 namespace talvo {
 
+namespace {
+
+/// Whether a document holds nothing of its own; also true for a behaviour without one.
+bool isEmptyDocument(const Value& document) {
+  if (!document.isTable()) return true;
+  for (auto [key, value] : document.table())
+    if (key != "_docId" && key != "_docType") return false;
+  return true;
+}
+
+}  // namespace
+
 DocumentStore::Opened DocumentStore::open(std::string_view storeId) {
-  if (HxCapabilities::getCapability("ZuDocStore.disable"))
-    throw Error("DocumentStore: the framework store can't be used for catalogs as yet");
-  return {make<ZuDocStore>(storeId), nullptr};
+  if (!HxCapabilities::getCapability("ZuDocStore.disable"))
+    return {make<ZuDocStore>(storeId), nullptr};
+  auto framework = HxDocStore::ofCatalog(storeId);
+  return {make<ZuDocStoreViaHxDocStore>(framework, storeId), framework};
+}
+
+Packed DocumentStore::announced(const Value& before, const Value& document) {
+  bool isFirst = isEmptyDocument(before) && !isEmptyDocument(document);
+  return isFirst ? Packed{document, true} : Packed(document);
+}
+
+Behavior<Value, bool> DocumentStore::fieldValueB(std::string_view docType, std::string_view docId,
+                                                 std::string_view fieldPath) {
+  std::string key = std::string(docId) + ":" + std::string(fieldPath);
+  Behavior field = fields_.find(key);
+  if (!field || field->isDone() || field->isErrorNow()) {
+    FieldPath path("ZuDocStore:fieldValueB", fieldPath);
+    auto valueIn = [path, hasBeenSeen = false](Value document,
+                                               std::optional<bool> isFirst) mutable -> Values {
+      if (isEmptyDocument(document)) return {};
+      bool isNew = !std::exchange(hasBeenSeen, true) || isFirst.value_or(false);
+      return {path.in(document), isNew};
+    };
+    field = docValueB(docType, docId)->mapB(valueIn);
+    fields_.set(key, field.get());
+  }
+  return Behavior<Value, bool>(field->relayB());
+}
+
+Ref<LkDataCache> DocumentStore::dataCache() {
+  if (!dataCache_) {
+    // A store that has no folder shares its cache with nobody.
+    std::string path = catalogId();
+    if (HxArguments_uuid::isUuid(std::string_view(path)))
+      path = LkPathUtils::child(HxZuDocStorePath::dirPathForCatalogId(Uuid(path)), "previewCache");
+    dataCache_ = make<LkDataCache>(path);
+    addCloseTarget(dataCache_);
+  }
+  return dataCache_;
+}
+
+void DocumentStore::beginClosing() {
+  for (const std::string& key : fields_.keys())
+    if (Behavior field = fields_.find(key)) field->close();
 }
 
 }  // namespace talvo

@@ -13,13 +13,14 @@
 // client is closed. What the store refuses, or the disk, is an error outcome with a message.
 // ZuDocStoreImp.h says what the operations do.
 
+#include "core/WeakRegistry.h"
 #include "reactive/LkPromises.h"
 #include "reactive/LkReactive.h"
+#include "runtime/LkDataCache.h"
 
 namespace talvo {
 
 class HxDocStore;
-class LkDataCache;
 
 class DocumentStore : public Closeable {
  public:
@@ -45,8 +46,8 @@ class DocumentStore : public Closeable {
                                                          std::string_view docId) = 0;
   /// One field of a document (see FieldPath.h), and whether it is the first value. It has no value
   /// as long as the document is empty.
-  virtual Behavior<Value, bool> fieldValueB(std::string_view docType, std::string_view docId,
-                                            std::string_view fieldPath) = 0;
+  Behavior<Value, bool> fieldValueB(std::string_view docType, std::string_view docId,
+                                    std::string_view fieldPath);
   /// Keeps what the service has now.
   virtual Promise<void> setServerValueP(std::string_view docType, std::string_view docId,
                                         const Table& value, const Table& options = {}) = 0;
@@ -78,10 +79,19 @@ class DocumentStore : public Closeable {
   virtual Promise<void> setLocalStateP(std::string_view name, const Value& value) = 0;
 
   /// The catalog's previews.
-  virtual Ref<LkDataCache> dataCache() = 0;
+  Ref<LkDataCache> dataCache();
   /// Closes the store for all of its clients, and gives the path of its file, or false when it has
   /// none. Null when this client has closed.
   virtual Promise<Value> halt() = 0;
+
+ protected:
+  void beginClosing() override;
+  /// What a behaviour of a document becomes.
+  static Packed announced(const Value& before, const Value& document);
+
+ private:
+  WeakRegistry<std::string, BehaviorNode> fields_;  // by id and path
+  Ref<LkDataCache> dataCache_;
 };
 
 }  // namespace talvo

@@ -146,6 +146,11 @@ Promise<std::string> HxDocStore::applyOverlayP(const Table& overlay) {
   return requestP("applyOverlayP", Messages::applyOverlay(overlay))->runUntilDoneP();
 }
 
+Promise<void> HxDocStore::applyOverlaysP(const Table& edits) {
+  log_.info("\n\ndocStore:applyOverlaysP( %s )\n\nvia %s", edits, ":traceback:");
+  return requestP("applyOverlaysP", Messages::applyOverlays(edits))->runUntilDoneP();
+}
+
 Promise<std::string> HxDocStore::copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
                                                  std::string_view toSlot) {
   checkTexts({docId, fromSlot, toSlot});

@@ -46,6 +46,7 @@ class HxDocStore final : public Closeable {
   Promise<std::string> setDocValueP(const Table& document);
   Promise<void> bulkSetDocValueP(const Table& documents);
   Promise<std::string> applyOverlayP(const Table& overlay);
+  Promise<void> applyOverlaysP(const Table& edits);
   Promise<std::string> copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
                                        std::string_view toSlot);
   /// With a change counter, only while the slot still holds that version.

@@ -1,7 +1,9 @@
 #include "docstore/HxDocStoreImp.h"
 
 #include "core/Format.h"
+#include "core/LkTableUtils.h"
 #include "docstore/DocStoreKind.h"
+#include "docstore/FieldPath.h"
 #include "docstore/HxTableMerge.h"
 #include "docstore/PageRequest.h"
 #include "util/LkFileUtils.h"
@@ -145,6 +147,25 @@ std::string HxDocStoreImp::applyOverlay(const Table& overlay) {
   Table document = docValue(docId, slot);
   document.set("_empty", {});
   return setDocValue(HxTableMerge::applyOverlay(document, overlay));
+}
+
+void HxDocStoreImp::applyOverlays(const Table& edits) {
+  change([&] {
+    for (const Value& edit : edits.items()) {
+      const Table overlay = edit.table()["overlay"].table();
+      auto [docId, slot] = DocumentFormat::addressOf("applyOverlays", overlay);
+      Table document = docValue(docId, slot);
+      if (const Value& condition = edit.table()["onlyWhile"]; condition.isTable()) {
+        const FieldPath path("HxDocStoreImp:applyOverlays", condition.table()["field"].text());
+        if (!LkTableUtils::deepEquals(path.in(document), condition.table()["value"])) continue;
+      }
+      document.set("_empty", {});
+      write("applyOverlays",
+            DocumentFormat::prepare("applyOverlays",
+                                    DocumentFormat::withoutFieldsIfDeleted(
+                                        HxTableMerge::applyOverlay(document, overlay))));
+    }
+  });
 }
 
 void HxDocStoreImp::write(const char* operation, const DocumentFormat::Prepared& document) {

@@ -34,6 +34,10 @@ class HxDocStoreImp final : public Closeable {
   std::string setDocValue(const Table& document);
   /// Changes a document by an overlay (HxTableMerge) that also holds its `_id` and `_slot`.
   std::string applyOverlay(const Table& overlay);
+  /// Does so for a list of {overlay = ...}, all or none. With `onlyWhile`, such as {field =
+  /// "_localOnly/preview/md5", value = "0f3a..."}, a document is left alone in which that field has
+  /// another value by now. A document that was deleted stays so, and has only notes to change.
+  void applyOverlays(const Table& edits);
   std::string copySlotToSlot(std::string_view docId, std::string_view fromSlot,
                              std::string_view toSlot);
   /// Writes at most 100 documents in one transaction: all or none.

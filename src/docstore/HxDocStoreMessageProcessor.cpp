@@ -34,6 +34,8 @@ void initMessageProcessor(std::string path) {
   onMessageNoCancel(Messages::applyOverlay, [opener](const Table& overlay) {
     return opener->store().applyOverlay(overlay);
   });
+  onMessageNoCancel(Messages::applyOverlays,
+                    [opener](const Table& edits) { opener->store().applyOverlays(edits); });
   onMessageNoCancel(Messages::copySlotToSlot, [opener](Text docId, Text fromSlot, Text toSlot) {
     return opener->store().copySlotToSlot(docId, fromSlot, toSlot);
   });

@@ -14,6 +14,7 @@ inline constexpr Ask<Behavior<Table>(Text docId, Text slot)> docValueB{"docValue
 inline constexpr Ask<std::string(Table document)> setDocValue{"setDocValue"};
 inline constexpr Ask<void(Table documents)> bulkSetDocValue{"bulkSetDocValue"};
 inline constexpr Ask<std::string(Table overlay)> applyOverlay{"applyOverlay"};
+inline constexpr Ask<void(Table edits)> applyOverlays{"applyOverlays"};
 inline constexpr Ask<std::string(Text docId, Text fromSlot, Text toSlot)> copySlotToSlot{
     "copySlotToSlot"};
 inline constexpr Ask<void(Text docId, Text slot, std::optional<int64_t> changeCounter)>

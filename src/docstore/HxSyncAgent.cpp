@@ -68,6 +68,9 @@ HxSyncAgent::HxSyncAgent(const Ref<HxDocStore>& store, const Ref<HxSyncPeer>& pe
 void HxSyncAgent::onClose() {
   stopAutomaticSync();
   pauseEnds_.cancel();
+  // What is under way holds this agent, and may be canceled with the thread.
+  receiving_ = sending_ = nullptr;
+  syncing_ = nullptr;
 }
 
 /// Where the agent is with its peer.
@@ -114,7 +117,10 @@ Promise<bool> HxSyncAgent::takeAnswerP(const Table& answer) {
     return inbox_->reconcileP()->mapDataP([] { return false; });
   }
   return inbox_->putP(answer)
-      ->mapDataP([self = Ref(this), answer] {
+      ->mapDataP([self = Ref(this), answer](const Table& refused) {
+        for (const Value& document : refused.items())
+          self->log_.error("the store refuses document %s: %s", document.table()["docId"],
+                           document.table()["error"]);
         return self->rememberP("continueFrom", answer["continueFrom"]);
       })
       ->mapDataP([self = Ref(this)] { return self->inbox_->reconcileP(); })

@@ -159,6 +159,12 @@ TEST_F(HxSyncAgentTest, SendsARefusedDocumentAgainOnceItHasChanged) {
   EXPECT_EQ(sync(), "data, true");
   EXPECT_EQ(at(peer->store), "{x = 2,}");
 
+  // What comes too early is sent again behind the others, and isn't a failure.
+  edit(store, "{x = 1}", "c");
+  peer->refuseNext = tableOf("{c = {message = \"no album\", isEarly = true}}");
+  EXPECT_EQ(sync(), "data, true");
+  EXPECT_EQ(at(peer->store, "main", "c"), "{x = 1,}");
+
   // A newer version at the peer is a reason too.
   edit(store, "{x = 3}");
   peer->refuseNext = tableOf("{a = {message = \"too old\", permanent = true}}");
@@ -388,7 +394,9 @@ TEST_F(HxSyncAgentTest, AgreesWithASimpleModel) {
         }
         if (random(3) == 0) peer->refuseNext = {{id, "busy"}};
         if (random(3) == 0) peer->nextSendUpdates.answer = Outcome::error("offline");
-        while (!sync().starts_with("data")) continue;
+        int tries = 0;
+        while (!sync().starts_with("data"))
+          ASSERT_LT(++tries, 10) << told << "\n" << onOneLine(peer->updates);
         peer->nextSendUpdates = {};
         peer->refuseNext = {};
         model.receive();
@@ -402,6 +410,7 @@ TEST_F(HxSyncAgentTest, AgreesWithASimpleModel) {
         side = {.isDeleted = true};
         model.isNewThere = model.isNewThere || !isHere;
       } else if (!side.isDeleted) {
+        const Side before = side;
         const char field = "xyab"[random(4)];
         const int value = static_cast<int>(random(4));
         std::string overlay =
@@ -414,7 +423,7 @@ TEST_F(HxSyncAgentTest, AgreesWithASimpleModel) {
         told += (isHere ? "\n" : "\nthere ") + overlay;
         edit(place, "{" + overlay + "}", id);
         SyncModel::set(side, field, value);
-        model.isNewThere = model.isNewThere || !isHere;
+        model.isNewThere = model.isNewThere || (!isHere && side != before);
       }
     }
   }

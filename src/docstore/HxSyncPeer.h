@@ -17,8 +17,8 @@ class HxSyncPeer : public Closeable {
   virtual Promise<Table> changedDocsP(const Value& since) = 0;
 
   /// Takes a list of changes (SyncMerge::updateFor). Gives those that it refuses, by the documents'
-  /// ids: each a message, or a table with a `message`, and `permanent` when it is no use to send
-  /// this version again.
+  /// ids: each a message, or a table with a `message`. It is `permanent` when it is no use to send
+  /// this version again, and `isEarly` when another document has to be sent first.
   virtual Promise<Table> sendUpdatesP(const Table& updates) = 0;
   /// How many changes it takes at once.
   virtual int maxUpdatesPerSend() { return 4; }

@@ -85,12 +85,16 @@ class HxTestSyncPeer final : public HxSyncPeer {
 
   /// Only a change to the version that is there counts.
   Promise<void> applyP(const Table& update) const {
-    Table overlay = update.copy();
-    overlay.set("_slot", "main");
-    overlay.set("_changeCounter", update["_timestamp"]);
-    for (const char* key :
-         {"_timestamp", "_fullDocValue", "_previouslyAgreedValue", "_serverProvidedMetadata"})
-      overlay.set(key, {});
+    const Table address{
+        {"_id", update["_id"]}, {"_slot", "main"}, {"_changeCounter", update["_timestamp"]}};
+    if (update["_deleted"] == true) {
+      Table deleted = address.copy();
+      deleted.set("_deleted", true);
+      return Promise<void>(store->setDocValueP(deleted));
+    }
+    Table overlay = address.copy();
+    for (auto [key, value] : update)
+      if (!key.text().starts_with('_')) overlay.set(key, value);
     return Promise<void>(store->applyOverlayP(overlay));
   }
 };

@@ -18,15 +18,14 @@ bool isNestedDeeper(const Table& table, int levels) {
   return false;
 }
 
-bool isStorable(const Table& document) {
+/// Why a document can't be kept; empty if it can.
+std::string faultOf(const Table& document) {
+  if (isNestedDeeper(document, kMostLevels)) return "it is nested too deep";
   try {
-    if (isNestedDeeper(document, kMostLevels)) throw Error("it is nested too deep");
     DocumentFormat::prepare("bulkSetDocValue", document);
-    return true;
+    return "";
   } catch (const Error& error) {
-    LkLogging::log("HxSyncAgent")
-        .error("passing over document %s: %s", document["_id"], error.message());
-    return false;
+    return error.message();
   }
 }
 
@@ -64,22 +63,24 @@ Table SyncInbox::recordOf(const Table& item) const {
   return record;
 }
 
-Promise<void> SyncInbox::putP(const Table& documents) {
+Promise<Table> SyncInbox::putP(const Table& documents) {
   isEmpty_ = false;
-  Table pages;
-  for (size_t i = 0; i < documents.length(); i++) {
-    if (i % kMostInBulk == 0) pages.append(Table());
-    pages[pages.length()].table().append(recordOf(documents[i + 1].table()));
+  Table refused;
+  Table batches;
+  for (const Value& document : documents.items()) {
+    const Table record = recordOf(document.table());
+    if (const std::string fault = faultOf(record); !fault.empty()) {
+      refused.append(Table{{"docId", record["_id"]}, {"error", fault}});
+      continue;
+    }
+    if (batches.empty() || batches[batches.length()].table().length() == kMostInBulk)
+      batches.append(Table());
+    batches[batches.length()].table().append(record);
   }
-  return Promise<void>(LkPromises::allP(
-      [self = Ref(this)](const Table& records) { return self->writeP(records); }, pages));
-}
-
-Promise<void> SyncInbox::writeP(const Table& records) {
-  Table storable;
-  for (const Value& record : records.items())
-    if (isStorable(record.table())) storable.append(record);
-  return store_->bulkSetDocValueP(storable);
+  return LkPromises::allP(
+             [store = store_](const Table& batch) { return store->bulkSetDocValueP(batch); },
+             batches)
+      ->mapDataP([refused] { return refused; });
 }
 
 Promise<void> SyncInbox::reconcileP() {
@@ -87,8 +88,10 @@ Promise<void> SyncInbox::reconcileP() {
     return self->store_->changedDocsP({{"fromChangeCounter", self->from_}, {"slot", self->slot_}})
         ->mapDataP([self](const Table& page) {
           return LkPromises::allP(
-                     [self](const Table& incoming) { return self->reconcileP(incoming); }, page,
-                     kMergedAtOnce)
+                     [self](const Table& incoming) {
+                       return self->reconcileP(std::string(incoming["_id"].text()));
+                     },
+                     page, kMergedAtOnce)
               ->mapDataP([self, page] {
                 self->isEmpty_ = page.length() == 0;
                 // One that was replaced meanwhile has a higher number.
@@ -99,17 +102,21 @@ Promise<void> SyncInbox::reconcileP() {
   }));
 }
 
-Promise<void> SyncInbox::reconcileP(const Table& incoming) {
-  const std::string id(incoming["_id"].text());
-  return store_->docValueP(id)
-      ->mapDataP([self = Ref(this), id, incoming](const Table& main) {
-        return self->store_->docValueP(id, self->agreedSlot_)
-            ->mapDataP([self, incoming, main](const Table& agreed) {
-              return self->saveP(incoming, main, agreed);
-            });
+/// Several clients may be at it: each merges only what still waits once it has read the rest.
+Promise<void> SyncInbox::reconcileP(const std::string& id) {
+  auto readP = [store = store_, id](std::string_view slot) { return store->docValueP(id, slot); };
+  return readP("main")
+      ->mapDataP([self = Ref(this), readP](const Table& main) {
+        return readP(self->agreedSlot_)->mapDataP([self, readP, main](const Table& agreed) {
+          return readP(self->slot_)->mapDataP([self, main, agreed](const Table& incoming) {
+            const bool isGone = incoming["_empty"].isTrue();
+            return isGone ? Promise<void>(Outcome::data(true))
+                          : self->saveP(incoming, main, agreed);
+          });
+        });
       })
-      ->mapP([self = Ref(this), incoming](const Outcome& outcome) -> Promise<void> {
-        return isCollision(outcome) ? self->reconcileP(incoming) : Promise<void>(outcome);
+      ->mapP([self = Ref(this), id](const Outcome& outcome) -> Promise<void> {
+        return isCollision(outcome) ? self->reconcileP(id) : Promise<void>(outcome);
       });
 }
 
@@ -127,15 +134,19 @@ Promise<void> SyncInbox::saveP(const Table& incoming, const Table& main, const T
     log.info("conflicts = %s", conflicts);
     log.info("**** END OF CONFLICT LOG ****");
   }
+  const std::string id(incoming["_id"].text());
   merged.set("_slot", "main");
   merged.set("_changeCounter", main["_empty"].isTrue() ? ":new:" : main["_changeCounter"]);
   newlyAgreed.set("_slot", agreedSlot_);
   return store_->setDocValueP(merged)
       ->mapDataP([store = store_, newlyAgreed] { return store->setDocValueP(newlyAgreed); })
-      ->mapDataP([self = Ref(this), incoming] {
+      ->mapDataP([self = Ref(this), id] {
+        // A copy of the old document would take the peer's change back.
+        return self->store_->quietlyDeleteSlotP(id, self->agent_ + "-outbox");
+      })
+      ->mapDataP([self = Ref(this), id, incoming] {
         return self->store_->quietlyDeleteSlotP(
-            incoming["_id"].text(), self->slot_,
-            static_cast<int64_t>(incoming["_changeCounter"].number()));
+            id, self->slot_, static_cast<int64_t>(incoming["_changeCounter"].number()));
       });
 }
 

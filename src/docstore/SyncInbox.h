@@ -13,9 +13,9 @@ class SyncInbox final : public Object {
   /// `log` is the agent's.
   SyncInbox(const Ref<HxDocStore>& store, const std::string& agent, Log& log);
 
-  /// Puts in what the peer has answered (HxSyncPeer.h). What the store refuses for what it holds is
-  /// logged and passed over.
-  Promise<void> putP(const Table& documents);
+  /// Puts in what the peer has answered (HxSyncPeer.h). Gives a list of those documents that the
+  /// store refuses for what they hold, each {docId = ..., error = ...}.
+  Promise<Table> putP(const Table& documents);
   /// Merges all that waits. A document that was changed here meanwhile is merged anew.
   Promise<void> reconcileP();
   /// Whether nothing was left of what this agent knows. A new one can't know.
@@ -25,8 +25,7 @@ class SyncInbox final : public Object {
 
  private:
   Table recordOf(const Table& item) const;
-  Promise<void> writeP(const Table& records);
-  Promise<void> reconcileP(const Table& incoming);
+  Promise<void> reconcileP(const std::string& id);
   Promise<void> saveP(const Table& incoming, const Table& main, const Table& agreed);
 
   const Ref<HxDocStore> store_;

@@ -1,6 +1,7 @@
 #include "docstore/SyncMerge.h"
 
 #include "core/LkTableUtils.h"
+#include "docstore/DocumentFormat.h"
 #include "docstore/HxTableMerge.h"
 
 namespace talvo {
@@ -23,15 +24,6 @@ Table contentOf(const Table& document) {
 }
 
 bool isNote(const Value& key) { return key.isText() && key.text().starts_with('_'); }
-
-/// A deleted document has no fields.
-Table storable(const Table& document) {
-  if (!document["_deleted"].isTrue()) return document;
-  Table notes;
-  for (auto [key, value] : document)
-    if (isNote(key)) notes.set(key, value);
-  return notes;
-}
 
 Table withStatus(const Table& document, const Table& others, std::string_view agent,
                  const Table& own) {
@@ -85,7 +77,10 @@ SyncMerge::Merged SyncMerge::merge(std::string_view agent, const Table& incoming
 
   auto [result, conflict] = HxTableMerge::threeWayMerge(base, mine, theirs);
   const bool isDeletion = theirs["_deleted"].isTrue();
-  if (conflict && isDeletion) {
+  // One that has survived the deletion already does so again, when the merge was interrupted.
+  const bool isKept =
+      isDeletion && !mine["_deleted"].isTrue() && (conflict || base["_deleted"].isTrue());
+  if (isKept) {
     result = mine;
     own.set("conflicts", Table{{"_deleted", true}});
     received.set("conflicts", Table());
@@ -98,8 +93,8 @@ SyncMerge::Merged SyncMerge::merge(std::string_view agent, const Table& incoming
     result.set("_deleted", true);
   }
   const Table others = tableOrEmpty(main["_syncStatus"]);
-  return {withStatus(storable(result), others, agent, own),
-          withStatus(storable(theirs), others, agent, received)};
+  return {withStatus(DocumentFormat::withoutFieldsIfDeleted(result), others, agent, own),
+          withStatus(DocumentFormat::withoutFieldsIfDeleted(theirs), others, agent, received)};
 }
 
 bool SyncMerge::isSettled(const Table& main, std::string_view agent) {

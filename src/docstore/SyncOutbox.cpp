@@ -9,14 +9,18 @@ namespace talvo {
 
 namespace {
 
+using LkTableUtils::derefOpt;
+
 constexpr size_t kHeldBackShown = 20;
+constexpr int kTriesWhenEarly = 5;
 
 Table removed() { return {{"_delete", true}}; }
 
+bool isEarly(const Value& refusal) { return derefOpt(refusal, "isEarly").isTrue(); }
+
 bool isRefused(const Table& document, std::string_view agent) {
   const Value error = SyncMerge::statusOf(document, agent)["error"];
-  return LkTableUtils::derefOpt(error, "permanent").isTrue() &&
-         error.table()["version"] == document["_hash"];
+  return derefOpt(error, "permanent").isTrue() && error.table()["version"] == document["_hash"];
 }
 
 }  // namespace
@@ -86,12 +90,11 @@ Promise<bool> SyncOutbox::sendBatchP() {
       ->mapDataP([self = Ref(this)](const Table& page) -> Resolved<bool> {
         self->isEmpty_ = page.length() == 0;
         if (self->isEmpty_) return true;
-        Table versions;
-        for (const Value& outgoing : page.items())
-          versions.set(outgoing.table()["_id"], outgoing.table()["_hash"]);
+        Table documents;
+        for (const Value& outgoing : page.items()) documents.set(outgoing.table()["_id"], outgoing);
         return LkPromises::mapArrayP(
                    [self](const Table& outgoing) { return self->updateP(outgoing); }, page)
-            ->mapDataP([self, versions](const Table& found) -> Promise<void> {
+            ->mapDataP([self, documents](const Table& found) -> Promise<void> {
               Table updates;
               for (const Value& update : found.items())
                 if (update.isTable()) updates.append(update);
@@ -99,8 +102,8 @@ Promise<bool> SyncOutbox::sendBatchP() {
               self->hasSent_ = true;
               self->log_.info("syncPeer:sendUpdatesP %s\n\n", updates);
               return self->peer_->sendUpdatesP(updates)->mapDataP(
-                  [self, updates, versions](const Table& refusals) {
-                    return self->settleP(updates, refusals, versions);
+                  [self, updates, documents](const Table& refusals) {
+                    return self->settleP(updates, refusals, documents);
                   });
             })
             ->mapDataP([self, page] {
@@ -125,23 +128,26 @@ Promise<Value> SyncOutbox::updateP(const Table& outgoing) {
 }
 
 Promise<void> SyncOutbox::settleP(const Table& updates, const Table& refusals,
-                                  const Table& versions) {
+                                  const Table& documents) {
   log_.debug("syncPeer:sendUpdatesP responded with %s\n\n", refusals);
-  bool hasRefused = false;
-  for (const Value& update : updates.items())
-    hasRefused = hasRefused || !refusals[update.table()["_id"]].isAbsent();
-  if (!refusals.empty() && !hasRefused)
+  size_t refused = 0, early = 0;
+  for (const Value& update : updates.items()) {
+    const Value& refusal = refusals[update.table()["_id"]];
+    refused += !refusal.isAbsent();
+    early += isEarly(refusal);
+  }
+  if (!refusals.empty() && refused == 0)
     return Outcome::error("sync peer returned a table that did not have any errors");
   return LkPromises::allP(
-             [self = Ref(this), refusals, versions](const Table& update) {
+             [self = Ref(this), refusals, documents](const Table& update) {
                const std::string id(update["_id"].text());
                const Value& refusal = refusals[id];
                return refusal.isAbsent() ? self->acceptP(id)
-                                         : self->refuseP(id, refusal, versions[id]);
+                                         : self->refuseP(documents[id].table(), refusal);
              },
              updates)
-      ->mapDataP([hasRefused]() -> Promise<void> {
-        if (hasRefused) return Outcome::error("sync peer rejected one or more documents");
+      ->mapDataP([hasFailed = refused > early]() -> Promise<void> {
+        if (hasFailed) return Outcome::error("sync peer rejected one or more documents");
         return Outcome::data(true);
       });
 }
@@ -157,11 +163,18 @@ Promise<void> SyncOutbox::acceptP(const std::string& id) {
       });
 }
 
-Promise<void> SyncOutbox::refuseP(const std::string& id, const Value& refusal,
-                                  const Value& version) {
+Promise<void> SyncOutbox::refuseP(const Table& outgoing, const Value& refusal) {
+  const std::string id(outgoing["_id"].text());
   Table error = refusal.isTable() ? refusal.table().copy() : Table{{"message", refusal}};
   error.set("time", LkDate::timeInIso8601Format());
-  if (error["permanent"].isTrue()) error.set("version", version);
+  if (isEarly(refusal)) {
+    // By its note the document gets behind all those that wait now.
+    const Value before = derefOpt(SyncMerge::statusOf(outgoing, agent_)["error"], "tries");
+    const double tries = before.isNumber() ? before.number() + 1 : 1;
+    error.set("tries", tries);
+    if (tries >= kTriesWhenEarly) error.set("permanent", true);
+  }
+  if (error["permanent"].isTrue()) error.set("version", outgoing["_hash"]);
   error.set("_replace", true);
   return store_->quietlyDeleteSlotP(id, slot_)->mapDataP([self = Ref(this), id, error] {
     return Promise<void>(self->store_->applyOverlayP(

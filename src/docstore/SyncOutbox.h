@@ -38,9 +38,9 @@ class SyncOutbox final : public Object {
   void holdBack(const Table& document);
   Promise<bool> sendBatchP();
   Promise<Value> updateP(const Table& outgoing);
-  Promise<void> settleP(const Table& updates, const Table& refusals, const Table& versions);
+  Promise<void> settleP(const Table& updates, const Table& refusals, const Table& documents);
   Promise<void> acceptP(const std::string& id);
-  Promise<void> refuseP(const std::string& id, const Value& refusal, const Value& version);
+  Promise<void> refuseP(const Table& outgoing, const Value& refusal);
 
   const Ref<HxDocStore> store_;
   const Ref<HxSyncPeer> peer_;

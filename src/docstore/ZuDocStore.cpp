@@ -54,20 +54,6 @@ void traceWrite(Log& log, std::string_view docType, const char* message, const T
                ":traceback:", ":thread:");
 }
 
-/// Whether a document holds nothing of its own; also true for a behaviour without one.
-bool isEmptyDocument(const Value& document) {
-  if (!document.isTable()) return true;
-  for (auto [key, value] : document.table())
-    if (key != "_docId" && key != "_docType") return false;
-  return true;
-}
-
-/// What a behaviour of a document becomes.
-Packed announced(const Value& before, const Value& document) {
-  bool isFirst = isEmptyDocument(before) && !isEmptyDocument(document);
-  return isFirst ? Packed{document, true} : Packed(document);
-}
-
 }  // namespace
 
 ZuDocStore::ZuDocStore(std::string_view storeId)
@@ -84,8 +70,6 @@ ZuDocStore::ZuDocStore(std::string_view storeId)
 void ZuDocStore::onClose() {
   for (const std::string& docId : documents_.keys())
     if (VariableBehavior document = documents_.find(docId)) document->close();
-  for (const std::string& key : fields_.keys())
-    if (Behavior field = fields_.find(key)) field->close();
 }
 
 // Documents.
@@ -217,24 +201,6 @@ void ZuDocStore::takeChanges(const Outcome& outcome) {
   if (counter.isNumber() && currentDocChangeCounter_ < counter.number()) refreshDocuments();
 }
 
-Behavior<Value, bool> ZuDocStore::fieldValueB(std::string_view docType, std::string_view docId,
-                                              std::string_view fieldPath) {
-  std::string key = std::string(docId) + ":" + std::string(fieldPath);
-  Behavior field = fields_.find(key);
-  if (!field || field->isDone() || field->isErrorNow()) {
-    FieldPath path("ZuDocStore:fieldValueB", fieldPath);
-    auto valueIn = [path, hasBeenSeen = false](Value document,
-                                               std::optional<bool> isFirst) mutable -> Values {
-      if (isEmptyDocument(document)) return {};
-      bool isNew = !std::exchange(hasBeenSeen, true) || isFirst.value_or(false);
-      return {path.in(document), isNew};
-    };
-    field = docValueB(docType, docId)->mapB(valueIn);
-    fields_.set(key, field.get());
-  }
-  return Behavior<Value, bool>(field->relayB());
-}
-
 // Changes.
 
 Behavior<int64_t> ZuDocStore::docChangeCounterB() {
@@ -273,21 +239,6 @@ Promise<void> ZuDocStore::setLocalStateP(std::string_view name, const Value& val
 }
 
 // The rest.
-
-Ref<LkDataCache> ZuDocStore::dataCache() {
-  if (!dataCache_) {
-    // A store that has no folder shares its cache with nobody.
-    std::string path = catalogId_;
-    if (!isPrivate(path)) {
-      std::string folder = HxZuDocStorePath::dirPathForCatalogId(Uuid(path));
-      log_.info("catalogDir = %s", folder);
-      path = LkPathUtils::child(folder, "previewCache");
-    }
-    dataCache_ = make<LkDataCache>(path);
-    addCloseTarget(dataCache_);
-  }
-  return dataCache_;
-}
 
 Promise<Value> ZuDocStore::halt() {
   if (worker_->hasBeenOrWillBeClosed()) return nullptr;

@@ -26,8 +26,6 @@ class ZuDocStore final : public DocumentStore {
                                       const Table& options = {}) override;
   Behavior<Table, std::optional<bool>> docValueB(std::string_view docType,
                                                  std::string_view docId) override;
-  Behavior<Value, bool> fieldValueB(std::string_view docType, std::string_view docId,
-                                    std::string_view fieldPath) override;
   Promise<void> setServerValueP(std::string_view docType, std::string_view docId,
                                 const Table& value, const Table& options = {}) override;
   Promise<Table> setServerValuesP(const Table& documents) override;
@@ -41,7 +39,6 @@ class ZuDocStore final : public DocumentStore {
   Promise<Value> localStateP(std::string_view name) override;
   Behavior<Value> localStateB(std::string_view name) override;
   Promise<void> setLocalStateP(std::string_view name, const Value& value) override;
-  Ref<LkDataCache> dataCache() override;
   Promise<Value> halt() override;
   Promise<void> PERF_collectQueryPerformanceStats();
   Promise<void> PERF_dumpQueryPerformanceStats();
@@ -66,10 +63,8 @@ class ZuDocStore final : public DocumentStore {
   std::string catalogId_;
   Log& log_;
   Ref<HxWorkerThread> worker_;
-  Ref<LkDataCache> dataCache_;
   Behavior<int64_t> docChangeCounterB_;
   WeakRegistry<std::string, VariableNode> documents_;  // by id
-  WeakRegistry<std::string, BehaviorNode> fields_;     // by id and path
   // Up to which number the documents here are current.
   double currentDocChangeCounter_ = 0;
   bool isUpdatingDocValues_ = false;

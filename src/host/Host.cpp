@@ -14,8 +14,10 @@
 #include "net/CurlHttp.h"
 #include "net/NetModules.h"
 #include "platform/HxCommandManagerImp.h"
+#include "platform/PhotoLibrary.h"
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxKeychain.h"
+#include "platform/linux/LinuxMail.h"
 #include "platform/linux/LinuxReachability.h"
 #include "platform/linux/LinuxSystem.h"
 #include "runtime/AnalyticsFile.h"
@@ -56,9 +58,16 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   process_.provide<HxReachabilityImp>(std::make_shared<LinuxReachability>());
   process_.provide<HxLocalizationUtils>(std::move(localization));
   process_.provide<TimeZone>(std::make_shared<LinuxTimeZone>());
+  process_.provide<Mail>(std::make_shared<LinuxMail>());
   process_.provide<HxCommandManagerImp>(std::make_shared<NoMenus>());
   auto platform = std::make_shared<HxPlatformInfo>(linuxPlatformInfo());
   platform->appName = "Talvo";
+  if (options.photoLibrary) {
+    platform->isDesktop = false;
+    platform->isPhone = true;
+    process_.provide<PhotoLibrary>(
+        std::make_shared<PhotoLibrary>(PhotoLibrary{std::move(*options.photoLibrary)}));
+  }
   process_.provide<HxPlatformInfo>(std::move(platform));
 
   ModuleRegistry& modules = process_.modules();

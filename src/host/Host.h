@@ -18,6 +18,8 @@ class Host {
   struct Options {
     /// Keeps everything in this folder instead of the user's.
     std::optional<std::string> data;
+    /// Makes the device a phone, whose photo library is this folder.
+    std::optional<std::string> photoLibrary;
     /// Diagnostic output of any thread.
     std::function<void(std::string_view line)> print;
   };

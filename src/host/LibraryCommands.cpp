@@ -81,8 +81,9 @@ Value importPaths(const LibraryCommands::Print& print, const Value& what,
   const MaybeText library = libraryId ? libraryId : TalZuAccountService::defaultCatalog();
   if (!library)
     throw Error("Which library? open \"TalZuAccountService.libraryListModel\" has them");
+  const Table given = what.isTable() ? what.table() : Table::list({what});
   Table paths;
-  for (const Value& path : (what.isTable() ? what.table() : Table::list({what})).items()) {
+  for (const Value& path : given.items()) {
     if (!std::filesystem::exists(path.toText())) throw Error("There is no " + path.toText());
     paths.append(std::filesystem::canonical(path.toText()).string());
   }
@@ -107,6 +108,21 @@ Ref<HxModelHandle> LibraryCommands::letPicturesLoad(HxModels& models) {
     if (waiting.table()["scrollingStoppedTrigger"].isTrue()) open->postEvent("scrollingStopped");
   });
   return epochs;
+}
+
+Ref<HxModelHandle> LibraryCommands::tellWhatFails(HxModels& models, const Print& print) {
+  Ref<HxModelHandle> errors = models.openModel("TalErrors.pendingErrorsModel");
+  errors->valueB()->onDataB([print, last = 0.0](const Value& shown) mutable {
+    if (!shown.isTable() || !shown.table()["errorQueue"].isTable()) return;
+    for (const Value& entry : shown.table()["errorQueue"].table().items()) {
+      const Table error = entry.table();
+      if (error["id"].number() <= last) continue;
+      last = error["id"].number();
+      const std::string title = error["title"].isText() ? error["title"].toText() + ": " : "";
+      print({title + error["message"].toText()}, "");
+    }
+  });
+  return errors;
 }
 
 }  // namespace talvo

@@ -16,4 +16,7 @@ std::vector<Described<Value>> commands(const Print& print, const std::string& sc
 /// model is held.
 Ref<HxModelHandle> letPicturesLoad(HxModels& models);
 
+/// Prints what failed in the background, as long as the model is held.
+Ref<HxModelHandle> tellWhatFails(HxModels& models, const Print& print);
+
 }  // namespace talvo::LibraryCommands

@@ -33,11 +33,14 @@ constexpr const char* kUsage = R"(Talvo is the logic of a photo library.
   talvo -e CODE                runs a line, and prints what it gives
   talvo service [PORT]         shares its cloud service with other programs on this machine
 
-With --data FOLDER in front, all that the program keeps lies in that folder.
+In front may stand
+  --data FOLDER                all that the program keeps lies in that folder
+  --phone FOLDER               the device is a phone, whose photo library is that folder
 )";
 
 struct Arguments {
   std::optional<std::string> data;
+  std::optional<std::string> phone;
   std::optional<std::string> line;
   std::optional<std::string> file;
   std::vector<std::string> rest;  // for the script
@@ -49,9 +52,12 @@ Arguments readArguments(int count, char** arguments) {
   int i = 1;
   for (; i < count; i++) {
     std::string argument = arguments[i];
-    if (argument != "--data" && argument != "-e") break;
+    if (argument != "--data" && argument != "--phone" && argument != "-e") break;
     if (++i == count) throw Error("Expected more after " + argument);
-    (argument == "-e" ? result.line : result.data) = arguments[i];
+    auto& option = argument == "-e"       ? result.line
+                   : argument == "--data" ? result.data
+                                          : result.phone;
+    option = arguments[i];
   }
   if (i == count || result.line) return result;
   result.file = arguments[i];
@@ -144,8 +150,11 @@ int run(const Arguments& arguments) {
     script = {readText(std::cin, "Standard input"), "stdin"};
   }
 
-  Host host(
-      {.data = arguments.data, .print = [&](std::string_view line) { terminal.report(line); }});
+  auto phone = arguments.phone;
+  if (phone) phone = std::filesystem::canonical(*phone).string();
+  Host host({.data = arguments.data, .photoLibrary = phone, .print = [&](std::string_view line) {
+               terminal.report(line);
+             }});
   Universe universe(host.process(), "main", [&] { terminal.wake(); });
   Universe::Entered entered(universe);
   NoSwitches switches;
@@ -169,6 +178,7 @@ int run(const Arguments& arguments) {
   commands.push_back(PictureEditor::command());
   auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
   auto loading = LibraryCommands::letPicturesLoad(*models);
+  auto failures = LibraryCommands::tellWhatFails(*models, print);
   auto prompt = make<Prompt>(Prompt::Setup{
       .makers = Models::list(),
       .models = models,
@@ -193,6 +203,7 @@ int run(const Arguments& arguments) {
   }
   int status = isWell ? 0 : terminal.isInterrupted() ? kInterrupted : 1;
   loading->close();
+  failures->close();
   prompt->close();
   terminal.giveBack();  // workers may still have something to finish
   return status;

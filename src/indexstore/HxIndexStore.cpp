@@ -61,7 +61,10 @@ Behavior<Rows> HxIndexStore::answersB(const Value& sql, const Values& arguments,
   std::string traceback = isDebugged ? HxDebugTraceback::traceback().toBytes() : "";
 
   // One request for each tuple of inputs.
-  auto ask = [=, worker = worker_](std::string sql, Args arguments) {
+  auto ask = [=, worker = worker_](std::string sql, Args arguments) -> AnyBehavior {
+    // Until all are known there is nothing to ask.
+    if (std::ranges::any_of(arguments, &HxUnknown::isUnknown))
+      return LkReactive::constantB(HxUnknown::value());
     if (worker->hasBeenOrWillBeClosed()) throw Error("queryB running after index store closed");
     RowsNotes notes{.sql = tellsSql ? sql : "",
                     .arguments = tellsArguments ? Values(arguments) : Values()};

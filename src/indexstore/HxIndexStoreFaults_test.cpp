@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "indexstore/IndexFixture.h"
+#include "runtime/HxCapabilities.h"
 #include "testing/KilledProcess.h"
 
 namespace talvo {
@@ -40,6 +41,20 @@ TEST_P(HxIndexStoreFaultsTest, MapsEachDocumentOnce) {
   reopen();
   EXPECT_EQ(indexed(), expected());
   EXPECT_EQ(mapped, 142U);
+}
+
+TEST_P(HxIndexStoreFaultsTest, AnswersFromCurrentTablesWhileAnotherIsBeingFilled) {
+  sendMany(3000, "{width = 2, height = 3, keywords = {dog = true}}");
+  indexed();
+  mapVersion = "2";
+  reopen();
+  Promise filled = index->queryP("SELECT count(*) FROM aspectRatio");
+  filled->runUntilDone();
+  world.runUntil([&] { return mapped > 3100; });
+  send("new", "{keywords = {cat = true}}");
+  EXPECT_EQ(ask("SELECT docId FROM keywords WHERE keyword == ?", {"cat"}), "new");
+  EXPECT_LT(mapped, 5900U);
+  EXPECT_EQ(outcomeOf(filled), "data, 1 rows");
 }
 
 TEST_P(HxIndexStoreFaultsTest, StopsOnlyTheTableWhoseMapFails) {
@@ -114,29 +129,73 @@ TEST_P(HxIndexStoreFaultsTest, LeavesALockedFileAlone) {
   EXPECT_EQ(mapped, 1U) << "it is still the same index";
 }
 
+TEST_P(HxIndexStoreFaultsTest, ServesOneDefinitionAtATime) {
+  write("a", "{width = 2, height = 3}");
+  HxIndexStoreImp::addDefinition(device.process().modules(), "OtherIndex", [] {
+    HxIndexStoreSchema schema;
+    schema.addTable(
+        {.sql = "CREATE TABLE ids( id )", .map = [](const Table&, Emit& emit) { emit(1); }});
+    return schema;
+  });
+  auto other =
+      older ? make<HxIndexStore>(older, "OtherIndex") : make<HxIndexStore>(framework, "OtherIndex");
+  EXPECT_THAT(outcomeOf(other->queryP("SELECT * FROM ids")), HasSubstr("they are in use"));
+  EXPECT_EQ(indexed(), expected());
+}
+
+TEST_P(HxIndexStoreFaultsTest, FindsAnIndexWhereEarlierReleasesKeptIt) {
+  if (!isOlder()) return;
+  write("a", "{width = 2, height = 3}");
+  indexed();
+  close();
+  std::string earlier =
+      device.disk().folders().paths.at("spindaraCaches") + "/" + kCatalog + ".zuindex";
+  for (auto ending : {"", "-shm", "-wal"})
+    if (fs::exists(indexPath() + ending)) fs::rename(indexPath() + ending, earlier + ending);
+  open(kCatalog);
+  EXPECT_EQ(indexed(), expected());
+  EXPECT_EQ(mapped, 1U);
+  EXPECT_FALSE(fs::exists(earlier));
+}
+
+TEST_P(HxIndexStoreFaultsTest, IsMadeAnewWhereTheHostWantsIt) {
+  write("a", "{width = 2, height = 3}");
+  indexed();
+  HxCapabilities::setCapability("HxIndexStoreImp.rebuildIndexStore", "rebuild");
+  reopen();
+  EXPECT_EQ(indexed(), expected());
+  EXPECT_EQ(mapped, 2U);
+}
+
 TEST_P(HxIndexStoreFaultsTest, NoticesThatTheDocumentsCameBackFromABackup) {
   const std::string database = fs::path(indexPath()).parent_path() / "database";
   write("a", "{width = 2, height = 3}");
-  write("b", "{width = 2, height = 3}");
-  close();
-  fs::copy_file(database, database + ".backup");
   // The index may be opened before or after more is written than was lost.
   for (bool isLate : {false, true}) {
+    indexed();
+    close();
+    fs::copy_file(database, database + ".backup", fs::copy_options::overwrite_existing);
     open(kCatalog);
     for (auto ghost : {"c", "d", "e"}) write(ghost, "{width = 2, height = 3}");
     EXPECT_THAT(indexed(), HasSubstr("e 1.5"));
     close();
-    fs::copy_file(database + ".backup", database, fs::copy_options::overwrite_existing);
+    fs::rename(database + ".backup", database);
     openDocuments(kCatalog);
     if (isLate)
       for (auto photo : {"f", "g", "h", "i"}) write(photo, "{width = 2, height = 3}");
     open(kCatalog);
     auto& grid = followGrid();
     write("f", "{width = 2, height = 4}");
-    EXPECT_THAT(grid.back(), testing::StartsWith("a 1.5, b 1.5, f 2"));
+    EXPECT_THAT(grid.back(), testing::StartsWith("a 1.5, f 2"));
     EXPECT_EQ(indexed(), expected());
-    close();
   }
+  // The documents have gone altogether.
+  close();
+  fs::remove(database);
+  open(kCatalog);
+  auto& grid = followGrid();
+  world.runFor(1);
+  EXPECT_THAT(grid, ElementsAre("unknown", HasSubstr("a 1.5"), ""));
 }
 
 TEST_P(HxIndexStoreFaultsTest, DeletesItsFilesUnderAllClients) {
@@ -166,24 +225,26 @@ TEST_P(HxIndexStoreFaultsTest, LosesNothingWhenItsProcessIsKilled) {
   constexpr int kPhotos = 3000;
   sendMany(kPhotos, "{width = 2, height = 3, keywords = {dog = true}}");
   indexed();
-  for (size_t round = 0; round < 12; round++) {
-    close();
-    mapVersion = "2." + std::to_string(round / 2);
-    // Tells whenever the grid or the queue changes, and goes on changing photos.
-    toldUntilKilled(2 + round % 4, [&](const auto& tell) {
-      world.random().seed(round);
+  for (size_t round = 0; round < 8; round++) {
+    mapVersion = "2." + std::to_string(round);
+    for (size_t kill : {0, 1}) {
+      close();
+      // Tells whenever the queue changes, and goes on changing photos.
+      toldUntilKilled(2 + (round + kill) % 4, [&](const auto& tell) {
+        world.random().seed(round);
+        open(kCatalog);
+        Behavior size = index->sizeOfIndexQueueB()->onDataB([&](int64_t size) { tell(size); });
+        followGrid();
+        for (int i = 0;; i++) {
+          send("p" + std::to_string(world.random()() % kPhotos),
+               i % 3 ? "{width = 3}" : "{width = 0}");
+          world.runFor(0.001);
+        }
+      });
       open(kCatalog);
-      Behavior size = index->sizeOfIndexQueueB()->onDataB([&](int64_t size) { tell(size); });
-      followGrid();
-      for (int i = 0;; i++) {
-        send("p" + std::to_string(world.random()() % kPhotos),
-             i % 3 ? "{width = 3}" : "{width = 0}");
-        world.runFor(0.01);
-      }
-    });
-    open(kCatalog);
+    }
+    ASSERT_EQ(indexed(), expected()) << "round " << round;
   }
-  EXPECT_EQ(indexed(), expected());
 }
 
 // Whatever happened: once the device is well again, the index holds what its documents say, and so

@@ -128,12 +128,6 @@ void HxIndexStoreSchema::addIndex(std::string sql) {
   indexes_[name] = {std::string(HxSQLiteUtils::tableNameFromCreateTableStatement(sql)), sql};
 }
 
-std::vector<std::string> HxIndexStoreSchema::indexes() const {
-  std::vector<std::string> statements;
-  for (auto& [name, index] : indexes_) statements.push_back(index.sql);
-  return statements;
-}
-
 Ref<LkDatabase> HxIndexStoreSchema::openOrCreateDatabaseAtPath(std::string_view path) const {
   LkDatabaseSchema own(kVersion);
   own.useWAL().useAlone().useAsCache();

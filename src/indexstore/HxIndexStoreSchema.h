@@ -89,9 +89,6 @@ class HxIndexStoreSchema {
   };
   const std::map<std::string, Declared, std::less<>>& tables() const noexcept { return tables_; }
 
-  /// The CREATE INDEX statements, those of `docId` and `validRev` among them.
-  std::vector<std::string> indexes() const;
-
   // The index database. Beside the declared tables it has `indexStatus`, which tells of each table
   // the first change counter that it hasn't taken in (`needsUpdateFrom`); `localState`, with values
   // by name; and the temporary table TEMP_ids.

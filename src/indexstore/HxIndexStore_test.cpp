@@ -40,6 +40,7 @@ TEST_P(HxIndexStoreTest, AnswersOnceWithAllThatWasWrittenBefore) {
   EXPECT_EQ(ask("SELECT count(*), sum( aspectRatio ) FROM aspectRatio"), "71 106.5");
   EXPECT_EQ(ask("SELECT docId FROM aspectRatio WHERE docId > ? AND aspectRatio > ?", {"p8", 1}),
             "p9");
+  EXPECT_EQ(ask("SELECT ?1 IS NULL, ?2 FROM aspectRatio LIMIT 1", {Value(), 7}), "1 7");
   EXPECT_EQ(ask("SELECT 1 FROM noSuchTable"),
             "HxIndexStoreQueryServer:queryP: did not find any relevant tables in query SELECT 1 "
             "FROM noSuchTable");
@@ -51,7 +52,7 @@ TEST_P(HxIndexStoreTest, AnswersOnceWithAllThatWasWrittenBefore) {
 TEST_P(HxIndexStoreTest, FollowsItsInputs) {
   write("a", "{height = 150, width = 100}");
   write("b", "{height = 130, width = 100}");
-  Variable<double> least(1.3);
+  Variable<Value> least(HxUnknown::value());
   Behavior photos = index->queryB(
       "SELECT docId FROM aspectRatio WHERE aspectRatio >= ? ORDER BY aspectRatio", {least});
   std::vector<std::string> seen;
@@ -60,6 +61,8 @@ TEST_P(HxIndexStoreTest, FollowsItsInputs) {
     if (Parameter<Rows>::fits(rows))
       seen.back() += " from " + Parameter<Rows>::read(rows).notes().arguments[0].toText();
   });
+  world.runFor(1);
+  least->set(1.3);
   world.runFor(1);
   least->set(1.5);
   world.runFor(1);

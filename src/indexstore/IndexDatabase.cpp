@@ -95,18 +95,18 @@ Promise<Table> IndexDatabase::readyP() {
   } catch (const Error& error) {
     return Outcome::error(error.message());
   }
-  return Promise<Table>(LkPromises::argTupleP({isNewestRowTrue, documents_->nextChangeCounterP(),
-                                               documents_->crossCheckP()})
-                            ->mapDataP([self = Weak(this)](bool isNewestRowTrue, int64_t next,
-                                                           Value theirs) -> Resolved<Table> {
-                              if (!self || self.get()->hasBeenOrWillBeClosed())
-                                return Outcome::canceled();
-                              return self.get()->compare(theirs, next, isNewestRowTrue);
-                            })
-                            ->observeP([self = Weak(this)](const Outcome& outcome) {
-                              if (self && outcome.isError())
-                                self.get()->existingIndexStatus_ = outcome.message();
-                            }));
+  auto self = Weak(this);
+  AnyPromise facts = LkPromises::argTupleP(
+      {isNewestRowTrue, documents_->nextChangeCounterP(), documents_->crossCheckP()});
+  return Promise<Table>(
+      facts
+          ->mapDataP([self](bool isNewestRowTrue, int64_t next, Value theirs) -> Resolved<Table> {
+            if (!self || self.get()->hasBeenOrWillBeClosed()) return Outcome::canceled();
+            return self.get()->compare(theirs, next, isNewestRowTrue);
+          })
+          ->observeP([self](const Outcome& outcome) {
+            if (self && outcome.isError()) self.get()->existingIndexStatus_ = outcome.message();
+          }));
 }
 
 /// Whether the store still has the document of the newest row, in that version or a later one. It
@@ -114,7 +114,9 @@ Promise<Table> IndexDatabase::readyP() {
 Promise<bool> IndexDatabase::isNewestRowTrueP(LkDatabase& database) {
   std::string docId;
   int64_t newest = 0;
+  auto withoutIndexes = schema_.filledThru(database);
   for (auto& [name, table] : schema_.tables()) {
+    if (withoutIndexes.contains(name)) continue;  // it would take long
     auto row = database.execOnce("SELECT docId, max( validRev ) AS n FROM " + name);
     Value number = (*row)["n"];
     if (!number.isNumber() || number.number() <= static_cast<double>(newest)) continue;

@@ -83,6 +83,12 @@ void HxZuPurgeAgentManager::installMessageHandlers() {
   onMessage(isNowOrWillBePurgingB, [](Text catalogId) -> Behavior<bool> {
     return Manager::current().purgingFlag(catalogId)->relayB();
   });
+  installFileLocks();
+}
+
+void HxZuPurgeAgentManager::installFileLocks() {
+  using namespace WompaMessages;
+  using HxRequestDispatcher::onMessageNoCancel;
   onMessageNoCancel(lockFileAtPath, [](Text, const std::string& path, Text lockId) {
     return FileLocks::current().lock(path, lockId);
   });

@@ -171,6 +171,23 @@ TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
   expectWholePhotos();
 }
 
+TEST_F(ImportTest, CanBeCanceledAtAnyMoment) {
+  auto phone = std::make_shared<HxPlatformInfo>();
+  phone->isPhone = true;
+  device.process().provide<HxPlatformInfo>(phone);
+  device.process().provide<PhotoLibrary>(std::make_shared<PhotoLibrary>(PhotoLibrary{card}));
+  for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
+  for (int steps = 0; steps < 400; steps += 1 + steps / 5) {
+    auto request = worker->requestP(autoImport(catalogId, ada.id));
+    request->runUntilDone();
+    for (int i = 0; i < steps; i++) world.step();
+    EXPECT_EQ(outcomeOf(worker->requestP(cancelAllImportRequests(catalogId))), "data, true");
+    ASSERT_EQ(outcomeOf(request), "data, true") << steps;
+  }
+  world.runFor(5);
+  expectWholePhotos();
+}
+
 TEST_F(ImportTest, StopsWhenTheDiskIsFullOrItIsCanceled) {
   for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
   LkPrefs::set("HxZuPurgeSettings_minimumSpaceOverride", 1e9);

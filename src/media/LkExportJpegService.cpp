@@ -1,6 +1,5 @@
 #include "media/LkExportJpegService.h"
 
-#include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSelection.h"
@@ -8,14 +7,13 @@
 #include "documents/AssetFields.h"
 #include "images/LkExportJpegServiceNativeImp.h"
 #include "media/HxZuFileLock.h"
+#include "media/PhotosInTurn.h"
 #include "media/ZuCatOriginals.h"
 #include "platform/HxCurrentThread.h"
-#include "platform/HxPlatformInfo.h"
 #include "runtime/HxRequestDispatcher.h"
 #include "runtime/HxWorkerThread.h"
 #include "runtime/HxZString.h"
 #include "util/LkFileUtils.h"
-#include "util/LkSystemNotifications.h"
 
 namespace talvo {
 
@@ -58,65 +56,50 @@ std::string nameOf(const Table& photo, bool isRendered) {
   return stem + extension;
 }
 
-class Run final : public Closeable {
+class Run final : public PhotosInTurn {
  public:
   Run(ZuCatalogServiceImp& catalog, const Table& assetIds, std::string folder, Kind kind,
       std::function<void()> askToResume)
-      : handle_(make<ZuCatalogService>(catalog.getCatalogId(), Ref(&catalog.zuUser()))),
-        access_(ZuCatCatalog::canAccessB(*handle_)),
-        assetIds_(assetIds),
+      : PhotosInTurn(catalog, assetIds, std::move(askToResume)),
         folder_(std::move(folder)),
-        kind_(kind) {
-    auto [promise, resolver] = LkPromises::promiseP();
-    result_ = promise;
-    resolver_ = resolver;
-    if (HxPlatformInfo::current().isDesktop) return;
-    notices_[0] = LkSystemNotifications::notificationStreamE("didEnterBackground");
-    notices_[0]->onDataE([this](Value) { pause(); });
-    notices_[1] = LkSystemNotifications::notificationStreamE("didBecomeActive");
-    notices_[1]->onDataE([this, askToResume](Value) {
-      if (isPaused_ && askToResume) askToResume();
-    });
-  }
+        kind_(kind) {}
   std::string_view className() const noexcept override { return "LkExportHandler"; }
 
   LkExportJpegService::Export given() const {
-    return {result_, progress_->relayB(), fileName_->relayB()};
-  }
-
-  void next() {
-    if (isBusy_ || hasBeenOrWillBeClosed()) return;
-    if (place_ == assetIds_.length()) return end(Outcome::data(tally(), true));
-    if (access_->valueNow() == false) return end(Outcome("error", Values{tally(), "NoAccess"}));
-    if (isCanceled_) return end(Outcome("error", Values{tally(), "Cancelled"}));
-    if (isPaused_) return;
-    isBusy_ = true;
-    const std::string id = assetIds_[++place_].toText();
-    ZuCatPhotoInfo::photoInfoP(*handle_, id)
-        ->mapDataP([self = Ref(this), id](Table photo) {
-          self->progress_.set(static_cast<double>(self->place_));
-          return self->exportP(id, photo);
-        })
-        ->observeP([self = Ref(this), id](const Outcome& outcome) {
-          self->note(id, outcome);
-          self->isBusy_ = false;
-          self->next();
-        })
-        ->runUntilDone();
-  }
-
-  void cancel() {
-    isCanceled_ = true;
-    resume();
-  }
-  void pause() { isPaused_ = true; }
-  void resume() {
-    isPaused_ = false;
-    next();
+    return {resultP(), progress_->relayB(), fileName_->relayB()};
   }
 
  protected:
-  void onClose() override;
+  AnyPromise takeP(const std::string& id) override {
+    return ZuCatPhotoInfo::photoInfoP(catalog(), id)->mapDataP([self = Ref(this), id](Table photo) {
+      self->progress_.set(static_cast<double>(self->place()));
+      return self->exportP(id, photo);
+    });
+  }
+  bool note(const std::string& id, const Outcome& outcome) override {
+    if (outcome.isData()) {
+      completed_.append(id);
+      ZuCatSelection::clearSelectedPhotosP(catalog(), Table::list({id}));
+    } else {
+      const std::string why = outcome.message();
+      failures_[why == "originalUnavailable" || why == "networkError" ? why : "miscError"]++;
+    }
+    return true;
+  }
+  Outcome outcome(const char* reason) const override {
+    Table tally{{"completed", completed_.length()}, {"completedAssets", completed_}};
+    for (const char* why : {"originalUnavailable", "networkError", "miscError"}) {
+      auto found = failures_.find(why);
+      tally.set(why, found == failures_.end() ? 0 : found->second);
+    }
+    return reason ? Outcome("error", Values{tally, reason}) : Outcome::data(tally, true);
+  }
+  void onClose() override {
+    PhotosInTurn::onClose();
+    progress_->close();
+    fileName_->close();
+    worker_->close();
+  }
 
  private:
   AnyPromise exportP(const std::string& id, const Table& photo) {
@@ -127,11 +110,11 @@ class Run final : public Closeable {
                        {"collisionBehavior", "GenerateUniqueName"}};
     if (!ZuCatOriginals::originalAvailable(photo))
       return LkPromises::resolvedPromiseP(Outcome::error("originalUnavailable"));
-    return ZuCatOriginals::originalDataPathP(*handle_, id)
+    return ZuCatOriginals::originalDataPathP(catalog(), id)
         .pathP->mapP(
             [self = Ref(this), target, photo, isRendered](const Outcome& path) -> Resolution {
               if (!path.isData() || !path[0].isText()) return Outcome::error("networkError");
-              auto lock = make<HxZuFileLock>(*self->handle_, path[0].text());
+              auto lock = make<HxZuFileLock>(self->catalog(), path[0].text());
               return lock->lockedFilePathP()
                   ->mapP([=](const Outcome& locked) -> Resolution {
                     if (!locked.isData()) return Outcome::error("networkError");
@@ -147,64 +130,16 @@ class Run final : public Closeable {
     return LkPromises::resolvedPromiseP(LkFileUtils::copyToUniquelyNamedFile(original, target));
   }
 
-  void note(const std::string& id, const Outcome& outcome) {
-    if (outcome.isData()) {
-      completed_.append(id);
-      ZuCatSelection::clearSelectedPhotosP(*handle_, Table::list({id}));
-    } else {
-      const std::string why = outcome.message();
-      failures_[why == "originalUnavailable" || why == "networkError" ? why : "miscError"]++;
-    }
-  }
-  Table tally() const {
-    Table counts{{"completed", completed_.length()}, {"completedAssets", completed_}};
-    for (const char* why : {"originalUnavailable", "networkError", "miscError"}) {
-      auto found = failures_.find(why);
-      counts.set(why, found == failures_.end() ? 0 : found->second);
-    }
-    return counts;
-  }
-  void end(const Outcome& outcome) {
-    Ref<Run> alive(this);
-    resolver_->resolve(outcome);
-    close();
-  }
-
-  const Ref<ZuCatalogService> handle_;
-  const AnyBehavior access_;
-  const Table assetIds_;
   const std::string folder_;
   const Kind kind_;
   const Ref<HxWorkerThread> worker_ = make<HxWorkerThread>(kWorker);
-  Event notices_[2];
-  AnyPromise result_;
-  Ref<LkPromiseResolver> resolver_;
   const Variable<double> progress_{0};
   const Variable<Value> fileName_;
-  size_t place_ = 0;
-  bool isBusy_ = false, isPaused_ = false, isCanceled_ = false;
   Table completed_;
   std::map<std::string, size_t> failures_;
 };
 
-struct Current final : ModuleState {
-  static Ref<Run>& run() { return Universe::current().state<Current>().run_; }
-  void letGo() override {
-    if (auto open = std::exchange(run_, nullptr)) open->close();
-  }
-  Ref<Run> run_;
-};
-
-void Run::onClose() {
-  if (Current::run().get() == this) Current::run() = nullptr;
-  for (const Event& notice : notices_)
-    if (notice) notice->close();
-  access_->close();
-  progress_->close();
-  fileName_->close();
-  worker_->close();
-  handle_->close();
-}
+using Current = OnlyRun<Run>;
 
 }  // namespace
 
@@ -216,22 +151,21 @@ LkExportJpegService::Export LkExportJpegService::exportMultiplePhotosP(
                   Variable<Value>()};
   };
   if (assetIds.empty()) return ended(Outcome::data(true));
-  if (Current::run()) return ended(Outcome::error("another_export_in_progress"));
-  auto run = make<Run>(catalog, assetIds, folder, kind, std::move(askToResume));
-  Current::run() = run;
+  Ref<Run> run = Current::begin(catalog, assetIds, folder, kind, std::move(askToResume));
+  if (!run) return ended(Outcome::error("another_export_in_progress"));
   Export given = run->given();
   run->next();
   return given;
 }
 
 void LkExportJpegService::cancelMultipleExport() {
-  if (Ref<Run> run = Current::run()) run->cancel();
+  if (Ref<Run> run = Current::current()) run->cancel();
 }
 void LkExportJpegService::pauseMultipleExport() {
-  if (Ref<Run> run = Current::run()) run->pause();
+  if (Ref<Run> run = Current::current()) run->pause();
 }
 void LkExportJpegService::resumeMultipleExport() {
-  if (Ref<Run> run = Current::run()) run->resume();
+  if (Ref<Run> run = Current::current()) run->resume();
 }
 
 void LkExportJpegService::addWorkerTo(ModuleRegistry& registry) {

@@ -2,8 +2,10 @@
 
 #include "catalog/ZuFilePaths.h"
 #include "images/DevelopSettings.h"
+#include "media/LkShareJpegService.h"
 #include "media/MediaFixture.h"
 #include "media/MediaModules.h"
+#include "platform/Mail.h"
 #include "util/LkPathUtils.h"
 
 namespace talvo {
@@ -55,6 +57,33 @@ TEST_F(LkExportJpegServiceTest, CanBeCanceledBetweenPhotos) {
   outcomeOf(run.resultP);
   EXPECT_EQ(run.resultP->outcome()[1], "Cancelled");
   EXPECT_EQ(contentsOf(folder + "/a.jpg"), jpeg(80, 60));
+}
+
+struct RecordingMail final : Mail {
+  bool compose(const std::string& subject, const std::string& attachment) override {
+    subjects.push_back(subject + " " + std::to_string(LkFileUtils::exists(attachment).has_value()));
+    return true;
+  }
+  std::vector<std::string> subjects;
+};
+
+TEST_F(LkExportJpegServiceTest, SharesByMailUntilTheNetworkIsGone) {
+  auto mail = std::make_shared<RecordingMail>();
+  device.process().provide<Mail>(mail);
+  const std::string first = edited("a.jpg"), second = edited("b.jpg"), third = edited("c.jpg");
+  for (const auto& [photo, path] : {std::pair(first, "/1"), {second, "/2"}, {third, "/3"}})
+    link(photo, "/rels/rendition_type/1024", path, jpeg(80, 60));
+  write("asset", first, {{"caption", "Norway"}});
+  auto run = LkShareJpegService::shareMultiplePhotosP(library(), "email",
+                                                      Table::list({first, second, third}));
+  world.runUntil([&] { return !mail->subjects.empty(); });
+  device.reachability().set("unreachable");
+  host.kill();
+  outcomeOf(run->resultP);
+  EXPECT_EQ(run->resultP->outcome()[0].table().length(), 1);
+  EXPECT_EQ(run->resultP->outcome()[1], "NoNetwork");
+  EXPECT_THAT(mail->subjects, testing::ElementsAre("Norway 1"));
+  EXPECT_EQ(dataOf(LkShareJpegService::serviceAuthenticationStatusP("flickr")), "unauthorized");
 }
 
 }  // namespace

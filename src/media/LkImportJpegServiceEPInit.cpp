@@ -141,7 +141,7 @@ class ImportWorker final : public ModuleState {
 
   AnyPromise importAssets(const std::string& catalogId, const std::string& userId,
                           const Table& urls, const MaybeText& albumId) {
-    if (urls.empty()) return Promise<bool>(Outcome::data(true));
+    if (urls.empty()) return LkPromises::resolvedPromiseP(Outcome::data(true));
     Handler handler = begin(catalogId, userId);
     handler->run()->setTotal(urls.length());
     auto add = [=, this](std::string url) -> Resolution {
@@ -184,7 +184,7 @@ class ImportWorker final : public ModuleState {
     if (isAutoImporting_) {
       log().info(
           "Another auto-import request is already running; ignoring this duplicate request.");
-      return Promise<bool>(Outcome::data(true));
+      return LkPromises::resolvedPromiseP(Outcome::data(true));
     }
     Handler handler = begin(catalogId, userId, /*isAutomatic=*/true);
     isAutoImporting_ = true;
@@ -424,7 +424,7 @@ void start() {
                                              .isFromInAppCamera = isCamera.value_or(false),
                                              .albumId = album.value_or("")});
                       handler->markAllQueued();
-                      return AnyPromise(handler->requestP());
+                      return handler->requestP();
                     });
   onMessageNoCancel(importAssets, [&worker](Text catalog, Text user, const Table& urls, MaybeText,
                                             MaybeText album) {

@@ -19,6 +19,7 @@ struct MediaFixture : CatalogFixture {
   MediaFixture()
       : CatalogFixture([] {
           HxZuPurgeAgentManager::installMessageHandlers();
+          HxZuPurgeAgentManager::installFileLocks();
           ZuOriginalsAgentManager::installMessageHandlers();
         }) {
     ImagesModules::addTo(device.process().modules());

@@ -180,10 +180,14 @@ Promise<std::string> storeP(const Ref<Catalog>& catalog, const NewPhoto& photo) 
                        {"docId", id},
                        {"overlay", info},
                        {"addRevTimestamp", true}});
-    return catalog->docStore().applyOverlaysP(edits)->mapDataP([id, files] {
-      files->paths.clear();
-      return id;
-    });
+    // From now on the photo may be in the catalog, though nobody hears of it: when the app quits,
+    // for instance. Only a failure tells that it isn't.
+    return Promise<std::string>(AnyPromise(catalog->docStore().applyOverlaysP(edits)->mapP(
+        [id, paths = std::exchange(files->paths, {})](const Outcome& outcome) {
+          if (outcome.isData()) return Outcome::data(id);
+          for (const std::string& path : paths) (void)LkFileUtils::remove(path);
+          return outcome;
+        })));
   });
 }
 

@@ -100,16 +100,16 @@ Value shiftOf(const Value& from, const Value& to) {
 
 /// The dates on a sheet: what the photos have, and what the user chooses.
 struct Dates {
-  explicit Dates(const Promise<Value>& known) {
-    known
-        ->mapDataP([this_ = *this](const Value& date) {
-          this_.captured.set(date);
-          if (!this_.chosen.valueNow().isText()) this_.chosen.set(date);
-        })
-        ->runUntilDone();
-  }
+  explicit Dates(const Promise<Value>& date)
+      : known(date->mapDataP([captured = captured, chosen = chosen](const Value& date) {
+                    captured.set(date);
+                    if (!chosen.valueNow().isText()) chosen.set(date);
+                  })
+                  ->runUntilDoneP()) {}
   Variable<Value> captured;
   Variable<Value> chosen;
+  /// Ends once it is known what the photos have.
+  AnyPromise known;
 };
 
 void letChoose(HxModel& model, const Dates& dates) {
@@ -180,7 +180,7 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Catalog& catalog, const std
       "setDate(date)", "moves all its photos as far as the first one moves to that date",
       [=](std::string date) {
         return telling(
-            photoIds->mapDataP([=](Table ids) {
+            dates.known->mapDataP(photoIds)->mapDataP([=](Table ids) {
               const std::string before = dates.captured.valueNow().toText();
               return ZuCatDateCorrection::correctCaptureDateForTrackP(*catalog, ids, before, date)
                   ->mapDataP([=] { dates.captured.set(date); });

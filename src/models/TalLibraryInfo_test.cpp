@@ -2,35 +2,14 @@
 
 #include "models/TalLibraryInfo.h"
 
-#include "media/MediaModules.h"
-#include "models/AccountFixture.h"
+#include "models/ModelsFixture.h"
 #include "models/TalLocalNotifications.h"
 #include "models/TalSettings.h"
 
 namespace talvo {
 namespace {
 
-struct TalLibraryInfoTest : CatalogFixture {
-  TalLibraryInfoTest() {
-    MediaModules::addTo(device.process().modules());
-    PendingErrors::addWorkersTo(device.process().modules());
-    setOwner(ada);
-  }
-  std::string shown(const Ref<HxModel>& model) {
-    world.runFor(2);
-    return onOneLine(model->valueB->valueNow());
-  }
-  void send(const Ref<HxModel>& to, const char* event, const Values& values = {}) {
-    if (auto work = to->events.find(event)->second(values)) outcomeOf(work);
-    world.runFor(1);
-  }
-  std::string lastError() {
-    auto errors = TalErrors::pendingErrorsModel();
-    std::string text = shown(errors);
-    errors->close();
-    return text;
-  }
-};
+struct TalLibraryInfoTest : ModelsFixture {};
 
 TEST_F(TalLibraryInfoTest, InvitesUntilTheServiceRefuses) {
   auto info = TalLibraryInfo::catalogInfoModel(catalogId, "Ada's Library");
@@ -43,8 +22,8 @@ TEST_F(TalLibraryInfoTest, InvitesUntilTheServiceRefuses) {
        .times = 1,
        .answer = HttpResponse{.status = 403, .body = std::string(R"({"code":1014})")}});
   send(info, "addInvitedEmails", {Table::list({"b@example.com", "c@example.com"})});
-  EXPECT_THAT(lastError(), testing::HasSubstr("The maximum number of users this library can be "
-                                              "shared with has been reached."));
+  EXPECT_THAT(errors(), testing::HasSubstr("The maximum number of users this library can be "
+                                           "shared with has been reached."));
   send(info, "addInvitedEmails", {Table::list({"d@example.com"})});
   send(info, "addInvitedEmails", {Table::list({"e@example.com"})});
   EXPECT_THAT(shown(info), testing::HasSubstr("e@example.com"));

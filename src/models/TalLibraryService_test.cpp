@@ -1,51 +1,21 @@
 #include "models/TalLibraryService.h"
 
-#include "bridge/PendingErrors.h"
-#include "catalog/CatalogFixture.h"
 #include "catalog/ZuCatConflicts.h"
 #include "catalog/ZuCatPhotoInfo.h"
-#include "media/MediaModules.h"
-#include "testing/Documents.h"
+#include "models/ModelsFixture.h"
 
 namespace talvo {
 namespace {
 
-struct TalLibraryServiceTest : CatalogFixture {
-  TalLibraryServiceTest() {
-    MediaModules::addTo(device.process().modules());
-    PendingErrors::addWorkersTo(device.process().modules());
-    setOwner(ada);
-    library = TalLibraryService::makeCatalogModel(catalogId);
-  }
+struct TalLibraryServiceTest : ModelsFixture {
+  TalLibraryServiceTest() { library = TalLibraryService::makeCatalogModel(catalogId); }
   void TearDown() override {
     library->close();
     library = nullptr;
     CatalogFixture::TearDown();
   }
-  static Ref<HxModel> open(const Ref<HxModel>& from, const char* name, const Values& values = {}) {
-    ModelSource source = from->models.find(name)->second(values);
-    return source.model;
-  }
-  Value resultOf(const Ref<HxModel>& from, const char* name, const Values& values = {}) {
-    return dataOf(from->models.find(name)->second(values).promise);
-  }
-  void send(const Ref<HxModel>& to, const char* event, const Values& values = {}) {
-    if (auto work = to->events.find(event)->second(values)) outcomeOf(work);
-    world.runFor(1);
-  }
-  /// What the model shows now, on one line.
-  std::string shown(const Ref<HxModel>& model, double seconds = 1) {
-    world.runFor(seconds);
-    return onOneLine(model->valueB->valueNow());
-  }
   Value captureDateOf(const std::string& photo) {
     return dataOf(ZuCatPhotoInfo::photoInfoP(*catalog, photo)).table()["captureDate"];
-  }
-  std::string lastError() {
-    auto errors = TalErrors::pendingErrorsModel();
-    std::string text = shown(errors);
-    errors->close();
-    return text;
   }
 
   Ref<HxModel> library;
@@ -71,7 +41,7 @@ TEST_F(TalLibraryServiceTest, ShowsThePhotosAndMakesAlbumsOfThem) {
   EXPECT_THAT(shown(photos), testing::HasSubstr(first));
   auto taken = adding->models.find("createAlbum")->second(Values{"norway", Table::list({second})});
   EXPECT_EQ(outcomeOf(taken.promise), "error, NameExists");
-  EXPECT_THAT(lastError(), testing::HasSubstr("An album named norway already exists."));
+  EXPECT_THAT(errors(), testing::HasSubstr("An album named norway already exists."));
 
   auto albums = open(library, "albumsViewModel");
   EXPECT_THAT(shown(albums), testing::HasSubstr("name = \"Norway\""));
@@ -106,6 +76,10 @@ TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
     send(edit, "setDate", {date});
   EXPECT_EQ(captureDateOf(photo), "2012-03-05T12:00:00");
   EXPECT_EQ(captureDateOf(later), "2012-03-05T14:00:00+05:00");
+  auto atOnce = open(library, "trackEditModel", {"date\t2012-03-05"});
+  send(atOnce, "setDate", {"2012-03-05T13:00:00"});
+  EXPECT_EQ(captureDateOf(later), "2012-03-05T15:00:00+05:00");
+  atOnce->close();
   send(edit, "setEventName", {"Norway"});
   EXPECT_THAT(shown(tracks), testing::HasSubstr("eventName = \"Norway\""));
   edit->close();
@@ -129,7 +103,7 @@ TEST_F(TalLibraryServiceTest, SaysWhichPhotosCouldNotBeDeleted) {
   EXPECT_EQ(shown(deletion), "{canDelete = true,}");
   send(deletion, "deleteAssets", {photos});
   EXPECT_EQ(shown(deletion), "{canDelete = true,result = \"error\",}");
-  EXPECT_THAT(lastError(),
+  EXPECT_THAT(errors(),
               testing::HasSubstr("2 photos were deleted. However, 3 of these photos were added by "
                                  "other users, and were not deleted. You can delete only the "
                                  "photos you add."));

@@ -1,22 +1,13 @@
 #include "models/TalStatusModel.h"
 
-#include "catalog/CatalogFixture.h"
-#include "media/MediaModules.h"
-#include "testing/Documents.h"
+#include "models/ModelsFixture.h"
 
 namespace talvo {
 namespace {
 
-struct TalStatusModelTest : CatalogFixture {
-  TalStatusModelTest() { MediaModules::addTo(device.process().modules()); }
-  std::string shown(const Ref<HxModel>& model, double seconds = 5) {
-    world.runFor(seconds);
-    return onOneLine(model->valueB->valueNow());
-  }
-};
+struct TalStatusModelTest : ModelsFixture {};
 
 TEST_F(TalStatusModelTest, TellsOfConflictsUntilTheyAreResolved) {
-  setOwner(ada);
   auto bar = TalStatusModel::makeConciseBarModel(catalog->shared());
   auto sheet = TalStatusModel::makeDetailedStatusViewModel(catalog->shared());
   EXPECT_EQ(shown(bar), "{libraryStatusString = \"Up-to-date\",}");

@@ -1,29 +1,17 @@
 #include "models/TalZuImportService.h"
 
-#include "bridge/PendingErrors.h"
-#include "catalog/CatalogFixture.h"
 #include "images/PicturesFixture.h"
 #include "media/ImportMessages.h"
-#include "media/MediaModules.h"
-#include "testing/Documents.h"
+#include "models/ModelsFixture.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo {
 namespace {
 
-struct TalZuImportServiceTest : CatalogFixture {
-  TalZuImportServiceTest() {
-    MediaModules::addTo(device.process().modules());
-    PendingErrors::addWorkersTo(device.process().modules());
-  }
-  static void send(const Ref<HxModel>& model, const char* event, const Values& arguments = {}) {
-    model->events.find(event)->second(arguments);
-  }
-};
+struct TalZuImportServiceTest : ModelsFixture {};
 
 TEST_F(TalZuImportServiceTest, ShowsAnImportAndTellsWhatWasSkipped) {
   auto status = TalZuImportService::makeImportStatusModel();
-  auto errors = TalErrors::pendingErrorsModel();
   send(status, "watchForAndReportImportErrors");
   std::vector<std::string> shown;
   status->valueB->onDataB([&](Table value) {
@@ -47,11 +35,10 @@ TEST_F(TalZuImportServiceTest, ShowsAnImportAndTellsWhatWasSkipped) {
   EXPECT_THAT(shown, testing::Contains("0 of 1"));
   EXPECT_EQ(shown.back(), "3 of 4");
   EXPECT_EQ(onOneLine(status->valueB->valueNow()), "{}");
-  EXPECT_THAT(onOneLine(errors->valueB->valueNow()),
+  EXPECT_THAT(errors(),
               testing::HasSubstr("Now uploading 2 new photos. 1 file was a duplicate, and 1 file "
                                  "that was invalid was skipped."));
   status->close();
-  errors->close();
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include "core/HxArguments.h"
 #include "core/LkLogging.h"
+#include "net/HxHttpClientImp.h"
 #include "runtime/HxDiagnosticLog.h"
 #include "runtime/HxDiagnosticLogRingBuffer.h"
 #include "runtime/HxRateLimiters.h"
@@ -68,7 +69,7 @@ class RequestPromiseResolver final : public PromiseResolver {
       : limiter_(std::move(limiter)),
         isUpload_(limiter_ == Client::current().uploads),
         hasBody_(!data.isAbsent()),
-        unsent_{url, options, std::move(data)} {
+        unsent_(HxHttpClientImp::getOrPut(url, options, data)) {
     count(1, 0);
   }
   std::string_view className() const noexcept override { return "RequestPromiseResolver"; }
@@ -111,8 +112,7 @@ class RequestPromiseResolver final : public PromiseResolver {
     if (!canResolvePromise()) return close();
     limiter_->startedTask(this);
     count(0, 1);
-    messages_ = Client::current().worker->requestE(MessageName::secret("getOrPut"),
-                                                   std::exchange(unsent_, {}));
+    messages_ = Client::current().worker->requestE(std::move(unsent_));
     auto resolve = [weak = Weak(this)](Outcome outcome) {
       Ref<RequestPromiseResolver> self = weak.lock();
       if (self && self->canResolvePromise()) self->resolvePromise(std::move(outcome));
@@ -129,7 +129,7 @@ class RequestPromiseResolver final : public PromiseResolver {
   const bool isUpload_;
   const bool hasBody_;
   const double created_ = now();
-  Values unsent_;
+  Asked<Event> unsent_;
   bool isQueued_ = false;
   Event messages_;  // of the worker, once the request has been sent
   const Variable<double, double> progress_{0, 0};

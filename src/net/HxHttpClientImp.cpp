@@ -253,7 +253,7 @@ bool breaksLine(std::string_view text) {
   return text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos;
 }
 
-Event getOrPut(std::string_view url, HttpOptions options, const Value& data) {
+Event send(std::string_view url, HttpOptions options, const Value& data) {
   Worker& worker = Worker::current();
   HttpHeaders headers;
   for (const auto& [name, value] : options.requestHeaders) {
@@ -305,8 +305,7 @@ std::string HxHttpClientImp::userAgent(const HxPlatformInfo& platform) {
 }
 
 void HxHttpClientImp::addTo(ModuleRegistry& registry) {
-  registry.add("HxHttpClientImp",
-               [](Module&) { HxRequestDispatcher::onMessage("getOrPut", getOrPut); });
+  registry.add("HxHttpClientImp", [](Module&) { HxRequestDispatcher::onMessage(getOrPut, send); });
 }
 
 }  // namespace talvo

@@ -5,6 +5,9 @@
 
 #include <string>
 
+#include "net/HttpOptions.h"
+#include "runtime/Ask.h"
+
 namespace talvo {
 
 class ModuleRegistry;
@@ -13,6 +16,10 @@ struct HxPlatformInfo;
 namespace HxHttpClientImp {
 
 void addTo(ModuleRegistry& registry);
+
+/// What it can be asked: to send a request, and to tell of its progress and its end.
+inline constexpr Ask<Event(std::string_view url, HttpOptions options, Value data)> getOrPut{
+    "getOrPut", kSecret};
 
 /// How the app introduces itself to servers: "Talvo(1.2.0;Maker;Model;iOS;17.1)".
 std::string userAgent(const HxPlatformInfo& platform);

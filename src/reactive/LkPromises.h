@@ -147,8 +147,9 @@ class Promise<> : public Ref<LkPromise>, public PromiseMethods<> {
  public:
   using Ref::Ref;
   Promise() noexcept = default;
-  Promise(const Ref<LkPromise>& promise) noexcept : Ref(promise) {}
-  Promise(Ref<LkPromise>&& promise) noexcept : Ref(std::move(promise)) {}
+  template <std::convertible_to<Ref<LkPromise>> R>
+  requires(!std::derived_from<R, Promise>) Promise(R promise)
+  noexcept : Ref(std::move(promise)) {}
   const PromiseMethods<>* operator->() const noexcept { return this; }
 };
 

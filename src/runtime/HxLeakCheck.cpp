@@ -212,7 +212,7 @@ void dumpAllUniverses(const Table& options) {
 }
 
 void takePart() {
-  HxRequestDispatcher::onMessageNoCancel("debug_dumpUniverse", [](std::optional<Table> options) {
+  HxRequestDispatcher::onMessageNoCancel(debug_dumpUniverse, [](std::optional<Table> options) {
     dumpThisUniverseWithOptions(options.value_or(Table()));
   });
   HxFindSymbolInUniverse::addRoot("messageHandlers", [] {

@@ -13,6 +13,7 @@
 #include <string>
 
 #include "core/Table.h"
+#include "runtime/Ask.h"
 
 namespace talvo::HxLeakCheck {
 
@@ -31,8 +32,8 @@ std::string dumpThisUniverseWithOptions(const Table& options = {});
 /// Asks every other thread to do the same with these options, and its name as the prefix.
 void dumpAllUniverses(const Table& options);
 
-/// Lets this thread answer such requests, also as the message "debug_dumpUniverse"; every worker
-/// does.
+/// Lets this thread answer such requests, also as the message below; every worker does.
 void takePart();
+inline constexpr Ask<void(std::optional<Table> options)> debug_dumpUniverse{"debug_dumpUniverse"};
 
 }  // namespace talvo::HxLeakCheck

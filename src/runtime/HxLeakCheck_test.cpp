@@ -66,8 +66,9 @@ TEST_F(LeakCheck, dumpsValuesAndLiveObjects) {
 TEST_F(LeakCheck, dumpsAllThreadsIntoOneFileUntilItIsStopped) {
   HxRequestTestHandler::addTo(device.process().modules());
   auto worker = make<HxWorkerThread>("HxRequestTestHandler");
-  EXPECT_EQ(outcomeOf(worker->requestP("debug_dumpUniverse", {Table{{"omit_universe", true}}})),
-            "data, true");
+  EXPECT_EQ(
+      outcomeOf(worker->requestP(HxLeakCheck::debug_dumpUniverse(Table{{"omit_universe", true}}))),
+      "data, true");
   EXPECT_THAT(dumps(), ElementsAre("dump-0001.txt"));
 
   HxLeakCheck::begin();

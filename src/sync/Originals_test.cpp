@@ -3,6 +3,7 @@
 #include "images/PicturesFixture.h"
 #include "media/ImportMessages.h"
 #include "media/MediaModules.h"
+#include "media/ZuCatImport.h"
 #include "media/ZuCatOriginals.h"
 #include "sync/SyncFixture.h"
 #include "transfers/WompaMessages.h"
@@ -71,6 +72,33 @@ TEST_F(OriginalsTest, LostOnesGoOutOnceTheirPhotoIsImportedAgain) {
   settle();
   EXPECT_EQ(statusNow(), "none");
   EXPECT_EQ(masterOnService(), sha256);
+}
+
+TEST_F(OriginalsTest, StayWhenTheAppQuitsWhileTheyComeIn) {
+  // The thread that adds the photo ends at any step; the one that writes documents ends later.
+  Device& tablet = add("tablet", ann);
+  Table info{{"captureDate", "2012-05-02T08:07:06"}};
+  AssetFields::fileSize.set(info, static_cast<double>(bytes.size()));
+  AssetFields::sha256.set(info, sha256);
+  const PlainValues imageInfo{Value(info)};
+  std::vector<std::string> photos;
+  for (int steps = 0; photos.empty(); steps++) {
+    tablet.in([&] {
+      const Ref<DataBlob> picture = LkData::make(bytes);
+      ZuCatImport::addPhotoP(*tablet.catalog, {.imageInfo = imageInfo.values()[0].table(),
+                                               .thumbData = picture,
+                                               .previewData = picture,
+                                               .originalData = picture});
+    });
+    for (int i = 0; i < steps; i++) world.step();
+    tablet.drop();
+    tablet.process->end();
+    tablet.start();
+    photos = tablet.column("SELECT docId FROM importSource");
+  }
+  const Table document = tablet.document("asset", photos[0]);
+  EXPECT_TRUE(tablet.process->disk().attributes(
+      std::string(AssetFields::originalFilePath.in(document).value_or("none"))));
 }
 
 TEST_F(OriginalsTest, MakeRoomOnceTheServiceHasThemAndComeBack) {

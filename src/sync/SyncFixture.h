@@ -16,6 +16,7 @@
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatalogService.h"
 #include "documents/AssetFields.h"
+#include "runtime/HxCapabilities.h"
 #include "runtime/LkDataCache.h"
 #include "sync/SyncModules.h"
 #include "testing/Documents.h"
@@ -48,7 +49,10 @@ struct SyncFixture : testing::Test {
       addModulesForAccountsTo(modules);
       CatalogModules::addTo(modules);
       SyncModules::addTo(modules);
-      in([&] { open(); });
+      in([&] {
+        if (fixture_.usesFrameworkStore) HxCapabilities::setCapability("ZuDocStore.disable", "yes");
+        open();
+      });
     }
     /// Signs in, opens the library and has it synced.
     void open() {
@@ -176,6 +180,8 @@ struct SyncFixture : testing::Test {
   /// Lets the devices sync until they wait for news.
   void settle(double seconds = 120) { world.runFor(seconds); }
 
+  /// Whether devices keep their documents there; to be set before they start.
+  bool usesFrameworkStore = false;
   sim::World world;
   cloud::SimulatedService cloud{world};
   cloud::User ann = cloud.signUp("ann@example.com", "secret", "Ann", "Example");

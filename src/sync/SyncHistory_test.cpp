@@ -4,7 +4,8 @@
 //
 // A seed that fails tells its steps. It can be run alone, and with fewer of them:
 //
-//   SYNC_SEEDS=7 SYNC_STEPS=0-20,34 build/dev/sync_test --gtest_filter='*History*'
+//   SYNC_SEEDS=7 SYNC_STEPS=0-20,34 SYNC_DOC=(a photo's id) build/dev/sync_test
+//   --gtest_filter='*History*'
 //
 // scripts/histories runs new seeds on all cores.
 
@@ -366,6 +367,15 @@ struct History : SyncFixture {
     return counters;
   }
 
+  /// What everybody knows of one asset.
+  void showDocument(const std::string& id) {
+    for (auto& d : devices) std::cout << "device: " << onOneLine(d->document("asset", id)) << "\n";
+    for (const auto& [request, status] : cloud.served())
+      if (request.url.find(id) != std::string::npos)
+        std::cout << status << " " << request.method << " " << request.url << " "
+                  << request.body.view() << "\n";
+  }
+
   void expectAgreement(const Table& service) {
     const auto expected = documentsOf(device(0));
     const std::string kGrid = "SELECT docId FROM coreInfo ORDER BY captureDate DESC, docId";
@@ -389,6 +399,8 @@ struct History : SyncFixture {
       for (auto [key, value] : derefOpt(there, "payload").table())
         if (value != JsonNull::value() && !(value.isTable() && value.table().empty()))
           EXPECT_EQ(onOneLine(document[key]), onOneLine(value)) << key.toText() << " of " << id;
+      EXPECT_TRUE(isCopy(id) || derefOpt(there, "files", "/rels/rendition_type/1024").isText())
+          << "preview of " << id;
       if (const Value look = derefOpt(document, "develop", "xmpBase"); look.isText() && !isCopy(id))
         EXPECT_EQ(derefOpt(there, "files", "/rels/rendition_type/1024").toText(),
                   HxDigest::digest("\xff\xd8\xff" + look.toText() + "preview", "SHA256").hex)
@@ -513,6 +525,7 @@ void History::run() {
     resolveConflicts();
   }
 
+  if (const char* id = std::getenv("SYNC_DOC")) showDocument(id);
   const Table service = cloud.contentsOf(catalogId);
   expectAgreement(service);
   expectNothingIsLost(service);
@@ -552,7 +565,7 @@ TEST(SyncHistoriesTest, SendTheSameRequestsForOneSeed) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, SyncHistoryTest,
-                         testing::ValuesIn(Numbers(std::getenv("SYNC_SEEDS"), "0-9").all));
+                         testing::ValuesIn(Numbers(std::getenv("SYNC_SEEDS"), "0-19").all));
 
 }  // namespace
 }  // namespace talvo

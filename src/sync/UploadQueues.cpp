@@ -5,6 +5,7 @@
 #include "core/LkTableArchiving.h"
 #include "core/LkTableUtils.h"
 #include "documents/AlbumFields.h"
+#include "documents/AssetFields.h"
 #include "documents/CommentFields.h"
 #include "documents/SpaceFields.h"
 #include "media/ZuOriginalsRecovery.h"
@@ -470,30 +471,67 @@ Promise<void> UploadQueues::reviewPostponedP(const Context& context) {
       });
 }
 
+namespace {
+
+/// Where the service has still to copy originals from, for copies that were made without a file.
+Promise<Table> neededMastersP(const Context& context) {
+  auto masterP = [context](Text id) {
+    return documentP(context, Document::kAsset, id)->mapDataP([](const Table& photo) {
+      const bool hasFile = AssetFields::originalFilePath.in(photo).has_value();
+      return std::string(hasFile ? "" : AssetFields::copyMasterFrom.in(photo).value_or(""));
+    });
+  };
+  // Imported photos have a reference to their file: few are left to look at.
+  return context.download.indexStore
+      ->queryP(
+          "SELECT docId FROM zuUploadStatus WHERE docType == 'asset' AND zuUploadStatus != "
+          "'deleted' AND NOT EXISTS ( SELECT 1 FROM cacheReferences WHERE cacheReferences.docId == "
+          "zuUploadStatus.docId AND renditionName == 'original' )")
+      ->mapDataP([masterP](const Rows& unsent) {
+        Table copies;
+        for (Row row : unsent) copies.append(row.value(0));
+        return LkPromises::mapArrayP(masterP, copies);
+      });
+}
+
+Promise<bool> deletePhotosP(const Context& context, const std::vector<Waiting>& photos) {
+  if (photos.empty()) return Outcome::data(false);
+  std::vector<std::string> ids;
+  for (const Waiting& each : photos) ids.push_back(each.docId);
+  return context.download.zuUser
+      ->getP(context.download.catalogUrl + "/assets?asset_ids=" + joined(ids),
+             {.requestMethod = "DELETE"})
+      ->mapP([=](const Outcome& outcome) -> Promise<bool> {
+        if (isDeletion(statusOf(outcome[1])))
+          return deleteHereP(context, Document::kAsset, photos)->mapDataP([] { return true; });
+        postpone(context, photos, outcome[0]);
+        return Outcome::data(false);
+      });
+}
+
+}  // namespace
+
 Promise<bool> UploadQueues::processDeleteQueueP(const Context& context) {
+  // With "+" this asks the index of deletions, not that of types.
   return rowsP(context,
-               "SELECT docId, changeCounter FROM zuUploadStatus WHERE docType == 'asset' AND "
-               "zuUploadStatus == 'deleted' AND docId NOT IN ( SELECT docId FROM TEMP_ids ) ORDER "
-               "BY captureDate DESC, validRev LIMIT 100")
+               "SELECT docId, changeCounter FROM zuUploadStatus WHERE zuUploadStatus == 'deleted' "
+               "AND +docType == 'asset' AND docId NOT IN ( SELECT docId FROM TEMP_ids ) ORDER BY "
+               "captureDate DESC, validRev LIMIT 100")
       ->mapDataP([context](const Rows& rows) -> Promise<bool> {
         if (rows.empty()) return Outcome::data(false);
-        std::vector<Waiting> assets;
-        std::vector<std::string> ids;
-        for (auto [id, counter] : rows.as<std::string_view, int64_t>()) {
-          assets.push_back({std::string(id), counter});
-          ids.emplace_back(id);
-        }
-        return context.download.zuUser
-            ->getP(context.download.catalogUrl + "/assets?asset_ids=" + joined(ids),
-                   {.requestMethod = "DELETE"})
-            ->mapP([=](const Outcome& outcome) -> Promise<bool> {
-              if (isDeletion(statusOf(outcome[1])))
-                return deleteHereP(context, Document::kAsset, assets)->mapDataP([] {
-                  return true;
-                });
-              postpone(context, assets, outcome[0]);
-              return Outcome::data(false);
+        std::vector<Waiting> photos;
+        for (auto [id, counter] : rows.as<Text, int64_t>())
+          photos.push_back({std::string(id), counter});
+        // With a photo goes its original: copies get theirs first.
+        return neededMastersP(context)->mapDataP([=](const Table& masters) {
+          std::vector<Waiting> free = photos;
+          std::erase_if(free, [&](const Waiting& photo) {
+            return std::ranges::any_of(masters.items(), [&](const Value& master) {
+              return master.text().find("/assets/" + photo.docId + "/") != Text::npos;
             });
+          });
+          return deletePhotosP(context, free);
+        });
       });
 }
 
@@ -501,9 +539,10 @@ Promise<bool> UploadQueues::processUploadQueueP(const Context& context, Urgency 
   const int memberships = HxZuSyncConstants::uploadOrderForDocType(Document::kAlbumAsset);
   return rowsP(context,
                "SELECT docId, docType, zuUploadStatus, uploadOrder FROM zuUploadStatus WHERE "
-               "zuUploadStatus != '_conflict' AND docType != 'album_asset' AND uploadOrder < ? AND "
-               "docId NOT IN ( SELECT docId FROM TEMP_ids ) ORDER BY uploadOrder, uploadWave, "
-               "zuUploadStatus, captureDate DESC, validRev LIMIT 4",
+               "zuUploadStatus != '_conflict' AND docType != 'album_asset' AND ( docType != "
+               "'asset' OR zuUploadStatus != 'deleted' ) AND uploadOrder < ? AND docId NOT IN ( "
+               "SELECT docId FROM TEMP_ids ) ORDER BY uploadOrder, uploadWave, zuUploadStatus, "
+               "captureDate DESC, validRev LIMIT 4",
                {urgency == Urgency::beforeMemberships ? memberships : 1e9})
       ->mapDataP([context, urgency](const Rows& rows) -> Promise<bool> {
         if (rows.empty()) return Outcome::data(false);
@@ -522,7 +561,8 @@ Promise<bool> UploadQueues::processAlbumAssetQueueP(const Context& context) {
   return rowsP(context,
                "SELECT docId, albumId, assetId, zuUploadStatus, changeCounter FROM zuUploadStatus "
                "AS membership WHERE docType == 'album_asset' AND docId NOT IN ( SELECT docId FROM "
-               "TEMP_ids ) AND NOT EXISTS( SELECT 1 FROM TEMP_ids JOIN zuUploadStatus AS earlier "
+               "TEMP_ids ) AND NOT EXISTS( SELECT 1 FROM TEMP_ids CROSS JOIN zuUploadStatus AS "
+               "earlier "
                "USING( docId ) WHERE earlier.albumId == membership.albumId AND earlier.assetId == "
                "membership.assetId ) ORDER BY albumId, changeCounter, zuUploadStatus LIMIT 50")
       ->mapDataP([context](const Rows& rows) -> Promise<bool> {
@@ -536,7 +576,9 @@ Promise<bool> UploadQueues::processAlbumAssetQueueP(const Context& context) {
              rows.as<Text, Text, Text, Text, int64_t>()) {
           const bool isRemoval = status == "deleted";
           if (!batches.empty() && batches.back().album != album) endAlbum();
-          if (batches.empty() || batches.back().isRemoval != isRemoval)
+          // A second membership of a photo needs an answer of its own.
+          if (batches.empty() || batches.back().isRemoval != isRemoval ||
+              std::ranges::find(batches.back().assets, asset) != batches.back().assets.end())
             batches.push_back({std::string(album), isRemoval, {}, {}});
           batches.back().memberships.push_back({std::string(id), counter});
           batches.back().assets.emplace_back(asset);

@@ -6,6 +6,7 @@
 #include "platform/HxPlatformInfo.h"
 #include "runtime/HxCapabilities.h"
 #include "runtime/HxRequestDispatcher.h"
+#include "sync/HxZuSyncManager.h"
 #include "sync/ZuCentralSyncAgent.h"
 #include "transfers/WompaMessages.h"
 #include "transfers/ZuCentralUploadTask.h"
@@ -51,12 +52,13 @@ void serve() {
   using HxRequestDispatcher::onMessage;
   using HxRequestDispatcher::onMessageNoCancel;
 
-  SyncManager::installMessageHandlers([](const std::string& catalogId, const Ref<ZuUser>& user) {
-    return make<ZuCentralSyncAgent>(catalogId, user);
-  });
-
-  // Without the older store there is nothing for these to look after.
-  if (!HxCapabilities::getCapability("ZuDocStore.disable")) {
+  if (HxCapabilities::getCapability("ZuDocStore.disable")) {
+    HxZuSyncManager::installMessageHandlers();
+    HxZuPurgeAgentManager::installFileLocks();
+  } else {
+    SyncManager::installMessageHandlers([](const std::string& catalogId, const Ref<ZuUser>& user) {
+      return make<ZuCentralSyncAgent>(catalogId, user);
+    });
     HxZuPurgeAgentManager::installMessageHandlers();
     ZuOriginalsAgentManager::installMessageHandlers();
   }

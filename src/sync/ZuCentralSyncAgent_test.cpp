@@ -2,8 +2,12 @@
 
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatComments.h"
+#include "catalog/ZuCatConflicts.h"
+#include "catalog/ZuCatCopying.h"
+#include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatErrors.h"
 #include "catalog/ZuCatPhotoInfo.h"
+#include "core/LkTableUtils.h"
 #include "sync/SyncFixture.h"
 
 namespace talvo {
@@ -167,6 +171,77 @@ TEST_F(ZuCentralSyncAgentTest, DeletesPhotosInOneRequest) {
   EXPECT_FALSE(isOnService(photos[0]));
   EXPECT_FALSE(isOnService(photos[1]));
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+}
+
+TEST_F(ZuCentralSyncAgentTest, LeavesAPhotoInAnAlbumOnce) {
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  const std::string album =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+  phone.in([&] {
+    for (char digit : {'a', 'b', 'c'})
+      phone.writeP("album_asset", std::string(32, digit),
+                   {{"album", Table{{"_id", album}}}, {"asset", Table{{"_id", photo}}}});
+  });
+  settle();
+  EXPECT_THAT(phone.column("SELECT assetId FROM album_asset"), ElementsAre(photo));
+}
+
+TEST_F(ZuCentralSyncAgentTest, DeletesAPhotoOnceItsCopyHasTheOriginal) {
+  Device& tablet = add("tablet", ann);  // which never had the file
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  auto master = [&](const std::string& id) {
+    return LkTableUtils::derefOpt(cloud.contentsOf(catalogId), id, "files", "/rels/master");
+  };
+  const std::string original = master(photo).toText();
+  const std::string copy =
+      tablet.dataOf([&] { return ZuCatCopying::copyPhotoP(*tablet.catalog, photo); }).toText();
+  tablet.outcomeOf([&] { return ZuCatDeletion::deletePhotoP(*tablet.catalog, photo); });
+  settle();
+  EXPECT_EQ(master(copy).toText(), original);
+  EXPECT_FALSE(isOnService(photo));
+}
+
+TEST_F(ZuCentralSyncAgentTest, LeavesConflictsToTheUser) {
+  Device& tablet = add("tablet", ann);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  const std::string album =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+  phone.in([&] {
+    ZuCatAlbums::addAssetsToAlbumP(*phone.catalog, album, Table::list({photo}))->runUntilDone();
+  });
+  settle();
+  for (Device* device : {&phone, &tablet}) {
+    device->process->reachability().set("unreachable");
+    device->in([&] {
+      ZuCatPhotoInfo::setAssetCaptionP(*device->catalog, photo,
+                                       device == &phone ? "Fjord" : "Waterfall");
+    });
+  }
+  phone.process->reachability().set("wifi");
+  settle();
+  requests.clear();
+  tablet.process->reachability().set("wifi");
+  settle();
+  EXPECT_EQ(tablet.dataOf([&] { return ZuCatPhotoInfo::getAssetCaptionP(*tablet.catalog, photo); }),
+            "Waterfall");
+  EXPECT_THAT(tablet.column("SELECT docId FROM zuUploadStatus WHERE zuUploadStatus == '_conflict'"),
+              ElementsAre(photo));
+  EXPECT_THAT(requestsWith("PUT"), ElementsAre());
+
+  tablet.dataOf([&] {
+    return ZuCatConflicts::resolveConflictP(*tablet.catalog, photo,
+                                            ZuCatConflicts::ResolveWith::fork);
+  });
+  settle();
+  for (Device* device : {&phone, &tablet}) {
+    EXPECT_EQ(device->document("asset", photo)["caption"], "Fjord");
+    const auto inAlbum =
+        device->column("SELECT assetId FROM album_asset ORDER BY assetId != '" + photo + "'");
+    ASSERT_EQ(inAlbum.size(), 2);
+    EXPECT_EQ(inAlbum[0], photo);
+    EXPECT_EQ(device->document("asset", inAlbum[1])["caption"], "Waterfall");
+  }
 }
 
 TEST_F(ZuCentralSyncAgentTest, EndsWithTheSignIn) {

@@ -71,6 +71,32 @@ std::string inlineText(const Value& value, size_t limit) {
   return "{" + line + "}";
 }
 
+/// The sections of a screen that is a table (models/TableView.h); none for any other value.
+Table sectionsOf(const Value& value) {
+  if (!value.isTable()) return {};
+  const Value& named = value.table()["sections"];
+  const Table sections = named.isTable() ? named.table() : value.table();
+  const bool areSections =
+      isListOfRecords(sections) && std::ranges::all_of(sections.items(), [](const Value& section) {
+        const Value& rows = section.table()["rows"];
+        return rows.isTable() && (rows.table().empty() || isListOfRecords(rows.table()));
+      });
+  return areSections ? sections : Table();
+}
+
+/// What a row of such a screen stands for: "setAllowDownloads(on)", "open loginInfo".
+std::string purposeOf(const Table& row) {
+  auto text = [&](const char* field) { return row[field].isText() ? row[field].toText() : ""; };
+  std::string call = text("event");
+  if (!call.empty() && row["eventId"].isText()) call += "(\"" + text("eventId") + "\")";
+  if (!call.empty() && row["valueType"] == "switch") call += "(on or off)";
+  if (row["viaPromise"].isTrue() || row["tableModel"].isText())
+    call = "open " + (call.empty() ? text("tableModel") : call);
+  for (const char* field : {"prefKey", "url", "action", "deleteModel", "deleteEvent"})
+    if (call.empty()) call = text(field);
+  return call;
+}
+
 class Writer {
  public:
   explicit Writer(const ReadableForm& form) : form_(form) {}
@@ -84,6 +110,7 @@ class Writer {
     }
     if (!value.isTable() || value.table().empty()) return {inlineText(value, columns)};
     const Table table = value.table();
+    if (Table sections = sectionsOf(value); !sections.empty()) return screen(table, sections);
     if (isListOfRecords(table)) return rows(table, columns);
     if (!isList(table)) {
       NamedValues named;
@@ -113,6 +140,35 @@ class Writer {
   }
 
  private:
+  /// A screen as one reads it: each section with its rows, and what each row stands for.
+  static std::vector<std::string> screen(const Table& screen, const Table& sections) {
+    constexpr size_t kTitle = 28, kValue = 28;
+    std::vector<std::string> result;
+    if (screen["title"].isText()) result.push_back(screen["title"].toText());
+    for (const Value& each : sections.items()) {
+      const Table section = each.table();
+      result.push_back(section["title"].isText() ? section["title"].toText() : "");
+      for (const Value& entry : section["rows"].table().items()) {
+        const Table row = entry.table();
+        std::string title =
+            row["title"].isAbsent() ? row["initialValue"].toText() : row["title"].toText();
+        if (row["accessory"] == "check") title += " ✓";
+        Value value;
+        for (const char* field : {"valueTitle", "subtitle", "state"})
+          if (value.isAbsent()) value = row[field];
+        const std::string shown = value.isAbsent() ? ""
+                                  : value == true  ? "on"
+                                  : value == false ? "off"
+                                                   : value.toText();
+        std::string line = ScreenText::pad("  " + ScreenText::onOneLine(title), kTitle) +
+                           ScreenText::pad(ScreenText::onOneLine(shown), kValue) + purposeOf(row);
+        line.erase(line.find_last_not_of(' ') + 1);
+        result.push_back(line);
+      }
+    }
+    return result;
+  }
+
   std::vector<std::string> text(const Value& value, size_t columns) const {
     if (form_.showsAll) return ScreenText::linesOf(value.text());
     std::string line = inlineText(value, columns);

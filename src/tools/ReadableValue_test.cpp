@@ -66,6 +66,22 @@ TEST_F(ReadableValueTest, LongTextsAndData) {
   EXPECT_EQ(shown(make<DataBlob>(std::string(7, ' '))), "\ndata of 7 bytes\n");
 }
 
+TEST_F(ReadableValueTest, ScreensOfRows) {
+  EXPECT_EQ(shown(tableOf(R"({title = "Album", sections = {
+      {title = "Name", rows = {{cellType = "textField", initialValue = "Norway"}}},
+      {rows = {{title = "Allow Downloads", valueType = "switch", state = false,
+                event = "setAllowDownloads"},
+               {title = "Oslo", accessory = "check", event = "select", eventId = "12"}}}}})")),
+            R"(
+Album
+Name
+  Norway
+
+  Allow Downloads           off                         setAllowDownloads(on or off)
+  Oslo ✓                                                select("12")
+)");
+}
+
 TEST_F(ReadableValueTest, Pictures) {
   // Red above blue, and green above black, each twice as wide and high.
   std::string pixels;

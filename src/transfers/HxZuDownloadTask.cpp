@@ -7,10 +7,9 @@
 #include "documents/AssetFields.h"
 #include "net/HxURI.h"
 #include "runtime/HxDiagnosticLog.h"
-#include "runtime/HxDiagnosticLogRingBuffer.h"
+#include "transfers/UpdatesFeed.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkFileUtils.h"
-#include "util/LkJsonDecoder.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
@@ -52,7 +51,7 @@ struct Downloads final : ModuleState {
                         .id = "HxZuDownloadTask",
                         .weight = 650,
                         .body = Table{{"receivedDocumentsByType", types},
-                                      {"syncHistory", Table::list(history.visualize("sparkline"))}},
+                                      {"syncHistory", UpdatesFeed::history()}},
                         .outputForAutomation = true};
     });
   }
@@ -65,14 +64,8 @@ struct Downloads final : ModuleState {
   std::map<std::string, Promise<Table>> roots;  // by the catalogs' addresses, while they are good
   Ref<Fetch> prefetched;
   std::map<std::string, int, std::less<>> receivedByType;
-  HxDiagnosticLogRingBuffer history{
-      {.titles = {"updates", "deletions", "assets"}, .accumulate = true}};
   Log& log = LkLogging::log("HxZuDownloadTask");
 };
-
-Table decoded(const Ref<DataBlob>& body) {
-  return LkJsonDecoder::decodeWebSafeJson_stripNull_ignoreEmpty(Value(body)).table();
-}
 
 Table tableOrNone(const Value& value) { return value.isTable() ? value.table() : Table(); }
 
@@ -262,7 +255,8 @@ class Pass final : public Object {
   /// Asks the service, and gives the decoded answer.
   Promise<Table> getP(const std::string& url) {
     return context_.zuUser->getP(url, {.compositeErrorData = true})
-        ->mapDataP([](const Ref<DataBlob>& body, const Table&) { return decoded(body); });
+        ->mapDataP(
+            [](const Ref<DataBlob>& body, const Table&) { return UpdatesFeed::pageIn(body); });
   }
   void noteGoodAnswer() const {
     context_.accessErrorB.set(false);
@@ -387,7 +381,7 @@ class Pass final : public Object {
           return self->fetch_->page;
         })
         ->mapDataP([self = Ref(this)](const Ref<DataBlob>& body, const Table&) {
-          return self->takePageP(decoded(body));
+          return self->takePageP(UpdatesFeed::pageIn(body));
         });
   }
 
@@ -406,7 +400,7 @@ class Pass final : public Object {
     return receiveP(updates, "")->mapDataP([self = Ref(this), page, updates] {
       const Value href = derefOpt(page, "links", "next", "href");
       const std::string next = href.isText() ? absolute(href, page) : "";
-      addToHistory(updates);
+      UpdatesFeed::addToHistory(updates);
       const int count = static_cast<int>(updates.length());
       if (count > 0 && !next.empty())
         Downloads::current().prefetched = make<Fetch>(self->context_.zuUser, next);
@@ -429,16 +423,6 @@ class Pass final : public Object {
       stored->set(kNextLink, link);
       return self->rememberP(kNextLink, link);
     });
-  }
-
-  static void addToHistory(const Table& updates) {
-    int deletions = 0, assets = 0;
-    for (const Value& update : updates.items()) {
-      const bool isDeletion = derefOpt(update, "deleted").isTrue();
-      deletions += isDeletion;
-      assets += !isDeletion && derefOpt(update, "type") == Document::kAsset;
-    }
-    Downloads::current().history.add({updates.length(), deletions, assets});
   }
 
   Promise<void> receiveP(const Table& entries, std::string_view defaultType) {
@@ -489,7 +473,7 @@ HttpResult HxZuDownloadTask::reloadDocumentP(const Context& context, std::string
       context.zuUser->getP(docUrl)
           ->mapDataP([receiver = make<Receiver>(context), type = std::string(docType)](
                          const Ref<DataBlob>& body, const Table& info) {
-            Table entry = decoded(body);
+            Table entry = UpdatesFeed::pageIn(body);
             if (!HxArguments_uuid::isUuid(entry["_id"]))
               return HttpResult(Outcome::error("The service sent a document without an id"));
             entry.set("type", type);

@@ -1,6 +1,7 @@
 // The renditions, the proxy and the original of an asset.
 
 #include "core/Format.h"
+#include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
 #include "kernel/NyUri.h"
@@ -31,9 +32,12 @@ Log& log() { return LkLogging::log("ZuCentralUploadTask"); }
 
 /// The revision that a binary belongs to: that of the device's renditions, or the latest one that
 /// the service has.
-enum class Kind : uint8_t { rendition, file, copy };
+enum class Kind : bool { rendition, file };
 std::string revisionFor(const Upload& upload, Kind kind) {
-  auto isKnown = [](const auto& revision) { return revision && *revision != "pending"; };
+  // It may also be "pending", or "reverted" to what the service has.
+  auto isKnown = [](const auto& revision) {
+    return revision && HxArguments_uuid::isUuid(Value(*revision));
+  };
   const Table& asset = upload.document;
   if (auto set = devSettingsLastSetAtRev.in(asset); isKnown(set)) return std::string(*set);
   if (!upload.newRevId.empty()) return upload.newRevId;
@@ -47,7 +51,7 @@ std::string revisionFor(const Upload& upload, Kind kind) {
 
   constexpr size_t kLength = 32;
   const auto latest = latestRevisionLink.href.in(asset);
-  if (kind != Kind::copy && latest && latest->size() > kLength) {
+  if (latest && latest->size() > kLength) {
     if (!isRendition)
       log().warn(
           "Unable to find first rev ID or even local current rev ID to attach master to, falling "
@@ -194,7 +198,7 @@ namespace {
 /// The service copies another asset's master, so that nothing needs to be sent.
 Promise<void> copyMasterP(const Ref<Upload>& upload) {
   upload->nop = false;
-  const std::string url = revisionUrl(*upload, revisionFor(*upload, Kind::copy)) + "/master";
+  const std::string url = revisionUrl(*upload, revisionFor(*upload, Kind::file)) + "/master";
   const std::string body =
       LkJsonEncoder::encodeZuUploadJson(Table{{"file_href", copyMasterFrom.in(upload->document)}});
   return upload->putP(url, body, ZuCentralUploadUtils::jsonOptions())

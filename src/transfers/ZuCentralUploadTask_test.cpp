@@ -203,11 +203,18 @@ TEST_F(ZuCentralUploadTaskTest, HasTheServiceCopyAMaster) {
   sync();
   Table asset = document("asset", 10);
   const std::string master(*AssetFields::masterLink.href.in(asset));
-  edit("asset", 11, "{caption = \"Copy\", _localOnly = {copyMasterFrom = \"" + master + "\"}}");
-  sync();
-  EXPECT_EQ(filesOnService(11)["/rels/master"], sha256(jpeg("original")));
-  Table copy = document("asset", 11);
-  EXPECT_FALSE(AssetFields::copyMasterFrom.in(copy));
+  for (int number : {11, 12}) {
+    // Of the second copy's first revision the device hears only from the service's updates.
+    if (number == 12)
+      cloud.faults().add(
+          {.method = "PUT", .path = "*/revisions/*", .times = 1, .losesAnswer = true});
+    edit("asset", number,
+         "{caption = \"Copy\", _localOnly = {copyMasterFrom = \"" + master + "\"}}");
+    sync();
+    EXPECT_EQ(filesOnService(number)["/rels/master"], sha256(jpeg("original")));
+    Table copy = document("asset", number);
+    EXPECT_FALSE(AssetFields::copyMasterFrom.in(copy));
+  }
 }
 
 TEST_F(ZuCentralUploadTaskTest, SendsProxiesAndHasRenditionsMade) {

@@ -1,0 +1,91 @@
+#pragma once
+
+// The app as benchmarks use it: on this machine's disk, clock and threads, in a folder of its own.
+
+#include <cstdio>
+#include <filesystem>
+
+#include "accounts/AccountsModules.h"
+#include "accounts/HxIvqAppIdentity.h"
+#include "accounts/ZuUser.h"
+#include "catalog/CatalogModules.h"
+#include "docstore/DocStoreModules.h"
+#include "images/ImagesModules.h"
+#include "media/MediaModules.h"
+#include "net/CurlHttp.h"
+#include "net/NetModules.h"
+#include "platform/linux/LinuxFiles.h"
+#include "platform/linux/LinuxFolders.h"
+#include "platform/linux/LinuxReachability.h"
+#include "platform/linux/LinuxSystem.h"
+#include "platform/linux/LinuxThreads.h"
+#include "platform/sim/SimulatedDevice.h"
+#include "runtime/RuntimeModules.h"
+#include "service/ServiceAccess.h"
+#include "sync/SyncModules.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+class App {
+ public:
+  static void print(std::string_view line) {
+    std::fprintf(stderr, "%.*s\n", static_cast<int>(line.size()), line.data());
+  }
+
+  explicit App(const std::string& folder) {
+    auto files = std::make_shared<LinuxFiles>("");
+    LinuxFolders folders{
+        .environment = std::getenv, .app = folder, .language = "en", .data = folder};
+    process.provide<Files>(files);
+    process.provide<Randomness>(std::make_shared<LinuxRandomness>());
+    process.provide<StandardFolders>(std::make_shared<StandardFolders>(folders.find()));
+    process.provide<HxHttpClientImp_native>(std::make_shared<CurlHttp>(files, folder));
+    process.provide<LkKeychainManager>(std::make_shared<sim::SimulatedKeychain>());
+    process.provide<HxLocalizationUtils>(std::make_shared<LinuxLocalization>());
+    process.provide<TimeZone>(std::make_shared<LinuxTimeZone>());
+    process.provide<HxReachabilityImp>(std::make_shared<LinuxReachability>());
+    process.provide<LkDeviceUtils>(std::make_shared<LkDeviceUtils>(LkDeviceUtils{"bench"}));
+    // Nobody answers there: a benchmark that wants a service says where it is.
+    process.provide(std::make_shared<ServiceAccess>(ServiceAccess{"http://127.0.0.1:1", "", ""}));
+    process.provide<HxPlatformInfo>(std::make_shared<HxPlatformInfo>(linuxPlatformInfo()));
+    for (auto add :
+         {RuntimeModules::addTo, DocStoreModules::addTo, NetModules::addTo, AccountsModules::addTo,
+          ImagesModules::addTo, CatalogModules::addTo, MediaModules::addTo, SyncModules::addTo})
+      add(process.modules());
+  }
+
+  /// Steps the main loop until the condition holds, and gives the seconds that this took.
+  double runUntil(const std::function<bool()>& condition) {
+    const double start = clock.monotonic();
+    while (!condition()) {
+      loop.universe().round();
+      std::this_thread::yield();  // the workers may need this processor
+    }
+    return clock.monotonic() - start;
+  }
+  /// The seconds until the promise has resolved.
+  double runUntilDone(const auto& promise) {
+    promise->runUntilDone();
+    const double seconds = runUntil([&] { return promise->isResolved(); });
+    if (!promise->outcome().isData()) print(promise->outcome().toText());
+    return seconds;
+  }
+
+  SystemClock clock;
+  Process process{{.clock = clock, .print = print}};
+  LinuxThreads threads{process};
+  ThreadLoop loop{process, "main"};
+  Universe::Entered entered{loop.universe()};
+};
+
+/// Runs a benchmark in a folder that goes with it.
+inline int inOwnFolder(const std::function<void(const std::string& folder)>& run) {
+  std::string folder = "bench-XXXXXX";
+  if (!mkdtemp(folder.data())) return 1;
+  run(std::filesystem::absolute(folder));
+  std::filesystem::remove_all(folder);
+  return 0;
+}
+
+}  // namespace talvo

@@ -1,0 +1,93 @@
+// What importing adds to reading photos, making their renditions and keeping their files: twelve
+// photos of 12 megapixels; and whether an import gets slower as the catalog grows.
+
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+
+#include "App.h"
+#include "core/Format.h"
+#include "images/Jpeg.h"
+#include "images/Renditions.h"
+#include "media/ImportMessages.h"
+#include "util/HxDigest.h"
+#include "util/LkFileUtils.h"
+#include "util/LkIdGenerator.h"
+
+namespace talvo {
+namespace {
+
+constexpr const char* kPhoto =
+    "/usr/share/forensics-samples/original-files/pic2/IMG_20200124_231153.jpg";
+
+std::string contentsOf(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+/// Copies that differ: what stands behind a JPEG doesn't show.
+void fill(const std::string& folder, const std::string& photo, int count) {
+  std::filesystem::create_directories(folder);
+  for (int i = 0; i < count; i++)
+    std::ofstream(formatText("%s/%05d.jpg", folder, i), std::ios::binary) << photo << folder << i;
+}
+
+double importAll(App& app, HxWorkerThread& worker, const std::string& catalogId,
+                 const std::string& userId, const std::string& folder) {
+  return app.runUntilDone(
+      worker.requestP(ImportMessages::importFolder(catalogId, userId, folder, {})));
+}
+
+double importAlone(App& app, const std::string& from, const std::string& to) {
+  std::filesystem::create_directories(to);
+  const double start = app.clock.monotonic();
+  for (const auto& entry : std::filesystem::directory_iterator(from)) {
+    const std::string bytes = contentsOf(entry.path());
+    (void)HxDigest::digest(bytes, "SHA256");
+    (void)LkFileUtils::saveToUniquelyNamedFile(bytes, to + "/photo.jpg");
+    const Renditions renditions = Renditions::of(Picture(bytes));
+    for (const std::string* rendition :
+         {&renditions.thumbnail, &renditions.thumbnail2x, &renditions.preview})
+      (void)LkFileUtils::saveToUniquelyNamedFile(*rendition, to + "/rendition.jpg");
+  }
+  return app.clock.monotonic() - start;
+}
+
+void run(const std::string& folder) {
+  App app(folder);
+  const std::string ada = LkIdGenerator::uuidInLowercaseHex();
+  const std::string catalogId = LkIdGenerator::uuidInLowercaseHex();
+  LkPrefs::set("currentUserId", ada);
+  auto worker = make<HxWorkerThread>(ImportMessages::kWorker);
+
+  constexpr int kLarge = 12;
+  const std::string photo = contentsOf(kPhoto);
+  std::vector<double> ours, alone;
+  for (int round = 0; round < 5; round++) {
+    const std::string card = folder + "/card" + std::to_string(round);
+    fill(card, photo, kLarge);
+    ours.push_back(importAll(app, *worker, catalogId, ada, card));
+    alone.push_back(importAlone(app, card, folder + "/alone" + std::to_string(round)));
+  }
+  std::ranges::sort(ours);
+  std::ranges::sort(alone);
+  std::printf("a photo of 12 megapixels: %.0f ms; without a catalog %.0f ms; ratio %.2f\n",
+              ours[2] / kLarge * 1e3, alone[2] / kLarge * 1e3, ours[2] / alone[2]);
+
+  constexpr int kSmall = 1000, kThousands = 10;
+  const std::string small = Jpeg::encode(Bitmap({64, 48}), Jpeg::kForScreens);
+  std::vector<double> thousands;
+  for (int i = 0; i < kThousands; i++) {
+    const std::string card = folder + "/small" + std::to_string(i);
+    fill(card, small, kSmall);
+    thousands.push_back(importAll(app, *worker, catalogId, ada, card));
+  }
+  std::printf("1,000 small photos: the first %.1f s, the tenth %.1f s; ratio %.2f\n",
+              thousands.front(), thousands.back(), thousands.back() / thousands.front());
+  worker->close();
+}
+
+}  // namespace
+}  // namespace talvo
+
+int main() { return talvo::inOwnFolder(talvo::run); }

@@ -1,0 +1,159 @@
+#include "media/LkShareJpegService.h"
+
+#include <algorithm>
+
+#include "accounts/ZuCatalogUrls.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuCatSelection.h"
+#include "core/ModuleRegistry.h"
+#include "media/HxZuRenditionServer.h"
+#include "media/PhotosInTurn.h"
+#include "platform/HxCurrentThread.h"
+#include "platform/Mail.h"
+#include "runtime/HxReachability.h"
+#include "runtime/HxRequestDispatcher.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr const char* kWorker = "LkShareJpegServiceImp";
+using Text = std::string_view;
+constexpr Ask<void(Text service, Ref<DataBlob> jpeg, std::optional<std::string> title)>
+    kShareToService{"shareToService"};
+constexpr Ask<std::string(Text service)> kAuthenticationStatus{"serviceAuthenticationStatus"};
+
+const char* statusOf(std::string_view service) {
+  return service == "email" ? "authorized" : "unauthorized";
+}
+
+/// The mail program reads the file when the user sends it, so it stays among the caches.
+Outcome mail(const DataBlob& jpeg, const std::string& title) {
+  const std::string folder =
+      LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), "Shared");
+  if (Outcome made = LkFileUtils::mkdir(folder); !made.isData()) return made;
+  Outcome file =
+      LkFileUtils::saveToUniquelyNamedFile(jpeg.view(), LkPathUtils::child(folder, "photo.jpg"));
+  if (!file.isData()) return file;
+  if (Universe::current().process().use<Mail>().compose(title, file[0].toText()))
+    return Outcome::data(true);
+  return Outcome::error("There is no program for mail");
+}
+
+void startWorker() {
+  HxCurrentThread::setThreadPriority(Threads::Priority::low);
+  HxRequestDispatcher::onMessage(kAuthenticationStatus,
+                                 [](Text service) { return std::string(statusOf(service)); });
+  HxRequestDispatcher::onMessage(kShareToService,
+                                 [](Text service, const Ref<DataBlob>& jpeg,
+                                    const std::optional<std::string>& title) -> Outcome {
+                                   if (statusOf(service) != Text("authorized"))
+                                     return Outcome::error("unauthorized");
+                                   return mail(*jpeg, title.value_or(""));
+                                 });
+}
+
+class Run final : public PhotosInTurn {
+ public:
+  Run(ZuCatalogServiceImp& catalog, std::string_view service, const Table& photoIds,
+      std::function<void()> askToResume)
+      : PhotosInTurn(catalog, photoIds, std::move(askToResume)), service_(service) {}
+  std::string_view className() const noexcept override { return "LkShareHandler"; }
+  LkShareJpegService::Sharing given() const { return {resultP(), progress_->relayB()}; }
+
+ protected:
+  AnyPromise takeP(const std::string& id) override {
+    auto self = Ref(this);
+    return ZuCatPhotoInfo::getAssetCaptionP(catalog(), id)
+        ->mapP([self, id](const Outcome& caption) {
+          const auto title = caption.isData() && caption[0].isText()
+                                 ? std::optional(caption[0].toText())
+                                 : std::nullopt;
+          return HxZuRenditionServer::of(self->catalog())
+              .encodedPreviewP(id, /*asStored=*/true)
+              ->mapP([self, title](const Outcome& preview) -> Resolution {
+                Ref<DataBlob> jpeg(preview.isData() ? preview[0].as<DataBlob>() : nullptr);
+                if (!jpeg) return Outcome::error(self->reasonForNoPreview());
+                return self->worker_->requestP(kShareToService(self->service_, jpeg, title));
+              });
+        });
+  }
+  bool note(const std::string& id, const Outcome& outcome) override {
+    progress_.set(static_cast<double>(place()));
+    if (outcome.isData()) {
+      shared_.append(id);
+      ZuCatSelection::clearSelectedPhotosP(catalog(), Table::list({id}));
+      return true;
+    }
+    lastError_ = outcome.message();
+    if (lastError_ != "NoNetwork") return true;
+    end(this->outcome("NoNetwork"));
+    return false;
+  }
+  Outcome outcome(const char* reason) const override {
+    if (reason) return Outcome("error", Values{shared_, reason});
+    if (!lastError_.empty()) return Outcome("error", Values{shared_, lastError_});
+    return Outcome::data(shared_, true);
+  }
+  void onClose() override {
+    PhotosInTurn::onClose();
+    progress_->close();
+    worker_->close();
+  }
+
+ private:
+  const char* reasonForNoPreview() const {
+    const Value way = catalog().zuHostIsReachableB()->valueNow();
+    const bool isThere = way.isText() && way != "unreachable" && way != "interventionRequired";
+    return isThere ? "PreviewUnavailable" : "NoNetwork";
+  }
+
+  const std::string service_;
+  const Ref<HxWorkerThread> worker_ = make<HxWorkerThread>(kWorker);
+  const Variable<double> progress_{0};
+  Table shared_;
+  std::string lastError_;
+};
+
+using Current = OnlyRun<Run>;
+
+}  // namespace
+
+std::optional<LkShareJpegService::Sharing> LkShareJpegService::shareMultiplePhotosP(
+    ZuCatalogServiceImp& catalog, std::string_view service, const Table& photoIds,
+    std::function<void()> askToResume) {
+  constexpr Text kServices[] = {"facebook", "flickr", "email"};
+  if (std::ranges::find(kServices, service) == std::end(kServices))
+    throw Error("Photos can't be shared with " + std::string(service));
+  if (photoIds.empty()) return std::nullopt;
+  Ref<Run> run = Current::begin(catalog, service, photoIds, std::move(askToResume));
+  if (!run) return std::nullopt;
+  Sharing given = run->given();
+  run->next();
+  return given;
+}
+
+void LkShareJpegService::cancelMultipleShare() {
+  if (Ref<Run> run = Current::current()) run->cancel();
+}
+void LkShareJpegService::pauseMultipleShare() {
+  if (Ref<Run> run = Current::current()) run->pause();
+}
+void LkShareJpegService::resumeMultipleShare() {
+  if (Ref<Run> run = Current::current()) run->resume();
+}
+
+Promise<std::string> LkShareJpegService::serviceAuthenticationStatusP(std::string_view service) {
+  auto worker = make<HxWorkerThread>(kWorker);
+  return worker->requestP(kAuthenticationStatus(service))->observeP([worker](const Outcome&) {
+    worker->close();
+  });
+}
+
+void LkShareJpegService::addWorkerTo(ModuleRegistry& registry) {
+  registry.add(kWorker, [](Module&) { startWorker(); });
+}
+
+}  // namespace talvo

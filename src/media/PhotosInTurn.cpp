@@ -1,0 +1,65 @@
+#include "media/PhotosInTurn.h"
+
+#include "catalog/ZuCatCatalog.h"
+#include "platform/HxPlatformInfo.h"
+#include "util/LkSystemNotifications.h"
+
+namespace talvo {
+
+PhotosInTurn::PhotosInTurn(ZuCatalogServiceImp& catalog, const Table& ids,
+                           std::function<void()> askToResume)
+    : handle_(make<ZuCatalogService>(catalog.getCatalogId(), Ref(&catalog.zuUser()))),
+      access_(ZuCatCatalog::canAccessB(*handle_)),
+      ids_(ids) {
+  auto [promise, resolver] = LkPromises::promiseP();
+  result_ = promise;
+  resolver_ = resolver;
+  if (HxPlatformInfo::current().isDesktop) return;
+  notices_[0] = LkSystemNotifications::notificationStreamE("didEnterBackground");
+  notices_[0]->onDataE([this](const Value&) { pause(); });
+  notices_[1] = LkSystemNotifications::notificationStreamE("didBecomeActive");
+  notices_[1]->onDataE([this, askToResume](const Value&) {
+    if (isPaused_ && askToResume) askToResume();
+  });
+}
+
+void PhotosInTurn::next() {
+  if (isBusy_ || hasBeenOrWillBeClosed()) return;
+  if (place_ == ids_.length()) return end(outcome(nullptr));
+  if (access_->valueNow() == false) return end(outcome("NoAccess"));
+  if (isCanceled_) return end(outcome("Cancelled"));
+  if (isPaused_) return;
+  isBusy_ = true;
+  const std::string id = ids_[++place_].toText();
+  takeP(id)
+      ->observeP([self = Ref(this), id](const Outcome& outcome) {
+        self->isBusy_ = false;
+        if (self->note(id, outcome)) self->next();
+      })
+      ->runUntilDone();
+}
+
+void PhotosInTurn::cancel() {
+  isCanceled_ = true;
+  resume();
+}
+
+void PhotosInTurn::resume() {
+  isPaused_ = false;
+  next();
+}
+
+void PhotosInTurn::end(const Outcome& outcome) {
+  Ref<PhotosInTurn> alive(this);
+  resolver_->resolve(outcome);
+  close();
+}
+
+void PhotosInTurn::onClose() {
+  for (const Event& notice : notices_)
+    if (notice) notice->close();
+  access_->close();
+  handle_->close();
+}
+
+}  // namespace talvo

@@ -1,0 +1,65 @@
+#pragma once
+
+// Does something with photos, one after the other. In between it can be paused, resumed and
+// canceled; on phones it pauses by itself while the app is in the background.
+
+#include "catalog/ZuCatalogService.h"
+
+namespace talvo {
+
+class PhotosInTurn : public Closeable {
+ public:
+  /// `askToResume` is called when the app is back in the foreground.
+  PhotosInTurn(ZuCatalogServiceImp& catalog, const Table& ids, std::function<void()> askToResume);
+
+  void next();
+  void cancel();
+  void pause() noexcept { isPaused_ = true; }
+  void resume();
+
+  const AnyPromise& resultP() const noexcept { return result_; }
+
+ protected:
+  /// What is done with one photo.
+  virtual AnyPromise takeP(const std::string& id) = 0;
+  /// What came of it. False ends the run, which has its outcome.
+  virtual bool note(const std::string& id, const Outcome& outcome) = 0;
+  /// The outcome when all are done, or when it ended before for a reason: "NoAccess", "Cancelled".
+  virtual Outcome outcome(const char* reason) const = 0;
+
+  ZuCatalogServiceImp& catalog() const noexcept { return *handle_; }
+  size_t place() const noexcept { return place_; }
+  void end(const Outcome& outcome);
+  void onClose() override;
+
+ private:
+  const Ref<ZuCatalogService> handle_;
+  const AnyBehavior access_;
+  const Table ids_;
+  Event notices_[2];
+  AnyPromise result_;
+  Ref<LkPromiseResolver> resolver_;
+  size_t place_ = 0;  // of the photo in hand, from 1
+  bool isBusy_ = false, isPaused_ = false, isCanceled_ = false;
+};
+
+/// The one run of a kind that a thread has at a time.
+template <class Run>
+struct OnlyRun final : ModuleState {
+  static Ref<Run>& current() { return Universe::current().state<OnlyRun>().run; }
+  /// Begins a run, or gives null while there is one.
+  template <class... T>
+  static Ref<Run> begin(T&&... arguments) {
+    if (current()) return nullptr;
+    Ref<Run> run = make<Run>(std::forward<T>(arguments)...);
+    current() = run;
+    run->addCloseAction([] { current() = nullptr; });
+    return run;
+  }
+  void letGo() override {
+    if (auto open = std::exchange(run, nullptr)) open->close();
+  }
+  Ref<Run> run;
+};
+
+}  // namespace talvo

@@ -1,0 +1,47 @@
+#pragma once
+
+// What the tests of screens share: Ada's library (catalog/CatalogFixture.h), and a person who looks
+// at models, sends them events and opens others from them.
+
+#include "bridge/PendingErrors.h"
+#include "catalog/CatalogFixture.h"
+#include "images/ImagesModules.h"
+#include "media/MediaModules.h"
+#include "testing/Documents.h"
+
+namespace talvo {
+
+struct ModelsFixture : CatalogFixture {
+  ModelsFixture() {
+    ImagesModules::addTo(device.process().modules());
+    MediaModules::addTo(device.process().modules());
+    PendingErrors::addWorkersTo(device.process().modules());
+    setOwner(ada);
+  }
+
+  static Ref<HxModel> open(const Ref<HxModel>& from, const char* name, const Values& values = {}) {
+    return from->models.find(name)->second(values).model;
+  }
+  /// Of a model that is a promise.
+  Value resultOf(const Ref<HxModel>& from, const char* name, const Values& values = {}) {
+    return dataOf(from->models.find(name)->second(values).promise);
+  }
+  void send(const Ref<HxModel>& to, const char* event, const Values& values = {}) {
+    if (auto work = to->events.find(event)->second(values)) outcomeOf(work);
+    world.runFor(1);
+  }
+  /// What the model shows after a while, on one line.
+  std::string shown(const Ref<HxModel>& model, double seconds = 2) {
+    world.runFor(seconds);
+    return onOneLine(model->valueB->valueNow());
+  }
+  /// What the user has been told and hasn't dismissed.
+  std::string errors() {
+    auto queue = TalErrors::pendingErrorsModel();
+    std::string text = shown(queue);
+    queue->close();
+    return text;
+  }
+};
+
+}  // namespace talvo

@@ -1,0 +1,16 @@
+#include "platform/linux/LinuxMail.h"
+
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+bool talvo::LinuxMail::compose(const std::string& subject, const std::string& attachment) {
+  // Without a shell, so that no text can be a command; nor an option, as their order is fixed.
+  std::string words[] = {"xdg-email", "--subject", subject, "--attach", attachment};
+  char* arguments[std::size(words) + 1] = {};
+  for (size_t i = 0; i < std::size(words); i++) arguments[i] = words[i].data();
+  pid_t program = 0;
+  if (posix_spawnp(&program, arguments[0], nullptr, nullptr, arguments, environ) != 0) return false;
+  int status = 0;
+  return waitpid(program, &status, 0) == program && WIFEXITED(status) && WEXITSTATUS(status) == 0;
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+// What is still to be sent of each photo, for a catalog in the framework store: "metadata",
+// "renditions", "proxies" and "master" in this order, then "done"; or "error" when something of it
+// was refused.
+//
+//   Behavior<Value> status = HxZuSyncStatus::syncStatusForAssetB(index, assetId);
+//
+// The catalog's index has the table for it, `zuSyncStatusForUI`, when the app keeps its documents
+// in that store. HxZuBinaryUploadUtils.h says which binaries there are to send.
+
+#include "indexstore/HxIndexStore.h"
+
+namespace talvo {
+
+class HxIndexStoreSchema;
+
+namespace HxZuSyncStatus {
+
+void generateIndexSchema(HxIndexStoreSchema& schema);
+
+// Both are unknown until the index has answered.
+
+/// How many photos aren't done.
+Behavior<Value> countAssetsToBeUploadedB(HxIndexStore& index);
+Behavior<Value> syncStatusForAssetB(HxIndexStore& index, std::string_view assetId);
+
+}  // namespace HxZuSyncStatus
+
+}  // namespace talvo
