@@ -110,7 +110,7 @@ void TableStorage::replace(Value& old, Value value) noexcept {
 }
 
 void TableStorage::set(Value key, Value value) {
-  knowsOfNodes_ = false;
+  if (knowsOfNodes_) knowsOfNodes_ = false;
   size_t place = placeOf(key);
   if (place < places_.size) {
     replace(places_.first[place], std::move(value));

@@ -241,7 +241,6 @@ bool NodeGraph::isHeld(GraphNode& node, std::vector<GraphNode*>& unheld) {
     return false;
   };
   auto isHeldByAny = [&](GraphNode& held) {
-    if (held.isHeldElsewhere()) return true;
     for (const Link& link : held.successors_)
       if (holds(*link.successor)) return true;
     if (held.isStrong())
@@ -251,7 +250,7 @@ bool NodeGraph::isHeld(GraphNode& node, std::vector<GraphNode*>& unheld) {
       auto* keeper = const_cast<GraphNode*>(holder->keeper());
       if (!keeper || holds(*keeper)) return true;
     }
-    return false;
+    return held.mayBeHeldElsewhere_ && held.isHeldElsewhere();
   };
 
   if (holds(node)) return true;

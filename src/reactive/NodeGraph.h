@@ -40,8 +40,10 @@ class GraphNode : public Closeable {
   virtual void dissolve() noexcept { forgetCompanions(); }
   void unreferenced() noexcept override;
   bool isGraphNode() const noexcept final { return true; }
-  /// Whether something outside the graph holds this, beside counted references.
+  /// Whether something outside the graph holds this, beside counted references. It is asked if
+  /// `mayBeHeldElsewhere_` is set.
   virtual bool isHeldElsewhere() const noexcept { return false; }
+  bool mayBeHeldElsewhere_ = false;
 
   /// For handles that lie in this very node.
   Holder& holder() noexcept { return holder_; }
@@ -180,7 +182,7 @@ class NodeGraph final : public ModuleState {
 
   /// The holder holds the node, without a counted reference.
   static void addHolder(GraphNode& node, const Holder& holder) { node.holders_.push_back(&holder); }
-  static void removeHolder(GraphNode& node, const Holder& holder) noexcept;
+  [[gnu::noinline]] static void removeHolder(GraphNode& node, const Holder& holder) noexcept;
   static size_t countHolders(const GraphNode& node) noexcept { return node.holders_.size(); }
   /// Looks at the node again when the thread next sees to its house.
   void doubt(GraphNode& node) { doubtful_.emplace_back(&node); }
