@@ -1,6 +1,7 @@
 #include "reactive/LkReactive.h"
 
 #include "core/HxUnknown.h"
+#include "core/LkCancelErrors.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -194,6 +195,17 @@ TEST_F(Reactive, failureBecomesAnErrorValueAndTheGraphGoesOn) {
                           AllOf(HasSubstr("given at: "), HasSubstr("LkReactive_test.cpp")),
                           HasSubstr("Delivery failed for node: LkReactive: mapB four")));
   variable->close();
+}
+
+TEST_F(Reactive, cancelIsAnErrorOfWhichTheConsoleDoesNotTell) {
+  VariableBehavior variable = variableB(1);
+  Behavior mapped = variable->mapB([](double x) {
+    if (x == 2) LkCancelErrors::throwCancelError();
+    return x * 10;
+  });
+  variable->set(2);
+  EXPECT_EQ(mapped->errorNow(), "canceled");
+  EXPECT_THAT(device.printed(), IsEmpty());
 }
 
 TEST_F(Reactive, failureAtTheFirstCallIsTheCallers) {

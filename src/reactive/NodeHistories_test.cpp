@@ -27,6 +27,7 @@ struct NodeHistories : sim::Simulated {
     Packed now = {};  // of a behaviour
     Sent sent = {};
     bool isDone = false, isClosed = false;
+    bool mayEndItself = false;  // while a value spreads; who else sees that depends on the order
     std::vector<std::string> said = {}, heard = {};  // by the model, and from the node
   };
 
@@ -139,8 +140,10 @@ struct NodeHistories : sim::Simulated {
     };
     switch (below(14)) {
       case 0:
-        return add({.inputs = {a}, .react = mapped, .node = node(a)->mapE(f)});
-      case 1:  // closing others while a value spreads would depend on the order
+        add({.inputs = {a}, .react = mapped, .node = node(a)->mapE(f)});
+        models_.back().mayEndItself |= kind == 2;
+        return;
+      case 1:
         if (kind == 2) return;
         return add(
             {.inputs = {a}, .react = mapped, .node = node(a)->closingMapE(f), .closes = {a}});
@@ -197,6 +200,7 @@ struct NodeHistories : sim::Simulated {
       case 12:
         return add({.inputs = {a}, .react = pass, .node = node(a)->onDataE([](Value) {})});
       default: {
+        if (models_[b].mayEndItself || models_[c].mayEndItself) return;
         auto chosen = [=](const Value& x) { return numberOf(x) < 5 ? b : c; };
         auto react = [=, this](const Packed& given) -> Sent {
           std::vector<size_t>& inputs = models_[self].inputs;
@@ -238,8 +242,11 @@ struct NodeHistories : sim::Simulated {
                    {.inputs = {event},
                     .react = [x = 0.0](auto& given) mutable { return x = sum(x, given.first()); }});
       case 3:
-        return add(behavior(a)->mapB(f), {.inputs = {a}, .react = mapped});
+        add(behavior(a)->mapB(f), {.inputs = {a}, .react = mapped});
+        models_.back().mayEndItself |= kind == 2;
+        return;
       case 4:
+        if (kind == 2) return;
         return add(behavior(a)->closingMapB(f), {.inputs = {a}, .react = mapped, .closes = {a}});
       case 5:
         return add(behavior(a)->skipErrorsB(5),
@@ -300,6 +307,7 @@ struct NodeHistories : sim::Simulated {
     for (size_t input : model.inputs) tell("   ", input);
     if (model.behavior) model.now = model.behavior->packedNow();
     model.isDone = model.node->isDone();
+    for (size_t input : model.inputs) model.mayEndItself |= models_[input].mayEndItself;
     models_.push_back(std::move(model));
     std::vector<std::string>& heard = models_.back().heard;
     if (models_.back().isDone) return;

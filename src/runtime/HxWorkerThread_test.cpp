@@ -258,6 +258,17 @@ TEST_F(HxWorkerThreadTest, CountsAndDelaysAndIsCanceledAtOnce) {
   EXPECT_EQ(outcomeOf(worker->requestP("canceled")), "data, 1");
 }
 
+TEST_F(HxWorkerThreadTest, TellsWhyAWorkerHasNoName) {
+  Promise name = LkPromises::resolvedPromiseP(Outcome::error("no catalog"));
+  auto worker = make<HxWorkerThread>("Echo", name);
+  EXPECT_EQ(outcomeOf(worker->requestP("echo", {1})), "error, no catalog");
+  Behavior answer = worker->requestB("echo", {1}, "loading");
+  EXPECT_EQ(answer->valueNow(), "loading");
+  world.runUntilQuiet();
+  EXPECT_EQ(answer->errorNow(), "no catalog");
+  worker->close();
+}
+
 TEST_F(HxWorkerThreadTest, APromiseThatNobodyWantsSendsNothing) {
   auto worker = make<HxWorkerThread>("HxRequestTestHandler");
   Promise promise = worker->requestP("echo", {1});
