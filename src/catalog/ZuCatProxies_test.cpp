@@ -1,6 +1,7 @@
 #include "catalog/ZuCatProxies.h"
 
 #include "catalog/CatalogFixture.h"
+#include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "documents/AssetFields.h"
 #include "util/LkFileUtils.h"
@@ -69,11 +70,25 @@ TEST_F(ZuCatProxiesTest, AreMadeByTheServiceOnRequest) {
                  Table{{"/rels/proxy_generate", Table{{"href", "/proxies/{proxy_id}"}}}}}}}});
   cloud.faults().add({.path = "*/proxies/*", .times = 1, .answer = HttpResponse{.status = 200}});
   EXPECT_TRUE(requested().starts_with("error, ")) << "no new proxy";
+  cloud.faults().add({.method = "POST",
+                      .path = "*/proxies/*",
+                      .times = 1,
+                      .answer = HttpResponse{.status = 201}});
   cloud.faults().add(
-      {.path = "*/proxies/*",
+      {.method = "GET",
+       .path = "*/proxies/*",
        .times = 1,
        .answer = HttpResponse{.status = 403, .body = std::string(R"({"code":4999})")}});
+  AnyBehavior access = ZuCatCatalog::canAccessB(library());
   EXPECT_TRUE(requested().starts_with("error, "));
+  world.runFor(1);
+  EXPECT_EQ(access->valuesNow()[1], "forceUpdate");
+  device.reachability().set("unreachable");
+  world.runFor(1);
+  EXPECT_EQ(access->valueNow(), true) << "offline the library can be used";
+  device.reachability().set("wifi");
+  world.runFor(1);
+  access->close();
 
   cloud.faults().add(
       {.method = "POST", .path = "*/proxies/*", .answer = HttpResponse{.status = 201}});
