@@ -7,6 +7,7 @@
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatErrors.h"
 #include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuCatSharing.h"
 #include "core/LkTableUtils.h"
 #include "sync/SyncFixture.h"
 
@@ -242,6 +243,20 @@ TEST_F(ZuCentralSyncAgentTest, LeavesConflictsToTheUser) {
     EXPECT_EQ(inAlbum[0], photo);
     EXPECT_EQ(device->document("asset", inAlbum[1])["caption"], "Waterfall");
   }
+}
+
+TEST_F(ZuCentralSyncAgentTest, SharesAPhotoByOneLink) {
+  Device& tablet = add("tablet", ann);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  auto shareOn = [&](Device& device) {
+    return device.outcomeOf([&] {
+      return ZuCatSharing::createSharedUrlP(*device.catalog, ZuCatSharing::asset(photo));
+    });
+  };
+  const std::string first = shareOn(phone), second = shareOn(tablet);
+  ASSERT_THAT(first, testing::MatchesRegex("data, [0-9a-f]+, https://.*, true"));
+  EXPECT_EQ(second, first.substr(0, first.size() - std::string("true").size()) + "false");
 }
 
 TEST_F(ZuCentralSyncAgentTest, EndsWithTheSignIn) {
