@@ -209,7 +209,7 @@ class Session final : public Closeable {
     const ServiceError error(body);
     if (!error.code) return std::nullopt;
     Value link;
-    if (error.code == 4999)
+    if (error.code == ServiceError::kForceUpdate)
       link = LkTableUtils::derefOpt(error.record, "links", "/rels/client_app", "href");
     return status + "," + std::to_string(*error.code) + "," +
            (link.isText() ? std::string(link.text()) : "");

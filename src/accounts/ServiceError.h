@@ -10,6 +10,10 @@
 namespace talvo {
 
 struct ServiceError {
+  // Codes of refusals that shut a user out.
+  static constexpr int kNoAccess = 4300;
+  static constexpr int kForceUpdate = 4999;  // the service wants a newer app
+
   /// Of a text or a data blob. One that holds no such record says nothing.
   explicit ServiceError(const Value& body);
 

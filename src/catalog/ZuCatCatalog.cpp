@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "accounts/ServiceError.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "docstore/HxDocStore.h"
@@ -13,9 +14,6 @@
 namespace talvo {
 
 namespace {
-
-constexpr int kForceUpdate = 4999;
-constexpr int kNoAccess = 4300;
 
 struct State {
   AnyBehavior canAccess;
@@ -46,13 +44,13 @@ Values mergeResults(const Value& reachable, const Value& syncEnabled, const Valu
   if (reachable == "unreachable") return {true};
   // What this device's own requests met counts without sync, too.
   const auto local = codeOf(localAccessError);
-  if (local == kForceUpdate) return denied("forceUpdate");
-  if (local == kNoAccess) return denied("noAccess");
+  if (local == ServiceError::kForceUpdate) return denied("forceUpdate");
+  if (local == ServiceError::kNoAccess) return denied("noAccess");
   if (!syncEnabled.isTrue()) return {true};
   if (exists == false) return denied("doesNotExist");
   const auto remote = codeOf(accessError);
-  if (remote == kForceUpdate) return denied("forceUpdate");
-  if (remote == kNoAccess) return denied("noAccess");
+  if (remote == ServiceError::kForceUpdate) return denied("forceUpdate");
+  if (remote == ServiceError::kNoAccess) return denied("noAccess");
   return {true};
 }
 

@@ -24,9 +24,6 @@ namespace {
 using Text = std::string_view;
 using LkTableUtils::deepEquals;
 
-constexpr int kForceUpdate = 4999;
-constexpr int kNoAccess = 4300;
-
 const HttpHeaders kJson{{"Content-Type", "application/json"}};
 
 /// One of the two lists: where it is fetched, and where it is kept.
@@ -188,7 +185,7 @@ Promise<Table> fetchP(ZuUser& user, const Source& source, Text subtype) {
             // The service says so of the list of the user's own catalogs.
             if (outcome.isData()) {
               open->state<State>().mustUpgrade.set(false);
-            } else if (ServiceError(outcome[0]).code == kForceUpdate) {
+            } else if (ServiceError(outcome[0]).code == ServiceError::kForceUpdate) {
               open->state<State>().mustUpgrade.set(true);
             }
           })
@@ -349,8 +346,8 @@ Promise<bool, std::string> ZuCatalogList::canAccessP(ZuUser& user, std::string_v
         if (status == "404") return Outcome::data(false, "doesNotExist");
         if (status == "403") {
           const ServiceError error(outcome[0]);
-          if (error.code == kForceUpdate) return Outcome::data(false, "forceUpdate");
-          if (error.code == kNoAccess) return Outcome::data(false, "noAccess");
+          if (error.code == ServiceError::kForceUpdate) return Outcome::data(false, "forceUpdate");
+          if (error.code == ServiceError::kNoAccess) return Outcome::data(false, "noAccess");
           return error.code ? Outcome::data(true, "") : outcome;
         }
         return Outcome::error("userMethods:canAccessP has failed with " +
