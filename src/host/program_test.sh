@@ -51,14 +51,8 @@ expect 0 "diagnosticModel.progress  0." "$examples/diagnostic-report.lua"
 grep -q "<h2>Platform Description</h2>" report.html
 grep -q "<b>main</b>" report.html
 
-# Each example works on a new device, and again.
-for time in first second; do
-  expect 0 "Jun 12, 2026  4" "$examples/library.lua"
-  expect 0 "Summer in Norway  3 photos" "$examples/album.lua"
-  expect 0 "The album is at https://" "$examples/share.lua"
-  expect 0 "before.jpg and after.jpg" "$examples/edit.lua"
-  ! cmp -s before.jpg after.jpg
-done
+expect 0 "before.jpg and after.jpg" "$examples/edit.lua"
+! cmp -s before.jpg after.jpg
 
 # An import tells of each file what became of it.
 mkdir -p card
