@@ -7,6 +7,7 @@
 #include <fstream>
 #include <iostream>
 
+#include "core/ModuleRegistry.h"
 #include "host/Host.h"
 #include "host/LibraryCommands.h"
 #include "host/PictureEditor.h"
@@ -15,7 +16,6 @@
 #include "host/Terminal.h"
 #include "kernel/NyConfiguration.h"
 #include "models/Models.h"
-#include "runtime/HxDiagnosticLog.h"
 #include "tools/Prompt.h"
 #include "tools/ScriptModules.h"
 #include "tools/SignIn.h"
@@ -159,7 +159,7 @@ int run(const Arguments& arguments) {
   Universe::Entered entered(universe);
   NoSwitches switches;
   NyConfiguration::start(switches);
-  HxDiagnosticLog::takePart();
+  ModuleRegistry::beginThread();
   if (arguments.isService) {
     ServiceCommand::run(terminal, universe, arguments.rest);
     return 0;
