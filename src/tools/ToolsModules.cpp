@@ -1,17 +1,13 @@
 #include "tools/ToolsModules.h"
 
-#include "core/ModuleRegistry.h"
 #include "runtime/HxWorkerThread.h"
 #include "tools/PromptModel.h"
+#include "tools/ScriptMethods.h"
+#include "tools/SelfTestModules.h"
 
 namespace talvo {
 
 namespace {
-
-template <Callback F>
-void method(Module& module, const char* name, F function) {
-  module.functions.emplace(name, Function(std::move(function)));
-}
 
 void addWorkerMethods(Module& module) {
   using Worker = Ref<HxWorkerThread>;
@@ -45,6 +41,7 @@ void ToolsModules::addTo(ModuleRegistry& registry) {
   registry.add("LkPromise", addPromiseMethods);
   registry.add("LkReactive", addNodeMethods);
   PromptModel::addTo(registry);
+  SelfTestModules::addTo(registry);
 }
 
 }  // namespace talvo
