@@ -3,6 +3,7 @@
 #include <backtrace.h>
 #include <cxxabi.h>
 #include <pthread.h>
+#include <unwind.h>
 
 #include <algorithm>
 #include <memory>
@@ -46,19 +47,17 @@ struct Stack final : ModuleState {
   uintptr_t end = 0;
 };
 
-/// A line of source code that was being run.
-struct Place {
-  std::string file;  // without folders
-  int line = 0;
-  std::string function;  // empty for one that has no name
+using Place = Traceback::Place;
 
-  std::string_view module() const { return std::string_view(file).substr(0, file.rfind('.')); }
-  std::string toText() const {
-    std::string where = file + ":" + std::to_string(line);
-    if (function.empty()) return "\t" + file + ": in function <" + where + ">";
-    return "\t" + where + ": in function " + function;
-  }
-};
+std::string_view moduleOf(const Place& place) {
+  return std::string_view(place.file).substr(0, place.file.rfind('.'));
+}
+
+std::string textOf(const Place& place) {
+  std::string where = place.file + ":" + std::to_string(place.line);
+  if (place.function.empty()) return "\t" + place.file + ": in function <" + where + ">";
+  return "\t" + where + ": in function " + place.function;
+}
 
 std::string demangled(const char* name) {
   int status = 0;
@@ -143,6 +142,30 @@ class DebugInformation {
   return result;
 }
 
+size_t HxDebugTraceback::unwind(const void** addresses, size_t most) noexcept {
+  struct Found {
+    const void** addresses;
+    size_t most, count;
+  } found{addresses, most, 0};
+  _Unwind_Backtrace(
+      [](_Unwind_Context* context, void* data) {
+        auto& found = *static_cast<Found*>(data);
+        if (found.count == found.most) return _URC_END_OF_STACK;
+        found.addresses[found.count++] = reinterpret_cast<const void*>(_Unwind_GetIP(context));
+        return _URC_NO_REASON;
+      },
+      &found);
+  return found.count;
+}
+
+std::vector<Place> Traceback::places() const {
+  std::vector<Place> result;
+  if (frames_)
+    for (const void* address : static_cast<const Frames&>(*frames_))
+      std::ranges::move(DebugInformation::get().placesAt(address), std::back_inserter(result));
+  return result;
+}
+
 std::string Traceback::toText(std::initializer_list<std::string_view> folded) const {
   std::string text = "stack traceback:";
   if (!frames_) return text;
@@ -154,16 +177,14 @@ std::string Traceback::toText(std::initializer_list<std::string_view> folded) co
     if (foldedCount > 1) lastFolded = "\t(skipped " + std::to_string(foldedCount) + " frames)";
     if (foldedCount > 0) text += "\n" + lastFolded;
   };
-  for (const void* address : static_cast<const Frames&>(*frames_)) {
-    for (const Place& place : DebugInformation::get().placesAt(address)) {
-      if (folds && std::ranges::find(folded, place.module()) != folded.end()) {
-        foldedCount++;
-        lastFolded = place.toText();
-        continue;
-      }
-      if (folds) endFolding();
-      text += "\n" + place.toText();
+  for (const Place& place : places()) {
+    if (folds && std::ranges::find(folded, moduleOf(place)) != folded.end()) {
+      foldedCount++;
+      lastFolded = textOf(place);
+      continue;
     }
+    if (folds) endFolding();
+    text += "\n" + textOf(place);
   }
   if (folds) endFolding();
   return text;

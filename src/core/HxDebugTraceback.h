@@ -14,6 +14,7 @@
 #include <string>
 #include <string_view>
 #include <typeinfo>
+#include <vector>
 
 #include "core/Ref.h"
 
@@ -25,6 +26,10 @@ namespace HxDebugTraceback {
 
 /// The stack from the caller on.
 Traceback traceback();
+
+/// Writes the stack's return addresses, for Traceback::ofBytes, and gives their number. Slower, but
+/// works in a signal handler, whatever the thread was doing.
+size_t unwind(const void** addresses, size_t most) noexcept;
 
 /// What kind of function a callable is, by its type: "function ZuCatalog::addAlbum::lambda".
 std::string describeFunction(const std::type_info& callable);
@@ -39,6 +44,15 @@ class Traceback {
   /// None was taken.
   Traceback() = default;
   explicit operator bool() const noexcept { return frames_ != nullptr; }
+
+  /// A line of source code that was being run.
+  struct Place {
+    std::string file;  ///< without folders
+    int line = 0;
+    std::string function;  ///< empty for one that has no name
+  };
+  /// The innermost frame first.
+  std::vector<Place> places() const;
 
   /// The innermost frame first. Where the innermost ones belong to the given modules, they shrink
   /// to one line; a module is a source file without its ending, such as "LkReactive".

@@ -8,7 +8,10 @@ namespace {
 
 struct Loaded final : ModuleState {
   void letGo() override {
-    for (auto& [name, module] : modules) module.functions.clear();
+    for (auto& [name, module] : modules) {
+      module.functions.clear();
+      module.value = {};
+    }
   }
   std::map<std::string, Module, std::less<>> modules;
 };
@@ -28,6 +31,19 @@ void ModuleRegistry::add(std::string name, Loader loader) {
 void ModuleRegistry::addFinder(std::function<Loader(std::string_view name)> find) {
   std::scoped_lock lock(mutex_);
   finders_.push_back(std::move(find));
+}
+
+void ModuleRegistry::addToThreads(std::function<void()> takePart) {
+  std::scoped_lock lock(mutex_);
+  threadParts_.push_back(std::move(takePart));
+}
+
+void ModuleRegistry::beginThread() {
+  ModuleRegistry& registry = Universe::current().process().modules();
+  std::unique_lock lock(registry.mutex_);
+  auto parts = registry.threadParts_;
+  lock.unlock();
+  for (auto& takePart : parts) takePart();
 }
 
 bool ModuleRegistry::has(std::string_view name) const { return loaderOf(name) != nullptr; }

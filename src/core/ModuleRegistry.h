@@ -25,6 +25,8 @@ namespace talvo {
 
 struct Module {
   std::string name;
+  /// What scripts get for the module; absent for a table of its functions.
+  Value value;
   /// What others call by name.
   std::map<std::string, Function, std::less<>> functions;
   /// The function of that name, or null.
@@ -41,6 +43,12 @@ class ModuleRegistry {
   void addFinder(std::function<Loader(std::string_view name)> find);
   bool has(std::string_view name) const;
 
+  /// Calls on each thread that begins from now on, before any module is loaded there. What belongs
+  /// to its end is for Universe::addTerminateHandler.
+  void addToThreads(std::function<void()> takePart);
+  /// The calling thread begins. Said by whoever made its universe.
+  static void beginThread();
+
   /// The calling thread's instance of the module, loaded on first use. Raises the Error
   /// "module '<name>' not found" for a name that nobody added, and whatever the loader raises.
   static Module& load(std::string_view name);
@@ -51,6 +59,7 @@ class ModuleRegistry {
   mutable std::mutex mutex_;
   std::map<std::string, Loader, std::less<>> loaders_;
   std::vector<std::function<Loader(std::string_view name)>> finders_;
+  std::vector<std::function<void()>> threadParts_;
 };
 
 }  // namespace talvo

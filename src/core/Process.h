@@ -31,6 +31,7 @@ template <class T>
 inline constexpr char kTypeTag = 0;
 using TypeKey = const char*;
 
+class HostDebugger;
 class ModuleRegistry;
 
 class Process {
@@ -59,6 +60,11 @@ class Process {
   void print(std::string_view line);
 
   ModuleRegistry& modules() noexcept { return *modules_; }
+
+  /// Null without one.
+  HostDebugger* debugger() const noexcept { return debugger_.load(std::memory_order_acquire); }
+  /// The debugger outlives the process's threads, or is taken away when they have gone.
+  void setDebugger(HostDebugger* debugger) noexcept { debugger_ = debugger; }
 
   /// The main thread has gone: the others are to finish what they do, and end. Said by whoever gave
   /// the process its threads.
@@ -108,6 +114,7 @@ class Process {
   std::unique_ptr<ModuleRegistry> modules_;
   std::vector<std::function<void()>> whenEnding_;
   bool isEnding_ = false;
+  std::atomic<HostDebugger*> debugger_ = nullptr;
 };
 
 }  // namespace talvo

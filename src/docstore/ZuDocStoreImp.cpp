@@ -1,6 +1,7 @@
 #include "docstore/ZuDocStoreImp.h"
 
 #include "core/Format.h"
+#include "core/HostDebugger.h"
 #include "core/LkTableUtils.h"
 #include "core/Universe.h"
 #include "database/HxSQLiteUtils.h"
@@ -10,7 +11,6 @@
 #include "docstore/Nesting.h"
 #include "docstore/PageRequest.h"
 #include "docstore/ZuDocStoreArguments.h"
-#include "platform/HostDebugger.h"
 #include "platform/LkDeviceUtils.h"
 #include "util/LkDate.h"
 #include "util/LkPathUtils.h"
@@ -202,9 +202,10 @@ ZuDocStoreImp::Edit ZuDocStoreImp::editFrom(const Table& args) {
                edit.docIds[1]);
   }
   Process& process = Universe::current().process();
-  if (process.debug() && !overlay["_halt"].isAbsent()) {
+  HostDebugger* debugger = process.debugger();
+  if ((debugger || process.debug()) && !overlay["_halt"].isAbsent()) {
     overlay.set("_halt", {});
-    process.shared<HostDebugger>().halt();
+    if (debugger) debugger->halt("An edit has _halt");
   }
   trace(edit.docType.value_or(""), "applyOverlay %s to %s", overlay, edit.docIds);
   return edit;

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "core/Format.h"
+#include "core/HostDebugger.h"
 #include "core/LkTableUtils.h"
 #include "docstore/HxZuDocStorePath.h"
-#include "platform/HostDebugger.h"
 #include "platform/LkDeviceUtils.h"
 #include "testing/Documents.h"
 #include "testing/ErrorOf.h"
@@ -96,8 +96,13 @@ TEST_F(ZuDocStoreImpTest, StampsEditsAndStopsInTheDebugger) {
   auto phone = std::make_shared<LkDeviceUtils>();
   phone->deviceName = "Ada's phone";
   device.process().provide(phone);
-  int halts = 0;
-  device.process().shared<HostDebugger>().halt = [&] { ++halts; };
+  struct Debugger final : HostDebugger {
+    void halt(std::string_view) override { ++halts; }
+    void noteError(std::string_view message) override { errors.emplace_back(message); }
+    int halts = 0;
+    std::vector<std::string> errors;
+  } debugger;
+  device.process().setDebugger(&debugger);
   store->applyOverlay({{"docType", "asset"},
                        {"docIds", idsOf(1, 1)},
                        {"overlay", Table{{"_halt", true}}},
@@ -105,7 +110,10 @@ TEST_F(ZuDocStoreImpTest, StampsEditsAndStopsInTheDebugger) {
   EXPECT_THAT(now(), testing::MatchesRegex(
                          "1 .changedAtTime = \"2021-01-01T00:00:0.\\....\",changedOnDevice = "
                          "\"Ada's phone\",. .*"));
-  EXPECT_EQ(halts, 1);
+  EXPECT_EQ(debugger.halts, 1);
+  EXPECT_THROW(store->docValue("album", idOf(1)), Error);
+  EXPECT_THAT(debugger.errors, testing::ElementsAre(HasSubstr("album")));
+  device.process().setDebugger(nullptr);
 }
 
 TEST_F(ZuDocStoreImpTest, KeepsEditsBesideWhatTheServiceSends) {

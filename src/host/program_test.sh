@@ -54,6 +54,19 @@ grep -q "<b>main</b>" report.html
 expect 0 "before.jpg and after.jpg" "$examples/edit.lua"
 ! cmp -s before.jpg after.jpg
 
+# Self-tests pass on this machine, and leave nothing behind. Those that fail say why.
+expect 0 "All tests passed" selftest
+[ ! -e data/selftest ]
+echo 'service = { url = "http://127.0.0.1:9", clientId = "a", clientSecret = "b" }' >data/config.lua
+expect 1 "The cloud service at http://127.0.0.1:9 doesn't answer" selftest ServiceTest
+rm data/config.lua
+cat >EndlessTest.lua <<'END'
+return {test1 = function(test) test:waitForTestToFinish(0.2) while true do end end,
+        test2 = function() end}
+END
+expect 1 "It didn't finish within 0.2 seconds" selftest ./EndlessTest.lua
+grep -q "ok      EndlessTest.test2" printed
+
 # An import tells of each file what became of it.
 mkdir -p card
 cp "$examples/pictures/dunes.jpg" card

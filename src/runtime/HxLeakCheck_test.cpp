@@ -6,6 +6,7 @@
 #include "runtime/HxRequestTestHandler.h"
 #include "runtime/HxWorkerThread.h"
 #include "runtime/LkLeaksImp.h"
+#include "runtime/RuntimeModules.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -64,6 +65,7 @@ TEST_F(LeakCheck, dumpsValuesAndLiveObjects) {
 }
 
 TEST_F(LeakCheck, dumpsAllThreadsIntoOneFileUntilItIsStopped) {
+  RuntimeModules::addTo(device.process().modules());
   HxRequestTestHandler::addTo(device.process().modules());
   auto worker = make<HxWorkerThread>("HxRequestTestHandler");
   EXPECT_EQ(

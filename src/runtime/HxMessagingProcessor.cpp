@@ -7,8 +7,6 @@
 #include "core/ModuleRegistry.h"
 #include "core/Universe.h"
 #include "platform/Threads.h"
-#include "runtime/HxDiagnosticLog.h"
-#include "runtime/HxLeakCheck.h"
 #include "runtime/HxRequestDispatcher.h"
 
 namespace talvo {
@@ -210,8 +208,7 @@ class Workers {
 
   void begin(const std::shared_ptr<Worker>& worker) {
     HxRequestDispatcher::serveThisThread();
-    HxDiagnosticLog::takePart();
-    HxLeakCheck::takePart();
+    ModuleRegistry::beginThread();
     Universe& universe = Universe::current();
     universe.addMessageHandler(Message::Kind::release, [this, worker](Message&) {
       noteRelease(worker);

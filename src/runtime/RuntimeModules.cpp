@@ -1,7 +1,10 @@
 #include "runtime/RuntimeModules.h"
 
+#include "core/ModuleRegistry.h"
 #include "runtime/HxAnalyticsServiceImp.h"
+#include "runtime/HxDiagnosticLog.h"
 #include "runtime/HxDiagnosticLogImp.h"
+#include "runtime/HxLeakCheck.h"
 #include "runtime/LkDataCache.h"
 
 namespace talvo {
@@ -10,6 +13,8 @@ void RuntimeModules::addTo(ModuleRegistry& registry) {
   HxDiagnosticLogImp::addTo(registry);
   HxAnalyticsServiceImp::addTo(registry);
   LkDataCache::addWorkersTo(registry);
+  registry.addToThreads(HxDiagnosticLog::takePart);
+  registry.addToThreads(HxLeakCheck::takePart);
 }
 
 }  // namespace talvo
