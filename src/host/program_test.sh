@@ -67,6 +67,19 @@ END
 expect 1 "It didn't finish within 0.2 seconds" selftest ./EndlessTest.lua
 grep -q "ok      EndlessTest.test2" printed
 
+# A photo is mailed with what it shows.
+mkdir bin
+printf '#!/bin/sh\necho "$*" >>mails\ntest -s "$4"' >bin/xdg-email
+chmod +x bin/xdg-email
+cat >mail.lua <<'END'
+local account = open "TalZuAccountService.appStateModel"
+local grid = open("TalLibraryService.makeCatalogModel", account.value.defaultCatalogId):open "allPhotos"
+wait(function() return grid.value.photos and grid.value.photos[1] end)
+print(mail {grid.value.photos[1].id, grid.value.photos[2].id})
+END
+PATH=$PWD/bin:$PATH expect 0 2 mail.lua
+grep -q -- "--subject Autumn, upside down --attach" mails
+
 # An import tells of each file what became of it.
 mkdir -p card
 cp "$examples/pictures/dunes.jpg" card
