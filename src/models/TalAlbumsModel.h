@@ -26,7 +26,8 @@ Ref<HxModel> makeAlbumsSettingsViewModel(const Ref<ZuCatalogServiceImp>& catalog
 /// Everything that the newer screens open by itself: the lists, one album, making and filling one.
 void addAlbumModels(HxModel& library, const Ref<ZuCatalogServiceImp>& catalog);
 
-/// For whoever shares an album.
+/// For whoever shares an album, or puts photos into one.
 PendingError shareError();
+PendingError addError();
 
 }  // namespace talvo::TalAlbumsModel

@@ -263,7 +263,8 @@ Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Catalog& catalog,
            : fromZString("$$$/Library/Actions/AddToAlbum/AddPickerLabel=^1 Photos", count)}}));
   model->onEvent("addToAlbum(albumId)", "puts the photos into the album",
                  [=](std::string_view albumId) {
-                   return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, assetIds);
+                   return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, assetIds)
+                       ->observeP(TalErrors::postOnError(TalAlbumsModel::addError()));
                  });
   return model;
 }
