@@ -7,7 +7,8 @@ local Ada = require "Ada"
 local library = Ada.library()
 local newest = Ada.photos(library:open "allPhotos")[1]
 local albums = library:open "albumsViewModel"
-albums:open("createAlbum", "For friends")  -- unless the script has run before
+local making = albums:open("createAlbum", "For friends")
+local made = wait(function() return making.value end)
 local album = wait(function() return albums.value.albums[1] end).id
 albums:addToAlbum(album, {newest.id})
 print("The album is at " .. library:open("photoAddToNewAlbum"):open("shareAlbum", album).value)
@@ -15,12 +16,14 @@ print("The album is at " .. library:open("photoAddToNewAlbum"):open("shareAlbum"
 local account = open "TalZuAccountService.appStateModel"
 local libraries = account:open "libraryList"
 local id = account.value.defaultCatalogId
-local people = libraries:open("catalogInfo", id, "Ada's Library")
-people:addInvitedEmails {"ben@example.com"}
-wait(function()
-  local invited = people.value.sections[3].rows[1]
-  return invited and invited.email
-end)
+if made.AlbumId then  -- else the script has run before
+  local people = libraries:open("catalogInfo", id, "Ada's Library")
+  people:addInvitedEmails {"ben@example.com"}
+  wait(function()
+    local first = people.value.sections[3].rows[1]
+    return first and first.email
+  end)
+end
 signOut()
 
 if not pcall(signUp, "ben@example.com", "secret", "Ben", "Example") then
