@@ -107,8 +107,8 @@ function LkTestUtils.assertTableMatches(actual, expected)
   error("actual results table did not match expected table", 2)
 end
 
--- assertEquals(label)(expected...)(actual...). With a test in front of the label, its log tells what
--- differs.
+-- assertEquals(label)(expected...)(actual...). With a test in front of the label, its log tells
+-- what differs.
 function LkTestUtils.assertEquals(logger, label)
   if not label then logger, label = nil, logger end
   return function(...)

@@ -192,6 +192,7 @@ void HxAsyncTestCase::follow(const AnyPromise& promise) {
           if (Self kept = self.lock()) kept->conclude(outcome);
         });
       })
+      ->suppressCloseLogging()
       ->attachTo(this);
 }
 

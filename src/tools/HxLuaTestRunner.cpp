@@ -7,9 +7,7 @@ namespace talvo {
 HxLuaTestRunner::HxLuaTestRunner(std::string_view testModule,
                                  std::optional<std::string> coverageFolder)
     : coverageFolder_(std::move(coverageFolder)),
-      worker_(make<HxWorkerThread>(HxLuaTestLoader::kWorker, testModule)) {
-  mustClose();
-}
+      worker_(make<HxWorkerThread>(HxLuaTestLoader::kWorker, testModule)) {}
 
 Promise<Table> HxLuaTestRunner::listTests() {
   return worker_->requestP(HxLuaTestLoader::listTests());

@@ -55,6 +55,9 @@ class LkLuaTestCase final : public PromiseResolver {
  private:
   void endAfter(double seconds);
   void finish(const Outcome& outcome);
+  static double now();
+  bool isLate() const { return now() > end_; }
+  Outcome tooLate() const;
 
   const std::string luaClassName_;
   const std::string testName_;
@@ -62,6 +65,8 @@ class LkLuaTestCase final : public PromiseResolver {
   std::string logged_;
   bool waits_ = false;
   bool expectsFailure_ = false;
+  double seconds_ = 0;  // that it has
+  double end_ = 0;
   HxTimer::Alarm alarm_;
   ActionSlot running_;
 };

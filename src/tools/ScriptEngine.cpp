@@ -204,6 +204,7 @@ class ScriptEngine::Run final : public PromiseResolver {
         AnyPromise awaited(results[0].as<LkPromise>());
         if (!awaited->isResolved()) {
           awaited->whenResolvedDo([this](const Outcome& outcome) { goOn(answerOf(outcome)); })
+              ->suppressCloseLogging()
               ->attachTo(this);
           return;
         }

@@ -6,6 +6,7 @@
 //   method(module, "rename", &Album::rename);    -- album:rename("Norway")
 
 #include "core/ModuleRegistry.h"
+#include "core/Outcome.h"
 
 namespace talvo {
 
@@ -20,6 +21,14 @@ void method(Module& module, const char* name, R (C::*function)(P...)) {
   method(module, name, [function](Ref<C> object, std::remove_cvref_t<P>... values) -> R {
     return ((*object).*function)(values...);
   });
+}
+
+/// Whatever goes wrong is an error of the script.
+template <class... P>
+auto orFail(Outcome (*function)(P...)) {
+  return [function](std::remove_cvref_t<P>... values) {
+    return Values(function(values...).valuesOrThrow());
+  };
 }
 
 }  // namespace talvo

@@ -5,6 +5,8 @@
 #include <filesystem>
 
 #include "core/ModuleRegistry.h"
+#include "net/NetModules.h"
+#include "platform/StandardFolders.h"
 #include "reactive/HxTimer_promises.h"
 #include "runtime/RuntimeModules.h"
 #include "testing/Simulated.h"
@@ -22,11 +24,14 @@ class SelfTestFixture : public sim::Simulated {
   SelfTestFixture() {
     ModuleRegistry& modules = device.process().modules();
     RuntimeModules::addTo(modules);
+    NetModules::addTo(modules);
     ToolsModules::addTo(modules);
+    auto folders = std::make_shared<StandardFolders>(device.disk().folders());
+    folders->paths["Resources"] =
+        std::filesystem::read_symlink("/proc/self/exe").parent_path() / "Resources";
+    device.process().provide(folders);
     ScriptModules::addScripts(modules, scripts_);
-    ScriptModules::addScripts(
-        modules,
-        std::filesystem::read_symlink("/proc/self/exe").parent_path() / "Resources/selftests");
+    ScriptModules::addScripts(modules, folders->paths["Resources"] + "/selftests");
     // Test modules have workers of their own, which know it too.
     modules.addToThreads(
         [] { ScriptEngine::current().setGlobal("afterDelayP", Function(HxTimer::afterDelayP)); });

@@ -1,11 +1,11 @@
 #include "tools/SelfTestModules.h"
 
-#include "core/LkTableArchiving.h"
-#include "core/LkTableUtils.h"
 #include "tools/HxAsyncTestCase.h"
 #include "tools/HxLuaTestLoader.h"
 #include "tools/HxLuaTestRunner.h"
+#include "tools/HxTestMetrics.h"
 #include "tools/ScriptMethods.h"
+#include "tools/WinRTProjectTest.h"
 
 namespace talvo {
 
@@ -42,19 +42,20 @@ void addSteps(Module& module) {
 
 void addRunner(Module& module) {
   using Runner = HxLuaTestRunner;
-  method(module, "make", [](std::string_view testModule) { return make<Runner>(testModule); });
+  method(module, "make", [](std::string_view testModule, std::optional<std::string> coverage) {
+    return make<Runner>(testModule, coverage);
+  });
   method(module, "listTests", &Runner::listTests);
   method(module, "setUp", &Runner::setUp);
   method(module, "runTest", &Runner::runTest);
   method(module, "tearDown", &Runner::tearDown);
+  method(module, "close", &Closeable::close);
 }
 
-// What they try.
-
-void addTables(Module& module) {
-  method(module, "deepEquals", [](Value a, Value b, std::optional<int> maxDepth) {
-    return LkTableUtils::deepEquals(a, b, maxDepth.value_or(10), true);
-  });
+void addMetrics(Module& module) {
+  method(module, "populateTestMetrics",
+         [](Ref<LkLuaTestCase> test) { return HxTestMetrics::populateTestMetrics(*test); });
+  method(module, "writeTestMetrics", orFail(HxTestMetrics::writeTestMetrics));
 }
 
 }  // namespace
@@ -69,10 +70,8 @@ void SelfTestModules::addTo(ModuleRegistry& registry) {
     });
   });
   registry.add("HxLuaTestRunner", addRunner);
-  registry.add("LkTableUtils", addTables);
-  registry.add("LkTableArchiving", [](Module& module) {
-    method(module, "simpleTableToChunkString", LkTableArchiving::simpleTableToChunkString);
-  });
+  registry.add("HxTestMetrics", addMetrics);
+  WinRTProjectTest::addTo(registry);
   registry.add("sample", [](Module& module) { module.value = "Hello, world!"; });
 }
 
