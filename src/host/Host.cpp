@@ -83,4 +83,6 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   ToolsModules::addTo(modules);
 }
 
+void Host::startDebugger() { debugger_ = NyDebugger::start(process_); }
+
 }  // namespace talvo

@@ -159,6 +159,7 @@ int run(const Arguments& arguments) {
   Universe::Entered entered(universe);
   NoSwitches switches;
   NyConfiguration::start(switches);
+  host.startDebugger();
   ModuleRegistry::beginThread();
   if (arguments.isService) {
     ServiceCommand::run(terminal, universe, arguments.rest);
