@@ -23,6 +23,8 @@ class Host {
     std::optional<std::string> photoLibrary;
     /// Diagnostic output of any thread.
     std::function<void(std::string_view line)> print;
+    /// As in Process::Options.
+    bool debug = false;
   };
   /// Raises an Error when another program is at work with the data.
   explicit Host(Options options);
