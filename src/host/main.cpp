@@ -166,6 +166,7 @@ int run(const Arguments& arguments) {
   Universe::Entered entered(universe);
   NoSwitches switches;
   NyConfiguration::start(switches);
+  host.startDebugger();
   ModuleRegistry::beginThread();
   if (arguments.command == Command::service) {
     ServiceCommand::run(terminal, universe, arguments.rest);
