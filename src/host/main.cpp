@@ -143,6 +143,10 @@ class Session {
   Questions& questions_;
 };
 
+int statusOf(bool isWell, Terminal& terminal) {
+  return isWell ? 0 : terminal.isInterrupted() ? kInterrupted : 1;
+}
+
 int run(const Arguments& arguments) {
   Terminal terminal;
   std::optional<Script> script;
@@ -173,7 +177,7 @@ int run(const Arguments& arguments) {
     return 0;
   }
   if (arguments.command == Command::selftest)
-    return SelfTestCommand::run(terminal, universe, arguments.rest) ? 0 : 1;
+    return statusOf(SelfTestCommand::run(terminal, universe, arguments.rest), terminal);
 
   ModuleRegistry& modules = host.process().modules();
   if (arguments.file && *arguments.file != "-") addScriptsBeside(*arguments.file, modules);
@@ -211,7 +215,7 @@ int run(const Arguments& arguments) {
   } else {
     session.talk(*prompt);
   }
-  int status = isWell ? 0 : terminal.isInterrupted() ? kInterrupted : 1;
+  int status = statusOf(isWell, terminal);
   loading->close();
   failures->close();
   prompt->close();
