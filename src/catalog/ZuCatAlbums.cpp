@@ -330,10 +330,8 @@ Behavior<Value> ZuCatAlbums::albumCoverImageB(Catalog& catalog, Text albumId) {
             "coreInfo.docId WHERE albumId == ? ORDER BY assetId == ? DESC, captureDate DESC LIMIT "
             "1",
             {id, cover.isText() ? cover : ""});
-        Behavior<Value> asset(AnyBehavior(rows->get()->closingMapB([](Value answer) -> Value {
-          if (!Parameter<Rows>::fits(answer)) return {};
-          return Parameter<Rows>::read(answer)[0].value(0);
-        })));
+        Behavior<Value> asset(AnyBehavior(
+            rows->closingMapB([](const Rows& answer) { return Value(answer[0].value(0)); })));
         return asset->calmB(LkReactiveTimer::LATER);
       });
 }
