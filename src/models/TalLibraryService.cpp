@@ -284,7 +284,7 @@ Ref<HxModel> TalLibraryService::makeLibraryModel(const std::string& libraryId) {
   auto [model, catalog] = openLibrary(libraryId);
   TalAlbumsModel::addAlbumModels(*model, catalog);
   model->onOpen("photoAddToExistingAlbum(assetIds)", "puts photos into an album",
-                [catalog = catalog](const Table& assetIds) {
+                [catalog](const Table& assetIds) {
                   return TalPhotoActions::photoAddToExistingAlbum(catalog, assetIds);
                 });
   return model;

@@ -38,7 +38,7 @@ struct SyncFixture : testing::Test {
 
     /// Does something as the app's main thread does it.
     auto in(const auto& work) {
-      Universe::Entered entered(process->main());
+      Universe::Entered inside(process->main());
       return work();
     }
 
