@@ -12,6 +12,7 @@
 #include "runtime/HxReachability.h"
 #include "runtime/HxWorkerThread.h"
 #include "service/ServiceAccess.h"
+#include "tools/LkLuaDecompiler.h"
 #include "tools/PromptModel.h"
 #include "tools/ScriptMethods.h"
 #include "tools/SelfTestModules.h"
@@ -168,6 +169,7 @@ void ToolsModules::addTo(ModuleRegistry& registry) {
   add("HxZuPurgeSettings", "minimumFreeSpace", HxZuPurgeSettings::minimumFreeSpace);
   add("LkTableArchiving", "simpleTableToChunkString", LkTableArchiving::simpleTableToChunkString);
   add("ServiceAccess", "url", [] { return ServiceAccess::current().url; });
+  LkLuaDecompiler::addTo(registry);
   PromptModel::addTo(registry);
   SelfTestModules::addTo(registry);
 }
