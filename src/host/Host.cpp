@@ -84,4 +84,6 @@ Host::Host(Options options)
   ToolsModules::addTo(modules);
 }
 
+void Host::startDebugger() { debugger_ = NyDebugger::start(process_); }
+
 }  // namespace talvo

@@ -10,6 +10,7 @@
 #include "core/Process.h"
 #include "platform/linux/LinuxFolders.h"
 #include "platform/linux/LinuxThreads.h"
+#include "tools/NyDebugger.h"
 
 namespace talvo {
 
@@ -29,12 +30,16 @@ class Host {
   explicit Host(Options options);
 
   Process& process() noexcept { return process_; }
+  /// Lets developers look into the app, if the configuration says so. Called on the main thread
+  /// once that is read.
+  void startDebugger();
 
  private:
   std::optional<OwnedFolder> data_;  // as long as anything can write there
   SystemClock clock_;
   Process process_;
-  LinuxThreads threads_{process_};  // goes before the process
+  std::unique_ptr<NyDebugger> debugger_;
+  LinuxThreads threads_{process_};  // goes before the process, and before what watches it
 };
 
 }  // namespace talvo

@@ -61,13 +61,13 @@ struct ModelsTest : ModelsFixture {
         world.runFor(0.1);
       }
       for (auto [selector, described] : known["models"].table()) {
-        const std::string name = selector.toText(), usage = described.table()[1].toText();
+        const std::string name = selector.toText(), help = described.table()[1].toText();
         // Some screens lead to one another.
         if (std::ranges::find(path, name) != path.end() || (endsSomething(name) && !isEnding))
           continue;
         auto next = path;
         next.push_back(name);
-        look(model->openModel(name, examplesFor(usage)), usage, next);
+        look(model->openModel(name, examplesFor(help)), help, next);
       }
     }
     model->close();

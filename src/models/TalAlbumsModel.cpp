@@ -9,6 +9,7 @@
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatSyncStatus.h"
+#include "core/HxUnknown.h"
 #include "documents/AssetFields.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/TalOneUpViewModel.h"
@@ -96,6 +97,7 @@ AnyBehavior coverB(const Catalog& catalog, const std::string& albumId, const Val
       ->get()
       ->calmB(Delay::later())
       ->closingMapSwitchB([=](Value cover) -> AnyBehavior {
+        if (HxUnknown::isUnknown(cover)) return LkReactive::constantB();
         if (!cover.isText()) return LkReactive::constantB({otherwise});
         return HxZuRenditionServer::of(*catalog).previewB(cover.text());
       });
@@ -286,11 +288,7 @@ auto postUnlessCreated(const std::string& name) {
     if (!outcome.isError()) return;
     const bool isTaken = outcome.message() == "NameExists";
     PendingError error =
-        isTaken ? renameError(Outcome::error("NameExists", name))
-                : PendingError{.title = fromZString("$$$/CreateAlbum/Error/Title=Error"),
-                               .message = fromZString("$$$/CreateAlbum/Error/Message=There was a "
-                                                      "problem creating the album. Please try "
-                                                      "again.")};
+        isTaken ? renameError(Outcome::error("NameExists", name)) : TalAlbumsModel::createError();
     error.albumTitle = name;
     post(Generation::newer, error,
          isTaken ? "create_album_already_exists_error" : "create_album_error");
@@ -396,17 +394,23 @@ void letMakeAlbums(HxModel& model, const Catalog& catalog) {
 
 }  // namespace
 
-PendingError TalAlbumsModel::shareError() {
-  return {.title = fromZString("$$$/AlbumShare/ShareError/Title=Couldn't Share Album"),
-          .message = fromZString("$$$/AlbumShare/ShareError/Message=Something went wrong when "
-                                 "sharing this album. Please check your network connection, or try "
-                                 "again later.")};
+PendingError TalAlbumsModel::createError() {
+  return {.title = fromZString("$$$/CreateAlbum/Error/Title=Error"),
+          .message = fromZString("$$$/CreateAlbum/Error/Message=There was a problem creating the "
+                                 "album. Please try again.")};
 }
 
 PendingError TalAlbumsModel::addError() {
   return {.title = fromZString("$$$/Album/AddPhotos/Error/Title=Add Photos Error"),
           .message = fromZString("$$$/Album/AddPhotos/Error/Message=An error occurred while adding "
                                  "photos. Please try again.")};
+}
+
+PendingError TalAlbumsModel::shareError() {
+  return {.title = fromZString("$$$/AlbumShare/ShareError/Title=Couldn't Share Album"),
+          .message = fromZString("$$$/AlbumShare/ShareError/Message=Something went wrong when "
+                                 "sharing this album. Please check your network connection, or try "
+                                 "again later.")};
 }
 
 Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Catalog& catalog, Generation generation) {
@@ -449,6 +453,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
           }));
   letRenameAndDelete(*model, catalog);
   model->onEvent("commit(name)", "gives the album that name", [=](std::string_view name) {
+    if (LkStringUtils::trim(name).empty()) return Promise<void>(Outcome::data(true));
     return ZuCatAlbums::renameAlbumP(*catalog, albumId, name)
         ->observeP([=](const Outcome& outcome) {
           if (outcome.isError()) post(generation, renameError(outcome), renameCode(outcome));
