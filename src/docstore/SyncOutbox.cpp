@@ -17,6 +17,7 @@ constexpr int kTriesWhenEarly = 5;
 Table removed() { return {{"_delete", true}}; }
 
 bool isEarly(const Value& refusal) { return derefOpt(refusal, "isEarly").isTrue(); }
+bool isReplaced(const Value& refusal) { return derefOpt(refusal, "isReplaced").isTrue(); }
 
 bool isRefused(const Table& document, std::string_view agent) {
   const Value error = SyncMerge::statusOf(document, agent)["error"];
@@ -130,11 +131,11 @@ Promise<Value> SyncOutbox::updateP(const Table& outgoing) {
 Promise<void> SyncOutbox::settleP(const Table& updates, const Table& refusals,
                                   const Table& documents) {
   log_.debug("syncPeer:sendUpdatesP responded with %s\n\n", refusals);
-  size_t refused = 0, early = 0;
+  size_t refused = 0, failed = 0;
   for (const Value& update : updates.items()) {
     const Value& refusal = refusals[update.table()["_id"]];
     refused += !refusal.isAbsent();
-    early += isEarly(refusal);
+    failed += !refusal.isAbsent() && !isEarly(refusal) && !isReplaced(refusal);
   }
   if (!refusals.empty() && refused == 0)
     return Outcome::error("sync peer returned a table that did not have any errors");
@@ -142,11 +143,12 @@ Promise<void> SyncOutbox::settleP(const Table& updates, const Table& refusals,
              [self = Ref(this), refusals, documents](const Table& update) {
                const std::string id(update["_id"].text());
                const Value& refusal = refusals[id];
-               return refusal.isAbsent() ? self->acceptP(id)
-                                         : self->refuseP(documents[id].table(), refusal);
+               return refusal.isAbsent()    ? self->acceptP(id)
+                      : isReplaced(refusal) ? self->dropP(id)
+                                            : self->refuseP(documents[id].table(), refusal);
              },
              updates)
-      ->mapDataP([hasFailed = refused > early]() -> Promise<void> {
+      ->mapDataP([hasFailed = failed > 0]() -> Promise<void> {
         if (hasFailed) return Outcome::error("sync peer rejected one or more documents");
         return Outcome::data(true);
       });
@@ -161,6 +163,19 @@ Promise<void> SyncOutbox::acceptP(const std::string& id) {
             id, self->agent_,
             {{"accepted", LkDate::timeInIso8601Format()}, {"error", removed()}})));
       });
+}
+
+/// Deletes a document that the peer never had, or has no more: there is nothing to tell it.
+Promise<void> SyncOutbox::dropP(const std::string& id) {
+  auto deletionIn = [&](std::string_view slot) {
+    return Table{{"_id", id}, {"_slot", slot}, {"_deleted", true}};
+  };
+  return store_->setDocValueP(deletionIn(agreedSlot_))
+      ->mapDataP([store = store_, deletion = deletionIn("main")] {
+        return store->applyOverlaysP(Table::list({Table{{"overlay", deletion}}}));
+      })
+      ->mapDataP(
+          [self = Ref(this), id] { return self->store_->quietlyDeleteSlotP(id, self->slot_); });
 }
 
 Promise<void> SyncOutbox::refuseP(const Table& outgoing, const Value& refusal) {
