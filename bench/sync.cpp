@@ -31,6 +31,7 @@ namespace talvo {
 namespace {
 
 constexpr int kPage = 100;
+const int kMost = std::getenv("SYNC_PHOTOS") ? std::stoi(std::getenv("SYNC_PHOTOS")) : 100'000;
 const std::string kCatalog = "/v1.0/catalogs/" + std::string(32, '1');
 const std::string kUser(32, '2');
 
@@ -201,55 +202,60 @@ class Copy {
     sqlite3_close(source_);
     sqlite3_close(target_);
   }
-  /// Writes the rows with lower change counters.
-  void writeUpTo(int64_t counter) {
+  /// Makes ready the next rows with lower change counters.
+  void readUpTo(int64_t counter) {
+    for (Table& table : tables_)
+      while (!table.isDone && sqlite3_column_int64(table.rows->handle, table.counter) < counter) {
+        for (int i = 0; i < table.columns; i++)
+          table.values.push_back(sqlite3_value_dup(sqlite3_column_value(table.rows->handle, i)));
+        table.isDone = !table.rows->step();
+      }
+  }
+  void write() {
     run(target_, "BEGIN");
     for (Table& table : tables_)
-      for (; table.next < table.rows.size() && table.rows[table.next].counter < counter;
-           table.next++) {
-        const auto& values = table.rows[table.next].values;
-        for (size_t i = 0; i < values.size(); i++)
-          sqlite3_bind_value(table.insert->handle, static_cast<int>(i) + 1, values[i]);
+      for (size_t i = 0; i < table.values.size();) {
+        for (int column = 1; column <= table.columns; column++)
+          sqlite3_bind_value(table.insert->handle, column, table.values[i++]);
         sqlite3_step(table.insert->handle);
         sqlite3_reset(table.insert->handle);
       }
     run(target_, "COMMIT");
   }
+  void forgetWritten() {
+    for (Table& table : tables_) {
+      for (sqlite3_value* value : table.values) sqlite3_value_free(value);
+      table.values.clear();
+    }
+  }
 
  private:
-  struct Row {
-    int64_t counter;
-    std::vector<sqlite3_value*> values;
-  };
   struct Table {
-    std::vector<Row> rows;
-    std::unique_ptr<Statement> insert;
-    size_t next = 0;
-    ~Table() {
-      for (Row& row : rows)
-        for (sqlite3_value* value : row.values) sqlite3_value_free(value);
-    }
-    Table() = default;
-    Table(Table&&) = default;
+    std::unique_ptr<Statement> rows, insert;
+    int columns = 0;
+    int counter = -1;  // the column
+    std::vector<sqlite3_value*> values;
+    bool isDone = false;
   };
   void addTable(const std::string& name) {
-    Statement all(source_, "SELECT * FROM " + name);
-    int counter = -1;
-    std::string places;
-    const int columns = sqlite3_column_count(all.handle);
-    for (int i = 0; i < columns; i++) {
-      const std::string column = sqlite3_column_name(all.handle, i);
-      if (counter < 0 && (column == "changeCounter" || column == "validRev")) counter = i;
-      places += i == 0 ? "?" : ", ?";
-    }
-    if (counter < 0) return;
     Table table;
-    while (all.step()) {
-      Row& row = table.rows.emplace_back(Row{sqlite3_column_int64(all.handle, counter), {}});
-      for (int i = 0; i < columns; i++)
-        row.values.push_back(sqlite3_value_dup(sqlite3_column_value(all.handle, i)));
+    std::string places, order;
+    {
+      Statement all(source_, "SELECT * FROM " + name);
+      table.columns = sqlite3_column_count(all.handle);
+      for (int i = 0; i < table.columns; i++) {
+        const std::string column = sqlite3_column_name(all.handle, i);
+        if (table.counter < 0 && (column == "changeCounter" || column == "validRev")) {
+          table.counter = i;
+          order = column;
+        }
+        places += i == 0 ? "?" : ", ?";
+      }
     }
-    std::ranges::stable_sort(table.rows, {}, &Row::counter);
+    if (table.counter < 0) return;
+    table.rows =
+        std::make_unique<Statement>(source_, "SELECT * FROM " + name + " ORDER BY " + order);
+    table.isDone = !table.rows->step();
     table.insert =
         std::make_unique<Statement>(target_, "INSERT INTO " + name + " VALUES( " + places + " )");
     tables_.push_back(std::move(table));
@@ -271,17 +277,18 @@ double plainWork(Library& library) {
   std::vector<std::unique_ptr<Copy>> copies;
   for (const std::string& path : paths)
     copies.push_back(std::make_unique<Copy>(path, path + ".plain"));
-  std::vector<std::string> pages;
   double time = 0;
   for (int first = 0; first < library.count; first += kPage) {
     const std::string page = pageFrom(first, library.count);
+    for (const auto& copy : copies) copy->readUpTo(first + kPage + 10);
     const double begun = processorTime();
     yajl_handle parser = yajl_alloc(nullptr, nullptr, nullptr);
     yajl_parse(parser, reinterpret_cast<const unsigned char*>(page.data()), page.size());
     yajl_complete_parse(parser);
     yajl_free(parser);
-    for (const auto& copy : copies) copy->writeUpTo(first + kPage + 10);
+    for (const auto& copy : copies) copy->write();
     time += processorTime() - begun;
+    for (const auto& copy : copies) copy->forgetWritten();
   }
   return time;
 }
@@ -301,7 +308,7 @@ void firstSync(benchmark::State& state) {
     state.counters["ratio"] = time / plain;
   }
 }
-BENCHMARK(firstSync)->Arg(10'000)->Arg(100'000)->Iterations(1)->UseManualTime()->Unit(
+BENCHMARK(firstSync)->Arg(10'000)->Arg(kMost)->Iterations(1)->UseManualTime()->Unit(
     benchmark::kSecond);
 
 /// An edit, until its request goes out. The second argument: so many photos wait to be sent.
@@ -339,7 +346,7 @@ void inSync(benchmark::State& state) {
 }
 BENCHMARK(inSync)
     ->Args({1'000, 0})
-    ->Args({100'000, 0})
+    ->Args({kMost, 0})
     ->Args({1'000, 100'000})
     ->Iterations(20)
     ->UseManualTime()

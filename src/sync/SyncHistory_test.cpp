@@ -445,7 +445,8 @@ struct History : SyncFixture {
     const std::string id = document["_docId"].toText();
     EXPECT_TRUE(isCopy(id) || derefOpt(there, "files", "/rels/rendition_type/1024").isText())
         << "preview of " << id;
-    if (const Value look = derefOpt(document, "develop", "xmpBase"); look.isText() && !isCopy(id))
+    if (const Value look = derefOpt(document, "develop", "xmpBase");
+        look.isText() && !isCopy(id) && !isReturnedTo(look.toText(), id))
       EXPECT_EQ(derefOpt(there, "files", "/rels/rendition_type/1024").toText(),
                 HxDigest::digest("\xff\xd8\xff" + look.toText() + "preview", "SHA256").hex)
           << "preview of " << id << ", which looks like " << look.toText();
@@ -454,6 +455,18 @@ struct History : SyncFixture {
     if (original.isAbsent() && isCopy(id)) return;
     EXPECT_EQ(original.toText(), derefOpt(document, "importSource", "sha256").toText())
         << "original of " << id;
+  }
+
+  /// Whether a device has given up a later look for this one of its own: if the pictures hadn't
+  /// been sent by then, nobody has them any more.
+  bool isReturnedTo(const std::string& look, const std::string& photo) const {
+    const std::string what = "look of " + photo;
+    const auto made = std::ranges::find_if(
+        edits, [&](const Edit& edit) { return edit.what == what && edit.value == look; });
+    return std::any_of(made, edits.end(), [&](const Edit& later) {
+      return later.what == what && later.value != look && later.device == made->device &&
+             later.isGivenUp;
+    });
   }
 
   void expectOneGrid() {
