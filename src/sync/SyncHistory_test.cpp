@@ -477,8 +477,9 @@ struct History : SyncFixture {
   }
 
   bool isCopy(const std::string& photo) const {
-    return std::ranges::none_of(edits,
-                                [&](const Edit& edit) { return edit.what == "photo " + photo; });
+    return std::ranges::none_of(edits, [&](const Edit& edit) {
+      return edit.what == "photo " + photo && edit.value == "new";
+    });
   }
 
   /// What the service has been sent, and carried out.
@@ -568,13 +569,8 @@ void History::run() {
   const Numbers steps(std::getenv("SYNC_STEPS"), "0-1000");
   random.seed(static_cast<uint64_t>(seed));
   for (int i = 0; i < 5; i++) {
-    Device& phone = device(0);
-    phone.in([&] {
-      phone
-          .importP(LkIdGenerator::uuidInLowercaseHex(),
-                   "201" + std::to_string(i) + "-01-01T00:00:00")
-          ->runUntilDone();
-    });
+    const std::string id = device(0).import("201" + std::to_string(i) + "-01-01T00:00:00");
+    edits.push_back({0, "photo " + id, "new", true});
   }
   world.runFor(60);
   for (int i = 0; i < kSteps; i++)
