@@ -65,28 +65,27 @@ Table copyOf(const Table& photo) {
   return copy;
 }
 
-Promise<void> addToAlbumsP(Catalog& catalog, const std::string& photoId, const std::string& copyId,
-                           const std::string& onlyAlbum) {
-  return Promise<void>(
-      catalog.indexStore()
-          .queryP(
-              "SELECT DISTINCT albumId FROM album_asset INNER JOIN albums ON album_asset.albumId "
-              "== albums.id WHERE assetId == ?",
-              {photoId})
-          ->mapDataP([=, catalog = Ref(&catalog)](Rows albums) -> Resolution {
-            Table edits;
-            for (Row album : albums) {
-              if (!onlyAlbum.empty() && album.text(0) != onlyAlbum) continue;
-              Table membership;
-              AlbumAssetFields::album.set(membership, album.text(0));
-              AlbumAssetFields::asset.set(membership, copyId);
-              edits.append(Table{{"docType", Document::kAlbumAsset},
-                                 {"docId", LkIdGenerator::uuidInLowercaseHex()},
-                                 {"overlay", membership}});
-            }
-            if (edits.empty()) return Outcome::data(true);
-            return catalog->docStore().applyOverlaysP(edits);
-          }));
+/// What puts the copy into the albums of the photo.
+Promise<Table> membershipsP(Catalog& catalog, const std::string& photoId, const std::string& copyId,
+                            const std::string& onlyAlbum) {
+  return catalog.indexStore()
+      .queryP(
+          "SELECT DISTINCT albumId FROM album_asset INNER JOIN albums ON album_asset.albumId == "
+          "albums.id WHERE assetId == ?",
+          {photoId})
+      ->mapDataP([=](const Rows& albums) {
+        Table edits;
+        for (Row album : albums) {
+          if (!onlyAlbum.empty() && album.text(0) != onlyAlbum) continue;
+          Table membership;
+          AlbumAssetFields::album.set(membership, album.text(0));
+          AlbumAssetFields::asset.set(membership, copyId);
+          edits.append(Table{{"docType", Document::kAlbumAsset},
+                             {"docId", LkIdGenerator::uuidInLowercaseHex()},
+                             {"overlay", membership}});
+        }
+        return edits;
+      });
 }
 
 }  // namespace
@@ -116,19 +115,20 @@ Promise<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string_view
         return named;
       }
     }
-    return catalog->docStore()
-        .applyOverlayToDocumentP({{"docType", Document::kAsset},
-                                  {"docId", copyId},
-                                  {"overlay", document},
-                                  {"addRevTimestamp", true}})
-        ->mapP([=](const Outcome& outcome) -> Resolution {
-          if (!outcome.isData()) {
-            if (file) (void)LkFileUtils::remove(*file);
-            return outcome;
-          }
-          return addToAlbumsP(*catalog, id, copyId, albums.id)->mapDataP([copyId] {
-            return copyId;
-          });
+    const Table edit{{"docType", Document::kAsset},
+                     {"docId", copyId},
+                     {"overlay", document},
+                     {"addRevTimestamp", true}};
+    // One write: who hears of a failure can try again, and gets one copy.
+    return membershipsP(*catalog, id, copyId, albums.id)
+        ->mapDataP([=](Table edits) {
+          edits.append(edit);
+          return catalog->docStore().applyOverlaysP(edits);
+        })
+        ->mapP([=](const Outcome& outcome) {
+          if (outcome.isData()) return Outcome::data(copyId);
+          if (file) (void)LkFileUtils::remove(*file);
+          return outcome;
         });
   };
   return Promise<std::string>(ZuCatPhotoInfo::photoInfoP(catalog, photoId)->mapDataP(copy))

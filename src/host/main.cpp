@@ -12,6 +12,7 @@
 #include "host/LibraryCommands.h"
 #include "host/PictureEditor.h"
 #include "host/Questions.h"
+#include "host/SelfTestCommand.h"
 #include "host/ServiceCommand.h"
 #include "host/Terminal.h"
 #include "kernel/NyConfiguration.h"
@@ -32,6 +33,7 @@ constexpr const char* kUsage = R"(Talvo is the logic of a photo library.
   talvo FILE [ARGUMENT...]     runs a script; - is standard input
   talvo -e CODE                runs a line, and prints what it gives
   talvo service [PORT]         shares its cloud service with other programs on this machine
+  talvo selftest [TEST...]     tries what the app needs of this machine; no library is touched
 
 In front may stand
   --data FOLDER                all that the program keeps lies in that folder
@@ -44,8 +46,10 @@ struct Arguments {
   std::optional<std::string> line;
   std::optional<std::string> file;
   std::vector<std::string> rest;  // for the script
-  bool isService = false;
+  enum class Command : uint8_t { none, service, selftest } command = Command::none;
 };
+
+using Command = Arguments::Command;
 
 Arguments readArguments(int count, char** arguments) {
   Arguments result;
@@ -64,9 +68,9 @@ Arguments readArguments(int count, char** arguments) {
   if (result.file->starts_with("-") && *result.file != "-")
     throw Error("There is no option " + *result.file + "; talvo --help tells more");
   // Words are kept for commands.
-  if (*result.file == "service") {
+  if (*result.file == "service" || *result.file == "selftest") {
+    result.command = *result.file == "service" ? Command::service : Command::selftest;
     result.file.reset();
-    result.isService = true;
   } else if (result.file->find_first_of("./-") == std::string::npos)
     throw Error("There is no command " + *result.file + "; a script is given as ./" + *result.file);
   while (++i < count) result.rest.emplace_back(arguments[i]);
@@ -146,24 +150,30 @@ int run(const Arguments& arguments) {
     std::ifstream file(*arguments.file);
     script = {readText(file, *arguments.file), LkPathUtils::leafName(*arguments.file)};
   } else if (arguments.file ||
-             (!arguments.line && !arguments.isService && !terminal.isInteractive())) {
+             (!arguments.line && arguments.command == Command::none && !terminal.isInteractive())) {
     script = {readText(std::cin, "Standard input"), "stdin"};
   }
 
   auto phone = arguments.phone;
   if (phone) phone = std::filesystem::canonical(*phone).string();
-  Host host({.data = arguments.data, .photoLibrary = phone, .print = [&](std::string_view line) {
-               terminal.report(line);
-             }});
+  std::optional<SelfTestCommand::Folder> ownFolder;
+  if (arguments.command == Command::selftest) ownFolder.emplace(arguments.data);
+  Host host({.data = ownFolder ? ownFolder->path() : arguments.data,
+             .photoLibrary = phone,
+             .print = [&](std::string_view line) { terminal.report(line); },
+             .debug = ownFolder.has_value()});
   Universe universe(host.process(), "main", [&] { terminal.wake(); });
   Universe::Entered entered(universe);
   NoSwitches switches;
   NyConfiguration::start(switches);
+  host.startDebugger();
   ModuleRegistry::beginThread();
-  if (arguments.isService) {
+  if (arguments.command == Command::service) {
     ServiceCommand::run(terminal, universe, arguments.rest);
     return 0;
   }
+  if (arguments.command == Command::selftest)
+    return SelfTestCommand::run(terminal, universe, arguments.rest) ? 0 : 1;
 
   ModuleRegistry& modules = host.process().modules();
   if (arguments.file && *arguments.file != "-") addScriptsBeside(*arguments.file, modules);

@@ -60,6 +60,19 @@ for time in first second; do
   ! cmp -s before.jpg after.jpg
 done
 
+# Self-tests pass on this machine, and leave nothing behind. Those that fail say why.
+expect 0 "All tests passed" selftest
+[ ! -e data/selftest ]
+echo 'service = { url = "http://127.0.0.1:9", clientId = "a", clientSecret = "b" }' >data/config.lua
+expect 1 "The cloud service at http://127.0.0.1:9 doesn't answer" selftest ServiceTest
+rm data/config.lua
+cat >EndlessTest.lua <<'END'
+return {test1 = function(test) test:waitForTestToFinish(0.2) while true do end end,
+        test2 = function() end}
+END
+expect 1 "It didn't finish within 0.2 seconds" selftest ./EndlessTest.lua
+grep -q "ok      EndlessTest.test2" printed
+
 # An import tells of each file what became of it.
 mkdir -p card
 cp "$examples/pictures/dunes.jpg" card

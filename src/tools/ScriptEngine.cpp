@@ -71,6 +71,11 @@ function coroutine.wrap(f)
   return function(...) return raise(coroutine.resume(co, ...)) end
 end
 
+-- The rest of `debug` reaches into the engine.
+
+debug = {traceback = debug.traceback}
+function debug.printTraceback(label) print(debug.traceback(label, 2)) end
+
 -- Reading a global that was never set is an error.
 
 local known = {}
@@ -126,7 +131,8 @@ void look(lua_State* lua, lua_Debug*) {
 }
 
 void prepare(lua_State* lua) {
-  for (lua_CFunction open : {luaopen_base, luaopen_table, luaopen_string, luaopen_math}) {
+  for (lua_CFunction open :
+       {luaopen_base, luaopen_table, luaopen_string, luaopen_math, luaopen_debug}) {
     lua_pushcfunction(lua, open);
     lua_call(lua, 0, 0);
   }
@@ -148,6 +154,10 @@ void prepare(lua_State* lua) {
 }
 
 }  // namespace
+
+void ScriptEngine::collect(const ScriptState& state) {
+  protect(state, [](lua_State* lua) { lua_gc(lua, LUA_GCCOLLECT, 0); });
+}
 
 /// A script on its way, in a coroutine of its own.
 class ScriptEngine::Run final : public PromiseResolver {
@@ -194,6 +204,7 @@ class ScriptEngine::Run final : public PromiseResolver {
         AnyPromise awaited(results[0].as<LkPromise>());
         if (!awaited->isResolved()) {
           awaited->whenResolvedDo([this](const Outcome& outcome) { goOn(answerOf(outcome)); })
+              ->suppressCloseLogging()
               ->attachTo(this);
           return;
         }
@@ -232,7 +243,7 @@ class ScriptEngine::Run final : public PromiseResolver {
   void finish(const Outcome& outcome) {
     if (canResolvePromise()) resolvePromise(outcome);
     // What the script has dropped goes now.
-    if (state_->isOpen()) protect(*state_, [](lua_State* lua) { lua_gc(lua, LUA_GCCOLLECT, 0); });
+    if (state_->isOpen()) collect(*state_);
   }
 
   const Ref<ScriptState> state_;

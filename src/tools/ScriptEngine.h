@@ -60,6 +60,9 @@ class ScriptEngine final : public ModuleState {
   /// The function as scripts call it: if it gives a promise, they wait for its data.
   Function waiting(const Function& function);
 
+  /// Lets go of what scripts have dropped.
+  void collect() { collect(*state_); }
+
   /// Asked again and again while scripts run; once it is true, they fail.
   void stopWhen(std::function<bool()> isStopped) { isStopped_ = std::move(isStopped); }
   bool isStopped() const { return isStopped_ && isStopped_(); }
@@ -71,6 +74,7 @@ class ScriptEngine final : public ModuleState {
   class Run;
   enum class Check : uint8_t { whole, unfinished, wrong };
   Check check(const std::string& text);
+  static void collect(const ScriptState& state);
 
   const Ref<ScriptState> state_;
   std::function<bool()> isStopped_;

@@ -67,6 +67,8 @@ int guarded(lua_State* lua);
 
 /// The line of the script that runs, for the beginning of a message: "Foo.lua:3: ", or nothing.
 std::string position(lua_State* lua);
+/// Where a function of a script begins, such as "Foo.lua:3"; empty for any other function.
+std::string whereDefined(const Function& function);
 /// The metatable of objects, where scripts find their methods.
 void pushObjectMetatable(lua_State* lua);
 
