@@ -3,7 +3,11 @@
 // Then what a library costs that is there: a cycle that finds nothing to do, and an edit until its
 // request goes out.
 //
-// Everything runs on one thread of the simulated world, so that times are the processor's.
+// Everything runs on one thread of the simulated world, so that times are the processor's. The last
+// argument of a benchmark says whether the documents lie in the framework store. A larger library
+// than one of 100,000 photos is made on request; a million take 7 GB of memory and ten minutes:
+//
+//   SYNC_PHOTOS=1000000 scripts/bench sync
 
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
@@ -22,6 +26,7 @@
 #include "media/MediaModules.h"
 #include "net/NetModules.h"
 #include "platform/sim/World.h"
+#include "runtime/HxCapabilities.h"
 #include "runtime/RuntimeModules.h"
 #include "service/ServiceAccess.h"
 #include "sync/SyncModules.h"
@@ -75,9 +80,18 @@ std::string pageFrom(int first, int count) {
          "/updates?updated_since=" + std::to_string(last) + "\"}}}";
 }
 
+/// The simulated disk looks into each call that SQLite makes, which takes longer than the call.
+void leaveSQLiteAlone() {
+  sqlite3_vfs* system = sqlite3_vfs_find("unix");
+  system->xSetSystemCall(system, nullptr, nullptr);
+  sqlite3_vfs_register(system, /*makeDflt=*/1);
+}
+
 /// A device whose library has so many photos.
 struct Library {
-  explicit Library(int count) : count(count) {
+  explicit Library(int count, bool usesFrameworkStore = false) : count(count) {
+    leaveSQLiteAlone();
+    if (usesFrameworkStore) HxCapabilities::setCapability("ZuDocStore.disable", "yes");
     cloud.serve("https://api.localhost",
                 [this](const HttpRequest& request) { return answer(request); });
     device.process().provide(std::make_shared<ServiceAccess>(
@@ -142,10 +156,10 @@ struct Library {
   /// Brings every table of the index up to date.
   void index() {
     for (const char* table :
-         {"coreMD5", "tags", "zuUploadStatus", "zuUploadStatusForView", "importSource",
+         {"coreInfo", "coreMD5", "tags", "zuUploadStatus", "zuUploadStatusForView",
           "cacheReferences", "missingOriginals", "albums", "album_asset", "comment"})
       countRows(table);
-    if (countRows("coreInfo") != count) throw Error("Photos are missing");
+    if (countRows("importSource") != count) throw Error("Photos are missing");
   }
 
   const int count;
@@ -295,25 +309,33 @@ double plainWork(Library& library) {
 
 void firstSync(benchmark::State& state) {
   for (auto _ : state) {
-    Library library(static_cast<int>(state.range(0)));
+    const bool usesFrameworkStore = state.range(1) != 0;
+    Library library(static_cast<int>(state.range(0)), usesFrameworkStore);
     const double begun = processorTime();
     ZuCatSyncStatus::setSyncEnabled(*library.catalog, true);
     library.syncNow();
     library.index();
     const double time = processorTime() - begun - library.served;
+    state.SetIterationTime(time);
+    if (usesFrameworkStore) continue;
     library.close();
     const double plain = plainWork(library);
-    state.SetIterationTime(time);
     state.counters["plain_s"] = plain;
     state.counters["ratio"] = time / plain;
   }
 }
-BENCHMARK(firstSync)->Arg(10'000)->Arg(kMost)->Iterations(1)->UseManualTime()->Unit(
-    benchmark::kSecond);
+BENCHMARK(firstSync)
+    ->Args({10'000, 0})
+    ->Args({kMost, 0})
+    ->Args({10'000, 1})
+    ->Args({kMost, 1})
+    ->Iterations(1)
+    ->UseManualTime()
+    ->Unit(benchmark::kSecond);
 
 /// An edit, until its request goes out. The second argument: so many photos wait to be sent.
 void inSync(benchmark::State& state) {
-  Library library(static_cast<int>(state.range(0)));
+  Library library(static_cast<int>(state.range(0)), state.range(2) != 0);
   DocumentStore& store = library.catalog->shared()->docStore();
   for (int i = 0; i < state.range(1); i += kPage) {
     Table edits;
@@ -345,9 +367,11 @@ void inSync(benchmark::State& state) {
   }
 }
 BENCHMARK(inSync)
-    ->Args({1'000, 0})
-    ->Args({kMost, 0})
-    ->Args({1'000, 100'000})
+    ->Args({1'000, 0, 0})
+    ->Args({kMost, 0, 0})
+    ->Args({1'000, 100'000, 0})
+    ->Args({1'000, 0, 1})
+    ->Args({kMost, 0, 1})
     ->Iterations(20)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);

@@ -36,8 +36,27 @@ SyncOutbox::SyncOutbox(const Ref<HxDocStore>& store, const Ref<HxSyncPeer>& peer
       log_(log) {}
 
 Promise<void> SyncOutbox::putP(const Table& documents) {
-  return Promise<void>(LkPromises::allP(
-      [self = Ref(this)](const Table& document) { return self->putOneP(document); }, documents));
+  Table ids;
+  for (const Value& document : documents.items()) ids.append(document.table()["_id"]);
+  return store_->docValuesP(ids, agreedSlot_)
+      ->mapDataP([self = Ref(this), documents](const Table& agreed) {
+        // Most documents have just been received. What was put in of them before is out of date.
+        Table changed, unchanged;
+        for (const Value& value : documents.items()) {
+          const Table document = value.table();
+          const Value& id = document["_id"];
+          if (SyncMerge::statusOf(document, self->agent_)["conflicts"].isAbsent() &&
+              !SyncMerge::updateFor(self->agent_, document, agreed[id].table())) {
+            unchanged.append(Table{{"_id", id}, {"_slot", self->slot_}});
+          } else {
+            changed.append(document);
+          }
+        }
+        return self->store_->quietlyDeleteSlotsP(unchanged)->mapDataP([self, changed] {
+          return Promise<void>(LkPromises::allP(
+              [self](const Table& document) { return self->putOneP(document); }, changed));
+        });
+      });
 }
 
 Promise<void> SyncOutbox::putOneP(const Table& document) {
@@ -90,7 +109,10 @@ Promise<bool> SyncOutbox::sendBatchP() {
   return store_->changedDocsP({{"fromChangeCounter", from_}, {"slot", slot_}, {"limit", most}})
       ->mapDataP([self = Ref(this)](const Table& page) -> Resolved<bool> {
         self->isEmpty_ = page.length() == 0;
-        if (self->isEmpty_) return true;
+        if (self->isEmpty_) {
+          self->from_ = page["continueFrom"];
+          return true;
+        }
         Table documents;
         for (const Value& outgoing : page.items()) documents.set(outgoing.table()["_id"], outgoing);
         return LkPromises::mapArrayP(
