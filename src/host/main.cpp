@@ -133,8 +133,10 @@ class Session {
   void talk(Prompt& prompt) {
     terminal_.print({"Talvo, the logic of a photo library. help() explains, Ctrl-D ends."});
     LineEditor editor(prompt.rules());
-    while (auto text = terminal_.readText(universe_, editor))
+    while (auto text = terminal_.readText(universe_, editor)) {
+      if (*text == "exit" || *text == "quit") break;
       if (!run(prompt.evaluateP(*text)) && terminal_.isInterrupted()) terminal_.print({"Stopped"});
+    }
   }
 
  private:
