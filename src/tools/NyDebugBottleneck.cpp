@@ -151,8 +151,7 @@ std::string NyDebugBottleneck::answer(const std::string& path, const Value& argu
 }
 
 void NyDebugBottleneck::goOnAlone() {
-  log().warn("Error trying to contact Ostrel.");
-  (void)installBreakpoints(Table());
+  if (installBreakpoints(Table()).isData()) log().warn("Error trying to contact Ostrel.");
 }
 
 std::vector<Breakpoint> NyDebugBottleneck::addThread(std::shared_ptr<DebuggedThread> thread) {

@@ -129,8 +129,8 @@ void NyDebugLoop::lookAround(lua_State* script) {
   // The script engine keeps no frame pointers, which the quicker way to read a stack needs.
   const void* addresses[200];
   const size_t count = HxDebugTraceback::unwind(addresses, std::size(addresses));
-  auto places = placesOf(Traceback::ofBytes(
-      {reinterpret_cast<const char*>(addresses), count * sizeof *addresses}));
+  auto places = placesOf(
+      Traceback::ofBytes({reinterpret_cast<const char*>(addresses), count * sizeof *addresses}));
   auto engine = std::ranges::find_if(places, isOfEngine);
   Table scripts;
   if (engine_ && engine != places.end()) {

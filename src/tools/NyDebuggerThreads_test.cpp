@@ -96,9 +96,12 @@ class App {
 class NyDebuggerThreads : public testing::Test {
  protected:
   /// What the debugger answers; the status if that isn't 200.
-  std::string ask(const std::string& command, std::optional<std::string> token = std::nullopt) {
+  std::string ask(const std::string& command, std::optional<std::string> token = std::nullopt,
+                  std::string body = "") {
     TransitQueue<std::string> answers;
     HttpRequest request{.url = "http://127.0.0.1:" + std::to_string(port) + command};
+    if (!body.empty()) request.method = "POST";
+    request.body = std::move(body);
     if (!token) token = textOf(folder.path + "/debugger-token");
     request.headers.add("Authorization", "Bearer " + *token);
     auto running = http.getOrPut(request, {}, [&](const HxHttpClientImp_native::Event& event) {
@@ -382,6 +385,66 @@ TEST_F(NyDebuggerThreads, TheAppStartsThoughADebuggerNeverAnswers) {
   startApp(listener.configuration());
   ScriptOnThread script(*app, "Loop.lua", kLoop);
   EXPECT_EQ(script.outcome(), "data, 1 2 3 4 5 6");
+}
+
+TEST_F(NyDebuggerThreads, AnAttachedDebuggerOpensAndGivesScripts) {
+  TransitQueue<std::string> opened;
+  Listener listener([&](const HttpRequest& request) {
+    std::string text = "-- " + textOf(folder.path + "/debugger-token") + "\n";
+    if (request.url == "/windows/loadChunk/Album.lua") text += "return 'from the debugger'";
+    if (request.url.starts_with("/windows/openDebugger")) {
+      opened.enqueue(request.url);
+      text += "continue";
+    }
+    return HttpResponse{.body = text};
+  });
+  startApp(kOn);
+  const std::string url = listener.server.url() + "/windows/";
+  const std::string attach =
+      "/attach.json?service=windows&port=" + std::to_string(listener.server.port());
+  EXPECT_THAT(ask(attach), HasSubstr("\"newBaseUrl\":\"" + url + "\",\"status\":true"));
+  EXPECT_THAT(ask(attach), HasSubstr("Already attached."));
+  EXPECT_THAT(textOf(folder.path + "/config-kernel.lua"), HasSubstr("ostrelUrl = \"" + url));
+
+  EXPECT_EQ(ScriptOnThread(*app, "Album.lua", "return 'a file'").outcome(), "data, a file");
+  EXPECT_THAT(ask("/updateCodeLoading", {}, "s = true"), HasSubstr("\"ok\""));
+  EXPECT_THAT(ask("/updateCodeLoading", {}, "s = 7"), HasSubstr("malformed request"));
+  ask("/setClearBreakpoint?chunkName=Album.lua&lineNumber=1&set=1");
+  EXPECT_EQ(ScriptOnThread(*app, "Album.lua", "return 'a file'").outcome(),
+            "data, from the debugger");
+  EXPECT_EQ(opened.dequeue(), "/windows/openDebugger?port=" + std::to_string(port));
+
+  EXPECT_THAT(ask("/detach.json"), HasSubstr("\"oldBaseUrl\":\"" + url));
+  EXPECT_THAT(textOf(folder.path + "/config-kernel.lua"), Not(HasSubstr("ostrelUrl")));
+}
+
+TEST_F(NyDebuggerThreads, ADebuggerCanGiveTheCommands) {
+  TransitQueue<std::string> answers;
+  std::atomic<bool> isFriend = true;
+  Listener listener([&](const HttpRequest& request) {
+    EXPECT_EQ(request.url, "/debugger_call");
+    if (request.method == "POST") answers.enqueue(std::string(request.body.view()));
+    const std::string token = textOf(folder.path + "/debugger-token");
+    return HttpResponse{.body = "-- " + (isFriend ? token : "no token") + R"(
+s = { message = "runMainThreadCode.json", request_id = 7, args = { code = "6 * 7" } })"};
+  });
+  auto start = [&] {
+    startApp(listener.configuration(", activeDebugger = true"));
+    EXPECT_EQ(app->debugger->port(), 0);
+    TransitQueue<bool> hasBegun;
+    app->start("main", [&] { hasBegun.enqueue(true); });
+    hasBegun.dequeue();
+  };
+  start();
+  std::string answer;
+  while (answer.find("42") == answer.npos) answer = answers.dequeue();
+  EXPECT_EQ(answer, R"({"message":"runMainThreadCode","request_id":7,"value":"\n-- 42"})");
+
+  app.reset();
+  while (answers.dequeue(0)) continue;
+  isFriend = false;
+  start();
+  EXPECT_FALSE(answers.dequeue(0.2)) << "a stranger's command was carried out";
 }
 
 }  // namespace
