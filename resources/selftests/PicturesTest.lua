@@ -28,7 +28,7 @@ local function nameOf(red, green, blue)
 end
 
 local function colorsOf(path, isVideo)
-  local _, _, preview = wait(decoder:requestP("makeRenditions", path, isVideo, {}))
+  local preview = select(3, wait(decoder:requestP("makeRenditions", path, isVideo, {})))
   local picture = wait(decoder:requestP("decode", preview))
   local width, height = picture:size()
   local colors = {}

@@ -11,11 +11,11 @@ function ServiceTest.testAnswers()
   if HxReachability.hostIsReachableB(url):valueNow() == "unreachable" then
     error("No network leads to the cloud service at " .. url, 0)
   end
-  local isWell, _, info = pcall(function()
+  local isWell, answer, info = pcall(function()
     return wait(HxHttpClient.getP(url .. "/v1.0/catalogs",
                                   {timeout = 20, returnHttpErrorsAsData = true}))
   end)
-  if not isWell then error("The cloud service at " .. url .. " doesn't answer: " .. _, 0) end
+  if not isWell then error("The cloud service at " .. url .. " doesn't answer: " .. answer, 0) end
   local status = info.status_code
   if tonumber(status) >= 500 then
     error("The cloud service at " .. url .. " is out of order: it answers " .. status, 0)

@@ -30,9 +30,8 @@ local function try(name, promise)
   return false
 end
 
--- Some need test accounts, or take their time: they run only when they are named.
-local function isChosen(test, only)
-  if only then return test == only end
+-- Those that need test accounts, or take their time, run only when they are named.
+local function runsUnnamed(test)
   return not test:find "_testNightly$" and not test:find "_testPerformance$"
 end
 
@@ -49,8 +48,8 @@ local function runModule(name, only)
   local runner = HxLuaTestRunner.make(name, coverage)
   local isLoaded, tests = try(name, runner:listTests())
   if isLoaded and try(name .. ".setUpClass", runner:setUp()) then
-    for _, test in ipairs(tests) do
-      if isChosen(test, only) then runTest(runner, name, test, only) end
+    for _, test in ipairs(only and {only} or tests) do
+      if only or runsUnnamed(test) then runTest(runner, name, test, only) end
     end
     try(name .. ".tearDownClass", runner:tearDown())
   end
@@ -91,7 +90,7 @@ end
 
 print(describeMachine())
 if #names > 0 then runNamed(names) else runAll() end
-if passed + failed == 0 then error("There is no such test", 0) end
+if passed + failed == 0 then error("There was no test to run", 0) end
 if failed > 0 then
   error(("%d of %d tests failed. Whoever helps you needs all of these lines."):format(
       failed, passed + failed), 0)

@@ -93,13 +93,13 @@ Promise<Table> membershipsP(Catalog& catalog, const std::string& photoId, const 
 Promise<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string_view photoId,
                                               const Albums& albums) {
   auto copy = [=, catalog = Ref(&catalog), id = std::string(photoId)](Table photo) -> Resolution {
-    auto original = originalOf(photo);
-    if (!original && !masterLink.href.in(photo) && !copyMasterFrom.in(photo))
+    auto path = originalOf(photo);
+    if (!path && !masterLink.href.in(photo) && !copyMasterFrom.in(photo))
       return Outcome::error("originalNotFound");
     const std::string copyId = LkIdGenerator::uuidInLowercaseHex();
     Table document = copyOf(photo);
     std::optional<std::string> file;
-    if (original) {
+    if (path) {
       // A file of its own: deleting or purging one photo leaves the other's original. The service
       // doesn't have it yet, so it may not lie where files are purged.
       const std::string folder = ZuFilePaths::originalsFolderForDate(
@@ -107,7 +107,7 @@ Promise<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string_view
       Outcome named = LkFileUtils::mkdir(folder);
       if (named.isData())
         named = LkFileUtils::addUniqueName(
-            *original, LkPathUtils::child(folder, LkPathUtils::leafName(*original)));
+            *path, LkPathUtils::child(folder, LkPathUtils::leafName(*path)));
       if (named.isData()) {
         file = named[0].toText();
         originalFilePath.set(document, *file);

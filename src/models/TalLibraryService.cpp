@@ -192,9 +192,8 @@ void letShowGrids(HxModel& model, const Catalog& catalog) {
 // What the user does with photos.
 
 void letAct(HxModel& model, const Catalog& catalog) {
-  model.onOpen("photoDeletion(limit)", "deletes photos", [=](std::optional<double> limit) {
-    return TalPhotoActions::photoDeletion(
-        catalog, limit ? std::optional(static_cast<size_t>(*limit)) : std::nullopt);
+  model.onOpen("photoDeletion(limit)", "deletes photos", [=](std::optional<unsigned> limit) {
+    return TalPhotoActions::photoDeletion(catalog, limit);
   });
   model.onOpen(
       "photoExporting(assetIds)", "saves photos as files, with their edits",
@@ -285,7 +284,7 @@ Ref<HxModel> TalLibraryService::makeLibraryModel(const std::string& libraryId) {
   auto [model, catalog] = openLibrary(libraryId);
   TalAlbumsModel::addAlbumModels(*model, catalog);
   model->onOpen("photoAddToExistingAlbum(assetIds)", "puts photos into an album",
-                [catalog = catalog](const Table& assetIds) {
+                [catalog](const Table& assetIds) {
                   return TalPhotoActions::photoAddToExistingAlbum(catalog, assetIds);
                 });
   return model;

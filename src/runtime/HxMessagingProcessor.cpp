@@ -262,7 +262,7 @@ class Workers {
     do lives.pop_front();
     while (!lives.empty() && !startNext(lives.front()));
     if (lives.empty()) workers_.erase(id);
-    for (auto& [other, lives] : workers_) lives.front()->isQuiet = false;  // by its last words
+    for (auto& [_, others] : workers_) others.front()->isQuiet = false;  // by its last words
     goOnEnding();
   }
 

@@ -120,7 +120,7 @@ void HxAsyncTestCase::advance() {
     return test_.get()->notifyTestDidSucceed();
   }
   try {
-    begin(currentStep());
+    begin(Step(currentStep()));  // which the test's own function may end
   } catch (...) {
     fail(currentErrorMessage());
   }
@@ -129,6 +129,7 @@ void HxAsyncTestCase::advance() {
 
 void HxAsyncTestCase::begin(const Step& step) {
   Value node = nodeOf(step);
+  if (hasBeenOrWillBeClosed()) return;
   if (node.isNumber()) node = HxTimer::afterDelayP(node.number());
   const bool isEvent = LkReactive::isEventNode(node);
   if (!isEvent && !LkPromises::isPromise(node))
@@ -149,15 +150,16 @@ Value HxAsyncTestCase::nodeOf(const Step& step) {
   if (!step.eventOrGenFunc.isFunction()) return step.eventOrGenFunc;
   Value node;
   std::string reason;
+  auto generate = [&] {
+    try {
+      node = step.eventOrGenFunc.function()()[0];
+    } catch (...) {
+      reason = currentErrorMessage();
+      throw;
+    }
+  };
   LkLuaUtils::dpcall(formatText("step %d (defined at %s)", currentStepIndex_, step.whereDefined),
-                     [&] {
-                       try {
-                         node = step.eventOrGenFunc.function()()[0];
-                       } catch (...) {
-                         reason = currentErrorMessage();
-                         throw;
-                       }
-                     });
+                     generate);
   if (node.isTrue()) return node;
   if (reason.empty()) print(reason = ":waitFor at this step returned nil");
   throw Error(
@@ -169,7 +171,8 @@ void HxAsyncTestCase::follow(const Event& node, const Step& step) {
     if (matches(values)) endStep();
   };
   if (step.onDataE)
-    sinks_.push_back(node->onDataE([this, &step](Args values) { call(*step.onDataE, values); }));
+    sinks_.push_back(
+        node->onDataE([this, callback = *step.onDataE](Args values) { call(callback, values); }));
   if (step.expectError) {
     sinks_.push_back(node->onErrorE(onData));
     return;
@@ -198,7 +201,7 @@ void HxAsyncTestCase::follow(const AnyPromise& promise) {
 
 void HxAsyncTestCase::conclude(const Outcome& outcome) {
   if (hasBeenOrWillBeClosed()) return;
-  const Step& step = currentStep();
+  const Step step = currentStep();
   const Args values = outcome.statusAndValues();
   if (step.whenResolvedDo && !call(*step.whenResolvedDo, values)) return;
   if (step.expectedValue && !matches(values)) return;
@@ -230,17 +233,17 @@ void HxAsyncTestCase::onClose() {
 
 // What they give.
 
-/// False when the test's own function has failed it.
+/// False when the test's own function has ended the test.
 bool HxAsyncTestCase::call(const Function& callback, Args values) {
+  const Self alive(this);
   try {
     callback(values);
-    return true;
   } catch (...) {
     const std::string message = currentErrorMessage();
     print(message);
     fail(message);
-    return false;
   }
+  return !hasBeenOrWillBeClosed();
 }
 
 bool HxAsyncTestCase::matches(Args actual) {

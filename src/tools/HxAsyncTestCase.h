@@ -14,8 +14,8 @@
 // Of a promise the status and the values are compared, of an event or a behaviour the values of one
 // change, of a behaviour also those that it has when the step begins. ":ignore:" stands for any
 // value, ":*:" for any text. A wrong value fails the test, but for that of a behaviour, which may
-// still change. So does an error that nobody expects, and whatever promise a step leaves behind
-// that nobody uses.
+// still change. So does an error that nobody expects, and a promise that a step leaves behind and
+// nobody uses (in debug mode, which `talvo selftest` has).
 //
 // The steps run once the test's function has returned, on the test's thread.
 

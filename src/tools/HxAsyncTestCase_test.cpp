@@ -80,6 +80,12 @@ TEST_F(HxAsyncTestCaseTest, FailsInWordsThatTellWhy) {
       {":waitFor(countE):onDataE(function(n) if n == 2 then error('Two', 0) end end)", "Two"},
       {":waitFor(countE):whenResolvedDo(print)",
        "whenResolvedDo can only operate on Promise nodes"},
+      // The test may also end itself.
+      {":waitFor(resolvedP('data', 1)):continueWhenValueMatches('data', 1)"
+       ":whenResolvedDo(function() test:notifyTestDidFail('Early') end)",
+       "Early"},
+      {":waitFor(function() test:notifyTestDidFail('Earlier') return countE() end):onDataE(print)",
+       "Earlier"},
       {":waitFor(nil)", "CaseTest.lua:1: waitFor was given no step"},
       {":verbose():onDataE(print)", "CaseTest.lua:1: There is no step as yet; waitFor adds one"},
       // Even if the values are right.
