@@ -83,7 +83,7 @@ NyDebugger::NyDebugger(Process& process, const Table& settings)
       [](ScriptEngine& engine) { Universe::current().state<NyDebugLoop>().watch(engine); });
   process.whenEnding([this] { hub_.letAllGo(); });
   if (server_)
-    process.print("Debugger: curl -H \"Authorization: Bearer $(cat '" + tokenFile_ + "')\" " +
+    process.print("Debugger: curl -sH \"Authorization: Bearer $(cat '" + tokenFile_ + "')\" " +
                   server_->url() + "/listThreads.json");
 }
 

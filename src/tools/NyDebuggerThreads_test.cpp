@@ -106,6 +106,7 @@ class NyDebuggerThreads : public testing::Test {
     request.headers.add("Authorization", "Bearer " + *token);
     auto running = http.getOrPut(request, {}, [&](const HxHttpClientImp_native::Event& event) {
       auto* response = std::get_if<HttpResponse>(&event);
+      if (response) EXPECT_EQ(response->headers.find("Access-Control-Allow-Origin"), nullptr);
       answers.enqueue(!response                 ? "nobody"
                       : response->status != 200 ? std::to_string(response->status)
                                                 : std::string(response->body.view()));
@@ -222,6 +223,24 @@ TEST_F(NyDebuggerThreads, ThreadsPauseAndGoOn) {
   // The app ends all the same.
 }
 
+TEST_F(NyDebuggerThreads, CodeCanAskToHalt) {
+  startApp(kOn);
+  TransitQueue<bool> hasGoneOn;
+  auto work = [&] {
+    Universe::current().process().debugger()->halt("two devices disagree");
+    hasGoneOn.enqueue(true);
+  };
+  app->start("main", work);
+  askUntil("/listThreads.json", R"("halted":true)");
+  EXPECT_THAT(ask("/traceback"), HasSubstr("reason = \"two devices disagree\""));
+  EXPECT_FALSE(hasGoneOn.dequeue(0));
+  ask("/continue");
+  hasGoneOn.dequeue();
+  EXPECT_THAT(ask("/toggleBreakOnHalt.json"), HasSubstr("false"));
+  app->start("worker", work);
+  hasGoneOn.dequeue();
+}
+
 TEST_F(NyDebuggerThreads, ToldWhatIsWrong) {
   startApp(kOn);
   const std::pair<const char*, const char*> cases[] = {
@@ -332,6 +351,7 @@ TEST_F(NyDebuggerThreads, CodeRunsOnAnyThread) {
   EXPECT_THAT(ask(run + "print(1)+error('Oops')"), HasSubstr("interactive code:1: Oops"));
   EXPECT_THAT(ask(run + "print(2)"), HasSubstr(R"("value":"-- 1\n\n-- 2")"));
   EXPECT_THAT(ask(run + "if"), HasSubstr("interactive code:1: "));
+  EXPECT_THAT(ask(run + "%1BLua"), HasSubstr("A precompiled script isn't run"));
   EXPECT_THAT(ask("/runMainThreadCode?code=a"), HasSubstr("There is no a"));  // on the main one
   EXPECT_THAT(ask(run + "1&timeout=0"), HasSubstr("Timeout must be positive: 0"));
   EXPECT_THAT(ask("/runMainThreadCode?code=1&universe=x"), HasSubstr("Universe x not found!"));
@@ -377,6 +397,12 @@ TEST_F(NyDebuggerThreads, BreakpointsCountOnlyIfTheyComeWithTheToken) {
     ScriptOnThread script(*app, "Loop.lua", kLoop);
     EXPECT_EQ(script.outcome(), is ? "data, 0 0 0 0 0 0" : "data, 1 2 3 4 5 6");
   }
+  EXPECT_EQ(requests, 2);
+
+  // It asks only what is surely this machine, though 127.1 is as well.
+  std::string configuration = listener.configuration();
+  startApp(configuration.replace(configuration.find("127.0.0.1"), 9, "127.1"));
+  EXPECT_EQ(ScriptOnThread(*app, "Loop.lua", kLoop).outcome(), "data, 1 2 3 4 5 6");
   EXPECT_EQ(requests, 2);
 }
 
