@@ -60,6 +60,7 @@ Value withPlainLists(const Value& value) {
 }
 
 std::string encode(const Table& answer, std::string_view format) {
+  if (format == "raw" && !answer["value"].isTable()) return answer["value"].toText();
   auto write = [&](const Table& answer) {
     return format == "json" ? Json::to_string(withPlainLists(answer))
                             : "return " + NyTableArchiver(answer);

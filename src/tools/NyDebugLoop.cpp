@@ -25,7 +25,8 @@ bool isOfDebugger(const Traceback::Place& place) {
 
 /// What lies between scripts and the code that calls them, or that they call.
 bool isOfEngine(const Traceback::Place& place) {
-  return place.file.starts_with("ScriptEngine.") || place.file.starts_with("ScriptValues.");
+  return place.file.starts_with("ScriptEngine.") || place.file.starts_with("ScriptValues.") ||
+         place.file == "NyCoroutineSupport.cpp";
 }
 
 Table recordOf(const Traceback::Place& place) {

@@ -308,6 +308,22 @@ TEST_F(NyDebuggerThreads, ABreakpointShowsAndChangesVariables) {
   EXPECT_THAT(ask("/stack"), HasSubstr("Can't get stack.  Thread 1 is not currently halted."));
 }
 
+TEST_F(NyDebuggerThreads, ShowsWhatATableHolds) {
+  startApp(kOn);
+  ask("/setClearBreakpoint?chunkName=Album.lua&lineNumber=3&set=1");
+  ScriptOnThread script(*app, "Album.lua", R"(local key = setmetatable({}, {__tostring = error})
+local album = setmetatable({[2] = ("x"):rep(20007), b = 1, [key] = print}, {})
+return album)");
+  askUntil("/listThreads.json", R"("halted":true)");
+  EXPECT_THAT(ask("/stack.json"), HasSubstr(R"("name":"album","string_rep")"));
+  std::string items = ask("/objectInfo.json?marshal_value=3");
+  EXPECT_THAT(items, ContainsRegex(R"("item":\[.*"name":"!>.*"name":"2".*"name":"b".*\],)"));
+  EXPECT_THAT(items, HasSubstr("x ... (truncated 7 characters)"));
+  EXPECT_THAT(items, HasSubstr(R"("mt":[{"extendedInfo":[],"name":"< metatable >")"));
+  EXPECT_THAT(items, ContainsRegex(R"("table_key":\[.*"name":"!>.*<!<-")"));
+  EXPECT_THAT(ask("/objectInfo.json?marshal_value=99"), Not(HasSubstr("value")));
+}
+
 TEST_F(NyDebuggerThreads, ABreakpointWhoseCodeFailsHalts) {
   startApp(kOn);
   ask(kBreakpoint + std::string("1&code=return+"));
