@@ -107,9 +107,7 @@ void NyDebugBottleneck::begin(const std::optional<std::string>& url) {
     url_ = base;
   }
   const Value list = readBody(text.value_or(""));
-  if (!list.isTable())
-    log().debug(text ? "Unexpected breakpoint data: %s" : "Breakpoints unavailable or not pulled.",
-                text);
+  if (text && !list.isTable()) log().debug("Unexpected breakpoint data: %s", *text);
   (void)installBreakpoints(list.isTable() ? list : Table());
 }
 

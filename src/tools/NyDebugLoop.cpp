@@ -85,7 +85,11 @@ void NyDebugLoop::watch(ScriptEngine& engine) {
   engine.showLines(*this, !breakpoints_.empty());
 }
 
-void NyDebugLoop::end() { hub_->removeThread(*std::exchange(thread_, nullptr)); }
+void NyDebugLoop::end() {
+  auto thread = std::exchange(thread_, nullptr);
+  hub_->removeThread(*thread);
+  thread->errands_.close();
+}
 
 void NyDebugLoop::runErrands(lua_State* script) {
   if (!thread_ || isHalted_) return;
@@ -247,13 +251,13 @@ void NyDebugLoop::load(const std::string& name, std::string& text) {
 }
 
 void NyDebugLoop::runCode(const std::string& code,
-                          std::shared_ptr<TransitQueue<std::string>> answers) {
+                          std::shared_ptr<std::promise<std::string>> answer) {
   ScriptEngine& engine = ScriptEngine::current();
   isRunningCode_ = true;
   engine
       .runP({.text = "local run, code = ... return run(code)",
              .arguments = {inspector_->interactive(), code}})
-      ->whenResolvedDo([answers](const Outcome& outcome) { answers->enqueue(outcome.message()); })
+      ->whenResolvedDo([answer](const Outcome& outcome) { answer->set_value(outcome.message()); })
       ->runUntilDone();
   isRunningCode_ = false;
 }

@@ -34,6 +34,12 @@ struct Folder {
   std::string path = "/tmp/talvo-debugger-XXXXXX";
 };
 
+/// The app keeps it as the header that `curl` needs.
+std::string tokenOf(const Folder& folder) {
+  const std::string header = textOf(folder.path + "/debugger-token");
+  return header.substr(header.rfind(' ') + 1);
+}
+
 /// The process, as the program `talvo` makes it.
 class App {
  public:
@@ -102,7 +108,7 @@ class NyDebuggerThreads : public testing::Test {
     HttpRequest request{.url = "http://127.0.0.1:" + std::to_string(port) + command};
     if (!body.empty()) request.method = "POST";
     request.body = std::move(body);
-    if (!token) token = textOf(folder.path + "/debugger-token");
+    if (!token) token = tokenOf(folder);
     request.headers.add("Authorization", "Bearer " + *token);
     auto running = http.getOrPut(request, {}, [&](const HxHttpClientImp_native::Event& event) {
       auto* response = std::get_if<HttpResponse>(&event);
@@ -138,7 +144,8 @@ constexpr const char* kOn = "ObDebugger.port = 0";
 TEST_F(NyDebuggerThreads, AStrangerGetsNothing) {
   startApp(kOn).start("main", [] {});
   const std::string file = folder.path + "/debugger-token";
-  const std::string token = textOf(file);
+  const std::string token = tokenOf(folder);
+  EXPECT_EQ(textOf(file), "Authorization: Bearer " + token);
   EXPECT_EQ(token.size(), 64);
   struct stat status {};
   ASSERT_EQ(stat(file.c_str(), &status), 0);
@@ -158,7 +165,7 @@ TEST_F(NyDebuggerThreads, AStrangerGetsNothing) {
 TEST_F(NyDebuggerThreads, IsThereOnRequestOnlyAndNeverForCustomers) {
   EXPECT_EQ(startApp("").debugger, nullptr);
   EXPECT_EQ(startApp("ObDebugger.port = 8907", true).debugger, nullptr);
-  EXPECT_EQ(ask("/listThreads.json"), "nobody");
+  EXPECT_EQ(ask("/listThreads.json", ""), "nobody");
 }
 
 TEST_F(NyDebuggerThreads, ABadWriteHaltsTheStoreWhereTheErrorIsMade) {
@@ -201,7 +208,7 @@ TEST_F(NyDebuggerThreads, ASampleTellsWhereAThreadHangs) {
   ask("/takeProfilingSample");
   std::string samples = ask("/listProfilerSamples.json");
   EXPECT_THAT(samples, ContainsRegex(R"("currentline":[0-9]+,"name":"hang")"));
-  EXPECT_THAT(samples, HasSubstr("ThreadLoop::run"));  // the other one sleeps
+  EXPECT_THAT(samples, HasSubstr(R"("name":"main")"));
   EXPECT_THAT(ask("/listProfilerSamples.json"), HasSubstr(R"("value":[])"));
   mayGoOn = true;
 }
@@ -402,7 +409,7 @@ TEST_F(NyDebuggerThreads, BreakpointsCountOnlyIfTheyComeWithTheToken) {
   Listener listener([&](const HttpRequest& request) {
     requests++;
     EXPECT_THAT(request.url, testing::StartsWith("/getBreakpoints?port="));
-    const std::string token = textOf(folder.path + "/debugger-token");
+    const std::string token = tokenOf(folder);
     EXPECT_THAT(request.url, Not(HasSubstr(token)));
     EXPECT_EQ(request.headers["Authorization"], "");
     return HttpResponse{.body = "-- " + (isFriend ? token : std::string(64, '0')) + "\n" + text};
@@ -432,7 +439,7 @@ TEST_F(NyDebuggerThreads, TheAppStartsThoughADebuggerNeverAnswers) {
 TEST_F(NyDebuggerThreads, AnAttachedDebuggerOpensAndGivesScripts) {
   TransitQueue<std::string> opened;
   Listener listener([&](const HttpRequest& request) {
-    std::string text = "-- " + textOf(folder.path + "/debugger-token") + "\n";
+    std::string text = "-- " + tokenOf(folder) + "\n";
     if (request.url == "/windows/loadChunk/Album.lua") text += "return 'from the debugger'";
     if (request.url.starts_with("/windows/openDebugger")) {
       opened.enqueue(request.url);
@@ -466,7 +473,7 @@ TEST_F(NyDebuggerThreads, ADebuggerCanGiveTheCommands) {
   Listener listener([&](const HttpRequest& request) {
     EXPECT_EQ(request.url, "/debugger_call");
     if (request.method == "POST") answers.enqueue(std::string(request.body.view()));
-    const std::string token = textOf(folder.path + "/debugger-token");
+    const std::string token = tokenOf(folder);
     return HttpResponse{.body = "-- " + (isFriend ? token : "no token") + R"(
 s = { message = "runMainThreadCode.json", request_id = 7, args = { code = "6 * 7" } })"};
   });
