@@ -64,6 +64,7 @@ class App {
 
   ~App() {
     std::scoped_lock lock(mutex_);
+    isOver_ = true;
     for (auto& mailbox : mailboxes_) mailbox->post(Message());
   }
 
@@ -79,6 +80,7 @@ class App {
           {
             std::scoped_lock lock(mutex_);
             mailboxes_.push_back(universe.mailbox());
+            if (isOver_) universe.requestEnd();
           }
           ModuleRegistry::beginThread();
           work();
@@ -96,6 +98,7 @@ class App {
  private:
   std::mutex mutex_;
   std::vector<std::shared_ptr<Mailbox>> mailboxes_;
+  bool isOver_ = false;
   LinuxThreads threads_{process_};
 };
 
@@ -204,10 +207,14 @@ TEST_F(NyDebuggerThreads, ASampleTellsWhereAThreadHangs) {
   startApp(kOn);
   app->start("main", [] {});
   app->start("worker", [&] { hang(mayGoOn); });
+  askUntil("/listThreads.json", "main");
   askUntil("/listThreads.json", "worker");
-  ask("/takeProfilingSample");
-  std::string samples = ask("/listProfilerSamples.json");
-  EXPECT_THAT(samples, ContainsRegex(R"("currentline":[0-9]+,"name":"hang")"));
+  std::string samples;
+  while (samples.find(R"("name":"hang")") == samples.npos) {
+    ask("/takeProfilingSample");
+    samples = ask("/listProfilerSamples.json");
+  }
+  EXPECT_THAT(samples, ContainsRegex(R"("currentline":203,"name":"hang")"));
   EXPECT_THAT(samples, HasSubstr(R"("name":"main")"));
   EXPECT_THAT(ask("/listProfilerSamples.json"), HasSubstr(R"("value":[])"));
   mayGoOn = true;
@@ -468,32 +475,28 @@ TEST_F(NyDebuggerThreads, AnAttachedDebuggerOpensAndGivesScripts) {
 }
 
 TEST_F(NyDebuggerThreads, ADebuggerCanGiveTheCommands) {
-  TransitQueue<std::string> answers;
-  std::atomic<bool> isFriend = true;
-  Listener listener([&](const HttpRequest& request) {
-    EXPECT_EQ(request.url, "/debugger_call");
-    if (request.method == "POST") answers.enqueue(std::string(request.body.view()));
-    const std::string token = tokenOf(folder);
-    return HttpResponse{.body = "-- " + (isFriend ? token : "no token") + R"(
+  for (bool hasToken : {true, false}) {
+    TransitQueue<std::string> answers;
+    Listener listener([&](const HttpRequest& request) {
+      EXPECT_EQ(request.url, "/debugger_call");
+      if (request.method == "POST") answers.enqueue(std::string(request.body.view()));
+      return HttpResponse{.body = "-- " + (hasToken ? tokenOf(folder) : "no token") + R"(
 s = { message = "runMainThreadCode.json", request_id = 7, args = { code = "6 * 7" } })"};
-  });
-  auto start = [&] {
+    });
     startApp(listener.configuration(", activeDebugger = true"));
     EXPECT_EQ(app->debugger->port(), 0);
     TransitQueue<bool> hasBegun;
     app->start("main", [&] { hasBegun.enqueue(true); });
     hasBegun.dequeue();
-  };
-  start();
-  std::string answer;
-  while (answer.find("42") == answer.npos) answer = answers.dequeue();
-  EXPECT_EQ(answer, R"({"message":"runMainThreadCode","request_id":7,"value":"\n-- 42"})");
-
-  app.reset();
-  while (answers.dequeue(0)) continue;
-  isFriend = false;
-  start();
-  EXPECT_FALSE(answers.dequeue(0.2)) << "a stranger's command was carried out";
+    if (hasToken) {
+      std::string answer;
+      while (answer.find("42") == answer.npos) answer = answers.dequeue();
+      EXPECT_EQ(answer, R"({"message":"runMainThreadCode","request_id":7,"value":"\n-- 42"})");
+    } else {
+      EXPECT_FALSE(answers.dequeue(0.2)) << "a stranger's command was carried out";
+    }
+    app.reset();
+  }
 }
 
 }  // namespace
