@@ -19,9 +19,14 @@ const char kWait = 0;
 /// Waiting is a yield to the `Run` below. The engine can't yield across its own `pcall`, but it can
 /// from a coroutine; so there is one in each `pcall`, which hands on whatever is yielded in it.
 constexpr std::string_view kPrelude = R"(
-local WAIT, isPromise, position, failToFind = ...
-local create, resume, status, yield =
-    coroutine.create, coroutine.resume, coroutine.status, coroutine.yield
+local WAIT, isPromise, position, failToFind, resumeSuspended = ...
+local create, status, yield = coroutine.create, coroutine.status, coroutine.yield
+
+local function resume(co, ...)
+  local now = status(co)
+  if now == "suspended" then return resumeSuspended(co, ...) end
+  return false, "cannot resume " .. (now == "dead" and now or "non-suspended") .. " coroutine"
+end
 
 local function settle(isData, ...)
   if isData then return ... end
@@ -126,8 +131,46 @@ int print(lua_State* lua) {
   return 0;
 }
 
-void look(lua_State* lua, lua_Debug*) {
-  if (ScriptEngine::current().isStopped()) luaL_error(lua, "stopped");
+void look(lua_State* lua, lua_Debug* event) {
+  const ScriptEngine& engine = ScriptEngine::current();
+  if (event->event == LUA_HOOKLINE) {
+    for (ScriptWatcher* watcher : engine.lineWatchers()) watcher->reachLine(lua, event);
+  } else {
+    if (engine.isStopped()) luaL_error(lua, "stopped");
+    for (ScriptWatcher* watcher : engine.watchers()) watcher->look(lua);
+  }
+}
+
+void setHook(lua_State* lua, bool seesLines) {
+  const int mask = LUA_MASKCOUNT | (seesLines ? LUA_MASKLINE : 0);
+  if (lua_gethookmask(lua) != mask) lua_sethook(lua, look, mask, kInstructionsBetweenLooks);
+}
+
+/// As the engine's own `lua_resume`, for those who watch.
+int resume(lua_State* coroutine, int argumentCount) {
+  const ScriptEngine& engine = ScriptEngine::current();
+  setHook(coroutine, !engine.lineWatchers().empty());
+  Outcome outcome =
+      NyCoroutineSupport::resume(make<ScriptCoroutine>(coroutine), Values{argumentCount});
+  const int status = static_cast<int>(outcome[0].number());
+  if (status > LUA_YIELD && lua_type(coroutine, -1) == LUA_TSTRING)
+    for (ScriptWatcher* watcher : engine.watchers())
+      watcher->noteFailure(coroutine, lua_tostring(coroutine, -1));
+  return status;
+}
+
+/// Gives whether the coroutine is well, then what it yields or returns, or the reason.
+int resumeSuspended(lua_State* lua) {
+  lua_State* coroutine = lua_tothread(lua, 1);
+  int count = lua_gettop(lua) - 1;
+  if (!lua_checkstack(coroutine, count)) luaL_error(lua, "too many arguments to resume");
+  lua_xmove(lua, coroutine, count);
+  const bool isWell = resume(coroutine, count) <= LUA_YIELD;
+  count = isWell ? lua_gettop(coroutine) : 1;
+  luaL_checkstack(lua, count + 1, "too many results to resume");
+  lua_pushboolean(lua, isWell);
+  lua_xmove(coroutine, lua, count);
+  return count + 1;
 }
 
 void prepare(lua_State* lua) {
@@ -146,11 +189,12 @@ void prepare(lua_State* lua) {
   ScriptModules::open(lua);
   if (luaL_loadbuffer(lua, kPrelude.data(), kPrelude.size(), "=engine") != 0) lua_error(lua);
   lua_pushlightuserdata(lua, const_cast<char*>(&kWait));
-  for (lua_CFunction function : {guarded<isPromise>, guarded<pushPosition>, guarded<failToFind>})
+  for (lua_CFunction function :
+       {guarded<isPromise>, guarded<pushPosition>, guarded<failToFind>, guarded<resumeSuspended>})
     lua_pushcfunction(lua, function);
-  lua_call(lua, 4, 1);
+  lua_call(lua, 5, 1);
   lua_setfield(lua, LUA_REGISTRYINDEX, kWaiting);
-  lua_sethook(lua, look, LUA_MASKCOUNT, kInstructionsBetweenLooks);  // coroutines take it over
+  setHook(lua, false);
 }
 
 }  // namespace
@@ -225,7 +269,7 @@ class ScriptEngine::Run final : public PromiseResolver {
       luaL_checkstack(lua, 3, "");
       lua_checkstack(coroutine_, count + 3);
       lua_xmove(lua, coroutine_, count);
-      int status = lua_resume(coroutine_, count);
+      int status = talvo::resume(coroutine_, count);
       if (status > LUA_YIELD) {
         lua_xmove(coroutine_, lua, 1);
         lua_error(lua);
@@ -252,11 +296,24 @@ class ScriptEngine::Run final : public PromiseResolver {
   int reference_ = LUA_NOREF;
 };
 
-ScriptEngine::ScriptEngine() : state_(make<ScriptState>()) { protect(*state_, prepare); }
+ScriptEngine::ScriptEngine() : state_(make<ScriptState>()) {
+  protect(*state_, prepare);
+  for (auto& join : Universe::current().process().shared<ScriptWatchers>().join) join(*this);
+}
 
 ScriptEngine::~ScriptEngine() = default;
 
 void ScriptEngine::letGo() { state_->close(); }
+
+void ScriptEngine::showLines(ScriptWatcher& watcher, bool isWanted) {
+  std::erase(lineWatchers_, &watcher);
+  if (isWanted) lineWatchers_.push_back(&watcher);
+  // Other coroutines follow when they are resumed.
+  setHook(state_->get(), !lineWatchers_.empty());
+  for (auto* task = NyCoroutineSupport::current(); task; task = NyCoroutineSupport::callerOf(*task))
+    if (auto* script = dynamic_cast<ScriptCoroutine*>(task))
+      setHook(script->lua, !lineWatchers_.empty());
+}
 
 AnyPromise ScriptEngine::runP(Script script) {
   return LkPromises::promiseForResolverP(make<Run>(state_, std::move(script)),

@@ -28,9 +28,33 @@
 
 #include "reactive/LkPromises.h"
 
+struct lua_Debug;
+struct lua_State;
+
 namespace talvo {
 
+class ScriptEngine;
 class ScriptState;
+
+/// Looks into the scripts of a thread while they run.
+class ScriptWatcher {
+ public:
+  virtual ~ScriptWatcher() = default;
+  /// Now and then.
+  virtual void look(lua_State*) {}
+  /// Before each line, for those who asked for it.
+  virtual void reachLine(lua_State*, lua_Debug*) {}
+  /// A coroutine fails, or what is called by `pcall`; its stack is still whole.
+  virtual void noteFailure(lua_State*, std::string_view) {}
+  /// The text to run in place of the one that a file of that name has.
+  virtual std::optional<std::string> replacementOf(const std::string&) { return std::nullopt; }
+};
+
+/// Who watches the scripts of all threads: `process.shared<ScriptWatchers>()`. Each is called when
+/// a thread's engine is made. Filled before there are threads.
+struct ScriptWatchers {
+  std::vector<std::function<void(ScriptEngine&)>> join;
+};
 
 struct Script {
   std::string text;
@@ -67,7 +91,15 @@ class ScriptEngine final : public ModuleState {
   void stopWhen(std::function<bool()> isStopped) { isStopped_ = std::move(isStopped); }
   bool isStopped() const { return isStopped_ && isStopped_(); }
 
-  /// For tools that look into scripts.
+  // For tools that look into scripts.
+
+  /// The watcher outlives all scripts.
+  void addWatcher(ScriptWatcher& watcher) { watchers_.push_back(&watcher); }
+  /// Scripts are 4 to 5 times slower while anybody sees each line.
+  void showLines(ScriptWatcher& watcher, bool isWanted);
+  const std::vector<ScriptWatcher*>& watchers() const noexcept { return watchers_; }
+  /// Those who see each line.
+  const std::vector<ScriptWatcher*>& lineWatchers() const noexcept { return lineWatchers_; }
   const ScriptState& state() const noexcept { return *state_; }
 
  private:
@@ -78,6 +110,8 @@ class ScriptEngine final : public ModuleState {
 
   const Ref<ScriptState> state_;
   std::function<bool()> isStopped_;
+  std::vector<ScriptWatcher*> watchers_;
+  std::vector<ScriptWatcher*> lineWatchers_;
 };
 
 }  // namespace talvo

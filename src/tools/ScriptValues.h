@@ -16,6 +16,7 @@
 #include <lua5.1/lualib.h>
 
 #include "core/Call.h"
+#include "kernel/NyCoroutineSupport.h"
 
 namespace talvo {
 
@@ -38,6 +39,18 @@ class ScriptState final : public Counted {
  private:
   lua_State* lua_;
   bool isClosing_ = false;
+};
+
+/// A script's coroutine while it runs.
+class ScriptCoroutine final : public CooperativeTask {
+ public:
+  explicit ScriptCoroutine(lua_State* lua) noexcept : lua(lua) {}
+  std::string_view className() const noexcept override { return "ScriptCoroutine"; }
+  /// Takes the number of arguments on the coroutine's stack, and gives its status.
+  Values step(Args count) override {
+    return {lua_resume(lua, static_cast<int>(count[0].number()))};
+  }
+  lua_State* const lua;
 };
 
 namespace ScriptValues {
