@@ -319,13 +319,16 @@ Behavior<Value> ZuCatAlbums::albumCoverImageB(Catalog& catalog, Text albumId) {
       ->closingMapSwitchB([catalog = Weak(&catalog), id](Value cover) -> Behavior<Value> {
         Ref<Catalog> open = catalog.lock();
         if (!open) return Behavior<Value>(LkReactive::constantB());
-        return firstValueB(open->indexStore().queryB("SELECT assetId FROM album_asset INNER JOIN "
-                                                     "coreInfo ON album_asset.assetId == "
-                                                     "coreInfo.docId WHERE albumId == ? ORDER BY "
-                                                     "assetId == ? DESC, captureDate DESC LIMIT "
-                                                     "1",
-                                                     {id, cover.isText() ? cover : ""}))
-            ->calmB(LkReactiveTimer::LATER);
+        // Until it is known, it isn't that there is none.
+        const AnyBehavior asset =
+            open->indexStore()
+                .queryB(
+                    "SELECT assetId FROM album_asset INNER JOIN coreInfo ON album_asset.assetId == "
+                    "coreInfo.docId WHERE albumId == ? ORDER BY assetId == ? DESC, captureDate "
+                    "DESC LIMIT 1",
+                    {id, cover.isText() ? cover : ""})
+                ->closingMapB([](const Rows& answer) { return answer[0].value(0); });
+        return Behavior<Value>(asset->calmB(LkReactiveTimer::LATER));
       });
 }
 

@@ -137,8 +137,10 @@ class Session {
   void talk(Prompt& prompt) {
     terminal_.print({"Talvo, the logic of a photo library. help() explains, Ctrl-D ends."});
     LineEditor editor(prompt.rules());
-    while (auto text = terminal_.readText(universe_, editor))
+    while (auto text = terminal_.readText(universe_, editor)) {
+      if (*text == "exit" || *text == "quit") break;
       if (!run(prompt.evaluateP(*text)) && terminal_.isInterrupted()) terminal_.print({"Stopped"});
+    }
   }
 
  private:
@@ -146,6 +148,10 @@ class Session {
   Universe& universe_;
   Questions& questions_;
 };
+
+int statusOf(bool isWell, Terminal& terminal) {
+  return isWell ? 0 : terminal.isInterrupted() ? kInterrupted : 1;
+}
 
 int run(const Arguments& arguments) {
   Terminal terminal;
@@ -181,7 +187,7 @@ int run(const Arguments& arguments) {
     return 0;
   }
   if (arguments.command == Command::selftest)
-    return SelfTestCommand::run(terminal, universe, arguments.rest) ? 0 : 1;
+    return statusOf(SelfTestCommand::run(terminal, universe, arguments.rest), terminal);
 
   ModuleRegistry& modules = host.process().modules();
   if (arguments.file && *arguments.file != "-") addScriptsBeside(*arguments.file, modules);
@@ -221,7 +227,7 @@ int run(const Arguments& arguments) {
   } else {
     session.talk(*prompt);
   }
-  int status = isWell ? 0 : terminal.isInterrupted() ? kInterrupted : 1;
+  int status = statusOf(isWell, terminal);
   loading->close();
   failures->close();
   prompt->close();

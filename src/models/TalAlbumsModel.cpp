@@ -8,6 +8,7 @@
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatSyncStatus.h"
+#include "core/HxUnknown.h"
 #include "documents/AssetFields.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/TalOneUpViewModel.h"
@@ -34,13 +35,6 @@ auto postOnError(Generation generation, const PendingError& error, const char* c
   return [=](const Outcome& outcome) {
     if (outcome.isError()) post(generation, error, code);
   };
-}
-
-/// The same for whoever takes photos into albums or out of them.
-PendingError addError() {
-  return {.title = fromZString("$$$/Album/AddPhotos/Error/Title=Add Photos Error"),
-          .message = fromZString("$$$/Album/AddPhotos/Error/Message=An error occurred while adding "
-                                 "photos. Please try again.")};
 }
 
 // Names.
@@ -72,11 +66,12 @@ void letRenameAndDelete(HxModel& model, const Catalog& catalog) {
 }
 
 void letAddPhotos(HxModel& model, const Catalog& catalog, Generation generation) {
-  model.onEvent("addToAlbum(albumId, assetIds)", "puts photos into an album",
-                [=](std::string_view albumId, const Table& ids) {
-                  return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
-                      ->observeP(postOnError(generation, addError(), "album_import_error"));
-                });
+  model.onEvent(
+      "addToAlbum(albumId, assetIds)", "puts photos into an album",
+      [=](std::string_view albumId, const Table& ids) {
+        return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
+            ->observeP(postOnError(generation, TalAlbumsModel::addError(), "album_import_error"));
+      });
   model.onOpen("albumDetailViewAddToAlbum(albumId, assetIds)",
                "puts photos into an album, and says how that went",
                [catalog](std::string albumId, Table ids) {
@@ -100,6 +95,7 @@ AnyBehavior coverB(const Catalog& catalog, const std::string& albumId, const Val
       ->get()
       ->calmB(Delay::later())
       ->closingMapSwitchB([=](Value cover) -> AnyBehavior {
+        if (HxUnknown::isUnknown(cover)) return LkReactive::constantB();
         if (!cover.isText()) return LkReactive::constantB({otherwise});
         return HxZuRenditionServer::of(*catalog).previewB(cover.text());
       });
@@ -280,6 +276,18 @@ AnyPromise sharingInfoP(const Catalog& catalog, const std::string& albumId) {
 
 }  // namespace
 
+PendingError TalAlbumsModel::createError() {
+  return {.title = fromZString("$$$/CreateAlbum/Error/Title=Error"),
+          .message = fromZString("$$$/CreateAlbum/Error/Message=There was a problem creating the "
+                                 "album. Please try again.")};
+}
+
+PendingError TalAlbumsModel::addError() {
+  return {.title = fromZString("$$$/Album/AddPhotos/Error/Title=Add Photos Error"),
+          .message = fromZString("$$$/Album/AddPhotos/Error/Message=An error occurred while adding "
+                                 "photos. Please try again.")};
+}
+
 PendingError TalAlbumsModel::shareError() {
   return {.title = fromZString("$$$/AlbumShare/ShareError/Title=Couldn't Share Album"),
           .message = fromZString("$$$/AlbumShare/ShareError/Message=Something went wrong when "
@@ -326,6 +334,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
           }));
   letRenameAndDelete(*model, catalog);
   model->onEvent("commit(name)", "gives the album that name", [=](std::string_view name) {
+    if (LkStringUtils::trim(name).empty()) return Promise<void>(Outcome::data(true));
     return ZuCatAlbums::renameAlbumP(*catalog, albumId, name)
         ->observeP([=](const Outcome& outcome) {
           if (outcome.isError()) post(generation, renameError(outcome), renameCode(outcome));
@@ -379,15 +388,11 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
 namespace {
 
 PendingError createError(const Outcome& outcome, const std::string& name) {
-  if (outcome.message() == "NameExists") {
-    PendingError error = renameError(Outcome::error("NameExists", name));
-    error.albumTitle = name;
-    return error;
-  }
-  return {.title = fromZString("$$$/CreateAlbum/Error/Title=Error"),
-          .message = fromZString("$$$/CreateAlbum/Error/Message=There was a problem creating the "
-                                 "album. Please try again."),
-          .albumTitle = name};
+  PendingError error = outcome.message() == "NameExists"
+                           ? renameError(Outcome::error("NameExists", name))
+                           : TalAlbumsModel::createError();
+  error.albumTitle = name;
+  return error;
 }
 
 /// Makes an album, fills and shares it. Gives its id; what fails after it was made is only told.

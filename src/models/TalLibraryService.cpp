@@ -192,9 +192,8 @@ void letShowGrids(HxModel& model, const Catalog& catalog) {
 // What the user does with photos.
 
 void letAct(HxModel& model, const Catalog& catalog) {
-  model.onOpen("photoDeletion(limit)", "deletes photos", [=](std::optional<double> limit) {
-    return TalPhotoActions::photoDeletion(
-        catalog, limit ? std::optional(static_cast<size_t>(*limit)) : std::nullopt);
+  model.onOpen("photoDeletion(limit)", "deletes photos", [=](std::optional<unsigned> limit) {
+    return TalPhotoActions::photoDeletion(catalog, limit);
   });
   model.onOpen(
       "photoExporting(assetIds)", "saves photos as files, with their edits",

@@ -45,6 +45,10 @@ TEST_F(TalLibraryServiceTest, ShowsThePhotosAndMakesAlbumsOfThem) {
 
   auto albums = open(library, "albumsViewModel");
   EXPECT_THAT(shown(albums), testing::HasSubstr("name = \"Norway\""));
+  auto cell = open(albums, "albumListCellViewModelForAlbumId", {album});
+  cell->valueB->onDataB(
+      [](const Table& now) { EXPECT_NE(now["coverImage"], "< none >") << "before it is known"; });
+  EXPECT_THAT(shown(cell), testing::HasSubstr("photoCount = 1"));
   auto renamed = open(albums, "renameAlbum", {album, "  "});
   EXPECT_EQ(shown(renamed), "{Error = \"InvalidName\",}");
   auto settings = open(albums, "albumSharingViewModel", {album});
@@ -55,7 +59,7 @@ TEST_F(TalLibraryServiceTest, ShowsThePhotosAndMakesAlbumsOfThem) {
   EXPECT_EQ(rows().length(), 1);
   send(settings, "setSharingEnabled", {true});
   EXPECT_EQ(rows().length(), 4);
-  for (const auto& model : {grid, adding, photos, albums, renamed, settings}) model->close();
+  for (const auto& model : {grid, adding, photos, albums, cell, renamed, settings}) model->close();
 }
 
 TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
+#include "core/Format.h"
 #include "core/Literals.h"
+#include "core/LkLogging.h"
 #include "core/LkTableArchiving.h"
+#include "kernel/NyConfiguration.h"
 #include "kernel/NyTableArchiver.h"
 #include "net/HxURI.h"
 #include "util/Json.h"
@@ -12,6 +15,10 @@
 namespace talvo {
 
 namespace {
+
+constexpr double kPatience = 5;  // seconds that a thread waits for its first breakpoints
+
+Log& log() { return LkLogging::log("NyDebugBottleneck"); }
 
 /// The value that a body gives the name `s`; absent when it doesn't.
 Value readBody(std::string_view body) {
@@ -91,35 +98,156 @@ HttpResponse resource(std::string_view path) {
 
 }  // namespace
 
+void NyDebugBottleneck::begin(const std::optional<std::string>& url) {
+  const std::string base = url.value_or(urlOf());
+  auto text = fetch_(base + "getBreakpoints?port=" + port_);
+  if (text) {
+    std::scoped_lock lock(mutex_);
+    url_ = base;
+  }
+  const Value list = readBody(text.value_or(""));
+  if (!list.isTable())
+    log().debug(text ? "Unexpected breakpoint data: %s" : "Breakpoints unavailable or not pulled.",
+                text);
+  (void)installBreakpoints(list.isTable() ? list : Table());
+}
+
+std::string NyDebugBottleneck::urlOf(const Value& port, const Value& service) {
+  return formatText("http://127.0.0.1:%d/%s/", port.isAbsent() ? 19570 : port,
+                    service.isAbsent() ? "remote_debugger" : service);
+}
+
+Breakpoint NyDebugBottleneck::breakpointOf(const Table& record) {
+  const Value& code = record["code"];
+  return {record["chunkName"].toText(), static_cast<int>(record["lineNumber"].number()),
+          code.isText() ? std::optional(code.toText()) : std::nullopt};
+}
+
 HttpResponse NyDebugBottleneck::answer(const HttpRequest& request) {
   const NyUri uri(request.url);
   if (uri.path.starts_with("/resource/")) return resource(uri.path);
-  const size_t point = uri.path.rfind('.');
-  const bool hasFormat = point != uri.path.npos && point > 0;
-  const std::string path = uri.path.substr(0, point);
-  const std::string format = hasFormat ? uri.path.substr(point + 1) : "lua";
-  return respond(encode(carryOut(path, argumentsOf(uri, request.body.view())), format),
-                 "text/x-lua");
+  return respond(answer(uri.path, argumentsOf(uri, request.body.view()), Value()), "text/x-lua");
 }
 
-void NyDebugBottleneck::addThread(std::shared_ptr<DebuggedThread> thread) {
+std::optional<std::string> NyDebugBottleneck::answer(std::string_view command) {
+  const Value body = readBody(command);
+  if (!body.isTable() || !body.table()["message"].isText()) {
+    log().debug("No command received");
+    return std::nullopt;
+  }
+  const Table record = body.table();
+  const Value& arguments = record["args"];
+  return answer("/" + record["message"].toText(), arguments.isAbsent() ? Table() : arguments,
+                record["request_id"]);
+}
+
+std::string NyDebugBottleneck::answer(const std::string& path, const Value& arguments,
+                                      const Value& requestId) {
+  const size_t point = path.rfind('.');
+  const bool hasFormat = point != path.npos && point > 0;
+  Table answer = carryOut(hasFormat ? path.substr(0, point) : path, arguments);
+  if (!requestId.isAbsent()) answer.set("request_id", requestId);
+  return encode(answer, hasFormat ? path.substr(point + 1) : "lua");
+}
+
+void NyDebugBottleneck::goOnAlone() {
+  log().warn("Error trying to contact Ostrel.");
+  (void)installBreakpoints(Table());
+}
+
+std::vector<Breakpoint> NyDebugBottleneck::addThread(std::shared_ptr<DebuggedThread> thread) {
+  std::unique_lock lock(mutex_);
   threads_.push_back(std::move(thread));
+  areInstalled_.wait_for(lock, std::chrono::duration<double>(kPatience),
+                         [this] { return breakpoints_ || hasEnded_; });
+  return breakpoints_.value_or(std::vector<Breakpoint>());
 }
 
 void NyDebugBottleneck::removeThread(const DebuggedThread& thread) {
+  std::scoped_lock lock(mutex_);
   for (Threads* threads : {&threads_, &halted_, &pausing_})
     std::erase_if(*threads, [&](auto& other) { return other.get() == &thread; });
 }
 
 void NyDebugBottleneck::addHalted(std::shared_ptr<DebuggedThread> thread) {
+  std::unique_lock lock(mutex_);
   std::erase(pausing_, thread);
-  halted_.push_back(std::move(thread));
-  if (hasEnded_) letAllGo();
+  if (hasEnded_) return thread->send(&NyDebugLoop::goOn);
+  halted_.push_back(thread);
+  const auto url = url_;
+  lock.unlock();
+  if (!url || fetch_(*url + "openDebugger?port=" + port_) != "continue") return;
+  lock.lock();
+  if (std::erase(halted_, thread) > 0) thread->send(&NyDebugLoop::goOn);
 }
 
 void NyDebugBottleneck::letAllGo() {
+  std::scoped_lock lock(mutex_);
   hasEnded_ = true;
+  areInstalled_.notify_all();
   for (auto& thread : std::exchange(halted_, {})) thread->send(&NyDebugLoop::goOn);
+}
+
+Outcome NyDebugBottleneck::installBreakpoints(const Value& list) {
+  if (!list.isTable()) return Outcome::error("Malformed request: breakpoints table missing");
+  std::vector<Breakpoint> breakpoints;
+  for (auto [key, record] : list.table()) {
+    if (!key.isNumber() || !record.isTable()) continue;
+    Breakpoint breakpoint = breakpointOf(record.table());
+    std::erase_if(breakpoints, [&](auto& other) { return other.isAt(breakpoint); });
+    breakpoints.push_back(std::move(breakpoint));
+  }
+  std::scoped_lock lock(mutex_);
+  if (breakpoints_) return Outcome::error("Breakpoints already set.");
+  breakpoints_ = std::move(breakpoints);
+  areInstalled_.notify_all();
+  // Those that couldn't wait so long.
+  for (auto& thread : threads_)
+    thread->send([list = *breakpoints_](NyDebugLoop& loop) { loop.setBreakpoints(list); });
+  return Outcome::data("ok");
+}
+
+bool NyDebugBottleneck::setCodeLoading(const Value& setting) {
+  std::scoped_lock lock(mutex_);
+  if (setting.isBoolean()) {
+    loadsCode_ = setting.boolean();
+  } else if (setting.isTable()) {
+    loadsCode_ = knowsAllCode_ = true;
+    for (auto [name, code] : setting.table()) {
+      if (code.isText()) code_[name.toText()] = code.toText();
+      if (code.isBoolean() && code.boolean()) code_[name.toText()] = std::nullopt;
+    }
+  } else {
+    return false;
+  }
+  return true;
+}
+
+std::optional<std::string> NyDebugBottleneck::replacementOf(const std::string& chunkName) {
+  std::unique_lock lock(mutex_);
+  if (!loadsCode_ || !url_) return std::nullopt;
+  auto known = code_.find(chunkName);
+  if (known == code_.end() && knowsAllCode_) return std::nullopt;
+  if (known != code_.end() && known->second) return known->second;
+  const std::string url = *url_ + "loadChunk/" + chunkName;
+  lock.unlock();
+  auto code = fetch_(url);
+  lock.lock();
+  if (code) code_[chunkName] = code;
+  return code;
+}
+
+Table NyDebugBottleneck::setUrl(const std::optional<std::string>& url, bool isKept) {
+  {
+    std::scoped_lock lock(mutex_);
+    url_ = url;
+  }
+  if (!isKept) return {{"message", "Debugger URL not updated."}};
+  Outcome kept = NyConfiguration::update(
+      [&](Configuration& configuration) { configuration.set("ObDebugger", "ostrelUrl", url); });
+  if (kept.isData()) return {{"status", true}};
+  log().error("Failed to write ObDebugger.ostrelUrl into kernel config: %s", kept.message());
+  return {{"status", false}, {"message", kept.message()}};
 }
 
 }  // namespace talvo

@@ -13,14 +13,18 @@ namespace talvo {
 
 namespace {
 
-constexpr double kPatience = 5;  // seconds that a halted thread has to answer
+// Seconds that threads have to answer: one that is halted or runs code, and all together.
+constexpr double kPatience = 5;
+constexpr double kPatienceWithAll = 1.5;
 
 struct Expected {
-  enum class Kind : uint8_t { optionalNumber, number, text };  // an optional number is 1
+  enum class Kind : uint8_t { optionalNumber, number, text };  // one that is left out is 1
   const char* name;
   Kind kind;
 };
 constexpr Expected kThread{"thread", Expected::Kind::optionalNumber};
+constexpr Expected kLevel{"level", Expected::Kind::optionalNumber};
+constexpr Expected kCode{"code", Expected::Kind::text};
 
 Value numberOf(const Value& value) {
   if (!value.isText()) return value.isNumber() ? value : Value();
@@ -36,6 +40,16 @@ Value numberOf(const Value& value) {
 Log& log() { return LkLogging::log("NyDebugBottleneck"); }
 
 Table record(const DebuggedThread& thread) { return {{"name", thread.name}, {"id", thread.id}}; }
+
+bool isIn(const auto& threads, const auto& thread) {
+  return std::ranges::find(threads, thread) != threads.end();
+}
+
+Outcome notHalted(const std::string& deed, const Table& arguments) {
+  return Outcome::error(
+      formatText("Can't %s.  Thread %d is not currently halted.", deed, arguments["thread"]),
+      "nothalted");
+}
 
 }  // namespace
 
@@ -68,10 +82,18 @@ struct NyDebugBottleneck::Command {
 
 const NyDebugBottleneck::Command* NyDebugBottleneck::find(std::string_view path) {
   using Hub = NyDebugBottleneck;
+  auto inspecting = [](std::string command, std::vector<Expected> parameters) {
+    parameters.push_back(kThread);
+    return Command{std::move(parameters), [command](Hub& hub, const Table& arguments) {
+                     return hub.inspect(command, arguments);
+                   }};
+  };
   static const std::map<std::string_view, Command> commands = {
-      {"/traceback",
-       {{kThread},
-        [](Hub& hub, const Table& arguments) { return hub.inspect("traceback", arguments); }}},
+      {"/stack", inspecting("stack", {kLevel})},
+      {"/code", inspecting("code", {kLevel})},
+      {"/traceback", inspecting("traceback", {})},
+      {"/objectInfo", inspecting("objectInfo", {{"marshal_value", Expected::Kind::number}})},
+      {"/runLua", inspecting("runLua", {kCode, kLevel})},
       {"/listThreads", {{}, &Hub::listThreads}},
       {"/pause", {{}, &Hub::pause}},
       {"/continue", {{kThread}, &Hub::goOn}},
@@ -80,27 +102,63 @@ const NyDebugBottleneck::Command* NyDebugBottleneck::find(std::string_view path)
       {"/toggleBreakOnHalt", {{}, &Hub::toggleBreakOnHalt}},
       {"/takeProfilingSample", {{}, &Hub::takeProfilingSample}},
       {"/listProfilerSamples", {{}, &Hub::listProfilerSamples}},
-      {"/kill", {{}, &Hub::kill}},
+      {"/listSetBreakpoints", {{}, &Hub::listSetBreakpoints}},
+      {"/setClearBreakpoint",
+       {{{"chunkName", Expected::Kind::text},
+         {"set", Expected::Kind::number},
+         {"lineNumber", Expected::Kind::number}},
+        &Hub::setClearBreakpoint}},
+      {"/runMainThreadCode", {{kCode}, &Hub::runMainThreadCode}},
+      {"/attach", {{}, &Hub::attach}},
+      {"/detach", {{}, &Hub::detach}},
+      {"/kill", {{}, [](Hub&, const Table&) -> Outcome { std::_Exit(-99); }}},
   };
   auto found = commands.find(path);
   return found == commands.end() ? nullptr : &found->second;
 }
 
 Table NyDebugBottleneck::carryOut(const std::string& path, const Value& arguments) {
-  const Command* command = find(path);
-  if (!command) return {{"message", "error"}, {"value", "Command '" + path + "' not understood"}};
-  const std::string name = path.substr(1);
-  Outcome outcome = command->check(arguments.isTable() ? arguments.table() : Table(), name);
-  if (outcome.isData()) outcome = command->carryOut(*this, outcome[0].table());
-  if (outcome.isData())
-    return {{"message", command->message.empty() ? name : command->message}, {"value", outcome[0]}};
+  const std::string name = path.substr(std::min<size_t>(path.size(), 1));
+  std::string message = name;
+  Outcome outcome = Outcome::error("Command '" + path + "' not understood");
+  // These two take any value.
+  if (path == "/initialBreakpoints") {
+    outcome = installBreakpoints(arguments);
+  } else {
+    (void)installBreakpoints(Table());  // the debugger has none
+    if (path == "/updateCodeLoading") {
+      outcome = Outcome::data(setCodeLoading(arguments) ? "ok" : "malformed request");
+    } else if (const Command* command = find(path)) {
+      outcome = command->check(arguments.isTable() ? arguments.table() : Table(), name);
+      if (outcome.isData()) outcome = command->carryOut(*this, outcome[0].table());
+      if (!command->message.empty()) message = command->message;
+    }
+  }
+  if (outcome.isData()) return {{"message", message}, {"value", outcome[0]}};
   return {{"message", "error"}, {"value", outcome[0]}, {"code", outcome[1]}};
 }
 
+Outcome NyDebugBottleneck::inspect(const std::string& command, const Table& arguments) {
+  std::shared_ptr<DebuggedThread> thread = haltedThread(arguments);
+  if (!thread) return notHalted("get " + command, arguments);
+  auto answers = thread->ask([=, parameters = PlainValues(Value(arguments))](NyDebugLoop& loop) {
+    return loop.inspect(command, parameters);
+  });
+  if (auto answer = answers->dequeue(kPatience)) return Outcome(answer->name(), answer->values());
+  log().warn("Timed out receiving from resultQueue.");
+  return Outcome::error("Timeout awaiting response");
+}
+
+std::shared_ptr<DebuggedThread> NyDebugBottleneck::haltedThread(const Table& arguments) {
+  std::scoped_lock lock(mutex_);
+  if (halted_.empty()) return nullptr;
+  auto isMeant = [&](auto& thread) { return thread->id == arguments["thread"].number(); };
+  auto found = std::ranges::find_if(halted_, isMeant);
+  return found == halted_.end() ? halted_.front() : *found;
+}
+
 Outcome NyDebugBottleneck::listThreads(const Table&) {
-  auto isIn = [](const Threads& threads, auto& thread) {
-    return std::ranges::find(threads, thread) != threads.end();
-  };
+  std::scoped_lock lock(mutex_);
   Threads threads = threads_;
   std::ranges::sort(threads, {}, [](auto& thread) { return thread->id; });
   Table list;
@@ -114,10 +172,10 @@ Outcome NyDebugBottleneck::listThreads(const Table&) {
 }
 
 Outcome NyDebugBottleneck::pause(const Table&) {
+  std::scoped_lock lock(mutex_);
   int count = 0;
   for (auto& thread : threads_) {
-    if (std::ranges::find(halted_, thread) != halted_.end()) continue;
-    if (std::ranges::find(pausing_, thread) != pausing_.end()) continue;
+    if (isIn(halted_, thread) || isIn(pausing_, thread)) continue;
     pausing_.push_back(thread);
     thread->send(&NyDebugLoop::pause);
     count++;
@@ -125,45 +183,21 @@ Outcome NyDebugBottleneck::pause(const Table&) {
   return Outcome::data(count);
 }
 
-std::shared_ptr<DebuggedThread> NyDebugBottleneck::haltedThread(const Table& arguments) const {
-  if (halted_.empty()) return nullptr;
-  auto isMeant = [&](auto& thread) { return thread->id == arguments["thread"].number(); };
-  auto found = std::ranges::find_if(halted_, isMeant);
-  return found == halted_.end() ? halted_.front() : *found;
-}
-
-namespace {
-Outcome notHalted(const char* deed, const Table& arguments) {
-  return Outcome::error(
-      formatText("Can't %s.  Thread %d is not currently halted.", deed, arguments["thread"]),
-      "nothalted");
-}
-}  // namespace
-
 Outcome NyDebugBottleneck::goOn(const Table& arguments) {
-  auto thread = haltedThread(arguments);
+  std::shared_ptr<DebuggedThread> thread = haltedThread(arguments);
   if (!thread) return notHalted("continue", arguments);
+  std::scoped_lock lock(mutex_);
   std::erase(halted_, thread);
   thread->send(&NyDebugLoop::goOn);
   return Outcome::data("ok");
 }
 
 Outcome NyDebugBottleneck::goOnAll(const Table& arguments) {
+  std::scoped_lock lock(mutex_);
   if (halted_.empty() && pausing_.empty()) return notHalted("continue", arguments);
   for (Threads* threads : {&halted_, &pausing_})
     for (auto& thread : std::exchange(*threads, {})) thread->send(&NyDebugLoop::goOn);
   return Outcome::data("ok");
-}
-
-Outcome NyDebugBottleneck::inspect(const std::string& command, const Table& arguments) {
-  auto thread = haltedThread(arguments);
-  if (!thread) return notHalted(("get " + command).c_str(), arguments);
-  auto answer = thread->ask(kPatience, [=, parameters = PlainValues(Value(arguments))](auto& loop) {
-    return loop.inspect(command, parameters);
-  });
-  if (answer) return Outcome(answer->name(), answer->values());
-  log().warn("Timed out receiving from resultQueue.");
-  return Outcome::error("Timeout awaiting response");
 }
 
 Outcome NyDebugBottleneck::toggleBreakOnThrow(const Table&) {
@@ -180,8 +214,13 @@ Outcome NyDebugBottleneck::toggleBreakOnHalt(const Table&) {
   return Outcome::data(breakOnHalt = !breakOnHalt);
 }
 
+NyDebugBottleneck::Threads NyDebugBottleneck::threads() {
+  std::scoped_lock lock(mutex_);
+  return threads_;
+}
+
 Outcome NyDebugBottleneck::takeProfilingSample(const Table&) {
-  for (auto& thread : threads_) {
+  for (auto& thread : threads()) {
     Table sample = record(*thread);
     sample.set("frames", NyDebugLoop::framesOf(Traceback::ofBytes(thread->readStack())));
     samples_.emplace_back(Value(sample));
@@ -195,6 +234,78 @@ Outcome NyDebugBottleneck::listProfilerSamples(const Table&) {
   return Outcome::data(list);
 }
 
-Outcome NyDebugBottleneck::kill(const Table&) { std::_Exit(-99); }
+Outcome NyDebugBottleneck::listSetBreakpoints(const Table&) {
+  std::scoped_lock lock(mutex_);
+  Table list;
+  for (const Breakpoint& breakpoint : *breakpoints_)
+    list.append(Table{{"chunkName", breakpoint.chunkName},
+                      {"lineNumber", breakpoint.lineNumber},
+                      {"code", breakpoint.code},
+                      {"set", 1}});
+  return Outcome::data(list);
+}
+
+Outcome NyDebugBottleneck::setClearBreakpoint(const Table& arguments) {
+  const Breakpoint breakpoint = breakpointOf(arguments);
+  const bool isSet = arguments["set"] == Value(1);
+  std::vector<std::shared_ptr<TransitQueue<int>>> answers;
+  {
+    std::scoped_lock lock(mutex_);
+    std::erase_if(*breakpoints_, [&](auto& other) { return other.isAt(breakpoint); });
+    if (isSet) breakpoints_->push_back(breakpoint);
+    for (auto& thread : threads_)
+      answers.push_back(thread->ask(
+          [=](NyDebugLoop& loop) { return loop.setClearBreakpoint(isSet, breakpoint); }));
+  }
+  std::optional<int> functions;
+  size_t pending = answers.size();
+  for (auto& answer : answers) {
+    auto count = answer->dequeue(kPatienceWithAll / static_cast<double>(answers.size()));
+    if (!count) continue;
+    pending--;
+    // Many threads run no scripts, or others.
+    if (functions.value_or(0) == 0) functions = count;
+  }
+  return Outcome::data(
+      Table{{"success", functions}, {"numThreads", answers.size()}, {"numPending", pending}});
+}
+
+Outcome NyDebugBottleneck::runMainThreadCode(const Table& arguments) {
+  const Value& name = arguments["universe"];
+  const Threads known = threads();
+  auto thread = std::ranges::find_if(
+      known, [&](auto& thread) { return name.isAbsent() || Value(thread->name) == name; });
+  if (thread == known.end())
+    return Outcome::error(
+        formatText("Universe %s not found!", name.isAbsent() ? "(unspecified)" : name));
+  const Value& timeout = arguments["timeout"];
+  const Value seconds = timeout.isAbsent() ? kPatience : numberOf(timeout);
+  if (!seconds.isNumber() || !(seconds.number() > 0))
+    return Outcome::error(formatText("Timeout must be positive: %s", timeout));
+
+  auto answers = std::make_shared<TransitQueue<std::string>>();
+  (*thread)->send([answers, code = arguments["code"].toText()](NyDebugLoop& loop) {
+    loop.runCode(code, answers);
+  });
+  if (auto answer = answers->dequeue(seconds.number())) return Outcome::data(*answer);
+  return Outcome::error("Code runner timed out for: " + (*thread)->name);
+}
+
+Outcome NyDebugBottleneck::attach(const Table& arguments) {
+  const std::string url = urlOf(numberOf(arguments["port"]), arguments["service"]);
+  const auto old = url_;
+  Table answer = url == old ? Table{{"status", true}, {"message", "Already attached."}}
+                            : setUrl(url, port_ != "none");
+  answer.set("newBaseUrl", url);
+  answer.set("oldBaseUrl", old);
+  return Outcome::data(answer);
+}
+
+Outcome NyDebugBottleneck::detach(const Table&) {
+  const auto old = url_;
+  Table answer = setUrl(std::nullopt, true);
+  answer.set("oldBaseUrl", old);
+  return Outcome::data(answer);
+}
 
 }  // namespace talvo

@@ -236,5 +236,153 @@ TEST_F(NyDebuggerThreads, ToldWhatIsWrong) {
   EXPECT_EQ(ask("/resource/help.css"), "p {}");
 }
 
+/// Runs a script on a thread of its own, as soon as a developer is ready.
+struct ScriptOnThread {
+  ScriptOnThread(App& app, const std::string& name, std::string text) {
+    app.start(name, [=, outcomes = outcomes] {
+      ScriptEngine::current()
+          .runP({text, name})
+          ->whenResolvedDo([=](const Outcome& outcome) { outcomes->enqueue(outcome.toText()); })
+          ->runUntilDone();
+    });
+  }
+  std::string outcome() { return outcomes->dequeue(); }
+  std::shared_ptr<TransitQueue<std::string>> outcomes =
+      std::make_shared<TransitQueue<std::string>>();
+};
+
+constexpr const char* kLoop = R"(local seen = {}
+for n = 1, 6 do
+  local x = n
+  seen[#seen + 1] = x
+end
+return table.concat(seen, " "))";
+constexpr const char* kBreakpoint = "/setClearBreakpoint.json?chunkName=Loop.lua&lineNumber=4&set=";
+
+TEST_F(NyDebuggerThreads, ABreakpointShowsAndChangesVariables) {
+  startApp(kOn);
+  EXPECT_THAT(ask(kBreakpoint + std::string("1&code=return+x+%3E+3")),
+              HasSubstr(R"({"numPending":0,"numThreads":0})"));
+  ScriptOnThread script(*app, "Loop.lua", kLoop);
+  askUntil("/listThreads.json", R"("halted":true)");
+
+  EXPECT_THAT(ask("/traceback.json"),
+              HasSubstr(R"([{"chunk":"Loop.lua","currentline":4,"name":"< ? >",)"));
+  std::string stack = ask("/stack.json");
+  EXPECT_THAT(stack, ContainsRegex(R"("name":"x",[^}]*"type":"number","value":4)"));
+  EXPECT_THAT(stack,
+              ContainsRegex(R"("name":"seen",[^}]*"type":"table","value":\{"marshal_value":2)"));
+  EXPECT_THAT(ask("/objectInfo.json?marshal_value=2"),
+              ContainsRegex(R"("name":"3",[^}]*"type":"number","value":3)"));
+  EXPECT_THAT(ask("/code.json"), HasSubstr(R"(for n = 1, 6 do\n  local x = n\n)"));
+  EXPECT_THAT(ask("/runLua?code=x+%3D+40"), HasSubstr("value = \"\""));
+  EXPECT_THAT(ask("/runLua?code=return+x,n,nil,1"), HasSubstr("value = \"40\t4\""));
+  EXPECT_THAT(ask("/runLua?code=nothing()"), HasSubstr("runLua:1: There is no nothing"));
+
+  EXPECT_THAT(ask(kBreakpoint + std::string("0")),
+              HasSubstr(R"({"numPending":0,"numThreads":1,"success":1})"));
+  ask("/continue");
+  EXPECT_EQ(script.outcome(), "data, 1 2 3 40 5 6");
+  EXPECT_THAT(ask("/stack"), HasSubstr("Can't get stack.  Thread 1 is not currently halted."));
+}
+
+TEST_F(NyDebuggerThreads, ABreakpointWhoseCodeFailsHalts) {
+  startApp(kOn);
+  ask(kBreakpoint + std::string("1&code=return+"));
+  ask(kBreakpoint + std::string("1&code=oops("));
+  ScriptOnThread script(*app, "Loop.lua", kLoop);
+  askUntil("/listThreads.json", R"("halted":true)");
+  EXPECT_THAT(ask("/traceback"), HasSubstr("breakpoint breakpoint code error: runLua:1: "));
+  EXPECT_THAT(ask("/listSetBreakpoints.json"),
+              HasSubstr(R"([{"chunkName":"Loop.lua","code":"oops(")"));
+}
+
+TEST_F(NyDebuggerThreads, AFailingScriptHaltsWhereItFails) {
+  startApp(kOn);
+  ask("/toggleBreakOnThrow");
+  ScriptOnThread script(*app, "Fails.lua", R"(local function open(name)
+  local album = nil
+  return album.title
+end
+local isWell, reason = pcall(open, "Norway")
+return isWell, reason)");
+  askUntil("/listThreads.json", R"("halted":true)");
+  std::string frames = ask("/traceback.json");
+  EXPECT_THAT(frames, HasSubstr(R"([{"chunk":"Fails.lua","currentline":3,)"));
+  EXPECT_THAT(frames, HasSubstr(R"({"chunk":"Fails.lua","currentline":5,)"));  // who called pcall
+  EXPECT_THAT(frames, HasSubstr(R"("name":"App::start::lambda")"));            // and the script
+  EXPECT_THAT(ask("/runLua?code=return+name"), HasSubstr("Norway"));
+  ask("/continue");
+  EXPECT_THAT(script.outcome(), HasSubstr("data, false, Fails.lua:3: attempt to index"));
+}
+
+TEST_F(NyDebuggerThreads, CodeRunsOnAnyThread) {
+  startApp(kOn);
+  app->start("main", [] {});
+  askUntil("/listThreads.json", "main");
+  app->start("worker", [] {});
+  askUntil("/listThreads.json", "worker");
+  const std::string run = "/runMainThreadCode.json?universe=worker&code=";
+  EXPECT_THAT(ask(run + "a+%3D+5"), HasSubstr(R"("value":"")"));
+  EXPECT_THAT(ask(run + "a"), HasSubstr(R"("value":"\n-- 5")"));
+  EXPECT_THAT(ask(run + "print(a,nil)+print(env.a)"), HasSubstr(R"("value":"-- 5\tnil\n-- 5")"));
+  EXPECT_THAT(ask(run + "print(1)+error('Oops')"), HasSubstr("interactive code:1: Oops"));
+  EXPECT_THAT(ask(run + "print(2)"), HasSubstr(R"("value":"-- 1\n\n-- 2")"));
+  EXPECT_THAT(ask(run + "if"), HasSubstr("interactive code:1: "));
+  EXPECT_THAT(ask("/runMainThreadCode?code=a"), HasSubstr("There is no a"));  // on the main one
+  EXPECT_THAT(ask(run + "1&timeout=0"), HasSubstr("Timeout must be positive: 0"));
+  EXPECT_THAT(ask("/runMainThreadCode?code=1&universe=x"), HasSubstr("Universe x not found!"));
+  EXPECT_THAT(
+      ask("/runMainThreadCode"),
+      HasSubstr("Missing required string parameter 'code' for command 'runMainThreadCode'"));
+
+  // Also while a script hangs.
+  ScriptOnThread busy(*app, "Busy.lua", "isDone = false while not isDone do end return isDone");
+  askUntil("/listThreads.json", R"("name":"Busy.lua")");
+  EXPECT_THAT(ask("/runMainThreadCode?universe=Busy.lua&code=_G.isDone+%3D+%22yes%22"),
+              HasSubstr("value = \"\""));
+  EXPECT_EQ(busy.outcome(), "data, yes");
+}
+
+/// A program that listens where the app looks for a debugger.
+struct Listener {
+  explicit Listener(HttpHandler handler) : server(0, std::move(handler)) {}
+  std::string configuration(const std::string& more = "") const {
+    return "ObDebugger = { port = 0, ostrelUrl = \"" + server.url() + "/\"" + more + " }";
+  }
+  HttpServer server;
+};
+
+TEST_F(NyDebuggerThreads, BreakpointsCountOnlyIfTheyComeWithTheToken) {
+  const std::string breakpoints =
+      "s = {{ chunkName = 'Loop.lua', lineNumber = 4, code = 'x = 0' }}";
+  std::string text;
+  for (char sign : breakpoints) text += sign == '\'' ? '"' : sign;
+  std::atomic<bool> isFriend = false;
+  std::atomic<int> requests = 0;
+  Listener listener([&](const HttpRequest& request) {
+    requests++;
+    EXPECT_THAT(request.url, testing::StartsWith("/getBreakpoints?port="));
+    const std::string token = textOf(folder.path + "/debugger-token");
+    EXPECT_THAT(request.url, Not(HasSubstr(token)));
+    EXPECT_EQ(request.headers["Authorization"], "");
+    return HttpResponse{.body = "-- " + (isFriend ? token : std::string(64, '0')) + "\n" + text};
+  });
+  for (bool is : {false, true}) {
+    isFriend = is;
+    startApp(listener.configuration());
+    ScriptOnThread script(*app, "Loop.lua", kLoop);
+    EXPECT_EQ(script.outcome(), is ? "data, 0 0 0 0 0 0" : "data, 1 2 3 4 5 6");
+  }
+  EXPECT_EQ(requests, 2);
+}
+
+TEST_F(NyDebuggerThreads, TheAppStartsThoughADebuggerNeverAnswers) {
+  Listener listener([](const HttpRequest&, const HttpAnswer&) {});
+  startApp(listener.configuration());
+  ScriptOnThread script(*app, "Loop.lua", kLoop);
+  EXPECT_EQ(script.outcome(), "data, 1 2 3 4 5 6");
+}
+
 }  // namespace
 }  // namespace talvo

@@ -8,6 +8,7 @@
 //   comments = photo:open("comments")    -- opens a sub-model, and waits for its first value
 //   photo:close()
 //
+// Given as an argument, a model stands for its value: `albums:open("album", newAlbum)`.
 // A mistyped name, or an argument that doesn't fit, is an error that says what would be right.
 
 #include "bridge/HxModels.h"
@@ -36,6 +37,9 @@ class PromptModel final : public Closeable {
   AnyPromise openP(std::string_view selector, Args arguments);
   /// Resolves once the model has taken the event.
   AnyPromise sendP(std::string_view event, Args arguments);
+
+  /// The arguments as models take them.
+  static Values plain(Args arguments);
 
   /// The usages of its events and sub-models; see HxModelHandle::membersP.
   Table events, models;

@@ -93,6 +93,9 @@ TEST_F(PromptTest, TellsWhatExpressionsGiveAndWhatChanges) {
   EXPECT_THAT(type({"album:rename('北京')"}), ElementsAre("album.title  北京"));
   EXPECT_THAT(type({"album.value.title", "album:open('cover', 40)"}), ElementsAre("北京", "40"));
   EXPECT_THAT(type({"album"}), ElementsAre("photos  0", "title   北京"));
+  // A model can be given in place of its value.
+  EXPECT_THAT(type({"size = album:open('cover', 40)", "album:open('cover', size)", "size = nil"}),
+              ElementsAre("size  40", "40"));
   topics.clear();
   EXPECT_THAT(type({"album:import(2)", "wait(function() return album.value.photos == 2 end)"}),
               ElementsAre("album.photos  1", "album.photos  2", "true"));
@@ -118,6 +121,11 @@ TEST_F(PromptTest, SaysWhatWouldBeRight) {
       {"album:rename()", "rename(title: string): title is missing"},
       {"album:open 'covr'", "The model albumModel has no sub-model covr; did you mean cover?"},
       {"album:open 'cover'", "cover(size: whole number): size is missing"},
+      {"album.open 'cover'", "A colon stands before open, as in library:open(...)"},
+      {"album:cover(40)",
+       "The model albumModel has no event cover; it is a sub-model: "
+       "open(\"cover\")"},
+      {"album.title", "The model albumModel has no event title; its value has title: value.title"},
       {"wait(album)",
        "wait takes a function or a promise, such as wait(function() return x.value end)"},
       {"save({}, 'x')",

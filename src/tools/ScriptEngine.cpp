@@ -213,10 +213,11 @@ class ScriptEngine::Run final : public PromiseResolver {
   void startResolution(double) override {
     if (coroutine_) return;
     try {
-      protect(*state_, [this](lua_State* lua) {
+      const std::string text = ScriptEngine::current().load(script_.name, script_.text);
+      protect(*state_, [&](lua_State* lua) {
         coroutine_ = lua_newthread(lua);
         reference_ = luaL_ref(lua, LUA_REGISTRYINDEX);
-        if (!compile(lua, script_.text, script_.name)) lua_error(lua);
+        if (!compile(lua, text, script_.name)) lua_error(lua);
         lua_xmove(lua, coroutine_, 1);
       });
       goOn(std::move(script_.arguments));
@@ -304,6 +305,11 @@ ScriptEngine::ScriptEngine() : state_(make<ScriptState>()) {
 ScriptEngine::~ScriptEngine() = default;
 
 void ScriptEngine::letGo() { state_->close(); }
+
+std::string ScriptEngine::load(const std::string& name, std::string text) const {
+  for (ScriptWatcher* watcher : watchers_) watcher->load(name, text);
+  return text;
+}
 
 void ScriptEngine::showLines(ScriptWatcher& watcher, bool isWanted) {
   std::erase(lineWatchers_, &watcher);

@@ -46,8 +46,8 @@ class ScriptWatcher {
   virtual void reachLine(lua_State*, lua_Debug*) {}
   /// A coroutine fails, or what is called by `pcall`; its stack is still whole.
   virtual void noteFailure(lua_State*, std::string_view) {}
-  /// The text to run in place of the one that a file of that name has.
-  virtual std::optional<std::string> replacementOf(const std::string&) { return std::nullopt; }
+  /// A script is about to be compiled. The watcher may change its text.
+  virtual void load(const std::string&, std::string&) {}
 };
 
 /// Who watches the scripts of all threads: `process.shared<ScriptWatchers>()`. Each is called when
@@ -97,6 +97,8 @@ class ScriptEngine final : public ModuleState {
   void addWatcher(ScriptWatcher& watcher) { watchers_.push_back(&watcher); }
   /// Scripts are 4 to 5 times slower while anybody sees each line.
   void showLines(ScriptWatcher& watcher, bool isWanted);
+  /// What a watcher makes of a script's text.
+  std::string load(const std::string& name, std::string text) const;
   const std::vector<ScriptWatcher*>& watchers() const noexcept { return watchers_; }
   /// Those who see each line.
   const std::vector<ScriptWatcher*>& lineWatchers() const noexcept { return lineWatchers_; }

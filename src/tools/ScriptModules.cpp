@@ -87,10 +87,9 @@ int findMethod(lua_State* lua) {
 /// Runs a script whose value is the module.
 void load(const std::string& path, Module& module) {
   const ScriptState& state = ScriptEngine::current().state();
-  std::string text(LkFileUtils::readFile(path).valuesOrThrow()[0].text());
   const std::string file = LkPathUtils::leafName(path);
-  for (ScriptWatcher* watcher : ScriptEngine::current().watchers())
-    if (auto replacement = watcher->replacementOf(file)) text = *replacement;
+  const std::string text = ScriptEngine::current().load(
+      file, std::string(LkFileUtils::readFile(path).valuesOrThrow()[0].text()));
   auto setModule = [&](lua_State* lua) {  // to the value on top of the stack
     lua_getfield(lua, LUA_REGISTRYINDEX, kModules);
     lua_insert(lua, -2);

@@ -72,7 +72,11 @@ std::vector<std::string> textKeys(lua_State* lua, int index);
 
 /// Calls `body(lua)` with an empty stack. Whatever fails is thrown as an Error.
 template <class F>
-void protect(const ScriptState& state, F body);
+void protect(lua_State* lua, F body);
+template <class F>
+void protect(const ScriptState& state, F body) {
+  protect(state.get(), std::move(body));
+}
 
 /// Makes a function one that the engine can call.
 template <int (*function)(lua_State*)>
@@ -94,9 +98,9 @@ void pushCurrentError(lua_State* lua);
 }  // namespace ScriptValues
 
 template <class F>
-void ScriptValues::protect(const ScriptState& state, F body) {
+void ScriptValues::protect(lua_State* lua, F body) {
   detail::protect(
-      state.get(), [](lua_State* lua, void* context) { (*static_cast<F*>(context))(lua); }, &body);
+      lua, [](lua_State* lua, void* context) { (*static_cast<F*>(context))(lua); }, &body);
 }
 
 template <int (*function)(lua_State*)>
