@@ -1,8 +1,9 @@
 #include "tools/coverage/FormatCoverage.h"
 
+#include <ranges>
+
 #include "core/Format.h"
 #include "util/LkFileUtils.h"
-#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -28,18 +29,19 @@ struct Mark {
 /// Calls with each line of the source: its number, text, mark, and how often it ran.
 void forEachLine(const CoverageStatistics::Chunk& chunk, const auto& visit) {
   const Outcome source = LkFileUtils::readFile(chunk.filepath);
-  std::string_view rest = source.valuesOrThrow()[0].text();
-  for (int line = 1; !rest.empty(); line++) {
-    const size_t end = std::min(rest.find('\n'), rest.size());
-    std::string_view text = rest.substr(0, end);
-    if (text.ends_with('\r')) text.remove_suffix(1);
-    rest.remove_prefix(std::min(end + 1, rest.size()));
+  std::string_view text = source.valuesOrThrow()[0].text();
+  if (text.ends_with('\n')) text.remove_suffix(1);
+  int line = 0;
+  for (auto part : std::views::split(text, '\n')) {
+    std::string_view code(part.begin(), part.end());
+    if (code.ends_with('\r')) code.remove_suffix(1);
+    ++line;
     const auto hit = chunk.hitLines.find(line);
     const bool isHit = hit != chunk.hitLines.end();
     const Mark mark = chunk.activeLines.contains(line) ? (isHit ? Mark{'h', '*'} : Mark{'a', '-'})
                       : isHit                          ? Mark{'x', '?'}
                                                        : Mark{'n', ' '};
-    visit(line, text, mark, isHit ? std::to_string(hit->second) : "");
+    visit(line, code, mark, isHit ? std::to_string(hit->second) : "");
   }
 }
 

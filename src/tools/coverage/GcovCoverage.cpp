@@ -1,5 +1,7 @@
 #include "tools/coverage/GcovCoverage.h"
 
+#include <ranges>
+
 #include "core/LkTableArchiving.h"
 #include "core/Universe.h"
 #include "platform/Files.h"
@@ -37,11 +39,8 @@ void GcovCoverage::convert(const Paths& paths) {
   Files& disk = Universe::current().process().use<Files>();
   auto forEachLine = [&](const std::string& path, const auto& visit) {
     const SharedBytes bytes = disk.map(path);
-    for (std::string_view rest = bytes.view(); !rest.empty();) {
-      const size_t end = std::min(rest.find('\n'), rest.size());
-      if (end > 0) visit(rest.substr(0, end));
-      rest.remove_prefix(std::min(end + 1, rest.size()));
-    }
+    for (auto line : std::views::split(bytes.view(), '\n'))
+      if (!line.empty()) visit(std::string_view(line.begin(), line.end()));
   };
   std::map<std::string, Functions> files;
   forEachLine(paths.sources, [&](std::string_view path) { files[std::string(path)]; });

@@ -1,6 +1,7 @@
 #include "tools/coverage/LoadCoverage.h"
 
 #include <charconv>
+#include <ranges>
 
 #include "core/Universe.h"
 #include "platform/Files.h"
@@ -60,11 +61,7 @@ class Reader {
 CoverageResults LoadCoverage::loadCoverageFile(const std::string& path) {
   const SharedBytes bytes = Universe::current().process().use<Files>().map(path);
   Reader reader;
-  for (std::string_view rest = bytes.view(); !rest.empty();) {
-    const size_t end = std::min(rest.find('\n'), rest.size());
-    reader.read(rest.substr(0, end));
-    rest.remove_prefix(std::min(end + 1, rest.size()));
-  }
+  for (auto line : std::views::split(bytes.view(), '\n')) reader.read({line.begin(), line.end()});
   return std::move(reader.results);
 }
 
