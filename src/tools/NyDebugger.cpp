@@ -90,7 +90,6 @@ NyDebugger::NyDebugger(Process& process, const Table& settings)
 
 NyDebugger::~NyDebugger() {
   process_.setDebugger(nullptr);
-  server_ = nullptr;
   isEnding_ = true;
   work_.enqueue([] {});
   thread_.join();
