@@ -179,6 +179,11 @@ void NyDebugBottleneck::addHalted(std::shared_ptr<DebuggedThread> thread) {
   if (std::erase(halted_, thread) > 0) thread->send(&NyDebugLoop::goOn);
 }
 
+void NyDebugBottleneck::removeHalted(const std::shared_ptr<DebuggedThread>& thread) {
+  std::scoped_lock lock(mutex_);
+  std::erase(halted_, thread);
+}
+
 void NyDebugBottleneck::letAllGo() {
   std::scoped_lock lock(mutex_);
   hasEnded_ = true;
