@@ -269,7 +269,8 @@ AnyPromise sharingInfoP(const Catalog& catalog, const std::string& albumId) {
                                "some photos I really want you to see, so I^}ve shared an Zorva "
                                "Talvo web gallery with you. Click <a href='^1'>here</a> to take a "
                                "look!<br/><br/>^2</body></html>",
-                               url, LkStringUtils::escapeHtml(name))}};
+                               LkStringUtils::escapeHtmlAttribute(url),
+                               LkStringUtils::escapeHtml(name))}};
             });
       });
 }
