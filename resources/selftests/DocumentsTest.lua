@@ -1,5 +1,6 @@
--- Whether databases work on this disk, which those on a network often can't.
+-- Whether the databases work: the disk may be one on a network, and SQLite is the system's own.
 
+require "HxIndexStore"
 require "HxTestMetrics"
 require "LkDate"
 require "ZuDocStore"
@@ -23,6 +24,14 @@ function DocumentsTest.testKeepsDocuments()
   store = ZuDocStore.make(CATALOG)
   local document = wait(store:docValueOnceP("album", ("%032x"):format(1)))
   if document.name ~= "Müller, 北京" then error("A document was lost") end
+end
+
+function DocumentsTest.testFindsDocuments()
+  wait(store:applyOverlayToDocumentP(edit(2, "ÅLESUND")))
+  local index = HxIndexStore.make(store, "ZuCatalogIndexDefinitions")
+  local albums = wait(index:queryP("SELECT name FROM albums WHERE nameLC == ?", "ålesund"))
+  index:close()
+  if #albums ~= 1 or albums[1][1] ~= "ÅLESUND" then error("An album isn't found by its name") end
 end
 
 -- A thousand edits, as many photos bring.

@@ -10,6 +10,7 @@
 #include "core/ModuleRegistry.h"
 #include "host/Host.h"
 #include "host/LibraryCommands.h"
+#include "host/LintCommand.h"
 #include "host/PictureEditor.h"
 #include "host/Questions.h"
 #include "host/SelfTestCommand.h"
@@ -33,6 +34,7 @@ constexpr const char* kUsage = R"(Talvo is the logic of a photo library.
   talvo FILE [ARGUMENT...]     runs a script; - is standard input
   talvo -e CODE                runs a line, and prints what it gives
   talvo service [PORT]         shares its cloud service with other programs on this machine
+  talvo lint FILE...           finds faults in scripts without running them
   talvo selftest [TEST...]     tries what the app needs of this machine; no library is touched
 
 In front may stand
@@ -46,7 +48,7 @@ struct Arguments {
   std::optional<std::string> line;
   std::optional<std::string> file;
   std::vector<std::string> rest;  // for the script
-  enum class Command : uint8_t { none, service, selftest } command = Command::none;
+  enum class Command : uint8_t { none, lint, selftest, service } command = Command::none;
 };
 
 using Command = Arguments::Command;
@@ -68,8 +70,10 @@ Arguments readArguments(int count, char** arguments) {
   if (result.file->starts_with("-") && *result.file != "-")
     throw Error("There is no option " + *result.file + "; talvo --help tells more");
   // Words are kept for commands.
-  if (*result.file == "service" || *result.file == "selftest") {
-    result.command = *result.file == "service" ? Command::service : Command::selftest;
+  const std::map<std::string, Command> commands{
+      {"lint", Command::lint}, {"selftest", Command::selftest}, {"service", Command::service}};
+  if (auto command = commands.find(*result.file); command != commands.end()) {
+    result.command = command->second;
     result.file.reset();
   } else if (result.file->find_first_of("./-") == std::string::npos)
     throw Error("There is no command " + *result.file + "; a script is given as ./" + *result.file);
@@ -145,6 +149,10 @@ class Session {
   Questions& questions_;
 };
 
+int statusOf(bool isWell, Terminal& terminal) {
+  return isWell ? 0 : terminal.isInterrupted() ? kInterrupted : 1;
+}
+
 int run(const Arguments& arguments) {
   Terminal terminal;
   std::optional<Script> script;
@@ -158,9 +166,13 @@ int run(const Arguments& arguments) {
 
   auto phone = arguments.phone;
   if (phone) phone = std::filesystem::canonical(*phone).string();
+  std::optional<LintCommand::Folder> noData;
+  if (arguments.command == Command::lint) noData.emplace();
   std::optional<SelfTestCommand::Folder> ownFolder;
   if (arguments.command == Command::selftest) ownFolder.emplace(arguments.data);
-  Host host({.data = ownFolder ? ownFolder->path() : arguments.data,
+  Host host({.data = noData      ? noData->path()
+                     : ownFolder ? ownFolder->path()
+                                 : arguments.data,
              .photoLibrary = phone,
              .print = [&](std::string_view line) { terminal.report(line); },
              .debug = ownFolder.has_value()});
@@ -175,7 +187,7 @@ int run(const Arguments& arguments) {
     return 0;
   }
   if (arguments.command == Command::selftest)
-    return SelfTestCommand::run(terminal, universe, arguments.rest) ? 0 : 1;
+    return statusOf(SelfTestCommand::run(terminal, universe, arguments.rest), terminal);
 
   ModuleRegistry& modules = host.process().modules();
   if (arguments.file && *arguments.file != "-") addScriptsBeside(*arguments.file, modules);
@@ -208,12 +220,14 @@ int run(const Arguments& arguments) {
   if (script) {
     for (const std::string& argument : arguments.rest) script->arguments.push(argument);
     isWell = session.run(ScriptEngine::current().runP(*script));
+  } else if (arguments.command == Command::lint) {
+    isWell = LintCommand::run(terminal, arguments.rest);
   } else if (arguments.line) {
     isWell = session.run(prompt->evaluateP(*arguments.line));
   } else {
     session.talk(*prompt);
   }
-  int status = isWell ? 0 : terminal.isInterrupted() ? kInterrupted : 1;
+  int status = statusOf(isWell, terminal);
   loading->close();
   failures->close();
   prompt->close();

@@ -14,6 +14,7 @@
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/CatalogModules.h"
 #include "catalog/ZuCatSyncStatus.h"
+#include "catalog/ZuCatalogList.h"
 #include "catalog/ZuCatalogService.h"
 #include "documents/AssetFields.h"
 #include "runtime/HxCapabilities.h"
@@ -58,6 +59,11 @@ struct SyncFixture : testing::Test {
     /// Signs in, opens the library and has it synced.
     void open() {
       user = signIn(fixture_.cloud, owner_);
+      if (fixture_.usesFrameworkStore) {
+        // What sync tells of a library itself, such as its owner, comes with the lists here.
+        ZuCatalogList::catalogsP(*user)->runUntilDone();
+        ZuCatalogList::sharedCatalogsP(*user)->runUntilDone();
+      }
       catalog = make<ZuCatalogService>(fixture_.catalogId, user);
       ZuCatSyncStatus::setSyncEnabled(*catalog, true);
     }

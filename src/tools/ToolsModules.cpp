@@ -4,6 +4,7 @@
 #include "core/LkTableArchiving.h"
 #include "core/LkTableUtils.h"
 #include "docstore/ZuDocStore.h"
+#include "indexstore/HxIndexStore.h"
 #include "media/HxZuPurgeSettings.h"
 #include "net/HxHttpClient.h"
 #include "platform/HxPlatformInfo.h"
@@ -11,6 +12,7 @@
 #include "runtime/HxReachability.h"
 #include "runtime/HxWorkerThread.h"
 #include "service/ServiceAccess.h"
+#include "tools/LkLuaDecompiler.h"
 #include "tools/PromptModel.h"
 #include "tools/ScriptMethods.h"
 #include "tools/SelfTestModules.h"
@@ -99,6 +101,25 @@ void addStore(Module& module) {
   method(module, "close", &Closeable::close);
 }
 
+void addIndex(Module& module) {
+  method(module, "make", [](Ref<ZuDocStore> documents, std::string_view definition) {
+    return make<HxIndexStore>(documents, definition);
+  });
+  // Gives a list of rows, each a list.
+  method(module, "queryP", [](Ref<HxIndexStore> index, std::string_view sql, Args arguments) {
+    return index->queryP(sql, Values(arguments))->mapDataP([](Rows rows) {
+      Table list;
+      for (const Row& row : rows) {
+        Table fields;
+        for (size_t i = 0; i < row.size(); i++) fields.set(i + 1, row.value(i));
+        list.append(fields);
+      }
+      return list;
+    });
+  });
+  method(module, "close", &Closeable::close);
+}
+
 void addHttp(Module& module) {
   method(module, "getP", [](std::string_view url, std::optional<HttpOptions> options) {
     return AnyPromise(HxHttpClient::getP(url, options.value_or(HttpOptions())));
@@ -130,6 +151,7 @@ void ToolsModules::addTo(ModuleRegistry& registry) {
   registry.add("LkPromise", addPromiseMethods);
   registry.add("LkReactive", addNodeMethods);
   registry.add("HxHttpClient", addHttp);
+  registry.add("HxIndexStore", addIndex);
   registry.add("LkDate", addClock);
   registry.add("LkFileUtils", addFiles);
   registry.add("LkImage", addPictures);
@@ -147,6 +169,7 @@ void ToolsModules::addTo(ModuleRegistry& registry) {
   add("HxZuPurgeSettings", "minimumFreeSpace", HxZuPurgeSettings::minimumFreeSpace);
   add("LkTableArchiving", "simpleTableToChunkString", LkTableArchiving::simpleTableToChunkString);
   add("ServiceAccess", "url", [] { return ServiceAccess::current().url; });
+  LkLuaDecompiler::addTo(registry);
   PromptModel::addTo(registry);
   SelfTestModules::addTo(registry);
 }
