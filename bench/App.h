@@ -3,8 +3,8 @@
 // The app as benchmarks use it: on this machine's disk, clock and threads, in a folder of its own.
 
 #include <cstdio>
-#include <filesystem>
 
+#include "OwnFolder.h"
 #include "accounts/AccountsModules.h"
 #include "accounts/HxIvqAppIdentity.h"
 #include "accounts/ZuUser.h"
@@ -111,15 +111,6 @@ inline std::vector<std::string> addPhotos(App& app, ZuCatalogServiceImp& catalog
     edits = Table();
   }
   return ids;
-}
-
-/// Runs a benchmark in a folder that goes with it.
-inline int inOwnFolder(const std::function<void(const std::string& folder)>& run) {
-  std::string folder = "bench-XXXXXX";
-  if (!mkdtemp(folder.data())) return 1;
-  run(std::filesystem::absolute(folder));
-  std::filesystem::remove_all(folder);
-  return 0;
 }
 
 }  // namespace talvo

@@ -111,7 +111,5 @@ void run(const std::string& folder, int count) {
 }  // namespace talvo
 
 int main(int count, char** arguments) {
-  return talvo::inOwnFolder([&](const std::string& folder) {
-    talvo::run(folder, count > 1 ? std::atoi(arguments[1]) : 100'000);
-  });
+  talvo::run(talvo::OwnFolder().path, count > 1 ? std::atoi(arguments[1]) : 100'000);
 }

@@ -1,6 +1,8 @@
 // A library of 100,000 photos as the thread of the screens has it: the grid, an import while it is
 // open, and the pictures in its cells. Beside each stands what it takes without the screens.
 
+#include <ctime>
+
 #include "App.h"
 #include "bridge/HxModels.h"
 #include "catalog/ZuCatCollectionQueries.h"
@@ -21,6 +23,13 @@ constexpr int kImported = 1000;  // at a time
 double median(std::vector<double> seconds) {
   std::ranges::sort(seconds);
   return seconds[seconds.size() / 2];
+}
+
+/// For how long this thread has had a processor.
+double worked() {
+  timespec time;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
 }
 
 /// The grid, which looks at each photo whenever the list changes, to lay itself out.
@@ -116,10 +125,10 @@ class Screens {
     std::vector<double> longest;
     for (size_t i = 1; i <= 9; i++) {
       addPhotos(app_, *catalog_, 1);
-      double last = app_.clock.monotonic();
+      double last = worked();
       longest.push_back(0);
       app_.runUntil([&] {
-        const double now = app_.clock.monotonic();
+        const double now = worked();
         longest.back() = std::max(longest.back(), now - std::exchange(last, now));
         return grid.photos.length() == kPhotos + i;
       });
@@ -246,5 +255,5 @@ class Screens {
 
 int main() {
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
-  return talvo::inOwnFolder([](const std::string& folder) { talvo::Screens(folder).run(); });
+  talvo::Screens(talvo::OwnFolder().path).run();
 }
