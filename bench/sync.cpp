@@ -3,7 +3,11 @@
 // Then what a library costs that is there: a cycle that finds nothing to do, and an edit until its
 // request goes out.
 //
-// Everything runs on one thread of the simulated world, so that times are the processor's.
+// Everything runs on one thread of the simulated world, so that times are the processor's. The last
+// argument of a benchmark says whether the documents lie in the framework store. A larger library
+// than one of 100,000 photos is made on request; a million take 7 GB of memory and ten minutes:
+//
+//   SYNC_PHOTOS=1000000 scripts/bench sync
 
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
@@ -22,6 +26,7 @@
 #include "media/MediaModules.h"
 #include "net/NetModules.h"
 #include "platform/sim/World.h"
+#include "runtime/HxCapabilities.h"
 #include "runtime/RuntimeModules.h"
 #include "service/ServiceAccess.h"
 #include "sync/SyncModules.h"
@@ -31,6 +36,7 @@ namespace talvo {
 namespace {
 
 constexpr int kPage = 100;
+const int kMost = std::getenv("SYNC_PHOTOS") ? std::stoi(std::getenv("SYNC_PHOTOS")) : 100'000;
 const std::string kCatalog = "/v1.0/catalogs/" + std::string(32, '1');
 const std::string kUser(32, '2');
 
@@ -74,9 +80,18 @@ std::string pageFrom(int first, int count) {
          "/updates?updated_since=" + std::to_string(last) + "\"}}}";
 }
 
+/// The simulated disk looks into each call that SQLite makes, which takes longer than the call.
+void leaveSQLiteAlone() {
+  sqlite3_vfs* system = sqlite3_vfs_find("unix");
+  system->xSetSystemCall(system, nullptr, nullptr);
+  sqlite3_vfs_register(system, /*makeDflt=*/1);
+}
+
 /// A device whose library has so many photos.
 struct Library {
-  explicit Library(int count) : count(count) {
+  explicit Library(int count, bool usesFrameworkStore = false) : count(count) {
+    leaveSQLiteAlone();
+    if (usesFrameworkStore) HxCapabilities::setCapability("ZuDocStore.disable", "yes");
     cloud.serve("https://api.localhost",
                 [this](const HttpRequest& request) { return answer(request); });
     device.process().provide(std::make_shared<ServiceAccess>(
@@ -141,10 +156,10 @@ struct Library {
   /// Brings every table of the index up to date.
   void index() {
     for (const char* table :
-         {"coreMD5", "tags", "zuUploadStatus", "zuUploadStatusForView", "importSource",
+         {"coreInfo", "coreMD5", "tags", "zuUploadStatus", "zuUploadStatusForView",
           "cacheReferences", "missingOriginals", "albums", "album_asset", "comment"})
       countRows(table);
-    if (countRows("coreInfo") != count) throw Error("Photos are missing");
+    if (countRows("importSource") != count) throw Error("Photos are missing");
   }
 
   const int count;
@@ -201,55 +216,60 @@ class Copy {
     sqlite3_close(source_);
     sqlite3_close(target_);
   }
-  /// Writes the rows with lower change counters.
-  void writeUpTo(int64_t counter) {
+  /// Makes ready the next rows with lower change counters.
+  void readUpTo(int64_t counter) {
+    for (Table& table : tables_)
+      while (!table.isDone && sqlite3_column_int64(table.rows->handle, table.counter) < counter) {
+        for (int i = 0; i < table.columns; i++)
+          table.values.push_back(sqlite3_value_dup(sqlite3_column_value(table.rows->handle, i)));
+        table.isDone = !table.rows->step();
+      }
+  }
+  void write() {
     run(target_, "BEGIN");
     for (Table& table : tables_)
-      for (; table.next < table.rows.size() && table.rows[table.next].counter < counter;
-           table.next++) {
-        const auto& values = table.rows[table.next].values;
-        for (size_t i = 0; i < values.size(); i++)
-          sqlite3_bind_value(table.insert->handle, static_cast<int>(i) + 1, values[i]);
+      for (size_t i = 0; i < table.values.size();) {
+        for (int column = 1; column <= table.columns; column++)
+          sqlite3_bind_value(table.insert->handle, column, table.values[i++]);
         sqlite3_step(table.insert->handle);
         sqlite3_reset(table.insert->handle);
       }
     run(target_, "COMMIT");
   }
+  void forgetWritten() {
+    for (Table& table : tables_) {
+      for (sqlite3_value* value : table.values) sqlite3_value_free(value);
+      table.values.clear();
+    }
+  }
 
  private:
-  struct Row {
-    int64_t counter;
-    std::vector<sqlite3_value*> values;
-  };
   struct Table {
-    std::vector<Row> rows;
-    std::unique_ptr<Statement> insert;
-    size_t next = 0;
-    ~Table() {
-      for (Row& row : rows)
-        for (sqlite3_value* value : row.values) sqlite3_value_free(value);
-    }
-    Table() = default;
-    Table(Table&&) = default;
+    std::unique_ptr<Statement> rows, insert;
+    int columns = 0;
+    int counter = -1;  // the column
+    std::vector<sqlite3_value*> values;
+    bool isDone = false;
   };
   void addTable(const std::string& name) {
-    Statement all(source_, "SELECT * FROM " + name);
-    int counter = -1;
-    std::string places;
-    const int columns = sqlite3_column_count(all.handle);
-    for (int i = 0; i < columns; i++) {
-      const std::string column = sqlite3_column_name(all.handle, i);
-      if (counter < 0 && (column == "changeCounter" || column == "validRev")) counter = i;
-      places += i == 0 ? "?" : ", ?";
-    }
-    if (counter < 0) return;
     Table table;
-    while (all.step()) {
-      Row& row = table.rows.emplace_back(Row{sqlite3_column_int64(all.handle, counter), {}});
-      for (int i = 0; i < columns; i++)
-        row.values.push_back(sqlite3_value_dup(sqlite3_column_value(all.handle, i)));
+    std::string places, order;
+    {
+      Statement all(source_, "SELECT * FROM " + name);
+      table.columns = sqlite3_column_count(all.handle);
+      for (int i = 0; i < table.columns; i++) {
+        const std::string column = sqlite3_column_name(all.handle, i);
+        if (table.counter < 0 && (column == "changeCounter" || column == "validRev")) {
+          table.counter = i;
+          order = column;
+        }
+        places += i == 0 ? "?" : ", ?";
+      }
     }
-    std::ranges::stable_sort(table.rows, {}, &Row::counter);
+    if (table.counter < 0) return;
+    table.rows =
+        std::make_unique<Statement>(source_, "SELECT * FROM " + name + " ORDER BY " + order);
+    table.isDone = !table.rows->step();
     table.insert =
         std::make_unique<Statement>(target_, "INSERT INTO " + name + " VALUES( " + places + " )");
     tables_.push_back(std::move(table));
@@ -271,42 +291,51 @@ double plainWork(Library& library) {
   std::vector<std::unique_ptr<Copy>> copies;
   for (const std::string& path : paths)
     copies.push_back(std::make_unique<Copy>(path, path + ".plain"));
-  std::vector<std::string> pages;
   double time = 0;
   for (int first = 0; first < library.count; first += kPage) {
     const std::string page = pageFrom(first, library.count);
+    for (const auto& copy : copies) copy->readUpTo(first + kPage + 10);
     const double begun = processorTime();
     yajl_handle parser = yajl_alloc(nullptr, nullptr, nullptr);
     yajl_parse(parser, reinterpret_cast<const unsigned char*>(page.data()), page.size());
     yajl_complete_parse(parser);
     yajl_free(parser);
-    for (const auto& copy : copies) copy->writeUpTo(first + kPage + 10);
+    for (const auto& copy : copies) copy->write();
     time += processorTime() - begun;
+    for (const auto& copy : copies) copy->forgetWritten();
   }
   return time;
 }
 
 void firstSync(benchmark::State& state) {
   for (auto _ : state) {
-    Library library(static_cast<int>(state.range(0)));
+    const bool usesFrameworkStore = state.range(1) != 0;
+    Library library(static_cast<int>(state.range(0)), usesFrameworkStore);
     const double begun = processorTime();
     ZuCatSyncStatus::setSyncEnabled(*library.catalog, true);
     library.syncNow();
     library.index();
     const double time = processorTime() - begun - library.served;
+    state.SetIterationTime(time);
+    if (usesFrameworkStore) continue;
     library.close();
     const double plain = plainWork(library);
-    state.SetIterationTime(time);
     state.counters["plain_s"] = plain;
     state.counters["ratio"] = time / plain;
   }
 }
-BENCHMARK(firstSync)->Arg(10'000)->Arg(100'000)->Iterations(1)->UseManualTime()->Unit(
-    benchmark::kSecond);
+BENCHMARK(firstSync)
+    ->Args({10'000, 0})
+    ->Args({kMost, 0})
+    ->Args({10'000, 1})
+    ->Args({kMost, 1})
+    ->Iterations(1)
+    ->UseManualTime()
+    ->Unit(benchmark::kSecond);
 
 /// An edit, until its request goes out. The second argument: so many photos wait to be sent.
 void inSync(benchmark::State& state) {
-  Library library(static_cast<int>(state.range(0)));
+  Library library(static_cast<int>(state.range(0)), state.range(2) != 0);
   DocumentStore& store = library.catalog->shared()->docStore();
   for (int i = 0; i < state.range(1); i += kPage) {
     Table edits;
@@ -338,9 +367,11 @@ void inSync(benchmark::State& state) {
   }
 }
 BENCHMARK(inSync)
-    ->Args({1'000, 0})
-    ->Args({100'000, 0})
-    ->Args({1'000, 100'000})
+    ->Args({1'000, 0, 0})
+    ->Args({kMost, 0, 0})
+    ->Args({1'000, 100'000, 0})
+    ->Args({1'000, 0, 1})
+    ->Args({kMost, 0, 1})
     ->Iterations(20)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);

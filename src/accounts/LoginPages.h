@@ -16,6 +16,7 @@ inline void addLoginPages() {
   LkFileUtils::mkdir(target).valuesOrThrow();
   const fs::path built = fs::read_symlink("/proc/self/exe").parent_path();
   for (const auto& page : fs::directory_iterator(built / "Resources")) {
+    if (page.path().extension() != ".html") continue;
     std::ifstream file(page.path());
     const std::string text(std::istreambuf_iterator<char>(file), {});
     LkFileUtils::replaceFile(LkPathUtils::child(target, page.path().filename().string()), text)

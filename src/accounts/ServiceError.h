@@ -14,6 +14,9 @@ struct ServiceError {
   static constexpr int kNoAccess = 4300;
   static constexpr int kForceUpdate = 4999;  // the service wants a newer app
 
+  /// No more people may have the library.
+  static constexpr int kTooManyUsers = 1014;
+
   /// Of a text or a data blob. One that holds no such record says nothing.
   explicit ServiceError(const Value& body);
 

@@ -1,5 +1,6 @@
 #include "catalog/HxZuRenditionServerUtils.h"
 
+#include "catalog/LiveAnswer.h"
 #include "core/LkTableUtils.h"
 #include "documents/Document.h"
 #include "platform/HxPlatformInfo.h"
@@ -26,12 +27,12 @@ Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(HxIndexStore& index) {
       "SELECT epoch, sum( size ) FROM cacheReferences WHERE epoch == ( SELECT max( epoch ) FROM "
       "cacheReferences )",
       {}, {.calm = 10});
-  return Behavior<Value>(AnyBehavior(latest->get()->closingMapB([limit](Value answer) -> Value {
-    if (!Parameter<Rows>::fits(answer)) return {};
-    const Row row = Parameter<Rows>::read(answer)[0];
+  return answeredB<Value>(latest, [limit](const std::optional<Rows>& rows) -> Value {
+    if (!rows) return {};
+    const Row row = (*rows)[0];
     const int64_t epoch = row.isNull(0) ? 1 : row.integer(0);
     return row.number(1) >= limit ? epoch + 1 : epoch;
-  })));
+  });
 }
 
 Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(ZuCatalogServiceImp& catalog) {

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "catalog/LiveAnswer.h"
 #include "catalog/ZuCatSharing.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/AlbumFields.h"
@@ -78,12 +79,11 @@ std::string favoritesOf(Catalog& catalog) { return "favorites" + catalog.zuUserI
 
 template <class F>
 Behavior<Table> listB(const Behavior<Rows>& rows, F entry) {
-  return Behavior<Table>(AnyBehavior(rows->get()->closingMapB([entry](Value answer) {
+  return answeredB<Table>(rows, [entry](const std::optional<Rows>& rows) {
     Table list;
-    if (Parameter<Rows>::fits(answer))
-      for (Row row : Parameter<Rows>::read(answer)) list.append(entry(row));
+    for (Row row : rows.value_or(Rows())) list.append(entry(row));
     return list;
-  })));
+  });
 }
 
 /// Goes on unless another album has the name.
@@ -287,12 +287,8 @@ Behavior<Value> ZuCatAlbums::getAlbumNameB(Catalog& catalog, Text albumId) {
   if (albumId == favoritesOf(catalog))
     return Behavior<Value>(
         LkReactive::constantB({smartAlbumsB(catalog)->valueNow().table()[1].table()["name"]}));
-  Behavior<Rows> rows =
-      catalog.indexStore().queryB("SELECT name FROM albums WHERE id == ?", {albumId});
-  return Behavior<Value>(AnyBehavior(rows->get()->closingMapB([](Value answer) -> Value {
-    if (!Parameter<Rows>::fits(answer)) return {};
-    return Parameter<Rows>::read(answer)[0].value(0);
-  })));
+  return firstValueB(
+      catalog.indexStore().queryB("SELECT name FROM albums WHERE id == ?", {albumId}));
 }
 
 Promise<std::string> ZuCatAlbums::albumNameForIdP(Catalog& catalog, Text albumId) {
@@ -311,11 +307,9 @@ Promise<bool> ZuCatAlbums::isValidAlbumP(Catalog& catalog, Text albumId) {
 }
 
 Behavior<bool> ZuCatAlbums::isValidAlbumB(Catalog& catalog, Text albumId) {
-  Behavior<Rows> rows =
-      catalog.indexStore().queryB("SELECT 1 FROM albums WHERE id == ?", {albumId});
-  return Behavior<bool>(AnyBehavior(rows->get()->closingMapB([](Value answer) {
-    return Parameter<Rows>::fits(answer) && !Parameter<Rows>::read(answer).empty();
-  })));
+  return answeredB<bool>(
+      catalog.indexStore().queryB("SELECT 1 FROM albums WHERE id == ?", {albumId}),
+      [](const std::optional<Rows>& rows) { return rows && !rows->empty(); });
 }
 
 Behavior<Value> ZuCatAlbums::albumCoverImageB(Catalog& catalog, Text albumId) {
@@ -325,16 +319,16 @@ Behavior<Value> ZuCatAlbums::albumCoverImageB(Catalog& catalog, Text albumId) {
       ->closingMapSwitchB([catalog = Weak(&catalog), id](Value cover) -> Behavior<Value> {
         Ref<Catalog> open = catalog.lock();
         if (!open) return Behavior<Value>(LkReactive::constantB());
-        Behavior<Rows> rows = open->indexStore().queryB(
-            "SELECT assetId FROM album_asset INNER JOIN coreInfo ON album_asset.assetId == "
-            "coreInfo.docId WHERE albumId == ? ORDER BY assetId == ? DESC, captureDate DESC LIMIT "
-            "1",
-            {id, cover.isText() ? cover : ""});
-        Behavior<Value> asset(AnyBehavior(rows->get()->closingMapB([](Value answer) -> Value {
-          if (!Parameter<Rows>::fits(answer)) return {};
-          return Parameter<Rows>::read(answer)[0].value(0);
-        })));
-        return asset->calmB(LkReactiveTimer::LATER);
+        // Until it is known, it isn't that there is none.
+        const AnyBehavior asset =
+            open->indexStore()
+                .queryB(
+                    "SELECT assetId FROM album_asset INNER JOIN coreInfo ON album_asset.assetId == "
+                    "coreInfo.docId WHERE albumId == ? ORDER BY assetId == ? DESC, captureDate "
+                    "DESC LIMIT 1",
+                    {id, cover.isText() ? cover : ""})
+                ->closingMapB([](const Rows& answer) { return answer[0].value(0); });
+        return Behavior<Value>(asset->calmB(LkReactiveTimer::LATER));
       });
 }
 

@@ -1,5 +1,6 @@
 #include "catalog/ZuCatCollections.h"
 
+#include "catalog/LiveAnswer.h"
 #include "catalog/ZuCatCollectionQueries.h"
 #include "core/HxUnknown.h"
 #include "reactive/LkReactiveTimer.h"
@@ -17,14 +18,6 @@ using ZuCatCollections::Order;
 struct State {
   SharedBehavior<bool> isEmpty;
 };
-
-/// The first column of the first row; absent until there is an answer.
-Behavior<Value> firstValueB(const Behavior<Rows>& rows) {
-  return Behavior<Value>(AnyBehavior(rows->get()->closingMapB([](Value answer) -> Value {
-    if (!Parameter<Rows>::fits(answer)) return {};
-    return Parameter<Rows>::read(answer)[0].value(0);
-  })));
-}
 
 Behavior<Table> infoB(const Behavior<Rows>& rows, const Table& head) {
   return Behavior<Table>(AnyBehavior(rows->get()->closingMapB(
@@ -99,11 +92,9 @@ Behavior<Value> ZuCatCollections::rootCollectionCountB(ZuCatalogServiceImp& cata
 Behavior<Value> ZuCatCollections::rootCollectionHasAnyItemsB(ZuCatalogServiceImp& catalog,
                                                              std::string_view view,
                                                              const PhotoScope& scope) {
-  Behavior<Rows> rows = getBuilder(view).hasAnyQuery(scope).askB(catalog.indexStore());
-  return Behavior<Value>(AnyBehavior(rows->get()->closingMapB([](Value answer) -> Value {
-    if (!Parameter<Rows>::fits(answer)) return {};
-    return !Parameter<Rows>::read(answer).empty();
-  })));
+  return answeredB<Value>(
+      getBuilder(view).hasAnyQuery(scope).askB(catalog.indexStore()),
+      [](const std::optional<Rows>& rows) { return rows ? Value(!rows->empty()) : Value(); });
 }
 
 Behavior<Table> ZuCatCollections::collectionInfoB(ZuCatalogServiceImp& catalog,

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "catalog/LiveAnswer.h"
 #include "catalog/ZuCatSharing.h"
 #include "documents/CommentFields.h"
 #include "documents/UserFields.h"
@@ -143,11 +144,10 @@ Behavior<Value, Value> ZuCatComments::getNumCommentsOnAssetB(Catalog& catalog,
       "then comment.docId end )" +
           std::string(kJoined) + condition,
       arguments);
-  return Behavior<Value, Value>(AnyBehavior(rows->get()->closingMapB([](Value answer) -> Values {
-    if (!Parameter<Rows>::fits(answer)) return {Value()};
-    const Row row = Parameter<Rows>::read(answer)[0];
-    return {row.value(0), row.value(1)};
-  })));
+  return answeredB<Value, Value>(rows, [](const std::optional<Rows>& rows) -> Values {
+    if (!rows) return {Value()};
+    return {(*rows)[0].value(0), (*rows)[0].value(1)};
+  });
 }
 
 Behavior<Value> ZuCatComments::getCommentsOnAssetB(Catalog& catalog, std::string_view assetId,
@@ -179,12 +179,11 @@ Behavior<Table> ZuCatComments::getCommentsOnAlbumAssetB(Catalog& catalog, std::s
           " FROM comment WHERE assetId == ? AND spaceId IN ( SELECT spaceId FROM space_album WHERE "
           "albumId == ? ) ORDER BY created",
       {assetId, albumId});
-  return Behavior<Table>(AnyBehavior(rows->get()->closingMapB([](Value answer) {
+  return answeredB<Table>(rows, [](const std::optional<Rows>& rows) {
     Table comments;
-    if (Parameter<Rows>::fits(answer))
-      for (Row row : Parameter<Rows>::read(answer)) comments.append(formatComment(row));
+    for (Row row : rows.value_or(Rows())) comments.append(formatComment(row));
     return comments;
-  })));
+  });
 }
 
 }  // namespace talvo

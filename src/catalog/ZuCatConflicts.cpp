@@ -1,6 +1,7 @@
 #include "catalog/ZuCatConflicts.h"
 
 #include "accounts/ZuCatalogUrls.h"
+#include "catalog/LiveAnswer.h"
 #include "catalog/PhotoScope.h"
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatPhotoInfo.h"
@@ -76,14 +77,10 @@ Behavior<bool> ZuCatConflicts::hasConflictB(Catalog& catalog, std::string_view a
 
 Behavior<Value> ZuCatConflicts::countOfPhotosWithConflictsB(Catalog& catalog,
                                                             std::string_view albumId) {
-  Behavior<Rows> rows = PhotoQuery("count(*)", "zuUploadStatus")
-                            .where("zuUploadStatus.zuUploadStatus == '_conflict'")
-                            .in({.albumId = std::string(albumId)})
-                            .askB(catalog.indexStore());
-  return Behavior<Value>(AnyBehavior(rows->get()->closingMapB([](Value answer) -> Value {
-    if (!Parameter<Rows>::fits(answer)) return {};
-    return Parameter<Rows>::read(answer)[0].value(0);
-  })));
+  return firstValueB(PhotoQuery("count(*)", "zuUploadStatus")
+                         .where("zuUploadStatus.zuUploadStatus == '_conflict'")
+                         .in({.albumId = std::string(albumId)})
+                         .askB(catalog.indexStore()));
 }
 
 Behavior<bool> ZuCatConflicts::anyPhotoHasConflictB(Catalog& catalog, std::string_view albumId) {

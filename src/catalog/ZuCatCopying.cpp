@@ -65,28 +65,27 @@ Table copyOf(const Table& photo) {
   return copy;
 }
 
-Promise<void> addToAlbumsP(Catalog& catalog, const std::string& photoId, const std::string& copyId,
-                           const std::string& onlyAlbum) {
-  return Promise<void>(
-      catalog.indexStore()
-          .queryP(
-              "SELECT DISTINCT albumId FROM album_asset INNER JOIN albums ON album_asset.albumId "
-              "== albums.id WHERE assetId == ?",
-              {photoId})
-          ->mapDataP([=, catalog = Ref(&catalog)](Rows albums) -> Resolution {
-            Table edits;
-            for (Row album : albums) {
-              if (!onlyAlbum.empty() && album.text(0) != onlyAlbum) continue;
-              Table membership;
-              AlbumAssetFields::album.set(membership, album.text(0));
-              AlbumAssetFields::asset.set(membership, copyId);
-              edits.append(Table{{"docType", Document::kAlbumAsset},
-                                 {"docId", LkIdGenerator::uuidInLowercaseHex()},
-                                 {"overlay", membership}});
-            }
-            if (edits.empty()) return Outcome::data(true);
-            return catalog->docStore().applyOverlaysP(edits);
-          }));
+/// What puts the copy into the albums of the photo.
+Promise<Table> membershipsP(Catalog& catalog, const std::string& photoId, const std::string& copyId,
+                            const std::string& onlyAlbum) {
+  return catalog.indexStore()
+      .queryP(
+          "SELECT DISTINCT albumId FROM album_asset INNER JOIN albums ON album_asset.albumId == "
+          "albums.id WHERE assetId == ?",
+          {photoId})
+      ->mapDataP([=](const Rows& albums) {
+        Table edits;
+        for (Row album : albums) {
+          if (!onlyAlbum.empty() && album.text(0) != onlyAlbum) continue;
+          Table membership;
+          AlbumAssetFields::album.set(membership, album.text(0));
+          AlbumAssetFields::asset.set(membership, copyId);
+          edits.append(Table{{"docType", Document::kAlbumAsset},
+                             {"docId", LkIdGenerator::uuidInLowercaseHex()},
+                             {"overlay", membership}});
+        }
+        return edits;
+      });
 }
 
 }  // namespace
@@ -94,13 +93,13 @@ Promise<void> addToAlbumsP(Catalog& catalog, const std::string& photoId, const s
 Promise<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string_view photoId,
                                               const Albums& albums) {
   auto copy = [=, catalog = Ref(&catalog), id = std::string(photoId)](Table photo) -> Resolution {
-    auto original = originalOf(photo);
-    if (!original && !masterLink.href.in(photo) && !copyMasterFrom.in(photo))
+    auto path = originalOf(photo);
+    if (!path && !masterLink.href.in(photo) && !copyMasterFrom.in(photo))
       return Outcome::error("originalNotFound");
     const std::string copyId = LkIdGenerator::uuidInLowercaseHex();
     Table document = copyOf(photo);
     std::optional<std::string> file;
-    if (original) {
+    if (path) {
       // A file of its own: deleting or purging one photo leaves the other's original. The service
       // doesn't have it yet, so it may not lie where files are purged.
       const std::string folder = ZuFilePaths::originalsFolderForDate(
@@ -108,7 +107,7 @@ Promise<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string_view
       Outcome named = LkFileUtils::mkdir(folder);
       if (named.isData())
         named = LkFileUtils::addUniqueName(
-            *original, LkPathUtils::child(folder, LkPathUtils::leafName(*original)));
+            *path, LkPathUtils::child(folder, LkPathUtils::leafName(*path)));
       if (named.isData()) {
         file = named[0].toText();
         originalFilePath.set(document, *file);
@@ -116,19 +115,20 @@ Promise<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string_view
         return named;
       }
     }
-    return catalog->docStore()
-        .applyOverlayToDocumentP({{"docType", Document::kAsset},
-                                  {"docId", copyId},
-                                  {"overlay", document},
-                                  {"addRevTimestamp", true}})
-        ->mapP([=](const Outcome& outcome) -> Resolution {
-          if (!outcome.isData()) {
-            if (file) (void)LkFileUtils::remove(*file);
-            return outcome;
-          }
-          return addToAlbumsP(*catalog, id, copyId, albums.id)->mapDataP([copyId] {
-            return copyId;
-          });
+    const Table edit{{"docType", Document::kAsset},
+                     {"docId", copyId},
+                     {"overlay", document},
+                     {"addRevTimestamp", true}};
+    // One write: who hears of a failure can try again, and gets one copy.
+    return membershipsP(*catalog, id, copyId, albums.id)
+        ->mapDataP([=](Table edits) {
+          edits.append(edit);
+          return catalog->docStore().applyOverlaysP(edits);
+        })
+        ->mapP([=](const Outcome& outcome) {
+          if (outcome.isData()) return Outcome::data(copyId);
+          if (file) (void)LkFileUtils::remove(*file);
+          return outcome;
         });
   };
   return Promise<std::string>(ZuCatPhotoInfo::photoInfoP(catalog, photoId)->mapDataP(copy))

@@ -1,5 +1,6 @@
 #include "catalog/ZuCatSelection.h"
 
+#include "catalog/LiveAnswer.h"
 #include "documents/AssetFields.h"
 #include "reactive/SharedBehavior.h"
 
@@ -26,10 +27,10 @@ Table idsIn(const Rows& rows) {
 /// The number that a live query gives; absent until there is an answer.
 template <class F>
 auto countedB(ZuCatalogServiceImp& catalog, const char* sql, F map) {
-  return catalog.indexStore().queryB(sql)->get()->closingMapB([map](Value answer) -> Value {
-    if (!Parameter<Rows>::fits(answer)) return map(std::optional<int64_t>());
-    return map(std::optional(Parameter<Rows>::read(answer)[0].integer(0)));
-  });
+  return answeredB<Value>(
+      catalog.indexStore().queryB(sql), [map](const std::optional<Rows>& rows) -> Value {
+        return map(rows ? std::optional((*rows)[0].integer(0)) : std::optional<int64_t>());
+      });
 }
 
 Promise<void> changeP(ZuCatalogServiceImp& catalog, const Table& photoIds, bool isSelected) {
@@ -50,10 +51,9 @@ Promise<Table> ZuCatSelection::getSelectedPhotosP(ZuCatalogServiceImp& catalog) 
 }
 
 Behavior<Table> ZuCatSelection::selectedPhotosB(ZuCatalogServiceImp& catalog) {
-  Behavior<Rows> rows = catalog.indexStore().queryB(kSelected);
-  return Behavior<Table>(AnyBehavior(rows->get()->closingMapB([](Value answer) {
-    return Parameter<Rows>::fits(answer) ? idsIn(Parameter<Rows>::read(answer)) : Table();
-  })));
+  return answeredB<Table>(
+      catalog.indexStore().queryB(kSelected),
+      [](const std::optional<Rows>& rows) { return idsIn(rows.value_or(Rows())); });
 }
 
 Promise<Table> ZuCatSelection::getAllPhotosP(ZuCatalogServiceImp& catalog) {

@@ -2,6 +2,7 @@
 
 #include "accounts/ServiceError.h"
 #include "accounts/ZuCatalogUrls.h"
+#include "catalog/LiveAnswer.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "documents/SpaceFields.h"
 #include "reactive/LkReactivePromiseBridge.h"
@@ -205,11 +206,7 @@ Promise<void> ZuCatSharing::unshareAndWaitP(Catalog& catalog, const Item& item) 
 // How it stands.
 
 Behavior<Value> ZuCatSharing::spaceIdB(Catalog& catalog, const Item& item) {
-  Behavior<Rows> rows = catalog.indexStore().queryB(wordsFor(item).lookUp, {item.id});
-  return Behavior<Value>(AnyBehavior(rows->get()->closingMapB([](Value answer) -> Value {
-    if (!Parameter<Rows>::fits(answer)) return {};
-    return Parameter<Rows>::read(answer)[0].value(1);
-  })));
+  return firstValueB(catalog.indexStore().queryB(wordsFor(item).lookUp, {item.id}), 1);
 }
 
 Promise<Value> ZuCatSharing::spaceIdP(Catalog& catalog, const Item& item) {

@@ -1,6 +1,7 @@
 #include "catalog/ZuCatSyncStatus.h"
 
 #include "accounts/ZuUserSettings.h"
+#include "catalog/LiveAnswer.h"
 #include "catalog/SettledStatus.h"
 #include "core/Format.h"
 #include "core/HxDebugTraceback.h"
@@ -103,20 +104,17 @@ Behavior<bool> ZuCatSyncStatus::hasCompletedInitialSyncB(Catalog& catalog) {
 Behavior<std::string, int64_t> ZuCatSyncStatus::uploadStatusB(Catalog& catalog) {
   Behavior<Rows> rows = catalog.indexStore().queryB(
       "SELECT zuUploadStatus, count(*) FROM zuUploadStatusForView GROUP BY zuUploadStatus");
-  return Behavior<std::string, int64_t>(
-      AnyBehavior(rows->get()->closingMapB([](Value answer) -> Values {
-        static constexpr std::pair<std::string_view, const char*> kImportant[] = {
-            {"notUploadedNew", "photos"},
-            {"notUploadedStage2-original", "originals"},
-            {"_conflict", "conflicts"}};
-        if (Parameter<Rows>::fits(answer)) {
-          const Rows counts = Parameter<Rows>::read(answer);
-          for (auto [status, word] : kImportant)
-            for (auto [found, count] : counts.as<std::string_view, int64_t>())
-              if (found == status) return {word, count};
-        }
-        return {"idle", 0};
-      })));
+  return answeredB<std::string, int64_t>(rows, [](const std::optional<Rows>& rows) -> Values {
+    static constexpr std::pair<std::string_view, const char*> kImportant[] = {
+        {"notUploadedNew", "photos"},
+        {"notUploadedStage2-original", "originals"},
+        {"_conflict", "conflicts"}};
+    const Rows counts = rows.value_or(Rows());
+    for (auto [status, word] : kImportant)
+      for (auto [found, count] : counts.as<std::string_view, int64_t>())
+        if (found == status) return {word, count};
+    return {"idle", 0};
+  });
 }
 
 Promise<std::string> ZuCatSyncStatus::DEBUG_generatePhotoStatusReportP(Catalog& catalog,

@@ -146,10 +146,9 @@ Promise<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
   };
 
   // The renditions first: a document never names one that isn't there.
-  const NewRendition preview{"preview", AssetFields::preview, settings.preview};
-  const NewRendition thumbnail{"thumbnail", AssetFields::thumbnail, settings.thumbnail};
-  const NewRendition thumbnail2x{"thumbnail2x", AssetFields::thumbnail2x,
-                                 settings.highDpiThumbnail};
+  const NewRendition newPreview{"preview", preview, settings.preview};
+  const NewRendition newThumbnail{"thumbnail", thumbnail, settings.thumbnail};
+  const NewRendition newThumbnail2x{"thumbnail2x", thumbnail2x, settings.highDpiThumbnail};
   auto write = [cache = catalog_->docStore().dataCache()](const NewRendition& rendition) {
     return [cache, rendition] {
       log().debug("writing %s (MD5 = %s)", rendition.name, rendition.md5);
@@ -158,11 +157,11 @@ Promise<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
       return cache->putP(rendition.md5, rendition.data);
     };
   };
-  auto written = write(preview)()
+  auto written = write(newPreview)()
                      ->observeP(noteAs("preview"))
-                     ->mapDataP(write(thumbnail))
+                     ->mapDataP(write(newThumbnail))
                      ->observeP(noteAs("thumbnail"));
-  written->mapDataP(write(thumbnail2x))->observeP(noteAs("thumbnail2x"))->runUntilDone();
+  written->mapDataP(write(newThumbnail2x))->observeP(noteAs("thumbnail2x"))->runUntilDone();
 
   Table overlay{{"develop", Table{{"xmpBase", settings.xmpBase},
                                   {"xmpLook", settings.xmpLook},
@@ -170,30 +169,30 @@ Promise<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
                                   {"croppedWidth", settings.croppedWidth},
                                   {"croppedHeight", settings.croppedHeight}}}};
   devSettingsLastSetAtRev.set(overlay, "pending");
-  std::optional<double> width = settings.croppedWidth;
-  std::optional<double> height = settings.croppedHeight;
-  if (!width || !height) {
+  std::optional<double> fullWidth = settings.croppedWidth;
+  std::optional<double> fullHeight = settings.croppedHeight;
+  if (!fullWidth || !fullHeight) {
     auto size = ZuReferenceDimension::getReferenceDimensions(*settings.preview);
-    width = size ? std::optional<double>(size->width) : std::nullopt;
-    height = size ? std::optional<double>(size->height) : std::nullopt;
+    fullWidth = size ? std::optional<double>(size->width) : std::nullopt;
+    fullHeight = size ? std::optional<double>(size->height) : std::nullopt;
   }
   const auto epoch = HxZuRenditionServerUtils::currentEpoch(*catalog_);
-  for (const NewRendition* rendition : {&preview, &thumbnail, &thumbnail2x}) {
+  for (const NewRendition* rendition : {&newPreview, &newThumbnail, &newThumbnail2x}) {
     const Rendition& fields = rendition->fields;
     fields.md5.set(overlay, rendition->md5);
     fields.revId.set(overlay, "pending");
     fields.size.set(overlay, static_cast<double>(rendition->data->view().size()));
     if (epoch) fields.epoch.set(overlay, *epoch);
-    setOrRemove(overlay, fields.referenceWidth, width);
-    setOrRemove(overlay, fields.referenceHeight, height);
+    setOrRemove(overlay, fields.referenceWidth, fullWidth);
+    setOrRemove(overlay, fields.referenceHeight, fullHeight);
     fields.zuUpdateRendition.remove(overlay);
   }
   if (const auto& wanted = settings.negativeIsInadequate) {
     auto ask = [&](const Rendition& fields, double w, double h) {
       fields.zuUpdateRendition.set(overlay, {{"width", w}, {"height", h}});
     };
-    ask(AssetFields::thumbnail, wanted->thumbnailWidth, wanted->thumbnailHeight);
-    ask(AssetFields::preview, wanted->previewWidth, wanted->previewHeight);
+    ask(thumbnail, wanted->thumbnailWidth, wanted->thumbnailHeight);
+    ask(preview, wanted->previewWidth, wanted->previewHeight);
   }
 
   auto save = [overlay, story = story_, catalog = catalog_, id = photoId_](const Table& before,

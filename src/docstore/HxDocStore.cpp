@@ -68,6 +68,18 @@ Promise<Table> HxDocStore::docValueP(std::string_view docId, std::string_view sl
   return requestP("docValueP", Messages::docValue(docId, slot));
 }
 
+Promise<Table> HxDocStore::docValuesP(const Table& docIds, std::string_view slot) {
+  if (docIds.empty()) return Outcome::data(Table());
+  return changedDocsP({{"fromChangeCounter", 0}, {"slot", slot}, {"docs", docIds}})
+      ->mapDataP([docIds, slot = std::string(slot)](const Table& page) {
+        Table documents;
+        for (const Value& id : docIds.items())
+          documents.set(id, DocumentFormat::emptyDocument(id.text(), slot));
+        for (const Value& document : page.items()) documents.set(document.table()["_id"], document);
+        return documents;
+      });
+}
+
 Behavior<Table> HxDocStore::docValueB(std::string_view docId, std::string_view slot) {
   checkTexts({docId, slot});
   log_.info("\n\ndocStore:docValueB( %s, %s )", docId, slot);
@@ -166,6 +178,11 @@ Promise<void> HxDocStore::quietlyDeleteSlotP(std::string_view docId, std::string
   log_.info("\n\ndocStore:quietlyDeleteSlotP( %s, %s )", docId, slot);
   return requestP("quietlyDeleteSlotP", Messages::quietlyDeleteSlot(docId, slot, changeCounter))
       ->runUntilDoneP();
+}
+
+Promise<void> HxDocStore::quietlyDeleteSlotsP(const Table& slots) {
+  log_.info("\n\ndocStore:quietlyDeleteSlotsP( %s )", slots);
+  return requestP("quietlyDeleteSlotsP", Messages::quietlyDeleteSlots(slots))->runUntilDoneP();
 }
 
 void HxDocStore::setLogLevel(std::string_view level) {

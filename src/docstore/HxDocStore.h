@@ -33,6 +33,8 @@ class HxDocStore final : public Closeable {
   // Reading. A behaviour is unknown until its first value has come.
 
   Promise<Table> docValueP(std::string_view docId, std::string_view slot = "main");
+  /// Up to 50 documents of a slot, by their ids.
+  Promise<Table> docValuesP(const Table& docIds, std::string_view slot = "main");
   Behavior<Table> docValueB(std::string_view docId, std::string_view slot = "main");
   /// One field of a document; see FieldPath.h.
   Behavior<Value> fieldValueB(std::string_view docId, std::string_view fieldPath,
@@ -52,6 +54,7 @@ class HxDocStore final : public Closeable {
   /// With a change counter, only while the slot still holds that version.
   Promise<void> quietlyDeleteSlotP(std::string_view docId, std::string_view slot,
                                    std::optional<int64_t> changeCounter = {});
+  Promise<void> quietlyDeleteSlotsP(const Table& slots);
 
   /// Names the store across threads.
   const std::string& path() const noexcept { return path_; }

@@ -235,14 +235,29 @@ std::string HxDocStoreImp::copySlotToSlot(std::string_view docId, std::string_vi
 
 void HxDocStoreImp::quietlyDeleteSlot(std::string_view docId, std::string_view slot,
                                       std::optional<int64_t> changeCounter) {
-  if (slot == "main") throw Error("HxDocStoreImp:quietlyDeleteSlot: can not delete slot 'main'");
-  std::optional<Row> row = findRow(docId, slot);
-  if (!row || row->changeCounter != changeCounter.value_or(row->changeCounter)) return;
+  Table entry{{"_id", docId}, {"_slot", slot}, {"_changeCounter", changeCounter}};
+  quietlyDeleteSlots(Table::list({entry}));
+}
+
+void HxDocStoreImp::quietlyDeleteSlots(const Table& slots) {
+  std::vector<std::pair<DocumentFormat::Address, Row>> found;
+  for (const Value& entry : slots.items()) {
+    auto address = DocumentFormat::addressOf("quietlyDeleteSlot", entry.table());
+    if (address.slot == "main")
+      throw Error("HxDocStoreImp:quietlyDeleteSlot: can not delete slot 'main'");
+    const std::optional<Row> row = findRow(address.id, address.slot);
+    const Value& expected = entry.table()["_changeCounter"];
+    if (row && (expected.isAbsent() || expected == row->changeCounter))
+      found.emplace_back(std::move(address), *row);
+  }
+  if (found.empty()) return;
   change([&] {
-    database_->exec("DELETE FROM documents WHERE rowid == ?", row->id);
-    collectContent(*row);
+    for (const auto& [address, row] : found) {
+      database_->exec("DELETE FROM documents WHERE rowid == ?", row.id);
+      collectContent(row);
+      changed_.emplace_back(address.id, address.slot);
+    }
     keepChangeCounter();
-    changed_.emplace_back(docId, slot);
   });
 }
 

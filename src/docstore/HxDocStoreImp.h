@@ -46,6 +46,8 @@ class HxDocStoreImp final : public Closeable {
   /// it. With a change counter, only while the slot still holds that version.
   void quietlyDeleteSlot(std::string_view docId, std::string_view slot,
                          std::optional<int64_t> changeCounter = {});
+  /// Does so for a list of {_id = ..., _slot = ..., _changeCounter = ...}, in one transaction.
+  void quietlyDeleteSlots(const Table& slots);
 
   /// The last number that was taken; 0 for a new store.
   int64_t docChangeCounter() { return database_->getChangeCounter() - 1; }

@@ -43,6 +43,8 @@ void initMessageProcessor(std::string path) {
                     [opener](Text docId, Text slot, std::optional<int64_t> counter) {
                       opener->store().quietlyDeleteSlot(docId, slot, counter);
                     });
+  onMessageNoCancel(Messages::quietlyDeleteSlots,
+                    [opener](const Table& slots) { opener->store().quietlyDeleteSlots(slots); });
   onMessage(Messages::docChangeCounterB, [opener] { return opener->store().docChangeCounterB(); });
   onMessage(Messages::docChangeCounter, [opener] { return opener->store().docChangeCounter(); });
   onMessage(Messages::changedDocs,

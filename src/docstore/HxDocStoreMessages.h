@@ -19,6 +19,7 @@ inline constexpr Ask<std::string(Text docId, Text fromSlot, Text toSlot)> copySl
     "copySlotToSlot"};
 inline constexpr Ask<void(Text docId, Text slot, std::optional<int64_t> changeCounter)>
     quietlyDeleteSlot{"quietlyDeleteSlot"};
+inline constexpr Ask<void(Table slots)> quietlyDeleteSlots{"quietlyDeleteSlots"};
 inline constexpr Ask<int64_t()> docChangeCounter{"docChangeCounter"};
 inline constexpr Ask<Behavior<int64_t>()> docChangeCounterB{"docChangeCounterB"};
 inline constexpr Ask<Table(Table options)> changedDocs{"changedDocs"};

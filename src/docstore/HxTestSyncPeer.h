@@ -31,11 +31,11 @@ class HxTestSyncPeer final : public HxSyncPeer {
   SourceEvent trigger;  // to be set before the agent is made
   const Ref<HxDocStore> store = HxDocStore::atPath(":memory:");
 
-  Promise<Table> changedDocsP(const Value& since) override {
-    this->since = since;
-    return answerP<Table>(nextChangedDocs, [self = Ref(this), since] {
+  Promise<Table> changedDocsP(const Value& from) override {
+    since = from;
+    return answerP<Table>(nextChangedDocs, [self = Ref(this), from] {
       return self->store
-          ->changedDocsP({{"fromChangeCounter", since.isAbsent() ? 0 : since}, {"slot", "main"}})
+          ->changedDocsP({{"fromChangeCounter", from.isAbsent() ? 0 : from}, {"slot", "main"}})
           ->mapDataP([](const Table& page) {
             Table answer{{"continueFrom", page["continueFrom"]}};
             for (const Value& document : page.items()) {
@@ -49,10 +49,10 @@ class HxTestSyncPeer final : public HxSyncPeer {
     });
   }
 
-  Promise<Table> sendUpdatesP(const Table& updates) override {
-    this->updates = updates;
+  Promise<Table> sendUpdatesP(const Table& sent) override {
+    updates = sent;
     sendUpdatesCalls++;
-    return answerP<Table>(nextSendUpdates, [self = Ref(this), updates] {
+    return answerP<Table>(nextSendUpdates, [self = Ref(this), sent] {
       const Table refused = std::exchange(self->refuseNext, Table());
       return LkPromises::allP(
                  [self, refused](const Table& update) {
@@ -63,7 +63,7 @@ class HxTestSyncPeer final : public HxSyncPeer {
                      return true;
                    });
                  },
-                 updates)
+                 sent)
           ->mapDataP([refused] { return refused; });
     });
   }

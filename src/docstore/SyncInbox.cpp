@@ -8,7 +8,7 @@ namespace talvo {
 namespace {
 
 constexpr size_t kMostInBulk = 100;
-constexpr int kMergedAtOnce = 5;
+constexpr int kMostAtOnce = 50;  // two of each document are written
 constexpr int kMostLevels = 20;  // that HxTableMerge compares
 
 bool isNestedDeeper(const Table& table, int levels) {
@@ -85,43 +85,62 @@ Promise<Table> SyncInbox::putP(const Table& documents) {
 
 Promise<void> SyncInbox::reconcileP() {
   return Promise<void>(LkPromises::repeatUntilP([self = Ref(this)] {
-    return self->store_->changedDocsP({{"fromChangeCounter", self->from_}, {"slot", self->slot_}})
+    return self->store_
+        ->changedDocsP({{"fromChangeCounter", self->from_},
+                        {"slot", self->slot_},
+                        {"idsOnly", true},
+                        {"limit", kMostAtOnce}})
         ->mapDataP([self](const Table& page) {
-          return LkPromises::allP(
-                     [self](const Table& incoming) {
-                       return self->reconcileP(std::string(incoming["_id"].text()));
-                     },
-                     page, kMergedAtOnce)
-              ->mapDataP([self, page] {
-                self->isEmpty_ = page.length() == 0;
-                // One that was replaced meanwhile has a higher number.
-                self->from_ = page["continueFrom"];
-                return self->isEmpty_;
-              });
+          return self->mergeP(Table::list(page.items()))->mapDataP([self, page] {
+            self->isEmpty_ = page.length() == 0;
+            // One that was replaced meanwhile has a higher number.
+            self->from_ = page["continueFrom"];
+            return self->isEmpty_;
+          });
         });
   }));
 }
 
 /// Several clients may be at it: each merges only what still waits once it has read the rest.
-Promise<void> SyncInbox::reconcileP(const std::string& id) {
-  auto readP = [store = store_, id](std::string_view slot) { return store->docValueP(id, slot); };
+Promise<void> SyncInbox::mergeP(const Table& ids) {
+  auto readP = [store = store_, ids](std::string_view slot) {
+    return store->docValuesP(ids, slot);
+  };
   return readP("main")
       ->mapDataP([self = Ref(this), readP](const Table& main) {
         return readP(self->agreedSlot_)->mapDataP([self, readP, main](const Table& agreed) {
           return readP(self->slot_)->mapDataP([self, main, agreed](const Table& incoming) {
-            const bool isGone = incoming["_empty"].isTrue();
-            return isGone ? Promise<void>(Outcome::data(true))
-                          : self->saveP(incoming, main, agreed);
+            return self->saveP(incoming, main, agreed);
           });
         });
       })
-      ->mapP([self = Ref(this), id](const Outcome& outcome) -> Promise<void> {
-        return isCollision(outcome) ? self->reconcileP(id) : Promise<void>(outcome);
+      ->mapP([self = Ref(this), ids](const Outcome& outcome) -> Promise<void> {
+        if (outcome.isData() || (ids.length() < 2 && !isCollision(outcome))) return outcome;
+        // The others needn't wait for the one that was changed meanwhile, or can't be written.
+        return Promise<void>(LkPromises::allP(
+            [self](const Value& id) { return self->mergeP(Table::list({id})); }, ids));
       });
 }
 
 /// The inbox comes last, so that a merge which was interrupted is done again.
 Promise<void> SyncInbox::saveP(const Table& incoming, const Table& main, const Table& agreed) {
+  Table merged, settled;
+  for (auto [id, document] : incoming) {
+    const Table received = document.table();
+    if (received["_empty"].isTrue()) continue;
+    mergeInto(merged, received, main[id].table(), agreed[id].table());
+    // A copy of the old document would take the peer's change back.
+    settled.append(Table{{"_id", id}, {"_slot", agent_ + "-outbox"}});
+    settled.append(
+        Table{{"_id", id}, {"_slot", slot_}, {"_changeCounter", received["_changeCounter"]}});
+  }
+  if (merged.empty()) return Outcome::data(true);
+  return store_->bulkSetDocValueP(merged)->mapDataP(
+      [store = store_, settled] { return store->quietlyDeleteSlotsP(settled); });
+}
+
+void SyncInbox::mergeInto(Table& documents, const Table& incoming, const Table& main,
+                          const Table& agreed) {
   auto [merged, newlyAgreed] = SyncMerge::merge(agent_, incoming, main, agreed);
   log_.debug("merging %s into %s, agreed %s: %s", incoming, main, agreed, merged);
   if (const Value conflicts = SyncMerge::statusOf(merged, agent_)["conflicts"];
@@ -134,20 +153,11 @@ Promise<void> SyncInbox::saveP(const Table& incoming, const Table& main, const T
     log.info("conflicts = %s", conflicts);
     log.info("**** END OF CONFLICT LOG ****");
   }
-  const std::string id(incoming["_id"].text());
   merged.set("_slot", "main");
   merged.set("_changeCounter", main["_empty"].isTrue() ? ":new:" : main["_changeCounter"]);
   newlyAgreed.set("_slot", agreedSlot_);
-  return store_->setDocValueP(merged)
-      ->mapDataP([store = store_, newlyAgreed] { return store->setDocValueP(newlyAgreed); })
-      ->mapDataP([self = Ref(this), id] {
-        // A copy of the old document would take the peer's change back.
-        return self->store_->quietlyDeleteSlotP(id, self->agent_ + "-outbox");
-      })
-      ->mapDataP([self = Ref(this), id, incoming] {
-        return self->store_->quietlyDeleteSlotP(
-            id, self->slot_, static_cast<int64_t>(incoming["_changeCounter"].number()));
-      });
+  documents.append(merged);
+  documents.append(newlyAgreed);
 }
 
 }  // namespace talvo

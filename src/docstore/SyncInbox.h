@@ -25,8 +25,9 @@ class SyncInbox final : public Object {
 
  private:
   Table recordOf(const Table& item) const;
-  Promise<void> reconcileP(const std::string& id);
+  Promise<void> mergeP(const Table& ids);
   Promise<void> saveP(const Table& incoming, const Table& main, const Table& agreed);
+  void mergeInto(Table& documents, const Table& incoming, const Table& main, const Table& agreed);
 
   const Ref<HxDocStore> store_;
   const std::string agent_;

@@ -17,6 +17,7 @@ constexpr int kTriesWhenEarly = 5;
 Table removed() { return {{"_delete", true}}; }
 
 bool isEarly(const Value& refusal) { return derefOpt(refusal, "isEarly").isTrue(); }
+bool isReplaced(const Value& refusal) { return derefOpt(refusal, "isReplaced").isTrue(); }
 
 bool isRefused(const Table& document, std::string_view agent) {
   const Value error = SyncMerge::statusOf(document, agent)["error"];
@@ -35,8 +36,27 @@ SyncOutbox::SyncOutbox(const Ref<HxDocStore>& store, const Ref<HxSyncPeer>& peer
       log_(log) {}
 
 Promise<void> SyncOutbox::putP(const Table& documents) {
-  return Promise<void>(LkPromises::allP(
-      [self = Ref(this)](const Table& document) { return self->putOneP(document); }, documents));
+  Table ids;
+  for (const Value& document : documents.items()) ids.append(document.table()["_id"]);
+  return store_->docValuesP(ids, agreedSlot_)
+      ->mapDataP([self = Ref(this), documents](const Table& agreed) {
+        // Most documents have just been received. What was put in of them before is out of date.
+        Table changed, unchanged;
+        for (const Value& value : documents.items()) {
+          const Table document = value.table();
+          const Value& id = document["_id"];
+          if (SyncMerge::statusOf(document, self->agent_)["conflicts"].isAbsent() &&
+              !SyncMerge::updateFor(self->agent_, document, agreed[id].table())) {
+            unchanged.append(Table{{"_id", id}, {"_slot", self->slot_}});
+          } else {
+            changed.append(document);
+          }
+        }
+        return self->store_->quietlyDeleteSlotsP(unchanged)->mapDataP([self, changed] {
+          return Promise<void>(LkPromises::allP(
+              [self](const Table& document) { return self->putOneP(document); }, changed));
+        });
+      });
 }
 
 Promise<void> SyncOutbox::putOneP(const Table& document) {
@@ -89,7 +109,10 @@ Promise<bool> SyncOutbox::sendBatchP() {
   return store_->changedDocsP({{"fromChangeCounter", from_}, {"slot", slot_}, {"limit", most}})
       ->mapDataP([self = Ref(this)](const Table& page) -> Resolved<bool> {
         self->isEmpty_ = page.length() == 0;
-        if (self->isEmpty_) return true;
+        if (self->isEmpty_) {
+          self->from_ = page["continueFrom"];
+          return true;
+        }
         Table documents;
         for (const Value& outgoing : page.items()) documents.set(outgoing.table()["_id"], outgoing);
         return LkPromises::mapArrayP(
@@ -130,11 +153,11 @@ Promise<Value> SyncOutbox::updateP(const Table& outgoing) {
 Promise<void> SyncOutbox::settleP(const Table& updates, const Table& refusals,
                                   const Table& documents) {
   log_.debug("syncPeer:sendUpdatesP responded with %s\n\n", refusals);
-  size_t refused = 0, early = 0;
+  size_t refused = 0, failed = 0;
   for (const Value& update : updates.items()) {
     const Value& refusal = refusals[update.table()["_id"]];
     refused += !refusal.isAbsent();
-    early += isEarly(refusal);
+    failed += !refusal.isAbsent() && !isEarly(refusal) && !isReplaced(refusal);
   }
   if (!refusals.empty() && refused == 0)
     return Outcome::error("sync peer returned a table that did not have any errors");
@@ -142,11 +165,12 @@ Promise<void> SyncOutbox::settleP(const Table& updates, const Table& refusals,
              [self = Ref(this), refusals, documents](const Table& update) {
                const std::string id(update["_id"].text());
                const Value& refusal = refusals[id];
-               return refusal.isAbsent() ? self->acceptP(id)
-                                         : self->refuseP(documents[id].table(), refusal);
+               return refusal.isAbsent()    ? self->acceptP(id)
+                      : isReplaced(refusal) ? self->dropP(id)
+                                            : self->refuseP(documents[id].table(), refusal);
              },
              updates)
-      ->mapDataP([hasFailed = refused > early]() -> Promise<void> {
+      ->mapDataP([hasFailed = failed > 0]() -> Promise<void> {
         if (hasFailed) return Outcome::error("sync peer rejected one or more documents");
         return Outcome::data(true);
       });
@@ -161,6 +185,19 @@ Promise<void> SyncOutbox::acceptP(const std::string& id) {
             id, self->agent_,
             {{"accepted", LkDate::timeInIso8601Format()}, {"error", removed()}})));
       });
+}
+
+/// Deletes a document that the peer never had, or has no more: there is nothing to tell it.
+Promise<void> SyncOutbox::dropP(const std::string& id) {
+  auto deletionIn = [&](std::string_view slot) {
+    return Table{{"_id", id}, {"_slot", slot}, {"_deleted", true}};
+  };
+  return store_->setDocValueP(deletionIn(agreedSlot_))
+      ->mapDataP([store = store_, deletion = deletionIn("main")] {
+        return store->applyOverlaysP(Table::list({Table{{"overlay", deletion}}}));
+      })
+      ->mapDataP(
+          [self = Ref(this), id] { return self->store_->quietlyDeleteSlotP(id, self->slot_); });
 }
 
 Promise<void> SyncOutbox::refuseP(const Table& outgoing, const Value& refusal) {

@@ -36,7 +36,8 @@ struct NoMenus final : HxCommandManagerImp {
 
 }  // namespace
 
-Host::Host(Options options) : process_({.clock = clock_, .print = std::move(options.print)}) {
+Host::Host(Options options)
+    : process_({.clock = clock_, .print = std::move(options.print), .debug = options.debug}) {
   auto localization = std::make_shared<LinuxLocalization>();
   LinuxFolders folders{.environment = std::getenv,
                        .app = std::filesystem::read_symlink("/proc/self/exe").parent_path(),
@@ -82,5 +83,7 @@ Host::Host(Options options) : process_({.clock = clock_, .print = std::move(opti
   Models::addTo(modules);
   ToolsModules::addTo(modules);
 }
+
+void Host::startDebugger() { debugger_ = NyDebugger::start(process_); }
 
 }  // namespace talvo

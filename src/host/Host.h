@@ -10,6 +10,7 @@
 #include "core/Process.h"
 #include "platform/linux/LinuxFolders.h"
 #include "platform/linux/LinuxThreads.h"
+#include "tools/NyDebugger.h"
 
 namespace talvo {
 
@@ -22,17 +23,23 @@ class Host {
     std::optional<std::string> photoLibrary;
     /// Diagnostic output of any thread.
     std::function<void(std::string_view line)> print;
+    /// As in Process::Options.
+    bool debug = false;
   };
   /// Raises an Error when another program is at work with the data.
   explicit Host(Options options);
 
   Process& process() noexcept { return process_; }
+  /// Lets developers look into the app, if the configuration says so. Called on the main thread
+  /// once that is read.
+  void startDebugger();
 
  private:
   std::optional<OwnedFolder> data_;  // as long as anything can write there
   SystemClock clock_;
   Process process_;
-  LinuxThreads threads_{process_};  // goes before the process
+  std::unique_ptr<NyDebugger> debugger_;
+  LinuxThreads threads_{process_};  // goes before the process, and before what watches it
 };
 
 }  // namespace talvo

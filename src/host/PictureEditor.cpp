@@ -84,13 +84,15 @@ bool isReady(const Value& editor) {
 Promise<Ref<PromptModel>, Table> openP(const Ref<PromptModel>& photo) {
   return Promise<Ref<PromptModel>, Table>(
       photo->openP("develop", {})->mapDataP([](Ref<PromptModel> editor) {
+        editor->isShown = false;  // whoever edits a photo watches the photo
         return LkReactivePromiseBridge::behaviorToPromise(editor->valueB(), isReady)
             ->mapDataP([editor](const Table& shown) { return Outcome::data(editor, shown); });
       }));
 }
 
-/// An editor doesn't hear when its photo is saved; the next one sees it.
-AnyPromise whenSavedP(const Ref<PromptModel>& photo, const Table& settings) {
+/// An editor doesn't hear when its photo is saved; the next one sees it. (Why it wasn't is among
+/// the pending errors.)
+AnyPromise whenSavedP(const Ref<PromptModel>& photo, const Table& settings, int looks = 100) {
   constexpr double kPause = 0.1;
   return HxTimer::afterDelayP(kPause)
       ->mapDataP([photo] { return openP(photo); })
@@ -99,8 +101,9 @@ AnyPromise whenSavedP(const Ref<PromptModel>& photo, const Table& settings) {
         const Table now = shown["settings"].table();
         if (now["xmpBase"] == settings["xmpBase"] &&
             now["userOrientation"] == settings["userOrientation"])
-          return Outcome::data(Value());
-        return whenSavedP(photo, settings);
+          return Outcome::data();
+        if (looks == 1) return Outcome::error("The photo is as it was");
+        return whenSavedP(photo, settings, looks - 1);
       });
 }
 
@@ -121,6 +124,7 @@ Described<Value> PictureEditor::command() {
           [](const Value& photo, const Table& changes) {
             Ref<PromptModel> model(photo.as<PromptModel>());
             if (!model) throw Error("develop takes a photo: library:open(\"loupe\", id)");
+            changed({}, changes);  // a mistake is told before anything opens
             return Value(developP(model, changes));
           }};
 }

@@ -102,7 +102,9 @@ void Terminal::print(const std::vector<std::string>& lines, const std::string& t
   if (!reports.empty()) lastTopic_.clear();
   for (const std::string& report : reports)
     for (const std::string& line : ScreenText::linesOf(report)) text += line + "\n";
-  if (!topic.empty() && topic == lastTopic_ && isatty(STDOUT_FILENO))
+  // What has left the screen stays.
+  if (!topic.empty() && topic == lastTopic_ && isatty(STDOUT_FILENO) &&
+      lastRows_ < sizeOfScreen().ws_row)
     text += "\x1b[" + std::to_string(lastRows_) + "A\x1b[J";
   if (!lines.empty()) {
     lastTopic_ = topic;

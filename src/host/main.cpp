@@ -10,8 +10,10 @@
 #include "core/ModuleRegistry.h"
 #include "host/Host.h"
 #include "host/LibraryCommands.h"
+#include "host/LintCommand.h"
 #include "host/PictureEditor.h"
 #include "host/Questions.h"
+#include "host/SelfTestCommand.h"
 #include "host/ServiceCommand.h"
 #include "host/Terminal.h"
 #include "kernel/NyConfiguration.h"
@@ -32,6 +34,8 @@ constexpr const char* kUsage = R"(Talvo is the logic of a photo library.
   talvo FILE [ARGUMENT...]     runs a script; - is standard input
   talvo -e CODE                runs a line, and prints what it gives
   talvo service [PORT]         shares its cloud service with other programs on this machine
+  talvo lint FILE...           finds faults in scripts without running them
+  talvo selftest [TEST...]     tries what the app needs of this machine; no library is touched
 
 In front may stand
   --data FOLDER                all that the program keeps lies in that folder
@@ -44,8 +48,10 @@ struct Arguments {
   std::optional<std::string> line;
   std::optional<std::string> file;
   std::vector<std::string> rest;  // for the script
-  bool isService = false;
+  enum class Command : uint8_t { none, lint, selftest, service } command = Command::none;
 };
+
+using Command = Arguments::Command;
 
 Arguments readArguments(int count, char** arguments) {
   Arguments result;
@@ -64,9 +70,11 @@ Arguments readArguments(int count, char** arguments) {
   if (result.file->starts_with("-") && *result.file != "-")
     throw Error("There is no option " + *result.file + "; talvo --help tells more");
   // Words are kept for commands.
-  if (*result.file == "service") {
+  const std::map<std::string, Command> commands{
+      {"lint", Command::lint}, {"selftest", Command::selftest}, {"service", Command::service}};
+  if (auto command = commands.find(*result.file); command != commands.end()) {
+    result.command = command->second;
     result.file.reset();
-    result.isService = true;
   } else if (result.file->find_first_of("./-") == std::string::npos)
     throw Error("There is no command " + *result.file + "; a script is given as ./" + *result.file);
   while (++i < count) result.rest.emplace_back(arguments[i]);
@@ -129,8 +137,10 @@ class Session {
   void talk(Prompt& prompt) {
     terminal_.print({"Talvo, the logic of a photo library. help() explains, Ctrl-D ends."});
     LineEditor editor(prompt.rules());
-    while (auto text = terminal_.readText(universe_, editor))
+    while (auto text = terminal_.readText(universe_, editor)) {
+      if (*text == "exit" || *text == "quit") break;
       if (!run(prompt.evaluateP(*text)) && terminal_.isInterrupted()) terminal_.print({"Stopped"});
+    }
   }
 
  private:
@@ -139,6 +149,10 @@ class Session {
   Questions& questions_;
 };
 
+int statusOf(bool isWell, Terminal& terminal) {
+  return isWell ? 0 : terminal.isInterrupted() ? kInterrupted : 1;
+}
+
 int run(const Arguments& arguments) {
   Terminal terminal;
   std::optional<Script> script;
@@ -146,24 +160,34 @@ int run(const Arguments& arguments) {
     std::ifstream file(*arguments.file);
     script = {readText(file, *arguments.file), LkPathUtils::leafName(*arguments.file)};
   } else if (arguments.file ||
-             (!arguments.line && !arguments.isService && !terminal.isInteractive())) {
+             (!arguments.line && arguments.command == Command::none && !terminal.isInteractive())) {
     script = {readText(std::cin, "Standard input"), "stdin"};
   }
 
   auto phone = arguments.phone;
   if (phone) phone = std::filesystem::canonical(*phone).string();
-  Host host({.data = arguments.data, .photoLibrary = phone, .print = [&](std::string_view line) {
-               terminal.report(line);
-             }});
+  std::optional<LintCommand::Folder> noData;
+  if (arguments.command == Command::lint) noData.emplace();
+  std::optional<SelfTestCommand::Folder> ownFolder;
+  if (arguments.command == Command::selftest) ownFolder.emplace(arguments.data);
+  Host host({.data = noData      ? noData->path()
+                     : ownFolder ? ownFolder->path()
+                                 : arguments.data,
+             .photoLibrary = phone,
+             .print = [&](std::string_view line) { terminal.report(line); },
+             .debug = ownFolder.has_value()});
   Universe universe(host.process(), "main", [&] { terminal.wake(); });
   Universe::Entered entered(universe);
   NoSwitches switches;
   NyConfiguration::start(switches);
+  host.startDebugger();
   ModuleRegistry::beginThread();
-  if (arguments.isService) {
+  if (arguments.command == Command::service) {
     ServiceCommand::run(terminal, universe, arguments.rest);
     return 0;
   }
+  if (arguments.command == Command::selftest)
+    return statusOf(SelfTestCommand::run(terminal, universe, arguments.rest), terminal);
 
   ModuleRegistry& modules = host.process().modules();
   if (arguments.file && *arguments.file != "-") addScriptsBeside(*arguments.file, modules);
@@ -196,12 +220,14 @@ int run(const Arguments& arguments) {
   if (script) {
     for (const std::string& argument : arguments.rest) script->arguments.push(argument);
     isWell = session.run(ScriptEngine::current().runP(*script));
+  } else if (arguments.command == Command::lint) {
+    isWell = LintCommand::run(terminal, arguments.rest);
   } else if (arguments.line) {
     isWell = session.run(prompt->evaluateP(*arguments.line));
   } else {
     session.talk(*prompt);
   }
-  int status = isWell ? 0 : terminal.isInterrupted() ? kInterrupted : 1;
+  int status = statusOf(isWell, terminal);
   loading->close();
   failures->close();
   prompt->close();

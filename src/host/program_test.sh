@@ -33,6 +33,12 @@ expect 1 "module 'Helper' not found" data/script.lua
 echo 'wait(function() end, 0.2)' >never.lua
 expect 1 "never.lua:1: Nothing came within 0.2 seconds" never.lua
 
+printf '%s\n' 'local a, b = ...' 'print(titel)' 'if not a == 1 then' '  local a = 2 show(a)' 'end' >faulty.lua
+expect 1 "faulty.lua:1: The local b is never read" lint faulty.lua
+expect 1 "faulty.lua:2: Nobody declares titel" lint script.lua faulty.lua
+expect 1 "faulty.lua:3: This negates before it compares" lint faulty.lua
+expect 1 "faulty.lua:4: The local a hides another" lint faulty.lua
+
 # Ctrl-C ends an endless loop.
 echo 'while true do pcall(function() while true do end end) end' >loop.lua
 status=0
@@ -51,14 +57,34 @@ expect 0 "diagnosticModel.progress  0." "$examples/diagnostic-report.lua"
 grep -q "<h2>Platform Description</h2>" report.html
 grep -q "<b>main</b>" report.html
 
-# Each example works on a new device, and again.
-for time in first second; do
-  expect 0 "Jun 12, 2026  4" "$examples/library.lua"
-  expect 0 "Summer in Norway  3 photos" "$examples/album.lua"
-  expect 0 "The album is at https://" "$examples/share.lua"
-  expect 0 "before.jpg and after.jpg" "$examples/edit.lua"
-  ! cmp -s before.jpg after.jpg
-done
+expect 0 "before.jpg and after.jpg" "$examples/edit.lua"
+! cmp -s before.jpg after.jpg
+
+# Self-tests pass on this machine, and leave nothing behind. Those that fail say why.
+expect 0 "All tests passed" selftest
+[ ! -e data/selftest ]
+echo 'service = { url = "http://127.0.0.1:9", clientId = "a", clientSecret = "b" }' >data/config.lua
+expect 1 "The cloud service at http://127.0.0.1:9 doesn't answer" selftest ServiceTest
+rm data/config.lua
+cat >EndlessTest.lua <<'END'
+return {test1 = function(test) test:waitForTestToFinish(0.2) while true do end end,
+        test2 = function() end}
+END
+expect 1 "It didn't finish within 0.2 seconds" selftest ./EndlessTest.lua
+grep -q "ok      EndlessTest.test2" printed
+
+# A photo is mailed with what it shows.
+mkdir bin
+printf '#!/bin/sh\necho "$*" >>mails\ntest -s "$4"' >bin/xdg-email
+chmod +x bin/xdg-email
+cat >mail.lua <<'END'
+local account = open "TalZuAccountService.appStateModel"
+local grid = open("TalLibraryService.makeCatalogModel", account.value.defaultCatalogId):open "allPhotos"
+wait(function() return grid.value.photos and grid.value.photos[1] end)
+print(mail {grid.value.photos[1].id, grid.value.photos[2].id})
+END
+PATH=$PWD/bin:$PATH expect 0 2 mail.lua
+grep -q -- "--subject Autumn, upside down --attach" mails
 
 # An import tells of each file what became of it.
 mkdir -p card

@@ -59,7 +59,7 @@ Promise<void> HxIndexStoreMapServer::bringTablesUpToDateP(const TableNames& name
   auto tables = find("bringTableUpToDateP", names);
   auto [promise, resolver] = LkPromises::promiseP(/*obeysStop=*/true);
   documents_->nextChangeCounterP()
-      ->whenResolvedDo([this, tables, resolver = resolver](const Outcome& next) {
+      ->whenResolvedDo([this, tables, resolver](const Outcome& next) {
         if (!next.isData()) return resolver->resolve(next);
         auto target = static_cast<int64_t>(next[0].number());
         for (Indexed* table : tables) table->target = std::max(table->target, target);

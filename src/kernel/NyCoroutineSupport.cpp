@@ -37,6 +37,11 @@ Outcome resume(const Ref<CooperativeTask>& task, Args values) {
   return outcome;
 }
 
+CooperativeTask* current() {
+  const auto& tasks = running().tasks;
+  return tasks.empty() ? nullptr : tasks.back()->get();
+}
+
 CooperativeTask* callerOf(const CooperativeTask& task) {
   auto found = running().find(task);
   const auto& tasks = running().tasks;

@@ -19,6 +19,8 @@ namespace NyCoroutineSupport {
 /// that is running.
 Outcome resume(const Ref<CooperativeTask>& task, Args values = {});
 
+/// The task that runs now, innermost if one has resumed another; null when none does.
+CooperativeTask* current();
 /// The task that resumed this one; null when the task isn't running or no task resumed it.
 CooperativeTask* callerOf(const CooperativeTask& task);
 

@@ -6,6 +6,7 @@ namespace talvo {
 namespace {
 
 using NyCoroutineSupport::callerOf;
+using NyCoroutineSupport::current;
 using NyCoroutineSupport::resume;
 
 struct TestTask final : CooperativeTask {
@@ -21,6 +22,7 @@ TEST_F(NyCoroutineSupportTest, KnowsWhoResumedATaskWhileItRuns) {
   Ref<TestTask> a, b, c;
   unsigned steps = 0;
   c = make<TestTask>([&](Args) -> Values {
+    EXPECT_EQ(current(), c.get());
     EXPECT_EQ(callerOf(*c), b.get());
     EXPECT_EQ(callerOf(*b), a.get());
     EXPECT_EQ(callerOf(*a), nullptr);
@@ -41,6 +43,7 @@ TEST_F(NyCoroutineSupportTest, KnowsWhoResumedATaskWhileItRuns) {
   EXPECT_EQ(resume(a).toText(), "data");
   EXPECT_EQ(steps, 2);
   EXPECT_EQ(callerOf(*b), nullptr);
+  EXPECT_EQ(current(), nullptr);
 }
 
 }  // namespace

@@ -73,6 +73,9 @@ class HxZuRenditionServer final : public Closeable {
                                                         bool asStored = false) {
     return encodedRenditionP(photoId, kPreview, asStored);
   }
+  /// Fetches what this device lacks, before the photo is copied: a copy has its renditions from
+  /// here alone. Fails when there is no thumbnail, since nobody would ever see the copy.
+  Promise<void> prepareForCopyP(const std::string& photoId);
 
   // Memory. It lets go of all pictures that nobody shows when the app goes to the background, and
   // when the device runs short.

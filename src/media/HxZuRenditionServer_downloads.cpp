@@ -246,4 +246,17 @@ Promise<std::optional<Ref<DataBlob>>> HxZuRenditionServer::encodedRenditionP(
   return Jpeg(AnyPromise(ZuCatPhotoInfo::photoInfoP(*catalog_, photoId)->mapDataP(find)));
 }
 
+Promise<void> HxZuRenditionServer::prepareForCopyP(const std::string& photoId) {
+  auto fetch = [server = Ref(this), photoId](const Served& rendition) {
+    return [=, &rendition] { return server->encodedRenditionP(photoId, rendition); };
+  };
+  auto inAnyCase = [](const Outcome&) { return Outcome::data(true); };
+  return Promise<void>(fetch(kPreview)()
+                           ->mapP(inAnyCase)
+                           ->mapDataP(fetch(kThumbnail2x))
+                           ->mapP(inAnyCase)
+                           ->mapDataP(fetch(kThumbnail))
+                           ->mapDataP([](const Value&) { return true; }));
+}
+
 }  // namespace talvo

@@ -274,48 +274,46 @@ Promise<void> ZuCatImport::restoreOriginalP(Catalog& catalog, std::string_view a
       ->runUntilDoneP();
 }
 
-Promise<Value, Value> ZuCatImport::hasPhotoBySha256P(Catalog& catalog, std::string_view sha256) {
-  checkDigest(sha256, "hasPhotoBySha256P");
-  return findP(catalog, "importSource", sha256);
+Promise<Value, Value> ZuCatImport::hasPhotoBySha256P(Catalog& catalog, std::string_view digest) {
+  checkDigest(digest, "hasPhotoBySha256P");
+  return findP(catalog, "importSource", digest);
 }
 
 Promise<Value, Value> ZuCatImport::hasAutoImportedPhotoWithSha256P(Catalog& catalog,
-                                                                   std::string_view sha256) {
-  checkDigest(sha256, "hasAutoImportedPhotoWithSha256P");
+                                                                   std::string_view digest) {
+  checkDigest(digest, "hasAutoImportedPhotoWithSha256P");
   return Promise<Value, Value>(
-      AnyPromise(findP(catalog, "autoImportLog", sha256)
+      AnyPromise(findP(catalog, "autoImportLog", digest)
                      ->mapDataP([catalog = Ref(&catalog),
-                                 sha256 = std::string(sha256)](Value id) -> Resolution {
+                                 digest = std::string(digest)](Value id) -> Resolution {
                        if (id.isText()) return {};
-                       return findP(*catalog, "importSource", sha256);
+                       return findP(*catalog, "importSource", digest);
                      })));
 }
 
-Promise<Value> ZuCatImport::hasPhotoByLocalUrlP(Catalog& catalog, std::string_view localUrl) {
-  checkText(localUrl, "hasPhotoByLocalUrlP", "localUrl");
-  return findByUrlP(catalog, "importSource", localUrl);
+Promise<Value> ZuCatImport::hasPhotoByLocalUrlP(Catalog& catalog, std::string_view url) {
+  checkText(url, "hasPhotoByLocalUrlP", "localUrl");
+  return findByUrlP(catalog, "importSource", url);
 }
 
-Promise<Value> ZuCatImport::hasAutoImportedPhotoAtUrlP(Catalog& catalog,
-                                                       std::string_view localUrl) {
-  checkText(localUrl, "hasAutoImportedPhotoAtUrlP", "localUrl");
-  return Promise<Value>(
-      AnyPromise(findByUrlP(catalog, "autoImportLog", localUrl)
-                     ->mapDataP([catalog = Ref(&catalog),
-                                 url = std::string(localUrl)](Value id) -> Resolution {
-                       if (id.isText()) return Outcome::data(true);
-                       return findByUrlP(*catalog, "importSource", url);
-                     })));
+Promise<Value> ZuCatImport::hasAutoImportedPhotoAtUrlP(Catalog& catalog, std::string_view url) {
+  checkText(url, "hasAutoImportedPhotoAtUrlP", "localUrl");
+  return Promise<Value>(AnyPromise(
+      findByUrlP(catalog, "autoImportLog", url)
+          ->mapDataP([catalog = Ref(&catalog), url = std::string(url)](Value id) -> Resolution {
+            if (id.isText()) return Outcome::data(true);
+            return findByUrlP(*catalog, "importSource", url);
+          })));
 }
 
-Promise<void> ZuCatImport::recordAutoImportUrl(Catalog& catalog, std::string_view localUrl) {
-  checkText(localUrl, "recordAutoImportUrl", "localUrl");
-  return catalog.docStore().applyOverlayToDocumentP(autoImportEdit("localUrl", localUrl));
+Promise<void> ZuCatImport::recordAutoImportUrl(Catalog& catalog, std::string_view url) {
+  checkText(url, "recordAutoImportUrl", "localUrl");
+  return catalog.docStore().applyOverlayToDocumentP(autoImportEdit("localUrl", url));
 }
 
-Promise<void> ZuCatImport::recordAutoImportSha256(Catalog& catalog, std::string_view sha256) {
-  checkDigest(sha256, "recordAutoImportSha256");
-  return catalog.docStore().applyOverlayToDocumentP(autoImportEdit("sha256", sha256));
+Promise<void> ZuCatImport::recordAutoImportSha256(Catalog& catalog, std::string_view digest) {
+  checkDigest(digest, "recordAutoImportSha256");
+  return catalog.docStore().applyOverlayToDocumentP(autoImportEdit("sha256", digest));
 }
 
 Promise<std::string> ZuCatImport::getImportDeviceForPhotoP(Catalog& catalog,

@@ -26,7 +26,10 @@ Ref<HxModel> makeAlbumsSettingsViewModel(const Ref<ZuCatalogServiceImp>& catalog
 /// Everything that the newer screens open by itself: the lists, one album, making and filling one.
 void addAlbumModels(HxModel& library, const Ref<ZuCatalogServiceImp>& catalog);
 
-/// For whoever shares an album.
+// What to tell when something fails; the same for all who make, fill and share albums.
+
+PendingError createError();
+PendingError addError();
 PendingError shareError();
 
 }  // namespace talvo::TalAlbumsModel

@@ -1,12 +1,13 @@
 #include "models/TalDevelopModel.h"
 
 #include "bridge/PendingErrors.h"
-#include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatProxies.h"
 #include "catalog/ZuDevelopSession.h"
+#include "core/LkLogging.h"
 #include "media/HxZuFileLock.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/ZuCatOriginals.h"
+#include "models/TalPhotoActions.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 
@@ -63,13 +64,19 @@ class Editing final : public Closeable {
   Promise<void> applyP(const Table& settings) {
     if (isSaving_ || isSaved_) throw Error("not currently prepared for multiple saves");
     const auto read = settingsOf(settings);
+    const Promise<void> saved = session_->saveAndCloseP(read);  // raises what is missing
     isSaving_ = true;
-    return session_->saveAndCloseP(read)->observeP([self = Ref(this)](const Outcome& outcome) {
+    return saved->observeP([self = Ref(this)](const Outcome& outcome) {
       self->isSaving_ = false;
       self->isSaved_ = outcome.isData();
       if (self->isSaved_) return self->unlock();
-      TalErrors::post({.title = fromZString("$$$/Develop/SaveError/Title=Could not save"),
-                       .message = outcome.message()});
+      if (!outcome.isError()) return;
+      LkLogging::log("TalDevelopModel").error("saving fails: %s", outcome.message());
+      TalErrors::post(
+          {.title = fromZString("$$$/Develop/SaveError/Title=Could not save"),
+           .message = fromZString("$$$/Develop/SaveError/Message=Your changes to this photo could "
+                                  "not be saved. Please make sure that this device has enough free "
+                                  "space, and try again.")});
     });
   }
   void cancel() {
@@ -174,11 +181,8 @@ Ref<HxModel> TalDevelopModel::make(const Catalog& catalog, const std::string& as
   model->onEvent("cancel", "leaves the photo as it was", [editing] { editing->cancel(); });
   model->onEvent("logInfo(info)", "adds to what the diagnostic report tells",
                  [editing](const Table& info) { editing->logInfo(info); });
-  model->onOpen("copyPhoto", "copies the photo", [=] {
-    return AnyPromise(ZuCatCopying::copyPhotoP(
-        *catalog, assetId,
-        albumId ? ZuCatCopying::Albums::only(*albumId) : ZuCatCopying::Albums::all()));
-  });
+  model->onOpen("copyPhoto", "copies the photo",
+                [=] { return AnyPromise(TalPhotoActions::copyP(catalog, assetId, albumId)); });
   model->onOpen("requestOriginal", "the original's file, downloaded if need be",
                 [editing] { return AnyPromise(editing->requestOriginalP()); });
   return model;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "accounts/ServiceError.h"
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuUserSettings.h"
 #include "bridge/PendingErrors.h"
@@ -310,8 +311,7 @@ class Info final : public Closeable {
           if (outcome.isData()) return self->load();
           if (!outcome.isError()) return;
           LkLogging::log("TalLibraryInfo").error("inviteUserP error: %s", outcome.toText());
-          constexpr const char* kTooMany = "1014";
-          if (outcome.toText().find(kTooMany) == std::string::npos)
+          if (outcome[0] != ServiceError::kTooManyUsers)
             return TalErrors::post(collaboratorsError());
           TalErrors::post(
               {.title =

@@ -21,7 +21,10 @@ TEST_F(TalLibraryInfoTest, InvitesUntilTheServiceRefuses) {
       {.method = "POST",
        .times = 1,
        .answer = HttpResponse{.status = 403, .body = std::string(R"({"code":1014})")}});
-  send(info, "addInvitedEmails", {Table::list({"b@example.com", "c@example.com"})});
+  send(info, "addInvitedEmails",
+       {Table::list({"b@example.com", "c@example.com", "third@example.com"})});
+  for (const cloud::Served& served : cloud.served())
+    EXPECT_EQ(served.request.body.view().find("third"), std::string_view::npos);
   EXPECT_THAT(errors(), testing::HasSubstr("The maximum number of users this library can be "
                                            "shared with has been reached."));
   send(info, "addInvitedEmails", {Table::list({"d@example.com"})});

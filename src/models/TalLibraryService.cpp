@@ -192,9 +192,8 @@ void letShowGrids(HxModel& model, const Catalog& catalog) {
 // What the user does with photos.
 
 void letAct(HxModel& model, const Catalog& catalog) {
-  model.onOpen("photoDeletion(limit)", "deletes photos", [=](std::optional<double> limit) {
-    return TalPhotoActions::photoDeletion(
-        catalog, limit ? std::optional(static_cast<size_t>(*limit)) : std::nullopt);
+  model.onOpen("photoDeletion(limit)", "deletes photos", [=](std::optional<unsigned> limit) {
+    return TalPhotoActions::photoDeletion(catalog, limit);
   });
   model.onOpen(
       "photoExporting(assetIds)", "saves photos as files, with their edits",
@@ -270,6 +269,7 @@ std::pair<Ref<HxModel>, Catalog> openLibrary(const std::string& libraryId) {
   counts[libraryId]++;
   (*model).addCloseAction([=, &counts] {
     if (--counts[libraryId] == 0) {
+      ZuCatCache::setDownloadOriginalsEnabled(*catalog, false);
       ZuCatCache::setPurgeEnabled(*catalog, false);
       ZuCatSyncStatus::setSyncEnabled(*catalog, false);
       TalZuImportService::cancelImports(libraryId);
@@ -284,10 +284,6 @@ std::pair<Ref<HxModel>, Catalog> openLibrary(const std::string& libraryId) {
 Ref<HxModel> TalLibraryService::makeLibraryModel(const std::string& libraryId) {
   auto [model, catalog] = openLibrary(libraryId);
   TalAlbumsModel::addAlbumModels(*model, catalog);
-  model->onOpen("photoAddToExistingAlbum(assetIds)", "puts photos into an album",
-                [catalog = catalog](const Table& assetIds) {
-                  return TalPhotoActions::photoAddToExistingAlbum(catalog, assetIds);
-                });
   return model;
 }
 

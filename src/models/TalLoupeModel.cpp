@@ -2,7 +2,6 @@
 
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatAlbums.h"
-#include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatFavorites.h"
 #include "catalog/ZuCatPhotoInfo.h"
@@ -14,6 +13,7 @@
 #include "media/ZuCatOriginals.h"
 #include "models/TalComments.h"
 #include "models/TalDevelopModel.h"
+#include "models/TalPhotoActions.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "transfers/HxZuVideoAuth.h"
@@ -119,9 +119,7 @@ AnyPromise duplicateP(const Catalog& catalog, const std::string& assetId,
   return ZuCatOriginals::originalAvailableP(*catalog, assetId)
       ->mapP([=](const Outcome& available) -> Resolution {
         if (available.isData() && available[0] == true)
-          return ZuCatCopying::copyPhotoP(
-                     *catalog, assetId,
-                     albumId ? ZuCatCopying::Albums::only(*albumId) : ZuCatCopying::Albums::all())
+          return TalPhotoActions::copyP(catalog, assetId, albumId)
               ->observeP(TalErrors::postOnError(
                   {.title = fromZString(
                        "$$$/LoupeView/MoreActions/DuplicateAlert/Title=Duplication error"),

@@ -2,6 +2,7 @@
 
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatEvents.h"
 #include "catalog/ZuCatPhotoInfo.h"
@@ -16,6 +17,7 @@
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkPathUtils.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -138,14 +140,15 @@ Ref<HxModel> TalPhotoActions::photoExporting(const Catalog& catalog, const Table
 Ref<HxModel> TalPhotoActions::photoSharing(const Catalog& catalog, const Table& assetIds) {
   constexpr double kAtATime = 10;
   const Variable<double> progress(0);
-  const size_t wanted = assetIds.length();
+  const auto wanted = static_cast<double>(assetIds.length());
+  auto done = std::make_shared<int>(0);
   Table result;
   auto gathered =
       LkPromises::allP(
           [=](std::string id) {
             return HxZuRenditionServer::of(*catalog).encodedPreviewP(id)->mapDataP(
                 [=](std::optional<Ref<DataBlob>> preview) {
-                  progress.set(progress.valueNow().number() + 1.0 / static_cast<double>(wanted));
+                  progress.set(++*done / wanted);
                   return ZuCatPhotoInfo::getAssetCaptionP(*catalog, id)
                       ->mapDataP([=](const Value& caption) mutable {
                         result.set(id, Table{{"preview", preview ? Value(*preview) : Value()},
@@ -211,21 +214,25 @@ Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Catalog& catalog) {
   model->onOpen(
       "createAlbum(name, assetIds)", "makes an album of photos, and gives its id",
       [catalog](std::string name, Table ids) {
+        if (LkStringUtils::trim(name).empty())
+          return LkPromises::resolvedPromiseP(Outcome::error("InvalidName"));
         return AnyPromise(
             ZuCatAlbums::createAlbumP(*catalog, name)
-                ->mapDataP([=](std::string album) {
-                  return ZuCatAlbums::addAssetsToAlbumP(*catalog, album, ids)->mapDataP([album] {
-                    return album;
-                  });
-                })
                 ->observeP([name](const Outcome& outcome) {
-                  if (!outcome.isError() || outcome.message() != "NameExists") return;
+                  if (!outcome.isError()) return;
+                  if (outcome.message() != "NameExists")
+                    return TalErrors::post(TalAlbumsModel::createError());
                   TalErrors::post(
                       {.title = fromZString("$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/"
                                             "Title=Album Already Exists"),
                        .message = fromZString("$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/"
                                               "Message=An album named ^1 already exists.",
                                               name)});
+                })
+                ->mapDataP([=](std::string album) {
+                  return ZuCatAlbums::addAssetsToAlbumP(*catalog, album, ids)
+                      ->observeP(TalErrors::postOnError(TalAlbumsModel::addError()))
+                      ->mapDataP([album] { return album; });
                 })
                 ->runUntilDoneP());
       });
@@ -263,9 +270,19 @@ Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Catalog& catalog,
            : fromZString("$$$/Library/Actions/AddToAlbum/AddPickerLabel=^1 Photos", count)}}));
   model->onEvent("addToAlbum(albumId)", "puts the photos into the album",
                  [=](std::string_view albumId) {
-                   return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, assetIds);
+                   return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, assetIds)
+                       ->observeP(TalErrors::postOnError(TalAlbumsModel::addError()));
                  });
   return model;
+}
+
+Promise<std::string> TalPhotoActions::copyP(const Catalog& catalog, const std::string& assetId,
+                                            const std::optional<std::string>& albumId) {
+  return HxZuRenditionServer::of(*catalog).prepareForCopyP(assetId)->mapDataP([=] {
+    return ZuCatCopying::copyPhotoP(
+        *catalog, assetId,
+        albumId ? ZuCatCopying::Albums::only(*albumId) : ZuCatCopying::Albums::all());
+  });
 }
 
 Ref<HxModel> TalPhotoActions::removeEventName(const Catalog& catalog) {

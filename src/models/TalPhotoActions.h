@@ -28,4 +28,8 @@ Ref<HxModel> photoAddToExistingAlbum(const Ref<ZuCatalogServiceImp>& catalog,
                                      const Table& assetIds);
 Ref<HxModel> removeEventName(const Ref<ZuCatalogServiceImp>& catalog);
 
+/// Copies a photo, into the album or all that it is in. Gives the copy's id.
+Promise<std::string> copyP(const Ref<ZuCatalogServiceImp>& catalog, const std::string& assetId,
+                           const std::optional<std::string>& albumId);
+
 }  // namespace talvo::TalPhotoActions

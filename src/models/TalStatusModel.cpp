@@ -131,7 +131,8 @@ AnyBehavior pairB(const Behavior<Value, Value>& progress) {
 Table sheetOf(const Table& now) {
   const Table overall = now["overall"].table();
   const Value message = messageOf(overall, now["uploadStatus"]);
-  const bool isImporting = now["import"].table()["importProgress"].isNumber();
+  const Value& imported = now["import"].table()["importProgress"];
+  const bool isImporting = imported.isNumber() && imported.number() < 1;
   Value progress;
   if (overall["status"] == "syncing" && !isImporting)
     progress = combined(progressOf(now["down"]), progressOf(now["up"]));
@@ -202,9 +203,16 @@ Ref<HxModel> resolutionModel(const Catalog& catalog, const std::string& assetId)
   model->onEvent("resolveConflict(assetId, resolveWith)",
                  "keeps one version, \"local\" or \"server\", or both: \"fork\"",
                  [=](std::string_view id, std::string_view resolveWith) {
+                   const auto choice = ZuCatConflicts::resolveWithOf(resolveWith);
                    isResolving.set(true);
-                   return ZuCatConflicts::resolveConflictP(
-                              *catalog, id, ZuCatConflicts::resolveWithOf(resolveWith))
+                   const Promise<void> ready =
+                       choice == ZuCatConflicts::ResolveWith::fork
+                           ? HxZuRenditionServer::of(*catalog).prepareForCopyP(std::string(id))
+                           : Promise<void>(Outcome::data(true));
+                   return ready
+                       ->mapDataP([=, id = std::string(id)] {
+                         return ZuCatConflicts::resolveConflictP(*catalog, id, choice);
+                       })
                        ->observeP([isResolving](const Outcome& outcome) {
                          isResolving.set(false);
                          if (outcome.isError()) TalErrors::postMessage(outcome.message());

@@ -42,6 +42,8 @@ class File {
   virtual SharedBytes map() = 0;
   /// Returns when what was written will outlast a power failure.
   virtual void sync() = 0;
+  /// Nobody but the user can read it from now on.
+  virtual void keepToUser() = 0;
   /// Gives a draft its name; false when the name is taken. A draft that never gets a name leaves
   /// nothing behind.
   virtual bool publish(const std::string& path) = 0;

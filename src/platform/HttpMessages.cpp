@@ -44,7 +44,7 @@ std::string originOf(std::string_view url) {
 }
 
 bool isLocalHost(std::string_view host) {
-  return host == "localhost" || host.ends_with(".localhost");
+  return host == "localhost" || host == "127.0.0.1" || host.ends_with(".localhost");
 }
 
 }  // namespace talvo

@@ -80,7 +80,7 @@ class HttpHandler : public std::function<void(HttpRequest, HttpAnswer)> {
 /// port that goes without saying. Empty for an address that isn't http or https.
 std::string originOf(std::string_view url);
 
-/// Whether a host is this machine by its very name: "localhost", and all under it.
+/// Whether a host is this machine by its very name: "localhost" and all under it, "127.0.0.1".
 bool isLocalHost(std::string_view host);
 
 }  // namespace talvo

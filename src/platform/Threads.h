@@ -20,6 +20,12 @@ class Threads {
   enum class Priority { low, normal, high };
   /// How the calling thread is scheduled from now on, as far as the system allows it.
   virtual void setPriority(Priority priority) = 0;
+
+  /// A function that tells any other thread where the calling one is, whatever it does then: its
+  /// stack as bytes (Traceback::ofBytes). Empty when it doesn't answer soon, or has ended.
+  virtual std::function<std::string()> stackReader() {
+    return [] { return std::string(); };
+  }
 };
 
 }  // namespace talvo

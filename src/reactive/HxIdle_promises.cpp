@@ -9,7 +9,7 @@ namespace {
 /// A promise that resolves when its resolver's turn has come.
 Promise<bool> deferredP(void (*defer)(std::function<void()>)) {
   auto [promise, resolver] = LkPromises::promiseP();
-  defer([resolver = resolver] { resolver->resolve(Outcome::data(true)); });
+  defer([resolver] { resolver->resolve(Outcome::data(true)); });
   return Promise<bool>(promise);
 }
 

@@ -58,7 +58,7 @@ TEST_F(LkPromiseActionTest, AnOwnerThatClosesOrGoesWhileItTakesAnActionIsNotCall
   for (bool goes : {false, true}) {
     auto owner = make<Owner>();
     auto [later, resolver] = promiseP();
-    AnyPromise promise = eagerP([&, later = later](Eager& work, double) {
+    AnyPromise promise = eagerP([&, later](Eager& work, double) {
       owner->close();
       if (goes) owner = nullptr;
       work.resolvePromise(later);

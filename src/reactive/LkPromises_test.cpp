@@ -18,7 +18,7 @@ class LkPromisesTest : public sim::Simulated {
   /// Resolves with data at a later idle step.
   AnyPromise soonP(Outcome outcome) {
     auto [promise, resolver] = promiseP();
-    pending_.push_back([resolver = resolver, outcome] { resolver->resolve(outcome); });
+    pending_.push_back([resolver, outcome] { resolver->resolve(outcome); });
     return promise;
   }
   void resolvePending() {

@@ -8,7 +8,7 @@ namespace {
 class Label final : public Closeable {
  public:
   std::string_view className() const noexcept override { return "Label"; }
-  void setText(const Value& text) { binding_.set(text); }
+  void setText(const Value& value) { binding_.set(value); }
   std::string text = "new";
   std::function<void(const std::string&)> onText;
 

@@ -42,7 +42,7 @@ TEST_F(PromiseBridge, aBehaviourHoldsTheOutcomeOnceItIsThere) {
 TEST_F(PromiseBridge, anEventSendsTheOutcomeToWhoeverHearsIt) {
   auto [promise, resolver] = LkPromises::promiseP();
   Event event = promiseToEvent(promise);
-  HxIdle::onIdleDo([resolver = resolver] { resolver->resolve(Outcome::data(1, 2)); });
+  HxIdle::onIdleDo([resolver] { resolver->resolve(Outcome::data(1, 2)); });
   EXPECT_THAT(sentBy(event), ElementsAre("LkRPackedValues.tuple( 1, 2)", "end"));
   // Also one that was there before anybody could listen.
   EXPECT_THAT(sentBy(promiseToEvent(LkPromises::resolvedPromiseP(Outcome::data("here")))),

@@ -360,7 +360,7 @@ struct NodeHistories : sim::Simulated {
         models_[i].isClosed = true;
       }
     }
-    for (int i = 0; i < 100; i++) {
+    for (int steps = 0; steps < 100; steps++) {
       step();
       if (below(10) == 0) universe.keepHouse();
       for (size_t i = 0; i < models_.size(); i++) {

@@ -34,7 +34,7 @@ HxRateLimiter::HxRateLimiter(HxQueueing::Order order, size_t maxConcurrent,
 
 Promise<Ref<Closeable>> HxRateLimiter::turnP() {
   auto [promise, resolver] = LkPromises::promiseP(true);
-  enqueueTask([this, resolver = resolver] {
+  enqueueTask([this, resolver] {
     if (resolver->canResolvePromise()) resolver->resolve(Outcome::data(make<Turn>(this)));
   });
   return Promise<Ref<Closeable>>(promise);

@@ -57,9 +57,9 @@ std::string Exchange::query(std::string_view name) const {
 }
 
 std::vector<std::string> Exchange::assetIds() const {
-  std::vector<std::string> ids = LkStringUtils::split(query("asset_ids"), ";");
-  if (!std::ranges::all_of(ids, isId)) refuseAsInvalid();
-  return ids;
+  std::vector<std::string> assets = LkStringUtils::split(query("asset_ids"), ";");
+  if (!std::ranges::all_of(assets, isId)) refuseAsInvalid();
+  return assets;
 }
 
 Table Exchange::json() const {

@@ -61,8 +61,8 @@ struct Model {
     for (auto& [id, thing] : things) {
       std::string line = thing.type;
       for (auto& [name, value] : thing.fields) line += " " + name + value;
-      auto number = [](const std::string& id) {
-        return id.empty() ? "" : " " + std::to_string(std::stoi(id));
+      auto number = [](const std::string& other) {
+        return other.empty() ? "" : " " + std::to_string(std::stoi(other));
       };
       lines[id] =
           line + (thing.type == "album_asset" ? number(thing.container) + number(thing.item)

@@ -52,5 +52,26 @@ TEST_F(HxZuSyncManagerTest, BringsEditsToTheOtherDevice) {
   EXPECT_TRUE(cloud.contentsOf(catalogId)[photo].isAbsent());
 }
 
+TEST_F(HxZuSyncManagerTest, PutsAPhotoIntoAnAlbumOnce) {
+  const std::string photo = phone->import("2012-05-02T08:07:06");
+  const std::string album =
+      phone->dataOf([&] { return ZuCatAlbums::createAlbumP(*phone->catalog, "Norway"); }).toText();
+  settle();
+  for (Device* device : {phone, tablet})
+    device->in([&] {
+      ZuCatAlbums::addAssetsToAlbumP(*device->catalog, album, Table::list({photo}))->runUntilDone();
+    });
+  settle();
+  for (Device* device : {phone, tablet})
+    EXPECT_THAT(device->column("SELECT assetId FROM album_asset"), ElementsAre(photo));
+
+  tablet->dataOf([&] {
+    return ZuCatAlbums::removeAssetsFromAlbumP(*tablet->catalog, album, Table::list({photo}));
+  });
+  settle();
+  for (Device* device : {phone, tablet})
+    EXPECT_THAT(device->column("SELECT assetId FROM album_asset"), testing::IsEmpty());
+}
+
 }  // namespace
 }  // namespace talvo

@@ -219,7 +219,8 @@ HxZuSyncPeer::Refusal HxZuSyncPeer::sendMembershipP(const Table& update) {
   const std::string path = catalog_.catalogHref() + "/albums/" + album + "/assets";
   if (isDeletion) return requestP({"DELETE", path + "?asset_ids=" + asset});
   if (options_.suppressAlbumAssetUploads) return Outcome::data(false);
-  return requestP({"PUT", path, MembershipRequest::body({{update["_id"].toText(), asset}}), asset});
+  const std::string id = update["_id"].toText();
+  return requestP({"PUT", path, MembershipRequest::body({{id, asset}}), id});
 }
 
 HxZuSyncPeer::Refusal HxZuSyncPeer::requestP(const Request& request) {
@@ -243,12 +244,15 @@ HxZuSyncPeer::Refusal HxZuSyncPeer::requestP(const Request& request) {
 Value HxZuSyncPeer::refusalIn(const Request& request, const Outcome& answer) {
   if (!answer.isData()) return answer.message();
   const std::string status = derefOpt(answer[1], "status_code").toText();
-  if (!request.asset.empty()) {
+  if (!request.membership.empty()) {
     const MembershipRequest::Answer memberships(answer[0]);
-    const int code = memberships.refused.empty() ? 0 : memberships.refused[0].code;
+    const auto& refused = memberships.refused;
+    const int code = refused.empty() ? 0 : refused[0].code;
     if (memberships.isAlbumGone || code == 1000)
       return Table{{"message", "The photo or its album isn't on the service"}, {"isEarly", true}};
-    if (code != 0 && code != 1002)  // then another device has put it there
+    if (code == 1002 && refused[0].existing["_id"] != request.membership)
+      return Table{{"message", "Another device has put it there"}, {"isReplaced", true}};
+    if (code != 0 && code != 1002)
       return refusal("Got error " + std::to_string(code) + " for a photo in an album");
   }
   const bool isDeletion = request.body.empty();

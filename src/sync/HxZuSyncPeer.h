@@ -42,7 +42,7 @@ class HxZuSyncPeer final : public HxSyncPeer {
     const char* method;
     std::string path;
     std::string body = {};
-    std::string asset = {};  ///< that it puts into an album
+    std::string membership = {};  ///< that it makes
   };
   static Value refusalIn(const Request& request, const Outcome& answer);
   Refusal requestP(const Request& request);

@@ -14,6 +14,7 @@
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/CatalogModules.h"
 #include "catalog/ZuCatSyncStatus.h"
+#include "catalog/ZuCatalogList.h"
 #include "catalog/ZuCatalogService.h"
 #include "documents/AssetFields.h"
 #include "runtime/HxCapabilities.h"
@@ -38,7 +39,7 @@ struct SyncFixture : testing::Test {
 
     /// Does something as the app's main thread does it.
     auto in(const auto& work) {
-      Universe::Entered entered(process->main());
+      Universe::Entered inside(process->main());
       return work();
     }
 
@@ -49,6 +50,7 @@ struct SyncFixture : testing::Test {
       addModulesForAccountsTo(modules);
       CatalogModules::addTo(modules);
       SyncModules::addTo(modules);
+      fixture_.addMoreTo(modules);
       in([&] {
         if (fixture_.usesFrameworkStore) HxCapabilities::setCapability("ZuDocStore.disable", "yes");
         open();
@@ -57,6 +59,11 @@ struct SyncFixture : testing::Test {
     /// Signs in, opens the library and has it synced.
     void open() {
       user = signIn(fixture_.cloud, owner_);
+      if (fixture_.usesFrameworkStore) {
+        // What sync tells of a library itself, such as its owner, comes with the lists here.
+        ZuCatalogList::catalogsP(*user)->runUntilDone();
+        ZuCatalogList::sharedCatalogsP(*user)->runUntilDone();
+      }
       catalog = make<ZuCatalogService>(fixture_.catalogId, user);
       ZuCatSyncStatus::setSyncEnabled(*catalog, true);
     }
@@ -169,6 +176,8 @@ struct SyncFixture : testing::Test {
   explicit SyncFixture(uint64_t seed = 1) : world(seed) {
     cloud.answer(ann.request("PUT", "/v1.0/catalogs/" + catalogId, R"({"name":"Ann's Library"})"));
   }
+  /// Modules of later folders.
+  virtual void addMoreTo(ModuleRegistry&) {}
   void TearDown() override {
     for (auto& device : devices) EXPECT_THAT(device->end(), testing::IsEmpty()) << "still alive";
     EXPECT_THAT(observer.end(), testing::IsEmpty()) << "still alive";

@@ -2,6 +2,10 @@
 // while networks, disks, devices and the service fail. Once the faults have ended, all devices and
 // the service have to agree, no edit may be lost, and nobody works any more.
 //
+// In every fourth history the documents lie in the framework store, so they sync in the other way.
+// That one sends no pictures and can't resolve conflicts: only documents are compared, and of those
+// the ones without a conflict.
+//
 // A seed that fails tells its steps. It can be run alone, and with fewer of them:
 //
 //   SYNC_SEEDS=7 SYNC_STEPS=0-20,34 SYNC_DOC=(a photo's id) build/dev/sync_test
@@ -53,6 +57,7 @@ constexpr int kSteps = 100;
 
 struct History : SyncFixture {
   explicit History(int seed) : SyncFixture(static_cast<uint64_t>(seed) + 1), seed(seed) {
+    usesFrameworkStore = seed % 4 == 3;
     const std::string users = "/v1.0/catalogs/" + catalogId;
     cloud.answer(ann.request("POST", users, R"({"users":["+mailto:ben@example.com"]})"));
     cloud.answer(ben.request("POST", users, R"({"sharing":{"state":"accepted"}})"));
@@ -112,7 +117,9 @@ struct History : SyncFixture {
   void editAnything(int number) {
     Device& d = device(number);
     const std::string value = "v" + std::to_string(edits.size()) + "v";
-    const std::vector<std::string> photos = d.column("SELECT docId FROM coreInfo");
+    // The grid lacks other devices' photos as long as no pictures come.
+    const std::vector<std::string> photos = d.column(
+        usesFrameworkStore ? "SELECT docId FROM importSource" : "SELECT docId FROM coreInfo");
     const std::vector<std::string> albums = d.column("SELECT docId FROM albums");
     const std::string photo = pick(photos), album = pick(albums);
     auto onPhoto = [&](const char* field, const std::string& to, const auto& makePromise) {
@@ -336,29 +343,55 @@ struct History : SyncFixture {
     }
   }
 
-  /// What the device has of each document that still exists, but for its own notes.
-  std::map<std::string, std::string> documentsOf(Device& d) {
-    std::map<std::string, std::string> documents;
+  using Documents = std::map<std::string, std::string>;
+
+  /// What the device has of each document that still exists and that others get, but for its own
+  /// notes.
+  Documents documentsOf(Device& d) {
+    Documents documents;
+    std::vector<Table> memberships;
     for (Value from = 1;;) {
       const Value since = from;
       const Table page = d.dataOf([&] {
                             return d.catalog->shared()->docStore().changedDocsP(
                                 {{"fromChangeCounter", since.number()}, {"limit", 50}});
                           }).table();
-      if (page.length() == 0) return documents;
+      if (page.length() == 0) break;
       for (const Value& value : page.items()) {
         const Table document = value.table();
         const std::string type(Document::typeOf(document));
-        if (Document::isDeleted(document) || type == "catalog") continue;
+        if (Document::isDeleted(document) || !isShared(type)) continue;
+        if (!derefOpt(document, "_syncStatus", "zu", "conflicts").isAbsent())
+          inConflict.insert(document["_docId"].toText());
         Table shared;
         for (auto [key, field] : document)
           if (!key.isText() || !key.text().starts_with('_') || key == "_serverProvidedMetadata")
             shared.set(key, field);
         documents[document["_docId"].toText()] = type + " " + onOneLine(shared);
+        if (type == Document::kAlbumAsset) memberships.push_back(document);
       }
       from = page["continueFrom"];
     }
+    // With an album or a photo go its memberships.
+    for (const Table& membership : memberships)
+      for (const char* of : {"album", "asset"})
+        if (!documents.contains(derefOpt(membership, of, "_id").toText()))
+          documents.erase(membership["_docId"].toText());
+    return documents;
   }
+  bool isShared(std::string_view type) const {
+    if (!usesFrameworkStore) return type != Document::kCatalog;
+    return type == Document::kAsset || type == Document::kAlbum || type == Document::kAlbumAsset;
+  }
+  /// In the framework store: documents that some device holds back.
+  std::set<std::string> inConflict;
+  /// Whether a document, or an edit, has to do with one of them.
+  bool isHeldBack(const std::string& id, const std::string& text) const {
+    return std::ranges::any_of(inConflict, [&](const std::string& other) {
+      return id == other || text.find(other) != text.npos;
+    });
+  }
+
   std::vector<double> changeCounters() {
     std::vector<double> counters;
     for (auto& d : devices)
@@ -377,48 +410,76 @@ struct History : SyncFixture {
   }
 
   void expectAgreement(const Table& service) {
-    const auto expected = documentsOf(device(0));
-    const std::string kGrid = "SELECT docId FROM coreInfo ORDER BY captureDate DESC, docId";
-    const std::vector<std::string> grid = device(0).column(kGrid);
+    std::vector<Documents> documents;
+    for (auto& d : devices) documents.push_back(documentsOf(*d));
+    const Documents& expected = documents[0];
     for (int number = 1; number < static_cast<int>(devices.size()); number++) {
-      const auto documents = documentsOf(device(number));
+      const Documents& others = documents[static_cast<size_t>(number)];
       for (const auto& [id, text] : expected)
-        if (!documents.contains(id) || documents.at(id) != text)
+        if (!isHeldBack(id, text) && (!others.contains(id) || others.at(id) != text))
           ADD_FAILURE() << nameOf(number) << " differs from " << nameOf(0) << " in " << id << "\n"
-                        << (documents.contains(id) ? documents.at(id) : "(none)") << "\n"
+                        << (others.contains(id) ? others.at(id) : "(none)") << "\n"
                         << text;
-      for (const auto& [id, text] : documents)
-        EXPECT_TRUE(expected.contains(id)) << nameOf(number) << " alone has " << id << " " << text;
-      EXPECT_EQ(device(number).column(kGrid), grid) << nameOf(number);
+      for (const auto& [id, text] : others)
+        EXPECT_TRUE(expected.contains(id) || isHeldBack(id, text))
+            << nameOf(number) << " alone has " << id << " " << text;
     }
     for (const auto& [id, text] : expected) {
+      if (isHeldBack(id, text)) continue;
       const Table there = service[id].isTable() ? service[id].table() : Table();
       EXPECT_FALSE(there.empty()) << "the service lacks " << id << " " << text;
       if (there["type"] != Document::kAsset) continue;
       const Table document = device(0).document("asset", id);
       for (auto [key, value] : derefOpt(there, "payload").table())
-        if (value != JsonNull::value() && !(value.isTable() && value.table().empty()))
+        if (key != "type" && value != JsonNull::value() &&
+            !(value.isTable() && value.table().empty()))
           EXPECT_EQ(onOneLine(document[key]), onOneLine(value)) << key.toText() << " of " << id;
-      EXPECT_TRUE(isCopy(id) || derefOpt(there, "files", "/rels/rendition_type/1024").isText())
-          << "preview of " << id;
-      if (const Value look = derefOpt(document, "develop", "xmpBase"); look.isText() && !isCopy(id))
-        EXPECT_EQ(derefOpt(there, "files", "/rels/rendition_type/1024").toText(),
-                  HxDigest::digest("\xff\xd8\xff" + look.toText() + "preview", "SHA256").hex)
-            << "preview of " << id << ", which looks like " << look.toText();
-      const Value original = derefOpt(there, "files", "/rels/master");
-      // A copy of what somebody else has deleted meanwhile may come too late.
-      if (original.isAbsent() && isCopy(id)) continue;
-      EXPECT_EQ(original.toText(), derefOpt(document, "importSource", "sha256").toText())
-          << "original of " << id;
+      if (!usesFrameworkStore) expectPictures(document, there);
     }
     for (auto [id, value] : service)
-      EXPECT_TRUE(expected.contains(id.toText()))
+      EXPECT_TRUE(expected.contains(id.toText()) || isHeldBack(id.toText(), onOneLine(value)))
           << "only the service has " << id.toText() << " " << onOneLine(value);
   }
 
+  void expectPictures(const Table& document, const Table& there) {
+    const std::string id = document["_docId"].toText();
+    EXPECT_TRUE(isCopy(id) || derefOpt(there, "files", "/rels/rendition_type/1024").isText())
+        << "preview of " << id;
+    if (const Value look = derefOpt(document, "develop", "xmpBase");
+        look.isText() && !isCopy(id) && !isReturnedTo(look.toText(), id))
+      EXPECT_EQ(derefOpt(there, "files", "/rels/rendition_type/1024").toText(),
+                HxDigest::digest("\xff\xd8\xff" + look.toText() + "preview", "SHA256").hex)
+          << "preview of " << id << ", which looks like " << look.toText();
+    const Value original = derefOpt(there, "files", "/rels/master");
+    // A copy of what somebody else has deleted meanwhile may come too late.
+    if (original.isAbsent() && isCopy(id)) return;
+    EXPECT_EQ(original.toText(), derefOpt(document, "importSource", "sha256").toText())
+        << "original of " << id;
+  }
+
+  /// Whether a device has given up a later look for this one of its own: if the pictures hadn't
+  /// been sent by then, nobody has them any more.
+  bool isReturnedTo(const std::string& look, const std::string& photo) const {
+    const std::string what = "look of " + photo;
+    const auto made = std::ranges::find_if(
+        edits, [&](const Edit& edit) { return edit.what == what && edit.value == look; });
+    return std::any_of(made, edits.end(), [&](const Edit& later) {
+      return later.what == what && later.value != look && later.device == made->device &&
+             later.isGivenUp;
+    });
+  }
+
+  void expectOneGrid() {
+    const std::string kGrid = "SELECT docId FROM coreInfo ORDER BY captureDate DESC, docId";
+    const std::vector<std::string> grid = device(0).column(kGrid);
+    for (int number = 1; number < static_cast<int>(devices.size()); number++)
+      EXPECT_EQ(device(number).column(kGrid), grid) << nameOf(number);
+  }
+
   bool isCopy(const std::string& photo) const {
-    return std::ranges::none_of(edits,
-                                [&](const Edit& edit) { return edit.what == "photo " + photo; });
+    return std::ranges::none_of(edits, [&](const Edit& edit) {
+      return edit.what == "photo " + photo && edit.value == "new";
+    });
   }
 
   /// What the service has been sent, and carried out.
@@ -475,7 +536,10 @@ struct History : SyncFixture {
     for (size_t i = 0; i < edits.size(); i++) {
       const Edit& edit = edits[i];
       const std::string id = idIn(edit.what);
-      if (!edit.isAccepted || edit.isGivenUp || deleted.contains(edit.value)) continue;
+      if (!edit.isAccepted || edit.isGivenUp || deleted.contains(edit.value) ||
+          isHeldBack(id, edit.what))
+        continue;
+      if (usesFrameworkStore && edit.what.starts_with("comment")) continue;  // never sent
       if (edit.value == "deleted") {
         EXPECT_TRUE(service[id].isAbsent()) << edit.what << " is still there";
       } else if (edit.value == "new" && edit.what.starts_with("photo")) {
@@ -505,13 +569,8 @@ void History::run() {
   const Numbers steps(std::getenv("SYNC_STEPS"), "0-1000");
   random.seed(static_cast<uint64_t>(seed));
   for (int i = 0; i < 5; i++) {
-    Device& phone = device(0);
-    phone.in([&] {
-      phone
-          .importP(LkIdGenerator::uuidInLowercaseHex(),
-                   "201" + std::to_string(i) + "-01-01T00:00:00")
-          ->runUntilDone();
-    });
+    const std::string id = device(0).import("201" + std::to_string(i) + "-01-01T00:00:00");
+    edits.push_back({0, "photo " + id, "new", true});
   }
   world.runFor(60);
   for (int i = 0; i < kSteps; i++)
@@ -528,6 +587,7 @@ void History::run() {
   if (const char* id = std::getenv("SYNC_DOC")) showDocument(id);
   const Table service = cloud.contentsOf(catalogId);
   expectAgreement(service);
+  if (!usesFrameworkStore) expectOneGrid();
   expectNothingIsLost(service);
   expectWorkIsDoneOnce();
 

@@ -19,6 +19,7 @@
 #include "platform/linux/LinuxThreads.h"
 #include "platform/sim/SimulatedDevice.h"
 #include "reactive/LkReactiveTimer.h"
+#include "runtime/HxCapabilities.h"
 #include "service/Service.h"
 #include "sync/SyncModules.h"
 
@@ -57,6 +58,7 @@ struct RealProcess {
 
 /// Runs the app on a device of Ann's until `use`, which gets the catalog, asks the thread to end.
 void runDevice(const std::string& folder, const std::string& url, const cloud::User& ann,
+               bool usesFrameworkStore,
                const std::function<AnyBehavior(ZuCatalogService& catalog)>& use) {
   RealProcess device(folder);
   ModuleRegistry& modules = device.process.modules();
@@ -67,6 +69,7 @@ void runDevice(const std::string& folder, const std::string& url, const cloud::U
   {
     ThreadLoop loop(device.process, "main");
     Universe::Entered entered(loop.universe());
+    if (usesFrameworkStore) HxCapabilities::setCapability("ZuDocStore.disable", "yes");
     LkPrefs::set("zuServerOverrideUrl", url);
     LkPrefs::set("currentUserId", ann.id);
     Ref<ZuUser> user = ZuUser::make(ann.id);
@@ -85,7 +88,10 @@ void runDevice(const std::string& folder, const std::string& url, const cloud::U
   device.threads.reset();
 }
 
-TEST(SyncThreadsTest, BringsAnAlbumToTheOtherDevice) {
+/// Where the documents lie: in the framework store, or the usual one.
+struct SyncThreadsTest : testing::TestWithParam<bool> {};
+
+TEST_P(SyncThreadsTest, BringsAnAlbumToTheOtherDevice) {
   std::string pattern = std::filesystem::temp_directory_path() / "talvo-sync-XXXXXX";
   const std::string folder = mkdtemp(pattern.data());
   {
@@ -101,7 +107,7 @@ TEST(SyncThreadsTest, BringsAnAlbumToTheOtherDevice) {
 
     std::atomic<int> running = 2;
     std::thread phone([&] {
-      runDevice(folder + "/phone", server.url(), ann, [](ZuCatalogService& catalog) {
+      runDevice(folder + "/phone", server.url(), ann, GetParam(), [](ZuCatalogService& catalog) {
         ZuCatAlbums::createAlbumP(catalog, "Fjords")
             ->mapDataP([&catalog] { return ZuCatSyncStatus::syncNowP(catalog); })
             ->whenResolvedDo([](const Outcome&) { Universe::current().requestEnd(); })
@@ -111,7 +117,7 @@ TEST(SyncThreadsTest, BringsAnAlbumToTheOtherDevice) {
       running--;
     });
     std::thread tablet([&] {
-      runDevice(folder + "/tablet", server.url(), ann, [](ZuCatalogService& catalog) {
+      runDevice(folder + "/tablet", server.url(), ann, GetParam(), [](ZuCatalogService& catalog) {
         return catalog.shared()
             ->indexStore()
             .queryB("SELECT docId FROM albums")
@@ -132,6 +138,8 @@ TEST(SyncThreadsTest, BringsAnAlbumToTheOtherDevice) {
   }
   std::filesystem::remove_all(folder);
 }
+
+INSTANTIATE_TEST_SUITE_P(Stores, SyncThreadsTest, testing::Bool());
 
 }  // namespace
 }  // namespace talvo

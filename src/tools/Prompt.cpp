@@ -22,12 +22,25 @@ constexpr size_t kUsageColumns = 39;
 
 constexpr const char* kIntroduction =
     R"(Talvo is the logic of a photo library. Here you do what the screens of its
-app do: open models, read their values, send them events. This is Lua 5.1.
+app do: open models, read their values, send them events. This is Lua 5.1, and
+Ctrl-D ends it. A first walk:
 
-  report = open "TalDiagnosticLog.diagnosticModel"
-  report.value.diagnosticRunning
-  help(report)
+  signUp()                            -- the next time: signIn()
+  import "a folder of photos"
+  account = open "TalZuAccountService.appStateModel"
+  library = open("TalLibraryService.makeCatalogModel",
+                 account.value.defaultCatalogId)
+  photos = library:open "allPhotos"
+  photos.value.photos[1].id           -- the latest photo
+  help(library)                       -- what else there is
 )";
+
+/// Whether a person sees no difference. A picture comes anew with each record that it is in.
+bool looksTheSame(const Value& a, const Value& b) {
+  auto *one = a.as<LkImage>(), *other = b.as<LkImage>();
+  if (!one || !other) return LkTableUtils::deepEquals(a, b, kDeepest);
+  return one->width == other->width && one->pixels().view() == other->pixels().view();
+}
 
 }  // namespace
 
@@ -102,7 +115,7 @@ void Prompt::addCommands() {
        [this](Value value, std::string path) { return save(value, path); }},
       {"json(value)", "the value as a text for programs",
        [](Value value) { return Json::to_string(value); }},
-      {"help(model)", "this text, or what a model can do", [this](Value model) { help(model); }},
+      {"help(about)", "this text, or what a model can do", [this](Value about) { help(about); }},
   };
   for (const Command& command : setup_.commands) commands_.push_back(command);
   const Command print("print(values)", "prints values as they are", [this](Args values) {
@@ -153,9 +166,10 @@ AnyPromise Prompt::openP(std::string_view name, Args arguments) {
   for (const ModelMaker& maker : setup_.makers) {
     names.emplace_back(maker.usage.name());
     if (names.back() != name) continue;
-    if (std::string misfit = maker.usage.misfitOf(arguments); !misfit.empty()) throw Error(misfit);
+    const Values values = PromptModel::plain(arguments);
+    if (std::string misfit = maker.usage.misfitOf(values); !misfit.empty()) throw Error(misfit);
     return PromptModel::openP(names.back().substr(names.back().rfind('.') + 1),
-                              setup_.models->openModel(name, Values(arguments)), listener());
+                              setup_.models->openModel(name, values), listener());
   }
   throw Error("There is no model " + std::string(name) + didYouMean(name, names));
 }
@@ -203,6 +217,10 @@ void Prompt::help(const Value& about) {
     if (!model->models.empty())
       lines.push_back("Sub-models, opened as " + name + ":open(\"name\", arguments...):");
     addMembers("", model->models);
+  } else if (about.isFunction()) {
+    const std::string name = ScriptEngine::current().nameOf(about);
+    for (const Command& command : commands_)
+      if (command.usage.name() == name) add(command.usage.toText(), command.usage.purpose);
   } else {
     lines = ScreenText::linesOf(kIntroduction);
     lines.push_back("Functions:");
@@ -258,7 +276,7 @@ void Prompt::showChanges(PromptModel& model) {
   const AnyBehavior& value = model.valueB();
   Value now = value->isErrorNow() ? Value("error: " + value->errorNow()) : value->valueNow();
   const Value before = std::exchange(model.seen, now);
-  if (HxUnknown::isUnknown(now) || LkTableUtils::deepEquals(now, before, kDeepest)) return;
+  if (HxUnknown::isUnknown(now) || looksTheSame(now, before)) return;
 
   NamedValues changes;
   auto add = [&](const Value& key) {
@@ -268,12 +286,13 @@ void Prompt::showChanges(PromptModel& model) {
     Table fields = before.table().copy();  // first those before, so that none is left out
     for (auto [key, field] : now.table()) fields.set(key, field);
     for (auto [key, _] : fields)
-      if (!LkTableUtils::deepEquals(now.table()[key], before.table()[key], kDeepest)) add(key);
+      if (!looksTheSame(now.table()[key], before.table()[key])) add(key);
   } else if (now.isTable()) {
     for (auto [key, _] : now.table()) add(key);
   } else {
     changes.emplace_back(name, now);
   }
+  if (changes.empty()) return;
   std::string topic;
   for (auto& [changed, _] : changes) topic += changed + "\n";
   setup_.print(readableLines(changes, setup_.form()), topic);

@@ -16,22 +16,38 @@ std::vector<std::string> namesOf(const Table& members) {
   return names;
 }
 
+/// The model before the colon of a call. Many write a dot there.
+Ref<PromptModel> owner(const Value& target, const std::string& name) {
+  if (auto* model = target.as<PromptModel>()) return Ref(model);
+  throw Error("A colon stands before " + name + ", as in library:" + name + "(...)");
+}
+
 /// What stands behind the dot in a script.
-Value member(const Ref<PromptModel>& model, const std::string& name) {
+Value member(const Ref<PromptModel>& model, const Value& key) {
+  const std::string name = key.toText();
   if (name == "value") return model->value();
   if (!model->events[name].isTable()) {
+    const std::string reason = "The " + model->toText() + " has no event " + name;
+    if (model->models[name].isTable())
+      throw Error(reason + "; it is a sub-model: open(\"" + name + "\")");
+    const Value now = model->valueB()->valueNow();
+    if (now.isTable() && !now.table()[key].isAbsent())
+      throw Error(reason + "; its value has " + name + ": value." + name);
     std::vector<std::string> names = namesOf(model->events);
     names.insert(names.end(), {"value", "open", "close"});
-    throw Error("The " + model->toText() + " has no event " + name + didYouMean(name, names));
+    throw Error(reason + didYouMean(name, names));
   }
-  return ScriptEngine::current().waiting(Function(
-      [name](Ref<PromptModel> target, Args arguments) { return target->sendP(name, arguments); }));
+  return ScriptEngine::current().waiting(Function([name](const Value& target, Args arguments) {
+    return owner(target, name)->sendP(name, arguments);
+  }));
 }
 
 }  // namespace
 
-PromptModel::PromptModel(std::string name, Ref<HxModelHandle> handle, Listener listener)
+PromptModel::PromptModel(std::string name, Ref<HxModelHandle> handle, Listener listener,
+                         Ref<PromptModel> parent)
     : name(std::move(name)),
+      parent_(std::move(parent)),
       handle_(std::move(handle)),
       listener_(std::move(listener)),
       value_(handle_->valueB(HxUnknown::value())),
@@ -49,8 +65,10 @@ void PromptModel::onClose() {
   handle_->close();
 }
 
-AnyPromise PromptModel::openP(std::string name, Ref<HxModelHandle> handle, Listener listener) {
-  auto model = make<PromptModel>(std::move(name), std::move(handle), std::move(listener));
+AnyPromise PromptModel::openP(std::string name, Ref<HxModelHandle> handle, Listener listener,
+                              Ref<PromptModel> parent) {
+  auto model =
+      make<PromptModel>(std::move(name), std::move(handle), std::move(listener), std::move(parent));
   return LkReactivePromiseBridge::behaviorToPromise(
              model->value_, [](Value first) { return HxUnknown::isKnown(first); })
       ->mapDataP([model] { return model->handle_->membersP(); })
@@ -71,17 +89,28 @@ Value PromptModel::value() const {
   return value_->valueNow();
 }
 
+Values PromptModel::plain(Args arguments) {
+  Values values;
+  for (const Value& argument : arguments) {
+    auto* model = argument.as<PromptModel>();
+    values.push(model ? model->value() : argument);
+  }
+  return values;
+}
+
 AnyPromise PromptModel::openP(std::string_view selector, Args arguments) {
   if (!models[selector].isTable())
     throw Error("The " + toText() + " has no sub-model " + std::string(selector) +
                 didYouMean(selector, namesOf(models)));
-  return openP(std::string(selector), handle_->openModel(selector, Values(arguments)), listener_);
+  return openP(std::string(selector), handle_->openModel(selector, plain(arguments)), listener_,
+               Ref(this));
 }
 
 AnyPromise PromptModel::sendP(std::string_view event, Args arguments) {
-  return handle_->checkEventP(event, Values(arguments))
-      ->mapDataP([model = Ref(this), event = std::string(event), arguments = Values(arguments)] {
-        model->handle_->postEvent(event, arguments);
+  const Values values = plain(arguments);
+  return handle_->checkEventP(event, values)
+      ->mapDataP([model = Ref(this), event = std::string(event), values] {
+        model->handle_->postEvent(event, values);
         return Values();
       });
 }
@@ -89,12 +118,14 @@ AnyPromise PromptModel::sendP(std::string_view event, Args arguments) {
 void PromptModel::addTo(ModuleRegistry& registry) {
   registry.add("PromptModel", [](Module& module) {
     module.functions.emplace("__index", Function(member));
-    module.functions.emplace("close", Function([](Ref<PromptModel> model) { model->close(); }));
     module.functions.emplace(
-        "open", ScriptEngine::current().waiting(
-                    Function([](Ref<PromptModel> model, std::string_view selector, Args arguments) {
-                      return model->openP(selector, arguments);
-                    })));
+        "close", Function([](const Value& target) { owner(target, "close")->close(); }));
+    module.functions.emplace(
+        "open", ScriptEngine::current().waiting(Function([](const Value& target, Args arguments) {
+          Ref<PromptModel> model = owner(target, "open");
+          if (arguments.empty()) throw Error("open takes the name of a sub-model");
+          return model->openP(arguments[0].toText(), arguments.from(1));
+        })));
   });
 }
 

@@ -8,6 +8,7 @@
 //   comments = photo:open("comments")    -- opens a sub-model, and waits for its first value
 //   photo:close()
 //
+// Given as an argument, a model stands for its value: `albums:open("album", newAlbum)`.
 // A mistyped name, or an argument that doesn't fit, is an error that says what would be right.
 
 #include "bridge/HxModels.h"
@@ -22,8 +23,10 @@ class PromptModel final : public Closeable {
   using Listener = std::function<void(PromptModel& model)>;
 
   /// The model once its first value has come.
-  static AnyPromise openP(std::string name, Ref<HxModelHandle> handle, Listener listener);
-  PromptModel(std::string name, Ref<HxModelHandle> handle, Listener listener);
+  static AnyPromise openP(std::string name, Ref<HxModelHandle> handle, Listener listener,
+                          Ref<PromptModel> parent = nullptr);
+  PromptModel(std::string name, Ref<HxModelHandle> handle, Listener listener,
+              Ref<PromptModel> parent);
   std::string_view className() const noexcept override { return "PromptModel"; }
   std::string toText() const override { return "model " + name; }
 
@@ -36,6 +39,9 @@ class PromptModel final : public Closeable {
   AnyPromise openP(std::string_view selector, Args arguments);
   /// Resolves once the model has taken the event.
   AnyPromise sendP(std::string_view event, Args arguments);
+
+  /// The arguments as models take them.
+  static Values plain(Args arguments);
 
   /// The usages of its events and sub-models; see HxModelHandle::membersP.
   Table events, models;
@@ -51,6 +57,7 @@ class PromptModel final : public Closeable {
  private:
   void tell();
 
+  const Ref<PromptModel> parent_;  // a script may have dropped it, and it closes what it opened
   const Ref<HxModelHandle> handle_;
   const Listener listener_;
   const AnyBehavior value_;

@@ -49,6 +49,7 @@ class PromptTest : public sim::Simulated {
     });
     model->onOpen("cover(size)", "its picture",
                   [](int size) { return LkReactive::constantB(size); });
+    model->onOpen("next(title)", "the album after it", albumModel);
     return model;
   }
 
@@ -93,11 +94,17 @@ TEST_F(PromptTest, TellsWhatExpressionsGiveAndWhatChanges) {
   EXPECT_THAT(type({"album:rename('北京')"}), ElementsAre("album.title  北京"));
   EXPECT_THAT(type({"album.value.title", "album:open('cover', 40)"}), ElementsAre("北京", "40"));
   EXPECT_THAT(type({"album"}), ElementsAre("photos  0", "title   北京"));
+  // A model can be given in place of its value.
+  EXPECT_THAT(type({"size = album:open('cover', 40)", "album:open('cover', size)", "size = nil"}),
+              ElementsAre("size  40", "40"));
   topics.clear();
   EXPECT_THAT(type({"album:import(2)", "wait(function() return album.value.photos == 2 end)"}),
               ElementsAre("album.photos  1", "album.photos  2", "true"));
   // So the second line can take the place of the first.
   EXPECT_EQ(topics[0], topics[1]);
+  // A screen keeps the one from which it was opened.
+  type({"next = album:open('next', 'Oslo'):open('next', 'Bergen')"});
+  EXPECT_THAT(type({"next:rename('Lofoten')", "next = nil"}), ElementsAre("next.title  Lofoten"));
   // A model that nobody knows any longer closes.
   EXPECT_EQ(universe.liveObjects()["HxModelHandle"], 1);
   EXPECT_THAT(type({"album = nil"}), IsEmpty());
@@ -118,6 +125,11 @@ TEST_F(PromptTest, SaysWhatWouldBeRight) {
       {"album:rename()", "rename(title: string): title is missing"},
       {"album:open 'covr'", "The model albumModel has no sub-model covr; did you mean cover?"},
       {"album:open 'cover'", "cover(size: whole number): size is missing"},
+      {"album.open 'cover'", "A colon stands before open, as in library:open(...)"},
+      {"album:cover(40)",
+       "The model albumModel has no event cover; it is a sub-model: "
+       "open(\"cover\")"},
+      {"album.title", "The model albumModel has no event title; its value has title: value.title"},
       {"wait(album)",
        "wait takes a function or a promise, such as wait(function() return x.value end)"},
       {"save({}, 'x')",
@@ -174,7 +186,7 @@ TEST_F(PromptTest, CompletesNames) {
       {"open \"TalAlbum.a", 6, {"TalAlbum.albumModel"}},
       {"album:", 6, {"import", "rename", "open", "close"}},
       {"album.value.ti", 12, {"title"}},
-      {"show(album:open('", 17, {"cover"}},
+      {"show(album:open('", 17, {"cover", "next"}},
       {"list.first.s", 11, {"second"}},
       {"nothing.first", 8, {}},
   };

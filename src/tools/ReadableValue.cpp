@@ -92,8 +92,10 @@ std::string purposeOf(const Table& row) {
   if (!call.empty() && row["valueType"] == "switch") call += "(on or off)";
   if (row["viaPromise"].isTrue() || row["tableModel"].isText())
     call = "open " + (call.empty() ? text("tableModel") : call);
-  for (const char* field : {"prefKey", "url", "action", "deleteModel", "deleteEvent"})
+  for (const char* field : {"prefKey", "url", "deleteModel", "deleteEvent"})
     if (call.empty()) call = text(field);
+  // What the app around the logic does has no name here.
+  if (call.empty() && !text("action").empty()) call = "(the app: " + text("action") + ")";
   return call;
 }
 
@@ -130,7 +132,7 @@ class Writer {
     for (auto& [name, value] : fields) {
       std::vector<std::string> below = lines(value, columns - std::min(columns, indent));
       if (below.size() == 1) {
-        result.push_back(ScreenText::pad(name, indent) + below[0]);
+        result.push_back(ScreenText::pad(name + "  ", indent) + below[0]);
       } else {
         result.push_back(name);
         for (const std::string& line : below) result.push_back("  " + line);

@@ -113,6 +113,7 @@ TEST_F(ReadableValueTest, CutsByColumns) {
   EXPECT_EQ(ScreenText::cut("北京北京", 7), "北京北…");
   EXPECT_EQ(ScreenText::cut("北京北京", 6), "北京…");
   EXPECT_EQ(ScreenText::columnsOf("e\u0301x"), 2);
+  EXPECT_EQ(ScreenText::columnsOf("\x1b[31m\x1b[41mab\x1b[0m"), 2);
 }
 
 }  // namespace

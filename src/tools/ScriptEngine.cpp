@@ -19,9 +19,14 @@ const char kWait = 0;
 /// Waiting is a yield to the `Run` below. The engine can't yield across its own `pcall`, but it can
 /// from a coroutine; so there is one in each `pcall`, which hands on whatever is yielded in it.
 constexpr std::string_view kPrelude = R"(
-local WAIT, isPromise, position, failToFind = ...
-local create, resume, status, yield =
-    coroutine.create, coroutine.resume, coroutine.status, coroutine.yield
+local WAIT, isPromise, position, failToFind, resumeSuspended = ...
+local create, status, yield = coroutine.create, coroutine.status, coroutine.yield
+
+local function resume(co, ...)
+  local now = status(co)
+  if now == "suspended" then return resumeSuspended(co, ...) end
+  return false, "cannot resume " .. (now == "dead" and now or "non-suspended") .. " coroutine"
+end
 
 local function settle(isData, ...)
   if isData then return ... end
@@ -70,6 +75,11 @@ function coroutine.wrap(f)
   local co = create(f)
   return function(...) return raise(coroutine.resume(co, ...)) end
 end
+
+-- The rest of `debug` reaches into the engine.
+
+debug = {traceback = debug.traceback}
+function debug.printTraceback(label) print(debug.traceback(label, 2)) end
 
 -- Reading a global that was never set is an error.
 
@@ -121,12 +131,51 @@ int print(lua_State* lua) {
   return 0;
 }
 
-void look(lua_State* lua, lua_Debug*) {
-  if (ScriptEngine::current().isStopped()) luaL_error(lua, "stopped");
+void look(lua_State* lua, lua_Debug* event) {
+  const ScriptEngine& engine = ScriptEngine::current();
+  if (event->event == LUA_HOOKLINE) {
+    for (ScriptWatcher* watcher : engine.lineWatchers()) watcher->reachLine(lua, event);
+  } else {
+    if (engine.isStopped()) luaL_error(lua, "stopped");
+    for (ScriptWatcher* watcher : engine.watchers()) watcher->look(lua);
+  }
+}
+
+void setHook(lua_State* lua, bool seesLines) {
+  const int mask = LUA_MASKCOUNT | (seesLines ? LUA_MASKLINE : 0);
+  if (lua_gethookmask(lua) != mask) lua_sethook(lua, look, mask, kInstructionsBetweenLooks);
+}
+
+/// As the engine's own `lua_resume`, for those who watch.
+int resume(lua_State* coroutine, int argumentCount) {
+  const ScriptEngine& engine = ScriptEngine::current();
+  setHook(coroutine, !engine.lineWatchers().empty());
+  Outcome outcome =
+      NyCoroutineSupport::resume(make<ScriptCoroutine>(coroutine), Values{argumentCount});
+  const int status = static_cast<int>(outcome[0].number());
+  if (status > LUA_YIELD && lua_type(coroutine, -1) == LUA_TSTRING)
+    for (ScriptWatcher* watcher : engine.watchers())
+      watcher->noteFailure(coroutine, lua_tostring(coroutine, -1));
+  return status;
+}
+
+/// Gives whether the coroutine is well, then what it yields or returns, or the reason.
+int resumeSuspended(lua_State* lua) {
+  lua_State* coroutine = lua_tothread(lua, 1);
+  int count = lua_gettop(lua) - 1;
+  if (!lua_checkstack(coroutine, count)) luaL_error(lua, "too many arguments to resume");
+  lua_xmove(lua, coroutine, count);
+  const bool isWell = resume(coroutine, count) <= LUA_YIELD;
+  count = isWell ? lua_gettop(coroutine) : 1;
+  luaL_checkstack(lua, count + 1, "too many results to resume");
+  lua_pushboolean(lua, isWell);
+  lua_xmove(coroutine, lua, count);
+  return count + 1;
 }
 
 void prepare(lua_State* lua) {
-  for (lua_CFunction open : {luaopen_base, luaopen_table, luaopen_string, luaopen_math}) {
+  for (lua_CFunction open :
+       {luaopen_base, luaopen_table, luaopen_string, luaopen_math, luaopen_debug}) {
     lua_pushcfunction(lua, open);
     lua_call(lua, 0, 0);
   }
@@ -140,14 +189,19 @@ void prepare(lua_State* lua) {
   ScriptModules::open(lua);
   if (luaL_loadbuffer(lua, kPrelude.data(), kPrelude.size(), "=engine") != 0) lua_error(lua);
   lua_pushlightuserdata(lua, const_cast<char*>(&kWait));
-  for (lua_CFunction function : {guarded<isPromise>, guarded<pushPosition>, guarded<failToFind>})
+  for (lua_CFunction function :
+       {guarded<isPromise>, guarded<pushPosition>, guarded<failToFind>, guarded<resumeSuspended>})
     lua_pushcfunction(lua, function);
-  lua_call(lua, 4, 1);
+  lua_call(lua, 5, 1);
   lua_setfield(lua, LUA_REGISTRYINDEX, kWaiting);
-  lua_sethook(lua, look, LUA_MASKCOUNT, kInstructionsBetweenLooks);  // coroutines take it over
+  setHook(lua, false);
 }
 
 }  // namespace
+
+void ScriptEngine::collect(const ScriptState& state) {
+  protect(state, [](lua_State* lua) { lua_gc(lua, LUA_GCCOLLECT, 0); });
+}
 
 /// A script on its way, in a coroutine of its own.
 class ScriptEngine::Run final : public PromiseResolver {
@@ -159,10 +213,11 @@ class ScriptEngine::Run final : public PromiseResolver {
   void startResolution(double) override {
     if (coroutine_) return;
     try {
-      protect(*state_, [this](lua_State* lua) {
+      const std::string text = ScriptEngine::current().load(script_.name, script_.text);
+      protect(*state_, [&](lua_State* lua) {
         coroutine_ = lua_newthread(lua);
         reference_ = luaL_ref(lua, LUA_REGISTRYINDEX);
-        if (!compile(lua, script_.text, script_.name)) lua_error(lua);
+        if (!compile(lua, text, script_.name)) lua_error(lua);
         lua_xmove(lua, coroutine_, 1);
       });
       goOn(std::move(script_.arguments));
@@ -194,6 +249,7 @@ class ScriptEngine::Run final : public PromiseResolver {
         AnyPromise awaited(results[0].as<LkPromise>());
         if (!awaited->isResolved()) {
           awaited->whenResolvedDo([this](const Outcome& outcome) { goOn(answerOf(outcome)); })
+              ->suppressCloseLogging()
               ->attachTo(this);
           return;
         }
@@ -214,7 +270,7 @@ class ScriptEngine::Run final : public PromiseResolver {
       luaL_checkstack(lua, 3, "");
       lua_checkstack(coroutine_, count + 3);
       lua_xmove(lua, coroutine_, count);
-      int status = lua_resume(coroutine_, count);
+      int status = talvo::resume(coroutine_, count);
       if (status > LUA_YIELD) {
         lua_xmove(coroutine_, lua, 1);
         lua_error(lua);
@@ -232,7 +288,7 @@ class ScriptEngine::Run final : public PromiseResolver {
   void finish(const Outcome& outcome) {
     if (canResolvePromise()) resolvePromise(outcome);
     // What the script has dropped goes now.
-    if (state_->isOpen()) protect(*state_, [](lua_State* lua) { lua_gc(lua, LUA_GCCOLLECT, 0); });
+    if (state_->isOpen()) collect(*state_);
   }
 
   const Ref<ScriptState> state_;
@@ -241,11 +297,29 @@ class ScriptEngine::Run final : public PromiseResolver {
   int reference_ = LUA_NOREF;
 };
 
-ScriptEngine::ScriptEngine() : state_(make<ScriptState>()) { protect(*state_, prepare); }
+ScriptEngine::ScriptEngine() : state_(make<ScriptState>()) {
+  protect(*state_, prepare);
+  for (auto& join : Universe::current().process().shared<ScriptWatchers>().join) join(*this);
+}
 
 ScriptEngine::~ScriptEngine() = default;
 
 void ScriptEngine::letGo() { state_->close(); }
+
+std::string ScriptEngine::load(const std::string& name, std::string text) const {
+  for (ScriptWatcher* watcher : watchers_) watcher->load(name, text);
+  return text;
+}
+
+void ScriptEngine::showLines(ScriptWatcher& watcher, bool isWanted) {
+  std::erase(lineWatchers_, &watcher);
+  if (isWanted) lineWatchers_.push_back(&watcher);
+  // Other coroutines follow when they are resumed.
+  setHook(state_->get(), !lineWatchers_.empty());
+  for (auto* task = NyCoroutineSupport::current(); task; task = NyCoroutineSupport::callerOf(*task))
+    if (auto* script = dynamic_cast<ScriptCoroutine*>(task))
+      setHook(script->lua, !lineWatchers_.empty());
+}
 
 AnyPromise ScriptEngine::runP(Script script) {
   return LkPromises::promiseForResolverP(make<Run>(state_, std::move(script)),

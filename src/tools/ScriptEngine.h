@@ -28,9 +28,33 @@
 
 #include "reactive/LkPromises.h"
 
+struct lua_Debug;
+struct lua_State;
+
 namespace talvo {
 
+class ScriptEngine;
 class ScriptState;
+
+/// Looks into the scripts of a thread while they run.
+class ScriptWatcher {
+ public:
+  virtual ~ScriptWatcher() = default;
+  /// Now and then.
+  virtual void look(lua_State*) {}
+  /// Before each line, for those who asked for it.
+  virtual void reachLine(lua_State*, lua_Debug*) {}
+  /// A coroutine fails, or what is called by `pcall`; its stack is still whole.
+  virtual void noteFailure(lua_State*, std::string_view) {}
+  /// A script is about to be compiled. The watcher may change its text.
+  virtual void load(const std::string&, std::string&) {}
+};
+
+/// Who watches the scripts of all threads: `process.shared<ScriptWatchers>()`. Each is called when
+/// a thread's engine is made. Filled before there are threads.
+struct ScriptWatchers {
+  std::vector<std::function<void(ScriptEngine&)>> join;
+};
 
 struct Script {
   std::string text;
@@ -60,20 +84,36 @@ class ScriptEngine final : public ModuleState {
   /// The function as scripts call it: if it gives a promise, they wait for its data.
   Function waiting(const Function& function);
 
+  /// Lets go of what scripts have dropped.
+  void collect() { collect(*state_); }
+
   /// Asked again and again while scripts run; once it is true, they fail.
   void stopWhen(std::function<bool()> isStopped) { isStopped_ = std::move(isStopped); }
   bool isStopped() const { return isStopped_ && isStopped_(); }
 
-  /// For tools that look into scripts.
+  // For tools that look into scripts.
+
+  /// The watcher outlives all scripts.
+  void addWatcher(ScriptWatcher& watcher) { watchers_.push_back(&watcher); }
+  /// Scripts are 4 to 5 times slower while anybody sees each line.
+  void showLines(ScriptWatcher& watcher, bool isWanted);
+  /// What a watcher makes of a script's text.
+  std::string load(const std::string& name, std::string text) const;
+  const std::vector<ScriptWatcher*>& watchers() const noexcept { return watchers_; }
+  /// Those who see each line.
+  const std::vector<ScriptWatcher*>& lineWatchers() const noexcept { return lineWatchers_; }
   const ScriptState& state() const noexcept { return *state_; }
 
  private:
   class Run;
   enum class Check : uint8_t { whole, unfinished, wrong };
   Check check(const std::string& text);
+  static void collect(const ScriptState& state);
 
   const Ref<ScriptState> state_;
   std::function<bool()> isStopped_;
+  std::vector<ScriptWatcher*> watchers_;
+  std::vector<ScriptWatcher*> lineWatchers_;
 };
 
 }  // namespace talvo

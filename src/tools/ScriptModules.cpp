@@ -87,7 +87,9 @@ int findMethod(lua_State* lua) {
 /// Runs a script whose value is the module.
 void load(const std::string& path, Module& module) {
   const ScriptState& state = ScriptEngine::current().state();
-  std::string text(LkFileUtils::readFile(path).valuesOrThrow()[0].text());
+  const std::string file = LkPathUtils::leafName(path);
+  const std::string text = ScriptEngine::current().load(
+      file, std::string(LkFileUtils::readFile(path).valuesOrThrow()[0].text()));
   auto setModule = [&](lua_State* lua) {  // to the value on top of the stack
     lua_getfield(lua, LUA_REGISTRYINDEX, kModules);
     lua_insert(lua, -2);
@@ -98,7 +100,7 @@ void load(const std::string& path, Module& module) {
     protect(state, [&](lua_State* lua) {
       lua_pushboolean(lua, false);  // as long as it loads
       setModule(lua);
-      if (!compile(lua, text, LkPathUtils::leafName(path))) lua_error(lua);
+      if (!compile(lua, text, file)) lua_error(lua);
       lua_call(lua, 0, 1);
       if (!lua_toboolean(lua, -1)) lua_pushboolean(lua, true);
       if (lua_istable(lua, -1))

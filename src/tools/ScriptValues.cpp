@@ -43,6 +43,15 @@ class ScriptFunction final : public FunctionBody {
     return results;
   }
 
+  std::string whereDefined() const {
+    lua_Debug facts;
+    protect(*state_, [&](lua_State* lua) {
+      push(lua);
+      lua_getinfo(lua, ">S", &facts);
+    });
+    return std::string(facts.short_src) + ":" + std::to_string(facts.linedefined);
+  }
+
   bool belongsTo(lua_State* lua) const { return state_.get() == &ScriptState::of(lua); }
   void push(lua_State* lua) const { lua_rawgeti(lua, LUA_REGISTRYINDEX, reference_); }
 
@@ -254,6 +263,11 @@ std::string ScriptValues::position(lua_State* lua) {
       return std::string(frame.short_src) + ":" + std::to_string(frame.currentline) + ": ";
   }
   return "";
+}
+
+std::string ScriptValues::whereDefined(const Function& function) {
+  auto* script = dynamic_cast<const ScriptFunction*>(function.body());
+  return script ? script->whereDefined() : "";
 }
 
 void ScriptValues::pushObjectMetatable(lua_State* lua) {

@@ -16,6 +16,7 @@
 #include <lua5.1/lualib.h>
 
 #include "core/Call.h"
+#include "kernel/NyCoroutineSupport.h"
 
 namespace talvo {
 
@@ -40,6 +41,18 @@ class ScriptState final : public Counted {
   bool isClosing_ = false;
 };
 
+/// A script's coroutine while it runs.
+class ScriptCoroutine final : public CooperativeTask {
+ public:
+  explicit ScriptCoroutine(lua_State* lua) noexcept : lua(lua) {}
+  std::string_view className() const noexcept override { return "ScriptCoroutine"; }
+  /// Takes the number of arguments on the coroutine's stack, and gives its status.
+  Values step(Args count) override {
+    return {lua_resume(lua, static_cast<int>(count[0].number()))};
+  }
+  lua_State* const lua;
+};
+
 namespace ScriptValues {
 
 // These run inside `protect` or in a guarded function. What can't cross is an error.
@@ -59,7 +72,11 @@ std::vector<std::string> textKeys(lua_State* lua, int index);
 
 /// Calls `body(lua)` with an empty stack. Whatever fails is thrown as an Error.
 template <class F>
-void protect(const ScriptState& state, F body);
+void protect(lua_State* lua, F body);
+template <class F>
+void protect(const ScriptState& state, F body) {
+  protect(state.get(), std::move(body));
+}
 
 /// Makes a function one that the engine can call.
 template <int (*function)(lua_State*)>
@@ -67,6 +84,8 @@ int guarded(lua_State* lua);
 
 /// The line of the script that runs, for the beginning of a message: "Foo.lua:3: ", or nothing.
 std::string position(lua_State* lua);
+/// Where a function of a script begins, such as "Foo.lua:3"; empty for any other function.
+std::string whereDefined(const Function& function);
 /// The metatable of objects, where scripts find their methods.
 void pushObjectMetatable(lua_State* lua);
 
@@ -79,9 +98,9 @@ void pushCurrentError(lua_State* lua);
 }  // namespace ScriptValues
 
 template <class F>
-void ScriptValues::protect(const ScriptState& state, F body) {
+void ScriptValues::protect(lua_State* lua, F body) {
   detail::protect(
-      state.get(), [](lua_State* lua, void* context) { (*static_cast<F*>(context))(lua); }, &body);
+      lua, [](lua_State* lua, void* context) { (*static_cast<F*>(context))(lua); }, &body);
 }
 
 template <int (*function)(lua_State*)>

@@ -1,6 +1,5 @@
 #include "tools/SignIn.h"
 
-#include "accounts/IdentityUrls.h"
 #include "accounts/LoginView.h"
 #include "models/TalLoginService.h"
 #include "models/TalZuAccountService.h"
@@ -12,8 +11,7 @@ namespace talvo {
 
 namespace {
 
-/// Absent when the person gives up.
-using Fields = Promise<std::optional<Table>>;
+using Fields = Promise<Table>;
 
 /// What stands in a text between two others; empty when they aren't there.
 std::string between(std::string_view text, std::string_view begin, std::string_view end) {
@@ -50,8 +48,7 @@ class Form final : public LoginView {
     ask_()
         ->mapP([self = Ref(this), address](const Outcome& fields) {
           if (!fields.isData()) return self->fail(fields.message());
-          if (fields[0].isTable()) return self->send(address, fields[0].table());
-          self->load(std::string(IdentityUrls::kRedirect) + "?error_reason=user_denied");
+          self->send(address, fields[0].table());
         })
         ->runUntilDone();
   }
@@ -119,7 +116,7 @@ Fields fieldsP(const SignIn::Question& ask, std::vector<Field> fields, Table kno
   Promise<std::string> answer = next.text ? Promise<std::string>(Outcome::data(*next.text))
                                           : ask(next.question, next.isSecret);
   return Fields(answer->mapDataP([=](std::string text) -> Resolution {
-    if (text.empty()) return Outcome::data(Value());
+    if (text.empty()) return Outcome::error(std::string(next.question) + " is missing");
     Table more = known.copy();
     more.set(next.name, text);
     return fieldsP(ask, fields, more);

@@ -1,17 +1,29 @@
 #include "tools/ToolsModules.h"
 
-#include "core/ModuleRegistry.h"
+#include "accounts/LkKeychainService.h"
+#include "core/LkTableArchiving.h"
+#include "core/LkTableUtils.h"
+#include "docstore/ZuDocStore.h"
+#include "indexstore/HxIndexStore.h"
+#include "media/HxZuPurgeSettings.h"
+#include "net/HxHttpClient.h"
+#include "platform/HxPlatformInfo.h"
+#include "reactive/HxTimer_promises.h"
+#include "runtime/HxReachability.h"
 #include "runtime/HxWorkerThread.h"
+#include "service/ServiceAccess.h"
 #include "tools/PromptModel.h"
+#include "tools/ScriptMethods.h"
+#include "tools/SelfTestModules.h"
+#include "tools/coverage/CoverageModules.h"
+#include "tools/lint/LkLuaDecompiler.h"
+#include "util/LkDate.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
 
 namespace talvo {
 
 namespace {
-
-template <Callback F>
-void method(Module& module, const char* name, F function) {
-  module.functions.emplace(name, Function(std::move(function)));
-}
 
 void addWorkerMethods(Module& module) {
   using Worker = Ref<HxWorkerThread>;
@@ -24,9 +36,13 @@ void addWorkerMethods(Module& module) {
   method(module, "requestB", [](Worker worker, std::string_view message, Args values) {
     return worker->requestB(message, Values(values));
   });
+  method(module, "close", &Closeable::close);
 }
 
 void addPromiseMethods(Module& module) {
+  method(module, "mapP", [](AnyPromise promise, Function map) {
+    return promise->mapP([map](Args statusAndValues) { return map(statusAndValues); });
+  });
   method(module, "mapDataP", [](AnyPromise promise, Function map) {
     return promise->mapDataP_new([map](Args data) { return map(data); });
   });
@@ -38,13 +54,126 @@ void addNodeMethods(Module& module) {
          [](AnyBehavior node, Function callback) { return node->onDataB(callback); });
 }
 
+// What self-tests try.
+
+void addClock(Module& module) {
+  method(module, "timeNow", LkDate::timeNow);
+  method(module, "timeNowForAnimation", LkDate::timeNowForAnimation);
+  method(module, "timeInIso8601FormatWithTimeZone",
+         [] { return LkDate::timeInIso8601FormatWithTimeZone(); });
+}
+
+void addFiles(Module& module) {
+  method(module, "mkdir", orFail(LkFileUtils::mkdir));
+  method(module, "readFile", orFail(LkFileUtils::readFile));
+  method(module, "replaceFile", orFail(LkFileUtils::replaceFile));
+  method(module, "remove", orFail(LkFileUtils::remove));
+  method(module, "saveToUniquelyNamedFile", orFail(LkFileUtils::saveToUniquelyNamedFile));
+  // In bytes, and absent where it can't be told.
+  method(module, "freeSpaceAtPath", [](std::string path) -> Value {
+    auto space = LkFileUtils::checkFreeSpaceAtPath(path);
+    return space ? Value(space->free) : Value();
+  });
+  method(module, "modificationDateAtPath", [](std::string path) -> Value {
+    auto attributes = LkFileUtils::fileAttributesAtPath(path);
+    return attributes ? Value(attributes->fileModificationDate) : Value();
+  });
+}
+
+void addPaths(Module& module) {
+  method(module, "child", LkPathUtils::child);
+  method(module, "getStandardFilePath", LkPathUtils::getStandardFilePath);
+}
+
+void addKeychain(Module& module) {
+  method(module, "readP", LkKeychainService::readP);
+  method(module, "writeP", LkKeychainService::writeP);
+  method(module, "deleteP", LkKeychainService::deleteP);
+}
+
+void addStore(Module& module) {
+  method(module, "make", [](std::string_view id) { return make<ZuDocStore>(id); });
+  method(module, "applyOverlayToDocumentP", &ZuDocStore::applyOverlayToDocumentP);
+  method(module, "applyOverlaysP", &ZuDocStore::applyOverlaysP);
+  method(module, "docValueOnceP",
+         [](Ref<ZuDocStore> store, std::string_view docType, std::string_view docId) {
+           return store->docValueOnceP(docType, docId);
+         });
+  method(module, "close", &Closeable::close);
+}
+
+void addIndex(Module& module) {
+  method(module, "make", [](Ref<ZuDocStore> documents, std::string_view definition) {
+    return make<HxIndexStore>(documents, definition);
+  });
+  // Gives a list of rows, each a list.
+  method(module, "queryP", [](Ref<HxIndexStore> index, std::string_view sql, Args arguments) {
+    return index->queryP(sql, Values(arguments))->mapDataP([](Rows rows) {
+      Table list;
+      for (const Row& row : rows) {
+        Table fields;
+        for (size_t i = 0; i < row.size(); i++) fields.set(i + 1, row.value(i));
+        list.append(fields);
+      }
+      return list;
+    });
+  });
+  method(module, "close", &Closeable::close);
+}
+
+void addHttp(Module& module) {
+  method(module, "getP", [](std::string_view url, std::optional<HttpOptions> options) {
+    return AnyPromise(HxHttpClient::getP(url, options.value_or(HttpOptions())));
+  });
+}
+
+void addPictures(Module& module) {
+  method(module, "size", [](Ref<LkImage> image) { return Values{image->width, image->height}; });
+  // Red, green and blue, from 0 to 255.
+  method(module, "colorAt", [](Ref<LkImage> image, uint32_t x, uint32_t y) {
+    const size_t place = size_t{y} * image->width + x;
+    const std::string_view color = image->pixels().view().substr(place * 4, 3);
+    Values parts;
+    for (char part : color) parts.push(static_cast<uint8_t>(part));
+    return parts;
+  });
+}
+
+void addTables(Module& module) {
+  method(module, "deepEquals", [](Value a, Value b, std::optional<int> maxDepth) {
+    return LkTableUtils::deepEquals(a, b, maxDepth.value_or(10), true);
+  });
+}
+
 }  // namespace
 
 void ToolsModules::addTo(ModuleRegistry& registry) {
   registry.add("HxWorkerThread", addWorkerMethods);
   registry.add("LkPromise", addPromiseMethods);
   registry.add("LkReactive", addNodeMethods);
+  registry.add("HxHttpClient", addHttp);
+  registry.add("HxIndexStore", addIndex);
+  registry.add("LkDate", addClock);
+  registry.add("LkFileUtils", addFiles);
+  registry.add("LkImage", addPictures);
+  registry.add("LkKeychainService", addKeychain);
+  registry.add("LkPathUtils", addPaths);
+  registry.add("LkTableUtils", addTables);
+  registry.add("ZuDocStore", addStore);
+  // Those with one function.
+  auto add = [&registry](const char* module, const char* name, auto function) {
+    registry.add(module, [=](Module& module) { method(module, name, function); });
+  };
+  add("HxPlatformInfo", "toTable", [] { return HxPlatformInfo::current().toTable(); });
+  add("HxReachability", "hostIsReachableB", HxReachability::hostIsReachableB);
+  add("HxTimer", "afterDelayP", HxTimer::afterDelayP);
+  add("HxZuPurgeSettings", "minimumFreeSpace", HxZuPurgeSettings::minimumFreeSpace);
+  add("LkTableArchiving", "simpleTableToChunkString", LkTableArchiving::simpleTableToChunkString);
+  add("ServiceAccess", "url", [] { return ServiceAccess::current().url; });
+  CoverageModules::addTo(registry);
+  LkLuaDecompiler::addTo(registry);
   PromptModel::addTo(registry);
+  SelfTestModules::addTo(registry);
 }
 
 }  // namespace talvo

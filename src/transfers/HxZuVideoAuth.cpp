@@ -130,11 +130,11 @@ class Authorization final : public Object {
 }  // namespace
 
 Behavior<bool, Value> HxZuVideoAuth::isReadyToPlayB(const Video& video) {
-  const AnyBehavior original = LkReactivePromiseBridge::promiseToBehavior(
+  const AnyBehavior localPath = LkReactivePromiseBridge::promiseToBehavior(
       video.originalDataPathP(video.assetId), {HxUnknown::value()});
-  return Behavior<bool, Value>(original->closingMapSwitchB([docStore = video.docStore,
-                                                            id = video.assetId](
-                                                               const Value& path) -> AnyBehavior {
+  return Behavior<bool, Value>(localPath->closingMapSwitchB([docStore = video.docStore,
+                                                             id = video.assetId](
+                                                                const Value& path) -> AnyBehavior {
     if (HxUnknown::isUnknown(path)) return LkReactive::constantB({false, "loading"});
     return AnyBehavior(docStore->docValueB("asset", id))
         ->mapB([hasOriginal = path.isText()](const Value& asset) {

@@ -109,11 +109,11 @@ bool ZuCatalogUploadStatus::shouldUploadRendition(const Table& asset,
 }
 
 bool ZuCatalogUploadStatus::assetOriginalIsValid(const Table& asset) {
-  const auto master = masterLink.href.in(asset);
-  if (!master) return true;
-  if (auto url = original.zuUrl.in(asset)) return url == master;
+  const auto masterHref = masterLink.href.in(asset);
+  if (!masterHref) return true;
+  if (auto uploaded = original.zuUrl.in(asset)) return uploaded == masterHref;
   const auto first = firstMasterLink.href.in(asset);
-  return !first || first == master;
+  return !first || first == masterHref;
 }
 
 bool ZuCatalogUploadStatus::assetLatestOriginalIsValid(const Table& asset) {

@@ -64,9 +64,9 @@ TEST_F(LkTableMergeTest, SharesNoTableWithTheSides) {
 
 TEST_F(LkTableMergeTest, MergesSomeTablesAsAWhole) {
   const auto [base, mine, theirs, merged] = Versions();
-  auto choose = [](const Path& path, const Value& base, const Value& a,
+  auto choose = [](const Path& path, const Value& old, const Value& a,
                    const Value& b) -> Algorithm {
-    EXPECT_TRUE(base.isTable() && a.isTable() && b.isTable());
+    EXPECT_TRUE(old.isTable() && a.isTable() && b.isTable());
     bool isAtomic = !path.empty() && path.back().toText().ends_with("_atomic");
     return isAtomic ? LkTableMerge::atomic : nullptr;
   };

@@ -88,6 +88,9 @@ class LinuxFile : public File {
     return {{static_cast<const char*>(start), size}, std::move(owner)};
   }
   void sync() override { syncToDisk(descriptor_, path_); }
+  void keepToUser() override {
+    if (fchmod(descriptor_, 0600) != 0) throw DiskError("protect", path_, errno);
+  }
   bool publish(const std::string& path) override {
     throw Error("Only a draft can be published, not " + path_ + " as " + path);
   }

@@ -50,6 +50,7 @@ class LinuxThreads final : public Threads {
 
   void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;
   void setPriority(Priority priority) override;
+  std::function<std::string()> stackReader() override;
 
  private:
   void joinEnded();

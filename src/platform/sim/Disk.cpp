@@ -187,6 +187,7 @@ class Disk::OpenFile final : public File {
     disk_.unsyncedFiles_.erase(path_);
     isSynced_ = true;
   }
+  void keepToUser() override { file_->keepToUser(); }
   bool publish(const std::string& path) override {
     disk_.changing(path);
     if (!file_->publish(path)) return false;

@@ -1,0 +1,48 @@
+-- Whether the disk keeps what the app writes.
+
+require "HxZuPurgeSettings"
+require "LkFileUtils"
+require "LkPathUtils"
+
+local DiskTest = {}
+
+local MB = 1024 * 1024
+local folder
+
+function DiskTest.setUp()
+  folder = LkPathUtils.child(LkPathUtils.getStandardFilePath "spindaraDocuments", "disk")
+  LkFileUtils.mkdir(folder)
+end
+
+-- As large as a photo.
+function DiskTest.testKeepsWhatIsWritten()
+  local path = LkPathUtils.child(folder, "photo.jpg")
+  local bytes = ("0123456789abcdef"):rep(8 * MB / 16)
+  LkFileUtils.replaceFile(path, bytes)
+  if LkFileUtils.readFile(path) ~= bytes then
+    error("What was written to " .. path .. " came back changed: the disk isn't safe for photos")
+  end
+  LkFileUtils.remove(path)
+end
+
+-- Old and foreign disks know no such names, or can't give a file one in one step.
+function DiskTest.testTakesNamesInAllLanguages()
+  local path = LkPathUtils.child(folder, "Müller, 北京 🏔.jpg")
+  local first = LkFileUtils.saveToUniquelyNamedFile("first", path)
+  local second = LkFileUtils.saveToUniquelyNamedFile("second", path)
+  if LkFileUtils.readFile(first) ~= "first" or LkFileUtils.readFile(second) ~= "second" then
+    error("Two photos of one name don't both stay in " .. folder)
+  end
+  LkFileUtils.remove(first)
+  LkFileUtils.remove(second)
+end
+
+function DiskTest.testHasRoomForPhotos()
+  local free, needed = LkFileUtils.freeSpaceAtPath(folder), HxZuPurgeSettings.minimumFreeSpace()
+  if free and free < needed then
+    error(("Only %d MB are free on the disk of %s. Without %d MB no photos are taken in"):format(
+        free / MB, folder, needed / MB))
+  end
+end
+
+return DiskTest

@@ -1,0 +1,17 @@
+-- Whether the device's keychain keeps a secret: without it, people have to sign in again and again.
+
+require "LkKeychainService"
+
+local KeychainTest = {}
+
+local KEY = "selftest"
+
+function KeychainTest.testKeepsASecret()
+  wait(LkKeychainService.writeP(KEY, "Müller"))
+  local kept = wait(LkKeychainService.readP(KEY))
+  wait(LkKeychainService.deleteP(KEY))
+  if kept ~= "Müller" then error "The keychain doesn't give back what it was given" end
+  if wait(LkKeychainService.readP(KEY)) then error "The keychain doesn't forget" end
+end
+
+return KeychainTest

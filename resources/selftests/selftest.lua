@@ -1,0 +1,98 @@
+-- The command `talvo selftest`: tries what the app needs of this machine, and tells in words that a
+-- user can pass on.
+--
+--   talvo selftest                          all tests below
+--   talvo selftest DiskTest ./MyTest.lua    those of these modules
+--   talvo selftest DocumentsTest.testEdits_testPerformance
+--   talvo selftest --coverage FOLDER ...    the tests' workers write their coverage there
+
+require "HxLuaTestRunner"
+require "HxPlatformInfo"
+
+-- The others need a disk that works.
+local FIRST = "DiskTest"
+local OTHERS = {"DocumentsTest", "ClockTest", "PicturesTest", "KeychainTest", "ServiceTest"}
+
+local coverage
+local passed, failed = 0, 0
+
+-- "DiskTest.lua:7: The disk is full" becomes "The disk is full (DiskTest.lua:7)".
+local function readable(message) return (message:gsub("^(%S+%.lua:%d+): (.*)$", "%2 (%1)")) end
+
+-- Whether the promise brings data, and the first value. Tells why it doesn't.
+local function try(name, promise)
+  local status, value, log = wait(promise:mapP(function(...) return ... end))
+  if status == "data" then return true, value end
+  failed = failed + 1
+  print("FAILED  " .. name)
+  print("        " .. readable(value))
+  if log and log ~= "" then print(log) end
+  return false
+end
+
+-- Those that need test accounts, or take their time, run only when they are named.
+local function runsUnnamed(test)
+  return not test:find "_testNightly$" and not test:find "_testPerformance$"
+end
+
+local function runTest(runner, module, test, isNamed)
+  local name = module .. "." .. test
+  local hasPassed, log = try(name, runner:runTest(test))
+  if not hasPassed then return end
+  passed = passed + 1
+  print("ok      " .. name)
+  if isNamed and log ~= "" then print(log) end
+end
+
+local function runModule(name, only)
+  local runner = HxLuaTestRunner.make(name, coverage)
+  local isLoaded, tests = try(name, runner:listTests())
+  if isLoaded and try(name .. ".setUpClass", runner:setUp()) then
+    for _, test in ipairs(only and {only} or tests) do
+      if only or runsUnnamed(test) then runTest(runner, name, test, only) end
+    end
+    try(name .. ".tearDownClass", runner:tearDown())
+  end
+  runner:close()
+end
+
+local function runNamed(names)
+  for _, name in ipairs(names) do
+    name = name:match "([^/]+)%.lua$" or name
+    runModule(name:match "^[^.]+", name:match "%.(.+)")
+  end
+end
+
+local function runAll()
+  runModule(FIRST)
+  if failed > 0 then
+    print "The other tests need the disk, and wait until this is mended."
+  else
+    runNamed(OTHERS)
+  end
+end
+
+local names = {...}
+if names[1] == "--coverage" then
+  table.remove(names, 1)
+  coverage = table.remove(names, 1) or error("Expected a folder after --coverage", 0)
+end
+
+local function describeMachine()
+  local facts = HxPlatformInfo.toTable()
+  local known = {"Talvo"}
+  for _, name in ipairs {"getAppVersion", "getBuild", "getBuildTarget", "getOS", "getOSVersion",
+                         "getDeviceManufacturer", "getDeviceModel"} do
+    if facts[name] and facts[name] ~= "Unknown" then known[#known + 1] = facts[name] end
+  end
+  return table.concat(known, ", ")
+end
+
+print(describeMachine())
+if #names > 0 then runNamed(names) else runAll() end
+if passed + failed == 0 then error("There was no test to run", 0) end
+if failed > 0 then
+  error(("%d of %d tests failed. Whoever helps you needs all of these lines."):format(
+      failed, passed + failed), 0)
+end
+print(("All tests passed: %d."):format(passed))

@@ -1,0 +1,56 @@
+#include "host/LintCommand.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <system_error>
+
+#include "tools/lint/LkLuaDecompiler.h"
+#include "util/LkFileUtils.h"
+
+namespace talvo::LintCommand {
+
+namespace fs = std::filesystem;
+
+Folder::Folder() : path_(fs::temp_directory_path() / "talvo-lint-XXXXXX") {
+  if (!mkdtemp(path_.data()))
+    throw Error("There is no room for " + path_ + ": " + std::generic_category().message(errno));
+}
+
+Folder::~Folder() {
+  std::error_code ignored;
+  fs::remove_all(path_, ignored);
+}
+
+bool run(Terminal& terminal, const std::vector<std::string>& files) {
+  if (files.empty()) throw Error("Expected a file to check");
+  const std::vector<std::string> globals = ScriptEngine::current().globalNames();
+  auto isAllowed = [&](const std::string& name) {
+    return LkLuaDecompiler::canOmitDeclaration(name) || std::ranges::binary_search(globals, name);
+  };
+  bool isWell = true;
+  auto tell = [&](const std::string& line) {
+    terminal.print({line});
+    isWell = false;
+  };
+  for (const std::string& file : files) {
+    const Outcome text = LkFileUtils::readFile(fs::absolute(file));
+    if (!text.isData()) {
+      tell(text.message());
+      continue;
+    }
+    const Script script{std::string(text[0].text()), file};
+    try {
+      auto warnings = LkLuaDecompiler::findSeriousWarningsInLuaSource(script, isAllowed);
+      std::ranges::copy(LkLuaDecompiler::findWarningsInLuaSource(script),
+                        std::back_inserter(warnings));
+      std::ranges::stable_sort(warnings, {}, &ScriptWarning::line);
+      for (const ScriptWarning& warning : warnings)
+        tell(file + ":" + std::to_string(warning.line) + ": " + LkLuaDecompiler::describe(warning));
+    } catch (const Error& error) {
+      tell(error.message());
+    }
+  }
+  return isWell;
+}
+
+}  // namespace talvo::LintCommand

@@ -1,0 +1,166 @@
+#pragma once
+
+// What the tests of the whole app share: people with their devices, on which the screens of a
+// library are open, and the cloud service between them, with nothing faked.
+//
+//   struct AppTest : AppFixture {};
+//   TEST_F(AppTest, ...) {
+//     App phone(*this, "phone", ann), laptop(*this, "laptop", ann);
+//     const std::string photo = phone.import(160);
+//     phone.library.open("loupe", {photo}).send("setCaption", {"Fjord"});
+//     laptop.library.open("loupe", {photo}).shows("Fjord");
+
+#include "bridge/PendingErrors.h"
+#include "core/PlainValues.h"
+#include "images/ImagesModules.h"
+#include "images/PicturesFixture.h"
+#include "media/ImportMessages.h"
+#include "media/MediaModules.h"
+#include "models/TalLibraryService.h"
+#include "models/TalZuImportService.h"
+#include "sync/SyncFixture.h"
+#include "util/LkFileUtils.h"
+
+namespace talvo {
+
+struct AppFixture : SyncFixture {
+  using SyncFixture::SyncFixture;
+  void addMoreTo(ModuleRegistry& modules) override {
+    ImagesModules::addTo(modules);
+    MediaModules::addTo(modules);
+    PendingErrors::addWorkersTo(modules);
+  }
+
+  class App;
+
+  /// "{image = picture 160 × 120, photoCount = 3, }"
+  static std::string onOneLine(const Value& value) {
+    if (!value.isTable()) return value.toText();
+    std::string text = "{";
+    for (auto [key, field] : value.table()) text += key.toText() + " = " + onOneLine(field) + ", ";
+    return text + "}";
+  }
+
+  /// A model that is open on a device.
+  class Screen {
+    const Ref<HxModel>& model() const { return app_->models_[number_]; }
+    template <class T>
+    static const T& member(const std::map<std::string, T, std::less<>>& all,
+                           const std::string& name) {
+      auto found = all.find(name);
+      if (found == all.end()) throw Error("There is no " + name);
+      return found->second;
+    }
+
+   public:
+    Screen() = default;
+    Screen(App& app, size_t number) : app_(&app), number_(number) {}
+
+    Screen open(const std::string& name, const Values& values = {}) const {
+      const PlainValues arguments(values);
+      return app_->keep([&] { return member(model()->models, name)(arguments.values()).model; });
+    }
+    /// What a sub-model gives that is a promise.
+    Value resultOf(const std::string& name, const Values& values = {}) const {
+      const PlainValues arguments(values);
+      return app_->device.dataOf(
+          [&] { return member(model()->models, name)(arguments.values()).promise; });
+    }
+    void send(const std::string& name, const Values& values = {}) const {
+      const PlainValues arguments(values);
+      app_->device.in([&] {
+        if (auto work = member(model()->events, name)(arguments.values())) work->runUntilDone();
+      });
+      app_->world.runFor(1);
+    }
+    /// What it shows now, on one line.
+    std::string text() const {
+      return app_->device.in([&] {
+        const AnyBehavior& value = model()->valueB;
+        return value->isErrorNow() ? "error: " + value->errorNow() : onOneLine(value->valueNow());
+      });
+    }
+    /// Waits until it shows the text.
+    void shows(const std::string& wanted) const {
+      auto isThere = [&] { return text().find(wanted) != std::string::npos; };
+      if (!app_->world.runUntil(isThere, 300)) ADD_FAILURE() << text() << " hasn't " << wanted;
+    }
+    void close() const {
+      app_->device.in([&] { model()->close(); });
+    }
+
+   private:
+    App* app_ = nullptr;
+    size_t number_ = 0;
+  };
+
+  /// The app as somebody uses it on a device.
+  class App {
+   public:
+    App(AppFixture& fixture, const std::string& name, const cloud::User& user)
+        : world(fixture.world),
+          device(fixture.add(name, user)),
+          libraryId_(fixture.catalogId),
+          user_(user) {
+      fixture.apps.push_back(this);
+      begin();
+    }
+
+    /// Opens any model: `keep([] { return TalSettings::mainSettingsModel(); })`.
+    Screen keep(const auto& make) {
+      device.in([&] { models_.push_back(make()); });
+      return {*this, models_.size() - 1};
+    }
+    void closeAll() {
+      device.in([&] {
+        for (const auto& model : models_) model->close();
+        models_.clear();
+      });
+    }
+    /// Pulls the plug, and opens the app again.
+    void restart() {
+      device.in([&] { models_.clear(); });
+      device.kill();
+      device.start();
+      begin();
+    }
+
+    /// Imports a picture that differs from all others by its width, and gives its id.
+    std::string import(int width) {
+      const std::string name = std::to_string(width) + ".png";
+      device.dataOf([&] {
+        const std::string path = device.process->disk().root() + "/" + name;
+        const std::string picture = pictures::pngOf(pictures::flag({width, 120}));
+        EXPECT_TRUE(LkFileUtils::replaceFile(path, picture).isData());
+        return TalZuImportService::importWorker().requestP(
+            ImportMessages::importFile(libraryId_, user_.id, path, {}, {}));
+      });
+      const auto photos = device.column("SELECT docId FROM coreInfo ORDER BY abs(aspectRatio - " +
+                                        std::to_string(width / 120.0) + ")");
+      return photos.empty() ? "" : photos[0];
+    }
+
+    sim::World& world;
+    Device& device;
+    Screen library;
+    Screen errors;  // what the user has been told
+
+   private:
+    friend Screen;
+    void begin() {
+      library = keep([&] { return TalLibraryService::makeCatalogModel(libraryId_); });
+      errors = keep([] { return TalErrors::pendingErrorsModel(); });
+    }
+    const std::string libraryId_;
+    const cloud::User& user_;
+    std::vector<Ref<HxModel>> models_;
+  };
+
+  void TearDown() override {
+    for (App* app : apps) app->closeAll();
+    SyncFixture::TearDown();
+  }
+  std::vector<App*> apps;
+};
+
+}  // namespace talvo

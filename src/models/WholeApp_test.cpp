@@ -1,0 +1,118 @@
+// What people do on several devices, through the screens alone.
+
+#include "images/Jpeg.h"
+#include "models/AppFixture.h"
+#include "models/TalLibraryInfo.h"
+
+namespace talvo {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+struct WholeAppTest : AppFixture {
+  App phone{*this, "phone", ann}, laptop{*this, "laptop", ann};
+
+  /// What the picture editor sends.
+  static Table edited(Size size) {
+    auto picture = [&](int part) {
+      return LkData::make(
+          Jpeg::encode(pictures::flag({size.width / part, size.height / part}), 80));
+    };
+    return {{"xmpBase", ""},
+            {"xmpLook", "dark"},
+            {"userOrientation", 1},
+            {"preview", picture(1)},
+            {"thumbnail", picture(4)},
+            {"highDpiThumbnail", picture(2)},
+            {"croppedWidth", size.width},
+            {"croppedHeight", size.height}};
+  }
+};
+
+TEST_F(WholeAppTest, KeepsAnEditThoughTheDiskIsFullAndTheCacheCleared) {
+  const std::string photo = phone.import(160);
+  settle();
+  auto editor = phone.library.open("loupe", {photo}).open("develop");
+  editor.shows("encodedImagePath");
+  const std::string shown = editor.text();
+  const size_t start = shown.find("encodedImagePath = ") + 19;
+  const std::string path = shown.substr(start, shown.find(',', start) - start);
+  auto isThere = [&] {
+    return phone.device.in([&] { return LkFileUtils::exists(path).has_value(); });
+  };
+  auto info = phone.keep([&] { return TalLibraryInfo::catalogInfoModel(catalogId, "Ann's"); });
+  info.send("clearCache");
+  settle();
+  EXPECT_TRUE(isThere()) << path;
+
+  phone.device.process->disk().faults.room = 0;
+  editor.send("apply", {edited({400, 800})});
+  EXPECT_THAT(phone.errors.text(), HasSubstr("make sure that this device has enough free space"));
+  phone.device.process->disk().faults = {};
+  editor.send("apply", {edited({400, 800})});
+  phone.library.open("allPhotos").shows("aspectRatio = 0.5");
+  auto cell = laptop.library.open("thumbnailCell", {photo});
+  auto epochs = laptop.library.open("makeEpochModel");
+  for (const char* event : {"signal", "scrollingStopped"}) epochs.send(event);
+  cell.shows("picture 200 × 400");
+}
+
+TEST_F(WholeAppTest, SyncsUntilTheLastModelOfALibraryCloses) {
+  const std::string photo = phone.import(160);
+  auto other = phone.keep([&] { return TalLibraryService::makeLibraryModel(catalogId); });
+  auto loupe = phone.library.open("loupe", {photo});
+  other.close();
+  loupe.send("setCaption", {"Fjord"});
+  laptop.library.open("loupe", {photo}).shows("caption = Fjord");
+}
+
+TEST_F(WholeAppTest, KeepsBothCaptionsOfAPhoto) {
+  const std::string photo = phone.import(160);
+  laptop.library.open("allPhotos").shows(photo);
+  for (App* app : apps) app->device.process->reachability().set("unreachable");
+  phone.library.open("loupe", {photo}).send("setCaption", {"Fjord"});
+  laptop.library.open("loupe", {photo}).send("setCaption", {"Lake"});
+  for (App* app : apps) {
+    app->device.process->reachability().set("wifi");
+    settle();
+  }
+  auto bar = laptop.library.open("conciseStatusBar");
+  bar.shows("1 Conflict");
+  auto conflicts = laptop.library.open("detailedStatusView").open("conflictedPhotos");
+  conflicts.shows(photo);
+  conflicts.open("resolve", {photo}).send("resolveConflict", {photo, "fork"});
+  bar.shows("Up-to-date");
+  settle();
+  for (App* app : apps) {
+    const auto photos =
+        app->device.column("SELECT docId FROM coreInfo ORDER BY docId != '" + photo + "'");
+    ASSERT_EQ(photos.size(), 2);
+    app->library.open("loupe", {photos[0]}).shows("caption = Fjord");
+    app->library.open("loupe", {photos[1]}).shows("caption = Lake");
+  }
+}
+
+TEST_F(WholeAppTest, OpensAndTakesCommentsWithoutANetwork) {
+  const std::string photo = phone.import(160);
+  phone.library.open("comments", {photo}).send("addComment", {"Nice"});
+  phone.library.shows("Ann's Library");
+  settle();
+  phone.device.process->reachability().set("unreachable");
+  cloud.kill();
+  phone.restart();
+  phone.device.process->reachability().set("unreachable");
+  phone.library.shows("catalogName = Ann's Library");
+  phone.library.open("allPhotos").shows(photo);
+  auto comments = phone.library.open("comments", {photo});
+  comments.shows("body = Nice");
+  comments.send("addComment", {"And so green"});
+  comments.shows("body = And so green");
+  EXPECT_THAT(phone.library.text(), Not(HasSubstr("error")));
+  cloud.start();
+  phone.device.process->reachability().set("wifi");
+  laptop.library.open("comments", {photo}).shows("body = And so green");
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,260 @@
+#include "tools/NyDebugLoop.h"
+
+#include <algorithm>
+
+#include "core/LkLogging.h"
+#include "platform/Threads.h"
+#include "tools/NyDebugBottleneck.h"
+#include "tools/ScriptValues.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr std::string_view kErrand = "NyDebugLoop";
+
+Log& log() { return LkLogging::log("NyDebugLoop"); }
+
+/// What lies between the code that a developer looks for and the look itself.
+bool isOfDebugger(const Traceback::Place& place) {
+  constexpr std::string_view kFiles[] = {"Error.cpp", "HxDebugTraceback.cpp",
+                                         "LinuxStackReader.cpp", "NyDebugger.cpp",
+                                         "NyDebugLoop.cpp"};
+  return std::ranges::find(kFiles, place.file) != std::end(kFiles);
+}
+
+/// What lies between scripts and the code that calls them, or that they call.
+bool isOfEngine(const Traceback::Place& place) {
+  return place.file.starts_with("ScriptEngine.") || place.file.starts_with("ScriptValues.");
+}
+
+Table recordOf(const Traceback::Place& place) {
+  return {{"name", place.function.empty() ? "< ? >" : place.function},
+          {"namewhat", ""},
+          {"what", "C++"},
+          {"chunk", place.file},
+          {"currentline", place.line}};
+}
+
+std::vector<Traceback::Place> placesOf(const Traceback& stack) {
+  std::vector<Traceback::Place> places = stack.places();
+  places.erase(places.begin(), std::ranges::find_if_not(places, isOfDebugger));
+  return places;
+}
+
+/// The coroutines that run, the innermost first: the given one, if any, and those that wait for it.
+std::vector<lua_State*> runningScripts(lua_State* innermost) {
+  std::vector<lua_State*> scripts;
+  if (innermost) scripts.push_back(innermost);
+  for (auto* task = NyCoroutineSupport::current(); task; task = NyCoroutineSupport::callerOf(*task))
+    if (auto* script = dynamic_cast<ScriptCoroutine*>(task); script && script->lua != innermost)
+      scripts.push_back(script->lua);
+  return scripts;
+}
+
+}  // namespace
+
+DebuggedThread::DebuggedThread(unsigned id, Universe& universe)
+    : id(id),
+      name(universe.name().empty() ? "Unnamed" : universe.name()),
+      readStack(universe.process().use<Threads>().stackReader()),
+      mailbox_(universe.mailbox()) {}
+
+void DebuggedThread::send(Errand<NyDebugLoop> errand) {
+  errands_.enqueue(std::move(errand));
+  mailbox_->post(Message(Message::Kind::notification, PlainValues::named(kErrand)), true);
+}
+
+void NyDebugLoop::begin(NyDebugBottleneck& hub, unsigned id) {
+  Universe& universe = Universe::current();
+  thread_ = std::make_shared<DebuggedThread>(id, universe);
+  hub_ = &hub;
+  universe.addMessageHandler(Message::Kind::notification, [this](const Message& message) {
+    if (message.name() == kErrand) runErrands();
+  });
+  universe.addTerminateHandler([this] { end(); });
+  setBreakpoints(hub.addThread(thread_));
+}
+
+void NyDebugLoop::watch(ScriptEngine& engine) {
+  if (!thread_) return;
+  engine_ = &engine;
+  inspector_.emplace(engine);
+  engine.addWatcher(*this);
+  engine.showLines(*this, !breakpoints_.empty());
+}
+
+void NyDebugLoop::end() { hub_->removeThread(*std::exchange(thread_, nullptr)); }
+
+void NyDebugLoop::runErrands(lua_State* script) {
+  if (!thread_ || isHalted_) return;
+  while (auto errand = thread_->errands_.dequeue(0)) run(*errand);
+  if (std::exchange(willPause_, false)) halt("pause", script);
+}
+
+void NyDebugLoop::halt(std::string_view reason, lua_State* script) noexcept {
+  if (!thread_ || isHalted_) return;
+  if (isRunningCode_) {
+    log().error(
+        "Halting from inside a task started by Ostrel is not supported. You can work around this "
+        "with an event loop post.");
+    return;
+  }
+  isHalted_ = true;
+  reason_ = reason;
+  run([&](auto&) { lookAround(script); });
+  hub_->addHalted(thread_);
+  while (isHalted_) run(thread_->errands_.dequeue());
+  frames_ = {};
+  if (inspector_) run([](NyDebugLoop& self) { self.inspector_->letGo(); });
+}
+
+void NyDebugLoop::run(const Errand<NyDebugLoop>& errand) noexcept {
+  Universe::current().guarded("the debugger", [&] { errand(*this); });
+}
+
+void NyDebugLoop::haltAtError(std::string_view message, lua_State* script) noexcept {
+  const uint64_t now = Universe::current().messagesDelivered();
+  const auto& [then, text] = lastError_;
+  if (isHalted_ || (then == now && !text.empty() && message.ends_with(text))) return;
+  lastError_ = {now, std::string(message)};
+  halt(message, script);
+}
+
+void NyDebugLoop::noteFailure(lua_State* lua, std::string_view message) {
+  if (thread_ && hub_->breakOnThrow) haltAtError(message, lua);
+}
+
+void NyDebugLoop::lookAround(lua_State* script) {
+  // The script engine keeps no frame pointers, which the quicker way to read a stack needs.
+  const void* addresses[200];
+  const size_t count = HxDebugTraceback::unwind(addresses, std::size(addresses));
+  auto places = placesOf(Traceback::ofBytes(
+      {reinterpret_cast<const char*>(addresses), count * sizeof *addresses}));
+  auto engine = std::ranges::find_if(places, isOfEngine);
+  Table scripts;
+  if (engine_ && engine != places.end()) {
+    auto running = runningScripts(script);
+    if (running.empty()) running.push_back(engine_->state().get());
+    scripts = inspector_->lookAt(running);
+  }
+  frames_ = {};
+  for (auto place = places.begin(); place != engine; ++place) frames_.append(recordOf(*place));
+  scriptsBegin_ = frames_.length();
+  for (auto [level, frame] : scripts) frames_.append(frame);
+  scriptsEnd_ = frames_.length();
+  for (auto place = engine; place != places.end(); ++place)
+    if (!isOfEngine(*place)) frames_.append(recordOf(*place));
+}
+
+Table NyDebugLoop::framesOf(const Traceback& stack) {
+  Table frames;
+  for (const Traceback::Place& place : placesOf(stack)) frames.append(recordOf(place));
+  return frames;
+}
+
+PlainValues NyDebugLoop::inspect(const std::string& command, const PlainValues& parameters) {
+  try {
+    return PlainValues::named("data", answer(command, parameters.values()[0].table()));
+  } catch (const std::exception& error) {
+    return PlainValues::named("error", Value(error.what()));
+  }
+}
+
+Value NyDebugLoop::answer(const std::string& command, const Table& parameters) {
+  if (command == "traceback") {
+    Table frames = frames_.copy();
+    frames.set("reason", reason_);
+    frames.set("thread", thread_->id);
+    return frames;
+  }
+  if (command == "objectInfo") {
+    const Value& id = parameters["marshal_value"];
+    Value items = inspector_ ? inspector_->answer("objectInfo", id) : Value();
+    if (items.isAbsent()) log().warn("Cannot locate marshalled object for id %d", id);
+    return items;
+  }
+  const double level = parameters["level"].number();
+  const Value& frame = frames_[level];
+  if (command == "runLua") {
+    if (!inspector_) ScriptEngine::current();  // its scripts can see the globals
+    const bool isScripts = level > scriptsBegin_ && level <= scriptsEnd_;
+    return inspector_->answer("runLua", isScripts ? level - scriptsBegin_ : 0, parameters["code"]);
+  }
+  if (frame.isAbsent()) {
+    log().error("Can't get info for %s: %s : %d", command == "code" ? "code chunk" : "stack",
+                thread_->name, level);
+    return command == "code" ? Value(Table()) : Value();
+  }
+  if (command == "code") {
+    auto chunk = chunks_.find(frame.table()["chunk"].toText());
+    return Table{{"code", chunk == chunks_.end() ? "No source available" : chunk->second},
+                 {"line", frame.table()["currentline"]}};
+  }
+  if (level > scriptsBegin_ && level <= scriptsEnd_)
+    return inspector_->answer("stack", level - scriptsBegin_);
+  return Table{{"fenv", Table()}, {"upvalue", Table()}, {"local", Table()}};
+}
+
+void NyDebugLoop::setBreakpoints(std::vector<Breakpoint> breakpoints) {
+  breakpoints_ = std::move(breakpoints);
+  if (engine_) engine_->showLines(*this, !breakpoints_.empty());
+}
+
+int NyDebugLoop::setClearBreakpoint(bool isSet, const Breakpoint& breakpoint) {
+  auto breakpoints = breakpoints_;
+  std::erase_if(breakpoints, [&](const Breakpoint& other) { return other.isAt(breakpoint); });
+  if (isSet) breakpoints.push_back(breakpoint);
+  setBreakpoints(std::move(breakpoints));
+  return inspector_ ? inspector_->countFunctions(breakpoint.chunkName, breakpoint.lineNumber) : 0;
+}
+
+void NyDebugLoop::reachLine(lua_State* lua, lua_Debug* line) {
+  if (isHalted_ || !thread_) return;
+  auto isHere = [&](const Breakpoint& breakpoint) {
+    if (breakpoint.lineNumber != line->currentline) return false;
+    lua_getinfo(lua, "S", line);
+    const std::string_view source = line->source;
+    return source.substr(source.starts_with('@') || source.starts_with('=')) ==
+           breakpoint.chunkName;
+  };
+  auto breakpoint = std::ranges::find_if(breakpoints_, isHere);
+  if (breakpoint == breakpoints_.end()) return;
+  std::string reason = "breakpoint";
+  if (breakpoint->code) {
+    Values result{true, false};
+    isHalted_ = true;  // the code doesn't halt
+    run([&](auto&) {
+      inspector_->lookAt({lua});
+      result = inspector_->check(*breakpoint->code);
+      inspector_->letGo();
+    });
+    isHalted_ = false;
+    if (result[0].isTrue() && !result[1].isTrue()) return;
+    if (!result[0].isTrue()) {
+      log().warn("Breakpoint action failed to run: %s", result[1]);
+      reason += " breakpoint code error: " + result[1].toText();
+    }
+  }
+  halt(reason, lua);
+}
+
+void NyDebugLoop::load(const std::string& name, std::string& text) {
+  if (!thread_) return;
+  if (auto replacement = hub_->replacementOf(name)) text = *replacement;
+  chunks_[name] = text;
+}
+
+void NyDebugLoop::runCode(const std::string& code,
+                          std::shared_ptr<TransitQueue<std::string>> answers) {
+  ScriptEngine& engine = ScriptEngine::current();
+  isRunningCode_ = true;
+  engine
+      .runP({.text = "local run, code = ... return run(code)",
+             .arguments = {inspector_->interactive(), code}})
+      ->whenResolvedDo([answers](const Outcome& outcome) { answers->enqueue(outcome.message()); })
+      ->runUntilDone();
+  isRunningCode_ = false;
+}
+
+}  // namespace talvo

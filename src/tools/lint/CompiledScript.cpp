@@ -1,0 +1,106 @@
+#include "tools/lint/CompiledScript.h"
+
+#include <cstring>
+
+#include "tools/ScriptValues.h"
+
+namespace talvo {
+
+namespace {
+
+/// Reads what the engine writes of a compiled script. It comes from this process, in its own
+/// layout.
+class Reader {
+ public:
+  explicit Reader(std::string_view bytes) : rest_(bytes) { rest_.remove_prefix(kHeaderSize); }
+
+  FunctionDescription function() {
+    FunctionDescription f;
+    text();  // its name
+    f.lineDefined = take<int>();
+    f.lastlineDefined = take<int>();
+    take<uint8_t>();  // the number of its upvalues
+    f.numParams = take<uint8_t>();
+    constexpr uint8_t kHasArg = 1;
+    f.hasArg = take<uint8_t>() & kHasArg;
+    take<uint8_t>();  // the size of its stack
+    f.code = list([&] { return instruction(take<uint32_t>()); });
+    f.constants = list([&] { return constant(); });
+    f.functions = list([&] { return function(); });
+    f.lines = list([&] { return take<int>(); });
+    f.locals = list([&] {
+      std::string name(text());
+      int startpc = take<int>();
+      return FunctionDescription::Local{std::move(name), startpc, take<int>()};
+    });
+    list([&] { return text(); });  // the names of its upvalues
+    return f;
+  }
+
+ private:
+  static constexpr size_t kHeaderSize = 12;
+
+  template <class T>
+  T take() {
+    T value;
+    std::memcpy(&value, rest_.substr(0, sizeof value).data(), sizeof value);
+    rest_.remove_prefix(sizeof value);
+    return value;
+  }
+
+  std::string_view text() {
+    const auto size = take<size_t>();
+    std::string_view value = rest_.substr(0, size);
+    rest_.remove_prefix(size);
+    return value.substr(0, size - (size > 0));  // it ends with a zero
+  }
+
+  template <class F>
+  std::vector<std::invoke_result_t<F>> list(F next) {
+    std::vector<std::invoke_result_t<F>> values;
+    for (int count = take<int>(); count > 0; count--) values.push_back(next());
+    return values;
+  }
+
+  Value constant() {
+    switch (take<uint8_t>()) {
+      case LUA_TBOOLEAN:
+        return take<uint8_t>() != 0;
+      case LUA_TNUMBER:
+        return take<lua_Number>();
+      case LUA_TSTRING:
+        return text();
+      default:
+        return {};
+    }
+  }
+
+  static Instruction instruction(uint32_t word) {
+    auto bits = [word](int from, int count) { return int(word >> from & ((1U << count) - 1)); };
+    return {Opcode(bits(0, 6)), bits(6, 8), bits(23, 9), bits(14, 9), bits(14, 18)};
+  }
+
+  std::string_view rest_;
+};
+
+int append(lua_State*, const void* bytes, size_t size, void* text) {
+  static_cast<std::string*>(text)->append(static_cast<const char*>(bytes), size);
+  return 0;
+}
+
+}  // namespace
+
+FunctionDescription CompiledScript::describe(const Script& script) {
+  std::string compiled;
+  ScriptValues::protect(ScriptEngine::current().state(), [&](lua_State* lua) {
+    if (!ScriptValues::compile(lua, script.text, script.name)) lua_error(lua);
+    lua_dump(lua, append, &compiled);
+  });
+  return Reader(compiled).function();
+}
+
+bool CompiledScript::isModuleFile(std::string_view name) {
+  return name.ends_with(".lua") || name.ends_with(".cpp") || name.ends_with(".h");
+}
+
+}  // namespace talvo

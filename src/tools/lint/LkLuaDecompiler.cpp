@@ -1,0 +1,186 @@
+#include "tools/lint/LkLuaDecompiler.h"
+
+#include <algorithm>
+
+#include "tools/lint/NotEqualsBugs.h"
+#include "tools/ScriptMethods.h"
+#include "tools/lint/ShadowLocals.h"
+#include "tools/lint/UnusedLocals.h"
+#include "tools/lint/VisibleNames.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr std::string_view kAllowedGlobals[] = {"_G",
+                                                "_env",
+                                                "assert",
+                                                "bindmethod",
+                                                "breakpoint",
+                                                "callmethod",
+                                                "collectgarbage",
+                                                "copcall",
+                                                "coroutine",
+                                                "coxpcall",
+                                                "declare",
+                                                "debug",
+                                                "dofile",
+                                                "error",
+                                                "getfenv",
+                                                "getmetatable",
+                                                "halt",
+                                                "hasmethod",
+                                                "io",
+                                                "ipairs",
+                                                "load",
+                                                "loadfile",
+                                                "loadstring",
+                                                "math",
+                                                "module",
+                                                "next",
+                                                "os",
+                                                "pack",
+                                                "package",
+                                                "pairs",
+                                                "pcall",
+                                                "pcallmethod",
+                                                "pcall2call",
+                                                "print",
+                                                "rawequal",
+                                                "rawget",
+                                                "rawset",
+                                                "require",
+                                                "select",
+                                                "setfenv",
+                                                "setmetatable",
+                                                "string",
+                                                "table",
+                                                "tonumber",
+                                                "tostring",
+                                                "type",
+                                                "unpack",
+                                                "xpcall"};
+
+Script readScript(const std::string& path) {
+  Outcome text = LkFileUtils::readFile(path);
+  return {std::string(text.valuesOrThrow()[0].text()), LkPathUtils::leafName(path)};
+}
+
+template <void (*pass)(const FunctionDescription&, ScriptWarnings&)>
+ScriptWarnings findBy(const Script& script) {
+  ScriptWarnings warnings;
+  pass(CompiledScript::describe(script), warnings);
+  return warnings;
+}
+
+// What scripts get.
+
+Table tableOf(const ScriptWarnings& warnings) {
+  Table list;
+  for (auto& [kind, name, line] : warnings)
+    list.append(
+        Table{{"kind", kind}, {"name", name.empty() ? Value() : Value(name)}, {"line", line}});
+  return list;
+}
+
+Values undeclaredGlobalsOf(const Script& script) {
+  FunctionDescription description;
+  try {
+    description = CompiledScript::describe(script);
+  } catch (const Error& error) {
+    return {Table{{error.message(), true}}};
+  }
+  const auto found = UndeclaredGlobals::in(description, LkLuaDecompiler::canOmitDeclaration);
+  Table globals;
+  for (auto& [name, line] : found.globals) globals.set(name, line);
+  return {globals, tableOf(found.reqdotlua), tableOf(found.unusedglobal)};
+}
+
+Table seriousWarningsOf(std::string_view source) {
+  try {
+    return tableOf(LkLuaDecompiler::findSeriousWarningsInLuaSource({std::string(source)}));
+  } catch (const Error& error) {
+    return Table{{error.message(), true}};
+  }
+}
+
+Table visibleNamesOf(std::string_view source, double line) {
+  const auto found =
+      VisibleNames::at(static_cast<int>(line), CompiledScript::describe({std::string(source)}));
+  Table names, locals, constants;
+  for (auto& [name, begin, kind] : found.names) {
+    names.append(Table{{"name", name}, {"line", begin}, {"kind", kind}});
+    locals.set(name, true);
+  }
+  for (const std::string& name : found.constants) constants.set(name, true);
+  names.set("locals", locals);
+  names.set("constants", constants);
+  return names;
+}
+
+}  // namespace
+
+bool LkLuaDecompiler::canOmitDeclaration(std::string_view name) {
+  return std::ranges::find(kAllowedGlobals, name) != std::end(kAllowedGlobals);
+}
+
+ScriptWarnings LkLuaDecompiler::findSeriousWarningsInLuaSource(
+    const Script& script, const UndeclaredGlobals::IsAllowed& isAllowed) {
+  const FunctionDescription description = CompiledScript::describe(script);
+  const auto found = UndeclaredGlobals::in(description, isAllowed);
+  ScriptWarnings warnings;
+  for (auto& [name, line] : found.globals) warnings.push_back({"global", name, line});
+  findNotEqualsBugs(description, warnings);
+  std::ranges::copy(found.reqdotlua, std::back_inserter(warnings));
+  std::ranges::copy(found.unusedglobal, std::back_inserter(warnings));
+  return warnings;
+}
+
+ScriptWarnings LkLuaDecompiler::findWarningsInLuaSource(const Script& script) {
+  const FunctionDescription description = CompiledScript::describe(script);
+  ScriptWarnings warnings;
+  findUnusedLocals(description, warnings);
+  findShadowLocals(description, warnings);
+  return warnings;
+}
+
+std::string LkLuaDecompiler::describe(const ScriptWarning& warning) {
+  const std::string_view kind = warning.kind;
+  if (kind == "global") return "Nobody declares " + warning.name;
+  if (kind == "unusedglobal") return warning.name + " is asked for, and never used";
+  if (kind == "reqdotlua") return "A module has no ending: " + warning.name;
+  if (kind == "notequals") return "This negates before it compares; ~= is what differs";
+  if (kind == "shadow") return "The local " + warning.name + " hides another";
+  const std::string what = kind == "loop-local" ? "loop's" : std::string(kind);
+  return "The " + what + " " + warning.name + " is never read; a name that isn't needed is _";
+}
+
+void LkLuaDecompiler::addTo(ModuleRegistry& registry) {
+  registry.add("LkLuaDecompiler", [](Module& module) {
+    auto add = [&](const std::string& name, auto find) {
+      method(module, (name + "InLuaSource").c_str(),
+             [find](std::string source, std::optional<std::string> chunk) {
+               return find(Script{std::move(source), chunk.value_or("")});
+             });
+      method(module, (name + "InLuaFile").c_str(),
+             [find](std::string path) { return find(readScript(path)); });
+    };
+    auto addPass = [&](const std::string& name, ScriptWarnings (*find)(const Script&)) {
+      add(name, [find](const Script& script) { return tableOf(find(script)); });
+    };
+    add("findUndeclaredGlobals", undeclaredGlobalsOf);
+    addPass("findUnusedLocals", findBy<findUnusedLocals>);
+    addPass("findShadowLocals", findBy<findShadowLocals>);
+    addPass("findNotEqualsBugs", findBy<findNotEqualsBugs>);
+    method(module, "findSeriousWarningsInLuaSource", seriousWarningsOf);
+    method(module, "findWarningsInLuaSource", [](std::string source) {
+      return tableOf(findWarningsInLuaSource({std::move(source)}));
+    });
+    method(module, "findVisibleNamesInLuaSource", visibleNamesOf);
+    method(module, "canOmitDeclaration", canOmitDeclaration);
+  });
+}
+
+}  // namespace talvo

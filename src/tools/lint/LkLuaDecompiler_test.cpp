@@ -1,0 +1,115 @@
+#include "tools/lint/LkLuaDecompiler.h"
+
+#include "testing/Simulated.h"
+#include "tools/ToolsModules.h"
+
+namespace talvo {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::UnorderedElementsAreArray;
+
+class LkLuaDecompilerTest : public sim::Simulated {
+ protected:
+  LkLuaDecompilerTest() { ToolsModules::addTo(device.process().modules()); }
+
+  /// Each as "line kind name".
+  static std::vector<std::string> warningsIn(const std::string& text) {
+    const Script script{text, "Test.lua"};
+    std::vector<std::string> found;
+    for (auto warnings : {LkLuaDecompiler::findSeriousWarningsInLuaSource(script),
+                          LkLuaDecompiler::findWarningsInLuaSource(script)})
+      for (auto& [kind, name, line] : warnings)
+        found.push_back(std::to_string(line) + " " + kind + (name.empty() ? "" : " ") + name);
+    return found;
+  }
+  std::string run(const std::string& text) {
+    return outcomeOf(ScriptEngine::current().runP({text, "Test.lua"}));
+  }
+};
+
+TEST_F(LkLuaDecompilerTest, FindsFaultsWithTheirLines) {
+  const struct {
+    const char* script;
+    std::vector<std::string> warnings;
+  } cases[] = {
+      {"local t = {} for k, v in pairs(t) do print(k, v) end", {}},
+      // Globals.
+      {"print(1)\nprint(titel)", {"2 global titel"}},
+      {"title = 1 function f() return title end", {}},
+      {"return function()\n title = 1 end", {"2 global title"}},
+      {"return function() return x end,\nx", {"2 global x"}},
+      {"require 'Album' return function() return Album.title end", {}},
+      {"\nrequire 'Album'", {"2 unusedglobal Album"}},
+      {"local a = require 'Album' return a", {}},
+      {"declare 'C:x'", {}},
+      {"return require 'Album.lua'", {"1 reqdotlua Album.lua"}},
+      // Comparisons.
+      {"local a = ...\nreturn not a == 1", {"2 notequals"}},
+      {"local a = ... return 'x' == not a", {"1 notequals"}},
+      {"local a, b = ... return not a == true, not a == b, not (a == 1)", {}},
+      // Locals that nobody reads.
+      {"local a\na = 1", {"2 local a"}},
+      {"return function(a,\nb, _) return b end", {"1 parameter a"}},
+      {"for i = 1, 2 do end for k, v in pairs({}) do print(v) end",
+       {"1 loop-local i", "1 loop-local k"}},
+      {"local f, a, b, c = ... f(a) f(b .. c)", {}},
+      {"local a = 1 return function() return a end", {}},
+      {"return function(...) return ... end, function(...) local arg = {...} return arg end", {}},
+      // A table that was only filled; what others see of it counts as use.
+      {"local t = {1, {}}\nt.x = 1", {"1 local t"}},
+      {"local a, b = {}, {} a.x = b", {"1 local a"}},
+      {"local t = f() t.x = 1 function f() end", {}},
+      {"cache = {} local t = cache t.x = 1", {}},
+      {"cache = {} local t = cache.a or {} t.x = 1", {}},
+      {"local t = {} t = cache t.x = 1 cache = t", {}},
+      // Locals that hide others.
+      {"local a = 1 if a then\nlocal a = 2 print(a) end", {"2 shadow a"}},
+      {"do local a = 1 print(a) end local a = 2 return a, function(a) return a end", {}},
+      {"for i = 1, 2 do for j = 1, i do for _ = 1, j do end end end", {}},
+  };
+  for (auto& [script, warnings] : cases)
+    EXPECT_THAT(warningsIn(script), UnorderedElementsAreArray(warnings)) << script;
+}
+
+TEST_F(LkLuaDecompilerTest, NamesWhatIsVisibleAtALine) {
+  const std::string text = R"(
+    require "LkLuaDecompiler"
+    local names = LkLuaDecompiler.findVisibleNamesInLuaSource([[
+      local outer = title.main
+      function f(a, b)
+        local c = 1
+        for i = 1, 2 do
+          print(c, i)
+        end
+        return c, outer
+      end
+      return f
+    ]], ...)
+    local text = {}
+    for _, name in ipairs(names) do text[#text + 1] = name.name .. " " .. name.kind end
+    return table.concat(text, ", ") .. (names.constants.main and names.locals.outer and "" or "?"))";
+  auto at = [&](int line) {
+    return outcomeOf(ScriptEngine::current().runP({text, "Test.lua", {line}}));
+  };
+  EXPECT_EQ(at(3), "data, b param, a param, outer upvalue");
+  EXPECT_EQ(at(5), "data, i local, c local, b param, a param, outer upvalue");
+  EXPECT_EQ(at(9), "data, outer local");
+  EXPECT_THAT(at(0), HasSubstr("line must be a valid number"));
+}
+
+TEST_F(LkLuaDecompilerTest, TellsScriptsWhatDoesNotCompile) {
+  EXPECT_EQ(run("require 'LkLuaDecompiler' return "
+                "next(LkLuaDecompiler.findSeriousWarningsInLuaSource '+')"),
+            "data, prompt:1: unexpected symbol near '+', true");
+  EXPECT_THAT(run("require 'LkLuaDecompiler' LkLuaDecompiler.findWarningsInLuaSource '+'"),
+              HasSubstr("unexpected symbol near '+'"));
+  EXPECT_EQ(run("require 'LkLuaDecompiler' "
+                "local globals, files = LkLuaDecompiler.findUndeclaredGlobalsInLuaSource("
+                "'return x, require [[A.lua]]', 'Foo.lua') return globals.x, files[1].name"),
+            "data, 1, A.lua");
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,180 @@
+#include "tools/lint/UnusedLocals.h"
+
+#include <algorithm>
+
+namespace talvo {
+
+namespace {
+
+class Pass {
+ public:
+  explicit Pass(const FunctionDescription& f)
+      : f_(f), isRead(f.locals.size()), isOurs_(f.locals.size()) {
+    for (position_ = 1; position_ <= int(f.code.size()); position_++) {
+      look();
+      note(f.code[position_ - 1]);
+    }
+  }
+
+ private:
+  const FunctionDescription& f_;
+
+ public:
+  std::vector<bool> isRead;  // for each local
+
+ private:
+  /// Finds the locals that the registers hold now.
+  void look() {
+    auto changes = [&](const FunctionDescription::Local& local) {
+      return position_ == local.startpc || position_ == local.endpc + 1;
+    };
+    if (position_ > 1 && std::ranges::none_of(f_.locals, changes)) return;
+    registers_.clear();
+    for (size_t i = 0; i < f_.locals.size(); i++)
+      if (f_.locals[i].startpc <= position_ && position_ <= f_.locals[i].endpc)
+        registers_.push_back(i);
+    // A table that was made before its local began.
+    for (size_t i = 0; i < std::min(registers_.size(), madeTables_.size()); i++)
+      if (madeTables_[i]) isOurs_[registers_[i]] = true;
+    madeTables_.clear();
+  }
+
+  void read(int index) {
+    if (index >= 0 && index < int(registers_.size())) isRead[registers_[index]] = true;
+  }
+
+  /// The register gets a table that this function makes, or something else.
+  void write(int index, bool isOurs) {
+    if (index < int(registers_.size())) {
+      isOurs_[registers_[index]] = isOurs;
+    } else {
+      madeTables_.resize(index);  // registers are a stack
+      madeTables_.push_back(isOurs);
+    }
+  }
+
+  void note(const Instruction& now) {
+    noteReads(now);
+    noteWrites(now);
+  }
+
+  void noteWrites(const Instruction& now) {
+    switch (now.opcode) {
+      using enum Opcode;
+      case NEWTABLE: {
+        // In `x or {}` it's made only if x is nothing.
+        const bool isCertain = position_ == 1 || f_.code[position_ - 2].opcode != JMP;
+        return write(now.A, isCertain);
+      }
+      case CALL:
+        for (int i = 0; i < std::max(now.C - 1, 1); i++) write(now.A + i, false);
+        return;
+      case SETGLOBAL:
+      case SETUPVAL:
+      case SETTABLE:
+      case SETLIST:
+      case JMP:
+      case EQ:
+      case LT:
+      case LE:
+      case TEST:
+      case TAILCALL:
+      case RETURN:
+      case CLOSE:
+        return;
+      default:
+        return write(now.A, false);
+    }
+  }
+
+  void noteReads(const Instruction& now) {
+    const auto [opcode, A, B, C, Bx] = now;
+    const bool isLocal = A < int(registers_.size());
+    switch (opcode) {
+      using enum Opcode;
+      case MOVE:
+      case UNM:
+      case NOT:
+      case LEN:
+      case TESTSET:
+        return read(B);
+      case EQ:
+      case LT:
+      case LE:
+      case SELF:
+        read(B);
+        return read(C);
+      case SETGLOBAL:
+      case SETUPVAL:
+      case TEST:
+        return read(A);
+      case ADD:
+      case SUB:
+      case MUL:
+      case DIV:
+      case MOD:
+      case POW:
+        // What computes a local's first value may use its register before.
+        if (A != B || !isLocal || f_.locals[registers_[A]].startpc != position_) read(B);
+        return read(C);
+      case GETTABLE:
+        if (A != B) read(B);
+        return read(C);
+      case SETTABLE:
+        if (isLocal && !isOurs_[registers_[A]]) read(A);
+        read(B);
+        return read(C);
+      case CONCAT:
+        for (int i = B == A ? B + 1 : B; i <= C; i++) read(i);
+        return;
+      case CALL:
+      case TAILCALL:  // its results take the place of the function and its arguments
+        for (int i = C >= 2 ? A + C - 1 : A; i < A + B; i++) read(i);
+        return;
+      case RETURN:
+        for (int i = A; i < A + B - 1; i++) read(i);
+        return;
+      default:
+        return;
+    }
+  }
+
+  int position_;
+  std::vector<size_t> registers_;  // the local in each
+  std::vector<bool> isOurs_;       // for each local: it holds a table made here
+  std::vector<bool> madeTables_;   // the same for registers above the locals
+};
+
+/// Which locals are loop variables that have names.
+std::vector<bool> loopLocals(const FunctionDescription& f) {
+  std::vector<bool> areInLoops;
+  int next = 0;
+  for (const auto& [name, startpc, endpc] : f.locals) {
+    areInLoops.push_back(next > 0);
+    if (next > 0)
+      --next;
+    else if (name == "(for step)")
+      next = 1;
+    else if (name == "(for control)")
+      next = f.code.at(endpc - 2).C;  // of the instruction that loops
+  }
+  return areInLoops;
+}
+
+}  // namespace
+
+void findUnusedLocals(const FunctionDescription& f, ScriptWarnings& warnings) {
+  const std::vector<bool> isRead = Pass(f).isRead;
+  const std::vector<bool> areInLoops = loopLocals(f);
+  for (size_t i = 0; i < f.locals.size(); i++) {
+    const auto& local = f.locals[i];
+    if (isRead[i] || isIgnoredLocal(local.varname) || f.isHidden(i)) continue;
+    const char* kind = int(i) < f.parameterCount() ? "parameter"
+                       : areInLoops[i]             ? "loop-local"
+                                                   : "local";
+    warnings.push_back({kind, local.varname, f.lineOf(local)});
+  }
+  for (const FunctionDescription& inner : f.functions) findUnusedLocals(inner, warnings);
+}
+
+}  // namespace talvo

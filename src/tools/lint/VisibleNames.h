@@ -1,0 +1,23 @@
+#pragma once
+
+// The names that can be used at a line of a script, for editors that complete them.
+
+#include <set>
+
+#include "tools/lint/CompiledScript.h"
+
+namespace talvo {
+
+struct VisibleNames {
+  struct Name {
+    std::string name;
+    int line;          ///< on which it begins
+    const char* kind;  ///< "upvalue", "param" or "local"
+  };
+  std::vector<Name> names;          ///< those of the innermost function first
+  std::set<std::string> constants;  ///< names of globals and fields anywhere in the script
+
+  static VisibleNames at(int line, const FunctionDescription& script);
+};
+
+}  // namespace talvo
