@@ -45,6 +45,7 @@ class NyDebugBottleneck {
   void removeThread(const DebuggedThread& thread);
   /// Opens the debugger, if one is attached.
   void addHalted(std::shared_ptr<DebuggedThread> thread);
+  void removeHalted(const std::shared_ptr<DebuggedThread>& thread);
   /// What to run in place of a script that is about to be loaded.
   std::optional<std::string> replacementOf(const std::string& chunkName);
   /// The app ends: no thread is halted any more.
