@@ -140,6 +140,9 @@ struct AppFixture : SyncFixture {
       return photos.empty() ? "" : photos[0];
     }
 
+    /// All that were opened; for the device's main thread.
+    std::vector<Ref<HxModel>>& models() { return models_; }
+
     sim::World& world;
     Device& device;
     Screen library;

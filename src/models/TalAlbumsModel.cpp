@@ -12,6 +12,7 @@
 #include "documents/AssetFields.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/TalOneUpViewModel.h"
+#include "models/TalPhotoActions.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
@@ -310,9 +311,11 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Catalog& catalog, Generat
                 [=](std::string albumId) { return detailModel(catalog, albumId, generation); });
   model->onOpen("albumListCellViewModelForAlbumId(albumId)", "an album's cover and photo count",
                 [catalog](std::string albumId) { return cellModel(catalog, albumId); });
-  model->onEvent(
-      "deleteAlbum(albumId)", "deletes an album; its photos stay in the library",
-      [catalog](std::string_view albumId) { return ZuCatAlbums::deleteAlbumP(*catalog, albumId); });
+  model->onEvent("deleteAlbum(albumId)", "deletes an album; its photos stay in the library",
+                 [=](std::string_view albumId) {
+                   return ZuCatAlbums::deleteAlbumP(*catalog, albumId)
+                       ->observeP(postOnError(generation, TalPhotoActions::saveError(), ""));
+                 });
   return model;
 }
 
