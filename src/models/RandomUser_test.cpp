@@ -146,7 +146,7 @@ struct RandomUser : AppFixture {
   struct Expected {
     std::vector<std::pair<int, std::string>> values;
   };
-  std::map<std::string, Expected> captions;  // by photo
+  std::map<std::string, Expected> captions;  // by photo that was imported
   int acts = 0;
 
   void tell(const std::string& line) {
@@ -189,7 +189,8 @@ struct RandomUser : AppFixture {
     if (name == "deleteAssetFromLibrary") deleted.insert(screen.photo);
     const int number = acts;
     Expected* caption = nullptr;
-    if (name == "setCaption" && (values[0].isText() || values[0].isAbsent())) {
+    if (name == "setCaption" && captions.contains(screen.photo) &&
+        (values[0].isText() || values[0].isAbsent())) {
       caption = &captions[screen.photo];
       caption->values.emplace_back(number, values[0].isText() ? values[0].toText() : "");
     }
@@ -258,7 +259,7 @@ struct RandomUser : AppFixture {
       restart();
     } else if (kind < 13) {
       tell("another photo");
-      if (process.disk().faults.room == sim::Disk::kEndless) phone.import(100 + acts);
+      if (process.disk().faults.room == sim::Disk::kEndless) takeIn(100 + acts);
     } else {
       if (pick(5) == 0) {
         process.disk().faults = {};  // so that it can be asked
@@ -268,13 +269,14 @@ struct RandomUser : AppFixture {
     }
     world.runFor(std::array{0.0, 0.01, 0.3, 5.0}[pick(4)]);
   }
+  void takeIn(int width) { captions[phone.import(width)]; }
   void restart() {
     open.clear();
     phone.restart();
   }
 
   void run() {
-    for (int i = 0; i < 4; i++) phone.import(100 + i);
+    for (int i = 0; i < 4; i++) takeIn(100 + i);
     phone.library.open("albumsViewModel").open("createAlbum", {"Norway"});
     world.runFor(1);
     lookAround();
@@ -292,6 +294,7 @@ struct RandomUser : AppFixture {
         const Table document = app->device.document("asset", photo);
         EXPECT_TRUE(document["_deleted"].isAbsent() && document["width"].isNumber())
             << photo << " is lost on " << (app == &phone ? "phone" : "laptop");
+        if (!captions.contains(photo)) continue;  // a copy, which says what the photo said
         const std::string caption =
             document["caption"].isText() ? document["caption"].toText() : "";
         const auto& may = captions[photo].values;
