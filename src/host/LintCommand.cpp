@@ -4,7 +4,7 @@
 #include <filesystem>
 #include <system_error>
 
-#include "tools/LkLuaDecompiler.h"
+#include "tools/lint/LkLuaDecompiler.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo::LintCommand {

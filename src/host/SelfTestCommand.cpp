@@ -8,6 +8,8 @@
 #include "tools/ScreenText.h"
 #include "tools/ScriptEngine.h"
 #include "tools/ScriptModules.h"
+#include "tools/coverage/DumpCoverage.h"
+#include "tools/coverage/ObLuaCoverage.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
@@ -46,6 +48,11 @@ bool run(Terminal& terminal, Universe& universe, const std::vector<std::string>&
     script.arguments.push(argument);
   }
 
+  std::optional<std::string> coverage;
+  if (arguments.size() > 1 && arguments[0] == "--coverage") {
+    coverage = arguments[1];
+    ObLuaCoverage::start(universe.process());
+  }
   ScriptEngine& engine = ScriptEngine::current();
   engine.stopWhen([&] { return terminal.isInterrupted(); });
   engine.setGlobal(
@@ -54,6 +61,7 @@ bool run(Terminal& terminal, Universe& universe, const std::vector<std::string>&
   const bool isOver = terminal.runUntil(universe, [&] { return tests->isResolved(); });
   terminal.giveBack();  // a test may still have something to finish
   if (!isOver) return false;
+  if (coverage) SetupCoverage::dumpCoverage(*coverage).valuesOrThrow();
   if (!tests->outcome().isData()) terminal.print(ScreenText::linesOf(tests->outcome().message()));
   return tests->outcome().isData();
 }

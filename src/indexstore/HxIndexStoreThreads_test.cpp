@@ -26,7 +26,7 @@ TEST(HxIndexStoreThreads, ShowTheSameRowsToAll) {
     return schema;
   });
 
-  constexpr int kPhotos = 200;
+  static constexpr int kPhotos = 200;
   std::atomic<int> complete = 0;
   auto threads = std::make_unique<LinuxThreads>(process);
   // Writes its own photos, and ends once it has seen those of the other thread as well.

@@ -4,6 +4,7 @@
 #include "reactive/HxIdle_promises.h"
 #include "runtime/HxRequestDispatcher.h"
 #include "tools/LkLuaTestCase.h"
+#include "tools/coverage/DumpCoverage.h"
 
 namespace talvo::HxLuaTestLoader {
 
@@ -60,8 +61,11 @@ void loadTest(const std::string& name) {
   HxRequestDispatcher::onMessage(runTest, [module](std::string_view test, Folder coverage) {
     return runTestP(module(), test, coverage);
   });
-  HxRequestDispatcher::onMessage(
-      tearDown, [module](Folder coverage) { return hookP(module(), "tearDownClass", coverage); });
+  HxRequestDispatcher::onMessage(tearDown, [module](Folder coverage) {
+    return hookP(module(), "tearDownClass", coverage)->mapDataP([coverage] {
+      return coverage ? SetupCoverage::dumpCoverage(*coverage) : Outcome::data(true);
+    });
+  });
 }
 
 }  // namespace

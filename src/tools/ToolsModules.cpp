@@ -12,10 +12,11 @@
 #include "runtime/HxReachability.h"
 #include "runtime/HxWorkerThread.h"
 #include "service/ServiceAccess.h"
-#include "tools/LkLuaDecompiler.h"
 #include "tools/PromptModel.h"
 #include "tools/ScriptMethods.h"
 #include "tools/SelfTestModules.h"
+#include "tools/coverage/CoverageModules.h"
+#include "tools/lint/LkLuaDecompiler.h"
 #include "util/LkDate.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
@@ -169,6 +170,7 @@ void ToolsModules::addTo(ModuleRegistry& registry) {
   add("HxZuPurgeSettings", "minimumFreeSpace", HxZuPurgeSettings::minimumFreeSpace);
   add("LkTableArchiving", "simpleTableToChunkString", LkTableArchiving::simpleTableToChunkString);
   add("ServiceAccess", "url", [] { return ServiceAccess::current().url; });
+  CoverageModules::addTo(registry);
   LkLuaDecompiler::addTo(registry);
   PromptModel::addTo(registry);
   SelfTestModules::addTo(registry);

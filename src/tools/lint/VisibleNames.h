@@ -4,7 +4,7 @@
 
 #include <set>
 
-#include "tools/CompiledScript.h"
+#include "tools/lint/CompiledScript.h"
 
 namespace talvo {
 

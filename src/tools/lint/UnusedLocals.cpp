@@ -1,4 +1,4 @@
-#include "tools/UnusedLocals.h"
+#include "tools/lint/UnusedLocals.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "tools/ShadowLocals.h"
+#include "tools/lint/ShadowLocals.h"
 
 #include <algorithm>
 

@@ -2,8 +2,8 @@
 
 // Finds locals that hide another of their name in the same function.
 
-#include "tools/CompiledScript.h"
-#include "tools/ScriptWarning.h"
+#include "tools/lint/CompiledScript.h"
+#include "tools/lint/ScriptWarning.h"
 
 namespace talvo {
 

@@ -1,4 +1,4 @@
-#include "tools/NotEqualsBugs.h"
+#include "tools/lint/NotEqualsBugs.h"
 
 namespace talvo {
 

@@ -16,8 +16,8 @@
 // "local", "parameter", "loop-local"   nobody reads it (UnusedLocals.h)
 // "shadow"        a local that hides another (ShadowLocals.h)
 
-#include "tools/ScriptWarning.h"
-#include "tools/UndeclaredGlobals.h"
+#include "tools/lint/ScriptWarning.h"
+#include "tools/lint/UndeclaredGlobals.h"
 
 namespace talvo {
 

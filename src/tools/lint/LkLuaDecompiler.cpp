@@ -1,12 +1,12 @@
-#include "tools/LkLuaDecompiler.h"
+#include "tools/lint/LkLuaDecompiler.h"
 
 #include <algorithm>
 
-#include "tools/NotEqualsBugs.h"
+#include "tools/lint/NotEqualsBugs.h"
 #include "tools/ScriptMethods.h"
-#include "tools/ShadowLocals.h"
-#include "tools/UnusedLocals.h"
-#include "tools/VisibleNames.h"
+#include "tools/lint/ShadowLocals.h"
+#include "tools/lint/UnusedLocals.h"
+#include "tools/lint/VisibleNames.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 

@@ -6,8 +6,8 @@
 #include <functional>
 #include <map>
 
-#include "tools/CompiledScript.h"
-#include "tools/ScriptWarning.h"
+#include "tools/lint/CompiledScript.h"
+#include "tools/lint/ScriptWarning.h"
 
 namespace talvo {
 

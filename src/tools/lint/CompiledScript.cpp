@@ -1,4 +1,4 @@
-#include "tools/CompiledScript.h"
+#include "tools/lint/CompiledScript.h"
 
 #include <cstring>
 

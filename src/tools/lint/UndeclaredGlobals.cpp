@@ -1,4 +1,4 @@
-#include "tools/UndeclaredGlobals.h"
+#include "tools/lint/UndeclaredGlobals.h"
 
 #include <optional>
 

@@ -2,8 +2,8 @@
 
 // Finds `not a == 1`: it negates first, so it's never true. `a ~= 1` was meant.
 
-#include "tools/CompiledScript.h"
-#include "tools/ScriptWarning.h"
+#include "tools/lint/CompiledScript.h"
+#include "tools/lint/ScriptWarning.h"
 
 namespace talvo {
 

@@ -3,8 +3,8 @@
 // Finds locals, parameters and loop variables that nobody reads. A table that a function makes,
 // fills and drops isn't read either.
 
-#include "tools/CompiledScript.h"
-#include "tools/ScriptWarning.h"
+#include "tools/lint/CompiledScript.h"
+#include "tools/lint/ScriptWarning.h"
 
 namespace talvo {
 

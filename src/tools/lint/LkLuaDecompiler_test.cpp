@@ -1,4 +1,4 @@
-#include "tools/LkLuaDecompiler.h"
+#include "tools/lint/LkLuaDecompiler.h"
 
 #include "testing/Simulated.h"
 #include "tools/ToolsModules.h"

@@ -1,8 +1,8 @@
-#include "tools/VisibleNames.h"
+#include "tools/lint/VisibleNames.h"
 
 #include <algorithm>
 
-#include "tools/ScriptWarning.h"
+#include "tools/lint/ScriptWarning.h"
 
 namespace talvo {
 

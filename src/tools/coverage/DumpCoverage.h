@@ -1,0 +1,41 @@
+#pragma once
+
+// Coverage logs: text files that say which lines ran, written by each thread of a test run and read
+// once it is over (LoadCoverage.h). A record is a line:
+//
+//   Album.lua:12       a line of a file
+//   :13                one more of the same file
+//   9000:1+7           an instruction: the chunk's hash, base and offset
+//
+// A log holds records of one kind. Each says only that something ran, not how often.
+
+#include "core/Outcome.h"
+#include "tools/coverage/LuaCoverage.h"
+
+namespace talvo {
+
+class ModuleRegistry;
+
+namespace DumpCoverage {
+
+/// The lines of all files, each ended by a line feed.
+std::string printLineCoverageData(const FileCoverage& coverage);
+/// Replaces what the file held. These give the reason when it can't be written.
+Outcome writeCoverageLog(const std::string& path, const FileCoverage& coverage);
+/// Adds what a collector holds to the end of the file; makes none when coverage is off.
+Outcome updateCoverageLog(const CoverageResults& results, const std::string& path);
+
+}  // namespace DumpCoverage
+
+namespace SetupCoverage {
+
+/// Writes what the calling thread has counted into a new log in the folder.
+Outcome dumpCoverage(const std::string& folder);
+
+/// From then on, each thread that begins does so when it is asked "DEBUG_dumpCoverageP" or
+/// "DEBUG_dumpCoverage", with the folder.
+void addTo(ModuleRegistry& registry);
+
+}  // namespace SetupCoverage
+
+}  // namespace talvo

@@ -1,0 +1,68 @@
+#include "tools/coverage/LoadCoverage.h"
+
+#include <charconv>
+#include <ranges>
+
+#include "core/Universe.h"
+#include "platform/Files.h"
+
+namespace talvo {
+
+namespace {
+
+/// Takes off the number that the text begins with, and the character behind it.
+template <class T>
+bool take(std::string_view& text, T& number, char end = 0) {
+  auto [rest, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (error != std::errc() || text[0] == '-') return false;
+  text.remove_prefix(rest - text.data());
+  if (end == 0) return true;
+  if (!text.starts_with(end)) return false;
+  text.remove_prefix(1);
+  return true;
+}
+
+class Reader {
+ public:
+  using Mode = CoverageResults::Mode;
+
+  void read(std::string_view line) {
+    if (results.mode() != Mode::line && readInstruction(line)) return;
+    if (results.mode() != Mode::instruction) readLine(line);
+  }
+  CoverageResults results;
+
+ private:
+  bool readInstruction(std::string_view text) {
+    int64_t hash;
+    int base, offset;
+    if (!take(text, hash, ':') || !take(text, base, '+') || !take(text, offset)) return false;
+    results.instructions[offset][hash].insert(base);
+    return true;
+  }
+
+  void readLine(std::string_view text) {
+    const size_t end = text.find_first_of(":#");
+    int line;
+    std::string_view number = end == text.npos ? "" : text.substr(end + 1);
+    if (number.empty() || text[end] == '#' || !take(number, line)) {
+      file_.clear();
+      return;
+    }
+    if (end > 0) file_ = text.substr(0, end);
+    if (!file_.empty()) results.lines[line][file_] = 1;
+  }
+
+  std::string file_;
+};
+
+}  // namespace
+
+CoverageResults LoadCoverage::loadCoverageFile(const std::string& path) {
+  const SharedBytes bytes = Universe::current().process().use<Files>().map(path);
+  Reader reader;
+  for (auto line : std::views::split(bytes.view(), '\n')) reader.read({line.begin(), line.end()});
+  return std::move(reader.results);
+}
+
+}  // namespace talvo

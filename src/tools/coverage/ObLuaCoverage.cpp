@@ -1,0 +1,19 @@
+#include "tools/coverage/ObLuaCoverage.h"
+
+#include "tools/ScriptValues.h"
+
+namespace talvo {
+
+void ObLuaCoverage::start(Process& process) {
+  process.shared<ScriptWatchers>().join.emplace_back([](ScriptEngine& engine) {
+    engine.showLines(Universe::current().state<ObLuaCoverage>(), true);
+  });
+}
+
+void ObLuaCoverage::reachLine(lua_State* lua, lua_Debug* event) {
+  lua_getinfo(lua, "S", event);
+  // Others come from the prompt, and from the engine itself.
+  if (*event->source == '@') ++results_.lines[event->currentline][event->source + 1];
+}
+
+}  // namespace talvo
