@@ -6,9 +6,9 @@
 //
 // A request is a command with its arguments:
 //
-//   /listThreads.json                  the part behind the point is the answer's format: lua or
-//   json /traceback?thread=3                arguments are texts s = { thread = 3 } or stand in the
-//   body, as configuration files have values
+//   /listThreads.json        behind the point stands the answer's format, lua or json
+//   /traceback?thread=3      arguments are texts, or stand in the body, as configuration files
+//                            have them: s = { thread = 3 }
 //
 // The answer is a record of `message`, the command's name or "error", and `value`.
 //
