@@ -132,6 +132,14 @@ grep -q "auth_url=\"http://127.0.0.1:$port/identity/authorize" <&3
 kill $!
 wait $! || true
 
+# The debugger says how to ask it.
+echo 'ObDebugger.port = 0' >data/config.lua
+starts "^Debugger: "
+eval "$(sed -n 's/^Debugger: //p' started)" | grep -q '"name":"main"'
+kill $!
+wait $! || true
+rm data/config.lua
+
 # One program at a time works with the data.
 starts "report.progress  0"
 expect 1 "Another program is at work with the data in $folder/data" -e 1
