@@ -212,7 +212,8 @@ struct RandomUser : AppFixture {
 
   /// After these nothing is left to be tried.
   static bool endsAll(const std::string& name) {
-    return name.starts_with("logout") || name == "deleteCatalog" || name == "leaveCatalog";
+    return name.starts_with("logout") || name.starts_with("TEMP_") || name == "deleteCatalog" ||
+           name == "leaveCatalog";
   }
 
   void act() {
@@ -258,6 +259,16 @@ struct RandomUser : AppFixture {
       tell("killed");
       restart();
     } else if (kind < 13) {
+      const int status = std::array{500, 403, 404, 200, 0}[pick(5)];
+      tell("the service answers " + std::to_string(status));
+      cloud::Fault fault{.path = pick(2) == 0 ? "*" : "*/updates*", .times = 1 + pick(9)};
+      if (status == 0) {
+        fault.losesAnswer = true;
+      } else {
+        fault.answer = HttpResponse{.status = status, .headers = {}, .body = std::string("<html>")};
+      }
+      cloud.faults().add(fault);
+    } else if (kind < 16) {
       tell("another photo");
       if (process.disk().faults.room == sim::Disk::kEndless) takeIn(100 + acts);
     } else {
@@ -282,6 +293,7 @@ struct RandomUser : AppFixture {
     lookAround();
     for (int i = 0; i < 150; i++) step();
 
+    cloud.faults() = {};
     phone.device.process->disk().faults = {};
     phone.device.process->reachability().set("wifi");
     world.runFor(5);
@@ -305,7 +317,9 @@ struct RandomUser : AppFixture {
     }
     for (App* app : apps)
       for (const std::string& line : app->device.process->printed())
-        if (!isHostile && line.find("Error in") != std::string::npos) ADD_FAILURE() << line;
+        if (!isHostile && line.find("Error in") != std::string::npos &&
+            line.find("JSON") == std::string::npos)  // which the service has garbled
+          ADD_FAILURE() << line;
     if (HasFailure()) std::cout << "seed " << seed << "\n" << told;
   }
 };
