@@ -246,8 +246,8 @@ Promise<Value> ZuCatSharing::sharedUrlP(Catalog& catalog, const Item& item) {
 }
 
 Promise<Value> ZuCatSharing::sharedUrlWhenThereP(Catalog& catalog, const Item& item) {
-  return Promise<Value>(LkReactivePromiseBridge::behaviorToPromise(
-      sharedUrlB(catalog, item), [](Value link) { return link.isText(); }));
+  return LkReactivePromiseBridge::behaviorToPromise(sharedUrlB(catalog, item),
+                                                    [](Value link) { return link.isText(); });
 }
 
 }  // namespace talvo

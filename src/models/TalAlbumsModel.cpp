@@ -260,13 +260,6 @@ const char* renameCode(const Outcome& outcome) {
                                            : "rename_cant_rename_error";
 }
 
-/// For an attribute that stands between single quotes.
-std::string inAttribute(const Value& text) {
-  std::string escaped;
-  for (char c : LkStringUtils::escapeHtml(text)) c == '\'' ? escaped += "&#39;" : escaped += c;
-  return escaped;
-}
-
 /// A mail that shows the album to friends.
 AnyPromise sharingInfoP(const Catalog& catalog, const std::string& albumId) {
   return ZuCatSharing::sharedUrlWhenThereP(*catalog, ZuCatSharing::album(albumId))
@@ -282,7 +275,8 @@ AnyPromise sharingInfoP(const Catalog& catalog, const std::string& albumId) {
                                "some photos I really want you to see, so I^}ve shared an Zorva "
                                "Talvo web gallery with you. Click <a href='^1'>here</a> to take a "
                                "look!<br/><br/>^2</body></html>",
-                               inAttribute(url), LkStringUtils::escapeHtml(name))}};
+                               LkStringUtils::escapeHtmlAttribute(url),
+                               LkStringUtils::escapeHtml(name))}};
             });
       });
 }

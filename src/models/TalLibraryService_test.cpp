@@ -63,7 +63,7 @@ TEST_F(TalLibraryServiceTest, ShowsThePhotosAndMakesAlbumsOfThem) {
   write("space", rowsOf("SELECT spaceId FROM space_album"),
         {{"links", Table{{"/rels/web_space", Table{{"href", "https://a.example/?a='&b"}}}}}});
   EXPECT_THAT(resultOf(settings, "sharingInfo").table()["emailBodyText"].toText(),
-              testing::HasSubstr("<a href='https://a.example/?a=&#39;&amp;b'>"));
+              testing::HasSubstr("<a href='https://a.example/?a=&#x27;&amp;b'>"));
   for (const auto& model : {grid, adding, photos, albums, cell, renamed, settings}) model->close();
 }
 
