@@ -280,7 +280,7 @@ struct RandomUser : AppFixture {
     }
     world.runFor(std::array{0.0, 0.01, 0.3, 5.0}[pick(4)]);
   }
-  void takeIn(int width) { captions[phone.import(width)]; }
+  void takeIn(int width) { captions[phone.import(width)].values = {{0, ""}}; }
   void restart() {
     open.clear();
     phone.restart();
@@ -310,8 +310,7 @@ struct RandomUser : AppFixture {
         const std::string caption =
             document["caption"].isText() ? document["caption"].toText() : "";
         const auto& may = captions[photo].values;
-        EXPECT_TRUE((may.empty() && caption.empty()) ||
-                    std::ranges::any_of(may, [&](auto& value) { return value.second == caption; }))
+        EXPECT_TRUE(std::ranges::any_of(may, [&](auto& value) { return value.second == caption; }))
             << photo << " says '" << caption << "'";
       }
     }
