@@ -33,6 +33,8 @@ struct RandomUser : AppFixture {
     return list.empty() ? Value(std::string(32, 'a')) : Value(list[pick(list.size())]);
   }
 
+  /// An app may choose the other kind of store for its documents.
+  const bool hasOtherStore = usesFrameworkStore = seed % 4 == 0;
   App phone{*this, "phone", ann}, laptop{*this, "laptop", ann};
 
   // What there is on the phone, and was.
@@ -324,7 +326,7 @@ struct RandomUser : AppFixture {
 };
 
 TEST(RandomUserTest, CanDoNoHarm) {
-  for (uint64_t seed : seeds(3)) {
+  for (uint64_t seed : seeds(4)) {
     RandomUser user(seed);
     user.run();
     user.TearDown();
