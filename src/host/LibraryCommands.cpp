@@ -1,5 +1,6 @@
 #include "host/LibraryCommands.h"
 
+#include <cstdlib>
 #include <filesystem>
 
 #include "accounts/ZuAccountService.h"
@@ -96,9 +97,13 @@ Value importPaths(const LibraryCommands::Print& print, const Value& what,
                   const MaybeText& libraryId) {
   const std::string userId = neededUser(), library = neededLibrary(libraryId);
   Table paths;
-  for (const Value& path : listOf(what).items()) {
-    if (!std::filesystem::exists(path.toText())) throw Error("There is no " + path.toText());
-    paths.append(std::filesystem::canonical(path.toText()).string());
+  for (const Value& each : listOf(what).items()) {
+    std::string path = each.toText();
+    // People write it as in a shell.
+    if (const char* home = std::getenv("HOME"); home && path.starts_with("~/"))
+      path.replace(0, 1, home);
+    if (!std::filesystem::exists(path)) throw Error("There is no file or folder '" + path + "'");
+    paths.append(std::filesystem::canonical(path).string());
   }
   return make<Import>(print)->runP(library, userId, paths);
 }
