@@ -1,21 +1,40 @@
--- An album gets a web link.
+-- An album gets a web link, and Ben, who is invited to the library, sees the album too.
 --
 --   ./talvo examples/share.lua
 
 local Ada = require "Ada"
 
 local library = Ada.library()
-local photo = Ada.photos(library:open "allPhotos")[1]
-local adding = library:open "photoAddToNewAlbum"
-local isNew, album = pcall(adding.open, adding, "createAlbum", "For friends", {photo.id})
+local newest = Ada.photos(library:open "allPhotos")[1]
+local albums = library:open "albumsViewModel"
+local making = albums:open("createAlbum", "For friends")
+local made = wait(function() return making.value end)
+local album = wait(function() return albums.value.albums[1] end).id
+albums:addToAlbum(album, {newest.id})
+print("The album is at " .. library:open("photoAddToNewAlbum"):open("shareAlbum", album).value)
 
-local id = isNew and album.value
-if not isNew then  -- the script has run before
-  local albums = library:open "albumList"
-  id = wait(function()
-    for _, known in ipairs(albums.value or {}) do
-      if known.name == "For friends" then return known.id end
-    end
+local account = open "TalZuAccountService.appStateModel"
+local libraries = account:open "libraryList"
+local id = account.value.defaultCatalogId
+if made.AlbumId then  -- else the script has run before
+  local people = libraries:open("catalogInfo", id, "Ada's Library")
+  people:addInvitedEmails {"ben@example.com"}
+  wait(function()
+    local first = people.value.sections[3].rows[1]
+    return first and first.email
   end)
 end
-print("The album is at " .. adding:open("shareAlbum", id).value)
+signOut()
+
+if not pcall(signUp, "ben@example.com", "secret", "Ben", "Example") then
+  signIn("ben@example.com", "secret")
+end
+local function first(list) return list and list[1] end
+wait(function()
+  return first(libraries.value.invitations) or first(libraries.value.acceptedSharedCatalogs)
+end)
+if first(libraries.value.invitations) then libraries:open("acceptInvitation", id) end
+
+local shared = open("TalLibraryService.makeCatalogModel", id):open "albumList"
+print("Ben sees the album " .. wait(function() return first(shared.value) end).name .. ".")
+signOut()

@@ -1,6 +1,16 @@
 #include "bridge/DwUtils.h"
 
+#include "core/ModuleRegistry.h"
+
 namespace talvo::DwUtils {
+
+const Function& hostFunction(std::string_view name) {
+  size_t dot = name.rfind('.');
+  if (dot != name.npos)
+    if (auto* function = ModuleRegistry::load(name.substr(0, dot)).function(name.substr(dot + 1)))
+      return *function;
+  throw Error("There is no function " + std::string(name));
+}
 
 void aggregateModels(Makers& target, std::initializer_list<const Makers*> sources) {
   for (const Makers* source : sources)

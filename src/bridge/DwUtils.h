@@ -6,6 +6,9 @@
 
 namespace talvo::DwUtils {
 
+/// A function that the host has added to a module, named as "Module.function".
+const Function& hostFunction(std::string_view name);
+
 /// Adds the sub-model makers of the sources. Raises an Error for a selector that two of them
 /// define.
 using Makers = std::map<std::string, ModelMaker, std::less<>>;

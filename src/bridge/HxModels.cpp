@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "bridge/DwUtils.h"
 #include "core/HxUnknown.h"
 #include "core/LkLogging.h"
-#include "core/ModuleRegistry.h"
 #include "core/Universe.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxRequestDispatcher.h"
@@ -267,14 +267,6 @@ struct OpenModels final : ModuleState {
   std::vector<ModelMaker> makers;
 };
 
-const Function& adapterOf(std::string_view name) {
-  size_t dot = name.rfind('.');
-  if (dot != name.npos)
-    if (auto* function = ModuleRegistry::load(name.substr(0, dot)).function(name.substr(dot + 1)))
-      return *function;
-  throw Error("There is no adapter " + std::string(name));
-}
-
 ModelSource makeModel(std::string_view specification, Args arguments) {
   constexpr std::string_view kWith = " | ";
   size_t bar = specification.find(kWith);
@@ -284,7 +276,7 @@ ModelSource makeModel(std::string_view specification, Args arguments) {
   if (maker == makers.end()) throw Error("There is no model " + std::string(name));
   ModelSource source = (*maker)(arguments);
   if (bar != specification.npos)
-    adapterOf(specification.substr(bar + kWith.size()))(Value(source.model));
+    DwUtils::hostFunction(specification.substr(bar + kWith.size()))(Value(source.model));
   return source;
 }
 

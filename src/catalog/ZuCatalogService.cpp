@@ -96,6 +96,7 @@ ZuCatalogServiceImp::ZuCatalogServiceImp(std::string_view catalogId, const Ref<Z
   }
   reachability_->onDataB([this](Value status) { noteReachability(status); });
   if (mode == Mode::shared) ZuCatDiagnosticLog::takePart(*this);
+  mustClose();  // what it follows calls it until then
 }
 
 void ZuCatalogServiceImp::onClose() {

@@ -5,6 +5,7 @@
 #include "accounts/ZuAccountService.h"
 #include "core/Format.h"
 #include "media/ImportMessages.h"
+#include "media/LkShareJpegService.h"
 #include "models/TalZuAccountService.h"
 #include "models/TalZuImportService.h"
 #include "reactive/LkReactivePromiseBridge.h"
@@ -76,20 +77,43 @@ class Import final : public Closeable {
   size_t imported_ = 0, duplicates_ = 0, failed_ = 0;
 };
 
+std::string neededUser() {
+  if (auto userId = ZuAccountService::getCurrentUserId()) return *userId;
+  throw Error("Nobody is signed in; signIn() or signUp() comes first");
+}
+
+/// The library that is meant, or else the user's default.
+std::string neededLibrary(const MaybeText& libraryId) {
+  if (libraryId) return *libraryId;
+  if (auto usual = TalZuAccountService::defaultCatalog()) return *usual;
+  throw Error("Which library? open \"TalZuAccountService.libraryListModel\" has them");
+}
+
+/// Of one thing or a list of them.
+Table listOf(const Value& what) { return what.isTable() ? what.table() : Table::list({what}); }
+
 Value importPaths(const LibraryCommands::Print& print, const Value& what,
                   const MaybeText& libraryId) {
-  const auto userId = ZuAccountService::getCurrentUserId();
-  if (!userId) throw Error("Nobody is signed in; signIn() or signUp() comes first");
-  const MaybeText library = libraryId ? libraryId : TalZuAccountService::defaultCatalog();
-  if (!library)
-    throw Error("Which library? open \"TalZuAccountService.libraryListModel\" has them");
-  const Table given = what.isTable() ? what.table() : Table::list({what});
+  const std::string userId = neededUser(), library = neededLibrary(libraryId);
   Table paths;
-  for (const Value& path : given.items()) {
+  for (const Value& path : listOf(what).items()) {
     if (!std::filesystem::exists(path.toText())) throw Error("There is no " + path.toText());
     paths.append(std::filesystem::canonical(path.toText()).string());
   }
-  return make<Import>(print)->runP(*library, *userId, paths);
+  return make<Import>(print)->runP(library, userId, paths);
+}
+
+Value mailPhotos(const Value& ids, const MaybeText& libraryId) {
+  const auto user = ZuUser::make(neededUser());
+  auto library = make<ZuCatalogService>(neededLibrary(libraryId), user);
+  auto sharing = LkShareJpegService::shareMultiplePhotosP(*library, "email", listOf(ids));
+  library->close();
+  if (!sharing) throw Error("There are no photos to mail, or others are being mailed");
+  sharing->progressB->close();
+  return sharing->resultP->mapP([](const Outcome& outcome) {
+    const Value sent = outcome[0].table().length();
+    return outcome.isData() ? Outcome::data(sent) : Outcome::error(outcome[1].toText());
+  });
 }
 
 }  // namespace
@@ -98,6 +122,8 @@ std::vector<Described<Value>> LibraryCommands::commands(const Print& print,
                                                         const std::string& scriptFolder) {
   return {{"import(files, libraryId)", "takes in photos, or folders of them",
            [=](Value files, MaybeText libraryId) { return importPaths(print, files, libraryId); }},
+          {"mail(assetIds, libraryId)", "opens a mail with each photo, and tells how many",
+           [](Value ids, MaybeText libraryId) { return mailPhotos(ids, libraryId); }},
           {"here", "the folder of the script that runs", [=] { return Value(scriptFolder); }}};
 }
 

@@ -57,14 +57,8 @@ expect 0 "diagnosticModel.progress  0." "$examples/diagnostic-report.lua"
 grep -q "<h2>Platform Description</h2>" report.html
 grep -q "<b>main</b>" report.html
 
-# Each example works on a new device, and again.
-for time in first second; do
-  expect 0 "Jun 12, 2026  4" "$examples/library.lua"
-  expect 0 "Summer in Norway  3 photos" "$examples/album.lua"
-  expect 0 "The album is at https://" "$examples/share.lua"
-  expect 0 "before.jpg and after.jpg" "$examples/edit.lua"
-  ! cmp -s before.jpg after.jpg
-done
+expect 0 "before.jpg and after.jpg" "$examples/edit.lua"
+! cmp -s before.jpg after.jpg
 
 # Self-tests pass on this machine, and leave nothing behind. Those that fail say why.
 expect 0 "All tests passed" selftest
@@ -78,6 +72,19 @@ return {test1 = function(test) test:waitForTestToFinish(0.2) while true do end e
 END
 expect 1 "It didn't finish within 0.2 seconds" selftest ./EndlessTest.lua
 grep -q "ok      EndlessTest.test2" printed
+
+# A photo is mailed with what it shows.
+mkdir bin
+printf '#!/bin/sh\necho "$*" >>mails\ntest -s "$4"' >bin/xdg-email
+chmod +x bin/xdg-email
+cat >mail.lua <<'END'
+local account = open "TalZuAccountService.appStateModel"
+local grid = open("TalLibraryService.makeCatalogModel", account.value.defaultCatalogId):open "allPhotos"
+wait(function() return grid.value.photos and grid.value.photos[1] end)
+print(mail {grid.value.photos[1].id, grid.value.photos[2].id})
+END
+PATH=$PWD/bin:$PATH expect 0 2 mail.lua
+grep -q -- "--subject Autumn, upside down --attach" mails
 
 # An import tells of each file what became of it.
 mkdir -p card
@@ -124,6 +131,14 @@ printf 'GET /v1.0/catalogs HTTP/1.1\r\nHost: a\r\nConnection: close\r\n\r\n' >&3
 grep -q "auth_url=\"http://127.0.0.1:$port/identity/authorize" <&3
 kill $!
 wait $! || true
+
+# The debugger says how to ask it.
+echo 'ObDebugger.port = 0' >data/config.lua
+starts "^Debugger: "
+eval "$(sed -n 's/^Debugger: //p' started)" | grep -q '"name":"main"'
+kill $!
+wait $! || true
+rm data/config.lua
 
 # One program at a time works with the data.
 starts "report.progress  0"

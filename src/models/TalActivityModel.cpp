@@ -30,9 +30,6 @@ AnyBehavior patienceB() {
   return isOver;
 }
 
-/// Absent while it isn't known.
-Value knownItems(const Value& items) { return items.isTable() ? items : Value(); }
-
 Table rowOf(const Table& item) {
   constexpr size_t kMostThumbnails = 4;
   const Table photos = item["photos"].isTable() ? item["photos"].table() : Table();
@@ -123,13 +120,18 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Catalog& catalog) {
   resetBookmarkIfWanted(catalog);
   refresh(catalog);
   const Behavior<Table> items = ZuCatActivity::activityB(*catalog);
+  // All that were shown, by their ids: the user may tap on one that the feed no longer has.
+  auto seen = std::make_shared<std::map<std::string, Table, std::less<>>>();
   const Variable<bool> refreshing = catalog->state<Refreshing>().now;
   // While the library syncs the rows stay as they are. Each refresh makes their times anew.
   auto rows =
       LkReactive::tableB(Table{{"items", items->relayB()}, {"refreshing", refreshing->relayB()}})
-          ->closingMapB([shown = Value()](const Table& now) mutable {
-            if (!now["refreshing"].isTrue()) shown = rowsOf(knownItems(now["items"]));
-            return shown;
+          ->closingMapB([seen, shown = Value()](const Table& now) mutable {
+            if (now["refreshing"].isTrue()) return shown;
+            if (now["items"].isTable())
+              for (const Value& item : now["items"].table().items())
+                (*seen)[item.table()["id"].toText()] = item.table();
+            return shown = rowsOf(now["items"]);
           });
   auto model = make<HxModel>(
       LkReactive::tableB(
@@ -139,16 +141,27 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Catalog& catalog) {
   model->onEvent("refresh", "syncs the library now", [catalog] { refresh(catalog); });
   model->onEvent("markAsViewed(itemId)", "tells all devices that it was seen, with all before it",
                  [=](std::string_view itemId) {
-                   const Value bookmark = itemOf(items->valueNow(), itemId)["bookmark"];
-                   if (!bookmark.isText()) return Promise<void>(Outcome::data(true));
-                   return ZuCatActivity::setActivityBookmarkP(*catalog, bookmark.text());
+                   auto item = seen->find(itemId);
+                   if (item == seen->end() || !item->second["bookmark"].isText())
+                     return Promise<void>(Outcome::data(true));
+                   return ZuCatActivity::setActivityBookmarkP(*catalog,
+                                                              item->second["bookmark"].text());
                  });
   model->onOpen("activityCollectionInfo(itemId)", "the photos of an item",
                 [=](std::string itemId) -> AnyBehavior {
-                  const Value photos = itemOf(items->valueNow(), itemId)["photos"];
-                  if (!photos.isTable()) return LkReactive::constantB({Table()});
-                  return AssetList::assetListModelB(
-                      ZuCatCollections::adHocCollectionInfoB(*catalog, photos.table()));
+                  // The item may have to come first.
+                  return items->relayB()
+                      ->closingMapSwitchB([=](const Value& now) -> AnyBehavior {
+                        const Value photos = itemOf(now, itemId)["photos"];
+                        if (!photos.isTable()) return LkReactive::constantB();
+                        return AssetList::assetListModelB(
+                            ZuCatCollections::adHocCollectionInfoB(*catalog, photos.table()));
+                      })
+                      ->filterB(
+                          [](const Value& list) {
+                            return list.isTable() && list.table()["listHash"].isText();
+                          },
+                          {Value()});
                 });
   return model;
 }

@@ -46,9 +46,17 @@ TEST_F(TalActivityModelTest, CountsWhatNobodyHasSeen) {
 
   feed->events.find("markAsViewed")->second(Values{rows[1].table()["id"]});
   EXPECT_EQ(shown(badge), "nil");
-  // Her item grows, and is new again.
+  // Her item grows, and is another one. Who looks at the photos of the old one goes on.
+  auto photos = feed->models.find("activityCollectionInfo")->second(Values{rows[1].table()["id"]});
+  auto photoCount = [&] {
+    return photos.model->valueB->valueNow().table()["photos"].table().length();
+  };
+  world.runFor(1);
+  EXPECT_EQ(photoCount(), 20);
   added(ann, 1, "2013-02-01T12:00:00Z");
   EXPECT_EQ(shown(badge), "1");
+  EXPECT_EQ(photoCount(), 20);
+  photos.model->close();
   badge->close();
   feed->close();
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bridge/DwUtils.h"
 #include "catalog/ZuCatAlbumSharing.h"
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatCollections.h"
@@ -12,6 +13,7 @@
 #include "documents/AssetFields.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/TalOneUpViewModel.h"
+#include "models/TalPhotoActions.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
@@ -162,6 +164,10 @@ Ref<HxModel> detailModel(const Catalog& catalog, const std::string& albumId,
   model->onOpen("oneUpCellViewModel(assetId)", "one of its photos", [=](std::string assetId) {
     return TalOneUpViewModel::makeOneUpViewModel(catalog, assetId, {}, albumId);
   });
+  model->onOpen("setCoverImage(assetId)", "has one of its photos stand for the album",
+                [=](const std::string& assetId) {
+                  return AnyPromise(ZuCatAlbums::setAlbumCoverImageP(*catalog, albumId, assetId));
+                });
   model->onEvent(
       "removeFromAlbum(assetIds)", "takes photos out of the album; they stay in the library",
       [=](const Table& ids) {
@@ -274,6 +280,118 @@ AnyPromise sharingInfoP(const Catalog& catalog, const std::string& albumId) {
       });
 }
 
+// For the newer screens.
+
+/// Tells that an album couldn't be made.
+auto postUnlessCreated(const std::string& name) {
+  return [name](const Outcome& outcome) {
+    if (!outcome.isError()) return;
+    const bool isTaken = outcome.message() == "NameExists";
+    PendingError error =
+        isTaken ? renameError(Outcome::error("NameExists", name)) : TalAlbumsModel::createError();
+    error.albumTitle = name;
+    post(Generation::newer, error,
+         isTaken ? "create_album_already_exists_error" : "create_album_error");
+  };
+}
+
+/// Makes an album, fills and shares it. Gives its id; what fails after it was made is only told.
+Promise<std::string> createAndShareP(const Catalog& catalog, const std::string& name, bool isShared,
+                                     const Table& assetIds) {
+  constexpr Generation kNewer = Generation::newer;
+  return ZuCatAlbums::createAlbumP(*catalog, name)
+      ->observeP(postUnlessCreated(name))
+      ->mapDataP([=](std::string album) {
+        const PendingError notAdded{
+            .title = fromZString("$$$/CreateAlbum/AddPhotosError/Title=Couldn't Add Photos"),
+            .message = fromZString("$$$/CreateAlbum/AddPhotosError/Message=Something went wrong "
+                                   "when adding photos to this album. Please try again.")};
+        auto share = [=](const Outcome&) -> Resolution {
+          if (!isShared) return Outcome::data(album);
+          return ZuCatSharing::shareP(*catalog, ZuCatSharing::album(album))
+              ->observeP(postOnError(kNewer, TalAlbumsModel::shareError(), "album_share_error"))
+              ->mapP([album](const Outcome&) { return Outcome::data(album); });
+        };
+        if (assetIds.empty())
+          return Promise<std::string>(AnyPromise(Promise<void>(Outcome::data(true))->mapP(share)));
+        return Promise<std::string>(
+            AnyPromise(ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)
+                           ->observeP(postOnError(kNewer, notAdded, "album_add_assets_error"))
+                           ->mapP(share)));
+      })
+      ->runUntilDoneP();
+}
+
+/// Shares photos as an album of their own, and gives its id; the first failure ends it.
+Promise<std::string> shareAsAlbumP(const Catalog& catalog, const std::string& name,
+                                   const Table& assetIds) {
+  return ZuCatAlbums::createAlbumP(*catalog, name)
+      ->mapDataP([=](std::string album) {
+        return ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)->mapDataP([album] {
+          return album;
+        });
+      })
+      ->observeP(postUnlessCreated(name))
+      ->mapDataP([=](std::string album) {
+        return ZuCatSharing::shareP(*catalog, ZuCatSharing::album(album))
+            ->observeP(
+                postOnError(Generation::newer, TalAlbumsModel::shareError(), "album_share_error"))
+            ->mapDataP([album] { return album; });
+      })
+      ->runUntilDoneP();
+}
+
+/// "Shared May 2, 2012 8:07 AM"; with seconds if there is one of that minute.
+std::string nameForSharing(const Table& albums) {
+  auto named = [](LkDate::DateStyle time) {
+    return fromZString(
+        "$$$/Library/Actions/Share/DefaultAlbumName=Shared ^1",
+        LkDate::politeDateFromTimestamp(LkDate::formatDateTimeAsLocal(LkDate::timeNow()),
+                                        LkDate::DateStyle::kMedium, time));
+  };
+  const std::string name = named(LkDate::DateStyle::kShort);
+  for (const Value& album : albums.items())
+    if (album.table()["name"] == name) return named(LkDate::DateStyle::kMedium);
+  return name;
+}
+
+void letMakeAlbums(HxModel& model, const Catalog& catalog) {
+  model.onOpen("albumsViewModel", "the albums by name, to make and change them", [catalog] {
+    return TalAlbumsModel::makeAlbumsViewModel(catalog, Generation::newer);
+  });
+  model.onOpen("createAlbumAndShareP(name, isShared, assetIds)",
+               "makes an album of photos, shares it if wanted, and gives its id",
+               [catalog](const std::string& name, bool isShared, const Table& assetIds) {
+                 return AnyPromise(createAndShareP(catalog, name, isShared, assetIds));
+               });
+  model.onOpen("photoAddToNewAlbum", "makes an album of photos", [catalog] {
+    auto names = ZuCatAlbums::albumsDateSortedB(*catalog)->closingMapB([](const Table& albums) {
+      Table names;
+      for (const Value& album : albums.items()) names.append(album.table()["name"]);
+      return names;
+    });
+    auto picker = make<HxModel>(LkReactive::tableB(Table{{"existingAlbumNames", names}}));
+    picker->onOpen("albumSettingsViewModel(albumId)", "an album's name and web link",
+                   [catalog](const std::string& albumId) {
+                     return TalAlbumsModel::makeAlbumsSettingsViewModel(catalog, albumId,
+                                                                        Generation::newer);
+                   });
+    picker->onOpen(
+        "createAndShareUniquelyNamedAlbum(assetIds)",
+        "shares photos as an album that is called after the time, and gives its id",
+        [catalog](const Table& assetIds) {
+          return AnyPromise(ZuCatAlbums::albumsP(*catalog)->mapDataP([=](const Table& albums) {
+            return shareAsAlbumP(catalog, nameForSharing(albums), assetIds);
+          }));
+        });
+    return picker;
+  });
+  model.onOpen("photoAddToExistingAlbum(assetIds)", "puts photos into an album",
+               [catalog](const Table& assetIds) {
+                 return TalPhotoActions::photoAddToExistingAlbum(catalog, assetIds);
+               });
+}
+
 }  // namespace
 
 PendingError TalAlbumsModel::createError() {
@@ -313,6 +431,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Catalog& catalog, Generat
   model->onEvent(
       "deleteAlbum(albumId)", "deletes an album; its photos stay in the library",
       [catalog](std::string_view albumId) { return ZuCatAlbums::deleteAlbumP(*catalog, albumId); });
+  if (generation == Generation::newer) letMakeAlbums(*model, catalog);
   return model;
 }
 
@@ -380,106 +499,24 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
                 [=] { return AnyPromise(ZuCatSharing::sharedUrlWhenThereP(*catalog, album)); });
   model->onOpen("sharingInfo", "the web address, and a mail that tells friends of it",
                 [=] { return sharingInfoP(catalog, albumId); });
+  if (generation == Generation::newer)
+    model->onOpen("TEMP_extendedModel(function)", "what a function of the host's makes of these",
+                  [=](std::string_view function) {
+                    const Values extended = DwUtils::hostFunction(function)(
+                        Value(makeAlbumsSettingsViewModel(catalog, albumId, generation)));
+                    return Ref(extended[0].as<HxModel>());
+                  });
   return model;
 }
 
-// For the newer screens.
-
-namespace {
-
-PendingError createError(const Outcome& outcome, const std::string& name) {
-  PendingError error = outcome.message() == "NameExists"
-                           ? renameError(Outcome::error("NameExists", name))
-                           : TalAlbumsModel::createError();
-  error.albumTitle = name;
-  return error;
-}
-
-/// Makes an album, fills and shares it. Gives its id; what fails after it was made is only told.
-Promise<std::string> createAndShareP(const Catalog& catalog, const std::string& name, bool isShared,
-                                     const Table& assetIds) {
-  constexpr Generation kNewer = Generation::newer;
-  return ZuCatAlbums::createAlbumP(*catalog, name)
-      ->observeP([name](const Outcome& outcome) {
-        if (outcome.isError())
-          post(kNewer, createError(outcome, name),
-               outcome.message() == "NameExists" ? "create_album_already_exists_error"
-                                                 : "create_album_error");
-      })
-      ->mapDataP([=](std::string album) {
-        const PendingError notAdded{
-            .title = fromZString("$$$/CreateAlbum/AddPhotosError/Title=Couldn't Add Photos"),
-            .message = fromZString("$$$/CreateAlbum/AddPhotosError/Message=Something went wrong "
-                                   "when adding photos to this album. Please try again.")};
-        auto share = [=](const Outcome&) -> Resolution {
-          if (!isShared) return Outcome::data(album);
-          return ZuCatSharing::shareP(*catalog, ZuCatSharing::album(album))
-              ->observeP(postOnError(kNewer, TalAlbumsModel::shareError(), "album_share_error"))
-              ->mapP([album](const Outcome&) { return Outcome::data(album); });
-        };
-        if (assetIds.empty())
-          return Promise<std::string>(AnyPromise(Promise<void>(Outcome::data(true))->mapP(share)));
-        return Promise<std::string>(
-            AnyPromise(ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)
-                           ->observeP(postOnError(kNewer, notAdded, "album_add_assets_error"))
-                           ->mapP(share)));
-      })
-      ->runUntilDoneP();
-}
-
-/// "Shared May 2, 2012 8:07 AM"; with seconds if there is one of that minute.
-std::string nameForSharing(const Table& albums) {
-  auto named = [](LkDate::DateStyle time) {
-    return fromZString(
-        "$$$/Library/Actions/Share/DefaultAlbumName=Shared ^1",
-        LkDate::politeDateFromTimestamp(LkDate::formatDateTimeAsLocal(LkDate::timeNow()),
-                                        LkDate::DateStyle::kMedium, time));
-  };
-  const std::string name = named(LkDate::DateStyle::kShort);
-  for (const Value& album : albums.items())
-    if (album.table()["name"] == name) return named(LkDate::DateStyle::kMedium);
-  return name;
-}
-
-}  // namespace
-
 void TalAlbumsModel::addAlbumModels(HxModel& library, const Catalog& catalog) {
-  constexpr Generation kNewer = Generation::newer;
   // What the list can open, the library can open too.
-  auto list = makeAlbumsViewModel(catalog, kNewer);
+  auto list = makeAlbumsViewModel(catalog, Generation::newer);
   for (const auto& [name, maker] : list->models)
     if (name != "deleteAlbum") library.models.insert_or_assign(name, maker);
   list->close();
   library.onOpen("albumList", "the albums, the latest change first",
                  [catalog] { return ZuCatAlbums::albumsDateSortedB(*catalog); });
-  library.onOpen("albumsViewModel", "the albums by name, to make and change them",
-                 [catalog] { return makeAlbumsViewModel(catalog, kNewer); });
-  library.onOpen("createAlbumAndShareP(name, isShared, assetIds)",
-                 "makes an album of photos, shares it if wanted, and gives its id",
-                 [catalog](const std::string& name, bool isShared, const Table& assetIds) {
-                   return AnyPromise(createAndShareP(catalog, name, isShared, assetIds));
-                 });
-  library.onOpen("photoAddToNewAlbum", "makes an album of photos", [catalog] {
-    auto names = ZuCatAlbums::albumsDateSortedB(*catalog)->closingMapB([](const Table& albums) {
-      Table names;
-      for (const Value& album : albums.items()) names.append(album.table()["name"]);
-      return names;
-    });
-    auto model = make<HxModel>(LkReactive::tableB(Table{{"existingAlbumNames", names}}));
-    model->onOpen("albumSettingsViewModel(albumId)", "an album's name and web link",
-                  [catalog](const std::string& albumId) {
-                    return makeAlbumsSettingsViewModel(catalog, albumId, kNewer);
-                  });
-    model->onOpen(
-        "createAndShareUniquelyNamedAlbum(assetIds)",
-        "shares photos as an album that is called after the time, and gives its id",
-        [catalog](const Table& assetIds) {
-          return AnyPromise(ZuCatAlbums::albumsP(*catalog)->mapDataP([=](const Table& albums) {
-            return createAndShareP(catalog, nameForSharing(albums), true, assetIds);
-          }));
-        });
-    return model;
-  });
 }
 
 }  // namespace talvo

@@ -109,7 +109,7 @@ struct Dates {
   Variable<Value> captured;
   Variable<Value> chosen;
   /// Ends once it is known what the photos have.
-  AnyPromise known;
+  Promise<void> known;
 };
 
 void letChoose(HxModel& model, const Dates& dates) {
@@ -176,18 +176,24 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Catalog& catalog, const std
                           "to rename the event."));
         });
       });
+  // One after the other, since each goes on from the date that the one before has set.
+  auto last = std::make_shared<Promise<void>>(dates.known);
   model->onEvent(
       "setDate(date)", "moves all its photos as far as the first one moves to that date",
       [=](std::string date) {
-        return telling(
-            dates.known->mapDataP(photoIds)->mapDataP([=](Table ids) {
-              const std::string before = dates.captured.valueNow().toText();
-              return ZuCatDateCorrection::correctCaptureDateForTrackP(*catalog, ids, before, date)
-                  ->mapDataP([=] { dates.captured.set(date); });
-            }),
+        *last = telling(
+            (*last)
+                ->mapP([photoIds](const Outcome&) { return photoIds; })
+                ->mapDataP([=](Table ids) {
+                  const std::string before = dates.captured.valueNow().toText();
+                  return ZuCatDateCorrection::correctCaptureDateForTrackP(*catalog, ids, before,
+                                                                          date)
+                      ->mapDataP([=] { dates.captured.set(date); });
+                }),
             dateErrorTitle(),
             fromZString("$$$/Tumblevane/AdjustDate/ErrorMessageTrack=There was an error adjusting "
                         "the date and time on these photos."));
+        return *last;
       });
   return model;
 }

@@ -269,6 +269,7 @@ std::pair<Ref<HxModel>, Catalog> openLibrary(const std::string& libraryId) {
   counts[libraryId]++;
   (*model).addCloseAction([=, &counts] {
     if (--counts[libraryId] == 0) {
+      ZuCatCache::setDownloadOriginalsEnabled(*catalog, false);
       ZuCatCache::setPurgeEnabled(*catalog, false);
       ZuCatSyncStatus::setSyncEnabled(*catalog, false);
       TalZuImportService::cancelImports(libraryId);
@@ -283,10 +284,6 @@ std::pair<Ref<HxModel>, Catalog> openLibrary(const std::string& libraryId) {
 Ref<HxModel> TalLibraryService::makeLibraryModel(const std::string& libraryId) {
   auto [model, catalog] = openLibrary(libraryId);
   TalAlbumsModel::addAlbumModels(*model, catalog);
-  model->onOpen("photoAddToExistingAlbum(assetIds)", "puts photos into an album",
-                [catalog](const Table& assetIds) {
-                  return TalPhotoActions::photoAddToExistingAlbum(catalog, assetIds);
-                });
   return model;
 }
 

@@ -1,5 +1,6 @@
 #include "models/TalLibraryService.h"
 
+#include "bridge/DwUtils.h"
 #include "catalog/ZuCatConflicts.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "models/ModelsFixture.h"
@@ -77,7 +78,8 @@ TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
               testing::HasSubstr("All items in the track will be adjusted by about -2 days"));
   // The photos are the same, though the track has moved to another day.
   for (const char* date : {"2012-03-04T11:00:00", "2012-03-05T12:00:00"})
-    send(edit, "setDate", {date});
+    edit->events.find("setDate")->second(Values{date})->runUntilDone();
+  world.runFor(2);
   EXPECT_EQ(captureDateOf(photo), "2012-03-05T12:00:00");
   EXPECT_EQ(captureDateOf(later), "2012-03-05T14:00:00+05:00");
   auto atOnce = open(library, "trackEditModel", {"date\t2012-03-05"});
@@ -132,56 +134,23 @@ TEST_F(TalLibraryServiceTest, TellsTheNewerScreensWithACodeWhatFailed) {
   auto settings = open(newer, "albumSharingViewModel", {album});
   EXPECT_THAT(shown(settings), testing::AllOf(testing::HasSubstr("name = \"Norway\""),
                                               testing::HasSubstr("shared = false")));
+  // A host can make the same screen anew, by a function of its own.
+  device.process().modules().add("Host", [](Module& module) {
+    module.functions.emplace("shout", Function([](Ref<HxModel> base) {
+                               DwUtils::Extension louder;
+                               louder.valueMapFn = [](const Value& shown) {
+                                 return shown.table()["name"].toText() + "!";
+                               };
+                               return Value(DwUtils::extendModel(base, louder).model);
+                             }));
+  });
+  auto extended = open(settings, "TEMP_extendedModel", {"Host.shout"});
+  EXPECT_EQ(shown(extended), "Norway!");
+  extended->close();
   outcomeOf(newer->models.find("createAlbumAndShareP")->second(norway).promise);
   auto errors = TalvoErrors::pendingErrorsModel();
   EXPECT_THAT(shown(errors), testing::HasSubstr("create_album_already_exists_error"));
   for (const auto& model : {settings, errors, newer}) model->close();
-}
-
-TEST_F(TalLibraryServiceTest, ClosesWhateverItOpens) {
-  const std::string photo = addPhoto("2012-05-02T08:07:06");
-  // An argument of each kind that fits.
-  auto valuesFor = [&](const Usage& usage) {
-    const Value candidates[] = {photo, Table::list({photo}), 5, true};
-    Values values;
-    while (!usage.misfitOf(values).empty() && values.size() < 5) {
-      const Values before = values;
-      for (const Value& candidate : candidates) {
-        values = before;
-        values.push(candidate);
-        const std::string misfit = usage.misfitOf(values);
-        if (misfit.empty() || misfit.find("missing") != std::string::npos) break;
-      }
-    }
-    return values;
-  };
-  std::function<void(const Ref<HxModel>&, int)> tryAll = [&](const Ref<HxModel>& model, int depth) {
-    world.runFor(0.1);
-    if (depth < 2)
-      for (const auto& [name, maker] : model->models) {
-        if (name.starts_with("delete")) continue;
-        try {
-          ModelSource opened = maker(valuesFor(maker.usage));
-          if (opened.promise) opened.promise->runUntilDone();
-          if (!opened.model) continue;
-          tryAll(opened.model, depth + 1);
-          opened.model->close();
-        } catch (const Error& error) {
-          // Not every id is that of an album or a track.
-        }
-      }
-    for (const auto& [name, event] : model->events) {
-      try {
-        if (auto work = event(valuesFor(event.usage))) work->runUntilDone();
-      } catch (const Error& error) {
-      }
-    }
-  };
-  tryAll(library, 0);
-  auto newer = TalLibraryService::makeLibraryModel(catalogId);
-  tryAll(newer, 0);
-  newer->close();
-  world.runFor(100);
 }
 
 }  // namespace

@@ -57,11 +57,6 @@ AnyBehavior loginTypeB() {
 AnyBehavior emailB() {
   return ofUserB([](const Ref<ZuUser>& user) { return user->emailB(); });
 }
-AnyBehavior autoImportB() {
-  return ofUserB([](const Ref<ZuUser>& user) {
-    return TalAutoImport::getAutoImportCatalogForUserB(user->id());
-  });
-}
 AnyBehavior optInB() {
   return ofUserB([](const Ref<ZuUser>& user) { return ZuUserSettings::vantrelOptInB(*user); });
 }
@@ -69,6 +64,12 @@ AnyBehavior optInB() {
 /// A text that depends on whether something is set.
 AnyBehavior eitherB(const AnyBehavior& source, const Value& ifSet, const Value& ifNot) {
   return source->closingMapB([=](Value value) { return value.isTrue() ? ifSet : ifNot; });
+}
+/// One that depends on whether a library takes in what is new.
+AnyBehavior autoImportTextB(const Value& ifSet, const Value& ifNot) {
+  const User user = currentUser();
+  if (!user) return LkReactive::constantB({""});
+  return eitherB(TalAutoImport::getAutoImportCatalogForUserB((*user)->id()), ifSet, ifNot);
 }
 
 /// A page of the maker's ("maker") or the product's ("product") web site, which the configuration
@@ -107,13 +108,13 @@ Table deviceSection() {
         {Table{{"title", autoImport},
                {"tableModel", "importAndUpload"},
                {"valueTitle",
-                eitherB(autoImportB(), fromZString("$$$/Settings/ThisDevice/AutoImport/On=On"),
-                        fromZString("$$$/Settings/ThisDevice/AutoImport/Off=Off"))}}});
+                autoImportTextB(fromZString("$$$/Settings/ThisDevice/AutoImport/On=On"),
+                                fromZString("$$$/Settings/ThisDevice/AutoImport/Off=Off"))}}});
   return section(
       title,
       {Table{{"title", fromZString("$$$/Settings/ImportAndUpload/ItemTitle=Import & Upload")},
              {"tableModel", "importAndUpload"},
-             {"valueTitle", eitherB(autoImportB(), autoImport, {})}},
+             {"valueTitle", autoImportTextB(autoImport, {})}},
        Table{{"title", fromZString("$$$/Settings/ThisDevice/Notifications=Notifications")},
              {"tableModel", "notifications"}},
        Table{{"title", fromZString("$$$/Settings/AirPlay/ItemTitle=AirPlay")},
@@ -124,9 +125,12 @@ Table deviceSection() {
 Promise<void> selectCatalogP(const std::optional<std::string>& catalogId) {
   auto userId = ZuAccountService::getCurrentUserId();
   if (!userId) throw Error("Nobody is signed in");
+  // First, for the choice begins an import.
+  auto canceled = TalZuImportService::importWorker()
+                      .requestP(ImportMessages::cancelAllAutoImportRequests({}))
+                      ->runUntilDoneP();
   TalAutoImport::setAutoImportCatalogForUser(*userId, catalogId);
-  return TalZuImportService::importWorker().requestP(
-      ImportMessages::cancelAllAutoImportRequests({}));
+  return canceled;
 }
 void letSelectCatalog(HxModel& model) {
   model.onEvent("selectCatalog(libraryId)", "has that library take in what is new, or none",

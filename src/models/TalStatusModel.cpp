@@ -131,7 +131,8 @@ AnyBehavior pairB(const Behavior<Value, Value>& progress) {
 Table sheetOf(const Table& now) {
   const Table overall = now["overall"].table();
   const Value message = messageOf(overall, now["uploadStatus"]);
-  const bool isImporting = now["import"].table()["importProgress"].isNumber();
+  const Value& imported = now["import"].table()["importProgress"];
+  const bool isImporting = imported.isNumber() && imported.number() < 1;
   Value progress;
   if (overall["status"] == "syncing" && !isImporting)
     progress = combined(progressOf(now["down"]), progressOf(now["up"]));

@@ -80,7 +80,8 @@ AnyPromise acceptInvitationP(const std::string& libraryId) {
                                 "accept invitation"),
            .message = fromZString(
                "$$$/Tumblevane/CatalogInvitation/AcceptErrorMessage=There was an error accepting "
-               "the invitation. Please check your network connection and try again.")}));
+               "the invitation. Please check your network connection and try again.")}))
+      ->runUntilDoneP();
 }
 
 AnyPromise declineInvitationP(const std::string& libraryId) {
@@ -102,7 +103,8 @@ AnyPromise declineInvitationP(const std::string& libraryId) {
                                 "reject invitation"),
            .message = fromZString(
                "$$$/Tumblevane/CatalogInvitation/RejectErrorMessage=There was an error rejecting "
-               "the invitation. Please check your network connection and try again.")}));
+               "the invitation. Please check your network connection and try again.")}))
+      ->runUntilDoneP();
 }
 
 /// Absent as long as it isn't known, and when it can't be: the list is there without it.

@@ -3,6 +3,7 @@
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatAlbums.h"
 #include "media/ImportMessages.h"
+#include "models/TalAlbumsModel.h"
 #include "models/TalAutoImport.h"
 #include "runtime/HxZString.h"
 
@@ -125,15 +126,15 @@ Ref<HxModel> TalZuImportService::makeImportModel(const Ref<ZuCatalogServiceImp>&
                    return importWorker().requestP(ImportMessages::importAssets(
                        catalog->getCatalogId(), catalog->zuUserId(), urls, {}, albumId));
                  });
-  model->onEvent(
-      "addToAlbum(albumId, assetIds)", "puts photos into an album",
-      [catalog](std::string_view albumId, const Table& ids) {
-        return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
-            ->observeP(TalErrors::postOnError(
-                {.title = fromZString("$$$/Album/AddPhotos/Error/Title=Add Photos Error"),
-                 .message = fromZString("$$$/Album/AddPhotos/Error/Message=An error occurred while "
-                                        "adding photos. Please try again.")}));
-      });
+  model->onEvent("addToAlbum(albumId, assetIds)", "puts photos into an album",
+                 [catalog](std::string_view albumId, const Table& ids) {
+                   return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
+                       ->observeP(TalErrors::postOnError(TalAlbumsModel::addError()));
+                 });
+  model->onEvent("memoryWarning", "lets go of what can be loaded again", [] {
+    // What was used last is kept for two generations.
+    for (int i = 0; i < 3; i++) Universe::current().endGeneration();
+  });
   return model;
 }
 

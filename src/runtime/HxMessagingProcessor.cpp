@@ -125,6 +125,12 @@ class Workers {
     return worker.isRetired;
   }
 
+  void whenAllHaveEnded(std::function<void()> action) {
+    std::scoped_lock lock(mutex_);
+    whenAllHaveEnded_.push_back(std::move(action));
+    goOnEnding();
+  }
+
  private:
   /// The lives of an id: the first has the thread, the others wait for it to end.
   using Lives = std::deque<std::shared_ptr<Worker>>;
@@ -165,7 +171,11 @@ class Workers {
   /// While the process ends: asks all workers whether they are done, until nothing comes between
   /// two questions; then those that are left hold one another, and one of them has to end first.
   void goOnEnding() {
-    if (!isEnding_ || workers_.empty()) return;
+    if (!isEnding_) return;
+    if (workers_.empty()) {
+      for (auto& action : std::exchange(whenAllHaveEnded_, {})) action();
+      return;
+    }
     bool isQuiet = true;
     for (auto& [id, lives] : workers_) {
       const Worker& worker = *lives.front();
@@ -281,6 +291,7 @@ class Workers {
   std::map<std::string, Lives> workers_;
   unsigned started_ = 0;
   unsigned questionsLeft_ = kQuestions;
+  std::vector<std::function<void()>> whenAllHaveEnded_;
   bool isEnding_ = false;
   bool startsNoMore_ = false;
 };
@@ -299,6 +310,10 @@ HxMessagingProcessor::~HxMessagingProcessor() {
 
 void HxMessagingProcessor::retire() {
   if (worker_) workers().retire(*worker_);
+}
+
+void HxMessagingProcessor::whenAllHaveEnded(Process& process, std::function<void()> action) {
+  process.shared<Workers>().whenAllHaveEnded(std::move(action));
 }
 
 bool HxMessagingProcessor::isRetired() const { return worker_ && workers().isRetired(*worker_); }

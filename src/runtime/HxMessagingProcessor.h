@@ -38,6 +38,9 @@ class HxMessagingProcessor final : public Object {
   void retire();
   bool isRetired() const;
 
+  /// Calls, from any thread, once the process ends and no worker is left that could need anything.
+  static void whenAllHaveEnded(Process& process, std::function<void()> action);
+
   std::string_view className() const noexcept override { return "HxMessagingProcessor"; }
 
  private:

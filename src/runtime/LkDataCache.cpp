@@ -66,14 +66,18 @@ void LkDataCache::onClose() {
 
 template <class R>
 AnswerAs<R> LkDataCache::askWriterP(Asked<R> message) {
+  // What is downloaded while a catalog closes comes too late.
+  if (writer_->hasBeenOrWillBeClosed()) return Outcome::canceled();
   // Made now, the request is carried out even if this cache closes before the workers are ready.
   return reader_->threadIsReadyP()->mapDataP(writer_->requestP(std::move(message)));
 }
 
 Promise<std::optional<Blob>> LkDataCache::readP(const std::string& key, Priority priority) {
   const auto& limiter = priority == Priority::high ? reads_.high : reads_.low;
-  return limiter->enqueueP(
-      [reader = reader_, key] { return reader->requestP(Messages::fetchCachedData(key)); });
+  return limiter->enqueueP([reader = reader_, key]() -> Promise<std::optional<Blob>> {
+    if (reader->hasBeenOrWillBeClosed()) return Outcome::error("The data cache has closed");
+    return reader->requestP(Messages::fetchCachedData(key));
+  });
 }
 
 Promise<std::optional<Blob>> LkDataCache::getP(const std::string& key, Priority priority) {
@@ -83,8 +87,8 @@ Promise<std::optional<Blob>> LkDataCache::getP(const std::string& key, Priority 
     if (found && self) self->blobs_.set(key, found->get());
   };
   return readP(key, priority)
-      ->observeP([](const Outcome& read) {
-        if (!read.isData() && !read.isCanceled())
+      ->observeP([reader = reader_](const Outcome& read) {
+        if (!read.isData() && !read.isCanceled() && !reader->hasBeenOrWillBeClosed())
           Universe::current().process().print("Data cache read error: " + read.toText());
       })
       ->mapDataP(

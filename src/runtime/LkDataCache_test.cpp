@@ -122,11 +122,14 @@ TEST_F(LkDataCacheTest, ListsAndDeletes) {
   EXPECT_EQ(keys("c"), "");
   EXPECT_EQ(outcomeOf(cache->vacuum()), "data, true");
 
+  auto another = make<LkDataCache>(path);
   EXPECT_EQ(outcomeOf(cache->haltAndDeleteP()), "data, true");
   EXPECT_TRUE(cache->hasBeenOrWillBeClosed());
   EXPECT_FALSE(LkFileUtils::exists(path));
-  EXPECT_THAT(outcomeOf(cache->getP("a")), HasSubstr("error, HxWorkerThread:requestP"));
-  EXPECT_THAT(device.printed().back(), HasSubstr("Data cache read error: error, "));
+  EXPECT_EQ(outcomeOf(cache->getP("a")), "error, The data cache has closed");
+  EXPECT_TRUE(device.printed().empty());
+  EXPECT_EQ(outcomeOf(another->getP("a")), "error, Data cache is closed.");
+  EXPECT_EQ(device.printed().back(), "Data cache read error: error, Data cache is closed.");
 }
 
 TEST_F(LkDataCacheTest, ForgetsWhatWasWrittenSomeTimeAgo) {

@@ -2,6 +2,7 @@
 
 #include "core/Inbox.h"
 #include "platform/Threads.h"
+#include "runtime/HxMessagingProcessor.h"
 
 namespace talvo::cloud {
 
@@ -64,7 +65,7 @@ bool isInside(const std::string& url) {
 LocalService::LocalService(Process& process, Service::Options options,
                            std::shared_ptr<HxHttpClientImp_native> others)
     : others_(std::move(others)), door_(std::make_shared<Door>(process, std::move(options))) {
-  process.whenEnding([door = door_] {
+  HxMessagingProcessor::whenAllHaveEnded(process, [door = door_] {
     std::scoped_lock lock(door->mutex);
     door->isEnding = true;
     if (door->end) door->end({});
@@ -77,12 +78,7 @@ std::shared_ptr<void> LocalService::getOrPut(HttpRequest request, Options option
     return others_->getOrPut(std::move(request), options, std::move(handler));
 
   {
-    std::unique_lock lock(door_->mutex);
-    if (door_->isEnding) {
-      lock.unlock();
-      handler(Failure{.reason = Failure::Reason::canceled});
-      return nullptr;
-    }
+    std::scoped_lock lock(door_->mutex);
     if (!std::exchange(door_->hasThread, true))
       door_->process.use<Threads>().start("cloud service", [door = door_] { door->begin(); });
   }

@@ -2,7 +2,7 @@
 
 // The service inside the program: the app reaches it at its address like any other, but no request
 // to a name under ".localhost" ever leaves the machine. It runs on a thread of its own, which
-// starts with the first request and ends with the process.
+// starts with the first request, and ends after all workers: what they still ask is answered.
 
 #include <memory>
 

@@ -60,6 +60,7 @@ Value withPlainLists(const Value& value) {
 }
 
 std::string encode(const Table& answer, std::string_view format) {
+  if (format == "raw" && !answer["value"].isTable()) return answer["value"].toText();
   auto write = [&](const Table& answer) {
     return format == "json" ? Json::to_string(withPlainLists(answer))
                             : "return " + NyTableArchiver(answer);
@@ -106,9 +107,7 @@ void NyDebugBottleneck::begin(const std::optional<std::string>& url) {
     url_ = base;
   }
   const Value list = readBody(text.value_or(""));
-  if (!list.isTable())
-    log().debug(text ? "Unexpected breakpoint data: %s" : "Breakpoints unavailable or not pulled.",
-                text);
+  if (text && !list.isTable()) log().debug("Unexpected breakpoint data: %s", *text);
   (void)installBreakpoints(list.isTable() ? list : Table());
 }
 
@@ -151,8 +150,7 @@ std::string NyDebugBottleneck::answer(const std::string& path, const Value& argu
 }
 
 void NyDebugBottleneck::goOnAlone() {
-  log().warn("Error trying to contact Ostrel.");
-  (void)installBreakpoints(Table());
+  if (installBreakpoints(Table()).isData()) log().warn("Error trying to contact Ostrel.");
 }
 
 std::vector<Breakpoint> NyDebugBottleneck::addThread(std::shared_ptr<DebuggedThread> thread) {

@@ -141,10 +141,12 @@ Table NyDebugBottleneck::carryOut(const std::string& path, const Value& argument
 Outcome NyDebugBottleneck::inspect(const std::string& command, const Table& arguments) {
   std::shared_ptr<DebuggedThread> thread = haltedThread(arguments);
   if (!thread) return notHalted("get " + command, arguments);
-  auto answers = thread->ask([=, parameters = PlainValues(Value(arguments))](NyDebugLoop& loop) {
-    return loop.inspect(command, parameters);
-  });
-  if (auto answer = answers->dequeue(kPatience)) return Outcome(answer->name(), answer->values());
+  auto answer =
+      waitFor(thread->ask([=, parameters = PlainValues(Value(arguments))](NyDebugLoop& loop) {
+        return loop.inspect(command, parameters);
+      }),
+              kPatience);
+  if (answer) return Outcome(answer->name(), answer->values());
   log().warn("Timed out receiving from resultQueue.");
   return Outcome::error("Timeout awaiting response");
 }
@@ -248,7 +250,7 @@ Outcome NyDebugBottleneck::listSetBreakpoints(const Table&) {
 Outcome NyDebugBottleneck::setClearBreakpoint(const Table& arguments) {
   const Breakpoint breakpoint = breakpointOf(arguments);
   const bool isSet = arguments["set"] == Value(1);
-  std::vector<std::shared_ptr<TransitQueue<int>>> answers;
+  std::vector<std::future<int>> answers;
   {
     std::scoped_lock lock(mutex_);
     std::erase_if(*breakpoints_, [&](auto& other) { return other.isAt(breakpoint); });
@@ -260,7 +262,7 @@ Outcome NyDebugBottleneck::setClearBreakpoint(const Table& arguments) {
   std::optional<int> functions;
   size_t pending = answers.size();
   for (auto& answer : answers) {
-    auto count = answer->dequeue(kPatienceWithAll / static_cast<double>(answers.size()));
+    auto count = waitFor(std::move(answer), kPatienceWithAll / static_cast<double>(answers.size()));
     if (!count) continue;
     pending--;
     // Many threads run no scripts, or others.
@@ -283,11 +285,11 @@ Outcome NyDebugBottleneck::runMainThreadCode(const Table& arguments) {
   if (!seconds.isNumber() || !(seconds.number() > 0))
     return Outcome::error(formatText("Timeout must be positive: %s", timeout));
 
-  auto answers = std::make_shared<TransitQueue<std::string>>();
-  (*thread)->send([answers, code = arguments["code"].toText()](NyDebugLoop& loop) {
-    loop.runCode(code, answers);
-  });
-  if (auto answer = answers->dequeue(seconds.number())) return Outcome::data(*answer);
+  auto promise = std::make_shared<std::promise<std::string>>();
+  auto future = promise->get_future();
+  (*thread)->send([promise = std::move(promise), code = arguments["code"].toText()](
+                      NyDebugLoop& loop) { loop.runCode(code, promise); });
+  if (auto answer = waitFor(std::move(future), seconds.number())) return Outcome::data(*answer);
   return Outcome::error("Code runner timed out for: " + (*thread)->name);
 }
 

@@ -42,6 +42,9 @@ function inspector.lookAt(...)
       level = level + 1
       info = getinfo(coroutine, level, "nSl")
     end
+    if list[1] and list[#list].what == "tail" then  -- from the engine's own function
+      list[#list], frames[#frames] = nil, nil
+    end
   end
   return list
 end
@@ -61,7 +64,8 @@ end
 
 local function textOf(value)
   local isWell, text = pcall(tostring, value)
-  return cut(isWell and text or "!>" .. tostring(text) .. "<!")
+  if isWell then return text end
+  return "!>" .. (type(text) == "string" and text or type(text)) .. "<!"
 end
 
 local function marshal(value)
@@ -82,7 +86,7 @@ local function item(name, kind, value)
     info = {source = chunkOf(known), linedefined = known.linedefined}
   end
   return {name = name, kind = kind, type = type(value), value = marshal(value), extendedInfo = info,
-          string_rep = textOf(value)}
+          string_rep = cut(textOf(value))}
 end
 
 -- Calls with the place, name and value of each variable.
@@ -184,11 +188,11 @@ end
 
 function inspector.runLua(level, code)
   local results = {run(frames[level], code)}
-  if not results[1] then return tostring(results[2]) end
+  if not results[1] then return textOf(results[2]) end
   local texts = {}
   for place = 2, 8 do
     if results[place] == nil then break end
-    texts[#texts + 1] = tostring(results[place])
+    texts[#texts + 1] = textOf(results[place])
   end
   return table.concat(texts, "\t")
 end
@@ -196,7 +200,7 @@ end
 function inspector.check(code)
   local isWell, result = run(frames[1], code)
   if isWell then return true, not not result end
-  return false, tostring(result)
+  return false, textOf(result)
 end
 
 -- Goes through all that scripts hold.
@@ -246,7 +250,7 @@ local lines, prefix = {}, ""
 
 local function say(...)
   local texts = {}
-  for place = 1, select("#", ...) do texts[place] = tostring((select(place, ...))) end
+  for place = 1, select("#", ...) do texts[place] = textOf((select(place, ...))) end
   lines[#lines + 1] = prefix .. table.concat(texts, "\t")
 end
 
@@ -257,7 +261,7 @@ local typed = setmetatable({}, {__index = function(scope, name)
 end})
 
 local function finish(isExpression, isWell, ...)
-  if not isWell then return (...) == nil and "no result" or tostring((...)) end
+  if not isWell then return (...) == nil and "no result" or textOf((...)) end
   if isExpression and select("#", ...) > 0 then say(...) end
   local text = table.concat(lines, "\n")
   lines = {}

@@ -25,7 +25,8 @@ bool isOfDebugger(const Traceback::Place& place) {
 
 /// What lies between scripts and the code that calls them, or that they call.
 bool isOfEngine(const Traceback::Place& place) {
-  return place.file.starts_with("ScriptEngine.") || place.file.starts_with("ScriptValues.");
+  return place.file.starts_with("ScriptEngine.") || place.file.starts_with("ScriptValues.") ||
+         place.file == "NyCoroutineSupport.cpp";
 }
 
 Table recordOf(const Traceback::Place& place) {
@@ -84,7 +85,11 @@ void NyDebugLoop::watch(ScriptEngine& engine) {
   engine.showLines(*this, !breakpoints_.empty());
 }
 
-void NyDebugLoop::end() { hub_->removeThread(*std::exchange(thread_, nullptr)); }
+void NyDebugLoop::end() {
+  auto thread = std::exchange(thread_, nullptr);
+  hub_->removeThread(*thread);
+  thread->errands_.close();
+}
 
 void NyDebugLoop::runErrands(lua_State* script) {
   if (!thread_ || isHalted_) return;
@@ -129,8 +134,8 @@ void NyDebugLoop::lookAround(lua_State* script) {
   // The script engine keeps no frame pointers, which the quicker way to read a stack needs.
   const void* addresses[200];
   const size_t count = HxDebugTraceback::unwind(addresses, std::size(addresses));
-  auto places = placesOf(Traceback::ofBytes(
-      {reinterpret_cast<const char*>(addresses), count * sizeof *addresses}));
+  auto places = placesOf(
+      Traceback::ofBytes({reinterpret_cast<const char*>(addresses), count * sizeof *addresses}));
   auto engine = std::ranges::find_if(places, isOfEngine);
   Table scripts;
   if (engine_ && engine != places.end()) {
@@ -246,13 +251,13 @@ void NyDebugLoop::load(const std::string& name, std::string& text) {
 }
 
 void NyDebugLoop::runCode(const std::string& code,
-                          std::shared_ptr<TransitQueue<std::string>> answers) {
+                          std::shared_ptr<std::promise<std::string>> answer) {
   ScriptEngine& engine = ScriptEngine::current();
   isRunningCode_ = true;
   engine
       .runP({.text = "local run, code = ... return run(code)",
              .arguments = {inspector_->interactive(), code}})
-      ->whenResolvedDo([answers](const Outcome& outcome) { answers->enqueue(outcome.message()); })
+      ->whenResolvedDo([answer](const Outcome& outcome) { answer->set_value(outcome.message()); })
       ->runUntilDone();
   isRunningCode_ = false;
 }

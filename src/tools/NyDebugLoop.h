@@ -42,13 +42,13 @@ class DebuggedThread {
   /// The thread runs the errand between two messages, or soon if it runs a script; at once while it
   /// is halted.
   void send(Errand<NyDebugLoop> errand);
-  /// The same; gives the queue to which the answer comes.
+  /// The same; the answer is that of the errand, if it is ever run.
   template <class F>
   auto ask(F work) {
     using Answer = std::invoke_result_t<F&, NyDebugLoop&>;
-    auto answers = std::make_shared<TransitQueue<Answer>>();
-    send([answers, work = std::move(work)](NyDebugLoop& loop) { answers->enqueue(work(loop)); });
-    return answers;
+    auto answer = std::make_shared<std::promise<Answer>>();
+    send([answer, work = std::move(work)](NyDebugLoop& loop) { answer->set_value(work(loop)); });
+    return answer->get_future();
   }
 
  private:
@@ -83,7 +83,7 @@ class NyDebugLoop final : public ModuleState, public ScriptWatcher {
   /// Gives how many functions have that line.
   int setClearBreakpoint(bool isSet, const Breakpoint& breakpoint);
   /// Runs what a developer has typed; what it prints comes once it is done.
-  void runCode(const std::string& code, std::shared_ptr<TransitQueue<std::string>> answers);
+  void runCode(const std::string& code, std::shared_ptr<std::promise<std::string>> answer);
 
   void letGo() override { frames_ = {}; }
 

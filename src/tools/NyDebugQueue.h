@@ -7,7 +7,7 @@
 #include <condition_variable>
 #include <deque>
 #include <functional>
-#include <memory>
+#include <future>
 #include <mutex>
 #include <optional>
 
@@ -16,8 +16,10 @@ namespace talvo {
 template <class T>
 class TransitQueue {
  public:
+  /// Drops the thing if the queue has closed.
   void enqueue(T thing) {
     std::scoped_lock lock(mutex_);
+    if (isClosed_) return;
     things_.push_back(std::move(thing));
     hasCome_.notify_one();
   }
@@ -37,6 +39,14 @@ class TransitQueue {
     return take();
   }
 
+  /// Nobody will take anything any more.
+  void close() {
+    std::unique_lock lock(mutex_);
+    isClosed_ = true;
+    auto dropped = std::exchange(things_, {});
+    lock.unlock();
+  }
+
  private:
   T take() {
     T thing = std::move(things_.front());
@@ -47,10 +57,23 @@ class TransitQueue {
   std::mutex mutex_;
   std::condition_variable hasCome_;
   std::deque<T> things_;
+  bool isClosed_ = false;
 };
 
 /// What one thread has another do. It may carry whatever threads can share.
 template <class Owner>
 using Errand = std::function<void(Owner&)>;
+
+/// The answer to an errand; nothing when it doesn't come within so many seconds, or never can.
+template <class T>
+std::optional<T> waitFor(std::future<T> answer, double seconds) {
+  if (answer.wait_for(std::chrono::duration<double>(seconds)) != std::future_status::ready)
+    return std::nullopt;
+  try {
+    return answer.get();
+  } catch (const std::future_error&) {
+    return std::nullopt;
+  }
+}
 
 }  // namespace talvo

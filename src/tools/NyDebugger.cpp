@@ -26,6 +26,7 @@ bool isEqual(std::string_view a, std::string_view b) {
   return difference == 0;
 }
 
+constexpr const char* kHeader = "Authorization";
 constexpr double kPatience = 2;  // seconds that a debugger has to answer
 constexpr double kPause = 1;     // seconds before it is asked for a command again
 
@@ -83,14 +84,15 @@ NyDebugger::NyDebugger(Process& process, const Table& settings)
       [](ScriptEngine& engine) { Universe::current().state<NyDebugLoop>().watch(engine); });
   process.whenEnding([this] { hub_.letAllGo(); });
   if (server_)
-    process.print("Debugger: curl -H \"Authorization: Bearer $(cat '" + tokenFile_ + "')\" " +
-                  server_->url() + "/listThreads.json");
+    process.print("Debugger: curl -sH @'" + tokenFile_ + "' " + server_->url() +
+                  "/listThreads.json");
 }
 
 NyDebugger::~NyDebugger() {
   process_.setDebugger(nullptr);
   server_ = nullptr;
-  work_.enqueue([this] { isEnding_ = true; });
+  isEnding_ = true;
+  work_.enqueue([] {});
   thread_.join();
   try {
     process_.use<Files>().remove(tokenFile_);
@@ -104,7 +106,7 @@ void NyDebugger::keepToken() const {
   if (files.attributes(tokenFile_)) files.remove(tokenFile_);
   auto file = files.makeDraft(tokenFile_.substr(0, tokenFile_.rfind('/')));
   file->keepToUser();
-  file->write(token_);
+  file->write(kHeader + (": " + bearer()));
   if (!file->publish(tokenFile_)) throw Error("Somebody else has made " + tokenFile_);
 }
 
@@ -126,7 +128,7 @@ void NyDebugger::receive(HttpRequest request, HttpAnswer answer) {
   if (request.url.size() > inPath.size() && request.url[inPath.size()] == '/' &&
       isEqual(std::string_view(request.url).substr(0, inPath.size()), inPath)) {
     request.url.erase(0, inPath.size());
-  } else if (!isEqual(request.headers["Authorization"], "Bearer " + token_)) {
+  } else if (!isEqual(request.headers[kHeader], bearer())) {
     return answer({.status = 401});
   }
   work_.enqueue([this, request = std::move(request), answer = std::move(answer)] {

@@ -20,7 +20,7 @@
 // Who reaches it can do whatever the app can. So it is off unless the configuration has
 // ObDebugger.port, and never there in a build for customers. Each request carries a token that is
 // new at each start and lies in a file that only the user can read: as the header "Authorization:
-// Bearer TOKEN", or as the first part of the path.
+// Bearer TOKEN", which is what the file holds, or as the first part of the path.
 //
 // A debugger with windows may wait at port 19570, or at the address ObDebugger.ostrelUrl. The app
 // asks it for breakpoints and scripts, and for all commands if ObDebugger.activeDebugger is true.
@@ -52,6 +52,7 @@ class NyDebugger final : public HostDebugger {
   void noteError(std::string_view message) override;
 
  private:
+  std::string bearer() const { return "Bearer " + token_; }
   void keepToken() const;
   std::unique_ptr<HttpServer> serve(const Table& settings);
   void receive(HttpRequest request, HttpAnswer answer);
@@ -74,7 +75,7 @@ class NyDebugger final : public HostDebugger {
   std::string commandUrl_;
   std::shared_ptr<void> asking_;
   bool willAskAgain_ = false;
-  bool isEnding_ = false;
+  std::atomic<bool> isEnding_ = false;
   std::thread thread_;
 };
 

@@ -34,6 +34,12 @@ struct Folder {
   std::string path = "/tmp/talvo-debugger-XXXXXX";
 };
 
+/// The app keeps it as the header that `curl` needs.
+std::string tokenOf(const Folder& folder) {
+  const std::string header = textOf(folder.path + "/debugger-token");
+  return header.substr(header.rfind(' ') + 1);
+}
+
 /// The process, as the program `talvo` makes it.
 class App {
  public:
@@ -58,6 +64,7 @@ class App {
 
   ~App() {
     std::scoped_lock lock(mutex_);
+    isOver_ = true;
     for (auto& mailbox : mailboxes_) mailbox->post(Message());
   }
 
@@ -73,6 +80,7 @@ class App {
           {
             std::scoped_lock lock(mutex_);
             mailboxes_.push_back(universe.mailbox());
+            if (isOver_) universe.requestEnd();
           }
           ModuleRegistry::beginThread();
           work();
@@ -90,19 +98,24 @@ class App {
  private:
   std::mutex mutex_;
   std::vector<std::shared_ptr<Mailbox>> mailboxes_;
+  bool isOver_ = false;
   LinuxThreads threads_{process_};
 };
 
 class NyDebuggerThreads : public testing::Test {
  protected:
   /// What the debugger answers; the status if that isn't 200.
-  std::string ask(const std::string& command, std::optional<std::string> token = std::nullopt) {
+  std::string ask(const std::string& command, std::optional<std::string> token = std::nullopt,
+                  std::string body = "") {
     TransitQueue<std::string> answers;
     HttpRequest request{.url = "http://127.0.0.1:" + std::to_string(port) + command};
-    if (!token) token = textOf(folder.path + "/debugger-token");
+    if (!body.empty()) request.method = "POST";
+    request.body = std::move(body);
+    if (!token) token = tokenOf(folder);
     request.headers.add("Authorization", "Bearer " + *token);
     auto running = http.getOrPut(request, {}, [&](const HxHttpClientImp_native::Event& event) {
       auto* response = std::get_if<HttpResponse>(&event);
+      if (response) EXPECT_EQ(response->headers.find("Access-Control-Allow-Origin"), nullptr);
       answers.enqueue(!response                 ? "nobody"
                       : response->status != 200 ? std::to_string(response->status)
                                                 : std::string(response->body.view()));
@@ -134,7 +147,8 @@ constexpr const char* kOn = "ObDebugger.port = 0";
 TEST_F(NyDebuggerThreads, AStrangerGetsNothing) {
   startApp(kOn).start("main", [] {});
   const std::string file = folder.path + "/debugger-token";
-  const std::string token = textOf(file);
+  const std::string token = tokenOf(folder);
+  EXPECT_EQ(textOf(file), "Authorization: Bearer " + token);
   EXPECT_EQ(token.size(), 64);
   struct stat status {};
   ASSERT_EQ(stat(file.c_str(), &status), 0);
@@ -154,7 +168,7 @@ TEST_F(NyDebuggerThreads, AStrangerGetsNothing) {
 TEST_F(NyDebuggerThreads, IsThereOnRequestOnlyAndNeverForCustomers) {
   EXPECT_EQ(startApp("").debugger, nullptr);
   EXPECT_EQ(startApp("ObDebugger.port = 8907", true).debugger, nullptr);
-  EXPECT_EQ(ask("/listThreads.json"), "nobody");
+  EXPECT_EQ(ask("/listThreads.json", ""), "nobody");
 }
 
 TEST_F(NyDebuggerThreads, ABadWriteHaltsTheStoreWhereTheErrorIsMade) {
@@ -193,11 +207,15 @@ TEST_F(NyDebuggerThreads, ASampleTellsWhereAThreadHangs) {
   startApp(kOn);
   app->start("main", [] {});
   app->start("worker", [&] { hang(mayGoOn); });
+  askUntil("/listThreads.json", "main");
   askUntil("/listThreads.json", "worker");
-  ask("/takeProfilingSample");
-  std::string samples = ask("/listProfilerSamples.json");
-  EXPECT_THAT(samples, ContainsRegex(R"("currentline":[0-9]+,"name":"hang")"));
-  EXPECT_THAT(samples, HasSubstr("ThreadLoop::run"));  // the other one sleeps
+  std::string samples;
+  while (samples.find(R"("name":"hang")") == samples.npos) {
+    ask("/takeProfilingSample");
+    samples = ask("/listProfilerSamples.json");
+  }
+  EXPECT_THAT(samples, ContainsRegex(R"("currentline":203,"name":"hang")"));
+  EXPECT_THAT(samples, HasSubstr(R"("name":"main")"));
   EXPECT_THAT(ask("/listProfilerSamples.json"), HasSubstr(R"("value":[])"));
   mayGoOn = true;
 }
@@ -217,6 +235,24 @@ TEST_F(NyDebuggerThreads, ThreadsPauseAndGoOn) {
   EXPECT_THAT(ask("/listThreads.json"), HasSubstr(R"("halted":true,"id":0)"));
   EXPECT_THAT(ask("/listThreads.json"), HasSubstr(R"("halted":false,"id":1)"));
   // The app ends all the same.
+}
+
+TEST_F(NyDebuggerThreads, CodeCanAskToHalt) {
+  startApp(kOn);
+  TransitQueue<bool> hasGoneOn;
+  auto work = [&] {
+    Universe::current().process().debugger()->halt("two devices disagree");
+    hasGoneOn.enqueue(true);
+  };
+  app->start("main", work);
+  askUntil("/listThreads.json", R"("halted":true)");
+  EXPECT_THAT(ask("/traceback"), HasSubstr("reason = \"two devices disagree\""));
+  EXPECT_FALSE(hasGoneOn.dequeue(0));
+  ask("/continue");
+  hasGoneOn.dequeue();
+  EXPECT_THAT(ask("/toggleBreakOnHalt.json"), HasSubstr("false"));
+  app->start("worker", work);
+  hasGoneOn.dequeue();
 }
 
 TEST_F(NyDebuggerThreads, ToldWhatIsWrong) {
@@ -286,6 +322,22 @@ TEST_F(NyDebuggerThreads, ABreakpointShowsAndChangesVariables) {
   EXPECT_THAT(ask("/stack"), HasSubstr("Can't get stack.  Thread 1 is not currently halted."));
 }
 
+TEST_F(NyDebuggerThreads, ShowsWhatATableHolds) {
+  startApp(kOn);
+  ask("/setClearBreakpoint?chunkName=Album.lua&lineNumber=3&set=1");
+  ScriptOnThread script(*app, "Album.lua", R"(local key = setmetatable({}, {__tostring = error})
+local album = setmetatable({[2] = ("x"):rep(20007), b = 1, [key] = print}, {})
+return album)");
+  askUntil("/listThreads.json", R"("halted":true)");
+  EXPECT_THAT(ask("/stack.json"), HasSubstr(R"("name":"album","string_rep")"));
+  std::string items = ask("/objectInfo.json?marshal_value=3");
+  EXPECT_THAT(items, ContainsRegex(R"("item":\[.*"name":"!>.*"name":"2".*"name":"b".*\],)"));
+  EXPECT_THAT(items, HasSubstr("x ... (truncated 7 characters)"));
+  EXPECT_THAT(items, HasSubstr(R"("mt":[{"extendedInfo":[],"name":"< metatable >")"));
+  EXPECT_THAT(items, ContainsRegex(R"("table_key":\[.*"name":"!>.*<!<-")"));
+  EXPECT_THAT(ask("/objectInfo.json?marshal_value=99"), Not(HasSubstr("value")));
+}
+
 TEST_F(NyDebuggerThreads, ABreakpointWhoseCodeFailsHalts) {
   startApp(kOn);
   ask(kBreakpoint + std::string("1&code=return+"));
@@ -329,6 +381,7 @@ TEST_F(NyDebuggerThreads, CodeRunsOnAnyThread) {
   EXPECT_THAT(ask(run + "print(1)+error('Oops')"), HasSubstr("interactive code:1: Oops"));
   EXPECT_THAT(ask(run + "print(2)"), HasSubstr(R"("value":"-- 1\n\n-- 2")"));
   EXPECT_THAT(ask(run + "if"), HasSubstr("interactive code:1: "));
+  EXPECT_THAT(ask(run + "%1BLua"), HasSubstr("A precompiled script isn't run"));
   EXPECT_THAT(ask("/runMainThreadCode?code=a"), HasSubstr("There is no a"));  // on the main one
   EXPECT_THAT(ask(run + "1&timeout=0"), HasSubstr("Timeout must be positive: 0"));
   EXPECT_THAT(ask("/runMainThreadCode?code=1&universe=x"), HasSubstr("Universe x not found!"));
@@ -363,7 +416,7 @@ TEST_F(NyDebuggerThreads, BreakpointsCountOnlyIfTheyComeWithTheToken) {
   Listener listener([&](const HttpRequest& request) {
     requests++;
     EXPECT_THAT(request.url, testing::StartsWith("/getBreakpoints?port="));
-    const std::string token = textOf(folder.path + "/debugger-token");
+    const std::string token = tokenOf(folder);
     EXPECT_THAT(request.url, Not(HasSubstr(token)));
     EXPECT_EQ(request.headers["Authorization"], "");
     return HttpResponse{.body = "-- " + (isFriend ? token : std::string(64, '0')) + "\n" + text};
@@ -375,6 +428,12 @@ TEST_F(NyDebuggerThreads, BreakpointsCountOnlyIfTheyComeWithTheToken) {
     EXPECT_EQ(script.outcome(), is ? "data, 0 0 0 0 0 0" : "data, 1 2 3 4 5 6");
   }
   EXPECT_EQ(requests, 2);
+
+  // It asks only what is surely this machine, though 127.1 is as well.
+  std::string configuration = listener.configuration();
+  startApp(configuration.replace(configuration.find("127.0.0.1"), 9, "127.1"));
+  EXPECT_EQ(ScriptOnThread(*app, "Loop.lua", kLoop).outcome(), "data, 1 2 3 4 5 6");
+  EXPECT_EQ(requests, 2);
 }
 
 TEST_F(NyDebuggerThreads, TheAppStartsThoughADebuggerNeverAnswers) {
@@ -382,6 +441,62 @@ TEST_F(NyDebuggerThreads, TheAppStartsThoughADebuggerNeverAnswers) {
   startApp(listener.configuration());
   ScriptOnThread script(*app, "Loop.lua", kLoop);
   EXPECT_EQ(script.outcome(), "data, 1 2 3 4 5 6");
+}
+
+TEST_F(NyDebuggerThreads, AnAttachedDebuggerOpensAndGivesScripts) {
+  TransitQueue<std::string> opened;
+  Listener listener([&](const HttpRequest& request) {
+    std::string text = "-- " + tokenOf(folder) + "\n";
+    if (request.url == "/windows/loadChunk/Album.lua") text += "return 'from the debugger'";
+    if (request.url.starts_with("/windows/openDebugger")) {
+      opened.enqueue(request.url);
+      text += "continue";
+    }
+    return HttpResponse{.body = text};
+  });
+  startApp(kOn);
+  const std::string url = listener.server.url() + "/windows/";
+  const std::string attach =
+      "/attach.json?service=windows&port=" + std::to_string(listener.server.port());
+  EXPECT_THAT(ask(attach), HasSubstr("\"newBaseUrl\":\"" + url + "\",\"status\":true"));
+  EXPECT_THAT(ask(attach), HasSubstr("Already attached."));
+  EXPECT_THAT(textOf(folder.path + "/config-kernel.lua"), HasSubstr("ostrelUrl = \"" + url));
+
+  EXPECT_EQ(ScriptOnThread(*app, "Album.lua", "return 'a file'").outcome(), "data, a file");
+  EXPECT_THAT(ask("/updateCodeLoading", {}, "s = true"), HasSubstr("\"ok\""));
+  EXPECT_THAT(ask("/updateCodeLoading", {}, "s = 7"), HasSubstr("malformed request"));
+  ask("/setClearBreakpoint?chunkName=Album.lua&lineNumber=1&set=1");
+  EXPECT_EQ(ScriptOnThread(*app, "Album.lua", "return 'a file'").outcome(),
+            "data, from the debugger");
+  EXPECT_EQ(opened.dequeue(), "/windows/openDebugger?port=" + std::to_string(port));
+
+  EXPECT_THAT(ask("/detach.json"), HasSubstr("\"oldBaseUrl\":\"" + url));
+  EXPECT_THAT(textOf(folder.path + "/config-kernel.lua"), Not(HasSubstr("ostrelUrl")));
+}
+
+TEST_F(NyDebuggerThreads, ADebuggerCanGiveTheCommands) {
+  for (bool hasToken : {true, false}) {
+    TransitQueue<std::string> answers;
+    Listener listener([&](const HttpRequest& request) {
+      EXPECT_EQ(request.url, "/debugger_call");
+      if (request.method == "POST") answers.enqueue(std::string(request.body.view()));
+      return HttpResponse{.body = "-- " + (hasToken ? tokenOf(folder) : "no token") + R"(
+s = { message = "runMainThreadCode.json", request_id = 7, args = { code = "6 * 7" } })"};
+    });
+    startApp(listener.configuration(", activeDebugger = true"));
+    EXPECT_EQ(app->debugger->port(), 0);
+    TransitQueue<bool> hasBegun;
+    app->start("main", [&] { hasBegun.enqueue(true); });
+    hasBegun.dequeue();
+    if (hasToken) {
+      std::string answer;
+      while (answer.find("42") == answer.npos) answer = answers.dequeue();
+      EXPECT_EQ(answer, R"({"message":"runMainThreadCode","request_id":7,"value":"\n-- 42"})");
+    } else {
+      EXPECT_FALSE(answers.dequeue(0.2)) << "a stranger's command was carried out";
+    }
+    app.reset();
+  }
 }
 
 }  // namespace

@@ -44,8 +44,10 @@ Value member(const Ref<PromptModel>& model, const Value& key) {
 
 }  // namespace
 
-PromptModel::PromptModel(std::string name, Ref<HxModelHandle> handle, Listener listener)
+PromptModel::PromptModel(std::string name, Ref<HxModelHandle> handle, Listener listener,
+                         Ref<PromptModel> parent)
     : name(std::move(name)),
+      parent_(std::move(parent)),
       handle_(std::move(handle)),
       listener_(std::move(listener)),
       value_(handle_->valueB(HxUnknown::value())),
@@ -63,8 +65,10 @@ void PromptModel::onClose() {
   handle_->close();
 }
 
-AnyPromise PromptModel::openP(std::string name, Ref<HxModelHandle> handle, Listener listener) {
-  auto model = make<PromptModel>(std::move(name), std::move(handle), std::move(listener));
+AnyPromise PromptModel::openP(std::string name, Ref<HxModelHandle> handle, Listener listener,
+                              Ref<PromptModel> parent) {
+  auto model =
+      make<PromptModel>(std::move(name), std::move(handle), std::move(listener), std::move(parent));
   return LkReactivePromiseBridge::behaviorToPromise(
              model->value_, [](Value first) { return HxUnknown::isKnown(first); })
       ->mapDataP([model] { return model->handle_->membersP(); })
@@ -98,7 +102,8 @@ AnyPromise PromptModel::openP(std::string_view selector, Args arguments) {
   if (!models[selector].isTable())
     throw Error("The " + toText() + " has no sub-model " + std::string(selector) +
                 didYouMean(selector, namesOf(models)));
-  return openP(std::string(selector), handle_->openModel(selector, plain(arguments)), listener_);
+  return openP(std::string(selector), handle_->openModel(selector, plain(arguments)), listener_,
+               Ref(this));
 }
 
 AnyPromise PromptModel::sendP(std::string_view event, Args arguments) {

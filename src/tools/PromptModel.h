@@ -23,8 +23,10 @@ class PromptModel final : public Closeable {
   using Listener = std::function<void(PromptModel& model)>;
 
   /// The model once its first value has come.
-  static AnyPromise openP(std::string name, Ref<HxModelHandle> handle, Listener listener);
-  PromptModel(std::string name, Ref<HxModelHandle> handle, Listener listener);
+  static AnyPromise openP(std::string name, Ref<HxModelHandle> handle, Listener listener,
+                          Ref<PromptModel> parent = nullptr);
+  PromptModel(std::string name, Ref<HxModelHandle> handle, Listener listener,
+              Ref<PromptModel> parent);
   std::string_view className() const noexcept override { return "PromptModel"; }
   std::string toText() const override { return "model " + name; }
 
@@ -55,6 +57,7 @@ class PromptModel final : public Closeable {
  private:
   void tell();
 
+  const Ref<PromptModel> parent_;  // a script may have dropped it, and it closes what it opened
   const Ref<HxModelHandle> handle_;
   const Listener listener_;
   const AnyBehavior value_;

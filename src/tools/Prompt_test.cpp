@@ -49,6 +49,7 @@ class PromptTest : public sim::Simulated {
     });
     model->onOpen("cover(size)", "its picture",
                   [](int size) { return LkReactive::constantB(size); });
+    model->onOpen("next(title)", "the album after it", albumModel);
     return model;
   }
 
@@ -101,6 +102,9 @@ TEST_F(PromptTest, TellsWhatExpressionsGiveAndWhatChanges) {
               ElementsAre("album.photos  1", "album.photos  2", "true"));
   // So the second line can take the place of the first.
   EXPECT_EQ(topics[0], topics[1]);
+  // A screen keeps the one from which it was opened.
+  type({"next = album:open('next', 'Oslo'):open('next', 'Bergen')"});
+  EXPECT_THAT(type({"next:rename('Lofoten')", "next = nil"}), ElementsAre("next.title  Lofoten"));
   // A model that nobody knows any longer closes.
   EXPECT_EQ(universe.liveObjects()["HxModelHandle"], 1);
   EXPECT_THAT(type({"album = nil"}), IsEmpty());
@@ -182,7 +186,7 @@ TEST_F(PromptTest, CompletesNames) {
       {"open \"TalAlbum.a", 6, {"TalAlbum.albumModel"}},
       {"album:", 6, {"import", "rename", "open", "close"}},
       {"album.value.ti", 12, {"title"}},
-      {"show(album:open('", 17, {"cover"}},
+      {"show(album:open('", 17, {"cover", "next"}},
       {"list.first.s", 11, {"second"}},
       {"nothing.first", 8, {}},
   };

@@ -307,7 +307,8 @@ ScriptEngine::~ScriptEngine() = default;
 void ScriptEngine::letGo() { state_->close(); }
 
 std::string ScriptEngine::load(const std::string& name, std::string text) const {
-  for (ScriptWatcher* watcher : watchers_) watcher->load(name, text);
+  if (!name.empty())
+    for (ScriptWatcher* watcher : watchers_) watcher->load(name, text);
   return text;
 }
 

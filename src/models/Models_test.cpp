@@ -1,0 +1,132 @@
+#include "models/Models.h"
+
+#include "bridge/HxModels.h"
+#include "catalog/ZuCatAlbums.h"
+#include "core/HxUnknown.h"
+#include "models/ModelsFixture.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+namespace {
+
+/// Somebody who looks into every screen and touches everything there, told by nothing but what
+/// `help` tells. So a new screen or event is tried, too, once its parameters have examples.
+struct ModelsTest : ModelsFixture {
+  ModelsTest() {
+    Models::addTo(device.process().modules());
+    device.process().modules().add("Host", [](Module& module) {
+      module.functions.emplace("adapt", Function([](Ref<HxModel> model) { return Value(model); }));
+    });
+  }
+
+  /// "name" of "rename(id: string, [name: string])", and so on.
+  static std::vector<std::string> parametersOf(const std::string& usage) {
+    std::vector<std::string> names;
+    size_t start = usage.find('(');
+    while (start != usage.npos && usage[start + 1] != ')') {
+      start = usage.find_first_not_of(" ([", start + 1);
+      names.push_back(usage.substr(start, usage.find_first_of(":.,)]", start) - start));
+      start = usage.find(',', start);
+    }
+    return names;
+  }
+  Values examplesFor(const std::string& usage) {
+    Values values;
+    for (const std::string& name : parametersOf(usage)) {
+      EXPECT_TRUE(examples.contains(name)) << usage << " needs an example for " << name;
+      values.append(Values{examples[name]});
+    }
+    return values;
+  }
+
+  /// Whether it is better done when all else is.
+  static bool endsSomething(const std::string& name) {
+    return std::ranges::any_of(std::initializer_list<const char*>{"delete", "leave", "logout"},
+                               [&](const char* word) { return name.find(word) != name.npos; });
+  }
+
+  void look(const Ref<HxModelHandle>& model, const std::string& usage,
+            const std::vector<std::string>& path) {
+    const AnyBehavior value = model->valueB();
+    world.runFor(0.1);
+    if (value->isErrorNow()) EXPECT_THAT(value->errorNow(), Not(testing::HasSubstr(usage)));
+    if (const auto members = model->membersP(); outcomeOf(members).starts_with("data")) {
+      const Table known = members->outcome()[0].table();
+      for (auto [name, described] : known["events"].table()) {
+        if (endsSomething(name.toText()) != isEnding) continue;
+        const Values values = examplesFor(described.table()[1].toText());
+        EXPECT_EQ(outcomeOf(model->checkEventP(name.text(), values)), "data, true") << name.text();
+        model->postEvent(name.text(), values);
+        events++;
+        world.runFor(0.1);
+      }
+      for (auto [selector, described] : known["models"].table()) {
+        const std::string name = selector.toText(), help = described.table()[1].toText();
+        // Some screens lead to one another.
+        if (std::ranges::find(path, name) != path.end() || (endsSomething(name) && !isEnding))
+          continue;
+        auto next = path;
+        next.push_back(name);
+        look(model->openModel(name, examplesFor(help)), help, next);
+      }
+    }
+    model->close();
+    screens++;
+  }
+
+  std::map<std::string, Value> examples;
+  bool isEnding = false;
+  int screens = 0, events = 0;
+};
+
+TEST_F(ModelsTest, LeaveNothingBehind) {
+  const std::string photo = addPhoto("2012-05-02T08:07:06");
+  const Value album = dataOf(ZuCatAlbums::createAlbumP(*catalog, "Norway"));
+  const std::string folder = LkPathUtils::getStandardFilePath("temp");
+  examples = {{"albumId", album},
+              {"appState", "Library"},
+              {"assetId", photo},
+              {"assetIds", Table::list({photo})},
+              {"assetUrls", Table::list({"photo.jpg"})},
+              {"channel", "Library"},
+              {"commentId", photo},
+              {"date", "2012-05-02T09:00:00"},
+              {"emails", Table::list({"ben@example.com"})},
+              {"extra", Table()},
+              {"filter", Table()},
+              {"folder", folder},
+              {"function", "Host.adapt"},
+              {"grouping", "date"},
+              {"id", 1},
+              {"info", Table()},
+              {"isAllowed", true},
+              {"isShared", true},
+              {"itemId", photo},
+              {"libraryId", catalogId},
+              {"limit", 10},
+              {"md5", photo},
+              {"name", "Summer"},
+              {"onlyMine", true},
+              {"requestTime", 1},
+              {"resolveWith", "local"},
+              {"row", Table{{"email", "ben@example.com"}}},
+              {"settings", Table{{"userOrientation", 6}}},
+              {"text", "Lovely"},
+              {"token", "token"},
+              {"trackId", "date\t2012-05-02"}};
+  auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
+  for (bool isLast : {false, true}) {
+    isEnding = isLast;
+    for (const ModelMaker& maker : Models::list()) {
+      const std::string name(maker.usage.name()), usage = maker.usage.toText();
+      look(models->openModel(name, examplesFor(usage)), usage, {name});
+    }
+  }
+  models->close();
+  examples.clear();
+  EXPECT_GT(screens, 200);
+  EXPECT_GT(events, 100);
+}
+
+}  // namespace
+}  // namespace talvo
