@@ -3,12 +3,14 @@
 // The app as benchmarks use it: on this machine's disk, clock and threads, in a folder of its own.
 
 #include <cstdio>
-#include <filesystem>
 
+#include "OwnFolder.h"
 #include "accounts/AccountsModules.h"
 #include "accounts/HxIvqAppIdentity.h"
 #include "accounts/ZuUser.h"
 #include "catalog/CatalogModules.h"
+#include "catalog/ZuCatalogService.h"
+#include "core/Format.h"
 #include "docstore/DocStoreModules.h"
 #include "images/ImagesModules.h"
 #include "media/MediaModules.h"
@@ -23,6 +25,8 @@
 #include "runtime/RuntimeModules.h"
 #include "service/ServiceAccess.h"
 #include "sync/SyncModules.h"
+#include "util/LkData.h"
+#include "util/LkIdGenerator.h"
 #include "util/LkPrefs.h"
 
 namespace talvo {
@@ -45,7 +49,7 @@ class App {
     process.provide<HxLocalizationUtils>(std::make_shared<LinuxLocalization>());
     process.provide<TimeZone>(std::make_shared<LinuxTimeZone>());
     process.provide<HxReachabilityImp>(std::make_shared<LinuxReachability>());
-    process.provide<LkDeviceUtils>(std::make_shared<LkDeviceUtils>(LkDeviceUtils{"bench"}));
+    process.provide<LkDeviceUtils>(std::make_shared<LkDeviceUtils>(linuxDevice(folder)));
     // Nobody answers there: a benchmark that wants a service says where it is.
     process.provide(std::make_shared<ServiceAccess>(ServiceAccess{"http://127.0.0.1:1", "", ""}));
     process.provide<HxPlatformInfo>(std::make_shared<HxPlatformInfo>(linuxPlatformInfo()));
@@ -79,13 +83,34 @@ class App {
   Universe::Entered entered{loop.universe()};
 };
 
-/// Runs a benchmark in a folder that goes with it.
-inline int inOwnFolder(const std::function<void(const std::string& folder)>& run) {
-  std::string folder = "bench-XXXXXX";
-  if (!mkdtemp(folder.data())) return 1;
-  run(std::filesystem::absolute(folder));
-  std::filesystem::remove_all(folder);
-  return 0;
+/// The thumbnail of all photos that `addPhotos` adds.
+inline constexpr std::string_view kThumbnail = "0123456789abcdef0123456789abcdef";
+
+/// So many photos are edited at a time.
+inline constexpr size_t kBatch = 100;
+
+/// Adds photos without an original, and gives their ids.
+inline std::vector<std::string> addPhotos(App& app, ZuCatalogServiceImp& catalog, int count) {
+  app.runUntilDone(catalog.docStore().dataCache()->putP(std::string(kThumbnail),
+                                                        LkData::make(std::string("a thumbnail"))));
+  std::vector<std::string> ids;
+  Table edits;
+  for (int i = 0; i < count; i++) {
+    ids.push_back(LkIdGenerator::uuidInLowercaseHex());
+    edits.append(Table{
+        {"docType", "asset"},
+        {"docId", ids.back()},
+        {"overlay", Table{{"captureDate", formatText("%04d-%02d-%02dT%02d:00:00", 2000 + i % 20,
+                                                     1 + i % 12, 1 + i % 28, i % 24)},
+                          {"width", 3000},
+                          {"height", 2000},
+                          {"importSource", Table{{"fileName", "photo.jpg"}}},
+                          {"_localOnly", Table{{"thumbnail", Table{{"md5", kThumbnail}}}}}}}});
+    if (edits.length() < kBatch && i + 1 < count) continue;
+    app.runUntilDone(catalog.docStore().applyOverlaysP(edits));
+    edits = Table();
+  }
+  return ids;
 }
 
 }  // namespace talvo

@@ -91,4 +91,4 @@ void run(const std::string& folder) {
 }  // namespace
 }  // namespace talvo
 
-int main() { return talvo::inOwnFolder(talvo::run); }
+int main() { talvo::run(talvo::OwnFolder().path); }

@@ -11,33 +11,11 @@
 namespace talvo {
 namespace {
 
-constexpr size_t kBatch = 100;
 constexpr int kRounds = 7;
 
 double median(std::vector<double> seconds) {
   std::ranges::sort(seconds);
   return seconds[seconds.size() / 2];
-}
-
-std::vector<std::string> addPhotos(App& app, ZuCatalogServiceImp& catalog, int count) {
-  std::vector<std::string> ids;
-  Table edits;
-  for (int i = 0; i < count; i++) {
-    ids.push_back(LkIdGenerator::uuidInLowercaseHex());
-    edits.append(Table{
-        {"docType", "asset"},
-        {"docId", ids.back()},
-        {"overlay", Table{{"captureDate", formatText("%04d-%02d-%02dT%02d:00:00", 2000 + i % 20,
-                                                     1 + i % 12, 1 + i % 28, i % 24)},
-                          {"width", 3000},
-                          {"height", 2000},
-                          {"importSource", Table{{"fileName", "photo.jpg"}}},
-                          {"_localOnly", Table{{"thumbnail", Table{{"md5", ids.back()}}}}}}}});
-    if (edits.length() < kBatch && i + 1 < count) continue;
-    app.runUntilDone(catalog.docStore().applyOverlaysP(edits));
-    edits = Table();
-  }
-  return ids;
 }
 
 /// The statement behind the view, as the catalog's index answers it.
@@ -133,7 +111,5 @@ void run(const std::string& folder, int count) {
 }  // namespace talvo
 
 int main(int count, char** arguments) {
-  return talvo::inOwnFolder([&](const std::string& folder) {
-    talvo::run(folder, count > 1 ? std::atoi(arguments[1]) : 100'000);
-  });
+  talvo::run(talvo::OwnFolder().path, count > 1 ? std::atoi(arguments[1]) : 100'000);
 }

@@ -3,10 +3,9 @@
 
 #include <benchmark/benchmark.h>
 
-#include <filesystem>
 #include <random>
-#include <system_error>
 
+#include "OwnFolder.h"
 #include "docstore/HxDocStoreImp.h"
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxThreads.h"
@@ -20,7 +19,6 @@ constexpr int kInBulk = 100;
 /// A folder of its own on the real disk, and a thread's state.
 struct Bench {
   Bench() {
-    if (!mkdtemp(folder.data())) throw std::system_error(errno, std::generic_category(), folder);
     process.provide<Files>(std::make_shared<LinuxFiles>(""));
     std::mt19937_64 random(1);
     for (int i = 0; i < kDocuments; i++) {
@@ -33,14 +31,11 @@ struct Bench {
       captured.emplace_back(day);
     }
   }
-  ~Bench() {
-    universe.end();
-    std::filesystem::remove_all(folder);
-  }
+  ~Bench() { universe.end(); }
   /// Runs over the ids in another order than they were written in.
   const std::string& someId(int64_t i) const { return ids[(i * 7919) % kDocuments]; }
 
-  std::string folder = "bench-documents-XXXXXX";
+  const OwnFolder folder;
   SystemClock clock;
   Process process{{.clock = clock, .print = [](std::string_view) {}}};
   Universe universe{process, "bench"};
@@ -51,7 +46,7 @@ struct Bench {
 
 void docStore(benchmark::State& state) {
   Bench bench;
-  auto store = make<HxDocStoreImp>(bench.folder + "/database");
+  auto store = make<HxDocStoreImp>(bench.folder.path + "/database");
   int next = 0;
   auto writeBulk = [&] {
     Table documents;
@@ -79,7 +74,7 @@ void docStore(benchmark::State& state) {
 
 void rawSQLite(benchmark::State& state) {
   Bench bench;
-  HxSQLiteDatabase database(bench.folder + "/raw");
+  HxSQLiteDatabase database(bench.folder.path + "/raw");
   database.exec(
       "PRAGMA journal_mode = WAL; CREATE TABLE d( id TEXT PRIMARY KEY, rev, body, captured, fav ); "
       "CREATE INDEX c ON d( captured )");

@@ -5,10 +5,9 @@
 // The tables are like those of a catalog: a photo has rows in eight, and twelve others look at it.
 
 #include <cstdio>
-#include <filesystem>
 #include <random>
-#include <system_error>
 
+#include "OwnFolder.h"
 #include "database/LkDatabase.h"
 #include "docstore/DocStoreModules.h"
 #include "docstore/HxDocStore.h"
@@ -106,16 +105,14 @@ Table photoAt(int n) {
 class Library {
  public:
   explicit Library(int photos) : photos_(photos) {
-    if (!mkdtemp(folder_.data())) throw std::system_error(errno, std::generic_category(), folder_);
     process_.provide<Files>(std::make_shared<LinuxFiles>(""));
     process_.provide<Randomness>(std::make_shared<LinuxRandomness>());
     DocStoreModules::addTo(process_.modules());
     HxIndexStoreImp::addDefinition(process_.modules(), "Photos", &photoSchema);
   }
-  ~Library() { std::filesystem::remove_all(folder_); }
 
   void run() {
-    documents_ = HxDocStore::atPath(folder_ + "/documents");
+    documents_ = HxDocStore::atPath(folder_.path + "/documents");
     index_ = make<HxIndexStore>(documents_, "Photos");
     std::printf("%d photos\n", photos_);
     double seconds = timed([&] { writeAll(); });
@@ -165,7 +162,7 @@ class Library {
     double ours = timed([&] { wait(index_->queryP(allTables_)); });
 
     double raw = 0;
-    HxSQLiteDatabase database(folder_ + "/raw");
+    HxSQLiteDatabase database(folder_.path + "/raw");
     database.exec(
         "PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -65536");
     for (auto& [name, table] : schema.tables()) {
@@ -242,7 +239,7 @@ class Library {
     for (auto& query : queries)
       query.ours = usual(query.times, [&] { wait(index_->queryP(query.sql, query.arguments)); });
     index_->close();
-    HxSQLiteDatabase database(folder_ + "/documents.hxindex");
+    HxSQLiteDatabase database(folder_.path + "/documents.hxindex");
     for (auto& query : queries) {
       auto statement = database.prepare(query.sql);
       double raw = usual(query.times, [&] {
@@ -286,7 +283,7 @@ class Library {
   }
 
   const int photos_;
-  std::string folder_ = "bench-indexes-XXXXXX";
+  const OwnFolder folder_;
   SystemClock clock_;
   Process process_{{.clock = clock_, .print = [](std::string_view line) {
                       std::fprintf(stderr, "%.*s\n", static_cast<int>(line.size()), line.data());

@@ -5,9 +5,7 @@
 
 #include <benchmark/benchmark.h>
 
-#include <filesystem>
-#include <system_error>
-
+#include "OwnFolder.h"
 #include "core/Format.h"
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxSystem.h"
@@ -21,21 +19,18 @@ constexpr size_t kOriginal = 20'000'000;
 /// A folder of its own on the real disk, and a thread's state.
 struct Bench {
   Bench() {
-    if (!mkdtemp(folder.data())) throw std::system_error(errno, std::generic_category(), folder);
     process.provide<Files>(std::make_shared<LinuxFiles>(""));
     process.provide<Randomness>(std::make_shared<LinuxRandomness>());
   }
-  ~Bench() {
-    universe.end();
-    std::filesystem::remove_all(folder);
-  }
+  ~Bench() { universe.end(); }
   /// Other bytes each time.
   std::string_view original() {
     std::memcpy(bytes.data() + 3, &++originals, sizeof originals);
     return bytes;
   }
 
-  std::string folder = "bench-service-XXXXXX";
+  const OwnFolder own;
+  const std::string& folder = own.path;
   SystemClock clock;
   Process process{{.clock = clock, .print = [](std::string_view line) {
                      std::fprintf(stderr, "%.*s\n", static_cast<int>(line.size()), line.data());

@@ -7,11 +7,10 @@
 #include <curl/curl.h>
 
 #include <condition_variable>
-#include <filesystem>
 #include <future>
 #include <mutex>
-#include <system_error>
 
+#include "OwnFolder.h"
 #include "accounts/AccountsModules.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/Format.h"
@@ -45,11 +44,6 @@ namespace {
 
 constexpr int kPhotos = 10'000;
 constexpr size_t kOriginal = 20'000'000;
-
-std::string temporaryFolder(std::string pattern) {
-  if (!mkdtemp(pattern.data())) throw std::system_error(errno, std::generic_category(), pattern);
-  return std::filesystem::absolute(pattern);
-}
 
 /// A process as the program has it, but for its data folder and its keychain.
 class Device {
@@ -96,8 +90,6 @@ class Device {
     universe.end();
     endService();
     server = nullptr;
-    std::filesystem::remove_all(folder);
-    std::filesystem::remove_all(serviceFolder);
   }
 
   /// Runs this thread until the promise has its data, and gives the first value of it.
@@ -120,8 +112,8 @@ class Device {
   static std::string id(int number) { return formatText("%032d", number); }
 
   static inline const std::string kCatalogId = std::string(32, 'c');
-  const std::string folder = temporaryFolder("build/bench-device-XXXXXX");
-  const std::string serviceFolder = temporaryFolder("/dev/shm/bench-cloud-XXXXXX");
+  const OwnFolder ownFolder, serviceFolder{"/dev/shm/bench-cloud-XXXXXX"};
+  const std::string& folder = ownFolder.path;
   SystemClock clock;
   Process process{{.clock = clock, .print = [](std::string_view) {}}};
   LinuxThreads threads{process};
@@ -153,7 +145,7 @@ class Device {
           Inbox<std::monostate> end("end", [&here](std::monostate) { here.requestEnd(); });
           endService = [send = end.sender()] { send({}); };
           auto service = make<cloud::Service>(
-              cloud::Service::Options{.folder = serviceFolder, .remembers = 0});
+              cloud::Service::Options{.folder = serviceFolder.path, .remembers = 0});
           ada = service->signUp("ada@example.com");
           const std::string catalog = "/v1.0/catalogs/" + kCatalogId;
           service->answer(ada.request("PUT", catalog, R"({"name":"Norway"})"));
@@ -187,15 +179,14 @@ void firstSync(benchmark::State& state) {
 }
 
 void committedOneByOne(benchmark::State& state) {
-  const std::string folder = temporaryFolder("build/bench-device-XXXXXX");
-  HxSQLiteDatabase database(folder + "/raw");
+  const OwnFolder folder;
+  HxSQLiteDatabase database(folder.path + "/raw");
   database.exec("PRAGMA journal_mode = WAL; CREATE TABLE d( id TEXT PRIMARY KEY, rev, body )");
   auto insert = database.prepare("INSERT INTO d VALUES( ?, ?, ? )");
   const std::string body(1000, 'x');
   for (auto _ : state)
     for (int i = 0; i < kPhotos; i++) insert.run(Device::id(i), i, body);
   state.SetItemsProcessed(kPhotos);
-  std::filesystem::remove_all(folder);
 }
 
 std::string bytesOf(int number) {

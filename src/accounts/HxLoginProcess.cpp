@@ -10,6 +10,7 @@
 #include "util/Json.h"
 #include "util/LkJsonDecoder.h"
 #include "util/LkPathUtils.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -33,38 +34,11 @@ std::optional<std::string> pageIn(std::string_view path) {
   return isName ? std::optional(std::string(path)) : std::nullopt;
 }
 
-std::string escapeForHtml(std::string_view text) {
-  std::string escaped;
-  for (char c : text) {
-    switch (c) {
-      case '&':
-        escaped += "&amp;";
-        break;
-      case '"':
-        escaped += "&quot;";
-        break;
-      case '\'':
-        escaped += "&#x27;";
-        break;
-      case '>':
-        escaped += "&gt;";
-        break;
-      case '<':
-        escaped += "&lt;";
-        break;
-      default:
-        escaped += c;
-    }
-  }
-  return escaped;
-}
-
 /// A string literal of a script, which can't end the script either.
 std::string quote(std::string_view text) {
   std::string literal = Json::to_string(Value(text));
   for (auto [old, by] : {std::pair("<", "\\u003c"), {"\u2028", "\\u2028"}, {"\u2029", "\\u2029"}})
-    for (size_t at = 0; (at = literal.find(old, at)) != literal.npos; at += 6)
-      literal.replace(at, std::string_view(old).size(), by);
+    LkStringUtils::replaceAll(literal, old, by);
   return literal;
 }
 
@@ -116,7 +90,8 @@ std::string HxLoginProcess::translate(std::string_view html) const {
     size_t end = begin == html.npos ? html.npos : html.find('"', text);
     if (end == html.npos || !html.substr(end).starts_with("\")")) break;
     page += html.substr(0, begin);
-    page += escapeForHtml(HxZString::fromZString(html.substr(text, end - text)));
+    page +=
+        LkStringUtils::escapeHtmlAttribute(HxZString::fromZString(html.substr(text, end - text)));
     html.remove_prefix(end + 2);
   }
   page += html;

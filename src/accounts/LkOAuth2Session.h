@@ -5,8 +5,7 @@
 // device's keychain. All sessions of one user share that worker, so one renewal serves them all.
 //
 //   auto session = make<LkOAuth2Session>(userId);
-//   session->getP(ZuCatalogUrls::catalogsUrl())->mapDataP([](Ref<DataBlob> body, Table info)
-//   {...});
+//   session->getP(url)->mapDataP([](Ref<DataBlob> body, Table info) { ... });
 //
 // Only the service itself gets the token: a request to any other address goes out without one.
 

@@ -4,9 +4,10 @@
 // talk to, and these are settings: that of the service it uses normally stands beside the service's
 // address (service/ServiceAccess.h), those of others beside theirs:
 //
-//   service = { test = { url = "https://api.test.example", clientId = "...", clientSecret = "..."
-//   },
-//               staging = { url = ..., clientId = ..., clientSecret = ... } }
+//   service = {
+//     test = { url = "https://api.test.example", clientId = "...", clientSecret = "..." },
+//     staging = { url = ..., clientId = ..., clientSecret = ... },
+//   }
 
 namespace talvo::TalZuSetup {
 

@@ -9,6 +9,7 @@
 #include "runtime/HxZString.h"
 #include "util/LkJsonDecoder.h"
 #include "util/LkPrefs.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -44,11 +45,6 @@ Behavior<std::string> ofCurrentUserB(const std::string& otherwise, F follow) {
       [=](std::optional<Ref<ZuUser>> user) -> Behavior<std::string> {
         return user ? follow(**user) : Variable<std::string>(otherwise);
       })));
-}
-
-void replaceAll(std::string& text, std::string_view old, std::string_view by) {
-  for (size_t at = 0; (at = text.find(old, at)) != text.npos; at += by.size())
-    text.replace(at, old.size(), by);
 }
 
 /// Keeps the tokens of a user, whose profile this is.
@@ -133,7 +129,7 @@ Promise<std::string, std::string> ZuAccountService::getIvqAuthUrlP() {
               return Outcome::error("WWW-Authenticate header missing or auth_url field missing");
             const std::string clientId = HxIvqAppIdentity::getClientIdAndSecret().clientId;
             for (const char* placeholder : {"SpindaraTest1", "BrasswickTest1"})
-              replaceAll(*url, placeholder, clientId);
+              LkStringUtils::replaceAll(*url, placeholder, clientId);
             *url += "&locale=" + IdentityUrls::locale();
             auto base = IdentityUrls::baseOf(*url);
             LkPrefs::set(kIdentityUrl, base ? Value(*base) : Value());

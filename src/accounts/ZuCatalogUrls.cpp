@@ -17,10 +17,7 @@ std::string ZuCatalogUrls::baseServerUrl() {
 
 std::string ZuCatalogUrls::baseAdminServerUrl() {
   std::string url = baseServerUrl();
-  constexpr std::string_view kApi = "api.";
-  constexpr std::string_view kAdmin = "admin.";
-  for (size_t at = url.find(kApi); at != url.npos; at = url.find(kApi, at + kAdmin.size()))
-    url.replace(at, kApi.size(), kAdmin);
+  LkStringUtils::replaceAll(url, "api.", "admin.");
   return url;
 }
 
@@ -34,8 +31,7 @@ std::string ZuCatalogUrls::checkForRelativeUrlAndAppendBase(std::string_view url
 std::string ZuCatalogUrls::withId(std::string_view url, std::string_view place,
                                   std::string_view id) {
   std::string filled(url);
-  for (size_t at = 0; (at = filled.find(place, at)) != filled.npos; at += id.size())
-    filled.replace(at, place.size(), id);
+  LkStringUtils::replaceAll(filled, place, id);
   return filled;
 }
 

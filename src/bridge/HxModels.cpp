@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "bridge/DwUtils.h"
+#include "bridge/LongLists.h"
 #include "core/HxUnknown.h"
 #include "core/LkLogging.h"
 #include "core/Universe.h"
@@ -69,7 +70,9 @@ Ref<HxModelHandle> HxModelHandle::open(const Ref<HxWorkerThread>& worker, const 
 
   auto handle = make<HxModelHandle>();
   handle->connection_ = make<Connection>(worker, parent, number);
-  handle->value_ = updates->holdB(HxUnknown::value());
+  handle->value_ =
+      updates->mapE([lists = LongLists()](Args sent) mutable { return lists.putBack(sent); })
+          ->holdB(HxUnknown::value());
   handle->value_->keepAndClose(handle->connection_);
   return handle;
 }
@@ -140,14 +143,19 @@ class OpenModel final : public Closeable {
 
   /// What the model sends to its handle.
   Event updates() {
-    if (!source_.model) {
-      if (source_.promise->isCanceled()) return LkReactive::constantB(HxUnknown::value());
-      return LkReactivePromiseBridge::promiseToBehavior(source_.promise, HxUnknown::value());
+    AnyBehavior value;
+    if (source_.model) {
+      value = source_.model->valueB;
+    } else if (source_.promise->isCanceled()) {
+      value = LkReactive::constantB(HxUnknown::value());
+    } else {
+      value = LkReactivePromiseBridge::promiseToBehavior(source_.promise, HxUnknown::value());
     }
-    Behavior updates = source_.model->valueB->relayB();
+    Event updates =
+        value->mapB([lists = LongLists()](Args now) mutable { return lists.leaveOut(now); });
     // A value that has ended is all that such a model had.
-    if (source_.model->events.empty() && source_.model->models.empty())
-      end_ = source_.model->valueB->onDoneE([this] { close(); });
+    if (source_.model && source_.model->events.empty() && source_.model->models.empty())
+      end_ = value->onDoneE([this] { close(); });
     return updates;
   }
 

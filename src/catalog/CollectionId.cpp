@@ -1,17 +1,16 @@
 #include "catalog/CollectionId.h"
 
+#include "util/LkStringUtils.h"
+
 namespace talvo {
 
 namespace {
 
+using LkStringUtils::replaceAll;
+
 // Only where a field would break the id: all others are as they always were.
 constexpr std::string_view kTab = "%09";
 constexpr std::string_view kPercent = "%25";
-
-void replaceAll(std::string& text, std::string_view from, std::string_view to) {
-  for (size_t at = text.find(from); at != text.npos; at = text.find(from, at + to.size()))
-    text.replace(at, from.size(), to);
-}
 
 std::string escaped(std::string_view field) {
   std::string text(field);

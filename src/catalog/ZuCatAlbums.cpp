@@ -50,7 +50,8 @@ void checkText(Text text, const char* operation, const char* what) {
 }
 
 Table edit(Text type, Text id, const Table& overlay) {
-  return {{"docType", type}, {"docId", id}, {"overlay", overlay}};
+  // The service would never take a document with another id, and whatever waits behind it.
+  return {{"docType", type}, {"docId", Uuid(id).text()}, {"overlay", overlay}};
 }
 Promise<void> changeAlbumP(Catalog& catalog, Text albumId, const Table& overlay) {
   return catalog.docStore().applyOverlayToDocumentP(edit(Document::kAlbum, albumId, overlay));

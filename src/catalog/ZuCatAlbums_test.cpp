@@ -43,6 +43,8 @@ TEST_F(ZuCatAlbumsTest, HaveNamesOfTheirOwn) {
   EXPECT_EQ(names(albumsDateSortedB(library())), "NORWAY Italy ");
   outcomeOf(deleteAlbumP(library(), norway));
   EXPECT_EQ(names(albumsDateSortedB(library())), "Italy ");
+  // Its name isn't its id. Such a document could never be sent.
+  EXPECT_EQ(outcomeOf(deleteAlbumP(library(), "Italy")), "error, Not a uuid: Italy");
   EXPECT_EQ(errorOf([&] { createAlbumP(library(), ""); }),
             "ZuCatalogService:createAlbumP: The album name must be a non-empty string");
 }

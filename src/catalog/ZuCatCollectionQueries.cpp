@@ -378,15 +378,16 @@ Table ZuCatCollectionQueries::makeCollectionInfo(Table head, const Value& answer
       const int favoritedCount = row.as<int>(3);
       if (favoritedCount > 0) favorites++;
       auto type = row.as<std::optional<int>>(5);
+      // In the order of their names, in which a table keeps them: that spares sorting each record.
       photos.append(Table{
-          {"id", row.value(0)},
           {"aspectRatio", row.value(1)},
-          {"thumbnailMD5", row.value(2)},
-          {"favoritedCount", favoritedCount},
           {"captureDate", row.value(4)},
           {"contentType",
            type ? Value(HxZuContentTypes::contentTypeForContentTypeNumber(*type, true)) : Value()},
-          {"duration", row.value(6)}});
+          {"duration", row.value(6)},
+          {"favoritedCount", favoritedCount},
+          {"id", row.value(0)},
+          {"thumbnailMD5", row.value(2)}});
     }
   }
   if (photos.empty()) head.set("eventNameFirst", {});

@@ -4,6 +4,7 @@
 
 #include "catalog/LiveAnswer.h"
 #include "catalog/ZuCatSharing.h"
+#include "core/HxArguments_uuid.h"
 #include "documents/CommentFields.h"
 #include "documents/UserFields.h"
 #include "util/LkDate.h"
@@ -130,7 +131,7 @@ Promise<std::string> ZuCatComments::addCommentP(Catalog& catalog, std::string_vi
 
 Promise<void> ZuCatComments::deleteCommentP(Catalog& catalog, std::string_view commentId) {
   return catalog.docStore().applyOverlayToDocumentP({{"docType", Document::kComment},
-                                                     {"docId", commentId},
+                                                     {"docId", Uuid(commentId).text()},
                                                      {"overlay", Table{{"_deleted", true}}}});
 }
 

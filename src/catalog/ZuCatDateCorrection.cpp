@@ -1,6 +1,7 @@
 #include "catalog/ZuCatDateCorrection.h"
 
 #include "catalog/ZuCatPhotoInfo.h"
+#include "core/HxArguments_uuid.h"
 #include "documents/AssetFields.h"
 #include "util/LkDate.h"
 
@@ -22,23 +23,25 @@ std::string clockOf(std::string_view stamp) {
 /// The function gives a photo's new date, from the present one; nothing leaves the photo alone.
 template <class F>
 Promise<void> correctP(Catalog& catalog, const Table& photoIds, F newDate) {
-  return Promise<void>(
-             LkPromises::allP(
-                 [=, catalog = Ref(&catalog)](std::string id) {
-                   return ZuCatPhotoInfo::photoInfoP(*catalog, id)
-                       ->mapDataP([=](Table photo) -> Resolution {
-                         auto present = AssetFields::captureDate.in(photo);
-                         std::optional<std::string> corrected = newDate(present.value_or(""));
-                         if (!corrected) return Outcome::data(true);
-                         Table overlay;
-                         AssetFields::captureDate.set(overlay, *corrected);
-                         if (present && !AssetFields::originalCaptureDate.in(photo))
-                           AssetFields::originalCaptureDate.set(overlay, *present);
-                         return catalog->docStore().applyOverlayToDocumentP(
-                             {{"docType", Document::kAsset}, {"docId", id}, {"overlay", overlay}});
-                       });
-                 },
-                 photoIds))
+  return Promise<void>(LkPromises::allP(
+                           [=, catalog = Ref(&catalog)](std::string id) {
+                             return ZuCatPhotoInfo::photoInfoP(*catalog, id)
+                                 ->mapDataP([=](Table photo) -> Resolution {
+                                   auto present = AssetFields::captureDate.in(photo);
+                                   std::optional<std::string> corrected =
+                                       newDate(present.value_or(""));
+                                   if (!corrected) return Outcome::data(true);
+                                   Table overlay;
+                                   AssetFields::captureDate.set(overlay, *corrected);
+                                   if (present && !AssetFields::originalCaptureDate.in(photo))
+                                     AssetFields::originalCaptureDate.set(overlay, *present);
+                                   return catalog->docStore().applyOverlayToDocumentP(
+                                       {{"docType", Document::kAsset},
+                                        {"docId", Uuid(id).text()},
+                                        {"overlay", overlay}});
+                                 });
+                           },
+                           photoIds))
       ->runUntilDoneP();
 }
 

@@ -39,8 +39,8 @@ Behavior<Value> ZuCatErrors::downloadErrorB(ZuCatalogServiceImp& catalog) {
 }
 
 Promise<Value> ZuCatErrors::storeLinkP(ZuCatalogServiceImp& catalog) {
-  return Promise<Value>(LkReactivePromiseBridge::behaviorToPromise(
-      catalog.storeLinkB()->relayB(), [](Value link) { return link.isText(); }));
+  return LkReactivePromiseBridge::behaviorToPromise(catalog.storeLinkB()->relayB(),
+                                                    [](Value link) { return link.isText(); });
 }
 
 }  // namespace talvo

@@ -1,5 +1,6 @@
 #include "catalog/ZuCatFavorites.h"
 
+#include "core/HxArguments_uuid.h"
 #include "documents/AssetFields.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
@@ -15,7 +16,7 @@ Promise<void> changeP(Catalog& catalog, std::string_view photoId, const char* fi
                       const Value& mine) {
   return catalog.docStore().applyOverlayToDocumentP(
       {{"docType", Document::kAsset},
-       {"docId", photoId},
+       {"docId", Uuid(photoId).text()},
        {"overlay", Table{{field, Table{{catalog.zuUserId(), mine}}}}}});
 }
 Promise<void> changeFavoriteP(Catalog& catalog, std::string_view photoId, const Value& since) {

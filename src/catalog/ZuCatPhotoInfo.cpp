@@ -2,6 +2,7 @@
 
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatHelperFns.h"
+#include "core/HxArguments_uuid.h"
 #include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "images/LkImportUtils.h"
@@ -18,7 +19,7 @@ using Catalog = ZuCatalogServiceImp;
 
 Promise<void> changeP(Catalog& catalog, std::string_view photoId, const Table& overlay) {
   return catalog.docStore().applyOverlayToDocumentP(
-      {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}});
+      {{"docType", Document::kAsset}, {"docId", Uuid(photoId).text()}, {"overlay", overlay}});
 }
 
 void checkText(std::string_view text, const char* message) {

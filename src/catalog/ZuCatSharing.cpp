@@ -4,6 +4,7 @@
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/LiveAnswer.h"
 #include "catalog/ZuCatSyncStatus.h"
+#include "core/HxArguments_uuid.h"
 #include "documents/SpaceFields.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "transfers/HxZuDownloadTask.h"
@@ -55,7 +56,7 @@ auto withPlaceP(Catalog& catalog, const Item& item, F next) {
 Promise<void> writeP(Catalog& catalog, std::string_view type, const std::string& id,
                      const Table& overlay) {
   return catalog.docStore().applyOverlayToDocumentP(
-      {{"docType", type}, {"docId", id}, {"overlay", overlay}});
+      {{"docType", type}, {"docId", Uuid(id).text()}, {"overlay", overlay}});
 }
 
 std::string urlOf(Catalog& catalog, const std::string& space) {
@@ -245,8 +246,8 @@ Promise<Value> ZuCatSharing::sharedUrlP(Catalog& catalog, const Item& item) {
 }
 
 Promise<Value> ZuCatSharing::sharedUrlWhenThereP(Catalog& catalog, const Item& item) {
-  return Promise<Value>(LkReactivePromiseBridge::behaviorToPromise(
-      sharedUrlB(catalog, item), [](Value link) { return link.isText(); }));
+  return LkReactivePromiseBridge::behaviorToPromise(sharedUrlB(catalog, item),
+                                                    [](Value link) { return link.isText(); });
 }
 
 }  // namespace talvo

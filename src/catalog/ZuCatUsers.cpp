@@ -124,7 +124,7 @@ Promise<std::string> ZuCatUsers::catalogOwnerIdP(Catalog& catalog) {
 }
 
 Behavior<Value> ZuCatUsers::catalogOwnerIdB(Catalog& catalog) {
-  return Behavior<Value>(LkReactivePromiseBridge::promiseToBehavior(catalogOwnerIdP(catalog)));
+  return LkReactivePromiseBridge::promiseToBehavior(catalogOwnerIdP(catalog));
 }
 
 Promise<Ref<ZuUser>> ZuCatUsers::catalogOwnerUserP(Catalog& catalog) {

@@ -9,8 +9,7 @@
 //
 //   registry.add("HxEchoWorker", [](Module& module) {
 //     HxRequestDispatcher::registerHandler("echo", ...);
-//     module.functions.emplace("initMessageProcessor", Function([](std::string_view argument) { ...
-//     }));
+//     module.functions.emplace("initMessageProcessor", Function(begin));
 //   });
 
 #include <functional>

@@ -172,6 +172,7 @@ Promise<bool> HxSyncAgent::sendP() {
 
 Promise<Value> HxSyncAgent::syncUntilDoneP() {
   log_.debug("syncUntilDoneP starting via %s", ":traceback:");
+  mustLookAgain_ = true;
   if (isUnderWay(syncing_)) return syncing_;
   hasDoneAnything_ = false;
   const AnyPromise sweeps = LkPromises::repeatUntilP([self = Ref(this)] { return self->sweepP(); });
@@ -185,6 +186,7 @@ Promise<Value> HxSyncAgent::syncUntilDoneP() {
 /// Gives whether that was all, and then what the sync has come to.
 HxSyncAgent::Sweep HxSyncAgent::sweepP() {
   const Outcome stopped = Outcome::data(true, "stopped");
+  mustLookAgain_ = false;
   return getChangesP()->mapDataP([self = Ref(this), stopped](bool hasReceived) -> Sweep {
     if (self->takeStopRequest()) return stopped;
     return self->sendUpdatesP()->mapDataP(
@@ -192,7 +194,7 @@ HxSyncAgent::Sweep HxSyncAgent::sweepP() {
           if (self->takeStopRequest()) return stopped;
           const bool isDone = !hasReceived && !hasSent;
           self->hasDoneAnything_ = self->hasDoneAnything_ || !isDone;
-          return Outcome::data(isDone, self->hasDoneAnything_);
+          return Outcome::data(isDone && !self->mustLookAgain_, self->hasDoneAnything_);
         });
   });
 }

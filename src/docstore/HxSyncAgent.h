@@ -28,7 +28,8 @@ class HxSyncAgent final : public Closeable {
   Promise<bool> getChangesP();
   /// Sends what has changed here. Gives whether anything was sent.
   Promise<bool> sendUpdatesP();
-  /// Does both until there is nothing left. Gives whether there was anything; or "stopped".
+  /// Does both until there is nothing left that was there when this was called. Gives whether there
+  /// was anything; or "stopped".
   Promise<Value> syncUntilDoneP();
 
   /// Whether it syncs by itself: true, false, or "pendingStop" until what is being done has ended.
@@ -66,6 +67,7 @@ class HxSyncAgent final : public Closeable {
   Promise<bool> sending_;
   Promise<Value> syncing_;
   bool hasDoneAnything_ = false;  // in this sync
+  bool mustLookAgain_ = false;    // somebody has asked since the last look
 
   // Automatic sync.
   const Variable<Value> isSyncing_{Value(false)};

@@ -257,6 +257,17 @@ TEST_F(HxSyncAgentTest, SharesWhatIsUnderWay) {
   EXPECT_EQ(outcomeOf(sending), "data, false");
 }
 
+TEST_F(HxSyncAgentTest, LooksAgainForWhoAsksMeanwhile) {
+  for (int steps = 0; steps < 100; steps++) {
+    agent->syncUntilDoneP();
+    for (int i = 0; i < steps; i++) world.step();
+    const std::string id = "a" + std::to_string(steps);
+    store->applyOverlayP({{"_id", id}, {"_slot", "main"}, {"x", steps}});
+    EXPECT_THAT(sync(), StartsWith("data"));
+    EXPECT_THAT(at(peer->store, "main", id.c_str()), StartsWith("{x = ")) << steps;
+  }
+}
+
 TEST_F(HxSyncAgentTest, SyncsByItselfUntilItIsStopped) {
   auto shows = [&](const char* overlay) {
     edit(peer->store, overlay);

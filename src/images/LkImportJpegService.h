@@ -16,9 +16,8 @@
 //   thumbData, thumbnail2xData, previewData   JPEGs, see Renditions.h
 // and of a photo
 //   {Develop}                    how it was corrected, if it was; see DevelopSettings.h
-//   originalData, sha256Hash     the bytes that were looked at, unless the request had them: what
-//   is
-//                                stored has to be what was looked at, and a card may fail any time
+//   originalData, sha256Hash     the bytes that were looked at, unless the request had them: they
+//                                have to be what is stored, and a card may fail any time
 // and of a video
 //   duration                     numerator and denominator of its seconds
 //   videoCodec, audioCodec, audioSampleRate, audioChannel

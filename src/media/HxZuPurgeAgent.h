@@ -5,9 +5,8 @@
 //   - deletes the previews and originals that were used least lately, when the disk has less room
 //     than HxZuPurgeSettings::purgeThreshold. The service has all that is deleted;
 //   - removes what the data cache has and no photo refers to;
-//   - moves originals that the service has to where they may be purged, unless the user wants to
-//   keep
-//     all originals here.
+//   - moves originals that the service has to where they may be purged, unless the user wants all
+//     of them here.
 //
 // An original that somebody has locked (HxZuFileLock.h) stays where it is. Lives on the sync
 // worker.

@@ -127,18 +127,23 @@ struct AppFixture : SyncFixture {
 
     /// Imports a picture that differs from all others by its width, and gives its id.
     std::string import(int width) {
-      const std::string name = std::to_string(width) + ".png";
+      const char* kPhotos = "SELECT docId FROM coreInfo";
+      const std::vector<std::string> before = device.column(kPhotos);
       device.dataOf([&] {
-        const std::string path = device.process->disk().root() + "/" + name;
+        const std::string path =
+            device.process->disk().root() + "/" + std::to_string(width) + ".png";
         const std::string picture = pictures::pngOf(pictures::flag({width, 120}));
         EXPECT_TRUE(LkFileUtils::replaceFile(path, picture).isData());
         return TalZuImportService::importWorker().requestP(
             ImportMessages::importFile(libraryId_, user_.id, path, {}, {}));
       });
-      const auto photos = device.column("SELECT docId FROM coreInfo ORDER BY abs(aspectRatio - " +
-                                        std::to_string(width / 120.0) + ")");
-      return photos.empty() ? "" : photos[0];
+      for (const std::string& id : device.column(kPhotos))
+        if (std::ranges::find(before, id) == before.end()) return id;
+      return "";
     }
+
+    /// All that were opened; for the device's main thread.
+    std::vector<Ref<HxModel>>& models() { return models_; }
 
     sim::World& world;
     Device& device;

@@ -275,7 +275,8 @@ AnyPromise sharingInfoP(const Catalog& catalog, const std::string& albumId) {
                                "some photos I really want you to see, so I^}ve shared an Zorva "
                                "Talvo web gallery with you. Click <a href='^1'>here</a> to take a "
                                "look!<br/><br/>^2</body></html>",
-                               url, LkStringUtils::escapeHtml(name))}};
+                               LkStringUtils::escapeHtmlAttribute(url),
+                               LkStringUtils::escapeHtml(name))}};
             });
       });
 }
@@ -428,9 +429,11 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Catalog& catalog, Generat
                 [=](std::string albumId) { return detailModel(catalog, albumId, generation); });
   model->onOpen("albumListCellViewModelForAlbumId(albumId)", "an album's cover and photo count",
                 [catalog](std::string albumId) { return cellModel(catalog, albumId); });
-  model->onEvent(
-      "deleteAlbum(albumId)", "deletes an album; its photos stay in the library",
-      [catalog](std::string_view albumId) { return ZuCatAlbums::deleteAlbumP(*catalog, albumId); });
+  model->onEvent("deleteAlbum(albumId)", "deletes an album; its photos stay in the library",
+                 [=](std::string_view albumId) {
+                   return ZuCatAlbums::deleteAlbumP(*catalog, albumId)
+                       ->observeP(postOnError(generation, TalPhotoActions::saveError(), ""));
+                 });
   if (generation == Generation::newer) letMakeAlbums(*model, catalog);
   return model;
 }

@@ -9,14 +9,12 @@
 #include "media/ZuCatOriginals.h"
 #include "models/TalPhotoActions.h"
 #include "reactive/LkReactivePromiseBridge.h"
-#include "runtime/HxZString.h"
 
 namespace talvo {
 
 namespace {
 
 using Catalog = Ref<ZuCatalogServiceImp>;
-using HxZString::fromZString;
 using PhotoFiles::Where;
 
 ZuDevelopSession::NewSettings settingsOf(const Table& given) {
@@ -72,11 +70,7 @@ class Editing final : public Closeable {
       if (self->isSaved_) return self->unlock();
       if (!outcome.isError()) return;
       LkLogging::log("TalDevelopModel").error("saving fails: %s", outcome.message());
-      TalErrors::post(
-          {.title = fromZString("$$$/Develop/SaveError/Title=Could not save"),
-           .message = fromZString("$$$/Develop/SaveError/Message=Your changes to this photo could "
-                                  "not be saved. Please make sure that this device has enough free "
-                                  "space, and try again.")});
+      TalErrors::post(TalPhotoActions::saveError());
     });
   }
   void cancel() {

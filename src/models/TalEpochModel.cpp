@@ -13,7 +13,10 @@ class Epochs {
   }
   void signal() {
     trigger_.set(false);
-    if (auto released = std::exchange(waiting_, std::nullopt)) released->set(true);
+    if (auto released = std::exchange(waiting_, std::nullopt)) {
+      released->set(true);
+      (*released)->close();
+    }
   }
   const Variable<bool>& trigger() const noexcept { return trigger_; }
 

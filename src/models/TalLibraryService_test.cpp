@@ -60,6 +60,10 @@ TEST_F(TalLibraryServiceTest, ShowsThePhotosAndMakesAlbumsOfThem) {
   EXPECT_EQ(rows().length(), 1);
   send(settings, "setSharingEnabled", {true});
   EXPECT_EQ(rows().length(), 4);
+  write("space", rowsOf("SELECT spaceId FROM space_album"),
+        {{"links", Table{{"/rels/web_space", Table{{"href", "https://a.example/?a='&b"}}}}}});
+  EXPECT_THAT(resultOf(settings, "sharingInfo").table()["emailBodyText"].toText(),
+              testing::HasSubstr("<a href='https://a.example/?a=&#x27;&amp;b'>"));
   for (const auto& model : {grid, adding, photos, albums, cell, renamed, settings}) model->close();
 }
 

@@ -106,7 +106,7 @@ AnyPromise makeFirstLibraryP(const Ref<ZuUser>& user) {
 void finishSignIn(const View& view, const Ref<ZuUser>& user) {
   LkReactivePromiseBridge::behaviorToPromise(user->accountStatusB(),
                                              [](Value status) { return !status.isAbsent(); })
-      ->mapDataP([user](std::string status) -> Resolution {
+      ->mapDataP([user](std::optional<std::string> status) -> Resolution {
         if (status != "created") return Outcome::data(false, Value());
         return makeFirstLibraryP(user)->mapDataP(
             [](Value libraryId) { return Outcome::data(true, libraryId); });

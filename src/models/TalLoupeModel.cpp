@@ -167,17 +167,21 @@ AnyPromise saveP(const Catalog& catalog, const std::string& assetId,
 
 void letChange(HxModel& model, const Catalog& catalog, const std::string& assetId,
                const std::optional<std::string>& albumId) {
+  const auto tellIfUnsaved = TalErrors::postOnError(TalPhotoActions::saveError());
   model.onEvent("toggleFavorite", "likes the photo, or no longer",
                 [=] { ZuCatFavorites::toggleMyFavorite(*catalog, assetId); });
   model.onEvent("removeAssetFromAlbum", "takes it out of its album; it stays in the library", [=] {
     if (!albumId) throw Error("The photo wasn't opened from an album");
-    return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, *albumId, Table::list({assetId}));
+    return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, *albumId, Table::list({assetId}))
+        ->observeP(tellIfUnsaved);
   });
-  model.onEvent("deleteAssetFromLibrary", "deletes the photo",
-                [=] { return ZuCatDeletion::deletePhotoP(*catalog, assetId); });
+  model.onEvent("deleteAssetFromLibrary", "deletes the photo", [=] {
+    return ZuCatDeletion::deletePhotoP(*catalog, assetId)->observeP(tellIfUnsaved);
+  });
   model.onEvent("setCaption(text)", "says what it shows; an empty text says nothing",
                 [=](std::optional<std::string> text) {
-                  return ZuCatPhotoInfo::setAssetCaptionP(*catalog, assetId, text.value_or(""));
+                  return ZuCatPhotoInfo::setAssetCaptionP(*catalog, assetId, text.value_or(""))
+                      ->observeP(tellIfUnsaved);
                 });
   model.onEvent("disableSharing", "ends its web link", [=] {
     return ZuCatSharing::unshareAndWaitP(*catalog, ZuCatSharing::asset(assetId));

@@ -1,6 +1,5 @@
 #include "models/TalPhotoActions.h"
 
-#include "bridge/PendingErrors.h"
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatDeletion.h"
@@ -57,15 +56,12 @@ std::string refusalText(size_t deleted, size_t refused) {
 }
 
 void reportRefusal(size_t requested, const Outcome& outcome) {
-  std::string message = outcome.message();
-  if (outcome[0].isTable()) {
-    size_t refused = 0;
-    for ([[maybe_unused]] auto [id, reason] : outcome[0].table()) refused++;
-    message = refusalText(requested - refused, refused);
-  }
+  if (!outcome[0].isTable()) return TalErrors::post(TalPhotoActions::saveError());
+  size_t refused = 0;
+  for ([[maybe_unused]] auto [id, reason] : outcome[0].table()) refused++;
   TalErrors::post(
       {.title = fromZString("$$$/LoupeView/Deletion/NotPermittedTitle=Unable to Delete"),
-       .message = message});
+       .message = refusalText(requested - refused, refused)});
 }
 
 /// How an export went that left something to tell.
@@ -274,6 +270,13 @@ Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Catalog& catalog,
                        ->observeP(TalErrors::postOnError(TalAlbumsModel::addError()));
                  });
   return model;
+}
+
+PendingError TalPhotoActions::saveError() {
+  return {.title = fromZString("$$$/SaveError/Title=Could not save"),
+          .message = fromZString("$$$/SaveError/Message=Something went wrong when saving your "
+                                 "change. Please make sure that this device has enough free space, "
+                                 "and try again.")};
 }
 
 Promise<std::string> TalPhotoActions::copyP(const Catalog& catalog, const std::string& assetId,

@@ -3,6 +3,7 @@
 // What the user does with photos picked in a grid.
 
 #include "bridge/HxModel.h"
+#include "bridge/PendingErrors.h"
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::TalPhotoActions {
@@ -27,6 +28,9 @@ Ref<HxModel> photoAddToNewAlbum(const Ref<ZuCatalogServiceImp>& catalog);
 Ref<HxModel> photoAddToExistingAlbum(const Ref<ZuCatalogServiceImp>& catalog,
                                      const Table& assetIds);
 Ref<HxModel> removeEventName(const Ref<ZuCatalogServiceImp>& catalog);
+
+/// What to tell when this device couldn't keep a change.
+PendingError saveError();
 
 /// Copies a photo, into the album or all that it is in. Gives the copy's id.
 Promise<std::string> copyP(const Ref<ZuCatalogServiceImp>& catalog, const std::string& assetId,

@@ -13,7 +13,7 @@ namespace {
 /// the table too is seen only when somebody looks.
 class KeptTable final : public GraphNode {
  public:
-  explicit KeptTable(const Value& table) : table_(table.identity()) { mayBeHeldElsewhere_ = true; }
+  explicit KeptTable(const Value& table) : table_(table.identity()) { mayBeHeldElsewhere(); }
   std::string_view className() const noexcept override { return "KeptTable"; }
   using GraphNode::holder;
   void forget() noexcept { table_ = nullptr; }

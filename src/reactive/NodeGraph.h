@@ -40,10 +40,10 @@ class GraphNode : public Closeable {
   virtual void dissolve() noexcept { forgetCompanions(); }
   void unreferenced() noexcept override;
   bool isGraphNode() const noexcept final { return true; }
-  /// Whether something outside the graph holds this, beside counted references. It is asked if
-  /// `mayBeHeldElsewhere_` is set.
+  /// Whether something outside the graph holds this, beside counted references. Only those are
+  /// asked that `mayBeHeldElsewhere`.
   virtual bool isHeldElsewhere() const noexcept { return false; }
-  bool mayBeHeldElsewhere_ = false;
+  void mayBeHeldElsewhere() noexcept { mayBeHeldElsewhere_ = true; }
 
   /// For handles that lie in this very node.
   Holder& holder() noexcept { return holder_; }
@@ -95,6 +95,7 @@ class GraphNode : public Closeable {
   uint64_t seen_ = 0;                   // by which look, or in which round it was found alive
   Life life_ = Life::alive;
   const bool isSink_;
+  bool mayBeHeldElsewhere_ = false;
   uint32_t strongSuccessors_ = 0;  // links to sinks, or to nodes on a path to one
   Links<1> predecessors_;
   // What every value on its way needs lies together, here and at the beginning of derived nodes.

@@ -4,8 +4,7 @@
 // HTML page, for a user who reports a problem. Anything on any thread can contribute a section:
 //
 //   HxDiagnosticLog::addLogProvider(this, [this] {
-//     return LogSection{"Uploads", "LkUploader", 400, Table{{"waiting", count_}, {"speed",
-//     speedB_}}};
+//     return LogSection{"Uploads", "LkUploader", 400, Table{{"waiting", count_}}};
 //   });
 //
 // A section's body is a text, which is HTML and goes into the page as it is (escape what comes from

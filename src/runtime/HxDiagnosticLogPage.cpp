@@ -9,6 +9,7 @@
 namespace talvo::HxDiagnosticLogPage {
 
 using LkStringUtils::escapeHtml;
+using LkStringUtils::escapeHtmlAttribute;
 
 namespace {
 
@@ -82,15 +83,9 @@ for (const {chart, list, values} of charts) {
 </script>
 )";
 
-/// Fit to stand between double quotes.
-std::string escapeAttribute(const std::string& text) {
-  std::string escaped;
-  for (char c : escapeHtml(text)) c == '"' ? escaped += "&quot;" : escaped += c;
-  return escaped;
-}
-
 std::string anchor(const LogSection& section) {
-  return escapeAttribute(std::to_string(static_cast<int64_t>(section.weight)) + "-" + section.id);
+  return escapeHtmlAttribute(std::to_string(static_cast<int64_t>(section.weight)) + "-" +
+                             section.id);
 }
 
 std::string chart(const Table& entry, const Value& numbers, std::string_view kind) {

@@ -9,18 +9,24 @@ constexpr double kPause = 5;  // seconds
 }
 
 LkDataCacheImp::LkDataCacheImp(std::string_view argument, AfterDelay afterDelayDo)
-    : afterDelayDo_(std::move(afterDelayDo)) {
-  bool isReader = argument.starts_with("read:");
-  if (!isReader && !argument.starts_with("write:"))
+    : afterDelayDo_(std::move(afterDelayDo)),
+      isReader_(argument.starts_with("read:")),
+      path_(argument.substr(argument.find(':') + 1)) {
+  if (!isReader_ && !argument.starts_with("write:"))
     throw Error("Should have opened for either read or write.");
-  std::string path(argument.substr(argument.find(':') + 1));
-  if (path.empty()) path = "LkSQLiteDataCacheDB";
-  store_.emplace(std::move(path), isReader ? 0.75 : 0.25);
+  if (path_.empty()) path_ = "LkSQLiteDataCacheDB";
+  try {
+    store();
+  } catch (const Error& error) {
+    Universe::current().process().print("Can't open the data cache " + path_ +
+                                        " now: " + error.message());
+  }
   HxCloseSupport::mustCloseAtThreadTermination(this);
 }
 
 LkDataCacheService& LkDataCacheImp::store() {
-  if (!store_) throw Error("Data cache is closed.");
+  if (isClosed_) throw Error("Data cache is closed.");
+  if (!store_) store_.emplace(path_, isReader_ ? 0.75 : 0.25);
   return *store_;
 }
 
@@ -31,9 +37,9 @@ Table LkDataCacheImp::enumerateKeys(std::optional<std::string_view> from) {
 }
 
 Ref<DataBlob> LkDataCacheImp::storeCachedData(std::string_view key, Ref<DataBlob> data) {
-  if (!store_)
+  if (isClosed_)
     throw Error("In LkDataCacheImp storeCachedData, pcall to store implementation failed");
-  bool isStored = store_->store(key, *data);
+  bool isStored = store().store(key, *data);
   noteWrite();
   if (!isStored) throw Error("Write to data cache failed");
   return data;
@@ -53,8 +59,8 @@ std::optional<std::string> LkDataCacheImp::path() const {
 }
 
 void LkDataCacheImp::haltAndDelete(bool isLast) {
-  if (store_) store_->haltAndDelete(isLast);
-  store_ = std::nullopt;
+  if (!isClosed_) store().haltAndDelete(isLast);
+  onClose();
 }
 
 void LkDataCacheImp::noteWrite() {

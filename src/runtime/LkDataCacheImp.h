@@ -3,7 +3,8 @@
 // What the two worker threads of a data cache do. Each has one of these, made when the worker
 // starts, and answers a message by the function of its name; an Error becomes the error answer.
 //
-// The writer puts its store in order once writes have paused for five seconds.
+// The writer puts its store in order once writes have paused for five seconds. A store that can't
+// be opened, such as on a full disk, is tried again with each request.
 
 #include <functional>
 #include <optional>
@@ -38,12 +39,19 @@ class LkDataCacheImp final : public Closeable {
  private:
   enum class Checkpoint : uint8_t { idle, running, dirty };
 
-  void onClose() override { store_ = std::nullopt; }
+  void onClose() override {
+    isClosed_ = true;
+    store_ = std::nullopt;
+  }
+  /// Opens it if need be.
   LkDataCacheService& store();
   void noteWrite();
   void waitForPause();
 
   AfterDelay afterDelayDo_;
+  const bool isReader_;
+  std::string path_;
+  bool isClosed_ = false;
   std::optional<LkDataCacheService> store_;
   Checkpoint checkpoint_ = Checkpoint::idle;
 };

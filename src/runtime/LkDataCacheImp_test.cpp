@@ -120,6 +120,13 @@ TEST_F(LkDataCacheImpTest, OutlivesATroubledDisk) {
   EXPECT_EQ(textOf(writer->fetchCachedData("a")), "one");
   writer->close();
 
+  disk.faults = {.worksFor = 0};
+  writer = open("write:" + folder);
+  EXPECT_THROW(writer->fetchCachedData("a"), Error);
+  disk.faults = {};
+  EXPECT_EQ(textOf(writer->fetchCachedData("a")), "one");
+  writer->close();
+
   EXPECT_TRUE(LkFileUtils::replaceFile(folder + "/blobs", std::string(9999, 'x')).isData());
   writer = open("write:" + folder);
   EXPECT_EQ(textOf(writer->fetchCachedData("a")), "nothing");

@@ -123,29 +123,39 @@ struct SyncFixture : testing::Test {
       return catalog->shared()->docStore().applyOverlayToDocumentP(
           {{"docType", type}, {"docId", id}, {"overlay", overlay}});
     }
-    /// Adds a photo as the import leaves it: with its original and its renditions.
+    /// Adds a photo as the import does it: first its original and its renditions.
     Promise<void> importP(const std::string& id, const std::string& captureDate) {
       const std::string original = "\xff\xd8\xff original of " + id;
       const std::string path =
           process->disk().folders().paths.at("spindaraDocuments") + "/" + id + ".jpg";
       process->disk().openToAppend(path)->write(original);
       Table local{{"devSettingsLastSetAtRev", "pending"}, {"originalFilePath", path}};
+      Table pictures;
       for (const char* name : {"thumbnail", "thumbnail2x", "preview"}) {
         const std::string bytes = "\xff\xd8\xff " + std::string(name) + " of " + id;
-        const std::string md5 = LkData::digest(bytes, "MD5");
-        catalog->shared()->docStore().dataCache()->putP(md5, LkData::make(bytes))->runUntilDone();
-        local.set(name, Table{{"revId", "pending"}, {"md5", md5}});
+        pictures.append(bytes);
+        local.set(name, Table{{"revId", "pending"}, {"md5", LkData::digest(bytes, "MD5")}});
       }
-      return writeP("asset", id,
-                    {{"captureDate", captureDate},
-                     {"width", 3000},
-                     {"height", 2000},
-                     {"importSource", Table{{"fileName", "photo.jpg"},
-                                            {"contentType", "image/jpeg"},
-                                            {"fileSize", original.size()},
-                                            {"sha256", HxDigest::digest(original, "SHA256").hex},
-                                            {"importedBy", owner_.id}}},
-                     {"_localOnly", local}});
+      const Table photo{{"captureDate", captureDate},
+                        {"width", 3000},
+                        {"height", 2000},
+                        {"importSource", Table{{"fileName", "photo.jpg"},
+                                               {"contentType", "image/jpeg"},
+                                               {"fileSize", original.size()},
+                                               {"sha256", HxDigest::digest(original, "SHA256").hex},
+                                               {"importedBy", owner_.id}}},
+                        {"_localOnly", local}};
+      Ref store(&catalog->shared()->docStore());
+      return LkPromises::allP(
+                 [store](const std::string& bytes) {
+                   return store->dataCache()->putP(LkData::digest(bytes, "MD5"),
+                                                   LkData::make(bytes));
+                 },
+                 pictures)
+          ->mapDataP([store, id, photo] {
+            return store->applyOverlayToDocumentP(
+                {{"docType", "asset"}, {"docId", id}, {"overlay", photo}});
+          });
     }
 
     /// Adds a photo, and gives its id.

@@ -343,10 +343,13 @@ struct History : SyncFixture {
     }
   }
 
-  using Documents = std::map<std::string, std::string>;
-
-  /// What the device has of each document that still exists and that others get, but for its own
+  /// What a device has of the documents that still exist and that others get, but for its own
   /// notes.
+  struct Documents {
+    std::map<std::string, std::string> texts;
+    /// In the framework store: those in conflict, and what is in albums of them.
+    std::set<std::string> heldBack;
+  };
   Documents documentsOf(Device& d) {
     Documents documents;
     std::vector<Table> memberships;
@@ -359,38 +362,35 @@ struct History : SyncFixture {
       if (page.length() == 0) break;
       for (const Value& value : page.items()) {
         const Table document = value.table();
-        const std::string type(Document::typeOf(document));
+        const std::string type(Document::typeOf(document)), id = document["_docId"].toText();
         if (Document::isDeleted(document) || !isShared(type)) continue;
         if (!derefOpt(document, "_syncStatus", "zu", "conflicts").isAbsent())
-          inConflict.insert(document["_docId"].toText());
+          documents.heldBack.insert(id);
         Table shared;
         for (auto [key, field] : document)
           if (!key.isText() || !key.text().starts_with('_') || key == "_serverProvidedMetadata")
             shared.set(key, field);
-        documents[document["_docId"].toText()] = type + " " + onOneLine(shared);
+        documents.texts[id] = type + " " + onOneLine(shared);
         if (type == Document::kAlbumAsset) memberships.push_back(document);
       }
       from = page["continueFrom"];
     }
     // With an album or a photo go its memberships.
     for (const Table& membership : memberships)
-      for (const char* of : {"album", "asset"})
-        if (!documents.contains(derefOpt(membership, of, "_id").toText()))
-          documents.erase(membership["_docId"].toText());
+      for (const char* of : {"album", "asset"}) {
+        const std::string id = membership["_docId"].toText();
+        const std::string other = derefOpt(membership, of, "_id").toText();
+        if (!documents.texts.contains(other)) documents.texts.erase(id);
+        if (documents.heldBack.contains(other)) documents.heldBack.insert(id);
+      }
+    inConflict.insert(documents.heldBack.begin(), documents.heldBack.end());
     return documents;
   }
   bool isShared(std::string_view type) const {
     if (!usesFrameworkStore) return type != Document::kCatalog;
     return type == Document::kAsset || type == Document::kAlbum || type == Document::kAlbumAsset;
   }
-  /// In the framework store: documents that some device holds back.
-  std::set<std::string> inConflict;
-  /// Whether a document, or an edit, has to do with one of them.
-  bool isHeldBack(const std::string& id, const std::string& text) const {
-    return std::ranges::any_of(inConflict, [&](const std::string& other) {
-      return id == other || text.find(other) != text.npos;
-    });
-  }
+  std::set<std::string> inConflict;  // on any device
 
   std::vector<double> changeCounters() {
     std::vector<double> counters;
@@ -411,34 +411,36 @@ struct History : SyncFixture {
 
   void expectAgreement(const Table& service) {
     std::vector<Documents> documents;
-    for (auto& d : devices) documents.push_back(documentsOf(*d));
-    const Documents& expected = documents[0];
-    for (int number = 1; number < static_cast<int>(devices.size()); number++) {
-      const Documents& others = documents[static_cast<size_t>(number)];
-      for (const auto& [id, text] : expected)
-        if (!isHeldBack(id, text) && (!others.contains(id) || others.at(id) != text))
-          ADD_FAILURE() << nameOf(number) << " differs from " << nameOf(0) << " in " << id << "\n"
-                        << (others.contains(id) ? others.at(id) : "(none)") << "\n"
-                        << text;
-      for (const auto& [id, text] : others)
-        EXPECT_TRUE(expected.contains(id) || isHeldBack(id, text))
-            << nameOf(number) << " alone has " << id << " " << text;
-    }
-    for (const auto& [id, text] : expected) {
-      if (isHeldBack(id, text)) continue;
+    std::set<std::string> ids;
+    for (auto [id, value] : service) ids.insert(id.toText());
+    for (auto& d : devices)
+      for (const auto& [id, text] : documents.emplace_back(documentsOf(*d)).texts) ids.insert(id);
+    for (const std::string& id : ids) {
       const Table there = service[id].isTable() ? service[id].table() : Table();
-      EXPECT_FALSE(there.empty()) << "the service lacks " << id << " " << text;
-      if (there["type"] != Document::kAsset) continue;
-      const Table document = device(0).document("asset", id);
-      for (auto [key, value] : derefOpt(there, "payload").table())
-        if (key != "type" && value != JsonNull::value() &&
-            !(value.isTable() && value.table().empty()))
-          EXPECT_EQ(onOneLine(document[key]), onOneLine(value)) << key.toText() << " of " << id;
-      if (!usesFrameworkStore) expectPictures(document, there);
+      std::string expected;
+      for (int number = 0; number < static_cast<int>(devices.size()); number++) {
+        const auto& [texts, heldBack] = documents[static_cast<size_t>(number)];
+        if (heldBack.contains(id)) continue;
+        const std::string text = texts.contains(id) ? texts.at(id) : "nothing";
+        EXPECT_EQ(text == "nothing", there.empty())
+            << nameOf(number) << " has " << text << ", the service " << onOneLine(there);
+        if (expected.empty()) {
+          expected = text;
+          if (there["type"] == Document::kAsset)
+            expectSame(device(number).document("asset", id), there);
+        }
+        EXPECT_EQ(text, expected) << nameOf(number) << " differs in " << id;
+      }
     }
-    for (auto [id, value] : service)
-      EXPECT_TRUE(expected.contains(id.toText()) || isHeldBack(id.toText(), onOneLine(value)))
-          << "only the service has " << id.toText() << " " << onOneLine(value);
+  }
+
+  void expectSame(const Table& document, const Table& there) {
+    for (auto [key, value] : derefOpt(there, "payload").table())
+      if (key != "type" && value != JsonNull::value() &&
+          !(value.isTable() && value.table().empty()))
+        EXPECT_EQ(onOneLine(document[key]), onOneLine(value))
+            << key.toText() << " of " << document["_docId"].toText();
+    if (!usesFrameworkStore) expectPictures(document, there);
   }
 
   void expectPictures(const Table& document, const Table& there) {
@@ -530,6 +532,11 @@ struct History : SyncFixture {
            });
   }
 
+  bool isInConflict(const std::string& what) const {
+    return std::ranges::any_of(inConflict,
+                               [&](const std::string& id) { return what.find(id) != what.npos; });
+  }
+
   void expectNothingIsLost(const Table& service) {
     const std::string bodies = sent();
     std::string texts = onOneLine(service);
@@ -537,7 +544,7 @@ struct History : SyncFixture {
       const Edit& edit = edits[i];
       const std::string id = idIn(edit.what);
       if (!edit.isAccepted || edit.isGivenUp || deleted.contains(edit.value) ||
-          isHeldBack(id, edit.what))
+          isInConflict(edit.what))
         continue;
       if (usesFrameworkStore && edit.what.starts_with("comment")) continue;  // never sent
       if (edit.value == "deleted") {

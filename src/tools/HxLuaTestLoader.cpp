@@ -34,19 +34,16 @@ Promise<std::string> runTestP(const Module& module, std::string_view name, const
   const Function* test = name.starts_with("test") ? module.function(name) : nullptr;
   if (!test) throw Error(module.name + " has no test " + std::string(name));
   auto log = std::make_shared<std::string>();
-  return Promise<std::string>(hookP(module, "setUp")
-                                  ->mapDataP([&module, name = std::string(name), test = *test,
-                                              log] { return callP(module, name, test, log); })
-                                  ->mapP([&module, coverage, log](const Outcome& outcome) {
-                                    return hookP(module, "tearDown", coverage)
-                                        ->mapP([outcome, log](const Outcome& tearDown) {
-                                          const Outcome& first =
-                                              outcome.isData() ? tearDown : outcome;
-                                          return first.isData()
-                                                     ? Outcome::data(*log)
-                                                     : Outcome::error(first.message(), *log);
-                                        });
-                                  }));
+  AnyPromise tested =
+      hookP(module, "setUp")->mapDataP([&module, name = std::string(name), test = *test, log] {
+        return callP(module, name, test, log);
+      });
+  return Promise<std::string>(tested->mapP([&module, coverage, log](const Outcome& result) {
+    return hookP(module, "tearDown", coverage)->mapP([result, log](const Outcome& tearDown) {
+      const Outcome& first = result.isData() ? tearDown : result;
+      return first.isData() ? Outcome::data(*log) : Outcome::error(first.message(), *log);
+    });
+  }));
 }
 
 Table listTestsOf(const Module& module) {

@@ -14,10 +14,10 @@
 // collected: they hand it to the workers that they used, with the message "DEBUG_dumpCoverageP",
 // before they close them. Each of these functions may wait.
 //
-//   auto runner = make<HxLuaTestRunner>("DiskTest");
-//   runner->setUp();
-//   runner->runTest("testKeepsFiles");     // ("data", log), or ("error", why it failed, log)
-//   runner->tearDown();
+//   local runner = HxLuaTestRunner.make "DiskTest"
+//   wait(runner:setUp())
+//   local log = wait(runner:runTest "testKeepsFiles")     -- it fails if the test does
+//   wait(runner:tearDown())
 //
 // Names that end in "_testNightly" need the live service and accounts for tests; those that end in
 // "_testPerformance" measure (HxTestMetrics.h). A prefix such as "DISABLED_" switches a test off.
@@ -36,7 +36,7 @@ class HxLuaTestRunner final : public Closeable {
   /// The names of the module's tests, in alphabetical order.
   Promise<Table> listTests();
   Promise<void> setUp();
-  /// Gives what the test has logged.
+  /// Gives what the test has logged. An error has that behind its message.
   Promise<std::string> runTest(std::string_view test);
   Promise<void> tearDown();
 

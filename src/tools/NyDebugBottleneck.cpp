@@ -118,7 +118,7 @@ std::string NyDebugBottleneck::urlOf(const Value& port, const Value& service) {
 
 Breakpoint NyDebugBottleneck::breakpointOf(const Table& record) {
   const Value& code = record["code"];
-  return {record["chunkName"].toText(), static_cast<int>(record["lineNumber"].number()),
+  return {record["chunkName"].toText(), record["lineNumber"].number(),
           code.isText() ? std::optional(code.toText()) : std::nullopt};
 }
 
@@ -144,7 +144,12 @@ std::string NyDebugBottleneck::answer(const std::string& path, const Value& argu
                                       const Value& requestId) {
   const size_t point = path.rfind('.');
   const bool hasFormat = point != path.npos && point > 0;
-  Table answer = carryOut(hasFormat ? path.substr(0, point) : path, arguments);
+  Table answer;
+  try {
+    answer = carryOut(hasFormat ? path.substr(0, point) : path, arguments);
+  } catch (const Error& error) {
+    answer = errorRecord(error.message());
+  }
   if (!requestId.isAbsent()) answer.set("request_id", requestId);
   return encode(answer, hasFormat ? path.substr(point + 1) : "lua");
 }
@@ -179,6 +184,11 @@ void NyDebugBottleneck::addHalted(std::shared_ptr<DebuggedThread> thread) {
   if (std::erase(halted_, thread) > 0) thread->send(&NyDebugLoop::goOn);
 }
 
+void NyDebugBottleneck::removeHalted(const std::shared_ptr<DebuggedThread>& thread) {
+  std::scoped_lock lock(mutex_);
+  std::erase(halted_, thread);
+}
+
 void NyDebugBottleneck::letAllGo() {
   std::scoped_lock lock(mutex_);
   hasEnded_ = true;
@@ -190,7 +200,7 @@ Outcome NyDebugBottleneck::installBreakpoints(const Value& list) {
   if (!list.isTable()) return Outcome::error("Malformed request: breakpoints table missing");
   std::vector<Breakpoint> breakpoints;
   for (auto [key, record] : list.table()) {
-    if (!key.isNumber() || !record.isTable()) continue;
+    if (!key.isNumber() || !record.isTable() || !record.table()["lineNumber"].isNumber()) continue;
     Breakpoint breakpoint = breakpointOf(record.table());
     std::erase_if(breakpoints, [&](auto& other) { return other.isAt(breakpoint); });
     breakpoints.push_back(std::move(breakpoint));

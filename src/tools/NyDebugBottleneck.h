@@ -6,9 +6,9 @@
 //
 // A request is a command with its arguments:
 //
-//   /listThreads.json                  the part behind the point is the answer's format: lua or
-//   json /traceback?thread=3                arguments are texts s = { thread = 3 } or stand in the
-//   body, as configuration files have values
+//   /listThreads.json        behind the point stands the answer's format, lua or json
+//   /traceback?thread=3      arguments are texts, or stand in the body, as configuration files
+//                            have them: s = { thread = 3 }
 //
 // The answer is a record of `message`, the command's name or "error", and `value`.
 //
@@ -45,6 +45,7 @@ class NyDebugBottleneck {
   void removeThread(const DebuggedThread& thread);
   /// Opens the debugger, if one is attached.
   void addHalted(std::shared_ptr<DebuggedThread> thread);
+  void removeHalted(const std::shared_ptr<DebuggedThread>& thread);
   /// What to run in place of a script that is about to be loaded.
   std::optional<std::string> replacementOf(const std::string& chunkName);
   /// The app ends: no thread is halted any more.

@@ -26,7 +26,7 @@ class NyDebugInspector {
   /// or the reason.
   Values check(std::string_view code) { return call("check", {code}); }
   /// How many functions have that line.
-  int countFunctions(std::string_view chunkName, int lineNumber) {
+  int countFunctions(std::string_view chunkName, double lineNumber) {
     return static_cast<int>(call("countFunctions", {chunkName, lineNumber})[0].number());
   }
   /// The function that runs what a developer types, and gives what it prints.

@@ -110,6 +110,7 @@ void NyDebugLoop::halt(std::string_view reason, lua_State* script) noexcept {
   run([&](auto&) { lookAround(script); });
   hub_->addHalted(thread_);
   while (isHalted_) run(thread_->errands_.dequeue());
+  hub_->removeHalted(thread_);
   frames_ = {};
   if (inspector_) run([](NyDebugLoop& self) { self.inspector_->letGo(); });
 }

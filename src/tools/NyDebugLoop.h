@@ -21,7 +21,7 @@ class NyDebugLoop;
 /// Where scripts halt.
 struct Breakpoint {
   std::string chunkName;  ///< such as "Foo.lua"
-  int lineNumber = 0;
+  double lineNumber = 0;  ///< as it was given
   /// Runs among the variables there. Unless it gives something true, the script goes on.
   std::optional<std::string> code = {};
 

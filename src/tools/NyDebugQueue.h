@@ -3,6 +3,7 @@
 // How the debugger's hub and the threads that it watches reach one another. They can't use the
 // mailboxes of universes: a thread that is halted waits right where it is.
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
@@ -67,7 +68,9 @@ using Errand = std::function<void(Owner&)>;
 /// The answer to an errand; nothing when it doesn't come within so many seconds, or never can.
 template <class T>
 std::optional<T> waitFor(std::future<T> answer, double seconds) {
-  if (answer.wait_for(std::chrono::duration<double>(seconds)) != std::future_status::ready)
+  constexpr double kLongest = 1e6;  // an endless time would overflow the clock
+  if (answer.wait_for(std::chrono::duration<double>(std::min(seconds, kLongest))) !=
+      std::future_status::ready)
     return std::nullopt;
   try {
     return answer.get();

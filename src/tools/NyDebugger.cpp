@@ -90,7 +90,6 @@ NyDebugger::NyDebugger(Process& process, const Table& settings)
 
 NyDebugger::~NyDebugger() {
   process_.setDebugger(nullptr);
-  server_ = nullptr;
   isEnding_ = true;
   work_.enqueue([] {});
   thread_.join();
@@ -139,16 +138,16 @@ void NyDebugger::receive(HttpRequest request, HttpAnswer answer) {
 void NyDebugger::runHub(const std::optional<std::string>& url) {
   Universe universe(own_, "debugger");
   Universe::Entered entered(universe);
-  if (server_) {
-    hub_.begin(url);
-  } else {
+  universe.guarded("the debugger's beginning", [&] {
+    if (server_) return hub_.begin(url);
     commandUrl_ = url.value_or(NyDebugBottleneck::urlOf()) + "debugger_call";
     askForCommand(std::nullopt);
-  }
+  });
   while (!isEnding_) {
     auto work = willAskAgain_ ? work_.dequeue(kPause) : work_.dequeue();
     willAskAgain_ = false;
-    work ? (*work)() : askForCommand(std::nullopt);
+    universe.guarded("a command of the debugger",
+                     [&] { work ? (*work)() : askForCommand(std::nullopt); });
   }
 }
 

@@ -262,6 +262,7 @@ TEST_F(NyDebuggerThreads, ToldWhatIsWrong) {
        "The required number parameter 'thread' for command "
        "'traceback' must be a valid number"},
       {"/nothing", "Command '/nothing' not understood"},
+      {"/", "Command '/' not understood"},
       {"/resource/nofile", "Missing arguments resource and extension. Got args: /resource/nofile"},
       {"/resource/no.css", "Resource not found: no.css"},
       {"/resource/..%2Fconfig.lua", "Resource not found: ../config.lua"},
@@ -408,7 +409,7 @@ struct Listener {
 
 TEST_F(NyDebuggerThreads, BreakpointsCountOnlyIfTheyComeWithTheToken) {
   const std::string breakpoints =
-      "s = {{ chunkName = 'Loop.lua', lineNumber = 4, code = 'x = 0' }}";
+      "s = { 7, {}, { chunkName = 'Loop.lua', lineNumber = 4, code = 'x = 0' }}";
   std::string text;
   for (char sign : breakpoints) text += sign == '\'' ? '"' : sign;
   std::atomic<bool> isFriend = false;

@@ -79,7 +79,7 @@ Table sectionsOf(const Value& value) {
   const bool areSections =
       isListOfRecords(sections) && std::ranges::all_of(sections.items(), [](const Value& section) {
         const Value& rows = section.table()["rows"];
-        return rows.isTable() && (rows.table().empty() || isListOfRecords(rows.table()));
+        return rows.isTable() && std::ranges::all_of(rows.table().items(), &Value::isTable);
       });
   return areSections ? sections : Table();
 }
@@ -152,8 +152,8 @@ class Writer {
       result.push_back(section["title"].isText() ? section["title"].toText() : "");
       for (const Value& entry : section["rows"].table().items()) {
         const Table row = entry.table();
-        std::string title =
-            row["title"].isAbsent() ? row["initialValue"].toText() : row["title"].toText();
+        const Value& name = row[row["title"].isAbsent() ? "initialValue" : "title"];
+        std::string title = name.isAbsent() ? "" : name.toText();
         if (row["accessory"] == "check") title += " ✓";
         Value value;
         for (const char* field : {"valueTitle", "subtitle", "state"})
@@ -165,7 +165,7 @@ class Writer {
         std::string line = ScreenText::pad("  " + ScreenText::onOneLine(title), kTitle) +
                            ScreenText::pad(ScreenText::onOneLine(shown), kValue) + purposeOf(row);
         line.erase(line.find_last_not_of(' ') + 1);
-        result.push_back(line);
+        if (!line.empty()) result.push_back(line);  // else it isn't known yet
       }
     }
     return result;

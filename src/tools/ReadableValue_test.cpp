@@ -69,6 +69,7 @@ TEST_F(ReadableValueTest, LongTextsAndData) {
 TEST_F(ReadableValueTest, ScreensOfRows) {
   EXPECT_EQ(shown(tableOf(R"({title = "Album", sections = {
       {title = "Name", rows = {{cellType = "textField", initialValue = "Norway"}}},
+      {title = "Owner", rows = {{}}},
       {rows = {{title = "Allow Downloads", valueType = "switch", state = false,
                 event = "setAllowDownloads"},
                {title = "Oslo", accessory = "check", event = "select", eventId = "12"}}}}})")),
@@ -76,6 +77,7 @@ TEST_F(ReadableValueTest, ScreensOfRows) {
 Album
 Name
   Norway
+Owner
 
   Allow Downloads           off                         setAllowDownloads(on or off)
   Oslo ✓                                                select("12")

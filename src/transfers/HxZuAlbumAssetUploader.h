@@ -2,8 +2,7 @@
 
 // Puts photos into albums on the service, many at a time, for a catalog in the framework store.
 //
-//   auto uploader = make<HxZuAlbumAssetUploader>(catalog, index);  // index: over
-//   generateIndexSchema
+//   auto uploader = make<HxZuAlbumAssetUploader>(catalog, index);  // with generateIndexSchema
 //
 // It looks for memberships that the service lacks although it has both their album and their asset.
 // Nothing is noted on the device: a membership counts as sent once it comes back from the service,

@@ -2,8 +2,7 @@
 
 // Brings a catalog's state on the service into its document store.
 //
-//   HxZuDownloadTask::downloadLatestFromZuP(context)->mapDataP([](bool hadUpdates, int count)
-//   {...});
+//   Promise<bool, int> pass = HxZuDownloadTask::downloadLatestFromZuP(context);
 //
 // Each pass reads the catalog itself and one page of what has changed since the last one, so a long
 // feed takes many passes; the next page is fetched meanwhile. What is stored of a page goes on

@@ -4,8 +4,7 @@
 // run now (see platform/HxCommandManagerImp.h) and runs them.
 //
 //   LkCommandManager::registerCommand("rotate", [this](double degrees) { rotate(degrees); },
-//                                     selection->mapB([](Table photos) { return !photos.empty();
-//                                     }));
+//                                     selection->mapB(&isAnythingSelected));
 //
 // Each thread has its own.
 

@@ -148,6 +148,11 @@ std::string convertToHex(std::string_view bytes) {
   return text;
 }
 
+void replaceAll(std::string& text, std::string_view old, std::string_view by) {
+  for (size_t at = 0; (at = text.find(old, at)) != text.npos; at += by.size())
+    text.replace(at, old.size(), by);
+}
+
 std::string escapeHtml(const Value& value) {
   std::string escaped;
   for (char character : value.toText()) {
@@ -161,6 +166,13 @@ std::string escapeHtml(const Value& value) {
       escaped += character;
     }
   }
+  return escaped;
+}
+
+std::string escapeHtmlAttribute(const Value& value) {
+  std::string escaped = escapeHtml(value);
+  replaceAll(escaped, "\"", "&quot;");
+  replaceAll(escaped, "'", "&#x27;");
   return escaped;
 }
 

@@ -26,6 +26,9 @@ std::string upper(std::string_view text);
 /// Without the white space at both ends.
 std::string trim(std::string_view text);
 
+/// What comes in by this isn't looked at again.
+void replaceAll(std::string& text, std::string_view old, std::string_view by);
+
 /// Whether the bytes are UTF-8.
 bool isUtf8(std::string_view bytes);
 /// The text, with U+FFFD, which is shown as a question mark, in place of what is no UTF-8. File
@@ -43,8 +46,10 @@ std::optional<std::string> decodeBase64AsString(std::string_view text);
 /// Two lower-case digits for each byte.
 std::string convertToHex(std::string_view bytes);
 
-/// The value's text, fit to stand between HTML tags. Quotes stay: it isn't fit for attributes.
+/// The value's text, fit to stand between HTML tags.
 std::string escapeHtml(const Value& value);
+/// The same without quotes, fit for attributes too.
+std::string escapeHtmlAttribute(const Value& value);
 /// A content type without its parameters: "image/jpeg" for "image/jpeg;key=value".
 std::string getBaseContentType(std::string_view contentType);
 

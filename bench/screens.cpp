@@ -1,0 +1,259 @@
+// A library of 100,000 photos as the thread of the screens has it: the grid, an import while it is
+// open, and the pictures in its cells. Beside each stands what it takes without the screens.
+
+#include <ctime>
+
+#include "App.h"
+#include "bridge/HxModels.h"
+#include "catalog/ZuCatCollectionQueries.h"
+#include "images/Jpeg.h"
+#include "images/Renditions.h"
+#include "media/ImportMessages.h"
+#include "models/Models.h"
+#include "platform/HxSQLiteDatabase.h"
+#include "util/HxDigest.h"
+#include "util/LkFileUtils.h"
+
+namespace talvo {
+namespace {
+
+constexpr size_t kPhotos = 100'000;
+constexpr int kImported = 1000;  // at a time
+
+double median(std::vector<double> seconds) {
+  std::ranges::sort(seconds);
+  return seconds[seconds.size() / 2];
+}
+
+/// For how long this thread has had a processor.
+double worked() {
+  timespec time;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+}
+
+/// The grid, which looks at each photo whenever the list changes, to lay itself out.
+class Grid {
+ public:
+  explicit Grid(HxModelHandle& library) : model_(library.openModel("allPhotos")) {
+    model_->valueB()->onDataB([this](const Value& now) {
+      if (!now.isTable() || !now.table()["photos"].isTable()) return;
+      photos = now.table()["photos"].table();
+      width = 0;
+      for (const Value& photo : photos.items()) {
+        const Table shown = photo.table();
+        if (shown["id"].isText()) width += shown["aspectRatio"].number();
+      }
+    });
+  }
+  ~Grid() { model_->close(); }
+
+  Table photos;
+  double width = 0;
+
+ private:
+  const Ref<HxModelHandle> model_;
+};
+
+class Screens {
+ public:
+  explicit Screens(const std::string& folder) : folder_(folder), app_(folder) {
+    Models::addTo(app_.process.modules());
+    LkPrefs::set("currentUserId", ada_);
+    HxIvqAppIdentity::setClientIdAndSecret("talvo", "secret");
+    const Ref<ZuUser> user = ZuUser::make(ada_);
+    app_.runUntilDone(user->session().storeTokensP("refresh", "access"));
+    models_ = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
+    catalog_ = make<ZuCatalogService>(catalogId_, user);
+    addPhotos(app_, *catalog_, kPhotos);
+    library_ = models_->openModel("TalLibraryService.makeCatalogModel", {catalogId_});
+    library_->postEvent("stopSync");  // there is no service
+    letPicturesLoad();
+  }
+
+  void run() {
+    const double opened = measureOpening();
+    measureChanges();
+    measureImports();
+    measurePictures();
+    epochs_->close();
+    library_->close();
+    catalog_->close();
+    const double alone = measureRowsAlone();
+    std::printf("the grid opened and read: %.0f ms; its rows by SQLite alone %.0f ms; ratio %.2f\n",
+                opened * 1e3, alone * 1e3, opened / alone);
+  }
+
+ private:
+  double measureOpening() {
+    std::vector<double> seconds;
+    for (int round = 0; round < 9; round++) {
+      std::optional<Grid> grid(*library_);
+      seconds.push_back(app_.runUntil([&] { return grid->photos.length() == kPhotos; }));
+    }
+    return std::ranges::min(seconds);
+  }
+
+  double measureRowsAlone() {
+    app_.runUntil(
+        [end = app_.clock.monotonic() + 3, this] { return app_.clock.monotonic() > end; });
+    std::string path;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_))
+      if (entry.path().filename() == "index") path = entry.path();
+    HxSQLiteDatabase index(path);
+    auto rows = index.prepare("SELECT " + std::string(ZuCatCollectionQueries::kPhotoColumns) +
+                              " FROM coreInfo ORDER BY captureDate DESC, coreInfo.docId LIMIT " +
+                              std::to_string(kPhotos));
+    std::vector<double> seconds;
+    for (int round = 0; round < 9; round++) {
+      const double start = app_.clock.monotonic();
+      size_t sum = 0;
+      while (rows.step())
+        for (int column = 0; column < rows.columns(); column++)
+          sum += rows.kind(column) == Value::Kind::text ? rows.text(column).size()
+                                                        : static_cast<size_t>(rows.number(column));
+      if (sum > 0) seconds.push_back(app_.clock.monotonic() - start);
+      rows.reset();
+    }
+    return std::ranges::min(seconds);
+  }
+
+  /// For how long the screen can't draw when a photo comes in.
+  void measureChanges() {
+    Grid grid(*library_);
+    app_.runUntil([&] { return grid.photos.length() == kPhotos; });
+    std::vector<double> longest;
+    for (size_t i = 1; i <= 9; i++) {
+      addPhotos(app_, *catalog_, 1);
+      double last = worked();
+      longest.push_back(0);
+      app_.runUntil([&] {
+        const double now = worked();
+        longest.back() = std::max(longest.back(), now - std::exchange(last, now));
+        return grid.photos.length() == kPhotos + i;
+      });
+    }
+    std::printf("a photo more in the open grid: its thread is busy for %.1f ms\n",
+                median(longest) * 1e3);
+  }
+
+  std::vector<std::string> card(int number) {
+    std::vector<std::string> files;
+    Bitmap pixels({432, 288});
+    for (int i = 0; i < kImported; i++) {
+      for (int y = 0; y < pixels.size().height; y++)
+        for (int x = 0; x < pixels.rowBytes(); x++)
+          pixels.row(y)[x] = static_cast<uint8_t>(x * (i + 1) / 200 + y * (number + 1) / 2);
+      files.push_back(Jpeg::encode(pixels, Jpeg::kForScreens));
+    }
+    return files;
+  }
+
+  double import(int number) {
+    const std::string path = folder_ + "/card" + std::to_string(number);
+    std::filesystem::create_directories(path);
+    int i = 0;
+    for (const std::string& file : card(number))
+      (void)LkFileUtils::saveToUniquelyNamedFile(file, formatText("%s/%04d.jpg", path, i++));
+    return app_.runUntilDone(
+        importer_->requestP(ImportMessages::importFolder(catalogId_, ada_, path, {})));
+  }
+
+  void measureImports() {
+    std::vector<double> closed, open;
+    for (int round = 0; round < 3; round++) {
+      closed.push_back(import(2 * round));
+      Grid grid(*library_);
+      app_.runUntil([&] { return !grid.photos.empty(); });
+      open.push_back(import(2 * round + 1));
+    }
+    const double with = std::ranges::min(open), without = std::ranges::min(closed);
+    std::printf("%d photos imported: with the grid open %.2f s, closed %.2f s; ratio %.2f\n",
+                kImported, with, without, with / without);
+  }
+
+  /// As the host does it whenever the models ask for it.
+  void letPicturesLoad() {
+    epochs_ = models_->openModel("TalEpochModel.makeEpochModel");
+    epochs_->valueB()->onDataB([this](const Value& waiting) {
+      if (!waiting.isTable()) return;
+      if (waiting.table()["primaryTrigger"].isTrue()) epochs_->postEvent("signal");
+      if (waiting.table()["scrollingStoppedTrigger"].isTrue())
+        epochs_->postEvent("scrollingStopped");
+    });
+  }
+
+  /// Photos whose thumbnails are stored, but not in any memory: as records for `thumbnailCell`.
+  std::vector<Values> storeThumbnails(const std::vector<Renditions>& photos) {
+    auto files = catalog_->shared()->docStore().dataCache();
+    std::vector<Values> cells;
+    Table edits;
+    AnyPromise written;
+    for (const Renditions& photo : photos) {
+      Table stored;
+      for (auto [name, jpeg] :
+           {std::pair{"thumbnail", &photo.thumbnail}, {"thumbnail2x", &photo.thumbnail2x}}) {
+        const std::string md5 = HxDigest::digest(*jpeg, "MD5").hex;
+        written = files->putP(md5, LkData::make(*jpeg));
+        stored.set(name, Table{{"md5", md5}});
+      }
+      cells.push_back({LkIdGenerator::uuidInLowercaseHex(), stored["thumbnail"].table()["md5"]});
+      edits.append(Table{
+          {"docType", "asset"},
+          {"docId", cells.back()[0]},
+          {"overlay", Table{{"captureDate", "2026-12-31T12:00:00"}, {"_localOnly", stored}}}});
+      if (edits.length() == kBatch)
+        app_.runUntilDone(
+            catalog_->shared()->docStore().applyOverlaysP(std::exchange(edits, Table())));
+    }
+    app_.runUntilDone(written);
+    return cells;
+  }
+
+  void measurePictures() {
+    std::vector<double> ours, alone;
+    for (int round = 0; round < 3; round++) {
+      std::vector<Renditions> photos;
+      for (const std::string& file : card(round)) photos.push_back(Renditions::of(Picture(file)));
+      const std::vector<Values> wanted = storeThumbnails(photos);
+      size_t shown = 0;
+      std::vector<Ref<HxModelHandle>> cells;
+      for (const Values& photo : wanted) {
+        cells.push_back(library_->openModel("thumbnailCell", photo));
+        cells.back()->valueB()->onDataB([&shown](const Value& cell) {
+          if (!cell.isTable()) return;
+          auto* picture = cell.table()["image"].as<LkImage>();
+          if (picture && picture->height == 2 * Renditions::kThumbnailHeight) shown++;
+        });
+      }
+      ours.push_back(app_.runUntil([&] { return shown == wanted.size(); }));
+      for (auto& cell : cells) cell->close();
+
+      const double start = app_.clock.monotonic();
+      for (const Renditions& photo : photos)
+        for (const std::string* jpeg : {&photo.thumbnail, &photo.thumbnail2x})
+          (void)kJpegCodec.decode(*jpeg, 1);
+      alone.push_back(app_.clock.monotonic() - start);
+    }
+    const double with = std::ranges::min(ours), without = std::ranges::min(alone);
+    std::printf("the pictures of %d cells: %.0f ms; decoded alone %.0f ms; ratio %.2f\n", kImported,
+                with * 1e3, without * 1e3, with / without);
+  }
+
+  const std::string folder_;
+  App app_;
+  const std::string ada_ = LkIdGenerator::uuidInLowercaseHex();
+  const std::string catalogId_ = LkIdGenerator::uuidInLowercaseHex();
+  Ref<HxModels> models_;
+  Ref<ZuCatalogService> catalog_;
+  Ref<HxModelHandle> library_, epochs_;
+  Ref<HxWorkerThread> importer_ = make<HxWorkerThread>(ImportMessages::kWorker);
+};
+
+}  // namespace
+}  // namespace talvo
+
+int main() {
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);
+  talvo::Screens(talvo::OwnFolder().path).run();
+}

@@ -1,0 +1,86 @@
+#include "bridge/LongLists.h"
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "core/LkTableUtils.h"
+#include "core/PlainValues.h"
+#include "testing/Simulated.h"
+
+namespace talvo {
+namespace {
+
+constexpr int kPhotos = 3000;
+
+class LongListsTest : public sim::Simulated {
+ protected:
+  static Table photo(int id) { return {{"id", "photo " + std::to_string(id)}, {"ratio", 1.5}}; }
+  static Table grid(const std::vector<int>& ids) {
+    Table photos;
+    for (int id : ids) photos.append(photo(id));
+    return {{"photos", photos}, {"count", photos.length()}};
+  }
+  static std::vector<int> numbers(int count) {
+    std::vector<int> ids;
+    for (int id = 0; id < count; id++) ids.push_back(id);
+    return ids;
+  }
+};
+
+TEST_F(LongListsTest, SendsOnlyWhatIsNew) {
+  const std::vector<int> before = numbers(kPhotos);
+  auto with = [&](auto change) {
+    std::vector<int> ids = before;
+    change(ids);
+    return ids;
+  };
+  using Ids = std::vector<int>;
+  const struct {
+    const char* what;
+    Ids now;
+    int sentAtMost;
+  } kCases[] = {
+      {"nothing", before, 0},
+      {"one more", with([](Ids& ids) { ids.insert(ids.begin() + 1700, -1); }), 1},
+      {"a thousand more at the beginning",
+       with([](Ids& ids) { ids.insert(ids.begin(), 1000, -1); }), 1000},
+      {"others here and there", with([](Ids& ids) {
+         for (size_t i = 0; i < ids.size(); i += 100) ids[i] = -1;
+       }),
+       30},
+      {"some have gone", with([](Ids& ids) { ids.erase(ids.begin() + 5, ids.begin() + 900); }), 0},
+      {"one has moved",
+       with([](Ids& ids) { std::rotate(ids.begin(), ids.begin() + 1, ids.end()); }), 1},
+      {"another order", with([](Ids& ids) { std::ranges::reverse(ids); }), kPhotos},
+      {"hardly any left", Ids{7, 8}, 2},
+      {"other photos", Ids(2000, -1), 2000},
+  };
+  for (const auto& [what, now, sentAtMost] : kCases) {
+    LongLists models, screens;
+    auto travel = [&](const Table& value) {
+      return screens.putBack(PlainValues(models.leaveOut(Value(value))).values())[0].table();
+    };
+    const Table old = travel(grid(before)), received = travel(grid(now));
+    EXPECT_TRUE(LkTableUtils::deepEquals(received, grid(now))) << what;
+    // The others are the very tables that were there.
+    std::set<const void*> known;
+    for (const Value& photo : old["photos"].table().items()) known.insert(photo.identity());
+    const Table photos = received["photos"].table();
+    EXPECT_LE(std::ranges::count_if(photos.items(),
+                                    [&](auto& photo) { return !known.contains(photo.identity()); }),
+              sentAtMost)
+        << what;
+  }
+}
+
+TEST_F(LongListsTest, NeverPutsAListTogetherOfOthers) {
+  LongLists models, screens;
+  screens.putBack(models.leaveOut(Value(grid(numbers(kPhotos)))));
+  (void)models.leaveOut(Value(grid(numbers(kPhotos + 1))));  // is lost
+  const Values sent = models.leaveOut(Value(grid(numbers(kPhotos + 2))));
+  EXPECT_THROW(screens.putBack(sent), Error);
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,323 @@
+// A user who opens screens at random, sends them whatever they take, and closes them, while the
+// network, the disk and the whole device fail. It may not matter: nothing crashes, no act raises an
+// error that only a programmer understands, no object is left, and each photo and caption that the
+// app has accepted is there after a restart, here and on another device.
+//
+// A seed that fails tells its steps: TEST_SEEDS=7 build/dev/models_test
+// --gtest_filter='RandomUser*'
+
+#include <set>
+
+#include "images/Jpeg.h"
+#include "models/AppFixture.h"
+#include "models/Models.h"
+#include "models/TalLibraryInfo.h"
+#include "models/TalSettings.h"
+#include "testing/Seeds.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo {
+namespace {
+
+struct RandomUser : AppFixture {
+  explicit RandomUser(uint64_t seed)
+      : AppFixture(seed), random(seed), isHostile(seed % 3 == 0), seed(seed) {}
+  void TestBody() override {}
+
+  std::mt19937_64 random;
+  const bool isHostile;  // whether arguments can be anything
+  const uint64_t seed;
+  std::string told;
+  size_t pick(size_t count) { return random() % count; }
+  Value pick(const std::vector<std::string>& list) {
+    return list.empty() ? Value(std::string(32, 'a')) : Value(list[pick(list.size())]);
+  }
+
+  App phone{*this, "phone", ann}, laptop{*this, "laptop", ann};
+
+  // What there is on the phone, and was.
+
+  std::vector<std::string> photos, albums, comments, days;
+  std::set<std::string> deleted;
+
+  void lookAround() {
+    auto add = [](std::vector<std::string>& known, const std::vector<std::string>& now) {
+      for (const std::string& id : now)
+        if (std::ranges::find(known, id) == known.end()) known.push_back(id);
+    };
+    add(photos, phone.device.column("SELECT docId FROM coreInfo"));
+    add(albums, phone.device.column("SELECT docId FROM albums"));
+    add(comments, phone.device.column("SELECT docId FROM comment"));
+    days = phone.device.column("SELECT DISTINCT 'date\t' || displayDate FROM coreInfo");
+  }
+
+  // Arguments.
+
+  Value anything() {
+    switch (pick(12)) {
+      case 0:
+        return {};
+      case 1:
+        return std::string(pick(2) * 20000, 'x');
+      case 2:
+        return "'; DROP TABLE coreInfo; --";
+      case 3:
+        return "../../../etc/passwd";
+      case 4:
+        return std::string("\xff\xfe\0\n%s^1{userName}", 18);
+      case 5:
+        return std::array{-1.0, 0.0, 1e300, std::nan(""), HUGE_VAL, 2.5}[pick(6)];
+      case 6:
+        return pick(2) == 0;
+      case 7:
+        return Table();
+      case 8:
+        return Table::list({anything(), anything()});
+      case 9:
+        return Table{{"id", anything()}, {"name", anything()}};
+      case 10:
+        return pick(photos);
+      default:
+        return pick(albums);
+    }
+  }
+  Table edited() {
+    const Size size{80 + static_cast<int>(pick(400)), 120};
+    auto picture = [&] { return LkData::make(Jpeg::encode(pictures::flag(size), 80)); };
+    return {{"xmpBase", ""},
+            {"xmpLook", "look " + std::to_string(pick(100))},
+            {"userOrientation", 1 + static_cast<double>(pick(8))},
+            {"preview", picture()},
+            {"thumbnail", picture()},
+            {"highDpiThumbnail", picture()},
+            {"croppedWidth", size.width},
+            {"croppedHeight", size.height}};
+  }
+  Value rightFor(std::string_view name) {
+    const std::string number = std::to_string(pick(1000));
+    if (name == "assetId") return pick(photos);
+    if (name == "albumId") return pick(albums);
+    if (name == "commentId" || name == "itemId") return pick(comments);
+    if (name == "trackId") return pick(days);
+    if (name == "libraryId") return catalogId;
+    if (name == "assetIds") {
+      Table ids;
+      for (size_t i = pick(4); i > 0; i--) ids.append(pick(photos));
+      return ids;
+    }
+    if (name == "name" || name == "text" || name == "channel" || name == "appState" ||
+        name == "folder" || name == "token")
+      return "words " + number;
+    if (name == "date") return "20" + std::to_string(10 + pick(15)) + "-02-03T04:05:06";
+    if (name == "grouping") return std::array{"date", "events", "keywords", "people"}[pick(4)];
+    if (name == "assetUrls") return Table::list({"assets://none"});
+    if (name == "emails") return Table::list({"friend" + number + "@example.com"});
+    if (name == "row") return Table{{"email", "friend" + number + "@example.com"}};
+    if (name == "settings") return edited();
+    if (name == "resolveWith") return std::array{"local", "server", "fork"}[pick(3)];
+    if (name.starts_with("is") || name.starts_with("only")) return pick(2) == 0;
+    if (name == "limit" || name == "id" || name == "requestTime") return pick(9);
+    if (name == "info") return Table{{"zoomed", true}};
+    return {};  // may be left out
+  }
+  Values argumentsFor(const Usage& usage) {
+    const std::string text = usage.toText();
+    const size_t begin = text.find('(');
+    Values values;
+    for (const std::string& part :
+         LkStringUtils::split(text.substr(begin + 1, text.size() - begin - 2), ",")) {
+      const size_t start = part.find_first_not_of(" [");
+      if (start == part.npos) break;
+      const std::string name = part.substr(start, part.find_first_of(":].", start) - start);
+      values.push(isHostile && pick(3) == 0 ? anything() : rightFor(name));
+    }
+    return values;
+  }
+
+  // Acts. These run as the phone's main thread.
+
+  struct Open {
+    std::string name;
+    std::string photo;  // that it was opened for
+  };
+  std::map<HxModel*, Open> open;
+
+  /// What a field may hold: the latest that the app has accepted, and all that came later.
+  struct Expected {
+    std::vector<std::pair<int, std::string>> values;
+  };
+  std::map<std::string, Expected> captions;  // by photo that was imported
+  int acts = 0;
+
+  void tell(const std::string& line) {
+    told += std::to_string(acts) + " " + line.substr(0, 150) + "\n";
+  }
+  void complain(const std::string& what, const Error& error) {
+    tell("  raises " + error.message());
+    if (isHostile || error.message().find("wasn't opened from an album") != std::string::npos)
+      return;
+    ADD_FAILURE() << "seed " << seed << ": " << what << ": " << error.message();
+  }
+  void noteDeletions(const std::string& what, const Values& values) {
+    if (what.find("elete") == what.npos) return;
+    for (const std::string& photo : photos)
+      if (onOneLine(Table::list(values)).find(photo) != std::string::npos) deleted.insert(photo);
+  }
+
+  void openFrom(const std::string& before, const ModelMaker& maker) {
+    const Values values = argumentsFor(maker.usage);
+    const std::string what = before + std::string(maker.usage.name());
+    tell(what + " " + onOneLine(Table::list(values)));
+    noteDeletions(what, values);
+    try {
+      ModelSource source = maker(values);
+      if (source.promise) source.promise->runUntilDone();
+      if (!source.model) return;
+      phone.models().push_back(source.model);
+      open[source.model.get()] = {what + ".", values[0].isText() ? values[0].toText() : ""};
+    } catch (const Error& error) {
+      complain(what, error);
+    }
+  }
+
+  void send(HxModel& model, const EventHandler& event) {
+    const Open& screen = open[&model];
+    const Values values = argumentsFor(event.usage);
+    const std::string name(event.usage.name()), what = screen.name + name;
+    tell(what + " " + onOneLine(Table::list(values)));
+    noteDeletions(what, values);
+    if (name == "deleteAssetFromLibrary") deleted.insert(screen.photo);
+    const int number = acts;
+    Expected* caption = nullptr;
+    if (name == "setCaption" && captions.contains(screen.photo) &&
+        (values[0].isText() || values[0].isAbsent())) {
+      caption = &captions[screen.photo];
+      caption->values.emplace_back(number, values[0].isText() ? values[0].toText() : "");
+    }
+    try {
+      Promise<void> work = event(values);
+      if (!work) return;
+      work->observeP([this, caption, number](const Outcome& outcome) {
+            if (!outcome.isData())
+              told += "  act " + std::to_string(number) +
+                      " fails: " + outcome.toText().substr(0, 200) + "\n";
+            if (caption && outcome.isData())
+              std::erase_if(caption->values, [&](auto& value) { return value.first < number; });
+          })
+          ->runUntilDone();
+    } catch (const Error& error) {
+      complain(what, error);
+    }
+  }
+
+  /// After these nothing is left to be tried.
+  static bool endsAll(const std::string& name) {
+    return name.starts_with("logout") || name == "deleteCatalog" || name == "leaveCatalog";
+  }
+
+  void act() {
+    auto& models = phone.models();
+    // Rather one that was opened lately than the library itself.
+    HxModel& model = *models[std::max(pick(models.size()), pick(models.size()))];
+    auto any = [&](const auto& members) {
+      for (int i = 0; i < 9; i++) {
+        auto it = std::next(members.begin(), static_cast<ptrdiff_t>(pick(members.size())));
+        if (!endsAll(it->first)) return &it->second;
+      }
+      return static_cast<decltype(&members.begin()->second)>(nullptr);
+    };
+    const size_t kind = pick(10);
+    if (kind == 0) {
+      const std::vector<ModelMaker> makers = Models::list();
+      openFrom("", makers[pick(makers.size())]);
+    } else if (kind < 5 && !model.models.empty()) {
+      if (auto* maker = any(model.models)) openFrom(open[&model].name, *maker);
+    } else if (kind < 9 && !model.events.empty()) {
+      if (auto* event = any(model.events)) send(model, *event);
+    } else if (models.size() > 12) {
+      const size_t closed = 2 + pick(models.size() - 2);  // the library and the errors stay
+      models[closed]->close();
+      open.erase(models[closed].get());
+      models.erase(models.begin() + static_cast<ptrdiff_t>(closed));
+    }
+  }
+
+  void step() {
+    acts++;
+    auto& process = *phone.device.process;
+    const size_t kind = pick(100);
+    if (kind < 4) {
+      const bool isOn = process.reachability().status() == "wifi";
+      tell(isOn ? "no network" : "network");
+      process.reachability().set(isOn ? "unreachable" : "wifi");
+    } else if (kind < 8) {
+      const bool isFull = process.disk().faults.room != sim::Disk::kEndless;
+      tell(isFull ? "room" : "full disk");
+      process.disk().faults.room = isFull ? sim::Disk::kEndless : pick(2) * pick(200000);
+    } else if (kind < 10) {
+      tell("killed");
+      restart();
+    } else if (kind < 13) {
+      tell("another photo");
+      if (process.disk().faults.room == sim::Disk::kEndless) takeIn(100 + acts);
+    } else {
+      if (pick(5) == 0) {
+        process.disk().faults = {};  // so that it can be asked
+        lookAround();
+      }
+      phone.device.in([&] { act(); });
+    }
+    world.runFor(std::array{0.0, 0.01, 0.3, 5.0}[pick(4)]);
+  }
+  void takeIn(int width) { captions[phone.import(width)]; }
+  void restart() {
+    open.clear();
+    phone.restart();
+  }
+
+  void run() {
+    for (int i = 0; i < 4; i++) takeIn(100 + i);
+    phone.library.open("albumsViewModel").open("createAlbum", {"Norway"});
+    world.runFor(1);
+    lookAround();
+    for (int i = 0; i < 150; i++) step();
+
+    phone.device.process->disk().faults = {};
+    phone.device.process->reachability().set("wifi");
+    world.runFor(5);
+    lookAround();
+    restart();
+    settle(600);
+    for (const std::string& photo : photos) {
+      if (deleted.contains(photo)) continue;
+      for (App* app : apps) {
+        const Table document = app->device.document("asset", photo);
+        EXPECT_TRUE(document["_deleted"].isAbsent() && document["width"].isNumber())
+            << photo << " is lost on " << (app == &phone ? "phone" : "laptop");
+        if (!captions.contains(photo)) continue;  // a copy, which says what the photo said
+        const std::string caption =
+            document["caption"].isText() ? document["caption"].toText() : "";
+        const auto& may = captions[photo].values;
+        EXPECT_TRUE((may.empty() && caption.empty()) ||
+                    std::ranges::any_of(may, [&](auto& value) { return value.second == caption; }))
+            << photo << " says '" << caption << "'";
+      }
+    }
+    for (App* app : apps)
+      for (const std::string& line : app->device.process->printed())
+        if (!isHostile && line.find("Error in") != std::string::npos) ADD_FAILURE() << line;
+    if (HasFailure()) std::cout << "seed " << seed << "\n" << told;
+  }
+};
+
+TEST(RandomUserTest, CanDoNoHarm) {
+  for (uint64_t seed : seeds(3)) {
+    RandomUser user(seed);
+    user.run();
+    user.TearDown();
+    if (HasFailure()) break;
+  }
+}
+
+}  // namespace
+}  // namespace talvo
