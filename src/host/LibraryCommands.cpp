@@ -96,8 +96,9 @@ Table listOf(const Value& what) { return what.isTable() ? what.table() : Table::
 Value importPaths(const LibraryCommands::Print& print, const Value& what,
                   const MaybeText& libraryId) {
   const std::string userId = neededUser(), library = neededLibrary(libraryId);
+  const Table given = listOf(what);
   Table paths;
-  for (const Value& each : listOf(what).items()) {
+  for (const Value& each : given.items()) {
     std::string path = each.toText();
     // People write it as in a shell.
     if (const char* home = std::getenv("HOME"); home && path.starts_with("~/"))
