@@ -8,4 +8,5 @@ report:generateDiagnosticLog()
 
 local page = wait(function() return report.value.htmlBody end)
 save(page, "report.html")
-print "The report is in report.html."
+print "The report is in report.html:"
+for section in page:gmatch "<h2>(.-)</h2>" do print(section) end

@@ -95,8 +95,9 @@ Table listOf(const Value& what) { return what.isTable() ? what.table() : Table::
 Value importPaths(const LibraryCommands::Print& print, const Value& what,
                   const MaybeText& libraryId) {
   const std::string userId = neededUser(), library = neededLibrary(libraryId);
+  const Table given = listOf(what);
   Table paths;
-  for (const Value& path : listOf(what).items()) {
+  for (const Value& path : given.items()) {
     if (!std::filesystem::exists(path.toText())) throw Error("There is no " + path.toText());
     paths.append(std::filesystem::canonical(path.toText()).string());
   }

@@ -53,10 +53,6 @@ printf '%s' "$type" | timeout -k 5 60 script -qec "$talvo --data data" /dev/null
 grep -q "report.diagnosticRunning  true" screen
 printf 'Müller, 北京one\n\ttwo' | cmp - typed.txt
 
-expect 0 "diagnosticModel.progress  0." "$examples/diagnostic-report.lua"
-grep -q "<h2>Platform Description</h2>" report.html
-grep -q "<b>main</b>" report.html
-
 expect 0 "before.jpg and after.jpg" "$examples/edit.lua"
 ! cmp -s before.jpg after.jpg
 

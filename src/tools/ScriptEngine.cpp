@@ -134,7 +134,9 @@ int print(lua_State* lua) {
 void look(lua_State* lua, lua_Debug* event) {
   const ScriptEngine& engine = ScriptEngine::current();
   if (event->event == LUA_HOOKLINE) {
-    for (ScriptWatcher* watcher : engine.lineWatchers()) watcher->reachLine(lua, event);
+    // They may come and go meanwhile.
+    const auto& watchers = engine.lineWatchers();
+    for (size_t i = 0; i < watchers.size(); i++) watchers[i]->reachLine(lua, event);
   } else {
     if (engine.isStopped()) luaL_error(lua, "stopped");
     for (ScriptWatcher* watcher : engine.watchers()) watcher->look(lua);
@@ -313,8 +315,13 @@ std::string ScriptEngine::load(const std::string& name, std::string text) const 
 }
 
 void ScriptEngine::showLines(ScriptWatcher& watcher, bool isWanted) {
-  std::erase(lineWatchers_, &watcher);
-  if (isWanted) lineWatchers_.push_back(&watcher);
+  const bool isThere = std::ranges::find(lineWatchers_, &watcher) != lineWatchers_.end();
+  if (isThere == isWanted) return;
+  if (isWanted) {
+    lineWatchers_.push_back(&watcher);
+  } else {
+    std::erase(lineWatchers_, &watcher);
+  }
   // Other coroutines follow when they are resumed.
   setHook(state_->get(), !lineWatchers_.empty());
   for (auto* task = NyCoroutineSupport::current(); task; task = NyCoroutineSupport::callerOf(*task))
