@@ -166,13 +166,12 @@ int run(const Arguments& arguments) {
 
   auto phone = arguments.phone;
   if (phone) phone = std::filesystem::canonical(*phone).string();
-  std::optional<LintCommand::Folder> noData;
-  if (arguments.command == Command::lint) noData.emplace();
+  auto data = arguments.data;
+  std::optional<LintCommand::Folder> emptyFolder;
+  if (arguments.command == Command::lint) data = emptyFolder.emplace().path();
   std::optional<SelfTestCommand::Folder> ownFolder;
-  if (arguments.command == Command::selftest) ownFolder.emplace(arguments.data);
-  Host host({.data = noData      ? noData->path()
-                     : ownFolder ? ownFolder->path()
-                                 : arguments.data,
+  if (arguments.command == Command::selftest) data = ownFolder.emplace(arguments.data).path();
+  Host host({.data = data,
              .photoLibrary = phone,
              .print = [&](std::string_view line) { terminal.report(line); },
              .debug = ownFolder.has_value()});

@@ -65,10 +65,8 @@ Outcome SetupCoverage::dumpCoverage(const std::string& folder) {
 void SetupCoverage::addTo(ModuleRegistry& registry) {
   registry.addToThreads([] {
     for (const char* message : {"DEBUG_dumpCoverageP", "DEBUG_dumpCoverage"})
-      HxRequestDispatcher::onMessage(message, [](std::string folder) {
-        Outcome written = dumpCoverage(folder);
-        return written.isData() ? Outcome::data(true) : written;
-      });
+      HxRequestDispatcher::onMessage(
+          message, [](const std::string& folder) { return dumpCoverage(folder); });
   });
 }
 

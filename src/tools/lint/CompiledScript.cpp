@@ -25,6 +25,10 @@ class Reader {
     f.hasArg = take<uint8_t>() & kHasArg;
     take<uint8_t>();  // the size of its stack
     f.code = list([&] { return instruction(take<uint32_t>()); });
+    // Behind some a mere number follows: where the values go in a list of many thousands.
+    for (size_t i = 1; i < f.code.size(); i++)
+      if (f.code[i - 1].opcode == Opcode::SETLIST && f.code[i - 1].C == 0)
+        f.code[i] = {Opcode::CLOSE, 0, 0, 0, 0};
     f.constants = list([&] { return constant(); });
     f.functions = list([&] { return function(); });
     f.lines = list([&] { return take<int>(); });

@@ -73,6 +73,12 @@ TEST_F(LkLuaDecompilerTest, FindsFaultsWithTheirLines) {
     EXPECT_THAT(warningsIn(script), UnorderedElementsAreArray(warnings)) << script;
 }
 
+TEST_F(LkLuaDecompilerTest, ReadsLongLists) {
+  std::string list = "return {";
+  for (int i = 0; i < 25850; i++) list += "1,";
+  EXPECT_THAT(warningsIn(list + "}, x"), ElementsAre("1 global x"));
+}
+
 TEST_F(LkLuaDecompilerTest, NamesWhatIsVisibleAtALine) {
   const std::string text = R"(
     require "LkLuaDecompiler"
