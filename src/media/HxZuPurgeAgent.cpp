@@ -1,10 +1,10 @@
 #include "media/HxZuPurgeAgent.h"
 
 #include "core/LkLogging.h"
-#include "media/FileLocks.h"
 #include "media/HxZuPurgeSettings.h"
 #include "media/OriginalFiles.h"
 #include "runtime/LkDataCache.h"
+#include "transfers/FileLocks.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPrefs.h"

@@ -2,9 +2,9 @@
 
 #include "core/LkLogging.h"
 #include "media/AgentSlots.h"
-#include "media/FileLocks.h"
 #include "media/HxZuPurgeAgent.h"
 #include "runtime/HxRequestDispatcher.h"
+#include "transfers/FileLocks.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkPrefs.h"
 

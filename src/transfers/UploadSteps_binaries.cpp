@@ -7,6 +7,7 @@
 #include "kernel/NyUri.h"
 #include "runtime/LkDataCache.h"
 #include "transfers/AppFolders.h"
+#include "transfers/FileLocks.h"
 #include "transfers/HxVideoTranscodingOptions.h"
 #include "transfers/HxZuContentTypes.h"
 #include "transfers/UploadSteps.h"
@@ -29,6 +30,15 @@ namespace {
 constexpr double kShortVideo = 600;  // seconds
 
 Log& log() { return LkLogging::log("ZuCentralUploadTask"); }
+
+/// Puts a file that the service has, too, where it may be purged; but not while somebody reads it.
+Promise<void> moveToCachesP(const std::string& path,
+                            const std::function<Promise<void>(const std::string& path)>& noteP) {
+  const auto claim = FileLocks::current().claim(path);
+  if (!claim) return noteP(path);
+  return AppFolders::moveP(path, "spindaraDocuments", "spindaraCaches", noteP)
+      ->observeP([claim](const Outcome&) {});
+}
 
 /// The revision that a binary belongs to: that of the device's renditions, or the latest one that
 /// the service has.
@@ -182,14 +192,13 @@ Promise<void> UploadSteps::uploadAssetProxyP(const Ref<Upload>& upload) {
               .dataFormat = HttpOptions::DataFormat::filePath})
       ->mapDataP(filter201("proxy", url, path))
       ->mapDataP([upload, url, path](const Ref<DataBlob>&, const Table&) {
-        return AppFolders::moveP(path, "spindaraDocuments", "spindaraCaches",
-                                 [upload, url](const std::string& place) {
-                                   Table overlay;
-                                   proxyFilePath.set(overlay, place);
-                                   proxyZuUrl.set(overlay, linkPath(url));
-                                   proxyLink.href.set(overlay, linkPath(url));
-                                   return upload->applyOverlayP(overlay);
-                                 });
+        return moveToCachesP(path, [upload, url](const std::string& place) {
+          Table overlay;
+          proxyFilePath.set(overlay, place);
+          proxyZuUrl.set(overlay, linkPath(url));
+          proxyLink.href.set(overlay, linkPath(url));
+          return upload->applyOverlayP(overlay);
+        });
       });
 }
 
@@ -230,8 +239,7 @@ Promise<void> noteOriginalP(const Ref<Upload>& upload, const std::string& url,
     if (chunkedUpload.in(upload->document)) chunkedUpload.remove(overlay);
     return upload->applyOverlayP(overlay);
   };
-  if (!LkPrefs::get("DownloadOriginals").isTrue())
-    return AppFolders::moveP(path, "spindaraDocuments", "spindaraCaches", noteP);
+  if (!LkPrefs::get("DownloadOriginals").isTrue()) return moveToCachesP(path, noteP);
   if (AppFolders::placeIn("spindaraDocuments", path)) (void)LkFileUtils::setDoNotBackUpFlag(path);
   return noteP(path);
 }

@@ -3,6 +3,7 @@
 #include <regex>
 #include <set>
 
+#include "transfers/FileLocks.h"
 #include "transfers/UploadFixture.h"
 #include "util/LkJsonDecoder.h"
 
@@ -161,6 +162,14 @@ TEST_F(ZuCentralUploadTaskTest, MovesOriginalsToTheCaches) {
   EXPECT_EQ(pathNow(10), caches + "/" + id(10) + ".jpg");
   EXPECT_TRUE(isPurgeable(10));
   EXPECT_FALSE(phone->disk().attributes(originalPath(10)));
+
+  // Not from under an editor.
+  import(13, jpeg("edited"));
+  EXPECT_TRUE(FileLocks::current().lock(originalPath(13), "editor"));
+  sync();
+  EXPECT_EQ(pathNow(13), originalPath(13));
+  EXPECT_TRUE(phone->disk().attributes(originalPath(13)));
+  EXPECT_FALSE(isPurgeable(13));
 
   LkPrefs::set("DownloadOriginals", true);
   import(11, jpeg("another"));

@@ -1,4 +1,4 @@
-#include "media/FileLocks.h"
+#include "transfers/FileLocks.h"
 
 #include "core/LkLogging.h"
 #include "util/LkFileUtils.h"
