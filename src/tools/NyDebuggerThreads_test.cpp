@@ -439,9 +439,14 @@ TEST_F(NyDebuggerThreads, BreakpointsCountOnlyIfTheyComeWithTheToken) {
 
 TEST_F(NyDebuggerThreads, TheAppStartsThoughADebuggerNeverAnswers) {
   Listener listener([](const HttpRequest&, const HttpAnswer&) {});
-  startApp(listener.configuration());
-  ScriptOnThread script(*app, "Loop.lua", kLoop);
-  EXPECT_EQ(script.outcome(), "data, 1 2 3 4 5 6");
+  for (const char* more : {"", ", activeDebugger = true"}) {
+    startApp(listener.configuration(more));
+    const auto begin = std::chrono::steady_clock::now();
+    for (int thread = 0; thread < 4; thread++)
+      EXPECT_EQ(ScriptOnThread(*app, "Loop.lua", kLoop).outcome(), "data, 1 2 3 4 5 6");
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(15))
+        << "only the first thread waits";
+  }
 }
 
 TEST_F(NyDebuggerThreads, AnAttachedDebuggerOpensAndGivesScripts) {
