@@ -122,7 +122,9 @@ class Feed final : public Closeable {
         },
         inputs));
     // With the last who shows it, all of it ends.
-    (*named_).addCloseAction([this] { close(); });
+    (*named_).addCloseAction([self = Weak(this)] {
+      if (self) self.get()->close();
+    });
   }
   std::string_view className() const noexcept override { return "ZuCatActivity"; }
   const Behavior<Table>& items() const noexcept { return named_; }

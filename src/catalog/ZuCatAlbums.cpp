@@ -184,8 +184,9 @@ Promise<Table> ZuCatAlbums::addAssetsToAlbumP(Catalog& catalog, Text albumId,
     for (const Value& asset : assetIds.items()) {
       if (!known.insert(asset.text()).second) continue;
       added.append(asset);
-      edits.push_back(edit(Document::kAlbumAsset, LkIdGenerator::uuidInLowercaseHex(),
-                           {{"album", Table{{"_id", id}}}, {"asset", Table{{"_id", asset}}}}));
+      edits.push_back(edit(
+          Document::kAlbumAsset, LkIdGenerator::uuidInLowercaseHex(),
+          {{"album", Table{{"_id", id}}}, {"asset", Table{{"_id", Uuid(asset.text()).text()}}}}));
     }
     return applyAllP(*catalog, edits)->mapDataP([=] {
       touchAlbumP(*catalog, id);

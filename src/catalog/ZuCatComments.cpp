@@ -112,7 +112,7 @@ Promise<std::string> ZuCatComments::addCommentP(Catalog& catalog, std::string_vi
              {"overlay", Table{{"body", body},
                                {"_localOnly", Table{{"created", LkDate::timeInIso8601Format()},
                                                     {"spaceId", space},
-                                                    {"assetId", asset},
+                                                    {"assetId", Uuid(asset).text()},
                                                     {"author", author}}}}}})
         ->mapDataP([id] { return id; });
   };

@@ -56,7 +56,7 @@ auto withPlaceP(Catalog& catalog, const Item& item, F next) {
 Promise<void> writeP(Catalog& catalog, std::string_view type, const std::string& id,
                      const Table& overlay) {
   return catalog.docStore().applyOverlayToDocumentP(
-      {{"docType", type}, {"docId", Uuid(id).text()}, {"overlay", overlay}});
+      {{"docType", type}, {"docId", id}, {"overlay", overlay}});
 }
 
 std::string urlOf(Catalog& catalog, const std::string& space) {
@@ -147,7 +147,7 @@ Promise<std::string> ZuCatSharing::shareP(Catalog& catalog, const Item& item,
                           if (!place.space.empty()) return Outcome::data(place.space);
                           const Words& words = wordsFor(item);
                           const Place made{uuidInLowercaseHex(), uuidInLowercaseHex()};
-                          const Table local{{words.itemKey, item.id},
+                          const Table local{{words.itemKey, Uuid(item.id).text()},
                                             {words.membershipKey, made.membership}};
                           return writeP(catalog, Document::kSpace, made.space,
                                         {{"_localOnly", Table{{words.kind, local}}},

@@ -115,7 +115,7 @@ Promise<void> SyncInbox::mergeP(const Table& ids) {
         });
       })
       ->mapP([self = Ref(this), ids](const Outcome& outcome) -> Promise<void> {
-        if (outcome.isData() || (ids.length() < 2 && !isCollision(outcome))) return outcome;
+        if (!outcome.isError() || (ids.length() < 2 && !isCollision(outcome))) return outcome;
         // The others needn't wait for the one that was changed meanwhile, or can't be written.
         return Promise<void>(LkPromises::allP(
             [self](const Value& id) { return self->mergeP(Table::list({id})); }, ids));

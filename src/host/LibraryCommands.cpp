@@ -1,5 +1,6 @@
 #include "host/LibraryCommands.h"
 
+#include <cstdlib>
 #include <filesystem>
 
 #include "accounts/ZuAccountService.h"
@@ -97,9 +98,13 @@ Value importPaths(const LibraryCommands::Print& print, const Value& what,
   const std::string userId = neededUser(), library = neededLibrary(libraryId);
   const Table given = listOf(what);
   Table paths;
-  for (const Value& path : given.items()) {
-    if (!std::filesystem::exists(path.toText())) throw Error("There is no " + path.toText());
-    paths.append(std::filesystem::canonical(path.toText()).string());
+  for (const Value& each : given.items()) {
+    std::string path = each.toText();
+    // People write it as in a shell.
+    if (const char* home = std::getenv("HOME"); home && path.starts_with("~/"))
+      path.replace(0, 1, home);
+    if (!std::filesystem::exists(path)) throw Error("There is no file or folder '" + path + "'");
+    paths.append(std::filesystem::canonical(path).string());
   }
   return make<Import>(print)->runP(library, userId, paths);
 }

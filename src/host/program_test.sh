@@ -88,6 +88,9 @@ cp "$examples/pictures/dunes.jpg" card
 echo Norway >card/notes.txt
 expect 0 'failed      1' -e 'import "card"'
 
+HOME=$folder expect 0 'duplicates  1' -e 'import "~/card"'
+expect 1 "There is no file or folder 'crad'" -e 'import "crad"'
+
 # Somebody new gets a library, and can come back with the right password only.
 expect 0 "Ann's Library" "$examples/account.lua"
 expect 0 "isNewAccount  true" -e 'signUp("ben@example.com", "pa55word", "Ben", "Example")'

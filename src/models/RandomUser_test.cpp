@@ -33,6 +33,8 @@ struct RandomUser : AppFixture {
     return list.empty() ? Value(std::string(32, 'a')) : Value(list[pick(list.size())]);
   }
 
+  /// An app may choose the other kind of store for its documents.
+  const bool hasOtherStore = usesFrameworkStore = seed % 4 == 0;
   App phone{*this, "phone", ann}, laptop{*this, "laptop", ann};
 
   // What there is on the phone, and was.
@@ -212,7 +214,8 @@ struct RandomUser : AppFixture {
 
   /// After these nothing is left to be tried.
   static bool endsAll(const std::string& name) {
-    return name.starts_with("logout") || name == "deleteCatalog" || name == "leaveCatalog";
+    return name.starts_with("logout") || name.starts_with("TEMP_") || name == "deleteCatalog" ||
+           name == "leaveCatalog";
   }
 
   void act() {
@@ -258,6 +261,16 @@ struct RandomUser : AppFixture {
       tell("killed");
       restart();
     } else if (kind < 13) {
+      const int status = std::array{500, 403, 404, 200, 0}[pick(5)];
+      tell("the service answers " + std::to_string(status));
+      cloud::Fault fault{.path = pick(2) == 0 ? "*" : "*/updates*", .times = 1 + pick(9)};
+      if (status == 0) {
+        fault.losesAnswer = true;
+      } else {
+        fault.answer = HttpResponse{.status = status, .headers = {}, .body = std::string("<html>")};
+      }
+      cloud.faults().add(fault);
+    } else if (kind < 16) {
       tell("another photo");
       if (process.disk().faults.room == sim::Disk::kEndless) takeIn(100 + acts);
     } else {
@@ -269,7 +282,7 @@ struct RandomUser : AppFixture {
     }
     world.runFor(std::array{0.0, 0.01, 0.3, 5.0}[pick(4)]);
   }
-  void takeIn(int width) { captions[phone.import(width)]; }
+  void takeIn(int width) { captions[phone.import(width)].values = {{0, ""}}; }
   void restart() {
     open.clear();
     phone.restart();
@@ -282,6 +295,7 @@ struct RandomUser : AppFixture {
     lookAround();
     for (int i = 0; i < 150; i++) step();
 
+    cloud.faults() = {};
     phone.device.process->disk().faults = {};
     phone.device.process->reachability().set("wifi");
     world.runFor(5);
@@ -298,20 +312,21 @@ struct RandomUser : AppFixture {
         const std::string caption =
             document["caption"].isText() ? document["caption"].toText() : "";
         const auto& may = captions[photo].values;
-        EXPECT_TRUE((may.empty() && caption.empty()) ||
-                    std::ranges::any_of(may, [&](auto& value) { return value.second == caption; }))
+        EXPECT_TRUE(std::ranges::any_of(may, [&](auto& value) { return value.second == caption; }))
             << photo << " says '" << caption << "'";
       }
     }
     for (App* app : apps)
       for (const std::string& line : app->device.process->printed())
-        if (!isHostile && line.find("Error in") != std::string::npos) ADD_FAILURE() << line;
+        if (!isHostile && line.find("Error in") != std::string::npos &&
+            line.find("JSON") == std::string::npos)  // which the service has garbled
+          ADD_FAILURE() << line;
     if (HasFailure()) std::cout << "seed " << seed << "\n" << told;
   }
 };
 
 TEST(RandomUserTest, CanDoNoHarm) {
-  for (uint64_t seed : seeds(3)) {
+  for (uint64_t seed : seeds(4)) {
     RandomUser user(seed);
     user.run();
     user.TearDown();

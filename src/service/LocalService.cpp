@@ -7,7 +7,7 @@
 namespace talvo::cloud {
 
 /// Where requests wait for the thread to be ready.
-struct LocalService::Door {
+struct LocalService::Door : std::enable_shared_from_this<Door> {
   Door(Process& process, Service::Options options)
       : process(process), options(std::move(options)) {}
 
@@ -22,23 +22,38 @@ struct LocalService::Door {
     ready(std::move(request), std::move(answer));
   }
 
-  /// On the service's own thread.
+  // On the service's own thread.
+
   void begin() {
+    Inbox<std::monostate> looking("cloud::LocalService::open",
+                                  [door = shared_from_this()](std::monostate) { door->open(); });
+    lookAgain = looking.sender();
+    open();
+    Inbox<std::monostate> ending("cloud::LocalService",
+                                 [](std::monostate) { Universe::current().requestEnd(); });
+    std::scoped_lock lock(mutex);
+    end = ending.sender();
+    if (isEnding) end({});
+  }
+  /// While its data can't be had, such as on a full disk, it is out of order, and each request has
+  /// it look again.
+  void open() {
+    if (isOpen) return;
     HttpHandler made;
     try {
       made = make<Service>(options)->handler();
+      isOpen = true;
     } catch (const Error& error) {
-      process.print("There is no cloud service: " + error.message());
-      made = [](const HttpRequest&) { return emptyAnswer(503); };
+      if (!handler) process.print("There is no cloud service now: " + error.message());
+      made = [look = lookAgain](const HttpRequest&) {
+        look({});
+        return emptyAnswer(503);
+      };
     }
-    Inbox<std::monostate> ending("cloud::LocalService",
-                                 [](std::monostate) { Universe::current().requestEnd(); });
     std::scoped_lock lock(mutex);
     for (auto& [request, answer] : std::exchange(waiting, {}))
       made(std::move(request), std::move(answer));
     handler = std::move(made);
-    end = ending.sender();
-    if (isEnding) end({});
   }
 
   Process& process;
@@ -49,6 +64,9 @@ struct LocalService::Door {
   std::vector<std::pair<HttpRequest, HttpAnswer>> waiting;
   HttpHandler handler;
   std::function<void(std::monostate)> end;
+  // Of the service's own thread.
+  std::function<void(std::monostate)> lookAgain;
+  bool isOpen = false;
 };
 
 namespace {

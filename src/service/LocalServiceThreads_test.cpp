@@ -69,6 +69,9 @@ TEST_F(LocalServiceTest, SaysThatItIsOutOfOrder) {
   process.provide<Files>(std::make_shared<LinuxFiles>(""));
   std::ofstream(folder + "/service") << "This isn't a folder";
   EXPECT_EQ(ask("https://api.localhost/v1.0/catalogs").get(), "503");
+  std::filesystem::remove(folder + "/service");
+  while (ask("https://api.localhost/v1.0/catalogs").get() != "401") {  // until it has looked again
+  }
 }
 
 }  // namespace
