@@ -12,6 +12,7 @@ namespace talvo {
 namespace {
 
 constexpr std::string_view kErrand = "NyDebugLoop";
+constexpr double kPause = 0.3;  // seconds between looks at whether a halted app is to end
 
 Log& log() { return LkLogging::log("NyDebugLoop"); }
 
@@ -109,7 +110,13 @@ void NyDebugLoop::halt(std::string_view reason, lua_State* script) noexcept {
   reason_ = reason;
   run([&](auto&) { lookAround(script); });
   hub_->addHalted(thread_);
-  while (isHalted_) run(thread_->errands_.dequeue());
+  while (isHalted_) {
+    if (auto errand = thread_->errands_.dequeue(kPause)) {
+      run(*errand);
+    } else if (thread_->id == 0 && isStopped()) {
+      goOn();
+    }
+  }
   hub_->removeHalted(thread_);
   frames_ = {};
   if (inspector_) run([](NyDebugLoop& self) { self.inspector_->letGo(); });
@@ -122,7 +129,7 @@ void NyDebugLoop::run(const Errand<NyDebugLoop>& errand) noexcept {
 void NyDebugLoop::haltAtError(std::string_view message, lua_State* script) noexcept {
   const uint64_t now = Universe::current().messagesDelivered();
   const auto& [then, text] = lastError_;
-  if (isHalted_ || (then == now && !text.empty() && message.ends_with(text))) return;
+  if (isHalted_ || isStopped() || (then == now && !text.empty() && message.ends_with(text))) return;
   lastError_ = {now, std::string(message)};
   halt(message, script);
 }
@@ -225,7 +232,7 @@ void NyDebugLoop::reachLine(lua_State* lua, lua_Debug* line) {
            breakpoint.chunkName;
   };
   auto breakpoint = std::ranges::find_if(breakpoints_, isHere);
-  if (breakpoint == breakpoints_.end()) return;
+  if (breakpoint == breakpoints_.end() || isStopped()) return;
   std::string reason = "breakpoint";
   if (breakpoint->code) {
     Values result{true, false};

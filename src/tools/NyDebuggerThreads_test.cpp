@@ -275,8 +275,10 @@ TEST_F(NyDebuggerThreads, ToldWhatIsWrong) {
 
 /// Runs a script on a thread of its own, as soon as a developer is ready.
 struct ScriptOnThread {
-  ScriptOnThread(App& app, const std::string& name, std::string text) {
+  ScriptOnThread(App& app, const std::string& name, std::string text,
+                 std::function<bool()> isStopped = nullptr) {
     app.start(name, [=, outcomes = outcomes] {
+      ScriptEngine::current().stopWhen(isStopped);
       ScriptEngine::current()
           .runP({text, name})
           ->whenResolvedDo([=](const Outcome& outcome) { outcomes->enqueue(outcome.toText()); })
@@ -321,6 +323,15 @@ TEST_F(NyDebuggerThreads, ABreakpointShowsAndChangesVariables) {
   ask("/continue");
   EXPECT_EQ(script.outcome(), "data, 1 2 3 40 5 6");
   EXPECT_THAT(ask("/stack"), HasSubstr("Can't get stack.  Thread 1 is not currently halted."));
+}
+
+TEST_F(NyDebuggerThreads, APersonCanEndAHaltedProgram) {
+  startApp(kOn);
+  ask(kBreakpoint + std::string("1"));
+  ScriptOnThread script(*app, "Loop.lua", kLoop, [&] { return mayGoOn.load(); });
+  askUntil("/listThreads.json", R"("halted":true)");
+  mayGoOn = true;
+  EXPECT_EQ(script.outcome(), "data, 1 2 3 4 5 6");
 }
 
 TEST_F(NyDebuggerThreads, ShowsWhatATableHolds) {
