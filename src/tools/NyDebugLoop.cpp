@@ -18,9 +18,9 @@ Log& log() { return LkLogging::log("NyDebugLoop"); }
 
 /// What lies between the code that a developer looks for and the look itself.
 bool isOfDebugger(const Traceback::Place& place) {
-  constexpr std::string_view kFiles[] = {"Error.cpp", "HxDebugTraceback.cpp",
-                                         "LinuxStackReader.cpp", "NyDebugger.cpp",
-                                         "NyDebugLoop.cpp"};
+  constexpr std::string_view kFiles[] = {
+      "Error.cpp",      "HxDebugTraceback.cpp", "LinuxStackReader.cpp",
+      "NyDebugger.cpp", "NyDebugLoop.cpp",      "NyDebugLoop.h"};
   return std::ranges::find(kFiles, place.file) != std::end(kFiles);
 }
 
@@ -262,11 +262,17 @@ void NyDebugLoop::runCode(const std::string& code,
                           std::shared_ptr<std::promise<std::string>> answer) {
   ScriptEngine& engine = ScriptEngine::current();
   isRunningCode_ = true;
-  engine
-      .runP({.text = "local run, code = ... return run(code)",
-             .arguments = {inspector_->interactive(), code}})
-      ->whenResolvedDo([answer](const Outcome& outcome) { answer->set_value(outcome.message()); })
-      ->runUntilDone();
+  AnyPromise result = engine.runP({.text = "local run, code = ... return run(code)",
+                                   .arguments = {inspector_->interactive(), code}});
+  result.runUntilDone();
+  if (result->isResolved()) {
+    // Nobody may be told as long as a promise's callback hangs, such as a script that has waited.
+    answer->set_value(result->outcome().message());
+  } else {
+    result
+        ->whenResolvedDo([answer](const Outcome& outcome) { answer->set_value(outcome.message()); })
+        ->runUntilDone();
+  }
   isRunningCode_ = false;
 }
 

@@ -14,6 +14,7 @@
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxSystem.h"
 #include "platform/linux/LinuxThreads.h"
+#include "reactive/HxTimer_promises.h"
 #include "tools/NyDebugger.h"
 
 namespace talvo {
@@ -279,6 +280,7 @@ struct ScriptOnThread {
                  std::function<bool()> isStopped = nullptr) {
     app.start(name, [=, outcomes = outcomes] {
       ScriptEngine::current().stopWhen(isStopped);
+      ScriptEngine::current().setGlobal("afterDelayP", Function(HxTimer::afterDelayP));
       ScriptEngine::current()
           .runP({text, name})
           ->whenResolvedDo([=](const Outcome& outcome) { outcomes->enqueue(outcome.toText()); })
@@ -402,11 +404,16 @@ TEST_F(NyDebuggerThreads, CodeRunsOnAnyThread) {
       HasSubstr("Missing required string parameter 'code' for command 'runMainThreadCode'"));
 
   // Also while a script hangs.
-  ScriptOnThread busy(*app, "Busy.lua", "isDone = false while not isDone do end return isDone");
-  askUntil("/listThreads.json", R"("name":"Busy.lua")");
-  EXPECT_THAT(ask("/runMainThreadCode?universe=Busy.lua&code=_G.isDone+%3D+%22yes%22"),
-              HasSubstr("value = \"\""));
-  EXPECT_EQ(busy.outcome(), "data, yes");
+  for (std::string name : {"Busy.lua", "Waited.lua"}) {
+    ScriptOnThread busy(*app, name,
+                        std::string(name == "Waited.lua" ? "wait(afterDelayP(0.01)) " : "") +
+                            "isDone = false while not isDone do end return isDone");
+    askUntil("/listThreads.json", "\"name\":\"" + name + "\"");
+    askUntil("/runMainThreadCode.json?code=isDone&universe=" + name, "-- false");
+    EXPECT_THAT(ask("/runMainThreadCode?code=_G.isDone+%3D+%22yes%22&universe=" + name),
+                HasSubstr("value = \"\""));
+    EXPECT_EQ(busy.outcome(), "data, yes");
+  }
 }
 
 /// A program that listens where the app looks for a debugger.
