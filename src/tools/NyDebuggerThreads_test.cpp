@@ -200,6 +200,7 @@ TEST_F(NyDebuggerThreads, ABadWriteHaltsTheStoreWhereTheErrorIsMade) {
 }
 
 /// Hangs until it is told to go on.
+constexpr int kLineOfHang = __LINE__ + 2;
 void hang(const std::atomic<bool>& mayGoOn) {
   while (!mayGoOn) std::this_thread::yield();
 }
@@ -215,7 +216,8 @@ TEST_F(NyDebuggerThreads, ASampleTellsWhereAThreadHangs) {
     ask("/takeProfilingSample");
     samples = ask("/listProfilerSamples.json");
   }
-  EXPECT_THAT(samples, ContainsRegex(R"("currentline":203,"name":"hang")"));
+  EXPECT_THAT(samples,
+              HasSubstr("\"currentline\":" + std::to_string(kLineOfHang) + ",\"name\":\"hang\""));
   EXPECT_THAT(samples, HasSubstr(R"("name":"main")"));
   EXPECT_THAT(ask("/listProfilerSamples.json"), HasSubstr(R"("value":[])"));
   mayGoOn = true;
