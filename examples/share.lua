@@ -5,18 +5,15 @@
 local Ada = require "Ada"
 
 local library = Ada.library()
-local newest = Ada.photos(library:open "allPhotos")[1]
-local albums = library:open "albumsViewModel"
-local making = albums:open("createAlbum", "For friends")
-local made = wait(function() return making.value end)
-local album = wait(function() return albums.value.albums[1] end).id
-albums:addToAlbum(album, {newest.id})
-print("The album is at " .. library:open("photoAddToNewAlbum"):open("shareAlbum", album).value)
-
 local account = open "TalZuAccountService.appStateModel"
 local libraries = account:open "libraryList"
 local id = account.value.defaultCatalogId
+
+local albums = library:open "albumsViewModel"
+local making = albums:open("createAlbum", "For friends")
+local made = wait(function() return making.value end)
 if made.AlbumId then  -- else the script has run before
+  albums:addToAlbum(made.AlbumId, {Ada.photos(library:open "allPhotos")[1].id})
   local people = libraries:open("catalogInfo", id, "Ada's Library")
   people:addInvitedEmails {"ben@example.com"}
   wait(function()
@@ -24,6 +21,8 @@ if made.AlbumId then  -- else the script has run before
     return first and first.email
   end)
 end
+local album = wait(function() return albums.value.albums[1] end)
+print("The album is at " .. library:open("photoAddToNewAlbum"):open("shareAlbum", album.id).value)
 signOut()
 
 if not pcall(signUp, "ben@example.com", "secret", "Ben", "Example") then

@@ -92,25 +92,27 @@ std::string Storage::nextTime() {
   return text + formatText(".%06dZ", now % 1'000'000);
 }
 
-std::string Storage::publish(File& draft, std::string_view bytes) {
-  std::string name = HxDigest::digest(bytes, "SHA256").hex;
+std::string Storage::write(const std::vector<SharedBytes>& pieces) {
+  auto draft = files_.makeDraft(folder_);
+  HxDigest digest("SHA256");
+  for (const SharedBytes& piece : pieces) {
+    draft->write(piece.view());
+    digest.update(piece.view());
+  }
+  std::string name = digest.digest().hex;
   giveUp(name);  // unless the transaction speaks of it
-  draft.sync();
-  draft.publish(pathOf(name));  // where the same bytes may be already
+  draft->sync();
+  draft->publish(pathOf(name));  // where the same bytes may be already
   files_.syncFolder(folder_);
   return name;
 }
 
-std::string Storage::keep(std::string_view bytes) {
-  auto draft = files_.makeDraft(folder_);
-  draft->write(bytes);
-  return publish(*draft, bytes);
-}
+std::string Storage::keep(std::string_view bytes) { return write({SharedBytes(bytes, nullptr)}); }
 
 std::string Storage::join(const std::vector<std::string>& names) {
-  auto draft = files_.makeDraft(folder_);
-  for (const std::string& name : names) draft->write(open(name).view());
-  return publish(*draft, draft->map().view());
+  std::vector<SharedBytes> pieces;
+  for (const std::string& name : names) pieces.push_back(open(name));
+  return write(pieces);
 }
 
 SharedBytes Storage::open(const std::string& name) { return files_.map(pathOf(name)); }

@@ -53,7 +53,7 @@ class Storage {
 
  private:
   std::string pathOf(const std::string& name) const { return folder_ + "/" + name; }
-  std::string publish(File& draft, std::string_view bytes);
+  std::string write(const std::vector<SharedBytes>& pieces);
   bool isSpokenOf(const std::string& name);
   void deleteGivenUp() noexcept;
 

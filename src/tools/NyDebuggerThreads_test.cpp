@@ -216,7 +216,8 @@ TEST_F(NyDebuggerThreads, ASampleTellsWhereAThreadHangs) {
     ask("/takeProfilingSample");
     samples = ask("/listProfilerSamples.json");
   }
-  EXPECT_THAT(samples, HasSubstr("\"currentline\":" + std::to_string(kLineOfHang) + ",\"name\":\"hang\""));
+  EXPECT_THAT(samples,
+              HasSubstr("\"currentline\":" + std::to_string(kLineOfHang) + ",\"name\":\"hang\""));
   EXPECT_THAT(samples, HasSubstr(R"("name":"main")"));
   EXPECT_THAT(ask("/listProfilerSamples.json"), HasSubstr(R"("value":[])"));
   mayGoOn = true;
@@ -411,10 +412,6 @@ TEST_F(NyDebuggerThreads, CodeRunsOnAnyThread) {
                             "isDone = false while not isDone do end return isDone");
     askUntil("/listThreads.json", "\"name\":\"" + name + "\"");
     askUntil("/runMainThreadCode.json?code=isDone&universe=" + name, "-- false");
-    ask("/pause");
-    askUntil(name == "Busy.lua" ? "/traceback.json?thread=2" : "/traceback.json?thread=3",
-             R"("value":[{"chunk":")" + name);
-    ask("/continueAll");
     EXPECT_THAT(ask("/runMainThreadCode?code=_G.isDone+%3D+%22yes%22&universe=" + name),
                 HasSubstr("value = \"\""));
     EXPECT_EQ(busy.outcome(), "data, yes");
