@@ -40,7 +40,7 @@ class NyDebugBottleneck {
   std::atomic<bool> breakOnThrow = false;
   std::atomic<bool> breakOnHalt = true;
 
-  /// Gives its first breakpoints, for which it may have to wait a little.
+  /// Gives its first breakpoints, for which it may have to wait a little while the app starts.
   std::vector<Breakpoint> addThread(std::shared_ptr<DebuggedThread> thread);
   void removeThread(const DebuggedThread& thread);
   /// Opens the debugger, if one is attached.
@@ -109,6 +109,7 @@ class NyDebugBottleneck {
   bool hasEnded_ = false;
   std::optional<std::vector<Breakpoint>> breakpoints_;  // none until they are installed
   std::condition_variable areInstalled_;
+  const std::chrono::steady_clock::time_point begin_ = std::chrono::steady_clock::now();
   std::optional<std::string> url_;  // while a debugger is attached
   bool loadsCode_ = false;
   bool knowsAllCode_ = false;  // chunks that aren't listed are loaded as usual
