@@ -50,6 +50,7 @@ class NyDebugBottleneck {
   std::optional<std::string> replacementOf(const std::string& chunkName);
   /// The app ends: no thread is halted any more.
   void letAllGo();
+  bool hasEnded() const { return hasEnded_; }
 
   // On the hub's thread.
 
@@ -106,7 +107,7 @@ class NyDebugBottleneck {
   Threads threads_;
   Threads halted_;
   Threads pausing_;  // asked to halt, but not there yet
-  bool hasEnded_ = false;
+  std::atomic<bool> hasEnded_ = false;
   std::optional<std::vector<Breakpoint>> breakpoints_;  // none until they are installed
   std::condition_variable areInstalled_;
   const std::chrono::steady_clock::time_point begin_ = std::chrono::steady_clock::now();

@@ -84,6 +84,8 @@ void NyDebugLoop::watch(ScriptEngine& engine) {
   inspector_.emplace(engine);
   engine.addWatcher(*this);
   engine.showLines(*this, !breakpoints_.empty());
+  // What a developer runs there may never end. On the main thread a person can stop it.
+  if (thread_->id != 0) engine.stopWhen([this] { return hub_->hasEnded(); });
 }
 
 void NyDebugLoop::end() {

@@ -420,6 +420,9 @@ TEST_F(NyDebuggerThreads, CodeRunsOnAnyThread) {
                 HasSubstr("value = \"\""));
     EXPECT_EQ(busy.outcome(), "data, yes");
   }
+  EXPECT_THAT(ask(run + "while+true+do+end&timeout=0.01"),
+              HasSubstr("Code runner timed out for: worker"));
+  // The app ends all the same.
 }
 
 /// A program that listens where the app looks for a debugger.
