@@ -412,6 +412,10 @@ TEST_F(NyDebuggerThreads, CodeRunsOnAnyThread) {
                             "isDone = false while not isDone do end return isDone");
     askUntil("/listThreads.json", "\"name\":\"" + name + "\"");
     askUntil("/runMainThreadCode.json?code=isDone&universe=" + name, "-- false");
+    ask("/pause");
+    askUntil(name == "Busy.lua" ? "/traceback.json?thread=2" : "/traceback.json?thread=3",
+             R"("value":[{"chunk":")" + name);
+    ask("/continueAll");
     EXPECT_THAT(ask("/runMainThreadCode?code=_G.isDone+%3D+%22yes%22&universe=" + name),
                 HasSubstr("value = \"\""));
     EXPECT_EQ(busy.outcome(), "data, yes");
