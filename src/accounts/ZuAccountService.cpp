@@ -83,6 +83,16 @@ std::optional<std::string> ZuAccountService::getCurrentUserId() {
   return id.isText() ? std::optional(std::string(id.text())) : std::nullopt;
 }
 
+std::optional<Ref<ZuUser>> ZuAccountService::currentUser() {
+  auto id = getCurrentUserId();
+  return id ? std::optional(ZuUser::make(*id)) : std::nullopt;
+}
+
+Ref<ZuUser> ZuAccountService::neededUser() {
+  if (auto user = currentUser()) return *user;
+  throw Error("Nobody is signed in");
+}
+
 void ZuAccountService::setCurrentUser(std::optional<std::string_view> userId) {
   if (userId && !HxArguments_uuid::isUuid(*userId))
     throw Error("ZuAccountService.setCurrentUser: zuUserId is invalid (must be UUID or nil)");
@@ -105,9 +115,7 @@ Behavior<std::string> ZuAccountService::currentUserAccountStatusB() {
 }
 
 Promise<std::string> ZuAccountService::getCurrentUserAccessTokenP() {
-  auto id = getCurrentUserId();
-  if (!id) throw Error("ZuAccountService: nobody is signed in");
-  return ZuUser::make(*id)->session().getAccessTokenP();
+  return neededUser()->session().getAccessTokenP();
 }
 
 std::string ZuAccountService::getIvqBaseUrl() {

@@ -12,6 +12,9 @@ namespace talvo::ZuAccountService {
 /// Absent while nobody is signed in.
 Behavior<std::optional<Ref<ZuUser>>> currentUserB();
 std::optional<std::string> getCurrentUserId();
+std::optional<Ref<ZuUser>> currentUser();
+/// Raises an Error while nobody is signed in.
+Ref<ZuUser> neededUser();
 /// Raises an Error for a text that is no user's id. Without one, nobody is signed in.
 void setCurrentUser(std::optional<std::string_view> userId);
 

@@ -3,6 +3,7 @@
 #include "catalog/CollectionId.h"
 #include "catalog/EventGrouping.h"
 #include "catalog/PhotoScope.h"
+#include "core/HxArguments_uuid.h"
 #include "documents/AssetFields.h"
 #include "util/LkDate.h"
 #include "util/LkStringUtils.h"
@@ -15,6 +16,7 @@ constexpr int kWindow = EventGrouping::kEventCoalesceThreshold;
 
 Promise<void> changeP(ZuCatalogServiceImp& catalog, const Table& photoIds, Table overlay) {
   overlay.set("eventTimestamp", LkDate::timeInIso8601Format());
+  for (const Value& id : photoIds.items()) (void)Uuid(id.text());  // raises what is none
   return catalog.docStore().applyOverlayToDocumentP(
       {{"docType", Document::kAsset}, {"docIds", photoIds}, {"overlay", overlay}});
 }

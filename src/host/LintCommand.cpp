@@ -6,6 +6,7 @@
 
 #include "tools/lint/LkLuaDecompiler.h"
 #include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
 
 namespace talvo::LintCommand {
 
@@ -38,7 +39,9 @@ bool run(Terminal& terminal, const std::vector<std::string>& files) {
       tell(text.message());
       continue;
     }
-    const Script script{std::string(text[0].text()), file};
+    // An error would cut its path short.
+    const std::string name = LkPathUtils::leafName(file);
+    const Script script{std::string(text[0].text()), name};
     try {
       auto warnings = LkLuaDecompiler::findSeriousWarningsInLuaSource(script, isAllowed);
       std::ranges::copy(LkLuaDecompiler::findWarningsInLuaSource(script),
@@ -47,7 +50,9 @@ bool run(Terminal& terminal, const std::vector<std::string>& files) {
       for (const ScriptWarning& warning : warnings)
         tell(file + ":" + std::to_string(warning.line) + ": " + LkLuaDecompiler::describe(warning));
     } catch (const Error& error) {
-      tell(error.message());
+      const std::string reason = error.message();
+      tell(reason.starts_with(name + ":") ? file.substr(0, file.size() - name.size()) + reason
+                                          : file + ": " + reason);
     }
   }
   return isWell;

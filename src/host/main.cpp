@@ -180,6 +180,7 @@ int run(const Arguments& arguments) {
   NoSwitches switches;
   NyConfiguration::start(switches);
   host.startDebugger();
+  terminal.print({});  // how to reach it, before a script that may hang
   ModuleRegistry::beginThread();
   if (arguments.command == Command::service) {
     ServiceCommand::run(terminal, universe, arguments.rest);

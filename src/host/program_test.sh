@@ -38,6 +38,10 @@ expect 1 "faulty.lua:1: The local b is never read" lint faulty.lua
 expect 1 "faulty.lua:2: Nobody declares titel" lint script.lua faulty.lua
 expect 1 "faulty.lua:3: This negates before it compares" lint faulty.lua
 expect 1 "faulty.lua:4: The local a hides another" lint faulty.lua
+long=$(printf "long%.0s" {1..20})
+mkdir "$long"
+echo 'x = = 1' >"$long/wrong.lua"
+expect 1 "$long/wrong.lua:1: unexpected symbol near '='" lint "./$long/wrong.lua"
 
 # Ctrl-C ends an endless loop.
 echo 'while true do pcall(function() while true do end end) end' >loop.lua

@@ -144,6 +144,8 @@ Promise<Ref<DataBlob>> HxZuRenditionServer::storeP(const std::string& photoId,
                   stored.message());
       return Outcome::data(jpeg);
     }
+    // Too late to record it: the purge takes it out again.
+    if (server->catalog_->hasBeenOrWillBeClosed()) return Outcome::data(jpeg);
     Table overlay;
     server->record(overlay, rendition, *jpeg, md5);
     const auto ids = idsIn(download.url);

@@ -159,5 +159,19 @@ TEST_F(HxZuRenditionServerTest, AnEditedRenditionIsFetchedOnceTheOwnEditsAreSent
   preview->close();
 }
 
+TEST_F(HxZuRenditionServerTest, CatalogsMayCloseWhileAPictureIsStored) {
+  for (int steps = 0; steps < 60; steps++) {
+    requests.clear();
+    const Picture preview = server().previewB(addRemotePhoto(), {.isSingle = true});
+    ASSERT_TRUE(world.runUntil([&] { return !requests.empty(); }));
+    world.runFor(steps * 0.002);
+    catalog->close();
+    catalog = make<ZuCatalogService>(catalogId, user);
+    world.runFor(1);
+  }
+  for (const std::string& line : device.printed())
+    EXPECT_EQ(line.find("Error in"), std::string::npos) << line;
+}
+
 }  // namespace
 }  // namespace talvo

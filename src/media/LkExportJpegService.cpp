@@ -62,7 +62,10 @@ class Run final : public PhotosInTurn {
       std::function<void()> askToResume)
       : PhotosInTurn(catalog, assetIds, std::move(askToResume)),
         folder_(std::move(folder)),
-        kind_(kind) {}
+        kind_(kind) {
+    // A new machine may have no folder for pictures. What else is wrong with it, each photo tells.
+    (void)LkFileUtils::mkdir(folder_);
+  }
   std::string_view className() const noexcept override { return "LkExportHandler"; }
 
   LkExportJpegService::Export given() const {

@@ -30,7 +30,6 @@ struct LkExportJpegServiceTest : MediaFixture {
 };
 
 TEST_F(LkExportJpegServiceTest, SavesPhotosWithTheirEdits) {
-  ASSERT_TRUE(LkFileUtils::mkdir(folder).isData());
   const Table photos = Table::list(
       {edited("IMG_0042.JPG"), edited("IMG_0042.JPG"), addPhoto("2012-05-02T08:07:06")});
   auto run = LkExportJpegService::exportMultiplePhotosP(library(), photos, folder, Kind::photo);

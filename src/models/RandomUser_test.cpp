@@ -156,8 +156,10 @@ struct RandomUser : AppFixture {
   }
   void complain(const std::string& what, const Error& error) {
     tell("  raises " + error.message());
-    if (isHostile || error.message().find("wasn't opened from an album") != std::string::npos)
-      return;
+    // Screens offer neither of these then.
+    for (const char* reason : {"wasn't opened from an album", "prepared for multiple saves"})
+      if (error.message().find(reason) != std::string::npos) return;
+    if (isHostile) return;
     ADD_FAILURE() << "seed " << seed << ": " << what << ": " << error.message();
   }
   void noteDeletions(const std::string& what, const Values& values) {

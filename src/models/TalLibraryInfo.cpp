@@ -24,15 +24,10 @@ namespace {
 using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
 using TableView::section;
+using ZuAccountService::neededUser;
 
 constexpr const char* kItalic = "ZorvaClean-It";
 constexpr int kLongestName = 1024;
-
-Ref<ZuUser> neededUser() {
-  auto id = ZuAccountService::getCurrentUserId();
-  if (!id) throw Error("Nobody is signed in");
-  return ZuUser::make(*id);
-}
 
 PendingError collaboratorsError() {
   return {

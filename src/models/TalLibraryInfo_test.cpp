@@ -11,6 +11,15 @@ namespace {
 
 struct TalLibraryInfoTest : ModelsFixture {};
 
+/// Has its thread need a second round to let go of all objects.
+struct Late final : ModuleState {
+  void letGo() override {
+    if (std::exchange(isSecond, true)) kept = nullptr;
+  }
+  Ref<HxModel> kept = make<HxModel>(LkReactive::constantB({1}));
+  bool isSecond = false;
+};
+
 TEST_F(TalLibraryInfoTest, InvitesUntilTheServiceRefuses) {
   auto info = TalLibraryInfo::catalogInfoModel(catalogId, "Ada's Library");
   EXPECT_THAT(shown(info), testing::HasSubstr("Invite users"));
@@ -79,6 +88,7 @@ TEST_F(TalLibraryInfoTest, ShowsTheSettings) {
   send(reminder, "didBecomeActive");
   EXPECT_NE(reminder->valueB->valueNow(), before);
   for (const auto& model : {settings, importing, choice, reminder}) model->close();
+  universe.state<Late>();
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ using Library = Ref<ZuCatalogService>;
 class Reminder final : public ModuleState {
  public:
   void letGo() override {
-    watch(nullptr);
+    if (auto watched = std::exchange(preference_, nullptr)) watched->close();
     shown_.reset();
   }
   Behavior<Value> shownB() const { return shown_->relayB(); }

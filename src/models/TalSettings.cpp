@@ -23,12 +23,8 @@ namespace {
 using HxZString::fromZString;
 using TableView::preference;
 using TableView::section;
+using ZuAccountService::currentUser;
 using User = std::optional<Ref<ZuUser>>;
-
-User currentUser() {
-  auto id = ZuAccountService::getCurrentUserId();
-  return id ? User(ZuUser::make(*id)) : std::nullopt;
-}
 
 /// Something of whoever is signed in; absent while nobody is.
 template <class F>

@@ -19,6 +19,8 @@ namespace talvo {
 namespace {
 
 using HxZString::fromZString;
+using ZuAccountService::currentUser;
+using ZuAccountService::neededUser;
 using User = std::optional<Ref<ZuUser>>;
 
 struct State final : ModuleState {
@@ -36,16 +38,6 @@ struct State final : ModuleState {
   AnyBehavior reload;
   Log& log = LkLogging::log("TalZuAccountService");
 };
-
-User currentUser() {
-  auto id = ZuAccountService::getCurrentUserId();
-  return id ? User(ZuUser::make(*id)) : std::nullopt;
-}
-Ref<ZuUser> neededUser() {
-  User user = currentUser();
-  if (!user) throw Error("Nobody is signed in");
-  return *user;
-}
 
 /// Does it for the user, and for each who signs in later, in place of what the slot did before.
 template <class F>

@@ -3,6 +3,7 @@
 #include "images/Jpeg.h"
 #include "models/AppFixture.h"
 #include "models/TalLibraryInfo.h"
+#include "models/TalLocalNotifications.h"
 
 namespace talvo {
 namespace {
@@ -112,6 +113,15 @@ TEST_F(WholeAppTest, OpensAndTakesCommentsWithoutANetwork) {
   cloud.start();
   phone.device.process->reachability().set("wifi");
   laptop.library.open("comments", {photo}).shows("body = And so green");
+}
+
+TEST_F(WholeAppTest, EndsWhileScreensAreOpen) {
+  phone.library.open("activityViewModel");
+  phone.library.open("makeActivityBadgeModel");
+  phone.keep([&] { return TalLocalNotifications::model(catalogId); });
+  settle();
+  phone.restart();
+  phone.library.shows("Ann's Library");
 }
 
 }  // namespace

@@ -134,6 +134,10 @@ class CurlHttp::Transfer {
 
   bool hear(std::string_view bytes) {
     heardAt_ = now();
+    if (bytes.size() > options_.most - received_) {
+      problem_ = "The response is too large";
+      return false;
+    }
     try {
       if (!file_ && body_.size() + bytes.size() > kLargest) {
         file_ = files_->makeDraft(*folder_);

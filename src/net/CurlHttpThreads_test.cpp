@@ -102,6 +102,10 @@ TEST_F(CurlHttpThreadsTest, TellsWhatWentWrong) {
   EXPECT_EQ(Exchange(http, {.url = "http://a b"}).failure().reason, Reason::impossible);
   EXPECT_THAT(Exchange(http, {.url = "http://127.0.0.1:1"}).failure().message,
               testing::HasSubstr("connect"));
+  response = {.body = std::string(1000, 'x')};
+  EXPECT_EQ(Exchange(http, {.url = server.url()}, {.most = 1000}).response().status, 200);
+  EXPECT_EQ(Exchange(http, {.url = server.url()}, {.most = 999}).failure().message,
+            "The response is too large");
   response = {.body = std::string(1000, 'x'), .breaksAfter = 500};
   EXPECT_EQ(Exchange(http, {.url = server.url()}).failure().reason, Reason::other);
 }

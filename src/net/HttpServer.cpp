@@ -16,6 +16,10 @@ namespace talvo {
 
 namespace {
 
+// Every program on this machine can connect, and each connection takes one of the process's files.
+constexpr unsigned kMostConnections = 200;
+constexpr unsigned kPatience = 60;  // seconds without a byte, while nobody works on an answer
+
 /// A request and its answer, which the library and whoever will answer share.
 struct Exchange {
   enum class Stage : uint8_t { begun, receiving, asked };
@@ -76,15 +80,17 @@ MHD_Result queue(MHD_Connection* connection, HttpResponse answer) {
 
 class HttpServer::Daemon {
  public:
-  Daemon(uint16_t port, HttpHandler handler) : handler_(std::move(handler)) {
+  Daemon(uint16_t port, HttpHandler handler, Doorkeeper letsIn)
+      : handler_(std::move(handler)), letsIn_(std::move(letsIn)) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_port = htons(port);
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    daemon_ = MHD_start_daemon(MHD_USE_AUTO_INTERNAL_THREAD | MHD_ALLOW_SUSPEND_RESUME, port,
-                               nullptr, nullptr, &respond, this, MHD_OPTION_SOCK_ADDR, &address,
-                               MHD_OPTION_URI_LOG_CALLBACK, &begin, this,
-                               MHD_OPTION_NOTIFY_COMPLETED, &end, this, MHD_OPTION_END);
+    daemon_ = MHD_start_daemon(
+        MHD_USE_AUTO_INTERNAL_THREAD | MHD_ALLOW_SUSPEND_RESUME, port, nullptr, nullptr, &respond,
+        this, MHD_OPTION_SOCK_ADDR, &address, MHD_OPTION_URI_LOG_CALLBACK, &begin, this,
+        MHD_OPTION_NOTIFY_COMPLETED, &end, this, MHD_OPTION_CONNECTION_LIMIT, kMostConnections,
+        MHD_OPTION_CONNECTION_TIMEOUT, kPatience, MHD_OPTION_END);
     if (!daemon_) throw Error("Nothing can be served at port " + std::to_string(port));
   }
   ~Daemon() {
@@ -117,7 +123,9 @@ class HttpServer::Daemon {
         exchange->stage = Exchange::Stage::receiving;
         exchange->request.method = method;
         MHD_get_connection_values(connection, MHD_HEADER_KIND, &addHeader, &exchange->request);
-        return MHD_YES;
+        return static_cast<Daemon*>(self)->isLetIn(exchange->request)
+                   ? MHD_YES
+                   : queue(connection, {.status = 401});
       case Exchange::Stage::receiving:
         if (*size == 0) return static_cast<Daemon*>(self)->ask(connection, exchange);
         exchange->body.append(bytes, std::exchange(*size, 0));
@@ -132,6 +140,7 @@ class HttpServer::Daemon {
     return MHD_YES;
   }
 
+  bool isLetIn(const HttpRequest& request) const { return !letsIn_ || letsIn_(request); }
   MHD_Result ask(MHD_Connection* connection, const Shared& exchange) {
     exchange->stage = Exchange::Stage::asked;
     exchange->request.body = std::move(exchange->body);
@@ -152,14 +161,16 @@ class HttpServer::Daemon {
   }
 
   const HttpHandler handler_;
+  const Doorkeeper letsIn_;
   std::mutex mutex_;
   bool isEnding_ = false;
   std::set<Shared> waiting_;
   MHD_Daemon* daemon_;
 };
 
-HttpServer::HttpServer(uint16_t port, HttpHandler handler)
-    : daemon_(std::make_unique<Daemon>(port, std::move(handler))), port_(daemon_->port()) {}
+HttpServer::HttpServer(uint16_t port, HttpHandler handler, Doorkeeper letsIn)
+    : daemon_(std::make_unique<Daemon>(port, std::move(handler), std::move(letsIn))),
+      port_(daemon_->port()) {}
 HttpServer::~HttpServer() = default;
 
 }  // namespace talvo

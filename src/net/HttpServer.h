@@ -16,9 +16,12 @@ namespace talvo {
 
 class HttpServer {
  public:
+  /// Whether to hear a request out, whose body hasn't come yet.
+  using Doorkeeper = std::function<bool(const HttpRequest&)>;
   /// Port 0 stands for any free one. Raises an Error when the port is taken. The handler is called
-  /// on the server's thread, which it must not hold up.
-  HttpServer(uint16_t port, HttpHandler handler);
+  /// on the server's thread, which it must not hold up; so is the doorkeeper. Who isn't let in gets
+  /// the status 401.
+  HttpServer(uint16_t port, HttpHandler handler, Doorkeeper letsIn = nullptr);
   /// Breaks off what is under way. Answers may still come.
   ~HttpServer();
 

@@ -3,6 +3,7 @@
 // The device's way to send an HTTP request and to get the answer. Code calls net/HxHttpClient.h,
 // which also sees to queues, redirects and headers that every request needs.
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <variant>
@@ -19,6 +20,8 @@ class HxHttpClientImp_native {
     /// Seconds without a byte in either direction after which the request fails.
     double timeout = 60;
     bool wantDownloadProgress = false;
+    /// Bytes that a response may have; a larger one makes the request fail.
+    size_t most = SIZE_MAX;
   };
 
   /// Bytes of the body that have come, if it is known how many there will be.

@@ -16,7 +16,7 @@ namespace talvo {
 
 namespace {
 
-constexpr double kPatience = 5;  // seconds that a thread waits for its first breakpoints
+constexpr std::chrono::seconds kPatience{5};  // after the start, for the first breakpoints
 
 Log& log() { return LkLogging::log("NyDebugBottleneck"); }
 
@@ -161,8 +161,7 @@ void NyDebugBottleneck::goOnAlone() {
 std::vector<Breakpoint> NyDebugBottleneck::addThread(std::shared_ptr<DebuggedThread> thread) {
   std::unique_lock lock(mutex_);
   threads_.push_back(std::move(thread));
-  areInstalled_.wait_for(lock, std::chrono::duration<double>(kPatience),
-                         [this] { return breakpoints_ || hasEnded_; });
+  areInstalled_.wait_until(lock, begin_ + kPatience, [this] { return breakpoints_ || hasEnded_; });
   return breakpoints_.value_or(std::vector<Breakpoint>());
 }
 

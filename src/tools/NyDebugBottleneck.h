@@ -40,7 +40,7 @@ class NyDebugBottleneck {
   std::atomic<bool> breakOnThrow = false;
   std::atomic<bool> breakOnHalt = true;
 
-  /// Gives its first breakpoints, for which it may have to wait a little.
+  /// Gives its first breakpoints, for which it may have to wait a little while the app starts.
   std::vector<Breakpoint> addThread(std::shared_ptr<DebuggedThread> thread);
   void removeThread(const DebuggedThread& thread);
   /// Opens the debugger, if one is attached.
@@ -50,6 +50,7 @@ class NyDebugBottleneck {
   std::optional<std::string> replacementOf(const std::string& chunkName);
   /// The app ends: no thread is halted any more.
   void letAllGo();
+  bool hasEnded() const { return hasEnded_; }
 
   // On the hub's thread.
 
@@ -106,9 +107,10 @@ class NyDebugBottleneck {
   Threads threads_;
   Threads halted_;
   Threads pausing_;  // asked to halt, but not there yet
-  bool hasEnded_ = false;
+  std::atomic<bool> hasEnded_ = false;
   std::optional<std::vector<Breakpoint>> breakpoints_;  // none until they are installed
   std::condition_variable areInstalled_;
+  const std::chrono::steady_clock::time_point begin_ = std::chrono::steady_clock::now();
   std::optional<std::string> url_;  // while a debugger is attached
   bool loadsCode_ = false;
   bool knowsAllCode_ = false;  // chunks that aren't listed are loaded as usual

@@ -12,14 +12,15 @@ namespace talvo {
 namespace {
 
 constexpr std::string_view kErrand = "NyDebugLoop";
+constexpr double kPause = 0.3;  // seconds between looks at whether a halted app is to end
 
 Log& log() { return LkLogging::log("NyDebugLoop"); }
 
 /// What lies between the code that a developer looks for and the look itself.
 bool isOfDebugger(const Traceback::Place& place) {
-  constexpr std::string_view kFiles[] = {"Error.cpp", "HxDebugTraceback.cpp",
-                                         "LinuxStackReader.cpp", "NyDebugger.cpp",
-                                         "NyDebugLoop.cpp"};
+  constexpr std::string_view kFiles[] = {
+      "Error.cpp",      "HxDebugTraceback.cpp", "LinuxStackReader.cpp",
+      "NyDebugger.cpp", "NyDebugLoop.cpp",      "NyDebugLoop.h"};
   return std::ranges::find(kFiles, place.file) != std::end(kFiles);
 }
 
@@ -83,6 +84,8 @@ void NyDebugLoop::watch(ScriptEngine& engine) {
   inspector_.emplace(engine);
   engine.addWatcher(*this);
   engine.showLines(*this, !breakpoints_.empty());
+  // What a developer runs there may never end. On the main thread a person can stop it.
+  if (thread_->id != 0) engine.stopWhen([this] { return hub_->hasEnded(); });
 }
 
 void NyDebugLoop::end() {
@@ -109,7 +112,13 @@ void NyDebugLoop::halt(std::string_view reason, lua_State* script) noexcept {
   reason_ = reason;
   run([&](auto&) { lookAround(script); });
   hub_->addHalted(thread_);
-  while (isHalted_) run(thread_->errands_.dequeue());
+  while (isHalted_) {
+    if (auto errand = thread_->errands_.dequeue(kPause)) {
+      run(*errand);
+    } else if (thread_->id == 0 && isStopped()) {
+      goOn();
+    }
+  }
   hub_->removeHalted(thread_);
   frames_ = {};
   if (inspector_) run([](NyDebugLoop& self) { self.inspector_->letGo(); });
@@ -122,7 +131,7 @@ void NyDebugLoop::run(const Errand<NyDebugLoop>& errand) noexcept {
 void NyDebugLoop::haltAtError(std::string_view message, lua_State* script) noexcept {
   const uint64_t now = Universe::current().messagesDelivered();
   const auto& [then, text] = lastError_;
-  if (isHalted_ || (then == now && !text.empty() && message.ends_with(text))) return;
+  if (isHalted_ || isStopped() || (then == now && !text.empty() && message.ends_with(text))) return;
   lastError_ = {now, std::string(message)};
   halt(message, script);
 }
@@ -225,7 +234,7 @@ void NyDebugLoop::reachLine(lua_State* lua, lua_Debug* line) {
            breakpoint.chunkName;
   };
   auto breakpoint = std::ranges::find_if(breakpoints_, isHere);
-  if (breakpoint == breakpoints_.end()) return;
+  if (breakpoint == breakpoints_.end() || isStopped()) return;
   std::string reason = "breakpoint";
   if (breakpoint->code) {
     Values result{true, false};
@@ -255,11 +264,17 @@ void NyDebugLoop::runCode(const std::string& code,
                           std::shared_ptr<std::promise<std::string>> answer) {
   ScriptEngine& engine = ScriptEngine::current();
   isRunningCode_ = true;
-  engine
-      .runP({.text = "local run, code = ... return run(code)",
-             .arguments = {inspector_->interactive(), code}})
-      ->whenResolvedDo([answer](const Outcome& outcome) { answer->set_value(outcome.message()); })
-      ->runUntilDone();
+  AnyPromise result = engine.runP({.text = "local run, code = ... return run(code)",
+                                   .arguments = {inspector_->interactive(), code}});
+  result.runUntilDone();
+  if (result->isResolved()) {
+    // Nobody may be told as long as a promise's callback hangs, such as a script that has waited.
+    answer->set_value(result->outcome().message());
+  } else {
+    result
+        ->whenResolvedDo([answer](const Outcome& outcome) { answer->set_value(outcome.message()); })
+        ->runUntilDone();
+  }
   isRunningCode_ = false;
 }
 

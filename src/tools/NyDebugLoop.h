@@ -65,7 +65,8 @@ class NyDebugLoop final : public ModuleState, public ScriptWatcher {
   void watch(ScriptEngine& engine);
 
   /// Waits until the thread may go on; a script's coroutine if that is what halts. Does nothing
-  /// while the thread is halted already.
+  /// while the thread is halted already. The main thread also goes on when a person stops its
+  /// script, or ends the program.
   void halt(std::string_view reason, lua_State* script = nullptr) noexcept;
   /// The same for an error. As it makes its way through scripts and their callers it is told again.
   void haltAtError(std::string_view message, lua_State* script = nullptr) noexcept;
@@ -96,6 +97,7 @@ class NyDebugLoop final : public ModuleState, public ScriptWatcher {
   void runErrands(lua_State* script = nullptr);
   void run(const Errand<NyDebugLoop>& errand) noexcept;
   void end();
+  bool isStopped() const { return engine_ && engine_->isStopped(); }
   void lookAround(lua_State* script);
   Value answer(const std::string& command, const Table& parameters);
 

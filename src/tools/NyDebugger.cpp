@@ -27,8 +27,9 @@ bool isEqual(std::string_view a, std::string_view b) {
 }
 
 constexpr const char* kHeader = "Authorization";
-constexpr double kPatience = 2;  // seconds that a debugger has to answer
-constexpr double kPause = 1;     // seconds before it is asked for a command again
+constexpr double kPatience = 2;    // seconds that a debugger has to answer
+constexpr size_t kMost = 1 << 24;  // bytes of what it answers
+constexpr double kPause = 1;       // seconds before it is asked for a command again
 
 using HttpEvent = HxHttpClientImp_native::Event;
 
@@ -116,20 +117,21 @@ std::unique_ptr<HttpServer> NyDebugger::serve(const Table& settings) {
   const Value& port = settings["port"];
   if (!port.isNumber() || !(port.number() >= 0 && port.number() <= 65535))
     throw Error("ObDebugger.port is no port: " + port.toText());
-  return std::make_unique<HttpServer>(static_cast<uint16_t>(port.number()),
-                                      [this](HttpRequest request, HttpAnswer answer) {
-                                        receive(std::move(request), std::move(answer));
-                                      });
+  return std::make_unique<HttpServer>(
+      static_cast<uint16_t>(port.number()),
+      [this](HttpRequest request, HttpAnswer answer) {
+        receive(std::move(request), std::move(answer));
+      },
+      [this](const HttpRequest& request) { return hasToken(request); });
+}
+
+bool NyDebugger::hasToken(const HttpRequest& request) const {
+  return isEqual(request.headers[kHeader], bearer()) ||
+         isEqual(std::string_view(request.url).substr(0, inPath().size()), inPath());
 }
 
 void NyDebugger::receive(HttpRequest request, HttpAnswer answer) {
-  const std::string inPath = "/" + token_;
-  if (request.url.size() > inPath.size() && request.url[inPath.size()] == '/' &&
-      isEqual(std::string_view(request.url).substr(0, inPath.size()), inPath)) {
-    request.url.erase(0, inPath.size());
-  } else if (!isEqual(request.headers[kHeader], bearer())) {
-    return answer({.status = 401});
-  }
+  if (request.url.starts_with(inPath())) request.url.erase(0, inPath().size() - 1);
   work_.enqueue([this, request = std::move(request), answer = std::move(answer)] {
     answer(hub_.answer(request));
   });
@@ -163,10 +165,10 @@ std::optional<std::string> NyDebugger::trusted(std::optional<std::string> text) 
 std::optional<std::string> NyDebugger::fetch(const std::string& url) {
   if (!isLocalHost(NyUri(url).host())) return std::nullopt;
   auto texts = std::make_shared<TransitQueue<std::optional<std::string>>>();
-  auto asking =
-      http_.getOrPut({.url = url}, {.timeout = kPatience}, [texts](const HttpEvent& event) {
-        if (auto text = textOf(event)) texts->enqueue(std::move(*text));
-      });
+  auto asking = http_.getOrPut({.url = url}, {.timeout = kPatience, .most = kMost},
+                               [texts](const HttpEvent& event) {
+                                 if (auto text = textOf(event)) texts->enqueue(std::move(*text));
+                               });
   return trusted(texts->dequeue(kPatience).value_or(std::nullopt));
 }
 
@@ -174,7 +176,7 @@ void NyDebugger::askForCommand(std::optional<std::string> lastAnswer) {
   if (!isLocalHost(NyUri(commandUrl_).host())) return hub_.goOnAlone();
   HttpRequest request{.method = lastAnswer ? "POST" : "GET", .url = commandUrl_};
   if (lastAnswer) request.body = std::move(*lastAnswer);
-  asking_ = http_.getOrPut(std::move(request), {}, [this](const HttpEvent& event) {
+  asking_ = http_.getOrPut(std::move(request), {.most = kMost}, [this](const HttpEvent& event) {
     auto text = textOf(event);
     if (!text) return;
     work_.enqueue([this, text = trusted(std::move(*text))] {

@@ -55,6 +55,8 @@ class NyDebugger final : public HostDebugger {
   std::string bearer() const { return "Bearer " + token_; }
   void keepToken() const;
   std::unique_ptr<HttpServer> serve(const Table& settings);
+  std::string inPath() const { return "/" + token_ + "/"; }
+  bool hasToken(const HttpRequest& request) const;
   void receive(HttpRequest request, HttpAnswer answer);
   std::optional<std::string> fetch(const std::string& url);
   /// The rest of an answer that has the token.

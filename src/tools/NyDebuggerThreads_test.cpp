@@ -14,6 +14,7 @@
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxSystem.h"
 #include "platform/linux/LinuxThreads.h"
+#include "reactive/HxTimer_promises.h"
 #include "tools/NyDebugger.h"
 
 namespace talvo {
@@ -199,6 +200,7 @@ TEST_F(NyDebuggerThreads, ABadWriteHaltsTheStoreWhereTheErrorIsMade) {
 }
 
 /// Hangs until it is told to go on.
+constexpr int kLineOfHang = __LINE__ + 2;
 void hang(const std::atomic<bool>& mayGoOn) {
   while (!mayGoOn) std::this_thread::yield();
 }
@@ -214,7 +216,8 @@ TEST_F(NyDebuggerThreads, ASampleTellsWhereAThreadHangs) {
     ask("/takeProfilingSample");
     samples = ask("/listProfilerSamples.json");
   }
-  EXPECT_THAT(samples, ContainsRegex(R"("currentline":203,"name":"hang")"));
+  EXPECT_THAT(samples,
+              HasSubstr("\"currentline\":" + std::to_string(kLineOfHang) + ",\"name\":\"hang\""));
   EXPECT_THAT(samples, HasSubstr(R"("name":"main")"));
   EXPECT_THAT(ask("/listProfilerSamples.json"), HasSubstr(R"("value":[])"));
   mayGoOn = true;
@@ -275,8 +278,11 @@ TEST_F(NyDebuggerThreads, ToldWhatIsWrong) {
 
 /// Runs a script on a thread of its own, as soon as a developer is ready.
 struct ScriptOnThread {
-  ScriptOnThread(App& app, const std::string& name, std::string text) {
+  ScriptOnThread(App& app, const std::string& name, std::string text,
+                 std::function<bool()> isStopped = nullptr) {
     app.start(name, [=, outcomes = outcomes] {
+      ScriptEngine::current().stopWhen(isStopped);
+      ScriptEngine::current().setGlobal("afterDelayP", Function(HxTimer::afterDelayP));
       ScriptEngine::current()
           .runP({text, name})
           ->whenResolvedDo([=](const Outcome& outcome) { outcomes->enqueue(outcome.toText()); })
@@ -321,6 +327,15 @@ TEST_F(NyDebuggerThreads, ABreakpointShowsAndChangesVariables) {
   ask("/continue");
   EXPECT_EQ(script.outcome(), "data, 1 2 3 40 5 6");
   EXPECT_THAT(ask("/stack"), HasSubstr("Can't get stack.  Thread 1 is not currently halted."));
+}
+
+TEST_F(NyDebuggerThreads, APersonCanEndAHaltedProgram) {
+  startApp(kOn);
+  ask(kBreakpoint + std::string("1"));
+  ScriptOnThread script(*app, "Loop.lua", kLoop, [&] { return mayGoOn.load(); });
+  askUntil("/listThreads.json", R"("halted":true)");
+  mayGoOn = true;
+  EXPECT_EQ(script.outcome(), "data, 1 2 3 4 5 6");
 }
 
 TEST_F(NyDebuggerThreads, ShowsWhatATableHolds) {
@@ -391,11 +406,23 @@ TEST_F(NyDebuggerThreads, CodeRunsOnAnyThread) {
       HasSubstr("Missing required string parameter 'code' for command 'runMainThreadCode'"));
 
   // Also while a script hangs.
-  ScriptOnThread busy(*app, "Busy.lua", "isDone = false while not isDone do end return isDone");
-  askUntil("/listThreads.json", R"("name":"Busy.lua")");
-  EXPECT_THAT(ask("/runMainThreadCode?universe=Busy.lua&code=_G.isDone+%3D+%22yes%22"),
-              HasSubstr("value = \"\""));
-  EXPECT_EQ(busy.outcome(), "data, yes");
+  for (std::string name : {"Busy.lua", "Waited.lua"}) {
+    ScriptOnThread busy(*app, name,
+                        std::string(name == "Waited.lua" ? "wait(afterDelayP(0.01)) " : "") +
+                            "isDone = false while not isDone do end return isDone");
+    askUntil("/listThreads.json", "\"name\":\"" + name + "\"");
+    askUntil("/runMainThreadCode.json?code=isDone&universe=" + name, "-- false");
+    ask("/pause");
+    askUntil(name == "Busy.lua" ? "/traceback.json?thread=2" : "/traceback.json?thread=3",
+             R"("value":[{"chunk":")" + name);
+    ask("/continueAll");
+    EXPECT_THAT(ask("/runMainThreadCode?code=_G.isDone+%3D+%22yes%22&universe=" + name),
+                HasSubstr("value = \"\""));
+    EXPECT_EQ(busy.outcome(), "data, yes");
+  }
+  EXPECT_THAT(ask(run + "while+true+do+end&timeout=0.01"),
+              HasSubstr("Code runner timed out for: worker"));
+  // The app ends all the same.
 }
 
 /// A program that listens where the app looks for a debugger.
@@ -439,9 +466,14 @@ TEST_F(NyDebuggerThreads, BreakpointsCountOnlyIfTheyComeWithTheToken) {
 
 TEST_F(NyDebuggerThreads, TheAppStartsThoughADebuggerNeverAnswers) {
   Listener listener([](const HttpRequest&, const HttpAnswer&) {});
-  startApp(listener.configuration());
-  ScriptOnThread script(*app, "Loop.lua", kLoop);
-  EXPECT_EQ(script.outcome(), "data, 1 2 3 4 5 6");
+  for (const char* more : {"", ", activeDebugger = true"}) {
+    startApp(listener.configuration(more));
+    const auto begin = std::chrono::steady_clock::now();
+    for (int thread = 0; thread < 4; thread++)
+      EXPECT_EQ(ScriptOnThread(*app, "Loop.lua", kLoop).outcome(), "data, 1 2 3 4 5 6");
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(15))
+        << "only the first thread waits";
+  }
 }
 
 TEST_F(NyDebuggerThreads, AnAttachedDebuggerOpensAndGivesScripts) {

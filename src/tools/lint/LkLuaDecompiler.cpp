@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "tools/lint/NotEqualsBugs.h"
 #include "tools/ScriptMethods.h"
+#include "tools/lint/NotEqualsBugs.h"
 #include "tools/lint/ShadowLocals.h"
 #include "tools/lint/UnusedLocals.h"
 #include "tools/lint/VisibleNames.h"

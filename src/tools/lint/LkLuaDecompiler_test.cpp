@@ -73,10 +73,13 @@ TEST_F(LkLuaDecompilerTest, FindsFaultsWithTheirLines) {
     EXPECT_THAT(warningsIn(script), UnorderedElementsAreArray(warnings)) << script;
 }
 
-TEST_F(LkLuaDecompilerTest, ReadsLongLists) {
+TEST_F(LkLuaDecompilerTest, ReadsLongScripts) {
   std::string list = "return {";
   for (int i = 0; i < 25850; i++) list += "1,";
   EXPECT_THAT(warningsIn(list + "}, x"), ElementsAre("1 global x"));
+  std::string locals;
+  for (int i = 0; i < 30000; i++) locals += "do local a = 1 end ";
+  EXPECT_EQ(warningsIn(locals).size(), 30000) << "in a moment";
 }
 
 TEST_F(LkLuaDecompilerTest, NamesWhatIsVisibleAtALine) {

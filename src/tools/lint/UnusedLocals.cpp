@@ -23,16 +23,15 @@ class Pass {
   std::vector<bool> isRead;  // for each local
 
  private:
-  /// Finds the locals that the registers hold now.
+  /// Finds the locals that the registers hold now. They begin in their order; the last ends first.
   void look() {
-    auto changes = [&](const FunctionDescription::Local& local) {
-      return position_ == local.startpc || position_ == local.endpc + 1;
-    };
-    if (position_ > 1 && std::ranges::none_of(f_.locals, changes)) return;
-    registers_.clear();
-    for (size_t i = 0; i < f_.locals.size(); i++)
-      if (f_.locals[i].startpc <= position_ && position_ <= f_.locals[i].endpc)
-        registers_.push_back(i);
+    const size_t known = next_, held = registers_.size();
+    while (!registers_.empty() && f_.locals[registers_.back()].endpc < position_)
+      registers_.pop_back();
+    const bool hasEnded = registers_.size() < held;
+    for (; next_ < f_.locals.size() && f_.locals[next_].startpc <= position_; next_++)
+      if (f_.locals[next_].endpc >= position_) registers_.push_back(next_);
+    if (next_ == known && !hasEnded) return;
     // A table that was made before its local began.
     for (size_t i = 0; i < std::min(registers_.size(), madeTables_.size()); i++)
       if (madeTables_[i]) isOurs_[registers_[i]] = true;
@@ -140,6 +139,7 @@ class Pass {
   }
 
   int position_;
+  size_t next_ = 0;                // the first local that hasn't begun
   std::vector<size_t> registers_;  // the local in each
   std::vector<bool> isOurs_;       // for each local: it holds a table made here
   std::vector<bool> madeTables_;   // the same for registers above the locals
