@@ -108,8 +108,9 @@ struct RandomUser : AppFixture {
       return ids;
     }
     if (name == "name" || name == "text" || name == "channel" || name == "appState" ||
-        name == "folder" || name == "token")
+        name == "token")
       return "words " + number;
+    if (name == "folder") return phone.device.process->disk().root() + "/words " + number;
     if (name == "date") return "20" + std::to_string(10 + pick(15)) + "-02-03T04:05:06";
     if (name == "grouping") return std::array{"date", "events", "keywords", "people"}[pick(4)];
     if (name == "assetUrls") return Table::list({"assets://none"});
