@@ -43,6 +43,10 @@ std::string statusOf(const Value& info) {
   const Value status = derefOpt(info, "status_code");
   return status.isText() ? std::string(status.text()) : "";
 }
+/// Whether the service itself knows nothing of it. A proxy on the way may answer 404 to anything.
+bool saysMissing(const Value& info) {
+  return statusOf(info) == "404" && !derefOpt(info, "X-Result-Code").isAbsent();
+}
 /// For an address: with ";" between them.
 std::string joined(const std::vector<std::string>& ids) {
   std::string text;
@@ -189,7 +193,7 @@ class UploadPass final : public Object {
     constexpr int kBehindAddress = 3;
     if (derefOpt(outcome[kBehindAddress], "errorCodeString") == "hx_err_timeout") timeouts_++;
     upload->httpStatus = statusOf(outcome[1]);
-    if (upload->httpStatus == "404") return takeMissingP(upload);
+    if (saysMissing(outcome[1])) return takeMissingP(upload);
     // A comment has no address of its own before it is sent, and never changes after that.
     if (upload->httpStatus.empty() || upload->type == Document::kComment)
       return Outcome::data(true);
@@ -202,7 +206,7 @@ class UploadPass final : public Object {
     return Promise<void>(
         HxZuDownloadTask::reloadDocumentP(context_.download, upload->type, outcome[2].text())
             ->mapP([self = Ref(this), upload](const Outcome& reload) -> Resolution {
-              if (statusOf(reload[1]) == "404") return self->takeMissingP(upload);
+              if (saysMissing(reload[1])) return self->takeMissingP(upload);
               if (!reload.isData())
                 upload->capture->set("reloadResult", Table{{"status", reload.status()},
                                                            {"data", reload.message()},

@@ -97,6 +97,19 @@ TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoWhoseFirstUploadFails) {
   EXPECT_THAT(phone.column("SELECT docId FROM coreInfo"), ElementsAre(photo));
 }
 
+TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoThatOnlyAProxyDenies) {
+  settle();
+  cloud::Fault fault{.path = "*/master*", .times = 1};
+  for (int status : {404, 500}) {  // 500 comes first
+    fault.answer = HttpResponse{.status = status, .headers = {}, .body = std::string("<html>")};
+    cloud.faults().add(fault);
+  }
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  EXPECT_THAT(phone.column("SELECT docId FROM coreInfo"), ElementsAre(photo));
+  EXPECT_EQ(phone.document("asset", photo)["_zuMetadataUploadStatus"], "uploaded");
+}
+
 TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutWhatTheServiceRefuses) {
   const std::string album =
       phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
