@@ -236,7 +236,11 @@ class UploadPass final : public Object {
     return LkPromises::mapArrayP(
                [context = context_](const Table& owner) {
                  return documentP(context, owner[1].text(), owner[2].text())
-                     ->mapDataP([](const Table& found) { return Document::isDeleted(found); });
+                     ->mapP([](const Outcome& found) {
+                       // An error, as for an id of another type, would hold up all other uploads.
+                       return Outcome::data(found.isData() &&
+                                            Document::isDeleted(found[0].table()));
+                     });
                },
                owners)
         ->mapDataP([self = Ref(this), upload](const Table& areDeleted) -> Promise<void> {

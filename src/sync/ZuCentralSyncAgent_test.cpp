@@ -110,6 +110,15 @@ TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoThatOnlyAProxyDenies) {
   EXPECT_EQ(phone.document("asset", photo)["_zuMetadataUploadStatus"], "uploaded");
 }
 
+TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutAShareOfWhatIsNoAlbum) {
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  phone.in([&] { ZuCatSharing::shareP(*phone.catalog, ZuCatSharing::album(photo)); });
+  const std::string later = phone.import("2012-05-03T08:07:06");
+  settle();
+  EXPECT_TRUE(isOnService(later));
+}
+
 TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutWhatTheServiceRefuses) {
   const std::string album =
       phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
