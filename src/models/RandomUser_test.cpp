@@ -132,7 +132,9 @@ struct RandomUser : AppFixture {
       const size_t start = part.find_first_not_of(" [");
       if (start == part.npos) break;
       const std::string name = part.substr(start, part.find_first_of(":].", start) - start);
-      values.push(isHostile && pick(3) == 0 ? anything() : rightFor(name));
+      // A folder is made wherever it is said to be, also outside the simulated disk.
+      const bool isWrong = isHostile && name != "folder" && pick(3) == 0;
+      values.push(isWrong ? anything() : rightFor(name));
     }
     return values;
   }

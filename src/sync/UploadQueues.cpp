@@ -237,9 +237,10 @@ class UploadPass final : public Object {
                [context = context_](const Table& owner) {
                  return documentP(context, owner[1].text(), owner[2].text())
                      ->mapP([](const Outcome& found) {
-                       // An error, as for an id of another type, would hold up all other uploads.
-                       return Outcome::data(found.isData() &&
-                                            Document::isDeleted(found[0].table()));
+                       // As for an id of another type. It would hold up all other uploads.
+                       if (found.isError()) return Outcome::data(false);
+                       if (found.isCanceled()) return found;
+                       return Outcome::data(Document::isDeleted(found[0].table()));
                      });
                },
                owners)
