@@ -129,11 +129,17 @@ TEST_F(ZuUserTest, GivesItsTokenToNobodyElse) {
   std::string heard;
   device.serve("https://elsewhere.example", [&](const HttpRequest& request) {
     heard += request.headers["Authorization"];
+    heard += request.body.view();
     return HttpResponse{.status = 401,
                         .headers = {{"WWW-Authenticate",
                                      "Bearer auth_url=\"https://elsewhere.example/authorize\""}}};
   });
   EXPECT_EQ(statusOf(user->getP("https://elsewhere.example/photo.jpg")), "error 401");
+  cloud.faults().add(
+      {.path = "*/master",
+       .answer = HttpResponse{.status = 302,
+                              .headers = {{"Location", "https://elsewhere.example/photo.jpg"}}}});
+  EXPECT_THAT(statusOf(user->getP(catalogs() + "/photo/master")), testing::StartsWith("error"));
   EXPECT_EQ(heard, "");
   EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
 }

@@ -135,6 +135,7 @@ class HttpRequestSherpa final : public Closeable {
   HttpRequestSherpa(HttpRequest request, HttpOptions options)
       : number_(++worker_.lastSherpa),
         request_(std::move(request)),
+        origin_(originOf(request_.url)),
         options_(std::move(options)),
         hasBody_(!request_.body.view().empty()) {
     messages_->addCloseTarget(this);
@@ -216,6 +217,8 @@ class HttpRequestSherpa final : public Closeable {
 
   void finish(const HttpResponse& response) {
     Table info = infoOf(response);
+    // Only the server that was asked says where the user's tokens are renewed.
+    if (originOf(request_.url) != origin_) info.set("WWW-Authenticate", {});
     auto body = make<DataBlob>(response.body);
     if (response.status >= 400 && worker_.log.level() <= Log::Level::INFO)
       worker_.log.info("HTTP error on %s: \n\n%s\n\n%s", urlForLog(request_.url), infoForLog(info),
@@ -233,6 +236,7 @@ class HttpRequestSherpa final : public Closeable {
   Worker& worker_ = Worker::current();
   const uint64_t number_;
   HttpRequest request_;
+  const std::string origin_;  // before any redirect
   const HttpOptions options_;
   const bool hasBody_;
   const double created_ = now();
