@@ -78,6 +78,7 @@ class Session final : public Closeable {
     });
     onMessageNoCancel(Messages::exchangeAccessTokenP, [self] { return self->exchangeP(); });
     onMessageNoCancel(Messages::storeTokensP, [self](Text refreshToken, Text accessToken) {
+      ++self->signIns_;
       return self->storeP({{"access_token", accessToken}, {"refresh_token", refreshToken}});
     });
     onMessageNoCancel(Messages::logoutP, [self] { return self->logoutP(); });
@@ -279,7 +280,9 @@ class Session final : public Closeable {
 
   AnyPromise logoutP() {
     hasValidLogin_.set(true);
-    return tokens_->mapP([this](const Outcome& tokens) -> Resolution {
+    return tokens_->mapP([this, signIns = signIns_](const Outcome& tokens) -> Resolution {
+      // A renewal may have taken so long that the user has signed in again meanwhile.
+      if (signIns_ != signIns) return Outcome::data("done");
       signOutLocally();
       if (!tokens.isData()) return tokens;
       return HxHttpClient::putP(identityAddress("/logout", std::string(tokens[0].text())), {},
@@ -336,6 +339,7 @@ class Session final : public Closeable {
   Log& log_ = LkLogging::log("OAuth2SessionImp");
   Tokens tokens_;
   unsigned generation_ = 0;  // of the tokens
+  unsigned signIns_ = 0;
   Variable<Table> userInfo_{Table()};
   Variable<bool> hasValidLogin_{true};
   std::string acceptLanguage_;

@@ -144,6 +144,18 @@ TEST_F(ZuUserTest, GivesItsTokenToNobodyElse) {
   EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
 }
 
+TEST_F(ZuUserTest, StaysSignedInThoughAnEarlierSignOutIsSlow) {
+  world.runFor(4000);
+  cloud.faults().add({.path = "*/token", .times = 1, .delay = 30});
+  user->getP(catalogs())->runUntilDone();
+  world.runFor(2);
+  Promise<std::string> signedOut = user->logoutP();
+  world.runFor(2);
+  user->session().storeTokensP(account.refreshToken, account.accessToken);
+  outcomeOf(signedOut);
+  EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
+}
+
 TEST_F(ZuUserTest, SignsOut) {
   EXPECT_EQ(outcomeOf(user->logoutP()), "data, done");
   EXPECT_TRUE(LkPrefs::get("currentUserId").isAbsent());
