@@ -84,13 +84,19 @@ constexpr const char* kOldTokens = "old_device_tokens";
 Promise<void> removeRegistrationP(const Ref<ZuUser>& user, const std::string& address) {
   HttpOptions options = jsonOptions("DELETE");
   options.returnHttpErrorsAsData = true;
-  return Promise<void>(user->getP(address, options)->mapP([](const Outcome& outcome) {
-    const Value status = outcome[1].isTable() ? outcome[1].table()["status_code"] : Value();
-    if (status == "204" || status == "404") return Outcome::data(true);
-    if (LkOAuth2Session::isWithoutTokens(outcome)) return Outcome::error("no_token");
-    return Outcome::error("deleteDeviceToken: error deleting token from Zu status_code: " +
-                          (status.isText() ? status.toText() : "(nil)"));
-  }));
+  return Promise<void>(
+      user->getP(address, options)->mapP([user](const Outcome& outcome) -> Resolution {
+        const Value status = outcome[1].isTable() ? outcome[1].table()["status_code"] : Value();
+        if (status == "204" || status == "404") return Outcome::data(true);
+        const std::string code = status.isText() ? status.toText() : "(nil)";
+        // It may be this request by which the user's tokens turned out to be void.
+        return user->session().getAccessTokenP()->mapP([code](const Outcome& token) {
+          return Outcome::error(
+              LkOAuth2Session::isWithoutTokens(token)
+                  ? "no_token"
+                  : "deleteDeviceToken: error deleting token from Zu status_code: " + code);
+        });
+      }));
 }
 
 /// Removes all registrations but one, and forgets those that are gone.

@@ -94,6 +94,12 @@ TEST_F(ZuUserSettingsTest, LeaveNoRegistrationForPushMessages) {
   cloud.served().clear();
   EXPECT_EQ(outcomeOf(deleteDeviceTokenP(*user)), "data, true");
   EXPECT_TRUE(cloud.served().empty());
+
+  // The device learns only now that the user's tokens are void.
+  outcomeOf(registerDeviceTokenP(*user, "talvo", "production", "token"));
+  world.runFor(90'000);
+  cloud.faults().add({.path = "*/token", .answer = HttpResponse{.status = 400}});
+  EXPECT_EQ(outcomeOf(deleteDeviceTokenP(*user)), "error, no_token");
 }
 
 }  // namespace
