@@ -101,9 +101,10 @@ IndexTables::Definition IndexTables::ofAssets() {
                  {.sql = "CREATE TABLE coreMD5( thumbnail, thumbnail2x, preview, master )",
                   .map = &mapCoreMD5},
                  {.sql = "CREATE TABLE selectedPhotos( isSelected )",
+                  .mapVersion = "2",
                   .map =
                       [](const Table& document, Emit& emit) {
-                        if (!Document::isDeleted(document) && AssetFields::isSelected.in(document))
+                        if (!Document::isDeleted(document) && AssetFields::isSelected.in(document) == true)
                           emit(true);
                       }}},
       .indexes = {
