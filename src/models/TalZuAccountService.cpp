@@ -63,6 +63,11 @@ Behavior<Value> hasValidLoginB() {
 
 std::string defaultCatalogKey(const std::string& userId) { return "CurrentCatalogFor" + userId; }
 
+AnyPromise endSessionP(const Ref<ZuUser>& user) {
+  ZuCatalogList::stopWatchingForCatalogUpdates(*user);
+  return user->logoutP();
+}
+
 // Invitations.
 
 AnyPromise acceptInvitationP(const std::string& libraryId) {
@@ -151,8 +156,7 @@ AnyPromise TalZuAccountService::logoutP() {
   return ZuUserSettings::deleteDeviceTokenP(*user)
       ->mapP([user](const Outcome& deleted) -> Resolution {
         if (deleted.isError() && deleted.message() != "no_token") return deleted;
-        ZuCatalogList::stopWatchingForCatalogUpdates(*user);
-        return user->logoutP();
+        return endSessionP(user);
       })
       ->observeP([&state](const Outcome& outcome) {
         if (!outcome.isError()) return;
@@ -168,7 +172,7 @@ AnyPromise TalZuAccountService::logoutP() {
 }
 
 void TalZuAccountService::logoutForRelogin() {
-  if (User user = currentUser()) (*user)->logoutP()->runUntilDone();
+  if (User user = currentUser()) endSessionP(*user)->runUntilDone();
 }
 
 void TalZuAccountService::saveDefaultCatalog(std::string_view libraryId) {
