@@ -94,7 +94,8 @@ IndexTables::Definition IndexTables::ofSharing() {
                   .map = &mapAlbums},
                  {.sql = "CREATE TABLE album_asset( assetId, userId, albumId, updateTimeStamp )",
                   .map = &mapAlbumAsset},
-                 {.sql = "CREATE TABLE space_asset( spaceId, assetId, updateTimeStamp )",
+                 {.tableName = "space_asset",  // as indexes of earlier releases have it
+                  .fields = {"spaceId", "assetId", "updateTimeStamp"},
                   .map = mapOfSpace(Document::kSpaceAsset, SpaceFields::asset)},
                  {.sql = "CREATE TABLE space_album( spaceId, albumId, updateTimeStamp )",
                   .map = mapOfSpace(Document::kSpaceAlbum, SpaceFields::album)},
