@@ -7,6 +7,7 @@
 #include "indexstore/IndexFixture.h"
 #include "runtime/HxCapabilities.h"
 #include "testing/KilledProcess.h"
+#include "testing/Seeds.h"
 
 namespace talvo {
 namespace {
@@ -260,7 +261,7 @@ TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
                            "{keywords = {dog = true, cat = true}}",
                            "{keywords = {dog = {_delete = true}}}",
                            "{keywords = 7, height = \"tall\"}"};
-  for (unsigned seed = 1; seed <= 12; seed++) {
+  for (uint64_t seed : seeds(12)) {
     SCOPED_TRACE("seed " + std::to_string(seed));
     world.random().seed(seed);
     auto chance = [&](unsigned n) { return static_cast<unsigned>(world.random()() % n); };
@@ -298,7 +299,7 @@ TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
           restart([] {});
           break;
         case 7:
-          restart([&] { mapVersion = std::to_string(seed * 100 + static_cast<unsigned>(step)); });
+          restart([&] { mapVersion = std::to_string(seed * 100 + static_cast<uint64_t>(step)); });
           break;
         case 8:  // something writes into the index's file
           restart([&] {
