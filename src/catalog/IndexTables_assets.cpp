@@ -82,6 +82,10 @@ void mapCoreMD5(const Table& asset, Emit& emit) {
     emit(keys[0], keys[1], keys[2], keys[3]);
 }
 
+void mapSelectedPhotos(const Table& document, Emit& emit) {
+  if (!Document::isDeleted(document) && AssetFields::isSelected.in(document) == true) emit(true);
+}
+
 }  // namespace
 
 bool IndexTables::hasThumbnail(const Table& document) {
@@ -90,32 +94,27 @@ bool IndexTables::hasThumbnail(const Table& document) {
 }
 
 IndexTables::Definition IndexTables::ofAssets() {
-  return {
-      .tables = {{.tableName = "coreInfo",
-                  .fields = {"aspectRatio", "captureDate", "displayDate", "timestamp",
-                             "copyTimestamp", "thumbnailMD5", "eventName", "eventNameLC",
-                             "favoritedCount", "importedBy", "contentType", "duration",
-                             "favoritedUsers"},
-                  .niceToHave = {"thumbnailMD5"},
-                  .map = &mapCoreInfo},
-                 {.sql = "CREATE TABLE coreMD5( thumbnail, thumbnail2x, preview, master )",
-                  .map = &mapCoreMD5},
-                 {.sql = "CREATE TABLE selectedPhotos( isSelected )",
-                  .mapVersion = "2",
-                  .map =
-                      [](const Table& document, Emit& emit) {
-                        if (!Document::isDeleted(document) && AssetFields::isSelected.in(document) == true)
-                          emit(true);
-                      }}},
-      .indexes = {
-          "CREATE INDEX coreInfo_eventDateTrackList ON coreInfo( eventNameLC, displayDate )",
-          "CREATE INDEX coreInfo_eventDateTrackContents ON coreInfo( displayDate, eventName, "
-          "eventNameLC, captureDate )",
-          "CREATE INDEX coreInfo_importedBy ON coreInfo( importedBy, captureDate, docId )",
-          // All that the grid shows, in its order: so it never looks into the table.
-          "CREATE INDEX coreInfo_grid ON coreInfo( captureDate DESC, docId, aspectRatio, "
-          "thumbnailMD5, favoritedCount, contentType, duration, displayDate, timestamp, "
-          "copyTimestamp )"}};
+  return {.tables = {{.tableName = "coreInfo",
+                      .fields = {"aspectRatio", "captureDate", "displayDate", "timestamp",
+                                 "copyTimestamp", "thumbnailMD5", "eventName", "eventNameLC",
+                                 "favoritedCount", "importedBy", "contentType", "duration",
+                                 "favoritedUsers"},
+                      .niceToHave = {"thumbnailMD5"},
+                      .map = &mapCoreInfo},
+                     {.sql = "CREATE TABLE coreMD5( thumbnail, thumbnail2x, preview, master )",
+                      .map = &mapCoreMD5},
+                     {.sql = "CREATE TABLE selectedPhotos( isSelected )",
+                      .mapVersion = "2",
+                      .map = &mapSelectedPhotos}},
+          .indexes = {
+              "CREATE INDEX coreInfo_eventDateTrackList ON coreInfo( eventNameLC, displayDate )",
+              "CREATE INDEX coreInfo_eventDateTrackContents ON coreInfo( displayDate, eventName, "
+              "eventNameLC, captureDate )",
+              "CREATE INDEX coreInfo_importedBy ON coreInfo( importedBy, captureDate, docId )",
+              // All that the grid shows, in its order: so it never looks into the table.
+              "CREATE INDEX coreInfo_grid ON coreInfo( captureDate DESC, docId, aspectRatio, "
+              "thumbnailMD5, favoritedCount, contentType, duration, displayDate, timestamp, "
+              "copyTimestamp )"}};
 }
 
 }  // namespace talvo
