@@ -149,7 +149,8 @@ Event ZuUser::putE(std::string_view url, const Value& data, HttpOptions options)
 
 Promise<std::string> ZuUser::logoutP() {
   log_.info("attempting to log out user %s", id_);
-  LkPrefs::set(kCurrentUser, {});
+  // Somebody else may have signed in since.
+  if (LkPrefs::get(kCurrentUser) == id_) LkPrefs::set(kCurrentUser, {});
   documents().setServerValueP(UserFields::kType, id_, Table{{"_deleted", true}});
   return session_->logoutP();
 }

@@ -161,6 +161,11 @@ TEST_F(ZuUserTest, SignsOut) {
   EXPECT_TRUE(LkPrefs::get("currentUserId").isAbsent());
   EXPECT_TRUE(device.keychain().entries.empty());
   EXPECT_EQ(cloud.answer(account.request("GET", "/v1.0/catalogs")).status, 401);
+
+  const std::string next(32, 'b');
+  LkPrefs::set("currentUserId", next);
+  outcomeOf(user->logoutP());
+  EXPECT_EQ(LkPrefs::get("currentUserId"), next);
 }
 
 }  // namespace
