@@ -26,7 +26,7 @@ bool run(Terminal& terminal, const std::vector<std::string>& files) {
   if (files.empty()) throw Error("Expected a file to check");
   const std::vector<std::string> globals = ScriptEngine::current().globalNames();
   auto isAllowed = [&](const std::string& name) {
-    return LkLuaDecompiler::canOmitDeclaration(name) || std::ranges::binary_search(globals, name);
+    return std::ranges::binary_search(globals, name);
   };
   bool isWell = true;
   auto tell = [&](const std::string& line) {

@@ -33,11 +33,12 @@ expect 1 "module 'Helper' not found" data/script.lua
 echo 'wait(function() end, 0.2)' >never.lua
 expect 1 "never.lua:1: Nothing came within 0.2 seconds" never.lua
 
-printf '%s\n' 'local a, b = ...' 'print(titel)' 'if not a == 1 then' '  local a = 2 show(a)' 'end' >faulty.lua
+printf '%s\n' 'local a, b = ...' 'print(titel)' 'if not a == 1 then' '  local a = 2 show(a)' 'end' 'os.time()' >faulty.lua
 expect 1 "faulty.lua:1: The local b is never read" lint faulty.lua
 expect 1 "faulty.lua:2: Nobody declares titel" lint script.lua faulty.lua
 expect 1 "faulty.lua:3: This negates before it compares" lint faulty.lua
 expect 1 "faulty.lua:4: The local a hides another" lint faulty.lua
+expect 1 "faulty.lua:6: Nobody declares os" lint faulty.lua
 long=$(printf "long%.0s" {1..20})
 mkdir "$long"
 echo 'x = = 1' >"$long/wrong.lua"
