@@ -52,6 +52,14 @@ class Pass {
     }
   }
 
+  /// Whether the instruction before this one jumps over it if a condition holds.
+  bool isBehindTest() const {
+    using enum Opcode;
+    if (position_ < 3 || f_.code[position_ - 2].opcode != JMP) return false;
+    const Opcode test = f_.code[position_ - 3].opcode;
+    return test == TEST || test == TESTSET || test == EQ || test == LT || test == LE;
+  }
+
   void note(const Instruction& now) {
     noteReads(now);
     noteWrites(now);
@@ -60,11 +68,9 @@ class Pass {
   void noteWrites(const Instruction& now) {
     switch (now.opcode) {
       using enum Opcode;
-      case NEWTABLE: {
+      case NEWTABLE:
         // In `x or {}` it's made only if x is nothing.
-        const bool isCertain = position_ == 1 || f_.code[position_ - 2].opcode != JMP;
-        return write(now.A, isCertain);
-      }
+        return write(now.A, !isBehindTest());
       case CALL:
         for (int i = 0; i < std::max(now.C - 1, 1); i++) write(now.A + i, false);
         return;
