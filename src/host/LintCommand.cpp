@@ -46,6 +46,10 @@ bool run(Terminal& terminal, const std::vector<std::string>& files) {
       auto warnings = LkLuaDecompiler::findSeriousWarningsInLuaSource(script, isAllowed);
       std::ranges::copy(LkLuaDecompiler::findWarningsInLuaSource(script),
                         std::back_inserter(warnings));
+      // With a colon a method gets it unasked.
+      std::erase_if(warnings, [](const ScriptWarning& warning) {
+        return warning.kind == std::string_view("parameter") && warning.name == "self";
+      });
       std::ranges::stable_sort(warnings, {}, &ScriptWarning::line);
       for (const ScriptWarning& warning : warnings)
         tell(file + ":" + std::to_string(warning.line) + ": " + LkLuaDecompiler::describe(warning));
