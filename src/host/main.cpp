@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -138,7 +139,8 @@ class Session {
     terminal_.print({"Talvo, the logic of a photo library. help() explains, Ctrl-D ends."});
     LineEditor editor(prompt.rules());
     while (auto text = terminal_.readText(universe_, editor)) {
-      if (*text == "exit" || *text == "quit") break;
+      constexpr std::string_view kGoodbyes[] = {"exit", "exit()", "quit", "quit()"};
+      if (std::ranges::find(kGoodbyes, *text) != std::end(kGoodbyes)) break;
       if (!run(prompt.evaluateP(*text)) && terminal_.isInterrupted()) terminal_.print({"Stopped"});
     }
   }
