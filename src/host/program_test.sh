@@ -97,6 +97,7 @@ expect 0 'failed      1' -e 'import "card"'
 
 HOME=$folder expect 0 'duplicates  1' -e 'import "~/card"'
 expect 1 "There is no file or folder 'crad'" -e 'import "crad"'
+expect 1 "import takes a photo, a folder, or a list of them" -e 'import()'
 
 # Somebody new gets a library, and can come back with the right password only.
 expect 0 "Ann's Library" "$examples/account.lua"
