@@ -40,7 +40,7 @@ expect 1 "faulty.lua:3: This negates before it compares" lint faulty.lua
 expect 1 "faulty.lua:4: The local a hides another" lint faulty.lua
 expect 1 "faulty.lua:6: Nobody declares os" lint faulty.lua
 echo 'local Album = {} function Album:kind() return "album" end return Album' >sound.lua
-expect 0 "" lint sound.lua
+[ -z "$("$talvo" lint sound.lua)" ]
 long=$(printf "long%.0s" {1..20})
 mkdir "$long"
 echo 'x = = 1' >"$long/wrong.lua"
