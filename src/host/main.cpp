@@ -159,6 +159,8 @@ int run(const Arguments& arguments) {
   Terminal terminal;
   std::optional<Script> script;
   if (arguments.file && *arguments.file != "-") {
+    if (std::filesystem::is_directory(*arguments.file))
+      throw Error(*arguments.file + " is a folder, and no script");
     std::ifstream file(*arguments.file);
     script = {readText(file, *arguments.file), LkPathUtils::leafName(*arguments.file)};
   } else if (arguments.file ||
@@ -167,6 +169,7 @@ int run(const Arguments& arguments) {
   }
 
   auto phone = arguments.phone;
+  if (phone && !std::filesystem::is_directory(*phone)) throw Error("There is no folder " + *phone);
   if (phone) phone = std::filesystem::canonical(*phone).string();
   auto data = arguments.data;
   std::optional<LintCommand::Folder> emptyFolder;
@@ -242,7 +245,8 @@ int run(const Arguments& arguments) {
 
 int main(int count, char** arguments) {
   try {
-    if (count == 2 && std::string_view(arguments[1]) == "--help") {
+    const std::string_view only = count == 2 ? arguments[1] : "";
+    if (only == "--help" || only == "-h" || only == "help") {
       std::fputs(talvo::kUsage, stdout);
       return 0;
     }
