@@ -138,6 +138,9 @@ void LineEditor::control(char key) {
     case ctrl('F'):
       cursor_ = next(cursor_);
       return;
+    case ctrl('L'):
+      willClearScreen_ = true;
+      return;
     case ctrl('P'):
       return recall(-1);
     case ctrl('N'):
@@ -206,6 +209,7 @@ size_t LineEditor::lineEnd() const { return std::min(text_.find('\n', cursor_), 
 
 std::string LineEditor::erase() {
   std::string codes = cursorRow_ > 0 ? "\x1b[" + std::to_string(cursorRow_) + "A" : "";
+  if (std::exchange(willClearScreen_, false)) codes = "\x1b[H";
   cursorRow_ = rowsBelow_ = 0;
   return codes + "\r\x1b[J";
 }

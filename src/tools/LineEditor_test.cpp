@@ -79,6 +79,8 @@ TEST_F(LineEditorTest, Draws) {
   EXPECT_EQ(editor.draw(8, 5), "\r\x1b[J> 12345\r\n北\r\x1b[2C");
   type("\x01");
   EXPECT_EQ(editor.draw(8, 5), "\x1b[1A\r\x1b[J> 12345\r\n北\x1b[1A\r\x1b[2C");
+  type("\x0c");
+  EXPECT_EQ(editor.draw(8, 5), "\x1b[H\r\x1b[J> 12345\r\n北\x1b[1A\r\x1b[2C");
   EXPECT_EQ(editor.leave(), "\r\n\n");
   type(
       "\x05\x15"
