@@ -19,7 +19,7 @@ class Reader {
     text();  // its name
     f.lineDefined = take<int>();
     f.lastlineDefined = take<int>();
-    take<uint8_t>();  // the number of its upvalues
+    f.upvalueCount = take<uint8_t>();
     f.numParams = take<uint8_t>();
     constexpr uint8_t kHasArg = 1;
     f.hasArg = take<uint8_t>() & kHasArg;
@@ -93,6 +93,19 @@ int append(lua_State*, const void* bytes, size_t size, void* text) {
 }
 
 }  // namespace
+
+int FunctionDescription::lineOf(const Local& local) const {
+  // Behind the instruction that makes a function stands one for each of its upvalues.
+  int made = local.startpc - 1;
+  while (made > 0 && (code[made].opcode == Opcode::MOVE || code[made].opcode == Opcode::GETUPVAL))
+    made--;
+  if (made >= 0 && code[made].opcode == Opcode::CLOSURE) {
+    const FunctionDescription& function = functions.at(code[made].Bx);
+    if (made + function.upvalueCount == local.startpc - 1) return function.lineDefined;
+  }
+  const int line = lineAt(local.startpc);
+  return line > 0 ? line : lines.front();
+}
 
 FunctionDescription CompiledScript::describe(const Script& script) {
   std::string compiled;

@@ -74,6 +74,7 @@ struct FunctionDescription {
   std::vector<Local> locals;
   std::vector<Value> constants;
   std::vector<FunctionDescription> functions;  ///< those directly in this one
+  int upvalueCount = 0;
   int numParams = 0;
   bool hasArg = false;  ///< a hidden local `arg` follows the parameters, as in all that take `...`
   int lineDefined = 0;  ///< 0 for the script itself
@@ -83,11 +84,9 @@ struct FunctionDescription {
   int lineAt(int position) const {
     return position > 0 && position <= int(lines.size()) ? lines[position - 1] : lineDefined;
   }
-  /// Where a local begins. One without a value has no instruction; the next is the nearest.
-  int lineOf(const Local& local) const {
-    const int line = lineAt(local.startpc);
-    return line > 0 ? line : lines.front();
-  }
+  /// Where a local begins. One without a value has no instruction; the next is the nearest. A
+  /// function is made at its end, and begins at its first line.
+  int lineOf(const Local& local) const;
   /// With the hidden one.
   int parameterCount() const { return numParams + hasArg; }
   bool isHidden(size_t local) const { return hasArg && int(local) == numParams; }

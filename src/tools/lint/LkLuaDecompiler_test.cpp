@@ -56,6 +56,8 @@ TEST_F(LkLuaDecompilerTest, FindsFaultsWithTheirLines) {
        {"1 loop-local i", "1 loop-local k"}},
       {"local f, a, b, c = ... f(a) f(b .. c)", {}},
       {"local a = 1 return function() return a end", {}},
+      {"local a = not print()\nlocal b = 1 + #print()", {"1 local a", "2 local b"}},
+      {"local a\nlocal function f()\nreturn a end", {"2 local f"}},
       {"return function(...) return ... end, function(...) local arg = {...} return arg end", {}},
       // A table that was only filled; what others see of it counts as use.
       {"local t = {1, {}}\nt.x = 1", {"1 local t"}},

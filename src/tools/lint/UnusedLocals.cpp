@@ -39,7 +39,10 @@ class Pass {
   }
 
   void read(int index) {
-    if (index >= 0 && index < int(registers_.size())) isRead[registers_[index]] = true;
+    if (index < 0 || index >= int(registers_.size())) return;
+    const size_t local = registers_[index];
+    // What computes a local's first value may use its register before.
+    if (f_.locals[local].startpc != position_) isRead[local] = true;
   }
 
   /// The register gets a table that this function makes, or something else.
@@ -119,8 +122,7 @@ class Pass {
       case DIV:
       case MOD:
       case POW:
-        // What computes a local's first value may use its register before.
-        if (A != B || !isLocal || f_.locals[registers_[A]].startpc != position_) read(B);
+        read(B);
         return read(C);
       case GETTABLE:
         if (A != B) read(B);
