@@ -114,8 +114,8 @@ void LineEditor::control(char key) {
     case ctrl('W'):
     case ctrl('U'): {
       size_t start = lineStart();
-      if (key == ctrl('W')) {
-        size_t word = text_.find_last_not_of(' ', cursor_ - (cursor_ > 0));
+      if (key == ctrl('W') && cursor_ > start) {
+        size_t word = text_.find_last_not_of(' ', cursor_ - 1);
         size_t blank = word == text_.npos ? word : text_.find_last_of(" \n", word);
         start = std::max(start, blank == text_.npos ? 0 : blank + 1);
       }

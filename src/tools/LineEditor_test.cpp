@@ -38,6 +38,7 @@ TEST_F(LineEditorTest, Keys) {
       {"abc\x1b[D\x1b[D\x1b[3~\r", "ac"},
       {"one two  \x17three\r", "one three"},
       {"one\x15two\x01\x0b!\r", "!"},
+      {"\x1b[200~\none\x1b[201~\x01\x1b[D\x17\r", "\none"},
       {"\x1b[1;5Ca\x1bqb\r", "ab"},
       {"for x do\rend\r", "for x do\nend"},
   };
