@@ -111,6 +111,23 @@ TEST_F(LkLuaDecompilerTest, NamesWhatIsVisibleAtALine) {
   EXPECT_THAT(at(0), HasSubstr("line must be a valid number"));
 }
 
+TEST_F(LkLuaDecompilerTest, DescribesFunctionsToScripts) {
+  EXPECT_EQ(run(R"(require "LkLuaDecompiler"
+    local function f(a, ...) return function() return a .. "x" end end
+    local about = LkLuaDecompiler.getFunctionDescription(f)
+    local inner = about.constants.functions[1]
+    local names = {about.numParams, about.is_vararg ~= 0, about.locals[1].varname, inner.lines[1]}
+    for _, instruction in ipairs(LkLuaDecompiler.crackInstructions(inner.code)) do
+      names[#names + 1] = instruction.opcode
+    end
+    names[#names + 1] = inner.constants.scalars[LkLuaDecompiler.crackInstructions(inner.code)[2].Bx + 1]
+    for i, name in ipairs(names) do names[i] = tostring(name) end
+    return table.concat(names, " "))"),
+            "data, 1 true a 2 GETUPVAL LOADK CONCAT RETURN RETURN x");
+  EXPECT_THAT(run("require 'LkLuaDecompiler' LkLuaDecompiler.getFunctionDescription(print)"),
+              HasSubstr("It isn't the function of a script"));
+}
+
 TEST_F(LkLuaDecompilerTest, TellsScriptsWhatDoesNotCompile) {
   EXPECT_EQ(run("require 'LkLuaDecompiler' return "
                 "next(LkLuaDecompiler.findSeriousWarningsInLuaSource '+')"),
