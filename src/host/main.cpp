@@ -141,6 +141,7 @@ class Session {
     while (auto text = terminal_.readText(universe_, editor)) {
       constexpr std::string_view kGoodbyes[] = {"exit", "exit()", "quit", "quit()"};
       if (std::ranges::find(kGoodbyes, *text) != std::end(kGoodbyes)) break;
+      if (*text == "help") text = "help()";
       if (!run(prompt.evaluateP(*text)) && terminal_.isInterrupted()) terminal_.print({"Stopped"});
     }
   }
