@@ -36,7 +36,7 @@ local function textsOf(values)
   return texts
 end
 
--- Whether a call is well, and what it gives. (table.remove doesn't know where a list with gaps ends.)
+-- Whether a call is well, and what it gives, which may have gaps.
 local function split(isWell, ...) return isWell, pack(...) end
 
 -- Gives a function of the expected results. It calls `fn`, and gives true, or false and the reason.
