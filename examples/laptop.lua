@@ -2,8 +2,7 @@
 
 signIn("ada@example.com", "secret")
 local account = open "TalZuAccountService.appStateModel"
-local id = account:open("findCatalogToSwitchTo").value
-local library = open("TalLibraryService.makeCatalogModel", id)
+local library = open("TalLibraryService.makeCatalogModel", account.value.defaultCatalogId)
 
 local photos = library:open "allPhotos"
 wait(function() return photos.value.photos and #photos.value.photos == 12 end, 120)

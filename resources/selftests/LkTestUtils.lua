@@ -36,14 +36,16 @@ local function textsOf(values)
   return texts
 end
 
+-- Whether a call is well, and what it gives, which may have gaps.
+local function split(isWell, ...) return isWell, pack(...) end
+
 -- Gives a function of the expected results. It calls `fn`, and gives true, or false and the reason.
 function LkTestUtils.testResults(fn, ...)
   local arguments = pack(...)
   return function(...)
     local expected = pack(...)
-    local results = pack(pcall(fn, unpackAll(arguments)))
-    if not table.remove(results, 1) then return false, "Function failed" end
-    results.n = results.n - 1
+    local isWell, results = split(pcall(fn, unpackAll(arguments)))
+    if not isWell then return false, "Function failed" end
     if results.n ~= expected.n then
       return false, "Wrong number of results: Expected " .. expected.n .. " got " .. results.n
     end

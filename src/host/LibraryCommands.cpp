@@ -95,6 +95,7 @@ Table listOf(const Value& what) { return what.isTable() ? what.table() : Table::
 
 Value importPaths(const LibraryCommands::Print& print, const Value& what,
                   const MaybeText& libraryId) {
+  if (what.isAbsent()) throw Error("import takes a photo, a folder, or a list of them");
   const std::string userId = neededUser(), library = neededLibrary(libraryId);
   const Table given = listOf(what);
   Table paths;

@@ -26,7 +26,7 @@ bool run(Terminal& terminal, const std::vector<std::string>& files) {
   if (files.empty()) throw Error("Expected a file to check");
   const std::vector<std::string> globals = ScriptEngine::current().globalNames();
   auto isAllowed = [&](const std::string& name) {
-    return LkLuaDecompiler::canOmitDeclaration(name) || std::ranges::binary_search(globals, name);
+    return std::ranges::binary_search(globals, name);
   };
   bool isWell = true;
   auto tell = [&](const std::string& line) {
@@ -46,6 +46,10 @@ bool run(Terminal& terminal, const std::vector<std::string>& files) {
       auto warnings = LkLuaDecompiler::findSeriousWarningsInLuaSource(script, isAllowed);
       std::ranges::copy(LkLuaDecompiler::findWarningsInLuaSource(script),
                         std::back_inserter(warnings));
+      // With a colon a method gets it unasked.
+      std::erase_if(warnings, [](const ScriptWarning& warning) {
+        return warning.kind == std::string_view("parameter") && warning.name == "self";
+      });
       std::ranges::stable_sort(warnings, {}, &ScriptWarning::line);
       for (const ScriptWarning& warning : warnings)
         tell(file + ":" + std::to_string(warning.line) + ": " + LkLuaDecompiler::describe(warning));

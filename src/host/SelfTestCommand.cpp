@@ -43,8 +43,10 @@ bool run(Terminal& terminal, Universe& universe, const std::vector<std::string>&
       .name = "selftest.lua"};
   for (const std::string& argument : arguments) {
     // A test of one's own is given by its path.
-    if (argument.ends_with(".lua"))
+    if (argument.ends_with(".lua")) {
+      if (!fs::exists(argument)) throw Error("There is no file " + argument);
       ScriptModules::addScripts(modules, fs::canonical(argument).parent_path());
+    }
     script.arguments.push(argument);
   }
 

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -138,7 +139,9 @@ class Session {
     terminal_.print({"Talvo, the logic of a photo library. help() explains, Ctrl-D ends."});
     LineEditor editor(prompt.rules());
     while (auto text = terminal_.readText(universe_, editor)) {
-      if (*text == "exit" || *text == "quit") break;
+      constexpr std::string_view kGoodbyes[] = {"exit", "exit()", "quit", "quit()"};
+      if (std::ranges::find(kGoodbyes, *text) != std::end(kGoodbyes)) break;
+      if (*text == "help") text = "help()";
       if (!run(prompt.evaluateP(*text)) && terminal_.isInterrupted()) terminal_.print({"Stopped"});
     }
   }
@@ -157,6 +160,8 @@ int run(const Arguments& arguments) {
   Terminal terminal;
   std::optional<Script> script;
   if (arguments.file && *arguments.file != "-") {
+    if (std::filesystem::is_directory(*arguments.file))
+      throw Error(*arguments.file + " is a folder, and no script");
     std::ifstream file(*arguments.file);
     script = {readText(file, *arguments.file), LkPathUtils::leafName(*arguments.file)};
   } else if (arguments.file ||
@@ -165,6 +170,7 @@ int run(const Arguments& arguments) {
   }
 
   auto phone = arguments.phone;
+  if (phone && !std::filesystem::is_directory(*phone)) throw Error("There is no folder " + *phone);
   if (phone) phone = std::filesystem::canonical(*phone).string();
   auto data = arguments.data;
   std::optional<LintCommand::Folder> emptyFolder;
@@ -240,7 +246,8 @@ int run(const Arguments& arguments) {
 
 int main(int count, char** arguments) {
   try {
-    if (count == 2 && std::string_view(arguments[1]) == "--help") {
+    const std::string_view only = count == 2 ? arguments[1] : "";
+    if (only == "--help" || only == "-h" || only == "help") {
       std::fputs(talvo::kUsage, stdout);
       return 0;
     }

@@ -23,6 +23,8 @@ expect 1 "There is no opne; did you mean open?" -e 'opne "x"'
 expect 1 "There is no command servce" servce
 expect 1 "Expected a port" service http
 expect 1 "nothing.lua can't be read" nothing.lua
+expect 1 "There is no file ./nothing.lua" selftest ./nothing.lua
+expect 1 "There is no folder card" --phone card
 
 echo 'print(#{...}, ...) require "Helper" Helper.fail()' >script.lua
 printf 'return {\n  fail = function() error("Oops") end}' >Helper.lua
@@ -33,11 +35,14 @@ expect 1 "module 'Helper' not found" data/script.lua
 echo 'wait(function() end, 0.2)' >never.lua
 expect 1 "never.lua:1: Nothing came within 0.2 seconds" never.lua
 
-printf '%s\n' 'local a, b = ...' 'print(titel)' 'if not a == 1 then' '  local a = 2 show(a)' 'end' >faulty.lua
+printf '%s\n' 'local a, b = ...' 'print(titel)' 'if not a == 1 then' '  local a = 2 show(a)' 'end' 'os.time()' >faulty.lua
 expect 1 "faulty.lua:1: The local b is never read" lint faulty.lua
 expect 1 "faulty.lua:2: Nobody declares titel" lint script.lua faulty.lua
 expect 1 "faulty.lua:3: This negates before it compares" lint faulty.lua
 expect 1 "faulty.lua:4: The local a hides another" lint faulty.lua
+expect 1 "faulty.lua:6: Nobody declares os" lint faulty.lua
+echo 'local Album = {} function Album:kind() return "album" end return Album' >sound.lua
+[ -z "$("$talvo" lint sound.lua)" ]
 long=$(printf "long%.0s" {1..20})
 mkdir "$long"
 echo 'x = = 1' >"$long/wrong.lua"
@@ -94,6 +99,7 @@ expect 0 'failed      1' -e 'import "card"'
 
 HOME=$folder expect 0 'duplicates  1' -e 'import "~/card"'
 expect 1 "There is no file or folder 'crad'" -e 'import "crad"'
+expect 1 "import takes a photo, a folder, or a list of them" -e 'import()'
 
 # Somebody new gets a library, and can come back with the right password only.
 expect 0 "Ann's Library" "$examples/account.lua"

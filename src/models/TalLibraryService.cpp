@@ -196,7 +196,7 @@ void letAct(HxModel& model, const Catalog& catalog) {
     return TalPhotoActions::photoDeletion(catalog, limit);
   });
   model.onOpen(
-      "photoExporting(assetIds)", "saves photos as files, with their edits",
+      "photoExporting(assetIds)", "saves photos among your pictures, with their edits",
       [=](const Table& assetIds) { return TalPhotoActions::photoExporting(catalog, assetIds); });
   model.onOpen(
       "photoSharing(assetIds)", "gets photos ready to be shared",

@@ -114,8 +114,8 @@ void LineEditor::control(char key) {
     case ctrl('W'):
     case ctrl('U'): {
       size_t start = lineStart();
-      if (key == ctrl('W')) {
-        size_t word = text_.find_last_not_of(' ', cursor_ - (cursor_ > 0));
+      if (key == ctrl('W') && cursor_ > start) {
+        size_t word = text_.find_last_not_of(' ', cursor_ - 1);
         size_t blank = word == text_.npos ? word : text_.find_last_of(" \n", word);
         start = std::max(start, blank == text_.npos ? 0 : blank + 1);
       }
@@ -137,6 +137,9 @@ void LineEditor::control(char key) {
       return;
     case ctrl('F'):
       cursor_ = next(cursor_);
+      return;
+    case ctrl('L'):
+      willClearScreen_ = true;
       return;
     case ctrl('P'):
       return recall(-1);
@@ -206,6 +209,7 @@ size_t LineEditor::lineEnd() const { return std::min(text_.find('\n', cursor_), 
 
 std::string LineEditor::erase() {
   std::string codes = cursorRow_ > 0 ? "\x1b[" + std::to_string(cursorRow_) + "A" : "";
+  if (std::exchange(willClearScreen_, false)) codes = "\x1b[H";
   cursorRow_ = rowsBelow_ = 0;
   return codes + "\r\x1b[J";
 }

@@ -78,6 +78,7 @@ class LineEditor {
   std::string newText_;   // while an older one is shown
   size_t cursorRow_ = 0;  // on the screen, from the first row of the drawing
   size_t rowsBelow_ = 0;
+  bool willClearScreen_ = false;
   bool isPasting_ = false;
   bool isFinished_ = false;  // the text waits to be taken
   bool hasEnded_ = false;

@@ -38,6 +38,7 @@ TEST_F(LineEditorTest, Keys) {
       {"abc\x1b[D\x1b[D\x1b[3~\r", "ac"},
       {"one two  \x17three\r", "one three"},
       {"one\x15two\x01\x0b!\r", "!"},
+      {"\x1b[200~\none\x1b[201~\x01\x1b[D\x17\r", "\none"},
       {"\x1b[1;5Ca\x1bqb\r", "ab"},
       {"for x do\rend\r", "for x do\nend"},
   };
@@ -79,6 +80,8 @@ TEST_F(LineEditorTest, Draws) {
   EXPECT_EQ(editor.draw(8, 5), "\r\x1b[J> 12345\r\n北\r\x1b[2C");
   type("\x01");
   EXPECT_EQ(editor.draw(8, 5), "\x1b[1A\r\x1b[J> 12345\r\n北\x1b[1A\r\x1b[2C");
+  type("\x0c");
+  EXPECT_EQ(editor.draw(8, 5), "\x1b[H\r\x1b[J> 12345\r\n北\x1b[1A\r\x1b[2C");
   EXPECT_EQ(editor.leave(), "\r\n\n");
   type(
       "\x05\x15"

@@ -21,6 +21,7 @@ TEST_F(LkTestUtilsTest, SaysWhatIsAsItShouldBe) {
   const std::pair<const char*, const char*> cases[] = {
       {"return utils.testResults(add, 1, 2)(3)", "data, true"},
       {"return utils.testResults(two)(1, nil)", "data, true"},
+      {"return utils.testResults(function() return nil, 2, nil end)(nil, 2, nil)", "data, true"},
       {"return utils.testResults(two)(1)",
        "data, false, Wrong number of results: Expected 1 got 2"},
       {"return utils.testResults(add, 1, 2)(4)", "data, false, Result mismatch at position 1"},

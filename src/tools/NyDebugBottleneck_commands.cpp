@@ -51,6 +51,16 @@ Outcome notHalted(const std::string& deed, const Table& arguments) {
       "nothalted");
 }
 
+/// What lets a thread go on as the argument `step` says.
+Errand<NyDebugLoop> wayOn(const Value& step) {
+  using Step = NyDebugLoop::Step;
+  if (step.isAbsent() || step == "Run") return &NyDebugLoop::goOn;
+  for (auto [name, kind] :
+       {std::pair("Into", Step::into), std::pair("Over", Step::over), std::pair("Out", Step::out)})
+    if (step == name) return [kind](NyDebugLoop& loop) { loop.take(kind); };
+  throw Error("There is no step " + step.toText() + "; there are Into, Over and Out");
+}
+
 }  // namespace
 
 struct NyDebugBottleneck::Command {
@@ -188,17 +198,19 @@ Outcome NyDebugBottleneck::pause(const Table&) {
 Outcome NyDebugBottleneck::goOn(const Table& arguments) {
   std::shared_ptr<DebuggedThread> thread = haltedThread(arguments);
   if (!thread) return notHalted("continue", arguments);
+  const auto errand = wayOn(arguments["step"]);
   std::scoped_lock lock(mutex_);
   std::erase(halted_, thread);
-  thread->send(&NyDebugLoop::goOn);
+  thread->send(errand);
   return Outcome::data("ok");
 }
 
 Outcome NyDebugBottleneck::goOnAll(const Table& arguments) {
   std::scoped_lock lock(mutex_);
   if (halted_.empty() && pausing_.empty()) return notHalted("continue", arguments);
-  for (Threads* threads : {&halted_, &pausing_})
-    for (auto& thread : std::exchange(*threads, {})) thread->send(&NyDebugLoop::goOn);
+  const auto errand = wayOn(arguments["step"]);
+  for (auto& thread : std::exchange(halted_, {})) thread->send(errand);
+  for (auto& thread : std::exchange(pausing_, {})) thread->send(&NyDebugLoop::goOn);
   return Outcome::data("ok");
 }
 

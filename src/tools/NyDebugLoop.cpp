@@ -54,6 +54,13 @@ std::vector<lua_State*> runningScripts(lua_State* innermost) {
   return scripts;
 }
 
+int countLevels(lua_State* script) {
+  lua_Debug level;
+  int count = 0;
+  while (lua_getstack(script, count, &level)) count++;
+  return count;
+}
+
 }  // namespace
 
 DebuggedThread::DebuggedThread(unsigned id, Universe& universe)
@@ -83,7 +90,7 @@ void NyDebugLoop::watch(ScriptEngine& engine) {
   engine_ = &engine;
   inspector_.emplace(engine);
   engine.addWatcher(*this);
-  engine.showLines(*this, !breakpoints_.empty());
+  showLines();
   // What a developer runs there may never end. On the main thread a person can stop it.
   if (thread_->id != 0) engine.stopWhen([this] { return hub_->hasEnded(); });
 }
@@ -109,6 +116,7 @@ void NyDebugLoop::halt(std::string_view reason, lua_State* script) noexcept {
     return;
   }
   isHalted_ = true;
+  step_.reset();
   reason_ = reason;
   run([&](auto&) { lookAround(script); });
   hub_->addHalted(thread_);
@@ -121,7 +129,11 @@ void NyDebugLoop::halt(std::string_view reason, lua_State* script) noexcept {
   }
   hub_->removeHalted(thread_);
   frames_ = {};
-  if (inspector_) run([](NyDebugLoop& self) { self.inspector_->letGo(); });
+  if (!inspector_) return;
+  run([](NyDebugLoop& self) {
+    self.inspector_->letGo();
+    self.showLines();
+  });
 }
 
 void NyDebugLoop::run(const Errand<NyDebugLoop>& errand) noexcept {
@@ -148,10 +160,12 @@ void NyDebugLoop::lookAround(lua_State* script) {
       Traceback::ofBytes({reinterpret_cast<const char*>(addresses), count * sizeof *addresses}));
   auto engine = std::ranges::find_if(places, isOfEngine);
   Table scripts;
+  scripts_.clear();
   if (engine_ && engine != places.end()) {
-    auto running = runningScripts(script);
-    if (running.empty()) running.push_back(engine_->state().get());
-    scripts = inspector_->lookAt(running);
+    scripts_ = runningScripts(script);
+    if (scripts_.empty()) scripts_.push_back(engine_->state().get());
+    levels_ = countLevels(scripts_[0]);
+    scripts = inspector_->lookAt(scripts_);
   }
   frames_ = {};
   for (auto place = places.begin(); place != engine; ++place) frames_.append(recordOf(*place));
@@ -213,7 +227,11 @@ Value NyDebugLoop::answer(const std::string& command, const Table& parameters) {
 
 void NyDebugLoop::setBreakpoints(std::vector<Breakpoint> breakpoints) {
   breakpoints_ = std::move(breakpoints);
-  if (engine_) engine_->showLines(*this, !breakpoints_.empty());
+  showLines();
+}
+
+void NyDebugLoop::showLines() {
+  if (engine_) engine_->showLines(*this, !breakpoints_.empty() || step_);
 }
 
 int NyDebugLoop::setClearBreakpoint(bool isSet, const Breakpoint& breakpoint) {
@@ -224,8 +242,21 @@ int NyDebugLoop::setClearBreakpoint(bool isSet, const Breakpoint& breakpoint) {
   return inspector_ ? inspector_->countFunctions(breakpoint.chunkName, breakpoint.lineNumber) : 0;
 }
 
+bool NyDebugLoop::endsStep(lua_State* lua, lua_Debug* line) const {
+  if (!step_ || isRunningCode_) return false;
+  lua_getinfo(lua, "S", line);
+  if (std::string_view(line->source) == "=engine") return false;
+  if (*step_ == Step::into) return true;
+  auto script = std::ranges::find(scripts_, lua);
+  if (script == scripts_.end()) return false;  // it was called since
+  lua_Debug deeper;
+  return script != scripts_.begin() ||
+         !lua_getstack(lua, *step_ == Step::out ? levels_ - 1 : levels_, &deeper);
+}
+
 void NyDebugLoop::reachLine(lua_State* lua, lua_Debug* line) {
   if (isHalted_ || !thread_) return;
+  const bool isStep = endsStep(lua, line);
   auto isHere = [&](const Breakpoint& breakpoint) {
     if (breakpoint.lineNumber != line->currentline) return false;
     lua_getinfo(lua, "S", line);
@@ -234,7 +265,8 @@ void NyDebugLoop::reachLine(lua_State* lua, lua_Debug* line) {
            breakpoint.chunkName;
   };
   auto breakpoint = std::ranges::find_if(breakpoints_, isHere);
-  if (breakpoint == breakpoints_.end() || isStopped()) return;
+  if ((breakpoint == breakpoints_.end() && !isStep) || isStopped()) return;
+  if (isStep) return halt("step", lua);
   std::string reason = "breakpoint";
   if (breakpoint->code) {
     Values result{true, false};

@@ -78,6 +78,13 @@ class NyDebugLoop final : public ModuleState, public ScriptWatcher {
 
   void pause() noexcept { willPause_ = !isHalted_; }
   void goOn() noexcept { willPause_ = isHalted_ = false; }
+  /// Where a script halts again that goes on by a step: before its next line in any function, in
+  /// the same one or its callers, or in these alone.
+  enum class Step : uint8_t { into, over, out };
+  void take(Step step) noexcept {
+    goOn();
+    step_ = step;
+  }
   /// The answer to a command about the halted thread, such as "stack".
   PlainValues inspect(const std::string& command, const PlainValues& parameters);
   void setBreakpoints(std::vector<Breakpoint> breakpoints);
@@ -94,6 +101,8 @@ class NyDebugLoop final : public ModuleState, public ScriptWatcher {
   void noteFailure(lua_State* lua, std::string_view message) override;
   void load(const std::string& name, std::string& text) override;
 
+  void showLines();
+  bool endsStep(lua_State* lua, lua_Debug* line) const;
   void runErrands(lua_State* script = nullptr);
   void run(const Errand<NyDebugLoop>& errand) noexcept;
   void end();
@@ -117,6 +126,10 @@ class NyDebugLoop final : public ModuleState, public ScriptWatcher {
   Table frames_;             // all, the innermost first
   size_t scriptsBegin_ = 0;  // which of them are scripts'
   size_t scriptsEnd_ = 0;
+
+  std::optional<Step> step_;         // on its way
+  std::vector<lua_State*> scripts_;  // the coroutines that ran when it began, the innermost first
+  int levels_ = 0;                   // of the innermost
 };
 
 }  // namespace talvo

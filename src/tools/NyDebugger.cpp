@@ -87,6 +87,8 @@ NyDebugger::NyDebugger(Process& process, const Table& settings)
   if (server_)
     process.print("Debugger: curl -sH @'" + tokenFile_ + "' " + server_->url() +
                   "/listThreads.json");
+  // It was left on, and nobody would know why the app stands still.
+  if (hub_.breakOnThrow) process.print("Threads halt at errors; /toggleBreakOnThrow ends that");
 }
 
 NyDebugger::~NyDebugger() {

@@ -12,6 +12,7 @@
 //   /stack.json?level=1           the variables of a script there
 //   /runLua?code=x                runs among them
 //   /continue?thread=2
+//   /continue?step=Over           to the next line; Into enters functions, Out leaves one
 //   /setClearBreakpoint?chunkName=Foo.lua&lineNumber=3&set=1&code=return+x+>+3
 //   /runMainThreadCode?code=print(library)          on a running thread: universe=NAME
 //

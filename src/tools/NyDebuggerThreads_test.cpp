@@ -329,6 +329,32 @@ TEST_F(NyDebuggerThreads, ABreakpointShowsAndChangesVariables) {
   EXPECT_THAT(ask("/stack"), HasSubstr("Can't get stack.  Thread 1 is not currently halted."));
 }
 
+TEST_F(NyDebuggerThreads, AHaltedScriptGoesOnInSteps) {
+  startApp(kOn);
+  ask("/setClearBreakpoint?chunkName=Steps.lua&lineNumber=5&set=1");
+  ScriptOnThread script(*app, "Steps.lua", R"(local function double(n)
+  local twice = n * 2
+  return twice
+end
+local two = double(1)
+local four = double(two)
+return pcall(double, four))");
+  auto isAt = [&](int line) {
+    askUntil("/traceback.json",
+             R"([{"chunk":"Steps.lua","currentline":)" + std::to_string(line) + ",");
+  };
+  isAt(5);
+  EXPECT_THAT(ask("/continue?step=over"), HasSubstr("there are Into, Over and Out"));
+  const std::pair<const char*, int> steps[] = {{"Over", 6}, {"Into", 2}, {"Into", 3},
+                                               {"Out", 7},  {"Into", 2}, {"Over", 3}};
+  for (auto [step, line] : steps) {
+    EXPECT_THAT(ask(std::string("/continue?step=") + step), HasSubstr("\"ok\"")) << step;
+    isAt(line);
+  }
+  ask("/continue");
+  EXPECT_EQ(script.outcome(), "data, true, 8");
+}
+
 TEST_F(NyDebuggerThreads, APersonCanEndAHaltedProgram) {
   startApp(kOn);
   ask(kBreakpoint + std::string("1"));

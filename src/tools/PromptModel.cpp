@@ -19,7 +19,7 @@ std::vector<std::string> namesOf(const Table& members) {
 /// The model before the colon of a call. Many write a dot there.
 Ref<PromptModel> owner(const Value& target, const std::string& name) {
   if (auto* model = target.as<PromptModel>()) return Ref(model);
-  throw Error("A colon stands before " + name + ", as in library:" + name + "(...)");
+  throw Error("A colon stands before " + name + ", not a dot");
 }
 
 /// What stands behind the dot in a script.

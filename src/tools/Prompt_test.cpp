@@ -125,7 +125,7 @@ TEST_F(PromptTest, SaysWhatWouldBeRight) {
       {"album:rename()", "rename(title: string): title is missing"},
       {"album:open 'covr'", "The model albumModel has no sub-model covr; did you mean cover?"},
       {"album:open 'cover'", "cover(size: whole number): size is missing"},
-      {"album.open 'cover'", "A colon stands before open, as in library:open(...)"},
+      {"album.open 'cover'", "A colon stands before open, not a dot"},
       {"album:cover(40)",
        "The model albumModel has no event cover; it is a sub-model: "
        "open(\"cover\")"},

@@ -29,6 +29,8 @@ bool isListOfRecords(const Table& table) {
 bool couldBeSomethingElse(std::string_view text) {
   if (text.empty() || text.front() == ' ' || text.back() == ' ') return true;
   if (text == "nil" || text == "true" || text == "false") return true;
+  // Else each text would make an error, at which a debugger may halt.
+  if (text.find_first_of("0123456789.-\"") != 0) return false;
   std::string_view rest = text;
   try {
     Literals::read(rest);

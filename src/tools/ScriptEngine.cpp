@@ -148,12 +148,20 @@ void setHook(lua_State* lua, bool seesLines) {
   if (lua_gethookmask(lua) != mask) lua_sethook(lua, look, mask, kInstructionsBetweenLooks);
 }
 
+/// How many coroutines have resumed one another. Each takes its part of the thread's stack.
+struct Depth final : ModuleState {
+  int now = 0;
+};
+
 /// As the engine's own `lua_resume`, for those who watch.
 int resume(lua_State* coroutine, int argumentCount) {
   const ScriptEngine& engine = ScriptEngine::current();
   setHook(coroutine, !engine.lineWatchers().empty());
-  Outcome outcome =
-      NyCoroutineSupport::resume(make<ScriptCoroutine>(coroutine), Values{argumentCount});
+  const auto task = make<ScriptCoroutine>(coroutine);
+  int& depth = Universe::current().state<Depth>().now;
+  ++depth;
+  const Outcome outcome = NyCoroutineSupport::resume(task, Values{argumentCount});
+  --depth;
   const int status = static_cast<int>(outcome[0].number());
   if (status > LUA_YIELD && lua_type(coroutine, -1) == LUA_TSTRING)
     for (ScriptWatcher* watcher : engine.watchers())
@@ -163,6 +171,8 @@ int resume(lua_State* coroutine, int argumentCount) {
 
 /// Gives whether the coroutine is well, then what it yields or returns, or the reason.
 int resumeSuspended(lua_State* lua) {
+  // The engine itself lets no more functions of C call one another.
+  if (Universe::current().state<Depth>().now > LUAI_MAXCCALLS) throw Error("stack overflow");
   lua_State* coroutine = lua_tothread(lua, 1);
   int count = lua_gettop(lua) - 1;
   if (!lua_checkstack(coroutine, count)) luaL_error(lua, "too many arguments to resume");

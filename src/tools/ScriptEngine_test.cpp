@@ -88,6 +88,13 @@ TEST_F(ScriptEngineTest, WaitsWhileItsThreadGoesOn) {
   EXPECT_NEAR(world.now() - begin, 10, 1);
 }
 
+TEST_F(ScriptEngineTest, EndlessRecursionFails) {
+  EXPECT_THAT(run("local function f() return f() + 1 end f()"), HasSubstr("stack overflow"));
+  EXPECT_EQ(run("local function f() return (select(2, pcall(f))) end return f()"),
+            "data, Test.lua:1: stack overflow");
+  EXPECT_THAT(run("local function f() coroutine.wrap(f)() end f()"), HasSubstr("stack overflow"));
+}
+
 TEST_F(ScriptEngineTest, StopsWhenNobodyWantsItOrItIsTold) {
   ScriptEngine& engine = ScriptEngine::current();
   AnyPromise run = engine.runP({"wait(afterDelayP(1)) reached = true"});

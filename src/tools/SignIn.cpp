@@ -1,6 +1,8 @@
 #include "tools/SignIn.h"
 
 #include "accounts/LoginView.h"
+#include "accounts/ZuAccountService.h"
+#include "catalog/ZuCatalogList.h"
 #include "models/TalLoginService.h"
 #include "models/TalZuAccountService.h"
 #include "net/HxHttpClient.h"
@@ -123,8 +125,29 @@ Fields fieldsP(const SignIn::Question& ask, std::vector<Field> fields, Table kno
   }));
 }
 
+AnyPromise sendFormP(const char* setter, const SignIn::Question& ask,
+                     const std::vector<Field>& fields) {
+  return make<Form>(setter, [=] { return fieldsP(ask, fields); })->sendP();
+}
+
 Value sendForm(const char* setter, const SignIn::Question& ask, const std::vector<Field>& fields) {
-  return Value(make<Form>(setter, [=] { return fieldsP(ask, fields); })->sendP());
+  return Value(sendFormP(setter, ask, fields));
+}
+
+/// On a device that is new to the user, an app looks for the library to open.
+Resolution chooseLibrary(const Table& signedIn) {
+  const auto userId = ZuAccountService::getCurrentUserId();
+  if (!userId || TalZuAccountService::defaultCatalog()) return Outcome::data(signedIn);
+  const auto user = ZuUser::make(*userId);
+  return ZuCatalogList::catalogsP(*user)->mapP([signedIn, user](const Outcome& libraries) {
+    Table result = signedIn.copy();
+    if (libraries.isData() && !libraries[0].table().empty()) {
+      const Value id = libraries[0].table()[1].table()["id"];
+      TalZuAccountService::saveDefaultCatalog(id.text());
+      result.set("libraryId", id);
+    }
+    return Outcome::data(result);
+  });
 }
 
 }  // namespace
@@ -135,8 +158,10 @@ std::vector<Described<Value>> SignIn::commands(const Question& ask) {
   return {
       {"signIn(email, password)", "signs in; asks for what isn't given",
        [=](Text email, Text password) {
-         return sendForm("setZorvaLoginFormSubmitUrl", ask,
-                         {{"username", kEmail, email}, {"password", "Password", password, true}});
+         return Value(
+             sendFormP("setZorvaLoginFormSubmitUrl", ask,
+                       {{"username", kEmail, email}, {"password", "Password", password, true}})
+                 ->mapDataP(chooseLibrary));
        }},
       {"signUp(email, password, firstName, lastName)", "makes an account, and signs in",
        [=](Text email, Text password, Text firstName, Text lastName) {

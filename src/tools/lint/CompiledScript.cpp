@@ -1,5 +1,6 @@
 #include "tools/lint/CompiledScript.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "tools/ScriptValues.h"
@@ -19,12 +20,11 @@ class Reader {
     text();  // its name
     f.lineDefined = take<int>();
     f.lastlineDefined = take<int>();
-    take<uint8_t>();  // the number of its upvalues
+    f.upvalueCount = take<uint8_t>();
     f.numParams = take<uint8_t>();
-    constexpr uint8_t kHasArg = 1;
-    f.hasArg = take<uint8_t>() & kHasArg;
+    f.varargFlags = take<uint8_t>();
     take<uint8_t>();  // the size of its stack
-    f.code = list([&] { return instruction(take<uint32_t>()); });
+    f.code = list([&] { return Instruction::of(take<uint32_t>()); });
     // Behind some a mere number follows: where the values go in a list of many thousands.
     for (size_t i = 1; i < f.code.size(); i++)
       if (f.code[i - 1].opcode == Opcode::SETLIST && f.code[i - 1].C == 0)
@@ -79,11 +79,6 @@ class Reader {
     }
   }
 
-  static Instruction instruction(uint32_t word) {
-    auto bits = [word](int from, int count) { return int(word >> from & ((1U << count) - 1)); };
-    return {Opcode(bits(0, 6)), bits(6, 8), bits(23, 9), bits(14, 9), bits(14, 18)};
-  }
-
   std::string_view rest_;
 };
 
@@ -92,15 +87,46 @@ int append(lua_State*, const void* bytes, size_t size, void* text) {
   return 0;
 }
 
-}  // namespace
-
-FunctionDescription CompiledScript::describe(const Script& script) {
+/// Of the function that `push` puts on the engine's stack.
+FunctionDescription describeTop(const auto& push) {
   std::string compiled;
   ScriptValues::protect(ScriptEngine::current().state(), [&](lua_State* lua) {
-    if (!ScriptValues::compile(lua, script.text, script.name)) lua_error(lua);
-    lua_dump(lua, append, &compiled);
+    push(lua);
+    if (lua_dump(lua, append, &compiled) != 0) throw Error("It isn't the function of a script");
   });
   return Reader(compiled).function();
+}
+
+}  // namespace
+
+Instruction Instruction::of(uint32_t word) {
+  auto bits = [word](int from, int count) { return int(word >> from & ((1U << count) - 1)); };
+  return {Opcode(bits(0, 6)), bits(6, 8), bits(23, 9), bits(14, 9), bits(14, 18)};
+}
+
+int FunctionDescription::lineOf(const Local& local) const {
+  // Behind the instruction that makes a function stands one for each of its upvalues.
+  int made = local.startpc - 1;
+  const int first = std::max(made - LUAI_MAXUPVALUES, 0);
+  while (made > first &&
+         (code[made].opcode == Opcode::MOVE || code[made].opcode == Opcode::GETUPVAL))
+    made--;
+  if (made >= 0 && code[made].opcode == Opcode::CLOSURE) {
+    const FunctionDescription& function = functions.at(code[made].Bx);
+    if (made + function.upvalueCount == local.startpc - 1) return function.lineDefined;
+  }
+  const int line = lineAt(local.startpc);
+  return line > 0 ? line : lines.front();
+}
+
+FunctionDescription CompiledScript::describe(const Script& script) {
+  return describeTop([&](lua_State* lua) {
+    if (!ScriptValues::compile(lua, script.text, script.name)) lua_error(lua);
+  });
+}
+
+FunctionDescription CompiledScript::describe(const Function& function) {
+  return describeTop([&](lua_State* lua) { ScriptValues::push(lua, Value(function)); });
 }
 
 bool CompiledScript::isModuleFile(std::string_view name) {

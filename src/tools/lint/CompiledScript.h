@@ -61,6 +61,9 @@ enum class Opcode : uint8_t {
 struct Instruction {
   Opcode opcode;
   int A, B, C, Bx;
+  /// As the engine keeps it.
+  uint32_t word() const { return uint32_t(opcode) | uint32_t(A) << 6 | uint32_t(Bx) << 14; }
+  static Instruction of(uint32_t word);
 };
 
 struct FunctionDescription {
@@ -74,8 +77,9 @@ struct FunctionDescription {
   std::vector<Local> locals;
   std::vector<Value> constants;
   std::vector<FunctionDescription> functions;  ///< those directly in this one
+  int upvalueCount = 0;
   int numParams = 0;
-  bool hasArg = false;  ///< a hidden local `arg` follows the parameters, as in all that take `...`
+  int varargFlags = 0;  ///< those of the engine; 0 if it doesn't take `...`
   int lineDefined = 0;  ///< 0 for the script itself
   int lastlineDefined = 0;
 
@@ -83,14 +87,13 @@ struct FunctionDescription {
   int lineAt(int position) const {
     return position > 0 && position <= int(lines.size()) ? lines[position - 1] : lineDefined;
   }
-  /// Where a local begins. One without a value has no instruction; the next is the nearest.
-  int lineOf(const Local& local) const {
-    const int line = lineAt(local.startpc);
-    return line > 0 ? line : lines.front();
-  }
-  /// With the hidden one.
-  int parameterCount() const { return numParams + hasArg; }
-  bool isHidden(size_t local) const { return hasArg && int(local) == numParams; }
+  /// Where a local begins. One without a value has no instruction; the next is the nearest. A
+  /// function is made at its end, and begins at its first line.
+  int lineOf(const Local& local) const;
+  /// A hidden local `arg` follows the parameters, as in all functions that take `...`.
+  bool hasArg() const { return varargFlags & 1; }
+  int parameterCount() const { return numParams + hasArg(); }
+  bool isHidden(size_t local) const { return hasArg() && int(local) == numParams; }
   /// What an instruction's operand B or C names when it isn't a register.
   const Value* constantOf(int operand) const {
     return operand >= kFirstConstant ? &constants.at(operand - kFirstConstant) : nullptr;
@@ -102,6 +105,8 @@ namespace CompiledScript {
 
 /// Raises the compiler's message as an Error.
 FunctionDescription describe(const Script& script);
+/// The same for a function of a running script.
+FunctionDescription describe(const Function& function);
 
 /// Whether a file or chunk of that name holds a module.
 bool isModuleFile(std::string_view name);

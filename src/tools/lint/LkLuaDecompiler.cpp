@@ -85,6 +85,44 @@ Table tableOf(const ScriptWarnings& warnings) {
   return list;
 }
 
+constexpr const char* kOpcodes[] = {
+    "MOVE",     "LOADK",    "LOADBOOL", "LOADNIL", "GETUPVAL", "GETGLOBAL", "GETTABLE", "SETGLOBAL",
+    "SETUPVAL", "SETTABLE", "NEWTABLE", "SELF",    "ADD",      "SUB",       "MUL",      "DIV",
+    "MOD",      "POW",      "UNM",      "NOT",     "LEN",      "CONCAT",    "JMP",      "EQ",
+    "LT",       "LE",       "TEST",     "TESTSET", "CALL",     "TAILCALL",  "RETURN",   "FORLOOP",
+    "FORPREP",  "TFORLOOP", "SETLIST",  "CLOSE",   "CLOSURE",  "VARARG"};
+
+Table tableOf(const FunctionDescription& f) {
+  Table code, lines, locals, scalars, functions;
+  for (const Instruction& instruction : f.code) code.append(instruction.word());
+  for (int line : f.lines) lines.append(line);
+  for (auto& [name, startpc, endpc] : f.locals)
+    locals.append(Table{{"varname", name}, {"startpc", startpc}, {"endpc", endpc}});
+  for (size_t i = 0; i < f.constants.size(); i++) scalars.set(i + 1, f.constants[i]);
+  for (const FunctionDescription& inner : f.functions) functions.append(tableOf(inner));
+  return {{"code", code},
+          {"lines", lines},
+          {"locals", locals},
+          {"constants", Table{{"scalars", scalars}, {"functions", functions}}},
+          {"numParams", f.numParams},
+          {"is_vararg", f.varargFlags},
+          {"lineDefined", f.lineDefined},
+          {"lastlineDefined", f.lastlineDefined}};
+}
+
+Table crackInstructions(const Table& words) {
+  Table list;
+  for (const Value& word : words.items()) {
+    const double number = word.number();
+    const bool fits = number >= 0 && number < 0x1p32;
+    const auto [opcode, A, B, C, Bx] = Instruction::of(fits ? uint32_t(number) : ~0U);
+    if (size_t(opcode) >= std::size(kOpcodes)) throw Error("It isn't an instruction");
+    list.append(
+        Table{{"opcode", kOpcodes[size_t(opcode)]}, {"A", A}, {"B", B}, {"C", C}, {"Bx", Bx}});
+  }
+  return list;
+}
+
 Values undeclaredGlobalsOf(const Script& script) {
   FunctionDescription description;
   try {
@@ -180,6 +218,9 @@ void LkLuaDecompiler::addTo(ModuleRegistry& registry) {
     });
     method(module, "findVisibleNamesInLuaSource", visibleNamesOf);
     method(module, "canOmitDeclaration", canOmitDeclaration);
+    method(module, "getFunctionDescription",
+           [](const Function& function) { return tableOf(CompiledScript::describe(function)); });
+    method(module, "crackInstructions", crackInstructions);
   });
 }
 

@@ -15,6 +15,9 @@
 // "notequals"     `not a == 1` (NotEqualsBugs.h)
 // "local", "parameter", "loop-local"   nobody reads it (UnusedLocals.h)
 // "shadow"        a local that hides another (ShadowLocals.h)
+//
+// getFunctionDescription(f) tells what a function was compiled to, and crackInstructions(its code)
+// what its instructions are (CompiledScript.h).
 
 #include "tools/lint/ScriptWarning.h"
 #include "tools/lint/UndeclaredGlobals.h"

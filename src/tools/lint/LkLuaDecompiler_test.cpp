@@ -56,10 +56,13 @@ TEST_F(LkLuaDecompilerTest, FindsFaultsWithTheirLines) {
        {"1 loop-local i", "1 loop-local k"}},
       {"local f, a, b, c = ... f(a) f(b .. c)", {}},
       {"local a = 1 return function() return a end", {}},
+      {"local a = not print()\nlocal b = 1 + #print()", {"1 local a", "2 local b"}},
+      {"local a\nlocal function f()\nreturn a end", {"2 local f"}},
       {"return function(...) return ... end, function(...) local arg = {...} return arg end", {}},
       // A table that was only filled; what others see of it counts as use.
       {"local t = {1, {}}\nt.x = 1", {"1 local t"}},
       {"local a, b = {}, {} a.x = b", {"1 local a"}},
+      {"for _ in pairs({}) do end local t = {} t.x = 1", {"1 local t"}},
       {"local t = f() t.x = 1 function f() end", {}},
       {"cache = {} local t = cache t.x = 1", {}},
       {"cache = {} local t = cache.a or {} t.x = 1", {}},
@@ -106,6 +109,23 @@ TEST_F(LkLuaDecompilerTest, NamesWhatIsVisibleAtALine) {
   EXPECT_EQ(at(5), "data, i local, c local, b param, a param, outer upvalue");
   EXPECT_EQ(at(9), "data, outer local");
   EXPECT_THAT(at(0), HasSubstr("line must be a valid number"));
+}
+
+TEST_F(LkLuaDecompilerTest, DescribesFunctionsToScripts) {
+  EXPECT_EQ(run(R"(require "LkLuaDecompiler"
+    local function f(a, ...) return function() return a .. "x" end end
+    local about = LkLuaDecompiler.getFunctionDescription(f)
+    local inner = about.constants.functions[1]
+    local names = {about.numParams, about.is_vararg ~= 0, about.locals[1].varname, inner.lines[1]}
+    for _, instruction in ipairs(LkLuaDecompiler.crackInstructions(inner.code)) do
+      names[#names + 1] = instruction.opcode
+    end
+    names[#names + 1] = inner.constants.scalars[LkLuaDecompiler.crackInstructions(inner.code)[2].Bx + 1]
+    for i, name in ipairs(names) do names[i] = tostring(name) end
+    return table.concat(names, " "))"),
+            "data, 1 true a 2 GETUPVAL LOADK CONCAT RETURN RETURN x");
+  EXPECT_THAT(run("require 'LkLuaDecompiler' LkLuaDecompiler.getFunctionDescription(print)"),
+              HasSubstr("It isn't the function of a script"));
 }
 
 TEST_F(LkLuaDecompilerTest, TellsScriptsWhatDoesNotCompile) {

@@ -39,7 +39,10 @@ class Pass {
   }
 
   void read(int index) {
-    if (index >= 0 && index < int(registers_.size())) isRead[registers_[index]] = true;
+    if (index < 0 || index >= int(registers_.size())) return;
+    const size_t local = registers_[index];
+    // What computes a local's first value may use its register before.
+    if (f_.locals[local].startpc != position_) isRead[local] = true;
   }
 
   /// The register gets a table that this function makes, or something else.
@@ -52,6 +55,14 @@ class Pass {
     }
   }
 
+  /// Whether the instruction before this one jumps over it if a condition holds.
+  bool isBehindTest() const {
+    using enum Opcode;
+    if (position_ < 3 || f_.code[position_ - 2].opcode != JMP) return false;
+    const Opcode test = f_.code[position_ - 3].opcode;
+    return test == TEST || test == TESTSET || test == EQ || test == LT || test == LE;
+  }
+
   void note(const Instruction& now) {
     noteReads(now);
     noteWrites(now);
@@ -60,11 +71,9 @@ class Pass {
   void noteWrites(const Instruction& now) {
     switch (now.opcode) {
       using enum Opcode;
-      case NEWTABLE: {
+      case NEWTABLE:
         // In `x or {}` it's made only if x is nothing.
-        const bool isCertain = position_ == 1 || f_.code[position_ - 2].opcode != JMP;
-        return write(now.A, isCertain);
-      }
+        return write(now.A, !isBehindTest());
       case CALL:
         for (int i = 0; i < std::max(now.C - 1, 1); i++) write(now.A + i, false);
         return;
@@ -113,8 +122,7 @@ class Pass {
       case DIV:
       case MOD:
       case POW:
-        // What computes a local's first value may use its register before.
-        if (A != B || !isLocal || f_.locals[registers_[A]].startpc != position_) read(B);
+        read(B);
         return read(C);
       case GETTABLE:
         if (A != B) read(B);
