@@ -161,9 +161,12 @@ void letShowGrids(HxModel& model, const Catalog& catalog) {
   };
   model.onOpen("allPhotos", "all photos, the latest first", [=] { return gridB({}); });
   model.onOpen("favorites", "the favourites, of everybody or the user's own", [=] {
-    return TalFavoritesModel::curFilterB(*catalog)->closingMapSwitchB([=](Value filter) {
-      return gridB({.albumId = filter.isText() ? filter.toText() : "favorites"});
-    });
+    return TalFavoritesModel::curFilterB(*catalog)
+        ->closingMapSwitchB([=](Value filter) {
+          return gridB({.albumId = filter.isText() ? filter.toText() : "favorites"});
+        })
+        // Once there is another choice, the grid stays as it is until the photos are known.
+        ->filterB([](const Table& grid) { return grid["photos"].isTable(); }, {Table()});
   });
   model.onOpen("album(albumId)", "the photos of an album",
                [=](std::string albumId) { return gridB({.albumId = albumId}); });

@@ -67,6 +67,21 @@ TEST_F(TalLibraryServiceTest, ShowsThePhotosAndMakesAlbumsOfThem) {
   for (const auto& model : {grid, adding, photos, albums, cell, renamed, settings}) model->close();
 }
 
+TEST_F(TalLibraryServiceTest, ShowsFavoritesUntilOthersAreKnown) {
+  const std::string ben(32, 'b');
+  const std::string own = addPhoto("2012-05-02T08:07:06", {{"favorites", Table{{ada.id, true}}}});
+  const std::string other = addPhoto("2012-05-03T08:07:06", {{"favorites", Table{{ben, true}}}});
+  auto grid = open(library, "favorites");
+  EXPECT_THAT(shown(grid), testing::HasSubstr(other));
+  grid->valueB->onDataB([](const Table& now) { EXPECT_TRUE(now["photos"].isTable()); });
+  auto choice = open(library, "favoritesViewModel");
+  send(choice, "setFavoritesFilter", {true});
+  EXPECT_THAT(shown(grid), testing::AllOf(testing::HasSubstr(own),
+                                          testing::Not(testing::HasSubstr("id = \"" + other))));
+  choice->close();
+  grid->close();
+}
+
 TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
   const std::string photo = addPhoto("2012-03-03T10:00:00");
   const std::string later = addPhoto("2012-03-03T12:00:00+05:00");
