@@ -264,6 +264,9 @@ std::pair<Ref<HxModel>, Catalog> openLibrary(const std::string& libraryId) {
   ZuCatalogServiceImp::wompa().requestP(WompaMessages::setZuAutoSyncEnabled(true))->runUntilDone();
   ZuCatSyncStatus::setSyncEnabled(*catalog, true);
   ZuCatCache::setPurgeEnabled(*catalog, true);
+  // A catalog that somebody else has kept open doesn't begin anew by itself.
+  if (const Value wanted = catalog->downloadOriginalsB()->valueNow(); wanted.isBoolean())
+    ZuCatCache::setDownloadOriginalsEnabled(*catalog, wanted.boolean());
   ZuCatUsers::watchCatalogOwnerUserStatus(*catalog);
   importByItself(catalog);
 

@@ -4,6 +4,7 @@
 #include "models/AppFixture.h"
 #include "models/TalLibraryInfo.h"
 #include "models/TalLocalNotifications.h"
+#include "platform/HxPlatformInfo.h"
 
 namespace talvo {
 namespace {
@@ -66,6 +67,22 @@ TEST_F(WholeAppTest, SyncsUntilTheLastModelOfALibraryCloses) {
   other.close();
   loupe.send("setCaption", {"Fjord"});
   laptop.library.open("loupe", {photo}).shows("caption = Fjord");
+}
+
+TEST_F(WholeAppTest, GoesOnFetchingOriginalsWhenALibraryOpensAgain) {
+  laptop.device.in([&] {
+    auto computer = std::make_shared<HxPlatformInfo>(HxPlatformInfo::current());
+    computer->isDesktop = true;
+    laptop.device.process->process().provide(computer);
+    LkPrefs::set("DownloadOriginals", true);
+  });
+  settle(1);
+  laptop.library.close();
+  laptop.library = laptop.keep([&] { return TalLibraryService::makeCatalogModel(catalogId); });
+  const std::string photo = phone.import(160);
+  settle();
+  const Table document = laptop.device.document("asset", photo);
+  EXPECT_TRUE(AssetFields::originalFilePath.in(document));
 }
 
 TEST_F(WholeAppTest, KeepsBothCaptionsOfAPhoto) {
