@@ -28,9 +28,11 @@ using HxZString::fromZString;
 
 using TalAlbumsModel::Generation;
 
-void post(Generation generation, PendingError error, const char* code) {
+void post(Generation generation, PendingError error, const char* code,
+          const std::string& albumTitle = "") {
   if (generation == Generation::classic) return TalErrors::post(error);
   error.errorCode = code;
+  error.albumTitle = albumTitle;
   TalvoErrors::post(error);
 }
 auto postOnError(Generation generation, const PendingError& error, const char* code) {
@@ -288,11 +290,9 @@ auto postUnlessCreated(const std::string& name) {
   return [name](const Outcome& outcome) {
     if (!outcome.isError()) return;
     const bool isTaken = outcome.message() == "NameExists";
-    PendingError error =
-        isTaken ? renameError(Outcome::error("NameExists", name)) : TalAlbumsModel::createError();
-    error.albumTitle = name;
-    post(Generation::newer, error,
-         isTaken ? "create_album_already_exists_error" : "create_album_error");
+    post(Generation::newer,
+         isTaken ? renameError(Outcome::error("NameExists", name)) : TalAlbumsModel::createError(),
+         isTaken ? "create_album_already_exists_error" : "create_album_error", name);
   };
 }
 
@@ -455,11 +455,12 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
                          {"albumId", albumId}};
           }));
   letRenameAndDelete(*model, catalog);
-  model->onEvent("commit(name)", "gives the album that name", [=](std::string_view name) {
-    if (LkStringUtils::trim(name).empty()) return Promise<void>(Outcome::data(true));
+  model->onEvent("commit(name)", "gives the album that name", [=](std::string_view text) {
+    const std::string name = LkStringUtils::trim(text);
+    if (name.empty()) return Promise<void>(Outcome::data(true));
     return ZuCatAlbums::renameAlbumP(*catalog, albumId, name)
         ->observeP([=](const Outcome& outcome) {
-          if (outcome.isError()) post(generation, renameError(outcome), renameCode(outcome));
+          if (outcome.isError()) post(generation, renameError(outcome), renameCode(outcome), name);
         });
   });
   model->onEvent(

@@ -167,8 +167,14 @@ TEST_F(TalLibraryServiceTest, TellsTheNewerScreensWithACodeWhatFailed) {
   EXPECT_EQ(shown(extended), "Norway!");
   extended->close();
   outcomeOf(newer->models.find("createAlbumAndShareP")->second(norway).promise);
+  resultOf(newer, "createAlbumAndShareP", {"Sweden", false, Table()});
+  send(settings, "commit", {" sweden "});
   auto errors = TalvoErrors::pendingErrorsModel();
-  EXPECT_THAT(shown(errors), testing::HasSubstr("create_album_already_exists_error"));
+  EXPECT_THAT(shown(errors),
+              testing::AllOf(
+                  testing::HasSubstr("create_album_already_exists_error"),
+                  testing::HasSubstr(
+                      "albumTitle = \"sweden\",errorCode = \"rename_album_already_exists_error")));
   for (const auto& model : {settings, errors, newer}) model->close();
 }
 
