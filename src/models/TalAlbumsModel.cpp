@@ -127,12 +127,12 @@ AnyBehavior coverSizeB(const Catalog& catalog, const std::string& albumId) {
 AnyBehavior withPatienceB(const AnyBehavior& source, std::function<bool(const Value&)> isNothing) {
   constexpr double kPatience = 2;
   const Variable<Value> shown;
-  auto latest = std::make_shared<Value>();
+  auto changes = std::make_shared<size_t>(0);
   auto watch = source->onDataB([=](Value value) {
-    *latest = value;
+    const size_t change = ++*changes;
     if (!isNothing(value)) return shown.set(value);
     HxTimer::afterDelayDo(kPatience, [=] {
-      if (isNothing(*latest)) shown.set(*latest);
+      if (change == *changes) shown.set(value);
     });
   });
   (*shown).addCloseAction([source, watch] {
