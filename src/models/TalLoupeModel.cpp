@@ -120,11 +120,7 @@ AnyPromise duplicateP(const Catalog& catalog, const std::string& assetId,
       ->mapP([=](const Outcome& available) -> Resolution {
         if (available.isData() && available[0] == true)
           return TalPhotoActions::copyP(catalog, assetId, albumId)
-              ->observeP(TalErrors::postOnError(
-                  {.title = fromZString(
-                       "$$$/LoupeView/MoreActions/DuplicateAlert/Title=Duplication error"),
-                   .message = fromZString("$$$/LoupeView/MoreActions/DuplicateAlert/Message=Failed "
-                                          "to duplicate photo.")}));
+              ->observeP(TalErrors::postOnError(TalPhotoActions::copyError()));
         importDeviceP(catalog, assetId)
             ->mapDataP([](const Value& device) {
               TalErrors::post(

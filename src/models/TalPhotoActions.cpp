@@ -279,6 +279,12 @@ PendingError TalPhotoActions::saveError() {
                                  "and try again.")};
 }
 
+PendingError TalPhotoActions::copyError() {
+  return {.title = fromZString("$$$/LoupeView/MoreActions/DuplicateAlert/Title=Duplication error"),
+          .message = fromZString("$$$/LoupeView/MoreActions/DuplicateAlert/Message=Failed "
+                                 "to duplicate photo.")};
+}
+
 Promise<std::string> TalPhotoActions::copyP(const Catalog& catalog, const std::string& assetId,
                                             const std::optional<std::string>& albumId) {
   return HxZuRenditionServer::of(*catalog).prepareForCopyP(assetId)->mapDataP([=] {

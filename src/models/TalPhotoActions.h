@@ -29,8 +29,9 @@ Ref<HxModel> photoAddToExistingAlbum(const Ref<ZuCatalogServiceImp>& catalog,
                                      const Table& assetIds);
 Ref<HxModel> removeEventName(const Ref<ZuCatalogServiceImp>& catalog);
 
-/// What to tell when this device couldn't keep a change.
+/// What to tell when this device couldn't keep a change, and when it couldn't copy a photo.
 PendingError saveError();
+PendingError copyError();
 
 /// Copies a photo, into the album or all that it is in. Gives the copy's id.
 Promise<std::string> copyP(const Ref<ZuCatalogServiceImp>& catalog, const std::string& assetId,

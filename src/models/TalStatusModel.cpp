@@ -9,6 +9,7 @@
 #include "catalog/ZuCatUsers.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/AssetList.h"
+#include "models/TalPhotoActions.h"
 #include "models/TalZuImportService.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
@@ -187,6 +188,13 @@ Table resolutionOf(const Table& now) {
        fromZString("$$$/Status/Conflict/Resolution/KeepBothOption=Keep Both Versions")}};
 }
 
+void tellIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outcome) {
+  // Another device, or an earlier tap, may have been faster.
+  if (!outcome.isError() || outcome.message() == "There was no conflict to resolve.") return;
+  TalErrors::post(choice == ZuCatConflicts::ResolveWith::fork ? TalPhotoActions::copyError()
+                                                              : TalPhotoActions::saveError());
+}
+
 Ref<HxModel> resolutionModel(const Catalog& catalog, const std::string& assetId) {
   const Variable<bool> isResolving(false);
   auto details =
@@ -213,9 +221,9 @@ Ref<HxModel> resolutionModel(const Catalog& catalog, const std::string& assetId)
                        ->mapDataP([=, id = std::string(id)] {
                          return ZuCatConflicts::resolveConflictP(*catalog, id, choice);
                        })
-                       ->observeP([isResolving](const Outcome& outcome) {
+                       ->observeP([=](const Outcome& outcome) {
                          isResolving.set(false);
-                         if (outcome.isError()) TalErrors::postMessage(outcome.message());
+                         tellIfUnresolved(choice, outcome);
                        });
                  });
   return model;
