@@ -133,6 +133,10 @@ TEST_F(TalLibraryServiceTest, SaysWhichPhotosCouldNotBeDeleted) {
                                  "other users, and were not deleted. You can delete only the "
                                  "photos you add."));
   deletion->close();
+  auto loupe = open(library, "loupe", {photos[1]});
+  send(loupe, "deleteAssetFromLibrary");
+  EXPECT_THAT(errors(), testing::HasSubstr("these photos were added by other users."));
+  loupe->close();
 }
 
 TEST_F(TalLibraryServiceTest, OpensWithoutANetwork) {

@@ -171,9 +171,8 @@ void letChange(HxModel& model, const Catalog& catalog, const std::string& assetI
     return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, *albumId, Table::list({assetId}))
         ->observeP(tellIfUnsaved);
   });
-  model.onEvent("deleteAssetFromLibrary", "deletes the photo", [=] {
-    return ZuCatDeletion::deletePhotoP(*catalog, assetId)->observeP(tellIfUnsaved);
-  });
+  model.onEvent("deleteAssetFromLibrary", "deletes the photo",
+                [=] { return TalPhotoActions::deleteP(catalog, Table::list({assetId})); });
   model.onEvent("setCaption(text)", "says what it shows; an empty text says nothing",
                 [=](std::optional<std::string> text) {
                   return ZuCatPhotoInfo::setAssetCaptionP(*catalog, assetId, text.value_or(""))

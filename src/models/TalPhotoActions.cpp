@@ -191,11 +191,9 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Catalog& catalog, std::optiona
   model->onEvent("setAssets(assetIds)", "tells which photos are picked",
                  [assets](std::optional<Table> ids) { assets.set(ids.value_or(Table())); });
   model->onEvent("deleteAssets(assetIds)", "deletes photos", [=](const Table& ids) {
-    return ZuCatDeletion::deletePhotosP(*catalog, ids)
-        ->observeP([result, requested = ids.length()](const Outcome& outcome) {
-          result.set(Value(outcome.status()));
-          if (outcome.isError()) reportRefusal(requested, outcome);
-        });
+    return deleteP(catalog, ids)->observeP([result](const Outcome& outcome) {
+      result.set(Value(outcome.status()));
+    });
   });
   return model;
 }
@@ -270,6 +268,13 @@ Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Catalog& catalog,
                        ->observeP(TalErrors::postOnError(TalAlbumsModel::addError()));
                  });
   return model;
+}
+
+Promise<void> TalPhotoActions::deleteP(const Catalog& catalog, const Table& assetIds) {
+  return ZuCatDeletion::deletePhotosP(*catalog, assetIds)
+      ->observeP([requested = assetIds.length()](const Outcome& outcome) {
+        if (outcome.isError()) reportRefusal(requested, outcome);
+      });
 }
 
 PendingError TalPhotoActions::saveError() {
