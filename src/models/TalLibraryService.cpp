@@ -312,11 +312,11 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
                 [catalog] { return TalStatusModel::makeConciseBarModel(catalog); });
   model->onOpen("detailedStatusView", "the same with details, and what the user has to resolve",
                 [catalog] { return TalStatusModel::makeDetailedStatusViewModel(catalog); });
-  model->onOpen("showCloudyButtonModel", "whether there is anything to tell of that",
+  model->onOpen("showCloudyButtonModel", "whether the status has anything to tell",
                 [catalog] { return TalStatusModel::makeShowCloudyButtonModel(catalog); });
   model->onOpen("activityViewModel", "what the others did lately",
                 [catalog] { return TalActivityModel::makeActivityViewModel(catalog); });
-  model->onOpen("makeActivityBadgeModel", "how much of that is new",
+  model->onOpen("makeActivityBadgeModel", "how much of what the others did is new",
                 [catalog] { return TalActivityModel::makeActivityBadgeModel(catalog); });
   using MaybeAlbum = std::optional<std::string>;
   model->onOpen("loupe(assetId, albumId)", "one photo, large, with all that can be done with it",
