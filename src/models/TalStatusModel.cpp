@@ -148,13 +148,16 @@ Table sheetOf(const Table& now) {
 
 Table resolutionOf(const Table& now) {
   const Table details = now["details"].isTable() ? now["details"].table() : Table();
+  // Some edits leave no trace of when and where. Then the photo has those of an earlier one.
+  const bool isDated = details["changedAtTime_remote"].isText();
+  const bool isNamed = isDated || details["changedBy_remote"].isText();
   auto named = [&](const char* field, const char* with, const char* without) {
     const Value& name = details[field];
-    return name.isText() ? fromZString(Table{{1, with}, {"changedBy", name}})
-                         : fromZString(without);
+    return isNamed && name.isText() ? fromZString(Table{{1, with}, {"changedBy", name}})
+                                    : fromZString(without);
   };
   auto dated = [&](const char* field) -> Value {
-    if (!details[field].isText()) return {};
+    if (!isDated || !details[field].isText()) return {};
     using LkDate::DateStyle;
     return fromZString(
         Table{{1, "$$$/Status/Conflict/Resolution/changedInfo=Last Changed: {changedDate}"},

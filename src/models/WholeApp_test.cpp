@@ -99,7 +99,11 @@ TEST_F(WholeAppTest, KeepsBothCaptionsOfAPhoto) {
   bar.shows("1 Conflict");
   auto conflicts = laptop.library.open("detailedStatusView").open("conflictedPhotos");
   conflicts.shows(photo);
-  conflicts.open("resolve", {photo}).send("resolveConflict", {photo, "fork"});
+  auto choice = conflicts.open("resolve", {photo});
+  settle(5);
+  EXPECT_THAT(choice.text(), HasSubstr("keepFirstOption = Keep Local Version"))
+      << "the phone, where the photo comes from, has the other one";
+  choice.send("resolveConflict", {photo, "fork"});
   bar.shows("Up-to-date");
   settle();
   for (App* app : apps) {
