@@ -25,11 +25,13 @@ struct Service final : ModuleState {
 };
 
 std::string keyFor(const ZuUser& user) { return "VantrelOptIn" + user.id(); }
+/// Set while the account may not have the choice that was made on this device.
+std::string unsentKeyFor(const ZuUser& user) { return keyFor(user) + "Unsent"; }
 
 /// Keeps the choice in step between the account and this device; gives true when there is none.
 Promise<bool> mustAskP(const Ref<ZuUser>& user) {
   return ZuUserSettings::vantrelOptInP(*user)->mapDataP([user](const Value& choice) {
-    if (!choice.isAbsent()) {
+    if (!choice.isAbsent() && !LkPrefs::get(unsentKeyFor(*user)).isTrue()) {
       LkPrefs::set(keyFor(*user), choice);
       HxAnalyticsService::enableTracking(choice);
       return false;
@@ -53,9 +55,11 @@ Promise<void> TalAnalytics::setAppState(std::string_view channel, std::string_vi
 
 void TalAnalytics::setEnabledForUser(ZuUser& user, bool isAllowed) {
   LkPrefs::set(keyFor(user), isAllowed);
+  LkPrefs::set(unsentKeyFor(user), true);
   HxAnalyticsService::enableTracking(isAllowed);
   ZuUserSettings::setVantrelOptInP(user, isAllowed)
       ->mapDataP([user = Ref(&user)] { return user->refreshP(); })
+      ->mapDataP([key = unsentKeyFor(user)] { LkPrefs::set(key, {}); })
       ->runUntilDone();
 }
 

@@ -27,8 +27,14 @@ TEST_F(TalAnalyticsTest, ReportsOnlyOfPeopleWhoAllowItAndAsksThemOnce) {
   look("allowed");
   auto again = TalAnalytics::makeAnalyticsModel();
   EXPECT_EQ(shown(again), "false");
+  again->close();
+  device.reachability().set("unreachable");
   send(model, "userOptIn", {false});
   look("refused");
+  device.reachability().set("wifi");
+  again = TalAnalytics::makeAnalyticsModel();
+  EXPECT_EQ(shown(again), "false");
+  look("refused before, though the account didn't hear of it");
   const std::string reported = LkFileUtils::readFile(path)[0].toText();
   EXPECT_THAT(reported, testing::HasSubstr("allowed"));
   EXPECT_THAT(reported, testing::Not(testing::ContainsRegex("unasked|refused")));
