@@ -56,7 +56,7 @@ AnyBehavior nameOperationB(const std::string& name, F change) {
   return LkReactivePromiseBridge::promiseToBehavior(named->runUntilDoneP());
 }
 
-void letRenameAndDelete(HxModel& model, const Catalog& catalog) {
+void letRenameAndDelete(ModelMembers& model, const Catalog& catalog) {
   model.onOpen("renameAlbum(albumId, name)", "gives an album another name",
                [catalog](std::string albumId, std::string name) {
                  return nameOperationB(name, [&](const std::string& trimmed) {
@@ -69,7 +69,7 @@ void letRenameAndDelete(HxModel& model, const Catalog& catalog) {
                });
 }
 
-void letAddPhotos(HxModel& model, const Catalog& catalog, Generation generation) {
+void letAddPhotos(ModelMembers& model, const Catalog& catalog, Generation generation) {
   model.onEvent(
       "addToAlbum(albumId, assetIds)", "puts photos into an album",
       [=](std::string_view albumId, const Table& ids) {
@@ -356,7 +356,7 @@ std::string nameForSharing(const Table& albums) {
   return name;
 }
 
-void letMakeAlbums(HxModel& model, const Catalog& catalog) {
+void letMakeAlbums(ModelMembers& model, const Catalog& catalog) {
   model.onOpen("albumsViewModel", "the albums by name, to make and change them", [catalog] {
     return TalAlbumsModel::makeAlbumsViewModel(catalog, Generation::newer);
   });
@@ -393,6 +393,27 @@ void letMakeAlbums(HxModel& model, const Catalog& catalog) {
                });
 }
 
+/// What opens from the list of albums, and what it can be sent.
+void letWorkWithAlbums(ModelMembers& model, const Catalog& catalog, Generation generation) {
+  letRenameAndDelete(model, catalog);
+  letAddPhotos(model, catalog, generation);
+  model.onOpen("createAlbum(name)", "makes an album", [catalog](std::string name) {
+    return nameOperationB(name, [&](const std::string& trimmed) {
+      return ZuCatAlbums::createAlbumP(*catalog, trimmed);
+    });
+  });
+  model.onOpen("albumDetailViewModelForAlbumId(albumId)", "an album with its cover",
+               [=](std::string albumId) { return detailModel(catalog, albumId, generation); });
+  model.onOpen("albumListCellViewModelForAlbumId(albumId)", "an album's cover and photo count",
+               [catalog](std::string albumId) { return cellModel(catalog, albumId); });
+  model.onEvent("deleteAlbum(albumId)", "deletes an album; its photos stay in the library",
+                [=](std::string_view albumId) {
+                  return ZuCatAlbums::deleteAlbumP(*catalog, albumId)
+                      ->observeP(postOnError(generation, TalPhotoActions::saveError(), ""));
+                });
+  if (generation == Generation::newer) letMakeAlbums(model, catalog);
+}
+
 }  // namespace
 
 PendingError TalAlbumsModel::createError() {
@@ -418,23 +439,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Catalog& catalog, Generat
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"albums", ZuCatAlbums::albumsCaptureDateSortedB(*catalog)->closingMapB(&byName)},
             {"canCreateAlbum", ZuCatSyncStatus::hasCompletedInitialSyncB(*catalog)}}));
-  letRenameAndDelete(*model, catalog);
-  letAddPhotos(*model, catalog, generation);
-  model->onOpen("createAlbum(name)", "makes an album", [catalog](std::string name) {
-    return nameOperationB(name, [&](const std::string& trimmed) {
-      return ZuCatAlbums::createAlbumP(*catalog, trimmed);
-    });
-  });
-  model->onOpen("albumDetailViewModelForAlbumId(albumId)", "an album with its cover",
-                [=](std::string albumId) { return detailModel(catalog, albumId, generation); });
-  model->onOpen("albumListCellViewModelForAlbumId(albumId)", "an album's cover and photo count",
-                [catalog](std::string albumId) { return cellModel(catalog, albumId); });
-  model->onEvent("deleteAlbum(albumId)", "deletes an album; its photos stay in the library",
-                 [=](std::string_view albumId) {
-                   return ZuCatAlbums::deleteAlbumP(*catalog, albumId)
-                       ->observeP(postOnError(generation, TalPhotoActions::saveError(), ""));
-                 });
-  if (generation == Generation::newer) letMakeAlbums(*model, catalog);
+  letWorkWithAlbums(*model, catalog, generation);
   return model;
 }
 
@@ -515,10 +520,10 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
 
 void TalAlbumsModel::addAlbumModels(HxModel& library, const Catalog& catalog) {
   // What the list can open, the library can open too.
-  auto list = makeAlbumsViewModel(catalog, Generation::newer);
-  for (const auto& [name, maker] : list->models)
-    if (name != "deleteAlbum") library.models.insert_or_assign(name, maker);
-  list->close();
+  ModelMembers list;
+  letWorkWithAlbums(list, catalog, Generation::newer);
+  list.models.erase("deleteAlbum");
+  library.models.merge(list.models);
   library.onOpen("albumList", "the albums, the latest change first",
                  [catalog] { return ZuCatAlbums::albumsDateSortedB(*catalog); });
 }
