@@ -140,7 +140,8 @@ AnyPromise duplicateP(const Catalog& catalog, const std::string& assetId,
             })
             ->runUntilDone();
         return Outcome::error("noOriginal");
-      });
+      })
+      ->runUntilDoneP();
 }
 
 /// Into the folder that the host names, or among the user's pictures.
@@ -231,7 +232,8 @@ void letAct(HxModel& model, const Catalog& catalog, const std::string& assetId,
                 {.title = fromZString("$$$/AssetUnshare/Error/Title=Couldn^}t Stop Sharing"),
                  .message = fromZString("$$$/AssetUnshare/Error/Message=Something went wrong "
                                         "disabling sharing. Please check your network connection "
-                                        "or try again later.")})));
+                                        "or try again later.")}))
+            ->runUntilDoneP());
   });
 }
 

@@ -292,11 +292,14 @@ PendingError TalPhotoActions::copyError() {
 
 Promise<std::string> TalPhotoActions::copyP(const Catalog& catalog, const std::string& assetId,
                                             const std::optional<std::string>& albumId) {
-  return HxZuRenditionServer::of(*catalog).prepareForCopyP(assetId)->mapDataP([=] {
-    return ZuCatCopying::copyPhotoP(
-        *catalog, assetId,
-        albumId ? ZuCatCopying::Albums::only(*albumId) : ZuCatCopying::Albums::all());
-  });
+  return HxZuRenditionServer::of(*catalog)
+      .prepareForCopyP(assetId)
+      ->mapDataP([=] {
+        return ZuCatCopying::copyPhotoP(
+            *catalog, assetId,
+            albumId ? ZuCatCopying::Albums::only(*albumId) : ZuCatCopying::Albums::all());
+      })
+      ->runUntilDoneP();
 }
 
 Ref<HxModel> TalPhotoActions::removeEventName(const Catalog& catalog) {

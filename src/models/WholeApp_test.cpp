@@ -5,6 +5,7 @@
 #include "models/TalLibraryInfo.h"
 #include "models/TalLocalNotifications.h"
 #include "platform/HxPlatformInfo.h"
+#include "reactive/LkReactivePromiseBridge.h"
 
 namespace talvo {
 namespace {
@@ -134,6 +135,25 @@ TEST_F(WholeAppTest, OpensAndTakesCommentsWithoutANetwork) {
   cloud.start();
   phone.device.process->reachability().set("wifi");
   laptop.library.open("comments", {photo}).shows("body = And so green");
+}
+
+TEST_F(WholeAppTest, DoesWhatWasAskedThoughItsScreenCloses) {
+  const std::string photo = phone.import(160);
+  settle();
+  auto loupe = laptop.library.open("loupe", {photo});
+  loupe.resultOf("shareUrl");
+  loupe.shows("isShared = true");
+  for (const char* name : {"duplicateAsset", "unshare"})
+    laptop.device.in([&] {
+      auto shown = LkReactivePromiseBridge::promiseToBehavior(
+          laptop.models().back()->models.find(name)->second({}).promise);
+      world.runFor(0.01);
+      shown->close();
+    });
+  loupe.close();
+  settle();
+  EXPECT_EQ(laptop.device.column("SELECT docId FROM coreInfo").size(), 2);
+  laptop.library.open("loupe", {photo}).shows("isShared = false");
 }
 
 TEST_F(WholeAppTest, EndsWhileScreensAreOpen) {
