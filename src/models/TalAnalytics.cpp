@@ -58,7 +58,7 @@ void TalAnalytics::setEnabledForUser(ZuUser& user, bool isAllowed) {
   LkPrefs::set(unsentKeyFor(user), true);
   HxAnalyticsService::enableTracking(isAllowed);
   ZuUserSettings::setVantrelOptInP(user, isAllowed)
-      ->mapDataP([user = Ref(&user)] { return user->refreshP(); })
+      ->mapDataP([user = Ref(&user)] { return user->refreshP_ignoreCurrentUser(); })
       ->mapDataP([key = unsentKeyFor(user)] { LkPrefs::set(key, {}); })
       ->runUntilDone();
 }
