@@ -229,8 +229,6 @@ void letAct(HxModel& model, const Catalog& catalog) {
                });
   model.onOpen("importModel", "takes in photos of the phone's library",
                [=] { return TalZuImportService::makeImportModel(catalog); });
-  model.onOpen("importStatus", "how the import goes",
-               [] { return TalZuImportService::makeImportStatusModel(); });
 }
 
 /// A new user's first look at the library.
