@@ -156,6 +156,18 @@ TEST_F(WholeAppTest, DoesWhatWasAskedThoughItsScreenCloses) {
   laptop.library.open("loupe", {photo}).shows("isShared = false");
 }
 
+TEST_F(WholeAppTest, IsDoneWithAPhotoThatWasDeletedBeforeItsEdit) {
+  const std::string photo = phone.import(160);
+  auto bar = laptop.library.open("conciseStatusBar");
+  auto loupe = laptop.library.open("loupe", {photo});
+  settle();
+  phone.library.open("loupe", {photo}).send("deleteAssetFromLibrary");
+  settle();
+  loupe.send("setCaption", {"Fjord"});
+  settle();
+  EXPECT_THAT(bar.text(), HasSubstr("Up-to-date"));
+}
+
 TEST_F(WholeAppTest, EndsWhileScreensAreOpen) {
   phone.library.open("activityViewModel");
   phone.library.open("makeActivityBadgeModel");
