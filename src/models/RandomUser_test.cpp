@@ -310,17 +310,11 @@ struct RandomUser : AppFixture {
     restart();
     settle(600);
     for (App* app : apps) {
-      if (usesFrameworkStore) break;
-      const auto bar = app->library.open("conciseStatusBar");
+      if (usesFrameworkStore) break;  // its photos wait for ever, since it sends no pictures
+      const Screen bar = app->library.open("conciseStatusBar");
       settle(20);
-      const std::string status = bar.text();
-      cloud.served().clear();
-      settle(60);
-      if (status.find("Up-to-date") == status.npos && status.find("Conflict") == status.npos)
-        ADD_FAILURE() << (app == &phone ? "phone" : "laptop") << " says " << status << " with "
-                      << cloud.served().size() << " requests a minute, the last "
-                      << cloud.served().back().request.method << " "
-                      << cloud.served().back().request.url;
+      EXPECT_THAT(bar.text(), testing::ContainsRegex("Up-to-date|Conflict"))
+          << "on the " << (app == &phone ? "phone" : "laptop");
     }
     for (const std::string& photo : photos) {
       if (deleted.contains(photo)) continue;
