@@ -298,7 +298,10 @@ Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view d
     insert(docId, docType, serverValue, {{"_zuMetadataUploadStatus", "uploaded"}});
     return {};
   }
-  if (areEqual(tableOrEmpty(stored->serverValue), serverValue)) return {};
+  // What was written to a document since it was deleted isn't to be sent, once that is told again.
+  const bool isOver = !serverValue["_deleted"].isTrue() ||
+                      tableOrEmpty(stored->localOverlay)["_zuMetadataUploadStatus"] == "uploaded";
+  if (isOver && areEqual(tableOrEmpty(stored->serverValue), serverValue)) return {};
   return rebase(docType, docId, *stored, serverValue, clearsLocalOverlay);
 }
 

@@ -145,8 +145,9 @@ Ref<HxModelHandle> LibraryCommands::letPicturesLoad(HxModels& models) {
   return epochs;
 }
 
-Ref<HxModelHandle> LibraryCommands::tellWhatFails(HxModels& models, const Print& print) {
-  Ref<HxModelHandle> errors = models.openModel("TalErrors.pendingErrorsModel");
+Ref<HxModelHandle> LibraryCommands::tellWhatFails(HxModels& models, std::string_view queue,
+                                                  const Print& print) {
+  Ref<HxModelHandle> errors = models.openModel(queue);
   errors->valueB()->onDataB([print, last = 0.0](const Value& shown) mutable {
     if (!shown.isTable() || !shown.table()["errorQueue"].isTable()) return;
     for (const Value& entry : shown.table()["errorQueue"].table().items()) {

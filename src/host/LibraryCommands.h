@@ -17,7 +17,8 @@ std::vector<Described<Value>> commands(const Print& print, const std::string& sc
 /// model is held.
 Ref<HxModelHandle> letPicturesLoad(HxModels& models);
 
-/// Prints what failed in the background, as long as the model is held.
-Ref<HxModelHandle> tellWhatFails(HxModels& models, const Print& print);
+/// Prints what failed in the background, as long as the model is held. There are two queues of that
+/// (bridge/PendingErrors.h), each with a model.
+Ref<HxModelHandle> tellWhatFails(HxModels& models, std::string_view queue, const Print& print);
 
 }  // namespace talvo::LibraryCommands

@@ -208,7 +208,9 @@ int run(const Arguments& arguments) {
   commands.push_back(PictureEditor::command());
   auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
   auto loading = LibraryCommands::letPicturesLoad(*models);
-  auto failures = LibraryCommands::tellWhatFails(*models, print);
+  const Ref<HxModelHandle> failures[] = {
+      LibraryCommands::tellWhatFails(*models, "TalErrors.pendingErrorsModel", print),
+      LibraryCommands::tellWhatFails(*models, "TalvoErrors.pendingErrorsModel", print)};
   auto prompt = make<Prompt>(Prompt::Setup{
       .makers = Models::list(),
       .models = models,
@@ -235,7 +237,7 @@ int run(const Arguments& arguments) {
   }
   int status = statusOf(isWell, terminal);
   loading->close();
-  failures->close();
+  for (const auto& queue : failures) queue->close();
   prompt->close();
   terminal.giveBack();  // workers may still have something to finish
   return status;

@@ -129,16 +129,19 @@ struct AppFixture : SyncFixture {
     std::string import(int width) {
       const char* kPhotos = "SELECT docId FROM coreInfo";
       const std::vector<std::string> before = device.column(kPhotos);
+      const std::string name = std::to_string(width) + ".png";
       device.dataOf([&] {
-        const std::string path =
-            device.process->disk().root() + "/" + std::to_string(width) + ".png";
+        const std::string path = device.process->disk().root() + "/" + name;
         const std::string picture = pictures::pngOf(pictures::flag({width, 120}));
         EXPECT_TRUE(LkFileUtils::replaceFile(path, picture).isData());
         return TalZuImportService::importWorker().requestP(
             ImportMessages::importFile(libraryId_, user_.id, path, {}, {}));
       });
+      // A copy of another photo may have come meanwhile.
       for (const std::string& id : device.column(kPhotos))
-        if (std::ranges::find(before, id) == before.end()) return id;
+        if (std::ranges::find(before, id) == before.end() &&
+            device.document("asset", id)["importSource"].table()["fileName"] == name)
+          return id;
       return "";
     }
 

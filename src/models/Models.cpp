@@ -13,7 +13,10 @@
 namespace talvo::Models {
 
 void addTo(ModuleRegistry& registry) {
-  registry.add(kWorker, [](Module&) { HxModels::serveModels(list()); });
+  registry.add(kWorker, [](Module&) {
+    HxModels::serveModels(list());
+    PendingErrors::installErrorsMessageHandlers();  // for a host that has the newer queue here
+  });
   PendingErrors::addWorkersTo(registry);
 }
 
@@ -31,6 +34,9 @@ std::vector<ModelMaker> list() {
       {"TalLibraryService.makeCatalogModel(libraryId)", "a library, with all its screens",
        TalLibraryService::makeCatalogModel},
       {"TalLoginService.model", "where people sign in", TalLoginService::model},
+      {"TalvoErrors.pendingErrorsModel",
+       "what failed on the newer album screens, until it is dismissed",
+       TalvoErrors::pendingErrorsModel},
       {"TalvoModels.makeLibraryModel(libraryId)", "a library for the newer album screens",
        TalLibraryService::makeLibraryModel},
       {"TalZuAccountService.appStateModel", "who is signed in", TalZuAccountService::appStateModel},

@@ -309,6 +309,13 @@ struct RandomUser : AppFixture {
     lookAround();
     restart();
     settle(600);
+    for (App* app : apps) {
+      if (usesFrameworkStore) break;  // its photos wait for ever, since it sends no pictures
+      const Screen bar = app->library.open("conciseStatusBar");
+      settle(20);
+      EXPECT_THAT(bar.text(), testing::ContainsRegex("Up-to-date|Conflict"))
+          << "on the " << (app == &phone ? "phone" : "laptop");
+    }
     for (const std::string& photo : photos) {
       if (deleted.contains(photo)) continue;
       for (App* app : apps) {

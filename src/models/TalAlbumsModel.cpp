@@ -28,9 +28,11 @@ using HxZString::fromZString;
 
 using TalAlbumsModel::Generation;
 
-void post(Generation generation, PendingError error, const char* code) {
+void post(Generation generation, PendingError error, const char* code,
+          const std::string& albumTitle = "") {
   if (generation == Generation::classic) return TalErrors::post(error);
   error.errorCode = code;
+  error.albumTitle = albumTitle;
   TalvoErrors::post(error);
 }
 auto postOnError(Generation generation, const PendingError& error, const char* code) {
@@ -54,7 +56,7 @@ AnyBehavior nameOperationB(const std::string& name, F change) {
   return LkReactivePromiseBridge::promiseToBehavior(named->runUntilDoneP());
 }
 
-void letRenameAndDelete(HxModel& model, const Catalog& catalog) {
+void letRenameAndDelete(ModelMembers& model, const Catalog& catalog) {
   model.onOpen("renameAlbum(albumId, name)", "gives an album another name",
                [catalog](std::string albumId, std::string name) {
                  return nameOperationB(name, [&](const std::string& trimmed) {
@@ -67,7 +69,7 @@ void letRenameAndDelete(HxModel& model, const Catalog& catalog) {
                });
 }
 
-void letAddPhotos(HxModel& model, const Catalog& catalog, Generation generation) {
+void letAddPhotos(ModelMembers& model, const Catalog& catalog, Generation generation) {
   model.onEvent(
       "addToAlbum(albumId, assetIds)", "puts photos into an album",
       [=](std::string_view albumId, const Table& ids) {
@@ -125,12 +127,12 @@ AnyBehavior coverSizeB(const Catalog& catalog, const std::string& albumId) {
 AnyBehavior withPatienceB(const AnyBehavior& source, std::function<bool(const Value&)> isNothing) {
   constexpr double kPatience = 2;
   const Variable<Value> shown;
-  auto latest = std::make_shared<Value>();
+  auto changes = std::make_shared<size_t>(0);
   auto watch = source->onDataB([=](Value value) {
-    *latest = value;
+    const size_t change = ++*changes;
     if (!isNothing(value)) return shown.set(value);
     HxTimer::afterDelayDo(kPatience, [=] {
-      if (isNothing(*latest)) shown.set(*latest);
+      if (change == *changes) shown.set(value);
     });
   });
   (*shown).addCloseAction([source, watch] {
@@ -288,11 +290,9 @@ auto postUnlessCreated(const std::string& name) {
   return [name](const Outcome& outcome) {
     if (!outcome.isError()) return;
     const bool isTaken = outcome.message() == "NameExists";
-    PendingError error =
-        isTaken ? renameError(Outcome::error("NameExists", name)) : TalAlbumsModel::createError();
-    error.albumTitle = name;
-    post(Generation::newer, error,
-         isTaken ? "create_album_already_exists_error" : "create_album_error");
+    post(Generation::newer,
+         isTaken ? renameError(Outcome::error("NameExists", name)) : TalAlbumsModel::createError(),
+         isTaken ? "create_album_already_exists_error" : "create_album_error", name);
   };
 }
 
@@ -356,7 +356,7 @@ std::string nameForSharing(const Table& albums) {
   return name;
 }
 
-void letMakeAlbums(HxModel& model, const Catalog& catalog) {
+void letMakeAlbums(ModelMembers& model, const Catalog& catalog) {
   model.onOpen("albumsViewModel", "the albums by name, to make and change them", [catalog] {
     return TalAlbumsModel::makeAlbumsViewModel(catalog, Generation::newer);
   });
@@ -393,6 +393,27 @@ void letMakeAlbums(HxModel& model, const Catalog& catalog) {
                });
 }
 
+/// What opens from the list of albums, and what it can be sent.
+void letWorkWithAlbums(ModelMembers& model, const Catalog& catalog, Generation generation) {
+  letRenameAndDelete(model, catalog);
+  letAddPhotos(model, catalog, generation);
+  model.onOpen("createAlbum(name)", "makes an album", [catalog](std::string name) {
+    return nameOperationB(name, [&](const std::string& trimmed) {
+      return ZuCatAlbums::createAlbumP(*catalog, trimmed);
+    });
+  });
+  model.onOpen("albumDetailViewModelForAlbumId(albumId)", "an album with its cover",
+               [=](std::string albumId) { return detailModel(catalog, albumId, generation); });
+  model.onOpen("albumListCellViewModelForAlbumId(albumId)", "an album's cover and photo count",
+               [catalog](std::string albumId) { return cellModel(catalog, albumId); });
+  model.onEvent("deleteAlbum(albumId)", "deletes an album; its photos stay in the library",
+                [=](std::string_view albumId) {
+                  return ZuCatAlbums::deleteAlbumP(*catalog, albumId)
+                      ->observeP(postOnError(generation, TalPhotoActions::saveError(), ""));
+                });
+  if (generation == Generation::newer) letMakeAlbums(model, catalog);
+}
+
 }  // namespace
 
 PendingError TalAlbumsModel::createError() {
@@ -418,23 +439,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Catalog& catalog, Generat
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"albums", ZuCatAlbums::albumsCaptureDateSortedB(*catalog)->closingMapB(&byName)},
             {"canCreateAlbum", ZuCatSyncStatus::hasCompletedInitialSyncB(*catalog)}}));
-  letRenameAndDelete(*model, catalog);
-  letAddPhotos(*model, catalog, generation);
-  model->onOpen("createAlbum(name)", "makes an album", [catalog](std::string name) {
-    return nameOperationB(name, [&](const std::string& trimmed) {
-      return ZuCatAlbums::createAlbumP(*catalog, trimmed);
-    });
-  });
-  model->onOpen("albumDetailViewModelForAlbumId(albumId)", "an album with its cover",
-                [=](std::string albumId) { return detailModel(catalog, albumId, generation); });
-  model->onOpen("albumListCellViewModelForAlbumId(albumId)", "an album's cover and photo count",
-                [catalog](std::string albumId) { return cellModel(catalog, albumId); });
-  model->onEvent("deleteAlbum(albumId)", "deletes an album; its photos stay in the library",
-                 [=](std::string_view albumId) {
-                   return ZuCatAlbums::deleteAlbumP(*catalog, albumId)
-                       ->observeP(postOnError(generation, TalPhotoActions::saveError(), ""));
-                 });
-  if (generation == Generation::newer) letMakeAlbums(*model, catalog);
+  letWorkWithAlbums(*model, catalog, generation);
   return model;
 }
 
@@ -455,11 +460,12 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
                          {"albumId", albumId}};
           }));
   letRenameAndDelete(*model, catalog);
-  model->onEvent("commit(name)", "gives the album that name", [=](std::string_view name) {
-    if (LkStringUtils::trim(name).empty()) return Promise<void>(Outcome::data(true));
+  model->onEvent("commit(name)", "gives the album that name", [=](std::string_view text) {
+    const std::string name = LkStringUtils::trim(text);
+    if (name.empty()) return Promise<void>(Outcome::data(true));
     return ZuCatAlbums::renameAlbumP(*catalog, albumId, name)
         ->observeP([=](const Outcome& outcome) {
-          if (outcome.isError()) post(generation, renameError(outcome), renameCode(outcome));
+          if (outcome.isError()) post(generation, renameError(outcome), renameCode(outcome), name);
         });
   });
   model->onEvent(
@@ -514,10 +520,10 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
 
 void TalAlbumsModel::addAlbumModels(HxModel& library, const Catalog& catalog) {
   // What the list can open, the library can open too.
-  auto list = makeAlbumsViewModel(catalog, Generation::newer);
-  for (const auto& [name, maker] : list->models)
-    if (name != "deleteAlbum") library.models.insert_or_assign(name, maker);
-  list->close();
+  ModelMembers list;
+  letWorkWithAlbums(list, catalog, Generation::newer);
+  list.models.erase("deleteAlbum");
+  library.models.merge(list.models);
   library.onOpen("albumList", "the albums, the latest change first",
                  [catalog] { return ZuCatAlbums::albumsDateSortedB(*catalog); });
 }

@@ -24,18 +24,21 @@ struct Service final : ModuleState {
   }
 };
 
+std::string keyFor(const ZuUser& user) { return "VantrelOptIn" + user.id(); }
+/// Set while the account may not have the choice that was made on this device.
+std::string unsentKeyFor(const ZuUser& user) { return keyFor(user) + "Unsent"; }
+
 /// Keeps the choice in step between the account and this device; gives true when there is none.
 Promise<bool> mustAskP(const Ref<ZuUser>& user) {
   return ZuUserSettings::vantrelOptInP(*user)->mapDataP([user](const Value& choice) {
-    const std::string key = "VantrelOptIn" + user->id();
-    if (!choice.isAbsent()) {
-      LkPrefs::set(key, choice);
+    if (!choice.isAbsent() && !LkPrefs::get(unsentKeyFor(*user)).isTrue()) {
+      LkPrefs::set(keyFor(*user), choice);
       HxAnalyticsService::enableTracking(choice);
       return false;
     }
-    const Value known = LkPrefs::get(key);
+    const Value known = LkPrefs::get(keyFor(*user));
     if (known.isAbsent()) return true;
-    ZuUserSettings::setVantrelOptInP(*user, known.isTrue());
+    TalAnalytics::setEnabledForUser(*user, known.isTrue());
     return false;
   });
 }
@@ -51,14 +54,20 @@ Promise<void> TalAnalytics::setAppState(std::string_view channel, std::string_vi
 }
 
 void TalAnalytics::setEnabledForUser(ZuUser& user, bool isAllowed) {
-  ZuUserSettings::setVantrelOptInP(user, isAllowed);
+  LkPrefs::set(keyFor(user), isAllowed);
+  LkPrefs::set(unsentKeyFor(user), true);
   HxAnalyticsService::enableTracking(isAllowed);
+  ZuUserSettings::setVantrelOptInP(user, isAllowed)
+      ->mapDataP([user = Ref(&user)] { return user->refreshP_ignoreCurrentUser(); })
+      ->mapDataP([key = unsentKeyFor(user)] { LkPrefs::set(key, {}); })
+      ->runUntilDone();
 }
 
 Ref<HxModel> TalAnalytics::makeAnalyticsModel() {
   Universe::current().state<Service>();
   auto model = make<HxModel>(ZuAccountService::currentUserB()->closingMapSwitchB(
       [](std::optional<Ref<ZuUser>> user) -> AnyBehavior {
+        HxAnalyticsService::enableTracking(false);  // until it is known that this user allows it
         if (!user) return LkReactive::constantB({false});
         return LkReactivePromiseBridge::promiseToBehavior(mustAskP(*user), {false});
       }));

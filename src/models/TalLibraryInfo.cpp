@@ -421,8 +421,10 @@ Ref<HxModel> TalLibraryInfo::createCatalogModel() {
       if (email != row["email"]) left.append(email);
     emails.set(left);
   });
-  model->onOpen("commit(name)", "makes the library, and gives its id", [=](std::string name) {
+  model->onOpen("commit(name)", "makes the library, and gives its id", [=](std::string_view text) {
     const Ref<ZuUser> user = neededUser();
+    const std::string name = LkStringUtils::trim(text);
+    if (name.empty()) return LkPromises::resolvedPromiseP(Outcome::error("InvalidName"));
     ZuCatalogList::NewCatalog library{.name = name};
     for (const Value& email : emails.valueNow().table().items())
       library.invited.push_back(email.toText());

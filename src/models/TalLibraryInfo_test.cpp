@@ -58,6 +58,8 @@ TEST_F(TalLibraryInfoTest, MakesALibraryWithPeople) {
   send(screen, "addInvitedEmails", {Table::list({"x@example.com", "b@example.com"})});
   send(screen, "addInvitedEmails", {Table::list({"b@example.com", "c@example.com"})});
   send(screen, "removeEmail", {Table{{"email", "x@example.com"}}});
+  EXPECT_EQ(outcomeOf(screen->models.find("commit")->second(Values{"  "}).promise),
+            "error, InvalidName");
   const std::string id =
       dataOf(screen->models.find("commit")->second(Values{"Norway"}).promise).toText();
   auto info = TalLibraryInfo::catalogInfoModel(id, "Norway");

@@ -161,9 +161,12 @@ void letShowGrids(HxModel& model, const Catalog& catalog) {
   };
   model.onOpen("allPhotos", "all photos, the latest first", [=] { return gridB({}); });
   model.onOpen("favorites", "the favourites, of everybody or the user's own", [=] {
-    return TalFavoritesModel::curFilterB(*catalog)->closingMapSwitchB([=](Value filter) {
-      return gridB({.albumId = filter.isText() ? filter.toText() : "favorites"});
-    });
+    return TalFavoritesModel::curFilterB(*catalog)
+        ->closingMapSwitchB([=](Value filter) {
+          return gridB({.albumId = filter.isText() ? filter.toText() : "favorites"});
+        })
+        // Once there is another choice, the grid stays as it is until the photos are known.
+        ->filterB([](const Table& grid) { return grid["photos"].isTable(); }, {Table()});
   });
   model.onOpen("album(albumId)", "the photos of an album",
                [=](std::string albumId) { return gridB({.albumId = albumId}); });
@@ -226,8 +229,6 @@ void letAct(HxModel& model, const Catalog& catalog) {
                });
   model.onOpen("importModel", "takes in photos of the phone's library",
                [=] { return TalZuImportService::makeImportModel(catalog); });
-  model.onOpen("importStatus", "how the import goes",
-               [] { return TalZuImportService::makeImportStatusModel(); });
 }
 
 /// A new user's first look at the library.
@@ -261,6 +262,9 @@ std::pair<Ref<HxModel>, Catalog> openLibrary(const std::string& libraryId) {
   ZuCatalogServiceImp::wompa().requestP(WompaMessages::setZuAutoSyncEnabled(true))->runUntilDone();
   ZuCatSyncStatus::setSyncEnabled(*catalog, true);
   ZuCatCache::setPurgeEnabled(*catalog, true);
+  // A catalog that somebody else has kept open doesn't begin anew by itself.
+  if (const Value wanted = catalog->downloadOriginalsB()->valueNow(); wanted.isBoolean())
+    ZuCatCache::setDownloadOriginalsEnabled(*catalog, wanted.boolean());
   ZuCatUsers::watchCatalogOwnerUserStatus(*catalog);
   importByItself(catalog);
 
@@ -306,11 +310,11 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
                 [catalog] { return TalStatusModel::makeConciseBarModel(catalog); });
   model->onOpen("detailedStatusView", "the same with details, and what the user has to resolve",
                 [catalog] { return TalStatusModel::makeDetailedStatusViewModel(catalog); });
-  model->onOpen("showCloudyButtonModel", "whether there is anything to tell of that",
+  model->onOpen("showCloudyButtonModel", "whether the status has anything to tell",
                 [catalog] { return TalStatusModel::makeShowCloudyButtonModel(catalog); });
   model->onOpen("activityViewModel", "what the others did lately",
                 [catalog] { return TalActivityModel::makeActivityViewModel(catalog); });
-  model->onOpen("makeActivityBadgeModel", "how much of that is new",
+  model->onOpen("makeActivityBadgeModel", "how much of what the others did is new",
                 [catalog] { return TalActivityModel::makeActivityBadgeModel(catalog); });
   using MaybeAlbum = std::optional<std::string>;
   model->onOpen("loupe(assetId, albumId)", "one photo, large, with all that can be done with it",

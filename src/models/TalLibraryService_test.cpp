@@ -67,6 +67,21 @@ TEST_F(TalLibraryServiceTest, ShowsThePhotosAndMakesAlbumsOfThem) {
   for (const auto& model : {grid, adding, photos, albums, cell, renamed, settings}) model->close();
 }
 
+TEST_F(TalLibraryServiceTest, ShowsFavoritesUntilOthersAreKnown) {
+  const std::string ben(32, 'b');
+  const std::string own = addPhoto("2012-05-02T08:07:06", {{"favorites", Table{{ada.id, true}}}});
+  const std::string other = addPhoto("2012-05-03T08:07:06", {{"favorites", Table{{ben, true}}}});
+  auto grid = open(library, "favorites");
+  EXPECT_THAT(shown(grid), testing::HasSubstr(other));
+  grid->valueB->onDataB([](const Table& now) { EXPECT_TRUE(now["photos"].isTable()); });
+  auto choice = open(library, "favoritesViewModel");
+  send(choice, "setFavoritesFilter", {true});
+  EXPECT_THAT(shown(grid), testing::AllOf(testing::HasSubstr(own),
+                                          testing::Not(testing::HasSubstr("id = \"" + other))));
+  choice->close();
+  grid->close();
+}
+
 TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
   const std::string photo = addPhoto("2012-03-03T10:00:00");
   const std::string later = addPhoto("2012-03-03T12:00:00+05:00");
@@ -118,6 +133,10 @@ TEST_F(TalLibraryServiceTest, SaysWhichPhotosCouldNotBeDeleted) {
                                  "other users, and were not deleted. You can delete only the "
                                  "photos you add."));
   deletion->close();
+  auto loupe = open(library, "loupe", {photos[1]});
+  send(loupe, "deleteAssetFromLibrary");
+  EXPECT_THAT(errors(), testing::HasSubstr("these photos were added by other users."));
+  loupe->close();
 }
 
 TEST_F(TalLibraryServiceTest, OpensWithoutANetwork) {
@@ -152,8 +171,14 @@ TEST_F(TalLibraryServiceTest, TellsTheNewerScreensWithACodeWhatFailed) {
   EXPECT_EQ(shown(extended), "Norway!");
   extended->close();
   outcomeOf(newer->models.find("createAlbumAndShareP")->second(norway).promise);
+  resultOf(newer, "createAlbumAndShareP", {"Sweden", false, Table()});
+  send(settings, "commit", {" sweden "});
   auto errors = TalvoErrors::pendingErrorsModel();
-  EXPECT_THAT(shown(errors), testing::HasSubstr("create_album_already_exists_error"));
+  EXPECT_THAT(shown(errors),
+              testing::AllOf(
+                  testing::HasSubstr("create_album_already_exists_error"),
+                  testing::HasSubstr(
+                      "albumTitle = \"sweden\",errorCode = \"rename_album_already_exists_error")));
   for (const auto& model : {settings, errors, newer}) model->close();
 }
 

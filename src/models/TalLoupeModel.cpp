@@ -120,11 +120,7 @@ AnyPromise duplicateP(const Catalog& catalog, const std::string& assetId,
       ->mapP([=](const Outcome& available) -> Resolution {
         if (available.isData() && available[0] == true)
           return TalPhotoActions::copyP(catalog, assetId, albumId)
-              ->observeP(TalErrors::postOnError(
-                  {.title = fromZString(
-                       "$$$/LoupeView/MoreActions/DuplicateAlert/Title=Duplication error"),
-                   .message = fromZString("$$$/LoupeView/MoreActions/DuplicateAlert/Message=Failed "
-                                          "to duplicate photo.")}));
+              ->observeP(TalErrors::postOnError(TalPhotoActions::copyError()));
         importDeviceP(catalog, assetId)
             ->mapDataP([](const Value& device) {
               TalErrors::post(
@@ -144,7 +140,8 @@ AnyPromise duplicateP(const Catalog& catalog, const std::string& assetId,
             })
             ->runUntilDone();
         return Outcome::error("noOriginal");
-      });
+      })
+      ->runUntilDoneP();
 }
 
 /// Into the folder that the host names, or among the user's pictures.
@@ -175,9 +172,8 @@ void letChange(HxModel& model, const Catalog& catalog, const std::string& assetI
     return ZuCatAlbums::removeAssetsFromAlbumP(*catalog, *albumId, Table::list({assetId}))
         ->observeP(tellIfUnsaved);
   });
-  model.onEvent("deleteAssetFromLibrary", "deletes the photo", [=] {
-    return ZuCatDeletion::deletePhotoP(*catalog, assetId)->observeP(tellIfUnsaved);
-  });
+  model.onEvent("deleteAssetFromLibrary", "deletes the photo",
+                [=] { return TalPhotoActions::deleteP(catalog, Table::list({assetId})); });
   model.onEvent("setCaption(text)", "says what it shows; an empty text says nothing",
                 [=](std::optional<std::string> text) {
                   return ZuCatPhotoInfo::setAssetCaptionP(*catalog, assetId, text.value_or(""))
@@ -236,7 +232,8 @@ void letAct(HxModel& model, const Catalog& catalog, const std::string& assetId,
                 {.title = fromZString("$$$/AssetUnshare/Error/Title=Couldn^}t Stop Sharing"),
                  .message = fromZString("$$$/AssetUnshare/Error/Message=Something went wrong "
                                         "disabling sharing. Please check your network connection "
-                                        "or try again later.")})));
+                                        "or try again later.")}))
+            ->runUntilDoneP());
   });
 }
 

@@ -191,11 +191,9 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Catalog& catalog, std::optiona
   model->onEvent("setAssets(assetIds)", "tells which photos are picked",
                  [assets](std::optional<Table> ids) { assets.set(ids.value_or(Table())); });
   model->onEvent("deleteAssets(assetIds)", "deletes photos", [=](const Table& ids) {
-    return ZuCatDeletion::deletePhotosP(*catalog, ids)
-        ->observeP([result, requested = ids.length()](const Outcome& outcome) {
-          result.set(Value(outcome.status()));
-          if (outcome.isError()) reportRefusal(requested, outcome);
-        });
+    return deleteP(catalog, ids)->observeP([result](const Outcome& outcome) {
+      result.set(Value(outcome.status()));
+    });
   });
   return model;
 }
@@ -272,6 +270,13 @@ Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Catalog& catalog,
   return model;
 }
 
+Promise<void> TalPhotoActions::deleteP(const Catalog& catalog, const Table& assetIds) {
+  return ZuCatDeletion::deletePhotosP(*catalog, assetIds)
+      ->observeP([requested = assetIds.length()](const Outcome& outcome) {
+        if (outcome.isError()) reportRefusal(requested, outcome);
+      });
+}
+
 PendingError TalPhotoActions::saveError() {
   return {.title = fromZString("$$$/SaveError/Title=Could not save"),
           .message = fromZString("$$$/SaveError/Message=Something went wrong when saving your "
@@ -279,13 +284,22 @@ PendingError TalPhotoActions::saveError() {
                                  "and try again.")};
 }
 
+PendingError TalPhotoActions::copyError() {
+  return {.title = fromZString("$$$/LoupeView/MoreActions/DuplicateAlert/Title=Duplication error"),
+          .message = fromZString("$$$/LoupeView/MoreActions/DuplicateAlert/Message=Failed "
+                                 "to duplicate photo.")};
+}
+
 Promise<std::string> TalPhotoActions::copyP(const Catalog& catalog, const std::string& assetId,
                                             const std::optional<std::string>& albumId) {
-  return HxZuRenditionServer::of(*catalog).prepareForCopyP(assetId)->mapDataP([=] {
-    return ZuCatCopying::copyPhotoP(
-        *catalog, assetId,
-        albumId ? ZuCatCopying::Albums::only(*albumId) : ZuCatCopying::Albums::all());
-  });
+  return HxZuRenditionServer::of(*catalog)
+      .prepareForCopyP(assetId)
+      ->mapDataP([=] {
+        return ZuCatCopying::copyPhotoP(
+            *catalog, assetId,
+            albumId ? ZuCatCopying::Albums::only(*albumId) : ZuCatCopying::Albums::all());
+      })
+      ->runUntilDoneP();
 }
 
 Ref<HxModel> TalPhotoActions::removeEventName(const Catalog& catalog) {

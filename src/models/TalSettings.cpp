@@ -207,7 +207,8 @@ Ref<HxModel> TalSettings::loginInfoModel() {
                       {"dismissAfterEvent", true},
                       {"progressTitle",
                        fromZString("$$$/Settings/LoginInfo/SignOut/Progress=Signing Out")}}})})));
-  model->onOpen("logout", "signs out at once", [] { return TalZuAccountService::logoutP(); });
+  model->onOpen("logout", "signs out at once",
+                [] { return TalZuAccountService::logoutP()->runUntilDoneP(); });
   return model;
 }
 

@@ -9,6 +9,7 @@
 #include "catalog/ZuCatUsers.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/AssetList.h"
+#include "models/TalPhotoActions.h"
 #include "models/TalZuImportService.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
@@ -147,13 +148,16 @@ Table sheetOf(const Table& now) {
 
 Table resolutionOf(const Table& now) {
   const Table details = now["details"].isTable() ? now["details"].table() : Table();
+  // Some edits leave no trace of when and where. Then the photo has those of an earlier one.
+  const bool isDated = details["changedAtTime_remote"].isText();
+  const bool isNamed = isDated || details["changedBy_remote"].isText();
   auto named = [&](const char* field, const char* with, const char* without) {
     const Value& name = details[field];
-    return name.isText() ? fromZString(Table{{1, with}, {"changedBy", name}})
-                         : fromZString(without);
+    return isNamed && name.isText() ? fromZString(Table{{1, with}, {"changedBy", name}})
+                                    : fromZString(without);
   };
   auto dated = [&](const char* field) -> Value {
-    if (!details[field].isText()) return {};
+    if (!isDated || !details[field].isText()) return {};
     using LkDate::DateStyle;
     return fromZString(
         Table{{1, "$$$/Status/Conflict/Resolution/changedInfo=Last Changed: {changedDate}"},
@@ -187,6 +191,13 @@ Table resolutionOf(const Table& now) {
        fromZString("$$$/Status/Conflict/Resolution/KeepBothOption=Keep Both Versions")}};
 }
 
+void tellIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outcome) {
+  // Another device, or an earlier tap, may have been faster.
+  if (!outcome.isError() || outcome.message() == "There was no conflict to resolve.") return;
+  TalErrors::post(choice == ZuCatConflicts::ResolveWith::fork ? TalPhotoActions::copyError()
+                                                              : TalPhotoActions::saveError());
+}
+
 Ref<HxModel> resolutionModel(const Catalog& catalog, const std::string& assetId) {
   const Variable<bool> isResolving(false);
   auto details =
@@ -213,9 +224,9 @@ Ref<HxModel> resolutionModel(const Catalog& catalog, const std::string& assetId)
                        ->mapDataP([=, id = std::string(id)] {
                          return ZuCatConflicts::resolveConflictP(*catalog, id, choice);
                        })
-                       ->observeP([isResolving](const Outcome& outcome) {
+                       ->observeP([=](const Outcome& outcome) {
                          isResolving.set(false);
-                         if (outcome.isError()) TalErrors::postMessage(outcome.message());
+                         tellIfUnresolved(choice, outcome);
                        });
                  });
   return model;

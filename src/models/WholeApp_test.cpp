@@ -4,6 +4,8 @@
 #include "models/AppFixture.h"
 #include "models/TalLibraryInfo.h"
 #include "models/TalLocalNotifications.h"
+#include "platform/HxPlatformInfo.h"
+#include "reactive/LkReactivePromiseBridge.h"
 
 namespace talvo {
 namespace {
@@ -68,6 +70,22 @@ TEST_F(WholeAppTest, SyncsUntilTheLastModelOfALibraryCloses) {
   laptop.library.open("loupe", {photo}).shows("caption = Fjord");
 }
 
+TEST_F(WholeAppTest, GoesOnFetchingOriginalsWhenALibraryOpensAgain) {
+  laptop.device.in([&] {
+    auto computer = std::make_shared<HxPlatformInfo>(HxPlatformInfo::current());
+    computer->isDesktop = true;
+    laptop.device.process->process().provide(computer);
+    LkPrefs::set("DownloadOriginals", true);
+  });
+  settle(1);
+  laptop.library.close();
+  laptop.library = laptop.keep([&] { return TalLibraryService::makeCatalogModel(catalogId); });
+  const std::string photo = phone.import(160);
+  settle();
+  const Table document = laptop.device.document("asset", photo);
+  EXPECT_TRUE(AssetFields::originalFilePath.in(document));
+}
+
 TEST_F(WholeAppTest, KeepsBothCaptionsOfAPhoto) {
   const std::string photo = phone.import(160);
   laptop.library.open("allPhotos").shows(photo);
@@ -82,7 +100,11 @@ TEST_F(WholeAppTest, KeepsBothCaptionsOfAPhoto) {
   bar.shows("1 Conflict");
   auto conflicts = laptop.library.open("detailedStatusView").open("conflictedPhotos");
   conflicts.shows(photo);
-  conflicts.open("resolve", {photo}).send("resolveConflict", {photo, "fork"});
+  auto choice = conflicts.open("resolve", {photo});
+  settle(5);
+  EXPECT_THAT(choice.text(), HasSubstr("keepFirstOption = Keep Local Version"))
+      << "the phone, where the photo comes from, has the other one";
+  choice.send("resolveConflict", {photo, "fork"});
   bar.shows("Up-to-date");
   settle();
   for (App* app : apps) {
@@ -113,6 +135,37 @@ TEST_F(WholeAppTest, OpensAndTakesCommentsWithoutANetwork) {
   cloud.start();
   phone.device.process->reachability().set("wifi");
   laptop.library.open("comments", {photo}).shows("body = And so green");
+}
+
+TEST_F(WholeAppTest, DoesWhatWasAskedThoughItsScreenCloses) {
+  const std::string photo = phone.import(160);
+  settle();
+  auto loupe = laptop.library.open("loupe", {photo});
+  loupe.resultOf("shareUrl");
+  loupe.shows("isShared = true");
+  for (const char* name : {"duplicateAsset", "unshare"})
+    laptop.device.in([&] {
+      auto shown = LkReactivePromiseBridge::promiseToBehavior(
+          laptop.models().back()->models.find(name)->second({}).promise);
+      world.runFor(0.01);
+      shown->close();
+    });
+  loupe.close();
+  settle();
+  EXPECT_EQ(laptop.device.column("SELECT docId FROM coreInfo").size(), 2);
+  laptop.library.open("loupe", {photo}).shows("isShared = false");
+}
+
+TEST_F(WholeAppTest, IsDoneWithAPhotoThatWasDeletedBeforeItsEdit) {
+  const std::string photo = phone.import(160);
+  auto bar = laptop.library.open("conciseStatusBar");
+  auto loupe = laptop.library.open("loupe", {photo});
+  settle();
+  phone.library.open("loupe", {photo}).send("deleteAssetFromLibrary");
+  settle();
+  loupe.send("setCaption", {"Fjord"});
+  settle();
+  EXPECT_THAT(bar.text(), HasSubstr("Up-to-date"));
 }
 
 TEST_F(WholeAppTest, EndsWhileScreensAreOpen) {

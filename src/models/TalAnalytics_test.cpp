@@ -1,0 +1,46 @@
+#include "models/TalAnalytics.h"
+
+#include "models/ModelsFixture.h"
+#include "runtime/AnalyticsFile.h"
+#include "runtime/HxAnalyticsServiceImp.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+namespace {
+
+struct TalAnalyticsTest : ModelsFixture {
+  TalAnalyticsTest() {
+    HxAnalyticsServiceImp::addTo(device.process().modules());
+    device.process().provide<HxAnalyticsManager>(std::make_shared<AnalyticsFile>(path));
+  }
+  const std::string path =
+      LkPathUtils::child(LkPathUtils::getStandardFilePath("zorvaAppData"), "analytics.jsonl");
+};
+
+TEST_F(TalAnalyticsTest, ReportsOnlyOfPeopleWhoAllowItAndAsksThemOnce) {
+  auto model = TalAnalytics::makeAnalyticsModel();
+  auto look = [&](const char* screen) { send(model, "appStateAndChannel", {"Library", screen}); };
+  EXPECT_EQ(shown(model), "true");
+  look("unasked");
+  send(model, "userOptIn", {true});
+  look("allowed");
+  auto again = TalAnalytics::makeAnalyticsModel();
+  EXPECT_EQ(shown(again), "false");
+  again->close();
+  device.reachability().set("unreachable");
+  send(model, "userOptIn", {false});
+  look("refused");
+  device.reachability().set("wifi");
+  again = TalAnalytics::makeAnalyticsModel();
+  EXPECT_EQ(shown(again), "false");
+  look("refused before, though the account didn't hear of it");
+  const std::string reported = LkFileUtils::readFile(path)[0].toText();
+  EXPECT_THAT(reported, testing::HasSubstr("allowed"));
+  EXPECT_THAT(reported, testing::Not(testing::ContainsRegex("unasked|refused")));
+  model->close();
+  again->close();
+}
+
+}  // namespace
+}  // namespace talvo
