@@ -161,6 +161,21 @@ TEST_F(ZuDocStoreTest, HaltsAlsoWhenItCouldNotOpen) {
   EXPECT_FALSE(std::filesystem::exists(path));
 }
 
+TEST_F(ZuDocStoreTest, BeginsAnewOnceThoseWhoKnewAHaltedStoreHaveClosed) {
+  auto store = make<ZuDocStore>(kCatalog);
+  auto other = make<ZuDocStore>(kCatalog);
+  outcomeOf(other->applyOverlayToDocumentP(edit("{title = \"T\"}")));
+  outcomeOf(store->halt());
+  std::filesystem::remove_all(std::filesystem::path(path).parent_path());
+  auto next = make<ZuDocStore>(kCatalog);
+  store->close();
+  Promise written = next->applyOverlayToDocumentP(edit("{rating = 3}"));
+  world.runFor(1);
+  EXPECT_FALSE(written->isResolved());
+  other->close();
+  EXPECT_EQ(at(next), "{_changeCounter = 1,rating = 3,}");
+}
+
 TEST_F(ZuDocStoreTest, GivesBackTheDeepestDocumentThatItTakes) {
   auto store = make<ZuDocStore>(":memory:");
   auto deep = [](int levels, Value innermost) {
