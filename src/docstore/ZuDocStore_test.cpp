@@ -143,7 +143,7 @@ TEST_F(ZuDocStoreTest, GoesOnWhenTheDiskFails) {
     world.runFor(1);
   }
   EXPECT_EQ(outcomeOf(store->halt()), "data, " + path);
-  EXPECT_EQ(at(store), "LkDatabase: database was closed");
+  EXPECT_THAT(at(store), testing::EndsWith("have been closed"));
 }
 
 TEST_F(ZuDocStoreTest, HaltsAlsoWhenItCouldNotOpen) {
@@ -166,6 +166,7 @@ TEST_F(ZuDocStoreTest, BeginsAnewOnceThoseWhoKnewAHaltedStoreHaveClosed) {
   auto other = make<ZuDocStore>(kCatalog);
   outcomeOf(other->applyOverlayToDocumentP(edit("{title = \"T\"}")));
   outcomeOf(store->halt());
+  EXPECT_THAT(at(other), testing::EndsWith("have been closed"));
   std::filesystem::remove_all(std::filesystem::path(path).parent_path());
   auto next = make<ZuDocStore>(kCatalog);
   store->close();
