@@ -6,6 +6,7 @@
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "docstore/HxDocStore.h"
+#include "docstore/ZuDocStore.h"
 #include "runtime/LkDataCache.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkFileUtils.h"
@@ -54,6 +55,12 @@ Values mergeResults(const Value& reachable, const Value& syncEnabled, const Valu
   return {true};
 }
 
+Ref<HxIndexStore> indexOver(const DocumentStore::Opened& documents) {
+  constexpr const char* kDefinition = "ZuCatalogIndexDefinitions";
+  if (documents.framework) return make<HxIndexStore>(documents.framework, kDefinition);
+  return make<HxIndexStore>(Ref(static_cast<ZuDocStore*>(documents.store.get())), kDefinition);
+}
+
 /// What is left over takes room, but does no harm.
 void trash(const std::string& folder) { (void)LkFileUtils::moveToTrash(folder); }
 
@@ -87,24 +94,30 @@ Promise<void> ZuCatCatalog::deleteLocalCatalogAndAssetsP(ZuCatalogServiceImp& ca
 
   const std::string& id = catalog.getCatalogId();
   Ref<ZuCatalogServiceImp> self(&catalog);
-  Ref<LkDataCache> previews = catalog.docStore().dataCache();
-  // Those who write into the stores and the folders end first.
+  // Stores of its own, since the catalog may close meanwhile: with its screens, or when the user
+  // signs out.
+  const DocumentStore::Opened documents = DocumentStore::open(id);
+  const Ref<HxIndexStore> index = indexOver(documents);
+  const Ref<LkDataCache> previews = documents.store->dataCache();
+  // Those who write into the stores and the folders, or hold them, end first.
   AnyPromise stopped = catalog.wompa().requestP(WompaMessages::stopSync(id));
-  if (!catalog.docStoreHx())
-    stopped = stopped->mapDataP([self] {
-      return self->wompa().requestP(WompaMessages::stopOriginalsAgent(self->getCatalogId()));
-    });
-  AnyPromise done = stopped->mapDataP([self] { return self->indexStore().haltAndDeleteP(); })
-                        ->mapDataP([self, previews] {
+  if (!documents.framework)
+    stopped = stopped->mapDataP(catalog.wompa().requestP(WompaMessages::stopOriginalsAgent(id)))
+                  ->mapDataP(catalog.wompa().requestP(WompaMessages::stopPurgeAgent(id)));
+  AnyPromise done = stopped->mapDataP([index] { return index->haltAndDeleteP(); })
+                        ->mapDataP([self, index, previews] {
+                          index->close();
                           self->indexStore().close();
                           return previews->haltAndDeleteP();
                         })
-                        ->mapDataP([self]() -> AnyPromise {
-                          if (!self->docStoreHx()) return self->docStore().halt();
-                          self->docStoreHx()->close();
+                        ->mapDataP([documents]() -> AnyPromise {
+                          if (!documents.framework) return documents.store->halt();
+                          documents.framework->close();
                           return Promise<void>(Outcome::data(true));
                         })
-                        ->mapDataP([self] {
+                        ->mapDataP([self, documents] {
+                          documents.store->close();
+                          if (self->docStoreHx()) self->docStoreHx()->close();
                           self->docStore().close();
                           trash(LkPathUtils::parent(self->originalsFolderDocuments()));
                           trash(LkPathUtils::parent(self->originalsFolderCaches()));

@@ -8,6 +8,25 @@ namespace {
 
 struct ZuCatUsersTest : CatalogFixture {
   ZuCatalogServiceImp& library() { return *catalog; }
+
+  /// A library that belongs to Ben, where Ada becomes a guest.
+  Ref<ZuCatalogService> enterBensLibrary() {
+    const std::string url = "/v1.0/catalogs/" + bensLibrary;
+    cloud.answer(ben.request("PUT", url, R"({"name":"Ben's Library"})"));
+    cloud.answer(ben.request("POST", url, R"({"users":["+mailto:ada@example.com"]})"));
+    cloud.answer(ada.request("POST", url, R"({"sharing":{"state":"accepted"}})"));
+    auto entered = make<ZuCatalogService>(bensLibrary, user);
+    EXPECT_EQ(
+        outcomeOf(entered->shared()->docStore().applyOverlayToDocumentP(
+            {{"docType", "catalog"},
+             {"docId", bensLibrary},
+             {"overlay", Table{{"owner", Table{{"id", "urn:spindara:account:" + ben.id}}}}}})),
+        "data, true");
+    world.runFor(5);
+    return entered;
+  }
+  cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben");
+  const std::string bensLibrary = LkIdGenerator::uuidInLowercaseHex();
 };
 
 TEST_F(ZuCatUsersTest, AreInvitedAndRemovedByTheOwner) {
@@ -28,19 +47,7 @@ TEST_F(ZuCatUsersTest, AreInvitedAndRemovedByTheOwner) {
 }
 
 TEST_F(ZuCatUsersTest, LeaveNothingBehindOnceTheServiceAgrees) {
-  // The library belongs to Ben, and Ada is a guest.
-  cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben");
-  const std::string id = LkIdGenerator::uuidInLowercaseHex();
-  const std::string url = "/v1.0/catalogs/" + id;
-  cloud.answer(ben.request("PUT", url, R"({"name":"Ben's Library"})"));
-  cloud.answer(ben.request("POST", url, R"({"users":["+mailto:ada@example.com"]})"));
-  cloud.answer(ada.request("POST", url, R"({"sharing":{"state":"accepted"}})"));
-  auto shared = make<ZuCatalogService>(id, user);
-  shared->shared()->docStore().applyOverlayToDocumentP(
-      {{"docType", "catalog"},
-       {"docId", id},
-       {"overlay", Table{{"owner", Table{{"id", "urn:spindara:account:" + ben.id}}}}}});
-  world.runFor(5);
+  auto shared = enterBensLibrary();
   const std::string folder = shared->shared()->originalsFolderDocuments();
   AnyBehavior access = ZuCatCatalog::canAccessB(*shared);
   EXPECT_EQ(access->valueNow(), true);
@@ -55,6 +62,20 @@ TEST_F(ZuCatUsersTest, LeaveNothingBehindOnceTheServiceAgrees) {
   EXPECT_EQ(access->valuesNow()[1], "doesNotExist");
   EXPECT_FALSE(device.disk().attributes(folder));
   access->close();
+  shared->close();
+}
+
+TEST_F(ZuCatUsersTest, MayComeBackAndLeaveAgainWhileTheirScreensClose) {
+  auto shared = enterBensLibrary();
+  const std::string folder =
+      device.disk().folders().paths.at("spindaraDocuments") + "/" + bensLibrary;
+  for (int round = 0; round < 2; round++) {
+    EXPECT_EQ(outcomeOf(ZuCatUsers::removeUserP(*shared, "ada@example.com")), "data, true");
+    shared->close();
+    world.runFor(5);
+    EXPECT_FALSE(device.disk().attributes(folder));
+    shared = enterBensLibrary();
+  }
   shared->close();
 }
 

@@ -31,8 +31,12 @@ struct Catalogs final : ModuleState {
 Ref<ZuCatalogServiceImp> sharedFor(std::string_view catalogId, const Ref<ZuUser>& user) {
   auto& shared = Catalogs::current().shared;
   if (Ref<ZuCatalogServiceImp> known = shared.find(catalogId)) {
-    if (&known->zuUser() == user.get()) return known;
-    Universe::current().process().print("Closing existing reference to catalog: changing user ID");
+    const bool isOfUser = &known->zuUser() == user.get();
+    // One that was left may have been entered again.
+    if (isOfUser && known->hasBeenDeletedB()->valueNow() != true) return known;
+    if (!isOfUser)
+      Universe::current().process().print(
+          "Closing existing reference to catalog: changing user ID");
     known->close();
   }
   auto made = make<ZuCatalogServiceImp>(catalogId, user, ZuCatalogServiceImp::Mode::shared);

@@ -42,7 +42,7 @@ class StoreOpener {
   /// Closes the store for good, also one that couldn't be opened.
   void halt() {
     isHalted_ = true;
-    if (store_) store_->close();
+    discard();
     fault_ = "The " + what_ + " have been closed";
   }
   /// Closes the store, to be opened anew.

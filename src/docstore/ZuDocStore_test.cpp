@@ -143,7 +143,7 @@ TEST_F(ZuDocStoreTest, GoesOnWhenTheDiskFails) {
     world.runFor(1);
   }
   EXPECT_EQ(outcomeOf(store->halt()), "data, " + path);
-  EXPECT_EQ(at(store), "LkDatabase: database was closed");
+  EXPECT_THAT(at(store), testing::EndsWith("have been closed"));
 }
 
 TEST_F(ZuDocStoreTest, HaltsAlsoWhenItCouldNotOpen) {
@@ -159,6 +159,22 @@ TEST_F(ZuDocStoreTest, HaltsAlsoWhenItCouldNotOpen) {
   world.runFor(2);
   EXPECT_THAT(at(store), testing::EndsWith("have been closed"));
   EXPECT_FALSE(std::filesystem::exists(path));
+}
+
+TEST_F(ZuDocStoreTest, BeginsAnewOnceThoseWhoKnewAHaltedStoreHaveClosed) {
+  auto store = make<ZuDocStore>(kCatalog);
+  auto other = make<ZuDocStore>(kCatalog);
+  outcomeOf(other->applyOverlayToDocumentP(edit("{title = \"T\"}")));
+  outcomeOf(store->halt());
+  EXPECT_THAT(at(other), testing::EndsWith("have been closed"));
+  std::filesystem::remove_all(std::filesystem::path(path).parent_path());
+  auto next = make<ZuDocStore>(kCatalog);
+  store->close();
+  Promise written = next->applyOverlayToDocumentP(edit("{rating = 3}"));
+  world.runFor(1);
+  EXPECT_FALSE(written->isResolved());
+  other->close();
+  EXPECT_EQ(at(next), "{_changeCounter = 1,rating = 3,}");
 }
 
 TEST_F(ZuDocStoreTest, GivesBackTheDeepestDocumentThatItTakes) {

@@ -276,6 +276,18 @@ TEST_F(LkPromisesTest, DemandTravelsAlongAnyNumberOfLinks) {
   EXPECT_EQ(end->outcome().toText(), "data, 5");
 }
 
+TEST_F(LkPromisesTest, MayFollowOneThatFollowsManyOthers) {
+  auto [last, resolver] = promiseP();
+  for (int i = 0; i < 100000; i++) {
+    auto next = promiseP();
+    next.resolver->resolve(last);
+    last = next.promise;
+  }
+  last->runUntilDone();
+  resolver->resolve(Outcome::data(5));
+  EXPECT_EQ(last->outcome().toText(), "data, 5");
+}
+
 TEST_F(LkPromisesTest, RefusesToWaitForItselfBeforeItCutsAnybodyOff) {
   auto [promise, resolver] = promiseP();
   AnyPromise sum = promise->mapDataP([](double x) { return x + 1; });

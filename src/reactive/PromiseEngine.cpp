@@ -79,7 +79,10 @@ void PromiseEngine::resolve(LkPromise& promise, Resolution&& resolution, const O
 void PromiseEngine::check(const LkPromise& promise, const Resolution& resolution) {
   if (resolution.kind_ != Resolution::Kind::promise) return;
   require(bool(resolution.promise_), "There is no promise to follow");
-  for (const LkPromise* source = resolution.promise_.get(); source; source = source->source_.get())
+  const LkPromise* source = resolution.promise_.get();
+  require(source != &promise, "A promise can't wait for itself");
+  // One that nobody waits for isn't among the sources, of which there may be many.
+  while (promise.firstTarget_ && (source = source->source_.get()))
     require(source != &promise, "A promise can't wait for itself");
 }
 

@@ -34,7 +34,8 @@ class FileTracker final : public AnalyticsTracker {
     line.set("data", data.empty() ? Json::emptyObject() : Value(data));
     const std::string text = Json::to_string(line) + "\n";
     if (size_ + text.size() > kFull) {
-      files_.rename(path_, path_ + ".before");
+      // The disk may have failed right after it was renamed.
+      if (files_.attributes(path_)) files_.rename(path_, path_ + ".before");
       open();
     }
     file_->write(text);

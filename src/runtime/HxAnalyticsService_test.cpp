@@ -101,6 +101,21 @@ TEST_F(HxAnalyticsServiceTest, KeepsOnlyWhatWasReportedLately) {
   EXPECT_THAT(before + now, testing::HasSubstr("day 5"));
 }
 
+TEST_F(HxAnalyticsServiceTest, GoesOnWhenTheDiskFailsWhileItBeginsANewFile) {
+  HxAnalyticsService::initP(Table());
+  auto report = [this](const char* name) {
+    return outcomeOf(
+        HxAnalyticsService::send(Table{{"eventName", name}, {"more", std::string(400000, 'x')}}));
+  };
+  report("first");
+  report("second");
+  device.disk().faults = {.worksFor = 1, .failsFor = 1};
+  report("lost");
+  EXPECT_EQ(report("third"), "data, true");
+  EXPECT_THAT(LkFileUtils::readFile(path)[0].toText(), testing::HasSubstr("third"));
+  EXPECT_THAT(LkFileUtils::readFile(path + ".before")[0].toText(), testing::HasSubstr("second"));
+}
+
 TEST_F(HxAnalyticsServiceTest, FollowsBehavioursUntilTheirKeyIsStoredAgain) {
   HxAnalyticsService::initP(Table());
   VariableBehavior plan = LkReactive::variableB("free");

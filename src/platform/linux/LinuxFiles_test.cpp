@@ -4,6 +4,7 @@
 #include <linux/filter.h>
 #include <linux/seccomp.h>
 #include <sys/prctl.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 
 #include <filesystem>
@@ -105,6 +106,12 @@ TEST_F(LinuxFilesTest, TellsFilesFromFoldersAndLinks) {
   EXPECT_EQ(kinds["toFolder"], Kind::other);
   EXPECT_EQ(kinds["nowhere"], Kind::other);
   EXPECT_TRUE(files.attributes(folder + "nowhere"));  // the name is taken
+}
+
+TEST_F(LinuxFilesTest, WaitsForNobodyWhoWritesIntoAPipe) {
+  std::string pipe = folder + "pipe.jpg";
+  mkfifo(pipe.c_str(), 0666);
+  EXPECT_THROW(files.openToRead(pipe), DiskError);
 }
 
 TEST_F(LinuxFilesTest, AppendsAndMaps) {
