@@ -1,5 +1,6 @@
 #include "transfers/HxZuDownloadTask.h"
 
+#include "accounts/ServiceError.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxArguments_uuid.h"
 #include "core/HxTimer.h"
@@ -449,7 +450,7 @@ class Pass final : public Object {
     const Value status = derefOpt(info, "status_code");
     log_.error("download session request failed for catalog ID %s with message %s ",
                context_.catalogId, status.isText() ? status : Value(data.toText()));
-    if (status == "404") context_.existsOnZuB.set(false);
+    if (ServiceError::saysMissing(info)) context_.existsOnZuB.set(false);
     if (status == "403") context_.accessErrorB.set(code.empty() ? Value(true) : Value(code));
     if (status == "503") context_.serviceAvailableB.set(false);
   }

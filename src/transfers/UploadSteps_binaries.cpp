@@ -1,5 +1,6 @@
 // The renditions, the proxy and the original of an asset.
 
+#include "accounts/ServiceError.h"
 #include "core/Format.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
@@ -213,8 +214,7 @@ Promise<void> copyMasterP(const Ref<Upload>& upload) {
   return upload->putP(url, body, ZuCentralUploadUtils::jsonOptions())
       ->mapDataP(filter201("assetOriginalViaCopy", url, body))
       ->mapP([upload, url](const Outcome& outcome) -> Promise<void> {
-        const bool isSourceGone =
-            outcome.isError() && LkTableUtils::derefOpt(outcome[1], "status_code") == "404";
+        const bool isSourceGone = outcome.isError() && ServiceError::saysMissing(outcome[1]);
         if (!outcome.isData() && !isSourceGone) return outcome;
         Table overlay;
         copyMasterFrom.remove(overlay);
