@@ -144,13 +144,14 @@ HttpResponse Documents::updates(const Exchange& exchange) {
 
 HttpResponse Documents::list(const Exchange& exchange, const char* type) {
   Table entries;
-  Table links;
   Page page = this->page(exchange, type);
   for (const Document& document : page.documents) entries.append(entryOf(document));
-  if (!page.isLast)
-    links.set("next", linkTo(exchange.path + "?updated_since=" + page.documents.back().updated));
-  return jsonAnswer(200,
-                    Table{{"base", url_}, {std::string(type) + "s", entries}, {"links", links}});
+  Table answer{{"base", url_}, {std::string(type) + "s", entries}};
+  if (!page.isLast) {
+    const std::string next = exchange.path + "?updated_since=" + page.documents.back().updated;
+    answer.set("links", Table{{"next", linkTo(next)}});
+  }
+  return jsonAnswer(200, answer);
 }
 
 Table Documents::entryOf(const Document& document) const {
