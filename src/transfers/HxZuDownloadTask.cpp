@@ -400,7 +400,9 @@ class Pass final : public Object {
     const Table updates = tableOrNone(page["updates"]);
     return receiveP(updates, "")->mapDataP([self = Ref(this), page, updates] {
       const Value href = derefOpt(page, "links", "next", "href");
-      const std::string next = href.isText() ? absolute(href, page) : "";
+      std::string next = href.isText() ? absolute(href, page) : "";
+      // One that leads nowhere would end the sync of this catalog for good.
+      if (originOf(next).empty()) next = "";
       UpdatesFeed::addToHistory(updates);
       const int count = static_cast<int>(updates.length());
       if (count > 0 && !next.empty())
@@ -433,7 +435,8 @@ class Pass final : public Object {
 
   static std::string absolute(const Value& link, const Table& page) {
     const Value& base = page["base"];
-    return checkForRelativeUrlAndAppendBase(link.text(), base.isText() ? base.text() : "");
+    return checkForRelativeUrlAndAppendBase(
+        link.text(), base.isText() ? base.text() : ZuCatalogUrls::baseServerUrl());
   }
 
   void takeFailure(const Outcome& outcome) {

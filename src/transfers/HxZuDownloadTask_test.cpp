@@ -76,6 +76,18 @@ TEST_F(HxZuDownloadTaskTest, TakesNoNotesFromOtherMembers) {
       EXPECT_TRUE(each[note].isAbsent()) << note;
 }
 
+TEST_F(HxZuDownloadTaskTest, ReadsOnAfterAPageThatLeadsNowhere) {
+  int number = 10;
+  for (const std::string& link :
+       {"/v1.0/catalogs/" + catalogId + "/updates", std::string("next")}) {
+    answer("/updates", 200, R"({"updates":[{}],"links":{"next":{"href":")" + link + "\"}}}");
+    passOnce();
+    serveAsset(number, R"({"caption":"Hello"})");
+    download();
+    EXPECT_EQ(document("asset", number++)["caption"], "Hello") << link;
+  }
+}
+
 TEST_F(HxZuDownloadTaskTest, DeletesWithFilesAndMemberships) {
   serveAsset(10);
   serveAsset(11);
