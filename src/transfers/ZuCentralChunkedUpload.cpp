@@ -183,7 +183,8 @@ class Call final : public Object {
                 [self = Ref(this)](const Ref<DataBlob>&, const Table& info) {
                   if (!info["Location"].isText()) return self->askAgainP("No address to ask at");
                   Table overlay;
-                  AssetFields::assemblyUrl.set(overlay, info["Location"].text());
+                  const std::string url = HxURI::resolve(self->masterUrl_, info["Location"].text());
+                  AssetFields::assemblyUrl.set(overlay, url);
                   return self->noteP(overlay);
                 });
   }

@@ -133,6 +133,16 @@ TEST_F(SmallPartsTest, DontSendAllDayWhatTheServiceNeverTakes) {
   }
 }
 
+TEST_F(SmallPartsTest, MayBePutTogetherAtARelativeAddress) {
+  cloud.faults().add({.method = "POST", .path = "*/parts/*", .spoil = [this](HttpResponse& answer) {
+                        const std::string path(
+                            answer.headers["Location"].substr(cloud.url().size()));
+                        answer.headers = {{"Location", path}};
+                      }});
+  importLarge(2500);
+  EXPECT_EQ(finish(), "start 1 2 finish HEAD ");
+}
+
 TEST_F(SmallPartsTest, BeginsAnewWhenTheFileHasChanged) {
   importLarge(2500);
   for (int i = 0; i < 2; i++) upload("asset", photo);
