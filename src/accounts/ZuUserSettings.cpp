@@ -1,5 +1,6 @@
 #include "accounts/ZuUserSettings.h"
 
+#include "accounts/ServiceError.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/JsonNull.h"
 #include "core/LkTableUtils.h"
@@ -85,9 +86,9 @@ Promise<void> removeRegistrationP(const Ref<ZuUser>& user, const std::string& ad
   HttpOptions options = jsonOptions("DELETE");
   options.returnHttpErrorsAsData = true;
   return Promise<void>(user->getP(address, options)->mapP([](const Outcome& outcome) {
-    const Value status = outcome[1].isTable() ? outcome[1].table()["status_code"] : Value();
-    if (status == "204" || status == "404") return Outcome::data(true);
+    if (ServiceError::saysDeleted(outcome[1])) return Outcome::data(true);
     if (LkOAuth2Session::isWithoutTokens(outcome)) return Outcome::error("no_token");
+    const Value status = outcome[1].isTable() ? outcome[1].table()["status_code"] : Value();
     return Outcome::error("deleteDeviceToken: error deleting token from Zu status_code: " +
                           (status.isText() ? status.toText() : "(nil)"));
   }));
