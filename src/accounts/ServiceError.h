@@ -20,6 +20,12 @@ struct ServiceError {
   /// Of a text or a data blob. One that holds no such record says nothing.
   explicit ServiceError(const Value& body);
 
+  /// Whether an answer with this info says that the service has no such thing. A proxy on the way
+  /// may answer 404 to anything; only the service gives its own code with it.
+  static bool saysMissing(const Value& info);
+  /// For the answer to a deletion: what wasn't there is deleted, too.
+  static bool saysDeleted(const Value& info);
+
   std::optional<int> code;
   std::string description;
   /// All of it.

@@ -1,5 +1,6 @@
 #include "accounts/ZuUserSettings.h"
 
+#include "accounts/ServiceError.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/JsonNull.h"
 #include "core/LkTableUtils.h"
@@ -86,8 +87,8 @@ Promise<void> removeRegistrationP(const Ref<ZuUser>& user, const std::string& ad
   options.returnHttpErrorsAsData = true;
   return Promise<void>(
       user->getP(address, options)->mapP([user](const Outcome& outcome) -> Resolution {
+        if (ServiceError::saysDeleted(outcome[1])) return Outcome::data(true);
         const Value status = outcome[1].isTable() ? outcome[1].table()["status_code"] : Value();
-        if (status == "204" || status == "404") return Outcome::data(true);
         const std::string code = status.isText() ? status.toText() : "(nil)";
         // It may be this request by which the user's tokens turned out to be void.
         return user->session().getAccessTokenP()->mapP([code](const Outcome& token) {

@@ -196,8 +196,7 @@ Promise<void> ZuCatSharing::unshareAndWaitP(Catalog& catalog, const Item& item) 
                 .getP(urlOf(catalog, place.space),
                       {.requestMethod = "DELETE", .returnHttpErrorsAsData = true})
                 ->mapDataP([=, catalog = Ref(&catalog)](Value, Table info) -> Resolution {
-                  const Value& status = info["status_code"];
-                  if (status != "204" && status != "404") return Outcome::error("cannot unshare");
+                  if (!ServiceError::saysDeleted(info)) return Outcome::error("cannot unshare");
                   return catalog->docStore().setServerValueP(
                       wordsFor(item).membershipType, place.membership, {{"_deleted", true}});
                 }));

@@ -343,7 +343,7 @@ Promise<bool, std::string> ZuCatalogList::canAccessP(ZuUser& user, std::string_v
         if (outcome.isData()) return Outcome::data(true, "");
         if (!outcome.isError()) return outcome;
         const Value status = outcome[1].isTable() ? outcome[1].table()["status_code"] : Value();
-        if (status == "404") return Outcome::data(false, "doesNotExist");
+        if (ServiceError::saysMissing(outcome[1])) return Outcome::data(false, "doesNotExist");
         if (status == "403") {
           const ServiceError error(outcome[0]);
           if (error.code == ServiceError::kForceUpdate) return Outcome::data(false, "forceUpdate");

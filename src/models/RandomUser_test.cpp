@@ -266,9 +266,7 @@ struct RandomUser : AppFixture {
       tell("killed");
       restart();
     } else if (kind < 13) {
-      // With the other store a photo that the service refuses stays here until somebody changes it.
-      const int refused = usesFrameworkStore ? 500 : 404;
-      const int status = std::array{500, 403, refused, 200, 0}[pick(5)];
+      const int status = std::array{500, 403, 404, 200, 0}[pick(5)];
       tell("the service answers " + std::to_string(status));
       cloud::Fault fault{.path = pick(2) == 0 ? "*" : "*/updates*", .times = 1 + pick(9)};
       if (status == 0) {

@@ -93,6 +93,8 @@ class CurlHttp::Transfer {
 
   void finish(CURLcode code) {
     using enum Failure::Reason;
+    // To curl, a connection that breaks in the midst of the headers is a whole answer without body.
+    if (code == CURLE_OK && !isHeadWhole_) code = CURLE_PARTIAL_FILE;
     try {
       if (code == CURLE_OK) return tell(response());
     } catch (const Error& error) {
@@ -128,7 +130,11 @@ class CurlHttp::Transfer {
 
   void hearHeader(std::string_view line) {
     heardAt_ = now();
-    if (line.starts_with("HTTP/")) head_.clear();  // after one of "100 Continue", or a proxy's
+    if (line.starts_with("HTTP/")) {  // perhaps after one of "100 Continue", or a proxy's
+      head_.clear();
+      isHeadWhole_ = false;
+    }
+    isHeadWhole_ = isHeadWhole_ || line == "\r\n" || line == "\n";
     head_ += line;
   }
 
@@ -187,6 +193,7 @@ class CurlHttp::Transfer {
   double heardAt_ = 0;
   size_t sent_ = 0;
   std::string head_;
+  bool isHeadWhole_ = false;
   std::string body_;
   std::unique_ptr<File> file_;  // of a large body
   size_t received_ = 0;

@@ -1,6 +1,11 @@
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
 #include <condition_variable>
 #include <future>
 #include <mutex>
+#include <thread>
 
 #include "net/CurlHttp.h"
 #include "net/HttpServer.h"
@@ -108,6 +113,31 @@ TEST_F(CurlHttpThreadsTest, TellsWhatWentWrong) {
             "The response is too large");
   response = {.body = std::string(1000, 'x'), .breaksAfter = 500};
   EXPECT_EQ(Exchange(http, {.url = server.url()}).failure().reason, Reason::other);
+}
+
+TEST_F(CurlHttpThreadsTest, TakesNoAnswerThatBreaksOffForAWholeOne) {
+  const std::string whole = "HTTP/1.1 200 OK\r\nETag: \"1\"\r\nContent-Length: 2\r\n\r\nhi";
+  const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+  ASSERT_EQ(listen(listener, 1), 0);
+  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+  const std::string url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+  for (size_t length = 1; length < whole.size(); length++) {
+    std::thread server([&] {
+      const int connection = accept(listener, nullptr, nullptr);
+      char request[1000];
+      EXPECT_GT(read(connection, request, sizeof request), 0);
+      EXPECT_EQ(write(connection, whole.data(), length), length);
+      close(connection);
+    });
+    EXPECT_EQ(Exchange(http, {.url = url}).failure().reason, Reason::other) << length;
+    server.join();
+  }
+  close(listener);
 }
 
 TEST_F(CurlHttpThreadsTest, TheServerMayEndBeforeItAnswers) {

@@ -222,7 +222,8 @@ HttpResponse Accounts::deleteDevice(const Exchange& exchange) {
   auto gone =
       storage_.database().exec("DELETE FROM devices WHERE id = ? AND account = ? RETURNING id",
                                exchange.id("device"), exchange.user);
-  return emptyAnswer(gone ? 204 : 404);
+  if (!gone) refuseAsUnknown("There is no such device");
+  return emptyAnswer(204);
 }
 
 }  // namespace talvo::cloud

@@ -98,7 +98,8 @@ HttpResponse Albums::removeAssets(const Exchange& exchange) {
     isAnyThere = true;
     documents_.remove(std::move(*membership), exchange.user);
   }
-  return emptyAnswer(isAnyThere ? 204 : 404);
+  if (!isAnyThere) refuseAsUnknown("The album has no such asset");
+  return emptyAnswer(204);
 }
 
 }  // namespace talvo::cloud

@@ -102,7 +102,8 @@ HttpResponse Assets::deleteThem(const Exchange& exchange, const std::vector<std:
     storage_.deleteBinaries(asset->catalog, asset->id);
     documents_.remove(std::move(*asset), exchange.user);
   }
-  return emptyAnswer(isAnyThere ? 204 : 404);
+  if (!isAnyThere) refuseAsUnknown("There is no such asset");
+  return emptyAnswer(204);
 }
 
 }  // namespace talvo::cloud

@@ -159,6 +159,7 @@ TEST_F(BinariesTest, ArriveInParts) {
   std::string part =
       started["link_templates"].table()["/rels/create_part"].table()["href"].toText();
   part.resize(part.find('{'));
+  expect(400, ann, "PUT", part + "0", kFilm);
   std::string tags[3];
   for (int n : {1, 2, 2}) {
     expect(201, ann, "PUT", part + std::to_string(n), kFilm + std::to_string(n));

@@ -144,13 +144,14 @@ HttpResponse Documents::updates(const Exchange& exchange) {
 
 HttpResponse Documents::list(const Exchange& exchange, const char* type) {
   Table entries;
-  Table links;
   Page page = this->page(exchange, type);
   for (const Document& document : page.documents) entries.append(entryOf(document));
-  if (!page.isLast)
-    links.set("next", linkTo(exchange.path + "?updated_since=" + page.documents.back().updated));
-  return jsonAnswer(200,
-                    Table{{"base", url_}, {std::string(type) + "s", entries}, {"links", links}});
+  Table answer{{"base", url_}, {std::string(type) + "s", entries}};
+  if (!page.isLast) {
+    const std::string next = exchange.path + "?updated_since=" + page.documents.back().updated;
+    answer.set("links", Table{{"next", linkTo(next)}});
+  }
+  return jsonAnswer(200, answer);
 }
 
 Table Documents::entryOf(const Document& document) const {
@@ -229,7 +230,8 @@ void Documents::remove(Document document, std::string_view user) {
 HttpResponse Documents::answerDeletion(const Exchange& exchange, std::string_view type,
                                        const std::string& id) {
   auto document = find(exchange.id("catalog"), id);
-  if (!document || document->isDeleted() || document->type != type) return emptyAnswer(404);
+  if (!document || document->isDeleted() || document->type != type)
+    refuseAsUnknown("There is no such " + std::string(type));
   remove(std::move(*document), exchange.user);
   return emptyAnswer(204);
 }

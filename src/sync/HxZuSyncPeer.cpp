@@ -256,9 +256,9 @@ Value HxZuSyncPeer::refusalIn(const Request& request, const Outcome& answer) {
       return refusal("Got error " + std::to_string(code) + " for a photo in an album");
   }
   const bool isDeletion = request.body.empty();
-  if (status == "201" || status == "204" || (isDeletion && status == "404")) return false;
-  // Somebody may get the right to do it.
-  if (isDeletion || status == "403" || !ZuCentralUploadUtils::isRefusal(status)) return status;
+  if (status == "201" || status == "204" || (isDeletion && ServiceError::saysMissing(answer[1])))
+    return false;
+  if (isDeletion || !ZuCentralUploadUtils::isLastingRefusal(answer[1])) return status;
   Table refused = refusal("Upload rejected");
   refused.set("resultCode", derefOpt(answer[1], "X-Result-Code"));
   if (const Table record = ServiceError(answer[0]).record; !record.empty())

@@ -98,11 +98,15 @@ TEST_F(HxZuSyncPeerTest, RefusesOnlyWhatCantBeSent) {
   for (auto& [update, refusal] : cases) EXPECT_THAT(send(update), HasSubstr(refusal)) << update;
 
   const std::string album = "{name = \"x\", _fullDocValue = {type = \"album\", name = \"x\"}}";
-  for (auto [status, refusal] : {std::pair{412, "permanent = true"}, std::pair{403, "\"403\""},
-                                 std::pair{429, "\"429\""}, std::pair{503, "\"503\""}}) {
+  const HttpHeaders fromService{{"X-Result-Code", "1005"}};
+  for (const auto& [status, headers, refusal] : {std::tuple{400, fromService, "permanent = true"},
+                                                 {400, HttpHeaders(), "\"400\""},
+                                                 {403, fromService, "\"403\""},
+                                                 {429, fromService, "\"429\""},
+                                                 {503, fromService, "\"503\""}}) {
     cloud.faults().add(
         {.times = 1,
-         .answer = HttpResponse{.status = status, .headers = {}, .body = std::string("{}")}});
+         .answer = HttpResponse{.status = status, .headers = headers, .body = std::string("{}")}});
     EXPECT_THAT(send(album), HasSubstr(refusal)) << status;
   }
 }

@@ -253,6 +253,10 @@ struct History : SyncFixture {
         break;
       case 1:
         what = answer(429);
+        if (fault.times % 2 == 0) {  // or a proxy on the way, which knows of nothing
+          what = answer(404);
+          if (fault.method == "*") fault.method = "DELETE";
+        }
         break;
       case 2:
         what = answer(401);

@@ -1,5 +1,6 @@
 #include "sync/UploadQueues.h"
 
+#include "accounts/ServiceError.h"
 #include "core/Format.h"
 #include "core/HxDebugTraceback.h"
 #include "core/LkTableArchiving.h"
@@ -43,18 +44,12 @@ std::string statusOf(const Value& info) {
   const Value status = derefOpt(info, "status_code");
   return status.isText() ? std::string(status.text()) : "";
 }
-/// Whether the service itself knows nothing of it. A proxy on the way may answer 404 to anything.
-bool saysMissing(const Value& info) {
-  return statusOf(info) == "404" && !derefOpt(info, "X-Result-Code").isAbsent();
-}
 /// For an address: with ";" between them.
 std::string joined(const std::vector<std::string>& ids) {
   std::string text;
   for (const std::string& id : ids) text += (text.empty() ? "" : "%3B") + id;
   return text;
 }
-/// Also what wasn't there to be deleted is deleted.
-bool isDeletion(const std::string& status) { return status == "204" || status == "404"; }
 
 Promise<Table> documentP(const Context& context, Text type, Text id) {
   return context.download.docStore->docValueOnceP(type, id)->mapDataP(
@@ -193,7 +188,7 @@ class UploadPass final : public Object {
     constexpr int kBehindAddress = 3;
     if (derefOpt(outcome[kBehindAddress], "errorCodeString") == "hx_err_timeout") timeouts_++;
     upload->httpStatus = statusOf(outcome[1]);
-    if (saysMissing(outcome[1])) return takeMissingP(upload);
+    if (ServiceError::saysMissing(outcome[1])) return takeMissingP(upload);
     // A comment has no address of its own before it is sent, and never changes after that.
     if (upload->httpStatus.empty() || upload->type == Document::kComment)
       return Outcome::data(true);
@@ -206,7 +201,7 @@ class UploadPass final : public Object {
     return Promise<void>(
         HxZuDownloadTask::reloadDocumentP(context_.download, upload->type, outcome[2].text())
             ->mapP([self = Ref(this), upload](const Outcome& reload) -> Resolution {
-              if (saysMissing(reload[1])) return self->takeMissingP(upload);
+              if (ServiceError::saysMissing(reload[1])) return self->takeMissingP(upload);
               if (!reload.isData())
                 upload->capture->set("reloadResult", Table{{"status", reload.status()},
                                                            {"data", reload.message()},
@@ -342,7 +337,7 @@ class AlbumPass final : public Object {
     return context_.download.zuUser
         ->getP(url(batch) + "?asset_ids=" + joined(batch.assets), {.requestMethod = "DELETE"})
         ->mapP([self = Ref(this), &batch](const Outcome& outcome) -> Promise<void> {
-          if (isDeletion(statusOf(outcome[1]))) {
+          if (ServiceError::saysDeleted(outcome[1])) {
             self->hasMoved = true;
             return deleteHereP(self->context_, Document::kAlbumAsset, batch.memberships);
           }
@@ -511,7 +506,7 @@ Promise<bool> deletePhotosP(const Context& context, const std::vector<Waiting>& 
       ->getP(context.download.catalogUrl + "/assets?asset_ids=" + joined(ids),
              {.requestMethod = "DELETE"})
       ->mapP([=](const Outcome& outcome) -> Promise<bool> {
-        if (isDeletion(statusOf(outcome[1])))
+        if (ServiceError::saysDeleted(outcome[1]))
           return deleteHereP(context, Document::kAsset, photos)->mapDataP([] { return true; });
         postpone(context, photos, outcome[0]);
         return Outcome::data(false);

@@ -119,6 +119,32 @@ TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutAShareOfWhatIsNoAlbum) {
   EXPECT_TRUE(isOnService(later));
 }
 
+TEST_F(ZuCentralSyncAgentTest, RepeatsWhatOnlyAProxyCallsGone) {
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  auto album = [&](const char* name) {
+    return phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, name); }).toText();
+  };
+  const std::string norway = album("Norway"), italy = album("Italy");
+  settle();
+  for (const char* path : {"*/assets", "*/albums/*"})
+    for (const char* method : {"POST", "DELETE"})
+      cloud.faults().add({.method = method,
+                          .path = path,
+                          .times = 1,
+                          .answer = HttpResponse{.status = 404, .body = std::string("<html>")}});
+  phone.in([&] {
+    ZuCatAlbums::renameAlbumP(*phone.catalog, norway, "Oslo")->runUntilDone();
+    ZuCatAlbums::deleteAlbumP(*phone.catalog, italy)->runUntilDone();
+    ZuCatDeletion::deletePhotoP(*phone.catalog, photo)->runUntilDone();
+  });
+  settle();
+  const Table service = cloud.contentsOf(catalogId);
+  EXPECT_EQ(LkTableUtils::derefOpt(service, norway, "name"), "Oslo");
+  EXPECT_EQ(phone.document("album", norway)["name"], "Oslo");
+  EXPECT_FALSE(isOnService(italy));
+  EXPECT_FALSE(isOnService(photo));
+}
+
 TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutWhatTheServiceRefuses) {
   const std::string album =
       phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();

@@ -20,12 +20,6 @@ constexpr const char* kPhotosFirst =
     "SELECT docId, binaryType, renditionType FROM missingRenditionsOnZu "
     "ORDER BY captureDate, docId, uploadSequence DESC LIMIT ?";
 
-/// Whether the service will never take the binary. Nothing clears the mark that says so, so it must
-/// not come from a user who may not write just now.
-bool isUseless(const std::string& status) {
-  return ZuCentralUploadUtils::isRefusal(status) && status != "403";
-}
-
 }  // namespace
 
 HxZuBinaryUploader::HxZuBinaryUploader(Arguments arguments)
@@ -115,7 +109,7 @@ Promise<void> HxZuBinaryUploader::judgeP(const Item& item, const std::string& pa
       "Got status %s back from Zu\n\nurl we sent data to was:\n\n%s\n\nHTML response body "
       "was:\n\n%s\n\n",
       status, path, answer.message());
-  if (isUseless(status)) return markP(item, "error", status);
+  if (ZuCentralUploadUtils::isLastingRefusal(info)) return markP(item, "error", status);
   return Outcome("error", answer.values());
 }
 

@@ -69,11 +69,11 @@ TEST_F(HxZuBinaryUploaderTest, MarksWhatCanNeverBeSent) {
   pictures->jpeg = "text";
   pictures->contentType = "text/plain";
   pictures->raw = {};
-  cloud.faults().add(  // these may pass
-      {.method = "PUT",
-       .path = "*" + id(11) + "*",
-       .times = 3,
-       .answer = HttpResponse{.status = 403}});
+  for (int status : {403, 404, 413})  // these may pass
+    cloud.faults().add({.method = "PUT",
+                        .path = "*" + id(11) + "*",
+                        .times = 1,
+                        .answer = HttpResponse{.status = status}});
   auto uploader = start();
   world.runFor(5);
   EXPECT_EQ(onOneLine(document(10)["_localOnly"]),

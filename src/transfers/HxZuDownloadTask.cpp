@@ -1,5 +1,6 @@
 #include "transfers/HxZuDownloadTask.h"
 
+#include "accounts/ServiceError.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxArguments_uuid.h"
 #include "core/HxTimer.h"
@@ -399,7 +400,9 @@ class Pass final : public Object {
     const Table updates = tableOrNone(page["updates"]);
     return receiveP(updates, "")->mapDataP([self = Ref(this), page, updates] {
       const Value href = derefOpt(page, "links", "next", "href");
-      const std::string next = href.isText() ? absolute(href, page) : "";
+      std::string next = href.isText() ? absolute(href, page) : "";
+      // One that leads nowhere would end the sync of this catalog for good.
+      if (originOf(next).empty()) next = "";
       UpdatesFeed::addToHistory(updates);
       const int count = static_cast<int>(updates.length());
       if (count > 0 && !next.empty())
@@ -432,7 +435,8 @@ class Pass final : public Object {
 
   static std::string absolute(const Value& link, const Table& page) {
     const Value& base = page["base"];
-    return checkForRelativeUrlAndAppendBase(link.text(), base.isText() ? base.text() : "");
+    return checkForRelativeUrlAndAppendBase(
+        link.text(), base.isText() ? base.text() : ZuCatalogUrls::baseServerUrl());
   }
 
   void takeFailure(const Outcome& outcome) {
@@ -449,7 +453,7 @@ class Pass final : public Object {
     const Value status = derefOpt(info, "status_code");
     log_.error("download session request failed for catalog ID %s with message %s ",
                context_.catalogId, status.isText() ? status : Value(data.toText()));
-    if (status == "404") context_.existsOnZuB.set(false);
+    if (ServiceError::saysMissing(info)) context_.existsOnZuB.set(false);
     if (status == "403") context_.accessErrorB.set(code.empty() ? Value(true) : Value(code));
     if (status == "503") context_.serviceAvailableB.set(false);
   }

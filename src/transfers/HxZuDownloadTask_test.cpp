@@ -31,10 +31,12 @@ struct HxZuDownloadTaskTest : TransfersFixture {
   }
   std::string passOnce() { return outcomeOf(downloadLatestFromZuP(context())); }
   /// Has the service say something else, once.
-  void answer(const std::string& path, int status, const std::string& body) {
-    cloud.faults().add({.path = "*" + path,
-                        .times = 1,
-                        .answer = HttpResponse{.status = status, .headers = {}, .body = body}});
+  void answer(const std::string& path, int status, const std::string& body,
+              const HttpHeaders& headers = {}) {
+    cloud.faults().add(
+        {.path = "*" + path,
+         .times = 1,
+         .answer = HttpResponse{.status = status, .headers = headers, .body = body}});
   }
 };
 
@@ -72,6 +74,18 @@ TEST_F(HxZuDownloadTaskTest, TakesNoNotesFromOtherMembers) {
   for (const Table& each : {asset, album})
     for (const char* note : {"_localOnly", "_deleted", "_id", "_zuCentralRevisionId"})
       EXPECT_TRUE(each[note].isAbsent()) << note;
+}
+
+TEST_F(HxZuDownloadTaskTest, ReadsOnAfterAPageThatLeadsNowhere) {
+  int number = 10;
+  for (const std::string& link :
+       {"/v1.0/catalogs/" + catalogId + "/updates", std::string("next")}) {
+    answer("/updates", 200, R"({"updates":[{}],"links":{"next":{"href":")" + link + "\"}}}");
+    passOnce();
+    serveAsset(number, R"({"caption":"Hello"})");
+    download();
+    EXPECT_EQ(document("asset", number++)["caption"], "Hello") << link;
+  }
 }
 
 TEST_F(HxZuDownloadTaskTest, DeletesWithFilesAndMemberships) {
@@ -142,12 +156,14 @@ TEST_F(HxZuDownloadTaskTest, TellsWhyItFails) {
     const char* accessError;
     const char* storeLink;
     bool exists, isAvailable;
+    HttpHeaders headers = {};
   } cases[] = {
       {403, R"({"code":4300})", "error, 403,4300,, table", "4300", "nil", true, true},
       {403, R"({"code":4999,"links":{"/rels/client_app":{"href":"https://store"}}})",
        "error, 403,4999,https://store, table", "4999", "https://store", true, true},
       {403, "no", "error, no, table", "true", "nil", true, true},
-      {404, "{}", "error, {}, table", "false", "nil", false, true},
+      {404, "{}", "error, {}, table", "false", "nil", false, true, {{"X-Result-Code", "1000"}}},
+      {404, "<html>", "error, <html>, table", "false", "nil", true, true},
       {503, "", "error, , table", "false", "nil", true, false},
       {200, "<html>", "error", "false", "nil", true, true},
   };
@@ -155,7 +171,7 @@ TEST_F(HxZuDownloadTaskTest, TellsWhyItFails) {
     for (const auto& each : cases) {
       SCOPED_TRACE(path + std::to_string(each.status) + each.body);
       world.runFor(6);
-      answer("/" + catalogId + path, each.status, each.body);
+      answer("/" + catalogId + path, each.status, each.body, each.headers);
       HxZuDownloadTask::Context context = this->context();
       EXPECT_THAT(outcomeOf(downloadLatestFromZuP(context)), testing::StartsWith(each.outcome));
       EXPECT_EQ(context.accessErrorB->valueNow().toText(), each.accessError);

@@ -1,5 +1,6 @@
 // The renditions, the proxy and the original of an asset.
 
+#include "accounts/ServiceError.h"
 #include "core/Format.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
@@ -10,6 +11,7 @@
 #include "transfers/FileLocks.h"
 #include "transfers/HxVideoTranscodingOptions.h"
 #include "transfers/HxZuContentTypes.h"
+#include "transfers/RefusedOriginals.h"
 #include "transfers/UploadSteps.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "transfers/ZuCentralChunkedUpload.h"
@@ -213,8 +215,7 @@ Promise<void> copyMasterP(const Ref<Upload>& upload) {
   return upload->putP(url, body, ZuCentralUploadUtils::jsonOptions())
       ->mapDataP(filter201("assetOriginalViaCopy", url, body))
       ->mapP([upload, url](const Outcome& outcome) -> Promise<void> {
-        const bool isSourceGone =
-            outcome.isError() && LkTableUtils::derefOpt(outcome[1], "status_code") == "404";
+        const bool isSourceGone = outcome.isError() && ServiceError::saysMissing(outcome[1]);
         if (!outcome.isData() && !isSourceGone) return outcome;
         Table overlay;
         copyMasterFrom.remove(overlay);
@@ -229,6 +230,7 @@ Promise<void> copyMasterP(const Ref<Upload>& upload) {
 /// The service has the original.
 Promise<void> noteOriginalP(const Ref<Upload>& upload, const std::string& url,
                             const std::string& path) {
+  RefusedOriginals::current().remove(upload->arguments.docId);
   auto noteP = [upload, url](const std::string& place) {
     Table overlay;
     original.zuUrl.set(overlay, linkPath(url));
@@ -277,6 +279,10 @@ Promise<void> UploadSteps::uploadAssetOriginalP(const Ref<Upload>& upload) {
   }
 
   upload->nop = false;
+  RefusedOriginals& refused = RefusedOriginals::current();
+  const bool isUnderWay = !chunkedUpload.in(asset).value_or(Table()).empty();
+  if (!isUnderWay && refused.isPausing(upload->arguments.docId)) return Outcome::data(true);
+
   const std::string url = revisionUrl(*upload, revisionFor(*upload, Kind::file)) + "/master";
   upload->arguments.errorCaptureForDoc->set("original-putUrl", url);
   HttpOptions options = optionsForOriginal(asset);
@@ -289,6 +295,11 @@ Promise<void> UploadSteps::uploadAssetOriginalP(const Ref<Upload>& upload) {
         });
   options.dataFormat = HttpOptions::DataFormat::filePath;
   return upload->putP(url, path, options)
+      ->mapDataP([&refused, upload](const Ref<DataBlob>& answer, const Table& info) {
+        if (ZuCentralUploadUtils::isRefusal(info["status_code"].toText()))
+          refused.add(upload->arguments.docId);
+        return Resolved<Ref<DataBlob>, Table>(answer, info);
+      })
       ->mapDataP(filter201("original", url, path))
       ->mapDataP([upload, url, path](const Ref<DataBlob>&, const Table&) {
         return noteOriginalP(upload, url, path);

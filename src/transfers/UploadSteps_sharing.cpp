@@ -65,11 +65,10 @@ Promise<void> UploadSteps::uploadAlbumP(const Ref<Upload>& upload) {
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
   return upload->putP(upload->docUrl, body, jsonOptions(methodFor(upload->document)))
       ->mapDataP([upload, body](const Ref<DataBlob>& answer, const Table& info) {
-        const std::string status = statusOf(info);
         // One that the service never had can't be gone there.
-        if (status == "404" && Document::created.in(upload->document))
+        if (ServiceError::saysMissing(info) && Document::created.in(upload->document))
           return upload->setServerValueP(deleted());
-        return isTaken(status) ? reloadP(upload) : refusedP(body, answer, info);
+        return isTaken(statusOf(info)) ? reloadP(upload) : refusedP(body, answer, info);
       });
 }
 
@@ -172,9 +171,8 @@ Promise<void> deleteP(const Ref<Upload>& upload, const std::string& url, const T
   upload->nop = false;
   return upload->putP(url, {}, {.requestMethod = "DELETE", .returnHttpErrorsAsData = true})
       ->mapDataP([upload, url, value](const Ref<DataBlob>& answer, const Table& info) {
-        const std::string status = statusOf(info);
-        if (status == "204" || status == "404") return upload->setServerValueP(value);
-        log().error("Unexpected result code %s on DELETE to %s\n\ndata = %s", status, url,
+        if (ServiceError::saysDeleted(info)) return upload->setServerValueP(value);
+        log().error("Unexpected result code %s on DELETE to %s\n\ndata = %s", statusOf(info), url,
                     answer->toText());
         return Promise<void>(Outcome("error", Values{answer, info}));
       });

@@ -7,6 +7,7 @@
 #include "net/HxURI.h"
 #include "runtime/HxCapabilities.h"
 #include "runtime/HxLogger.h"
+#include "transfers/RefusedOriginals.h"
 #include "transfers/ZuCentralUploadUtils.h"
 #include "util/LkFileUtils.h"
 #include "util/LkJsonDecoder.h"
@@ -91,7 +92,10 @@ class Call final : public Object {
     return Outcome::data(false);
   }
   /// The next call ends this upload at the service, and the one after that begins anew.
-  Promise<bool> restartP(const std::string& why) { return restartP(why, {}); }
+  Promise<bool> restartP(const std::string& why) {
+    RefusedOriginals::current().add(upload_->arguments.docId);
+    return restartP(why, {});
+  }
   Promise<bool> restartP(const std::string& why, Table overlay) {
     warn(why);
     kRestart.set(overlay, true);
@@ -179,7 +183,8 @@ class Call final : public Object {
                 [self = Ref(this)](const Ref<DataBlob>&, const Table& info) {
                   if (!info["Location"].isText()) return self->askAgainP("No address to ask at");
                   Table overlay;
-                  AssetFields::assemblyUrl.set(overlay, info["Location"].text());
+                  const std::string url = HxURI::resolve(self->masterUrl_, info["Location"].text());
+                  AssetFields::assemblyUrl.set(overlay, url);
                   return self->noteP(overlay);
                 });
   }

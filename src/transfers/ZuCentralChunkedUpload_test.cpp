@@ -111,6 +111,38 @@ TEST_F(SmallPartsTest, CopesWithWhateverTheServiceAnswers) {
   }
 }
 
+TEST_F(SmallPartsTest, DontSendAllDayWhatTheServiceNeverTakes) {
+  for (auto [method, path, size] : {std::tuple{"PUT", "*/master", 900},
+                                    {"PUT", "*/parts/*", 2500},
+                                    {"POST", "*/parts/*", 2500}}) {
+    SCOPED_TRACE(path);
+    const int fault =
+        cloud.faults().add({.method = method, .path = path, .answer = HttpResponse{.status = 413}});
+    importLarge(static_cast<size_t>(size));
+    for (int i = 0; i < 1000; i++) {
+      upload("asset", photo);
+      world.runFor(10);
+    }
+    size_t refusals = 0;
+    for (const cloud::Served& served : cloud.served()) refusals += served.status == 413;
+    EXPECT_GT(refusals, 5);
+    EXPECT_LT(refusals, 15);
+    cloud.faults().takeBack(fault);
+    world.runFor(3600);
+    finish();
+  }
+}
+
+TEST_F(SmallPartsTest, MayBePutTogetherAtARelativeAddress) {
+  cloud.faults().add({.method = "POST", .path = "*/parts/*", .spoil = [this](HttpResponse& answer) {
+                        const std::string path(
+                            answer.headers["Location"].substr(cloud.url().size()));
+                        answer.headers = {{"Location", path}};
+                      }});
+  importLarge(2500);
+  EXPECT_EQ(finish(), "start 1 2 finish HEAD ");
+}
+
 TEST_F(SmallPartsTest, BeginsAnewWhenTheFileHasChanged) {
   importLarge(2500);
   for (int i = 0; i < 2; i++) upload("asset", photo);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/LkLogging.h"
+#include "core/LkTableUtils.h"
 #include "util/LkIdGenerator.h"
 
 namespace talvo::ZuCentralUploadUtils {
@@ -53,6 +54,14 @@ Binary master(std::string_view contentType) {
 bool isRefusal(std::string_view status) {
   constexpr std::string_view kTryAgain[] = {"401", "408", "429"};
   return status.starts_with('4') && std::ranges::find(kTryAgain, status) == std::end(kTryAgain);
+}
+
+bool isLastingRefusal(const Value& info) {
+  const std::string status = LkTableUtils::derefOpt(info, "status_code").toText();
+  // Files that aren't what their type says are the only thing that it refuses without a code.
+  const bool isFromService =
+      status == "415" || !LkTableUtils::derefOpt(info, "X-Result-Code").isAbsent();
+  return isRefusal(status) && status != "403" && isFromService;
 }
 
 }  // namespace talvo::ZuCentralUploadUtils

@@ -42,5 +42,8 @@ Binary master(std::string_view contentType = "image/jpeg");
 /// Whether the service won't take it however often it is sent. (It may be busy, or want the user to
 /// sign in.)
 bool isRefusal(std::string_view status);
+/// The same for what isn't tried again until somebody changes it. So the service itself has to say
+/// it, not a proxy on the way; and it mustn't be that the user may not write just now.
+bool isLastingRefusal(const Value& info);
 
 }  // namespace talvo::ZuCentralUploadUtils

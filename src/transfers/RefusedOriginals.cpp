@@ -1,0 +1,28 @@
+#include "transfers/RefusedOriginals.h"
+
+#include <algorithm>
+
+namespace talvo {
+
+namespace {
+
+constexpr double kSecondPause = 60;  // seconds; there is no first one
+constexpr double kLongestPause = 3600;
+
+double now() { return Universe::current().process().clock().monotonic(); }
+
+}  // namespace
+
+void RefusedOriginals::add(const std::string& photoId) {
+  auto [found, isNew] = entries_.try_emplace(photoId);
+  Entry& entry = found->second;
+  entry.refusedAt = now();
+  if (!isNew) entry.pause = std::clamp(2 * entry.pause, kSecondPause, kLongestPause);
+}
+
+bool RefusedOriginals::isPausing(const std::string& photoId) const {
+  auto found = entries_.find(photoId);
+  return found != entries_.end() && now() < found->second.refusedAt + found->second.pause;
+}
+
+}  // namespace talvo
