@@ -90,14 +90,21 @@ int exifNumber(const Data& data, const char* name, int otherwise) {
                                                         : otherwise;
 }
 
-/// IPTC texts seldom say how they are written; those that aren't UTF-8 are Latin-1.
+/// IPTC texts seldom say how they are written; those that aren't UTF-8 are as Windows writes them.
 std::string toUtf8(std::string text) {
   if (LkStringUtils::isUtf8(text)) return text;
+  // What Latin-1 leaves free, from 0x80 on.
+  constexpr const char* kOfWindows[] = {"€",      "\u0081", "‚", "ƒ", "„", "…",      "†", "‡",
+                                        "ˆ",      "‰",      "Š", "‹", "Œ", "\u008d", "Ž", "\u008f",
+                                        "\u0090", "‘",      "’", "“", "”", "•",      "–", "—",
+                                        "˜",      "™",      "š", "›", "œ", "\u009d", "ž", "Ÿ"};
   std::string result;
   for (char c : text) {
     auto byte = static_cast<unsigned char>(c);
     if (byte < 0x80) {
       result += c;
+    } else if (byte < 0xa0) {
+      result += kOfWindows[byte - 0x80];
     } else {
       result += static_cast<char>(0xc0 | byte >> 6);
       result += static_cast<char>(0x80 | (byte & 0x3f));
