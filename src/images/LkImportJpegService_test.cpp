@@ -36,7 +36,7 @@ TEST_F(LkImportJpegServiceTest, TellsAllThatAnImportNeedsOfAPhoto) {
   EXPECT_EQ(photo["PixelWidth"], Value(4000));
   EXPECT_EQ(photo["PixelHeight"], Value(3000));
   EXPECT_EQ(photo["ContentType"], Value("image/jpeg"));
-  EXPECT_EQ(onOneLine(photo["{Exif}"]), "{DateTimeOriginal = \"2020:01:24 23:11:53\",}");
+  EXPECT_EQ(onOneLine(photo["{Exif}"]), "{DateTimeOriginal = \"2020:01:24 23:11:53.332084\",}");
 
   const std::string file = fileAt(path);
   EXPECT_EQ(photo["originalData"].as<DataBlob>()->view(), file);
