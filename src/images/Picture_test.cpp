@@ -56,6 +56,33 @@ TEST(PictureTest, KnowsTheFormatByTheBytes) {
   }
 }
 
+TEST(PictureTest, WhatIsTransparentShowsWhitePaper) {
+  auto transparentTiff = [](uint16_t kindOfOpacity) {
+    return tiffOf(
+        {60, 40},
+        [kindOfOpacity](TIFF* tiff) {
+          TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB);
+          TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 8);
+          TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 4);
+          TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &kindOfOpacity);
+        },
+        [](int) {
+          std::string row;
+          for (int x = 0; x < 60; x++) row.append("\xff\0\0\0", 4);
+          return row;
+        });
+  };
+  constexpr const char* kPaper = "white white, white white";
+  Bitmap glass = flag();
+  for (uint8_t* pixel = glass.row(0); pixel < glass.row(glass.size().height); pixel += 4)
+    pixel[3] = 0;
+  EXPECT_EQ(colorsOf(Picture(pngOf(glass)).pixels()), kPaper);
+  EXPECT_EQ(colorsOf(Picture(transparentTiff(EXTRASAMPLE_UNASSALPHA)).pixels()), kPaper);
+  EXPECT_EQ(colorsOf(Picture(transparentTiff(EXTRASAMPLE_UNSPECIFIED)).pixels()),
+            "red red, red red")
+      << "some program's mask";
+}
+
 TEST(PictureTest, ShowsWhatIsLeftOfAFileThatWasCutOff) {
   for (const auto& entry : std::filesystem::directory_iterator(kExif / "samples"))
     if (entry.path().filename().string().starts_with("20"))
