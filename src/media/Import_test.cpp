@@ -101,6 +101,23 @@ TEST_F(ImportTest, TakesInAFolderAndTellsWhatBecameOfEachFile) {
   EXPECT_EQ(posts.back(), "complete 0 3 2 5");
 }
 
+TEST_F(ImportTest, TakesInOneFileAndTellsWhenItCant) {
+  auto import = [&](const std::string& path) {
+    posts.clear();
+    std::string outcome =
+        outcomeOf(worker->requestP(importFile(catalogId, ada.id, path, {}, "newPhoto")));
+    world.runFor(1);
+    return outcome;
+  };
+  EXPECT_EQ(import(card + "/gone.png"), "data, true");
+  EXPECT_THAT(posts, testing::ElementsAre("importStarted", "failed gone.png", "complete 0 0 1 1"));
+  EXPECT_EQ(import(put("notes.txt", "Norway")), "error, Invalid filepath");
+  EXPECT_THAT(posts, testing::ElementsAre("importStarted", "failed notes.txt", "complete 0 0 1 1"));
+  EXPECT_TRUE(LkPrefs::get("newPhoto").isAbsent());
+  EXPECT_EQ(import(put("a.png", picture(41))), "data, true");
+  EXPECT_EQ(LkPrefs::get("newPhoto").toText(), rowsOf("SELECT docId FROM importSource"));
+}
+
 TEST_F(ImportTest, GoesOnWhenTheDiskFailsAtAnyStep) {
   int width = 41;
   for (uint64_t steps = 0, isWhole = 0; !isWhole; steps += 1 + steps / 8) {

@@ -93,6 +93,13 @@ class ImportWorker final : public ModuleState {
     post("totalQueueEntries", {}, progress());
     pumpLater();
   }
+  /// A file that can't be imported by its name is told at the end.
+  void queueFile(const Handler& handler, const std::string& path, ImportItem item) {
+    if (!LkImportUtils::isValidFilePath(path))
+      return fail(handler, path, "invalid file path/extension");
+    item.filePath = path;
+    queue(handler, std::move(item));
+  }
   /// Of what can't even be tried, which is told at the end.
   void fail(const Handler& handler, const std::string& path, const std::string& message) {
     total_++;
@@ -106,11 +113,7 @@ class ImportWorker final : public ModuleState {
     size_t count = 0;
     auto add = [&](const std::string& path) {
       count++;
-      if (!LkImportUtils::isValidFilePath(path))
-        return fail(handler, path, "invalid file path/extension");
-      ImportItem item = pattern;
-      item.filePath = path;
-      queue(handler, std::move(item));
+      queueFile(handler, path, pattern);
     };
     for (const std::string& path : paths) {
       auto kind = kindOf(path);
@@ -397,14 +400,17 @@ void start() {
   onMessageNoCancel(importFolder, [&worker](Text catalog, Text user, Text folder, MaybeText album) {
     return worker.importPaths(catalog, user, {folder}, {.albumId = album.value_or("")});
   });
-  onMessageNoCancel(
-      importFile, [&worker](Text catalog, Text user, Text path, MaybeText album, MaybeText pref) {
-        AnyPromise request = worker.importPaths(
-            catalog, user, {path},
-            {.albumId = album.value_or(""), .prefToSetForAssetAdd = pref.value_or("")});
-        if (!LkImportUtils::isValidFilePath(path)) throw Error("Invalid filepath");
-        return request;
-      });
+  onMessageNoCancel(importFile, [&worker](Text catalog, Text user, Text path, MaybeText album,
+                                          MaybeText pref) {
+    auto handler = worker.begin(catalog, user);
+    handler->run()->setTotal(1);
+    // Also one that has gone: whoever asked for it is told.
+    worker.queueFile(handler, path,
+                     {.albumId = album.value_or(""), .prefToSetForAssetAdd = pref.value_or("")});
+    handler->markAllQueued();
+    if (!LkImportUtils::isValidFilePath(path)) throw Error("Invalid filepath");
+    return handler->requestP();
+  });
   onMessageNoCancel(importFilesAndFolders, [&worker](Text catalog, Text user, const Table& paths,
                                                      std::optional<Table> options) {
     const Table chosen = options.value_or(Table());
