@@ -196,13 +196,20 @@ class ImportWorker final : public ModuleState {
       const std::string url = asset["url"].toText();
       return ZuCatImport::hasAutoImportedPhotoAtUrlP(handler->catalog(), url)
           ->mapDataP([=, this](Value known) {
-            if (known == false) queue(handler, {.assetUrl = url, .isAutoImported = true});
+            if (known == false) {
+              queue(handler, {.assetUrl = url, .isAutoImported = true});
+            } else {
+              handler->run()->count("duplicate");
+            }
             return Outcome::data(true);
           });
     };
     const bool includeVideos = LkPrefs::get("autoImport_includeVideos").isTrue();
     LkAssetsLibraryImportService::getAssetsListP(includeVideos)
-        ->mapDataP([=](Table assets) { return LkPromises::allP(add, assets); })
+        ->mapDataP([=](Table assets) {
+          handler->run()->setTotal(assets.length());
+          return LkPromises::allP(add, assets);
+        })
         ->observeP([=, this](const Outcome& outcome) {
           if (outcome.isError()) {
             if (outcome.message() != "canceled")
