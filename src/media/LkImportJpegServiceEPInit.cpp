@@ -125,9 +125,9 @@ class ImportWorker final : public ModuleState {
       } else if (*kind == "directory") {
         LkDirectoryEnumerator files(path, /*skipsHidden=*/true);
         while (auto file = files.nextFile()) add(*file);
-        for (const std::string& failure : files.failures()) {
+        for (const auto& [folder, reason] : files.failures()) {
           count++;
-          fail(handler, path, failure);
+          fail(handler, folder, reason);
         }
       }
     }
