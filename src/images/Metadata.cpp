@@ -165,14 +165,17 @@ Facts read(std::string_view file, const PictureFacts& picture) {
 
 namespace {
 
+void erase(Exiv2::ExifData& exif, const char* name) {
+  if (auto found = exif.findKey(Exiv2::ExifKey(name)); found != exif.end()) exif.erase(found);
+}
+
 void forgetSourcePixels(Data& data) {
   Exiv2::ExifThumb(data.exif).erase();
   data.exif["Exif.Image.Orientation"] = uint16_t{1};
   data.exif["Exif.Photo.ColorSpace"] = uint16_t{1};
   for (const char* name : {"Exif.Iop.InteroperabilityIndex", "Exif.Photo.PixelXDimension",
                            "Exif.Photo.PixelYDimension"})
-    if (auto found = data.exif.findKey(Exiv2::ExifKey(name)); found != data.exif.end())
-      data.exif.erase(found);
+    erase(data.exif, name);
   for (auto entry = data.xmp.begin(); entry != data.xmp.end();) {
     const std::string name = entry->key();
     const bool isOfPixels = name == "Xmp.tiff.Orientation" || name.starts_with("Xmp.talvo.") ||
@@ -188,9 +191,9 @@ void change(Data& data, const Changes& changes) {
     date[4] = date[7] = ':';
     date[10] = ' ';
     if (exifText(data, kTaken) != date) {
+      // An entry keeps its type, which may be any.
+      for (const char* name : {kTaken, kFraction}) erase(data.exif, name);
       data.exif[kTaken] = date;
-      if (auto found = data.exif.findKey(Exiv2::ExifKey(kFraction)); found != data.exif.end())
-        data.exif.erase(found);
       if (changes.captureDate->substr(kToTheSecond).starts_with('.'))
         data.exif[kFraction] = digitsAt(*changes.captureDate, kToTheSecond + 1);
     }
