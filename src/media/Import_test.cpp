@@ -164,6 +164,9 @@ TEST_F(ImportTest, GivesAPhotoItsLostOriginalBack) {
   importCard();
   EXPECT_THAT(posts, testing::ElementsAre("importStarted", "complete 0 0 0 1"));
   EXPECT_EQ(rowsOf("SELECT docId FROM importSource"), id);
+  const Table restored = dataOf(ZuCatPhotoInfo::photoInfoP(library(), id)).table();
+  EXPECT_EQ(AssetFields::importedFilePath.in(restored), card + "/photo.png")
+      << "should it get lost again";
   expectWholePhotos();
 }
 
