@@ -13,6 +13,7 @@
 #include "runtime/LkDataCache.h"
 #include "testing/ErrorOf.h"
 #include "util/HxDigest.h"
+#include "util/LkData.h"
 #include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
@@ -116,6 +117,18 @@ TEST_F(ImportTest, TakesInOneFileAndTellsWhenItCant) {
   EXPECT_TRUE(LkPrefs::get("newPhoto").isAbsent());
   EXPECT_EQ(import(put("a.png", picture(41))), "data, true");
   EXPECT_EQ(LkPrefs::get("newPhoto").toText(), rowsOf("SELECT docId FROM importSource"));
+}
+
+TEST_F(ImportTest, TakesInBytesWithOrWithoutAName) {
+  for (std::optional<std::string> name : {std::optional<std::string>(), {"shot.png"}}) {
+    const auto bytes = LkData::make(picture(name ? 41 : 42));
+    EXPECT_EQ(outcomeOf(worker->requestP(
+                  importData(catalogId, ada.id, bytes, name, {}, /*isFromInAppCamera=*/true, {}))),
+              "data, true");
+  }
+  world.runFor(1);
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "2");
+  expectWholePhotos();
 }
 
 TEST_F(ImportTest, GoesOnWhenTheDiskFailsAtAnyStep) {
