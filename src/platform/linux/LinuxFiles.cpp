@@ -133,11 +133,10 @@ class HiddenDraft final : public LinuxFile {
 
 std::unique_ptr<File> LinuxFiles::openToRead(const std::string& path) {
   // A pipe would wait for somebody to write, and a device may have no end.
-  Descriptor file("read", path, O_RDONLY | O_NONBLOCK);
   struct stat status;
-  if (fstat(file, &status) != 0) throw DiskError("read", path, errno);
-  if (!S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode)) throw DiskError("read", path, EINVAL);
-  return std::make_unique<LinuxFile>(std::move(file), path);
+  if (stat(native(path), &status) == 0 && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode))
+    throw DiskError("read", path, EINVAL);
+  return std::make_unique<LinuxFile>(Descriptor("read", path, O_RDONLY), path);
 }
 
 std::unique_ptr<File> LinuxFiles::openToAppend(const std::string& path) {
