@@ -102,6 +102,9 @@ TEST(PictureTest, RefusesToMakeMuchOfLittle) {
   png.replace(png.find("IHDR") + 4, 8, std::string("\0\7\0\0\0\7\0\0", 8));
   heic.replace(heic.find("idat") + 8, 4, "\x60\xff\x60\xff");  // what its tiles make
   for (const std::string& file : {jpeg, png, heic}) EXPECT_THROW(Picture(file).pixels(), Error);
+  // A text that claims to be as long, in front of a sound picture.
+  const std::string text = pngOf(flag()).insert(33, std::string("\x7f\0\0\0tEXt", 8));
+  EXPECT_EQ(colorsOf(Picture(text).pixels()), kFlag);
 }
 
 /// Whatever the bytes are: there is a picture, or an Error.
