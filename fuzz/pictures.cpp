@@ -1,4 +1,5 @@
 #include "Fuzz.h"
+#include "images/Jpeg.h"
 #include "images/Renditions.h"
 #include "images/Video.h"
 
@@ -7,6 +8,12 @@ using namespace talvo;
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   // Each is to fail by itself.
   fuzz::run(data, size, [](std::string_view bytes) { Renditions::of(Picture(bytes)); });
+  // What an export writes into its files comes from the original.
+  fuzz::run(data, size, [](std::string_view bytes) {
+    static const std::string jpeg = Jpeg::encode(Bitmap({8, 8}), Jpeg::kForKeeping);
+    Picture(bytes).withMetadata(jpeg,
+                                {.description = "Norway", .captureDate = "2013-05-06T12:34:56.25"});
+  });
   return fuzz::run(data, size, [](std::string_view bytes) {
     Video::read(bytes.size(), [bytes](uint64_t place, std::span<char> room) {
       return bytes.substr(std::min<uint64_t>(place, bytes.size())).copy(room.data(), room.size());

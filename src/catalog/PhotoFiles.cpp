@@ -3,10 +3,12 @@
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuFilePaths.h"
+#include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "util/LkData.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -18,9 +20,17 @@ HttpResult PhotoFiles::downloadP(ZuCatalogServiceImp& catalog, std::string_view 
   // Nobody else holds it.
   const Behavior news = download.progressB->onDataB(
       [progress](double received, double total) { progress.set(received, total); });
-  return download->observeP([catalog = Ref(&catalog), news](const Outcome& result) {
-    ZuCatHelperFns::processHttpRequestResult(*catalog, result);
-  });
+  return HttpResult(
+      AnyPromise(download->mapP([catalog = Ref(&catalog), news](const Outcome& result) -> Outcome {
+        ZuCatHelperFns::processHttpRequestResult(*catalog, result);
+        if (!result.isData()) return result;
+        // Some networks answer everything with a page of their own, and it would be kept for good.
+        const Value type = LkTableUtils::derefOpt(result[1], "Content-Type");
+        if (result[0].as<DataBlob>()->view().empty() ||
+            (type.isText() && LkStringUtils::getBaseContentType(type.text()) == "text/html"))
+          return Outcome::error("Something else came in place of the photo");
+        return result;
+      })));
 }
 
 std::string PhotoFiles::pathIn(const std::string& folder, const Table& photo,

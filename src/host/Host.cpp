@@ -66,6 +66,7 @@ Host::Host(Options options)
   if (options.photoLibrary) {
     platform->isDesktop = false;
     platform->isPhone = true;
+    found->paths["pictures"] = *options.photoLibrary;
     process_.provide<PhotoLibrary>(
         std::make_shared<PhotoLibrary>(PhotoLibrary{std::move(*options.photoLibrary)}));
   }

@@ -36,7 +36,7 @@ TEST_F(LkImportJpegServiceTest, TellsAllThatAnImportNeedsOfAPhoto) {
   EXPECT_EQ(photo["PixelWidth"], Value(4000));
   EXPECT_EQ(photo["PixelHeight"], Value(3000));
   EXPECT_EQ(photo["ContentType"], Value("image/jpeg"));
-  EXPECT_EQ(onOneLine(photo["{Exif}"]), "{DateTimeOriginal = \"2020:01:24 23:11:53\",}");
+  EXPECT_EQ(onOneLine(photo["{Exif}"]), "{DateTimeOriginal = \"2020:01:24 23:11:53.332084\",}");
 
   const std::string file = fileAt(path);
   EXPECT_EQ(photo["originalData"].as<DataBlob>()->view(), file);
@@ -54,7 +54,7 @@ TEST_F(LkImportJpegServiceTest, TellsAllThatAnImportNeedsOfAVideo) {
   device.timeZone().name = "America/Sao_Paulo";
   std::string file = fileAt(kPhones / "movie1/VID_20191220_170832.mp4");
   const Table video = analyzeVideo(request(file));
-  EXPECT_EQ(onOneLine(video["duration"]), "{136570,90000,}");
+  EXPECT_EQ(onOneLine(video["duration"]), "{1600000,1000000,}");
   EXPECT_EQ(onOneLine(video["{Exif}"]), "{DateTimeOriginal = \"2019:12:20 17:08:34\",}");
   EXPECT_EQ(video["videoCodec"], Value("h264"));
   EXPECT_EQ(video["audioSampleRate"], Value(48000));

@@ -84,20 +84,36 @@ std::optional<std::string> exifText(const Data& data, const char* name) {
   return textOf<Exiv2::ExifData, Exiv2::ExifKey>(data.exif, name);
 }
 
+// "2013:05:06 12:34:56", and what stands behind the second, which has an entry of its own.
+constexpr size_t kToTheSecond = 19;
+constexpr const char* kTaken = "Exif.Photo.DateTimeOriginal";
+constexpr const char* kFraction = "Exif.Photo.SubSecTimeOriginal";
+std::string digitsAt(const std::string& text, size_t place) {
+  const size_t end = text.find_first_not_of("0123456789", place);
+  return place < text.size() ? text.substr(place, end - place) : "";
+}
+
 int exifNumber(const Data& data, const char* name, int otherwise) {
   auto found = data.exif.findKey(Exiv2::ExifKey(name));
   return found != data.exif.end() && found->count() > 0 ? static_cast<int>(found->toLong())
                                                         : otherwise;
 }
 
-/// IPTC texts seldom say how they are written; those that aren't UTF-8 are Latin-1.
+/// IPTC texts seldom say how they are written; those that aren't UTF-8 are as Windows writes them.
 std::string toUtf8(std::string text) {
   if (LkStringUtils::isUtf8(text)) return text;
+  // What Latin-1 leaves free, from 0x80 on.
+  constexpr const char* kOfWindows[] = {"€",      "\u0081", "‚", "ƒ", "„", "…",      "†", "‡",
+                                        "ˆ",      "‰",      "Š", "‹", "Œ", "\u008d", "Ž", "\u008f",
+                                        "\u0090", "‘",      "’", "“", "”", "•",      "–", "—",
+                                        "˜",      "™",      "š", "›", "œ", "\u009d", "ž", "Ÿ"};
   std::string result;
   for (char c : text) {
     auto byte = static_cast<unsigned char>(c);
     if (byte < 0x80) {
       result += c;
+    } else if (byte < 0xa0) {
+      result += kOfWindows[byte - 0x80];
     } else {
       result += static_cast<char>(0xc0 | byte >> 6);
       result += static_cast<char>(0x80 | (byte & 0x3f));
@@ -117,8 +133,15 @@ Facts read(std::string_view file, const PictureFacts& picture) {
     facts.hasColorsOfCameras = exifNumber(data, "Exif.Photo.ColorSpace", 1) != 1 &&
                                exifText(data, "Exif.Iop.InteroperabilityIndex") == "R03";
   });
-  for (const char* name : {"Exif.Photo.DateTimeOriginal", "Exif.Image.DateTimeOriginal"})
+  for (const char* name : {kTaken, "Exif.Image.DateTimeOriginal"})
     if (!facts.dateTimeOriginal) attempt([&] { facts.dateTimeOriginal = exifText(data, name); });
+  // By which the photos of a burst stay in their order.
+  attempt([&] {
+    const std::string fraction = digitsAt(exifText(data, kFraction).value_or(""), 0);
+    if (!fraction.empty() && facts.dateTimeOriginal &&
+        facts.dateTimeOriginal->size() == kToTheSecond)
+      *facts.dateTimeOriginal += "." + fraction;
+  });
   attempt([&] {
     for (const Exiv2::Iptcdatum& entry : data.iptc) {
       if (entry.key() == "Iptc.Application2.Keywords")
@@ -142,14 +165,17 @@ Facts read(std::string_view file, const PictureFacts& picture) {
 
 namespace {
 
+void erase(Exiv2::ExifData& exif, const char* name) {
+  if (auto found = exif.findKey(Exiv2::ExifKey(name)); found != exif.end()) exif.erase(found);
+}
+
 void forgetSourcePixels(Data& data) {
   Exiv2::ExifThumb(data.exif).erase();
   data.exif["Exif.Image.Orientation"] = uint16_t{1};
   data.exif["Exif.Photo.ColorSpace"] = uint16_t{1};
   for (const char* name : {"Exif.Iop.InteroperabilityIndex", "Exif.Photo.PixelXDimension",
                            "Exif.Photo.PixelYDimension"})
-    if (auto found = data.exif.findKey(Exiv2::ExifKey(name)); found != data.exif.end())
-      data.exif.erase(found);
+    erase(data.exif, name);
   for (auto entry = data.xmp.begin(); entry != data.xmp.end();) {
     const std::string name = entry->key();
     const bool isOfPixels = name == "Xmp.tiff.Orientation" || name.starts_with("Xmp.talvo.") ||
@@ -159,12 +185,18 @@ void forgetSourcePixels(Data& data) {
 }
 
 void change(Data& data, const Changes& changes) {
-  if (changes.captureDate && changes.captureDate->size() >= 19 &&
+  if (changes.captureDate && changes.captureDate->size() >= kToTheSecond &&
       !changes.captureDate->starts_with("0000")) {
-    std::string date = changes.captureDate->substr(0, 19);
+    std::string date = changes.captureDate->substr(0, kToTheSecond);
     date[4] = date[7] = ':';
     date[10] = ' ';
-    data.exif["Exif.Photo.DateTimeOriginal"] = date;
+    if (exifText(data, kTaken) != date) {
+      // An entry keeps its type, which may be any.
+      for (const char* name : {kTaken, kFraction}) erase(data.exif, name);
+      data.exif[kTaken] = date;
+      if (changes.captureDate->substr(kToTheSecond).starts_with('.'))
+        data.exif[kFraction] = digitsAt(*changes.captureDate, kToTheSecond + 1);
+    }
   }
   if (!changes.description) return;
   // The mark that IPTC is UTF-8 holds for all of its texts.

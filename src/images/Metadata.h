@@ -18,7 +18,7 @@ struct Facts {
   int orientation = 1;
   /// The colours are those of ColorProfile::ofCameras.
   bool hasColorsOfCameras = false;
-  /// "2013:05:06 12:34:56", what the camera's clock showed.
+  /// "2013:05:06 12:34:56", what the camera's clock showed; ".25" may stand behind it.
   std::optional<std::string> dateTimeOriginal = {};
   std::vector<std::string> keywords = {};
   std::optional<std::string> description = {};

@@ -43,9 +43,9 @@ TEST(MetadataTest, ReadsTextsHoweverTheyAreWritten) {
       {{{"Iptc.Application2.Keywords", "See"},
         {"Iptc.Application2.Caption",
          "Gr\xfc\xdf"
-         "e"}},
+         "e \x96 5 \x80"}},
        "See",
-       "Grüße"},
+       "Grüße – 5 €"},
   };
   for (const auto& each : cases) {
     const std::string file = withEntries(each.entries);

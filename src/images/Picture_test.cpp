@@ -56,6 +56,33 @@ TEST(PictureTest, KnowsTheFormatByTheBytes) {
   }
 }
 
+TEST(PictureTest, WhatIsTransparentShowsWhitePaper) {
+  auto transparentTiff = [](uint16_t kindOfOpacity) {
+    return tiffOf(
+        {60, 40},
+        [kindOfOpacity](TIFF* tiff) {
+          TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB);
+          TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 8);
+          TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 4);
+          TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &kindOfOpacity);
+        },
+        [](int) {
+          std::string row;
+          for (int x = 0; x < 60; x++) row.append("\xff\0\0\0", 4);
+          return row;
+        });
+  };
+  constexpr const char* kPaper = "white white, white white";
+  Bitmap glass = flag();
+  for (uint8_t* pixel = glass.row(0); pixel < glass.row(glass.size().height); pixel += 4)
+    pixel[3] = 0;
+  EXPECT_EQ(colorsOf(Picture(pngOf(glass)).pixels()), kPaper);
+  EXPECT_EQ(colorsOf(Picture(transparentTiff(EXTRASAMPLE_UNASSALPHA)).pixels()), kPaper);
+  EXPECT_EQ(colorsOf(Picture(transparentTiff(EXTRASAMPLE_UNSPECIFIED)).pixels()),
+            "red red, red red")
+      << "some program's mask";
+}
+
 TEST(PictureTest, ShowsWhatIsLeftOfAFileThatWasCutOff) {
   for (const auto& entry : std::filesystem::directory_iterator(kExif / "samples"))
     if (entry.path().filename().string().starts_with("20"))
@@ -75,6 +102,9 @@ TEST(PictureTest, RefusesToMakeMuchOfLittle) {
   png.replace(png.find("IHDR") + 4, 8, std::string("\0\7\0\0\0\7\0\0", 8));
   heic.replace(heic.find("idat") + 8, 4, "\x60\xff\x60\xff");  // what its tiles make
   for (const std::string& file : {jpeg, png, heic}) EXPECT_THROW(Picture(file).pixels(), Error);
+  // A text that claims to be as long, in front of a sound picture.
+  const std::string text = pngOf(flag()).insert(33, std::string("\x7f\0\0\0tEXt", 8));
+  EXPECT_EQ(colorsOf(Picture(text).pixels()), kFlag);
 }
 
 /// Whatever the bytes are: there is a picture, or an Error.

@@ -1,6 +1,7 @@
 #include <png.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <vector>
 
@@ -12,18 +13,26 @@ namespace talvo {
 namespace {
 
 constexpr size_t kMostBytes = 256 << 20;  // before they are packed
+constexpr size_t kMostAtOnce = 16 << 20;  // but for what is as long as the file
 
 /// The library at work on one file. Where it fails, it jumps out of its own functions.
 class Reader {
  public:
-  explicit Reader(std::string_view bytes) : left_(bytes) {
-    png_ = png_create_read_struct(
+  explicit Reader(std::string_view bytes)
+      : mostAtOnce_(std::max(bytes.size() + 1, kMostAtOnce)), left_(bytes) {
+    png_ = png_create_read_struct_2(
         PNG_LIBPNG_VER_STRING, this,
         [](png_structp png, const char* message) {
           std::snprintf(of(png).message_, sizeof message_, "%s", message);
           png_longjmp(png, 1);
         },
-        [](png_structp, const char*) {});
+        [](png_structp, const char*) {}, this,
+        // A few bytes may claim that gigabytes follow, for which the library would make room.
+        [](png_structp png, png_alloc_size_t size) {
+          const auto& reader = *static_cast<Reader*>(png_get_mem_ptr(png));
+          return size <= reader.mostAtOnce_ ? std::malloc(size) : nullptr;
+        },
+        [](png_structp, void* room) { std::free(room); });
     info_ = png_create_info_struct(png_);
     png_set_read_fn(png_, this, [](png_structp png, uint8_t* room, size_t size) {
       std::string_view& left = of(png).left_;
@@ -77,6 +86,7 @@ class Reader {
     steps();
   }
 
+  const size_t mostAtOnce_;
   png_structp png_ = nullptr;
   png_infop info_ = nullptr;
   std::string_view left_;

@@ -73,6 +73,15 @@ PictureFacts look(std::string_view bytes) {
   return facts;
 }
 
+/// Whether pixels may be transparent. What else stands behind the colours, such as a mask of some
+/// program, doesn't show.
+bool hasOpacity(TIFF* tiff) {
+  uint16_t count = 0;
+  const uint16_t* kinds = nullptr;
+  return TIFFGetField(tiff, TIFFTAG_EXTRASAMPLES, &count, &kinds) && count > 0 &&
+         kinds[0] != EXTRASAMPLE_UNSPECIFIED;
+}
+
 Bitmap decode(std::string_view bytes, double) {
   const Reader reader(bytes);
   Bitmap pixels(reader.size());
@@ -83,8 +92,14 @@ Bitmap decode(std::string_view bytes, double) {
                                  static_cast<uint32_t>(pixels.size().height),
                                  reinterpret_cast<uint32_t*>(pixels.row(0)), orientation, true))
     throw Error("The TIFF file can't be read");
-  for (uint8_t* pixel = pixels.row(0); pixel < pixels.row(pixels.size().height); pixel += 4)
+  // The library gives colours as they are on black; white paper adds what they let through.
+  const bool isOnPaper = hasOpacity(reader.get());
+  for (uint8_t* pixel = pixels.row(0); pixel < pixels.row(pixels.size().height); pixel += 4) {
+    if (isOnPaper)
+      for (int i = 0; i < 3; i++)
+        pixel[i] = static_cast<uint8_t>(std::min(255, pixel[i] + 255 - pixel[3]));
     pixel[3] = 255;
+  }
   return pixels;
 }
 

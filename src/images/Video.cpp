@@ -161,10 +161,8 @@ Video readFrom(const Source& source) {
   const AVStream& stream = *format->streams[index];
   Video video;
   video.contentType = contentTypeOf(*format);
-  if (stream.duration > 0) {
-    video.duration = stream.duration * stream.time_base.num;
-    video.durationParts = stream.time_base.den;
-  } else if (format->duration > 0) {
+  // As players show it: the sound may go on when the pictures have ended.
+  if (format->duration > 0) {
     video.duration = format->duration;
     video.durationParts = AV_TIME_BASE;
   }

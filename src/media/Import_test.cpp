@@ -13,6 +13,7 @@
 #include "runtime/LkDataCache.h"
 #include "testing/ErrorOf.h"
 #include "util/HxDigest.h"
+#include "util/LkData.h"
 #include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
@@ -101,6 +102,35 @@ TEST_F(ImportTest, TakesInAFolderAndTellsWhatBecameOfEachFile) {
   EXPECT_EQ(posts.back(), "complete 0 3 2 5");
 }
 
+TEST_F(ImportTest, TakesInOneFileAndTellsWhenItCant) {
+  auto import = [&](const std::string& path) {
+    posts.clear();
+    std::string outcome =
+        outcomeOf(worker->requestP(importFile(catalogId, ada.id, path, {}, "newPhoto")));
+    world.runFor(1);
+    return outcome;
+  };
+  EXPECT_EQ(import(card + "/gone.png"), "data, true");
+  EXPECT_THAT(posts, testing::ElementsAre("importStarted", "failed gone.png", "complete 0 0 1 1"));
+  EXPECT_EQ(import(put("notes.txt", "Norway")), "error, Invalid filepath");
+  EXPECT_THAT(posts, testing::ElementsAre("importStarted", "failed notes.txt", "complete 0 0 1 1"));
+  EXPECT_TRUE(LkPrefs::get("newPhoto").isAbsent());
+  EXPECT_EQ(import(put("a.png", picture(41))), "data, true");
+  EXPECT_EQ(LkPrefs::get("newPhoto").toText(), rowsOf("SELECT docId FROM importSource"));
+}
+
+TEST_F(ImportTest, TakesInBytesWithOrWithoutAName) {
+  for (std::optional<std::string> name : {std::optional<std::string>(), {"shot.png"}}) {
+    const auto bytes = LkData::make(picture(name ? 41 : 42));
+    EXPECT_EQ(outcomeOf(worker->requestP(
+                  importData(catalogId, ada.id, bytes, name, {}, /*isFromInAppCamera=*/true, {}))),
+              "data, true");
+  }
+  world.runFor(1);
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "2");
+  expectWholePhotos();
+}
+
 TEST_F(ImportTest, GoesOnWhenTheDiskFailsAtAnyStep) {
   int width = 41;
   for (uint64_t steps = 0, isWhole = 0; !isWhole; steps += 1 + steps / 8) {
@@ -147,6 +177,9 @@ TEST_F(ImportTest, GivesAPhotoItsLostOriginalBack) {
   importCard();
   EXPECT_THAT(posts, testing::ElementsAre("importStarted", "complete 0 0 0 1"));
   EXPECT_EQ(rowsOf("SELECT docId FROM importSource"), id);
+  const Table restored = dataOf(ZuCatPhotoInfo::photoInfoP(library(), id)).table();
+  EXPECT_EQ(AssetFields::importedFilePath.in(restored), card + "/photo.png")
+      << "should it get lost again";
   expectWholePhotos();
 }
 

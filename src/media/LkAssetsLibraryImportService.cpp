@@ -51,7 +51,7 @@ Promise<Table> LkAssetsLibraryImportService::getAssetsListP(bool includeVideos) 
     asset.set("url", std::string(kScheme) + path->substr(library.size() + 1));
     assets.push_back(asset);
   }
-  if (!files.failures().empty()) return Outcome::error(files.failures().front());
+  if (!files.failures().empty()) return Outcome::error(files.failures().front().reason);
   std::ranges::stable_sort(assets, [](const Table& a, const Table& b) {
     return a["creationDate"].number() > b["creationDate"].number();
   });

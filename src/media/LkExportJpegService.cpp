@@ -8,11 +8,14 @@
 #include "images/LkExportJpegServiceNativeImp.h"
 #include "media/HxZuFileLock.h"
 #include "media/PhotosInTurn.h"
+#include "media/ZuCatImport.h"
 #include "media/ZuCatOriginals.h"
 #include "platform/HxCurrentThread.h"
+#include "platform/HxPlatformInfo.h"
 #include "runtime/HxRequestDispatcher.h"
 #include "runtime/HxWorkerThread.h"
 #include "runtime/HxZString.h"
+#include "util/HxDigest.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo {
@@ -23,7 +26,9 @@ using LkExportJpegService::Kind;
 
 constexpr const char* kWorker = "LkExportJpegServiceImp";
 using Text = std::string_view;
-inline constexpr Ask<void(Table target, Text original, Table photo)> kRenderToFile{"renderToFile"};
+/// Gives the SHA-256 of the file.
+inline constexpr Ask<std::string(Table target, Text original, Table photo)> kRenderToFile{
+    "renderToFile"};
 
 void startWorker() {
   HxCurrentThread::setThreadPriority(Threads::Priority::low);
@@ -38,7 +43,7 @@ void startWorker() {
               {.develop = photo["develop"].isTable() ? photo["develop"].table() : Table(),
                .caption = text(AssetFields::caption.in(photo)),
                .captureDate = text(AssetFields::captureDate.in(photo))});
-          return Outcome::data(true);
+          return Outcome::data(HxDigest::digestFile(path, "SHA256").hex);
         });
       });
 }
@@ -129,8 +134,21 @@ class Run final : public PhotosInTurn {
 
   AnyPromise writeP(const Table& target, const std::string& original, const Table& photo,
                     bool isRendered) {
-    if (isRendered) return worker_->requestP(kRenderToFile(target, original, photo));
-    return LkPromises::resolvedPromiseP(LkFileUtils::copyToUniquelyNamedFile(original, target));
+    if (isRendered)
+      return worker_->requestP(kRenderToFile(target, original, photo))
+          ->mapDataP([self = Ref(this)](const std::string& sha256) {
+            self->keepOutOfImports(sha256);
+            return true;
+          });
+    Outcome copied = LkFileUtils::copyToUniquelyNamedFile(original, target);
+    if (copied.isData()) keepOutOfImports(AssetFields::sha256.in(photo).value_or(""));
+    return LkPromises::resolvedPromiseP(copied);
+  }
+  /// What a phone saves comes to its photo library, from which it imports by itself.
+  void keepOutOfImports(std::string_view sha256) const {
+    constexpr size_t kDigits = 64;  // another member's document may say anything
+    if (HxPlatformInfo::current().isDesktop || sha256.size() != kDigits) return;
+    ZuCatImport::recordAutoImportSha256(catalog(), sha256);
   }
 
   const std::string folder_;

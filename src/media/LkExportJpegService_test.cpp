@@ -5,7 +5,10 @@
 #include "media/LkShareJpegService.h"
 #include "media/MediaFixture.h"
 #include "media/MediaModules.h"
+#include "media/ZuCatImport.h"
+#include "platform/HxPlatformInfo.h"
 #include "platform/Mail.h"
+#include "util/HxDigest.h"
 #include "util/LkPathUtils.h"
 
 namespace talvo {
@@ -43,6 +46,17 @@ TEST_F(LkExportJpegServiceTest, SavesPhotosWithTheirEdits) {
   const std::string file = contentsOf(folder + "/IMG_0042 Edited.JPG");
   EXPECT_EQ(pictures::colorsOf(Picture(file).pixels()),
             pictures::colorsOf(pictures::flag({80, 60}).turned(3)));
+}
+
+TEST_F(LkExportJpegServiceTest, WhatAPhoneSavesIsNotImportedAgain) {
+  auto phone = std::make_shared<HxPlatformInfo>();
+  phone->isPhone = true;
+  device.process().provide<HxPlatformInfo>(phone);
+  auto run = LkExportJpegService::exportMultiplePhotosP(library(), Table::list({edited("a.jpg")}),
+                                                        folder, Kind::photo);
+  EXPECT_EQ(dataOf(run.resultP).table()["completed"], 1);
+  const std::string saved = HxDigest::digestFile(folder + "/a Edited.jpg", "SHA256").hex;
+  EXPECT_TRUE(dataOf(ZuCatImport::hasAutoImportedPhotoWithSha256P(library(), saved)).isText());
 }
 
 TEST_F(LkExportJpegServiceTest, CanBeCanceledBetweenPhotos) {

@@ -93,6 +93,13 @@ class ImportWorker final : public ModuleState {
     post("totalQueueEntries", {}, progress());
     pumpLater();
   }
+  /// A file that can't be imported by its name is told at the end.
+  void queueFile(const Handler& handler, const std::string& path, ImportItem item) {
+    if (!LkImportUtils::isValidFilePath(path))
+      return fail(handler, path, "invalid file path/extension");
+    item.filePath = path;
+    queue(handler, std::move(item));
+  }
   /// Of what can't even be tried, which is told at the end.
   void fail(const Handler& handler, const std::string& path, const std::string& message) {
     total_++;
@@ -106,11 +113,7 @@ class ImportWorker final : public ModuleState {
     size_t count = 0;
     auto add = [&](const std::string& path) {
       count++;
-      if (!LkImportUtils::isValidFilePath(path))
-        return fail(handler, path, "invalid file path/extension");
-      ImportItem item = pattern;
-      item.filePath = path;
-      queue(handler, std::move(item));
+      queueFile(handler, path, pattern);
     };
     for (const std::string& path : paths) {
       auto kind = kindOf(path);
@@ -122,9 +125,9 @@ class ImportWorker final : public ModuleState {
       } else if (*kind == "directory") {
         LkDirectoryEnumerator files(path, /*skipsHidden=*/true);
         while (auto file = files.nextFile()) add(*file);
-        for (const std::string& failure : files.failures()) {
+        for (const auto& [folder, reason] : files.failures()) {
           count++;
-          fail(handler, path, failure);
+          fail(handler, folder, reason);
         }
       }
     }
@@ -193,13 +196,20 @@ class ImportWorker final : public ModuleState {
       const std::string url = asset["url"].toText();
       return ZuCatImport::hasAutoImportedPhotoAtUrlP(handler->catalog(), url)
           ->mapDataP([=, this](Value known) {
-            if (known == false) queue(handler, {.assetUrl = url, .isAutoImported = true});
+            if (known == false) {
+              queue(handler, {.assetUrl = url, .isAutoImported = true});
+            } else {
+              handler->run()->count("duplicate");
+            }
             return Outcome::data(true);
           });
     };
     const bool includeVideos = LkPrefs::get("autoImport_includeVideos").isTrue();
     LkAssetsLibraryImportService::getAssetsListP(includeVideos)
-        ->mapDataP([=](Table assets) { return LkPromises::allP(add, assets); })
+        ->mapDataP([=](Table assets) {
+          handler->run()->setTotal(assets.length());
+          return LkPromises::allP(add, assets);
+        })
         ->observeP([=, this](const Outcome& outcome) {
           if (outcome.isError()) {
             if (outcome.message() != "canceled")
@@ -397,14 +407,17 @@ void start() {
   onMessageNoCancel(importFolder, [&worker](Text catalog, Text user, Text folder, MaybeText album) {
     return worker.importPaths(catalog, user, {folder}, {.albumId = album.value_or("")});
   });
-  onMessageNoCancel(
-      importFile, [&worker](Text catalog, Text user, Text path, MaybeText album, MaybeText pref) {
-        AnyPromise request = worker.importPaths(
-            catalog, user, {path},
-            {.albumId = album.value_or(""), .prefToSetForAssetAdd = pref.value_or("")});
-        if (!LkImportUtils::isValidFilePath(path)) throw Error("Invalid filepath");
-        return request;
-      });
+  onMessageNoCancel(importFile, [&worker](Text catalog, Text user, Text path, MaybeText album,
+                                          MaybeText pref) {
+    auto handler = worker.begin(catalog, user);
+    handler->run()->setTotal(1);
+    // Also one that has gone: whoever asked for it is told.
+    worker.queueFile(handler, path,
+                     {.albumId = album.value_or(""), .prefToSetForAssetAdd = pref.value_or("")});
+    handler->markAllQueued();
+    if (!LkImportUtils::isValidFilePath(path)) throw Error("Invalid filepath");
+    return handler->requestP();
+  });
   onMessageNoCancel(importFilesAndFolders, [&worker](Text catalog, Text user, const Table& paths,
                                                      std::optional<Table> options) {
     const Table chosen = options.value_or(Table());

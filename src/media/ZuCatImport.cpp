@@ -267,6 +267,9 @@ Promise<void> ZuCatImport::restoreOriginalP(Catalog& catalog, std::string_view a
     recoveryEffort.set(overlay, "mission accomplished");
     originalStatus.remove(overlay);
     importedOnDevice.set(overlay, LkDeviceUtils::current().deviceName);
+    // Should it get lost again, it is looked for there.
+    for (const auto* field : {&importedFilePath, &importedAssetUrl, &localUrl})
+      if (auto source = field->in(photo.imageInfo)) field->set(overlay, *source);
     return catalog->docStore().applyOverlayToDocumentP(
         {{"docType", Document::kAsset}, {"docId", id}, {"overlay", overlay}});
   };

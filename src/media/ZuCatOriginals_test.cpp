@@ -89,6 +89,18 @@ TEST_F(ZuCatOriginalsTest, OneThatTheServiceHasNotIsRememberedUntilItComes) {
               ElementsAre("0000/0000-00/0000-00-00/photo"));
 }
 
+TEST_F(ZuCatOriginalsTest, ThePageOfANetworkIsNoOriginal) {
+  const std::string photo = addPhoto("2012-05-02T08:07:06");
+  link(photo, kMaster, "/master", "original");
+  host.serve("https://photos.example", [](const HttpRequest&) {
+    return HttpResponse{.headers = {{"Content-Type", "text/html; charset=utf-8"}},
+                        .body = std::string("<html>Sign in to our network")};
+  });
+  EXPECT_TRUE(outcomeOf(originalDataPathP(library(), photo).pathP).starts_with("error, "));
+  EXPECT_THAT(filesIn(library().originalsFolderCaches()), IsEmpty());
+  EXPECT_EQ(pathOf(photo, Where::onDevice), "nil");
+}
+
 TEST_F(ZuCatOriginalsTest, AFullDiskLeavesNothingBehind) {
   const std::string photo = addPhoto("2012-05-02T08:07:06");
   link(photo, kMaster, "/master", std::string(1 << 20, 'x'));

@@ -18,7 +18,7 @@ void LkDirectoryEnumerator::enter(const std::string& folder) {
   try {
     entries = Universe::current().process().use<Files>().list(folder);
   } catch (const DiskError& error) {
-    failures_.push_back(error.message());
+    failures_.push_back({folder, error.message()});
     return;
   }
   std::ranges::sort(entries, std::ranges::greater(), &Files::Entry::name);

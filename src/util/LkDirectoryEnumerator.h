@@ -24,8 +24,12 @@ class LkDirectoryEnumerator {
   std::optional<std::string> next();
   /// The same without the folders.
   std::optional<std::string> nextFile();
-  /// Why folders couldn't be read so far, in words for the user.
-  const std::vector<std::string>& failures() const noexcept { return failures_; }
+  /// The folders that couldn't be read so far, and why, in words for the user.
+  struct Failure {
+    std::string folder;
+    std::string reason;
+  };
+  const std::vector<Failure>& failures() const noexcept { return failures_; }
 
  private:
   struct Item {
@@ -36,7 +40,7 @@ class LkDirectoryEnumerator {
 
   bool skipsHidden_;
   std::vector<Item> waiting_;  // the next one last
-  std::vector<std::string> failures_;
+  std::vector<Failure> failures_;
 };
 
 }  // namespace talvo

@@ -24,7 +24,7 @@ struct LkDirectoryEnumeratorTest : sim::Simulated {
                                 std::optional<std::string> (LkDirectoryEnumerator::*step)()) {
     std::vector<std::string> paths;
     while (auto path = (walk.*step)()) paths.push_back(path->substr(folder.size() + 1));
-    failures = walk.failures();
+    for (const auto& failure : walk.failures()) failures.push_back(failure.reason);
     return paths;
   }
   std::vector<std::string> failures;

@@ -132,13 +132,11 @@ class HiddenDraft final : public LinuxFile {
 }  // namespace
 
 std::unique_ptr<File> LinuxFiles::openToRead(const std::string& path) {
-  // A pipe would wait for whoever writes into it, and a device may never end.
-  Descriptor file("read", path, O_RDONLY | O_NONBLOCK);
+  // A pipe would wait for somebody to write, and a device may have no end.
   struct stat status;
-  if (fstat(file, &status) != 0) throw DiskError("read", path, errno);
-  if (!S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode))
-    throw DiskError("read", path, EOPNOTSUPP);
-  return std::make_unique<LinuxFile>(std::move(file), path);
+  if (stat(native(path), &status) == 0 && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode))
+    throw DiskError("read", path, EINVAL);
+  return std::make_unique<LinuxFile>(Descriptor("read", path, O_RDONLY), path);
 }
 
 std::unique_ptr<File> LinuxFiles::openToAppend(const std::string& path) {
