@@ -188,7 +188,8 @@ void settleConflicts(std::string_view docType, Rebased& rebased) {
   }
   for (const char* key : {"eventName", "eventTimestamp"}) conflict.set(key, {});
 
-  if (docType == "album" && hasOnly("name")) conflict = Table();
+  // Only of a photo can people choose a version. An album or a space would wait for that for ever.
+  if (docType == "album" || docType == "space") conflict = Table();
 }
 
 }  // namespace talvo::LocalOverlay
