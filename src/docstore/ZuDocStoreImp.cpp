@@ -298,7 +298,11 @@ Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view d
     insert(docId, docType, serverValue, {{"_zuMetadataUploadStatus", "uploaded"}});
     return {};
   }
-  if (areEqual(tableOrEmpty(stored->serverValue), serverValue)) return {};
+  const Table base = tableOrEmpty(stored->serverValue);
+  if (areEqual(base, serverValue) &&
+      (clearsLocalOverlay ||
+       !LocalOverlay::hasNeedlessEdits(tableOrEmpty(stored->localOverlay), base, serverValue)))
+    return {};
   return rebase(docType, docId, *stored, serverValue, clearsLocalOverlay);
 }
 
