@@ -3,6 +3,7 @@
 #include <set>
 
 #include "catalog/LiveAnswer.h"
+#include "catalog/Turns.h"
 #include "catalog/ZuCatSharing.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/AlbumFields.h"
@@ -27,20 +28,12 @@ struct State {
   SharedBehavior<Table> byDate;
   SharedBehavior<Table> byCaptureDate;
   SharedBehavior<Table> smart;
-  AnyPromise latestChange;
+  Turns turns;
 };
 
-/// Changes an album once all changes before are done: each looks first at what there is, and people
-/// tap twice.
 template <class F>
 AnyPromise inTurnP(Catalog& catalog, F change) {
-  AnyPromise& latest = catalog.state<State>().latestChange;
-  if (!latest || latest->isResolved()) {
-    latest = change();
-  } else {
-    latest = latest->mapP([change](const Outcome&) -> Resolution { return change(); });
-  }
-  return latest->runUntilDoneP();
+  return catalog.state<State>().turns.takeP(std::move(change));
 }
 
 void checkText(Text text, const char* operation, const char* what) {

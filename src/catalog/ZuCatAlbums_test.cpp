@@ -77,6 +77,11 @@ TEST_F(ZuCatAlbumsTest, ChangeInTurnWhenPeopleTapTwice) {
   addAssetsToAlbumP(library(), norway, photos);
   outcomeOf(addAssetsToAlbumP(library(), norway, photos));
   EXPECT_EQ(rowsOf("SELECT count(*) FROM album_asset"), "1");
+
+  for (int i = 0; i < 2; i++) ZuCatSharing::shareP(library(), ZuCatSharing::album(norway));
+  EXPECT_EQ(outcomeOf(ZuCatSharing::unshareP(library(), ZuCatSharing::album(norway))),
+            "data, true");
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM space_album"), "0");
 }
 
 TEST_F(ZuCatAlbumsTest, TakePhotosOutOfTheFavorites) {

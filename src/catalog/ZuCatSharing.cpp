@@ -3,6 +3,7 @@
 #include "accounts/ServiceError.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/LiveAnswer.h"
+#include "catalog/Turns.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/SpaceFields.h"
@@ -19,6 +20,10 @@ using Catalog = ZuCatalogServiceImp;
 using LkIdGenerator::uuidInLowercaseHex;
 using ZuCatSharing::Item;
 using ZuCatSharing::Kind;
+
+struct State {
+  Turns turns;
+};
 
 /// How the documents and the index speak of a kind.
 struct Words {
@@ -51,6 +56,13 @@ auto withPlaceP(Catalog& catalog, const Item& item, F next) {
       .queryP(wordsFor(item).lookUp, {item.id})
       ->mapDataP(
           [next, catalog = Ref(&catalog)](Rows rows) { return next(*catalog, placeIn(rows)); });
+}
+
+/// The same once all that was shared or unshared before is done.
+template <class F>
+AnyPromise inTurnP(Catalog& catalog, const Item& item, F next) {
+  return catalog.state<State>().turns.takeP(
+      [=, catalog = Ref(&catalog)] { return AnyPromise(withPlaceP(*catalog, item, next)); });
 }
 
 Promise<void> writeP(Catalog& catalog, std::string_view type, const std::string& id,
@@ -141,46 +153,39 @@ Created createP(Catalog& catalog, const Item& item, bool isRetry) {
 
 Promise<std::string> ZuCatSharing::shareP(Catalog& catalog, const Item& item,
                                           std::optional<std::string> subtype) {
-  return Promise<std::string>(
-             withPlaceP(catalog, item,
-                        [=](Catalog& catalog, const Place& place) -> Promise<std::string> {
-                          if (!place.space.empty()) return Outcome::data(place.space);
-                          const Words& words = wordsFor(item);
-                          const Place made{uuidInLowercaseHex(), uuidInLowercaseHex()};
-                          const Table local{{words.itemKey, Uuid(item.id).text()},
-                                            {words.membershipKey, made.membership}};
-                          return writeP(catalog, Document::kSpace, made.space,
-                                        {{"_localOnly", Table{{words.kind, local}}},
-                                         {"download", true},
-                                         {"private", false},
-                                         {"subtype", subtype}})
-                              ->mapDataP([=, catalog = Ref(&catalog)] {
-                                return writeP(*catalog, words.membershipType, made.membership,
-                                              {{"space", Table{{"_id", made.space}}},
-                                               {words.kind, Table{{"_id", item.id}}}});
-                              })
-                              ->mapDataP([made] { return made.space; });
-                        }))
-      ->runUntilDoneP();
+  auto share = [=](Catalog& catalog, const Place& place) -> Promise<std::string> {
+    if (!place.space.empty()) return Outcome::data(place.space);
+    const Words& words = wordsFor(item);
+    const Place made{uuidInLowercaseHex(), uuidInLowercaseHex()};
+    const Table local{{words.itemKey, Uuid(item.id).text()},
+                      {words.membershipKey, made.membership}};
+    return writeP(catalog, Document::kSpace, made.space,
+                  {{"_localOnly", Table{{words.kind, local}}},
+                   {"download", true},
+                   {"private", false},
+                   {"subtype", subtype}})
+        ->mapDataP([=, catalog = Ref(&catalog)] {
+          return writeP(
+              *catalog, words.membershipType, made.membership,
+              {{"space", Table{{"_id", made.space}}}, {words.kind, Table{{"_id", item.id}}}});
+        })
+        ->mapDataP([made] { return made.space; });
+  };
+  return Promise<std::string>(inTurnP(catalog, item, share));
 }
 
 Promise<void> ZuCatSharing::unshareP(Catalog& catalog, const Item& item) {
-  return Promise<void>(withPlaceP(catalog, item,
-                                  [item](Catalog& catalog, const Place& place) -> Promise<void> {
-                                    const Words& words = wordsFor(item);
-                                    if (place.space.empty())
-                                      return Outcome::error(std::string(words.kind) +
-                                                            " is not shared");
-                                    const Table deletion{{"_deleted", true}};
-                                    return catalog.docStore().applyOverlaysP(
-                                        Table::list({Table{{"docType", Document::kSpace},
-                                                           {"docId", place.space},
-                                                           {"overlay", deletion}},
-                                                     Table{{"docType", words.membershipType},
-                                                           {"docId", place.membership},
-                                                           {"overlay", deletion}}}));
-                                  }))
-      ->runUntilDoneP();
+  auto unshare = [item](Catalog& catalog, const Place& place) -> Promise<void> {
+    const Words& words = wordsFor(item);
+    if (place.space.empty()) return Outcome::error(std::string(words.kind) + " is not shared");
+    const Table deletion{{"_deleted", true}};
+    return catalog.docStore().applyOverlaysP(Table::list(
+        {Table{{"docType", Document::kSpace}, {"docId", place.space}, {"overlay", deletion}},
+         Table{{"docType", words.membershipType},
+               {"docId", place.membership},
+               {"overlay", deletion}}}));
+  };
+  return Promise<void>(inTurnP(catalog, item, unshare));
 }
 
 Created ZuCatSharing::createSharedUrlP(Catalog& catalog, const Item& item) {
