@@ -120,6 +120,13 @@ TEST_F(ZuCatAlbumsTest, AreSharedAtOnceOrLater) {
   EXPECT_EQ(dataOf(sharedUrlP(library(), asset(kAsset))), created->outcome()[1]);
   EXPECT_EQ(outcomeOf(unshareAndWaitP(library(), asset(kAsset))), "data, true");
   EXPECT_EQ(dataOf(isSharedP(library(), asset(kAsset))), false);
+
+  // Before the service has it.
+  dataOf(shareP(library(), asset(kAsset)));
+  EXPECT_EQ(outcomeOf(unshareAndWaitP(library(), asset(kAsset))), "data, true");
+  EXPECT_EQ(rowsOf("SELECT docId FROM zuUploadStatus WHERE docType == 'space' AND zuUploadStatus "
+                   "!= 'deleted'"),
+            "");
 }
 
 }  // namespace

@@ -71,6 +71,15 @@ Promise<void> writeP(Catalog& catalog, std::string_view type, const std::string&
       {{"docType", type}, {"docId", id}, {"overlay", overlay}});
 }
 
+/// Both documents of a share, deleted, for a store that expects that under the key.
+Table deletionsOf(const Item& item, const Place& place, const char* key) {
+  const Table deleted{{"_deleted", true}};
+  return Table::list({Table{{"docType", Document::kSpace}, {"docId", place.space}, {key, deleted}},
+                      Table{{"docType", wordsFor(item).membershipType},
+                            {"docId", place.membership},
+                            {key, deleted}}});
+}
+
 std::string urlOf(Catalog& catalog, const std::string& space) {
   return ZuCatalogUrls::catalogsUrl() + "/" + catalog.getCatalogId() + "/spaces/" + space;
 }
@@ -176,14 +185,9 @@ Promise<std::string> ZuCatSharing::shareP(Catalog& catalog, const Item& item,
 
 Promise<void> ZuCatSharing::unshareP(Catalog& catalog, const Item& item) {
   auto unshare = [item](Catalog& catalog, const Place& place) -> Promise<void> {
-    const Words& words = wordsFor(item);
-    if (place.space.empty()) return Outcome::error(std::string(words.kind) + " is not shared");
-    const Table deletion{{"_deleted", true}};
-    return catalog.docStore().applyOverlaysP(Table::list(
-        {Table{{"docType", Document::kSpace}, {"docId", place.space}, {"overlay", deletion}},
-         Table{{"docType", words.membershipType},
-               {"docId", place.membership},
-               {"overlay", deletion}}}));
+    if (place.space.empty())
+      return Outcome::error(std::string(wordsFor(item).kind) + " is not shared");
+    return catalog.docStore().applyOverlaysP(deletionsOf(item, place, "overlay"));
   };
   return Promise<void>(inTurnP(catalog, item, unshare));
 }
@@ -203,8 +207,10 @@ Promise<void> ZuCatSharing::unshareAndWaitP(Catalog& catalog, const Item& item) 
                 ->mapDataP([=, catalog = Ref(&catalog)](Value, Table info) -> Resolution {
                   const Value& status = info["status_code"];
                   if (status != "204" && status != "404") return Outcome::error("cannot unshare");
-                  return catalog->docStore().setServerValueP(
-                      wordsFor(item).membershipType, place.membership, {{"_deleted", true}});
+                  // The space, too: one that the service doesn't have yet would else be sent.
+                  return catalog->docStore()
+                      .setServerValuesP(deletionsOf(item, place, "value"))
+                      ->mapDataP([] { return true; });
                 }));
       }));
 }
