@@ -288,6 +288,11 @@ TEST_F(ZuCentralSyncAgentTest, SharesAnAlbumAnew) {
   phone.dataOf(share);
   settle();
   for (int i = 0; i < 5; i++) {
+    if (i == 4)
+      cloud.faults().add({.method = "DELETE",
+                          .path = "*/spaces/*",
+                          .times = 1,
+                          .answer = HttpResponse{.status = 500, .headers = {}, .body = {}}});
     phone.in([&] { ZuCatSharing::unshareP(*phone.catalog, album); });
     const std::string space = phone.dataOf(share).toText();
     settle();
