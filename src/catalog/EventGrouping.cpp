@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "core/LkLogging.h"
 #include "util/LkDate.h"
 #include "util/LkStringUtils.h"
 
@@ -11,6 +12,9 @@ namespace talvo {
 namespace {
 
 using EventGrouping::Entry;
+
+Log& eventsLog() { return LkLogging::log("ZuCatalogService :: events "); }
+constexpr const char* kWithoutDay = " Skipping row without a displayDate ";
 
 bool joins(std::string_view earlierDay, const Entry& event) {
   auto gap = LkDate::differenceInDays(earlierDay, event.startDate);
@@ -24,10 +28,15 @@ std::vector<Entry> EventGrouping::byDate(const Rows& rows) {
   // moves.
   std::vector<std::optional<Entry>> entries;
   std::unordered_map<std::string, size_t> events;  // by name in lower case: the latest entry
+  Log& log = eventsLog();
   for (auto [day, name, lower] : rows.as<std::string_view, std::string_view, std::string_view>()) {
-    if (day.empty()) continue;
+    if (day.empty()) {
+      log.debug(kWithoutDay);
+      continue;
+    }
     Entry entry{std::string(day), std::string(day), std::string(name), std::string(lower)};
     if (!name.empty()) {
+      log.debug(" Event Name %s ", name);
       auto known = events.find(entry.eventNameLC);
       if (known != events.end() && joins(day, *entries[known->second])) {
         entry.endDate = entries[known->second]->endDate;
@@ -45,8 +54,13 @@ std::vector<Entry> EventGrouping::byDate(const Rows& rows) {
 
 std::vector<Entry> EventGrouping::byEvent(const Rows& rows) {
   std::vector<Entry> events;
+  Log& log = eventsLog();
   for (auto [day, name, lower] : rows.as<std::string_view, std::string_view, std::string_view>()) {
-    if (day.empty() || name.empty() || lower.empty()) continue;
+    if (day.empty() || name.empty() || lower.empty()) {
+      log.debug(day.empty() ? kWithoutDay : " Skipping row without an event name ");
+      continue;
+    }
+    log.debug(" Event Name %s ", name);
     if (!events.empty() && events.back().eventNameLC == lower && !name.starts_with('~') &&
         joins(day, events.back())) {
       events.back().startDate = day;

@@ -12,6 +12,8 @@ namespace {
 
 constexpr double kMegabyte = 1 << 20;
 
+Log& log() { return LkLogging::log("HxZuRenditionServerUtils"); }
+
 struct State {
   explicit State(ZuCatalogServiceImp& catalog)
       : epoch(HxZuRenditionServerUtils::cacheEpochB(catalog.indexStore())) {}
@@ -31,7 +33,13 @@ Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(HxIndexStore& index) {
     if (!rows) return {};
     const Row row = (*rows)[0];
     const int64_t epoch = row.isNull(0) ? 1 : row.integer(0);
-    return row.number(1) >= limit ? epoch + 1 : epoch;
+    const double size = row.number(1);
+    if (size < limit) {
+      log().info("Epoch %s size %s OK", epoch, size);
+      return epoch;
+    }
+    log().info("Epoch %s too large (size = %s), starting new epoch %s", epoch, size, epoch + 1);
+    return epoch + 1;
   });
 }
 
@@ -58,7 +66,7 @@ void HxZuRenditionServerUtils::touchRendition(ZuCatalogServiceImp& catalog,
                   name = std::string(renditionName)](Value asset) {
         if (catalog->hasBeenOrWillBeClosed()) return;
         const auto epoch = currentEpoch(*catalog);
-        if (!epoch) return;
+        if (!epoch) return log().warn("cacheEpochB had no value ... not touching rendition");
         if (LkTableUtils::derefOpt(asset, "_localOnly", name, "epoch") == *epoch) return;
         catalog->docStore().applyOverlayToDocumentP(
             {{"docType", Document::kAsset},

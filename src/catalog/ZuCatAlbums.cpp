@@ -3,6 +3,7 @@
 #include <set>
 
 #include "catalog/LiveAnswer.h"
+#include "catalog/Turns.h"
 #include "catalog/ZuCatSharing.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/AlbumFields.h"
@@ -27,20 +28,12 @@ struct State {
   SharedBehavior<Table> byDate;
   SharedBehavior<Table> byCaptureDate;
   SharedBehavior<Table> smart;
-  AnyPromise latestChange;
+  Turns turns;
 };
 
-/// Changes an album once all changes before are done: each looks first at what there is, and people
-/// tap twice.
 template <class F>
 AnyPromise inTurnP(Catalog& catalog, F change) {
-  AnyPromise& latest = catalog.state<State>().latestChange;
-  if (!latest || latest->isResolved()) {
-    latest = change();
-  } else {
-    latest = latest->mapP([change](const Outcome&) -> Resolution { return change(); });
-  }
-  return latest->runUntilDoneP();
+  return catalog.state<State>().turns.takeP(std::move(change));
 }
 
 void checkText(Text text, const char* operation, const char* what) {
@@ -76,13 +69,16 @@ Promise<void> applyAllP(Catalog& catalog, const std::vector<Table>& edits) {
       groups));
 }
 
+Log& log() { return LkLogging::log("ZuCatalogService :: albums "); }
+
 std::string favoritesOf(Catalog& catalog) { return "favorites" + catalog.zuUserId(); }
 
 template <class F>
-Behavior<Table> listB(const Behavior<Rows>& rows, F entry) {
-  return answeredB<Table>(rows, [entry](const std::optional<Rows>& rows) {
+Behavior<Table> listB(const Behavior<Rows>& rows, const char* message, F entry) {
+  return answeredB<Table>(rows, [=](const std::optional<Rows>& rows) {
     Table list;
     for (Row row : rows.value_or(Rows())) list.append(entry(row));
+    log().debug(message, list);
     return list;
   });
 }
@@ -244,7 +240,7 @@ Behavior<Table> ZuCatAlbums::albumsDateSortedB(Catalog& catalog) {
             "albums.id "
             "), 0 ), ifnull( ( SELECT max( updateTimeStamp ) FROM space_album WHERE albumId == "
             "albums.id ), 0 ) ) AS latest FROM albums ORDER BY latest DESC"),
-        [](Row row) {
+        "Albums date sorted: %s", [](Row row) {
           return Table{
               {"id", row.value(0)}, {"name", row.value(1)}, {"updateTimeStamp", row.value(2)}};
         });
@@ -258,7 +254,7 @@ Behavior<Table> ZuCatAlbums::albumsCaptureDateSortedB(Catalog& catalog) {
                      "album_asset INNER JOIN coreInfo ON album_asset.assetId == coreInfo.docId "
                      "WHERE albumId == albums.id ) AS latest FROM albums ORDER BY ifnull( latest, "
                      "albums.updateTimeStamp ) DESC"),
-                 [](Row row) {
+                 "Albums sorted by max captureDate: %s", [](Row row) {
                    return Table{{"id", row.value(0)},
                                 {"name", row.value(1)},
                                 {"updateTimeStamp", row.value(2)},
@@ -271,6 +267,7 @@ Promise<Table> ZuCatAlbums::albumsP(Catalog& catalog) {
   return catalog.indexStore().queryP("SELECT id, name FROM albums")->mapDataP([](Rows rows) {
     Table albums;
     for (Row row : rows) albums.append(Table{{"id", row.value(0)}, {"name", row.value(1)}});
+    log().debug("AlbumsP: %s", albums);
     return albums;
   });
 }

@@ -77,6 +77,11 @@ TEST_F(ZuCatAlbumsTest, ChangeInTurnWhenPeopleTapTwice) {
   addAssetsToAlbumP(library(), norway, photos);
   outcomeOf(addAssetsToAlbumP(library(), norway, photos));
   EXPECT_EQ(rowsOf("SELECT count(*) FROM album_asset"), "1");
+
+  for (int i = 0; i < 2; i++) ZuCatSharing::shareP(library(), ZuCatSharing::album(norway));
+  EXPECT_EQ(outcomeOf(ZuCatSharing::unshareP(library(), ZuCatSharing::album(norway))),
+            "data, true");
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM space_album"), "0");
 }
 
 TEST_F(ZuCatAlbumsTest, TakePhotosOutOfTheFavorites) {
@@ -115,6 +120,13 @@ TEST_F(ZuCatAlbumsTest, AreSharedAtOnceOrLater) {
   EXPECT_EQ(dataOf(sharedUrlP(library(), asset(kAsset))), created->outcome()[1]);
   EXPECT_EQ(outcomeOf(unshareAndWaitP(library(), asset(kAsset))), "data, true");
   EXPECT_EQ(dataOf(isSharedP(library(), asset(kAsset))), false);
+
+  // Before the service has it.
+  dataOf(shareP(library(), asset(kAsset)));
+  EXPECT_EQ(outcomeOf(unshareAndWaitP(library(), asset(kAsset))), "data, true");
+  EXPECT_EQ(rowsOf("SELECT docId FROM zuUploadStatus WHERE docType == 'space' AND zuUploadStatus "
+                   "!= 'deleted'"),
+            "");
 }
 
 }  // namespace

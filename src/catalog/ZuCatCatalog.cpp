@@ -31,8 +31,6 @@ std::optional<int> codeOf(const Value& error) {
   return code;
 }
 
-Values denied(const char* reason) { return {false, reason}; }
-
 Values mergeResults(const Value& reachable, const Value& syncEnabled, const Value& hasDownloaded,
                     const Value& exists, const Value& accessError, const Value& hasBeenDeleted,
                     const Value& localAccessError) {
@@ -41,17 +39,32 @@ Values mergeResults(const Value& reachable, const Value& syncEnabled, const Valu
       "mergeResultsB: reachable = %s, syncEnabled = %s, hasDownloaded = %s, exists = %s, "
       "accessError = %s, hasBeenDeleted = %s localAccessError = %s",
       reachable, syncEnabled, hasDownloaded, exists, accessError, hasBeenDeleted, localAccessError);
-  if (hasBeenDeleted.isTrue()) return denied("doesNotExist");
+  auto denied = [&](const char* reason, const char* message) -> Values {
+    log.info(message);
+    return {false, reason};
+  };
+  auto granted = [&](const char* message) -> Values {
+    log.info(message);
+    return {true};
+  };
+  if (hasBeenDeleted.isTrue()) return {false, "doesNotExist"};
   if (reachable == "unreachable") return {true};
   // What this device's own requests met counts without sync, too.
   const auto local = codeOf(localAccessError);
-  if (local == ServiceError::kForceUpdate) return denied("forceUpdate");
-  if (local == ServiceError::kNoAccess) return denied("noAccess");
-  if (!syncEnabled.isTrue()) return {true};
-  if (exists == false) return denied("doesNotExist");
+  if (local == ServiceError::kForceUpdate)
+    return denied("forceUpdate",
+                  "access denied :: local access error: got 403 with 4999 on catalog from Zu");
+  if (local == ServiceError::kNoAccess)
+    return denied("noAccess",
+                  "access denied :: local access error: got 403 with 4300 on catalog from Zu");
+  if (!syncEnabled.isTrue()) return granted("access granted :: sync not enabled");
+  if (exists == false) return denied("doesNotExist", "access denied :: got 404 on catalog from Zu");
   const auto remote = codeOf(accessError);
-  if (remote == ServiceError::kForceUpdate) return denied("forceUpdate");
-  if (remote == ServiceError::kNoAccess) return denied("noAccess");
+  if (remote == ServiceError::kForceUpdate)
+    return denied("forceUpdate", "access denied :: got 403 with 4999 on catalog from Zu");
+  if (remote == ServiceError::kNoAccess)
+    return denied("noAccess", "access denied :: got 403 with 4300 on catalog from Zu");
+  if (!hasDownloaded.isTrue() && !remote) return granted("access granted :: haven't synced yet");
   return {true};
 }
 

@@ -50,6 +50,11 @@ class DaysAndEvents : public Builder {
  public:
   PhotoQuery collectionQuery(const PhotoScope& scope, Text id) const final {
     const auto [name, first, last] = spanOf(id);
+    Log& log = LkLogging::log("ZuCatalogService :: events ");
+    log.debug(" Collection Id is %s", id);
+    log.debug(" Event Name LC %s", name);
+    log.debug(" Start Date %s", first);
+    log.debug(" End Date %s", last);
     PhotoQuery query(kPhotoColumns, "coreInfo");
     query.where("coreInfo.eventNameLC == ?", name);
     if (first == last) {

@@ -17,6 +17,8 @@ namespace {
 
 using Catalog = ZuCatalogServiceImp;
 
+Log& log() { return LkLogging::log("ZuCatalogService :: comments "); }
+
 // A comment, its album, and whether the album still has the photo.
 constexpr const char* kJoined =
     " FROM comment LEFT JOIN space_album ON comment.spaceId == space_album.spaceId LEFT JOIN "
@@ -97,6 +99,7 @@ Promise<std::string> ZuCatComments::addCommentP(Catalog& catalog, std::string_vi
                                                 std::string_view assetId, std::string_view body) {
   if (body.empty())
     throw Error("ZuCatalogService:addCommentP: The comment body must be a non-empty string");
+  log().debug("Adding new comment for album %s asset %s with body : %s", albumId, assetId, body);
   auto write = [catalog = Ref(&catalog), asset = std::string(assetId), body = std::string(body)](
                    const Value& space, const Value& user) {
     const Table profile = user.isTable() ? user.table() : Table();
@@ -130,6 +133,7 @@ Promise<std::string> ZuCatComments::addCommentP(Catalog& catalog, std::string_vi
 }
 
 Promise<void> ZuCatComments::deleteCommentP(Catalog& catalog, std::string_view commentId) {
+  log().debug("Deleting comment %s", commentId);
   return catalog.docStore().applyOverlayToDocumentP({{"docType", Document::kComment},
                                                      {"docId", Uuid(commentId).text()},
                                                      {"overlay", Table{{"_deleted", true}}}});

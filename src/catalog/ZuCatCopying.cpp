@@ -93,6 +93,8 @@ Promise<Table> membershipsP(Catalog& catalog, const std::string& photoId, const 
 Promise<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string_view photoId,
                                               const Albums& albums) {
   auto copy = [=, catalog = Ref(&catalog), id = std::string(photoId)](Table photo) -> Resolution {
+    Log& log = LkLogging::log("ZuCatalogService :: copyPhoto");
+    log.debug("copyPhotoP\n\noriginal photo = %s", photo);
     auto path = originalOf(photo);
     if (!path && !masterLink.href.in(photo) && !copyMasterFrom.in(photo))
       return Outcome::error("originalNotFound");
@@ -115,6 +117,7 @@ Promise<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string_view
         return named;
       }
     }
+    log.debug("copyPhotoP\n\ndupe photo = %s", document);
     const Table edit{{"docType", Document::kAsset},
                      {"docId", copyId},
                      {"overlay", document},

@@ -2,6 +2,9 @@
 
 // Copying a photo. The copy has an original of its own, the present edits, and a life of its own
 // from then on.
+//
+// It takes its pictures from this device: without a thumbnail here no screen would ever show it.
+// `HxZuRenditionServer::prepareForCopyP` fetches what is missing.
 
 #include "catalog/ZuCatalogService.h"
 

@@ -60,6 +60,8 @@ Promise<void> deleteP(Catalog& catalog, const std::string& photoId, bool isOwner
                                return Outcome::error("permissionDenied");
                              if (!Document::changeCounter.in(photo))
                                return Outcome::error("No such photo");
+                             LkLogging::log("ZuCatalogService :: deletePhoto")
+                                 .debug("Deleting original for %s", photoId);
                              Table overlay{{"_deleted", true}};
                              AssetFields::originalFilePath.remove(overlay);
                              AssetFields::latestOriginalFilePath.remove(overlay);

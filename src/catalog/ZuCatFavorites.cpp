@@ -12,6 +12,8 @@ namespace {
 
 using Catalog = ZuCatalogServiceImp;
 
+Log& log() { return LkLogging::log("ZuCatalogService :: favorites"); }
+
 Promise<void> changeP(Catalog& catalog, std::string_view photoId, const char* field,
                       const Value& mine) {
   return catalog.docStore().applyOverlayToDocumentP(
@@ -55,6 +57,7 @@ Behavior<bool> ZuCatFavorites::isMyFavoriteB(Catalog& catalog, std::string_view 
 }
 
 void ZuCatFavorites::toggleMyFavorite(Catalog& catalog, std::string_view photoId) {
+  log().debug("toggleMyFavorite for photo %s called by %s", photoId, ":traceback:");
   Behavior<bool> isFavorite = isMyFavoriteB(catalog, photoId);
   const bool wasOne = isFavorite->valueNow() == true;
   isFavorite->close();
@@ -74,6 +77,7 @@ void ZuCatFavorites::toggleMyFavorite(Catalog& catalog, std::string_view photoId
 
 Promise<void> ZuCatFavorites::setMyFavoriteP(Catalog& catalog, std::string_view photoId,
                                              bool isOne) {
+  log().debug("setMyFavoriteP for photo %s called by %s", photoId, ":traceback:");
   return changeFavoriteP(catalog, photoId, isOne ? Value(true) : Value());
 }
 

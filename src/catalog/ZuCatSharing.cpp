@@ -3,6 +3,7 @@
 #include "accounts/ServiceError.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/LiveAnswer.h"
+#include "catalog/Turns.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/SpaceFields.h"
@@ -19,6 +20,10 @@ using Catalog = ZuCatalogServiceImp;
 using LkIdGenerator::uuidInLowercaseHex;
 using ZuCatSharing::Item;
 using ZuCatSharing::Kind;
+
+struct State {
+  Turns turns;
+};
 
 /// How the documents and the index speak of a kind.
 struct Words {
@@ -53,10 +58,26 @@ auto withPlaceP(Catalog& catalog, const Item& item, F next) {
           [next, catalog = Ref(&catalog)](Rows rows) { return next(*catalog, placeIn(rows)); });
 }
 
+/// The same once all that was shared or unshared before is done.
+template <class F>
+AnyPromise inTurnP(Catalog& catalog, const Item& item, F next) {
+  return catalog.state<State>().turns.takeP(
+      [=, catalog = Ref(&catalog)] { return AnyPromise(withPlaceP(*catalog, item, next)); });
+}
+
 Promise<void> writeP(Catalog& catalog, std::string_view type, const std::string& id,
                      const Table& overlay) {
   return catalog.docStore().applyOverlayToDocumentP(
       {{"docType", type}, {"docId", id}, {"overlay", overlay}});
+}
+
+/// Both documents of a share, deleted, for a store that expects that under the key.
+Table deletionsOf(const Item& item, const Place& place, const char* key) {
+  const Table deleted{{"_deleted", true}};
+  return Table::list({Table{{"docType", Document::kSpace}, {"docId", place.space}, {key, deleted}},
+                      Table{{"docType", wordsFor(item).membershipType},
+                            {"docId", place.membership},
+                            {key, deleted}}});
 }
 
 std::string urlOf(Catalog& catalog, const std::string& space) {
@@ -141,46 +162,34 @@ Created createP(Catalog& catalog, const Item& item, bool isRetry) {
 
 Promise<std::string> ZuCatSharing::shareP(Catalog& catalog, const Item& item,
                                           std::optional<std::string> subtype) {
-  return Promise<std::string>(
-             withPlaceP(catalog, item,
-                        [=](Catalog& catalog, const Place& place) -> Promise<std::string> {
-                          if (!place.space.empty()) return Outcome::data(place.space);
-                          const Words& words = wordsFor(item);
-                          const Place made{uuidInLowercaseHex(), uuidInLowercaseHex()};
-                          const Table local{{words.itemKey, Uuid(item.id).text()},
-                                            {words.membershipKey, made.membership}};
-                          return writeP(catalog, Document::kSpace, made.space,
-                                        {{"_localOnly", Table{{words.kind, local}}},
-                                         {"download", true},
-                                         {"private", false},
-                                         {"subtype", subtype}})
-                              ->mapDataP([=, catalog = Ref(&catalog)] {
-                                return writeP(*catalog, words.membershipType, made.membership,
-                                              {{"space", Table{{"_id", made.space}}},
-                                               {words.kind, Table{{"_id", item.id}}}});
-                              })
-                              ->mapDataP([made] { return made.space; });
-                        }))
-      ->runUntilDoneP();
+  auto share = [=](Catalog& catalog, const Place& place) -> Promise<std::string> {
+    if (!place.space.empty()) return Outcome::data(place.space);
+    const Words& words = wordsFor(item);
+    const Place made{uuidInLowercaseHex(), uuidInLowercaseHex()};
+    const Table local{{words.itemKey, Uuid(item.id).text()},
+                      {words.membershipKey, made.membership}};
+    return writeP(catalog, Document::kSpace, made.space,
+                  {{"_localOnly", Table{{words.kind, local}}},
+                   {"download", true},
+                   {"private", false},
+                   {"subtype", subtype}})
+        ->mapDataP([=, catalog = Ref(&catalog)] {
+          return writeP(
+              *catalog, words.membershipType, made.membership,
+              {{"space", Table{{"_id", made.space}}}, {words.kind, Table{{"_id", item.id}}}});
+        })
+        ->mapDataP([made] { return made.space; });
+  };
+  return Promise<std::string>(inTurnP(catalog, item, share));
 }
 
 Promise<void> ZuCatSharing::unshareP(Catalog& catalog, const Item& item) {
-  return Promise<void>(withPlaceP(catalog, item,
-                                  [item](Catalog& catalog, const Place& place) -> Promise<void> {
-                                    const Words& words = wordsFor(item);
-                                    if (place.space.empty())
-                                      return Outcome::error(std::string(words.kind) +
-                                                            " is not shared");
-                                    const Table deletion{{"_deleted", true}};
-                                    return catalog.docStore().applyOverlaysP(
-                                        Table::list({Table{{"docType", Document::kSpace},
-                                                           {"docId", place.space},
-                                                           {"overlay", deletion}},
-                                                     Table{{"docType", words.membershipType},
-                                                           {"docId", place.membership},
-                                                           {"overlay", deletion}}}));
-                                  }))
-      ->runUntilDoneP();
+  auto unshare = [item](Catalog& catalog, const Place& place) -> Promise<void> {
+    if (place.space.empty())
+      return Outcome::error(std::string(wordsFor(item).kind) + " is not shared");
+    return catalog.docStore().applyOverlaysP(deletionsOf(item, place, "overlay"));
+  };
+  return Promise<void>(inTurnP(catalog, item, unshare));
 }
 
 Created ZuCatSharing::createSharedUrlP(Catalog& catalog, const Item& item) {
@@ -197,8 +206,10 @@ Promise<void> ZuCatSharing::unshareAndWaitP(Catalog& catalog, const Item& item) 
                       {.requestMethod = "DELETE", .returnHttpErrorsAsData = true})
                 ->mapDataP([=, catalog = Ref(&catalog)](Value, Table info) -> Resolution {
                   if (!ServiceError::saysDeleted(info)) return Outcome::error("cannot unshare");
-                  return catalog->docStore().setServerValueP(
-                      wordsFor(item).membershipType, place.membership, {{"_deleted", true}});
+                  // The space, too: one that the service doesn't have yet would else be sent.
+                  return catalog->docStore()
+                      .setServerValuesP(deletionsOf(item, place, "value"))
+                      ->mapDataP([] { return true; });
                 }));
       }));
 }

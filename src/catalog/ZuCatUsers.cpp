@@ -237,7 +237,7 @@ Promise<void> ZuCatUsers::copyAssetToCatalogP(Catalog& catalog, std::string_view
       .putP(copy, LkJsonEncoder::encodeZuUploadJson(Table{{"asset_href", source}}),
             {.requestHeaders = {{"Content-Type", "application/json"},
                                 {"Accept", "application/json"}}})
-      ->mapDataP([] {})
+      ->mapDataP([] { return true; })
       ->runUntilDoneP();
 }
 

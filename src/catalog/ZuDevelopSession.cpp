@@ -92,18 +92,22 @@ void setOrRemove(Table& overlay, const Field<T>& field, const std::optional<T>& 
 ZuDevelopSession::ZuDevelopSession(Catalog& catalog, std::string_view photoId)
     : catalog_(&catalog), photoId_(photoId), story_(newStory(catalog, photoId_)) {
   log().info("acquiring original develop settings for photo %s", photoId_);
-  settings_ = Promise<Table>(ZuCatPhotoInfo::photoInfoP(catalog, photoId_)
-                                 ->mapP([story = story_](const Outcome& photo) -> Resolution {
-                                   Table entry = story;
-                                   entry.set("docValueStatus", photo.status());
-                                   if (!photo.isData()) {
-                                     entry.set("docValueError", photo[0]);
-                                     return photo;
-                                   }
-                                   entry.set("docValueAtEntry", photo[0]);
-                                   return Outcome::data(settingsOf(photo[0].table()));
-                                 }))
-                  ->runUntilDoneP();
+  auto take = [story = story_, id = photoId_](const Outcome& photo) -> Resolution {
+    log().debug("mapping originalDocValue through to develop settings");
+    Table entry = story;
+    entry.set("docValueStatus", photo.status());
+    if (!photo.isData()) {
+      entry.set("docValueError", photo[0]);
+      if (photo.isError())
+        log().error("FAILED to acquire develop settings for photo %s %s", id, photo[0]);
+      return photo;
+    }
+    log().info("acquired initial develop settings for photo %s\n\ndocValue = %s", id, photo[0]);
+    entry.set("docValueAtEntry", photo[0]);
+    return Outcome::data(settingsOf(photo[0].table()));
+  };
+  settings_ =
+      Promise<Table>(ZuCatPhotoInfo::photoInfoP(catalog, photoId_)->mapP(take))->runUntilDoneP();
 }
 
 void ZuDevelopSession::cancel() {

@@ -170,6 +170,13 @@ Rebased rebaseLocalOverlay(const Sides& sides) {
   return result;
 }
 
+bool hasNeedlessEdits(const Table& localOverlay, const Table& base, const Table& server) {
+  const Table& local = localOverlay;
+  const bool waits = local[kUploadStatus].isAbsent() && local["_conflict"].isAbsent() &&
+                     LkTableUtils::derefOpt(local, "_localOnly", "_uploadedValues").isAbsent();
+  return waits && !areEqual(rebaseLocalOverlay({base, local, server, {}, {}}).local, local);
+}
+
 void settleConflicts(std::string_view docType, Rebased& rebased) {
   auto& [local, conflict] = rebased;
   auto hasOnly = [&](const char* key) {
@@ -188,7 +195,8 @@ void settleConflicts(std::string_view docType, Rebased& rebased) {
   }
   for (const char* key : {"eventName", "eventTimestamp"}) conflict.set(key, {});
 
-  if (docType == "album" && hasOnly("name")) conflict = Table();
+  // Only of a photo can people choose a version. An album or a space would wait for that for ever.
+  if (docType == "album" || docType == "space") conflict = Table();
 }
 
 }  // namespace talvo::LocalOverlay

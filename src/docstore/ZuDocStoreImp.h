@@ -47,8 +47,8 @@ class ZuDocStoreImp final : public Closeable {
   void applyOverlay(const Table& args);
   /// The same for a list of up to 100 such edits, all or none.
   void applyOverlays(const Table& edits);
-  /// Keeps what the service has now; nothing happens when it had the same before. With
-  /// `clearsLocalOverlay` the local edits are given up.
+  /// Keeps what the service has now. When it had the same before, only edits end that say the same,
+  /// too. With `clearsLocalOverlay` the local edits are given up.
   void setServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
                       bool clearsLocalOverlay = false);
   /// The same for a list of documents, each {docType = ..., docId = ..., value = ...}. Gives a list

@@ -142,6 +142,18 @@ TEST_F(ZuDocStoreImpTest, KeepsEditsBesideWhatTheServiceSends) {
   EXPECT_EQ(parts[0].table()["baz"], 2);
 }
 
+TEST_F(ZuDocStoreImpTest, EndsEditsThatChangeNothing) {
+  serve("{title = 1, stuff = {a = 1}}");
+  edit("{title = 2, cover = {_id = 1}}");
+  edit("{title = 1, cover = {_delete = true}, stuff = {a = 1}}");
+  serve("{title = 1, stuff = {a = 1}}");
+  EXPECT_EQ(now(), R"(4 {_zuMetadataUploadStatus = "uploaded",stuff = {a = 1,},title = 1,} | )"
+                   R"({_zuMetadataUploadStatus = "uploaded",})");
+  edit("{title = 1, rating = 3}");
+  for (int i = 0; i < 2; i++) serve("{title = 1, stuff = {a = 1}}");
+  EXPECT_THAT(now(), testing::AllOf(testing::StartsWith("6 "), EndsWith(" | {rating = 3,}")));
+}
+
 TEST_F(ZuDocStoreImpTest, SendsADeletionWhateverComesMeanwhile) {
   serve("{title = 1}");
   edit("{_deleted = true}");

@@ -210,6 +210,9 @@ struct History : SyncFixture {
         return edit(number, photo + " in " + album, "removed", [&] {
           return ZuCatAlbums::removeAssetsFromAlbumP(catalog, album, Table::list({photo}));
         });
+      case 6:
+        return edit(number, "cover of " + album, "changed",
+                    [&] { return ZuCatAlbums::setAlbumCoverImageP(catalog, album, photo); });
       default:
         return edit(number, photo + " in " + album, "added", [&] {
           return ZuCatAlbums::addAssetsToAlbumP(catalog, album, Table::list({photo}));

@@ -102,8 +102,11 @@ class UploadPass final : public Object {
   /// The rows as the queue gives them.
   Promise<void> runP(const Rows& rows) {
     Table list;
+    // Deletions go alone: what shares the same anew is refused as long as the old share is there.
+    const bool deletes = rows[0].text(2) == "deleted";
     for (auto [id, type, status, order] : rows.as<Text, Text, Text, int>())
-      if (order == rows[0].integer(3)) list.append(Table::list({id, type, status, order}));
+      if (order == rows[0].integer(3) && (status == "deleted") == deletes)
+        list.append(Table::list({id, type, status, order}));
     const int count = static_cast<int>(list.length());
     return LkPromises::allP(
                [self = Ref(this)](const Table& row) {

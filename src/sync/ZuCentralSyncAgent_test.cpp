@@ -307,6 +307,27 @@ TEST_F(ZuCentralSyncAgentTest, SharesAPhotoByOneLink) {
   EXPECT_EQ(second, first.substr(0, first.size() - std::string("true").size()) + "false");
 }
 
+TEST_F(ZuCentralSyncAgentTest, SharesAnAlbumAnew) {
+  const auto album = ZuCatSharing::album(
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText());
+  auto share = [&] { return ZuCatSharing::shareP(*phone.catalog, album); };
+  phone.dataOf(share);
+  settle();
+  for (int i = 0; i < 5; i++) {
+    if (i == 4)
+      cloud.faults().add({.method = "DELETE",
+                          .path = "*/spaces/*",
+                          .times = 1,
+                          .answer = HttpResponse{.status = 500, .headers = {}, .body = {}}});
+    phone.in([&] { ZuCatSharing::unshareP(*phone.catalog, album); });
+    const std::string space = phone.dataOf(share).toText();
+    settle();
+    const Value link =
+        phone.dataOf([&] { return ZuCatSharing::sharedUrlP(*phone.catalog, album); });
+    EXPECT_THAT(link.toText(), testing::HasSubstr(space));
+  }
+}
+
 TEST_F(ZuCentralSyncAgentTest, EndsWithTheSignIn) {
   for (int i = 10; i < 30; i++) phone.import("20" + std::to_string(i) + "-05-02T08:07:06");
   settle(2);

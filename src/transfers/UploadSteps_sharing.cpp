@@ -117,6 +117,15 @@ namespace {
 constexpr Field<std::string_view> kSpaceAlbum{"_localOnly", "album", "space_album_id"};
 constexpr Field<std::string_view> kSpaceAsset{"_localOnly", "asset", "space_asset_id"};
 
+/// Whether the device has still to delete a space from the service.
+Promise<bool> hasSpaceToDeleteP(const Upload& upload) {
+  return upload.arguments.indexStore
+      ->queryP(
+          "SELECT 1 FROM zuUploadStatus WHERE docType == 'space' AND zuUploadStatus == "
+          "'deleted' LIMIT 1")
+      ->mapDataP([](const Rows& rows) { return !rows.empty(); });
+}
+
 /// Another space shares the same already: this one goes, with its membership.
 Promise<void> giveUpSpaceP(const Ref<Upload>& upload) {
   const Table gone{{"_deleted", true}, {"_zuMetadataUploadStatus", "uploaded"}};
@@ -160,7 +169,11 @@ Promise<void> UploadSteps::uploadSpaceP(const Ref<Upload>& upload) {
   return upload->putP(upload->docUrl, body, options)
       ->mapDataP([upload, body](const Ref<DataBlob>& answer, const Table& info) {
         const std::string status = statusOf(info);
-        if (status == "412" && ServiceError(answer).code == 1028) return giveUpSpaceP(upload);
+        if (status == "412" && ServiceError(answer).code == 1028)
+          return hasSpaceToDeleteP(*upload)->mapDataP([=](bool has) {
+            // It may be the one that shares the same: this one is tried again after that.
+            return has ? refusedP(body, answer, info) : giveUpSpaceP(upload);
+          });
         return isTaken(status) ? reloadP(upload) : refusedP(body, answer, info);
       });
 }
