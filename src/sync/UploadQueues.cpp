@@ -21,6 +21,7 @@ namespace {
 
 using HxZuSyncCycle::Context;
 using LkTableUtils::derefOpt;
+using ZuCentralUploadUtils::saysMissing;
 using Text = std::string_view;
 
 constexpr double kAtOnce = 5;
@@ -42,10 +43,6 @@ struct Waiting {
 std::string statusOf(const Value& info) {
   const Value status = derefOpt(info, "status_code");
   return status.isText() ? std::string(status.text()) : "";
-}
-/// Whether the service itself knows nothing of it. A proxy on the way may answer 404 to anything.
-bool saysMissing(const Value& info) {
-  return statusOf(info) == "404" && !derefOpt(info, "X-Result-Code").isAbsent();
 }
 /// For an address: with ";" between them.
 std::string joined(const std::vector<std::string>& ids) {

@@ -110,6 +110,27 @@ TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoThatOnlyAProxyDenies) {
   EXPECT_EQ(phone.document("asset", photo)["_zuMetadataUploadStatus"], "uploaded");
 }
 
+TEST_F(ZuCentralSyncAgentTest, KeepsWhatOnlyAProxyDenies) {
+  Device& tablet = add("tablet", ann);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  const std::string album =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+  settle();
+  for (const char* path : {"*/albums/*", "*/master"})
+    cloud.faults().add({.path = path,
+                        .times = 1,
+                        .answer = HttpResponse{
+                            .status = 404, .headers = {}, .body = std::string("<html>")}});
+  phone.in([&] { ZuCatAlbums::renameAlbumP(*phone.catalog, album, "Sweden"); });
+  const std::string copy =
+      tablet.dataOf([&] { return ZuCatCopying::copyPhotoP(*tablet.catalog, photo); }).toText();
+  settle();
+  EXPECT_EQ(cloud.contentsOf(catalogId)[album].table()["name"], "Sweden");
+  EXPECT_THAT(phone.column("SELECT name FROM albums"), ElementsAre("Sweden"));
+  EXPECT_TRUE(
+      LkTableUtils::derefOpt(cloud.contentsOf(catalogId), copy, "files", "/rels/master").isText());
+}
+
 TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutAShareOfWhatIsNoAlbum) {
   const std::string photo = phone.import("2012-05-02T08:07:06");
   settle();

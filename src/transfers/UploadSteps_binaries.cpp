@@ -214,7 +214,7 @@ Promise<void> copyMasterP(const Ref<Upload>& upload) {
       ->mapDataP(filter201("assetOriginalViaCopy", url, body))
       ->mapP([upload, url](const Outcome& outcome) -> Promise<void> {
         const bool isSourceGone =
-            outcome.isError() && LkTableUtils::derefOpt(outcome[1], "status_code") == "404";
+            outcome.isError() && ZuCentralUploadUtils::saysMissing(outcome[1]);
         if (!outcome.isData() && !isSourceGone) return outcome;
         Table overlay;
         copyMasterFrom.remove(overlay);

@@ -67,7 +67,7 @@ Promise<void> UploadSteps::uploadAlbumP(const Ref<Upload>& upload) {
       ->mapDataP([upload, body](const Ref<DataBlob>& answer, const Table& info) {
         const std::string status = statusOf(info);
         // One that the service never had can't be gone there.
-        if (status == "404" && Document::created.in(upload->document))
+        if (ZuCentralUploadUtils::saysMissing(info) && Document::created.in(upload->document))
           return upload->setServerValueP(deleted());
         return isTaken(status) ? reloadP(upload) : refusedP(body, answer, info);
       });

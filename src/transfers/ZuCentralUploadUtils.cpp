@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/LkLogging.h"
+#include "core/LkTableUtils.h"
 #include "util/LkIdGenerator.h"
 
 namespace talvo::ZuCentralUploadUtils {
@@ -53,6 +54,11 @@ Binary master(std::string_view contentType) {
 bool isRefusal(std::string_view status) {
   constexpr std::string_view kTryAgain[] = {"401", "408", "429"};
   return status.starts_with('4') && std::ranges::find(kTryAgain, status) == std::end(kTryAgain);
+}
+
+bool saysMissing(const Value& info) {
+  using LkTableUtils::derefOpt;
+  return derefOpt(info, "status_code") == "404" && !derefOpt(info, "X-Result-Code").isAbsent();
 }
 
 }  // namespace talvo::ZuCentralUploadUtils

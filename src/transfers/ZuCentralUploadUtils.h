@@ -43,4 +43,8 @@ Binary master(std::string_view contentType = "image/jpeg");
 /// sign in.)
 bool isRefusal(std::string_view status);
 
+/// Whether the service itself knows nothing of it, by an answer's info. A proxy on the way may
+/// answer 404 to anything.
+bool saysMissing(const Value& info);
+
 }  // namespace talvo::ZuCentralUploadUtils
