@@ -188,7 +188,8 @@ void settleConflicts(std::string_view docType, Rebased& rebased) {
   }
   for (const char* key : {"eventName", "eventTimestamp"}) conflict.set(key, {});
 
-  if (docType == "album" && hasOnly("name")) conflict = Table();
+  // The user can choose between two versions of a photo only. The edit is sent.
+  if (docType == "album" || docType == "space") conflict = Table();
 }
 
 }  // namespace talvo::LocalOverlay

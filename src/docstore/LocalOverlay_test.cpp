@@ -108,6 +108,7 @@ TEST_F(LocalOverlayTest, SettlesWhatNobodyHasToDecide) {
       {"{changedAtTime = 1, favorites = 1}", "{changedAtTime = 2, favorites = 2}", nullptr,
        "{changedAtTime = 2,favorites = 2,}"},
       {"{name = 1}", "{name = 2}", nullptr, "{}", "album"},
+      {"{name = 1, cover = 1}", "{name = 2, cover = 2}", nullptr, "{}", "album"},
       {"{name = 1}", "{name = 2}", nullptr, "{name = 2,}"},
       {R"({eventName = "a", eventTimestamp = "2020-01-01T10:00:00"})",
        R"({eventName = "b", eventTimestamp = "2020-01-01T10:00:00"})", nullptr, "{}"},
