@@ -85,6 +85,15 @@ Table withoutEdits(const Table& localOverlay) {
   return notes;
 }
 
+Table withoutVainEdits(const Table& localOverlay, const Table& serverValue) {
+  Table rest;
+  for (auto [key, value] : localOverlay) {
+    const Table changed = mergeOverlay(serverValue, {{key, value}}, Marks::apply);
+    if (isNote(key) || !areEqual(changed[key], serverValue[key])) rest.set(key, value);
+  }
+  return rest;
+}
+
 bool areEqual(const Value& a, const Value& b) {
   return LkTableUtils::deepEquals(a, b, brisko::kDeepest + 2);
 }

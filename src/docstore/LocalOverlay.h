@@ -30,6 +30,8 @@ Table withoutReplaceMarks(const Table& overlay);
 void noteUploadStatus(Table& localOverlay);
 /// What is left of an overlay when its edits are given up.
 Table withoutEdits(const Table& localOverlay);
+/// The overlay without edits that change nothing in what the service has.
+Table withoutVainEdits(const Table& localOverlay, const Table& serverValue);
 
 /// A document, or a field of it, as each side has it; any may be absent.
 struct Sides {

@@ -241,10 +241,14 @@ void ZuDocStoreImp::mergeInto(std::string_view docId, std::optional<std::string_
   if (replaces.isTrue()) after.set("_replace", true);
   // What replaces everything also says whether the service has it.
   if (!overlay["_replace"].isTrue()) LocalOverlay::noteUploadStatus(after);
+  putLocalOverlay(docId, after);
+}
+
+void ZuDocStoreImp::putLocalOverlay(std::string_view docId, const Table& localOverlay) {
   database_->exec(
       "UPDATE documents SET changeCounter = incrementChangeCounter(), localOverlay = ? WHERE docId "
       "== ?",
-      encoded(after), docId);
+      encoded(localOverlay), docId);
 }
 
 void ZuDocStoreImp::insert(std::string_view docId, std::string_view docType,
@@ -298,8 +302,23 @@ Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view d
     insert(docId, docType, serverValue, {{"_zuMetadataUploadStatus", "uploaded"}});
     return {};
   }
-  if (areEqual(tableOrEmpty(stored->serverValue), serverValue)) return {};
+  if (areEqual(tableOrEmpty(stored->serverValue), serverValue)) {
+    giveUpVainEdits(docId, *stored);
+    return {};
+  }
   return rebase(docType, docId, *stored, serverValue, clearsLocalOverlay);
+}
+
+/// An edit back to what the service has changes nothing there, however often it is sent.
+void ZuDocStoreImp::giveUpVainEdits(std::string_view docId, const Row& stored) {
+  const Table before = tableOrEmpty(stored.localOverlay);
+  const bool isOnItsWay =
+      !LkTableUtils::derefOpt(before, "_localOnly", "_uploadedValues").isAbsent();
+  if (isOnItsWay || !before["_conflict"].isAbsent() || !before["_replace"].isAbsent()) return;
+  Table after = LocalOverlay::withoutVainEdits(before, tableOrEmpty(stored.serverValue));
+  if (after.count() == before.count()) return;
+  LocalOverlay::noteUploadStatus(after);
+  putLocalOverlay(docId, after);
 }
 
 void ZuDocStoreImp::logConflict(const Value& entry) {

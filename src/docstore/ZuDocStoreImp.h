@@ -110,6 +110,8 @@ class ZuDocStoreImp final : public Closeable {
   enum class Edits : uint8_t { keep, giveUp };
   void mergeInto(std::string_view docId, std::optional<std::string_view> docType,
                  const Table& overlay, Edits edits);
+  void putLocalOverlay(std::string_view docId, const Table& localOverlay);
+  void giveUpVainEdits(std::string_view docId, const Row& stored);
   // Both give an entry for the log of conflicts, if one began or ended.
   Value putServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
                        bool clearsLocalOverlay);

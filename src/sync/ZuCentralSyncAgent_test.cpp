@@ -168,6 +168,20 @@ TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutWhatTheServiceRefuses) {
   EXPECT_EQ(cloud.contentsOf(catalogId)[album].table()["name"], "Sweden");
 }
 
+TEST_F(ZuCentralSyncAgentTest, SendsAnEditThatChangesNothingOnce) {
+  const std::string album =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+  settle();
+  phone.process->reachability().set("unreachable");
+  for (const char* name : {"Sweden", "Norway"})
+    phone.outcomeOf([&] { return ZuCatAlbums::renameAlbumP(*phone.catalog, album, name); });
+  requests.clear();
+  phone.process->reachability().set("wifi");
+  settle();
+  EXPECT_THAT(requestsWith("POST"), testing::SizeIs(1));
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+}
+
 TEST_F(ZuCentralSyncAgentTest, TriesLessAndLessOften) {
   cloud.faults().add(refusal("*", "*/v1.0/catalogs/*", 503, "0"));
   const double begun = world.now();
