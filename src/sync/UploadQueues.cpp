@@ -287,12 +287,14 @@ class UploadPass final : public Object {
   int refused_ = 0;
 };
 
-/// The first rows of the queue that aren't postponed; if there are none, those whose pause is over.
-Promise<Rows> rowsP(const Context& context, const char* sql, const Values& arguments = {}) {
+/// The first rows of the queue without what is postponed; if there are none, those whose pause is
+/// over.
+Promise<Rows> rowsP(const Context& context, const char* sql, const Values& arguments = {},
+                    Postponed::Which without = Postponed::Which::all) {
   const Postponed& postponed = context.memory->postponed;
   Promise<Rows> fresh =
-      context.download.indexStore->queryP(sql, arguments, postponed.ids(Postponed::Which::all));
-  if (postponed.empty()) return fresh;
+      context.download.indexStore->queryP(sql, arguments, postponed.ids(without));
+  if (postponed.empty() || without == Postponed::Which::pausing) return fresh;
   return fresh->mapDataP([=](const Rows& rows) {
     if (!rows.empty()) return Promise<Rows>(Outcome::data(rows));
     return context.download.indexStore->queryP(
@@ -458,6 +460,7 @@ class AlbumPass final : public Object {
 }  // namespace
 
 Promise<void> UploadQueues::reviewPostponedP(const Context& context) {
+  context.memory->isTurnOfPostponed = !context.memory->isTurnOfPostponed;
   if (context.memory->postponed.empty()) return Outcome::data(true);
   const Table ids = context.memory->postponed.ids();
   return context.download.indexStore
@@ -549,13 +552,17 @@ Promise<bool> UploadQueues::processUploadQueueP(const Context& context, Urgency 
                "'asset' OR zuUploadStatus != 'deleted' ) AND uploadOrder < ? AND docId NOT IN ( "
                "SELECT docId FROM TEMP_ids ) ORDER BY uploadOrder, uploadWave, zuUploadStatus, "
                "captureDate DESC, validRev LIMIT 4",
-               {urgency == Urgency::beforeMemberships ? memberships : 1e9})
+               {urgency == Urgency::beforeMemberships ? memberships : 1e9},
+               context.memory->isTurnOfPostponed ? Postponed::Which::pausing
+                                                 : Postponed::Which::all)
       ->mapDataP([context, urgency](const Rows& rows) -> Promise<bool> {
         if (rows.empty()) return Outcome::data(false);
         auto pass = make<UploadPass>(context);
         return pass->runP(rows)->mapDataP([=]() -> Promise<bool> {
           // Those behind a refused document may be fine.
-          if (!pass->hasMoved && pass->areAllRefused) return processUploadQueueP(context, urgency);
+          const bool isTurnOver = std::exchange(context.memory->isTurnOfPostponed, false);
+          if (!pass->hasMoved && (pass->areAllRefused || isTurnOver))
+            return processUploadQueueP(context, urgency);
           return Outcome::data(pass->hasMoved);
         });
       });

@@ -168,6 +168,20 @@ TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutWhatTheServiceRefuses) {
   EXPECT_EQ(cloud.contentsOf(catalogId)[album].table()["name"], "Sweden");
 }
 
+TEST_F(ZuCentralSyncAgentTest, TriesAgainWhileMuchElseWaits) {
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .delay = 5});
+  cloud.faults().add(refusal("PUT", "*/comments/*", 503, "0", 1));
+  const std::string comment =
+      phone.dataOf([&] { return ZuCatComments::addCommentP(*phone.catalog, "", photo, "Nice"); })
+          .toText();
+  for (int i = 10; i < 40; i++) phone.import("20" + std::to_string(i) + "-05-02T08:07:06");
+  settle(100);
+  EXPECT_TRUE(isOnService(comment));
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), testing::Not(testing::IsEmpty()));
+}
+
 TEST_F(ZuCentralSyncAgentTest, SendsAnEditThatChangesNothingOnce) {
   const std::string album =
       phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
