@@ -274,6 +274,22 @@ TEST_F(ZuCentralSyncAgentTest, DeletesAPhotoOnceItsCopyHasTheOriginal) {
   EXPECT_FALSE(isOnService(photo));
 }
 
+TEST_F(ZuCentralSyncAgentTest, GivesACopyItsOriginalBeforeAnythingElseIsSent) {
+  Device& tablet = add("tablet", ann);  // which never had the file
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  cloud.faults().add({.method = "PUT", .path = "*/renditions/*", .delay = 10});
+  tablet.import("2012-05-03T08:07:06");
+  const std::string copy =
+      tablet.dataOf([&] { return ZuCatCopying::copyPhotoP(*tablet.catalog, photo); }).toText();
+  settle(5);
+  phone.outcomeOf([&] { return ZuCatDeletion::deletePhotoP(*phone.catalog, photo); });
+  settle();
+  EXPECT_FALSE(isOnService(photo));
+  EXPECT_TRUE(
+      LkTableUtils::derefOpt(cloud.contentsOf(catalogId), copy, "files", "/rels/master").isText());
+}
+
 TEST_F(ZuCentralSyncAgentTest, LeavesConflictsToTheUser) {
   Device& tablet = add("tablet", ann);
   const std::string photo = phone.import("2012-05-02T08:07:06");
