@@ -323,7 +323,7 @@ class AlbumPass final : public Object {
     if (next_ == batches_.size()) return Outcome::data(true);
     const Batch& batch = batches_[next_++];
     return (batch.isRemoval ? removeP(batch) : addP(batch))->mapDataP([self = Ref(this)] {
-      return self->hasFailed_ ? Promise<void>(Outcome::data(true)) : self->runP();
+      return self->mustEnd_ ? Promise<void>(Outcome::data(true)) : self->runP();
     });
   }
   bool hasMoved = false;
@@ -333,7 +333,7 @@ class AlbumPass final : public Object {
     return context_.download.catalogUrl + "/albums/" + batch.album + "/assets";
   }
   void postponeAll(const std::vector<Waiting>& memberships, const Value& failure) {
-    hasFailed_ = true;
+    mustEnd_ = true;
     postpone(context_, memberships, failure);
   }
 
@@ -428,14 +428,31 @@ class AlbumPass final : public Object {
         });
   }
 
-  /// Somebody else has put the photo into the album.
+  /// Somebody else has put the photo into the album; or it was taken out here, which the service
+  /// doesn't know yet, and put in again.
   Promise<void> takeExistingP(const Waiting& membership, const Table& existing) {
     noteMoved(membership);
     return HxZuDownloadTask::receiveP(context_.download, Table::list({existing}),
                                       Document::kAlbumAsset)
-        ->mapDataP([self = Ref(this), membership, existing] {
-          if (existing["_id"] == membership.docId) return Promise<void>(Outcome::data(true));
-          return deleteHereP(self->context_, Document::kAlbumAsset, membership.docId);
+        ->mapDataP([self = Ref(this), membership, existing]() -> Promise<void> {
+          const std::string id = existing["_id"].toText();
+          if (id == membership.docId) return Outcome::data(true);
+          return self->takeOverP(membership.docId, id)->mapDataP([self, membership] {
+            return deleteHereP(self->context_, Document::kAlbumAsset, membership.docId);
+          });
+        });
+  }
+  /// Keeps the one membership in place of the other, as long as the user wants that.
+  Promise<void> takeOverP(const std::string& from, const std::string& to) {
+    return documentP(context_, Document::kAlbumAsset, from)
+        ->mapDataP([self = Ref(this), to](const Table& wanted) {
+          return documentP(self->context_, Document::kAlbumAsset, to)
+              ->mapDataP([self, to, wanted](const Table& kept) -> Promise<void> {
+                if (Document::isDeleted(wanted) || !Document::isDeleted(kept))
+                  return Outcome::data(true);
+                self->mustEnd_ = true;  // its removal may be next
+                return self->changeP(to, {{"_deleted", Table{{"_delete", true}}}});
+              });
         });
   }
 
@@ -454,7 +471,7 @@ class AlbumPass final : public Object {
   const Context context_;
   const std::vector<Batch> batches_;
   size_t next_ = 0;
-  bool hasFailed_ = false;
+  bool mustEnd_ = false;  // what is behind has to be looked at anew
 };
 
 }  // namespace

@@ -258,6 +258,28 @@ TEST_F(ZuCentralSyncAgentTest, LeavesAPhotoInAnAlbumOnce) {
   EXPECT_THAT(phone.column("SELECT assetId FROM album_asset"), ElementsAre(photo));
 }
 
+TEST_F(ZuCentralSyncAgentTest, LeavesAPhotoInTheAlbumIntoWhichItWasPutAgain) {
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  const std::string album =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+  settle();
+  auto addP = [&] {
+    return ZuCatAlbums::addAssetsToAlbumP(*phone.catalog, album, Table::list({photo}));
+  };
+  phone.in([&] { addP()->runUntilDone(); });
+  // The network fails before the answer is there.
+  world.runUntil([&] { return !requestsWith(album + "/assets").empty(); });
+  phone.process->reachability().set("unreachable");
+  settle(5);
+  phone.outcomeOf([&] {
+    return ZuCatAlbums::removeAssetsFromAlbumP(*phone.catalog, album, Table::list({photo}));
+  });
+  phone.outcomeOf(addP);
+  phone.process->reachability().set("wifi");
+  settle();
+  EXPECT_THAT(phone.column("SELECT assetId FROM album_asset"), ElementsAre(photo));
+}
+
 TEST_F(ZuCentralSyncAgentTest, DeletesAPhotoOnceItsCopyHasTheOriginal) {
   Device& tablet = add("tablet", ann);  // which never had the file
   const std::string photo = phone.import("2012-05-02T08:07:06");
