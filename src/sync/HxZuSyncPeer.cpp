@@ -258,8 +258,10 @@ Value HxZuSyncPeer::refusalIn(const Request& request, const Outcome& answer) {
   }
   const bool isDeletion = request.body.empty();
   if (status == "201" || status == "204" || (isDeletion && status == "404")) return false;
-  // Somebody may get the right to do it.
-  if (isDeletion || status == "403" || !ZuCentralUploadUtils::isRefusal(status)) return status;
+  // Somebody may get the right to do it; and a proxy on the way may answer 404 to anything.
+  const bool isProxy = status == "404" && !ZuCentralUploadUtils::saysMissing(answer[1]);
+  if (isDeletion || isProxy || status == "403" || !ZuCentralUploadUtils::isRefusal(status))
+    return status;
   Table refused = refusal("Upload rejected");
   refused.set("resultCode", derefOpt(answer[1], "X-Result-Code"));
   if (const Table record = ServiceError(answer[0]).record; !record.empty())
