@@ -187,7 +187,8 @@ Promise<void> SyncOutbox::acceptP(const std::string& id) {
       });
 }
 
-/// Leaves the place to the peer's document, unless that was deleted here: this has to be sent first.
+/// Leaves the place to the peer's document, unless that was deleted here: this has to be sent
+/// first.
 Promise<void> SyncOutbox::replaceP(const Table& outgoing, const Value& refusal) {
   return store_->docValueP(refusal.table()["replacedBy"].text())
       ->mapDataP([self = Ref(this), outgoing, refusal](const Table& other) {
@@ -223,7 +224,11 @@ Promise<void> SyncOutbox::refuseP(const Table& outgoing, const Value& refusal) {
   }
   if (error["permanent"].isTrue()) error.set("version", outgoing["_hash"]);
   error.set("_replace", true);
-  return store_->quietlyDeleteSlotP(id, slot_)->mapDataP([self = Ref(this), id, error] {
+  // What may have arrived without an answer stays until the peer's next value tells.
+  const bool isAnswered = error["permanent"].isTrue() || isEarly(refusal);
+  const Promise<void> dropped =
+      isAnswered ? Promise<void>(store_->quietlyDeleteSlotP(id, slot_)) : Outcome::data(true);
+  return dropped->mapDataP([self = Ref(this), id, error] {
     return Promise<void>(self->store_->applyOverlayP(
         SyncMerge::statusOverlay(id, self->agent_, {{"accepted", removed()}, {"error", error}})));
   });
