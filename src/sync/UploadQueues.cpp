@@ -292,8 +292,7 @@ class UploadPass final : public Object {
 Promise<Rows> rowsP(const Context& context, const char* sql, const Values& arguments = {},
                     Postponed::Which without = Postponed::Which::all) {
   const Postponed& postponed = context.memory->postponed;
-  Promise<Rows> fresh =
-      context.download.indexStore->queryP(sql, arguments, postponed.ids(without));
+  Promise<Rows> fresh = context.download.indexStore->queryP(sql, arguments, postponed.ids(without));
   if (postponed.empty() || without == Postponed::Which::pausing) return fresh;
   return fresh->mapDataP([=](const Rows& rows) {
     if (!rows.empty()) return Promise<Rows>(Outcome::data(rows));
@@ -563,15 +562,15 @@ Promise<bool> UploadQueues::processDeleteQueueP(const Context& context) {
 
 Promise<bool> UploadQueues::processUploadQueueP(const Context& context, Urgency urgency) {
   const int memberships = HxZuSyncConstants::uploadOrderForDocType(Document::kAlbumAsset);
-  return rowsP(context,
-               "SELECT docId, docType, zuUploadStatus, uploadOrder FROM zuUploadStatus WHERE "
-               "zuUploadStatus != '_conflict' AND docType != 'album_asset' AND ( docType != "
-               "'asset' OR zuUploadStatus != 'deleted' ) AND uploadOrder < ? AND docId NOT IN ( "
-               "SELECT docId FROM TEMP_ids ) ORDER BY uploadOrder, uploadWave, zuUploadStatus, "
-               "captureDate DESC, validRev LIMIT 4",
-               {urgency == Urgency::beforeMemberships ? memberships : 1e9},
-               context.memory->isTurnOfPostponed ? Postponed::Which::pausing
-                                                 : Postponed::Which::all)
+  return rowsP(
+             context,
+             "SELECT docId, docType, zuUploadStatus, uploadOrder FROM zuUploadStatus WHERE "
+             "zuUploadStatus != '_conflict' AND docType != 'album_asset' AND ( docType != "
+             "'asset' OR zuUploadStatus != 'deleted' ) AND uploadOrder < ? AND docId NOT IN ( "
+             "SELECT docId FROM TEMP_ids ) ORDER BY uploadOrder, uploadWave, zuUploadStatus, "
+             "captureDate DESC, validRev LIMIT 4",
+             {urgency == Urgency::beforeMemberships ? memberships : 1e9},
+             context.memory->isTurnOfPostponed ? Postponed::Which::pausing : Postponed::Which::all)
       ->mapDataP([context, urgency](const Rows& rows) -> Promise<bool> {
         if (rows.empty()) return Outcome::data(false);
         auto pass = make<UploadPass>(context);

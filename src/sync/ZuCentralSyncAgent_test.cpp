@@ -117,10 +117,10 @@ TEST_F(ZuCentralSyncAgentTest, KeepsWhatOnlyAProxyDenies) {
       phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
   settle();
   for (const char* path : {"*/albums/*", "*/master"})
-    cloud.faults().add({.path = path,
-                        .times = 1,
-                        .answer = HttpResponse{
-                            .status = 404, .headers = {}, .body = std::string("<html>")}});
+    cloud.faults().add(
+        {.path = path,
+         .times = 1,
+         .answer = HttpResponse{.status = 404, .headers = {}, .body = std::string("<html>")}});
   phone.in([&] { ZuCatAlbums::renameAlbumP(*phone.catalog, album, "Sweden"); });
   const std::string copy =
       tablet.dataOf([&] { return ZuCatCopying::copyPhotoP(*tablet.catalog, photo); }).toText();
