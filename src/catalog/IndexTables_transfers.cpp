@@ -119,6 +119,7 @@ struct Reference {
   std::optional<int64_t> epoch;
   std::optional<Text> revId;
   double usualSize;
+  bool isUnsent = false;  // though the service may have an older one
 };
 
 void emitReference(const Table& document, const Reference& reference, Emit& emit) {
@@ -129,7 +130,7 @@ void emitReference(const Table& document, const Reference& reference, Emit& emit
   const bool hasUploaded =
       !reference.link ||
       (reference.link->all.in(document) && !reference.link->invalid.in(document).value_or(false) &&
-       reference.revId != "pending" && !isOnItsWay);
+       reference.revId != "pending" && !isOnItsWay && !reference.isUnsent);
   const int64_t epoch = reference.epoch.value_or(1);
   emit(*reference.key, reference.name, reference.size.value_or(reference.usualSize), epoch,
        hasUploaded ? 1 : 0);
@@ -150,7 +151,8 @@ void mapCacheReferences(const Table& document, Emit& emit) {
     emitReference(
         document,
         {name, &link, key ? std::optional(std::string(*key)) : std::nullopt,
-         fields.size.in(document), fields.epoch.in(document), fields.revId.in(document), usual},
+         fields.size.in(document), fields.epoch.in(document), fields.revId.in(document), usual,
+         shouldUploadRendition(document, devSettingsLastSetAtRev.in(document), fields, link)},
         emit);
   };
   auto file = [&](const char* name, const OriginalFile& fields, const Field<Text>& path,

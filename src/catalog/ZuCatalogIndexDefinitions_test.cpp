@@ -119,6 +119,17 @@ TEST_F(ZuCatalogIndexDefinitionsTest, KnowsWhatTheCachesHold) {
                  "}, ['/rels/rendition_type/1024'] = { href = 'y' }, "
                  "['/rels/rendition_type/144h'] = { href = 'z', invalid = true } } } }"),
       "t|thumbnail|9|1|0\np|preview|150000|1|0\n/o.jpg|original|20000000|3|1");
+  // The service still has the preview of the revision before.
+  const std::string before(32, 'a'), now(32, 'b');
+  auto previewAt = [&](const std::string& revision) {
+    return rowsOf("cacheReferences", "{" + kAsset + "_localOnly = { devSettingsLastSetAtRev = '" +
+                                         now + "', preview = { md5 = 'p', revId = '" + now +
+                                         "' } }, _serverProvidedMetadata = { links = { "
+                                         "['/rels/rendition_type/1024'] = { href = '/revisions/" +
+                                         revision + "/renditions/" + before + "' } } } }");
+  };
+  EXPECT_EQ(previewAt(before), "p|preview|150000|1|0");
+  EXPECT_EQ(previewAt(now), "p|preview|150000|1|1");
 }
 
 }  // namespace

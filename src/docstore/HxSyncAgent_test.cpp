@@ -131,6 +131,19 @@ TEST_F(HxSyncAgentTest, KeepsAConflictUntilOneSideGivesWay) {
   EXPECT_EQ(at(store), "{_syncStatus = {accepted = true,timestamp = 5,},x = 2,y = 5,}");
 }
 
+TEST_F(HxSyncAgentTest, HasNoConflictWithWhatItSentItself) {
+  edit(store, "{x = 1, y = 1}");
+  sync();
+  edit(store, "{x = 2, y = {_delete = true}}");
+  peer->nextSendUpdates.answer = Outcome::error("offline");
+  sync();
+  // The peer has it all the same.
+  edit(peer->store, "{x = 2, y = {_delete = true}}");
+  edit(store, "{x = 3, y = 3}");
+  EXPECT_EQ(sync(), "data, true");
+  EXPECT_EQ(at(peer->store), "{x = 3,y = 3,}");
+}
+
 TEST_F(HxSyncAgentTest, LetsADeletionHereWinButNotOneOfWhatWasEdited) {
   edit(store, "{x = 1, y = 1}", "a");
   edit(store, "{x = 1, y = 1}", "b");

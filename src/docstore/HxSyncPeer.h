@@ -18,8 +18,8 @@ class HxSyncPeer : public Closeable {
 
   /// Takes a list of changes (SyncMerge::updateFor). Gives those that it refuses, by the documents'
   /// ids: each a message, or a table with a `message`. It is `permanent` when it is no use to send
-  /// this version again, `isEarly` when another document has to be sent first, and `isReplaced`
-  /// when the peer has another document in its place: then this one goes.
+  /// this version again, and `isEarly` when another document has to be sent first. `replacedBy` is
+  /// the id of another document that the peer has in its place: then this one goes.
   virtual Promise<Table> sendUpdatesP(const Table& updates) = 0;
   /// How many changes it takes at once.
   virtual int maxUpdatesPerSend() { return 4; }

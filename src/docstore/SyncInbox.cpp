@@ -109,9 +109,17 @@ Promise<void> SyncInbox::mergeP(const Table& ids) {
   return readP("main")
       ->mapDataP([self = Ref(this), readP](const Table& main) {
         return readP(self->agreedSlot_)->mapDataP([self, readP, main](const Table& agreed) {
-          return readP(self->slot_)->mapDataP([self, main, agreed](const Table& incoming) {
-            return self->saveP(incoming, main, agreed);
-          });
+          return readP(self->agent_ + "-outbox")
+              ->mapDataP([self, readP, main, agreed](const Table& sent) {
+                return readP(self->slot_)
+                    ->mapDataP([self, main, agreed, sent](const Table& incoming) {
+                      Table known;
+                      for (auto [id, document] : incoming)
+                        known.set(id, SyncMerge::agreedAfter(document.table(), sent[id].table(),
+                                                             agreed[id].table()));
+                      return self->saveP(incoming, main, known);
+                    });
+              });
         });
       })
       ->mapP([self = Ref(this), ids](const Outcome& outcome) -> Promise<void> {

@@ -61,6 +61,16 @@ Table SyncMerge::statusOverlay(const Value& docId, std::string_view agent, const
   return {{"_id", docId}, {"_slot", "main"}, {"_syncStatus", Table{{agent, change}}}};
 }
 
+Table SyncMerge::agreedAfter(const Table& incoming, const Table& sent, const Table& agreed) {
+  if (sent["_empty"].isTrue() || sent["_deleted"].isTrue()) return agreed;
+  Table result = agreed.copy();
+  for (const Table& side : {sent, agreed})
+    for (auto [key, value] : side)
+      if (!isNote(key) && LkTableUtils::deepEquals(incoming[key], sent[key], kDeepest))
+        result.set(key, sent[key]);
+  return result;
+}
+
 SyncMerge::Merged SyncMerge::merge(std::string_view agent, const Table& incoming, const Table& main,
                                    const Table& agreed) {
   Table theirs = contentOf(incoming);

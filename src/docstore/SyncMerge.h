@@ -24,6 +24,10 @@ Table statusOf(const Table& document, std::string_view agent);
 /// An overlay for "main" that changes these notes.
 Table statusOverlay(const Value& docId, std::string_view agent, const Table& change);
 
+/// What is agreed on once the peer's new value shows that it has what was sent, although its answer
+/// never came.
+Table agreedAfter(const Table& incoming, const Table& sent, const Table& agreed);
+
 struct Merged {
   Table main;
   Table agreed;

@@ -17,7 +17,7 @@ constexpr int kTriesWhenEarly = 5;
 Table removed() { return {{"_delete", true}}; }
 
 bool isEarly(const Value& refusal) { return derefOpt(refusal, "isEarly").isTrue(); }
-bool isReplaced(const Value& refusal) { return derefOpt(refusal, "isReplaced").isTrue(); }
+bool isReplaced(const Value& refusal) { return derefOpt(refusal, "replacedBy").isText(); }
 
 bool isRefused(const Table& document, std::string_view agent) {
   const Value error = SyncMerge::statusOf(document, agent)["error"];
@@ -166,7 +166,7 @@ Promise<void> SyncOutbox::settleP(const Table& updates, const Table& refusals,
                const std::string id(update["_id"].text());
                const Value& refusal = refusals[id];
                return refusal.isAbsent()    ? self->acceptP(id)
-                      : isReplaced(refusal) ? self->dropP(id)
+                      : isReplaced(refusal) ? self->replaceP(documents[id].table(), refusal)
                                             : self->refuseP(documents[id].table(), refusal);
              },
              updates)
@@ -184,6 +184,17 @@ Promise<void> SyncOutbox::acceptP(const std::string& id) {
         return Promise<void>(self->store_->applyOverlayP(SyncMerge::statusOverlay(
             id, self->agent_,
             {{"accepted", LkDate::timeInIso8601Format()}, {"error", removed()}})));
+      });
+}
+
+/// Leaves the place to the peer's document, unless that was deleted here: this has to be sent
+/// first.
+Promise<void> SyncOutbox::replaceP(const Table& outgoing, const Value& refusal) {
+  return store_->docValueP(refusal.table()["replacedBy"].text())
+      ->mapDataP([self = Ref(this), outgoing, refusal](const Table& other) {
+        if (!other["_deleted"].isTrue()) return self->dropP(outgoing["_id"].toText());
+        return self->refuseP(outgoing,
+                             Table{{"message", refusal.table()["message"]}, {"isEarly", true}});
       });
 }
 
@@ -213,7 +224,11 @@ Promise<void> SyncOutbox::refuseP(const Table& outgoing, const Value& refusal) {
   }
   if (error["permanent"].isTrue()) error.set("version", outgoing["_hash"]);
   error.set("_replace", true);
-  return store_->quietlyDeleteSlotP(id, slot_)->mapDataP([self = Ref(this), id, error] {
+  // What may have arrived without an answer stays until the peer's next value tells.
+  const bool isAnswered = error["permanent"].isTrue() || isEarly(refusal);
+  const Promise<void> dropped =
+      isAnswered ? Promise<void>(store_->quietlyDeleteSlotP(id, slot_)) : Outcome::data(true);
+  return dropped->mapDataP([self = Ref(this), id, error] {
     return Promise<void>(self->store_->applyOverlayP(
         SyncMerge::statusOverlay(id, self->agent_, {{"accepted", removed()}, {"error", error}})));
   });

@@ -40,6 +40,7 @@ class SyncOutbox final : public Object {
   Promise<Value> updateP(const Table& outgoing);
   Promise<void> settleP(const Table& updates, const Table& refusals, const Table& documents);
   Promise<void> acceptP(const std::string& id);
+  Promise<void> replaceP(const Table& outgoing, const Value& refusal);
   Promise<void> dropP(const std::string& id);
   Promise<void> refuseP(const Table& outgoing, const Value& refusal);
 

@@ -24,6 +24,9 @@ namespace talvo::HxZuSyncCycle {
 struct Memory final : Object {
   std::string_view className() const noexcept override { return "HxZuSyncCycle::Memory"; }
   Postponed postponed;
+  /// In every other cycle those whose pause is over have their old places among the uploads. They
+  /// would have to wait for the end of a long queue otherwise.
+  bool isTurnOfPostponed = false;
   /// Of the latest uploads that failed, by document, as text.
   std::map<std::string, std::string, std::less<>> reports;
   /// A cycle that found nothing to do has seen all documents with lower change counters.

@@ -73,5 +73,26 @@ TEST_F(HxZuSyncManagerTest, PutsAPhotoIntoAnAlbumOnce) {
     EXPECT_THAT(device->column("SELECT assetId FROM album_asset"), testing::IsEmpty());
 }
 
+TEST_F(HxZuSyncManagerTest, LeavesAPhotoInTheAlbumIntoWhichItWasPutAgain) {
+  const std::string photo = phone->import("2012-05-02T08:07:06");
+  const std::string album =
+      phone->dataOf([&] { return ZuCatAlbums::createAlbumP(*phone->catalog, "Norway"); }).toText();
+  settle();
+  auto addP = [&] {
+    return ZuCatAlbums::addAssetsToAlbumP(*phone->catalog, album, Table::list({photo}));
+  };
+  // The answer comes once the photo was taken out and put in again.
+  cloud.faults().add({.path = "*/albums/*", .times = 1, .delay = 10});
+  phone->in([&] { addP()->runUntilDone(); });
+  settle(8);
+  phone->outcomeOf([&] {
+    return ZuCatAlbums::removeAssetsFromAlbumP(*phone->catalog, album, Table::list({photo}));
+  });
+  phone->outcomeOf(addP);
+  settle();
+  for (Device* device : {phone, tablet})
+    EXPECT_THAT(device->column("SELECT assetId FROM album_asset"), ElementsAre(photo));
+}
+
 }  // namespace
 }  // namespace talvo

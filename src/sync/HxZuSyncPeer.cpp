@@ -250,8 +250,9 @@ Value HxZuSyncPeer::refusalIn(const Request& request, const Outcome& answer) {
     const int code = refused.empty() ? 0 : refused[0].code;
     if (memberships.isAlbumGone || code == 1000)
       return Table{{"message", "The photo or its album isn't on the service"}, {"isEarly", true}};
-    if (code == 1002 && refused[0].existing["_id"] != request.membership)
-      return Table{{"message", "Another device has put it there"}, {"isReplaced", true}};
+    if (const Value there = code == 1002 ? refused[0].existing["_id"] : Value();
+        there.isText() && there != request.membership)
+      return Table{{"message", "Another device has put it there"}, {"replacedBy", there}};
     if (code != 0 && code != 1002)
       return refusal("Got error " + std::to_string(code) + " for a photo in an album");
   }

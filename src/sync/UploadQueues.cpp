@@ -288,12 +288,13 @@ class UploadPass final : public Object {
   int refused_ = 0;
 };
 
-/// The first rows of the queue that aren't postponed; if there are none, those whose pause is over.
-Promise<Rows> rowsP(const Context& context, const char* sql, const Values& arguments = {}) {
+/// The first rows of the queue without what is postponed; if there are none, those whose pause is
+/// over.
+Promise<Rows> rowsP(const Context& context, const char* sql, const Values& arguments = {},
+                    Postponed::Which without = Postponed::Which::all) {
   const Postponed& postponed = context.memory->postponed;
-  Promise<Rows> fresh =
-      context.download.indexStore->queryP(sql, arguments, postponed.ids(Postponed::Which::all));
-  if (postponed.empty()) return fresh;
+  Promise<Rows> fresh = context.download.indexStore->queryP(sql, arguments, postponed.ids(without));
+  if (postponed.empty() || without == Postponed::Which::pausing) return fresh;
   return fresh->mapDataP([=](const Rows& rows) {
     if (!rows.empty()) return Promise<Rows>(Outcome::data(rows));
     return context.download.indexStore->queryP(
@@ -322,7 +323,7 @@ class AlbumPass final : public Object {
     if (next_ == batches_.size()) return Outcome::data(true);
     const Batch& batch = batches_[next_++];
     return (batch.isRemoval ? removeP(batch) : addP(batch))->mapDataP([self = Ref(this)] {
-      return self->hasFailed_ ? Promise<void>(Outcome::data(true)) : self->runP();
+      return self->mustEnd_ ? Promise<void>(Outcome::data(true)) : self->runP();
     });
   }
   bool hasMoved = false;
@@ -332,7 +333,7 @@ class AlbumPass final : public Object {
     return context_.download.catalogUrl + "/albums/" + batch.album + "/assets";
   }
   void postponeAll(const std::vector<Waiting>& memberships, const Value& failure) {
-    hasFailed_ = true;
+    mustEnd_ = true;
     postpone(context_, memberships, failure);
   }
 
@@ -427,14 +428,31 @@ class AlbumPass final : public Object {
         });
   }
 
-  /// Somebody else has put the photo into the album.
+  /// Somebody else has put the photo into the album; or it was taken out here, which the service
+  /// doesn't know yet, and put in again.
   Promise<void> takeExistingP(const Waiting& membership, const Table& existing) {
     noteMoved(membership);
     return HxZuDownloadTask::receiveP(context_.download, Table::list({existing}),
                                       Document::kAlbumAsset)
-        ->mapDataP([self = Ref(this), membership, existing] {
-          if (existing["_id"] == membership.docId) return Promise<void>(Outcome::data(true));
-          return deleteHereP(self->context_, Document::kAlbumAsset, membership.docId);
+        ->mapDataP([self = Ref(this), membership, existing]() -> Promise<void> {
+          const std::string id = existing["_id"].toText();
+          if (id == membership.docId) return Outcome::data(true);
+          return self->takeOverP(membership.docId, id)->mapDataP([self, membership] {
+            return deleteHereP(self->context_, Document::kAlbumAsset, membership.docId);
+          });
+        });
+  }
+  /// Keeps the one membership in place of the other, as long as the user wants that.
+  Promise<void> takeOverP(const std::string& from, const std::string& to) {
+    return documentP(context_, Document::kAlbumAsset, from)
+        ->mapDataP([self = Ref(this), to](const Table& wanted) {
+          return documentP(self->context_, Document::kAlbumAsset, to)
+              ->mapDataP([self, to, wanted](const Table& kept) -> Promise<void> {
+                if (Document::isDeleted(wanted) || !Document::isDeleted(kept))
+                  return Outcome::data(true);
+                self->mustEnd_ = true;  // its removal may be next
+                return self->changeP(to, {{"_deleted", Table{{"_delete", true}}}});
+              });
         });
   }
 
@@ -453,12 +471,13 @@ class AlbumPass final : public Object {
   const Context context_;
   const std::vector<Batch> batches_;
   size_t next_ = 0;
-  bool hasFailed_ = false;
+  bool mustEnd_ = false;  // what is behind has to be looked at anew
 };
 
 }  // namespace
 
 Promise<void> UploadQueues::reviewPostponedP(const Context& context) {
+  context.memory->isTurnOfPostponed = !context.memory->isTurnOfPostponed;
   if (context.memory->postponed.empty()) return Outcome::data(true);
   const Table ids = context.memory->postponed.ids();
   return context.download.indexStore
@@ -544,19 +563,23 @@ Promise<bool> UploadQueues::processDeleteQueueP(const Context& context) {
 
 Promise<bool> UploadQueues::processUploadQueueP(const Context& context, Urgency urgency) {
   const int memberships = HxZuSyncConstants::uploadOrderForDocType(Document::kAlbumAsset);
-  return rowsP(context,
-               "SELECT docId, docType, zuUploadStatus, uploadOrder FROM zuUploadStatus WHERE "
-               "zuUploadStatus != '_conflict' AND docType != 'album_asset' AND ( docType != "
-               "'asset' OR zuUploadStatus != 'deleted' ) AND uploadOrder < ? AND docId NOT IN ( "
-               "SELECT docId FROM TEMP_ids ) ORDER BY uploadOrder, uploadWave, zuUploadStatus, "
-               "captureDate DESC, validRev LIMIT 4",
-               {urgency == Urgency::beforeMemberships ? memberships : 1e9})
+  return rowsP(
+             context,
+             "SELECT docId, docType, zuUploadStatus, uploadOrder FROM zuUploadStatus WHERE "
+             "zuUploadStatus != '_conflict' AND docType != 'album_asset' AND ( docType != "
+             "'asset' OR zuUploadStatus != 'deleted' ) AND uploadOrder < ? AND docId NOT IN ( "
+             "SELECT docId FROM TEMP_ids ) ORDER BY uploadOrder, uploadWave, zuUploadStatus, "
+             "captureDate DESC, validRev LIMIT 4",
+             {urgency == Urgency::beforeMemberships ? memberships : 1e9},
+             context.memory->isTurnOfPostponed ? Postponed::Which::pausing : Postponed::Which::all)
       ->mapDataP([context, urgency](const Rows& rows) -> Promise<bool> {
         if (rows.empty()) return Outcome::data(false);
         auto pass = make<UploadPass>(context);
         return pass->runP(rows)->mapDataP([=]() -> Promise<bool> {
           // Those behind a refused document may be fine.
-          if (!pass->hasMoved && pass->areAllRefused) return processUploadQueueP(context, urgency);
+          const bool isTurnOver = std::exchange(context.memory->isTurnOfPostponed, false);
+          if (!pass->hasMoved && (pass->areAllRefused || isTurnOver))
+            return processUploadQueueP(context, urgency);
           return Outcome::data(pass->hasMoved);
         });
       });

@@ -110,6 +110,27 @@ TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoThatOnlyAProxyDenies) {
   EXPECT_EQ(phone.document("asset", photo)["_zuMetadataUploadStatus"], "uploaded");
 }
 
+TEST_F(ZuCentralSyncAgentTest, KeepsWhatOnlyAProxyDenies) {
+  Device& tablet = add("tablet", ann);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  const std::string album =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+  settle();
+  for (const char* path : {"*/albums/*", "*/master"})
+    cloud.faults().add(
+        {.path = path,
+         .times = 1,
+         .answer = HttpResponse{.status = 404, .headers = {}, .body = std::string("<html>")}});
+  phone.in([&] { ZuCatAlbums::renameAlbumP(*phone.catalog, album, "Sweden"); });
+  const std::string copy =
+      tablet.dataOf([&] { return ZuCatCopying::copyPhotoP(*tablet.catalog, photo); }).toText();
+  settle();
+  EXPECT_EQ(cloud.contentsOf(catalogId)[album].table()["name"], "Sweden");
+  EXPECT_THAT(phone.column("SELECT name FROM albums"), ElementsAre("Sweden"));
+  EXPECT_TRUE(
+      LkTableUtils::derefOpt(cloud.contentsOf(catalogId), copy, "files", "/rels/master").isText());
+}
+
 TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutAShareOfWhatIsNoAlbum) {
   const std::string photo = phone.import("2012-05-02T08:07:06");
   settle();
@@ -171,6 +192,34 @@ TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutWhatTheServiceRefuses) {
   phone.in([&] { ZuCatAlbums::renameAlbumP(*phone.catalog, album, "Sweden"); });
   settle(2);
   EXPECT_EQ(cloud.contentsOf(catalogId)[album].table()["name"], "Sweden");
+}
+
+TEST_F(ZuCentralSyncAgentTest, TriesAgainWhileMuchElseWaits) {
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .delay = 5});
+  cloud.faults().add(refusal("PUT", "*/comments/*", 503, "0", 1));
+  const std::string comment =
+      phone.dataOf([&] { return ZuCatComments::addCommentP(*phone.catalog, "", photo, "Nice"); })
+          .toText();
+  for (int i = 10; i < 40; i++) phone.import("20" + std::to_string(i) + "-05-02T08:07:06");
+  settle(100);
+  EXPECT_TRUE(isOnService(comment));
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), testing::Not(testing::IsEmpty()));
+}
+
+TEST_F(ZuCentralSyncAgentTest, SendsAnEditThatChangesNothingOnce) {
+  const std::string album =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+  settle();
+  phone.process->reachability().set("unreachable");
+  for (const char* name : {"Sweden", "Norway"})
+    phone.outcomeOf([&] { return ZuCatAlbums::renameAlbumP(*phone.catalog, album, name); });
+  requests.clear();
+  phone.process->reachability().set("wifi");
+  settle();
+  EXPECT_THAT(requestsWith("POST"), testing::SizeIs(1));
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
 TEST_F(ZuCentralSyncAgentTest, TriesLessAndLessOften) {
@@ -235,6 +284,28 @@ TEST_F(ZuCentralSyncAgentTest, LeavesAPhotoInAnAlbumOnce) {
   EXPECT_THAT(phone.column("SELECT assetId FROM album_asset"), ElementsAre(photo));
 }
 
+TEST_F(ZuCentralSyncAgentTest, LeavesAPhotoInTheAlbumIntoWhichItWasPutAgain) {
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  const std::string album =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+  settle();
+  auto addP = [&] {
+    return ZuCatAlbums::addAssetsToAlbumP(*phone.catalog, album, Table::list({photo}));
+  };
+  phone.in([&] { addP()->runUntilDone(); });
+  // The network fails before the answer is there.
+  world.runUntil([&] { return !requestsWith(album + "/assets").empty(); });
+  phone.process->reachability().set("unreachable");
+  settle(5);
+  phone.outcomeOf([&] {
+    return ZuCatAlbums::removeAssetsFromAlbumP(*phone.catalog, album, Table::list({photo}));
+  });
+  phone.outcomeOf(addP);
+  phone.process->reachability().set("wifi");
+  settle();
+  EXPECT_THAT(phone.column("SELECT assetId FROM album_asset"), ElementsAre(photo));
+}
+
 TEST_F(ZuCentralSyncAgentTest, DeletesAPhotoOnceItsCopyHasTheOriginal) {
   Device& tablet = add("tablet", ann);  // which never had the file
   const std::string photo = phone.import("2012-05-02T08:07:06");
@@ -249,6 +320,22 @@ TEST_F(ZuCentralSyncAgentTest, DeletesAPhotoOnceItsCopyHasTheOriginal) {
   settle();
   EXPECT_EQ(master(copy).toText(), original);
   EXPECT_FALSE(isOnService(photo));
+}
+
+TEST_F(ZuCentralSyncAgentTest, GivesACopyItsOriginalBeforeAnythingElseIsSent) {
+  Device& tablet = add("tablet", ann);  // which never had the file
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  cloud.faults().add({.method = "PUT", .path = "*/renditions/*", .delay = 10});
+  tablet.import("2012-05-03T08:07:06");
+  const std::string copy =
+      tablet.dataOf([&] { return ZuCatCopying::copyPhotoP(*tablet.catalog, photo); }).toText();
+  settle(5);
+  phone.outcomeOf([&] { return ZuCatDeletion::deletePhotoP(*phone.catalog, photo); });
+  settle();
+  EXPECT_FALSE(isOnService(photo));
+  EXPECT_TRUE(
+      LkTableUtils::derefOpt(cloud.contentsOf(catalogId), copy, "files", "/rels/master").isText());
 }
 
 TEST_F(ZuCentralSyncAgentTest, LeavesConflictsToTheUser) {

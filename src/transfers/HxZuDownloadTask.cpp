@@ -260,6 +260,7 @@ class Pass final : public Object {
             [](const Ref<DataBlob>& body, const Table&) { return UpdatesFeed::pageIn(body); });
   }
   void noteGoodAnswer() const {
+    context_.existsOnZuB.set(true);
     context_.accessErrorB.set(false);
     context_.serviceAvailableB.set(true);
   }

@@ -181,6 +181,13 @@ TEST_F(HxZuDownloadTaskTest, TellsWhyItFails) {
       EXPECT_TRUE(dataOf(store->localStateP("zuNextUpdatesLink")).isAbsent());
     }
   }
+  world.runFor(6);
+  answer("/" + catalogId, 404, "{}");
+  HxZuDownloadTask::Context context = this->context();
+  outcomeOf(downloadLatestFromZuP(context));
+  EXPECT_EQ(context.existsOnZuB->valueNow(), false);
+  outcomeOf(downloadLatestFromZuP(context));
+  EXPECT_EQ(context.existsOnZuB->valueNow(), true);
 }
 
 TEST_F(HxZuDownloadTaskTest, AsksForTheCatalogOnceInAWhile) {

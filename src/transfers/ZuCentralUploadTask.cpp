@@ -57,6 +57,17 @@ class Statistics final : public ModuleState {
   std::map<std::string, Stage> stages_;  // by upload status
 };
 
+/// The fields; and the original of a copy at once, before somebody deletes the photo that has it.
+Promise<void> uploadAssetFieldsP(const Ref<Upload>& upload) {
+  return uploadAssetMetadataP(upload)->mapDataP([upload]() -> Promise<void> {
+    if (!copyMasterFrom.in(upload->document)) return Outcome::data(true);
+    return Promise<void>(uploadAssetOriginalP(upload)->mapP([](const Outcome& outcome) {
+      // It has a turn of its own later.
+      return outcome.isError() ? Outcome::data(true) : outcome;
+    }));
+  });
+}
+
 /// Fields, renditions and proxy.
 Promise<void> uploadAssetStage1P(const Ref<Upload>& upload) {
   auto next = [upload](const char* name, const Picture& picture) {
@@ -65,7 +76,7 @@ Promise<void> uploadAssetStage1P(const Ref<Upload>& upload) {
       return uploadAssetRenditionP(upload, picture);
     };
   };
-  Promise<void> done = uploadAssetMetadataP(upload)->mapDataP(next("uploadThumbnailP", kThumbnail));
+  Promise<void> done = uploadAssetFieldsP(upload)->mapDataP(next("uploadThumbnailP", kThumbnail));
   if (thumbnail2x.all.in(upload->document))
     done = done->mapDataP(next("uploadThumbnail2xP", kThumbnail2x));
   done = done->mapDataP(next("uploadPreviewP", kPreview));
@@ -85,7 +96,7 @@ Step* stepFor(std::string_view docType, std::string_view status) {
     std::string_view docType, status;
     Step* step;
   } kSteps[] = {
-      {"asset", "notUploaded_metadataOnly", uploadAssetMetadataP},
+      {"asset", "notUploaded_metadataOnly", uploadAssetFieldsP},
       {"asset", "notUploaded", uploadAssetStage1P},
       {"asset", "notUploadedStage2-original", uploadAssetOriginalP},
       {"asset", "recoveryEffort_original", recoverOriginalP},
