@@ -43,8 +43,8 @@ class LkParallelResolver final : public PromiseResolver {
       finish(collects_ ? Outcome::data(results_) : Outcome::data(true));
   }
 
-  /// Also when nobody wants the result any more.
-  bool isOver() const noexcept { return isDone_ || hasBeenOrWillBeClosed(); }
+  /// Also when the result's promise has gone, and with it perhaps what the function uses.
+  bool isOver() const noexcept { return isDone_ || !canResolvePromise(); }
 
   void startElement(size_t position) {
     AnyPromise promise;

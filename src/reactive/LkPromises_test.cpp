@@ -349,6 +349,21 @@ TEST_F(LkPromisesTest, AllEndsWithTheFirstFailure) {
   EXPECT_EQ(all->outcome().toText(), "error, third");
 }
 
+TEST_F(LkPromisesTest, AllStartsNothingMoreOnceItsPromiseHasGone) {
+  int calls = 0;
+  auto pool = makeRunUntilDonePool();
+  allP(
+      [&](Value) {
+        calls++;
+        return soonP(Outcome::data());
+      },
+      Table::list({1, 2, 3}))
+      ->runUntilDone(pool.get());
+  pool = nullptr;
+  resolvePending();
+  EXPECT_EQ(calls, 1);
+}
+
 /// Resolves when it is wanted, or wanted as much as this.
 class Ready final : public PromiseResolver {
  public:
