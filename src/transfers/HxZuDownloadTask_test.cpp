@@ -182,7 +182,7 @@ TEST_F(HxZuDownloadTaskTest, TellsWhyItFails) {
     }
   }
   world.runFor(6);
-  answer("/" + catalogId, 404, "{}");
+  answer("/" + catalogId, 404, "{}", {{"X-Result-Code", "1000"}});
   HxZuDownloadTask::Context context = this->context();
   outcomeOf(downloadLatestFromZuP(context));
   EXPECT_EQ(context.existsOnZuB->valueNow(), false);
