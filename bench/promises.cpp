@@ -3,7 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include "platform/sim/World.h"
-#include "reactive/LkPromises.h"
+#include "reactive/Coroutine.h"
 
 namespace talvo {
 namespace {
@@ -25,6 +25,28 @@ void mappedPromise(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * maps);
 }
 BENCHMARK(mappedPromise)->Arg(1)->Arg(10)->Arg(100);
+
+Promise<int> nextP(Promise<int> number) { co_return co_await number + 1; }
+
+void awaitedPromise(benchmark::State& state) {
+  sim::World world;
+  sim::SimulatedProcess& device = world.startProcess("bench", /*debug=*/false);
+  Universe::Entered entered(device.main());
+  auto steps = state.range(0);
+  for (auto _ : state) {
+    auto [promise, resolver] = LkPromises::promiseP();
+    Promise<int> end(promise);
+    for (int64_t i = 0; i < steps; i++) end = nextP(end);
+    int result = 0;
+    end->whenResolvedDo(
+           [&](const Outcome& outcome) { result = static_cast<int>(outcome[0].number()); })
+        ->runUntilDone();
+    resolver->resolve(Outcome::data(1));
+    benchmark::DoNotOptimize(result);
+  }
+  state.SetItemsProcessed(state.iterations() * steps);
+}
+BENCHMARK(awaitedPromise)->Arg(1)->Arg(10)->Arg(100);
 
 }  // namespace
 }  // namespace talvo

@@ -50,9 +50,9 @@ void PromiseEngine::deliver(PromiseTarget& target) {
 
 void PromiseEngine::settle(LkPromise& promise, Outcome outcome) {
   require(!promise.isResolved_, "We can only set the value once.");
-  if (promise.role_ != LkPromise::Role::follower) promise.dropTransform();
   promise.outcome_ = std::move(outcome);
   promise.isResolved_ = true;
+  if (promise.role_ != LkPromise::Role::follower) promise.dropTransform();
   promise.keptResolver_ = nullptr;
   // From now on the targets are held by the queue, and hold the promise until they have its
   // outcome.
@@ -73,11 +73,14 @@ void PromiseEngine::resolve(LkPromise& promise, Resolution&& resolution, const O
     case Resolution::Kind::promise:
       check(promise, resolution);
       return follow(promise, *resolution.promise_);
+    case Resolution::Kind::after:
+      check(promise, resolution);
+      return connect(promise, *resolution.promise_);
   }
 }
 
 void PromiseEngine::check(const LkPromise& promise, const Resolution& resolution) {
-  if (resolution.kind_ != Resolution::Kind::promise) return;
+  if (!resolution.promise_ && resolution.kind_ != Resolution::Kind::promise) return;
   require(bool(resolution.promise_), "There is no promise to follow");
   const LkPromise* source = resolution.promise_.get();
   require(source != &promise, "A promise can't wait for itself");
@@ -124,6 +127,7 @@ AnyPromise PromiseEngine::promiseOf(const Resolution& resolution) {
     case Resolution::Kind::outcome:
       return resolved(resolution.outcome_);
     case Resolution::Kind::promise:
+    case Resolution::Kind::after:
       require(bool(resolution.promise_), "There is no promise to follow");
       return resolution.promise_;
   }
@@ -134,7 +138,11 @@ AnyPromise PromiseEngine::promiseOf(const Resolution& resolution) {
 
 void PromiseEngine::connect(PromiseTarget& target, LkPromise& source) {
   source.isUsed_ = true;
-  if (!source.isResolved_) return link(target, source);
+  if (!source.isResolved_) {
+    link(target, source);
+    if (target.priority_ > source.priority_) setPriority(source, target.priority_);
+    return;
+  }
   target.source_ = Ref<LkPromise>(&source);
   try {
     target.arrive();

@@ -20,6 +20,9 @@
 namespace talvo {
 
 class LkPromise;
+namespace detail {
+class CoroutinePromise;
+}
 template <class... T>
 class Promise;
 using AnyPromise = Promise<>;
@@ -34,7 +37,14 @@ class Resolution {
 
  private:
   friend class PromiseEngine;
-  enum class Kind : uint8_t { same, outcome, promise };
+  friend class detail::CoroutinePromise;
+  /// Not yet: whoever gives this is asked again, with the outcome of another promise.
+  static Resolution after(Ref<LkPromise> promise) {
+    Resolution resolution(std::move(promise));
+    resolution.kind_ = Kind::after;
+    return resolution;
+  }
+  enum class Kind : uint8_t { same, outcome, promise, after };
   Outcome outcome_ = Outcome::canceled();
   Ref<LkPromise> promise_;
   Kind kind_ = Kind::same;

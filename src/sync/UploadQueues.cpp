@@ -10,6 +10,7 @@
 #include "documents/CommentFields.h"
 #include "documents/SpaceFields.h"
 #include "media/ZuOriginalsRecovery.h"
+#include "reactive/Coroutine.h"
 #include "transfers/HxZuSyncConstants.h"
 #include "transfers/MembershipRequest.h"
 #include "transfers/ZuCentralUploadTask.h"
@@ -78,16 +79,13 @@ void postpone(const Context& context, const std::vector<Waiting>& documents, con
 }
 
 /// Has the document wait behind all others of its kind.
-Promise<void> bumpUploadWaveP(const Context& context, const std::string& type,
-                              const std::string& id, int uploadOrder) {
-  return context.download.indexStore
-      ->queryP("SELECT max( uploadWave ) FROM zuUploadStatus WHERE uploadOrder == ?", {uploadOrder})
-      ->mapDataP([=](const Rows& rows) {
-        Table overlay;
-        Document::uploadWave.set(overlay, std::max<int64_t>(1, rows[0].integer(0)) + 1);
-        return context.download.docStore->applyOverlayToDocumentP(
-            {{"docType", type}, {"docId", id}, {"overlay", overlay}});
-      });
+Promise<void> bumpUploadWaveP(Context context, std::string type, std::string id, int uploadOrder) {
+  const Rows rows = co_await context.download.indexStore->queryP(
+      "SELECT max( uploadWave ) FROM zuUploadStatus WHERE uploadOrder == ?", {uploadOrder});
+  Table overlay;
+  Document::uploadWave.set(overlay, std::max<int64_t>(1, rows[0].integer(0)) + 1);
+  co_await context.download.docStore->applyOverlayToDocumentP(
+      {{"docType", type}, {"docId", id}, {"overlay", overlay}});
 }
 
 // Documents, one by one.
@@ -100,30 +98,21 @@ class UploadPass final : public Object {
   std::string_view className() const noexcept override { return "UploadPass"; }
 
   /// The rows as the queue gives them.
-  Promise<void> runP(const Rows& rows) {
-    Table list;
+  Promise<void> runP(Rows rows) {
+    Table uploads;
     // Deletions go alone: what shares the same anew is refused as long as the old share is there.
     const bool deletes = rows[0].text(2) == "deleted";
     for (auto [id, type, status, order] : rows.as<Text, Text, Text, int>())
       if (order == rows[0].integer(3) && (status == "deleted") == deletes)
-        list.append(Table::list({id, type, status, order}));
-    const int count = static_cast<int>(list.length());
-    return LkPromises::allP(
-               [self = Ref(this)](const Table& row) {
-                 return self->uploadP(make<Upload>(row[1].text(), row[2].text(), row[3].text(),
-                                                   static_cast<int>(row[4].number())));
-               },
-               list, Universe::current().state<Concurrency>().now)
-        ->mapDataP([self = Ref(this), count](bool) {
-          int& concurrency = Universe::current().state<Concurrency>().now;
-          if (self->timeouts_ > 0) {
-            concurrency = std::max(1, count - self->timeouts_);
-          } else {
-            concurrency = std::min(Concurrency::kMost, concurrency + 1);
-          }
-          self->areAllRefused = self->refused_ == count;
-          return Resolved<void>();
-        });
+        uploads.append(make<Upload>(id, type, status, order));
+    const int count = static_cast<int>(uploads.length());
+    int& concurrency = Universe::current().state<Concurrency>().now;
+    co_await LkPromises::allP(
+        [self = Ref(this)](const Ref<Upload>& upload) { return self->uploadP(upload); }, uploads,
+        concurrency);
+    concurrency = timeouts_ > 0 ? std::max(1, count - timeouts_)
+                                : std::min(Concurrency::kMost, concurrency + 1);
+    areAllRefused = refused_ == count;
   }
   bool hasMoved = false;
   bool areAllRefused = false;
@@ -140,35 +129,24 @@ class UploadPass final : public Object {
     Ref<ErrorCapture> capture;
   };
 
-  Promise<void> uploadP(const Ref<Upload>& upload) {
+  Promise<void> uploadP(Ref<Upload> upload) {
     upload->capture = capture_->begin(upload->id);
     upload->capture->set("docType", upload->type);
     upload->capture->set("uploadStatus", upload->uploadStatus);
-    return documentP(context_, upload->type, upload->id)
-        ->mapDataP([self = Ref(this), upload](const Table& document) {
-          upload->before = document;
-          const HxZuDownloadTask::Context& context = self->context_.download;
-          return ZuCentralUploadTask::uploadP(
-              {.docStore = context.docStore,
-               .indexStore = context.indexStore,
-               .docType = upload->type,
-               .docId = upload->id,
-               .uploadStatus = upload->uploadStatus,
-               .zuUser = context.zuUser,
-               .catalogUrl = context.catalogUrl,
-               .recoveryEffortOriginalP = ZuOriginalsRecovery::recoveryEffortOriginalP,
-               .errorCaptureForDoc = upload->capture});
-        })
-        ->mapP([self = Ref(this), upload](const Outcome& outcome) {
-          self->report(*upload, outcome);
-          return outcome.isData() ? Promise<void>(Outcome::data(true))
-                                  : self->takeFailureP(upload, outcome);
-        })
-        ->mapDataP([self = Ref(this), upload] {
-          return documentP(self->context_, upload->type, upload->id);
-        })
-        ->mapDataP(
-            [self = Ref(this), upload](const Table& after) { return self->judgeP(upload, after); });
+    upload->before = co_await documentP(context_, upload->type, upload->id);
+    const Outcome outcome = co_await settled(ZuCentralUploadTask::uploadP(
+        {.docStore = context_.download.docStore,
+         .indexStore = context_.download.indexStore,
+         .docType = upload->type,
+         .docId = upload->id,
+         .uploadStatus = upload->uploadStatus,
+         .zuUser = context_.download.zuUser,
+         .catalogUrl = context_.download.catalogUrl,
+         .recoveryEffortOriginalP = ZuOriginalsRecovery::recoveryEffortOriginalP,
+         .errorCaptureForDoc = upload->capture}));
+    report(*upload, outcome);
+    if (!outcome.isData()) co_await takeFailureP(upload, outcome);
+    co_await judgeP(upload, co_await documentP(context_, upload->type, upload->id));
   }
 
   void report(const Upload& upload, const Outcome& outcome) const {
@@ -187,66 +165,53 @@ class UploadPass final : public Object {
   }
 
   /// Looks what the service has of a document that it didn't take.
-  Promise<void> takeFailureP(const Ref<Upload>& upload, const Outcome& outcome) {
+  Promise<void> takeFailureP(Ref<Upload> upload, Outcome outcome) {
     constexpr int kBehindAddress = 3;
     if (derefOpt(outcome[kBehindAddress], "errorCodeString") == "hx_err_timeout") timeouts_++;
     upload->httpStatus = statusOf(outcome[1]);
-    if (ServiceError::saysMissing(outcome[1])) return takeMissingP(upload);
+    if (ServiceError::saysMissing(outcome[1])) co_return co_await takeMissingP(upload);
     // A comment has no address of its own before it is sent, and never changes after that.
-    if (upload->httpStatus.empty() || upload->type == Document::kComment)
-      return Outcome::data(true);
+    if (upload->httpStatus.empty() || upload->type == Document::kComment) co_return;
 
     upload->capture->set("didAttemptReload", true);
     upload->capture->set("didReloadBecause", Table{{"status", outcome.status()},
                                                    {"data", outcome.message()},
                                                    {"headers", outcome[1]},
                                                    {"docUrl", outcome[2]}});
-    return Promise<void>(
-        HxZuDownloadTask::reloadDocumentP(context_.download, upload->type, outcome[2].text())
-            ->mapP([self = Ref(this), upload](const Outcome& reload) -> Resolution {
-              if (ServiceError::saysMissing(reload[1])) return self->takeMissingP(upload);
-              if (!reload.isData())
-                upload->capture->set("reloadResult", Table{{"status", reload.status()},
-                                                           {"data", reload.message()},
-                                                           {"headers", reload[1]}});
-              return Outcome::data(true);
-            }));
+    const Outcome reload = co_await settled(
+        HxZuDownloadTask::reloadDocumentP(context_.download, upload->type, outcome[2].text()));
+    if (ServiceError::saysMissing(reload[1])) co_return co_await takeMissingP(upload);
+    if (!reload.isData())
+      upload->capture->set(
+          "reloadResult",
+          Table{{"status", reload.status()}, {"data", reload.message()}, {"headers", reload[1]}});
   }
 
   /// Only what the service has had can be gone there, and what belongs to something deleted.
-  Promise<void> takeMissingP(const Ref<Upload>& upload) {
+  Promise<void> takeMissingP(Ref<Upload> upload) {
     const Table& document = upload->before;
     const bool hasBeenSent = document["_serverProvidedMetadata"].isTable() ||
                              Document::created.in(document) ||
                              Document::uploadedValues.in(document);
-    if (hasBeenSent) return deleteHereP(context_, upload->type, upload->id);
-    Table owners;
-    auto addOwner = [&](Text type, const Value& id) {
-      if (id.isText()) owners.append(Table::list({type, id}));
-    };
-    if (upload->type == Document::kComment) {
-      addOwner(Document::kAsset, CommentFields::localAsset.in(document));
-      addOwner(Document::kSpace, CommentFields::localSpace.in(document));
-    } else if (upload->type == Document::kSpace) {
-      addOwner(Document::kAsset, SpaceFields::localAsset.in(document));
-      addOwner(Document::kAlbum, SpaceFields::localAlbum.in(document));
+    if (hasBeenSent || co_await isOwnerDeletedP(*upload))
+      co_await deleteHereP(context_, upload->type, upload->id);
+  }
+  Promise<bool> isOwnerDeletedP(const Upload& upload) const {
+    std::vector<std::pair<Text, Value>> owners;
+    if (upload.type == Document::kComment) {
+      owners = {{Document::kAsset, CommentFields::localAsset.in(upload.before)},
+                {Document::kSpace, CommentFields::localSpace.in(upload.before)}};
+    } else if (upload.type == Document::kSpace) {
+      owners = {{Document::kAsset, SpaceFields::localAsset.in(upload.before)},
+                {Document::kAlbum, SpaceFields::localAlbum.in(upload.before)}};
     }
-    return LkPromises::mapArrayP(
-               [context = context_](const Table& owner) {
-                 return documentP(context, owner[1].text(), owner[2].text())
-                     ->mapP([](const Outcome& found) {
-                       // As for an id of another type. It would hold up all other uploads.
-                       if (found.isError()) return Outcome::data(false);
-                       if (found.isCanceled()) return found;
-                       return Outcome::data(Document::isDeleted(found[0].table()));
-                     });
-               },
-               owners)
-        ->mapDataP([self = Ref(this), upload](const Table& areDeleted) -> Promise<void> {
-          const Args found = areDeleted.items();
-          if (std::ranges::none_of(found, &Value::isTrue)) return Outcome::data(true);
-          return deleteHereP(self->context_, upload->type, upload->id);
-        });
+    for (const auto& [type, id] : owners) {
+      if (!id.isText()) continue;
+      // An id of another type gives an error. It would hold up all other uploads.
+      const Outcome owner = co_await settled(documentP(context_, type, id.text()));
+      if (owner.isData() && Document::isDeleted(owner[0].table())) co_return true;
+    }
+    co_return false;
   }
 
   static Table withoutMarks(const Table& document) {
@@ -260,26 +225,20 @@ class UploadPass final : public Object {
     return copy;
   }
 
-  Promise<void> judgeP(const Ref<Upload>& upload, const Table& after) {
+  Promise<void> judgeP(Ref<Upload> upload, Table after) {
     constexpr int kLevels = 21;
     if (!LkTableUtils::deepEquals(withoutMarks(upload->before), withoutMarks(after), kLevels)) {
       hasMoved = true;
       context_.memory->postponed.remove(upload->id);
-      return Outcome::data(true);
+      co_return;
     }
-    auto postponeIt = [self = Ref(this), upload](const Table& document) {
-      postpone(self->context_, {{upload->id, Document::changeCounter.in(document).value_or(0)}},
-               kUploadsFailed);
-      return Resolved<void>();
-    };
-    if (!ZuCentralUploadUtils::isRefusal(upload->httpStatus))
-      return Promise<Table>(Outcome::data(after))->mapDataP(postponeIt);
-    refused_++;
-    return bumpUploadWaveP(context_, upload->type, upload->id, upload->order)
-        ->mapDataP([self = Ref(this), upload] {
-          return documentP(self->context_, upload->type, upload->id);
-        })
-        ->mapDataP(postponeIt);
+    if (ZuCentralUploadUtils::isRefusal(upload->httpStatus)) {
+      refused_++;
+      co_await bumpUploadWaveP(context_, upload->type, upload->id, upload->order);
+      after = co_await documentP(context_, upload->type, upload->id);
+    }
+    postpone(context_, {{upload->id, Document::changeCounter.in(after).value_or(0)}},
+             kUploadsFailed);
   }
 
   const Context context_;
@@ -290,16 +249,13 @@ class UploadPass final : public Object {
 
 /// The first rows of the queue without what is postponed; if there are none, those whose pause is
 /// over.
-Promise<Rows> rowsP(const Context& context, const char* sql, const Values& arguments = {},
+Promise<Rows> rowsP(Context context, const char* sql, Values arguments = {},
                     Postponed::Which without = Postponed::Which::all) {
+  const Ref<HxIndexStore> index = context.download.indexStore;
   const Postponed& postponed = context.memory->postponed;
-  Promise<Rows> fresh = context.download.indexStore->queryP(sql, arguments, postponed.ids(without));
-  if (postponed.empty() || without == Postponed::Which::pausing) return fresh;
-  return fresh->mapDataP([=](const Rows& rows) {
-    if (!rows.empty()) return Promise<Rows>(Outcome::data(rows));
-    return context.download.indexStore->queryP(
-        sql, arguments, context.memory->postponed.ids(Postponed::Which::pausing));
-  });
+  const Rows fresh = co_await index->queryP(sql, arguments, postponed.ids(without));
+  if (!fresh.empty() || postponed.empty() || without == Postponed::Which::pausing) co_return fresh;
+  co_return index->queryP(sql, arguments, postponed.ids(Postponed::Which::pausing));
 }
 
 // Memberships in albums.
@@ -320,11 +276,10 @@ class AlbumPass final : public Object {
 
   /// One after the other, since a photo may be taken out and put in again.
   Promise<void> runP() {
-    if (next_ == batches_.size()) return Outcome::data(true);
-    const Batch& batch = batches_[next_++];
-    return (batch.isRemoval ? removeP(batch) : addP(batch))->mapDataP([self = Ref(this)] {
-      return self->mustEnd_ ? Promise<void>(Outcome::data(true)) : self->runP();
-    });
+    for (const Batch& batch : batches_) {
+      co_await (batch.isRemoval ? removeP(batch) : addP(batch));
+      if (mustEnd_) co_return;
+    }
   }
   bool hasMoved = false;
 
@@ -337,69 +292,59 @@ class AlbumPass final : public Object {
     postpone(context_, memberships, failure);
   }
 
-  Promise<void> removeP(const Batch& batch) {
-    return context_.download.zuUser
-        ->getP(url(batch) + "?asset_ids=" + joined(batch.assets), {.requestMethod = "DELETE"})
-        ->mapP([self = Ref(this), &batch](const Outcome& outcome) -> Promise<void> {
-          if (ServiceError::saysDeleted(outcome[1])) {
-            self->hasMoved = true;
-            return deleteHereP(self->context_, Document::kAlbumAsset, batch.memberships);
-          }
-          self->postponeAll(batch.memberships, outcome[0]);
-          return Outcome::data(true);
-        });
+  Promise<void> removeP(Batch batch) {
+    const Outcome outcome = co_await settled(context_.download.zuUser->getP(
+        url(batch) + "?asset_ids=" + joined(batch.assets), {.requestMethod = "DELETE"}));
+    if (!ServiceError::saysDeleted(outcome[1]))
+      co_return postponeAll(batch.memberships, outcome[0]);
+    hasMoved = true;
+    co_await deleteHereP(context_, Document::kAlbumAsset, batch.memberships);
   }
 
-  Promise<void> addP(const Batch& batch) {
+  Promise<void> addP(Batch batch) {
     std::vector<MembershipRequest::Membership> memberships;
     for (size_t i = 0; i < batch.assets.size(); i++)
       memberships.push_back({batch.memberships[i].docId, batch.assets[i]});
-    return context_.download.zuUser
-        ->putP(url(batch), MembershipRequest::body(memberships),
-               ZuCentralUploadUtils::jsonOptions("PUT"))
-        ->mapP([self = Ref(this), &batch](const Outcome& outcome) {
-          return self->takeAnswerP(batch, outcome);
-        });
-  }
-
-  Promise<void> takeAnswerP(const Batch& batch, const Outcome& outcome) {
+    const Outcome outcome = co_await settled(
+        context_.download.zuUser->putP(url(batch), MembershipRequest::body(memberships),
+                                       ZuCentralUploadUtils::jsonOptions("PUT")));
     const MembershipRequest::Answer answer(outcome.isData() ? outcome[0] : Value());
-    Table steps;  // places in the batch, each with what the service said
     for (size_t i = 0; i < batch.assets.size(); i++) {
       const std::string& asset = batch.assets[i];
+      const Waiting& membership = batch.memberships[i];
       auto refusal = std::ranges::find(answer.refused, asset, &MembershipRequest::Refusal::asset);
       if (answer.isAlbumGone) {
-        steps.append(Table::list({i, "missing"}));
+        co_await takeMissingP(membership, batch.album, asset);
       } else if (std::ranges::find(answer.completed, asset) != answer.completed.end()) {
-        steps.append(Table::list({i, "completed"}));
+        co_await takeCompletedP(membership);
       } else if (refusal != answer.refused.end()) {
-        steps.append(Table::list({i, refusal->code, refusal->existing}));
+        co_await takeRefusalP(membership, batch.album, *refusal);
       } else {
-        postponeAll({batch.memberships[i]}, outcome[0]);
+        postponeAll({membership}, outcome[0]);
       }
     }
-    return Promise<void>(LkPromises::allP(
-        [self = Ref(this), &batch](const Table& step) {
-          const auto place = static_cast<size_t>(step[1].number());
-          return self->takeP(batch, place, step[2], step[3]);
-        },
-        steps, kAtOnce));
   }
 
-  Promise<void> takeP(const Batch& batch, size_t place, const Value& said, const Value& existing) {
-    const Waiting& membership = batch.memberships[place];
-    if (said == "missing" || said == 1000) return takeMissingP(batch, place);
-    if (said == 1002 && existing.isTable()) return takeExistingP(membership, existing.table());
-    if (said == 1029) return renewP(batch, place);
-    if (said != "completed") {
-      postponeAll({membership}, "Got error " + said.toText() + " for a photo in an album");
-      return bumpUploadWaveP(context_, std::string(Document::kAlbumAsset), membership.docId,
-                             HxZuSyncConstants::uploadOrderForDocType(Document::kAlbumAsset));
-    }
+  Promise<void> takeCompletedP(Waiting membership) {
     noteMoved(membership);
     Table overlay;
     Document::uploadedValues.set(overlay, Table());
-    return changeP(membership.docId, overlay);
+    co_await changeP(membership.docId, overlay);
+  }
+  Promise<void> takeRefusalP(Waiting membership, std::string album,
+                             MembershipRequest::Refusal refusal) {
+    if (refusal.code == 1000) {
+      co_await takeMissingP(membership, album, refusal.asset);
+    } else if (refusal.code == 1002) {
+      co_await takeExistingP(membership, refusal.existing);
+    } else if (refusal.code == 1029) {
+      co_await renewP(membership, album, refusal.asset);
+    } else {
+      postponeAll({membership},
+                  "Got error " + std::to_string(refusal.code) + " for a photo in an album");
+      co_await bumpUploadWaveP(context_, std::string(Document::kAlbumAsset), membership.docId,
+                               HxZuSyncConstants::uploadOrderForDocType(Document::kAlbumAsset));
+    }
   }
   void noteMoved(const Waiting& membership) {
     hasMoved = true;
@@ -412,216 +357,188 @@ class AlbumPass final : public Object {
 
   /// The service doesn't know the photo, or the album. If it was deleted the membership goes, too;
   /// otherwise it has still to be sent.
-  Promise<void> takeMissingP(const Batch& batch, size_t place) {
-    return documentP(context_, Document::kAlbum, batch.album)
-        ->mapDataP([self = Ref(this), &batch, place](const Table& album) {
-          return documentP(self->context_, Document::kAsset, batch.assets[place])
-              ->mapDataP([=, &batch](const Table& asset) {
-                const Waiting& membership = batch.memberships[place];
-                if (!Document::isDeleted(album) && !Document::isDeleted(asset)) {
-                  self->postponeAll({membership}, "A photo or its album isn't on the service yet");
-                  return Promise<void>(Outcome::data(true));
-                }
-                self->noteMoved(membership);
-                return deleteHereP(self->context_, Document::kAlbumAsset, membership.docId);
-              });
-        });
+  Promise<void> takeMissingP(Waiting membership, std::string albumId, std::string assetId) {
+    const Table album = co_await documentP(context_, Document::kAlbum, albumId);
+    const Table asset = co_await documentP(context_, Document::kAsset, assetId);
+    if (!Document::isDeleted(album) && !Document::isDeleted(asset))
+      co_return postponeAll({membership}, "A photo or its album isn't on the service yet");
+    noteMoved(membership);
+    co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
   }
 
   /// Somebody else has put the photo into the album; or it was taken out here, which the service
   /// doesn't know yet, and put in again.
-  Promise<void> takeExistingP(const Waiting& membership, const Table& existing) {
+  Promise<void> takeExistingP(Waiting membership, Table existing) {
     noteMoved(membership);
-    return HxZuDownloadTask::receiveP(context_.download, Table::list({existing}),
-                                      Document::kAlbumAsset)
-        ->mapDataP([self = Ref(this), membership, existing]() -> Promise<void> {
-          const std::string id = existing["_id"].toText();
-          if (id == membership.docId) return Outcome::data(true);
-          return self->takeOverP(membership.docId, id)->mapDataP([self, membership] {
-            return deleteHereP(self->context_, Document::kAlbumAsset, membership.docId);
-          });
-        });
-  }
-  /// Keeps the one membership in place of the other, as long as the user wants that.
-  Promise<void> takeOverP(const std::string& from, const std::string& to) {
-    return documentP(context_, Document::kAlbumAsset, from)
-        ->mapDataP([self = Ref(this), to](const Table& wanted) {
-          return documentP(self->context_, Document::kAlbumAsset, to)
-              ->mapDataP([self, to, wanted](const Table& kept) -> Promise<void> {
-                if (Document::isDeleted(wanted) || !Document::isDeleted(kept))
-                  return Outcome::data(true);
-                self->mustEnd_ = true;  // its removal may be next
-                return self->changeP(to, {{"_deleted", Table{{"_delete", true}}}});
-              });
-        });
+    co_await HxZuDownloadTask::receiveP(context_.download, Table::list({existing}),
+                                        Document::kAlbumAsset);
+    const std::string id = existing["_id"].toText();
+    if (id == membership.docId) co_return;
+    // The one is kept in place of the other, as long as the user wants that.
+    const Table wanted = co_await documentP(context_, Document::kAlbumAsset, membership.docId);
+    const Table kept = co_await documentP(context_, Document::kAlbumAsset, id);
+    if (!Document::isDeleted(wanted) && Document::isDeleted(kept)) {
+      mustEnd_ = true;  // its removal may be next
+      co_await changeP(id, {{"_deleted", Table{{"_delete", true}}}});
+    }
+    co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
   }
 
   /// The id belongs to another membership.
-  Promise<void> renewP(const Batch& batch, size_t place) {
-    noteMoved(batch.memberships[place]);
-    return deleteHereP(context_, Document::kAlbumAsset, batch.memberships[place].docId)
-        ->mapDataP([self = Ref(this), &batch, place] {
-          Table overlay;
-          AlbumAssetFields::album.set(overlay, batch.album);
-          AlbumAssetFields::asset.set(overlay, batch.assets[place]);
-          return self->changeP(LkIdGenerator::uuidInLowercaseHex(), overlay);
-        });
+  Promise<void> renewP(Waiting membership, std::string album, std::string asset) {
+    noteMoved(membership);
+    co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
+    Table overlay;
+    AlbumAssetFields::album.set(overlay, album);
+    AlbumAssetFields::asset.set(overlay, asset);
+    co_await changeP(LkIdGenerator::uuidInLowercaseHex(), overlay);
   }
 
   const Context context_;
   const std::vector<Batch> batches_;
-  size_t next_ = 0;
   bool mustEnd_ = false;  // what is behind has to be looked at anew
 };
 
+// Imported photos have a reference to their file: few are left to look at.
+constexpr const char* kWithoutFile = R"(
+    SELECT docId FROM zuUploadStatus
+    WHERE docType == 'asset' AND zuUploadStatus != 'deleted' AND NOT EXISTS (
+      SELECT 1 FROM cacheReferences
+      WHERE cacheReferences.docId == zuUploadStatus.docId AND renditionName == 'original' ))";
+
+/// Where the service has still to copy originals from, for copies that were made without a file.
+Promise<Table> neededMastersP(Context context) {
+  const Rows unsent = co_await context.download.indexStore->queryP(kWithoutFile);
+  Table masters;
+  for (Row row : unsent) {
+    const Table photo = co_await documentP(context, Document::kAsset, row.text(0));
+    if (AssetFields::originalFilePath.in(photo)) continue;
+    if (auto master = AssetFields::copyMasterFrom.in(photo)) masters.append(*master);
+  }
+  co_return masters;
+}
+
 }  // namespace
 
-Promise<void> UploadQueues::reviewPostponedP(const Context& context) {
+constexpr const char* kPostponed = R"(
+    SELECT docId, changeCounter FROM zuUploadStatus JOIN TEMP_ids USING( docId )
+    WHERE zuUploadStatus != '_conflict')";
+
+Promise<void> UploadQueues::reviewPostponedP(Context context) {
   context.memory->isTurnOfPostponed = !context.memory->isTurnOfPostponed;
-  if (context.memory->postponed.empty()) return Outcome::data(true);
-  const Table ids = context.memory->postponed.ids();
-  return context.download.indexStore
-      ->queryP(
-          "SELECT docId, changeCounter FROM zuUploadStatus JOIN TEMP_ids USING( docId ) WHERE "
-          "zuUploadStatus != '_conflict'",
-          {}, ids)
-      ->mapDataP([memory = context.memory, ids](const Rows& rows) {
-        std::map<Text, int64_t> waiting;
-        for (auto [id, counter] : rows.as<Text, int64_t>()) waiting.emplace(id, counter);
-        for (const Value& id : ids.items()) {
-          auto found = waiting.find(id.text());
-          if (found == waiting.end() || !memory->postponed.has(id.text(), found->second))
-            memory->postponed.remove(id.text());
-        }
-        return Resolved<void>();
-      });
+  Postponed& postponed = context.memory->postponed;
+  if (postponed.empty()) co_return;
+  const Table ids = postponed.ids();
+  const Rows rows = co_await context.download.indexStore->queryP(kPostponed, {}, ids);
+  std::map<Text, int64_t> waiting;
+  for (auto [id, counter] : rows.as<Text, int64_t>()) waiting.emplace(id, counter);
+  for (const Value& id : ids.items()) {
+    auto found = waiting.find(id.text());
+    if (found == waiting.end() || !postponed.has(id.text(), found->second))
+      postponed.remove(id.text());
+  }
+}
+
+// With "+" this asks the index of deletions, not that of types.
+constexpr const char* kNextToDelete = R"(
+    SELECT docId, changeCounter FROM zuUploadStatus
+    WHERE zuUploadStatus == 'deleted' AND +docType == 'asset'
+      AND docId NOT IN ( SELECT docId FROM TEMP_ids )
+    ORDER BY captureDate DESC, validRev LIMIT 100)";
+
+Promise<bool> UploadQueues::processDeleteQueueP(Context context) {
+  const Rows rows = co_await rowsP(context, kNextToDelete);
+  if (rows.empty()) co_return false;
+
+  // With a photo goes its original: copies get theirs first.
+  const Table masters = co_await neededMastersP(context);
+  std::vector<Waiting> photos;
+  std::vector<std::string> ids;
+  for (auto [id, counter] : rows.as<Text, int64_t>()) {
+    auto isCopied = [address = "/assets/" + std::string(id) + "/"](const Value& master) {
+      return master.text().find(address) != Text::npos;
+    };
+    if (std::ranges::any_of(masters.items(), isCopied)) continue;
+    photos.push_back({std::string(id), counter});
+    ids.emplace_back(id);
+  }
+  if (photos.empty()) co_return false;
+
+  const Outcome outcome = co_await settled(context.download.zuUser->getP(
+      context.download.catalogUrl + "/assets?asset_ids=" + joined(ids),
+      {.requestMethod = "DELETE"}));
+  if (!ServiceError::saysDeleted(outcome[1])) {
+    postpone(context, photos, outcome[0]);
+    co_return false;
+  }
+  co_await deleteHereP(context, Document::kAsset, photos);
+  co_return true;
+}
+
+constexpr const char* kNextToSend = R"(
+    SELECT docId, docType, zuUploadStatus, uploadOrder FROM zuUploadStatus
+    WHERE zuUploadStatus != '_conflict' AND docType != 'album_asset'
+      AND ( docType != 'asset' OR zuUploadStatus != 'deleted' ) AND uploadOrder < ?
+      AND docId NOT IN ( SELECT docId FROM TEMP_ids )
+    ORDER BY uploadOrder, uploadWave, zuUploadStatus, captureDate DESC, validRev LIMIT 4)";
+
+Promise<bool> UploadQueues::processUploadQueueP(Context context, Urgency urgency) {
+  const int memberships = HxZuSyncConstants::uploadOrderForDocType(Document::kAlbumAsset);
+  const double end = urgency == Urgency::beforeMemberships ? memberships : 1e9;
+  for (;;) {
+    const Rows rows = co_await rowsP(
+        context, kNextToSend, {end},
+        context.memory->isTurnOfPostponed ? Postponed::Which::pausing : Postponed::Which::all);
+    if (rows.empty()) co_return false;
+    auto pass = make<UploadPass>(context);
+    co_await pass->runP(rows);
+    // Those behind a refused document may be fine.
+    const bool isTurnOver = std::exchange(context.memory->isTurnOfPostponed, false);
+    if (pass->hasMoved || !(pass->areAllRefused || isTurnOver)) co_return pass->hasMoved;
+  }
 }
 
 namespace {
 
-/// Where the service has still to copy originals from, for copies that were made without a file.
-Promise<Table> neededMastersP(const Context& context) {
-  auto masterP = [context](Text id) {
-    return documentP(context, Document::kAsset, id)->mapDataP([](const Table& photo) {
-      const bool hasFile = AssetFields::originalFilePath.in(photo).has_value();
-      return std::string(hasFile ? "" : AssetFields::copyMasterFrom.in(photo).value_or(""));
-    });
-  };
-  // Imported photos have a reference to their file: few are left to look at.
-  return context.download.indexStore
-      ->queryP(
-          "SELECT docId FROM zuUploadStatus WHERE docType == 'asset' AND zuUploadStatus != "
-          "'deleted' AND NOT EXISTS ( SELECT 1 FROM cacheReferences WHERE cacheReferences.docId == "
-          "zuUploadStatus.docId AND renditionName == 'original' )")
-      ->mapDataP([masterP](const Rows& unsent) {
-        Table copies;
-        for (Row row : unsent) copies.append(row.value(0));
-        return LkPromises::mapArrayP(masterP, copies);
-      });
-}
-
-Promise<bool> deletePhotosP(const Context& context, const std::vector<Waiting>& photos) {
-  if (photos.empty()) return Outcome::data(false);
-  std::vector<std::string> ids;
-  for (const Waiting& each : photos) ids.push_back(each.docId);
-  return context.download.zuUser
-      ->getP(context.download.catalogUrl + "/assets?asset_ids=" + joined(ids),
-             {.requestMethod = "DELETE"})
-      ->mapP([=](const Outcome& outcome) -> Promise<bool> {
-        if (ServiceError::saysDeleted(outcome[1]))
-          return deleteHereP(context, Document::kAsset, photos)->mapDataP([] { return true; });
-        postpone(context, photos, outcome[0]);
-        return Outcome::data(false);
-      });
+/// The rows of memberships, by album, as requests that follow one another.
+std::vector<std::vector<Batch>> batchesByAlbum(const Rows& rows) {
+  std::vector<std::vector<Batch>> albums;
+  for (auto [id, album, asset, status, counter] : rows.as<Text, Text, Text, Text, int64_t>()) {
+    if (albums.empty() || albums.back().back().album != album) albums.emplace_back();
+    std::vector<Batch>& batches = albums.back();
+    const bool isRemoval = status == "deleted";
+    // A second membership of a photo needs an answer of its own.
+    if (batches.empty() || batches.back().isRemoval != isRemoval ||
+        std::ranges::find(batches.back().assets, asset) != batches.back().assets.end())
+      batches.push_back({std::string(album), isRemoval, {}, {}});
+    batches.back().memberships.push_back({std::string(id), counter});
+    batches.back().assets.emplace_back(asset);
+  }
+  return albums;
 }
 
 }  // namespace
 
-Promise<bool> UploadQueues::processDeleteQueueP(const Context& context) {
-  // With "+" this asks the index of deletions, not that of types.
-  return rowsP(context,
-               "SELECT docId, changeCounter FROM zuUploadStatus WHERE zuUploadStatus == 'deleted' "
-               "AND +docType == 'asset' AND docId NOT IN ( SELECT docId FROM TEMP_ids ) ORDER BY "
-               "captureDate DESC, validRev LIMIT 100")
-      ->mapDataP([context](const Rows& rows) -> Promise<bool> {
-        if (rows.empty()) return Outcome::data(false);
-        std::vector<Waiting> photos;
-        for (auto [id, counter] : rows.as<Text, int64_t>())
-          photos.push_back({std::string(id), counter});
-        // With a photo goes its original: copies get theirs first.
-        return neededMastersP(context)->mapDataP([=](const Table& masters) {
-          std::vector<Waiting> free = photos;
-          std::erase_if(free, [&](const Waiting& photo) {
-            return std::ranges::any_of(masters.items(), [&](const Value& master) {
-              return master.text().find("/assets/" + photo.docId + "/") != Text::npos;
-            });
-          });
-          return deletePhotosP(context, free);
-        });
-      });
-}
+// A photo that is postponed for an album isn't put there or taken out by another membership
+// meanwhile: the order counts.
+constexpr const char* kNextMemberships = R"(
+    SELECT docId, albumId, assetId, zuUploadStatus, changeCounter
+    FROM zuUploadStatus AS membership
+    WHERE docType == 'album_asset' AND docId NOT IN ( SELECT docId FROM TEMP_ids )
+      AND NOT EXISTS(
+        SELECT 1 FROM TEMP_ids CROSS JOIN zuUploadStatus AS earlier USING( docId )
+        WHERE earlier.albumId == membership.albumId AND earlier.assetId == membership.assetId )
+    ORDER BY albumId, changeCounter, zuUploadStatus LIMIT 50)";
 
-Promise<bool> UploadQueues::processUploadQueueP(const Context& context, Urgency urgency) {
-  const int memberships = HxZuSyncConstants::uploadOrderForDocType(Document::kAlbumAsset);
-  return rowsP(
-             context,
-             "SELECT docId, docType, zuUploadStatus, uploadOrder FROM zuUploadStatus WHERE "
-             "zuUploadStatus != '_conflict' AND docType != 'album_asset' AND ( docType != "
-             "'asset' OR zuUploadStatus != 'deleted' ) AND uploadOrder < ? AND docId NOT IN ( "
-             "SELECT docId FROM TEMP_ids ) ORDER BY uploadOrder, uploadWave, zuUploadStatus, "
-             "captureDate DESC, validRev LIMIT 4",
-             {urgency == Urgency::beforeMemberships ? memberships : 1e9},
-             context.memory->isTurnOfPostponed ? Postponed::Which::pausing : Postponed::Which::all)
-      ->mapDataP([context, urgency](const Rows& rows) -> Promise<bool> {
-        if (rows.empty()) return Outcome::data(false);
-        auto pass = make<UploadPass>(context);
-        return pass->runP(rows)->mapDataP([=]() -> Promise<bool> {
-          // Those behind a refused document may be fine.
-          const bool isTurnOver = std::exchange(context.memory->isTurnOfPostponed, false);
-          if (!pass->hasMoved && (pass->areAllRefused || isTurnOver))
-            return processUploadQueueP(context, urgency);
-          return Outcome::data(pass->hasMoved);
-        });
-      });
-}
-
-Promise<bool> UploadQueues::processAlbumAssetQueueP(const Context& context) {
-  // A photo that is postponed for an album isn't put there or taken out by another membership
-  // meanwhile: the order counts.
-  return rowsP(context,
-               "SELECT docId, albumId, assetId, zuUploadStatus, changeCounter FROM zuUploadStatus "
-               "AS membership WHERE docType == 'album_asset' AND docId NOT IN ( SELECT docId FROM "
-               "TEMP_ids ) AND NOT EXISTS( SELECT 1 FROM TEMP_ids CROSS JOIN zuUploadStatus AS "
-               "earlier "
-               "USING( docId ) WHERE earlier.albumId == membership.albumId AND earlier.assetId == "
-               "membership.assetId ) ORDER BY albumId, changeCounter, zuUploadStatus LIMIT 50")
-      ->mapDataP([context](const Rows& rows) -> Promise<bool> {
-        std::vector<Ref<AlbumPass>> passes;
-        std::vector<Batch> batches;
-        auto endAlbum = [&] {
-          if (!batches.empty())
-            passes.push_back(make<AlbumPass>(context, std::exchange(batches, {})));
-        };
-        for (auto [id, album, asset, status, counter] :
-             rows.as<Text, Text, Text, Text, int64_t>()) {
-          const bool isRemoval = status == "deleted";
-          if (!batches.empty() && batches.back().album != album) endAlbum();
-          // A second membership of a photo needs an answer of its own.
-          if (batches.empty() || batches.back().isRemoval != isRemoval ||
-              std::ranges::find(batches.back().assets, asset) != batches.back().assets.end())
-            batches.push_back({std::string(album), isRemoval, {}, {}});
-          batches.back().memberships.push_back({std::string(id), counter});
-          batches.back().assets.emplace_back(asset);
-        }
-        endAlbum();
-        Table list;
-        for (const auto& pass : passes) list.append(pass);
-        return LkPromises::allP([](const Ref<AlbumPass>& pass) { return pass->runP(); }, list,
-                                kAtOnce)
-            ->mapDataP([passes](bool) {
-              return std::ranges::any_of(passes, [](const auto& pass) { return pass->hasMoved; });
-            });
-      });
+Promise<bool> UploadQueues::processAlbumAssetQueueP(Context context) {
+  const Rows rows = co_await rowsP(context, kNextMemberships);
+  Table passes;
+  for (std::vector<Batch>& batches : batchesByAlbum(rows))
+    passes.append(make<AlbumPass>(context, std::move(batches)));
+  co_await LkPromises::allP([](const Ref<AlbumPass>& pass) { return pass->runP(); }, passes,
+                            kAtOnce);
+  co_return std::ranges::any_of(passes.items(),
+                                [](const Value& pass) { return pass.as<AlbumPass>()->hasMoved; });
 }
 
 }  // namespace talvo

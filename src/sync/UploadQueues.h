@@ -10,16 +10,16 @@ namespace talvo::UploadQueues {
 using HxZuSyncCycle::Context;
 
 /// Forgets what was postponed once it has changed, or needn't be sent any more.
-Promise<void> reviewPostponedP(const Context& context);
+Promise<void> reviewPostponedP(Context context);
 
 /// Up to 100 photos that were deleted here, in one request.
-Promise<bool> processDeleteQueueP(const Context& context);
+Promise<bool> processDeleteQueueP(Context context);
 
 enum class Urgency : bool { all, beforeMemberships };
 /// Up to four documents of the kind that comes first; more, as long as the service refuses them.
-Promise<bool> processUploadQueueP(const Context& context, Urgency urgency);
+Promise<bool> processUploadQueueP(Context context, Urgency urgency);
 
 /// Up to 50 photos that were put into albums or taken out.
-Promise<bool> processAlbumAssetQueueP(const Context& context);
+Promise<bool> processAlbumAssetQueueP(Context context);
 
 }  // namespace talvo::UploadQueues

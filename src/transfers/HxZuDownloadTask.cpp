@@ -7,6 +7,7 @@
 #include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "net/HxURI.h"
+#include "reactive/Coroutine.h"
 #include "runtime/HxDiagnosticLog.h"
 #include "transfers/UpdatesFeed.h"
 #include "transfers/ZuCatalogUploadStatus.h"
@@ -125,60 +126,40 @@ class Receiver final : public Object {
   std::string_view className() const noexcept override { return "Receiver"; }
 
   /// Stores the entries in their order. Those in a row that bring something are written in one go.
-  Promise<void> receiveP(const Table& entries, std::string_view defaultType) {
-    Table steps;  // documents to store, and deletions
+  Promise<void> receiveP(Table entries, std::string defaultType) {
     Table documents;
-    auto endDocuments = [&] {
-      if (!documents.empty()) steps.append(Table{{"documents", std::exchange(documents, Table())}});
-    };
     for (const Value& value : entries.items()) {
       const Table entry = tableOrNone(value);
-      const std::string_view type = entry["type"].isText() ? entry["type"].text() : defaultType;
+      const std::string type(entry["type"].isText() ? entry["type"].text() : defaultType);
       if (type.empty()) continue;
-      ++Downloads::current().receivedByType[std::string(type)];
+      ++Downloads::current().receivedByType[type];
       if (!HxArguments_uuid::isUuid(entry["_id"])) continue;
-      if (entry["deleted"].isTrue()) {
-        endDocuments();
-        steps.append(Table{{"type", type}, {"id", entry["_id"]}});
-      } else {
+      if (!entry["deleted"].isTrue()) {
         documents.append(documentOf(type, entry));
+        continue;
       }
+      co_await storeP(std::exchange(documents, Table()));
+      co_await deleteP(type, std::string(entry["_id"].text()));
     }
-    endDocuments();
-    return Promise<void>(LkPromises::allP(
-        [self = Ref(this)](const Table& step) {
-          if (step["documents"].isTable()) return self->storeP(step["documents"].table());
-          return self->deleteP(std::string(step["type"].text()), std::string(step["id"].text()));
-        },
-        steps));
+    co_await storeP(documents);
   }
 
  private:
-  Promise<void> storeP(const Table& documents) {
-    return store_->setServerValuesP(documents)->mapDataP([](const Table& refused) {
-      for (const Value& document : refused.items())
-        Downloads::current().log.error("the store refuses document %s: %s",
-                                       document.table()["docId"], document.table()["error"]);
-      return Resolved<void>();
-    });
+  Promise<void> storeP(Table documents) {
+    if (documents.empty()) co_return;
+    const Table refused = co_await store_->setServerValuesP(documents);
+    for (const Value& document : refused.items())
+      Downloads::current().log.error("the store refuses document %s: %s", document.table()["docId"],
+                                     document.table()["error"]);
   }
 
-  Promise<void> deleteP(const std::string& type, const std::string& id) {
-    Promise<void> begun = Outcome::data(true);
-    if (type == Document::kAsset)
-      begun = store_->docValueOnceP(type, id)->mapDataP([](const Value& asset, const Value&) {
-        discardFiles(asset.table());
-        return Resolved<void>();
-      });
-    return begun
-        ->mapDataP([self = Ref(this), type, id] {
-          return self->store_->setServerValueP(type, id, {{"_deleted", true}});
-        })
-        ->mapDataP([self = Ref(this), type, id] { return self->deleteMembershipsP(type, id); });
-  }
-
-  /// The service tells nothing of those that went with an asset, an album or a space.
-  Promise<void> deleteMembershipsP(std::string_view type, const std::string& id) {
+  Promise<void> deleteP(std::string type, std::string id) {
+    if (type == Document::kAsset) {
+      const auto [asset, state] = co_await store_->docValueOnceP(type, id);
+      discardFiles(asset.table());
+    }
+    co_await store_->setServerValueP(type, id, {{"_deleted", true}});
+    // The service tells nothing of the memberships that went with an asset, an album or a space.
     static constexpr struct {
       std::string_view deleted;
       const char* docType;
@@ -191,22 +172,16 @@ class Receiver final : public Object {
         {"space", "space_asset", "SELECT docId FROM space_asset WHERE spaceId == ?"},
         {"space", "space_album", "SELECT docId FROM space_album WHERE spaceId == ?"},
     };
-    Promise<void> done = Outcome::data(true);
-    for (const auto& memberships : kMemberships)
-      if (memberships.deleted == type)
-        done = done->mapDataP([self = Ref(this), &memberships, id] {
-          return self->deleteMembershipsP(memberships.docType, memberships.sql, id);
-        });
-    return done;
-  }
-  Promise<void> deleteMembershipsP(const char* docType, const char* sql, const std::string& id) {
-    return index_->queryP(sql, {id})->mapDataP([self = Ref(this), docType](const Rows& rows) {
+    for (const auto& memberships : kMemberships) {
+      if (memberships.deleted != type) continue;
+      const Rows rows = co_await index_->queryP(memberships.sql, {id});
       Table documents;
       for (auto [docId] : rows.as<std::string_view>())
-        documents.append(
-            Table{{"docType", docType}, {"docId", docId}, {"value", Table{{"_deleted", true}}}});
-      return self->storeP(documents);
-    });
+        documents.append(Table{{"docType", memberships.docType},
+                               {"docId", docId},
+                               {"value", Table{{"_deleted", true}}}});
+      co_await storeP(documents);
+    }
   }
 
   const Ref<DocumentStore> store_;
@@ -232,32 +207,23 @@ class Pass final : public Object {
   std::string_view className() const noexcept override { return "HxZuDownloadTask"; }
 
   Promise<bool, int> runP() {
-    Ref<Pass> self(this);
-    return rootP()
-        ->mapDataP([self](const Table& catalog) {
-          self->catalog_ = catalog;
-          return self->backfillP(kBackfills[0]);
-        })
-        ->mapDataP([self] { return self->backfillP(kBackfills[1]); })
-        ->mapDataP([self] { return self->backfillP(kBackfills[2]); })
-        ->mapDataP([self] {
-          self->capture_->set("updateCatalogRootInfoP_DONE", true);
-          return self->marksP();
-        })
-        ->mapDataP([self](const Value& timestamp, const Value& link) {
-          return self->updatesP(timestamp, link);
-        })
-        ->observeP([self](const Outcome& outcome) {
-          if (outcome.isError()) self->takeFailure(outcome);
-        });
+    const Outcome outcome = co_await settled(readP());
+    if (outcome.isError()) takeFailure(outcome);
+    co_return outcome;
   }
 
  private:
+  Promise<bool, int> readP() {
+    catalog_ = co_await rootP();
+    for (const Backfill& backfill : kBackfills) co_await backfillP(backfill);
+    capture_->set("updateCatalogRootInfoP_DONE", true);
+    co_return updatesP();
+  }
+
   /// Asks the service, and gives the decoded answer.
-  Promise<Table> getP(const std::string& url) {
-    return context_.zuUser->getP(url, {.compositeErrorData = true})
-        ->mapDataP(
-            [](const Ref<DataBlob>& body, const Table&) { return UpdatesFeed::pageIn(body); });
+  Promise<Table> getP(std::string url) {
+    const auto [body, info] = co_await context_.zuUser->getP(url, {.compositeErrorData = true});
+    co_return UpdatesFeed::pageIn(body);
   }
   void noteGoodAnswer() const {
     context_.existsOnZuB.set(true);
@@ -287,104 +253,99 @@ class Pass final : public Object {
   }
 
   Promise<Table> fetchRootP() {
-    return getP(context_.catalogUrl)
-        ->mapDataP([self = Ref(this)](const Table& catalog) -> Resolved<Table> {
-          if (catalog.empty()) return catalog;
-          self->noteGoodAnswer();
-          return self->getP(self->context_.catalogUrl + "/users")
-              ->mapDataP([self, catalog](const Table& users) {
-                return self->storeCatalogP(catalog, users);
-              });
-        });
-  }
-
-  Promise<Table> storeCatalogP(const Table& catalog, const Table& users) {
-    Promise<Table> known = Outcome::data(catalog);
-    if (users.empty()) return known;
+    const Table catalog = co_await getP(context_.catalogUrl);
+    if (catalog.empty()) co_return catalog;
+    noteGoodAnswer();
+    const Table users = co_await getP(context_.catalogUrl + "/users");
+    if (users.empty()) co_return catalog;
     if (users.length() == 0) {
       log_.warn("attempt to write empty users block! catalogInfo = %s", catalog);
-      return known;
+      co_return catalog;
     }
     Table value = withoutNotes(catalog);
     value.set("catalogUsers", users);
-    return context_.docStore->setServerValueP("catalog", context_.catalogId, value)
-        ->mapDataP([known] { return known; });
+    co_await context_.docStore->setServerValueP("catalog", context_.catalogId, value);
+    co_return catalog;
   }
 
   // Lists that are read once.
 
-  Promise<void> backfillP(const Backfill& backfill) {
-    return context_.docStore->localStateP(kNextLink)->mapDataP(
-        [self = Ref(this), &backfill](const Value& feedLink) {
-          return self->context_.docStore->localStateP(backfill.key)
-              ->mapDataP([self, &backfill, feedLink](const Value& link) {
-                return self->backfillP(backfill, feedLink, link);
-              });
-        });
-  }
-
-  Promise<void> backfillP(const Backfill& backfill, const Value& feedLink, Value link) {
-    if (link == "done") return Outcome::data(true);
+  Promise<void> backfillP(Backfill backfill) {
+    const Value reached = co_await context_.docStore->localStateP(kNextLink);
+    Value link = co_await context_.docStore->localStateP(backfill.key);
+    if (link == "done") co_return;
     if (link.isAbsent()) link = derefOpt(catalog_, "links", backfill.relation, "href");
-    if (!link.isText()) return Outcome::error("catalogInfo is incomplete");
+    if (!link.isText()) co_await Outcome::error("catalogInfo is incomplete");
     const std::string url = absolute(link, catalog_);
     // What the feed still has to bring needn't be read twice.
-    const std::string reached = feedLink.isText() ? sinceIn(std::string(feedLink.text())) : "";
+    const std::string feedSince = reached.isText() ? sinceIn(std::string(reached.text())) : "";
     const std::string since = sinceIn(url);
-    if (reached.empty() || (!since.empty() && reached < since))
-      return rememberP(backfill.key, "done");
+    if (feedSince.empty() || (!since.empty() && feedSince < since))
+      co_return co_await rememberP(backfill.key, "done");
 
-    return getP(url)->mapDataP([self = Ref(this), &backfill, link](const Table& page) {
-      if (page.empty()) return Promise<void>(Outcome::data(true));
-      self->noteGoodPage();
-      Table entries;
-      for (const Value& entry : tableOrNone(page[backfill.array]).items())
-        if (backfill.array != std::string_view("updates") ||
-            derefOpt(entry, "type") == backfill.type)
-          entries.append(entry);
-      Value next = derefOpt(page, "links", "next", "href");
-      if (!next.isText() || next == link) next = "done";
-      return self->receiveP(entries, backfill.type)->mapDataP([self, &backfill, next] {
-        return self->rememberP(backfill.key, next);
-      });
-    });
+    const Table page = co_await getP(url);
+    if (page.empty()) co_return;
+    noteGoodPage();
+    Table entries;
+    for (const Value& entry : tableOrNone(page[backfill.array]).items())
+      if (backfill.array != std::string_view("updates") || derefOpt(entry, "type") == backfill.type)
+        entries.append(entry);
+    co_await receiveP(entries, backfill.type);
+    Value next = derefOpt(page, "links", "next", "href");
+    if (!next.isText() || next == link) next = "done";
+    co_await rememberP(backfill.key, next);
   }
 
   // The feed.
 
-  /// How far it has been read: a time, and the address of the next page.
-  Promise<Value, Value> marksP() {
-    auto readP = [self = Ref(this)](const char* key) {
-      return self->context_.docStore->localStateP(key)->mapP([self, key](const Outcome& state) {
-        const Value mark = state.isData() ? state[0] : Value();
-        self->capture_->set(key, mark);
-        return Outcome::data(mark);
-      });
-    };
-    return readP(kTimestamp)->mapDataP([readP](const Value& timestamp) {
-      return readP(kNextLink)->mapDataP(
-          [timestamp](const Value& link) { return Resolved<Value, Value>(timestamp, link); });
-    });
-  }
-
-  Promise<bool, int> updatesP(const Value& timestamp, const Value& link) {
-    Promise<void> begun = Outcome::data(true);
+  Promise<bool, int> updatesP() {
+    const Value timestamp = co_await markP(kTimestamp);
+    const Value link = co_await markP(kNextLink);
     if (timestamp.isAbsent() && link.isAbsent()) {
       capture_->set("flaggedForInitialSync", true);
-      begun = rememberP(kIsInitialSync, true);
+      co_await rememberP(kIsInitialSync, true);
     }
     std::string url = context_.catalogUrl + "/updates";
     if (timestamp.isText()) url += "?updated_since=" + std::string(timestamp.text());
     if (link.isText()) url = link.text();
-    return begun
-        ->mapDataP([self = Ref(this), url] {
-          self->log_.info("HTTP GET %s", url);
-          self->fetch_ = self->takeFetch(url);
-          return self->fetch_->page;
-        })
-        ->mapDataP([self = Ref(this)](const Ref<DataBlob>& body, const Table&) {
-          return self->takePageP(UpdatesFeed::pageIn(body));
-        });
+    log_.info("HTTP GET %s", url);
+    const Ref<Fetch> fetch = takeFetch(url);
+    const auto [body, info] = co_await fetch->page;
+    const Table page = UpdatesFeed::pageIn(body);
+    if (page.empty()) co_return {false, 0};
+
+    noteGoodPage();
+    const Table updates = tableOrNone(page["updates"]);
+    co_await receiveP(updates, "");
+    UpdatesFeed::addToHistory(updates);
+    const Value href = derefOpt(page, "links", "next", "href");
+    std::string next = href.isText() ? absolute(href, page) : "";
+    // One that leads nowhere would end the sync of this catalog for good.
+    if (originOf(next).empty()) next = "";
+    const int count = static_cast<int>(updates.length());
+    if (count > 0 && !next.empty())
+      Downloads::current().prefetched = make<Fetch>(context_.zuUser, next);
+    co_await rememberMarksP(page["last_updated"], next);
+    co_return {count > 0, count};
+  }
+
+  /// How far the feed has been read: a time, or the address of the next page.
+  Promise<Value> markP(const char* key) {
+    const Outcome state = co_await settled(context_.docStore->localStateP(key));
+    const Value mark = state.isData() ? state[0] : Value();
+    capture_->set(key, mark);
+    co_return mark;
+  }
+  /// The link counts when both are there, so it comes last.
+  Promise<void> rememberMarksP(Value timestamp, std::string link) {
+    Ref<ErrorCapture> stored = capture_->begin("updateTimestampOrLink");
+    if (timestamp.isText()) {
+      stored->set(kTimestamp, timestamp);
+      co_await rememberP(kTimestamp, timestamp);
+    }
+    if (link.empty()) co_return;
+    stored->set(kNextLink, link);
+    co_await rememberP(kNextLink, link);
   }
 
   /// The page that is on its way already, if it is this one.
@@ -395,41 +356,7 @@ class Pass final : public Object {
     return make<Fetch>(context_.zuUser, url);
   }
 
-  Promise<bool, int> takePageP(const Table& page) {
-    if (page.empty()) return Outcome::data(false, 0);
-    noteGoodPage();
-    const Table updates = tableOrNone(page["updates"]);
-    return receiveP(updates, "")->mapDataP([self = Ref(this), page, updates] {
-      const Value href = derefOpt(page, "links", "next", "href");
-      std::string next = href.isText() ? absolute(href, page) : "";
-      // One that leads nowhere would end the sync of this catalog for good.
-      if (originOf(next).empty()) next = "";
-      UpdatesFeed::addToHistory(updates);
-      const int count = static_cast<int>(updates.length());
-      if (count > 0 && !next.empty())
-        Downloads::current().prefetched = make<Fetch>(self->context_.zuUser, next);
-      return self->rememberMarksP(page["last_updated"], next)->mapDataP([count] {
-        return Resolved<bool, int>(count > 0, count);
-      });
-    });
-  }
-
-  /// The link counts when both are there, so it comes last.
-  Promise<void> rememberMarksP(const Value& timestamp, const std::string& link) {
-    Ref<ErrorCapture> stored = capture_->begin("updateTimestampOrLink");
-    Promise<void> done = Outcome::data(true);
-    if (timestamp.isText()) {
-      stored->set(kTimestamp, timestamp);
-      done = rememberP(kTimestamp, timestamp);
-    }
-    if (link.empty()) return done;
-    return done->mapDataP([self = Ref(this), stored, link] {
-      stored->set(kNextLink, link);
-      return self->rememberP(kNextLink, link);
-    });
-  }
-
-  Promise<void> receiveP(const Table& entries, std::string_view defaultType) {
+  Promise<void> receiveP(const Table& entries, const std::string& defaultType) {
     if (entries.length() == 0) return rememberP(kIsInitialSync, false);
     return make<Receiver>(context_)->receiveP(entries, defaultType);
   }
@@ -463,7 +390,6 @@ class Pass final : public Object {
   const Ref<ErrorCapture> capture_ = context_.errorCapture->begin("downloadLatestFromZuP");
   Log& log_ = Downloads::current().log;
   Table catalog_;
-  Ref<Fetch> fetch_;
 };
 
 }  // namespace
@@ -472,27 +398,28 @@ Promise<bool, int> HxZuDownloadTask::downloadLatestFromZuP(const Context& contex
   return make<Pass>(context)->runP();
 }
 
+namespace {
+
+HttpResult reloadP(Context context, std::string type, std::string url) {
+  const auto [body, info] = co_await context.zuUser->getP(url);
+  Table entry = UpdatesFeed::pageIn(body);
+  if (!HxArguments_uuid::isUuid(entry["_id"]))
+    co_return Outcome::error("The service sent a document without an id");
+  entry.set("type", type);
+  co_await make<Receiver>(context)->receiveP(Table::list({entry}), type);
+  co_return {body, info};
+}
+
+}  // namespace
+
 HttpResult HxZuDownloadTask::reloadDocumentP(const Context& context, std::string_view docType,
                                              std::string_view docUrl) {
-  return HttpResult(
-      context.zuUser->getP(docUrl)
-          ->mapDataP([receiver = make<Receiver>(context), type = std::string(docType)](
-                         const Ref<DataBlob>& body, const Table& info) {
-            Table entry = UpdatesFeed::pageIn(body);
-            if (!HxArguments_uuid::isUuid(entry["_id"]))
-              return HttpResult(Outcome::error("The service sent a document without an id"));
-            entry.set("type", type);
-            return HttpResult(
-                receiver->receiveP(Table::list({entry}), type)->mapDataP([body, info] {
-                  return Values{body, info};
-                }));
-          })
-          ->runUntilDoneP());
+  return reloadP(context, std::string(docType), std::string(docUrl))->runUntilDoneP();
 }
 
 Promise<void> HxZuDownloadTask::receiveP(const Context& context, const Table& entries,
                                          std::string_view docType) {
-  return make<Receiver>(context)->receiveP(entries, docType);
+  return make<Receiver>(context)->receiveP(entries, std::string(docType));
 }
 
 }  // namespace talvo

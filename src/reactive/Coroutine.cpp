@@ -1,0 +1,63 @@
+#include "reactive/Coroutine.h"
+
+#include "reactive/PromiseEngine.h"
+
+namespace talvo::detail {
+
+bool CoroutinePromise::goesOnWith(const Outcome& outcome) const noexcept {
+  return outcome.isData() || (takes_ == Takes::errorsToo && !outcome.isCanceled());
+}
+
+bool CoroutinePromise::isThere(const AnyPromise& awaited, Takes takes) {
+  takes_ = takes;
+  Ref<LkPromise>(awaited)->markUsed();
+  if (!awaited->isResolved() || !goesOnWith(awaited->outcome())) return false;
+  received_ = awaited->outcome();
+  return true;
+}
+
+void CoroutinePromise::waitFor(const AnyPromise& awaited) {
+  if (isResumed_) {
+    next_ = Resolution::after(awaited);
+  } else {
+    engine_.connect(*this, *Ref<LkPromise>(awaited));
+  }
+}
+
+void CoroutinePromise::end(Resolution resolution) noexcept {
+  if (isResumed_) {
+    next_ = std::move(resolution);
+    return;
+  }
+  try {
+    engine_.resolve(*this, std::move(resolution), Outcome::canceled());
+  } catch (...) {  // such as for a null promise
+    engine_.settle(*this, thrown());
+  }
+  engine_.drain();  // somebody may wait already
+}
+
+Outcome CoroutinePromise::thrown() noexcept {
+  const std::string message = currentErrorMessage();
+  engine_.print("Error in " + describeTransform() + ": " + message);
+  return Outcome::error(message);
+}
+
+std::string CoroutinePromise::describeTransform() const {
+  return std::string("a coroutine, behind ") + where_.file_name() + ":" +
+         std::to_string(where_.line()) + " in " + where_.function_name();
+}
+
+Resolution CoroutinePromise::transform(const Outcome& outcome) {
+  if (!goesOnWith(outcome)) return {};
+  received_ = outcome;
+  isResumed_ = true;
+  frame_.resume();
+  return std::exchange(next_, {});
+}
+
+void CoroutinePromise::dropTransform() {
+  if (auto frame = std::exchange(frame_, nullptr)) frame.destroy();
+}
+
+}  // namespace talvo::detail
