@@ -51,13 +51,14 @@ Terminal::~Terminal() {
 }
 
 void Terminal::giveBack() {
-  if (!std::exchange(isOurs_, false)) return;
+  if (!isOurs_.exchange(false)) return;
   if (isInteractive_) {
     write(LineEditor::kEnd);
     tcsetattr(STDIN_FILENO, TCSADRAIN, &usualMode_);
   }
   sigset_t signals = ourSignals();
   pthread_sigmask(SIG_UNBLOCK, &signals, nullptr);
+  print({});
 }
 
 size_t Terminal::columns() const { return sizeOfScreen().ws_col; }
@@ -76,7 +77,7 @@ Colours Terminal::colours() const {
 void Terminal::wake() const { eventfd_write(wake_, 1); }
 
 void Terminal::report(std::string_view line) {
-  if (isatty(STDERR_FILENO) && isatty(STDOUT_FILENO)) {
+  if (isOurs_ && isatty(STDERR_FILENO) && isatty(STDOUT_FILENO)) {
     std::scoped_lock lock(mutex_);
     reports_.emplace_back(line);
     wake();

@@ -5,6 +5,7 @@
 
 #include <termios.h>
 
+#include <atomic>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -63,7 +64,7 @@ class Terminal {
   const int signals_;
   const bool isInteractive_;
   termios usualMode_{};
-  bool isOurs_ = true;
+  std::atomic<bool> isOurs_ = true;
   bool isInterrupted_ = false;
   bool hasEnded_ = false;
 

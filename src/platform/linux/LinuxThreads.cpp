@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdlib>
 
 namespace talvo {
 
@@ -57,31 +58,32 @@ void ThreadLoop::sleepUntil(double due) {
   woken_ = false;
 }
 
-LinuxThreads::LinuxThreads(Process& process) : process_(process) {
+LinuxThreads::LinuxThreads(Process& process, double patience)
+    : process_(process), patience_(patience) {
   process.provide<Threads>(std::shared_ptr<Threads>(std::shared_ptr<void>(), this));
 }
 
 LinuxThreads::~LinuxThreads() {
   process_.end();
   // Threads may start others until the last has ended.
-  for (;;) {
-    std::thread thread;
-    {
-      std::scoped_lock lock(mutex_);
-      if (threads_.empty()) return;
-      thread = std::move(threads_.front());
-      threads_.pop_front();
+  std::unique_lock lock(mutex_);
+  while (!threads_.empty()) {
+    if (!hasEnded_.wait_for(lock, patience_, [this] { return !ended_.empty(); })) {
+      for (const Started& thread : threads_)
+        process_.print("The thread " + thread.name + " hangs; the program exits without it");
+      std::_Exit(EXIT_FAILURE);
     }
-    thread.join();
+    joinEnded();
   }
 }
 
 void LinuxThreads::joinEnded() {
   for (std::thread::id id : std::exchange(ended_, {})) {
-    auto thread = std::ranges::find(threads_, id, &std::thread::get_id);
-    if (thread == threads_.end()) continue;
-    thread->join();
-    threads_.erase(thread);
+    auto ended =
+        std::ranges::find(threads_, id, [](auto& started) { return started.thread.get_id(); });
+    if (ended == threads_.end()) continue;
+    ended->thread.join();
+    threads_.erase(ended);
   }
 }
 
@@ -89,21 +91,22 @@ void LinuxThreads::start(std::string name, std::function<void()> begin,
                          std::function<void()> ended) {
   std::scoped_lock lock(mutex_);
   joinEnded();
-  threads_.emplace_back(
-      [this, name = std::move(name), begin = std::move(begin), ended = std::move(ended)]() mutable {
-        pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
-        {
-          ThreadLoop loop(process_, std::move(name));
-          {
-            Universe::Entered entered(loop.universe());
-            std::exchange(begin, nullptr)();
-          }
-          loop.run();
-        }
-        if (ended) ended();
-        std::scoped_lock lock(mutex_);
-        ended_.push_back(std::this_thread::get_id());
-      });
+  auto run = [this, name, begin = std::move(begin), ended = std::move(ended)]() mutable {
+    pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
+    {
+      ThreadLoop loop(process_, std::move(name));
+      {
+        Universe::Entered entered(loop.universe());
+        std::exchange(begin, nullptr)();
+      }
+      loop.run();
+    }
+    if (ended) ended();
+    std::scoped_lock lock(mutex_);
+    ended_.push_back(std::this_thread::get_id());
+    hasEnded_.notify_one();
+  };
+  threads_.push_back({std::move(name), std::thread(std::move(run))});
 }
 
 void LinuxThreads::setPriority(Priority priority) {

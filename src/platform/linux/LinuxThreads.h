@@ -3,6 +3,7 @@
 // Real threads and the real clock.
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <list>
 #include <mutex>
@@ -43,9 +44,11 @@ class ThreadLoop {
 
 class LinuxThreads final : public Threads {
  public:
-  /// Becomes the process's threads. Make it right after the process, so that it goes first.
-  explicit LinuxThreads(Process& process);
-  /// Ends the process, and waits until every thread has ended.
+  /// Becomes the process's threads. Make it right after the process, so that it goes first. In the
+  /// end it waits for so many seconds until the next thread ends.
+  explicit LinuxThreads(Process& process, double patience = 10);
+  /// Ends the process, and waits until every thread has ended. One that hangs in the system, as on
+  /// a network volume that is gone, would never: then the program exits at once.
   ~LinuxThreads() override;
 
   void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;
@@ -53,11 +56,17 @@ class LinuxThreads final : public Threads {
   std::function<std::string()> stackReader() override;
 
  private:
+  struct Started {
+    std::string name;
+    std::thread thread;
+  };
   void joinEnded();
 
   Process& process_;
+  const std::chrono::duration<double> patience_;
   std::mutex mutex_;
-  std::list<std::thread> threads_;
+  std::condition_variable hasEnded_;  // a thread
+  std::list<Started> threads_;
   std::list<std::thread::id> ended_;
 };
 

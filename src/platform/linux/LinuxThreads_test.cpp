@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 
 #include <future>
+#include <iostream>
 
 namespace talvo {
 namespace {
@@ -102,6 +103,18 @@ TEST_F(RealThreads, WaitsForAllWhenItGoes) {
           "short", [] { Universe::current().requestEnd(); }, [this] { ended++; });
   }
   EXPECT_EQ(ended, 8);
+}
+
+TEST(LinuxThreadsDeathTest, ExitWithoutOneThatHangs) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  auto end = [] {
+    SystemClock clock;
+    Process process({.clock = clock, .print = [](auto line) { std::cerr << line; }});
+    LinuxThreads threads(process, 0.2);
+    threads.start(
+        "importer", [] { std::this_thread::sleep_for(std::chrono::hours(1)); }, nullptr);
+  };
+  EXPECT_EXIT(end(), testing::ExitedWithCode(1), "The thread importer hangs");
 }
 
 }  // namespace
