@@ -27,7 +27,7 @@ struct Service::Parts {
         binaries(storage, accounts, catalogs, documents, url, routes),
         uploads(storage, binaries, url, routes),
         albums(documents, routes),
-        sharing(accounts, documents, routes) {}
+        sharing(accounts, catalogs, documents, routes) {}
 
   HttpResponse carryOut(Exchange& exchange) {
     if (exchange.path.starts_with("/v1.0/")) exchange.user = userOf(exchange);

@@ -1,9 +1,11 @@
 #include "service/Sharing.h"
 
+#include "core/LkTableUtils.h"
+
 namespace talvo::cloud {
 
-Sharing::Sharing(Accounts& accounts, Documents& documents, Routes& routes)
-    : accounts_(accounts), documents_(documents) {
+Sharing::Sharing(Accounts& accounts, Catalogs& catalogs, Documents& documents, Routes& routes)
+    : accounts_(accounts), catalogs_(catalogs), documents_(documents) {
   const std::string space = "/v1.0/catalogs/{catalog}/spaces/{space}";
   routes.add(Access::member, "PUT " + space, this, &Sharing::putSpace);
   routes.add(Access::member, "POST " + space, [this](const Exchange& exchange) {
@@ -22,9 +24,7 @@ Sharing::Sharing(Accounts& accounts, Documents& documents, Routes& routes)
       return documents_.answerWith(
           documents_.get(exchange.id("catalog"), exchange.id("comment"), "comment"));
     });
-    routes.add(Access::member, "DELETE " + comment, [this](const Exchange& exchange) {
-      return documents_.answerDeletion(exchange, "comment", exchange.id("comment"));
-    });
+    routes.add(Access::member, "DELETE " + comment, this, &Sharing::deleteComment);
   }
 }
 
@@ -96,6 +96,15 @@ HttpResponse Sharing::putComment(const Exchange& exchange) {
                                          {"full_name", author.fullName()}}}};
   documents_.write(comment);
   return emptyAnswer(201);
+}
+
+HttpResponse Sharing::deleteComment(const Exchange& exchange) {
+  const std::string &catalog = exchange.id("catalog"), &id = exchange.id("comment");
+  // Nobody but the owner takes back what others say.
+  if (auto comment = documents_.find(catalog, id); comment && !comment->isDeleted())
+    if (LkTableUtils::derefOpt(comment->value, "author", "_id") != exchange.user)
+      catalogs_.check(catalog, exchange.user, Access::owner);
+  return documents_.answerDeletion(exchange, "comment", id);
 }
 
 }  // namespace talvo::cloud

@@ -3,21 +3,22 @@
 // Spaces, each of which shares an album or a photo by a web link, and comments on photos: in the
 // catalog itself or in a space.
 
-#include "service/Accounts.h"
-#include "service/Documents.h"
+#include "service/Catalogs.h"
 
 namespace talvo::cloud {
 
 class Sharing {
  public:
-  Sharing(Accounts& accounts, Documents& documents, Routes& routes);
+  Sharing(Accounts& accounts, Catalogs& catalogs, Documents& documents, Routes& routes);
 
  private:
   HttpResponse putSpace(const Exchange& exchange);
   void addToSpace(const Document& space, const Value& resource);
   HttpResponse putComment(const Exchange& exchange);
+  HttpResponse deleteComment(const Exchange& exchange);
 
   Accounts& accounts_;
+  Catalogs& catalogs_;
   Documents& documents_;
 };
 

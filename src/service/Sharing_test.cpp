@@ -71,5 +71,19 @@ TEST_F(SharingTest, KeepsCommentsInACatalogAndInASpace) {
                                   "comment deleted 54", "asset deleted 1"));
 }
 
+TEST_F(SharingTest, LetsOnlyItsAuthorAndTheOwnerDeleteAComment) {
+  addAssets({1});
+  const User dan = service->signUp("dan@example.com"), eve = service->signUp("eve@example.com");
+  expect(204, ann, "POST", kCatalog,
+         R"({"users":["+mailto:dan@example.com","+mailto:eve@example.com"]})");
+  for (const User& user : {dan, eve})
+    expect(204, user, "POST", kCatalog, R"({"sharing":{"state":"accepted"}})");
+  const std::string comments = kCatalog + "/assets/" + id(1) + "/comments/";
+  for (int n : {51, 52}) expect(201, dan, "PUT", comments + id(n), R"({"body":"Lovely"})");
+  expect(403, eve, "DELETE", comments + id(51));
+  expect(204, dan, "DELETE", comments + id(51));
+  expect(204, ann, "DELETE", comments + id(52));
+}
+
 }  // namespace
 }  // namespace talvo::cloud

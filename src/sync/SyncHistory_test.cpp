@@ -167,7 +167,14 @@ struct History : SyncFixture {
       case 11: {
         const std::string comment = pick(d.column("SELECT docId FROM comment"));
         if (comment.empty()) return;
-        deleted.insert(derefOpt(d.document("comment", comment), "body").toText());
+        const Table document = d.document("comment", comment);
+        const Value author = derefOpt(document, "author", "_id");
+        if (nameOf(number) == std::string("ben") && author.isText() &&
+            author != ben.id) {  // the service refuses that
+          d.in([&] { ZuCatComments::deleteCommentP(catalog, comment)->runUntilDone(); });
+          return;
+        }
+        deleted.insert(derefOpt(document, "body").toText());
         return edit(number, "comment " + comment, "deleted",
                     [&] { return ZuCatComments::deleteCommentP(catalog, comment); });
       }

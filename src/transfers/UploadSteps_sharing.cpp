@@ -3,6 +3,7 @@
 #include "accounts/ServiceError.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/LkLogging.h"
+#include "core/LkTableUtils.h"
 #include "documents/CommentFields.h"
 #include "documents/SpaceFields.h"
 #include "transfers/HxZuDownloadTask.h"
@@ -218,8 +219,13 @@ Promise<void> UploadSteps::deleteCommentP(const Ref<Upload>& upload) {
   const std::string url =
       self ? ZuCatalogUrls::checkForRelativeUrlAndAppendBase(*self, upload->baseUrl)
            : commentUrl(*upload);
-  if (!url.empty()) return deleteP(upload, url, deleted());
-  return upload->setServerValueP(deleted());
+  if (url.empty()) return upload->setServerValueP(deleted());
+  return deleteP(upload, url, deleted())->mapP([upload](const Outcome& outcome) -> Promise<void> {
+    // Somebody else's stays, also here.
+    if (outcome.isError() && LkTableUtils::derefOpt(outcome[1], "status_code") == "403")
+      return upload->applyOverlayP({{"_deleted", Table{{"_delete", true}}}});
+    return outcome;
+  });
 }
 
 }  // namespace talvo
