@@ -310,6 +310,13 @@ class Pass final : public Object {
     if (link.isText()) url = link.text();
     log_.info("HTTP GET %s", url);
     const Ref<Fetch> fetch = takeFetch(url);
+    const Outcome answer = co_await settled(fetch->page);
+    if (link.isText() && isRefused(answer)) {
+      log_.warn("The service refuses the link to the next updates; those since %s follow",
+                timestamp);
+      co_await rememberP(kNextLink, {});
+      co_return updatesP();
+    }
     const auto [body, info] = co_await fetch->page;
     const Table page = UpdatesFeed::pageIn(body);
     if (page.empty()) co_return {false, 0};
@@ -346,6 +353,13 @@ class Pass final : public Object {
     if (link.empty()) co_return;
     stored->set(kNextLink, link);
     co_await rememberP(kNextLink, link);
+  }
+
+  /// Whether the service has no such page, and never will.
+  static bool isRefused(const Outcome& answer) {
+    const Value status = derefOpt(answer[1], "status_code");
+    return answer.isError() &&
+           (status == "400" || status == "410" || ServiceError::saysMissing(answer[1]));
   }
 
   /// The page that is on its way already, if it is this one.

@@ -86,6 +86,11 @@ TEST_F(HxZuDownloadTaskTest, ReadsOnAfterAPageThatLeadsNowhere) {
     download();
     EXPECT_EQ(document("asset", number++)["caption"], "Hello") << link;
   }
+  // The service doesn't know its own link any more.
+  serveAsset(number, R"({"caption":"Hello"})");
+  answer("/updates", 400, "{}");
+  download();
+  EXPECT_EQ(document("asset", number)["caption"], "Hello");
 }
 
 TEST_F(HxZuDownloadTaskTest, DeletesWithFilesAndMemberships) {
