@@ -57,9 +57,9 @@ struct CatalogFixture : sim::Simulated {
       onMessage(message.name, [value](Value) { return LkReactive::constantB({value}); });
     };
     for (const auto& message : {existsOnZuB, serviceAvailableB}) always(message, true);
-    for (const auto& message : {isDownloadingFromZuB, accessErrorB}) always(message, false);
-    for (const auto& message : {syncEnabledB, isUploadingToZuB, hasDownloadedSuccessfullyB})
+    for (const auto& message : {isUploadingToZuB, isDownloadingFromZuB, accessErrorB})
       always(message, false);
+    for (const auto& message : {syncEnabledB, hasDownloadedSuccessfullyB}) always(message, false);
     for (const auto& message : {uploadErrorB, downloadErrorB, storeLinkB}) always(message, {});
     always(downloadingFromZuProgressB, false);
     onMessage(getZuDownloadOriginalsEnabled.name,

@@ -2,10 +2,10 @@
 
 #include "accounts/ZuUserSettings.h"
 #include "catalog/LiveAnswer.h"
-#include "catalog/SettledStatus.h"
 #include "core/Format.h"
 #include "core/HxDebugTraceback.h"
 #include "documents/Document.h"
+#include "reactive/LkReactiveTimer.h"
 #include "reactive/SharedBehavior.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkJsonEncoder.h"
@@ -57,9 +57,16 @@ Behavior<Value> ZuCatSyncStatus::serviceAvailableB(Catalog& catalog) {
 
 Behavior<Value> ZuCatSyncStatus::isUploadingToZuB(Catalog& catalog) {
   return catalog.state<State>().isUploading.get([&] {
-    return settledB(
-        catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId()), {false}),
-        1, 3, false);
+    const AnyBehavior raw =
+        catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId()));
+    // A change shows once it has lasted a while, so that screens don't flicker; but at once when
+    // nothing was known before.
+    auto shownE = [isKnown = false](Value isUploading) mutable {
+      const bool wasKnown = std::exchange(isKnown, !isUploading.isAbsent());
+      const double delay = isKnown && !wasKnown ? 0 : isUploading.isTrue() ? 1 : 3;
+      return LkReactiveTimer::timerE(delay)->constantE({isUploading});
+    };
+    return Behavior<Value>(raw->closingMapSwitchE(shownE)->closingHoldB({Value()}));
   });
 }
 

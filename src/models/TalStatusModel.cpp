@@ -22,7 +22,8 @@ namespace {
 using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
 
-/// "error", "conflicts", "syncing" or "ok", as `status`; and how many `conflicts` there are.
+/// "error", "conflicts", "syncing" or "ok", as `status`, or "unknown" for the moment until the sync
+/// has looked; and how many `conflicts` there are.
 AnyBehavior overallB(const Catalog& catalog) {
   return LkReactive::tableB(
              Table{{"uploadError", ZuCatErrors::uploadErrorB(*catalog)},
@@ -40,7 +41,8 @@ AnyBehavior overallB(const Catalog& catalog) {
             now["isAvailable"] == false)
           return is("error");
         if (conflicts.isNumber() && conflicts.number() > 0) return is("conflicts");
-        return is(now["isUploading"].isTrue() || now["isDownloading"].isTrue() ? "syncing" : "ok");
+        if (now["isUploading"].isTrue() || now["isDownloading"].isTrue()) return is("syncing");
+        return is(now["isUploading"].isAbsent() ? "unknown" : "ok");
       });
 }
 
@@ -70,7 +72,7 @@ Table barOf(const Table& now) {
     bar.set("cloudyInnerIcon", "warning");
     bar.set("libraryStatusString",
             fromZString("$$$/Status/Bar/LibraryStatus/Error=Connection Error"));
-  } else {
+  } else if (status == "ok") {
     bar.set("libraryStatusString", fromZString("$$$/Status/Bar/LibraryStatus/OK=Up-to-date"));
   }
   return bar;
@@ -271,7 +273,8 @@ Ref<HxModel> TalStatusModel::makeShowCloudyButtonModel(const Catalog& catalog) {
   return make<HxModel>(LkReactive::tableB(Table{{"overall", overallB(catalog)},
                                                 {"import", TalZuImportService::importStatusB()}})
                            ->closingMapB([](const Table& now) {
-                             return now["overall"].table()["status"] != "ok" ||
+                             const Value& status = now["overall"].table()["status"];
+                             return (status != "ok" && status != "unknown") ||
                                     now["import"].table()["importProgress"].isNumber();
                            }));
 }

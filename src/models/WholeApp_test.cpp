@@ -137,6 +137,15 @@ TEST_F(WholeAppTest, OpensAndTakesCommentsWithoutANetwork) {
   laptop.library.open("comments", {photo}).shows("body = And so green");
 }
 
+TEST_F(WholeAppTest, IsUpToDateOnlyOnceAllIsSent) {
+  cloud.kill();
+  const std::string photo = phone.import(160);
+  phone.restart();
+  cloud.start();
+  phone.library.open("conciseStatusBar").shows("Up-to-date");
+  EXPECT_TRUE(cloud.contentsOf(catalogId)[photo].isTable());
+}
+
 TEST_F(WholeAppTest, DoesWhatWasAskedThoughItsScreenCloses) {
   const std::string photo = phone.import(160);
   settle();

@@ -30,9 +30,9 @@ class Agent final : public Idle {
     agent_->startAutomaticSync();
   }
 
-  Behavior<bool> isUploadingToZuB() override {
+  Behavior<Value> isUploadingToZuB() override {
     return HxZuSyncStatus::countAssetsToBeUploadedB(*index_)->closingMapB(
-        [](const Value& count) { return count.isNumber() && count.number() > 0; });
+        [](const Value& count) { return count.isNumber() ? Value(count.number() > 0) : Value(); });
   }
   std::string DEBUG_statusReport(std::string_view) override {
     return "(no status report for this photo)";

@@ -12,7 +12,8 @@ namespace talvo {
 /// without an agent. Each behaviour is for the caller to close.
 class SyncAgent : public Closeable {
  public:
-  virtual Behavior<bool> isUploadingToZuB() { return constantB(false); }
+  /// Absent until it is known.
+  virtual Behavior<Value> isUploadingToZuB() { return constantB(false); }
   virtual Behavior<Value> isDownloadingFromZuB() { return constantB(false); }
   virtual Behavior<Value, Value> downloadingFromZuProgressB() { return constantB(false); }
   virtual Behavior<bool> hasDownloadedSuccessfullyB() { return constantB(false); }

@@ -46,10 +46,17 @@ ZuCentralSyncAgent::ZuCentralSyncAgent(const std::string& catalogId, const Ref<Z
           "validRev DESC LIMIT 1")),
       bookmark_(ZuUserSettings::getDownloadBookmarkB(*user, catalogId)) {
   waiting_->onDataB([this](const Rows& rows) {
-    isUploading_.set(!rows.empty());
+    if (!rows.empty() || !isUploading_->valueNow().isAbsent()) isUploading_.set(!rows.empty());
     latestEdit_ = rows[0].integer(0);
     if (!rows.empty() && latestEdit_ >= memory_->seenUpTo) scheduleSyncCycle();
   });
+  // That query's first answers may come from an index that is behind.
+  context_.indexStore
+      ->queryP("SELECT 1 FROM zuUploadStatus WHERE zuUploadStatus != '_conflict' LIMIT 1")
+      ->whenResolvedDo([this](const Outcome& found) {
+        isUploading_.set(found.isData() && !Parameter<Rows>::read(found[0]).empty());
+      })
+      ->attachTo(this);
   scheduleSyncCycle();
   bookmark_->onDataB([this](Value countOnService, int64_t countHere) {
     if (!receivedBefore_) receivedBefore_ = countHere;

@@ -18,7 +18,7 @@ class ZuCentralSyncAgent final : public SyncAgent {
  public:
   ZuCentralSyncAgent(const std::string& catalogId, const Ref<ZuUser>& user);
 
-  Behavior<bool> isUploadingToZuB() override { return isUploading_->relayB(); }
+  Behavior<Value> isUploadingToZuB() override { return isUploading_->relayB(); }
   Behavior<Value> isDownloadingFromZuB() override { return isDownloading_->relayB(); }
   /// How far the catalog is here, from 0 to 1, and how many documents it has; or false.
   Behavior<Value, Value> downloadingFromZuProgressB() override { return progress_->relayB(); }
@@ -73,7 +73,7 @@ class ZuCentralSyncAgent final : public SyncAgent {
   int64_t receivedBeforeSyncNow_ = 0;
 
   // What to tell.
-  const Variable<bool> isUploading_{false};
+  const Variable<Value> isUploading_{Value()};
   const Variable<Value> isDownloading_{Value(false)};
   const Variable<Value, Value> progress_{Value(false), Value()};
   const Variable<Value> error_{Value()};

@@ -417,7 +417,7 @@ TEST_F(ZuCentralSyncAgentTest, SharesAnAlbumAnew) {
 
 TEST_F(ZuCentralSyncAgentTest, EndsWithTheSignIn) {
   for (int i = 10; i < 30; i++) phone.import("20" + std::to_string(i) + "-05-02T08:07:06");
-  settle(2);
+  settle(1);
   phone.in([&] { phone.user->logoutP()->runUntilDone(); });
   settle(0.1);
   requests.clear();

@@ -21,8 +21,10 @@ inline constexpr Ask<void(Text catalogId)> startSync{"startSync"};
 inline constexpr Ask<void(Text catalogId)> stopSync{"stopSync"};
 /// Whether anything was sent, and whether anything came.
 inline constexpr Ask<Promise<Value, Value>(Text catalogId)> syncNowP{"syncNowP"};
-inline constexpr Ask<Behavior<bool>(Text catalogId)> syncEnabledB{"syncEnabledB"};          // false
-inline constexpr Ask<Behavior<bool>(Text catalogId)> isUploadingToZuB{"isUploadingToZuB"};  // false
+inline constexpr Ask<Behavior<bool>(Text catalogId)> syncEnabledB{"syncEnabledB"};  // false
+/// Absent until the agent knows.
+inline constexpr Ask<Behavior<Value>(Text catalogId)> isUploadingToZuB{
+    "isUploadingToZuB"};  // false
 inline constexpr Ask<Behavior<Value>(Text catalogId)> isDownloadingFromZuB{
     "isDownloadingFromZuB"};  // false
 inline constexpr Ask<Behavior<Value, Value>(Text catalogId)> downloadingFromZuProgressB{
