@@ -31,7 +31,7 @@ class Agent final : public Idle {
   }
 
   Behavior<Value> isUploadingToZuB() override {
-    return HxZuSyncStatus::countAssetsToBeUploadedB(*index_)->closingMapB(
+    return HxZuSyncStatus::countEditsToBeUploadedB(*index_)->closingMapB(
         [](const Value& count) { return count.isNumber() ? Value(count.number() > 0) : Value(); });
   }
   std::string DEBUG_statusReport(std::string_view) override {

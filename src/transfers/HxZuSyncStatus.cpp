@@ -74,6 +74,11 @@ Behavior<Value> HxZuSyncStatus::countAssetsToBeUploadedB(HxIndexStore& index) {
   return firstB(index.queryB("SELECT count(*) FROM zuSyncStatusForUI"), HxUnknown::value());
 }
 
+Behavior<Value> HxZuSyncStatus::countEditsToBeUploadedB(HxIndexStore& index) {
+  return firstB(index.queryB("SELECT count(*) FROM zuSyncStatusForUI WHERE status == 'metadata'"),
+                HxUnknown::value());
+}
+
 Behavior<Value> HxZuSyncStatus::syncStatusForAssetB(HxIndexStore& index, std::string_view assetId) {
   HxArguments::check(Value(assetId), {"+string"});
   return firstB(index.queryB("SELECT status FROM zuSyncStatusForUI WHERE docId == ?", {assetId}),

@@ -23,6 +23,8 @@ void generateIndexSchema(HxIndexStoreSchema& schema);
 
 /// How many photos aren't done.
 Behavior<Value> countAssetsToBeUploadedB(HxIndexStore& index);
+/// How many of them have "metadata" to send: all that HxZuSyncPeer.h sends.
+Behavior<Value> countEditsToBeUploadedB(HxIndexStore& index);
 Behavior<Value> syncStatusForAssetB(HxIndexStore& index, std::string_view assetId);
 
 }  // namespace HxZuSyncStatus
