@@ -85,11 +85,14 @@ Behavior<Value, Value> ZuCatSyncStatus::uploadingToZuProgressB(Catalog& catalog)
       catalog.indexStore().queryB(
           "SELECT count(*) FROM zuUploadStatus WHERE zuUploadStatus != '_conflict'"),
       ZuUserSettings::getPendingUploadCountB(catalog.zuUser(), catalog.getCatalogId())};
-  auto progress = [catalog = Weak(&catalog)](Value answer, Value counted) -> Values {
+  auto progress = [catalog = Weak(&catalog), before = std::optional<int64_t>()](
+                      Value answer, Value counted) mutable -> Values {
     if (!Parameter<Rows>::fits(answer) || !counted.isNumber()) return {false};
     const int64_t remaining = Parameter<Rows>::read(answer)[0].integer(0);
+    const auto last = std::exchange(before, remaining);
     if (remaining == 0) {
-      if (Ref<Catalog> open = catalog.lock(); open && counted.number() > 0)
+      // Not because of a photo that has just been counted: the index doesn't know it yet.
+      if (Ref<Catalog> open = catalog.lock(); open && last != remaining)
         ZuUserSettings::resetPendingUploadCountP(open->zuUser(), open->getCatalogId());
       return {1, 0};
     }
