@@ -15,11 +15,6 @@ function Ada.library()
 end
 
 --- The photos of a grid, once it has any: a list of records with an `id`.
-function Ada.photos(grid)
-  return wait(function()
-    local photos = grid.value.photos
-    return photos and photos[1] and photos
-  end)
-end
+function Ada.photos(grid) return waitFor(grid, "photos") end
 
 return Ada

@@ -9,7 +9,7 @@ end
 
 local account = open "TalZuAccountService.appStateModel"
 local libraries = account:open("libraryList")
-local owned = wait(function() return libraries.value.ownedCatalogs end)
+local owned = waitFor(libraries, "ownedCatalogs")
 print("The first library is " .. owned[1].name .. ".")
 
 signOut()

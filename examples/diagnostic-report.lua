@@ -6,7 +6,7 @@ local report = open "TalDiagnosticLog.diagnosticModel"
 show(report)  -- from now on also what changes
 report:generateDiagnosticLog()
 
-local page = wait(function() return report.value.htmlBody end)
+local page = waitFor(report, "htmlBody")
 save(page, "report.html")
 print "The report is in report.html:"
 for section in page:gmatch "<h2>(.-)</h2>" do print(section) end

@@ -11,4 +11,4 @@ local album = wait(function() return albums.value and albums.value[1] end)
 print("There are 12 photos, and the album " .. album.name .. ".")
 
 local cell = library:open("thumbnailCell", photos.value.photos[1].id)
-show(wait(function() return cell.value.image end))
+show(waitFor(cell, "image"))

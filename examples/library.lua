@@ -5,7 +5,7 @@
 local Ada = require "Ada"
 
 local library = Ada.library()
-print(wait(function() return library.value.catalogName end))
+print(waitFor(library, "catalogName"))
 
 local days = library:open "tracksArray"
 for _, day in ipairs(wait(function() return days.value and days.value[1] and days.value end)) do
@@ -16,4 +16,4 @@ end
 -- The latest one, as large as the grid has it.
 local latest = Ada.photos(library:open "allPhotos")[1]
 local cell = library:open("thumbnailCell", latest.id)
-show(wait(function() return cell.value.image end))
+show(waitFor(cell, "image"))

@@ -85,8 +85,8 @@ chmod +x bin/xdg-email
 cat >mail.lua <<'END'
 local account = open "TalZuAccountService.appStateModel"
 local grid = open("TalLibraryService.makeCatalogModel", account.value.defaultCatalogId):open "allPhotos"
-wait(function() return grid.value.photos and grid.value.photos[1] end)
-print(mail {grid.value.photos[1].id, grid.value.photos[2].id})
+local photos = waitFor(grid, "photos")
+print(mail {photos[1].id, photos[2].id})
 END
 PATH=$PWD/bin:$PATH expect 0 2 mail.lua
 grep -q -- "--subject Autumn, upside down --attach" mails

@@ -42,6 +42,15 @@ bool looksTheSame(const Value& a, const Value& b) {
   return one->width == other->width && one->pixels().view() == other->pixels().view();
 }
 
+/// Gives a field of a model's value, once there is anything in it.
+Function fieldOf(const Ref<PromptModel>& model, const std::string& field) {
+  return Function([model, field] {
+    const Value now = model->value();
+    const Value found = now.isTable() ? now.table()[field] : Value();
+    return found.isTable() && found.table().empty() ? Value() : found;
+  });
+}
+
 }  // namespace
 
 /// Waits for a promise, or until a condition holds.
@@ -109,6 +118,10 @@ void Prompt::addCommands() {
        [this](std::string_view name, Args arguments) { return Value(openP(name, arguments)); }},
       {"wait(what, seconds)", "waits up to 30 s for a condition",
        [this](Value what, std::optional<double> seconds) { return Value(waitP(what, seconds)); }},
+      {"waitFor(model, field, seconds)", "the same until its value has the field, which it gives",
+       [this](Ref<PromptModel> model, std::string field, std::optional<double> seconds) {
+         return Value(waitP(Value(fieldOf(model, field)), seconds));
+       }},
       {"show(value, all)", "prints it; a model also tells what changes",
        [this](Value value, Value all) { show(value, all.isTrue()); }},
       {"save(value, path)", "writes a text, data or a picture to a file",

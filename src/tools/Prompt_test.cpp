@@ -151,6 +151,7 @@ TEST_F(PromptTest, WaitsNoLongerThanItSays) {
   ScriptEngine::current().setGlobal("isLate",
                                     Function([this, begin] { return world.now() > begin + 9; }));
   EXPECT_THAT(type({"wait(isLate)"}), ElementsAre("true"));
+  EXPECT_THAT(type({"waitFor(album, 'title')"}), ElementsAre("Norway"));
 }
 
 TEST_F(PromptTest, SavesAndHelps) {
