@@ -132,6 +132,13 @@ void Prompt::addCommands() {
   };
   for (const Command& command : setup_.commands) commands_.push_back(command);
   const Command print("print(values)", "prints values as they are", [this](Args values) {
+    // What has no text of its own is shown as the prompt would.
+    if (std::ranges::any_of(values, [](const Value& value) {
+          return value.isTable() || value.as<PromptModel>();
+        })) {
+      for (const Value& value : values) this->print(value);
+      return;
+    }
     std::string line;
     for (const Value& value : values) line += (line.empty() ? "" : "  ") + value.toText();
     setup_.print(ScreenText::linesOf(line), "");

@@ -94,6 +94,8 @@ TEST_F(PromptTest, TellsWhatExpressionsGiveAndWhatChanges) {
   EXPECT_THAT(type({"album:rename('北京')"}), ElementsAre("album.title  北京"));
   EXPECT_THAT(type({"album.value.title", "album:open('cover', 40)"}), ElementsAre("北京", "40"));
   EXPECT_THAT(type({"album"}), ElementsAre("photos  0", "title   北京"));
+  EXPECT_THAT(type({"print(1, 'x')", "print(album)", "print(album.value)"}),
+              ElementsAre("1  x", "photos  0", "title   北京", "photos  0", "title   北京"));
   // A model can be given in place of its value.
   EXPECT_THAT(type({"size = album:open('cover', 40)", "album:open('cover', size)", "size = nil"}),
               ElementsAre("size  40", "40"));
