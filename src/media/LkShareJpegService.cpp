@@ -12,6 +12,8 @@
 #include "platform/Mail.h"
 #include "runtime/HxReachability.h"
 #include "runtime/HxRequestDispatcher.h"
+#include "util/LkDate.h"
+#include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
@@ -29,11 +31,21 @@ const char* statusOf(std::string_view service) {
   return service == "email" ? "authorized" : "unauthorized";
 }
 
-/// The mail program reads the file when the user sends it, so it stays among the caches.
+/// What was mailed long ago.
+void removeOldFiles(const std::string& folder) {
+  constexpr double kDay = 24 * 60 * 60;
+  for (LkDirectoryEnumerator files(folder); auto path = files.nextFile();)
+    if (auto file = LkFileUtils::fileAttributesAtPath(*path);
+        file && file->fileModificationDate < LkDate::timeNow() - kDay)
+      (void)LkFileUtils::remove(*path);
+}
+
+/// The mail program reads the file when the user sends it, so it stays among the caches for a day.
 Outcome mail(const DataBlob& jpeg, const std::string& title) {
   const std::string folder =
       LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), "Shared");
   if (Outcome made = LkFileUtils::mkdir(folder); !made.isData()) return made;
+  removeOldFiles(folder);
   Outcome file =
       LkFileUtils::saveToUniquelyNamedFile(jpeg.view(), LkPathUtils::child(folder, "photo.jpg"));
   if (!file.isData()) return file;
