@@ -259,8 +259,11 @@ class Workers {
       if (!isEnding_ || std::exchange(worker->isTimed, true)) return;
     }
     HxTimer::afterDelayDo(kPatience, [this, worker] {
-      process_.print("Worker " + worker->id + " ends with the process, before it is done");
       std::scoped_lock lock(mutex_);
+      if (process_.debug())
+        process_.print("Worker " + worker->id + " ends with the process, before it is done");
+      else if (!std::exchange(hasToldOfRest_, true))
+        process_.print("The program ends, though not all of its work is done");
       end(*worker);
     });
   }
@@ -294,6 +297,7 @@ class Workers {
   std::vector<std::function<void()>> whenAllHaveEnded_;
   bool isEnding_ = false;
   bool startsNoMore_ = false;
+  bool hasToldOfRest_ = false;
 };
 
 Workers& workers() { return Universe::current().process().shared<Workers>(); }
