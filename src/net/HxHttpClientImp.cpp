@@ -162,9 +162,10 @@ class HttpRequestSherpa final : public Closeable {
     if (auto* progress = std::get_if<Transport::Progress>(&event)) {
       messages_->post({"progress", progress->received, progress->total});
     } else if (auto* failure = std::get_if<Transport::Failure>(&event)) {
-      bool isTimeout = failure->reason == Transport::Failure::Reason::timedOut;
-      fail(messageOf(*failure),
-           isTimeout ? Value(Table{{"errorCodeString", "hx_err_timeout"}}) : Value());
+      Value code;
+      if (failure->reason == Transport::Failure::Reason::timedOut) code = "hx_err_timeout";
+      if (failure->reason == Transport::Failure::Reason::canceled) code = "hx_err_canceled";
+      fail(messageOf(*failure), code.isText() ? Value(Table{{"errorCodeString", code}}) : Value());
     } else {
       const auto& response = std::get<HttpResponse>(event);
       if (!followRedirect(response)) finish(response);

@@ -160,14 +160,19 @@ class UploadPass final : public Object {
         "upload task for %s %s %s finished with status %s %s %s", upload.type, upload.id,
         upload.uploadStatus, outcome.status(), outcome.message(),
         LkTableArchiving::simpleTableToChunkString(info.isTable() ? info.table() : Table()));
-    log().warn("%s", text);
+    // When the app ends, it goes on at the next start.
+    if (errorCodeOf(outcome) != "hx_err_canceled") log().warn("%s", text);
     reports[upload.id] = text + "\n\n" + HxDebugTraceback::traceback().toText() + "\n\n";
+  }
+
+  static Value errorCodeOf(const Outcome& outcome) {
+    constexpr int kBehindAddress = 3;
+    return derefOpt(outcome[kBehindAddress], "errorCodeString");
   }
 
   /// Looks what the service has of a document that it didn't take.
   Promise<void> takeFailureP(Ref<Upload> upload, Outcome outcome) {
-    constexpr int kBehindAddress = 3;
-    if (derefOpt(outcome[kBehindAddress], "errorCodeString") == "hx_err_timeout") timeouts_++;
+    if (errorCodeOf(outcome) == "hx_err_timeout") timeouts_++;
     upload->httpStatus = statusOf(outcome[1]);
     if (ServiceError::saysMissing(outcome[1])) co_return co_await takeMissingP(upload);
     // A comment has no address of its own before it is sent, and never changes after that.
