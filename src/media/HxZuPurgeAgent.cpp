@@ -3,6 +3,7 @@
 #include "core/LkLogging.h"
 #include "media/HxZuPurgeSettings.h"
 #include "media/OriginalFiles.h"
+#include "media/StrayOriginals.h"
 #include "runtime/LkDataCache.h"
 #include "transfers/FileLocks.h"
 #include "transfers/ZuCatalogUploadStatus.h"
@@ -77,9 +78,10 @@ void HxZuPurgeAgent::scheduleSession(double delay) {
 
 Promise<void> HxZuPurgeAgent::sessionP() {
   purged_ = 0;
-  return purgeForSpaceP()->mapDataP([this] { return compareCacheP(); })->mapDataP([this] {
-    return moveToCachesP();
-  });
+  return purgeForSpaceP()
+      ->mapDataP([this] { return compareCacheP(); })
+      ->mapDataP([this] { return moveToCachesP(); })
+      ->mapDataP([this] { return removeStraysP(); });
 }
 
 void HxZuPurgeAgent::endSession(const Outcome& outcome) {
@@ -269,6 +271,17 @@ Promise<void> HxZuPurgeAgent::moveToCachesP() {
               {"photoId", row.value(0)}, {"base", !row.isNull(1)}, {"latest", !row.isNull(2)}});
         return LkPromises::allP(movePhotoP, photos);
       });
+}
+
+Promise<void> HxZuPurgeAgent::removeStraysP() {
+  constexpr double kUntilNamed = 5 * 60;
+  if (!strays_)
+    return StrayOriginals::findP(*documents_, *index_)->mapDataP([this](const Table& found) {
+      strays_ = found;
+      straysFound_ = now();
+    });
+  if (now() - straysFound_ < kUntilNamed) return Outcome::data(true);
+  return StrayOriginals::removeP(*documents_, *index_, std::exchange(*strays_, Table()));
 }
 
 }  // namespace talvo

@@ -6,7 +6,8 @@
 //     than HxZuPurgeSettings::purgeThreshold. The service has all that is deleted;
 //   - removes what the data cache has and no photo refers to;
 //   - moves originals that the service has to where they may be purged, unless the user wants all
-//     of them here.
+//     of them here;
+//   - removes what a killed import has left (StrayOriginals.h), once after each start.
 //
 // An original that somebody has locked (HxZuFileLock.h) stays where it is. Lives on the sync
 // worker.
@@ -45,6 +46,7 @@ class HxZuPurgeAgent final : public Closeable {
   Promise<void> compareCacheP();
   void compare(const Table& keys, const Rows& references);
   Promise<void> moveToCachesP();
+  Promise<void> removeStraysP();
 
   const std::string catalogId_;
   const Ref<ZuDocStore> documents_;
@@ -64,6 +66,9 @@ class HxZuPurgeAgent final : public Closeable {
   std::optional<std::string> comparedUpTo_;
   std::map<std::string, double> unreferencedSince_;
   std::set<std::string> knownMissing_;
+
+  std::optional<Table> strays_;  // that the first session has found
+  double straysFound_ = 0;
 };
 
 }  // namespace talvo

@@ -174,5 +174,21 @@ TEST_F(HxZuPurgeAgentTest, OriginalsThatTheServiceHasMoveToWhereTheyMayBePurged)
   EXPECT_EQ(fieldOf(photo, "_localOnly", "original", "isInCacheFolder"), "true");
 }
 
+TEST_F(HxZuPurgeAgentTest, RemovesWhatAKilledImportHasLeft) {
+  LkPrefs::set("DownloadOriginals", true);
+  const std::string folder = library().originalsFolderDocuments() + "/2012";
+  EXPECT_TRUE(LkFileUtils::mkdir(folder).isData());
+  const std::string photo = addOriginal("photo", 1, 1, folder + "/photo-2.jpg");
+  write("asset", photo,
+        {{"importSource", Table{{"sha256", HxDigest::digest("photo", "SHA256").hex}}}});
+  for (const char* name : {"photo", "only copy"})
+    EXPECT_TRUE(LkFileUtils::replaceFile(folder + "/" + name + ".jpg", name).isData());
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(200);
+  EXPECT_EQ(filesIn(folder).size(), 3) << "a photo may come";
+  world.runFor(200);
+  EXPECT_THAT(filesIn(folder), ElementsAre("only copy.jpg", "photo-2.jpg"));
+}
+
 }  // namespace
 }  // namespace talvo

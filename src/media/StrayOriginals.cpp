@@ -1,0 +1,68 @@
+#include "media/StrayOriginals.h"
+
+#include "catalog/ZuFilePaths.h"
+#include "core/LkLogging.h"
+#include "media/OriginalFiles.h"
+#include "reactive/Coroutine.h"
+#include "transfers/FileLocks.h"
+#include "util/HxDigest.h"
+#include "util/LkDirectoryEnumerator.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+
+/// Adds those of one folder.
+Promise<void> addStraysP(HxIndexStore& index, Table paths, Table strays) {
+  if (paths.empty()) co_return;
+  const std::string folder = LkPathUtils::parent(paths[1].text());
+  const Rows named = co_await index.queryP(
+      "SELECT path FROM filesOfPhotos WHERE path > ? AND path < ?", {folder + "/", folder + "0"});
+  std::set<std::string, std::less<>> known;
+  for (auto [path] : named.as<std::string_view>()) known.emplace(path);
+  for (const Value& path : paths.items())
+    if (!known.contains(path.text())) strays.append(path);
+}
+
+/// Whether the original of a photo in the catalog has the same bytes.
+Promise<bool> isThereTwiceP(ZuDocStore& documents, HxIndexStore& index, std::string path) {
+  const Rows photos = co_await index.queryP("SELECT docId FROM importSource WHERE sha256 == ?",
+                                            {HxDigest::digestFile(path, "SHA256").hex});
+  for (auto [id] : photos.as<std::string_view>()) {
+    const auto [photo, state] = co_await documents.docValueOnceP(Document::kAsset, id);
+    if (photo.isTable() && existingFileOf(photo.table(), kBaseOriginal)) co_return true;
+  }
+  co_return false;
+}
+
+}  // namespace
+
+Promise<Table> StrayOriginals::findP(ZuDocStore& documents, HxIndexStore& index) {
+  Table strays, paths;
+  LkDirectoryEnumerator files(
+      ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents.catalogId()));
+  while (auto path = files.nextFile()) {
+    if (!paths.empty() && LkPathUtils::parent(*path) != LkPathUtils::parent(paths[1].text()))
+      co_await addStraysP(index, std::exchange(paths, Table()), strays);
+    paths.append(*path);
+  }
+  co_await addStraysP(index, paths, strays);
+  co_return strays;
+}
+
+Promise<void> StrayOriginals::removeP(ZuDocStore& documents, HxIndexStore& index, Table paths) {
+  for (const Value& stray : paths.items()) {
+    const std::string path = stray.toText();
+    const auto claim = FileLocks::current().claim(path);
+    const Rows photos =
+        co_await index.queryP("SELECT 1 FROM filesOfPhotos WHERE path == ?", {path});
+    if (!claim || !photos.empty() || !LkFileUtils::exists(path)) continue;
+    if (!co_await isThereTwiceP(documents, index, path)) continue;
+    LkLogging::log("StrayOriginals").info("%s belongs to no photo", path);
+    co_await LkFileUtils::moveToTrash(path);
+  }
+}
+
+}  // namespace talvo
