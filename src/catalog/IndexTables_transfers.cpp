@@ -177,13 +177,6 @@ void mapRenditionReferences(const Table& asset, Emit& emit) {
     if (auto key = rendition->md5.in(asset)) emit(key);
 }
 
-/// Also those of deleted photos, which may come back.
-void mapFilesOfPhotos(const Table& document, Emit& emit) {
-  using namespace AssetFields;
-  for (const auto* field : {&originalFilePath, &latestOriginalFilePath, &proxyFilePath})
-    if (auto path = pathIn(document, *field)) emit(path);
-}
-
 // Which originals are here, or should be.
 
 void mapMissingOriginals(const Table& asset, Emit& emit) {
@@ -237,7 +230,6 @@ IndexTables::Definition IndexTables::ofTransfers() {
             .map = &mapCacheReferences},
            {.sql = "CREATE TABLE nonOriginalsCacheReferences( md5 )",
             .map = &mapRenditionReferences},
-           {.sql = "CREATE TABLE filesOfPhotos( path )", .map = &mapFilesOfPhotos},
            {.sql = "CREATE TABLE missingOriginals( photoId, captureDate, missingInZu )",
             .map = &mapMissingOriginals},
            {.sql = "CREATE TABLE currentOriginalsInDocuments( photoId, originalFilePath, "
@@ -262,7 +254,6 @@ IndexTables::Definition IndexTables::ofTransfers() {
           "CREATE INDEX cacheReferences_potentialVictims ON cacheReferences( epoch ASC, size DESC, "
           "docId )",
           "CREATE INDEX nonOriginalsCacheReferences_md5 ON nonOriginalsCacheReferences( md5 )",
-          "CREATE INDEX filesOfPhotos_path ON filesOfPhotos( path )",
           "CREATE INDEX missingOriginals_index ON missingOriginals( photoId, missingInZu )",
           // The next one to fetch.
           "CREATE INDEX missingOriginals_next ON missingOriginals( missingInZu, captureDate, docId "

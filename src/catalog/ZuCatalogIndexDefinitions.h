@@ -1,6 +1,6 @@
 #pragma once
 
-// What a catalog's index holds: twenty-one tables, made of the catalog's documents, from which every
+// What a catalog's index holds: twenty tables, made of the catalog's documents, from which every
 // screen, the sync and the caches read.
 //
 //   coreInfo                         the grid: each asset that can be shown
@@ -9,7 +9,6 @@
 //   zuUploadStatusForView            the same for people
 //   importSource, autoImportLog      what was imported before
 //   cacheReferences, nonOriginalsCacheReferences        what the caches hold
-//   filesOfPhotos                    the paths of all files that photos name
 //   missingOriginals, currentOriginalsInDocuments       which originals are here, or should be
 //   albums, album_asset              albums and what is in them; also the favourites, see below
 //   space_asset, space_album, space_user                what is shared by web links

@@ -19,22 +19,26 @@ Promise<void> addStraysP(HxIndexStore& index, Table paths, Table strays) {
   if (paths.empty()) co_return;
   const std::string folder = LkPathUtils::parent(paths[1].text());
   const Rows named = co_await index.queryP(
-      "SELECT path FROM filesOfPhotos WHERE path > ? AND path < ?", {folder + "/", folder + "0"});
+      "SELECT md5 FROM cacheReferences WHERE md5 > ? AND md5 < ?", {folder + "/", folder + "0"});
   std::set<std::string, std::less<>> known;
   for (auto [path] : named.as<std::string_view>()) known.emplace(path);
   for (const Value& path : paths.items())
     if (!known.contains(path.text())) strays.append(path);
 }
 
-/// Whether the original of a photo in the catalog has the same bytes.
+/// Whether a photo in the catalog has the same original in another file, and none has this one.
 Promise<bool> isThereTwiceP(ZuDocStore& documents, HxIndexStore& index, std::string path) {
   const Rows photos = co_await index.queryP("SELECT docId FROM importSource WHERE sha256 == ?",
                                             {HxDigest::digestFile(path, "SHA256").hex});
+  bool isThere = false;
   for (auto [id] : photos.as<std::string_view>()) {
     const auto [photo, state] = co_await documents.docValueOnceP(Document::kAsset, id);
-    if (photo.isTable() && existingFileOf(photo.table(), kBaseOriginal)) co_return true;
+    if (!photo.isTable()) continue;
+    for (const OriginalKind* kind : {&kBaseOriginal, &kLatestOriginal})
+      if (existingFileOf(photo.table(), *kind) == path) co_return false;
+    isThere = isThere || existingFileOf(photo.table(), kBaseOriginal);
   }
-  co_return false;
+  co_return isThere;
 }
 
 }  // namespace
@@ -44,6 +48,7 @@ Promise<Table> StrayOriginals::findP(ZuDocStore& documents, HxIndexStore& index)
   LkDirectoryEnumerator files(
       ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents.catalogId()));
   while (auto path = files.nextFile()) {
+    if (path->ends_with("_proxy.dng")) continue;
     if (!paths.empty() && LkPathUtils::parent(*path) != LkPathUtils::parent(paths[1].text()))
       co_await addStraysP(index, std::exchange(paths, Table()), strays);
     paths.append(*path);
@@ -57,7 +62,7 @@ Promise<void> StrayOriginals::removeP(ZuDocStore& documents, HxIndexStore& index
     const std::string path = stray.toText();
     const auto claim = FileLocks::current().claim(path);
     const Rows photos =
-        co_await index.queryP("SELECT 1 FROM filesOfPhotos WHERE path == ?", {path});
+        co_await index.queryP("SELECT 1 FROM cacheReferences WHERE md5 == ?", {path});
     if (!claim || !photos.empty() || !LkFileUtils::exists(path)) continue;
     if (!co_await isThereTwiceP(documents, index, path)) continue;
     LkLogging::log("StrayOriginals").info("%s belongs to no photo", path);
