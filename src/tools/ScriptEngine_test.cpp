@@ -95,6 +95,13 @@ TEST_F(ScriptEngineTest, EndlessRecursionFails) {
   EXPECT_THAT(run("local function f() coroutine.wrap(f)() end f()"), HasSubstr("stack overflow"));
 }
 
+TEST_F(ScriptEngineTest, OneThatWantsAllMemoryFails) {
+  EXPECT_THAT(run("local a = 'x' for i = 1, 26 do a = a .. a end "
+                  "return a..a..a..a..a..a..a..a..a..a..a..a..a..a..a..a..a"),
+              HasSubstr("not enough memory"));
+  EXPECT_EQ(run("return 1"), "data, 1");
+}
+
 TEST_F(ScriptEngineTest, StopsWhenNobodyWantsItOrItIsTold) {
   ScriptEngine& engine = ScriptEngine::current();
   AnyPromise run = engine.runP({"wait(afterDelayP(1)) reached = true"});

@@ -11,17 +11,13 @@ using namespace ScriptValues;
 namespace {
 
 constexpr int kDeepest = 100;  // levels of tables, as in messages
+/// Bytes for the scripts of a thread. One that wants ever more fails, and not the program.
+constexpr size_t kMostMemory = size_t{1} << 30;
 
 /// An error of a script: its text begins with the script's line, if that is known.
 class ScriptError final : public Error {
   using Error::Error;
 };
-
-void* reallocate(void*, void* block, size_t, size_t size) {
-  if (size > 0) return std::realloc(block, size);
-  std::free(block);
-  return nullptr;
-}
 
 }  // namespace
 
@@ -59,6 +55,15 @@ class ScriptFunction final : public FunctionBody {
   const Ref<ScriptState> state_;
   const int reference_;
 };
+
+void* ScriptState::reallocate(void* state, void* block, size_t before, size_t size) {
+  size_t& bytes = static_cast<ScriptState*>(state)->bytes_;
+  if (size > before && size - before > kMostMemory - bytes) return nullptr;
+  void* result = size > 0 ? std::realloc(block, size) : nullptr;
+  if (size == 0) std::free(block);
+  if (result || size == 0) bytes += size - before;
+  return result;
+}
 
 ScriptState::ScriptState() : lua_(lua_newstate(reallocate, this)) {
   if (!lua_) throw std::bad_alloc();

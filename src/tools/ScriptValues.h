@@ -37,6 +37,9 @@ class ScriptState final : public Counted {
   static ScriptState& of(lua_State* lua);
 
  private:
+  static void* reallocate(void* state, void* block, size_t before, size_t size);
+
+  size_t bytes_ = 0;  // that scripts have
   lua_State* lua_;
   bool isClosing_ = false;
 };
