@@ -1,6 +1,7 @@
 #include "images/Bitmap.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <vector>
@@ -105,9 +106,64 @@ Bitmap Bitmap::shrunk(Size size) const {
   return result;
 }
 
+namespace {
+
+using Whole = std::array<uint8_t, 4>;  // a pixel
+
+/// Pixels from which on a second bitmap costs more time and memory than it saves.
+constexpr ptrdiff_t kLarge = 4 << 20;
+
+/// How many pixels of each row move together when a bitmap is turned in its own place; 0 when it
+/// can't be done in few steps.
+ptrdiff_t pieceOf(ptrdiff_t width) {
+  for (ptrdiff_t piece = 64; piece >= 16; piece--)
+    if (width % piece == 0) return piece;
+  return 0;
+}
+
+/// Makes the columns rows. Those that are reversed begin at their end.
+void turnInPlace(Whole* pixels, ptrdiff_t w, ptrdiff_t h, bool reversesRows, bool reversesColumns) {
+  // First all pieces of a strip of columns come together.
+  const ptrdiff_t piece = pieceOf(w), strips = w / piece;
+  std::vector<bool> isDone(static_cast<size_t>(strips * h));
+  std::vector<Whole> moving(static_cast<size_t>(piece));
+  for (ptrdiff_t first = 0; first < strips * h; first++) {
+    if (isDone[static_cast<size_t>(first)]) continue;
+    std::copy_n(pixels + first * piece, piece, moving.begin());
+    ptrdiff_t place = first;
+    do {
+      place = place % strips * h + place / strips;
+      std::swap_ranges(moving.begin(), moving.end(), pixels + place * piece);
+      isDone[static_cast<size_t>(place)] = true;
+    } while (place != first);
+  }
+  // Then each strip is turned.
+  std::vector<Whole> strip(static_cast<size_t>(piece * h));
+  for (ptrdiff_t i = 0; i < strips; i++) {
+    Whole* target = pixels + i * piece * h;
+    std::copy_n(target, piece * h, strip.begin());
+    for (ptrdiff_t column = 0; column < piece; column++) {
+      const Whole* source = strip.data() + (reversesColumns ? piece - 1 - column : column);
+      for (ptrdiff_t row = 0; row < h; row++)
+        *target++ = source[(reversesRows ? h - 1 - row : row) * piece];
+    }
+  }
+  for (ptrdiff_t i = 0; reversesColumns && i < strips / 2; i++)
+    std::swap_ranges(pixels + i * piece * h, pixels + (i + 1) * piece * h,
+                     pixels + (strips - 1 - i) * piece * h);
+}
+
+}  // namespace
+
 Bitmap Bitmap::turned(int orientation) && {
   if (orientation < 2 || orientation > 8) return std::move(*this);
   const auto [w, h] = std::pair<ptrdiff_t, ptrdiff_t>(size_.width, size_.height);
+  if (orientation >= 5 && w * h >= kLarge && pieceOf(w) > 0) {
+    turnInPlace(reinterpret_cast<Whole*>(bytes_.get()), w, h, orientation == 6 || orientation == 7,
+                orientation >= 7);
+    size_ = size_.turned(orientation);
+    return std::move(*this);
+  }
   // Where the upright picture begins in this one, and how to go right and down there.
   struct Way {
     ptrdiff_t begin, right, down;
