@@ -18,6 +18,7 @@ using Catalog = ZuCatalogServiceImp;
 
 struct State {
   SharedBehavior<Value> isUploading;
+  SharedBehavior<bool> isUploadingNow;
   SharedBehavior<bool> isEnabled;
   SharedBehavior<Value> isServiceAvailable;
   std::string disabledBy;
@@ -56,10 +57,14 @@ Behavior<Value> ZuCatSyncStatus::serviceAvailableB(Catalog& catalog) {
 }
 
 Behavior<Value> ZuCatSyncStatus::isUploadingToZuB(Catalog& catalog) {
-  return catalog.state<State>().isUploading.get([&] {
-    return settledB(
-        catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId()), {false}),
-        1, 3, false);
+  return catalog.state<State>().isUploading.get(
+      [&] { return settledB(raw_isUploadingToZuB(catalog), 1, 3, false); });
+}
+
+Behavior<bool> ZuCatSyncStatus::raw_isUploadingToZuB(Catalog& catalog) {
+  return catalog.state<State>().isUploadingNow.get([&] {
+    return catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId()),
+                                    {false});
   });
 }
 
