@@ -11,7 +11,8 @@ require "HxPlatformInfo"
 
 -- The others need a disk that works.
 local FIRST = "DiskTest"
-local OTHERS = {"DocumentsTest", "ClockTest", "PicturesTest", "KeychainTest", "ServiceTest"}
+local OTHERS = {"DocumentsTest", "ClockTest", "PicturesTest", "KeychainTest", "ServiceTest",
+                "LibraryTest"}
 
 local coverage
 local passed, failed = 0, 0

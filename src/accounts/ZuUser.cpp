@@ -147,6 +147,24 @@ Event ZuUser::putE(std::string_view url, const Value& data, HttpOptions options)
   return LkReactivePromiseBridge::promiseToEvent(putP(url, data, options));
 }
 
+Promise<std::string, std::string> ZuUser::getAccessTokenRefreshTokenFromIvqP(
+    std::string_view url, std::string_view form) {
+  using Tokens = Promise<std::string, std::string>;
+  return Tokens(
+      HxHttpClient::putP(url, form,
+                         {.requestMethod = "POST",
+                          .requestHeaders = {{"Content-Type", "application/x-www-form-urlencoded"},
+                                             {"Accept", "*/*"}}})
+          ->mapDataP([](const Ref<DataBlob>& body, const Table& info) {
+            if (info["status_code"] != "200") return Outcome::error(body->view());
+            const Value answer = LkJsonDecoder::decodeWebSafeJson(body, /*quiet=*/true);
+            const Table tokens = answer.isTable() ? answer.table() : Table();
+            if (!tokens["access_token"].isText() || !tokens["refresh_token"].isText())
+              return Outcome::error("The identity service has sent no tokens");
+            return Outcome::data(tokens["access_token"], tokens["refresh_token"]);
+          }));
+}
+
 Promise<std::string> ZuUser::logoutP() {
   log_.info("attempting to log out user %s", id_);
   // Somebody else may have signed in since.

@@ -60,6 +60,11 @@ class ZuUser final : public WithStates<ZuUser> {
   /// Asks at once; posts the body and the info, or the status of a refused request, and ends.
   Event putE(std::string_view url, const Value& data, HttpOptions options = {});
 
+  /// Sends a form to the identity service without the user's authorisation, and gives the access
+  /// token and the refresh token that come for it.
+  static Promise<std::string, std::string> getAccessTokenRefreshTokenFromIvqP(
+      std::string_view url, std::string_view form);
+
   /// Whether the user's tokens are good, as far as is known.
   Behavior<bool> hasValidConnectionToZuB() { return session_->hasValidLoginB(); }
   /// Signs out: nobody is signed in from now on.

@@ -168,5 +168,20 @@ TEST_F(ZuUserTest, SignsOut) {
   EXPECT_EQ(LkPrefs::get("currentUserId"), next);
 }
 
+TEST_F(ZuUserTest, GetsTokensForAForm) {
+  std::string answer = R"({"access_token":"a","refresh_token":"r"})";
+  device.serve("https://id.example", [&](const HttpRequest& request) {
+    const bool isWell = request.method == "POST" && request.body.view() == "code=7";
+    return HttpResponse{.status = isWell ? 200 : 400, .body = answer};
+  });
+  auto ask = [&] {
+    return outcomeOf(
+        ZuUser::getAccessTokenRefreshTokenFromIvqP("https://id.example/token", "code=7"));
+  };
+  EXPECT_EQ(ask(), "data, a, r");
+  answer = R"({"access_token":"a"})";
+  EXPECT_EQ(ask(), "error, The identity service has sent no tokens");
+}
+
 }  // namespace
 }  // namespace talvo

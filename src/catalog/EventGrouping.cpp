@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "core/LkLogging.h"
+#include "runtime/HxDiagnosticLog.h"
 #include "util/LkDate.h"
 #include "util/LkStringUtils.h"
 
@@ -21,9 +22,22 @@ bool joins(std::string_view earlierDay, const Entry& event) {
   return gap && *gap <= EventGrouping::kEventCoalesceThreshold;
 }
 
+/// During an import this is done again and again. A diagnostic utility says when to tell of it.
+void tellTime(double seconds) {
+  HxDiagnosticLog::makeEnhancedRequestP("shouldPrintImportMetricsP",
+                                        {"makeDateQueryBuilder", seconds})
+      ->mapDataP([seconds](bool isWorthLogging) {
+        if (isWorthLogging)
+          LkLogging::log("ZuCatalogService :: metrics ")
+              .debug("  makeDateQueryBuilder: Time spent = %.3f seconds", seconds);
+      })
+      ->runUntilDone();
+}
+
 }  // namespace
 
 std::vector<Entry> EventGrouping::byDate(const Rows& rows) {
+  const double begin = LkDate::timeNowForAnimation();
   // An event that gets an earlier day moves to the end. It leaves a gap, so that nothing else
   // moves.
   std::vector<std::optional<Entry>> entries;
@@ -49,6 +63,7 @@ std::vector<Entry> EventGrouping::byDate(const Rows& rows) {
   std::vector<Entry> result;
   for (auto& entry : entries)
     if (entry) result.push_back(std::move(*entry));
+  tellTime(LkDate::timeNowForAnimation() - begin);
   return result;
 }
 

@@ -286,6 +286,10 @@ Behavior<Value> ZuCatAlbums::getAlbumNameB(Catalog& catalog, Text albumId) {
   if (albumId == favoritesOf(catalog))
     return Behavior<Value>(
         LkReactive::constantB({smartAlbumsB(catalog)->valueNow().table()[1].table()["name"]}));
+  return albumNameForIdB(catalog, albumId);
+}
+
+Behavior<Value> ZuCatAlbums::albumNameForIdB(Catalog& catalog, Text albumId) {
   return firstValueB(
       catalog.indexStore().queryB("SELECT name FROM albums WHERE id == ?", {albumId}));
 }

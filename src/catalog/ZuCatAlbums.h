@@ -44,6 +44,8 @@ Behavior<Table> smartAlbumsB(ZuCatalogServiceImp& catalog);
 
 /// Absent for an album that doesn't exist.
 Behavior<Value> getAlbumNameB(ZuCatalogServiceImp& catalog, std::string_view albumId);
+/// The same, but of no album of likes.
+Behavior<Value> albumNameForIdB(ZuCatalogServiceImp& catalog, std::string_view albumId);
 /// Or ("error", "noSuchAlbum").
 Promise<std::string> albumNameForIdP(ZuCatalogServiceImp& catalog, std::string_view albumId);
 Promise<bool> isValidAlbumP(ZuCatalogServiceImp& catalog, std::string_view albumId);

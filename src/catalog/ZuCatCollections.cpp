@@ -45,6 +45,10 @@ PhotoQuery adHocQuery(const PhotoScope& scope, Order order) {
   return ordered(query.join("TEMP_ids ON coreInfo.docId == TEMP_ids.docId").in(scope), order);
 }
 
+[[noreturn]] void failViewGrouping() {
+  throw Error("View grouping has moved to the catalog data source");
+}
+
 }  // namespace
 
 Behavior<Value> ZuCatCollections::getAssetCountB(ZuCatalogServiceImp& catalog) {
@@ -147,6 +151,14 @@ Promise<Table> ZuCatCollections::adHocCollectionInfoP(ZuCatalogServiceImp& catal
   return infoP(catalog.indexStore().queryP(query.sql(), query.arguments(), ids), gridHead("adHoc"));
 }
 
+Behavior<Table> ZuCatCollections::favoritesCollectionInfoB(ZuCatalogServiceImp& catalog,
+                                                           std::string_view sortOrder) {
+  PhotoQuery query(kPhotoColumns, "coreInfo");
+  query.end(sortOrder == "FAVS" ? "ORDER BY favoritedCount DESC, displayDate ASC, coreInfo.docId"
+                                : "ORDER BY captureDate ASC, coreInfo.docId");
+  return infoB(query.askB(catalog.indexStore()), gridHead("events"));
+}
+
 Behavior<Table> ZuCatCollections::maelstraCollectionInfoB(ZuCatalogServiceImp& catalog,
                                                           std::string_view sortOrder,
                                                           std::string_view userId) {
@@ -165,5 +177,8 @@ Behavior<Table> ZuCatCollections::maelstraCollectionInfoB(ZuCatalogServiceImp& c
   return Behavior<Table>(
       AnyBehavior(rows->get()->closingMapB(&ZuCatCollectionQueries::maelstra_makeCollectionInfo)));
 }
+
+void ZuCatCollections::setViewGrouping(std::string_view) { failViewGrouping(); }
+Behavior<std::string> ZuCatCollections::getViewModeB() { failViewGrouping(); }
 
 }  // namespace talvo

@@ -52,9 +52,18 @@ Behavior<Table> adHocCollectionInfoB(ZuCatalogServiceImp& catalog, const Table& 
 Promise<Table> adHocCollectionInfoP(ZuCatalogServiceImp& catalog, const Table& ids,
                                     const PhotoScope& scope = {}, Order order = Order::latestFirst);
 
+/// All photos: by likes ("FAVS"), or by date from the earliest on.
+Behavior<Table> favoritesCollectionInfoB(ZuCatalogServiceImp& catalog,
+                                         std::string_view sortOrder = "ALL");
+
 /// Photos with who added and who likes them: by likes ("FAVS"), by comments ("COMMENTS"), or by
 /// date; all, or those that one user has added.
 Behavior<Table> maelstraCollectionInfoB(ZuCatalogServiceImp& catalog, std::string_view sortOrder,
                                         std::string_view userId = {});
+
+// A catalog once had one view for all screens. Both raise an Error that says who has it now.
+
+[[noreturn]] void setViewGrouping(std::string_view view);
+[[noreturn]] Behavior<std::string> getViewModeB();
 
 }  // namespace talvo::ZuCatCollections

@@ -107,6 +107,8 @@ TEST_F(ZuCatCollectionsTest, CountsWhatMatchesAllFilters) {
                          library(), {.albumId = "favorites" + ada.id})))
                 .size(),
             2);
+  EXPECT_EQ(photosIn(settled(ZuCatCollections::favoritesCollectionInfoB(library(), "FAVS"))).size(),
+            5);
   EXPECT_NE(errorOf([&] { ZuCatCollections::rootCollectionInfoB(library(), "moods"); }),
             "no error");
 }

@@ -19,6 +19,9 @@ Promise<void> deletePhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds)
 
 Promise<Value> canDeletePhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds,
                                 size_t limit = 50);
+inline Promise<Value> canDeletePhotoP(ZuCatalogServiceImp& catalog, std::string_view photoId) {
+  return canDeletePhotosP(catalog, Table::list({photoId}));
+}
 Behavior<Value> canDeleteSelectedPhotosB(ZuCatalogServiceImp& catalog, size_t limit = 10);
 
 }  // namespace talvo::ZuCatDeletion

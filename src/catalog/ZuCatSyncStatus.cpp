@@ -18,6 +18,7 @@ using Catalog = ZuCatalogServiceImp;
 
 struct State {
   SharedBehavior<Value> isUploading;
+  SharedBehavior<Value> isUploadingNow;
   SharedBehavior<bool> isEnabled;
   SharedBehavior<Value> isServiceAvailable;
   std::string disabledBy;
@@ -57,8 +58,6 @@ Behavior<Value> ZuCatSyncStatus::serviceAvailableB(Catalog& catalog) {
 
 Behavior<Value> ZuCatSyncStatus::isUploadingToZuB(Catalog& catalog) {
   return catalog.state<State>().isUploading.get([&] {
-    const AnyBehavior raw =
-        catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId()));
     // A change shows once it has lasted a while, so that screens don't flicker; but at once when
     // nothing was known before.
     auto shownE = [isKnown = false](Value isUploading) mutable {
@@ -66,7 +65,15 @@ Behavior<Value> ZuCatSyncStatus::isUploadingToZuB(Catalog& catalog) {
       const double delay = isKnown && !wasKnown ? 0 : isUploading.isTrue() ? 1 : 3;
       return LkReactiveTimer::timerE(delay)->constantE({isUploading});
     };
-    return Behavior<Value>(raw->closingMapSwitchE(shownE)->closingHoldB({Value()}));
+    return Behavior<Value>(
+        raw_isUploadingToZuB(catalog)->closingMapSwitchE(shownE)->closingHoldB({Value()}));
+  });
+}
+
+Behavior<Value> ZuCatSyncStatus::raw_isUploadingToZuB(Catalog& catalog) {
+  return catalog.state<State>().isUploadingNow.get([&] {
+    return Behavior<Value>(
+        catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId())));
   });
 }
 

@@ -18,6 +18,8 @@ Promise<Value, Value> syncNowP(ZuCatalogServiceImp& catalog);
 Behavior<Value> serviceAvailableB(ZuCatalogServiceImp& catalog);
 /// Shows after a second, and for three more.
 Behavior<Value> isUploadingToZuB(ZuCatalogServiceImp& catalog);
+/// At once, for whoever looks into it.
+Behavior<Value> raw_isUploadingToZuB(ZuCatalogServiceImp& catalog);
 Behavior<Value> isDownloadingFromZuB(ZuCatalogServiceImp& catalog);
 /// Done so far, from 0 to 1, and how many there are; or false.
 Behavior<Value, Value> downloadingFromZuProgressB(ZuCatalogServiceImp& catalog);

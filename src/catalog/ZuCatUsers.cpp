@@ -131,6 +131,13 @@ Promise<Ref<ZuUser>> ZuCatUsers::catalogOwnerUserP(Catalog& catalog) {
   return catalogOwnerIdP(catalog)->mapDataP([](std::string owner) { return ZuUser::make(owner); });
 }
 
+Behavior<std::optional<Ref<ZuUser>>> ZuCatUsers::catalogOwnerUserB(Catalog& catalog) {
+  return Behavior<std::optional<Ref<ZuUser>>>(LkReactivePromiseBridge::promiseToBehavior(
+      catalogOwnerUserP(catalog)->mapP([](const Outcome& outcome) {
+        return outcome.isData() ? outcome : Outcome::data(Value());
+      })));
+}
+
 void ZuCatUsers::watchCatalogOwnerUserStatus(Catalog& catalog) {
   if (std::exchange(catalog.state<State>().isOwnerWatched, true)) return;
   catalogOwnerUserP(catalog)

@@ -24,6 +24,8 @@ Promise<std::string> catalogOwnerIdP(ZuCatalogServiceImp& catalog);
 /// Absent until it is known.
 Behavior<Value> catalogOwnerIdB(ZuCatalogServiceImp& catalog);
 Promise<Ref<ZuUser>> catalogOwnerUserP(ZuCatalogServiceImp& catalog);
+/// Absent until it is known, and when it can't be.
+Behavior<std::optional<Ref<ZuUser>>> catalogOwnerUserB(ZuCatalogServiceImp& catalog);
 /// Keeps the profile of another owner current as long as the catalog is open, for screens that show
 /// it.
 void watchCatalogOwnerUserStatus(ZuCatalogServiceImp& catalog);

@@ -1,5 +1,7 @@
 #include "catalog/ZuCatalogIndexDefinitions.h"
 
+#include <algorithm>
+
 #include "catalog/IndexTables.h"
 #include "core/ModuleRegistry.h"
 #include "indexstore/HxIndexStoreImp.h"
@@ -22,6 +24,62 @@ std::string nameOf(const IndexTable& table) {
   return table.tableName.empty() ? nameIn(table.sql) : table.tableName;
 }
 
+// Tables as filters get them, and what they have made of them.
+
+using Map = decltype(IndexTable::map);
+
+/// The map as a function of the document, and of a function that takes each row's values.
+Function callable(const IndexTable& table) {
+  HxIndexStoreSchema schema;  // which counts the columns
+  schema.addTable(table);
+  return Function([map = table.map, columns = schema.tables().begin()->second.columns](
+                      const Table& document, const Function& emit) {
+    Emit rows(columns);
+    map(document, rows);
+    for (size_t row = 0; row < rows.values().size(); row += columns)
+      emit(Args(&rows.values()[row], columns));
+  });
+}
+Map native(const Function& map) {
+  return [map](const Table& document, Emit& emit) {
+    auto rows = std::make_shared<std::vector<Values>>();  // the map may keep its function
+    map(document, Function([rows](Args row) { rows->emplace_back(row); }));
+    for (const Values& row : *rows) emit(Args(row));
+  };
+}
+
+Table described(const IndexTable& table, const Function& map) {
+  auto list = [](const std::vector<std::string>& names) {
+    Table result;
+    for (const std::string& name : names) result.append(name);
+    return result;
+  };
+  return {{"sql", table.sql},
+          {"tableName", table.tableName},
+          {"fields", list(table.fields)},
+          {"niceToHave", list(table.niceToHave)},
+          {"mapVersion", table.mapVersion},
+          {"map", map}};
+}
+IndexTable declared(const Table& description, Map map) {
+  auto text = [&](const char* field) {
+    const Value& value = description[field];
+    return value.isAbsent() ? "" : std::string(value.text());
+  };
+  auto list = [&](const char* field) {
+    std::vector<std::string> names;
+    if (const Value& value = description[field]; !value.isAbsent())
+      for (const Value& name : value.table().items()) names.emplace_back(name.text());
+    return names;
+  };
+  return {.sql = text("sql"),
+          .tableName = text("tableName"),
+          .fields = list("fields"),
+          .niceToHave = list("niceToHave"),
+          .mapVersion = text("mapVersion"),
+          .map = std::move(map)};
+}
+
 Table filtered(const char* chain, const Table& definitions) {
   Values result = HxCapabilities::callFilters(chain, {definitions});
   return result[0].table();
@@ -31,20 +89,25 @@ Table filtered(const char* chain, const Table& definitions) {
 
 HxIndexStoreSchema ZuCatalogIndexDefinitions::indexStoreSchema() {
   Table tables, indexes;
-  std::vector<IndexTables::Definition> parts = {IndexTables::ofAssets(), IndexTables::ofTags(),
-                                                IndexTables::ofTransfers(),
-                                                IndexTables::ofSharing()};
-  for (const auto& part : parts) {
-    for (const IndexTable& table : part.tables) tables.set(nameOf(table), true);
+  std::vector<std::pair<Function, Map>> own;  // are called as they are, unless a filter takes them
+  for (const auto& part : {IndexTables::ofAssets(), IndexTables::ofTags(),
+                           IndexTables::ofTransfers(), IndexTables::ofSharing()}) {
+    for (const IndexTable& table : part.tables) {
+      own.emplace_back(callable(table), table.map);
+      tables.set(nameOf(table), described(table, own.back().first));
+    }
     for (const std::string& index : part.indexes) indexes.set(nameIn(index), index);
   }
   tables = filtered("ZuCatalogIndexDefinitions.tableDefinitions", tables);
   indexes = filtered("ZuCatalogIndexDefinitions.indexDefinitions", indexes);
 
   HxIndexStoreSchema schema;
-  for (auto& part : parts)
-    for (IndexTable& table : part.tables)
-      if (tables[nameOf(table)].isTrue()) schema.addTable(std::move(table));
+  for (auto [name, description] : tables) {
+    const Function map = description.table()["map"].function();
+    auto known = std::ranges::find(own, map, &std::pair<Function, Map>::first);
+    schema.addTable(
+        declared(description.table(), known == own.end() ? native(map) : known->second));
+  }
   if (HxCapabilities::getCapability("ZuDocStore.disable"))
     HxZuSyncStatus::generateIndexSchema(schema);
   for (auto [name, sql] : indexes) schema.addIndex(std::string(sql.text()));

@@ -20,10 +20,11 @@
 // Other members write these documents too: what doesn't fit into a column is NULL, and no document
 // stops a table.
 //
-// The host may change the definition before any catalog opens, through the capability filters
-// "ZuCatalogIndexDefinitions.tableDefinitions" (it gets the tables' names as keys, and drops some)
-// and "ZuCatalogIndexDefinitions.indexDefinitions" (it gets the further indexes' SQL by their
-// names).
+// The host may change the definition before any catalog opens, through two capability filters.
+// "ZuCatalogIndexDefinitions.tableDefinitions" gets the tables by their names, and gives those that
+// there are to be. Each is a record of what IndexTable has; its `map` is a function of a document,
+// and of a function that takes the values of a row. "ZuCatalogIndexDefinitions.indexDefinitions"
+// does the same with the further indexes' SQL.
 
 #include "indexstore/HxIndexStoreSchema.h"
 

@@ -1,5 +1,7 @@
 #include "catalog/ZuCatalogIndexDefinitions.h"
 
+#include "core/ModuleRegistry.h"
+#include "runtime/HxCapabilities.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"
 
@@ -31,7 +33,7 @@ struct ZuCatalogIndexDefinitionsTest : sim::Simulated {
     return tableOf(document);
   }
 
-  const HxIndexStoreSchema schema = ZuCatalogIndexDefinitions::indexStoreSchema();
+  HxIndexStoreSchema schema = ZuCatalogIndexDefinitions::indexStoreSchema();
   const std::string kAsset = "_docType = 'asset', _docId = 'a', ";
   const std::string kThumbnail = "_localOnly = { thumbnail = { md5 = 'm' } }, ";
 };
@@ -130,6 +132,36 @@ TEST_F(ZuCatalogIndexDefinitionsTest, KnowsWhatTheCachesHold) {
   };
   EXPECT_EQ(previewAt(before), "p|preview|150000|1|0");
   EXPECT_EQ(previewAt(now), "p|preview|150000|1|1");
+}
+
+TEST_F(ZuCatalogIndexDefinitionsTest, TakesOtherTablesFromTheHost) {
+  device.process().modules().add("Host", [](Module& module) {
+    module.functions.emplace(
+        "change", Function([](Table tables) {
+          tables.set("tags", {});
+          tables.set("titles", Table{{"sql", "CREATE TABLE titles( id, title )"},
+                                     {"map", Function([](Table document, Function emit) {
+                                        emit(document["_docId"], document["title"]);
+                                      })}});
+          // Only what is selected and has a title.
+          Table selected = tables["selectedPhotos"].table();
+          selected.set("map",
+                       Function([map = selected["map"].function()](Table document, Function emit) {
+                         if (document["title"].isText()) map(document, emit);
+                       }));
+          return tables;
+        }));
+  });
+  const char* kFilter = "ZuCatalogIndexDefinitions.tableDefinitions";
+  HxCapabilities::addFilter(kFilter, "host", "Host.change");
+  schema = ZuCatalogIndexDefinitions::indexStoreSchema();
+  EXPECT_EQ(schema.tables().size(), 20);
+  EXPECT_FALSE(schema.tables().contains("tags"));
+  const std::string kSelected = "{ " + kAsset + "_localOnly = { selected = true }";
+  EXPECT_EQ(rowsOf("titles", kSelected + ", title = 'Fjord' }"), "a|Fjord");
+  EXPECT_EQ(rowsOf("selectedPhotos", kSelected + ", title = 'Fjord' }"), "1");
+  EXPECT_EQ(rowsOf("selectedPhotos", kSelected + " }"), "");
+  schema = {};
 }
 
 }  // namespace

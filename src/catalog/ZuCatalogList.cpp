@@ -9,6 +9,7 @@
 #include "docstore/HxDocStore.h"
 #include "documents/UserFields.h"
 #include "net/HxURI.h"
+#include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactiveTimer.h"
 #include "reactive/SharedBehavior.h"
 #include "util/LkIdGenerator.h"
@@ -47,6 +48,7 @@ struct State {
   SourceEvent own = LkReactive::sourceE();
   SourceEvent shared = LkReactive::sourceE();
   Variable<bool> mustUpgrade{false};
+  Variable<bool> isServiceAvailable{true};
   HxTimer::Alarm watch;
   bool isWatching = false;
 };
@@ -181,7 +183,10 @@ Promise<Table> fetchP(ZuUser& user, const Source& source, Text subtype) {
       user.getP(ZuCatalogUrls::catalogsUrl() + (query.empty() ? "" : "?" + query))
           ->observeP([user = Weak(&user), isOwn = &source == &kOwn](const Outcome& outcome) {
             Ref<ZuUser> open = user.lock();
-            if (!open || !isOwn) return;
+            if (!open) return;
+            if (outcome.isData() || LkTableUtils::derefOpt(outcome[1], "status_code") == "503")
+              open->state<State>().isServiceAvailable.set(outcome.isData());
+            if (!isOwn) return;
             // The service says so of the list of the user's own catalogs.
             if (outcome.isData()) {
               open->state<State>().mustUpgrade.set(false);
@@ -236,6 +241,11 @@ Promise<Table> ZuCatalogList::sharedCatalogsP(ZuUser& user, std::string_view sub
 }
 Behavior<bool> ZuCatalogList::forceUpgradeB(ZuUser& user) {
   return user.state<State>().mustUpgrade->relayB();
+}
+Behavior<bool> ZuCatalogList::isServiceAvailableB(ZuUser& user) {
+  if (!HxPlatformInfo::current().isMaelstra)
+    throw Error("Only the Maelstra platform has isServiceAvailableB");
+  return user.state<State>().isServiceAvailable->relayB();
 }
 
 void ZuCatalogList::startWatchingForCatalogUpdates(ZuUser& user, double delay, bool restart) {

@@ -27,6 +27,9 @@ Promise<Table> sharedCatalogsP(ZuUser& user, std::string_view subtype = {});
 
 /// Whether the service wants a newer app.
 Behavior<bool> forceUpgradeB(ZuUser& user);
+/// Whether the service is at work, as far as the user's lists tell. Only the Maelstra platform has
+/// this; elsewhere it raises an Error.
+Behavior<bool> isServiceAvailableB(ZuUser& user);
 
 /// Looks for changes every minute, from so many seconds on, as long as the user is open. `restart`
 /// begins the waiting anew.

@@ -1,6 +1,7 @@
 #include "catalog/ZuCatalogList.h"
 
 #include "catalog/CatalogFixture.h"
+#include "platform/HxPlatformInfo.h"
 #include "testing/ErrorOf.h"
 
 namespace talvo {
@@ -67,6 +68,16 @@ TEST_F(ZuCatalogListTest, TellsWhenTheAppIsTooOld) {
   EXPECT_EQ(mustUpgrade->valueNow(), true);
   outcomeOf(catalogsP(*user));
   EXPECT_EQ(mustUpgrade->valueNow(), false);
+
+  auto platform = std::make_shared<HxPlatformInfo>();
+  platform->isMaelstra = true;
+  device.process().provide<HxPlatformInfo>(platform);
+  Behavior<bool> isAvailable = isServiceAvailableB(*user);
+  cloud.faults().add({.path = "/v1.0/catalogs", .times = 1, .answer = HttpResponse{.status = 503}});
+  outcomeOf(catalogsP(*user));
+  EXPECT_EQ(isAvailable->valueNow(), false);
+  outcomeOf(catalogsP(*user));
+  EXPECT_EQ(isAvailable->valueNow(), true);
 
   startWatchingForCatalogUpdates(*user);
   startWatchingForCatalogUpdates(*user);

@@ -58,6 +58,7 @@ Host::Host(Options options)
       std::make_shared<AnalyticsFile>(found->paths["zorvaAppData"] + "/analytics.jsonl"));
   process_.provide<HxReachabilityImp>(std::make_shared<LinuxReachability>());
   process_.provide<HxLocalizationUtils>(std::move(localization));
+  process_.provide<HxAppMemoryUsage>(std::make_shared<LinuxMemoryUsage>());
   process_.provide<TimeZone>(std::make_shared<LinuxTimeZone>());
   process_.provide<Mail>(std::make_shared<LinuxMail>());
   process_.provide<HxCommandManagerImp>(std::make_shared<NoMenus>());

@@ -180,7 +180,8 @@ int run(const Arguments& arguments) {
   Host host({.data = data,
              .photoLibrary = phone,
              .print = [&](std::string_view line) { terminal.report(line); },
-             .debug = ownFolder.has_value()});
+             // For whoever has written the tests, it tells of what they leave behind.
+             .debug = ownFolder && !arguments.rest.empty()});
   Universe universe(host.process(), "main", [&] { terminal.wake(); });
   Universe::Entered entered(universe);
   NoSwitches switches;

@@ -45,6 +45,7 @@ class Emit {
     Value row[] = {Value(values)..., Value()};
     addRow({row, sizeof...(T)});
   }
+  void operator()(Args row) { addRow(row); }
 
   /// All rows so far, one behind the other, as they are stored.
   const std::vector<Value>& values() const noexcept { return values_; }

@@ -470,6 +470,16 @@ void start() {
 
 void LkImportJpegServiceEPInit::addTo(ModuleRegistry& registry) {
   registry.add(ImportMessages::kWorker, [](Module&) { start(); });
+  // A diagnostic utility (HxDiagnosticLog::registerDiagnosticUtilityP), for threads that don't know
+  // of imports.
+  registry.add("LkImportJpegServiceMetrics", [](Module&) {
+    HxRequestDispatcher::onMessage(
+        ImportMessages::shouldPrintImportMetricsP,
+        [worker = make<HxWorkerThread>(ImportMessages::kWorker)](const std::string& name,
+                                                                 double elapsed) {
+          return worker->requestP(ImportMessages::shouldPrintImportMetricsP(name, elapsed));
+        });
+  });
 }
 
 }  // namespace talvo

@@ -13,8 +13,8 @@ namespace {
 /// Runs a function of the module, and adds what it logs to the log. What it leaves behind has
 /// closed when this resolves.
 AnyPromise callP(const Module& module, std::string_view name, const Function& function,
-                 const std::shared_ptr<std::string>& log) {
-  auto test = make<LkLuaTestCase>(module.name, name, function);
+                 const std::shared_ptr<std::string>& log, std::optional<Value> argument = {}) {
+  auto test = make<LkLuaTestCase>(module.name, name, function, std::move(argument));
   return LkPromises::promiseForResolverP(test, {.retained = true, .closeTarget = true})
       ->mapP([test, log](const Outcome& outcome) {
         *log += test->logged();
@@ -26,8 +26,8 @@ AnyPromise callP(const Module& module, std::string_view name, const Function& fu
 Promise<void> hookP(const Module& module, std::string_view name, const Folder& coverage = {}) {
   const Function* hook = module.function(name);
   if (!hook) return Outcome::data(true);
-  Function call([hook = *hook, coverage](Args) { return coverage ? hook(*coverage) : hook(); });
-  return Promise<void>(callP(module, name, call, std::make_shared<std::string>()));
+  return Promise<void>(
+      callP(module, name, *hook, std::make_shared<std::string>(), Value(coverage)));
 }
 
 Promise<std::string> runTestP(const Module& module, std::string_view name, const Folder& coverage) {

@@ -52,7 +52,9 @@ TEST_F(HxLuaTestRunnerTest, TellsWhatFailsAroundATest) {
       "tearDown = function() print(2) end}");
   EXPECT_EQ(runTest("A", "testIt"), "error, No room, ");
   EXPECT_THAT(device.printed(), ElementsAre("2"));
-  add("B", "return {testIt = function() end, tearDown = function() error('Still open', 0) end}");
+  add("B",
+      "return {testIt = function() end, tearDown = function() "
+      "wait(afterDelayP(1)) error('Still open', 0) end}");
   EXPECT_EQ(runTest("B", "testIt"), "error, Still open, ");
   add("C", "return +");
   EXPECT_EQ(runTest("C", "testIt"), "error, C.lua:1: unexpected symbol near '+'");

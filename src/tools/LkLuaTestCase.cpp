@@ -9,10 +9,11 @@ void LkLuaTestCase::startResolution(double) {
   endAfter(kPatience);
   // Also one that never stops.
   ScriptEngine::current().stopWhen([test = Weak(this)] { return test && test.get()->isLate(); });
+  Values arguments{*function_};
+  if (const Value given = argument_.value_or(Value(this)); !given.isAbsent()) arguments.push(given);
   // What a script calls can wait.
-  AnyPromise call =
-      ScriptEngine::current().runP({.text = "local run, test = ... return wait(run(test))",
-                                    .arguments = {*function_, Value(this)}});
+  AnyPromise call = ScriptEngine::current().runP(
+      {.text = "return wait((...)(select(2, ...)))", .arguments = arguments});
   function_.reset();
   call->whenResolvedDo([this](const Outcome& outcome) {
         if (isLate()) {

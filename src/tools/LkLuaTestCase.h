@@ -27,9 +27,14 @@ class LkLuaTestCase final : public PromiseResolver {
   /// How many seconds a function has that doesn't say how long to wait.
   static constexpr double kPatience = 30;
 
-  /// The function may wait as a script does, whoever has written it.
-  LkLuaTestCase(std::string_view module, std::string_view test, Function function)
-      : luaClassName_(module), testName_(test), function_(std::move(function)) {}
+  /// The function may wait as a script does, whoever has written it. It gets the test, or another
+  /// value in its place; nothing for an absent one.
+  LkLuaTestCase(std::string_view module, std::string_view test, Function function,
+                std::optional<Value> argument = {})
+      : luaClassName_(module),
+        testName_(test),
+        function_(std::move(function)),
+        argument_(std::move(argument)) {}
 
   // For the test.
 
@@ -62,6 +67,7 @@ class LkLuaTestCase final : public PromiseResolver {
   const std::string luaClassName_;
   const std::string testName_;
   std::optional<Function> function_;  // until it has been called
+  const std::optional<Value> argument_;
   std::string logged_;
   bool waits_ = false;
   bool expectsFailure_ = false;

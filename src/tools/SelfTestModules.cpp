@@ -1,11 +1,17 @@
 #include "tools/SelfTestModules.h"
 
+#include "accounts/ZuAccountService.h"
+#include "catalog/ZuCatCollections.h"
+#include "catalog/ZuCatSyncStatus.h"
+#include "media/HxZuRenditionServer.h"
 #include "tools/HxAsyncTestCase.h"
 #include "tools/HxLuaTestLoader.h"
 #include "tools/HxLuaTestRunner.h"
 #include "tools/HxTestMetrics.h"
+#include "tools/HxZuCatalogTestSession.h"
 #include "tools/ScriptMethods.h"
 #include "tools/WinRTProjectTest.h"
+#include "tools/ZuCatalogTestUtils.h"
 
 namespace talvo {
 
@@ -58,6 +64,48 @@ void addMetrics(Module& module) {
   method(module, "writeTestMetrics", orFail(HxTestMetrics::writeTestMetrics));
 }
 
+// Libraries.
+
+void addSession(Module& module) {
+  using Session = HxZuCatalogTestSession;
+  method(module, "make", [] { return make<Session>(); });
+  method(module, "setTestName", &Session::setTestName);
+  method(module, "zuUserIdP", &Session::zuUserIdP);
+  method(module, "catalogP", &Session::catalogP);
+  method(module, "releaseTestUserP", &Session::releaseTestUserP);
+  method(module, "catalogWithThreePhotosP", &Session::catalogWithThreePhotosP);
+  method(module, "fakePhotoIdsByCaptureDate",
+         [](Ref<Session> session) { return session->fakePhotoIdsByCaptureDate(); });
+  method(module, "docStore", [](Ref<Session> session) { return session->docStore(); });
+  method(module, "zuSyncAgentP", &Session::zuSyncAgentP);
+  method(module, "zuSyncAgentWithMetadataSyncCompletedP",
+         &Session::zuSyncAgentWithMetadataSyncCompletedP);
+  method(module, "close", &Closeable::close);
+}
+
+void addAgent(Module& module) {
+  method(module, "getChangesP", &HxSyncAgent::getChangesP);
+  method(module, "sendUpdatesP", &HxSyncAgent::sendUpdatesP);
+  method(module, "syncUntilDoneP", &HxSyncAgent::syncUntilDoneP);
+}
+
+void addLibrary(Module& module) {
+  using Library = Ref<ZuCatalogService>;
+  method(module, "make", [](std::string_view id) {
+    return make<ZuCatalogService>(id, ZuAccountService::neededUser());
+  });
+  method(module, "globalGridCollectionInfoP",
+         [](Library library) { return ZuCatCollections::globalGridCollectionInfoP(*library); });
+  method(module, "encodedPreviewP", [](Library library, std::string_view photoId) {
+    return HxZuRenditionServer::of(*library).encodedPreviewP(photoId);
+  });
+  method(module, "setSyncEnabled", [](Library library, bool isEnabled) {
+    ZuCatSyncStatus::setSyncEnabled(*library, isEnabled);
+  });
+  method(module, "syncNowP", [](Library library) { return ZuCatSyncStatus::syncNowP(*library); });
+  method(module, "close", &Closeable::close);
+}
+
 }  // namespace
 
 void SelfTestModules::addTo(ModuleRegistry& registry) {
@@ -71,6 +119,14 @@ void SelfTestModules::addTo(ModuleRegistry& registry) {
   });
   registry.add("HxLuaTestRunner", addRunner);
   registry.add("HxTestMetrics", addMetrics);
+  registry.add("HxZuCatalogTestSession", addSession);
+  registry.add("HxSyncAgent", addAgent);
+  registry.add("ZuCatalogService", addLibrary);
+  registry.add("ZuCatalogTestUtils", [](Module& module) {
+    method(module, "importPhotosP", [](Ref<ZuCatalogService> library, Value photos) {
+      return AnyPromise(ZuCatalogTestUtils::importPhotosP(library->shared(), photos));
+    });
+  });
   WinRTProjectTest::addTo(registry);
   registry.add("sample", [](Module& module) { module.value = "Hello, world!"; });
 }

@@ -5,6 +5,7 @@
 #include "core/Format.h"
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
+#include "platform/HxAppMemoryUsage.h"
 #include "runtime/HxDiagnosticLog.h"
 #include "transfers/HxZuContentTypes.h"
 #include "transfers/UploadSteps.h"
@@ -29,6 +30,8 @@ class Statistics final : public ModuleState {
       for (const auto& [status, stage] : stages_)
         stages.set(status, Table{{"nUploads", stage.uploads},
                                  {"nFails", stage.fails},
+                                 {"peakRealMemory", stage.peak.realMemory},
+                                 {"peakVirtualMemory", stage.peak.virtualMemory},
                                  {"elapsedTime", stage.elapsed}});
       return LogSection{.name = "Upload Status",
                         .id = "HxZuUploadTask",
@@ -39,7 +42,13 @@ class Statistics final : public ModuleState {
   }
   static Statistics& current() { return Universe::current().state<Statistics>(); }
 
-  void begin(const std::string& status) { ++stages_[status].uploads; }
+  void begin(const std::string& status) {
+    Stage& stage = stages_[status];
+    stage.uploads++;
+    // It only grows.
+    Process& process = Universe::current().process();
+    if (!process.distribution()) stage.peak = process.shared<HxAppMemoryUsage>().getPeakUsage();
+  }
   void end(const std::string& status, bool hasFailed) {
     Stage& stage = stages_[status];
     stage.fails += hasFailed;
@@ -50,7 +59,8 @@ class Statistics final : public ModuleState {
   struct Stage {
     int uploads = 0;
     int fails = 0;
-    double elapsed = 0;  // since the first upload of all
+    HxAppMemoryUsage::Usage peak;  // of the whole app
+    double elapsed = 0;            // since the first upload of all
   };
   static double now() { return Universe::current().process().clock().monotonic(); }
   const double begun_ = now();

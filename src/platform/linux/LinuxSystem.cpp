@@ -77,6 +77,20 @@ std::optional<std::string> cpuType() {
   return std::nullopt;
 }
 
+/// The kernel tells it in lines like "VmHWM:      5124 kB".
+HxAppMemoryUsage::Usage memoryUsage(std::string_view virtualField, std::string_view realField) {
+  HxAppMemoryUsage::Usage usage;
+  std::ifstream facts("/proc/self/status");
+  for (std::string line; std::getline(facts, line);) {
+    const size_t colon = std::min(line.find(':'), line.size());
+    const std::string_view field(line.data(), colon);
+    if (field != virtualField && field != realField) continue;
+    const double bytes = 1024 * std::strtod(line.c_str() + colon + 1, nullptr);
+    (field == realField ? usage.realMemory : usage.virtualMemory) = bytes;
+  }
+  return usage;
+}
+
 /// "de-DE" for "de_DE.UTF-8@euro".
 std::string localeIdFrom(std::string setting) {
   setting.resize(std::min(setting.size(), setting.find_first_of(".@")));
@@ -128,6 +142,13 @@ std::chrono::seconds LinuxTimeZone::offsetAt(std::chrono::sys_seconds moment) co
   time_t time = moment.time_since_epoch().count();
   tm clock;
   return std::chrono::seconds(localtime_r(&time, &clock) ? clock.tm_gmtoff : 0);
+}
+
+HxAppMemoryUsage::Usage LinuxMemoryUsage::getCurrentUsage() const {
+  return memoryUsage("VmSize", "VmRSS");
+}
+HxAppMemoryUsage::Usage LinuxMemoryUsage::getPeakUsage() const {
+  return memoryUsage("VmPeak", "VmHWM");
 }
 
 void LinuxRandomness::fill(std::span<std::byte> bytes) {

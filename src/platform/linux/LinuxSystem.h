@@ -2,6 +2,7 @@
 
 // What Linux tells of the machine and of its user's settings, and its chance.
 
+#include "platform/HxAppMemoryUsage.h"
 #include "platform/HxLocalizationUtils.h"
 #include "platform/HxPlatformInfo.h"
 #include "platform/LkDeviceUtils.h"
@@ -33,6 +34,12 @@ class LinuxLocalization final : public HxLocalizationUtils {
 class LinuxTimeZone final : public TimeZone {
  public:
   std::chrono::seconds offsetAt(std::chrono::sys_seconds moment) const override;
+};
+
+class LinuxMemoryUsage final : public HxAppMemoryUsage {
+ public:
+  Usage getCurrentUsage() const override;
+  Usage getPeakUsage() const override;
 };
 
 class LinuxRandomness final : public Randomness {
