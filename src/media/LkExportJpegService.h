@@ -1,7 +1,7 @@
 #pragma once
 
-// Exports photos to a folder, one after the other: as JPEGs with their edits, or their originals.
-// One export runs at a time on a thread.
+// Exports photos to a folder or to the photo library of a phone, one after the other: with their
+// edits, or their originals. One export runs at a time on a thread.
 //
 // Between two photos an export can be paused, resumed and canceled. On phones it pauses by itself
 // while the app is in the background.
@@ -11,13 +11,18 @@
 namespace talvo::LkExportJpegService {
 
 enum class Kind : uint8_t {
-  photo,     ///< with its edits, which show in the name; a video as it is
+  photo,     ///< a JPEG with its edits, which show in the name; a video as it is
   original,  ///< as it was taken
+  // Into the photo library, whatever the folder:
+  saveEditedPhotos,  ///< a JPEG if it has edits, otherwise as it was taken
+  saveOriginals,     ///< as it was taken
 };
 
 struct Export {
   /// What became of the photos, and true; or an error with the same, and "NoAccess" or "Cancelled":
   ///   completed, completedAssets                     how many, and which
+  ///   downloaded, existedLocally                     of these, in the photo library: how many
+  ///                                                  originals had to be fetched or were here
   ///   originalUnavailable, networkError, miscError   how many failed, and why
   /// A second export gets ("error", "another_export_in_progress").
   AnyPromise resultP;

@@ -2,12 +2,13 @@
 
 #include "catalog/ZuFilePaths.h"
 #include "images/DevelopSettings.h"
+#include "media/LkAssetsLibraryImportService.h"
 #include "media/LkShareJpegService.h"
 #include "media/MediaFixture.h"
 #include "media/MediaModules.h"
 #include "media/ZuCatImport.h"
-#include "platform/HxPlatformInfo.h"
 #include "platform/Mail.h"
+#include "platform/PhotoLibrary.h"
 #include "util/HxDigest.h"
 #include "util/LkPathUtils.h"
 
@@ -48,15 +49,33 @@ TEST_F(LkExportJpegServiceTest, SavesPhotosWithTheirEdits) {
             pictures::colorsOf(pictures::flag({80, 60}).turned(3)));
 }
 
-TEST_F(LkExportJpegServiceTest, WhatAPhoneSavesIsNotImportedAgain) {
-  auto phone = std::make_shared<HxPlatformInfo>();
-  phone->isPhone = true;
-  device.process().provide<HxPlatformInfo>(phone);
-  auto run = LkExportJpegService::exportMultiplePhotosP(library(), Table::list({edited("a.jpg")}),
-                                                        folder, Kind::photo);
-  EXPECT_EQ(dataOf(run.resultP).table()["completed"], 1);
-  const std::string saved = HxDigest::digestFile(folder + "/a Edited.jpg", "SHA256").hex;
-  EXPECT_TRUE(dataOf(ZuCatImport::hasAutoImportedPhotoWithSha256P(library(), saved)).isText());
+TEST_F(LkExportJpegServiceTest, SavesToAPhonesLibraryWhatIsNotImportedAgain) {
+  const std::string here = edited("a.jpg"), elsewhere = addPhoto("2012-05-02T08:07:06");
+  link(elsewhere, "/rels/master", "/master", jpeg(60, 40));
+  auto save = [&](const Table& photos, Kind kind) {
+    return dataOf(LkExportJpegService::exportMultiplePhotosP(library(), photos, "", kind).resultP)
+        .table();
+  };
+  EXPECT_EQ(save(Table::list({here}), Kind::saveOriginals)["miscError"], 1) << "without a library";
+  ASSERT_TRUE(LkFileUtils::mkdir(folder).isData());
+  device.process().provide(std::make_shared<PhotoLibrary>(PhotoLibrary{folder}));
+  const Table tally = save(Table::list({here, elsewhere}), Kind::saveEditedPhotos);
+  EXPECT_EQ(tally["completed"], 2);
+  EXPECT_EQ(tally["downloaded"], 1);
+  EXPECT_EQ(tally["existedLocally"], 1);
+  save(Table::list({here, elsewhere}), Kind::saveOriginals);
+  std::vector<std::string> contents;
+  const Table saved = dataOf(LkAssetsLibraryImportService::getAssetsListP(true)).table();
+  for (const Value& asset : saved.items()) {
+    const std::string url = asset.table()["url"].toText();
+    contents.push_back(contentsOf(folder + "/" + asset.table()["filename"].toText()));
+    EXPECT_TRUE(dataOf(ZuCatImport::hasAutoImportedPhotoAtUrlP(library(), url)).isTrue()) << url;
+    const std::string sha256 = HxDigest::digest(contents.back(), "SHA256").hex;
+    EXPECT_TRUE(dataOf(ZuCatImport::hasAutoImportedPhotoWithSha256P(library(), sha256)).isText());
+  }
+  EXPECT_EQ(std::ranges::count(contents, jpeg(60, 40)), 2) << "it has no edits";
+  EXPECT_EQ(std::ranges::count(contents, jpeg(80, 60)), 1);
+  EXPECT_EQ(contents.size(), 4);
 }
 
 TEST_F(LkExportJpegServiceTest, CanBeCanceledBetweenPhotos) {
