@@ -9,8 +9,11 @@
 #include "media/ZuCatImport.h"
 #include "platform/Mail.h"
 #include "platform/PhotoLibrary.h"
+#include "reactive/HxTimer_promises.h"
+#include "runtime/HxRequestDispatcher.h"
 #include "util/HxDigest.h"
 #include "util/LkPathUtils.h"
+#include "util/LkSystemNotifications.h"
 
 namespace talvo {
 namespace {
@@ -116,6 +119,43 @@ TEST_F(LkExportJpegServiceTest, SharesByMailUntilTheNetworkIsGone) {
   EXPECT_EQ(run->resultP->outcome()[1], "NoNetwork");
   EXPECT_THAT(mail->subjects, testing::ElementsAre("Norway 1"));
   EXPECT_EQ(dataOf(LkShareJpegService::serviceAuthenticationStatusP("flickr")), "unauthorized");
+}
+
+TEST_F(LkExportJpegServiceTest, GoesOnOnceThePhonesUserHasSignedInToTheService) {
+  std::string status = "unauthorized";
+  int sent = 0, asked = 0;
+  device.process().modules().add("LkShareJpegServiceImp", [&](Module&) {
+    HxRequestDispatcher::onMessage("serviceAuthenticationStatus",
+                                         [&](const std::string&) { return status; });
+    HxRequestDispatcher::onMessage("shareToService", [&] {
+      sent++;
+      return HxTimer::afterDelayP(2);
+    });
+  });
+  Table photos;
+  for (int i = 0; i < 6; i++) {
+    const std::string photo = edited("a.jpg");
+    link(photo, "/rels/rendition_type/1024", "/" + photo, jpeg(80, 60));
+    photos.append(photo);
+  }
+  auto send = [&](const char* notice) {
+    LkSystemNotifications::broadcast(device.process(), notice);
+    world.runFor(5);
+  };
+  auto run = LkShareJpegService::shareMultiplePhotosP(library(), "flickr", photos, [&] { asked++; });
+  world.runUntil([&] { return sent == 1; });
+  send("didEnterBackground");
+  send("didBecomeActive");
+  EXPECT_EQ(sent, 1) << "nobody has signed in";
+  status = "authorized";
+  send("didBecomeActive");
+  EXPECT_GT(sent, 1);
+  EXPECT_EQ(asked, 0);
+  send("didEnterBackground");
+  send("didBecomeActive");
+  EXPECT_EQ(asked, 1) << "nothing was wrong with the service";
+  LkShareJpegService::resumeMultipleShare();
+  EXPECT_EQ(dataOf(run->resultP).table().length(), 6);
 }
 
 }  // namespace
