@@ -7,6 +7,7 @@
 #include "documents/AssetFields.h"
 #include "media/HxZuFileLock.h"
 #include "media/OriginalFiles.h"
+#include "media/ZuOriginalsRecovery.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkData.h"
 #include "util/LkFileUtils.h"
@@ -223,6 +224,11 @@ Promise<Ref<DataBlob>> ZuCatOriginals::originalDataP(Catalog& catalog, std::stri
 Promise<Ref<DataBlob>> ZuCatOriginals::baseOriginalDataP(Catalog& catalog,
                                                          std::string_view photoId) {
   return bytesOf(catalog, baseOriginalDataPathP(catalog, photoId).pathP);
+}
+
+Promise<void> ZuCatOriginals::recoverOriginalP(Catalog& catalog, std::string_view photoId,
+                                               std::string_view path) {
+  return ZuOriginalsRecovery::recoverLostOriginalP(Ref(&catalog.docStore()), photoId, path);
 }
 
 }  // namespace talvo
