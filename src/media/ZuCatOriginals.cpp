@@ -87,6 +87,7 @@ struct Download {
         (void)LkFileUtils::remove(path);
         return noted;
       }
+      log().debug("Wrote overlay to document %s", self.photoId);
       const Table now = noted[0].table();
       if (self.kind.path.in(now) != path) {
         (void)LkFileUtils::remove(path);
@@ -117,6 +118,8 @@ struct Download {
     }
     log().debug("downloading %s of asset %s from %s", kind.name, photoId, urlForLog(url));
     auto finish = [self = *this, progress](const Outcome& result) -> Resolution {
+      log().debug("the get ended with status %s and HTTP status %s", result.status(),
+                  LkTableUtils::derefOpt(result[1], "status_code"));
       if (result.isData()) return self.keepP(*result[0].as<DataBlob>());
       if (LkTableUtils::derefOpt(result[1], "status_code") == "404") {
         Table overlay;
