@@ -155,13 +155,13 @@ class Run final : public PhotosInTurn {
   AnyPromise writeP(const Table& target, const std::string& original, const Table& photo,
                     bool isRendered) {
     if (isForLibrary()) return saveToLibraryP(original, photo, isRendered);
-    if (isRendered) return worker_->requestP(kRenderToFile(target, original, photo));
+    if (isRendered) return LkExportJpegService::renderToFileP(target, original, photo);
     return LkPromises::resolvedPromiseP(LkFileUtils::copyToUniquelyNamedFile(original, target));
   }
   /// Gives true, and whether the original had to be fetched.
   AnyPromise saveToLibraryP(std::string original, Table photo, bool isRendered) {
     const auto [url, sha256] =
-        co_await worker_->requestP(kSaveToCameraRoll(original, photo, isRendered));
+        co_await LkExportJpegService::saveToCameraRollP(original, photo, isRendered);
     // The phone imports by itself what comes into its library.
     ZuCatImport::recordAutoImportUrl(catalog(), url);
     ZuCatImport::recordAutoImportSha256(catalog(), sha256);
@@ -171,7 +171,7 @@ class Run final : public PhotosInTurn {
 
   const std::string folder_;
   const Kind kind_;
-  const Ref<HxWorkerThread> worker_ = make<HxWorkerThread>(kWorker);
+  const Ref<HxWorkerThread> worker_ = make<HxWorkerThread>(kWorker);  // lives as long as the run
   const Variable<double> progress_{0};
   const Variable<Value> fileName_;
   Table completed_;
@@ -181,7 +181,24 @@ class Run final : public PhotosInTurn {
 
 using Current = OnlyRun<Run>;
 
+template <class R>
+AnswerAs<R> askWorkerP(Asked<R> message) {
+  auto worker = make<HxWorkerThread>(kWorker);
+  return worker->requestP(std::move(message))->observeP([worker](const Outcome&) {
+    worker->close();
+  });
+}
+
 }  // namespace
+
+Promise<void> LkExportJpegService::renderToFileP(const Table& target, const std::string& original,
+                                                 const Table& photo) {
+  return askWorkerP(kRenderToFile(target, original, photo));
+}
+Promise<std::string, std::string> LkExportJpegService::saveToCameraRollP(
+    const std::string& original, const Table& photo, bool applyEdits) {
+  return askWorkerP(kSaveToCameraRoll(original, photo, applyEdits));
+}
 
 LkExportJpegService::Export LkExportJpegService::exportMultiplePhotosP(
     ZuCatalogServiceImp& catalog, const Table& assetIds, const std::string& folder, Kind kind,

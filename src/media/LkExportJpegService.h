@@ -39,6 +39,14 @@ void cancelMultipleExport();
 void pauseMultipleExport();
 void resumeMultipleExport();
 
+// For one photo, also beside an export. It is described by its document.
+
+/// Renders it to a target as LkFileUtils has them.
+Promise<void> renderToFileP(const Table& target, const std::string& original, const Table& photo);
+/// Saves it into the photo library, and gives its URL there and the SHA-256 of its file.
+Promise<std::string, std::string> saveToCameraRollP(const std::string& original, const Table& photo,
+                                                    bool applyEdits);
+
 /// The worker that renders.
 void addWorkerTo(ModuleRegistry& registry);
 

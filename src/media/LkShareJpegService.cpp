@@ -80,7 +80,7 @@ class Run final : public PhotosInTurn {
               ->mapP([self, title](const Outcome& preview) -> Resolution {
                 Ref<DataBlob> jpeg(preview.isData() ? preview[0].as<DataBlob>() : nullptr);
                 if (!jpeg) return Outcome::error(self->reasonForNoPreview());
-                return self->worker_->requestP(kShareToService(self->service_, jpeg, title));
+                return LkShareJpegService::shareToServiceP(self->service_, jpeg, title);
               });
         });
   }
@@ -141,6 +141,14 @@ class Run final : public PhotosInTurn {
 
 using Current = OnlyRun<Run>;
 
+template <class R>
+AnswerAs<R> askWorkerP(Asked<R> message) {
+  auto worker = make<HxWorkerThread>(kWorker);
+  return worker->requestP(std::move(message))->observeP([worker](const Outcome&) {
+    worker->close();
+  });
+}
+
 }  // namespace
 
 std::optional<LkShareJpegService::Sharing> LkShareJpegService::shareMultiplePhotosP(
@@ -168,18 +176,16 @@ void LkShareJpegService::resumeMultipleShare() {
 }
 
 Promise<std::string> LkShareJpegService::serviceAuthenticationStatusP(std::string_view service) {
-  auto worker = make<HxWorkerThread>(kWorker);
-  return worker->requestP(kAuthenticationStatus(service))->observeP([worker](const Outcome&) {
-    worker->close();
-  });
+  return askWorkerP(kAuthenticationStatus(service));
 }
-
-AnyPromise LkShareJpegService::singlePhotoShareToServiceP(std::string_view service,
-                                                          const Ref<DataBlob>& jpeg,
-                                                          const std::optional<std::string>& title) {
-  auto worker = make<HxWorkerThread>(kWorker);
-  return worker->requestP(kSinglePhotoShareToService(service, jpeg, title))
-      ->observeP([worker](const Outcome&) { worker->close(); });
+Promise<void> LkShareJpegService::shareToServiceP(std::string_view service,
+                                                  const Ref<DataBlob>& jpeg,
+                                                  const std::optional<std::string>& title) {
+  return askWorkerP(kShareToService(service, jpeg, title));
+}
+Promise<void> LkShareJpegService::singlePhotoShareToServiceP(
+    std::string_view service, const Ref<DataBlob>& jpeg, const std::optional<std::string>& title) {
+  return askWorkerP(kSinglePhotoShareToService(service, jpeg, title));
 }
 
 void LkShareJpegService::addWorkerTo(ModuleRegistry& registry) {

@@ -32,9 +32,13 @@ void resumeMultipleShare();
 
 /// "authorized" or "unauthorized".
 Promise<std::string> serviceAuthenticationStatusP(std::string_view service);
-/// Sends one photo that the caller has at hand, also beside a run.
-AnyPromise singlePhotoShareToServiceP(std::string_view service, const Ref<DataBlob>& jpeg,
-                                      const std::optional<std::string>& title = {});
+
+// Both send one photo that the caller has at hand, also beside a run: the first as one of several.
+
+Promise<void> shareToServiceP(std::string_view service, const Ref<DataBlob>& jpeg,
+                              const std::optional<std::string>& title = {});
+Promise<void> singlePhotoShareToServiceP(std::string_view service, const Ref<DataBlob>& jpeg,
+                                         const std::optional<std::string>& title = {});
 
 void addWorkerTo(ModuleRegistry& registry);
 
