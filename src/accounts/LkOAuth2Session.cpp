@@ -84,4 +84,8 @@ Promise<void> LkOAuth2Session::simulateForcedLogoutP() {
   return worker_->requestP(Messages::simulateForcedLogoutP())->runUntilDoneP();
 }
 
+AnyPromise LkOAuth2Session::DEBUG_dumpCoverageP(const std::string& folder) {
+  return worker_->requestP("DEBUG_dumpCoverageP", {folder})->runUntilDoneP();
+}
+
 }  // namespace talvo

@@ -47,6 +47,8 @@ class LkOAuth2Session final : public Closeable {
   /// Forgets the tokens, and has the identity service end them.
   Promise<std::string> logoutP();
   Promise<void> simulateForcedLogoutP();
+  /// Has the worker write which lines of scripts it has run (tools/coverage/DumpCoverage.h).
+  AnyPromise DEBUG_dumpCoverageP(const std::string& folder);
 
   std::string_view className() const noexcept override { return "LkOAuth2Session"; }
 

@@ -204,4 +204,8 @@ std::optional<LogSection> HxDocStore::sendDiagnosticLogData() const {
                     .body = Table{{"recentErrors", errors}}};
 }
 
+AnyPromise HxDocStore::DEBUG_dumpCoverageP(const std::string& folder) {
+  return worker_->requestP("DEBUG_dumpCoverage", {folder})->runUntilDoneP();
+}
+
 }  // namespace talvo

@@ -56,6 +56,9 @@ class HxDocStore final : public Closeable {
                                    std::optional<int64_t> changeCounter = {});
   Promise<void> quietlyDeleteSlotsP(const Table& slots);
 
+  /// Has the worker write which lines of scripts it has run (tools/coverage/DumpCoverage.h).
+  AnyPromise DEBUG_dumpCoverageP(const std::string& folder);
+
   /// Names the store across threads.
   const std::string& path() const noexcept { return path_; }
   /// Of the log that all handles of this store share on this thread.

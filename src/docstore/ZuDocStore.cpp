@@ -251,5 +251,8 @@ Promise<void> ZuDocStore::PERF_collectQueryPerformanceStats() {
 Promise<void> ZuDocStore::PERF_dumpQueryPerformanceStats() {
   return writeP(Messages::PERF_dumpQueryPerformanceStats());
 }
+AnyPromise ZuDocStore::DEBUG_dumpCoverageP(const std::string& folder) {
+  return worker_->requestP("DEBUG_dumpCoverageP", {folder})->runUntilDoneP();
+}
 
 }  // namespace talvo

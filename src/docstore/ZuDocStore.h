@@ -42,6 +42,8 @@ class ZuDocStore final : public DocumentStore {
   Promise<Value> halt() override;
   Promise<void> PERF_collectQueryPerformanceStats();
   Promise<void> PERF_dumpQueryPerformanceStats();
+  /// Has the worker write which lines of scripts it has run (tools/coverage/DumpCoverage.h).
+  AnyPromise DEBUG_dumpCoverageP(const std::string& folder);
 
   std::string_view className() const noexcept override { return "ZuDocStore"; }
   std::string toText() const override { return "ZuDocStore( " + catalogId_ + " )"; }

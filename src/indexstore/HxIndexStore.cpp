@@ -115,4 +115,8 @@ Promise<void> HxIndexStore::haltAndDeleteP() {
   return worker_->requestP(Messages::haltAndDelete())->runUntilDoneP();
 }
 
+AnyPromise HxIndexStore::DEBUG_dumpCoverageP(const std::string& folder) {
+  return worker_->requestP("DEBUG_dumpCoverageP", {folder})->runUntilDoneP();
+}
+
 }  // namespace talvo

@@ -55,6 +55,8 @@ class HxIndexStore final : public Closeable {
 
   /// Closes the index for all of its clients and deletes its files.
   Promise<void> haltAndDeleteP();
+  /// Has the worker write which lines of scripts it has run (tools/coverage/DumpCoverage.h).
+  AnyPromise DEBUG_dumpCoverageP(const std::string& folder);
 
   std::string_view className() const noexcept override { return "HxIndexStore"; }
 

@@ -50,10 +50,12 @@ HxZuPurgeAgent::HxZuPurgeAgent(std::string_view catalogId)
       documents_(make<ZuDocStore>(catalogId)),
       index_(make<HxIndexStore>(documents_, "ZuCatalogIndexDefinitions")),
       cache_(documents_->dataCache()) {
+  log().debug("Creating HxZuPurgeAgent for catalog %s", catalogId_);
   scheduleSession(kFirstSession);
 }
 
 void HxZuPurgeAgent::onClose() {
+  log().debug("Closing HxZuPurgeAgent for catalog %s", catalogId_);
   nextSession_.cancel();
   session_.clear();
   endPurgeAll(Outcome::error("The purge agent has closed"));
@@ -188,6 +190,10 @@ Promise<void> HxZuPurgeAgent::compareCacheP() {
     // Behind the last key, the rest of the documents; then it begins again.
     const Value from = comparedUpTo_.value_or("");
     const Value upTo = keys.empty() ? Value("~") : keys[keys.length()];
+    log().info(!keys.empty()   ? "hadKeys == true; comparing from %s to %s"
+               : comparedUpTo_ ? "hadKeys == false; finishing range from %s to %s"
+                               : "looks like cache was completely empty: from %s to %s",
+               from, upTo);
     return index_
         ->queryP("SELECT md5, docId FROM nonOriginalsCacheReferences WHERE md5 > ? AND md5 <= ?",
                  {from, upTo})

@@ -23,6 +23,14 @@ auto timed(const Run& run, const char* name, F step) {
   });
 }
 
+/// The same for one that doesn't wait.
+template <class F>
+void timedNow(const Run& run, const char* name, F step) {
+  const double start = LkDate::timeNowForAnimation();
+  step();
+  run->addTime(name, LkDate::timeNowForAnimation() - start);
+}
+
 ZuCatImport::NewPhoto newPhotoOf(const ImportItem& item, const Table& analysis) {
   auto blob = [&](const char* key) { return Ref<DataBlob>(analysis[key].as<DataBlob>()); };
   return {.imageInfo = HxImport::convertAnalysisInfo(item, analysis),
@@ -46,7 +54,7 @@ Promise<Value, Value> findDuplicateP(Catalog& catalog, const ImportItem& item,
 
 /// What becomes of an item that the catalog has.
 Resolution settleDuplicate(Catalog& catalog, const ImportItem& item, const Table& analysis,
-                           const std::string& known, bool isOriginalLost) {
+                           const std::string& known, bool isOriginalLost, const Run& run) {
   if (isOriginalLost)
     return ZuCatImport::restoreOriginalP(catalog, known, newPhotoOf(item, analysis))
         ->mapDataP([known] { return Outcome("recovered", Values{known}); });
@@ -55,7 +63,10 @@ Resolution settleDuplicate(Catalog& catalog, const ImportItem& item, const Table
   // The next automatic import needn't look at it.
   if (item.isAutoImported) ZuCatImport::recordAutoImportUrl(catalog, item.source());
   if (item.albumId.empty()) return Outcome::error("duplicate", known);
-  return ZuCatAlbums::addAssetsToAlbumP(catalog, item.albumId, Table::list({known}))->mapDataP([] {
+  auto add = [&] {
+    return ZuCatAlbums::addAssetsToAlbumP(catalog, item.albumId, Table::list({known}));
+  };
+  return timed(run, "addDuplicatesToAlbum", add)->mapDataP([] {
     return Outcome::error("duplicateAddedToAlbum");
   });
 }
@@ -64,7 +75,8 @@ AnyPromise addP(const Ref<Catalog>& catalog, const ImportItem& item, const Table
                 const Run& run) {
   auto add = [&] { return ZuCatImport::addPhotoP(*catalog, newPhotoOf(item, analysis)); };
   return timed(run, "addPhoto", add)->mapDataP([=](std::string id) -> Resolution {
-    if (!item.prefToSetForAssetAdd.empty()) LkPrefs::set(item.prefToSetForAssetAdd, id);
+    if (!item.prefToSetForAssetAdd.empty())
+      timedNow(run, "setPrefForAsset", [&] { LkPrefs::set(item.prefToSetForAssetAdd, id); });
     if (item.albumId.empty()) return Outcome::data(id);
     auto addToAlbum = [&] {
       return ZuCatAlbums::addAssetsToAlbumP(*catalog, item.albumId, Table::list({id}));
@@ -79,17 +91,19 @@ AnyPromise ImportPipeline::importItemP(Catalog& catalog, const ImportItem& item,
   auto analyze = [&] { return HxImport::analyzeAssetP(item); };
   return timed(run, "analyzeAssetP", analyze)
       ->mapDataP([=, catalog = Ref(&catalog)](Table analysis) {
-        const Value& bytes = analysis["fileSize"];
-        const Value& width = analysis["PixelWidth"];
-        const Value& height = analysis["PixelHeight"];
-        if (bytes.isNumber() && width.isNumber() && height.isNumber())
-          run->addSize(bytes.number(), width.number() * height.number());
+        timedNow(run, "verify file size", [&] {
+          const Value& bytes = analysis["fileSize"];
+          const Value& width = analysis["PixelWidth"];
+          const Value& height = analysis["PixelHeight"];
+          if (bytes.isNumber() && width.isNumber() && height.isNumber())
+            run->addSize(bytes.number(), width.number() * height.number());
+        });
         auto filter = [&] { return findDuplicateP(*catalog, item, analysis["sha256Hash"].text()); };
         return timed(run, "filterDuplicates", filter)
             ->mapDataP([=](Value known, Value status) -> Resolution {
               if (!known.isText()) return addP(catalog, item, analysis, run);
               return settleDuplicate(*catalog, item, analysis, known.toText(),
-                                     status == "originalLost");
+                                     status == "originalLost", run);
             });
       });
 }

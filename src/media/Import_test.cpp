@@ -10,6 +10,7 @@
 #include "media/ZuCatImport.h"
 #include "platform/HxPlatformInfo.h"
 #include "platform/PhotoLibrary.h"
+#include "runtime/HxDiagnosticLog.h"
 #include "runtime/LkDataCache.h"
 #include "testing/ErrorOf.h"
 #include "util/HxDigest.h"
@@ -219,6 +220,33 @@ TEST_F(ImportTest, CanBeCanceledAtAnyMoment) {
   }
   world.runFor(5);
   expectWholePhotos();
+}
+
+TEST_F(ImportTest, TellsDevelopersHowALargeImportWent) {
+  LkPrefs::set("HxTroubleshooting_automationOutputEnabled", true);
+  for (int i = 0; i < 105; i++) put(std::to_string(i) + ".png", picture(41 + i));
+  put("notes.txt", "Norway");
+  importCard();
+  world.runFor(20);
+  auto report = HxDiagnosticLog::generateHtmlReportP("Talvo").page;
+  outcomeOf(report);
+  const Table metrics = report->outcome()[1].table()["ImportMetrics"].table();
+  ASSERT_EQ(metrics.count(), 1);
+  const Table run = (*metrics.begin()).value.table();
+  EXPECT_EQ(run["InProgress"], false);
+  EXPECT_TRUE(run["ImportThreadPeakMemoryAfter"].isNumber());
+  EXPECT_TRUE(run["PeakAppMemoryBefore_VM"].isNumber());
+  for (const char* step :
+       {"analyzeAssetP", "verify file size", "filterDuplicates", "addPhoto", "reportStatus"})
+    EXPECT_TRUE(run["TotalTimings"].table()[step].isNumber()) << step;
+  const Table tenths = run["tenthsCheckpointData"].table();
+  EXPECT_EQ(tenths.count(), 10);
+  double count = 0;
+  for (auto [name, tenth] : tenths) {
+    count += tenth.table()["TotalCount"].number();
+    EXPECT_GT(tenth.table()["threadStats"].table().length(), 1) << name.toText();
+  }
+  EXPECT_EQ(count, 105);
 }
 
 TEST_F(ImportTest, StopsWhenTheDiskIsFullOrItIsCanceled) {

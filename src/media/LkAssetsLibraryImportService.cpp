@@ -48,7 +48,7 @@ Promise<Table> LkAssetsLibraryImportService::getAssetsListP(bool includeVideos) 
     if (!LkImportUtils::isValidFilePath(*path)) continue;
     if (!includeVideos && LkImageImportUtils::isVideoFilePath(*path)) continue;
     Table asset = recordOf(*path, "filename");
-    asset.set("url", std::string(kScheme) + path->substr(library.size() + 1));
+    asset.set("url", urlOf(*path));
     assets.push_back(asset);
   }
   if (!files.failures().empty()) return Outcome::error(files.failures().front().reason);
@@ -58,6 +58,10 @@ Promise<Table> LkAssetsLibraryImportService::getAssetsListP(bool includeVideos) 
   Table list;
   for (const Table& asset : assets) list.append(asset);
   return Outcome::data(list);
+}
+
+std::string LkAssetsLibraryImportService::urlOf(const std::string& path) {
+  return std::string(kScheme) + path.substr(folder().size() + 1);
 }
 
 Promise<Table> LkAssetsLibraryImportService::makeAssetDataRequestP(std::string_view url) {

@@ -7,15 +7,15 @@
 #include "documents/AssetFields.h"
 #include "images/LkExportJpegServiceNativeImp.h"
 #include "media/HxZuFileLock.h"
+#include "media/LkAssetsLibraryExportService.h"
 #include "media/PhotosInTurn.h"
 #include "media/ZuCatImport.h"
 #include "media/ZuCatOriginals.h"
 #include "platform/HxCurrentThread.h"
-#include "platform/HxPlatformInfo.h"
+#include "reactive/Coroutine.h"
 #include "runtime/HxRequestDispatcher.h"
 #include "runtime/HxWorkerThread.h"
 #include "runtime/HxZString.h"
-#include "util/HxDigest.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo {
@@ -26,26 +26,18 @@ using LkExportJpegService::Kind;
 
 constexpr const char* kWorker = "LkExportJpegServiceImp";
 using Text = std::string_view;
-/// Gives the SHA-256 of the file.
-inline constexpr Ask<std::string(Table target, Text original, Table photo)> kRenderToFile{
-    "renderToFile"};
+constexpr Ask<void(Table target, Text original, Table photo)> kRenderToFile{"renderToFile"};
+/// Gives the URL in the photo library, and the SHA-256 of what was saved.
+constexpr Ask<Promise<std::string, std::string>(Text original, Table photo, bool applyEdits)>
+    kSaveToCameraRoll{"saveToCameraRoll"};
 
-void startWorker() {
-  HxCurrentThread::setThreadPriority(Threads::Priority::low);
-  HxRequestDispatcher::onMessage(
-      kRenderToFile, [](const Table& target, Text original, const Table& photo) {
-        auto text = [](std::optional<std::string_view> value) {
-          return value ? std::optional<std::string>(*value) : std::nullopt;
-        };
-        return LkFileUtils::doForAuthorizedPath(target, [&](const std::string& path) {
-          LkExportJpegServiceNativeImp::renderToFile(
-              path, std::string(original),
-              {.develop = photo["develop"].isTable() ? photo["develop"].table() : Table(),
-               .caption = text(AssetFields::caption.in(photo)),
-               .captureDate = text(AssetFields::captureDate.in(photo))});
-          return Outcome::data(HxDigest::digestFile(path, "SHA256").hex);
-        });
-      });
+LkExportJpegServiceNativeImp::Photo describe(const Table& photo) {
+  auto text = [](std::optional<std::string_view> value) {
+    return value ? std::optional<std::string>(*value) : std::nullopt;
+  };
+  return {.develop = photo["develop"].isTable() ? photo["develop"].table() : Table(),
+          .caption = text(AssetFields::caption.in(photo)),
+          .captureDate = text(AssetFields::captureDate.in(photo))};
 }
 
 /// "IMG_0042 Edited.JPG" for a photo with edits. What is rendered is a JPEG, whatever it was.
@@ -61,6 +53,24 @@ std::string nameOf(const Table& photo, bool isRendered) {
   return stem + extension;
 }
 
+void startWorker() {
+  HxCurrentThread::setThreadPriority(Threads::Priority::low);
+  HxRequestDispatcher::onMessage(
+      kRenderToFile, [](const Table& target, const std::string& original, const Table& photo) {
+        return LkFileUtils::doForAuthorizedPath(target, [&](const std::string& path) {
+          LkExportJpegServiceNativeImp::renderToFile(path, original, describe(photo));
+          return Outcome::data(true);
+        });
+      });
+  HxRequestDispatcher::onMessage(kSaveToCameraRoll, [](const std::string& original,
+                                                       const Table& photo, bool applyEdits) {
+    using namespace LkAssetsLibraryExportService;
+    const std::string name = nameOf(photo, applyEdits);
+    if (!applyEdits) return saveAsset(name, original);
+    return saveAsset(name, *LkExportJpegServiceNativeImp::renderToData(original, describe(photo)));
+  });
+}
+
 class Run final : public PhotosInTurn {
  public:
   Run(ZuCatalogServiceImp& catalog, const Table& assetIds, std::string folder, Kind kind,
@@ -69,7 +79,7 @@ class Run final : public PhotosInTurn {
         folder_(std::move(folder)),
         kind_(kind) {
     // A new machine may have no folder for pictures. What else is wrong with it, each photo tells.
-    (void)LkFileUtils::mkdir(folder_);
+    if (!isForLibrary()) (void)LkFileUtils::mkdir(folder_);
   }
   std::string_view className() const noexcept override { return "LkExportHandler"; }
 
@@ -87,6 +97,7 @@ class Run final : public PhotosInTurn {
   bool note(const std::string& id, const Outcome& outcome) override {
     if (outcome.isData()) {
       completed_.append(id);
+      if (isForLibrary()) (outcome[1].isTrue() ? downloaded_ : existedLocally_)++;
       ZuCatSelection::clearSelectedPhotosP(catalog(), Table::list({id}));
     } else {
       const std::string why = outcome.message();
@@ -95,7 +106,10 @@ class Run final : public PhotosInTurn {
     return true;
   }
   Outcome outcome(const char* reason) const override {
-    Table tally{{"completed", completed_.length()}, {"completedAssets", completed_}};
+    Table tally{{"completed", completed_.length()},
+                {"completedAssets", completed_},
+                {"downloaded", downloaded_},
+                {"existedLocally", existedLocally_}};
     for (const char* why : {"originalUnavailable", "networkError", "miscError"}) {
       auto found = failures_.find(why);
       tally.set(why, found == failures_.end() ? 0 : found->second);
@@ -110,8 +124,14 @@ class Run final : public PhotosInTurn {
   }
 
  private:
+  bool isForLibrary() const noexcept {
+    return kind_ == Kind::saveEditedPhotos || kind_ == Kind::saveOriginals;
+  }
+
   AnyPromise exportP(const std::string& id, const Table& photo) {
-    const bool isRendered = kind_ == Kind::photo && photo["video"].isAbsent();
+    const bool isRendered =
+        photo["video"].isAbsent() &&
+        (kind_ == Kind::photo || (kind_ == Kind::saveEditedPhotos && photo["develop"].isTable()));
     fileName_.set(nameOf(photo, isRendered));
     const Table target{{"folder", folder_},
                        {"filename", nameOf(photo, isRendered)},
@@ -134,35 +154,51 @@ class Run final : public PhotosInTurn {
 
   AnyPromise writeP(const Table& target, const std::string& original, const Table& photo,
                     bool isRendered) {
-    if (isRendered)
-      return worker_->requestP(kRenderToFile(target, original, photo))
-          ->mapDataP([self = Ref(this)](const std::string& sha256) {
-            self->keepOutOfImports(sha256);
-            return true;
-          });
-    Outcome copied = LkFileUtils::copyToUniquelyNamedFile(original, target);
-    if (copied.isData()) keepOutOfImports(AssetFields::sha256.in(photo).value_or(""));
-    return LkPromises::resolvedPromiseP(copied);
+    if (isForLibrary()) return saveToLibraryP(original, photo, isRendered);
+    if (isRendered) return LkExportJpegService::renderToFileP(target, original, photo);
+    return LkPromises::resolvedPromiseP(LkFileUtils::copyToUniquelyNamedFile(original, target));
   }
-  /// What a phone saves comes to its photo library, from which it imports by itself.
-  void keepOutOfImports(std::string_view sha256) const {
-    constexpr size_t kDigits = 64;  // another member's document may say anything
-    if (HxPlatformInfo::current().isDesktop || sha256.size() != kDigits) return;
+  /// Gives true, and whether the original had to be fetched.
+  AnyPromise saveToLibraryP(std::string original, Table photo, bool isRendered) {
+    const auto [url, sha256] =
+        co_await LkExportJpegService::saveToCameraRollP(original, photo, isRendered);
+    // The phone imports by itself what comes into its library.
+    ZuCatImport::recordAutoImportUrl(catalog(), url);
     ZuCatImport::recordAutoImportSha256(catalog(), sha256);
+    co_return Outcome::data(
+        true, !ZuCatOriginals::originalAvailable(photo, ZuCatOriginals::Where::onDevice));
   }
 
   const std::string folder_;
   const Kind kind_;
-  const Ref<HxWorkerThread> worker_ = make<HxWorkerThread>(kWorker);
+  const Ref<HxWorkerThread> worker_ = make<HxWorkerThread>(kWorker);  // lives as long as the run
   const Variable<double> progress_{0};
   const Variable<Value> fileName_;
   Table completed_;
+  size_t downloaded_ = 0, existedLocally_ = 0;
   std::map<std::string, size_t> failures_;
 };
 
 using Current = OnlyRun<Run>;
 
+template <class R>
+AnswerAs<R> askWorkerP(Asked<R> message) {
+  auto worker = make<HxWorkerThread>(kWorker);
+  return worker->requestP(std::move(message))->observeP([worker](const Outcome&) {
+    worker->close();
+  });
+}
+
 }  // namespace
+
+Promise<void> LkExportJpegService::renderToFileP(const Table& target, const std::string& original,
+                                                 const Table& photo) {
+  return askWorkerP(kRenderToFile(target, original, photo));
+}
+Promise<std::string, std::string> LkExportJpegService::saveToCameraRollP(
+    const std::string& original, const Table& photo, bool applyEdits) {
+  return askWorkerP(kSaveToCameraRoll(original, photo, applyEdits));
+}
 
 LkExportJpegService::Export LkExportJpegService::exportMultiplePhotosP(
     ZuCatalogServiceImp& catalog, const Table& assetIds, const std::string& folder, Kind kind,

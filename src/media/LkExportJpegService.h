@@ -1,7 +1,7 @@
 #pragma once
 
-// Exports photos to a folder, one after the other: as JPEGs with their edits, or their originals.
-// One export runs at a time on a thread.
+// Exports photos to a folder or to the photo library of a phone, one after the other: with their
+// edits, or their originals. One export runs at a time on a thread.
 //
 // Between two photos an export can be paused, resumed and canceled. On phones it pauses by itself
 // while the app is in the background.
@@ -11,13 +11,18 @@
 namespace talvo::LkExportJpegService {
 
 enum class Kind : uint8_t {
-  photo,     ///< with its edits, which show in the name; a video as it is
+  photo,     ///< a JPEG with its edits, which show in the name; a video as it is
   original,  ///< as it was taken
+  // Into the photo library, whatever the folder:
+  saveEditedPhotos,  ///< a JPEG if it has edits, otherwise as it was taken
+  saveOriginals,     ///< as it was taken
 };
 
 struct Export {
   /// What became of the photos, and true; or an error with the same, and "NoAccess" or "Cancelled":
   ///   completed, completedAssets                     how many, and which
+  ///   downloaded, existedLocally                     of these, in the photo library: how many
+  ///                                                  originals had to be fetched or were here
   ///   originalUnavailable, networkError, miscError   how many failed, and why
   /// A second export gets ("error", "another_export_in_progress").
   AnyPromise resultP;
@@ -33,6 +38,14 @@ Export exportMultiplePhotosP(ZuCatalogServiceImp& catalog, const Table& assetIds
 void cancelMultipleExport();
 void pauseMultipleExport();
 void resumeMultipleExport();
+
+// For one photo, also beside an export. It is described by its document.
+
+/// Renders it to a target as LkFileUtils has them.
+Promise<void> renderToFileP(const Table& target, const std::string& original, const Table& photo);
+/// Saves it into the photo library, and gives its URL there and the SHA-256 of its file.
+Promise<std::string, std::string> saveToCameraRollP(const std::string& original, const Table& photo,
+                                                    bool applyEdits);
 
 /// The worker that renders.
 void addWorkerTo(ModuleRegistry& registry);

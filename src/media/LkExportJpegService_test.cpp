@@ -2,14 +2,18 @@
 
 #include "catalog/ZuFilePaths.h"
 #include "images/DevelopSettings.h"
+#include "media/LkAssetsLibraryImportService.h"
 #include "media/LkShareJpegService.h"
 #include "media/MediaFixture.h"
 #include "media/MediaModules.h"
 #include "media/ZuCatImport.h"
-#include "platform/HxPlatformInfo.h"
 #include "platform/Mail.h"
+#include "platform/PhotoLibrary.h"
+#include "reactive/HxTimer_promises.h"
+#include "runtime/HxRequestDispatcher.h"
 #include "util/HxDigest.h"
 #include "util/LkPathUtils.h"
+#include "util/LkSystemNotifications.h"
 
 namespace talvo {
 namespace {
@@ -48,15 +52,33 @@ TEST_F(LkExportJpegServiceTest, SavesPhotosWithTheirEdits) {
             pictures::colorsOf(pictures::flag({80, 60}).turned(3)));
 }
 
-TEST_F(LkExportJpegServiceTest, WhatAPhoneSavesIsNotImportedAgain) {
-  auto phone = std::make_shared<HxPlatformInfo>();
-  phone->isPhone = true;
-  device.process().provide<HxPlatformInfo>(phone);
-  auto run = LkExportJpegService::exportMultiplePhotosP(library(), Table::list({edited("a.jpg")}),
-                                                        folder, Kind::photo);
-  EXPECT_EQ(dataOf(run.resultP).table()["completed"], 1);
-  const std::string saved = HxDigest::digestFile(folder + "/a Edited.jpg", "SHA256").hex;
-  EXPECT_TRUE(dataOf(ZuCatImport::hasAutoImportedPhotoWithSha256P(library(), saved)).isText());
+TEST_F(LkExportJpegServiceTest, SavesToAPhonesLibraryWhatIsNotImportedAgain) {
+  const std::string here = edited("a.jpg"), elsewhere = addPhoto("2012-05-02T08:07:06");
+  link(elsewhere, "/rels/master", "/master", jpeg(60, 40));
+  auto save = [&](const Table& photos, Kind kind) {
+    return dataOf(LkExportJpegService::exportMultiplePhotosP(library(), photos, "", kind).resultP)
+        .table();
+  };
+  EXPECT_EQ(save(Table::list({here}), Kind::saveOriginals)["miscError"], 1) << "without a library";
+  ASSERT_TRUE(LkFileUtils::mkdir(folder).isData());
+  device.process().provide(std::make_shared<PhotoLibrary>(PhotoLibrary{folder}));
+  const Table tally = save(Table::list({here, elsewhere}), Kind::saveEditedPhotos);
+  EXPECT_EQ(tally["completed"], 2);
+  EXPECT_EQ(tally["downloaded"], 1);
+  EXPECT_EQ(tally["existedLocally"], 1);
+  save(Table::list({here, elsewhere}), Kind::saveOriginals);
+  std::vector<std::string> contents;
+  const Table saved = dataOf(LkAssetsLibraryImportService::getAssetsListP(true)).table();
+  for (const Value& asset : saved.items()) {
+    const std::string url = asset.table()["url"].toText();
+    contents.push_back(contentsOf(folder + "/" + asset.table()["filename"].toText()));
+    EXPECT_TRUE(dataOf(ZuCatImport::hasAutoImportedPhotoAtUrlP(library(), url)).isTrue()) << url;
+    const std::string sha256 = HxDigest::digest(contents.back(), "SHA256").hex;
+    EXPECT_TRUE(dataOf(ZuCatImport::hasAutoImportedPhotoWithSha256P(library(), sha256)).isText());
+  }
+  EXPECT_EQ(std::ranges::count(contents, jpeg(60, 40)), 2) << "it has no edits";
+  EXPECT_EQ(std::ranges::count(contents, jpeg(80, 60)), 1);
+  EXPECT_EQ(contents.size(), 4);
 }
 
 TEST_F(LkExportJpegServiceTest, CanBeCanceledBetweenPhotos) {
@@ -97,6 +119,43 @@ TEST_F(LkExportJpegServiceTest, SharesByMailUntilTheNetworkIsGone) {
   EXPECT_EQ(run->resultP->outcome()[1], "NoNetwork");
   EXPECT_THAT(mail->subjects, testing::ElementsAre("Norway 1"));
   EXPECT_EQ(dataOf(LkShareJpegService::serviceAuthenticationStatusP("flickr")), "unauthorized");
+}
+
+TEST_F(LkExportJpegServiceTest, GoesOnOnceThePhonesUserHasSignedInToTheService) {
+  std::string status = "unauthorized";
+  int sent = 0, asked = 0;
+  device.process().modules().add("LkShareJpegServiceImp", [&](Module&) {
+    HxRequestDispatcher::onMessage("serviceAuthenticationStatus",
+                                         [&](const std::string&) { return status; });
+    HxRequestDispatcher::onMessage("shareToService", [&] {
+      sent++;
+      return HxTimer::afterDelayP(2);
+    });
+  });
+  Table photos;
+  for (int i = 0; i < 6; i++) {
+    const std::string photo = edited("a.jpg");
+    link(photo, "/rels/rendition_type/1024", "/" + photo, jpeg(80, 60));
+    photos.append(photo);
+  }
+  auto send = [&](const char* notice) {
+    LkSystemNotifications::broadcast(device.process(), notice);
+    world.runFor(5);
+  };
+  auto run = LkShareJpegService::shareMultiplePhotosP(library(), "flickr", photos, [&] { asked++; });
+  world.runUntil([&] { return sent == 1; });
+  send("didEnterBackground");
+  send("didBecomeActive");
+  EXPECT_EQ(sent, 1) << "nobody has signed in";
+  status = "authorized";
+  send("didBecomeActive");
+  EXPECT_GT(sent, 1);
+  EXPECT_EQ(asked, 0);
+  send("didEnterBackground");
+  send("didBecomeActive");
+  EXPECT_EQ(asked, 1) << "nothing was wrong with the service";
+  LkShareJpegService::resumeMultipleShare();
+  EXPECT_EQ(dataOf(run->resultP).table().length(), 6);
 }
 
 }  // namespace

@@ -23,6 +23,7 @@
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 #include "util/LkPrefs.h"
+#include "util/LkSystemNotifications.h"
 
 namespace talvo {
 
@@ -249,7 +250,7 @@ class ImportWorker final : public ModuleState {
     return listeners_.back();
   }
 
-  const LkImportStats& stats() const noexcept { return stats_; }
+  LkImportStats& stats() noexcept { return stats_; }
   bool isWorthLogging(const std::string& name, double elapsed) {
     constexpr double kLong = 7;
     if (processed_ == 0 || total_ == 0) return false;
@@ -316,7 +317,9 @@ class ImportWorker final : public ModuleState {
     }
     importing
         ->observeP([=, this](const Outcome& outcome) {
+          const double start = LkDate::timeNowForAnimation();
           report(entry, outcome);
+          entry.handler->run()->addTime("reportStatus", LkDate::timeNowForAnimation() - start);
           entry.handler->finishOne();
           isImporting_ = false;
           pumpLater();
@@ -366,7 +369,8 @@ class ImportWorker final : public ModuleState {
     success_ = error_ = duplicate_ = processed_ = total_ = 0;
     logged_.clear();
     if (std::exchange(isCanceling_, false)) return post("canceled", {}, counts);
-    isAutoImporting_ = false;
+    if (std::exchange(isAutoImporting_, false))
+      log().info("set autoImportIsRunning = false upon completion");
     post("complete", {}, counts);
   }
 
@@ -403,6 +407,9 @@ void start() {
   HxDiagnosticLog::addLogSectionFunc([&worker] {
     return LogSection{"Import Metrics", "ImportMetrics", 1600, worker.stats().recentRuns(), true};
   });
+
+  LkSystemNotifications::notificationStreamE("receiveThreadStats")
+      ->onDataE([&worker](const Table& stats) { worker.stats().addThreadStats(stats); });
 
   onMessageNoCancel(importFolder, [&worker](Text catalog, Text user, Text folder, MaybeText album) {
     return worker.importPaths(catalog, user, {folder}, {.albumId = album.value_or("")});
@@ -460,7 +467,7 @@ void start() {
   onMessage(getStatusCallback, [&worker] { return worker.listen(); });
   onMessage(dumpImportStats, [&worker] {
     for (auto [name, run] : worker.stats().recentRuns())
-      LkLogging::log("LkImportJpegService :: metrics ").debug("%s %s", name, run);
+      LkLogging::log("LkImportJpegService :: metrics ").debug("Import stats at %s: %s", name, run);
   });
   onMessage(shouldPrintImportMetricsP,
             [&worker](Text name, double elapsed) { return worker.isWorthLogging(name, elapsed); });

@@ -1,8 +1,12 @@
 #include "media/LkImportStats.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "core/Format.h"
+#include "core/Universe.h"
+#include "platform/HxAppMemoryUsage.h"
+#include "runtime/HxDiagnosticLog.h"
 #include "util/LkDate.h"
 
 namespace talvo {
@@ -10,6 +14,9 @@ namespace talvo {
 namespace {
 
 constexpr size_t kTenths = 10;
+constexpr double kTimedCheckpoints = 900;  // seconds
+constexpr double kPatienceWithThreads = 15;
+constexpr double kMebibyte = 1 << 20;
 
 Table tableOf(const std::map<std::string, double>& timings) {
   Table table;
@@ -19,12 +26,28 @@ Table tableOf(const std::map<std::string, double>& timings) {
 
 }  // namespace
 
-LkImportStats::Run::Run(double startTime) : startTime_(startTime) {}
+LkImportStats::Run::Run(double startTime) : startTime_(startTime) {
+  noteMemory("Before");
+  if (HxDiagnosticLog::outputsAutomation()) planTimedCheckpoint();
+}
+
+void LkImportStats::Run::noteMemory(const std::string& when) {
+  Universe& universe = Universe::current();
+  memory_.set("ImportThreadPeakMemory" + when,
+              static_cast<double>(universe.peakBytesInUse()) / 1024);
+  if (!HxDiagnosticLog::outputsAutomation()) return;
+  const auto& app = universe.process().shared<HxAppMemoryUsage>();
+  const auto peak = app.getPeakUsage(), current = app.getCurrentUsage();
+  memory_.set("PeakAppMemory" + when + "_VM", peak.virtualMemory / kMebibyte);
+  memory_.set("PeakAppMemory" + when + "_RM", peak.realMemory / kMebibyte);
+  memory_.set("CurrentAppMemory" + when + "_VM", current.virtualMemory / kMebibyte);
+  memory_.set("CurrentAppMemory" + when + "_RM", current.realMemory / kMebibyte);
+}
 
 void LkImportStats::Run::setTotal(size_t count) { total_ = results_["pending"] = count; }
 
 void LkImportStats::Run::addSize(double bytes, double pixels) {
-  fileSize_ += bytes / (1 << 20);
+  fileSize_ += bytes / kMebibyte;
   megapixels_ += pixels / 1e6;
 }
 
@@ -38,7 +61,8 @@ void LkImportStats::Run::count(const char* result, const Table& detail) {
 
 void LkImportStats::Run::noteProgress(size_t processed, size_t total) {
   constexpr size_t kLargeImport = 100;
-  if (total < kLargeImport || !isInProgress_) return;
+  // The last item's result may have ended the run already.
+  if (total < kLargeImport || results_["canceled"] > 0) return;
   const size_t target = (total + kTenths / 2) / kTenths;
   const bool isLast = processed == total;
   if (!isLast && (processed % target != 0 || processed >= target * kTenths)) return;
@@ -57,6 +81,54 @@ void LkImportStats::Run::noteProgress(size_t processed, size_t total) {
       record.set("TimeComparedToFirstCheckpoint", (now - start.endTime) / time);
   tenths_[number] = {now, processed, fileSize_, megapixels_, record};
   for (const auto& [step, seconds] : std::exchange(timings_, {})) totalTimings_[step] += seconds;
+
+  keepThreadStats(number - 1);
+  wantsThreadStats_ = true;
+  HxDiagnosticLog::requestThreadStats();
+  if (isLast)
+    HxTimer::afterDelayDo(kPatienceWithThreads, [self = shared_from_this()] {
+      self->keepThreadStats(kTenths);
+      self->wantsThreadStats_ = false;
+    });
+}
+
+void LkImportStats::Run::addThreadStats(const Table& stats) {
+  if (wantsThreadStats_) threadStats_.push_back(stats);
+}
+
+void LkImportStats::Run::keepThreadStats(size_t tenth) {
+  auto stats = std::exchange(threadStats_, {});
+  std::ranges::sort(stats, std::greater(), [](const Table& thread) {
+    return std::pair(thread["currentSize"].number(), thread["threadName"].toText());
+  });
+  Table list;
+  for (const Table& thread : stats) list.append(thread);
+  if (auto found = tenths_.find(tenth); found != tenths_.end())
+    found->second.record.set("threadStats", list);
+}
+
+void LkImportStats::Run::planTimedCheckpoint() {
+  nextTimedCheckpoint_ =
+      HxTimer::Alarm(HxTimer::dueTick(kTimedCheckpoints), [this](HxTimer::End end) {
+        if (end == HxTimer::End::canceled) return;
+        addTimedCheckpoint();
+        planTimedCheckpoint();
+      });
+}
+
+void LkImportStats::Run::addTimedCheckpoint() {
+  const auto memory = Universe::current().process().shared<HxAppMemoryUsage>().getCurrentUsage();
+  auto grown = [&](const char* result) { return results_[result] - resultsBefore_[result]; };
+  const size_t duplicates = grown("duplicate"), errors = grown("error"), added = grown("success");
+  timedCheckpoints_.set(formatText("Checkpoint %s", timedCheckpoints_.count() + 1),
+                        Table{{"CheckPointTime", LkDate::timeNowForAnimation()},
+                              {"DuplicateCount", duplicates},
+                              {"ErrorCount", errors},
+                              {"SuccessCount", added},
+                              {"ProcessedCount", duplicates + errors + added},
+                              {"CurrentAppMemory_RM", memory.realMemory / kMebibyte},
+                              {"CurrentAppMemory_VM", memory.virtualMemory / kMebibyte}});
+  resultsBefore_ = results_;
 }
 
 void LkImportStats::Run::cancel() {
@@ -68,6 +140,8 @@ void LkImportStats::Run::cancel() {
 void LkImportStats::Run::end() {
   isInProgress_ = false;
   totalTime_ = LkDate::timeNowForAnimation() - startTime_;
+  nextTimedCheckpoint_.cancel();
+  noteMemory("After");
 }
 
 Table LkImportStats::Run::toTable() const {
@@ -79,14 +153,17 @@ Table LkImportStats::Run::toTable() const {
   Table tenths;
   for (const auto& [number, tenth] : tenths_)
     tenths.set(formatText("Checkpoint %s", number - 1), tenth.record);
-  return {{"InProgress", isInProgress_},
-          {"TotalEnqueued", total_},
-          {"ResultCounts", results},
-          {"TotalFileSize", fileSize_},
-          {"TotalMegapixels", megapixels_},
-          {"TotalTime", totalTime_},
-          {"TotalTimings", tableOf(totalTimings_)},
-          {"tenthsCheckpointData", tenths}};
+  Table run{{"InProgress", isInProgress_},
+            {"TotalEnqueued", total_},
+            {"ResultCounts", results},
+            {"TotalFileSize", fileSize_},
+            {"TotalMegapixels", megapixels_},
+            {"TotalTime", totalTime_},
+            {"TotalTimings", tableOf(totalTimings_)},
+            {"tenthsCheckpointData", tenths}};
+  for (auto [name, size] : memory_) run.set(name, size);
+  if (!timedCheckpoints_.empty()) run.set("TimedCheckpointData", timedCheckpoints_);
+  return run;
 }
 
 std::shared_ptr<LkImportStats::Run> LkImportStats::start() {
@@ -95,6 +172,10 @@ std::shared_ptr<LkImportStats::Run> LkImportStats::start() {
   double now = LkDate::timeNowForAnimation();
   while (runs_.contains(now)) now = std::nextafter(now, now + 1);
   return runs_[now] = std::make_shared<Run>(now);
+}
+
+void LkImportStats::addThreadStats(const Table& stats) {
+  for (auto& [startTime, run] : runs_) run->addThreadStats(stats);
 }
 
 Table LkImportStats::recentRuns() const {

@@ -1,10 +1,12 @@
 #pragma once
 
 // Statistics of the latest imports, for the diagnostic log: results and errors, sizes, and how long
-// each step took, for each tenth of a large import.
+// each step took, for each tenth of a large import. When a developer wants reports for programs,
+// they also tell how much memory the app took, and every 15 minutes how far an import was.
 
 #include <map>
 
+#include "core/HxTimer.h"
 #include "core/Table.h"
 
 namespace talvo {
@@ -12,7 +14,7 @@ namespace talvo {
 class LkImportStats {
  public:
   /// Of one import.
-  class Run {
+  class Run : public std::enable_shared_from_this<Run> {
    public:
     explicit Run(double startTime);
     void setTotal(size_t count);
@@ -23,6 +25,8 @@ class LkImportStats {
     /// So many of its items are done. With 100 or more in all, each tenth is kept.
     void noteProgress(size_t processed, size_t total);
     void cancel();
+    /// Of a thread, after a tenth has asked for them.
+    void addThreadStats(const Table& stats);
 
     Table toTable() const;
 
@@ -35,6 +39,11 @@ class LkImportStats {
       Table record;
     };
     void end();
+    /// "Before" or "After".
+    void noteMemory(const std::string& when);
+    void planTimedCheckpoint();
+    void addTimedCheckpoint();
+    void keepThreadStats(size_t tenth);
 
     const double startTime_;
     double totalTime_ = 0;
@@ -47,10 +56,17 @@ class LkImportStats {
     std::map<std::string, double> timings_;  // since the last tenth
     std::map<std::string, double> totalTimings_;
     std::map<size_t, Tenth> tenths_;  // by number, from 1
+    Table memory_;
+    std::vector<Table> threadStats_;  // since the last tenth
+    bool wantsThreadStats_ = false;
+    HxTimer::Alarm nextTimedCheckpoint_;
+    std::map<std::string, size_t> resultsBefore_;  // at the last of them
+    Table timedCheckpoints_;
   };
 
   /// Of the last five.
   std::shared_ptr<Run> start();
+  void addThreadStats(const Table& stats);
   Table recentRuns() const;
 
  private:

@@ -5,11 +5,13 @@
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSelection.h"
+#include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/PhotosInTurn.h"
 #include "platform/HxCurrentThread.h"
 #include "platform/Mail.h"
+#include "reactive/Coroutine.h"
 #include "runtime/HxReachability.h"
 #include "runtime/HxRequestDispatcher.h"
 #include "util/LkDate.h"
@@ -23,8 +25,9 @@ namespace {
 
 constexpr const char* kWorker = "LkShareJpegServiceImp";
 using Text = std::string_view;
-constexpr Ask<void(Text service, Ref<DataBlob> jpeg, std::optional<std::string> title)>
-    kShareToService{"shareToService"};
+using Share = Ask<void(Text service, Ref<DataBlob> jpeg, std::optional<std::string> title)>;
+constexpr Share kShareToService{"shareToService"};
+constexpr Share kSinglePhotoShareToService{"singlePhotoShareToService"};
 constexpr Ask<std::string(Text service)> kAuthenticationStatus{"serviceAuthenticationStatus"};
 
 const char* statusOf(std::string_view service) {
@@ -58,13 +61,14 @@ void startWorker() {
   HxCurrentThread::setThreadPriority(Threads::Priority::low);
   HxRequestDispatcher::onMessage(kAuthenticationStatus,
                                  [](Text service) { return std::string(statusOf(service)); });
-  HxRequestDispatcher::onMessage(kShareToService,
-                                 [](Text service, const Ref<DataBlob>& jpeg,
-                                    const std::optional<std::string>& title) -> Outcome {
-                                   if (statusOf(service) != Text("authorized"))
-                                     return Outcome::error("unauthorized");
-                                   return mail(*jpeg, title.value_or(""));
-                                 });
+  for (const Share& share : {kShareToService, kSinglePhotoShareToService})
+    HxRequestDispatcher::onMessage(share,
+                                   [](Text service, const Ref<DataBlob>& jpeg,
+                                      const std::optional<std::string>& title) -> Outcome {
+                                     if (statusOf(service) != Text("authorized"))
+                                       return Outcome::error("unauthorized");
+                                     return mail(*jpeg, title.value_or(""));
+                                   });
 }
 
 class Run final : public PhotosInTurn {
@@ -88,7 +92,7 @@ class Run final : public PhotosInTurn {
               ->mapP([self, title](const Outcome& preview) -> Resolution {
                 Ref<DataBlob> jpeg(preview.isData() ? preview[0].as<DataBlob>() : nullptr);
                 if (!jpeg) return Outcome::error(self->reasonForNoPreview());
-                return self->worker_->requestP(kShareToService(self->service_, jpeg, title));
+                return LkShareJpegService::shareToServiceP(self->service_, jpeg, title);
               });
         });
   }
@@ -100,6 +104,8 @@ class Run final : public PhotosInTurn {
       return true;
     }
     lastError_ = outcome.message();
+    LkLogging::log("LkShareJpegService")
+        .debug("Multi-Share: Failed to share image #%s, error: %s", place(), lastError_);
     if (lastError_ != "NoNetwork") return true;
     end(this->outcome("NoNetwork"));
     return false;
@@ -109,6 +115,14 @@ class Run final : public PhotosInTurn {
     if (!lastError_.empty()) return Outcome("error", Values{shared_, lastError_});
     return Outcome::data(shared_, true);
   }
+  void leaveScreen() override {
+    PhotosInTurn::leaveScreen();
+    askForStatusP()->runUntilDone();
+  }
+  void returnToScreen() override {
+    if (!isUnauthorized_) return PhotosInTurn::returnToScreen();
+    resumeOnceAuthorizedP()->runUntilDone();
+  }
   void onClose() override {
     PhotosInTurn::onClose();
     progress_->close();
@@ -116,6 +130,13 @@ class Run final : public PhotosInTurn {
   }
 
  private:
+  Promise<void> askForStatusP() {
+    isUnauthorized_ = co_await worker_->requestP(kAuthenticationStatus(service_)) == "unauthorized";
+  }
+  Promise<void> resumeOnceAuthorizedP() {
+    co_await askForStatusP();
+    if (!isUnauthorized_) resume();
+  }
   const char* reasonForNoPreview() const {
     const Value way = catalog().zuHostIsReachableB()->valueNow();
     const bool isThere = way.isText() && way != "unreachable" && way != "interventionRequired";
@@ -127,9 +148,18 @@ class Run final : public PhotosInTurn {
   const Variable<double> progress_{0};
   Table shared_;
   std::string lastError_;
+  bool isUnauthorized_ = false;  // as the user left
 };
 
 using Current = OnlyRun<Run>;
+
+template <class R>
+AnswerAs<R> askWorkerP(Asked<R> message) {
+  auto worker = make<HxWorkerThread>(kWorker);
+  return worker->requestP(std::move(message))->observeP([worker](const Outcome&) {
+    worker->close();
+  });
+}
 
 }  // namespace
 
@@ -158,10 +188,16 @@ void LkShareJpegService::resumeMultipleShare() {
 }
 
 Promise<std::string> LkShareJpegService::serviceAuthenticationStatusP(std::string_view service) {
-  auto worker = make<HxWorkerThread>(kWorker);
-  return worker->requestP(kAuthenticationStatus(service))->observeP([worker](const Outcome&) {
-    worker->close();
-  });
+  return askWorkerP(kAuthenticationStatus(service));
+}
+Promise<void> LkShareJpegService::shareToServiceP(std::string_view service,
+                                                  const Ref<DataBlob>& jpeg,
+                                                  const std::optional<std::string>& title) {
+  return askWorkerP(kShareToService(service, jpeg, title));
+}
+Promise<void> LkShareJpegService::singlePhotoShareToServiceP(
+    std::string_view service, const Ref<DataBlob>& jpeg, const std::optional<std::string>& title) {
+  return askWorkerP(kSinglePhotoShareToService(service, jpeg, title));
 }
 
 void LkShareJpegService::addWorkerTo(ModuleRegistry& registry) {

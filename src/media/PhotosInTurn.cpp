@@ -10,17 +10,20 @@ PhotosInTurn::PhotosInTurn(ZuCatalogServiceImp& catalog, const Table& ids,
                            std::function<void()> askToResume)
     : handle_(make<ZuCatalogService>(catalog.getCatalogId(), Ref(&catalog.zuUser()))),
       access_(ZuCatCatalog::canAccessB(*handle_)),
-      ids_(ids) {
+      ids_(ids),
+      askToResume_(std::move(askToResume)) {
   auto [promise, resolver] = LkPromises::promiseP();
   result_ = promise;
   resolver_ = resolver;
   if (HxPlatformInfo::current().isDesktop) return;
   notices_[0] = LkSystemNotifications::notificationStreamE("didEnterBackground");
-  notices_[0]->onDataE([this](const Value&) { pause(); });
+  notices_[0]->onDataE([this](const Value&) { leaveScreen(); });
   notices_[1] = LkSystemNotifications::notificationStreamE("didBecomeActive");
-  notices_[1]->onDataE([this, askToResume](const Value&) {
-    if (isPaused_ && askToResume) askToResume();
-  });
+  notices_[1]->onDataE([this](const Value&) { returnToScreen(); });
+}
+
+void PhotosInTurn::returnToScreen() {
+  if (isPaused_ && place_ < ids_.length() && askToResume_) askToResume_();
 }
 
 void PhotosInTurn::next() {

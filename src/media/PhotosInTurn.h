@@ -26,6 +26,9 @@ class PhotosInTurn : public Closeable {
   virtual bool note(const std::string& id, const Outcome& outcome) = 0;
   /// The outcome when all are done, or when it ended before for a reason: "NoAccess", "Cancelled".
   virtual Outcome outcome(const char* reason) const = 0;
+  // A phone's user leaves the app, and comes back.
+  virtual void leaveScreen() { pause(); }
+  virtual void returnToScreen();
 
   ZuCatalogServiceImp& catalog() const noexcept { return *handle_; }
   size_t place() const noexcept { return place_; }
@@ -36,6 +39,7 @@ class PhotosInTurn : public Closeable {
   const Ref<ZuCatalogService> handle_;
   const AnyBehavior access_;
   const Table ids_;
+  const std::function<void()> askToResume_;
   Event notices_[2];
   AnyPromise result_;
   Ref<LkPromiseResolver> resolver_;

@@ -7,6 +7,7 @@
 #include "documents/AssetFields.h"
 #include "media/HxZuFileLock.h"
 #include "media/OriginalFiles.h"
+#include "media/ZuOriginalsRecovery.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkData.h"
 #include "util/LkFileUtils.h"
@@ -86,6 +87,7 @@ struct Download {
         (void)LkFileUtils::remove(path);
         return noted;
       }
+      log().debug("Wrote overlay to document %s", self.photoId);
       const Table now = noted[0].table();
       if (self.kind.path.in(now) != path) {
         (void)LkFileUtils::remove(path);
@@ -116,6 +118,8 @@ struct Download {
     }
     log().debug("downloading %s of asset %s from %s", kind.name, photoId, urlForLog(url));
     auto finish = [self = *this, progress](const Outcome& result) -> Resolution {
+      log().debug("the get ended with status %s and HTTP status %s", result.status(),
+                  LkTableUtils::derefOpt(result[1], "status_code"));
       if (result.isData()) return self.keepP(*result[0].as<DataBlob>());
       if (LkTableUtils::derefOpt(result[1], "status_code") == "404") {
         Table overlay;
@@ -223,6 +227,11 @@ Promise<Ref<DataBlob>> ZuCatOriginals::originalDataP(Catalog& catalog, std::stri
 Promise<Ref<DataBlob>> ZuCatOriginals::baseOriginalDataP(Catalog& catalog,
                                                          std::string_view photoId) {
   return bytesOf(catalog, baseOriginalDataPathP(catalog, photoId).pathP);
+}
+
+Promise<void> ZuCatOriginals::recoverOriginalP(Catalog& catalog, std::string_view photoId,
+                                               std::string_view path) {
+  return ZuOriginalsRecovery::recoverLostOriginalP(Ref(&catalog.docStore()), photoId, path);
 }
 
 }  // namespace talvo

@@ -24,4 +24,9 @@ Promise<Ref<DataBlob>> originalDataP(ZuCatalogServiceImp& catalog, std::string_v
 PhotoFiles::Wanted baseOriginalDataPathP(ZuCatalogServiceImp& catalog, std::string_view photoId);
 Promise<Ref<DataBlob>> baseOriginalDataP(ZuCatalogServiceImp& catalog, std::string_view photoId);
 
+/// The first one was lost before it was sent, and is there again at that path (import finds this
+/// out by itself). Sync takes it from there.
+Promise<void> recoverOriginalP(ZuCatalogServiceImp& catalog, std::string_view photoId,
+                               std::string_view path);
+
 }  // namespace talvo::ZuCatOriginals

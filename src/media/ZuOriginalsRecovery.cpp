@@ -189,6 +189,7 @@ struct Search final : Object {
     if (path) {
       originalFilePath.set(overlay, *path);
       original.isInCacheFolder.set(overlay, false);
+      if (originalStatus.in(asset)) originalStatus.remove(overlay);
     } else {
       originalStatus.set(overlay, "lost");
     }
@@ -209,6 +210,19 @@ Promise<void> ZuOriginalsRecovery::recoveryEffortOriginalP(const Ref<DocumentSto
   return Promise<void>(Outcome::data(true))->mapDataP([search = make<Search>(documents, asset)] {
     return search->runP();
   });
+}
+
+Promise<void> ZuOriginalsRecovery::recoverLostOriginalP(const Ref<DocumentStore>& documents,
+                                                        std::string_view assetId,
+                                                        std::string_view path) {
+  Table overlay;
+  importedFilePath.set(overlay, path);
+  importedOnDevice.set(overlay, LkDeviceUtils::current().deviceName);
+  recoveryEffort.set(overlay, "original");
+  return documents
+      ->applyOverlayToDocumentP(
+          {{"docType", Document::kAsset}, {"docId", assetId}, {"overlay", overlay}})
+      ->runUntilDoneP();
 }
 
 }  // namespace talvo

@@ -16,4 +16,8 @@ namespace talvo::ZuOriginalsRecovery {
 /// again.
 Promise<void> recoveryEffortOriginalP(const Ref<DocumentStore>& documents, const Table& asset);
 
+/// A lost original is there again, at that path on this device: the next effort looks for it there.
+Promise<void> recoverLostOriginalP(const Ref<DocumentStore>& documents, std::string_view assetId,
+                                   std::string_view path);
+
 }  // namespace talvo::ZuOriginalsRecovery

@@ -1,8 +1,10 @@
 #include "media/ZuOriginalsRecovery.h"
 
 #include "media/MediaFixture.h"
+#include "media/ZuCatOriginals.h"
 #include "platform/LkDeviceUtils.h"
 #include "platform/PhotoLibrary.h"
+#include "transfers/ZuCatalogUploadStatus.h"
 #include "util/HxDigest.h"
 #include "util/LkPathUtils.h"
 
@@ -69,6 +71,16 @@ TEST_F(ZuOriginalsRecoveryTest, NeverTakesAnythingElse) {
   write("asset", elsewhere, {{"importSource", Table{{"importedOnDevice", "Bob's phone"}}}});
   EXPECT_EQ(recover(elsewhere), "situation hopeless");
   EXPECT_THAT(kept(), IsEmpty());
+}
+
+TEST_F(ZuOriginalsRecoveryTest, LooksAgainOnceTheFileIsBack) {
+  const std::string photo = addLost("photo", "");
+  EXPECT_EQ(recover(photo), "situation hopeless");
+  dataOf(ZuCatOriginals::recoverOriginalP(library(), photo, put("back.jpg", "photo")));
+  EXPECT_EQ(ZuCatalogUploadStatus::calculateUploadStatus(document(photo)),
+            "recoveryEffort_original");
+  EXPECT_EQ(recover(photo), "mission accomplished: photo");
+  EXPECT_EQ(fieldOf(photo, "importSource", "originalStatus"), "nil");
 }
 
 TEST_F(ZuOriginalsRecoveryTest, SearchesThePhotoLibraryOfAPhone) {

@@ -5,6 +5,7 @@
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxTimer.h"
 #include "core/HxUnknown.h"
+#include "core/LkLogging.h"
 #include "models/AssetList.h"
 #include "models/TalActivityModelStrings.h"
 #include "models/TalRelativeDates.h"
@@ -89,10 +90,15 @@ Table itemOf(const Value& items, std::string_view id) {
 }
 
 void refresh(const Catalog& catalog) {
+  Log& log = LkLogging::log("TalActivityModel");
+  log.debug("activity: syncNowP started");
   const Variable<bool> refreshing = catalog->state<Refreshing>().now;
   refreshing.set(true);
   ZuCatSyncStatus::syncNowP(*catalog)
-      ->observeP([refreshing](const Outcome&) { refreshing.set(false); })
+      ->observeP([refreshing, &log](const Outcome& outcome) {
+        log.debug("activity: syncNowP stopped with status, data %s", outcome.toText());
+        refreshing.set(false);
+      })
       ->runUntilDone();
 }
 

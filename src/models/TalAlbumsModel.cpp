@@ -11,6 +11,8 @@
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxUnknown.h"
 #include "documents/AssetFields.h"
+#include "kernel/NyConfiguration.h"
+#include "kernel/NyUri.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/TalOneUpViewModel.h"
 #include "models/TalPhotoActions.h"
@@ -198,10 +200,17 @@ Table byName(const Table& albums) {
 
 Table analyticsOf(const char* state) { return {{"appState", state}, {"channel", "Album Setting"}}; }
 
+/// Where people look at shared albums, as the configuration has it:
+/// webSites = { gallery = "https://photos.example" }.
+std::string galleryHost() {
+  const Value site = NyConfiguration::section("webSites")["gallery"];
+  return site.isText() ? NyUri(site.text()).host() : "the web";
+}
+
 Table sharingRows(const Table& album) {
   const bool isShared = album["isShared"].isTrue();
   Table rows = Table::list(
-      {Table{{"title", fromZString("$$$/AlbumInfo/WebSharing/Share=Share via the web")},
+      {Table{{"title", fromZString("$$$/AlbumInfo/WebSharing/Share=Share via ^1", galleryHost())},
              {"valueType", "switch"},
              {"valueKey", "share"},
              {"state", isShared},

@@ -17,6 +17,8 @@ namespace {
 using Catalog = Ref<ZuCatalogServiceImp>;
 using PhotoFiles::Where;
 
+Log& log() { return LkLogging::log("TalDevelopModel"); }
+
 ZuDevelopSession::NewSettings settingsOf(const Table& given) {
   auto text = [&](const char* key) { return given[key].isText() ? given[key].toText() : ""; };
   auto blob = [&](const char* key) { return Ref<DataBlob>(given[key].as<DataBlob>()); };
@@ -44,6 +46,7 @@ class Editing final : public Closeable {
  public:
   Editing(const Catalog& catalog, std::string assetId)
       : catalog_(catalog), assetId_(std::move(assetId)), session_(openSession()) {
+    log().debug("GOING IN TO DEVELOP VIEW");
     findSource();
   }
   std::string_view className() const noexcept override { return "TalDevelopModel"; }
@@ -53,23 +56,29 @@ class Editing final : public Closeable {
         Table{{"preview", HxZuRenditionServer::of(*catalog_).previewB(assetId_)},
               {"settings", LkReactivePromiseBridge::promiseToBehavior(
                                session_->developSettingsP()->mapP([](const Outcome& settings) {
-                                 return Outcome::data(settings.isData() ? settings[0] : Value());
+                                 if (!settings.isData()) return Outcome::data(Value());
+                                 log().debug("base settings %s", settings[0].table()["xmpBase"]);
+                                 log().debug("look settings %s", settings[0].table()["xmpLook"]);
+                                 return Outcome::data(settings[0]);
                                }))},
               {"originalAndOrProxy", source_}});
   }
 
   /// What fails is told, and can be tried again: the edit isn't lost.
   Promise<void> applyP(const Table& settings) {
+    log().debug("storeSettings");
     if (isSaving_ || isSaved_) throw Error("not currently prepared for multiple saves");
     const auto read = settingsOf(settings);
     const Promise<void> saved = session_->saveAndCloseP(read);  // raises what is missing
     isSaving_ = true;
     return saved->observeP([self = Ref(this)](const Outcome& outcome) {
+      log().debug("developSession:saveAndCloseP resolved with status %s - message %s",
+                  outcome.status(), outcome[0]);
       self->isSaving_ = false;
       self->isSaved_ = outcome.isData();
       if (self->isSaved_) return self->unlock();
       if (!outcome.isError()) return;
-      LkLogging::log("TalDevelopModel").error("saving fails: %s", outcome.message());
+      log().error("saving fails: %s", outcome.message());
       TalErrors::post(TalPhotoActions::saveError());
     });
   }

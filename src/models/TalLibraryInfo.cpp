@@ -264,6 +264,8 @@ class Info final : public Closeable {
 
   Promise<void> clearCacheP() {
     isRequested_.set(true);
+    LkLogging::log("TalLibraryInfo")
+        .debug("User requested purge for catalog %s", catalog_->getCatalogId());
     return ZuCatalogServiceImp::wompa().requestP(
         WompaMessages::purgeAllEligible(catalog_->getCatalogId()));
   }

@@ -5,6 +5,7 @@
 #include "catalog/ZuCatCollectionQueries.h"
 #include "catalog/ZuCatCollections.h"
 #include "core/HxUnknown.h"
+#include "core/LkLogging.h"
 #include "platform/HxPlatformInfo.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
@@ -19,7 +20,10 @@ using HxZString::fromZString;
 
 std::string mediumDateOf(const std::string& date) {
   int year = 0, month = 0, day = 0;
-  std::sscanf(date.c_str(), "%4d-%2d-%2d", &year, &month, &day);
+  if (std::sscanf(date.c_str(), "%4d-%2d-%2d", &year, &month, &day) != 3)
+    LkLogging::log("TalLibraryTracksModel")
+        .debug("formatDateMedium() failed, the date_str '" + date +
+               "' is an incorrect value or format.");
   std::string text = year > 0 ? LkDate::politeDate(year, month, day) : "";
   return text.empty() ? fromZString("$$$/Dates/Unknown=Unknown Date") : text;
 }

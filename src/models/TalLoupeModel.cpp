@@ -14,6 +14,7 @@
 #include "models/TalComments.h"
 #include "models/TalDevelopModel.h"
 #include "models/TalPhotoActions.h"
+#include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "transfers/HxZuVideoAuth.h"
@@ -25,6 +26,7 @@ namespace {
 
 using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
+using LkExportJpegService::Kind;
 using LkReactivePromiseBridge::promiseToBehavior;
 
 /// What is known, or absent: for what a screen can do without.
@@ -144,12 +146,14 @@ AnyPromise duplicateP(const Catalog& catalog, const std::string& assetId,
       ->runUntilDoneP();
 }
 
-/// Into the folder that the host names, or among the user's pictures.
+/// Into the folder that the host names, or among the user's pictures; on a phone into its photo
+/// library.
 AnyPromise saveP(const Catalog& catalog, const std::string& assetId,
-                 const std::optional<std::string>& folder, LkExportJpegService::Kind kind) {
+                 const std::optional<std::string>& folder, Kind kind, Kind kindOnPhone) {
   return LkExportJpegService::exportMultiplePhotosP(
              *catalog, Table::list({assetId}),
-             folder ? *folder : LkPathUtils::getStandardFilePath("pictures"), kind)
+             folder ? *folder : LkPathUtils::getStandardFilePath("pictures"),
+             HxPlatformInfo::current().isPhone ? kindOnPhone : kind)
       .resultP
       ->mapDataP([](Value tally) {
         const bool isSaved = tally.isTable() && tally.table()["completed"] == 1;
@@ -194,11 +198,11 @@ void letAct(HxModel& model, const Catalog& catalog, const std::string& assetId,
                [=] { return duplicateP(catalog, assetId, albumId); });
   model.onOpen("saveToCameraRoll(folder)", "saves it as it is shown, as a file",
                [=](std::optional<std::string> folder) {
-                 return saveP(catalog, assetId, folder, LkExportJpegService::Kind::photo);
+                 return saveP(catalog, assetId, folder, Kind::photo, Kind::saveEditedPhotos);
                });
   model.onOpen("saveOriginalToCameraRoll(folder)", "saves it as it was taken, as a file",
                [=](std::optional<std::string> folder) {
-                 return saveP(catalog, assetId, folder, LkExportJpegService::Kind::original);
+                 return saveP(catalog, assetId, folder, Kind::original, Kind::saveOriginals);
                });
   model.onOpen("reportAbuseUrl", "where to report it", [=] {
     return AnyPromise(

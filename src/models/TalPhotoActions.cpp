@@ -13,6 +13,7 @@
 #include "media/LkExportJpegService.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalZuBackground.h"
+#include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkPathUtils.h"
@@ -112,7 +113,9 @@ std::string exportText(const Table& tally, const Value& reason) {
 Ref<HxModel> TalPhotoActions::photoExporting(const Catalog& catalog, const Table& assetIds) {
   auto [result, progress, fileName] = LkExportJpegService::exportMultiplePhotosP(
       *catalog, assetIds, LkPathUtils::getStandardFilePath("pictures"),
-      LkExportJpegService::Kind::photo, &LkExportJpegService::resumeMultipleExport);
+      HxPlatformInfo::current().isPhone ? LkExportJpegService::Kind::saveEditedPhotos
+                                        : LkExportJpegService::Kind::photo,
+      &LkExportJpegService::resumeMultipleExport);
   fileName->close();
   auto told = result->mapP([wanted = assetIds.length()](const Outcome& outcome) {
     const Table tally = outcome[0].isTable() ? outcome[0].table() : Table();

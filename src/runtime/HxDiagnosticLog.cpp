@@ -9,6 +9,7 @@
 #include "reactive/LkReactiveTimer.h"
 #include "runtime/HxDiagnosticLogImp.h"
 #include "runtime/HxWorkerThread.h"
+#include "util/LkPrefs.h"
 #include "util/LkStringUtils.h"
 #include "util/LkSystemNotifications.h"
 
@@ -18,6 +19,7 @@ namespace {
 
 constexpr const char* kWorker = "HxDiagnosticLogImp";
 constexpr const char* kRequest = "HxDiagnosticLog_sendLogDataNow";
+constexpr const char* kThreadStatsRequest = "HxDiagnosticLog_sendThreadStatsNow";
 constexpr double kPatience = 8;  // seconds for values that are still to come
 constexpr double kProgressStep = 0.5;
 
@@ -55,20 +57,16 @@ void add(const SectionMaker& maker) {
   if (auto section = maker()) addSectionToLog(std::move(*section));
 }
 
-void sendThreadStats() {
+Table threadStats() {
   Universe& universe = Universe::current();
   auto kilobytes = [](size_t bytes) { return static_cast<double>(bytes / 1024); };
   double before = kilobytes(universe.bytesInUse());
   universe.keepHouse();
-  state()
-      .client()
-      .requestP(HxDiagnosticLogImp::receiveThreadStats(
-          {{"threadName", universe.name()},
-           {"currentSize", before},
-           {"sizeAfterGC", kilobytes(universe.bytesInUse())},
-           {"peakSize", kilobytes(universe.peakBytesInUse())},
-           {"wallClockTime", universe.age()}}))
-      ->runUntilDone();
+  return {{"threadName", universe.name()},
+          {"currentSize", before},
+          {"sizeAfterGC", kilobytes(universe.bytesInUse())},
+          {"peakSize", kilobytes(universe.peakBytesInUse())},
+          {"wallClockTime", universe.age()}};
 }
 
 }  // namespace
@@ -79,7 +77,25 @@ void requestLogData() { LkSystemNotifications::broadcast(Universe::current().pro
 
 void takePart() {
   if (std::exchange(state().takesPart, true)) return;
-  logDataRequestE()->onDataE([] { sendThreadStats(); });
+  logDataRequestE()->onDataE([] {
+    state()
+        .client()
+        .requestP(HxDiagnosticLogImp::receiveThreadStats(threadStats()))
+        ->runUntilDone();
+  });
+  LkSystemNotifications::notificationStreamE(kThreadStatsRequest)->onDataE([] {
+    LkSystemNotifications::broadcast(Universe::current().process(), "receiveThreadStats",
+                                     {threadStats()});
+  });
+}
+
+void requestThreadStats() {
+  LkSystemNotifications::broadcast(Universe::current().process(), kThreadStatsRequest);
+}
+
+bool outputsAutomation() {
+  return !Universe::current().process().distribution() &&
+         LkPrefs::get("HxTroubleshooting_automationOutputEnabled") == Value(true);
 }
 
 void addLogProvider(Closeable* provider, SectionMaker section) {

@@ -42,6 +42,12 @@ Event logDataRequestE();
 /// Sends such a request to all threads.
 void requestLogData();
 
+/// Asks all threads for their statistics. Each thread's reach those who listen to the notification
+/// "receiveThreadStats": `threadName`, and in KiB `currentSize`, `peakSize` and `sizeAfterGC`.
+void requestThreadStats();
+/// Whether a developer wants reports to carry data for programs too.
+bool outputsAutomation();
+
 /// Adds a section to the report that is being made.
 Promise<void> addSectionToLog(LogSection section);
 /// The section's body as plain values, once those that were still to come have had their time.

@@ -9,7 +9,6 @@
 #include "reactive/HxTimer_promises.h"
 #include "runtime/HxDiagnosticLogPage.h"
 #include "runtime/HxRequestDispatcher.h"
-#include "util/LkPrefs.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
@@ -34,16 +33,11 @@ struct Collection final : ModuleState {
   std::vector<ThreadStats> threads;
 };
 
-bool outputsAutomation() {
-  return !Universe::current().process().distribution() &&
-         LkPrefs::get("HxTroubleshooting_automationOutputEnabled") == Value(true);
-}
-
 void addSection(std::string name, std::string id, double weight, Value body,
                 bool outputForAutomation) {
   Collection& collection = Collection::current();
   if (body.isTable()) {
-    if (outputForAutomation && outputsAutomation())
+    if (outputForAutomation && HxDiagnosticLog::outputsAutomation())
       collection.automation[id] = HxDiagnosticLogPage::automationData(body);
     body = HxDiagnosticLogPage::renderBody(body.table());
   }
@@ -85,7 +79,7 @@ Promise<std::string, Value> generateHtmlReport(std::optional<std::string> appNam
       ->mapDataP([appName]() -> Resolved<std::string, Value> {
         addThreads();
         Value automation;
-        if (outputsAutomation()) {
+        if (HxDiagnosticLog::outputsAutomation()) {
           Table data;
           for (auto& [id, table] : Collection::current().automation) data.set(id, table);
           automation = data;

@@ -100,6 +100,7 @@ HttpResponse resource(std::string_view path) {
 }  // namespace
 
 void NyDebugBottleneck::begin(const std::optional<std::string>& url) {
+  log().info("Starting.");
   const std::string base = url.value_or(urlOf());
   auto text = fetch_(base + "getBreakpoints?port=" + port_);
   if (text) {
@@ -107,6 +108,7 @@ void NyDebugBottleneck::begin(const std::optional<std::string>& url) {
     url_ = base;
   }
   const Value list = readBody(text.value_or(""));
+  if (!text) log().debug("Breakpoints unavailable or not pulled.");
   if (text && !list.isTable()) log().debug("Unexpected breakpoint data: %s", *text);
   (void)installBreakpoints(list.isTable() ? list : Table());
 }
@@ -124,6 +126,8 @@ Breakpoint NyDebugBottleneck::breakpointOf(const Table& record) {
 
 HttpResponse NyDebugBottleneck::answer(const HttpRequest& request) {
   const NyUri uri(request.url);
+  log().debug("Got url: %s query: %s and data %s", uri.path, uri.query.value_or(""),
+              request.body.view());
   if (uri.path.starts_with("/resource/")) return resource(uri.path);
   return respond(answer(uri.path, argumentsOf(uri, request.body.view()), Value()), "text/x-lua");
 }
@@ -155,10 +159,13 @@ std::string NyDebugBottleneck::answer(const std::string& path, const Value& argu
 }
 
 void NyDebugBottleneck::goOnAlone() {
-  if (installBreakpoints(Table()).isData()) log().warn("Error trying to contact Ostrel.");
+  if (!installBreakpoints(Table()).isData()) return;
+  log().warn("Error trying to contact Ostrel.");
+  log().debug("Initializing blank breakpoints since Ostrel is unavailable.");
 }
 
 std::vector<Breakpoint> NyDebugBottleneck::addThread(std::shared_ptr<DebuggedThread> thread) {
+  log().debug("Sending setup messages to thread %d (%s)", thread->id, thread->name);
   std::unique_lock lock(mutex_);
   threads_.push_back(std::move(thread));
   areInstalled_.wait_until(lock, begin_ + kPatience, [this] { return breakpoints_ || hasEnded_; });
@@ -215,6 +222,9 @@ Outcome NyDebugBottleneck::installBreakpoints(const Value& list) {
 }
 
 bool NyDebugBottleneck::setCodeLoading(const Value& setting) {
+  if (setting.isTable())
+    for (auto [name, code] : setting.table())
+      log().debug("Seeding code loader: %s -> %s", name, code);
   std::scoped_lock lock(mutex_);
   if (setting.isBoolean()) {
     loadsCode_ = setting.boolean();

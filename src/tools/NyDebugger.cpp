@@ -1,5 +1,6 @@
 #include "tools/NyDebugger.h"
 
+#include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
 #include "kernel/NyConfiguration.h"
 #include "kernel/NyUri.h"
@@ -11,6 +12,8 @@
 namespace talvo {
 
 namespace {
+
+Log& log() { return LkLogging::log("NyDebugBottleneck"); }
 
 std::string makeToken(Process& process) {
   std::string bytes(32, '\0');
@@ -145,6 +148,7 @@ void NyDebugger::runHub(const std::optional<std::string>& url) {
   universe.guarded("the debugger's beginning", [&] {
     if (server_) return hub_.begin(url);
     commandUrl_ = url.value_or(NyDebugBottleneck::urlOf()) + "debugger_call";
+    log().debug("Setting url to find Ostrel: %s", commandUrl_);
     askForCommand(std::nullopt);
   });
   while (!isEnding_) {
@@ -153,6 +157,7 @@ void NyDebugger::runHub(const std::optional<std::string>& url) {
     universe.guarded("a command of the debugger",
                      [&] { work ? (*work)() : askForCommand(std::nullopt); });
   }
+  log().info("Shutdown");
 }
 
 // Asking.

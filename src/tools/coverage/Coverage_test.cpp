@@ -131,8 +131,8 @@ TEST_F(CoverageTest, ChunksBelongToFiles) {
   const std::string log = at("both.lcr");
   EXPECT_TRUE(DumpCoverage::updateCoverageLog(results, log).isData());
   results.lines = {{8, {{"Foo", 1}}}};
-  EXPECT_TRUE(DumpCoverage::updateCoverageLog(results, log).isData());
-  EXPECT_EQ(read("both.lcr"), "Foo.lua:1\nValue.cpp:3\nFoo.lua:8\n");
+  EXPECT_TRUE(DumpCoverage::updateCoverageLog(results, log, "# later").isData());
+  EXPECT_EQ(read("both.lcr"), "Foo.lua:1\nValue.cpp:3\n# later\nFoo.lua:8\n");
 }
 
 TEST_F(CoverageTest, SymbolsTellWhereInstructionsLie) {

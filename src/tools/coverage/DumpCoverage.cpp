@@ -27,7 +27,8 @@ Outcome DumpCoverage::writeCoverageLog(const std::string& path, const FileCovera
   return LkFileUtils::replaceFile(path, printLineCoverageData(coverage));
 }
 
-Outcome DumpCoverage::updateCoverageLog(const CoverageResults& results, const std::string& path) {
+Outcome DumpCoverage::updateCoverageLog(const CoverageResults& results, const std::string& path,
+                                        std::string_view header) {
   if (results.mode() == CoverageResults::Mode::none) return Outcome::data(true);
   auto print = [](std::string_view line) { Universe::current().process().print(line); };
   print("Start flushing coverage data to lcr files.");
@@ -37,12 +38,12 @@ Outcome DumpCoverage::updateCoverageLog(const CoverageResults& results, const st
     if (!before.isData()) return before;
     text = before[0].text();
   }
+  if (!header.empty()) text.append(header) += '\n';
   if (results.mode() == CoverageResults::Mode::instruction) {
-    for (auto& [offset, hashes] : results.instructions)
-      for (auto& [hash, bases] : hashes)
-        for (int base : bases)
-          text += std::to_string(hash) + ":" + std::to_string(base) + "+" + std::to_string(offset) +
-                  "\n";
+    LuaCoverage::iterateInstructionCoverageData(results, [&](int64_t hash, int base, int offset) {
+      text +=
+          std::to_string(hash) + ":" + std::to_string(base) + "+" + std::to_string(offset) + "\n";
+    });
   } else {
     FileCoverage coverage;
     LuaCoverage::transformCoverageLines(results, coverage);
@@ -50,7 +51,8 @@ Outcome DumpCoverage::updateCoverageLog(const CoverageResults& results, const st
   }
   // All of it or nothing: a record that is cut off would name another line.
   Outcome written = LkFileUtils::replaceFile(path, text);
-  if (written.isData()) print("Done flushing coverage.");
+  print(written.isData() ? "Done flushing coverage."
+                         : "Error opening scan file: \t" + written.message());
   return written;
 }
 

@@ -22,8 +22,10 @@ namespace DumpCoverage {
 std::string printLineCoverageData(const FileCoverage& coverage);
 /// Replaces what the file held. These give the reason when it can't be written.
 Outcome writeCoverageLog(const std::string& path, const FileCoverage& coverage);
-/// Adds what a collector holds to the end of the file; makes none when coverage is off.
-Outcome updateCoverageLog(const CoverageResults& results, const std::string& path);
+/// Adds what a collector holds to the end of the file, behind a header line if one is given (it
+/// begins with "#"); makes none when coverage is off.
+Outcome updateCoverageLog(const CoverageResults& results, const std::string& path,
+                          std::string_view header = {});
 
 }  // namespace DumpCoverage
 

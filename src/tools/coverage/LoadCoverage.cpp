@@ -58,10 +58,21 @@ class Reader {
 
 }  // namespace
 
-CoverageResults LoadCoverage::loadCoverageFile(const std::string& path) {
+CoverageResults LoadCoverage::loadCoverageFile(
+    const std::string& path, const CoverageProgress& progress,
+    const std::function<void(const std::function<void()>& report)>& perLine) {
   const SharedBytes bytes = Universe::current().process().use<Files>().map(path);
   Reader reader;
-  for (auto line : std::views::split(bytes.view(), '\n')) reader.read({line.begin(), line.end()});
+  size_t done = 0;
+  const auto report = [&] {
+    if (progress) progress(done, bytes.view().size());
+  };
+  for (auto line : std::views::split(bytes.view(), '\n')) {
+    reader.read({line.begin(), line.end()});
+    done = std::min(done + line.size() + 1, bytes.view().size());
+    if (perLine) perLine(report);
+  }
+  report();
   return std::move(reader.results);
 }
 

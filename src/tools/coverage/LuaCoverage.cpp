@@ -36,7 +36,8 @@ void addLines(const FunctionDescription& function, std::set<int>& lines) {
 
 }  // namespace
 
-LuaCoverage::Symbols LuaCoverage::Symbols::loadSymbolsFile(const std::string& path) {
+LuaCoverage::Symbols LuaCoverage::Symbols::loadSymbolsFile(
+    const std::string& path, const std::function<void(const std::string& chunkName)>& progress) {
   Symbols symbols;
   const std::string text = readFile(path);
   std::string_view rest = text;
@@ -51,6 +52,7 @@ LuaCoverage::Symbols LuaCoverage::Symbols::loadSymbolsFile(const std::string& pa
         if (offset.isNumber() && line.isNumber())
           chunk.bases[int(base.number())][int(offset.number())] = int(line.number());
     }
+    if (progress) progress(chunk.name);
     symbols.names_[chunk.hash] = chunk.name;
     symbols.chunks_[chunk.name] = std::move(chunk);
   }
@@ -72,34 +74,50 @@ const int* LuaCoverage::Symbols::lineOf(int64_t hash, int base, int offset) cons
   return line == offsets->second.end() ? nullptr : &line->second;
 }
 
-void LuaCoverage::transformCoverageLines(const CoverageResults& results, FileCoverage& into) {
+void LuaCoverage::transformCoverageLines(const CoverageResults& results, FileCoverage& into,
+                                         const CoverageProgress& progress) {
   std::map<std::string, std::optional<std::string>> files;  // by chunk
-  for (auto& [line, chunks] : results.lines)
+  size_t done = 0;
+  for (auto& [line, chunks] : results.lines) {
+    if (progress) progress(++done, results.lines.size());
     for (auto& [chunk, count] : chunks) {
       auto known = files.find(chunk);
       if (known == files.end()) known = files.emplace(chunk, fileOf(chunk)).first;
       if (known->second) into[*known->second][line] += count;
     }
+  }
+}
+
+void LuaCoverage::iterateInstructionCoverageData(
+    const CoverageResults& results,
+    const std::function<void(int64_t hash, int base, int offset)>& visit,
+    const CoverageProgress& progress) {
+  size_t done = 0;
+  for (auto& [offset, hashes] : results.instructions) {
+    if (progress) progress(++done, results.instructions.size());
+    for (auto& [hash, bases] : hashes)
+      for (int base : bases) visit(hash, base, offset);
+  }
 }
 
 void LuaCoverage::convertCoverageResults(const CoverageResults& results, const Symbols* symbols,
-                                         FileCoverage& into) {
+                                         FileCoverage& into, const CoverageProgress& progress) {
   if (results.mode() != CoverageResults::Mode::instruction)
-    return transformCoverageLines(results, into);
+    return transformCoverageLines(results, into, progress);
   if (!symbols) return warn("Lua symbols file must be loaded for instruction coverage.");
 
   constexpr int64_t kLastQuietHash = 8192;
   bool isMismatched = false;
-  for (auto& [offset, hashes] : results.instructions)
-    for (auto& [hash, bases] : hashes)
-      for (int base : bases)
-        if (const int* line = symbols->lineOf(hash, base, offset)) {
-          into[symbols->nameOf(hash)][*line] = 1;
-        } else if (hash > kLastQuietHash) {
-          warn(formatText("Suspicious instruction coverage entry: %d:%d+%d", double(hash), base,
-                          offset));
-          isMismatched = true;
-        }
+  auto place = [&](int64_t hash, int base, int offset) {
+    if (const int* line = symbols->lineOf(hash, base, offset)) {
+      into[symbols->nameOf(hash)][*line] = 1;
+    } else if (hash > kLastQuietHash) {
+      warn(formatText("Suspicious instruction coverage entry: %d:%d+%d", double(hash), base,
+                      offset));
+      isMismatched = true;
+    }
+  };
+  iterateInstructionCoverageData(results, place, progress);
   if (isMismatched) warn("Lua symbols file may be mismatched.");
 }
 

@@ -6,6 +6,7 @@
 // symbols file tells on which line of which file each of them lies (GcovCoverage.h).
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <optional>
 #include <set>
@@ -31,6 +32,9 @@ struct CoverageResults {
   }
 };
 
+/// Told how far a long work has come, for those who wait.
+using CoverageProgress = std::function<void(size_t done, size_t total)>;
+
 namespace LuaCoverage {
 
 /// Where instructions lie: records of chunks, written when the program is built. The file holds
@@ -47,8 +51,10 @@ class Symbols {
     std::map<int, std::map<int, int>> bases;  ///< by offset, the line
   };
   /// Raises an Error when the file can't be read. Of two records with one hash or name the later
-  /// one counts.
-  static Symbols loadSymbolsFile(const std::string& path);
+  /// one counts. `progress` is told the name of each chunk.
+  static Symbols loadSymbolsFile(
+      const std::string& path,
+      const std::function<void(const std::string& chunkName)>& progress = {});
 
   const Chunk* named(const std::string& name) const;
   const std::string& nameOf(int64_t hash) const { return names_.at(hash); }
@@ -60,12 +66,18 @@ class Symbols {
   std::map<std::string, Chunk> chunks_;
 };
 
+/// Calls with each instruction that ran.
+void iterateInstructionCoverageData(
+    const CoverageResults& results,
+    const std::function<void(int64_t hash, int base, int offset)>& visit,
+    const CoverageProgress& progress = {});
 /// Adds the results to the coverage of files. Instructions need symbols; those that the symbols
 /// don't know give warnings on the console.
 void convertCoverageResults(const CoverageResults& results, const Symbols* symbols,
-                            FileCoverage& into);
+                            FileCoverage& into, const CoverageProgress& progress = {});
 /// The same for lines. Code that doesn't come from a file is left out.
-void transformCoverageLines(const CoverageResults& results, FileCoverage& into);
+void transformCoverageLines(const CoverageResults& results, FileCoverage& into,
+                            const CoverageProgress& progress = {});
 
 /// The lines of a file that can run: as the symbols have it; without symbols, the lines of the
 /// script at that path. None when it can't be compiled.

@@ -99,10 +99,12 @@ CoverageStatistics RollupCoverage::accumulateStatistics(
     const std::function<std::optional<CoveredFile>(const std::string& path)>& partition,
     const std::function<std::set<int>(const std::string& path, const std::string& name)>&
         activeLinesOf) {
+  constexpr double kPause = 0.1;
   CoverageStatistics statistics;
   progress.setCaption("Grouping coverage data by subsystem.");
   for (size_t i = 0; i < paths.size(); i++) {
     progress.setPortionComplete(i + 1, paths.size());
+    progress.pause(kPause);
     if (auto file = partition(paths[i])) {
       auto hit = coverage.find(file->name);
       statistics.addChunk(file->subsystem,
@@ -114,6 +116,7 @@ CoverageStatistics RollupCoverage::accumulateStatistics(
     }
     if (progress.isCanceled()) break;
   }
+  statistics.rawinput = coverage;
   return statistics;
 }
 

@@ -32,6 +32,7 @@ struct CoverageStatistics {
 
   Counts totals;
   std::vector<Subsystem> subsystems;  ///< in the order in which they came
+  FileCoverage rawinput;              ///< what was counted
 
   void addChunk(const std::string& subsystem, Chunk chunk);
 
@@ -49,6 +50,8 @@ class Progress {
   virtual ~Progress() = default;
   virtual void setCaption(std::string_view) {}
   virtual void setPortionComplete(size_t /*done*/, size_t /*total*/) {}
+  /// Before each file: who shows the progress may take that long to draw.
+  virtual void pause(double /*seconds*/) {}
   /// Ends the count after the current file.
   virtual bool isCanceled() { return false; }
 };
