@@ -98,9 +98,15 @@ Value fieldOf(const Value& record, const Value& key) {
 }
 
 Sides fieldOf(const Sides& sides, const Value& key) {
-  Value uploaded = fieldOf(sides.uploaded, key);
-  return {uploaded.isAbsent() ? fieldOf(sides.base, key) : uploaded, fieldOf(sides.local, key),
-          fieldOf(sides.server, key), fieldOf(sides.conflict, key), uploaded};
+  Value base = fieldOf(sides.base, key);
+  const Value uploaded = fieldOf(sides.uploaded, key);
+  if (hasMark(uploaded, "_delete")) {
+    base = {};
+  } else if (!uploaded.isAbsent() && !(uploaded.isTable() && base.isTable())) {
+    base = uploaded;
+  }
+  return {base, fieldOf(sides.local, key), fieldOf(sides.server, key), fieldOf(sides.conflict, key),
+          uploaded};
 }
 
 /// Whether a value would change nothing where there is nothing.
@@ -131,7 +137,8 @@ Rebased rebaseReplacement(const Sides& sides) {
   Table server = without(sides.server, {"_replace"});
   if (areEqual(local, server)) return {};
   local.set("_replace", true);
-  bool isUnchanged = sides.conflict.isAbsent() && areEqual(sides.base, sides.server);
+  const Value& base = sides.uploaded.isAbsent() ? sides.base : sides.uploaded;
+  bool isUnchanged = sides.conflict.isAbsent() && areEqual(base, sides.server);
   return {local, isUnchanged ? Table() : server};
 }
 
@@ -139,6 +146,8 @@ void rebaseField(const Value& key, const Sides& field, Rebased& result) {
   const auto& [base, local, server, conflict, uploaded] = field;
   if (local.isAbsent() || local == base || local == server) return;
   if (server.isAbsent() && hasMark(local, "_delete")) return;
+  // It has taken nothing away.
+  if (base.isAbsent() && conflict.isAbsent() && hasMark(local, "_delete")) return;
   if (isSamePlace(key, local, server)) return;
   if (base == server && conflict.isAbsent()) {
     result.local.set(key, local);
@@ -158,6 +167,20 @@ void rebaseField(const Value& key, const Sides& field, Rebased& result) {
 }
 
 }  // namespace
+
+Table baseAfter(const Table& base, const Table& sent, const Table& server) {
+  Table result = base.copy();
+  for (auto [key, value] : sent) {
+    const Value& now = server[key];
+    if (areEqual(value, now) || isSamePlace(key, value, now) ||
+        (now.isAbsent() && onlyDeletes(value))) {
+      result.set(key, now);
+    } else if (value.isTable() && now.isTable()) {
+      result.set(key, baseAfter(tableOrEmpty(base[key]), value.table(), now.table()));
+    }
+  }
+  return result;
+}
 
 Rebased rebaseLocalOverlay(const Sides& sides) {
   if (isReplacement(sides.local)) return rebaseReplacement(sides);

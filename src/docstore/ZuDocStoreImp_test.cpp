@@ -152,6 +152,9 @@ TEST_F(ZuDocStoreImpTest, EndsEditsThatChangeNothing) {
   edit("{title = 1, rating = 3}");
   for (int i = 0; i < 2; i++) serve("{title = 1, stuff = {a = 1}}");
   EXPECT_THAT(now(), testing::AllOf(testing::StartsWith("6 "), EndsWith(" | {rating = 3,}")));
+  edit("{cover = {_delete = true}}");
+  serve("{title = 1, cover = 7}");
+  EXPECT_THAT(now(), EndsWith(" | {rating = 3,}"));
 }
 
 TEST_F(ZuDocStoreImpTest, SendsADeletionWhateverComesMeanwhile) {
@@ -179,6 +182,42 @@ TEST_F(ZuDocStoreImpTest, UsesWhatWasUploadedAsTheBase) {
       link + "\"}}}}");
   EXPECT_THAT(now(), EndsWith(" | {_localOnly = {devSettingsLastSetAtRev = \"" +
                               std::string(32, 'a') + "\",},title = 1,}"));
+}
+
+TEST_F(ZuDocStoreImpTest, TakesWhatWasUploadedFieldByField) {
+  serve("{title = 1, places = {a = 1}}");
+  const std::string sent = "title = {_delete = true}, places = {b = 1}";
+  edit("{" + sent + ", _localOnly = {_uploadedValues = {" + sent + "}}}");
+  edit("{title = 2, places = {a = {_delete = true}}}");
+  serve("{places = {a = 1, b = 1}}");
+  EXPECT_THAT(now(), EndsWith(" | {_localOnly = {},places = {a = {_delete = true,},},title = 2,}"));
+}
+
+TEST_F(ZuDocStoreImpTest, KnowsItsOwnEditsWithoutAnAnswer) {
+  auto send = [&](const std::string& fields) {
+    edit("{_localOnly = {_unansweredValues = {" + fields + "}}}");
+  };
+  serve("{title = 1, places = {a = 1}}");
+  edit("{title = 2, places = {a = {_delete = true}, b = 1}}");
+  send("{title = 2, places = {a = {_delete = true}, b = 1}}");
+  // The user goes on, or back to what was there.
+  edit("{title = 1, places = {a = 1, b = 2}}");
+  serve("{title = 2, places = {b = 1}}");
+  EXPECT_EQ(now(),
+            "5 {_localOnly = {},places = {a = 1,b = 2,},title = 1,} | "
+            "{_localOnly = {},places = {a = 1,b = 2,},title = 1,}");
+  // Somebody else's edit is one as ever.
+  send("{title = 1}");
+  serve("{title = 3, places = {b = 1}}");
+  EXPECT_THAT(now(), HasSubstr("_conflict = {title = 3,}"));
+
+  // Whoever has changed a new document since has seen what was sent of it.
+  store = make<ZuDocStoreImp>(":memory:");
+  edit("{title = 1, stars = 5}");
+  send("{title = 1, stars = 5}");
+  edit("{stars = 4}");
+  serve("{title = 2, stars = 5}");
+  EXPECT_THAT(now(), EndsWith(" | {_localOnly = {},stars = 4,}"));
 }
 
 TEST_F(ZuDocStoreImpTest, ResolvesConflictsOnce) {

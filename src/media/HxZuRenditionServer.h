@@ -122,6 +122,8 @@ class HxZuRenditionServer final : public Closeable {
     bool wasReverted = false;  ///< the photo's last edit was undone by the service's
   };
   static bool isOnService(const Table& photo, const Served& rendition);
+  /// Whether the device has a newer one, such as that of an edit.
+  static bool isToBeSent(const Table& photo, const Served& rendition);
   static std::optional<Download> downloadFor(const Table& photo, const Served& rendition);
   AnyBehavior downloaderB(const std::string& photoId, const Served& rendition);
   Promise<Ref<DataBlob>> downloadP(const std::string& photoId, const Served& rendition,

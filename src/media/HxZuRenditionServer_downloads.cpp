@@ -9,6 +9,7 @@
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/LkDataCache.h"
 #include "transfers/HxZuContentTypes.h"
+#include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkData.h"
 
 namespace talvo {
@@ -56,9 +57,14 @@ bool HxZuRenditionServer::isOnService(const Table& photo, const Served& renditio
   return rendition.link.href.in(photo) && !rendition.link.invalid.in(photo).value_or(false);
 }
 
+bool HxZuRenditionServer::isToBeSent(const Table& photo, const Served& rendition) {
+  return ZuCatalogUploadStatus::shouldUploadRendition(
+      photo, AssetFields::devSettingsLastSetAtRev.in(photo), rendition.fields, rendition.link);
+}
+
 std::optional<HxZuRenditionServer::Download> HxZuRenditionServer::downloadFor(
     const Table& photo, const Served& rendition) {
-  if (!isOnService(photo, rendition)) return std::nullopt;
+  if (!isOnService(photo, rendition) || isToBeSent(photo, rendition)) return std::nullopt;
   const std::string_view url = *rendition.link.href.in(photo);
   const auto& has = rendition.fields;
   const auto revision = has.revId.in(photo), id = has.renditionId.in(photo);
@@ -157,9 +163,17 @@ Promise<Ref<DataBlob>> HxZuRenditionServer::storeP(const std::string& photoId,
       rendition.fields.revId.remove(overlay);
       rendition.fields.renditionId.remove(overlay);
     }
-    return server->catalog_->docStore()
-        .applyOverlayToDocumentP(
-            {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}})
+    // The photo may have been edited meanwhile.
+    return ZuCatPhotoInfo::photoInfoP(*server->catalog_, photoId)
+        ->mapDataP([=, &rendition](const Table& photo) -> Resolution {
+          if (isToBeSent(photo, rendition)) return Outcome::data(true);
+          const auto& md5Now = rendition.fields.md5;
+          return server->catalog_->docStore().applyOverlayToDocumentP(
+              {{"docType", Document::kAsset},
+               {"docId", photoId},
+               {"overlay", overlay},
+               {"onlyWhile", Table{{"field", md5Now.path()}, {"value", Value(md5Now.in(photo))}}}});
+        })
         ->mapP([jpeg](const Outcome&) { return Outcome::data(jpeg); });
   };
   Promise<Ref<DataBlob>> stored(AnyPromise(files_->putP(md5, jpeg)->mapP(note)));

@@ -159,6 +159,25 @@ TEST_F(HxZuRenditionServerTest, AnEditedRenditionIsFetchedOnceTheOwnEditsAreSent
   preview->close();
 }
 
+TEST_F(HxZuRenditionServerTest, ACopyLooksLikeTheLatestEdit) {
+  const std::string photo = addRemotePhoto();
+  dataOf(server().prepareForCopyP(photo));
+  // The service has the settings, but not the pictures.
+  const std::string revision(32, 'b');
+  Table edit{{"devSettingsLastSetAtRev", revision}};
+  for (const char* name : {"thumbnail", "thumbnail2x", "preview"})
+    edit.set(name, Table{{"revId", revision}, {"md5", std::string("edited ") + name}});
+  write("asset", photo, {{"_localOnly", edit}});
+  const Table links = document(photo)["_serverProvidedMetadata"].table();
+  dataOf(library().docStore().setServerValueP(
+      "asset", photo,
+      {{"captureDate", "2012-05-02T08:07:06"}, {"_serverProvidedMetadata", links}}));
+  (void)outcomeOf(server().prepareForCopyP(photo));
+  EXPECT_EQ(fieldOf(photo, "_localOnly", "preview", "md5"), "edited preview");
+  EXPECT_EQ(fieldOf(photo, "_localOnly", "thumbnail", "md5"), "edited thumbnail");
+  EXPECT_EQ(requests.size(), 3);
+}
+
 TEST_F(HxZuRenditionServerTest, CatalogsMayCloseWhileAPictureIsStored) {
   for (int steps = 0; steps < 60; steps++) {
     requests.clear();
