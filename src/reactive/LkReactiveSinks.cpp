@@ -65,9 +65,9 @@ class SinkNode : public Base {
   explicit SinkNode(T&&... arguments) : Base(std::forward<T>(arguments)..., true) {}
 
  protected:
-  void call(Args values) {
-    if (this->function_)
-      Universe::current().guarded(this->className(), [&] { this->function_(values); });
+  /// The name is passed in since only the class itself knows it at no cost.
+  void call(std::string_view name, Args values) {
+    if (this->function_) Universe::current().guarded(name, [&] { this->function_(values); });
   }
 
  private:
@@ -87,7 +87,7 @@ class DataSink final : public SinkNode<Base> {
 
  private:
   void receive(const Packed& value, Node& from) override {
-    if (!value.isError()) this->call(value.values());
+    if (!value.isError()) this->call(className(), value.values());
     Base::receive(value, from);
   }
 };
@@ -99,7 +99,7 @@ class ErrorSink final : public SinkNode<Node> {
 
  private:
   void receive(const Packed& value, Node& from) override {
-    if (value.isError()) call(Value(value.message()));
+    if (value.isError()) call(className(), Value(value.message()));
     Node::receive(value, from);
   }
 };
@@ -112,7 +112,7 @@ class DoneSink final : public SinkNode<Node> {
  private:
   void receiveEnd() override {
     if (NodeGraph::hasPredecessor(*this)) return;
-    call({});
+    call(className(), {});
     Node::receiveEnd();
   }
 };
