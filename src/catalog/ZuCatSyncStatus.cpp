@@ -65,8 +65,8 @@ Behavior<Value> ZuCatSyncStatus::isUploadingToZuB(Catalog& catalog) {
       const double delay = isKnown && !wasKnown ? 0 : isUploading.isTrue() ? 1 : 3;
       return LkReactiveTimer::timerE(delay)->constantE({isUploading});
     };
-    return Behavior<Value>(
-        raw_isUploadingToZuB(catalog)->closingMapSwitchE(shownE)->closingHoldB({Value()}));
+    const AnyBehavior now = raw_isUploadingToZuB(catalog);
+    return Behavior<Value>(now->closingMapSwitchE(shownE)->closingHoldB({Value()}));
   });
 }
 
