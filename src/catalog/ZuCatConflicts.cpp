@@ -107,6 +107,7 @@ Promise<void> ZuCatConflicts::resolveConflictP(Catalog& catalog, std::string_vie
              kNames[static_cast<int>(resolveWith)]);
   auto resolve = [=, catalog = Ref(&catalog),
                   id = std::string(assetId)](Table photo) -> Resolution {
+    log().debug("docValue before resolving conflict was %s", photo);
     if (!Document::conflict.in(photo)) return Outcome::error("There was no conflict to resolve.");
     if (resolveWith == ResolveWith::local) return resolveP(*catalog, id, photo, "local");
     if (resolveWith == ResolveWith::fork)
@@ -121,7 +122,16 @@ Promise<void> ZuCatConflicts::resolveConflictP(Catalog& catalog, std::string_vie
           });
         });
   };
+  auto tell = [catalog = Ref(&catalog), id = std::string(assetId)](const Outcome&) {
+    if (log().level() != Log::Level::DEBUG) return;
+    ZuCatPhotoInfo::photoInfoP(*catalog, id)
+        ->mapDataP([](const Table& photo) {
+          log().debug("docValue AFTER resolving conflict was %s", photo);
+        })
+        ->runUntilDone();
+  };
   return Promise<void>(ZuCatPhotoInfo::photoInfoP(catalog, assetId)->mapDataP(resolve))
+      ->observeP(tell)
       ->runUntilDoneP();
 }
 
