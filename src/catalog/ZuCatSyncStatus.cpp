@@ -57,14 +57,10 @@ Behavior<Value> ZuCatSyncStatus::serviceAvailableB(Catalog& catalog) {
 }
 
 Behavior<Value> ZuCatSyncStatus::isUploadingToZuB(Catalog& catalog) {
-  return catalog.state<State>().isUploading.get(
-      [&] { return settledB(raw_isUploadingToZuB(catalog), 1, 3, false); });
-}
-
-Behavior<bool> ZuCatSyncStatus::raw_isUploadingToZuB(Catalog& catalog) {
-  return catalog.state<State>().isUploadingNow.get([&] {
-    return catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId()),
-                                    {false});
+  return catalog.state<State>().isUploading.get([&] {
+    return settledB(
+        catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId()), {false}),
+        1, 3, false);
   });
 }
 
@@ -119,6 +115,13 @@ Behavior<std::string, int64_t> ZuCatSyncStatus::uploadStatusB(Catalog& catalog) 
       for (auto [found, count] : counts.as<std::string_view, int64_t>())
         if (found == status) return {word, count};
     return {"idle", 0};
+  });
+}
+
+Behavior<bool> ZuCatSyncStatus::raw_isUploadingToZuB(Catalog& catalog) {
+  return catalog.state<State>().isUploadingNow.get([&] {
+    return catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId()),
+                                    {false});
   });
 }
 
