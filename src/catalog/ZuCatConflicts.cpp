@@ -7,6 +7,7 @@
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/HxArguments_uuid.h"
+#include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "documents/UserFields.h"
@@ -19,6 +20,8 @@ namespace {
 
 using Catalog = ZuCatalogServiceImp;
 using LkTableUtils::derefOpt;
+
+Log& log() { return LkLogging::log("ZuCatalogService :: conflict"); }
 
 /// The service's pictures are fetched anew; those that it doesn't have yet have still to be sent.
 Promise<void> forgetOwnRenditionsP(Catalog& catalog, const std::string& assetId, const Table& photo,
@@ -99,8 +102,12 @@ ZuCatConflicts::ResolveWith ZuCatConflicts::resolveWithOf(std::string_view name)
 
 Promise<void> ZuCatConflicts::resolveConflictP(Catalog& catalog, std::string_view assetId,
                                                ResolveWith resolveWith) {
+  constexpr const char* kNames[] = {"local", "server", "fork"};
+  log().info("resolveConflictP for photo %s resolveWith = %s", assetId,
+             kNames[static_cast<int>(resolveWith)]);
   auto resolve = [=, catalog = Ref(&catalog),
                   id = std::string(assetId)](Table photo) -> Resolution {
+    log().debug("docValue before resolving conflict was %s", photo);
     if (!Document::conflict.in(photo)) return Outcome::error("There was no conflict to resolve.");
     if (resolveWith == ResolveWith::local) return resolveP(*catalog, id, photo, "local");
     if (resolveWith == ResolveWith::fork)
@@ -115,7 +122,16 @@ Promise<void> ZuCatConflicts::resolveConflictP(Catalog& catalog, std::string_vie
           });
         });
   };
+  auto tell = [catalog = Ref(&catalog), id = std::string(assetId)](const Outcome&) {
+    if (log().level() != Log::Level::DEBUG) return;
+    ZuCatPhotoInfo::photoInfoP(*catalog, id)
+        ->mapDataP([](const Table& photo) {
+          log().debug("docValue AFTER resolving conflict was %s", photo);
+        })
+        ->runUntilDone();
+  };
   return Promise<void>(ZuCatPhotoInfo::photoInfoP(catalog, assetId)->mapDataP(resolve))
+      ->observeP(tell)
       ->runUntilDoneP();
 }
 

@@ -65,15 +65,9 @@ Behavior<Value> ZuCatSyncStatus::isUploadingToZuB(Catalog& catalog) {
       const double delay = isKnown && !wasKnown ? 0 : isUploading.isTrue() ? 1 : 3;
       return LkReactiveTimer::timerE(delay)->constantE({isUploading});
     };
-    const AnyBehavior now = raw_isUploadingToZuB(catalog);
+    const AnyBehavior now =
+        catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId()));
     return Behavior<Value>(now->closingMapSwitchE(shownE)->closingHoldB({Value()}));
-  });
-}
-
-Behavior<Value> ZuCatSyncStatus::raw_isUploadingToZuB(Catalog& catalog) {
-  return catalog.state<State>().isUploadingNow.get([&] {
-    return Behavior<Value>(
-        catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId())));
   });
 }
 
@@ -131,6 +125,13 @@ Behavior<std::string, int64_t> ZuCatSyncStatus::uploadStatusB(Catalog& catalog) 
       for (auto [found, count] : counts.as<std::string_view, int64_t>())
         if (found == status) return {word, count};
     return {"idle", 0};
+  });
+}
+
+Behavior<bool> ZuCatSyncStatus::raw_isUploadingToZuB(Catalog& catalog) {
+  return catalog.state<State>().isUploadingNow.get([&] {
+    return catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId()),
+                                    {false});
   });
 }
 

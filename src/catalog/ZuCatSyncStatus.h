@@ -18,8 +18,6 @@ Promise<Value, Value> syncNowP(ZuCatalogServiceImp& catalog);
 Behavior<Value> serviceAvailableB(ZuCatalogServiceImp& catalog);
 /// Shows after a second, and for three more.
 Behavior<Value> isUploadingToZuB(ZuCatalogServiceImp& catalog);
-/// At once, for whoever looks into it.
-Behavior<Value> raw_isUploadingToZuB(ZuCatalogServiceImp& catalog);
 Behavior<Value> isDownloadingFromZuB(ZuCatalogServiceImp& catalog);
 /// Done so far, from 0 to 1, and how many there are; or false.
 Behavior<Value, Value> downloadingFromZuProgressB(ZuCatalogServiceImp& catalog);
@@ -31,6 +29,10 @@ Behavior<bool> hasCompletedInitialSyncB(ZuCatalogServiceImp& catalog);
 /// sent, "conflicts" to be resolved; or "idle".
 Behavior<std::string, int64_t> uploadStatusB(ZuCatalogServiceImp& catalog);
 
+// For whoever looks into it.
+
+/// As `isUploadingToZuB`, but at once.
+Behavior<bool> raw_isUploadingToZuB(ZuCatalogServiceImp& catalog);
 /// All that is known of one photo's upload, as text.
 Promise<std::string> DEBUG_generatePhotoStatusReportP(ZuCatalogServiceImp& catalog,
                                                       std::string_view assetId);

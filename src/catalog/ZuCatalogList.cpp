@@ -5,6 +5,7 @@
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatCatalog.h"
 #include "core/HxArguments_uuid.h"
+#include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
 #include "docstore/HxDocStore.h"
 #include "documents/UserFields.h"
@@ -37,7 +38,11 @@ constexpr Source kShared{"role=user", Field<Table>{"_localOnly", "sharedCatalogI
 
 struct State {
   explicit State(ZuUser& user) {
-    own->calmE(0.5)->onDataE([&user] { ZuCatalogList::catalogsP(user)->runUntilDone(); });
+    own->calmE(0.5)->onDataE([&user] {
+      LkLogging::log("ZuCatalogList")
+          .debug("Requesting catalog list via _calmedReloadCatalogListNowE");
+      ZuCatalogList::catalogsP(user)->runUntilDone();
+    });
     shared->calmE(0.5)->onDataE([&user] { ZuCatalogList::sharedCatalogsP(user)->runUntilDone(); });
   }
   ~State() {

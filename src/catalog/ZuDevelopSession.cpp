@@ -125,6 +125,8 @@ Promise<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
   if (!settings.highDpiThumbnail)
     throw Error("ZuDevelopSession:saveAndCloseP: newHighDpiThumbnail missing");
 
+  log().debug("New base settings: %s", settings.xmpBase);
+  log().debug("New look settings: %s", settings.xmpLook);
   Table status;
   logDevelopSessionInfo(
       {{"exitStatus", "saveAndClose"},

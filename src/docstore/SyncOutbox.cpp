@@ -106,8 +106,10 @@ Promise<bool> SyncOutbox::sendBatchP() {
         formatText("HxSyncAgent: sync peer returned invalid response to :maxUpdatesPerSend call: "
                    "%s (must be a positive integer)",
                    most));
+  log_.debug("sendUpdatesP_imp outboundContinueFrom = %s", from_);
   return store_->changedDocsP({{"fromChangeCounter", from_}, {"slot", slot_}, {"limit", most}})
       ->mapDataP([self = Ref(this)](const Table& page) -> Resolved<bool> {
+        self->log_.debug("sendUpdatesP_imp possibleOutboundDocs = %s", page);
         self->isEmpty_ = page.length() == 0;
         if (self->isEmpty_) {
           self->from_ = page["continueFrom"];
@@ -130,6 +132,8 @@ Promise<bool> SyncOutbox::sendBatchP() {
                   });
             })
             ->mapDataP([self, page] {
+              self->log_.debug("sendOutboundChanges new outboundContinuefrom = %s",
+                               page["continueFrom"]);
               self->from_ = page["continueFrom"];
               return false;
             });

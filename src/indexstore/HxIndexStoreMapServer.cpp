@@ -182,6 +182,8 @@ void HxIndexStoreMapServer::askForPage() {
   Indexed* table = nextToServe();
   if (!table) return;
   int64_t from = table->indexer.nextToTake();
+  log_.debug("table %s needs update from %s through %s", table->indexer.name(), from,
+             table->target);
   documents_->changedDocsP(from)
       ->whenResolvedDo([this, from](const Outcome& page) {
         if (page.isData()) return attempt([&] { takePage(from, page[0].table()); });
@@ -208,6 +210,7 @@ HxIndexStoreMapServer::Indexed* HxIndexStoreMapServer::nextToServe() {
 }
 
 void HxIndexStoreMapServer::takePage(int64_t from, const Table& page) {
+  log_.debug("received a bunch of changed docs: now what? (n = %d)", page.length());
   auto end = static_cast<int64_t>(page["continueFrom"].number());
   for (auto& [name, table] : tables_) {
     int64_t next = table.indexer.nextToTake();

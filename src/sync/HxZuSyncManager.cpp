@@ -29,6 +29,7 @@ class Agent final : public Idle {
     mustClose();
     agent_->startAutomaticSync();
   }
+  std::string_view className() const noexcept override { return "Zu sync agent"; }
 
   Behavior<Value> isUploadingToZuB() override {
     return HxZuSyncStatus::countEditsToBeUploadedB(*index_)->closingMapB(

@@ -1,6 +1,7 @@
 #include "sync/SyncManager.h"
 
 #include "accounts/ZuAccountService.h"
+#include "core/LkLogging.h"
 #include "runtime/HxRequestDispatcher.h"
 #include "transfers/WompaMessages.h"
 
@@ -9,6 +10,8 @@ namespace talvo {
 namespace {
 
 using Text = std::string_view;
+
+Log& log() { return LkLogging::log("ZuSyncManager"); }
 
 struct Manager final : ModuleState {
   explicit Manager(Universe& universe) {
@@ -25,8 +28,10 @@ struct Manager final : ModuleState {
   /// Of a catalog: its agent, or the idle one.
   Variable<Ref<SyncAgent>>& slot(Text catalogId) {
     auto found = slots.find(catalogId);
-    if (found == slots.end())
+    if (found == slots.end()) {
+      log().debug("Creating new syncAgentB for catalog ID %s", catalogId);
       found = slots.emplace(catalogId, Variable<Ref<SyncAgent>>(idle)).first;
+    }
     return found->second;
   }
   Ref<SyncAgent> agentOf(Text catalogId) {
@@ -36,11 +41,14 @@ struct Manager final : ModuleState {
   void start(Text catalogId) {
     if (agentOf(catalogId) != idle) return;
     if (!user) throw Error("startSync: nobody is signed in");
-    slot(catalogId).set(makeAgent(std::string(catalogId), user));
+    const Ref<SyncAgent> agent = makeAgent(std::string(catalogId), user);
+    log().debug("Creating %s for catalog %s", agent->className(), catalogId);
+    slot(catalogId).set(agent);
   }
   void stop(Text catalogId) {
     Ref<SyncAgent> agent = agentOf(catalogId);
     if (agent == idle) return;
+    log().debug("Closing %s for catalog %s", agent->className(), catalogId);
     slot(catalogId).set(idle);
     agent->close();
   }
@@ -48,6 +56,7 @@ struct Manager final : ModuleState {
   /// What was asked for somebody else's catalogs goes on saying that they don't sync.
   void takeUser(const std::optional<Ref<ZuUser>>& now) {
     if (now && user && (*now)->id() == user->id()) return;
+    if (!slots.empty()) log().debug("Closing all existing sync agents due to user ID change");
     while (!slots.empty()) {
       stop(slots.begin()->first);
       slots.erase(slots.begin());

@@ -132,6 +132,7 @@ void ZuCentralSyncAgent::takeOutcome(const Outcome& outcome) {
   const bool hasNews = isWantedAgain_ || (outcome.isData() && latestEdit_ >= memory_->seenUpTo &&
                                           isUploading_->valueNow() == true);
   if (didAnything || hasNews) {
+    log_.debug("had sync activity in previous session, scheduling new sync cycle immediately");
     scheduleSyncCycle();
   } else {
     rest();
@@ -147,7 +148,9 @@ void ZuCentralSyncAgent::rest() {
   pause_ = nextPause(pause_, longestPauseOn(reachability_->valueNow().toText()));
   log_.debug("no sync activity in previous session, delaying for %s seconds", pause_);
   pauseEnds_ = HxTimer::Alarm(HxTimer::dueTick(pause_), [this](HxTimer::End end) {
-    if (end == HxTimer::End::due) scheduleSyncCycle();
+    if (end != HxTimer::End::due) return;
+    log_.debug("sync timer fired for catalog %s", context_.catalogId);
+    scheduleSyncCycle();
   });
 }
 

@@ -12,7 +12,8 @@
 // Functions named setUpClass, setUp, tearDown and tearDownClass run before the first test, before
 // and after each, and after the last. The latter two get the folder for coverage, if it is
 // collected: they hand it to the workers that they used, with the message "DEBUG_dumpCoverageP",
-// before they close them. Each of these functions may wait.
+// before they close them. Each of these functions may wait. HxZuCatalogTestSession.h has a library
+// for them.
 //
 //   local runner = HxLuaTestRunner.make "DiskTest"
 //   wait(runner:setUp())

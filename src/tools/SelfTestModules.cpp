@@ -3,6 +3,7 @@
 #include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatCollections.h"
 #include "catalog/ZuCatSyncStatus.h"
+#include "indexstore/HxIndexStoreImp.h"
 #include "media/HxZuRenditionServer.h"
 #include "tools/HxAsyncTestCase.h"
 #include "tools/HxLuaTestLoader.h"
@@ -12,6 +13,8 @@
 #include "tools/ScriptMethods.h"
 #include "tools/WinRTProjectTest.h"
 #include "tools/ZuCatalogTestUtils.h"
+#include "transfers/HxZuBinaryUploadUtils.h"
+#include "transfers/HxZuSyncStatus.h"
 
 namespace talvo {
 
@@ -89,6 +92,22 @@ void addAgent(Module& module) {
   method(module, "syncUntilDoneP", &HxSyncAgent::syncUntilDoneP);
 }
 
+/// What is still to be sent of photos in the framework store.
+void addSyncStatus(Module& module) {
+  using Index = Ref<HxIndexStore>;
+  method(module, "countAssetsToBeUploadedB",
+         [](Index index) { return HxZuSyncStatus::countAssetsToBeUploadedB(*index); });
+  method(module, "syncStatusForAssetB", [](Index index, std::string_view assetId) {
+    return HxZuSyncStatus::syncStatusForAssetB(*index, assetId);
+  });
+}
+HxIndexStoreSchema syncStatusSchema() {
+  HxIndexStoreSchema schema;
+  HxZuBinaryUploadUtils::generateIndexSchema(schema);
+  HxZuSyncStatus::generateIndexSchema(schema);
+  return schema;
+}
+
 void addLibrary(Module& module) {
   using Library = Ref<ZuCatalogService>;
   method(module, "make", [](std::string_view id) {
@@ -121,6 +140,8 @@ void SelfTestModules::addTo(ModuleRegistry& registry) {
   registry.add("HxTestMetrics", addMetrics);
   registry.add("HxZuCatalogTestSession", addSession);
   registry.add("HxSyncAgent", addAgent);
+  registry.add("HxZuSyncStatus", addSyncStatus);
+  HxIndexStoreImp::addDefinition(registry, "SyncStatusTestIndexDefinitions", syncStatusSchema);
   registry.add("ZuCatalogService", addLibrary);
   registry.add("ZuCatalogTestUtils", [](Module& module) {
     method(module, "importPhotosP", [](Ref<ZuCatalogService> library, Value photos) {

@@ -3,6 +3,7 @@
 #include "accounts/LkKeychainService.h"
 #include "core/LkTableArchiving.h"
 #include "core/LkTableUtils.h"
+#include "docstore/HxDocStore.h"
 #include "docstore/ZuDocStore.h"
 #include "indexstore/HxIndexStore.h"
 #include "media/HxZuPurgeSettings.h"
@@ -103,8 +104,11 @@ void addStore(Module& module) {
 }
 
 void addIndex(Module& module) {
-  method(module, "make", [](Ref<ZuDocStore> documents, std::string_view definition) {
-    return make<HxIndexStore>(documents, definition);
+  method(module, "make", [](Value documents, std::string_view definition) {
+    if (auto* framework = documents.as<HxDocStore>())
+      return make<HxIndexStore>(Ref(framework), definition);
+    if (auto* older = documents.as<ZuDocStore>()) return make<HxIndexStore>(Ref(older), definition);
+    throw Error("HxIndexStore.make takes a document store");
   });
   // Gives a list of rows, each a list.
   method(module, "queryP", [](Ref<HxIndexStore> index, std::string_view sql, Args arguments) {

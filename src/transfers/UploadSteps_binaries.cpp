@@ -70,6 +70,8 @@ std::string revisionFor(const Upload& upload, Kind kind) {
           "back to Zu-provided current rev ID");
     return std::string(latest->substr(latest->size() - kLength));
   }
+  log().error("attempting to upload photo %s, but whichRevision is 'pending': docValue = %s",
+              upload.arguments.docId, asset);
   throw Error(formatText("attempting to upload photo %s, but whichRevision is 'pending'",
                          upload.arguments.docId));
 }

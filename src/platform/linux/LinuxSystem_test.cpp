@@ -21,6 +21,14 @@ TEST(LinuxSystem, TellsTheBranchOfABuildServer) {
   unsetenv("GIT_BRANCH");
 }
 
+TEST(LinuxSystem, TellsHowMuchMemoryTheProgramTakes) {
+  const auto now = LinuxMemoryUsage().getCurrentUsage(), peak = LinuxMemoryUsage().getPeakUsage();
+  EXPECT_GT(now.realMemory, 1 << 20);
+  EXPECT_GE(peak.realMemory, now.realMemory);
+  EXPECT_GT(now.virtualMemory, now.realMemory);
+  EXPECT_GE(peak.virtualMemory, now.virtualMemory);
+}
+
 TEST(LinuxSystem, KeepsTheDevicesName) {
   sim::Disk disk;
   std::string folder = disk.root();
