@@ -82,9 +82,12 @@ std::optional<HxZuRenditionServer::Download> HxZuRenditionServer::downloadFor(
 AnyBehavior HxZuRenditionServer::downloaderB(const std::string& photoId, const Served& rendition) {
   return catalog_->docStore()
       .docValueB(Document::kAsset, photoId)
-      ->mapB([&rendition](Value photo) {
-        const auto download =
-            photo.isTable() ? downloadFor(photo.table(), rendition) : std::nullopt;
+      ->mapB([&rendition](Value document) {
+        if (!document.isTable()) return Values{};
+        const Table photo = document.table();
+        const auto download = downloadFor(photo, rendition);
+        if (!rendition.link.href.in(photo) && !rendition.fields.md5.in(photo))
+          log().info("no image URL in doc data RN = %s\n\ndocValue = %s", rendition.name, photo);
         return download ? Values{download->url, download->wasReverted} : Values{};
       })
       ->mapSwitchB(

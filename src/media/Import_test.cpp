@@ -226,7 +226,12 @@ TEST_F(ImportTest, TellsDevelopersHowALargeImportWent) {
   LkPrefs::set("HxTroubleshooting_automationOutputEnabled", true);
   for (int i = 0; i < 105; i++) put(std::to_string(i) + ".png", picture(41 + i));
   put("notes.txt", "Norway");
-  importCard();
+  outcomeOf(worker->requestP(pauseImport()));
+  auto importing = worker->requestP(importFolder(catalogId, ada.id, card, {}));
+  importing->runUntilDone();
+  world.runFor(2000);
+  outcomeOf(worker->requestP(resumeImport()));
+  outcomeOf(importing);
   world.runFor(20);
   auto report = HxDiagnosticLog::generateHtmlReportP("Talvo").page;
   outcomeOf(report);
@@ -236,6 +241,7 @@ TEST_F(ImportTest, TellsDevelopersHowALargeImportWent) {
   EXPECT_EQ(run["InProgress"], false);
   EXPECT_TRUE(run["ImportThreadPeakMemoryAfter"].isNumber());
   EXPECT_TRUE(run["PeakAppMemoryBefore_VM"].isNumber());
+  EXPECT_EQ(run["TimedCheckpointData"].table().count(), 2) << "one in 15 minutes";
   for (const char* step :
        {"analyzeAssetP", "verify file size", "filterDuplicates", "addPhoto", "reportStatus"})
     EXPECT_TRUE(run["TotalTimings"].table()[step].isNumber()) << step;

@@ -126,7 +126,7 @@ TEST_F(LkExportJpegServiceTest, GoesOnOnceThePhonesUserHasSignedInToTheService) 
   int sent = 0, asked = 0;
   device.process().modules().add("LkShareJpegServiceImp", [&](Module&) {
     HxRequestDispatcher::onMessage("serviceAuthenticationStatus",
-                                         [&](const std::string&) { return status; });
+                                   [&](const std::string&) { return status; });
     HxRequestDispatcher::onMessage("shareToService", [&] {
       sent++;
       return HxTimer::afterDelayP(2);
@@ -142,7 +142,8 @@ TEST_F(LkExportJpegServiceTest, GoesOnOnceThePhonesUserHasSignedInToTheService) 
     LkSystemNotifications::broadcast(device.process(), notice);
     world.runFor(5);
   };
-  auto run = LkShareJpegService::shareMultiplePhotosP(library(), "flickr", photos, [&] { asked++; });
+  auto run =
+      LkShareJpegService::shareMultiplePhotosP(library(), "flickr", photos, [&] { asked++; });
   world.runUntil([&] { return sent == 1; });
   send("didEnterBackground");
   send("didBecomeActive");

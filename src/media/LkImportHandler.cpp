@@ -42,6 +42,7 @@ void LkImportHandler::closeIfDone() {
 }
 
 void LkImportHandler::onClose() {
+  run_->endTimedCheckpoints();
   access_->close();
   isCurrentUser_->close();
   catalog_->close();

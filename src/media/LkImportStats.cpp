@@ -140,7 +140,7 @@ void LkImportStats::Run::cancel() {
 void LkImportStats::Run::end() {
   isInProgress_ = false;
   totalTime_ = LkDate::timeNowForAnimation() - startTime_;
-  nextTimedCheckpoint_.cancel();
+  endTimedCheckpoints();
   noteMemory("After");
 }
 

@@ -25,6 +25,8 @@ class LkImportStats {
     /// So many of its items are done. With 100 or more in all, each tenth is kept.
     void noteProgress(size_t processed, size_t total);
     void cancel();
+    /// Nothing more of it is imported.
+    void endTimedCheckpoints() noexcept { nextTimedCheckpoint_.cancel(); }
     /// Of a thread, after a tenth has asked for them.
     void addThreadStats(const Table& stats);
 

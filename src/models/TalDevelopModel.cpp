@@ -78,7 +78,7 @@ class Editing final : public Closeable {
       self->isSaved_ = outcome.isData();
       if (self->isSaved_) return self->unlock();
       if (!outcome.isError()) return;
-      log().error("saving fails: %s", outcome.message());
+      log().error("Error in 'applyDevelopChanges': " + outcome.message());
       TalErrors::post(TalPhotoActions::saveError());
     });
   }
