@@ -6,9 +6,11 @@
 #include "accounts/ZuAccountService.h"
 #include "core/Format.h"
 #include "media/ImportMessages.h"
+#include "media/LkAssetsLibraryImportService.h"
 #include "media/LkShareJpegService.h"
 #include "models/TalZuAccountService.h"
 #include "models/TalZuImportService.h"
+#include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
 
 namespace talvo {
@@ -123,6 +125,12 @@ Value mailPhotos(const Value& ids, const MaybeText& libraryId) {
   });
 }
 
+Value phonePhotos() {
+  if (!HxPlatformInfo::current().isPhone)
+    throw Error("Only a phone has a photo library of its own: talvo --phone FOLDER");
+  return Value(LkAssetsLibraryImportService::getAssetsListP(/*includeVideos=*/true));
+}
+
 }  // namespace
 
 std::vector<Described<Value>> LibraryCommands::commands(const Print& print,
@@ -131,6 +139,8 @@ std::vector<Described<Value>> LibraryCommands::commands(const Print& print,
            [=](Value files, MaybeText libraryId) { return importPaths(print, files, libraryId); }},
           {"mail(assetIds, libraryId)", "opens a mail with each photo, and tells how many",
            [](Value ids, MaybeText libraryId) { return mailPhotos(ids, libraryId); }},
+          {"phonePhotos", "the photos of the phone, with the addresses that startImport takes",
+           [] { return phonePhotos(); }},
           {"here", "the folder of the script that runs", [=] { return Value(scriptFolder); }}};
 }
 

@@ -8,8 +8,8 @@
 
 namespace talvo::LibraryCommands {
 
-/// `import`, which prints how far it is; `mail`; and `here`, with which scripts find files beside
-/// them.
+/// `import`, which prints how far it is; `mail`; `phonePhotos`; and `here`, with which scripts find
+/// files beside them.
 using Print = std::function<void(const std::vector<std::string>& lines, const std::string& topic)>;
 std::vector<Described<Value>> commands(const Print& print, const std::string& scriptFolder);
 

@@ -13,6 +13,7 @@
 #include "host/LibraryCommands.h"
 #include "host/LintCommand.h"
 #include "host/PictureEditor.h"
+#include "host/PromptHistory.h"
 #include "host/Questions.h"
 #include "host/SelfTestCommand.h"
 #include "host/ServiceCommand.h"
@@ -137,13 +138,16 @@ class Session {
 
   void talk(Prompt& prompt) {
     terminal_.print({"Talvo, the logic of a photo library. help() explains, Ctrl-D ends."});
-    LineEditor editor(prompt.rules());
+    LineEditor::Rules rules = prompt.rules();
+    rules.history = PromptHistory::read();
+    LineEditor editor(std::move(rules));
     while (auto text = terminal_.readText(universe_, editor)) {
       constexpr std::string_view kGoodbyes[] = {"exit", "exit()", "quit", "quit()"};
       if (std::ranges::find(kGoodbyes, *text) != std::end(kGoodbyes)) break;
       if (*text == "help") text = "help()";
       if (!run(prompt.evaluateP(*text)) && terminal_.isInterrupted()) terminal_.print({"Stopped"});
     }
+    PromptHistory::keep(editor.history());
   }
 
  private:

@@ -62,6 +62,12 @@ printf '%s' "$type" | timeout -k 5 60 script -qec "$talvo --data data" /dev/null
 grep -q "report.diagnosticRunning  true" screen
 printf 'Müller, 北京one\n\ttwo' | cmp - typed.txt
 
+# The next prompt knows what was typed last, but no passwords.
+type=$'\e[A\rpcall(signIn, "ann@example.com", "pa55word")\r\x04'
+printf '%s' "$type" | timeout -k 5 60 script -qec "$talvo --data data" /dev/null >screen
+grep -q "There is no page" screen
+! grep -r pa55word data
+
 expect 0 "before.jpg and after.jpg" "$examples/edit.lua"
 ! cmp -s before.jpg after.jpg
 

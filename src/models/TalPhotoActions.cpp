@@ -169,10 +169,11 @@ Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(ZuCatalogServiceImp& catal
       LkReactive::tableB(Table{{"uploading", ZuCatSyncStatus::isUploadingToZuB(catalog)},
                                {"importing", TalZuBackground::isImportingB()}})
           ->closingMapB([](const Table& now) {
-            return now["uploading"].isTrue() || now["importing"].isTrue();
+            return now["importing"].isTrue() ? Value(true) : now["uploading"];
           });
-  return Promise<bool>(LkReactivePromiseBridge::behaviorToPromise(work, [](bool) {
-                         return true;
+  // Who is about to sign out waits until it is known.
+  return Promise<bool>(LkReactivePromiseBridge::behaviorToPromise(work, [](const Value& isOngoing) {
+                         return !isOngoing.isAbsent();
                        })->observeP([work](const Outcome&) { work->close(); }));
 }
 

@@ -142,6 +142,7 @@ TEST_F(WholeAppTest, IsUpToDateOnlyOnceAllIsSent) {
   const std::string photo = phone.import(160);
   phone.restart();
   cloud.start();
+  EXPECT_EQ(phone.library.resultOf("hasOngoingCatalogWork"), true);
   phone.library.open("conciseStatusBar").shows("Up-to-date");
   EXPECT_TRUE(cloud.contentsOf(catalogId)[photo].isTable());
 }

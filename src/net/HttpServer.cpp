@@ -19,6 +19,8 @@ namespace {
 // Every program on this machine can connect, and each connection takes one of the process's files.
 constexpr unsigned kMostConnections = 200;
 constexpr unsigned kPatience = 60;  // seconds without a byte, while nobody works on an answer
+/// The same where not everybody is let in: who says nothing mustn't keep out those who may come.
+constexpr unsigned kPatienceAtDoor = 5;
 
 /// A request and its answer, which the library and whoever will answer share.
 struct Exchange {
@@ -90,7 +92,7 @@ class HttpServer::Daemon {
         MHD_USE_AUTO_INTERNAL_THREAD | MHD_ALLOW_SUSPEND_RESUME, port, nullptr, nullptr, &respond,
         this, MHD_OPTION_SOCK_ADDR, &address, MHD_OPTION_URI_LOG_CALLBACK, &begin, this,
         MHD_OPTION_NOTIFY_COMPLETED, &end, this, MHD_OPTION_CONNECTION_LIMIT, kMostConnections,
-        MHD_OPTION_CONNECTION_TIMEOUT, kPatience, MHD_OPTION_END);
+        MHD_OPTION_CONNECTION_TIMEOUT, letsIn_ ? kPatienceAtDoor : kPatience, MHD_OPTION_END);
     if (!daemon_) throw Error("Nothing can be served at port " + std::to_string(port));
   }
   ~Daemon() {

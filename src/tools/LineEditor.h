@@ -33,8 +33,11 @@ class LineEditor {
     std::string prompt = "> ";
     /// The text doesn't show, such as a password.
     bool isHidden = false;
+    /// What was typed earlier, the oldest first.
+    std::vector<std::string> history = {};
   };
-  explicit LineEditor(Rules rules) : rules_(std::move(rules)) {}
+  explicit LineEditor(Rules rules)
+      : rules_(std::move(rules)), history_(rules_.history), recalled_(history_.size()) {}
 
   // Sent once, so that the terminal marks what is pasted; and before leaving it.
   static constexpr std::string_view kBegin = "\x1b[?2004h";
@@ -46,6 +49,7 @@ class LineEditor {
   /// Ctrl-D in an empty line.
   bool hasEnded() const noexcept { return hasEnded_; }
   bool isEmpty() const noexcept { return text_.empty() && typed_.empty(); }
+  const std::vector<std::string>& history() const noexcept { return history_; }
   void clear();
 
   /// Takes from the screen what was drawn last.

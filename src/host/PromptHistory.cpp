@@ -1,0 +1,57 @@
+#include "host/PromptHistory.h"
+
+#include <algorithm>
+
+#include "core/Universe.h"
+#include "platform/Files.h"
+#include "util/Json.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr int64_t kMost = 500;
+
+std::string folder() { return LkPathUtils::getStandardFilePath("zorvaAppData"); }
+std::string path() { return LkPathUtils::child(folder(), "prompt-history"); }
+
+bool hasSecret(std::string_view text) {
+  constexpr std::string_view kSigns[] = {"signIn", "signUp", "assword"};
+  return std::ranges::any_of(kSigns, [&](auto sign) { return text.find(sign) != text.npos; });
+}
+
+}  // namespace
+
+std::vector<std::string> PromptHistory::read() {
+  std::vector<std::string> texts;
+  const Outcome file = LkFileUtils::readFile(path());
+  if (!file.isData()) return texts;
+  try {
+    const Value kept = Json::to_value(file[0].text());
+    if (kept.isTable())
+      for (const Value& text : kept.table().items()) texts.push_back(text.toText());
+  } catch (const Error&) {  // somebody has changed it
+  }
+  return texts;
+}
+
+void PromptHistory::keep(const std::vector<std::string>& texts) {
+  Table kept;
+  const auto count = static_cast<int64_t>(texts.size());
+  for (int64_t i = std::max<int64_t>(0, count - kMost); i < count; i++)
+    if (const std::string& text = texts[static_cast<size_t>(i)]; !hasSecret(text))
+      kept.append(text);
+  try {
+    auto& files = Universe::current().process().use<Files>();
+    auto file = files.makeDraft(folder());
+    file->keepToUser();
+    file->write(Json::to_string(kept));
+    if (files.attributes(path())) files.remove(path());
+    (void)file->publish(path());
+  } catch (const Error&) {  // a full disk is no reason to complain at the end
+  }
+}
+
+}  // namespace talvo
