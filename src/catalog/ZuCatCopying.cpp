@@ -49,8 +49,9 @@ Table copyOf(const Table& photo) {
   // Nothing of it has been sent, and no other device knows it.
   const Value& known = photo["_localOnly"];
   Table local = known.isTable() ? known.table().copy() : Table();
-  for (const char* key : {"_uploadedValues", "chunkedUpload", "localUrl", "latestOriginal",
-                          "originalFilePath", "original", "selected", "uploadWave", "proxy"})
+  for (const char* key :
+       {"_uploadedValues", "_unansweredValues", "chunkedUpload", "localUrl", "latestOriginal",
+        "originalFilePath", "original", "selected", "uploadWave", "proxy"})
     local.set(key, {});
   for (const char* name : {"preview", "thumbnail", "thumbnail2x"}) {
     if (!local[name].isTable()) continue;

@@ -149,7 +149,7 @@ void rebaseField(const Value& key, const Sides& field, Rebased& result) {
   // It has taken nothing away.
   if (base.isAbsent() && conflict.isAbsent() && hasMark(local, "_delete")) return;
   if (isSamePlace(key, local, server)) return;
-  if (base == server && conflict.isAbsent()) {
+  if (base == server && !server.isTable() && conflict.isAbsent()) {
     result.local.set(key, local);
     return;
   }
@@ -167,6 +167,20 @@ void rebaseField(const Value& key, const Sides& field, Rebased& result) {
 }
 
 }  // namespace
+
+Table baseAfter(const Table& base, const Table& sent, const Table& server) {
+  Table result = base.copy();
+  for (auto [key, value] : sent) {
+    const Value& now = server[key];
+    if (areEqual(value, now) || isSamePlace(key, value, now) ||
+        (now.isAbsent() && onlyDeletes(value))) {
+      result.set(key, now);
+    } else if (value.isTable() && now.isTable()) {
+      result.set(key, baseAfter(tableOrEmpty(base[key]), value.table(), now.table()));
+    }
+  }
+  return result;
+}
 
 Rebased rebaseLocalOverlay(const Sides& sides) {
   if (isReplacement(sides.local)) return rebaseReplacement(sides);

@@ -31,6 +31,10 @@ void noteUploadStatus(Table& localOverlay);
 /// What is left of an overlay when its edits are given up.
 Table withoutEdits(const Table& localOverlay);
 
+/// What the service had, but what it has now wherever that is what it was sent: the device's own
+/// edit doesn't come back as somebody else's when its answer was lost.
+Table baseAfter(const Table& base, const Table& sent, const Table& server);
+
 /// A document, or a field of it, as each side has it; any may be absent.
 struct Sides {
   Value base;      ///< what the service had last

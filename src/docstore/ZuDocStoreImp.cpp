@@ -87,6 +87,16 @@ void noteDevelopRevision(Table& localOverlay, const Table& serverValue) {
   localOverlay.set("_localOnly", notes);
 }
 
+/// Takes a note of the device out of a document's local overlay.
+Value takeNote(Table& localOverlay, const char* name) {
+  const Value note = LkTableUtils::derefOpt(localOverlay, "_localOnly", name);
+  if (note.isAbsent()) return {};
+  Table notes = localOverlay["_localOnly"].table().copy();
+  notes.set(name, {});
+  localOverlay.set("_localOnly", notes);
+  return note;
+}
+
 }  // namespace
 
 ZuDocStoreImp::ZuDocStoreImp(std::string_view storeId) : database_(openDatabase(storeId)) {
@@ -321,11 +331,15 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
   Table base = tableOrEmpty(stored.serverValue);
   Table before = tableOrEmpty(stored.localOverlay).copy();
   if (clearsLocalOverlay) before = {{"_localOnly", before["_localOnly"]}};
-  Value uploaded = LkTableUtils::derefOpt(before, "_localOnly", "_uploadedValues");
-  if (!uploaded.isAbsent()) {
-    Table notes = before["_localOnly"].table().copy();
-    notes.set("_uploadedValues", {});
-    before.set("_localOnly", notes);
+  Value uploaded = takeNote(before, "_uploadedValues");
+  const Table unanswered = tableOrEmpty(takeNote(before, "_unansweredValues"));
+  if (uploaded.isAbsent()) {
+    for (const Value& sent : unanswered.items())
+      base = LocalOverlay::baseAfter(base, sent.table(), serverValue);
+    // A document that was made here is there because that arrived.
+    if (stored.serverValue.isAbsent() && unanswered.length() == 1 &&
+        !serverValue["_deleted"].isTrue())
+      uploaded = unanswered[1];
   }
   const Value& previousConflict = before["_conflict"];
 

@@ -193,6 +193,31 @@ TEST_F(ZuDocStoreImpTest, TakesWhatWasUploadedFieldByField) {
   EXPECT_THAT(now(), EndsWith(" | {_localOnly = {},places = {a = {_delete = true,},},title = 2,}"));
 }
 
+TEST_F(ZuDocStoreImpTest, KnowsItsOwnEditsWithoutAnAnswer) {
+  auto send = [&](const std::string& fields) {
+    edit("{_localOnly = {_unansweredValues = {" + fields + "}}}");
+  };
+  serve("{title = 1, places = {a = 1}}");
+  edit("{title = 2, look = {a = {b = 1}}, places = {a = {_delete = true}, b = 1}}");
+  send("{title = 2, look = {a = {b = 1}}, places = {a = {_delete = true}, b = 1}}");
+  // The user goes on, or back to what was there.
+  edit("{title = 1, places = {a = 1, b = 2}}");
+  serve("{title = 2, look = {a = {b = 1}}, places = {b = 1}}");
+  EXPECT_THAT(now(), EndsWith(" | {_localOnly = {},places = {a = 1,b = 2,},title = 1,}"));
+  // Somebody else's edit is one as ever.
+  send("{title = 1}");
+  serve("{title = 3, places = {b = 1}}");
+  EXPECT_THAT(now(), HasSubstr("_conflict = {title = 3,}"));
+
+  // Whoever has changed a new document since has seen what was sent of it.
+  store = make<ZuDocStoreImp>(":memory:");
+  edit("{title = 1, stars = 5}");
+  send("{title = 1, stars = 5}");
+  edit("{stars = 4}");
+  serve("{title = 2, stars = 5}");
+  EXPECT_THAT(now(), EndsWith(" | {_localOnly = {},stars = 4,}"));
+}
+
 TEST_F(ZuDocStoreImpTest, ResolvesConflictsOnce) {
   auto resolve = [&](int64_t counter, const char* with) {
     return errorOf([&] { store->resolveConflict("asset", idOf(1), counter, with); });

@@ -338,6 +338,31 @@ TEST_F(ZuCentralSyncAgentTest, GivesACopyItsOriginalBeforeAnythingElseIsSent) {
       LkTableUtils::derefOpt(cloud.contentsOf(catalogId), copy, "files", "/rels/master").isText());
 }
 
+TEST_F(ZuCentralSyncAgentTest, HasNoConflictWithItsOwnEditWhoseAnswerWasLost) {
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  // The second one is back to what the service had first.
+  for (const auto& [sent, meanwhile] : {std::pair{"Fjord", "Waterfall"}, {"Lake", "Waterfall"}}) {
+    auto captionP = [&](const char* text) {
+      return ZuCatPhotoInfo::setAssetCaptionP(*phone.catalog, photo, text);
+    };
+    cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .times = 1, .losesAnswer = true});
+    requests.clear();
+    phone.outcomeOf([&] { return captionP(sent); });
+    world.runUntil([&] { return !requestsWith("PUT").empty(); });
+    // The app is killed before it hears of the failure.
+    phone.process->reachability().set("unreachable");
+    phone.kill();
+    phone.start();
+    phone.outcomeOf([&] { return captionP(meanwhile); });
+    phone.process->reachability().set("wifi");
+    settle();
+    EXPECT_THAT(phone.column("SELECT zuUploadStatus FROM zuUploadStatus"), ElementsAre());
+    EXPECT_EQ(LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "payload", "caption"),
+              meanwhile);
+  }
+}
+
 TEST_F(ZuCentralSyncAgentTest, LeavesConflictsToTheUser) {
   Device& tablet = add("tablet", ann);
   const std::string photo = phone.import("2012-05-02T08:07:06");

@@ -4,6 +4,7 @@
 #include "core/JsonNull.h"
 #include "core/LkTableUtils.h"
 #include "reactive/HxIdle_promises.h"
+#include "util/brisko.h"
 
 namespace talvo {
 
@@ -73,6 +74,22 @@ Table Upload::payload() const {
   payload = LkTableUtils::deepCopy(payload);
   if (auto sent = Document::uploadedValues.in(localOverlay)) subtract(payload, *sent);
   return payload;
+}
+
+Promise<void> Upload::noteSendingP(const Table& payload) const {
+  constexpr size_t kMost = 5;
+  const Table unanswered = kUnansweredValues.in(localOverlay).value_or(Table());
+  const bool isKnown = std::ranges::any_of(unanswered.items(), [&](const Value& sent) {
+    return LkTableUtils::deepEquals(sent, payload, brisko::kDeepest);
+  });
+  if (isKnown || unanswered.length() == kMost) return Outcome::data(true);
+  Table entry;
+  entry.set(unanswered.length() + 1, payload);
+  Table overlay;
+  kUnansweredValues.set(overlay, entry);
+  // It is sent in any case.
+  return Promise<void>(
+      applyOverlayP(overlay)->mapP([](const Outcome&) { return Outcome::data(true); }));
 }
 
 Table Upload::withNulls(const Table& payload) {

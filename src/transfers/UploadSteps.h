@@ -7,6 +7,9 @@
 
 namespace talvo {
 
+/// What may have arrived without an answer: the latest last.
+inline constexpr Field<Table> kUnansweredValues{"_localOnly", "_unansweredValues"};
+
 class Upload final : public Object {
  public:
   explicit Upload(const ZuCentralUploadTask::Arguments& arguments);
@@ -39,6 +42,8 @@ class Upload final : public Object {
 
   /// The edits that the service doesn't have yet; with marks where something was removed.
   Table payload() const;
+  /// Notes what is sent now. Should its answer be lost, the device knows its own edit again.
+  Promise<void> noteSendingP(const Table& payload) const;
   /// As it is sent: with JSON's null for those marks.
   static Table withNulls(const Table& payload);
   /// For a step without anything to send.

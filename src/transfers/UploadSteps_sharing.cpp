@@ -63,7 +63,10 @@ Promise<void> UploadSteps::uploadAlbumP(const Ref<Upload>& upload) {
   if (payload.empty()) return upload->nothingToUploadP();
   upload->nop = false;
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
-  return upload->putP(upload->docUrl, body, jsonOptions(methodFor(upload->document)))
+  return upload->noteSendingP(payload)
+      ->mapDataP([upload, body] {
+        return upload->putP(upload->docUrl, body, jsonOptions(methodFor(upload->document)));
+      })
       ->mapDataP([upload, body](const Ref<DataBlob>& answer, const Table& info) {
         // One that the service never had can't be gone there.
         if (ServiceError::saysMissing(info) && Document::created.in(upload->document))
@@ -143,7 +146,7 @@ Promise<void> giveUpSpaceP(const Ref<Upload>& upload) {
 
 Promise<void> UploadSteps::uploadSpaceP(const Ref<Upload>& upload) {
   const Table& space = upload->document;
-  Table payload = upload->payload();
+  const Table payload = upload->payload();
   if (payload.empty()) {
     if (Document::metadataUploadStatus.in(space) == "uploaded") return Upload::restP();
     upload->nop = false;
@@ -151,6 +154,7 @@ Promise<void> UploadSteps::uploadSpaceP(const Ref<Upload>& upload) {
   }
   upload->nop = false;
   HttpOptions options = jsonOptions(methodFor(space));
+  Table record = Upload::withNulls(payload);
   if (options.requestMethod == "PUT") {
     const auto album = SpaceFields::localAlbum.in(space), asset = SpaceFields::localAsset.in(space);
     Table resources;
@@ -160,13 +164,14 @@ Promise<void> UploadSteps::uploadSpaceP(const Ref<Upload>& upload) {
     if (asset)
       resources.append(
           Table{{"type", "asset"}, {"_id", *asset}, {"space_asset_id", kSpaceAsset.in(space)}});
-    if (!resources.empty()) payload.set("resources", resources);
+    if (!resources.empty()) record.set("resources", resources);
     // The service refuses a second space for the same.
     if (asset || album)
       options.requestHeaders.add("If-None-Match", std::string(asset ? *asset : *album));
   }
-  const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
-  return upload->putP(upload->docUrl, body, options)
+  const std::string body = LkJsonEncoder::encodeZuUploadJson(record);
+  return upload->noteSendingP(payload)
+      ->mapDataP([=] { return upload->putP(upload->docUrl, body, options); })
       ->mapDataP([upload, body](const Ref<DataBlob>& answer, const Table& info) {
         const std::string status = statusOf(info);
         if (status == "412" && ServiceError(answer).code == 1028)

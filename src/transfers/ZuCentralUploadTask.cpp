@@ -179,7 +179,8 @@ Promise<void> UploadSteps::uploadAssetMetadataP(const Ref<Upload>& upload) {
   capture.set("metadataPutContent", body);
   LkLogging::log("ZuCentralUploadTask").debug("PUT %s\n%s", url, body);
 
-  return upload->putP(url, body, ZuCentralUploadUtils::jsonOptions())
+  return upload->noteSendingP(payload)
+      ->mapDataP([=] { return upload->putP(url, body, ZuCentralUploadUtils::jsonOptions()); })
       ->mapDataP([body](const Ref<DataBlob>& answer, const Table& info) {
         if (info["status_code"] == "403" && ServiceError(answer).code == 1002)
           Universe::current().process().print("We attempted to upload a duplicate asset: " + body);
@@ -190,6 +191,7 @@ Promise<void> UploadSteps::uploadAssetMetadataP(const Ref<Upload>& upload) {
         std::vector<Upload::Edit> edits(1);
         centralRevisionId.set(edits[0].overlay, revision);
         Document::uploadedValues.set(edits[0].overlay, payload);
+        kUnansweredValues.remove(edits[0].overlay);
         if (movesMarks) {
           devSettingsLastSetAtRev.set(edits[0].overlay, revision);
           for (const auto* rendition : {&thumbnail, &thumbnail2x, &preview}) {
