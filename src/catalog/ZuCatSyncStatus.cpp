@@ -18,7 +18,7 @@ using Catalog = ZuCatalogServiceImp;
 
 struct State {
   SharedBehavior<Value> isUploading;
-  SharedBehavior<Value> isUploadingNow;
+  SharedBehavior<bool> isUploadingNow;
   SharedBehavior<bool> isEnabled;
   SharedBehavior<Value> isServiceAvailable;
   std::string disabledBy;

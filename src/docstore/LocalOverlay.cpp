@@ -149,7 +149,7 @@ void rebaseField(const Value& key, const Sides& field, Rebased& result) {
   // It has taken nothing away.
   if (base.isAbsent() && conflict.isAbsent() && hasMark(local, "_delete")) return;
   if (isSamePlace(key, local, server)) return;
-  if (base == server && conflict.isAbsent()) {
+  if (base == server && !server.isTable() && conflict.isAbsent()) {
     result.local.set(key, local);
     return;
   }

@@ -294,14 +294,15 @@ Table ZuDocStoreImp::setServerValues(const Table& documents) {
   change([&] {
     for (const Table& document : good)
       logEntries.push_back(putServerValue(document["docType"].text(), document["docId"].text(),
-                                          document["value"].table(), false));
+                                          document["value"].table(), false, document["taken"]));
   });
   for (const Value& entry : logEntries) logConflict(entry);
   return refused;
 }
 
 Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view docId,
-                                    const Table& serverValue, bool clearsLocalOverlay) {
+                                    const Table& serverValue, bool clearsLocalOverlay,
+                                    const Value& taken) {
   std::optional<Row> stored = findRow(docId);
   if (!stored) {
     trace(docType, "setServerValue %s to %s", docId, serverValue);
@@ -313,10 +314,10 @@ Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view d
   // What was written to a document since it was deleted isn't to be sent, once that is told again.
   const bool isOver =
       !serverValue["_deleted"].isTrue() || overlay["_zuMetadataUploadStatus"] == "uploaded";
-  if (isOver && areEqual(base, serverValue) &&
+  if (taken.isAbsent() && isOver && areEqual(base, serverValue) &&
       (clearsLocalOverlay || !LocalOverlay::hasNeedlessEdits(overlay, base, serverValue)))
     return {};
-  return rebase(docType, docId, *stored, serverValue, clearsLocalOverlay);
+  return rebase(docType, docId, *stored, serverValue, clearsLocalOverlay, taken);
 }
 
 void ZuDocStoreImp::logConflict(const Value& entry) {
@@ -327,11 +328,12 @@ void ZuDocStoreImp::logConflict(const Value& entry) {
 }
 
 Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, const Row& stored,
-                            const Table& serverValue, bool clearsLocalOverlay) {
+                            const Table& serverValue, bool clearsLocalOverlay, const Value& taken) {
   Table base = tableOrEmpty(stored.serverValue);
   Table before = tableOrEmpty(stored.localOverlay).copy();
   if (clearsLocalOverlay) before = {{"_localOnly", before["_localOnly"]}};
   Value uploaded = takeNote(before, "_uploadedValues");
+  if (!taken.isAbsent()) uploaded = taken;
   const Table unanswered = tableOrEmpty(takeNote(before, "_unansweredValues"));
   if (uploaded.isAbsent()) {
     for (const Value& sent : unanswered.items())

@@ -51,9 +51,10 @@ class ZuDocStoreImp final : public Closeable {
   /// too. With `clearsLocalOverlay` the local edits are given up.
   void setServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
                       bool clearsLocalOverlay = false);
-  /// The same for a list of documents, each {docType = ..., docId = ..., value = ...}. Gives a list
-  /// of those that can't be kept for what they hold, each {docId = ..., error = ...}; all others
-  /// are kept, or none.
+  /// The same for a list of documents, each {docType = ..., docId = ..., value = ...}. Where this
+  /// follows an upload, `taken` has the fields that were sent: only what was edited since is left.
+  /// Gives a list of those that can't be kept for what they hold, each {docId = ..., error = ...};
+  /// all others are kept, or none.
   Table setServerValues(const Table& documents);
   /// Ends a conflict: "local" keeps the edits, to be sent to the service; "server" gives them up.
   /// Raises an Error unless the document still has that number and is in conflict.
@@ -112,9 +113,9 @@ class ZuDocStoreImp final : public Closeable {
                  const Table& overlay, Edits edits);
   // Both give an entry for the log of conflicts, if one began or ended.
   Value putServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
-                       bool clearsLocalOverlay);
+                       bool clearsLocalOverlay, const Value& taken = {});
   Value rebase(std::string_view docType, std::string_view docId, const Row& stored,
-               const Table& serverValue, bool clearsLocalOverlay);
+               const Table& serverValue, bool clearsLocalOverlay, const Value& taken);
 
   void logConflict(const Value& entry);
 

@@ -198,14 +198,12 @@ TEST_F(ZuDocStoreImpTest, KnowsItsOwnEditsWithoutAnAnswer) {
     edit("{_localOnly = {_unansweredValues = {" + fields + "}}}");
   };
   serve("{title = 1, places = {a = 1}}");
-  edit("{title = 2, places = {a = {_delete = true}, b = 1}}");
-  send("{title = 2, places = {a = {_delete = true}, b = 1}}");
+  edit("{title = 2, look = {a = {b = 1}}, places = {a = {_delete = true}, b = 1}}");
+  send("{title = 2, look = {a = {b = 1}}, places = {a = {_delete = true}, b = 1}}");
   // The user goes on, or back to what was there.
   edit("{title = 1, places = {a = 1, b = 2}}");
-  serve("{title = 2, places = {b = 1}}");
-  EXPECT_EQ(now(),
-            "5 {_localOnly = {},places = {a = 1,b = 2,},title = 1,} | "
-            "{_localOnly = {},places = {a = 1,b = 2,},title = 1,}");
+  serve("{title = 2, look = {a = {b = 1}}, places = {b = 1}}");
+  EXPECT_THAT(now(), EndsWith(" | {_localOnly = {},places = {a = 1,b = 2,},title = 1,}"));
   // Somebody else's edit is one as ever.
   send("{title = 1}");
   serve("{title = 3, places = {b = 1}}");

@@ -126,7 +126,7 @@ class Receiver final : public Object {
   std::string_view className() const noexcept override { return "Receiver"; }
 
   /// Stores the entries in their order. Those in a row that bring something are written in one go.
-  Promise<void> receiveP(Table entries, std::string defaultType) {
+  Promise<void> receiveP(Table entries, std::string defaultType, Value taken = {}) {
     Table documents;
     for (const Value& value : entries.items()) {
       const Table entry = tableOrNone(value);
@@ -135,7 +135,9 @@ class Receiver final : public Object {
       ++Downloads::current().receivedByType[type];
       if (!HxArguments_uuid::isUuid(entry["_id"])) continue;
       if (!entry["deleted"].isTrue()) {
-        documents.append(documentOf(type, entry));
+        Table document = documentOf(type, entry);
+        document.set("taken", taken);
+        documents.append(document);
         continue;
       }
       co_await storeP(std::exchange(documents, Table()));
@@ -414,21 +416,21 @@ Promise<bool, int> HxZuDownloadTask::downloadLatestFromZuP(const Context& contex
 
 namespace {
 
-HttpResult reloadP(Context context, std::string type, std::string url) {
+HttpResult reloadP(Context context, std::string type, std::string url, Value taken) {
   const auto [body, info] = co_await context.zuUser->getP(url);
   Table entry = UpdatesFeed::pageIn(body);
   if (!HxArguments_uuid::isUuid(entry["_id"]))
     co_return Outcome::error("The service sent a document without an id");
   entry.set("type", type);
-  co_await make<Receiver>(context)->receiveP(Table::list({entry}), type);
+  co_await make<Receiver>(context)->receiveP(Table::list({entry}), type, taken);
   co_return {body, info};
 }
 
 }  // namespace
 
 HttpResult HxZuDownloadTask::reloadDocumentP(const Context& context, std::string_view docType,
-                                             std::string_view docUrl) {
-  return reloadP(context, std::string(docType), std::string(docUrl))->runUntilDoneP();
+                                             std::string_view docUrl, const Value& taken) {
+  return reloadP(context, std::string(docType), std::string(docUrl), taken)->runUntilDoneP();
 }
 
 Promise<void> HxZuDownloadTask::receiveP(const Context& context, const Table& entries,

@@ -41,9 +41,9 @@ struct Context {
 Promise<bool, int> downloadLatestFromZuP(const Context& context);
 
 /// Fetches one document and stores it. Gives the response; it is carried out also when nobody keeps
-/// the promise.
+/// the promise. `taken` has the fields that the service was sent just now, if that is the reason.
 HttpResult reloadDocumentP(const Context& context, std::string_view docType,
-                           std::string_view docUrl);
+                           std::string_view docUrl, const Value& taken = {});
 
 /// Stores what the service has sent of documents elsewhere than in its feed. One that is `deleted`
 /// goes with its files and memberships.

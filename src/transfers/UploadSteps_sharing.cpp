@@ -32,13 +32,13 @@ Promise<void> refusedP(const std::string& sent, const Ref<DataBlob>& body, const
   return Outcome("error", Values{body, info});
 }
 
-/// Takes the document as the service has it now.
-Promise<void> reloadP(const Ref<Upload>& upload) {
+/// Takes the document as the service has it now that it has taken the payload.
+Promise<void> reloadP(const Ref<Upload>& upload, const Table& payload) {
   const ZuCentralUploadTask::Arguments& arguments = upload->arguments;
   return HxZuDownloadTask::reloadDocumentP({.docStore = arguments.docStore,
                                             .indexStore = arguments.indexStore,
                                             .zuUser = arguments.zuUser},
-                                           arguments.docType, upload->docUrl)
+                                           arguments.docType, upload->docUrl, payload)
       ->mapDataP([](const Ref<DataBlob>&, const Table&) { return Resolved<void>(); });
 }
 
@@ -68,11 +68,11 @@ Promise<void> UploadSteps::uploadAlbumP(const Ref<Upload>& upload) {
       ->mapDataP([upload, body] {
         return upload->putP(upload->docUrl, body, jsonOptions(methodFor(upload->document)));
       })
-      ->mapDataP([upload, body](const Ref<DataBlob>& answer, const Table& info) {
+      ->mapDataP([upload, payload, body](const Ref<DataBlob>& answer, const Table& info) {
         // One that the service never had can't be gone there.
         if (ServiceError::saysMissing(info) && Document::created.in(upload->document))
           return upload->setServerValueP(deleted());
-        return isTaken(statusOf(info)) ? reloadP(upload) : refusedP(body, answer, info);
+        return isTaken(statusOf(info)) ? reloadP(upload, payload) : refusedP(body, answer, info);
       });
 }
 
@@ -173,14 +173,14 @@ Promise<void> UploadSteps::uploadSpaceP(const Ref<Upload>& upload) {
   const std::string body = LkJsonEncoder::encodeZuUploadJson(record);
   return upload->noteSendingP(payload)
       ->mapDataP([=] { return upload->putP(upload->docUrl, body, options); })
-      ->mapDataP([upload, body](const Ref<DataBlob>& answer, const Table& info) {
+      ->mapDataP([upload, payload, body](const Ref<DataBlob>& answer, const Table& info) {
         const std::string status = statusOf(info);
         if (status == "412" && ServiceError(answer).code == 1028)
           return hasSpaceToDeleteP(*upload)->mapDataP([=](bool has) {
             // It may be the one that shares the same: this one is tried again after that.
             return has ? refusedP(body, answer, info) : giveUpSpaceP(upload);
           });
-        return isTaken(status) ? reloadP(upload) : refusedP(body, answer, info);
+        return isTaken(status) ? reloadP(upload, payload) : refusedP(body, answer, info);
       });
 }
 

@@ -120,6 +120,24 @@ TEST_F(ZuCentralUploadTaskTest, KeepsWhatIsEditedWhileItSends) {
   }
 }
 
+TEST_F(ZuCentralUploadTaskTest, KeepsTheLastTapOnASwitch) {
+  edit("album", 20, R"({name = "Norway", isOpen = false})");
+  sync();
+  for (const bool isAnswered : {true, false}) {
+    edit("album", 20, "{isOpen = true}");
+    if (!isAnswered) cloud.faults().add({.method = "POST", .times = 1, .losesAnswer = true});
+    cloud.served().clear();
+    auto sending = ZuCentralUploadTask::uploadP(argumentsFor("album", id(20)));
+    sending->runUntilDone();
+    ASSERT_TRUE(world.runUntil([&] { return !cloud.served().empty(); }));
+    edit("album", 20, "{isOpen = false}");
+    outcomeOf(sending);
+    sync();
+    EXPECT_EQ(cloud.contentsOf(catalogId)[id(20)].table()["isOpen"], false);
+    EXPECT_EQ(document("album", 20)["isOpen"], false);
+  }
+}
+
 TEST_F(ZuCentralUploadTaskTest, TakesForMissingOnlyWhatIsGone) {
   import(10, jpeg("original"));
   upload("asset", 10);
