@@ -34,10 +34,11 @@ class ReactiveEngine final : public ModuleState {
   void input(Node& node, Packed value);
   void inputEnd(Node& node);
 
-  // From nodes, while they receive or run.
+  // From nodes, while they receive or run. Every value goes through the first two, so these are
+  // always inlined.
 
   /// Raises the Error "We can only send one value per node per cycle" at the second one.
-  void send(Node& node, Packed value) {
+  [[gnu::always_inline]] void send(Node& node, Packed value) {
     if (node.isDone()) return;
     if (node.sentAt_ >= cycle_) failSecondSend();
     node.sentAt_ = graph_.moment++;
@@ -45,8 +46,8 @@ class ReactiveEngine final : public ModuleState {
     if (node.debugHook_) tellHook(node);
   }
   /// As `send`, for the very value that the node is receiving.
-  void passOn(Node& node, const Packed& value) {
-    if (NodeGraph::hasSuccessor(node) || node.debugHook_) return send(node, value);
+  [[gnu::always_inline]] void passOn(Node& node, const Packed& value) {
+    if (NodeGraph::hasSuccessor(node) || node.debugHook_) return node.Node::emit(value);
     // Whoever links to the node later in this cycle finds the value where the node got it from.
     if (node.sentAt_ >= cycle_) failSecondSend();
     node.sentAt_ = receiving_;
