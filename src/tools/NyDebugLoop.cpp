@@ -24,6 +24,8 @@ bool isOfDebugger(const Traceback::Place& place) {
   return std::ranges::find(kFiles, place.file) != std::end(kFiles);
 }
 
+double now() { return Universe::current().process().clock().monotonic(); }
+
 /// What lies between scripts and the code that calls them, or that they call.
 bool isOfEngine(const Traceback::Place& place) {
   return place.file.starts_with("ScriptEngine.") || place.file.starts_with("ScriptValues.") ||
@@ -92,7 +94,8 @@ void NyDebugLoop::watch(ScriptEngine& engine) {
   engine.addWatcher(*this);
   showLines();
   // What a developer runs there may never end. On the main thread a person can stop it.
-  if (thread_->id != 0) engine.stopWhen([this] { return hub_->hasEnded(); });
+  if (thread_->id != 0)
+    engine.stopWhen([this] { return hub_->hasEnded() || (errandDue_ && now() > *errandDue_); });
 }
 
 void NyDebugLoop::end() {
@@ -137,7 +140,10 @@ void NyDebugLoop::halt(std::string_view reason, lua_State* script) noexcept {
 }
 
 void NyDebugLoop::run(const Errand<NyDebugLoop>& errand) noexcept {
+  constexpr double kLongest = 60;
+  const auto before = std::exchange(errandDue_, now() + kLongest);
   Universe::current().guarded("the debugger", [&] { errand(*this); });
+  errandDue_ = before;
 }
 
 void NyDebugLoop::haltAtError(std::string_view message, lua_State* script) noexcept {

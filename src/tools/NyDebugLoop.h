@@ -119,6 +119,7 @@ class NyDebugLoop final : public ModuleState, public ScriptWatcher {
 
   bool willPause_ = false;
   bool isRunningCode_ = false;
+  std::optional<double> errandDue_;             // when what a developer runs is stopped
   std::pair<uint64_t, std::string> lastError_;  // after how many messages, and its text
 
   bool isHalted_ = false;
