@@ -139,17 +139,15 @@ void describeFiles(Table& info, const NewPhoto& photo, std::optional<int64_t> ep
 }
 
 Promise<void> storeRenditionsP(Catalog& catalog, const Table& info, const NewPhoto& photo) {
-  auto cache = catalog.docStore().dataCache();
-  auto put = [cache, info](const Rendition& rendition, const Ref<DataBlob>& data) {
-    return [cache, data, md5 = std::string(rendition.md5.in(info).value_or(""))]() -> Resolution {
-      if (!data) return Outcome::data(true);
-      return cache->putP(md5, data);
-    };
+  Table blobs;
+  auto add = [&](const Rendition& rendition, const Ref<DataBlob>& data) {
+    if (data) blobs.set(*rendition.md5.in(info), data);
   };
-  return Promise<void>(AnyPromise(Promise<void>(Outcome::data(true))
-                                      ->mapDataP(put(preview, photo.previewData))
-                                      ->mapDataP(put(thumbnail, photo.thumbData))
-                                      ->mapDataP(put(thumbnail2x, photo.thumbnail2xData))));
+  add(preview, photo.previewData);
+  add(thumbnail, photo.thumbData);
+  add(thumbnail2x, photo.thumbnail2xData);
+  if (blobs.empty()) return Outcome::data(true);
+  return catalog.docStore().dataCache()->putAllP(blobs);
 }
 
 Table logEdits(const NewPhoto& photo) {

@@ -41,6 +41,7 @@ void LkDataCache::addWorkersTo(ModuleRegistry& registry) {
           onMessageNoCancel(Messages::storeCachedData, [store](std::string_view key, Blob data) {
             return store->storeCachedData(key, std::move(data));
           });
+          onMessageNoCancel(Messages::storeAll, [store](Table blobs) { store->storeAll(blobs); });
           onMessageNoCancel(Messages::removeData,
                             [store](std::string_view key) { store->removeData(key); });
           onMessageNoCancel(Messages::commitCachedData, [store] { store->commitCachedData(); });
@@ -125,7 +126,8 @@ Behavior<std::optional<Blob>, std::optional<std::string>> LkDataCache::getB(cons
   return Preview(shared->relayB(true));
 }
 
-Promise<Blob> LkDataCache::putP(const std::string& key, const Blob& data) {
+/// What is being written is there for all who ask; as a blob to keep.
+Blob LkDataCache::remember(const std::string& key, const Blob& data) {
   // A blob of its own, since the caller may close the other. Both share their bytes.
   Blob stored = blobs_.find(key);
   if (!stored) {
@@ -140,9 +142,20 @@ Promise<Blob> LkDataCache::putP(const std::string& key, const Blob& data) {
     write->set(stored);
     write->close();
   }
+  return stored;
+}
+
+Promise<Blob> LkDataCache::putP(const std::string& key, const Blob& data) {
+  const Blob stored = remember(key, data);
   return askWriterP(Messages::storeCachedData(key, stored))
       ->mapDataP([stored] { return stored; })
       ->runUntilDoneP();
+}
+
+Promise<void> LkDataCache::putAllP(const Table& blobs) {
+  Table stored;
+  for (auto [key, blob] : blobs) stored.set(key, remember(key.toText(), Blob(blob.as<DataBlob>())));
+  return askWriterP(Messages::storeAll(stored))->runUntilDoneP();
 }
 
 Promise<void> LkDataCache::removeP(const std::string& key) {

@@ -44,6 +44,8 @@ class LkDataCache final : public Closeable {
 
   /// The blob, once it is stored.
   Promise<Blob> putP(const std::string& key, const Blob& data);
+  /// The same for several by their keys, all or none; the disk is waited for only once.
+  Promise<void> putAllP(const Table& blobs);
   /// Who uses the blob may go on, and until then it is still found.
   Promise<void> removeP(const std::string& key);
 
@@ -64,6 +66,7 @@ class LkDataCache final : public Closeable {
   template <class R>
   AnswerAs<R> askWriterP(Asked<R> message);
   Promise<std::optional<Blob>> readP(const std::string& key, Priority priority);
+  Blob remember(const std::string& key, const Blob& data);
 
   const Ref<HxWorkerThread> writer_;
   const Ref<HxWorkerThread> reader_;

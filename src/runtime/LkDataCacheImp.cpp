@@ -37,12 +37,16 @@ Table LkDataCacheImp::enumerateKeys(std::optional<std::string_view> from) {
 }
 
 Ref<DataBlob> LkDataCacheImp::storeCachedData(std::string_view key, Ref<DataBlob> data) {
+  storeAll(Table{{key, data}});
+  return data;
+}
+
+void LkDataCacheImp::storeAll(const Table& blobs) {
   if (isClosed_)
     throw Error("In LkDataCacheImp storeCachedData, pcall to store implementation failed");
-  bool isStored = store().store(key, *data);
+  bool isStored = store().store(blobs);
   noteWrite();
   if (!isStored) throw Error("Write to data cache failed");
-  return data;
 }
 
 void LkDataCacheImp::removeData(std::string_view key) {

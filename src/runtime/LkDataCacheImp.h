@@ -28,6 +28,8 @@ class LkDataCacheImp final : public Closeable {
   Table enumerateKeys(std::optional<std::string_view> from);
   /// Gives the blob back.
   Ref<DataBlob> storeCachedData(std::string_view key, Ref<DataBlob> data);
+  /// Several by their keys, all or none.
+  void storeAll(const Table& blobs);
   void removeData(std::string_view key);
   void commitCachedData();
   void vacuum();
@@ -64,6 +66,7 @@ inline constexpr Ask<std::optional<Ref<DataBlob>>(Text key)> fetchCachedData{"fe
 inline constexpr Ask<Table(std::optional<Text> from)> enumerateKeys{"enumerateKeys"};
 inline constexpr Ask<Ref<DataBlob>(Text key, Ref<DataBlob> data)> storeCachedData{
     "storeCachedData"};
+inline constexpr Ask<void(Table blobs)> storeAll{"storeAll"};
 inline constexpr Ask<void(Text key)> removeData{"removeData"};
 inline constexpr Ask<void()> commitCachedData{"commitCachedData"};
 inline constexpr Ask<void()> vacuum{"vacuum"};

@@ -47,7 +47,6 @@ void LkDataCacheService::prepare() {
       "PRAGMA synchronous = FULL;"
       "CREATE TABLE IF NOT EXISTS blobs( key TEXT PRIMARY KEY NOT NULL, bytes BLOB NOT NULL )");
   fetch_ = database_->prepare("SELECT bytes FROM blobs WHERE key = ?");
-  store_ = database_->prepare("INSERT INTO blobs VALUES( ?, ? ) ON CONFLICT DO NOTHING");
 }
 
 Ref<DataBlob> LkDataCacheService::fetch(std::string_view key) {
@@ -69,9 +68,21 @@ Table LkDataCacheService::enumerateKeys(std::optional<std::string_view> from) {
   });
 }
 
-bool LkDataCacheService::store(std::string_view key, const DataBlob& data) {
+bool LkDataCacheService::store(const Table& blobs) {
+  // In one statement, so that the disk is waited for once.
+  std::string rows;
+  Values values;
+  for (auto [key, blob] : blobs) {
+    rows += rows.empty() ? "( ?, ? )" : ", ( ?, ? )";
+    values.append(Values{key, blob});
+  }
   try {
-    mending([&] { store_->run(key, Value(&data)); });
+    mending([&] {
+      auto insert =
+          database_->prepare("INSERT INTO blobs VALUES" + rows + " ON CONFLICT DO NOTHING");
+      insert.bindByPosition(values);
+      insert.runToCompletion();
+    });
     return true;
   } catch (const HxSQLiteError& error) {
     Universe::current().process().print("Can't write to " + path_ + ": " + error.message());
@@ -107,7 +118,6 @@ void LkDataCacheService::vacuum() {
 
 void LkDataCacheService::haltAndDelete(bool isLast) {
   fetch_.reset();
-  store_.reset();
   database_.reset();
   if (!isLast || path_.starts_with(':')) return;
   for (const char* ending : {"", "-wal", "-shm"}) (void)LkFileUtils::remove(file_ + ending);

@@ -27,9 +27,9 @@ class LkDataCacheService {
   Ref<DataBlob> fetch(std::string_view key);
   /// The next keys in ascending order, 500 at most: from the beginning, or behind the given one.
   Table enumerateKeys(std::optional<std::string_view> from);
-  /// What a key holds already, it keeps. Once this returns, the blob outlasts a power failure.
-  /// False when the disk refuses; the console tells why.
-  bool store(std::string_view key, const DataBlob& data);
+  /// Stores blobs by key, all or none. What a key holds already, it keeps. Once this returns, they
+  /// outlast a power failure. False when the disk refuses; the console tells why.
+  bool store(const Table& blobs);
   /// False when there was nothing.
   bool remove(std::string_view key);
   /// Moves what was written lately to its place, and gives back the room that it took.
@@ -50,7 +50,6 @@ class LkDataCacheService {
   std::string file_;
   std::optional<HxSQLiteDatabase> database_;
   std::optional<HxSQLiteStatement> fetch_;
-  std::optional<HxSQLiteStatement> store_;
 };
 
 }  // namespace talvo
