@@ -80,6 +80,8 @@ class DocumentStore : public Closeable {
 
   /// The catalog's previews.
   Ref<LkDataCache> dataCache();
+  /// Who opens the store from now on gets it anew, once all clients that it has have closed.
+  virtual void retire() = 0;
   /// Closes the store for all of its clients, and gives the path of its file, or false when it has
   /// none. Null when this client has closed.
   virtual Promise<Value> halt() = 0;
