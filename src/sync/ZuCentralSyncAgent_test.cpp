@@ -222,6 +222,13 @@ TEST_F(ZuCentralSyncAgentTest, SendsAnEditThatChangesNothingOnce) {
   settle();
   EXPECT_THAT(requestsWith("POST"), testing::SizeIs(1));
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+
+  // The service accepts this, but ignores it.
+  requests.clear();
+  phone.outcomeOf([&] { return phone.writeP("album", album, {{"created_by", "Ben"}}); });
+  settle();
+  EXPECT_THAT(requestsWith("POST"), testing::SizeIs(1));
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
 TEST_F(ZuCentralSyncAgentTest, TriesLessAndLessOften) {
