@@ -3,6 +3,7 @@
 #include "accounts/HxIvqAppIdentity.h"
 #include "accounts/IdentityUrls.h"
 #include "accounts/LkKeychainService.h"
+#include "accounts/LkOAuth2Impl.h"
 #include "accounts/LkOAuth2Session.h"
 #include "accounts/LkOAuth2SessionMessages.h"
 #include "accounts/ServiceError.h"
@@ -32,11 +33,6 @@ using Tokens = Promise<std::string, std::string>;
 
 /// So often a request is sent at most, when the service refuses its tokens.
 constexpr int kTries = 3;
-
-HttpOptions formOptions() {
-  return {.requestMethod = "POST",
-          .requestHeaders = {{"Content-Type", "application/x-www-form-urlencoded"}}};
-}
 
 class Session final : public Closeable {
  public:
@@ -235,12 +231,14 @@ class Session final : public Closeable {
 
   AnyPromise renewP(const std::string& refreshToken, const std::string& identityUrl) {
     const auto [clientId, clientSecret] = HxIvqAppIdentity::getClientIdAndSecret();
-    return HxHttpClient::putP(identityUrl + "/token",
-                              HxURI::buildQueryString({{"grant_type", "refresh_token"},
-                                                       {"refresh_token", refreshToken},
-                                                       {"client_id", clientId},
-                                                       {"client_secret", clientSecret}}),
-                              formOptions())
+    return LkOAuth2Impl::sendSecretP(
+               identityUrl + "/token",
+               HxURI::buildQueryString({{"grant_type", "refresh_token"},
+                                        {"refresh_token", refreshToken},
+                                        {"client_id", clientId},
+                                        {"client_secret", clientSecret}}),
+               {.requestMethod = "POST",
+                .requestHeaders = {{"Content-Type", "application/x-www-form-urlencoded"}}})
         ->mapP(&LkJsonDecoder::decodeWebSafeJson_stripNullP);
   }
 
@@ -285,8 +283,8 @@ class Session final : public Closeable {
       if (signIns_ != signIns) return Outcome::data("done");
       signOutLocally();
       if (!tokens.isData()) return tokens;
-      return HxHttpClient::putP(identityAddress("/logout", std::string(tokens[0].text())), {},
-                                {.requestMethod = "GET"})
+      return LkOAuth2Impl::sendSecretP(identityAddress("/logout", std::string(tokens[0].text())),
+                                       {}, {.requestMethod = "GET"})
           ->mapDataP([](Ref<DataBlob> body, Table info) {
             if (info["status_code"] == "200") return Outcome::data("done");
             return Outcome::error(HxZString::fromZString(
@@ -300,7 +298,7 @@ class Session final : public Closeable {
   AnyPromise exchangeP() {
     return tokens_->mapDataP([this](std::string accessToken) {
       const auto [clientId, clientSecret] = HxIvqAppIdentity::getClientIdAndSecret();
-      return HxHttpClient::putP(
+      return LkOAuth2Impl::sendSecretP(
                  identityAddress("/exchange/access_token", accessToken),
                  LkJsonEncoder::encodeWebSafeJson(Table{{"client_id", clientId},
                                                         {"client_secret", clientSecret},
