@@ -99,8 +99,7 @@ class Session final : public Closeable {
       return kept;
     }
     if (kept[0].isText()) {
-      Value decoded = LkJsonDecoder::decodeWebSafeJson_stripNull(kept[0]);
-      Table record = decoded.isTable() ? decoded.table() : Table();
+      const Table record = recordIn(kept[0]);
       // So they were kept once.
       const bool isOld = record["access"].isText() && record["refresh"].isText();
       const Value access = record[isOld ? "access" : "access_token"];
@@ -120,6 +119,16 @@ class Session final : public Closeable {
         })
         ->runAttachedTo(this);
     return Outcome::error(Messages::kNoTokens);
+  }
+
+  /// Empty when it can't be read: like somebody without tokens, that user has to sign in again.
+  static Table recordIn(const Value& kept) {
+    try {
+      const Value decoded = LkJsonDecoder::decodeWebSafeJson_stripNull(kept);
+      if (decoded.isTable()) return decoded.table();
+    } catch (const Error&) {
+    }
+    return {};
   }
 
   void showUserInfo(Table record) {

@@ -9,6 +9,7 @@
 #include "runtime/HxRequestDispatcher.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"
+#include "util/LkIdGenerator.h"
 
 namespace talvo {
 namespace {
@@ -215,6 +216,23 @@ TEST_F(ZuUserTest, GivesItsSecretsToNobodyElse) {
   EXPECT_THAT(heard, Not(HasSubstr(account.accessToken)));
   EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
   EXPECT_EQ(user->hasValidConnectionToZuB()->valueNow(), true);
+}
+
+TEST_F(ZuUserTest, AsksForANewSignInWhenTheKeychainHasNoTokens) {
+  for (const char* kept : {"", "{", "7", R"({"access_token":"a"})"}) {
+    const std::string id = LkIdGenerator::uuidInLowercaseHex();
+    device.keychain().entries[id] = kept;
+    Ref<ZuUser> other = ZuUser::make(id);
+    Behavior<bool> isSignedIn = other->hasValidConnectionToZuB();
+    world.runFor(11);
+    EXPECT_EQ(isSignedIn->valueNow(), false) << kept;
+    Promise<std::string> signedOut = other->logoutP();
+    outcomeOf(signedOut);
+    EXPECT_TRUE(LkOAuth2Session::isWithoutTokens(signedOut->outcome()));
+    world.runFor(1);
+    EXPECT_FALSE(device.keychain().entries.contains(id));
+    other->close();
+  }
 }
 
 TEST_F(ZuUserTest, StaysSignedInThoughAnEarlierSignOutIsSlow) {
