@@ -261,8 +261,8 @@ class Session final : public Closeable {
       }
     }
     const Value status = outcome[1].isTable() ? outcome[1].table()["status_code"] : Value();
-    const std::string code = status.isText() ? std::string(status.text()) : "";
-    if (code >= "400" && code < "500" && code != "408" && code != "429") {
+    // So the identity service refuses. Any other refusal may be a proxy's.
+    if (status == "400" || status == "401") {
       log_.warn("forcing logout because refreshToken failed");
       forceLogout();
     } else {

@@ -116,7 +116,7 @@ TEST_F(ZuUserTest, StaysSignedInWhenTheAppIsKilled) {
 
 TEST_F(ZuUserTest, StaysSignedInUnlessTheIdentityServiceRefuses) {
   world.runFor(4000);
-  for (int status : {408, 429, 503}) {
+  for (int status : {403, 404, 408, 429, 503}) {
     cloud.faults().add({.path = "*/token", .times = 1, .answer = HttpResponse{.status = status}});
     EXPECT_THAT(statusOf(user->getP(catalogs())), testing::StartsWith("error")) << status;
     EXPECT_EQ(user->hasValidConnectionToZuB()->valueNow(), true);
