@@ -73,7 +73,9 @@ Promise<std::string> keepUserP(Value profile, std::string accessToken, std::stri
 Running<void> signInP(std::string accessToken, std::string refreshToken) {
   State& state = State::current();
   const unsigned mine = ++state.signIns;
-  const HttpOptions options{.requestHeaders = {{"Authorization", "Bearer " + accessToken}}};
+  // Only the service itself can say whose they are.
+  const HttpOptions options{.requestHeaders = {{"Authorization", "Bearer " + accessToken}},
+                            .followRedirects = false};
   Outcome user = co_await settled(HxHttpClient::getP(ownAccountUrl(), options)
                                       ->mapP(&LkJsonDecoder::decodeWebSafeJson_stripNullP));
   if (state.signIns != mine) co_return;  // a later one counts

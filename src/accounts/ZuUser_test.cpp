@@ -164,6 +164,7 @@ TEST_F(ZuUserTest, GivesItsSecretsToNobodyElse) {
   } requests[] = {
       {"/photo", [&] { return user->getP(photo); }},
       {"/photo", [&] { return user->putP(photo, "{}", {.requestMethod = "POST"}); }},
+      {"/accounts/0", [&] { return ZuAccountService::getIvqAuthUrlP(); }},
       {"/accounts/0",
        [&] {
          return ZuAccountService::storeNewIvqCredentialsP(account.accessToken,
@@ -181,14 +182,19 @@ TEST_F(ZuUserTest, GivesItsSecretsToNobodyElse) {
   };
   const std::string places[] = {foreign[0], "//elsewhere.example", foreign[1], foreign[2],
                                 "https://api.localhost@elsewhere.example"};
+  const std::string stranger(32, 'b');
   const HttpResponse lures[] = {
       {.status = 401,
        .headers = {{"WWW-Authenticate",
                     "Bearer auth_url=\"https://elsewhere.example/authorize\""}}},
       {.status = 307, .headers = {{"Location", catalogs()}}},
-      {.body = std::string(R"({"access_token":"a","refresh_token":"r"})")}};
-  const std::string secrets[] = {account.accessToken, account.refreshToken, "C0DE",
-                                 HxURI::escape(cloud.client().secret), cloud.client().secret};
+      {.body = R"({"access_token":"a","refresh_token":"r","id":")" + stranger + "\"}"}};
+  const std::string secrets[] = {"Bearer",
+                                 account.accessToken,
+                                 account.refreshToken,
+                                 "C0DE",
+                                 HxURI::escape(cloud.client().secret),
+                                 cloud.client().secret};
   for (const auto& [trapped, ask] : requests)
     for (int status : {301, 302, 303, 307, 308})
       for (const std::string& place : places)
@@ -200,6 +206,8 @@ TEST_F(ZuUserTest, GivesItsSecretsToNobodyElse) {
           caught = 0;
           outcomeOf(ask());
           EXPECT_GT(caught, 0);
+          EXPECT_NE(LkPrefs::get("currentUserId"), stranger);
+          EXPECT_EQ(ZuAccountService::getIvqBaseUrl(), cloud.url() + "/identity");
           for (const std::string& secret : secrets)
             ASSERT_THAT(heard, Not(HasSubstr(secret)))
                 << trapped << " " << status << " " << place << " " << answer.status;
