@@ -36,6 +36,7 @@ struct State final : ModuleState {
   AnyBehavior users;
   AnyBehavior pushToken;
   AnyBehavior reload;
+  unsigned signOuts = 0;
   Log& log = LkLogging::log("TalZuAccountService");
 };
 
@@ -64,6 +65,7 @@ Behavior<Value> hasValidLoginB() {
 std::string defaultCatalogKey(const std::string& userId) { return "CurrentCatalogFor" + userId; }
 
 AnyPromise endSessionP(const Ref<ZuUser>& user) {
+  ++State::current().signOuts;
   ZuCatalogList::stopWatchingForCatalogUpdates(*user);
   return user->logoutP();
 }
@@ -154,7 +156,9 @@ AnyPromise TalZuAccountService::logoutP() {
   const Ref<ZuUser> user = *current;
   LkPrefs::set("login_clearCookiesBeforeNextLogin", true);
   return ZuUserSettings::deleteDeviceTokenP(*user)
-      ->mapP([user](const Outcome& deleted) -> Resolution {
+      ->mapP([user, &state, before = state.signOuts](const Outcome& deleted) -> Resolution {
+        // Another one was faster, and the user may have signed in again since.
+        if (state.signOuts != before) return Outcome::data("done");
         if (deleted.isError() && deleted.message() != "no_token") return deleted;
         return endSessionP(user);
       })
