@@ -32,10 +32,9 @@ class RandomScript {
       "coroutine.yield($E)|setmetatable(_G, $E)|collectgarbage()";
   static constexpr const char* kExpressions =
       "a|nil|$V|$N|$T|$F|{$V}|{$E, x = $E, [$N] = $E}|(...)|#$V|(-$E)|($E .. $E)|($E + $E)|"
-      "($E < $E)|($E == $E)|(not $E == $E)|($E and $E or $E)|$V.x|$V[$E]|$V($E, $E)|$V:find($E, "
-      "$N)|"
-      "string.find($T, $E, $N, $E)|string.gsub($T, $T, $E)|string.gsub($T, '.', $F)|"
-      "string.gmatch($E, $T)|string.format($T, $E, $E)|string.rep($T, 100)|string.dump($F)|"
+      "($E < $E)|($E == $E)|(not $E == $E)|($E and $E or $E)|$V.x|$V[$E]|$V($E, $E)|"
+      "$V:find($E, $N)|string.find($T, $E, $N, $E)|string.gsub($T, $T, $E)|string.gmatch($E, $T)|"
+      "string.gsub($T, '.', $F)|string.format($T, $E, $E)|string.rep($T, 100)|string.dump($F)|"
       "string.sub($E, $N, $N)|table.concat({$E, $E}, $E)|table.sort({3, 1, 2, $E}, $F)|"
       "unpack({$E}, $N, $N)|select($N, $E, $E)|tostring($E)|tonumber($E, $N)|next($E, $E)|"
       "rawget($E, $E)|pcall($F, $E)|xpcall($F, $F)|coroutine.create($F)|coroutine.running()|"
