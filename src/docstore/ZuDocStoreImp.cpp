@@ -334,6 +334,7 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
   if (uploaded.isAbsent()) {
     for (const Value& sent : unanswered.items())
       base = LocalOverlay::baseAfter(base, sent.table(), serverValue);
+    LocalOverlay::dropOvertakenEdits(docType, before, unanswered, base, serverValue);
     // A document that was made here is there because that arrived.
     if (stored.serverValue.isAbsent() && unanswered.length() == 1 &&
         !serverValue["_deleted"].isTrue())
