@@ -68,7 +68,7 @@ TEST_F(TalZuAccountServiceTest, StaysSignedInThoughAnEarlierSignOutIsSlow) {
   world.runFor(5);
 
   cloud.faults().add({.method = "DELETE", .path = "*/devices/*", .times = 1, .delay = 20});
-  AnyPromise slow = logoutP()->runUntilDoneP();
+  AnyPromise slow = logoutP();
   world.runFor(1);
   EXPECT_EQ(outcomeOf(logoutP()), "data, done");
   ASSERT_TRUE(signIn(form)) << view->told;
