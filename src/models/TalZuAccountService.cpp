@@ -168,7 +168,8 @@ AnyPromise TalZuAccountService::logoutP() {
              .message = fromZString("$$$/Logout/Error/Message=Logout could not be completed. "
                                     "Check your network connection and try again."),
              .type = "toast"});
-      });
+      })
+      ->runUntilDoneP();
 }
 
 void TalZuAccountService::logoutForRelogin() {
@@ -178,6 +179,13 @@ void TalZuAccountService::logoutForRelogin() {
 void TalZuAccountService::saveDefaultCatalog(std::string_view libraryId) {
   if (auto user = ZuAccountService::getCurrentUserId())
     LkPrefs::set(defaultCatalogKey(*user), libraryId);
+}
+
+AnyPromise TalZuAccountService::findCatalogToSwitchToP() {
+  User user = currentUser();
+  if (!user) return LkPromises::resolvedPromiseP(Outcome::data(Value()));
+  return ZuCatalogList::catalogsP(**user)->mapDataP(
+      [](Table list) { return list.empty() ? Value() : list[1].table()["id"]; });
 }
 
 std::optional<std::string> TalZuAccountService::defaultCatalog() {
@@ -209,12 +217,7 @@ Ref<HxModel> TalZuAccountService::appStateModel() {
                   if (!user) return LkPromises::resolvedPromiseP(Outcome::data(false, "no_user"));
                   return ZuCatalogList::canAccessP(**user, libraryId);
                 });
-  model->onOpen("findCatalogToSwitchTo", "a library to open", []() -> AnyPromise {
-    User user = currentUser();
-    if (!user) return LkPromises::resolvedPromiseP(Outcome::data(Value()));
-    return ZuCatalogList::catalogsP(**user)->mapDataP(
-        [](Table list) { return list.empty() ? Value() : list[1].table()["id"]; });
-  });
+  model->onOpen("findCatalogToSwitchTo", "a library to open", findCatalogToSwitchToP);
   model->onOpen("userInfo", "the user's account",
                 [] { return AnyPromise(neededUser()->userInfoP()); });
   model->onOpen("currentUserAccessToken", "for requests that the host makes itself",
