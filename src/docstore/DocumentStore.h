@@ -52,12 +52,10 @@ class DocumentStore : public Closeable {
   virtual Promise<void> setServerValueP(std::string_view docType, std::string_view docId,
                                         const Table& value, const Table& options = {}) = 0;
   /// The same for a list of documents, each {docType = ..., docId = ..., value = ...}, in one go.
-  /// Gives a list of those that the store refuses for what they hold, each {docId = ..., error =
-  /// ...}.
-  ///
-  /// After an upload that the service has accepted, `taken` beside a value has the fields that were
-  /// sent. They are done also where the service ignores one or keeps it in another form: that would
-  /// else look like an edit that never arrived, and be sent for ever.
+  /// Where this follows an upload, `taken` has the fields that the service has accepted: only what
+  /// was edited since is left, also when the service ignores a field or keeps it in another form,
+  /// which would else be sent for ever. Gives a list of those that the store refuses for what they
+  /// hold, each {docId = ..., error = ...}.
   virtual Promise<Table> setServerValuesP(const Table& documents) = 0;
   /// Edits the document `docId`, or all of `docIds`, by an `overlay`. Raises an Error for arguments
   /// that make no sense.

@@ -208,11 +208,12 @@ Rebased rebaseLocalOverlay(const Sides& sides) {
   return result;
 }
 
-bool hasNeedlessEdits(const Table& localOverlay, const Table& base, const Table& server) {
+bool hasNeedlessEdits(const Table& localOverlay, const Table& server) {
   const Table& local = localOverlay;
+  if (server["_deleted"].isTrue()) return local[kUploadStatus] != "uploaded";
   const bool waits = local[kUploadStatus].isAbsent() && local["_conflict"].isAbsent() &&
                      LkTableUtils::derefOpt(local, "_localOnly", "_uploadedValues").isAbsent();
-  return waits && !areEqual(rebaseLocalOverlay({base, local, server, {}, {}}).local, local);
+  return waits && !areEqual(rebaseLocalOverlay({server, local, server, {}, {}}).local, local);
 }
 
 void settleConflicts(std::string_view docType, Rebased& rebased) {

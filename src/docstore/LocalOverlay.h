@@ -56,9 +56,9 @@ struct Rebased {
 /// what the edit was made on, nothing is left of it; any other edit stays, with or without
 /// conflict.
 Rebased rebaseLocalOverlay(const Sides& sides);
-/// Whether the service, which has sent the same value again, already has what an edit says; the
-/// edit would else be sent for ever.
-bool hasNeedlessEdits(const Table& localOverlay, const Table& base, const Table& server);
+/// Whether an edit waits that changes nothing on the service, which has sent the same value again:
+/// the edit would else be sent for ever. Nothing changes a document that is deleted there.
+bool hasNeedlessEdits(const Table& localOverlay, const Table& server);
 /// Takes out the conflicts that nobody has to decide.
 void settleConflicts(std::string_view docType, Rebased& rebased);
 
