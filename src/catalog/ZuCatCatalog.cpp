@@ -85,7 +85,7 @@ Promise<void> deleteP(ZuCatalogServiceImp& catalog) {
   previews->retire();
 
   // Those who write into the stores and the folders, or hold them, end first. All are told at once:
-  // later it might be those of the library that was entered again.
+  // a moment later they may be those of the library that was entered again.
   const Ref<HxWorkerThread> wompa(&catalog.wompa());
   std::vector<Promise<void>> ends{wompa->requestP(WompaMessages::stopSync(id))};
   if (!documents.framework) {
@@ -102,6 +102,7 @@ Promise<void> deleteP(ZuCatalogServiceImp& catalog) {
   trash(LkPathUtils::parent(catalog.originalsFolderCaches()));
   trash(LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), id));
 
+  // Only now, since whoever waits for this makes the folders anew.
   index->close();
   catalog.indexStore().close();
   documents.store->close();
