@@ -43,7 +43,7 @@ class LkOAuth2Session final : public Closeable {
   // These happen also when nobody keeps the promise.
 
   /// Signs in. Done once the tokens are in the keychain.
-  Promise<void> storeTokensP(std::string_view refreshToken, std::string_view accessToken);
+  Running<void> storeTokensP(std::string_view refreshToken, std::string_view accessToken);
   /// Forgets the tokens, and has the identity service end them.
   Promise<std::string> logoutP();
   Promise<void> simulateForcedLogoutP();

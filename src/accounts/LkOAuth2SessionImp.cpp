@@ -132,7 +132,7 @@ class Session final : public Closeable {
     if (!LkTableUtils::deepEquals(userInfo_->valueNow(), record)) userInfo_.set(record);
   }
 
-  Promise<void> storeP(const Table& record) {
+  Running<void> storeP(const Table& record) {
     changeTokens(Outcome::data(record["access_token"], record["refresh_token"]));
     hasValidLogin_.set(true);
     return LkKeychainService::writeP(userId_, LkJsonEncoder::encodeZuUploadJson(record));

@@ -224,7 +224,7 @@ Behavior<Table> ZuCatActivity::activityB(Catalog& catalog, int limit) {
   return feed->items()->relayB(/*autoClose=*/true);
 }
 
-Promise<void> ZuCatActivity::setActivityBookmarkP(Catalog& catalog, std::string_view bookmark) {
+Running<void> ZuCatActivity::setActivityBookmarkP(Catalog& catalog, std::string_view bookmark) {
   return ZuUserSettings::setActivityBookmarkP(catalog.zuUser(), catalog.getCatalogId(), bookmark);
 }
 

@@ -97,7 +97,7 @@ AnyBehavior ZuCatCatalog::canAccessB(ZuCatalogServiceImp& catalog) {
   return shared->relayB(/*autoClose=*/true);
 }
 
-Promise<void> ZuCatCatalog::deleteLocalCatalogAndAssetsP(ZuCatalogServiceImp& catalog) {
+Running<void> ZuCatCatalog::deleteLocalCatalogAndAssetsP(ZuCatalogServiceImp& catalog) {
   if (std::exchange(catalog.state<State>().isDeleting, true)) {
     LkLogging::log("ZuCatalogService")
         .warn("Received duplicate call to deleteLocalCatalogAndAssetsP from %s", ":traceback:");

@@ -274,7 +274,7 @@ void ZuCatalogList::stopWatchingForCatalogUpdates(ZuUser& user) {
   user.state<State>().isWatching = false;
 }
 
-Promise<std::string, bool> ZuCatalogList::createCatalogP(ZuUser& user, const NewCatalog& catalog) {
+Running<std::string, bool> ZuCatalogList::createCatalogP(ZuUser& user, const NewCatalog& catalog) {
   if (catalog.name.empty())
     throw Error("ZuCatalogList.createCatalog: name must be a non-empty string");
   const std::string id(Uuid(catalog.id.value_or(LkIdGenerator::uuidInLowercaseHex())).text());

@@ -119,7 +119,7 @@ void ZuDevelopSession::logDevelopSessionInfo(const Table& info) {
   for (auto [key, value] : info) story.set(key, value);
 }
 
-Promise<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
+Running<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
   if (!settings.preview) throw Error("ZuDevelopSession:saveAndCloseP: newPreview missing");
   if (!settings.thumbnail) throw Error("ZuDevelopSession:saveAndCloseP: newThumbnail missing");
   if (!settings.highDpiThumbnail)

@@ -128,14 +128,14 @@ Promise<Table> HxDocStore::changedDocsP(const Table& options) {
   return requestP("changedDocsP", Messages::changedDocs(options));
 }
 
-Promise<std::string> HxDocStore::setDocValueP(const Table& document) {
+Running<std::string> HxDocStore::setDocValueP(const Table& document) {
   log_.info("\n\ndocStore:setDocValueP( %s )\n\nvia %s", document, ":traceback:");
   return requestP("setDocValueP", Messages::setDocValue(document))
       ->observeP(recorder("setDocValueP"))
       ->runUntilDoneP();
 }
 
-Promise<void> HxDocStore::bulkSetDocValueP(const Table& documents) {
+Running<void> HxDocStore::bulkSetDocValueP(const Table& documents) {
   log_.info("\n\ndocStore:bulkSetDocValueP( %s )\n\nvia %s", documents, ":traceback:");
   return requestP("bulkSetDocValueP", Messages::bulkSetDocValue(documents))
       ->observeP(recorder("bulkSetDocValueP"))
@@ -153,17 +153,17 @@ std::function<void(const Outcome&)> HxDocStore::recorder(const char* operation) 
   };
 }
 
-Promise<std::string> HxDocStore::applyOverlayP(const Table& overlay) {
+Running<std::string> HxDocStore::applyOverlayP(const Table& overlay) {
   log_.info("\n\ndocStore:applyOverlayP( %s )\n\nvia %s", overlay, ":traceback:");
   return requestP("applyOverlayP", Messages::applyOverlay(overlay))->runUntilDoneP();
 }
 
-Promise<void> HxDocStore::applyOverlaysP(const Table& edits) {
+Running<void> HxDocStore::applyOverlaysP(const Table& edits) {
   log_.info("\n\ndocStore:applyOverlaysP( %s )\n\nvia %s", edits, ":traceback:");
   return requestP("applyOverlaysP", Messages::applyOverlays(edits))->runUntilDoneP();
 }
 
-Promise<std::string> HxDocStore::copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
+Running<std::string> HxDocStore::copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
                                                  std::string_view toSlot) {
   checkTexts({docId, fromSlot, toSlot});
   log_.info("\n\ndocStore:copySlotToSlotP( %s, %s, %s )\n\nvia %s", docId, fromSlot, toSlot,
@@ -172,7 +172,7 @@ Promise<std::string> HxDocStore::copySlotToSlotP(std::string_view docId, std::st
       ->runUntilDoneP();
 }
 
-Promise<void> HxDocStore::quietlyDeleteSlotP(std::string_view docId, std::string_view slot,
+Running<void> HxDocStore::quietlyDeleteSlotP(std::string_view docId, std::string_view slot,
                                              std::optional<int64_t> changeCounter) {
   checkTexts({docId, slot});
   log_.info("\n\ndocStore:quietlyDeleteSlotP( %s, %s )", docId, slot);
@@ -180,7 +180,7 @@ Promise<void> HxDocStore::quietlyDeleteSlotP(std::string_view docId, std::string
       ->runUntilDoneP();
 }
 
-Promise<void> HxDocStore::quietlyDeleteSlotsP(const Table& slots) {
+Running<void> HxDocStore::quietlyDeleteSlotsP(const Table& slots) {
   log_.info("\n\ndocStore:quietlyDeleteSlotsP( %s )", slots);
   return requestP("quietlyDeleteSlotsP", Messages::quietlyDeleteSlots(slots))->runUntilDoneP();
 }

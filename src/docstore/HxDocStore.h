@@ -45,16 +45,16 @@ class HxDocStore final : public Closeable {
 
   // Writing. A text is the hash of the document's body.
 
-  Promise<std::string> setDocValueP(const Table& document);
-  Promise<void> bulkSetDocValueP(const Table& documents);
-  Promise<std::string> applyOverlayP(const Table& overlay);
-  Promise<void> applyOverlaysP(const Table& edits);
-  Promise<std::string> copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
+  Running<std::string> setDocValueP(const Table& document);
+  Running<void> bulkSetDocValueP(const Table& documents);
+  Running<std::string> applyOverlayP(const Table& overlay);
+  Running<void> applyOverlaysP(const Table& edits);
+  Running<std::string> copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
                                        std::string_view toSlot);
   /// With a change counter, only while the slot still holds that version.
-  Promise<void> quietlyDeleteSlotP(std::string_view docId, std::string_view slot,
+  Running<void> quietlyDeleteSlotP(std::string_view docId, std::string_view slot,
                                    std::optional<int64_t> changeCounter = {});
-  Promise<void> quietlyDeleteSlotsP(const Table& slots);
+  Running<void> quietlyDeleteSlotsP(const Table& slots);
 
   /// Has the worker write which lines of scripts it has run (tools/coverage/DumpCoverage.h).
   AnyPromise DEBUG_dumpCoverageP(const std::string& folder);

@@ -82,7 +82,7 @@ TEST_F(HxDocStoreTest, FollowsFieldsAndTheCounter) {
   EXPECT_THAT(*ratings, ElementsAre("unknown", "nil", "2", "nil", "2"));
   EXPECT_THAT(*counters, ElementsAre("unknown", "0", "1", "2", "3"));
   EXPECT_THROW(store->fieldValueB("a", "/"), Error);
-  EXPECT_THROW(store->docValueP(""), Error);
+  EXPECT_THROW((void)store->docValueP(""), Error);
 }
 
 TEST_F(HxDocStoreTest, CarriesOutWritesWhoeverLeaves) {

@@ -82,7 +82,7 @@ Promise<void> HxSyncAgent::rememberP(const char* key, const Value& value) {
 
 // Receiving.
 
-Promise<bool> HxSyncAgent::getChangesP() {
+Running<bool> HxSyncAgent::getChangesP() {
   if (isUnderWay(receiving_)) return receiving_;
   auto runP = [self = Ref(this)] { return self->receiveP(); };
   receiving_ =
@@ -129,7 +129,7 @@ Promise<bool> HxSyncAgent::takeAnswerP(const Table& answer) {
 
 // Sending.
 
-Promise<bool> HxSyncAgent::sendUpdatesP() {
+Running<bool> HxSyncAgent::sendUpdatesP() {
   if (isUnderWay(sending_)) return sending_;
   auto runP = [self = Ref(this)] { return self->sendP(); };
   sending_ =
@@ -170,7 +170,7 @@ Promise<bool> HxSyncAgent::sendP() {
 
 // Both.
 
-Promise<Value> HxSyncAgent::syncUntilDoneP() {
+Running<Value> HxSyncAgent::syncUntilDoneP() {
   log_.debug("syncUntilDoneP starting via %s", ":traceback:");
   mustLookAgain_ = true;
   if (isUnderWay(syncing_)) return syncing_;

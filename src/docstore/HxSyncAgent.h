@@ -25,12 +25,12 @@ class HxSyncAgent final : public Closeable {
   HxSyncAgent(const Ref<HxDocStore>& store, const Ref<HxSyncPeer>& peer, std::string name);
 
   /// Takes in what is new at the peer. Gives whether anything was.
-  Promise<bool> getChangesP();
+  Running<bool> getChangesP();
   /// Sends what has changed here. Gives whether anything was sent.
-  Promise<bool> sendUpdatesP();
+  Running<bool> sendUpdatesP();
   /// Does both until there is nothing left that was there when this was called. Gives whether there
   /// was anything; or "stopped".
-  Promise<Value> syncUntilDoneP();
+  Running<Value> syncUntilDoneP();
 
   /// Whether it syncs by itself: true, false, or "pendingStop" until what is being done has ended.
   Behavior<Value> isSyncingAutomaticallyB() { return isSyncing_->relayB(); }

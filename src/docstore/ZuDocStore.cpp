@@ -81,7 +81,7 @@ Promise<Value, Value> ZuDocStore::docValueOnceP(std::string_view docType, std::s
   return worker_->requestP(Messages::docValue(docType, docId, options));
 }
 
-Promise<void> ZuDocStore::setServerValueP(std::string_view docType, std::string_view docId,
+Running<void> ZuDocStore::setServerValueP(std::string_view docType, std::string_view docId,
                                           const Table& value, const Table& options) {
   if (auto fault = ZuDocStoreArguments::faultOf("ZuDocStore:setServerValueP", docType, docId))
     return Outcome::error(*fault);
@@ -89,16 +89,16 @@ Promise<void> ZuDocStore::setServerValueP(std::string_view docType, std::string_
   return writeP(Messages::setServerValue(docType, docId, value, options));
 }
 
-Promise<Table> ZuDocStore::setServerValuesP(const Table& documents) {
+Running<Table> ZuDocStore::setServerValuesP(const Table& documents) {
   log_.debug("setServerValuesP( %s )", documents);
   return writeP(Messages::setServerValues(documents));
 }
 
-Promise<void> ZuDocStore::applyOverlayToDocumentP(const Table& args) {
+Running<void> ZuDocStore::applyOverlayToDocumentP(const Table& args) {
   return writeP(Messages::applyOverlay(checkedEdit(args)));
 }
 
-Promise<void> ZuDocStore::applyOverlaysP(const Table& edits) {
+Running<void> ZuDocStore::applyOverlaysP(const Table& edits) {
   Table checked;
   for (const Value& edit : edits.items()) checked.append(checkedEdit(edit.table()));
   return writeP(Messages::applyOverlays(checked));
@@ -234,7 +234,7 @@ Behavior<Value> ZuDocStore::localStateB(std::string_view name) {
   state.get()->keep(Ref<Closeable>(this));  // it goes on when nobody else holds this client
   return state;
 }
-Promise<void> ZuDocStore::setLocalStateP(std::string_view name, const Value& value) {
+Running<void> ZuDocStore::setLocalStateP(std::string_view name, const Value& value) {
   return writeP(Messages::setLocalState(name, value));
 }
 

@@ -26,11 +26,11 @@ class ZuDocStore final : public DocumentStore {
                                       const Table& options = {}) override;
   Behavior<Table, std::optional<bool>> docValueB(std::string_view docType,
                                                  std::string_view docId) override;
-  Promise<void> setServerValueP(std::string_view docType, std::string_view docId,
+  Running<void> setServerValueP(std::string_view docType, std::string_view docId,
                                 const Table& value, const Table& options = {}) override;
-  Promise<Table> setServerValuesP(const Table& documents) override;
-  Promise<void> applyOverlayToDocumentP(const Table& args) override;
-  Promise<void> applyOverlaysP(const Table& edits) override;
+  Running<Table> setServerValuesP(const Table& documents) override;
+  Running<void> applyOverlayToDocumentP(const Table& args) override;
+  Running<void> applyOverlaysP(const Table& edits) override;
   Promise<void> resolveConflictP(std::string_view docType, std::string_view docId,
                                  int64_t changeCounter, std::string_view resolveWith) override;
   Behavior<int64_t> docChangeCounterB() override;
@@ -38,7 +38,7 @@ class ZuDocStore final : public DocumentStore {
   Promise<Table> changedDocsP(const Table& args) override;
   Promise<Value> localStateP(std::string_view name) override;
   Behavior<Value> localStateB(std::string_view name) override;
-  Promise<void> setLocalStateP(std::string_view name, const Value& value) override;
+  Running<void> setLocalStateP(std::string_view name, const Value& value) override;
   Promise<Value> halt() override;
   Promise<void> PERF_collectQueryPerformanceStats();
   Promise<void> PERF_dumpQueryPerformanceStats();
@@ -53,7 +53,7 @@ class ZuDocStore final : public DocumentStore {
 
  private:
   template <class R>
-  AnswerAs<R> writeP(Asked<R> message) {
+  auto writeP(Asked<R> message) {
     return worker_->requestP(std::move(message))->runUntilDoneP();
   }
   /// What the worker is told of an edit.

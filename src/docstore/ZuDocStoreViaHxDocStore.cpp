@@ -109,7 +109,7 @@ Behavior<Table, std::optional<bool>> ZuDocStoreViaHxDocStore::docValueB(std::str
   return Behavior<Table, std::optional<bool>>(AnyBehavior(store_->docValueB(docId))->mapB(read));
 }
 
-Promise<void> ZuDocStoreViaHxDocStore::setServerValueP(std::string_view docType,
+Running<void> ZuDocStoreViaHxDocStore::setServerValueP(std::string_view docType,
                                                        std::string_view docId, const Table& value,
                                                        const Table& options) {
   if (options["clearLocalOverlay"].isTrue()) {
@@ -136,7 +136,7 @@ Promise<void> ZuDocStoreViaHxDocStore::setServerValueP(std::string_view docType,
       });
 }
 
-Promise<Table> ZuDocStoreViaHxDocStore::setServerValuesP(const Table& documents) {
+Running<Table> ZuDocStoreViaHxDocStore::setServerValuesP(const Table& documents) {
   Table items;
   for (const Value& entry : documents.items()) {
     const Table document = entry.table();
@@ -150,11 +150,11 @@ Promise<Table> ZuDocStoreViaHxDocStore::setServerValuesP(const Table& documents)
       ->runUntilDoneP();
 }
 
-Promise<void> ZuDocStoreViaHxDocStore::applyOverlayToDocumentP(const Table& args) {
+Running<void> ZuDocStoreViaHxDocStore::applyOverlayToDocumentP(const Table& args) {
   return applyOverlaysP(Table::list({args}));
 }
 
-Promise<void> ZuDocStoreViaHxDocStore::applyOverlaysP(const Table& edits) {
+Running<void> ZuDocStoreViaHxDocStore::applyOverlaysP(const Table& edits) {
   Table overlays;
   for (const Value& edit : edits.items()) addEdits(overlays, edit.table());
   return store_->applyOverlaysP(overlays);
@@ -205,7 +205,7 @@ Behavior<Value> ZuDocStoreViaHxDocStore::localStateB(std::string_view name) {
       }));
 }
 
-Promise<void> ZuDocStoreViaHxDocStore::setLocalStateP(std::string_view name, const Value& value) {
+Running<void> ZuDocStoreViaHxDocStore::setLocalStateP(std::string_view name, const Value& value) {
   return Promise<void>(
       store_->setDocValueP({{"_id", name}, {"_slot", kLocalState}, {"value", value}}));
 }

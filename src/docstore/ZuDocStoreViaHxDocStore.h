@@ -25,11 +25,11 @@ class ZuDocStoreViaHxDocStore final : public DocumentStore {
                                       const Table& options = {}) override;
   Behavior<Table, std::optional<bool>> docValueB(std::string_view docType,
                                                  std::string_view docId) override;
-  Promise<void> setServerValueP(std::string_view docType, std::string_view docId,
+  Running<void> setServerValueP(std::string_view docType, std::string_view docId,
                                 const Table& value, const Table& options = {}) override;
-  Promise<Table> setServerValuesP(const Table& documents) override;
-  Promise<void> applyOverlayToDocumentP(const Table& args) override;
-  Promise<void> applyOverlaysP(const Table& edits) override;
+  Running<Table> setServerValuesP(const Table& documents) override;
+  Running<void> applyOverlayToDocumentP(const Table& args) override;
+  Running<void> applyOverlaysP(const Table& edits) override;
   /// Conflicts are kept where this interface doesn't show them: raises an Error.
   Promise<void> resolveConflictP(std::string_view docType, std::string_view docId,
                                  int64_t changeCounter, std::string_view resolveWith) override;
@@ -38,7 +38,7 @@ class ZuDocStoreViaHxDocStore final : public DocumentStore {
   Promise<Table> changedDocsP(const Table& args) override;
   Promise<Value> localStateP(std::string_view name) override;
   Behavior<Value> localStateB(std::string_view name) override;
-  Promise<void> setLocalStateP(std::string_view name, const Value& value) override;
+  Running<void> setLocalStateP(std::string_view name, const Value& value) override;
   /// Raises an Error: the framework store is closed by whoever opened it.
   Promise<Value> halt() override;
 

@@ -129,10 +129,10 @@ TEST_F(ZuDocStoreViaHxDocStoreTest, FollowsDocumentsAndLocalState) {
 
 TEST_F(ZuDocStoreViaHxDocStoreTest, RefusesWhatOnlyTheOlderStoreCan) {
   EXPECT_EQ(errorOf([&] {
-              store->docValueOnceP("sample", id(1), {{"separateValues", true}});
+              (void)store->docValueOnceP("sample", id(1), {{"separateValues", true}});
             }),
             "ZuDocStoreViaHxDocStore doesn't support separateValues option");
-  EXPECT_EQ(errorOf([&] { store->halt(); }), "unimplemented");
+  EXPECT_EQ(errorOf([&] { (void)store->halt(); }), "unimplemented");
 }
 
 }  // namespace

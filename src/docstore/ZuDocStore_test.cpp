@@ -326,7 +326,7 @@ TEST_F(ZuDocStoreTest, NamesStoresAndChecksItsArguments) {
               store->applyOverlayToDocumentP({{"docType", "asset"}, {"overlay", Table()}});
             }),
             "ZuDocStore:applyOverlayToDocument: missing docId or docIds argument");
-  EXPECT_THROW(store->resolveConflictP("asset", kDoc, 1, "both"), Error);
+  EXPECT_THROW((void)store->resolveConflictP("asset", kDoc, 1, "both"), Error);
   EXPECT_EQ(outcomeOf(store->docValueOnceP("asset", "1")),
             "error, ZuDocStore:docValueOnceP: docID must be a 32-digit lowercase hex ID");
 }

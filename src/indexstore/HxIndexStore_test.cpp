@@ -172,7 +172,7 @@ TEST_P(HxIndexStoreTest, EndsItsQueriesWhenItCloses) {
   EXPECT_TRUE(size->isDone());
   EXPECT_EQ(errorOf([&] { index->queryB(kWidestFirst); }),
             "queryB running after index store closed");
-  EXPECT_THROW(index->queryP(kWidestFirst), Error);
+  EXPECT_THROW((void)index->queryP(kWidestFirst), Error);
 }
 
 }  // namespace

@@ -89,7 +89,7 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
   }
 
   /// Changes a document by an overlay.
-  AnyPromise send(const std::string& id, std::string_view overlay) {
+  Running<> send(const std::string& id, std::string_view overlay) {
     Table changes = tableOf(overlay);
     if (older)
       return older->applyOverlayToDocumentP(

@@ -273,7 +273,7 @@ TEST_F(ImportTest, StopsWhenTheDiskIsFullOrItIsCanceled) {
   EXPECT_THAT(posts.back(), testing::StartsWith("canceled"));
   EXPECT_EQ(importCard(), "data, true");
   EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "5");
-  EXPECT_EQ(errorOf([&] { ZuCatImport::hasPhotoBySha256P(library(), "12"); }),
+  EXPECT_EQ(errorOf([&] { (void)ZuCatImport::hasPhotoBySha256P(library(), "12"); }),
             "ZuCatalogService:hasPhotoBySha256P: sha256 must be a 64-byte hex string");
 }
 

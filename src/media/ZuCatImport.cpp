@@ -231,7 +231,7 @@ Promise<std::string> importFactP(Catalog& catalog, std::string_view assetId, Fie
 
 }  // namespace
 
-Promise<std::string> ZuCatImport::addPhotoP(Catalog& catalog, const NewPhoto& photo) {
+Running<std::string> ZuCatImport::addPhotoP(Catalog& catalog, const NewPhoto& photo) {
   ZuUserSettings::addToPendingUploadCountP(catalog.zuUser(), catalog.getCatalogId());
   auto add = [=, catalog = Ref(&catalog)]() -> Resolution {
     if (auto refusal = refusalOf(photo)) return *refusal;
@@ -307,12 +307,12 @@ Promise<Value> ZuCatImport::hasAutoImportedPhotoAtUrlP(Catalog& catalog, std::st
           })));
 }
 
-Promise<void> ZuCatImport::recordAutoImportUrl(Catalog& catalog, std::string_view url) {
+Running<void> ZuCatImport::recordAutoImportUrl(Catalog& catalog, std::string_view url) {
   checkText(url, "recordAutoImportUrl", "localUrl");
   return catalog.docStore().applyOverlayToDocumentP(autoImportEdit("localUrl", url));
 }
 
-Promise<void> ZuCatImport::recordAutoImportSha256(Catalog& catalog, std::string_view digest) {
+Running<void> ZuCatImport::recordAutoImportSha256(Catalog& catalog, std::string_view digest) {
   checkDigest(digest, "recordAutoImportSha256");
   return catalog.docStore().applyOverlayToDocumentP(autoImportEdit("sha256", digest));
 }

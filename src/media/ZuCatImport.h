@@ -36,7 +36,7 @@ struct NewPhoto {
 /// Gives the id of the new asset, or of the one that has the same original. ("error",
 /// "LowDiskSpace"), and ("error", "incompatibleFileSize") for photos of more than 200 MiB. Add one
 /// at a time: two of the same original would become two assets.
-Promise<std::string> addPhotoP(ZuCatalogServiceImp& catalog, const NewPhoto& photo);
+Running<std::string> addPhotoP(ZuCatalogServiceImp& catalog, const NewPhoto& photo);
 
 /// Gives an asset whose original was lost the original of this item, which has the same digest.
 Promise<void> restoreOriginalP(ZuCatalogServiceImp& catalog, std::string_view assetId,
@@ -51,8 +51,8 @@ Promise<Value> hasPhotoByLocalUrlP(ZuCatalogServiceImp& catalog, std::string_vie
 Promise<Value, Value> hasAutoImportedPhotoWithSha256P(ZuCatalogServiceImp& catalog,
                                                       std::string_view sha256);
 Promise<Value> hasAutoImportedPhotoAtUrlP(ZuCatalogServiceImp& catalog, std::string_view localUrl);
-Promise<void> recordAutoImportUrl(ZuCatalogServiceImp& catalog, std::string_view localUrl);
-Promise<void> recordAutoImportSha256(ZuCatalogServiceImp& catalog, std::string_view sha256);
+Running<void> recordAutoImportUrl(ZuCatalogServiceImp& catalog, std::string_view localUrl);
+Running<void> recordAutoImportSha256(ZuCatalogServiceImp& catalog, std::string_view sha256);
 
 /// The device that imported the photo, and the id of the user.
 Promise<std::string> getImportDeviceForPhotoP(ZuCatalogServiceImp& catalog,

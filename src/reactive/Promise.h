@@ -115,7 +115,7 @@ class PromiseMethods {
 };
 
 template <>
-class Promise<> : public Ref<LkPromise>, public PromiseMethods<> {
+class [[nodiscard]] Promise<> : public Ref<LkPromise>, public PromiseMethods<> {
  public:
   using Ref::Ref;
   Promise() noexcept = default;
@@ -126,7 +126,7 @@ class Promise<> : public Ref<LkPromise>, public PromiseMethods<> {
 };
 
 template <class... T>
-class Promise : public AnyPromise, public PromiseMethods<T...> {
+class [[nodiscard]] Promise : public AnyPromise, public PromiseMethods<T...> {
  public:
   Promise() noexcept = default;
   Promise(std::nullptr_t) noexcept {}

@@ -14,7 +14,7 @@ class Client final : public ModuleState {
  public:
   static Client& current() { return Universe::current().state<Client>(); }
 
-  Promise<void> request(Asked<void> message) {
+  Running<void> request(Asked<void> message) {
     if (!worker_) return Outcome::canceled();  // the thread is ending
     return worker_->requestP(std::move(message))->runUntilDoneP(pool_.get());
   }
@@ -43,17 +43,17 @@ class Client final : public ModuleState {
 
 void warn(std::string_view text) { HxLogger::get("HxAnalyticsService")->warn(text); }
 
-Promise<void> store(std::string_view key, const Value& value) {
+Running<void> store(std::string_view key, const Value& value) {
   return Client::current().request(HxAnalyticsServiceImp::storeAppStateData(key, value));
 }
 
 }  // namespace
 
-Promise<void> initP(const Table& options) {
+Running<void> initP(const Table& options) {
   return Client::current().request(HxAnalyticsServiceImp::init(options));
 }
 
-Promise<void> send(const Value& record) {
+Running<void> send(const Value& record) {
   if (record.isText()) {
     warn("Ignoring old style API call to HxAnalyticsService.send");
     return Outcome::data(Value());
@@ -62,16 +62,16 @@ Promise<void> send(const Value& record) {
   return Client::current().request(HxAnalyticsServiceImp::send(record.table()));
 }
 
-Promise<void> enableTracking(const Value& enable) {
+Running<void> enableTracking(const Value& enable) {
   return Client::current().request(HxAnalyticsServiceImp::enableTracking(enable));
 }
 
-Promise<void> storeAppStateData(std::string_view key, const Value& value) {
+Running<void> storeAppStateData(std::string_view key, const Value& value) {
   Client::current().endFeed(key);
   return store(key, value);
 }
 
-Promise<void> storeAppStateDataB(std::string_view key, const AnyBehavior& value) {
+Running<void> storeAppStateDataB(std::string_view key, const AnyBehavior& value) {
   Promise<void> first = storeAppStateData(key, value->valueNow());
   Behavior feed = value->relayB();
   feed->onDataB([key = std::string(key)](const Value& now) { store(key, now); });

@@ -16,14 +16,14 @@ namespace talvo::HxAnalyticsService {
 
 /// Until this has been called, the service ignores records. The options are those of
 /// platform/HxAnalyticsManager.h.
-Promise<void> initP(const Table& options);
-Promise<void> send(const Value& record);
-Promise<void> enableTracking(const Value& enable);
+Running<void> initP(const Table& options);
+Running<void> send(const Value& record);
+Running<void> enableTracking(const Value& enable);
 
 /// Stores a value that goes with every page view from now on; an absent one removes it.
-Promise<void> storeAppStateData(std::string_view key, const Value& value);
+Running<void> storeAppStateData(std::string_view key, const Value& value);
 /// The same with every value that the behaviour takes, until the key is stored again.
-Promise<void> storeAppStateDataB(std::string_view key, const AnyBehavior& value);
+Running<void> storeAppStateDataB(std::string_view key, const AnyBehavior& value);
 
 /// Gives the promise's outcome, once it has sent the record that the table has for its status; a
 /// cancel's is "canceled".

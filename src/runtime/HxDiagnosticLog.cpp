@@ -152,7 +152,7 @@ Promise<Value> processLogSectionP(const LogSection& section) {
       [finish = std::move(finish)]() mutable { return finish(); });
 }
 
-Promise<void> addSectionToLog(LogSection section) {
+Running<void> addSectionToLog(LogSection section) {
   return processLogSectionP(section)
       ->mapDataP([section](Value body) {
         return state().client().requestP(HxDiagnosticLogImp::addSectionToLog(

@@ -49,7 +49,7 @@ void requestThreadStats();
 bool outputsAutomation();
 
 /// Adds a section to the report that is being made.
-Promise<void> addSectionToLog(LogSection section);
+Running<void> addSectionToLog(LogSection section);
 /// The section's body as plain values, once those that were still to come have had their time.
 Promise<Value> processLogSectionP(const LogSection& section);
 

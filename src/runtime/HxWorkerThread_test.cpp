@@ -25,7 +25,7 @@ TEST_F(HxWorkerThreadTest, AnswersRequests) {
   EXPECT_EQ(outcomeOf(worker->requestP("nonsense")),
             "error, No message handler defined for message: nonsense");
   worker->close();
-  EXPECT_THROW(worker->requestP("echo"), Error);
+  EXPECT_THROW((void)worker->requestP("echo"), Error);
 }
 
 TEST_F(HxWorkerThreadTest, AWorkerThatCannotStartAnswersOrphaned) {

@@ -145,20 +145,20 @@ Blob LkDataCache::remember(const std::string& key, const Blob& data) {
   return stored;
 }
 
-Promise<Blob> LkDataCache::putP(const std::string& key, const Blob& data) {
+Running<Blob> LkDataCache::putP(const std::string& key, const Blob& data) {
   const Blob stored = remember(key, data);
   return askWriterP(Messages::storeCachedData(key, stored))
       ->mapDataP([stored] { return stored; })
       ->runUntilDoneP();
 }
 
-Promise<void> LkDataCache::putAllP(const Table& blobs) {
+Running<void> LkDataCache::putAllP(const Table& blobs) {
   Table stored;
   for (auto [key, blob] : blobs) stored.set(key, remember(key.toText(), Blob(blob.as<DataBlob>())));
   return askWriterP(Messages::storeAll(stored))->runUntilDoneP();
 }
 
-Promise<void> LkDataCache::removeP(const std::string& key) {
+Running<void> LkDataCache::removeP(const std::string& key) {
   return askWriterP(Messages::removeData(key))->runUntilDoneP();
 }
 

@@ -43,11 +43,11 @@ class LkDataCache final : public Closeable {
   // What is asked for here happens also when nobody keeps the promise.
 
   /// The blob, once it is stored.
-  Promise<Blob> putP(const std::string& key, const Blob& data);
+  Running<Blob> putP(const std::string& key, const Blob& data);
   /// The same for several by their keys, all or none; the disk is waited for only once.
-  Promise<void> putAllP(const Table& blobs);
+  Running<void> putAllP(const Table& blobs);
   /// Who uses the blob may go on, and until then it is still found.
-  Promise<void> removeP(const std::string& key);
+  Running<void> removeP(const std::string& key);
 
   /// The keys that come next, as a list: from the beginning, or behind the given one. The list is
   /// empty when there are no more.

@@ -119,7 +119,7 @@ struct SyncFixture : testing::Test {
 
     // These two are called as the app's main thread.
 
-    Promise<void> writeP(std::string_view type, const std::string& id, const Table& overlay) {
+    Running<void> writeP(std::string_view type, const std::string& id, const Table& overlay) {
       return catalog->shared()->docStore().applyOverlayToDocumentP(
           {{"docType", type}, {"docId", id}, {"overlay", overlay}});
     }
