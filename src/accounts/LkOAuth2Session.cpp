@@ -76,7 +76,7 @@ Running<void> LkOAuth2Session::storeTokensP(std::string_view refreshToken,
   return worker_->requestP(Messages::storeTokensP(refreshToken, accessToken))->runUntilDoneP();
 }
 
-Promise<std::string> LkOAuth2Session::logoutP() {
+Running<std::string> LkOAuth2Session::logoutP() {
   return worker_->requestP(Messages::logoutP())->runUntilDoneP();
 }
 

@@ -45,7 +45,7 @@ class LkOAuth2Session final : public Closeable {
   /// Signs in. Done once the tokens are in the keychain.
   Running<void> storeTokensP(std::string_view refreshToken, std::string_view accessToken);
   /// Forgets the tokens, and has the identity service end them.
-  Promise<std::string> logoutP();
+  Running<std::string> logoutP();
   Promise<void> simulateForcedLogoutP();
   /// Has the worker write which lines of scripts it has run (tools/coverage/DumpCoverage.h).
   AnyPromise DEBUG_dumpCoverageP(const std::string& folder);

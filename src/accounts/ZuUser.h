@@ -68,7 +68,7 @@ class ZuUser final : public WithStates<ZuUser> {
   /// Whether the user's tokens are good, as far as is known.
   Behavior<bool> hasValidConnectionToZuB() { return session_->hasValidLoginB(); }
   /// Signs out: nobody is signed in from now on.
-  Promise<std::string> logoutP();
+  Running<std::string> logoutP();
   Promise<void> simulateForcedLogout() { return session_->simulateForcedLogoutP(); }
   /// Deletes the account, with all that the service has of it.
   HttpResult deleteAccountP();
