@@ -138,6 +138,16 @@ TEST_F(ZuCentralUploadTaskTest, KeepsTheLastTapOnASwitch) {
   }
 }
 
+TEST_F(ZuCentralUploadTaskTest, DeletesACommentThoughAProxyForbidsItOnce) {
+  import(10, jpeg("original"));
+  edit("comment", 30, "{body = \"Nice\", _localOnly = {assetId = \"" + id(10) + "\"}}");
+  sync();
+  cloud.faults().add({.method = "DELETE", .times = 1, .answer = HttpResponse{.status = 403}});
+  edit("comment", 30, "{_deleted = true}");
+  sync();
+  EXPECT_TRUE(cloud.contentsOf(catalogId)[id(30)].isAbsent());
+}
+
 TEST_F(ZuCentralUploadTaskTest, TakesForMissingOnlyWhatIsGone) {
   import(10, jpeg("original"));
   upload("asset", 10);
