@@ -333,13 +333,17 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
   Table before = tableOrEmpty(stored.localOverlay).copy();
   if (clearsLocalOverlay) before = {{"_localOnly", before["_localOnly"]}};
   Value uploaded = takeNote(before, "_uploadedValues");
-  if (!taken.isAbsent()) uploaded = taken;
   const Table unanswered = tableOrEmpty(takeNote(before, "_unansweredValues"));
-  if (uploaded.isAbsent()) {
-    for (const Value& sent : unanswered.items())
+  if (!taken.isAbsent()) {
+    uploaded = taken;
+  } else {
+    for (const Value& sent : unanswered.items()) {
       base = LocalOverlay::baseAfter(base, sent.table(), serverValue);
+      if (uploaded.isTable())
+        uploaded = LocalOverlay::baseAfter(uploaded.table(), sent.table(), serverValue);
+    }
     // A document that was made here is there because that arrived.
-    if (stored.serverValue.isAbsent() && unanswered.length() == 1 &&
+    if (uploaded.isAbsent() && stored.serverValue.isAbsent() && unanswered.length() == 1 &&
         !serverValue["_deleted"].isTrue())
       uploaded = unanswered[1];
   }

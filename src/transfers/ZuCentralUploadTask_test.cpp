@@ -120,6 +120,50 @@ TEST_F(ZuCentralUploadTaskTest, KeepsWhatIsEditedWhileItSends) {
   }
 }
 
+TEST_F(ZuCentralUploadTaskTest, HasNoConflictWithWhatItSentItself) {
+  import(10, jpeg("original"));
+  sync();
+  auto send = [&](const std::string& overlay, cloud::Fault fault) {
+    fault.method = "PUT";
+    fault.path = "*/children/*";
+    fault.times = 1;
+    cloud.faults().add(fault);
+    edit("asset", 10, overlay);
+    upload("asset", 10);
+  };
+  // Much was in vain before.
+  for (int i = 0; i < 8; i++) {
+    const std::string word = "word" + std::to_string(i);
+    send("{caption = \"" + word + "\", keywords = {_replace = true, " + word + " = true}}",
+         {.losesRequest = true});
+  }
+  const Value counter = document("asset", 10)["_changeCounter"];
+  cloud.faults().add({.method = "PUT", .times = 1, .losesRequest = true});
+  upload("asset", 10);
+  EXPECT_EQ(document("asset", 10)["_changeCounter"], counter) << "is noted again";
+  send("{caption = \"Fjord\"}", {.losesAnswer = true});
+  edit("asset", 10, "{caption = \"Fjords\"}");
+  download();
+  EXPECT_EQ(statusOf("asset", 10), "notUploaded_metadataOnly");
+  sync();
+
+  // Of the first look the service has said that it is there, but not yet told what it has.
+  auto look = [&](int contrast) {
+    return "{develop = {contrast = " + std::to_string(contrast) +
+           "}, _localOnly = {devSettingsLastSetAtRev = \"pending\", thumbnail = " +
+           mark(std::to_string(contrast)) + "}}";
+  };
+  send(look(1), {.delay = 1});
+  send(look(2), {.losesAnswer = true});
+  edit("asset", 10, look(3));
+  download();
+  EXPECT_EQ(statusOf("asset", 10), "notUploaded_metadataOnly");
+  sync();
+  EXPECT_EQ(
+      LkTableUtils::derefOpt(cloud.contentsOf(catalogId), id(10), "payload", "develop", "contrast"),
+      3);
+}
+
 TEST_F(ZuCentralUploadTaskTest, KeepsTheLastTapOnASwitch) {
   edit("album", 20, R"({name = "Norway", isOpen = false})");
   sync();
