@@ -370,7 +370,8 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
   // Whatever else is in conflict: who doesn't know whose settings these are sends old renditions.
   // To settings that were made here belong renditions that may still have to be sent.
   const Table develop = tableOrEmpty(serverValue["develop"]);
-  if (conflict["develop"].isAbsent() && !areEqual(tableOrEmpty(base["develop"]), develop) &&
+  if (conflict["develop"].isAbsent() && after["develop"].isAbsent() &&
+      !areEqual(tableOrEmpty(base["develop"]), develop) &&
       !areEqual(tableOrEmpty(stored.document(docId)["develop"]), develop))
     noteDevelopRevision(after, serverValue);
   trace(docType, "setServerValue %s from %s with %s to %s with %s", docId, base,

@@ -46,6 +46,14 @@ Upload::Upload(const ZuCentralUploadTask::Arguments& arguments)
       docUrl(arguments.catalogUrl + "/" + arguments.docType + "s/" + arguments.docId),
       baseUrl(ZuCatalogUrls::baseServerUrl()) {}
 
+std::string Upload::latestRevision() const {
+  constexpr size_t kLength = 32;
+  const auto made = AssetFields::centralRevisionId.in(document);
+  if (made && Document::uploadedValues.in(document)) return std::string(*made);
+  const auto link = AssetFields::latestRevisionLink.href.in(document);
+  return link && link->size() > kLength ? std::string(link->substr(link->size() - kLength)) : "";
+}
+
 Promise<void> Upload::applyOverlayP(const Table& overlay) const {
   return applyOverlaysP({{overlay}});
 }

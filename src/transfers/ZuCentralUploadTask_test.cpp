@@ -120,6 +120,49 @@ TEST_F(ZuCentralUploadTaskTest, KeepsWhatIsEditedWhileItSends) {
   }
 }
 
+TEST_F(ZuCentralUploadTaskTest, AttachesPicturesToTheirOwnLookAlsoAfterALostAnswer) {
+  import(10, jpeg("original"));
+  sync();
+  auto develop = [&](int contrast, const std::string& picture) {
+    edit("asset", 10,
+         "{develop = {contrast = " + std::to_string(contrast) +
+             "}, _localOnly = {devSettingsLastSetAtRev = \"pending\", thumbnail = " +
+             mark(picture) + ", preview = " + mark("preview " + picture) + "}}");
+  };
+  auto expectOnLatestRevision = [&](const std::string& picture) {
+    EXPECT_EQ(filesOnService(10)["/rels/rendition_type/144h"], sha256(jpeg(picture)));
+    const Table asset = document("asset", 10);
+    EXPECT_THAT(std::string(*AssetFields::thumbnailLink.href.in(asset)),
+                testing::HasSubstr(*AssetFields::latestRevisionLink.href.in(asset)));
+  };
+  const cloud::Fault lostAnswer{
+      .method = "PUT", .path = "*/children/*", .times = 1, .losesAnswer = true};
+  cloud.faults().add(lostAnswer);
+  develop(1, "first");
+  sync();
+  expectOnLatestRevision("first");
+
+  // The next look is there before the service has answered to the one before.
+  develop(2, "second");
+  cloud.served().clear();
+  auto sending = ZuCentralUploadTask::uploadP(argumentsFor("asset", id(10)));
+  sending->runUntilDone();
+  ASSERT_TRUE(world.runUntil([&] { return !cloud.served().empty(); }));
+  develop(3, "third");
+  outcomeOf(sending);
+  cloud.faults().add(lostAnswer);
+  sync();
+  expectOnLatestRevision("third");
+
+  // The same look gets another picture before the service tells of its revision.
+  for (const char* picture : {"fourth", "better"}) {
+    develop(4, picture);
+    upload("asset", 10);
+  }
+  sync();
+  expectOnLatestRevision("better");
+}
+
 TEST_F(ZuCentralUploadTaskTest, HasNoConflictWithWhatItSentItself) {
   import(10, jpeg("original"));
   sync();
