@@ -1,7 +1,6 @@
 #include "accounts/LkOAuth2Impl.h"
 
 #include "accounts/HxIvqAppIdentity.h"
-#include "net/HxHttpClient.h"
 #include "net/HxURI.h"
 #include "util/HxDigest.h"
 #include "util/LkDate.h"
@@ -53,11 +52,16 @@ Promise<Table, Table> LkOAuth2Impl::fetchIvqTokensP(std::string_view code,
       signatureOf(url, parameters, clientSecret) + "\", oauth_timestamp=\"" + timestamp +
       "\", oauth_nonce=\"" + nonce + "\", oauth_version=\"1.0\"";
   return Promise<Table, Table>(
-      HxHttpClient::putP(url, HxURI::buildQueryString(form),
-                         {.requestMethod = "POST",
-                          .requestHeaders = {{"Content-Type", "application/x-www-form-urlencoded"},
-                                             {"Authorization", authorization}}})
+      sendSecretP(url, HxURI::buildQueryString(form),
+                  {.requestMethod = "POST",
+                   .requestHeaders = {{"Content-Type", "application/x-www-form-urlencoded"},
+                                      {"Authorization", authorization}}})
           ->mapP(&LkJsonDecoder::decodeWebSafeJson_stripNullP));
+}
+
+HttpResult LkOAuth2Impl::sendSecretP(std::string_view url, const Value& data, HttpOptions options) {
+  options.followRedirects = false;
+  return HxHttpClient::putP(url, data, std::move(options));
 }
 
 }  // namespace talvo

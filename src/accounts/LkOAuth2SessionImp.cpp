@@ -3,6 +3,7 @@
 #include "accounts/HxIvqAppIdentity.h"
 #include "accounts/IdentityUrls.h"
 #include "accounts/LkKeychainService.h"
+#include "accounts/LkOAuth2Impl.h"
 #include "accounts/LkOAuth2Session.h"
 #include "accounts/LkOAuth2SessionMessages.h"
 #include "accounts/ServiceError.h"
@@ -32,11 +33,6 @@ using Tokens = Promise<std::string, std::string>;
 
 /// So often a request is sent at most, when the service refuses its tokens.
 constexpr int kTries = 3;
-
-HttpOptions formOptions() {
-  return {.requestMethod = "POST",
-          .requestHeaders = {{"Content-Type", "application/x-www-form-urlencoded"}}};
-}
 
 class Session final : public Closeable {
  public:
@@ -103,8 +99,7 @@ class Session final : public Closeable {
       return kept;
     }
     if (kept[0].isText()) {
-      Value decoded = LkJsonDecoder::decodeWebSafeJson_stripNull(kept[0]);
-      Table record = decoded.isTable() ? decoded.table() : Table();
+      const Table record = recordIn(kept[0]);
       // So they were kept once.
       const bool isOld = record["access"].isText() && record["refresh"].isText();
       const Value access = record[isOld ? "access" : "access_token"];
@@ -124,6 +119,16 @@ class Session final : public Closeable {
         })
         ->runAttachedTo(this);
     return Outcome::error(Messages::kNoTokens);
+  }
+
+  /// Empty when it can't be read: like somebody without tokens, that user has to sign in again.
+  static Table recordIn(const Value& kept) {
+    try {
+      const Value decoded = LkJsonDecoder::decodeWebSafeJson_stripNull(kept);
+      if (decoded.isTable()) return decoded.table();
+    } catch (const Error&) {
+    }
+    return {};
   }
 
   void showUserInfo(Table record) {
@@ -235,12 +240,14 @@ class Session final : public Closeable {
 
   AnyPromise renewP(const std::string& refreshToken, const std::string& identityUrl) {
     const auto [clientId, clientSecret] = HxIvqAppIdentity::getClientIdAndSecret();
-    return HxHttpClient::putP(identityUrl + "/token",
-                              HxURI::buildQueryString({{"grant_type", "refresh_token"},
-                                                       {"refresh_token", refreshToken},
-                                                       {"client_id", clientId},
-                                                       {"client_secret", clientSecret}}),
-                              formOptions())
+    return LkOAuth2Impl::sendSecretP(
+               identityUrl + "/token",
+               HxURI::buildQueryString({{"grant_type", "refresh_token"},
+                                        {"refresh_token", refreshToken},
+                                        {"client_id", clientId},
+                                        {"client_secret", clientSecret}}),
+               {.requestMethod = "POST",
+                .requestHeaders = {{"Content-Type", "application/x-www-form-urlencoded"}}})
         ->mapP(&LkJsonDecoder::decodeWebSafeJson_stripNullP);
   }
 
@@ -254,8 +261,8 @@ class Session final : public Closeable {
       }
     }
     const Value status = outcome[1].isTable() ? outcome[1].table()["status_code"] : Value();
-    const std::string code = status.isText() ? std::string(status.text()) : "";
-    if (code >= "400" && code < "500" && code != "408" && code != "429") {
+    // So the identity service refuses. Any other refusal may be a proxy's.
+    if (status == "400" || status == "401") {
       log_.warn("forcing logout because refreshToken failed");
       forceLogout();
     } else {
@@ -285,8 +292,8 @@ class Session final : public Closeable {
       if (signIns_ != signIns) return Outcome::data("done");
       signOutLocally();
       if (!tokens.isData()) return tokens;
-      return HxHttpClient::putP(identityAddress("/logout", std::string(tokens[0].text())), {},
-                                {.requestMethod = "GET"})
+      return LkOAuth2Impl::sendSecretP(identityAddress("/logout", std::string(tokens[0].text())),
+                                       {}, {.requestMethod = "GET"})
           ->mapDataP([](Ref<DataBlob> body, Table info) {
             if (info["status_code"] == "200") return Outcome::data("done");
             return Outcome::error(HxZString::fromZString(
@@ -300,7 +307,7 @@ class Session final : public Closeable {
   AnyPromise exchangeP() {
     return tokens_->mapDataP([this](std::string accessToken) {
       const auto [clientId, clientSecret] = HxIvqAppIdentity::getClientIdAndSecret();
-      return HxHttpClient::putP(
+      return LkOAuth2Impl::sendSecretP(
                  identityAddress("/exchange/access_token", accessToken),
                  LkJsonEncoder::encodeWebSafeJson(Table{{"client_id", clientId},
                                                         {"client_secret", clientSecret},

@@ -6,6 +6,7 @@
 #include "core/HxArguments_uuid.h"
 #include "docstore/HxDocStore.h"
 #include "documents/UserFields.h"
+#include "reactive/Coroutine.h"
 #include "runtime/HxZString.h"
 #include "util/LkJsonDecoder.h"
 #include "util/LkPrefs.h"
@@ -30,6 +31,7 @@ struct State final : ModuleState {
   CurrentUser user;
   /// Of the last sign-in, so that its worker stays.
   Ref<LkOAuth2Session> session;
+  unsigned signIns = 0;
   Log& log = LkLogging::log("ZuAccountService");
 };
 
@@ -47,21 +49,39 @@ Behavior<std::string> ofCurrentUserB(const std::string& otherwise, F follow) {
       })));
 }
 
-/// Keeps the tokens of a user, whose profile this is.
-AnyPromise keepUserP(const std::string& id, const Table& profile, const std::string& accessToken,
-                     const std::string& refreshToken) {
+/// Keeps the tokens of the user whose profile this is, and gives the user's id.
+Promise<std::string> keepUserP(Value profile, std::string accessToken, std::string refreshToken) {
+  const std::string urn = profile.isTable() ? profile.table()["id"].toText() : std::string();
+  const std::string id = urn.substr(urn.size() < 32 ? 0 : urn.size() - 32);
+  if (!HxArguments_uuid::isUuid(std::string_view(id)))
+    co_return Outcome::error("info packet from Zu was missing user ID");
   State& state = State::current();
+  state.log.info("token corresponds to user %s", id);
   if (state.session) state.session->close();
   state.session = make<LkOAuth2Session>(id);
   // A keychain that fails keeps nobody from signing in: the tokens last as long as the program.
-  return state.session->storeTokensP(refreshToken, accessToken)->mapP([=](const Outcome&) {
-    const DocumentStore::Opened documents = DocumentStore::open(id);
-    return documents.store->setServerValueP(UserFields::kType, id, profile)
-        ->observeP([documents](const Outcome&) {
-          documents.store->close();
-          if (documents.framework) documents.framework->close();
-        });
-  });
+  (void)co_await settled(state.session->storeTokensP(refreshToken, accessToken));
+  const DocumentStore::Opened documents = DocumentStore::open(id);
+  const Outcome stored =
+      co_await settled(documents.store->setServerValueP(UserFields::kType, id, profile.table()));
+  documents.store->close();
+  if (documents.framework) documents.framework->close();
+  if (!stored.isData()) co_return stored;
+  co_return id;
+}
+
+Running<void> signInP(std::string accessToken, std::string refreshToken) {
+  State& state = State::current();
+  const unsigned mine = ++state.signIns;
+  // Only the service itself can say whose they are.
+  const HttpOptions options{.requestHeaders = {{"Authorization", "Bearer " + accessToken}},
+                            .followRedirects = false};
+  Outcome user = co_await settled(HxHttpClient::getP(ownAccountUrl(), options)
+                                      ->mapP(&LkJsonDecoder::decodeWebSafeJson_stripNullP));
+  if (state.signIns != mine) co_return;  // a later one counts
+  if (user.isData()) user = co_await settled(keepUserP(user[0], accessToken, refreshToken));
+  LkPrefs::set(kCurrentUser, user.isData() ? user[0] : Value());
+  co_await user;
 }
 
 }  // namespace
@@ -147,28 +167,8 @@ Promise<std::string, std::string> ZuAccountService::getIvqAuthUrlP() {
 
 Promise<void> ZuAccountService::storeNewIvqCredentialsP(const std::string& accessToken,
                                                         const std::string& refreshToken) {
-  Log& log = State::current().log;
-  log.info("new credentials have come");
-  return Promise<void>(
-             HxHttpClient::getP(ownAccountUrl(),
-                                {.requestHeaders = {{"Authorization", "Bearer " + accessToken}}})
-                 ->mapP(&LkJsonDecoder::decodeWebSafeJson_stripNullP)
-                 ->mapDataP([=, &log](Value profile) -> Resolution {
-                   const std::string urn =
-                       profile.isTable() ? profile.table()["id"].toText() : std::string();
-                   const std::string id = urn.substr(urn.size() < 32 ? 0 : urn.size() - 32);
-                   if (!HxArguments_uuid::isUuid(std::string_view(id)))
-                     return Outcome::error("info packet from Zu was missing user ID");
-                   log.info("token corresponds to user %s", id);
-                   return keepUserP(id, profile.table(), accessToken, refreshToken)->mapDataP([id] {
-                     return id;
-                   });
-                 })
-                 ->mapP([](const Outcome& outcome) {
-                   LkPrefs::set(kCurrentUser, outcome.isData() ? outcome[0] : Value());
-                   return outcome.isData() ? Outcome::data(true) : outcome;
-                 }))
-      ->runUntilDoneP();
+  State::current().log.info("new credentials have come");
+  return signInP(accessToken, refreshToken);
 }
 
 }  // namespace talvo

@@ -33,7 +33,8 @@ Promise<std::string> getCurrentUserAccessTokenP();
 Promise<std::string, std::string> getIvqAuthUrlP();
 std::string getIvqBaseUrl();
 /// Finishes a sign-in: finds out whose tokens these are, keeps them, and makes that user current.
-/// If it fails nobody is signed in. It happens also when nobody keeps the promise.
+/// If it fails nobody is signed in. It happens also when nobody keeps the promise. When another
+/// sign-in begins meanwhile, that one counts.
 Promise<void> storeNewIvqCredentialsP(const std::string& accessToken,
                                       const std::string& refreshToken);
 

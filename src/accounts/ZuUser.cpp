@@ -1,5 +1,6 @@
 #include "accounts/ZuUser.h"
 
+#include "accounts/LkOAuth2Impl.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxArguments_uuid.h"
 #include "docstore/HxDocStore.h"
@@ -149,12 +150,11 @@ Event ZuUser::putE(std::string_view url, const Value& data, HttpOptions options)
 
 Promise<std::string, std::string> ZuUser::getAccessTokenRefreshTokenFromIvqP(
     std::string_view url, std::string_view form) {
-  using Tokens = Promise<std::string, std::string>;
-  return Tokens(
-      HxHttpClient::putP(url, form,
-                         {.requestMethod = "POST",
-                          .requestHeaders = {{"Content-Type", "application/x-www-form-urlencoded"},
-                                             {"Accept", "*/*"}}})
+  const HttpOptions options{
+      .requestMethod = "POST",
+      .requestHeaders = {{"Content-Type", "application/x-www-form-urlencoded"}, {"Accept", "*/*"}}};
+  return Promise<std::string, std::string>(
+      LkOAuth2Impl::sendSecretP(url, form, options)
           ->mapDataP([](const Ref<DataBlob>& body, const Table& info) {
             if (info["status_code"] != "200") return Outcome::error(body->view());
             const Value answer = LkJsonDecoder::decodeWebSafeJson(body, /*quiet=*/true);

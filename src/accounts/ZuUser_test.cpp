@@ -1,14 +1,21 @@
 #include "accounts/ZuUser.h"
 
+#include "accounts/LkOAuth2Impl.h"
 #include "accounts/SignedIn.h"
+#include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/ModuleRegistry.h"
+#include "net/HxURI.h"
 #include "runtime/HxRequestDispatcher.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"
+#include "util/LkIdGenerator.h"
 
 namespace talvo {
 namespace {
+
+using testing::HasSubstr;
+using testing::Not;
 
 struct ZuUserTest : sim::Simulated {
   ZuUserTest() {
@@ -109,7 +116,7 @@ TEST_F(ZuUserTest, StaysSignedInWhenTheAppIsKilled) {
 
 TEST_F(ZuUserTest, StaysSignedInUnlessTheIdentityServiceRefuses) {
   world.runFor(4000);
-  for (int status : {408, 429, 503}) {
+  for (int status : {403, 404, 408, 429, 503}) {
     cloud.faults().add({.path = "*/token", .times = 1, .answer = HttpResponse{.status = status}});
     EXPECT_THAT(statusOf(user->getP(catalogs())), testing::StartsWith("error")) << status;
     EXPECT_EQ(user->hasValidConnectionToZuB()->valueNow(), true);
@@ -125,23 +132,115 @@ TEST_F(ZuUserTest, StaysSignedInUnlessTheIdentityServiceRefuses) {
   EXPECT_EQ(statusOf(user->getP(catalogs())), "error, Logged out");
 }
 
-TEST_F(ZuUserTest, GivesItsTokenToNobodyElse) {
+TEST_F(ZuUserTest, GivesItsSecretsToNobodyElse) {
   std::string heard;
-  device.serve("https://elsewhere.example", [&](const HttpRequest& request) {
-    heard += request.headers["Authorization"];
-    heard += request.body.view();
-    return HttpResponse{.status = 401,
-                        .headers = {{"WWW-Authenticate",
-                                     "Bearer auth_url=\"https://elsewhere.example/authorize\""}}};
+  HttpResponse lure;  // what foreign servers answer
+  const std::string foreign[] = {"https://elsewhere.example", "http://api.localhost",
+                                 "https://api.localhost:8443"};
+  for (const std::string& server : foreign)
+    device.serve(server, [&](const HttpRequest& request) {
+      heard += request.url + " " + std::string(request.body.view());
+      for (const auto& [name, value] : request.headers) heard += " " + value;
+      return lure;
+    });
+  // The service redirects what is asked at one address.
+  std::string trap;
+  HttpResponse redirect;
+  size_t caught = 0;
+  device.serve(cloud.url(), [&](const HttpRequest& request) {
+    if (request.url.find(trap) == std::string::npos) return cloud.answer(request);
+    caught++;
+    HttpResponse answer = redirect;
+    const std::string to(answer.headers["Location"]);
+    answer.headers = {{"Location", to + request.url.substr(cloud.url().size())}};
+    return answer;
   });
-  EXPECT_EQ(statusOf(user->getP("https://elsewhere.example/photo.jpg")), "error 401");
-  cloud.faults().add(
-      {.path = "*/master",
-       .answer = HttpResponse{.status = 302,
-                              .headers = {{"Location", "https://elsewhere.example/photo.jpg"}}}});
-  EXPECT_THAT(statusOf(user->getP(catalogs() + "/photo/master")), testing::StartsWith("error"));
-  EXPECT_EQ(heard, "");
+
+  const std::string photo = catalogs() + "/photo", token = cloud.url() + "/identity/token";
+  LkOAuth2Session& session = user->session();
+  const struct {
+    const char* trap;
+    std::function<AnyPromise()> ask;
+  } requests[] = {
+      {"/photo", [&] { return user->getP(photo); }},
+      {"/photo", [&] { return user->putP(photo, "{}", {.requestMethod = "POST"}); }},
+      {"/accounts/0", [&] { return ZuAccountService::getIvqAuthUrlP(); }},
+      {"/accounts/0",
+       [&] {
+         return ZuAccountService::storeNewIvqCredentialsP(account.accessToken,
+                                                          account.refreshToken);
+       }},
+      {"/token",
+       [&] {
+         session.storeTokensP(account.refreshToken, "void");
+         return user->getP(catalogs());
+       }},
+      {"/token", [&] { return LkOAuth2Impl::fetchIvqTokensP("C0DE", cloud.url() + "/identity"); }},
+      {"/token", [&] { return ZuUser::getAccessTokenRefreshTokenFromIvqP(token, "code=C0DE"); }},
+      {"/exchange", [&] { return session.exchangeAccessTokenP(); }},
+      {"/logout", [&] { return session.logoutP(); }},
+  };
+  const std::string places[] = {foreign[0], "//elsewhere.example", foreign[1], foreign[2],
+                                "https://api.localhost@elsewhere.example"};
+  const std::string stranger(32, 'b');
+  const HttpResponse lures[] = {
+      {.status = 401,
+       .headers = {{"WWW-Authenticate",
+                    "Bearer auth_url=\"https://elsewhere.example/authorize\""}}},
+      {.status = 307, .headers = {{"Location", catalogs()}}},
+      {.body = R"({"access_token":"a","refresh_token":"r","id":")" + stranger + "\"}"}};
+  const std::string secrets[] = {"Bearer",
+                                 account.accessToken,
+                                 account.refreshToken,
+                                 "C0DE",
+                                 HxURI::escape(cloud.client().secret),
+                                 cloud.client().secret};
+  for (const auto& [trapped, ask] : requests)
+    for (int status : {301, 302, 303, 307, 308})
+      for (const std::string& place : places)
+        for (const HttpResponse& answer : lures) {
+          session.storeTokensP(account.refreshToken, account.accessToken);
+          trap = trapped;
+          redirect = {.status = status, .headers = {{"Location", place}}};
+          lure = answer;
+          caught = 0;
+          outcomeOf(ask());
+          EXPECT_GT(caught, 0);
+          EXPECT_NE(LkPrefs::get("currentUserId"), stranger);
+          EXPECT_EQ(ZuAccountService::getIvqBaseUrl(), cloud.url() + "/identity");
+          for (const std::string& secret : secrets)
+            ASSERT_THAT(heard, Not(HasSubstr(secret)))
+                << trapped << " " << status << " " << place << " " << answer.status;
+          heard.clear();
+        }
+
+  // Links that came in an answer.
+  trap = "nothing";
+  session.storeTokensP(account.refreshToken, account.accessToken);
+  lure = lures[0];
+  for (const std::string& place : places)
+    if (place.starts_with("http")) EXPECT_EQ(statusOf(user->getP(place + "/photo")), "error 401");
+  EXPECT_THAT(heard, HasSubstr("/photo"));
+  EXPECT_THAT(heard, Not(HasSubstr(account.accessToken)));
   EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
+  EXPECT_EQ(user->hasValidConnectionToZuB()->valueNow(), true);
+}
+
+TEST_F(ZuUserTest, AsksForANewSignInWhenTheKeychainHasNoTokens) {
+  for (const char* kept : {"", "{", "7", R"({"access_token":"a"})"}) {
+    const std::string id = LkIdGenerator::uuidInLowercaseHex();
+    device.keychain().entries[id] = kept;
+    Ref<ZuUser> other = ZuUser::make(id);
+    Behavior<bool> isSignedIn = other->hasValidConnectionToZuB();
+    world.runFor(11);
+    EXPECT_EQ(isSignedIn->valueNow(), false) << kept;
+    Promise<std::string> signedOut = other->logoutP();
+    outcomeOf(signedOut);
+    EXPECT_TRUE(LkOAuth2Session::isWithoutTokens(signedOut->outcome()));
+    world.runFor(1);
+    EXPECT_FALSE(device.keychain().entries.contains(id));
+    other->close();
+  }
 }
 
 TEST_F(ZuUserTest, StaysSignedInThoughAnEarlierSignOutIsSlow) {

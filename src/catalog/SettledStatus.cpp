@@ -4,11 +4,11 @@
 
 namespace talvo {
 
-Behavior<Value> settledB(const AnyBehavior& raw, double secondsUntilShown, double secondsUntilGone,
-                         const Value& none) {
+Behavior<Value> settledB(const AnyBehavior& raw, double secondsUntilShown,
+                         double secondsUntilGone) {
   Event changes = raw->closingMapSwitchE([=](Value status) {
     return LkReactiveTimer::timerE(status.isTrue() ? secondsUntilShown : secondsUntilGone)
-        ->constantE({status.isTrue() ? status : none});
+        ->constantE({status.isTrue() ? status : Value()});
   });
   return Behavior<Value>(changes->closingHoldB(raw->packedNow()));
 }

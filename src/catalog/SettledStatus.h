@@ -6,10 +6,8 @@
 
 namespace talvo {
 
-/// Follows a behaviour: what is true shows after so many seconds without a change; once nothing is
-/// true, `none` shows after so many others. It begins with the present value, and closes the
-/// behaviour.
-Behavior<Value> settledB(const AnyBehavior& raw, double secondsUntilShown, double secondsUntilGone,
-                         const Value& none);
+/// Follows a behaviour: what is true shows after so many seconds without a change, and goes so many
+/// others after it has ended. It begins with the present value, and closes the behaviour.
+Behavior<Value> settledB(const AnyBehavior& raw, double secondsUntilShown, double secondsUntilGone);
 
 }  // namespace talvo

@@ -9,7 +9,7 @@ struct SettledStatusTest : sim::Simulated {};
 
 TEST_F(SettledStatusTest, ShowsWhatLasts) {
   VariableBehavior raw = LkReactive::variableB({Value()});
-  Behavior<Value> shown = settledB(raw, 15, 1, {});
+  Behavior<Value> shown = settledB(raw, 15, 1);
   raw->set({"No network"});
   world.runFor(10);
   raw->set({Value()});

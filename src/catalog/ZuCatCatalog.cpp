@@ -5,8 +5,9 @@
 #include "accounts/ServiceError.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatSyncStatus.h"
+#include "catalog/ZuCatalogIndexDefinitions.h"
 #include "docstore/HxDocStore.h"
-#include "docstore/ZuDocStore.h"
+#include "reactive/Coroutine.h"
 #include "runtime/LkDataCache.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkFileUtils.h"
@@ -68,14 +69,42 @@ Values mergeResults(const Value& reachable, const Value& syncEnabled, const Valu
   return {true};
 }
 
-Ref<HxIndexStore> indexOver(const DocumentStore::Opened& documents) {
-  constexpr const char* kDefinition = "ZuCatalogIndexDefinitions";
-  if (documents.framework) return make<HxIndexStore>(documents.framework, kDefinition);
-  return make<HxIndexStore>(Ref(static_cast<ZuDocStore*>(documents.store.get())), kDefinition);
-}
-
 /// What is left over takes room, but does no harm.
 void trash(const std::string& folder) { (void)LkFileUtils::moveToTrash(folder); }
+
+Promise<void> deleteP(ZuCatalogServiceImp& catalog) {
+  const std::string& id = catalog.getCatalogId();
+  // Stores of its own, since the catalog may close meanwhile: with its screens, or when the user
+  // signs out.
+  const DocumentStore::Opened documents = DocumentStore::open(id);
+  const Ref<HxIndexStore> index = ZuCatalogIndexDefinitions::indexOver(documents);
+  const Ref<LkDataCache> previews = documents.store->dataCache();
+
+  // Those who write into the stores and the folders, or hold them, end first.
+  const Ref<HxWorkerThread> wompa(&catalog.wompa());
+  co_await wompa->requestP(WompaMessages::stopSync(id));
+  if (!documents.framework) {
+    co_await wompa->requestP(WompaMessages::stopOriginalsAgent(id));
+    co_await wompa->requestP(WompaMessages::stopPurgeAgent(id));
+  }
+
+  co_await index->haltAndDeleteP();
+  index->close();
+  catalog.indexStore().close();
+  co_await previews->haltAndDeleteP();
+  if (documents.framework) {
+    documents.framework->close();
+    catalog.docStoreHx()->close();
+  } else {
+    co_await documents.store->halt();
+  }
+  documents.store->close();
+  catalog.docStore().close();
+
+  trash(LkPathUtils::parent(catalog.originalsFolderDocuments()));
+  trash(LkPathUtils::parent(catalog.originalsFolderCaches()));
+  trash(LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), id));
+}
 
 }  // namespace
 
@@ -104,41 +133,7 @@ Promise<void> ZuCatCatalog::deleteLocalCatalogAndAssetsP(ZuCatalogServiceImp& ca
     return Promise<void>(LkPromises::canceledPromiseP());
   }
   catalog.hasBeenDeletedB().set(true);
-
-  const std::string& id = catalog.getCatalogId();
-  Ref<ZuCatalogServiceImp> self(&catalog);
-  // Stores of its own, since the catalog may close meanwhile: with its screens, or when the user
-  // signs out.
-  const DocumentStore::Opened documents = DocumentStore::open(id);
-  const Ref<HxIndexStore> index = indexOver(documents);
-  const Ref<LkDataCache> previews = documents.store->dataCache();
-  // Those who write into the stores and the folders, or hold them, end first.
-  AnyPromise stopped = catalog.wompa().requestP(WompaMessages::stopSync(id));
-  if (!documents.framework)
-    stopped = stopped->mapDataP(catalog.wompa().requestP(WompaMessages::stopOriginalsAgent(id)))
-                  ->mapDataP(catalog.wompa().requestP(WompaMessages::stopPurgeAgent(id)));
-  AnyPromise done = stopped->mapDataP([index] { return index->haltAndDeleteP(); })
-                        ->mapDataP([self, index, previews] {
-                          index->close();
-                          self->indexStore().close();
-                          return previews->haltAndDeleteP();
-                        })
-                        ->mapDataP([documents]() -> AnyPromise {
-                          if (!documents.framework) return documents.store->halt();
-                          documents.framework->close();
-                          return Promise<void>(Outcome::data(true));
-                        })
-                        ->mapDataP([self, documents] {
-                          documents.store->close();
-                          if (self->docStoreHx()) self->docStoreHx()->close();
-                          self->docStore().close();
-                          trash(LkPathUtils::parent(self->originalsFolderDocuments()));
-                          trash(LkPathUtils::parent(self->originalsFolderCaches()));
-                          trash(LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"),
-                                                   self->getCatalogId()));
-                          return true;
-                        });
-  return Promise<void>(done->runUntilDoneP());
+  return deleteP(catalog)->runUntilDoneP();
 }
 
 }  // namespace talvo

@@ -13,7 +13,7 @@ struct State {
   SharedBehavior<Value> rawUpload, rawDownload, upload, download;
 };
 
-Behavior<Value> shown(const Behavior<Value>& raw) { return settledB(raw, 15, 1, {}); }
+Behavior<Value> shown(const Behavior<Value>& raw) { return settledB(raw, 15, 1); }
 
 }  // namespace
 

@@ -18,7 +18,6 @@ using Catalog = ZuCatalogServiceImp;
 
 struct State {
   SharedBehavior<Value> isUploading;
-  SharedBehavior<bool> isUploadingNow;
   SharedBehavior<bool> isEnabled;
   SharedBehavior<Value> isServiceAvailable;
   std::string disabledBy;
@@ -129,10 +128,7 @@ Behavior<std::string, int64_t> ZuCatSyncStatus::uploadStatusB(Catalog& catalog) 
 }
 
 Behavior<bool> ZuCatSyncStatus::raw_isUploadingToZuB(Catalog& catalog) {
-  return catalog.state<State>().isUploadingNow.get([&] {
-    return catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId()),
-                                    {false});
-  });
+  return catalog.wompa().requestB(WompaMessages::isUploadingToZuB(catalog.getCatalogId()), {false});
 }
 
 Promise<std::string> ZuCatSyncStatus::DEBUG_generatePhotoStatusReportP(Catalog& catalog,

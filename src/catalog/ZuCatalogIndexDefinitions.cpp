@@ -4,6 +4,8 @@
 
 #include "catalog/IndexTables.h"
 #include "core/ModuleRegistry.h"
+#include "docstore/HxDocStore.h"
+#include "docstore/ZuDocStore.h"
 #include "indexstore/HxIndexStoreImp.h"
 #include "runtime/HxCapabilities.h"
 #include "transfers/HxZuSyncStatus.h"
@@ -11,6 +13,8 @@
 namespace talvo {
 
 namespace {
+
+constexpr const char* kName = "ZuCatalogIndexDefinitions";
 
 /// "albums" of "CREATE TABLE albums( ... )".
 std::string nameIn(const std::string& sql) {
@@ -115,7 +119,12 @@ HxIndexStoreSchema ZuCatalogIndexDefinitions::indexStoreSchema() {
 }
 
 void ZuCatalogIndexDefinitions::addTo(ModuleRegistry& registry) {
-  HxIndexStoreImp::addDefinition(registry, "ZuCatalogIndexDefinitions", &indexStoreSchema);
+  HxIndexStoreImp::addDefinition(registry, kName, &indexStoreSchema);
+}
+
+Ref<HxIndexStore> ZuCatalogIndexDefinitions::indexOver(const DocumentStore::Opened& documents) {
+  if (documents.framework) return make<HxIndexStore>(documents.framework, kName);
+  return make<HxIndexStore>(Ref(static_cast<ZuDocStore*>(documents.store.get())), kName);
 }
 
 }  // namespace talvo

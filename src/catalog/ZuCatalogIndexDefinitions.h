@@ -26,6 +26,8 @@
 // and of a function that takes the values of a row. "ZuCatalogIndexDefinitions.indexDefinitions"
 // does the same with the further indexes' SQL.
 
+#include "docstore/DocumentStore.h"
+#include "indexstore/HxIndexStore.h"
 #include "indexstore/HxIndexStoreSchema.h"
 
 namespace talvo {
@@ -37,6 +39,8 @@ namespace ZuCatalogIndexDefinitions {
 /// Makes the definition known to index stores under this module's name.
 void addTo(ModuleRegistry& registry);
 HxIndexStoreSchema indexStoreSchema();
+/// The index over a catalog's documents.
+Ref<HxIndexStore> indexOver(const DocumentStore::Opened& documents);
 
 }  // namespace ZuCatalogIndexDefinitions
 

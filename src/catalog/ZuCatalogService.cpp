@@ -3,11 +3,11 @@
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatCache.h"
 #include "catalog/ZuCatDiagnosticLog.h"
+#include "catalog/ZuCatalogIndexDefinitions.h"
 #include "catalog/ZuFilePaths.h"
 #include "core/HxArguments_uuid.h"
 #include "core/HxUnknown.h"
 #include "docstore/HxDocStore.h"
-#include "docstore/ZuDocStore.h"
 #include "runtime/HxReachability.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkDate.h"
@@ -52,12 +52,6 @@ Behavior<bool> watchedUser(ZuUser& user) {
   throw Error("ZuCatalogService: zuUser is not current user");
 }
 
-Ref<HxIndexStore> indexOver(const DocumentStore::Opened& documents) {
-  constexpr const char* kDefinition = "ZuCatalogIndexDefinitions";
-  if (documents.framework) return make<HxIndexStore>(documents.framework, kDefinition);
-  return make<HxIndexStore>(Ref(static_cast<ZuDocStore*>(documents.store.get())), kDefinition);
-}
-
 std::string madeFolder(std::string path) {
   Outcome made = LkFileUtils::mkdir(path);
   if (made.isError()) throw Error(made.message());
@@ -77,7 +71,7 @@ ZuCatalogServiceImp::ZuCatalogServiceImp(std::string_view catalogId, const Ref<Z
       user_(user),
       isCurrentUser_(watchedUser(*user)),
       documents_(DocumentStore::open(catalogId_)),
-      index_(indexOver(documents_)),
+      index_(ZuCatalogIndexDefinitions::indexOver(documents_)),
       originalsInDocuments_(
           madeFolder(ZuFilePaths::getStandardOriginalFolderDocumentsPath(catalogId_))),
       originalsInCaches_(madeFolder(ZuFilePaths::getStandardOriginalFolderCachesPath(catalogId_))),

@@ -52,8 +52,9 @@ class DocumentStore : public Closeable {
   virtual Promise<void> setServerValueP(std::string_view docType, std::string_view docId,
                                         const Table& value, const Table& options = {}) = 0;
   /// The same for a list of documents, each {docType = ..., docId = ..., value = ...}, in one go.
-  /// Gives a list of those that the store refuses for what they hold, each {docId = ..., error =
-  /// ...}.
+  /// Where this follows an upload, `taken` has the fields that were sent: only what was edited
+  /// since is left. Gives a list of those that the store refuses for what they hold, each {docId =
+  /// ..., error = ...}.
   virtual Promise<Table> setServerValuesP(const Table& documents) = 0;
   /// Edits the document `docId`, or all of `docIds`, by an `overlay`. Raises an Error for arguments
   /// that make no sense.

@@ -5,8 +5,10 @@
 #include <filesystem>
 
 #include "docstore/HxDocStoreImp.h"
+#include "docstore/LocalOverlay.h"
 #include "docstore/ZuDocStoreImp.h"
 #include "testing/Documents.h"
+#include "testing/Seeds.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -197,6 +199,103 @@ TEST_F(ZuDocStoreHistoryTest, AgreesWithAStoreInMemory) {
         return [value = random(9)](auto& store) { store.setLocalState("x", value); };
     }
   });
+}
+
+/// What a document says, without notes and empty tables.
+Table contentOf(const Table& document) {
+  Table content;
+  for (auto [key, value] : document) {
+    if (key.text().starts_with('_')) continue;
+    const Value inner = value.isTable() ? contentOf(value.table()) : value;
+    if (!inner.isTable() || !inner.table().empty()) content.set(key, inner);
+  }
+  return content;
+}
+
+// A device with which nobody competes: whatever answers get lost, its user sees what they chose
+// last, no conflict, and in the end the service has the same.
+TEST_F(ZuDocStoreHistoryTest, HasNoConflictWithItself) {
+  using LocalOverlay::Marks;
+  using LocalOverlay::mergeOverlay;
+  const std::string id(32, '1');
+  const char* edits[] = {"{a = 1}",       "{a = 2}",       "{a = {_delete = true}}",
+                         "{b = {c = 1}}", "{b = {c = 2}}", "{b = {c = {_delete = true}}}",
+                         "{b = {d = 1}}"};
+  for (uint64_t seed : seeds(200)) {
+    world.random().seed(seed);
+    const char* type = random(2) == 0 ? "asset" : "album";
+    told = "seed " + std::to_string(seed) + " " + type;
+    store = make<ZuDocStoreImp>(":memory:");
+    Table chosen, served;
+    int revision = 0;  // the service makes a new one of a photo with whatever it is sent
+    auto apply = [&](const Table& overlay) {
+      store->applyOverlay({{"docType", type}, {"docIds", Table::list({id})}, {"overlay", overlay}});
+    };
+    auto edit = [&] {
+      const Table overlay = tableOf(edits[random(std::size(edits))]);
+      told += "\nedit " + onOneLine(overlay);
+      apply(overlay);
+      chosen = mergeOverlay(chosen, overlay, Marks::apply);
+    };
+    auto receive = [&] {
+      told += "\nreceive " + onOneLine(served);
+      if (!served.empty()) store->setServerValue(type, id, served);
+    };
+    enum Fate { answered, unanswered, lost };
+    auto send = [&](Fate fate, bool isEditedMeanwhile) {
+      const Table overlay = store->docValue(type, id)[1].table();
+      const Table notes = LocalOverlay::tableOrEmpty(overlay["_localOnly"]);
+      Table payload;
+      for (auto [key, value] : overlay)
+        if (!key.text().starts_with('_')) payload.set(key, value);
+      if (payload.empty() || !notes["_uploadedValues"].isAbsent()) return;
+      told += "\nsend " + std::to_string(fate) + " " + onOneLine(payload);
+      const Table before = LocalOverlay::tableOrEmpty(notes["_unansweredValues"]);
+      Table sent;
+      sent.set(before.length() + 1, payload);
+      apply({{"_localOnly", Table{{"_unansweredValues", sent}}}});
+      if (fate != lost) {
+        served = mergeOverlay(served, payload, Marks::apply);
+        served.set("revision", type == std::string_view("asset") ? ++revision : 1);
+      }
+      if (isEditedMeanwhile) edit();
+      if (fate != answered) return;
+      if (type == std::string_view("album")) {
+        (void)store->setServerValues(Table::list(
+            {Table{{"docType", type}, {"docId", id}, {"value", served}, {"taken", payload}}}));
+      } else {
+        apply({{"_localOnly", Table{{"_uploadedValues", payload},
+                                    {"_unansweredValues", Table{{"_delete", true}}}}}});
+      }
+    };
+    auto check = [&] {
+      Table document = store->docValue(type, id)[0].table();
+      ASSERT_TRUE(document["_conflict"].isAbsent()) << told;
+      document.set("revision", {});
+      ASSERT_EQ(onOneLine(contentOf(document)), onOneLine(contentOf(chosen))) << told;
+    };
+    for (int step = 0; step < 20; step++) {
+      switch (random(3)) {
+        case 0:
+          edit();
+          break;
+        case 1:
+          send(Fate(random(3)), random(2) == 0);
+          break;
+        default:
+          receive();
+      }
+      ASSERT_NO_FATAL_FAILURE(check());
+    }
+    for (int i = 0; i < 3; i++) {
+      send(answered, false);
+      receive();
+    }
+    ASSERT_NO_FATAL_FAILURE(check());
+    served.set("revision", {});
+    ASSERT_EQ(onOneLine(contentOf(served)), onOneLine(contentOf(chosen))) << told;
+  }
+  store = nullptr;
 }
 
 }  // namespace

@@ -132,6 +132,9 @@ Table without(const Value& record, std::initializer_list<const char*> keys) {
   return rest;
 }
 
+/// Only of a photo can people choose a version. An album or a share would wait for that for ever.
+bool latestEditCounts(std::string_view docType) { return docType == "album" || docType == "space"; }
+
 Rebased rebaseReplacement(const Sides& sides) {
   Table local = without(sides.local, {"_replace", "_conflict"});
   Table server = without(sides.server, {"_replace"});
@@ -182,6 +185,18 @@ Table baseAfter(const Table& base, const Table& sent, const Table& server) {
   return result;
 }
 
+void dropOvertakenEdits(std::string_view docType, Table& localOverlay, const Table& unanswered,
+                        const Table& base, const Table& server) {
+  if (!latestEditCounts(docType)) return;
+  // A switch that somebody has turned back only shows in the time.
+  const bool isTurnedBack = unanswered.length() == 1 && base["updated"] != server["updated"] &&
+                            areEqual(without(base, {"updated"}), without(server, {"updated"}));
+  for (const Value& sent : unanswered.items())
+    for (auto [key, value] : sent.table())
+      if (areEqual(localOverlay[key], value) && (isTurnedBack || !areEqual(base[key], server[key])))
+        localOverlay.set(key, {});
+}
+
 Rebased rebaseLocalOverlay(const Sides& sides) {
   if (isReplacement(sides.local)) return rebaseReplacement(sides);
   Table keys;
@@ -193,11 +208,12 @@ Rebased rebaseLocalOverlay(const Sides& sides) {
   return result;
 }
 
-bool hasNeedlessEdits(const Table& localOverlay, const Table& base, const Table& server) {
+bool hasNeedlessEdits(const Table& localOverlay, const Table& server) {
   const Table& local = localOverlay;
+  if (server["_deleted"].isTrue()) return local[kUploadStatus] != "uploaded";
   const bool waits = local[kUploadStatus].isAbsent() && local["_conflict"].isAbsent() &&
                      LkTableUtils::derefOpt(local, "_localOnly", "_uploadedValues").isAbsent();
-  return waits && !areEqual(rebaseLocalOverlay({base, local, server, {}, {}}).local, local);
+  return waits && !areEqual(rebaseLocalOverlay({server, local, server, {}, {}}).local, local);
 }
 
 void settleConflicts(std::string_view docType, Rebased& rebased) {
@@ -218,8 +234,7 @@ void settleConflicts(std::string_view docType, Rebased& rebased) {
   }
   for (const char* key : {"eventName", "eventTimestamp"}) conflict.set(key, {});
 
-  // Only of a photo can people choose a version. An album or a space would wait for that for ever.
-  if (docType == "album" || docType == "space") conflict = Table();
+  if (latestEditCounts(docType)) conflict = Table();
 }
 
 }  // namespace talvo::LocalOverlay

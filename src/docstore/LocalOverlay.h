@@ -34,6 +34,11 @@ Table withoutEdits(const Table& localOverlay);
 /// What the service had, but what it has now wherever that is what it was sent: the device's own
 /// edit doesn't come back as somebody else's when its answer was lost.
 Table baseAfter(const Table& base, const Table& sent, const Table& server);
+/// Takes out of an album's or a share's local overlay what was sent without an answer, wherever the
+/// service has got something else since: of these the latest edit counts, and nothing is sent
+/// before the service's latest values are here. `base` is what `baseAfter` gives.
+void dropOvertakenEdits(std::string_view docType, Table& localOverlay, const Table& unanswered,
+                        const Table& base, const Table& server);
 
 /// A document, or a field of it, as each side has it; any may be absent.
 struct Sides {
@@ -51,9 +56,9 @@ struct Rebased {
 /// what the edit was made on, nothing is left of it; any other edit stays, with or without
 /// conflict.
 Rebased rebaseLocalOverlay(const Sides& sides);
-/// Whether the service, which has sent the same value again, already has what an edit says; the
-/// edit would else be sent for ever.
-bool hasNeedlessEdits(const Table& localOverlay, const Table& base, const Table& server);
+/// Whether an edit waits that changes nothing on the service, which has sent the same value again:
+/// the edit would else be sent for ever. Nothing changes a document that is deleted there.
+bool hasNeedlessEdits(const Table& localOverlay, const Table& server);
 /// Takes out the conflicts that nobody has to decide.
 void settleConflicts(std::string_view docType, Rebased& rebased);
 

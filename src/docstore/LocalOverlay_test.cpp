@@ -95,6 +95,40 @@ TEST_F(LocalOverlayTest, KeepsEveryEditThatStillSaysSomething) {
   }
 }
 
+// Of what was sent of an album without an answer.
+TEST_F(LocalOverlayTest, DropsWhatALaterChoiceHasOvertaken) {
+  const struct {
+    const char* base;
+    const char* sent;  // one after the other
+    const char* local;
+    const char* server;
+    const char* left;
+    const char* docType = "album";
+  } cases[] = {
+      {"{n = 1}", "{{n = 2}}", "{n = 2}", "{n = 3}", "{}"},
+      {"{n = 1}", "{{n = 2}}", "{n = 2}", "{n = 3}", "{n = 2,}", "asset"},
+      {"{c = {i = 1}}", "{{c = {_delete = true}}}", "{c = {_delete = true}}", "{c = {i = 2}}",
+       "{}"},
+      {"{c = {i = 1}}", "{{c = {i = 2}}}", "{c = {i = 2}}", "{}", "{}"},
+      // It never arrived, or only the first did; or the user has gone on since.
+      {"{n = 1, u = 1}", "{{n = 2}}", "{n = 2}", "{n = 1, u = 2}", "{n = 2,}"},
+      {"{n = 1}", "{{n = 2}, {n = 3}}", "{n = 3}", "{n = 2}", "{n = 3,}"},
+      {"{n = 1}", "{{n = 2}}", "{n = 4}", "{n = 3}", "{n = 4,}"},
+      // Somebody has turned a switch back, or the device itself did.
+      {"{on = 1, updated = 1}", "{{on = 2}}", "{on = 2}", "{on = 1, updated = 3}", "{}", "space"},
+      {"{on = 1, updated = 1}", "{{on = 2}, {on = 1}}", "{on = 2}", "{on = 1, updated = 3}",
+       "{on = 2,}", "space"},
+  };
+  for (const auto& it : cases) {
+    Table base = tableOf(it.base), local = tableOf(it.local);
+    const Table sent = tableOf(it.sent), server = tableOf(it.server);
+    for (const Value& each : sent.items())
+      base = LocalOverlay::baseAfter(base, each.table(), server);
+    LocalOverlay::dropOvertakenEdits(it.docType, local, sent, base, server);
+    EXPECT_EQ(onOneLine(local), it.left) << it.sent << " on " << it.server;
+  }
+}
+
 TEST_F(LocalOverlayTest, SettlesWhatNobodyHasToDecide) {
   const struct {
     const char* local;

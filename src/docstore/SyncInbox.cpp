@@ -2,6 +2,7 @@
 
 #include "docstore/DocumentFormat.h"
 #include "docstore/SyncMerge.h"
+#include "reactive/Coroutine.h"
 
 namespace talvo {
 
@@ -101,33 +102,26 @@ Promise<void> SyncInbox::reconcileP() {
   }));
 }
 
+Promise<void> SyncInbox::mergeP(Table ids) {
+  const Outcome outcome = co_await settled(mergeTogetherP(ids));
+  if (outcome.isError() && (ids.length() > 1 || isCollision(outcome))) {
+    // The others needn't wait for the one that was changed meanwhile, or can't be written.
+    co_await LkPromises::allP([this](const Value& id) { return mergeP(Table::list({id})); }, ids);
+  } else {
+    co_await outcome;
+  }
+}
+
 /// Several clients may be at it: each merges only what still waits once it has read the rest.
-Promise<void> SyncInbox::mergeP(const Table& ids) {
-  auto readP = [store = store_, ids](std::string_view slot) {
-    return store->docValuesP(ids, slot);
-  };
-  return readP("main")
-      ->mapDataP([self = Ref(this), readP](const Table& main) {
-        return readP(self->agreedSlot_)->mapDataP([self, readP, main](const Table& agreed) {
-          return readP(self->agent_ + "-outbox")
-              ->mapDataP([self, readP, main, agreed](const Table& sent) {
-                return readP(self->slot_)
-                    ->mapDataP([self, main, agreed, sent](const Table& incoming) {
-                      Table known;
-                      for (auto [id, document] : incoming)
-                        known.set(id, SyncMerge::agreedAfter(document.table(), sent[id].table(),
-                                                             agreed[id].table()));
-                      return self->saveP(incoming, main, known);
-                    });
-              });
-        });
-      })
-      ->mapP([self = Ref(this), ids](const Outcome& outcome) -> Promise<void> {
-        if (!outcome.isError() || (ids.length() < 2 && !isCollision(outcome))) return outcome;
-        // The others needn't wait for the one that was changed meanwhile, or can't be written.
-        return Promise<void>(LkPromises::allP(
-            [self](const Value& id) { return self->mergeP(Table::list({id})); }, ids));
-      });
+Promise<void> SyncInbox::mergeTogetherP(Table ids) {
+  const Table main = co_await store_->docValuesP(ids, "main");
+  const Table agreed = co_await store_->docValuesP(ids, agreedSlot_);
+  const Table sent = co_await store_->docValuesP(ids, agent_ + "-outbox");
+  const Table incoming = co_await store_->docValuesP(ids, slot_);
+  Table known;
+  for (auto [id, document] : incoming)
+    known.set(id, SyncMerge::agreedAfter(document.table(), sent[id].table(), agreed[id].table()));
+  co_await saveP(incoming, main, known);
 }
 
 /// The inbox comes last, so that a merge which was interrupted is done again.

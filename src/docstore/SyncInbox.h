@@ -25,7 +25,8 @@ class SyncInbox final : public Object {
 
  private:
   Table recordOf(const Table& item) const;
-  Promise<void> mergeP(const Table& ids);
+  Promise<void> mergeP(Table ids);
+  Promise<void> mergeTogetherP(Table ids);
   Promise<void> saveP(const Table& incoming, const Table& main, const Table& agreed);
   void mergeInto(Table& documents, const Table& incoming, const Table& main, const Table& agreed);
 

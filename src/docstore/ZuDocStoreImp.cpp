@@ -309,13 +309,9 @@ Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view d
     insert(docId, docType, serverValue, {{"_zuMetadataUploadStatus", "uploaded"}});
     return {};
   }
-  const Table base = tableOrEmpty(stored->serverValue);
-  const Table overlay = tableOrEmpty(stored->localOverlay);
-  // What was written to a document since it was deleted isn't to be sent, once that is told again.
-  const bool isOver =
-      !serverValue["_deleted"].isTrue() || overlay["_zuMetadataUploadStatus"] == "uploaded";
-  if (taken.isAbsent() && isOver && areEqual(base, serverValue) &&
-      (clearsLocalOverlay || !LocalOverlay::hasNeedlessEdits(overlay, base, serverValue)))
+  if (taken.isAbsent() && areEqual(tableOrEmpty(stored->serverValue), serverValue) &&
+      (clearsLocalOverlay ||
+       !LocalOverlay::hasNeedlessEdits(tableOrEmpty(stored->localOverlay), serverValue)))
     return {};
   return rebase(docType, docId, *stored, serverValue, clearsLocalOverlay, taken);
 }
@@ -342,6 +338,7 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
       if (uploaded.isTable())
         uploaded = LocalOverlay::baseAfter(uploaded.table(), sent.table(), serverValue);
     }
+    LocalOverlay::dropOvertakenEdits(docType, before, unanswered, base, serverValue);
     // A document that was made here is there because that arrived.
     if (uploaded.isAbsent() && stored.serverValue.isAbsent() && unanswered.length() == 1 &&
         !serverValue["_deleted"].isTrue())

@@ -16,6 +16,7 @@ namespace fs = std::filesystem;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 struct HxIndexStoreFaultsTest : IndexFixture {
   HxIndexStoreFaultsTest() { open(kCatalog); }
@@ -35,13 +36,16 @@ TEST_P(HxIndexStoreFaultsTest, MapsEachDocumentOnce) {
   EXPECT_EQ(ask("SELECT count(*) FROM aspectRatio"), "71");
   EXPECT_EQ(ask("SELECT count(*) FROM keywords"), "0");
   EXPECT_EQ(mapped, 71U);
-  reopen();
-  EXPECT_EQ(ask("SELECT count(*) FROM aspectRatio"), "71");
-  EXPECT_EQ(mapped, 71U);
+  for (unsigned photos : {72, 73}) {
+    reopen();
+    write("p" + std::to_string(photos), "{width = 2, height = 3}");
+    EXPECT_EQ(ask("SELECT count(*) FROM aspectRatio"), std::to_string(photos));
+    EXPECT_EQ(mapped, photos);
+  }
   mapVersion = "2";
   reopen();
   EXPECT_EQ(indexed(), expected());
-  EXPECT_EQ(mapped, 142U);
+  EXPECT_EQ(mapped, 146U);
 }
 
 TEST_P(HxIndexStoreFaultsTest, AnswersFromCurrentTablesWhileAnotherIsBeingFilled) {
@@ -78,15 +82,19 @@ TEST_P(HxIndexStoreFaultsTest, FollowsAgainOnceTheDiskHasRoom) {
   auto& grid = followGrid();
   world.runFor(1);
   for (sim::Disk::Faults faults : {sim::Disk::Faults{.isReadOnly = true}, {.room = 0}}) {
-    // The documents reach their disk just before it is full.
-    Promise written = send("b" + std::to_string(grid.size()), "{width = 2, height = 3}");
-    written->runUntilDone();
-    world.runUntil([&] { return written->isResolved(); });
+    // The documents reach their disk just before it is full, and the index doesn't.
+    std::string before;
+    do {
+      world.runFor(1);
+      before = grid.back();
+      Promise written = send("b" + std::to_string(grid.size()), "{width = 2, height = 3}");
+      written->runUntilDone();
+      world.runUntil([&] { return written->isResolved(); });
+    } while (grid.back() != before);
     device.disk().faults = faults;
-    std::string before = grid.back();
     world.runFor(10);
     EXPECT_EQ(grid.back(), before);
-    EXPECT_THAT(ask("SELECT count(*) FROM aspectRatio"), testing::Not(HasSubstr("1")));
+    EXPECT_THAT(ask("SELECT count(*) FROM aspectRatio"), Not(HasSubstr("1")));
     device.disk().faults = {};
     world.runFor(5);
     EXPECT_NE(grid.back(), before);
@@ -171,8 +179,10 @@ TEST_P(HxIndexStoreFaultsTest, IsMadeAnewWhereTheHostWantsIt) {
 TEST_P(HxIndexStoreFaultsTest, NoticesThatTheDocumentsCameBackFromABackup) {
   const std::string database = fs::path(indexPath()).parent_path() / "database";
   write("a", "{width = 2, height = 3}");
-  // The index may be opened before or after more is written than was lost.
-  for (bool isLate : {false, true}) {
+  // The index may be opened before or after more is written than was lost, also to what was lost.
+  const std::vector<std::string> writtenEarlier[] = {
+      {}, {"f", "g", "h", "i"}, {"k", "l", "m", "e"}};
+  for (const auto& photos : writtenEarlier) {
     indexed();
     close();
     fs::copy_file(database, database + ".backup", fs::copy_options::overwrite_existing);
@@ -182,12 +192,11 @@ TEST_P(HxIndexStoreFaultsTest, NoticesThatTheDocumentsCameBackFromABackup) {
     close();
     fs::rename(database + ".backup", database);
     openDocuments(kCatalog);
-    if (isLate)
-      for (auto photo : {"f", "g", "h", "i"}) write(photo, "{width = 2, height = 3}");
+    for (const auto& photo : photos) write(photo, "{width = 2, height = 3}");
     open(kCatalog);
     auto& grid = followGrid();
     write("f", "{width = 2, height = 4}");
-    EXPECT_THAT(grid.back(), testing::StartsWith("a 1.5, f 2"));
+    EXPECT_THAT(grid.back(), testing::AllOf(HasSubstr("f 2"), Not(HasSubstr("d 1.5"))));
     EXPECT_EQ(indexed(), expected());
   }
   // The documents have gone altogether.
@@ -307,7 +316,7 @@ TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
             file.seekp(chance(60000)) << std::string(chance(5000), 'x');
           });
           break;
-        case 9:  // the documents are backed up, or come back
+        case 9:  // the documents are backed up, or come back, and go on without their index
           faults = {};
           restart([] {});
           restart([&] {
@@ -315,6 +324,10 @@ TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
             fs::copy_file(folder / (isThere ? "backup" : "database"),
                           folder / (isThere ? "database" : "backup"),
                           fs::copy_options::overwrite_existing);
+            if (chance(2) == 0) return;
+            openDocuments(kCatalog);
+            sendMany(1 + static_cast<int>(chance(300)), changes[chance(6)]);
+            close();
           });
           break;
         default:

@@ -243,6 +243,7 @@ void HxIndexStoreMapServer::write() {
                                                   kFewestInTransaction, kMostInTransaction));
   documentsWaiting_ = 0;
   for (auto& [name, table] : tables_) table.indexer.committed();
+  database_->noteNews();
   showQueueSize();
   for (const std::string& name : updated) tableUpdatedE_->post(name);
   makeIndexes();

@@ -4,6 +4,7 @@
 
 #include "core/Universe.h"
 #include "docstore/HxZuDocStorePath.h"
+#include "reactive/Coroutine.h"
 #include "runtime/HxCapabilities.h"
 #include "util/LkFileUtils.h"
 #include "util/LkIdGenerator.h"
@@ -12,6 +13,20 @@
 namespace talvo {
 
 namespace {
+
+// By which the index knows its documents again. Until these have taken the next value, both count.
+constexpr const char* kCode = "docStoreCrossCheck";
+constexpr const char* kNextCode = "docStoreCrossCheckNext";
+
+double now() { return Universe::current().process().clock().monotonic(); }
+
+Value codeIn(LkDatabase& database, const char* name) {
+  auto row = database.exec("SELECT value FROM localState WHERE name == ?", name);
+  return row ? (*row)["value"] : Value();
+}
+void setCodeIn(LkDatabase& database, const char* name, const std::string& code) {
+  database.exec("INSERT OR REPLACE INTO localState VALUES( ?, ? )", name, code);
+}
 
 // What belongs to a database file.
 constexpr const char* kFileEndings[] = {"", "-shm", "-wal"};
@@ -89,68 +104,59 @@ void IndexDatabase::giveUp() {
 // Belonging together.
 
 Promise<Table> IndexDatabase::readyP() {
-  Promise<bool> isNewestRowTrue;
+  const Outcome outcome = co_await settled(matchP());
+  if (outcome.isError()) existingIndexStatus_ = outcome.message();
+  co_return outcome;
+}
+
+Promise<Table> IndexDatabase::matchP() {
   try {
-    isNewestRowTrue = use([this](LkDatabase& database) { return isNewestRowTrueP(database); });
+    opener_.store();
   } catch (const Error& error) {
-    return Outcome::error(error.message());
+    co_return Outcome::error(error.message());
   }
-  auto self = Weak(this);
-  AnyPromise facts = LkPromises::argTupleP(
-      {isNewestRowTrue, documents_->nextChangeCounterP(), documents_->crossCheckP()});
-  return Promise<Table>(
-      facts
-          ->mapDataP([self](bool isNewestRowTrue, int64_t next, Value theirs) -> Resolved<Table> {
-            if (!self || self.get()->hasBeenOrWillBeClosed()) return Outcome::canceled();
-            return self.get()->compare(theirs, next, isNewestRowTrue);
-          })
-          ->observeP([self](const Outcome& outcome) {
-            if (self && outcome.isError()) self.get()->existingIndexStatus_ = outcome.message();
-          }));
-}
+  const int64_t next = co_await documents_->nextChangeCounterP();
+  const Value theirs = co_await documents_->crossCheckP();
+  if (hasBeenOrWillBeClosed()) co_return Outcome::canceled();
 
-/// Whether the store still has the document of the newest row, in that version or a later one. It
-/// hasn't when its documents came back from a backup.
-Promise<bool> IndexDatabase::isNewestRowTrueP(LkDatabase& database) {
-  std::string docId;
-  int64_t newest = 0;
-  auto withoutIndexes = schema_.filledThru(database);
-  for (auto& [name, table] : schema_.tables()) {
-    if (withoutIndexes.contains(name)) continue;  // it would take long
-    auto row = database.execOnce("SELECT docId, max( validRev ) AS n FROM " + name);
-    Value number = (*row)["n"];
-    if (!number.isNumber() || number.number() <= static_cast<double>(newest)) continue;
-    newest = static_cast<int64_t>(number.number());
-    docId = (*row)["docId"].toText();
-  }
-  if (newest == 0) return Outcome::data(true);
-  return documents_->isWrittenSinceP(docId, newest);
-}
-
-Promise<Table> IndexDatabase::compare(const Value& theirs, int64_t next, bool isNewestRowTrue) {
-  constexpr const char* kCode = "docStoreCrossCheck";
-  return use([&](LkDatabase& database) -> Promise<Table> {
-    auto row = database.exec("SELECT value FROM localState WHERE name == ?", kCode);
-    Value mine = row ? (*row)["value"] : Value();
+  bool belongs = false;
+  Table emptied;
+  use([&](LkDatabase& database) {
+    const Value mine = codeIn(database, kCode);
     log_.debug("docStoreCheckCode resolved with %s, expected %s", theirs, mine);
-    bool areBothNew = mine.isAbsent() && theirs.isAbsent();
     // A table can't have taken in what the store hasn't written yet.
     Value furthest = (*database.exec("SELECT max( needsUpdateFrom ) AS n FROM indexStatus"))["n"];
-    bool belongs = !mine.isAbsent() && mine == theirs && isNewestRowTrue &&
-                   (furthest.isAbsent() || furthest.number() <= static_cast<double>(next));
-    bool isForeign = !belongs && !areBothNew;
+    belongs = !theirs.isAbsent() && (theirs == mine || theirs == codeIn(database, kNextCode)) &&
+              (furthest.isAbsent() || furthest.number() <= static_cast<double>(next));
+    const bool areBothNew = mine.isAbsent() && theirs.isAbsent();
+    const bool isForeign = !belongs && !areBothNew;
     if (isForeign) log_.warn("index store will blow away everything :: out of sync!!!");
-
-    Table emptied;
     for (const std::string& name : schema_.resetTablesIfNecessary(database, isForeign))
       emptied.append(name);
     existingIndexStatus_ = isForeign ? "out of sync" : found_.empty() ? "testing" : found_;
-    if (belongs) return Outcome::data(emptied);
-    std::string code = LkIdGenerator::uuidInLowercaseHex();
-    log_.debug("docStoreCheckCode generated new check code %s", code);
-    database.exec("INSERT OR REPLACE INTO localState VALUES( ?, ? )", kCode, code);
-    return documents_->setCrossCheckP(code)->mapDataP([emptied](Value) { return emptied; });
   });
+  if (!belongs) co_await agreeP();
+  co_return emptied;
+}
+
+Promise<void> IndexDatabase::agreeP() {
+  const std::string code = LkIdGenerator::uuidInLowercaseHex();
+  log_.debug("docStoreCheckCode generated new check code %s", code);
+  use([&](LkDatabase& database) { setCodeIn(database, kNextCode, code); });
+  agreedAt_ = now();
+  co_await documents_->setCrossCheckP(code);
+  if (!hasBeenOrWillBeClosed())
+    use([&](LkDatabase& database) { setCodeIn(database, kCode, code); });
+}
+
+void IndexDatabase::noteNews() {
+  constexpr double kAgreementLasts = 600;  // seconds
+  if (now() < agreedAt_ + kAgreementLasts) return;
+  agreeP()
+      ->whenResolvedDo([this](const Outcome& outcome) {
+        if (!outcome.isData()) agreedAt_ = kNever;
+      })
+      ->attachTo(this);
 }
 
 std::map<std::string, IndexDatabase::Status> IndexDatabase::statusOfTables() {

@@ -35,20 +35,8 @@ Behavior<int64_t> IndexSource::nextChangeCounterB() {
 }
 
 Promise<Table> IndexSource::changedDocsP(int64_t from) {
-  return changedDocsP(Table{{"fromChangeCounter", from}});
-}
-
-Promise<Table> IndexSource::changedDocsP(Table options) {
-  if (older_) return older_->changedDocsP(options);
-  options.set("slot", "main");
-  return framework_->changedDocsP(options);
-}
-
-Promise<bool> IndexSource::isWrittenSinceP(std::string_view docId, int64_t changeCounter) {
-  return changedDocsP(Table{{"fromChangeCounter", changeCounter},
-                            {"docs", Table::list({docId})},
-                            {"idsOnly", true}})
-      ->mapDataP([](const Table& page) { return page.length() > 0; });
+  if (older_) return older_->changedDocsP({{"fromChangeCounter", from}});
+  return framework_->changedDocsP({{"fromChangeCounter", from}, {"slot", "main"}});
 }
 
 Promise<Value> IndexSource::crossCheckP() {

@@ -28,9 +28,6 @@ class IndexSource final : public Closeable {
   /// A page of documents (see PageRequest.h).
   Promise<Table> changedDocsP(int64_t from);
 
-  /// Whether a document was written under that number or a later one.
-  Promise<bool> isWrittenSinceP(std::string_view docId, int64_t changeCounter);
-
   // The store keeps a value by which its index knows it again.
 
   /// Absent in a store that never had an index.
@@ -43,8 +40,6 @@ class IndexSource final : public Closeable {
   }
 
  private:
-  Promise<Table> changedDocsP(Table options);
-
   std::string id_;
   // One of them.
   Ref<HxDocStore> framework_;

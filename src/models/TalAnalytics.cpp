@@ -59,7 +59,10 @@ void TalAnalytics::setEnabledForUser(ZuUser& user, bool isAllowed) {
   HxAnalyticsService::enableTracking(isAllowed);
   ZuUserSettings::setVantrelOptInP(user, isAllowed)
       ->mapDataP([user = Ref(&user)] { return user->refreshP_ignoreCurrentUser(); })
-      ->mapDataP([key = unsentKeyFor(user)] { LkPrefs::set(key, {}); })
+      ->mapDataP([user = Ref(&user), isAllowed] {
+        // Another choice may have been made meanwhile.
+        if (LkPrefs::get(keyFor(*user)) == isAllowed) LkPrefs::set(unsentKeyFor(*user), {});
+      })
       ->runUntilDone();
 }
 

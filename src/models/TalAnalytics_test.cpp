@@ -35,6 +35,16 @@ TEST_F(TalAnalyticsTest, ReportsOnlyOfPeopleWhoAllowItAndAsksThemOnce) {
   again = TalAnalytics::makeAnalyticsModel();
   EXPECT_EQ(shown(again), "false");
   look("refused before, though the account didn't hear of it");
+  again->close();
+  // The account hears of a choice late, and of the next one not at all.
+  cloud.faults().add({.path = "*/settings", .times = 1, .delay = 5});
+  send(model, "userOptIn", {true});
+  cloud.faults().add({.path = "*/settings", .times = 1, .answer = HttpResponse{.status = 400}});
+  send(model, "userOptIn", {false});
+  world.runFor(10);
+  again = TalAnalytics::makeAnalyticsModel();
+  EXPECT_EQ(shown(again), "false");
+  look("refused after it was allowed");
   const std::string reported = LkFileUtils::readFile(path)[0].toText();
   EXPECT_THAT(reported, testing::HasSubstr("allowed"));
   EXPECT_THAT(reported, testing::Not(testing::ContainsRegex("unasked|refused")));

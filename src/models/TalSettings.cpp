@@ -207,8 +207,7 @@ Ref<HxModel> TalSettings::loginInfoModel() {
                       {"dismissAfterEvent", true},
                       {"progressTitle",
                        fromZString("$$$/Settings/LoginInfo/SignOut/Progress=Signing Out")}}})})));
-  model->onOpen("logout", "signs out at once",
-                [] { return TalZuAccountService::logoutP()->runUntilDoneP(); });
+  model->onOpen("logout", "signs out at once", TalZuAccountService::logoutP);
   return model;
 }
 

@@ -36,6 +36,7 @@ struct State final : ModuleState {
   AnyBehavior users;
   AnyBehavior pushToken;
   AnyBehavior reload;
+  unsigned signOuts = 0;
   Log& log = LkLogging::log("TalZuAccountService");
 };
 
@@ -64,6 +65,7 @@ Behavior<Value> hasValidLoginB() {
 std::string defaultCatalogKey(const std::string& userId) { return "CurrentCatalogFor" + userId; }
 
 AnyPromise endSessionP(const Ref<ZuUser>& user) {
+  ++State::current().signOuts;
   ZuCatalogList::stopWatchingForCatalogUpdates(*user);
   return user->logoutP();
 }
@@ -154,7 +156,9 @@ AnyPromise TalZuAccountService::logoutP() {
   const Ref<ZuUser> user = *current;
   LkPrefs::set("login_clearCookiesBeforeNextLogin", true);
   return ZuUserSettings::deleteDeviceTokenP(*user)
-      ->mapP([user](const Outcome& deleted) -> Resolution {
+      ->mapP([user, &state, before = state.signOuts](const Outcome& deleted) -> Resolution {
+        // Another one was faster, and the user may have signed in again since.
+        if (state.signOuts != before) return Outcome::data("done");
         if (deleted.isError() && deleted.message() != "no_token") return deleted;
         return endSessionP(user);
       })
@@ -168,7 +172,8 @@ AnyPromise TalZuAccountService::logoutP() {
              .message = fromZString("$$$/Logout/Error/Message=Logout could not be completed. "
                                     "Check your network connection and try again."),
              .type = "toast"});
-      });
+      })
+      ->runUntilDoneP();
 }
 
 void TalZuAccountService::logoutForRelogin() {
@@ -178,6 +183,13 @@ void TalZuAccountService::logoutForRelogin() {
 void TalZuAccountService::saveDefaultCatalog(std::string_view libraryId) {
   if (auto user = ZuAccountService::getCurrentUserId())
     LkPrefs::set(defaultCatalogKey(*user), libraryId);
+}
+
+AnyPromise TalZuAccountService::findCatalogToSwitchToP() {
+  User user = currentUser();
+  if (!user) return LkPromises::resolvedPromiseP(Outcome::data(Value()));
+  return ZuCatalogList::catalogsP(**user)->mapDataP(
+      [](Table list) { return list.empty() ? Value() : list[1].table()["id"]; });
 }
 
 std::optional<std::string> TalZuAccountService::defaultCatalog() {
@@ -209,12 +221,7 @@ Ref<HxModel> TalZuAccountService::appStateModel() {
                   if (!user) return LkPromises::resolvedPromiseP(Outcome::data(false, "no_user"));
                   return ZuCatalogList::canAccessP(**user, libraryId);
                 });
-  model->onOpen("findCatalogToSwitchTo", "a library to open", []() -> AnyPromise {
-    User user = currentUser();
-    if (!user) return LkPromises::resolvedPromiseP(Outcome::data(Value()));
-    return ZuCatalogList::catalogsP(**user)->mapDataP(
-        [](Table list) { return list.empty() ? Value() : list[1].table()["id"]; });
-  });
+  model->onOpen("findCatalogToSwitchTo", "a library to open", findCatalogToSwitchToP);
   model->onOpen("userInfo", "the user's account",
                 [] { return AnyPromise(neededUser()->userInfoP()); });
   model->onOpen("currentUserAccessToken", "for requests that the host makes itself",

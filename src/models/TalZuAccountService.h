@@ -14,6 +14,8 @@ void logoutForRelogin();
 /// The library that the app opens for this user.
 void saveDefaultCatalog(std::string_view libraryId);
 std::optional<std::string> defaultCatalog();
+/// Gives the id of one that it could open; absent if the user has none.
+AnyPromise findCatalogToSwitchToP();
 
 /// The value's fields:
 ///   currentUserId           absent while nobody is signed in

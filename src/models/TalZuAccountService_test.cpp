@@ -59,6 +59,26 @@ TEST_F(TalZuAccountServiceTest, SignsOutOnlyWhenPushMessagesEnd) {
   state->close();
 }
 
+TEST_F(TalZuAccountServiceTest, StaysSignedInThoughAnEarlierSignOutIsSlow) {
+  const std::string form = "username=ada%40example.com&password=secret";
+  ASSERT_TRUE(signIn(form)) << view->told;
+  Ref<HxModel> state = appStateModel();
+  send(state, "registerDeviceToken", "token");
+  EXPECT_TRUE(world.runUntil([&] { return registrations() == 1; }));
+  world.runFor(5);
+
+  cloud.faults().add({.method = "DELETE", .path = "*/devices/*", .times = 1, .delay = 20});
+  AnyPromise slow = logoutP();
+  world.runFor(1);
+  EXPECT_EQ(outcomeOf(logoutP()), "data, done");
+  ASSERT_TRUE(signIn(form)) << view->told;
+  EXPECT_FALSE(slow->isResolved());
+  outcomeOf(slow);
+  world.runFor(5);
+  EXPECT_EQ(LkPrefs::get("currentUserId"), ada.id);
+  state->close();
+}
+
 /// A device on which Ben looks at his libraries.
 struct LibraryList {
   LibraryList(sim::SimulatedProcess& process) : process(process) {}

@@ -1,5 +1,6 @@
 #include "sync/ZuCentralSyncAgent.h"
 
+#include "catalog/ZuCatAlbumSharing.h"
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatComments.h"
 #include "catalog/ZuCatConflicts.h"
@@ -8,6 +9,7 @@
 #include "catalog/ZuCatErrors.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSharing.h"
+#include "catalog/ZuCatUsers.h"
 #include "core/LkTableUtils.h"
 #include "sync/SyncFixture.h"
 
@@ -346,6 +348,126 @@ TEST_F(ZuCentralSyncAgentTest, HasNoConflictWithItsOwnEditWhoseAnswerWasLost) {
     EXPECT_THAT(phone.column("SELECT zuUploadStatus FROM zuUploadStatus"), ElementsAre());
     EXPECT_EQ(LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "payload", "caption"),
               meanwhile);
+  }
+}
+
+TEST_F(ZuCentralSyncAgentTest, ShowsEverywhereWhatWasTypedLastWhenAnswersAreLost) {
+  Device& tablet = add("tablet", ann);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  auto type = [&](const std::string& text) {
+    phone.in(
+        [&] { ZuCatPhotoInfo::setAssetCaptionP(*phone.catalog, photo, text)->runUntilDone(); });
+  };
+  for (int moment = 0; moment < 12; moment++) {
+    cloud.faults().add({.method = "PUT", .path = "*/revisions/*", .times = 1, .losesAnswer = true});
+    const std::string last = "Fjord " + std::to_string(moment);
+    type("F");
+    settle(moment * 0.3);
+    type(last);
+    settle(300);
+    for (Device* device : {&phone, &tablet}) {
+      EXPECT_EQ(device->document("asset", photo)["caption"], last);
+      EXPECT_THAT(device->column("SELECT zuUploadStatus FROM zuUploadStatus"), ElementsAre());
+    }
+  }
+}
+
+TEST_F(ZuCentralSyncAgentTest, KeepsTheLastTapOnASwitchAtAnyMoment) {
+  Device& tablet = add("tablet", ann);
+  const std::string album =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+  const std::string space =
+      phone.dataOf([&] { return ZuCatSharing::shareP(*phone.catalog, ZuCatSharing::album(album)); })
+          .toText();
+  auto requireLogin = [&](bool isRequired) {
+    phone.in([&] {
+      ZuCatAlbumSharing::setRequireLoginForAlbumP(*phone.catalog, album, isRequired)
+          ->runUntilDone();
+    });
+  };
+  for (const bool losesAnswer : {false, true})
+    for (int moment = 0; moment < 20; moment++) {
+      // The first taps come while the share itself is being sent.
+      SCOPED_TRACE(std::to_string(moment) + (losesAnswer ? ", without an answer" : ""));
+      settle(moment * 0.05);
+      if (losesAnswer)
+        cloud.faults().add(
+            {.method = "POST", .path = "*/spaces/*", .times = 1, .losesAnswer = true});
+      requireLogin(true);
+      settle(moment * 0.05);
+      requireLogin(false);
+      settle(losesAnswer ? 300 : 40);
+      cloud.faults() = {};
+      EXPECT_EQ(cloud.contentsOf(catalogId)[space].table()["private"], false);
+      for (Device* device : {&phone, &tablet})
+        EXPECT_EQ(device->document("space", space)["private"], false);
+    }
+}
+
+TEST_F(ZuCentralSyncAgentTest, LetsALaterChoiceForAnAlbumStandWhenAnAnswerWasLost) {
+  Device& tablet = add("tablet", ann);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  const std::string album =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+  const std::string space =
+      phone.dataOf([&] { return ZuCatSharing::shareP(*phone.catalog, ZuCatSharing::album(album)); })
+          .toText();
+  phone.dataOf([&] { return ZuCatAlbums::setAlbumCoverImageP(*phone.catalog, album, photo); });
+  settle();
+
+  const struct {
+    const char* type;
+    const std::string& id;
+    const char *first, *later;
+    const char* field;
+    const char* shown;
+  } cases[] = {
+      {"album", album, R"({name = "Sweden"})", R"({name = "Italy"})", "name", "Italy"},
+      {"album", album, "{cover = {_delete = true}}", "{cover = {_id = 1}}", "cover", "{_id = 1,}"},
+      {"space", space, "{private = true}", "{private = false}", "private", "false"},
+  };
+  for (const auto& [type, id, first, later, field, shown] : cases) {
+    cloud.faults().add({.method = "POST", .times = 1, .losesAnswer = true});
+    requests.clear();
+    phone.outcomeOf([&] { return phone.writeP(type, id, tableOf(first)); });
+    world.runUntil([&] { return !requestsWith("POST").empty(); });
+    settle(0.5);
+    phone.process->reachability().set("unreachable");
+    settle(20);
+    tablet.outcomeOf([&] { return tablet.writeP(type, id, tableOf(later)); });
+    settle(60);
+    phone.process->reachability().set("wifi");
+    settle();
+    for (Device* device : {&phone, &tablet})
+      EXPECT_EQ(onOneLine(device->document(type, id)[field]), shown);
+    EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+  }
+}
+
+TEST_F(ZuCentralSyncAgentTest, BringsALibraryBackToAGuestWhoHadLeft) {
+  const cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
+  auto enter = [&] {
+    const std::string address = "/v1.0/catalogs/" + catalogId;
+    cloud.answer(ann.request("POST", address, R"({"users":["+mailto:ben@example.com"]})"));
+    cloud.answer(ben.request("POST", address, R"({"sharing":{"state":"accepted"}})"));
+  };
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  enter();
+  Device& guest = add("ben's phone", ben);
+  settle();
+  for (int round = 0; round < 2; round++) {
+    EXPECT_EQ(
+        guest.outcomeOf([&] { return ZuCatUsers::removeUserP(*guest.catalog, "ben@example.com"); }),
+        "data, true");
+    enter();
+    settle(1);
+    guest.in([&] {
+      guest.catalog = make<ZuCatalogService>(catalogId, guest.user);
+      ZuCatSyncStatus::setSyncEnabled(*guest.catalog, true);
+    });
+    settle();
+    EXPECT_THAT(guest.column("SELECT docId FROM coreInfo"), ElementsAre(photo));
   }
 }
 

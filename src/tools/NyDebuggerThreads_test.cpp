@@ -11,11 +11,14 @@
 #include "docstore/HxDocStore.h"
 #include "kernel/NyConfiguration.h"
 #include "net/CurlHttp.h"
+#include "net/HxURI.h"
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxSystem.h"
 #include "platform/linux/LinuxThreads.h"
 #include "reactive/HxTimer_promises.h"
+#include "testing/Seeds.h"
 #include "tools/NyDebugger.h"
+#include "tools/RandomScript.h"
 
 namespace talvo {
 namespace {
@@ -362,6 +365,45 @@ TEST_F(NyDebuggerThreads, APersonCanEndAHaltedProgram) {
   askUntil("/listThreads.json", R"("halted":true)");
   mayGoOn = true;
   EXPECT_EQ(script.outcome(), "data, 1 2 3 4 5 6");
+}
+
+TEST_F(NyDebuggerThreads, AnythingCanBeAskedOfAnyScript) {
+  const std::vector<const char*> commands{
+      "/stack?level=",
+      "/code?level=",
+      "/runLua?level=",
+      "/objectInfo?marshal_value=",
+      "/traceback?",
+      "/continue?step=Into&",
+      "/continue?step=Over&",
+      "/continue?step=Out&",
+      "/continueAll?",
+      "/pause?",
+      "/takeProfilingSample?",
+      "/listProfilerSamples?",
+      "/toggleBreakOnThrow?",
+      "/runMainThreadCode?",
+      "/setClearBreakpoint?chunkName=Any.lua&set=1&lineNumber=",
+      "/setClearBreakpoint?chunkName=Any.lua&set=0&lineNumber="};
+  for (uint64_t seed : seeds(3)) {
+    SCOPED_TRACE(seed);
+    RandomScript scripts(seed);
+    std::mt19937_64 random(seed);
+    startApp(kOn);
+    ask("/setClearBreakpoint?chunkName=Any.lua&set=1&lineNumber=1");
+    std::string text;
+    for (int i = 0; i < 9; i++) text += "pcall(function(...) " + scripts.next() + " end)\n";
+    ScriptOnThread script(*app, "Any.lua", text, [looks = 0]() mutable { return ++looks > 99; });
+    for (int i = 0; i < 60; i++) {
+      const std::string code = HxURI::buildQueryString({{"code", scripts.next()}});
+      const std::string command = commands[random() % commands.size()];
+      const bool takesNumber = command.ends_with('=');
+      const std::string asked =
+          command + (takesNumber ? std::to_string(random() % 12) + "&" : "") + code;
+      EXPECT_THAT(ask(asked), HasSubstr("message")) << asked;
+    }
+  }
+  // The app ends all the same.
 }
 
 TEST_F(NyDebuggerThreads, ShowsWhatATableHolds) {

@@ -3,8 +3,13 @@
 #include "core/ModuleRegistry.h"
 #include "images/Jpeg.h"
 #include "reactive/HxTimer_promises.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "testing/Seeds.h"
 #include "testing/Simulated.h"
+#include "tools/RandomScript.h"
 #include "tools/ToolsModules.h"
+#include "tools/lint/LkLuaDecompiler.h"
+#include "tools/lint/VisibleNames.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
@@ -197,6 +202,43 @@ TEST_F(PromptTest, CompletesNames) {
     auto completion = prompt->rules().complete(text);
     EXPECT_EQ(completion.start, start) << text;
     EXPECT_EQ(completion.names, names) << text;
+  }
+}
+
+/// Types what may do anything but harm, and has the linter read it.
+struct RandomTyper : PromptTest {
+  explicit RandomTyper(uint64_t seed) : scripts(seed) {}
+  RandomScript scripts;
+
+  void TestBody() override {
+    ScriptEngine& engine = ScriptEngine::current();
+    engine.setGlobal("afterDelayP", Function(HxTimer::afterDelayP));
+    for (int i = 0; i < 5; i++) {
+      const std::string text = scripts.next();
+      SCOPED_TRACE(text);
+      if (engine.canRun(text)) {
+        LkLuaDecompiler::findSeriousWarningsInLuaSource({text});
+        LkLuaDecompiler::findWarningsInLuaSource({text});
+        VisibleNames::at(2, CompiledScript::describe({text}));
+      }
+      engine.stopWhen([looks = 0]() mutable { return ++looks > 20; });
+      auto run = LkReactivePromiseBridge::promiseToBehavior(prompt->evaluateP(text));
+      world.runFor(40);
+      run->close();
+      engine.stopWhen(nullptr);
+      EXPECT_EQ(outcomeOf(engine.runP({"return 6 * 7"})), "data, 42");
+    }
+  }
+  using PromptTest::TearDown;
+};
+
+TEST(RandomTyperTest, CanDoNoHarm) {
+  for (uint64_t seed : seeds(100)) {
+    SCOPED_TRACE(seed);
+    RandomTyper typer(seed);
+    typer.TestBody();
+    typer.TearDown();
+    if (HasFailure()) break;
   }
 }
 

@@ -148,20 +148,22 @@ void setHook(lua_State* lua, bool seesLines) {
   if (lua_gethookmask(lua) != mask) lua_sethook(lua, look, mask, kInstructionsBetweenLooks);
 }
 
-/// How many coroutines have resumed one another. Each takes its part of the thread's stack.
-struct Depth final : ModuleState {
-  int now = 0;
+/// Where scripts begin on the thread's stack, while any run.
+struct StackBegin final : ModuleState {
+  const char* place = nullptr;
 };
+const char* stackNow() { return static_cast<const char*>(__builtin_frame_address(0)); }
 
 /// As the engine's own `lua_resume`, for those who watch.
 int resume(lua_State* coroutine, int argumentCount) {
   const ScriptEngine& engine = ScriptEngine::current();
   setHook(coroutine, !engine.lineWatchers().empty());
   const auto task = make<ScriptCoroutine>(coroutine);
-  int& depth = Universe::current().state<Depth>().now;
-  ++depth;
+  const char*& begin = Universe::current().state<StackBegin>().place;
+  const char* before = begin;
+  if (!begin) begin = stackNow();
   const Outcome outcome = NyCoroutineSupport::resume(task, Values{argumentCount});
-  --depth;
+  begin = before;
   const int status = static_cast<int>(outcome[0].number());
   if (status > LUA_YIELD && lua_type(coroutine, -1) == LUA_TSTRING)
     for (ScriptWatcher* watcher : engine.watchers())
@@ -171,8 +173,10 @@ int resume(lua_State* coroutine, int argumentCount) {
 
 /// Gives whether the coroutine is well, then what it yields or returns, or the reason.
 int resumeSuspended(lua_State* lua) {
-  // The engine itself lets no more functions of C call one another.
-  if (Universe::current().state<Depth>().now > LUAI_MAXCCALLS) throw Error("stack overflow");
+  // The engine limits how deep calls are nested in each coroutine, which can take almost 2 MB.
+  constexpr ptrdiff_t kMostStack = 2 << 20;
+  const char* begin = Universe::current().state<StackBegin>().place;
+  if (begin && begin - stackNow() > kMostStack) throw Error("stack overflow");
   lua_State* coroutine = lua_tothread(lua, 1);
   int count = lua_gettop(lua) - 1;
   if (!lua_checkstack(coroutine, count)) luaL_error(lua, "too many arguments to resume");
@@ -183,6 +187,41 @@ int resumeSuspended(lua_State* lua) {
   lua_pushboolean(lua, isWell);
   lua_xmove(coroutine, lua, count);
   return count + 1;
+}
+
+// Some arguments crash the engine's own library. These functions stand before it.
+
+int callOriginal(lua_State* lua) { return lua_tocfunction(lua, lua_upvalueindex(1))(lua); }
+
+/// Each repeated item of a pattern takes its part of the thread's stack.
+int matchPattern(lua_State* lua) {
+  constexpr int kMostRepeats = 1000;
+  size_t size = 0;
+  const char* pattern = lua_tolstring(lua, 2, &size);
+  const auto repeats = std::ranges::count_if(std::string_view(pattern, size), [](char c) {
+    return c == '*' || c == '+' || c == '-' || c == '?';
+  });
+  return repeats > kMostRepeats ? luaL_error(lua, "pattern too complex") : callOriginal(lua);
+}
+int find(lua_State* lua) {
+  const bool isPlain = lua_toboolean(lua, 4);
+  return isPlain ? callOriginal(lua) : matchPattern(lua);
+}
+
+/// The library counts the results in an `int`, which overflows.
+int unpack(lua_State* lua) {
+  luaL_checktype(lua, 1, LUA_TTABLE);
+  const int64_t first = luaL_optint(lua, 2, 1);
+  const int64_t last = luaL_opt(lua, luaL_checkint, 3, static_cast<int>(lua_objlen(lua, 1)));
+  if (last - first >= LUAI_MAXCSTACK) return luaL_error(lua, "too many results to unpack");
+  return callOriginal(lua);
+}
+
+/// Puts it before a function of the table on the stack.
+void putBefore(lua_State* lua, const char* name, lua_CFunction function) {
+  lua_getfield(lua, -1, name);
+  lua_pushcclosure(lua, function, 1);
+  lua_setfield(lua, -2, name);
 }
 
 void prepare(lua_State* lua) {
@@ -196,6 +235,12 @@ void prepare(lua_State* lua) {
     lua_pushnil(lua);
     lua_setglobal(lua, name);
   }
+  lua_pushvalue(lua, LUA_GLOBALSINDEX);
+  putBefore(lua, "unpack", unpack);
+  lua_getfield(lua, -1, "string");
+  putBefore(lua, "find", find);
+  for (const char* name : {"gmatch", "gsub", "match"}) putBefore(lua, name, matchPattern);
+  lua_pop(lua, 2);
   lua_register(lua, "loadstring", guarded<loadString>);
   lua_register(lua, "print", guarded<print>);
   ScriptModules::open(lua);

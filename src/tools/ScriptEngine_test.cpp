@@ -93,6 +93,24 @@ TEST_F(ScriptEngineTest, EndlessRecursionFails) {
   EXPECT_EQ(run("local function f() return (select(2, pcall(f))) end return f()"),
             "data, Test.lua:1: stack overflow");
   EXPECT_THAT(run("local function f() coroutine.wrap(f)() end f()"), HasSubstr("stack overflow"));
+  // Functions of the library that call a script's take much of the thread's stack.
+  EXPECT_THAT(run("local function f(n) return (('x'):gsub('x', function() "
+                  "if n > 0 then f(n - 1) else coroutine.wrap(f)(150) end end)) end f(150)"),
+              HasSubstr("stack overflow"));
+}
+
+TEST_F(ScriptEngineTest, WhatWouldCrashTheLibraryFails) {
+  const std::string items = "local text, items = ('a'):rep(300000), ('a?'):rep(300000) ";
+  for (const char* call : {"text:find(items)", "text:match(items)", "text:gsub(items, '')",
+                           "text:gmatch(items)()", "text:match(items, 1, true)"})
+    EXPECT_EQ(run(items + call), "error, Test.lua:1: pattern too complex") << call;
+  EXPECT_EQ(run(items + "return (items .. text):find(items, 1, true)"), "data, 1, 600000");
+  for (const char* range : {"0, 2^31 - 1", "-2^31", "1, 1e5"})
+    EXPECT_EQ(run("unpack({}, " + std::string(range) + ")"),
+              "error, Test.lua:1: too many results to unpack");
+  EXPECT_EQ(run("return unpack({1, 2, 3}, 2)"), "data, 2, 3");
+  EXPECT_EQ(run("('a'):find()"),
+            "error, Test.lua:1: bad argument #1 to 'find' (string expected, got no value)");
 }
 
 TEST_F(ScriptEngineTest, OneThatWantsAllMemoryFails) {

@@ -1,8 +1,6 @@
 #include "tools/SignIn.h"
 
 #include "accounts/LoginView.h"
-#include "accounts/ZuAccountService.h"
-#include "catalog/ZuCatalogList.h"
 #include "models/TalLoginService.h"
 #include "models/TalZuAccountService.h"
 #include "net/HxHttpClient.h"
@@ -130,22 +128,14 @@ AnyPromise sendFormP(const char* setter, const SignIn::Question& ask,
   return make<Form>(setter, [=] { return fieldsP(ask, fields); })->sendP();
 }
 
-Value sendForm(const char* setter, const SignIn::Question& ask, const std::vector<Field>& fields) {
-  return Value(sendFormP(setter, ask, fields));
-}
-
 /// On a device that is new to the user, an app looks for the library to open.
 Resolution chooseLibrary(const Table& signedIn) {
-  const auto userId = ZuAccountService::getCurrentUserId();
-  if (!userId || TalZuAccountService::defaultCatalog()) return Outcome::data(signedIn);
-  const auto user = ZuUser::make(*userId);
-  return ZuCatalogList::catalogsP(*user)->mapP([signedIn, user](const Outcome& libraries) {
+  if (TalZuAccountService::defaultCatalog()) return Outcome::data(signedIn);
+  return TalZuAccountService::findCatalogToSwitchToP()->mapP([signedIn](const Outcome& found) {
+    if (!found.isData() || !found[0].isText()) return Outcome::data(signedIn);
+    TalZuAccountService::saveDefaultCatalog(found[0].text());
     Table result = signedIn.copy();
-    if (libraries.isData() && !libraries[0].table().empty()) {
-      const Value id = libraries[0].table()[1].table()["id"];
-      TalZuAccountService::saveDefaultCatalog(id.text());
-      result.set("libraryId", id);
-    }
+    result.set("libraryId", found[0]);
     return Outcome::data(result);
   });
 }
@@ -165,15 +155,16 @@ std::vector<Described<Value>> SignIn::commands(const Question& ask) {
        }},
       {"signUp(email, password, firstName, lastName)", "makes an account, and signs in",
        [=](Text email, Text password, Text firstName, Text lastName) {
-         return sendForm("setZorvaCreateAccountUrl", ask,
-                         {{"username", kEmail, email},
-                          {"password", "Password", password, true},
-                          {"first_name", "First name", firstName},
-                          {"last_name", "Last name", lastName}});
+         return Value(sendFormP("setZorvaCreateAccountUrl", ask,
+                                {{"username", kEmail, email},
+                                 {"password", "Password", password, true},
+                                 {"first_name", "First name", firstName},
+                                 {"last_name", "Last name", lastName}}));
        }},
       {"resetPassword(email)", "has the service send a mail",
        [=](Text email) {
-         return sendForm("setZorvaResetPasswordFormSubmitUrl", ask, {{"username", kEmail, email}});
+         return Value(
+             sendFormP("setZorvaResetPasswordFormSubmitUrl", ask, {{"username", kEmail, email}}));
        }},
       {"signOut", "ends the sign-in on this device",
        [] { return Value(TalZuAccountService::logoutP()); }},

@@ -106,14 +106,11 @@ TEST_F(LinuxFilesTest, TellsFilesFromFoldersAndLinks) {
   EXPECT_EQ(kinds["toFolder"], Kind::other);
   EXPECT_EQ(kinds["nowhere"], Kind::other);
   EXPECT_TRUE(files.attributes(folder + "nowhere"));  // the name is taken
-
-  ASSERT_EQ(mkfifo((folder + "pipe").c_str(), 0600), 0);
-  EXPECT_THROW(files.read(folder + "pipe"), DiskError) << "nobody ever writes to it";
 }
 
 TEST_F(LinuxFilesTest, WaitsForNobodyWhoWritesIntoAPipe) {
   std::string pipe = folder + "pipe.jpg";
-  mkfifo(pipe.c_str(), 0666);
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
   EXPECT_THROW(files.openToRead(pipe), DiskError);
 }
 

@@ -63,6 +63,7 @@ TEST_F(LkLuaDecompilerTest, FindsFaultsWithTheirLines) {
       {"local t = {1, {}}\nt.x = 1", {"1 local t"}},
       {"local a, b = {}, {} a.x = b", {"1 local a"}},
       {"for _ in pairs({}) do end local t = {} t.x = 1", {"1 local t"}},
+      {"local t, x = {}, 1 local function f() return x end f() t.x = 1", {"1 local t"}},
       {"local t = f() t.x = 1 function f() end", {}},
       {"cache = {} local t = cache t.x = 1", {}},
       {"cache = {} local t = cache.a or {} t.x = 1", {}},

@@ -65,6 +65,12 @@ class Pass {
 
   void note(const Instruction& now) {
     noteReads(now);
+    // Behind the instruction that makes a function stands one for each of its upvalues.
+    if (upvalues_ > 0) {
+      upvalues_--;
+      return;
+    }
+    if (now.opcode == Opcode::CLOSURE) upvalues_ = f_.functions.at(now.Bx).upvalueCount;
     noteWrites(now);
   }
 
@@ -147,6 +153,7 @@ class Pass {
   }
 
   int position_;
+  int upvalues_ = 0;               // that are still to come
   size_t next_ = 0;                // the first local that hasn't begun
   std::vector<size_t> registers_;  // the local in each
   std::vector<bool> isOurs_;       // for each local: it holds a table made here

@@ -1,0 +1,155 @@
+// People who sign in and out at random, while the service answers late or never, and their tokens
+// expire or are taken back. However that went, once the network is well again the last wish counts.
+//
+// A seed that fails tells its steps: TEST_SEEDS=7 build/dev/accounts_test
+// --gtest_filter='SignInHistories*'
+
+#include <cmath>
+
+#include "accounts/SignedIn.h"
+#include "accounts/ZuAccountService.h"
+#include "accounts/ZuCatalogUrls.h"
+#include "net/HxURI.h"
+#include "testing/Seeds.h"
+#include "testing/Simulated.h"
+#include "util/Json.h"
+
+namespace talvo {
+namespace {
+
+struct SignInHistory : sim::Simulated {
+  explicit SignInHistory(uint64_t seed) : random(seed) {
+    world.random().seed(seed);
+    addModulesForAccountsTo(device.process().modules());
+    device.process().provide(std::make_shared<ServiceAccess>(cloud.access()));
+    TalZuSetup::setupCredentials();
+    outcomeOf(ZuAccountService::getIvqAuthUrlP());
+  }
+  void TestBody() override {}
+  void TearDown() override {
+    signIn = nullptr;
+    Simulated::TearDown();
+  }
+  size_t pick(size_t count) { return random() % count; }
+
+  std::mt19937_64 random;
+  std::string told;
+  cloud::SimulatedService cloud{world, {.folder = "", .accounts = {.tokenLifetime = 3600}}};
+  const std::string people[2] = {"ann@example.com", "ben@example.com"};
+  const std::string ids[2] = {cloud.signUp(people[0]).id, cloud.signUp(people[1]).id};
+
+  // What should be.
+
+  std::optional<size_t> wanted;  // who has signed in last, and not out
+  Promise<void> signIn;          // the last one
+  std::string accessToken;       // of its session
+  bool isVoid = false;
+
+  // What they do.
+
+  void signInAs(size_t person) {
+    const cloud::Client& client = cloud.client();
+    const HttpResponse answer =
+        cloud.answer({.method = "POST",
+                      .url = "/identity/login/code?client_id=" + client.id +
+                             "&redirect_uri=talvo://spindara&client_secret=" + client.secret,
+                      .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
+                      .body = "username=" + HxURI::escape(people[person]) + "&password=secret"});
+    const std::string response(answer.headers["Location"]);
+    const Table tokens =
+        Json::to_value(HxURI::unescape(response.substr(response.find('=') + 1))).table();
+    accessToken = tokens["access_token"].toText();
+    signIn =
+        ZuAccountService::storeNewIvqCredentialsP(accessToken, tokens["refresh_token"].toText());
+    wanted = person;
+    isVoid = false;
+  }
+
+  void takeBackTokens() {
+    const cloud::Client& client = cloud.client();
+    cloud.answer({.url = "/identity/logout?client_id=" + client.id +
+                         "&client_secret=" + client.secret + "&access_token=" + accessToken});
+    isVoid = true;
+  }
+
+  void spoilNetwork() {
+    const char* paths[] = {"*/token", "*/logout", "*/accounts/*", "*"};
+    cloud::Fault fault{.path = paths[pick(4)], .times = 1 + pick(3)};
+    const size_t kind = pick(3);
+    fault.losesRequest = kind == 0;
+    fault.losesAnswer = kind == 1;
+    if (kind == 2) fault.delay = 1 + static_cast<double>(pick(50));
+    told += " on " + fault.path + " " + std::to_string(kind);
+    cloud.faults().add(std::move(fault));
+  }
+
+  void step() {
+    const auto user = ZuAccountService::currentUser();
+    const size_t act = pick(8);
+    if (act < 2 && !user) {
+      const size_t person = pick(4) / 3;
+      told += "\nsign in " + people[person];
+      signInAs(person);
+    } else if (act == 0) {
+      told += "\nsign out";
+      (*user)->logoutP();
+      wanted = std::nullopt;
+    } else if (act < 4 && user) {
+      const bool isLater = pick(2) == 0;  // when the access token has expired
+      told += isLater ? "\nask later" : "\nask";
+      if (isLater) world.runFor(4000);
+      (*user)->getP(ZuCatalogUrls::catalogsUrl())->runUntilDone();
+    } else if (act == 4 && wanted && pick(4) == 0) {
+      told += "\ntokens are taken back";
+      takeBackTokens();
+    } else if (act == 5) {
+      told += "\ntrouble";
+      spoilNetwork();
+    } else {
+      const double time = std::pow(10, static_cast<double>(pick(4)) - 2);
+      told += "\n" + std::to_string(time) + " s";
+      world.runFor(time);
+    }
+  }
+
+  void check() {
+    told += "\nall is well";
+    cloud.faults() = {};
+    world.runFor(200);
+    if (wanted && !signIn->outcome().isData()) wanted = std::nullopt;
+    const auto user = ZuAccountService::currentUser();
+    ASSERT_EQ(user ? (*user)->id() : "nobody", wanted ? ids[*wanted] : "nobody");
+    if (user) {
+      HttpResult answer = (*user)->getP(ZuCatalogUrls::catalogsUrl());
+      outcomeOf(answer);
+      EXPECT_EQ(answer->outcome().isData(), !isVoid) << answer->outcome().toText();
+      Behavior<bool> isSignedIn = (*user)->hasValidConnectionToZuB();
+      Behavior<std::string> email = (*user)->emailB();
+      world.runFor(1);
+      EXPECT_EQ(isSignedIn->valueNow(), !isVoid);
+      EXPECT_EQ(email->valueNow(), people[*wanted]);
+    }
+    for (const auto& [id, tokens] : device.keychain().entries)
+      EXPECT_TRUE(user && id == (*user)->id()) << "Tokens are left";
+  }
+
+  void run() {
+    for (int round = 0; round < 5 && !HasFailure(); round++) {
+      for (int i = 0; i < 20; i++) step();
+      check();
+    }
+  }
+};
+
+TEST(SignInHistories, EndAsWasWishedLast) {
+  for (uint64_t seed : seeds(20)) {
+    SignInHistory history(seed);
+    history.run();
+    if (HasFailure()) std::cout << "seed " << seed << history.told << "\n";
+    history.TearDown();
+    if (HasFailure()) break;
+  }
+}
+
+}  // namespace
+}  // namespace talvo
