@@ -25,11 +25,22 @@ std::string contentsOf(const std::string& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
-/// Copies that differ: what stands behind a JPEG doesn't show.
-void fill(const std::string& folder, const std::string& photo, int count) {
+/// Photos that look different, each by its number in black and white squares: of two that look the
+/// same, only the first one's renditions would be written.
+void fill(const std::string& folder, Bitmap& photo, int firstNumber, int count) {
   std::filesystem::create_directories(folder);
-  for (int i = 0; i < count; i++)
-    std::ofstream(formatText("%s/%05d.jpg", folder, i), std::ios::binary) << photo << folder << i;
+  const int side = std::max(photo.size().width / 64, 8);
+  for (int i = 0; i < count; i++) {
+    for (int bit = 0; bit < 16; bit++) {
+      const uint8_t shade = (firstNumber + i) >> bit & 1 ? 255 : 0;
+      for (int y = 0; y < side; y++) {
+        uint8_t* pixel = photo.row(bit / 8 * side + y) + 4 * side * (bit % 8);
+        for (int x = 0; x < side; x++, pixel += 4) std::fill_n(pixel, 3, shade);
+      }
+    }
+    std::ofstream(formatText("%s/%05d.jpg", folder, i), std::ios::binary)
+        << Jpeg::encode(photo, Jpeg::kForKeeping);
+  }
 }
 
 double importAll(App& app, HxWorkerThread& worker, const std::string& catalogId,
@@ -61,11 +72,11 @@ void run(const std::string& folder) {
   auto worker = make<HxWorkerThread>(ImportMessages::kWorker);
 
   constexpr int kLarge = 12;
-  const std::string photo = contentsOf(kPhoto);
+  Bitmap photo = Picture(contentsOf(kPhoto)).pixels();
   std::vector<double> ours, alone;
   for (int round = 0; round < 5; round++) {
     const std::string card = folder + "/card" + std::to_string(round);
-    fill(card, photo, kLarge);
+    fill(card, photo, round * kLarge, kLarge);
     ours.push_back(importAll(app, *worker, catalogId, ada, card));
     alone.push_back(importAlone(app, card, folder + "/alone" + std::to_string(round)));
   }
@@ -75,11 +86,11 @@ void run(const std::string& folder) {
               ours[2] / kLarge * 1e3, alone[2] / kLarge * 1e3, ours[2] / alone[2]);
 
   constexpr int kSmall = 1000, kThousands = 10;
-  const std::string small = Jpeg::encode(Bitmap({64, 48}), Jpeg::kForScreens);
+  Bitmap small = photo.cropped(0, 0, {64, 48});
   std::vector<double> thousands;
   for (int i = 0; i < kThousands; i++) {
     const std::string card = folder + "/small" + std::to_string(i);
-    fill(card, small, kSmall);
+    fill(card, small, i * kSmall, kSmall);
     thousands.push_back(importAll(app, *worker, catalogId, ada, card));
   }
   std::printf("1,000 small photos: the first %.1f s, the tenth %.1f s; ratio %.2f\n",

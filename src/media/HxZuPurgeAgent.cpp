@@ -190,10 +190,13 @@ Promise<void> HxZuPurgeAgent::compareCacheP() {
     // Behind the last key, the rest of the documents; then it begins again.
     const Value from = comparedUpTo_.value_or("");
     const Value upTo = keys.empty() ? Value("~") : keys[keys.length()];
-    log().info(!keys.empty()   ? "hadKeys == true; comparing from %s to %s"
-               : comparedUpTo_ ? "hadKeys == false; finishing range from %s to %s"
-                               : "looks like cache was completely empty: from %s to %s",
-               from, upTo);
+    if (!keys.empty()) {
+      log().info("hadKeys == true; comparing from %s to %s", from, upTo);
+    } else if (comparedUpTo_) {
+      log().info("hadKeys == false; finishing range from %s", from);
+    } else {
+      log().info("looks like cache was completely empty");
+    }
     return index_
         ->queryP("SELECT md5, docId FROM nonOriginalsCacheReferences WHERE md5 > ? AND md5 <= ?",
                  {from, upTo})

@@ -18,9 +18,7 @@ using Run = std::shared_ptr<LkImportStats::Run>;
 template <class F>
 auto timed(const Run& run, const char* name, F step) {
   const double start = LkDate::timeNowForAnimation();
-  return step()->observeP([run, name, start](const Outcome&) {
-    run->addTime(name, LkDate::timeNowForAnimation() - start);
-  });
+  return step()->observeP([run, name, start](const Outcome&) { run->endStep(name, start); });
 }
 
 /// The same for one that doesn't wait.
@@ -28,7 +26,7 @@ template <class F>
 void timedNow(const Run& run, const char* name, F step) {
   const double start = LkDate::timeNowForAnimation();
   step();
-  run->addTime(name, LkDate::timeNowForAnimation() - start);
+  run->endStep(name, start);
 }
 
 ZuCatImport::NewPhoto newPhotoOf(const ImportItem& item, const Table& analysis) {

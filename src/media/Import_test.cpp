@@ -25,7 +25,14 @@ namespace {
 using namespace ImportMessages;
 
 struct ImportTest : CatalogFixture {
-  ImportTest() {
+  ImportTest()
+      : CatalogFixture([] {
+          // What the sync worker has heard from the service.
+          for (std::string name :
+               {WompaMessages::syncEnabledB.name, WompaMessages::existsOnZuB.name,
+                WompaMessages::accessErrorB.name})
+            HxRequestDispatcher::onMessage(name, [name](Value) { return LkPrefs::prefB(name); });
+        }) {
     MediaModules::addTo(device.process().modules());
     setOwner(ada);
     worker = make<HxWorkerThread>(kWorker);
@@ -253,6 +260,18 @@ TEST_F(ImportTest, TellsDevelopersHowALargeImportWent) {
     EXPECT_GT(tenth.table()["threadStats"].table().length(), 1) << name.toText();
   }
   EXPECT_EQ(count, 105);
+}
+
+TEST_F(ImportTest, GoesOnUnlessTheServiceRefusesTheCatalog) {
+  for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
+  LkPrefs::set(WompaMessages::syncEnabledB.name, true);
+  LkPrefs::set(WompaMessages::accessErrorB.name, "4300");
+  importCard();
+  EXPECT_NE(rowsOf("SELECT count(*) FROM importSource"), "5");
+  LkPrefs::set(WompaMessages::accessErrorB.name, {});
+  LkPrefs::set(WompaMessages::existsOnZuB.name, false);
+  importCard();
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "5") << "that may pass";
 }
 
 TEST_F(ImportTest, StopsWhenTheDiskIsFullOrItIsCanceled) {

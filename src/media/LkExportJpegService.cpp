@@ -14,7 +14,6 @@
 #include "platform/HxCurrentThread.h"
 #include "reactive/Coroutine.h"
 #include "runtime/HxRequestDispatcher.h"
-#include "runtime/HxWorkerThread.h"
 #include "runtime/HxZString.h"
 #include "util/LkFileUtils.h"
 
@@ -24,7 +23,6 @@ namespace {
 
 using LkExportJpegService::Kind;
 
-constexpr const char* kWorker = "LkExportJpegServiceImp";
 using Text = std::string_view;
 constexpr Ask<void(Table target, Text original, Table photo)> kRenderToFile{"renderToFile"};
 /// Gives the URL in the photo library, and the SHA-256 of what was saved.
@@ -73,6 +71,8 @@ void startWorker() {
 
 class Run final : public PhotosInTurn {
  public:
+  static constexpr const char* kWorker = "LkExportJpegServiceImp";
+
   Run(ZuCatalogServiceImp& catalog, const Table& assetIds, std::string folder, Kind kind,
       std::function<void()> askToResume)
       : PhotosInTurn(catalog, assetIds, std::move(askToResume)),
@@ -120,7 +120,6 @@ class Run final : public PhotosInTurn {
     PhotosInTurn::onClose();
     progress_->close();
     fileName_->close();
-    worker_->close();
   }
 
  private:
@@ -171,7 +170,6 @@ class Run final : public PhotosInTurn {
 
   const std::string folder_;
   const Kind kind_;
-  const Ref<HxWorkerThread> worker_ = make<HxWorkerThread>(kWorker);  // lives as long as the run
   const Variable<double> progress_{0};
   const Variable<Value> fileName_;
   Table completed_;
@@ -181,23 +179,15 @@ class Run final : public PhotosInTurn {
 
 using Current = OnlyRun<Run>;
 
-template <class R>
-AnswerAs<R> askWorkerP(Asked<R> message) {
-  auto worker = make<HxWorkerThread>(kWorker);
-  return worker->requestP(std::move(message))->observeP([worker](const Outcome&) {
-    worker->close();
-  });
-}
-
 }  // namespace
 
 Promise<void> LkExportJpegService::renderToFileP(const Table& target, const std::string& original,
                                                  const Table& photo) {
-  return askWorkerP(kRenderToFile(target, original, photo));
+  return Current::worker().requestP(kRenderToFile(target, original, photo));
 }
 Promise<std::string, std::string> LkExportJpegService::saveToCameraRollP(
     const std::string& original, const Table& photo, bool applyEdits) {
-  return askWorkerP(kSaveToCameraRoll(original, photo, applyEdits));
+  return Current::worker().requestP(kSaveToCameraRoll(original, photo, applyEdits));
 }
 
 LkExportJpegService::Export LkExportJpegService::exportMultiplePhotosP(
@@ -226,7 +216,7 @@ void LkExportJpegService::resumeMultipleExport() {
 }
 
 void LkExportJpegService::addWorkerTo(ModuleRegistry& registry) {
-  registry.add(kWorker, [](Module&) { startWorker(); });
+  registry.add(Run::kWorker, [](Module&) { startWorker(); });
 }
 
 }  // namespace talvo

@@ -15,8 +15,9 @@ LkImportHandler::LkImportHandler(const std::string& catalogId, const std::string
   auto [promise, resolver] = LkPromises::promiseP();
   resolver_ = resolver;
   request_ = Promise<bool>(promise)->runUntilDoneP();
-  access_->onDataB([this](Value canAccess) {
-    if (canAccess != false) return;
+  access_->onDataB([this](Value canAccess, Value reason) {
+    // That the service doesn't know the catalog may pass, and what comes in is kept here.
+    if (canAccess != false || reason == "doesNotExist") return;
     LkLogging::log("LkImportJpegService")
         .info("Can't access import catalog any more; shutting down import");
     close();

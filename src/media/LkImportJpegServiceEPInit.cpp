@@ -319,7 +319,7 @@ class ImportWorker final : public ModuleState {
         ->observeP([=, this](const Outcome& outcome) {
           const double start = LkDate::timeNowForAnimation();
           report(entry, outcome);
-          entry.handler->run()->addTime("reportStatus", LkDate::timeNowForAnimation() - start);
+          entry.handler->run()->endStep("reportStatus", start);
           entry.handler->finishOne();
           isImporting_ = false;
           pumpLater();

@@ -51,6 +51,10 @@ void LkImportStats::Run::addSize(double bytes, double pixels) {
   megapixels_ += pixels / 1e6;
 }
 
+void LkImportStats::Run::endStep(const std::string& step, double start) {
+  timings_[step] += LkDate::timeNowForAnimation() - start;
+}
+
 void LkImportStats::Run::count(const char* result, const Table& detail) {
   results_[result]++;
   if (!detail.empty()) errors_.append(detail);
@@ -140,7 +144,6 @@ void LkImportStats::Run::cancel() {
 void LkImportStats::Run::end() {
   isInProgress_ = false;
   totalTime_ = LkDate::timeNowForAnimation() - startTime_;
-  endTimedCheckpoints();
   noteMemory("After");
 }
 

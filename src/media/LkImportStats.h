@@ -19,7 +19,8 @@ class LkImportStats {
     explicit Run(double startTime);
     void setTotal(size_t count);
     void addSize(double bytes, double pixels);
-    void addTime(const std::string& step, double seconds) { timings_[step] += seconds; }
+    /// A step ends that has begun at that time (LkDate::timeNowForAnimation).
+    void endStep(const std::string& step, double start);
     /// "success", "duplicate" or "error", with `file` and `message`.
     void count(const char* result, const Table& detail = {});
     /// So many of its items are done. With 100 or more in all, each tenth is kept.

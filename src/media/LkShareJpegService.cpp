@@ -23,7 +23,6 @@ namespace talvo {
 
 namespace {
 
-constexpr const char* kWorker = "LkShareJpegServiceImp";
 using Text = std::string_view;
 using Share = Ask<void(Text service, Ref<DataBlob> jpeg, std::optional<std::string> title)>;
 constexpr Share kShareToService{"shareToService"};
@@ -73,6 +72,8 @@ void startWorker() {
 
 class Run final : public PhotosInTurn {
  public:
+  static constexpr const char* kWorker = "LkShareJpegServiceImp";
+
   Run(ZuCatalogServiceImp& catalog, std::string_view service, const Table& photoIds,
       std::function<void()> askToResume)
       : PhotosInTurn(catalog, photoIds, std::move(askToResume)), service_(service) {}
@@ -126,12 +127,12 @@ class Run final : public PhotosInTurn {
   void onClose() override {
     PhotosInTurn::onClose();
     progress_->close();
-    worker_->close();
   }
 
  private:
   Promise<void> askForStatusP() {
-    isUnauthorized_ = co_await worker_->requestP(kAuthenticationStatus(service_)) == "unauthorized";
+    isUnauthorized_ =
+        co_await LkShareJpegService::serviceAuthenticationStatusP(service_) == "unauthorized";
   }
   Promise<void> resumeOnceAuthorizedP() {
     co_await askForStatusP();
@@ -144,7 +145,6 @@ class Run final : public PhotosInTurn {
   }
 
   const std::string service_;
-  const Ref<HxWorkerThread> worker_ = make<HxWorkerThread>(kWorker);
   const Variable<double> progress_{0};
   Table shared_;
   std::string lastError_;
@@ -152,14 +152,6 @@ class Run final : public PhotosInTurn {
 };
 
 using Current = OnlyRun<Run>;
-
-template <class R>
-AnswerAs<R> askWorkerP(Asked<R> message) {
-  auto worker = make<HxWorkerThread>(kWorker);
-  return worker->requestP(std::move(message))->observeP([worker](const Outcome&) {
-    worker->close();
-  });
-}
 
 }  // namespace
 
@@ -188,20 +180,20 @@ void LkShareJpegService::resumeMultipleShare() {
 }
 
 Promise<std::string> LkShareJpegService::serviceAuthenticationStatusP(std::string_view service) {
-  return askWorkerP(kAuthenticationStatus(service));
+  return Current::worker().requestP(kAuthenticationStatus(service));
 }
 Promise<void> LkShareJpegService::shareToServiceP(std::string_view service,
                                                   const Ref<DataBlob>& jpeg,
                                                   const std::optional<std::string>& title) {
-  return askWorkerP(kShareToService(service, jpeg, title));
+  return Current::worker().requestP(kShareToService(service, jpeg, title));
 }
 Promise<void> LkShareJpegService::singlePhotoShareToServiceP(
     std::string_view service, const Ref<DataBlob>& jpeg, const std::optional<std::string>& title) {
-  return askWorkerP(kSinglePhotoShareToService(service, jpeg, title));
+  return Current::worker().requestP(kSinglePhotoShareToService(service, jpeg, title));
 }
 
 void LkShareJpegService::addWorkerTo(ModuleRegistry& registry) {
-  registry.add(kWorker, [](Module&) { startWorker(); });
+  registry.add(Run::kWorker, [](Module&) { startWorker(); });
 }
 
 }  // namespace talvo

@@ -4,6 +4,7 @@
 // canceled; on phones it pauses by itself while the app is in the background.
 
 #include "catalog/ZuCatalogService.h"
+#include "runtime/HxWorkerThread.h"
 
 namespace talvo {
 
@@ -47,10 +48,12 @@ class PhotosInTurn : public Closeable {
   bool isBusy_ = false, isPaused_ = false, isCanceled_ = false;
 };
 
-/// The one run of a kind that a thread has at a time.
+/// The one run of a kind that a thread has at a time; and the worker that does its heavy part, also
+/// for single photos beside it.
 template <class Run>
 struct OnlyRun final : ModuleState {
   static Ref<Run>& current() { return Universe::current().state<OnlyRun>().run; }
+  static HxWorkerThread& worker() { return *Universe::current().state<OnlyRun>().client; }
   /// Begins a run, or gives null while there is one.
   template <class... T>
   static Ref<Run> begin(T&&... arguments) {
@@ -62,8 +65,10 @@ struct OnlyRun final : ModuleState {
   }
   void letGo() override {
     if (auto open = std::exchange(run, nullptr)) open->close();
+    client = nullptr;
   }
   Ref<Run> run;
+  Ref<HxWorkerThread> client = make<HxWorkerThread>(Run::kWorker);
 };
 
 }  // namespace talvo
