@@ -329,14 +329,18 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
   Table before = tableOrEmpty(stored.localOverlay).copy();
   if (clearsLocalOverlay) before = {{"_localOnly", before["_localOnly"]}};
   Value uploaded = takeNote(before, "_uploadedValues");
-  if (!taken.isAbsent()) uploaded = taken;
   const Table unanswered = tableOrEmpty(takeNote(before, "_unansweredValues"));
-  if (uploaded.isAbsent()) {
-    for (const Value& sent : unanswered.items())
+  if (!taken.isAbsent()) {
+    uploaded = taken;
+  } else {
+    for (const Value& sent : unanswered.items()) {
       base = LocalOverlay::baseAfter(base, sent.table(), serverValue);
+      if (uploaded.isTable())
+        uploaded = LocalOverlay::baseAfter(uploaded.table(), sent.table(), serverValue);
+    }
     LocalOverlay::dropOvertakenEdits(docType, before, unanswered, base, serverValue);
     // A document that was made here is there because that arrived.
-    if (stored.serverValue.isAbsent() && unanswered.length() == 1 &&
+    if (uploaded.isAbsent() && stored.serverValue.isAbsent() && unanswered.length() == 1 &&
         !serverValue["_deleted"].isTrue())
       uploaded = unanswered[1];
   }
@@ -363,7 +367,8 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
   // Whatever else is in conflict: who doesn't know whose settings these are sends old renditions.
   // To settings that were made here belong renditions that may still have to be sent.
   const Table develop = tableOrEmpty(serverValue["develop"]);
-  if (conflict["develop"].isAbsent() && !areEqual(tableOrEmpty(base["develop"]), develop) &&
+  if (conflict["develop"].isAbsent() && after["develop"].isAbsent() &&
+      !areEqual(tableOrEmpty(base["develop"]), develop) &&
       !areEqual(tableOrEmpty(stored.document(docId)["develop"]), develop))
     noteDevelopRevision(after, serverValue);
   trace(docType, "setServerValue %s from %s with %s to %s with %s", docId, base,
