@@ -4,8 +4,8 @@
 #include "core/Universe.h"
 #include "platform/HxCurrentThread.h"
 #include "platform/LkKeychainManager.h"
-#include "runtime/HxRequestDispatcher.h"
-#include "runtime/HxWorkerThread.h"
+#include "runtime/workers/HxRequestDispatcher.h"
+#include "runtime/workers/HxWorkerThread.h"
 
 namespace talvo {
 

@@ -10,7 +10,7 @@
 // Only the service itself gets the token: a request to any other address goes out without one.
 
 #include "net/HxHttpClient.h"
-#include "runtime/HxWorkerThread.h"
+#include "runtime/workers/HxWorkerThread.h"
 
 namespace talvo {
 

@@ -3,7 +3,7 @@
 #include "accounts/LkOAuth2Impl.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxArguments_uuid.h"
-#include "docstore/HxDocStore.h"
+#include "docstore/slots/HxDocStore.h"
 #include "documents/UserFields.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"

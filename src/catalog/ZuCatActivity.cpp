@@ -7,7 +7,7 @@
 #include "core/HxUnknown.h"
 #include "core/ModuleRegistry.h"
 #include "reactive/SharedBehavior.h"
-#include "runtime/HxRequestDispatcher.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkData.h"
 
 namespace talvo {

@@ -7,7 +7,7 @@
 #include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
-#include "docstore/HxDocStore.h"
+#include "docstore/slots/HxDocStore.h"
 #include "documents/UserFields.h"
 #include "net/HxURI.h"
 #include "platform/HxPlatformInfo.h"

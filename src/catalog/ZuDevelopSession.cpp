@@ -6,8 +6,8 @@
 #include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "images/ZuReferenceDimension.h"
-#include "runtime/HxDiagnosticLog.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "util/HxDigest.h"
 #include "util/LkDate.h"
 

@@ -16,7 +16,7 @@
 #include "core/WeakRegistry.h"
 #include "reactive/LkPromises.h"
 #include "reactive/LkReactive.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
 
 namespace talvo {
 

@@ -1,7 +1,7 @@
 #include "indexstore/HxIndexStore.h"
 
 #include "indexstore/IndexFixture.h"
-#include "runtime/HxDiagnosticLogImp.h"
+#include "runtime/diagnostics/HxDiagnosticLogImp.h"
 #include "testing/ErrorOf.h"
 #include "util/LkBucketBrigade.h"
 

@@ -13,8 +13,8 @@
 #include "media/ZuCatOriginals.h"
 #include "platform/HxCurrentThread.h"
 #include "reactive/Coroutine.h"
-#include "runtime/HxRequestDispatcher.h"
 #include "runtime/HxZString.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo {

@@ -10,7 +10,7 @@
 #include "platform/Mail.h"
 #include "platform/PhotoLibrary.h"
 #include "reactive/HxTimer_promises.h"
-#include "runtime/HxRequestDispatcher.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 #include "util/HxDigest.h"
 #include "util/LkPathUtils.h"
 #include "util/LkSystemNotifications.h"

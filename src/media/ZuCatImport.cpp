@@ -7,7 +7,7 @@
 #include "documents/AssetFields.h"
 #include "media/HxZuPurgeSettings.h"
 #include "platform/LkDeviceUtils.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
 #include "util/HxDigest.h"
 #include "util/LkDate.h"
 #include "util/LkFileUtils.h"

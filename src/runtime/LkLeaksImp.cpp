@@ -31,10 +31,10 @@ struct Kinds final : ModuleState {
 /// The source line outside the plumbing that every object passes.
 std::string placeOf(const Traceback& traceback) {
   static constexpr std::string_view kPlumbing[] = {
-      "LkLeaksImp",      "LkReactive",         "LkReactiveCombining",     "LkReactiveMapping",
-      "LkReactiveSinks", "LkReactiveStreams",  "LkReactiveSwitching",     "ReactiveEngine",
-      "NodeGraph",       "NodeFunction",       "LkRDirectedAcyclicGraph", "HxCloseSupport",
-      "LkFunctionUtils", "HxRequestDispatcher"};
+      "LkLeaksImp",       "LkReactive",         "LkReactive_combining",    "LkReactive_mapping",
+      "LkReactive_sinks", "LkReactive_streams", "LkReactive_switching",    "ReactiveEngine",
+      "NodeGraph",        "NodeFunction",       "LkRDirectedAcyclicGraph", "HxCloseSupport",
+      "LkFunctionUtils",  "HxRequestDispatcher"};
   static const std::regex kPlace(R"((\w+)\.\w+:\d+)");
   const std::string text = traceback.toText();
   std::string place = ":-1";

@@ -18,7 +18,7 @@
 #include "catalog/ZuCatalogService.h"
 #include "documents/AssetFields.h"
 #include "runtime/HxCapabilities.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
 #include "sync/SyncModules.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"

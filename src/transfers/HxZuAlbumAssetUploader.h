@@ -9,11 +9,11 @@
 // which is for the sync to bring.
 
 #include "indexstore/HxIndexStoreSchema.h"
-#include "runtime/HxDiagnosticLog.h"
 #include "runtime/HxQueryDrivenWorkQueueScheduler.h"
-#include "transfers/HxZuCatalog.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "transfers/MembershipRequest.h"
 #include "transfers/PatientRows.h"
+#include "transfers/slots/HxZuCatalog.h"
 
 namespace talvo {
 

@@ -1,6 +1,6 @@
 #include "transfers/HxZuAlbumAssetUploader.h"
 
-#include "transfers/FrameworkFixture.h"
+#include "transfers/slots/FrameworkFixture.h"
 
 namespace talvo {
 namespace {

@@ -10,11 +10,11 @@
 // take; these aren't tried again. Nothing else is noted on the device: a binary counts as sent once
 // its link comes back from the service, which is for the sync to bring.
 
-#include "docstore/HxDocStore.h"
+#include "docstore/slots/HxDocStore.h"
 #include "reactive/LkWeakEventTable.h"
 #include "runtime/HxQueryDrivenWorkQueueScheduler.h"
-#include "transfers/HxZuCatalog.h"
 #include "transfers/PatientRows.h"
+#include "transfers/slots/HxZuCatalog.h"
 
 namespace talvo {
 

@@ -1,8 +1,8 @@
 #include "transfers/HxZuBinaryUploader.h"
 
 #include "runtime/HxCapabilities.h"
-#include "transfers/FrameworkFixture.h"
-#include "transfers/HxZuBinaryUploadUtils.h"
+#include "transfers/slots/FrameworkFixture.h"
+#include "transfers/slots/HxZuBinaryUploadUtils.h"
 #include "util/LkData.h"
 
 namespace talvo {

@@ -6,7 +6,7 @@
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
 #include "kernel/NyUri.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
 #include "transfers/AppFolders.h"
 #include "transfers/FileLocks.h"
 #include "transfers/HxVideoTranscodingOptions.h"

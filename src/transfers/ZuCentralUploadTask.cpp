@@ -6,7 +6,7 @@
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
 #include "platform/HxAppMemoryUsage.h"
-#include "runtime/HxDiagnosticLog.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "transfers/HxZuContentTypes.h"
 #include "transfers/UploadSteps.h"
 #include "transfers/ZuCentralUploadUtils.h"

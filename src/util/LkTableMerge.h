@@ -1,9 +1,10 @@
 #pragma once
 
-// Three-way merge of any values; documents have their own (docstore/HxTableMerge.h). It combines
-// two versions of a value that were both made from a common base. What only one side changed, added
-// or deleted wins; what both did alike is taken once; what contradicts raises an Error. Tables are
-// merged key by key, at every level, unless the caller has some merged as a whole.
+// Three-way merge of any values; documents have their own (docstore/slots/HxTableMerge.h). It
+// combines two versions of a value that were both made from a common base. What only one side
+// changed, added or deleted wins; what both did alike is taken once; what contradicts raises an
+// Error. Tables are merged key by key, at every level, unless the caller has some merged as a
+// whole.
 //
 //   merge(base, mine, theirs, [](const Path& path, auto&...) -> Algorithm {
 //     return path.back() == "position" ? atomic : dictionary;

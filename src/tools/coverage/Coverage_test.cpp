@@ -1,8 +1,8 @@
 // From lines that run to reports.
 
 #include "core/ModuleRegistry.h"
-#include "runtime/HxRequestDispatcher.h"
-#include "runtime/HxWorkerThread.h"
+#include "runtime/workers/HxRequestDispatcher.h"
+#include "runtime/workers/HxWorkerThread.h"
 #include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
 #include "tools/ToolsModules.h"
