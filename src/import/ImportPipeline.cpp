@@ -2,7 +2,7 @@
 
 #include "catalog/ZuCatAlbums.h"
 #include "import/HxImport.h"
-#include "media/ZuCatImport.h"
+#include "import/ZuCatImport.h"
 #include "util/LkDate.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPrefs.h"

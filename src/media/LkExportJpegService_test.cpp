@@ -1,12 +1,12 @@
 #include "media/LkExportJpegService.h"
 
+#include "catalog/ZuCatImport_known.h"
 #include "catalog/ZuFilePaths.h"
 #include "images/DevelopSettings.h"
 #include "media/LkAssetsLibraryImportService.h"
 #include "media/LkShareJpegService.h"
 #include "media/MediaFixture.h"
 #include "media/MediaModules.h"
-#include "media/ZuCatImport.h"
 #include "platform/Mail.h"
 #include "platform/PhotoLibrary.h"
 #include "reactive/HxTimer_promises.h"

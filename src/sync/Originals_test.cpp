@@ -3,7 +3,7 @@
 #include "images/PicturesFixture.h"
 #include "import/ImportMessages.h"
 #include "import/ImportModules.h"
-#include "media/ZuCatImport.h"
+#include "import/ZuCatImport.h"
 #include "media/ZuCatOriginals.h"
 #include "sync/SyncFixture.h"
 #include "transfers/WompaMessages.h"

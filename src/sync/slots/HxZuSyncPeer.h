@@ -6,7 +6,7 @@
 //   auto agent = make<HxSyncAgent>(store, make<HxZuSyncPeer>(catalog), "zu");
 //
 // It reads the catalog's feed of updates, and sends photos' fields, albums and what lies in them,
-// one at a time. Binaries are sent by others (transfers/HxZuBinaryUploader.h).
+// one at a time. Binaries are sent by others (extras/HxZuBinaryUploader.h).
 //
 // What the service refuses for good is refused for good here too. A membership whose photo or album
 // has still to be sent waits for that.
@@ -19,7 +19,7 @@ namespace talvo {
 class HxZuSyncPeer final : public HxSyncPeer {
  public:
   struct Options {
-    /// Somebody else puts photos into albums (transfers/HxZuAlbumAssetUploader.h).
+    /// Somebody else puts photos into albums (extras/HxZuAlbumAssetUploader.h).
     bool suppressAlbumAssetUploads = false;
   };
   explicit HxZuSyncPeer(HxZuCatalog catalog, Options options);

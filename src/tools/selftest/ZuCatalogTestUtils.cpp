@@ -2,7 +2,7 @@
 
 #include "core/Format.h"
 #include "images/Jpeg.h"
-#include "media/ZuCatImport.h"
+#include "import/ZuCatImport.h"
 #include "util/LkData.h"
 
 namespace talvo {
