@@ -13,6 +13,7 @@
 #include "core/Format.h"
 #include "docstore/DocStoreModules.h"
 #include "images/ImagesModules.h"
+#include "import/ImportModules.h"
 #include "media/MediaModules.h"
 #include "net/CurlHttp.h"
 #include "net/NetModules.h"
@@ -53,9 +54,9 @@ class App {
     // Nobody answers there: a benchmark that wants a service says where it is.
     process.provide(std::make_shared<ServiceAccess>(ServiceAccess{"http://127.0.0.1:1", "", ""}));
     process.provide<HxPlatformInfo>(std::make_shared<HxPlatformInfo>(linuxPlatformInfo()));
-    for (auto add :
-         {RuntimeModules::addTo, DocStoreModules::addTo, NetModules::addTo, AccountsModules::addTo,
-          ImagesModules::addTo, CatalogModules::addTo, MediaModules::addTo, SyncModules::addTo})
+    for (auto add : {RuntimeModules::addTo, DocStoreModules::addTo, NetModules::addTo,
+                     AccountsModules::addTo, ImagesModules::addTo, CatalogModules::addTo,
+                     MediaModules::addTo, ImportModules::addTo, SyncModules::addTo})
       add(process.modules());
   }
 

@@ -6,7 +6,7 @@
 #include <random>
 
 #include "OwnFolder.h"
-#include "docstore/HxDocStoreImp.h"
+#include "docstore/slots/HxDocStoreImp.h"
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxThreads.h"
 

@@ -9,7 +9,7 @@
 #include "core/Format.h"
 #include "images/Jpeg.h"
 #include "images/Renditions.h"
-#include "media/ImportMessages.h"
+#include "import/ImportMessages.h"
 #include "util/HxDigest.h"
 #include "util/LkFileUtils.h"
 #include "util/LkIdGenerator.h"

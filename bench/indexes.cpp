@@ -10,7 +10,7 @@
 #include "OwnFolder.h"
 #include "database/LkDatabase.h"
 #include "docstore/DocStoreModules.h"
-#include "docstore/HxDocStore.h"
+#include "docstore/slots/HxDocStore.h"
 #include "indexstore/HxIndexStore.h"
 #include "indexstore/HxIndexStoreImp.h"
 #include "platform/linux/LinuxFiles.h"

@@ -8,8 +8,8 @@
 
 #include "core/ModuleRegistry.h"
 #include "platform/linux/LinuxThreads.h"
-#include "runtime/HxRequestTestHandler.h"
-#include "runtime/HxWorkerThread.h"
+#include "runtime/workers/HxRequestTestHandler.h"
+#include "runtime/workers/HxWorkerThread.h"
 
 using namespace talvo;
 

@@ -12,7 +12,7 @@
 #include "images/LkJpegDecodeServiceEPInit.h"
 #include "images/Renditions.h"
 #include "platform/sim/World.h"
-#include "runtime/HxWorkerThread.h"
+#include "runtime/workers/HxWorkerThread.h"
 #include "util/LkData.h"
 
 namespace talvo {

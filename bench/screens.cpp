@@ -8,7 +8,7 @@
 #include "catalog/ZuCatCollectionQueries.h"
 #include "images/Jpeg.h"
 #include "images/Renditions.h"
-#include "media/ImportMessages.h"
+#include "import/ImportMessages.h"
 #include "models/Models.h"
 #include "platform/HxSQLiteDatabase.h"
 #include "util/HxDigest.h"

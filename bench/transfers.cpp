@@ -17,7 +17,7 @@
 #include "core/Inbox.h"
 #include "core/ModuleRegistry.h"
 #include "docstore/DocStoreModules.h"
-#include "docstore/ZuDocStore.h"
+#include "docstore/overlay/ZuDocStore.h"
 #include "documents/AssetFields.h"
 #include "indexstore/HxIndexStoreImp.h"
 #include "net/CurlHttp.h"

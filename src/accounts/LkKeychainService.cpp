@@ -4,8 +4,8 @@
 #include "core/Universe.h"
 #include "platform/HxCurrentThread.h"
 #include "platform/LkKeychainManager.h"
-#include "runtime/HxRequestDispatcher.h"
-#include "runtime/HxWorkerThread.h"
+#include "runtime/workers/HxRequestDispatcher.h"
+#include "runtime/workers/HxWorkerThread.h"
 
 namespace talvo {
 
@@ -30,11 +30,11 @@ Promise<std::optional<std::string>> LkKeychainService::readP(std::string_view ke
   return Client::worker().requestP(kRead(key));
 }
 
-Promise<void> LkKeychainService::writeP(std::string_view key, std::string_view value) {
+Running<void> LkKeychainService::writeP(std::string_view key, std::string_view value) {
   return Client::worker().requestP(kWrite(key, value))->runUntilDoneP();
 }
 
-Promise<void> LkKeychainService::deleteP(std::string_view key) {
+Running<void> LkKeychainService::deleteP(std::string_view key) {
   return Client::worker().requestP(kDelete(key))->runUntilDoneP();
 }
 

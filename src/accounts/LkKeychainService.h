@@ -14,10 +14,8 @@ namespace LkKeychainService {
 /// Absent when there is none.
 Promise<std::optional<std::string>> readP(std::string_view key);
 
-// These happen also when nobody keeps the promise.
-
-Promise<void> writeP(std::string_view key, std::string_view value);
-Promise<void> deleteP(std::string_view key);
+Running<void> writeP(std::string_view key, std::string_view value);
+Running<void> deleteP(std::string_view key);
 
 void addWorkerTo(ModuleRegistry& registry);
 

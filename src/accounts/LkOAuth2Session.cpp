@@ -71,12 +71,12 @@ Promise<std::string, std::string, Value, Value> LkOAuth2Session::exchangeAccessT
   return worker_->requestP(Messages::exchangeAccessTokenP());
 }
 
-Promise<void> LkOAuth2Session::storeTokensP(std::string_view refreshToken,
+Running<void> LkOAuth2Session::storeTokensP(std::string_view refreshToken,
                                             std::string_view accessToken) {
   return worker_->requestP(Messages::storeTokensP(refreshToken, accessToken))->runUntilDoneP();
 }
 
-Promise<std::string> LkOAuth2Session::logoutP() {
+Running<std::string> LkOAuth2Session::logoutP() {
   return worker_->requestP(Messages::logoutP())->runUntilDoneP();
 }
 

@@ -10,7 +10,7 @@
 // Only the service itself gets the token: a request to any other address goes out without one.
 
 #include "net/HxHttpClient.h"
-#include "runtime/HxWorkerThread.h"
+#include "runtime/workers/HxWorkerThread.h"
 
 namespace talvo {
 
@@ -43,9 +43,9 @@ class LkOAuth2Session final : public Closeable {
   // These happen also when nobody keeps the promise.
 
   /// Signs in. Done once the tokens are in the keychain.
-  Promise<void> storeTokensP(std::string_view refreshToken, std::string_view accessToken);
+  Running<void> storeTokensP(std::string_view refreshToken, std::string_view accessToken);
   /// Forgets the tokens, and has the identity service end them.
-  Promise<std::string> logoutP();
+  Running<std::string> logoutP();
   Promise<void> simulateForcedLogoutP();
   /// Has the worker write which lines of scripts it has run (tools/coverage/DumpCoverage.h).
   AnyPromise DEBUG_dumpCoverageP(const std::string& folder);

@@ -15,8 +15,8 @@
 #include "net/HxURI.h"
 #include "platform/HxLocalizationUtils.h"
 #include "reactive/HxTimer_promises.h"
-#include "runtime/HxRequestDispatcher.h"
 #include "runtime/HxZString.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkJsonDecoder.h"
 #include "util/LkJsonEncoder.h"
 #include "util/LkPrefs.h"
@@ -137,7 +137,7 @@ class Session final : public Closeable {
     if (!LkTableUtils::deepEquals(userInfo_->valueNow(), record)) userInfo_.set(record);
   }
 
-  Promise<void> storeP(const Table& record) {
+  Running<void> storeP(const Table& record) {
     changeTokens(Outcome::data(record["access_token"], record["refresh_token"]));
     hasValidLogin_.set(true);
     return LkKeychainService::writeP(userId_, LkJsonEncoder::encodeZuUploadJson(record));

@@ -3,7 +3,7 @@
 // What the worker of a user's session can be asked. LkOAuth2Session.h says what it does.
 
 #include "net/HxHttpClient.h"
-#include "runtime/Ask.h"
+#include "runtime/workers/Ask.h"
 
 namespace talvo::LkOAuth2SessionMessages {
 

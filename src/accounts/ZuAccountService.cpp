@@ -4,7 +4,7 @@
 #include "accounts/IdentityUrls.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxArguments_uuid.h"
-#include "docstore/HxDocStore.h"
+#include "docstore/slots/HxDocStore.h"
 #include "documents/UserFields.h"
 #include "reactive/Coroutine.h"
 #include "runtime/HxZString.h"

@@ -3,7 +3,7 @@
 #include "accounts/LkOAuth2Impl.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxArguments_uuid.h"
-#include "docstore/HxDocStore.h"
+#include "docstore/slots/HxDocStore.h"
 #include "documents/UserFields.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
@@ -165,7 +165,7 @@ Promise<std::string, std::string> ZuUser::getAccessTokenRefreshTokenFromIvqP(
           }));
 }
 
-Promise<std::string> ZuUser::logoutP() {
+Running<std::string> ZuUser::logoutP() {
   log_.info("attempting to log out user %s", id_);
   // Somebody else may have signed in since.
   if (LkPrefs::get(kCurrentUser) == id_) LkPrefs::set(kCurrentUser, {});

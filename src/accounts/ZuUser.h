@@ -42,7 +42,7 @@ class ZuUser final : public WithStates<ZuUser> {
 
   /// Fetches the profile; all who ask within five seconds share one request. Gives the profile, or
   /// the stored one while the service can't be reached.
-  Promise<Value, Value> refreshP() { return refreshP(false); }
+  Running<Value, Value> refreshP() { return refreshP(false); }
   /// The same at once, and with this user's own authorisation.
   Promise<Value, Value> refreshP_ignoreCurrentUser() { return refreshP(true); }
   /// The next refresh goes to the service.
@@ -68,7 +68,7 @@ class ZuUser final : public WithStates<ZuUser> {
   /// Whether the user's tokens are good, as far as is known.
   Behavior<bool> hasValidConnectionToZuB() { return session_->hasValidLoginB(); }
   /// Signs out: nobody is signed in from now on.
-  Promise<std::string> logoutP();
+  Running<std::string> logoutP();
   Promise<void> simulateForcedLogout() { return session_->simulateForcedLogoutP(); }
   /// Deletes the account, with all that the service has of it.
   HttpResult deleteAccountP();

@@ -128,7 +128,7 @@ Promise<void> removeOthersP(const Ref<ZuUser>& user, const std::string& kept) {
 
 // On the service.
 
-Promise<void> ZuUserSettings::setActivityBookmarkP(ZuUser& user, const std::string& catalogId,
+Running<void> ZuUserSettings::setActivityBookmarkP(ZuUser& user, const std::string& catalogId,
                                                    std::string_view bookmark) {
   const Table bookmarks{{"activity_bookmarks", Table{{catalogId, bookmark}}}};
   return Promise<void>(settingP(user, bookmarks)->mapDataP([=, user = Ref(&user)] {
@@ -247,7 +247,7 @@ Behavior<int64_t> ZuUserSettings::getPendingUploadCountB(ZuUser& user,
   });
 }
 
-Promise<int64_t> ZuUserSettings::addToPendingUploadCountP(ZuUser& user,
+Running<int64_t> ZuUserSettings::addToPendingUploadCountP(ZuUser& user,
                                                           const std::string& catalogId,
                                                           int64_t added) {
   return Promise<int64_t>(inTurnP(user, [=, user = Ref(&user)] {
@@ -261,7 +261,7 @@ Promise<int64_t> ZuUserSettings::addToPendingUploadCountP(ZuUser& user,
   }));
 }
 
-Promise<void> ZuUserSettings::resetPendingUploadCountP(ZuUser& user, const std::string& catalogId) {
+Running<void> ZuUserSettings::resetPendingUploadCountP(ZuUser& user, const std::string& catalogId) {
   return Promise<void>(inTurnP(user, [=, user = Ref(&user)] {
     return AnyPromise(changeP(*user, local("pending_upload_count", catalogId, 0)));
   }));

@@ -11,7 +11,7 @@
 namespace talvo::ZuUserSettings {
 
 /// Up to where the activity of a catalog was seen: a time as text. Absent when there is none.
-Promise<void> setActivityBookmarkP(ZuUser& user, const std::string& catalogId,
+Running<void> setActivityBookmarkP(ZuUser& user, const std::string& catalogId,
                                    std::string_view bookmark);
 Behavior<Value> getActivityBookmarkB(ZuUser& user, const std::string& catalogId);
 
@@ -35,9 +35,9 @@ Behavior<Value, int64_t> getDownloadBookmarkB(ZuUser& user, const std::string& c
 
 /// How many photos of a catalog wait to be sent.
 Behavior<int64_t> getPendingUploadCountB(ZuUser& user, const std::string& catalogId);
-Promise<int64_t> addToPendingUploadCountP(ZuUser& user, const std::string& catalogId,
+Running<int64_t> addToPendingUploadCountP(ZuUser& user, const std::string& catalogId,
                                           int64_t added = 1);
-Promise<void> resetPendingUploadCountP(ZuUser& user, const std::string& catalogId);
+Running<void> resetPendingUploadCountP(ZuUser& user, const std::string& catalogId);
 
 /// When the user last used a "computer", "phone", "tablet" and the "web", as texts.
 Promise<Table> deviceClassesUsedP(ZuUser& user);

@@ -6,7 +6,7 @@
 #include "accounts/ZuCatalogUrls.h"
 #include "core/ModuleRegistry.h"
 #include "net/HxURI.h"
-#include "runtime/HxRequestDispatcher.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"
 #include "util/LkIdGenerator.h"

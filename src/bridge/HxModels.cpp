@@ -9,7 +9,7 @@
 #include "core/LkLogging.h"
 #include "core/Universe.h"
 #include "reactive/LkReactivePromiseBridge.h"
-#include "runtime/HxRequestDispatcher.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 
 namespace talvo {
 

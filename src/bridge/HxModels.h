@@ -11,7 +11,7 @@
 // dropped right afterwards.
 
 #include "bridge/HxModel.h"
-#include "runtime/HxWorkerThread.h"
+#include "runtime/workers/HxWorkerThread.h"
 
 namespace talvo {
 

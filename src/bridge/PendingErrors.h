@@ -14,7 +14,7 @@
 // A queue lives as long as a thread that has used it. It is never stored.
 
 #include "bridge/HxModel.h"
-#include "runtime/HxWorkerThread.h"
+#include "runtime/workers/HxWorkerThread.h"
 
 namespace talvo {
 

@@ -4,7 +4,7 @@
 #include "bridge/HxModels.h"
 #include "core/ModuleRegistry.h"
 #include "docstore/DocStoreModules.h"
-#include "docstore/ZuDocStore.h"
+#include "docstore/overlay/ZuDocStore.h"
 #include "documents/AlbumFields.h"
 #include "testing/Simulated.h"
 

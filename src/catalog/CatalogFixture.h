@@ -16,7 +16,7 @@
 #include "catalog/CatalogModules.h"
 #include "catalog/ZuCatalogService.h"
 #include "core/ModuleRegistry.h"
-#include "runtime/HxRequestDispatcher.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"
 #include "transfers/WompaMessages.h"

@@ -4,7 +4,7 @@
 #include <unordered_map>
 
 #include "core/LkLogging.h"
-#include "runtime/HxDiagnosticLog.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "util/LkDate.h"
 #include "util/LkStringUtils.h"
 

@@ -7,7 +7,7 @@
 #include "core/HxUnknown.h"
 #include "core/ModuleRegistry.h"
 #include "reactive/SharedBehavior.h"
-#include "runtime/HxRequestDispatcher.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkData.h"
 
 namespace talvo {
@@ -224,7 +224,7 @@ Behavior<Table> ZuCatActivity::activityB(Catalog& catalog, int limit) {
   return feed->items()->relayB(/*autoClose=*/true);
 }
 
-Promise<void> ZuCatActivity::setActivityBookmarkP(Catalog& catalog, std::string_view bookmark) {
+Running<void> ZuCatActivity::setActivityBookmarkP(Catalog& catalog, std::string_view bookmark) {
   return ZuUserSettings::setActivityBookmarkP(catalog.zuUser(), catalog.getCatalogId(), bookmark);
 }
 

@@ -17,7 +17,7 @@ namespace ZuCatActivity {
 Behavior<Table> activityB(ZuCatalogServiceImp& catalog, int limit = 300);
 
 /// Up to which item's `bookmark` the user has seen it, on any device.
-Promise<void> setActivityBookmarkP(ZuCatalogServiceImp& catalog, std::string_view bookmark);
+Running<void> setActivityBookmarkP(ZuCatalogServiceImp& catalog, std::string_view bookmark);
 Behavior<Value> activityBookmarkB(ZuCatalogServiceImp& catalog);
 
 void addWorkerTo(ModuleRegistry& registry);

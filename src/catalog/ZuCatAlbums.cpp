@@ -125,7 +125,7 @@ Promise<void> removeFavoritesP(Catalog& catalog, const Table& assetIds) {
 
 // Albums.
 
-Promise<std::string> ZuCatAlbums::createAlbumP(Catalog& catalog, Text name, Duplicates duplicates) {
+Running<std::string> ZuCatAlbums::createAlbumP(Catalog& catalog, Text name, Duplicates duplicates) {
   checkText(name, "createAlbumP", "album name");
   const std::string id = LkIdGenerator::uuidInLowercaseHex();
   Table album = touched({{"name", name}});
@@ -137,7 +137,7 @@ Promise<std::string> ZuCatAlbums::createAlbumP(Catalog& catalog, Text name, Dupl
       }));
 }
 
-Promise<void> ZuCatAlbums::renameAlbumP(Catalog& catalog, Text albumId, Text name,
+Running<void> ZuCatAlbums::renameAlbumP(Catalog& catalog, Text albumId, Text name,
                                         Duplicates duplicates) {
   checkText(albumId, "renameAlbumP", "albumId");
   checkText(name, "renameAlbumP", "album name");
@@ -153,7 +153,7 @@ Promise<void> ZuCatAlbums::renameAlbumP(Catalog& catalog, Text albumId, Text nam
   return Promise<void>(inTurnP(catalog, rename));
 }
 
-Promise<void> ZuCatAlbums::touchAlbumP(Catalog& catalog, Text albumId) {
+Running<void> ZuCatAlbums::touchAlbumP(Catalog& catalog, Text albumId) {
   checkText(albumId, "touchAlbumP", "albumId");
   return changeAlbumP(catalog, albumId, touched());
 }
@@ -170,7 +170,7 @@ Promise<void> ZuCatAlbums::deleteAlbumP(Catalog& catalog, Text albumId) {
 
 // What is in them.
 
-Promise<Table> ZuCatAlbums::addAssetsToAlbumP(Catalog& catalog, Text albumId,
+Running<Table> ZuCatAlbums::addAssetsToAlbumP(Catalog& catalog, Text albumId,
                                               const Table& assetIds) {
   auto add = [catalog = Ref(&catalog), id = std::string(albumId), assetIds](Rows members) {
     std::set<Text> known;

@@ -15,19 +15,19 @@ namespace talvo::ZuCatAlbums {
 enum class Duplicates : bool { refused, allowed };
 
 /// Gives the album's id, or ("error", "NameExists").
-Promise<std::string> createAlbumP(ZuCatalogServiceImp& catalog, std::string_view name,
+Running<std::string> createAlbumP(ZuCatalogServiceImp& catalog, std::string_view name,
                                   Duplicates duplicates = Duplicates::refused);
 /// Or ("error", "NameExists", name).
-Promise<void> renameAlbumP(ZuCatalogServiceImp& catalog, std::string_view albumId,
+Running<void> renameAlbumP(ZuCatalogServiceImp& catalog, std::string_view albumId,
                            std::string_view name, Duplicates duplicates = Duplicates::refused);
 /// Moves the album up in the list by date.
-Promise<void> touchAlbumP(ZuCatalogServiceImp& catalog, std::string_view albumId);
+Running<void> touchAlbumP(ZuCatalogServiceImp& catalog, std::string_view albumId);
 /// Its photos stay in the catalog.
 Promise<void> deleteAlbumP(ZuCatalogServiceImp& catalog, std::string_view albumId);
 
 /// Gives the ids of those that weren't in the album before; ("error", "invalidAlbum") for one that
 /// doesn't exist.
-Promise<Table> addAssetsToAlbumP(ZuCatalogServiceImp& catalog, std::string_view albumId,
+Running<Table> addAssetsToAlbumP(ZuCatalogServiceImp& catalog, std::string_view albumId,
                                  const Table& assetIds);
 Promise<void> removeAssetsFromAlbumP(ZuCatalogServiceImp& catalog, std::string_view albumId,
                                      const Table& assetIds);

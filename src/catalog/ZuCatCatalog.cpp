@@ -6,9 +6,9 @@
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatalogIndexDefinitions.h"
-#include "docstore/HxDocStore.h"
+#include "docstore/slots/HxDocStore.h"
 #include "reactive/Coroutine.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
@@ -133,7 +133,7 @@ AnyBehavior ZuCatCatalog::canAccessB(ZuCatalogServiceImp& catalog) {
   return shared->relayB(/*autoClose=*/true);
 }
 
-Promise<void> ZuCatCatalog::deleteLocalCatalogAndAssetsP(ZuCatalogServiceImp& catalog) {
+Running<void> ZuCatCatalog::deleteLocalCatalogAndAssetsP(ZuCatalogServiceImp& catalog) {
   if (std::exchange(catalog.state<State>().isDeleting, true)) {
     LkLogging::log("ZuCatalogService")
         .warn("Received duplicate call to deleteLocalCatalogAndAssetsP from %s", ":traceback:");

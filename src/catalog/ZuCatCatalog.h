@@ -13,6 +13,6 @@ AnyBehavior canAccessB(ZuCatalogServiceImp& catalog);
 /// Stops the catalog's sync, and deletes its documents, index and files on this device: also what
 /// the service doesn't have yet. It stays open, but can't be used any more. A repeated call is
 /// canceled.
-Promise<void> deleteLocalCatalogAndAssetsP(ZuCatalogServiceImp& catalog);
+Running<void> deleteLocalCatalogAndAssetsP(ZuCatalogServiceImp& catalog);
 
 }  // namespace talvo::ZuCatCatalog

@@ -95,7 +95,7 @@ Table ZuCatComments::formatComment(const Row& row, size_t bodyColumn) {
                            {"id", row.value(bodyColumn + 5)}}}};
 }
 
-Promise<std::string> ZuCatComments::addCommentP(Catalog& catalog, std::string_view albumId,
+Running<std::string> ZuCatComments::addCommentP(Catalog& catalog, std::string_view albumId,
                                                 std::string_view assetId, std::string_view body) {
   if (body.empty())
     throw Error("ZuCatalogService:addCommentP: The comment body must be a non-empty string");

@@ -12,7 +12,7 @@ namespace talvo::ZuCatComments {
 
 /// Gives the comment's id; ("error", "Album is not shared") for another album. An empty album id
 /// means the catalog. Raises an Error for an empty text.
-Promise<std::string> addCommentP(ZuCatalogServiceImp& catalog, std::string_view albumId,
+Running<std::string> addCommentP(ZuCatalogServiceImp& catalog, std::string_view albumId,
                                  std::string_view assetId, std::string_view body);
 Promise<void> deleteCommentP(ZuCatalogServiceImp& catalog, std::string_view commentId);
 

@@ -7,7 +7,7 @@
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSharing.h"
 #include "core/Format.h"
-#include "runtime/HxDiagnosticLog.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "testing/ErrorOf.h"
 #include "util/LkUndoManager.h"
 

@@ -47,7 +47,7 @@ Promise<void> correctP(Catalog& catalog, const Table& photoIds, F newDate) {
 
 }  // namespace
 
-Promise<void> ZuCatDateCorrection::correctCaptureDateP(Catalog& catalog, const Table& photoIds,
+Running<void> ZuCatDateCorrection::correctCaptureDateP(Catalog& catalog, const Table& photoIds,
                                                        std::string_view captureDate) {
   checkDate(captureDate, "correctCaptureDateP: captureDate must be non-empty string");
   // By what isn't a date and a time, no view by days would show the photo.

@@ -8,7 +8,7 @@
 namespace talvo::ZuCatDateCorrection {
 
 /// Gives all photos one date. Raises an Error for an empty one.
-Promise<void> correctCaptureDateP(ZuCatalogServiceImp& catalog, const Table& photoIds,
+Running<void> correctCaptureDateP(ZuCatalogServiceImp& catalog, const Table& photoIds,
                                   std::string_view captureDate);
 
 /// Moves all photos as the clock moves from the old date to the new one: by the same days, hours

@@ -107,7 +107,7 @@ Promise<void> ZuCatDeletion::deletePhotoP(Catalog& catalog, std::string_view pho
       ->runUntilDoneP();
 }
 
-Promise<void> ZuCatDeletion::deletePhotosP(Catalog& catalog, const Table& photoIds) {
+Running<void> ZuCatDeletion::deletePhotosP(Catalog& catalog, const Table& photoIds) {
   return Promise<void>(
              withOwnershipP(catalog,
                             [photoIds](Catalog& catalog, bool isOwner) {

@@ -13,7 +13,7 @@ namespace talvo::ZuCatDeletion {
 Promise<void> deletePhotoP(ZuCatalogServiceImp& catalog, std::string_view photoId);
 /// One after the other. Those that may not be deleted stay, and are the error: a table of their
 /// ids, each with "permissionDenied". Any other error ends it.
-Promise<void> deletePhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds);
+Running<void> deletePhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds);
 
 // Whether one of them may be deleted: true, false, or "maybe" when so many were looked at in vain.
 

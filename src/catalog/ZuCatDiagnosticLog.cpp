@@ -9,7 +9,7 @@
 #include "catalog/ZuCatSelection.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatUsers.h"
-#include "runtime/HxDiagnosticLog.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
 
 namespace talvo {
 

@@ -21,7 +21,7 @@ Promise<void> changeP(Catalog& catalog, std::string_view photoId, const char* fi
        {"docId", Uuid(photoId).text()},
        {"overlay", Table{{field, Table{{catalog.zuUserId(), mine}}}}}});
 }
-Promise<void> changeFavoriteP(Catalog& catalog, std::string_view photoId, const Value& since) {
+Running<void> changeFavoriteP(Catalog& catalog, std::string_view photoId, const Value& since) {
   return changeP(catalog, photoId, "favorites",
                  since.isAbsent() ? Value(Table{{"_delete", true}}) : since);
 }
@@ -87,7 +87,7 @@ Behavior<std::string> ZuCatFavorites::myFlagStatusB(Catalog& catalog, std::strin
   });
 }
 
-Promise<void> ZuCatFavorites::setMyFlagP(Catalog& catalog, std::string_view photoId,
+Running<void> ZuCatFavorites::setMyFlagP(Catalog& catalog, std::string_view photoId,
                                          std::string_view flag) {
   if (flag != "pick" && flag != "reject" && flag != "unflagged")
     throw Error("ZuCatalogService:setMyFlagP: there is no flag " + std::string(flag));

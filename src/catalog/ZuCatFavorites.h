@@ -20,7 +20,7 @@ Promise<void> setMyFavoriteP(ZuCatalogServiceImp& catalog, std::string_view phot
 
 Behavior<std::string> myFlagStatusB(ZuCatalogServiceImp& catalog, std::string_view photoId);
 /// Raises an Error for any other flag.
-Promise<void> setMyFlagP(ZuCatalogServiceImp& catalog, std::string_view photoId,
+Running<void> setMyFlagP(ZuCatalogServiceImp& catalog, std::string_view photoId,
                          std::string_view flag);
 
 }  // namespace talvo::ZuCatFavorites

@@ -85,7 +85,7 @@ Promise<std::string> ZuCatPhotoInfo::recordExportP(Catalog& catalog, const Expor
       ->runUntilDoneP();
 }
 
-Promise<void> ZuCatPhotoInfo::setAssetCaptionP(Catalog& catalog, std::string_view assetId,
+Running<void> ZuCatPhotoInfo::setAssetCaptionP(Catalog& catalog, std::string_view assetId,
                                                std::string_view caption) {
   Table overlay;
   if (caption.empty()) {

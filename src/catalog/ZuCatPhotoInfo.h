@@ -32,7 +32,7 @@ struct Export {
 Promise<std::string> recordExportP(ZuCatalogServiceImp& catalog, const Export& exported);
 
 /// An empty caption removes it.
-Promise<void> setAssetCaptionP(ZuCatalogServiceImp& catalog, std::string_view assetId,
+Running<void> setAssetCaptionP(ZuCatalogServiceImp& catalog, std::string_view assetId,
                                std::string_view caption);
 Promise<Value> getAssetCaptionP(ZuCatalogServiceImp& catalog, std::string_view assetId);
 Behavior<Value> getAssetCaptionB(ZuCatalogServiceImp& catalog, std::string_view assetId);

@@ -102,7 +102,7 @@ Promise<void> ZuCatSelection::setSelectedPhotosP(ZuCatalogServiceImp& catalog,
   return changeP(catalog, photoIds, true);
 }
 
-Promise<void> ZuCatSelection::clearSelectedPhotosP(ZuCatalogServiceImp& catalog,
+Running<void> ZuCatSelection::clearSelectedPhotosP(ZuCatalogServiceImp& catalog,
                                                    const Table& photoIds) {
   return changeP(catalog, photoIds, false);
 }

@@ -23,7 +23,7 @@ Behavior<Value> hasExactlyOneSelectedPhotoB(ZuCatalogServiceImp& catalog);
 Behavior<bool> selectedPhotoB(ZuCatalogServiceImp& catalog, std::string_view photoId);
 
 Promise<void> setSelectedPhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds);
-Promise<void> clearSelectedPhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds);
+Running<void> clearSelectedPhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds);
 /// Selects a photo of which nobody knows yet whether it is.
 Promise<void> toggleSelectedPhotoP(ZuCatalogServiceImp& catalog, std::string_view photoId);
 

@@ -160,7 +160,7 @@ Created createP(Catalog& catalog, const Item& item, bool isRetry) {
 
 }  // namespace
 
-Promise<std::string> ZuCatSharing::shareP(Catalog& catalog, const Item& item,
+Running<std::string> ZuCatSharing::shareP(Catalog& catalog, const Item& item,
                                           std::optional<std::string> subtype) {
   auto share = [=](Catalog& catalog, const Place& place) -> Promise<std::string> {
     if (!place.space.empty()) return Outcome::data(place.space);
@@ -183,7 +183,7 @@ Promise<std::string> ZuCatSharing::shareP(Catalog& catalog, const Item& item,
   return Promise<std::string>(inTurnP(catalog, item, share));
 }
 
-Promise<void> ZuCatSharing::unshareP(Catalog& catalog, const Item& item) {
+Running<void> ZuCatSharing::unshareP(Catalog& catalog, const Item& item) {
   auto unshare = [item](Catalog& catalog, const Place& place) -> Promise<void> {
     if (place.space.empty())
       return Outcome::error(std::string(wordsFor(item).kind) + " is not shared");

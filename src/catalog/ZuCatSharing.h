@@ -21,10 +21,10 @@ inline Item album(std::string_view id) { return {Kind::album, std::string(id)}; 
 // At the next sync. These happen also when nobody keeps the promise.
 
 /// Gives the space's id; that of the present one for what is shared already.
-Promise<std::string> shareP(ZuCatalogServiceImp& catalog, const Item& item,
+Running<std::string> shareP(ZuCatalogServiceImp& catalog, const Item& item,
                             std::optional<std::string> subtype = {});
 /// ("error", "album is not shared") and the like for what isn't.
-Promise<void> unshareP(ZuCatalogServiceImp& catalog, const Item& item);
+Running<void> unshareP(ZuCatalogServiceImp& catalog, const Item& item);
 
 // At once.
 

@@ -4,11 +4,11 @@
 
 #include "catalog/IndexTables.h"
 #include "core/ModuleRegistry.h"
-#include "docstore/HxDocStore.h"
-#include "docstore/ZuDocStore.h"
+#include "docstore/overlay/ZuDocStore.h"
+#include "docstore/slots/HxDocStore.h"
 #include "indexstore/HxIndexStoreImp.h"
 #include "runtime/HxCapabilities.h"
-#include "transfers/HxZuSyncStatus.h"
+#include "transfers/slots/HxZuSyncStatus.h"
 
 namespace talvo {
 

@@ -7,7 +7,7 @@
 #include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
-#include "docstore/HxDocStore.h"
+#include "docstore/slots/HxDocStore.h"
 #include "documents/UserFields.h"
 #include "net/HxURI.h"
 #include "platform/HxPlatformInfo.h"
@@ -274,7 +274,7 @@ void ZuCatalogList::stopWatchingForCatalogUpdates(ZuUser& user) {
   user.state<State>().isWatching = false;
 }
 
-Promise<std::string, bool> ZuCatalogList::createCatalogP(ZuUser& user, const NewCatalog& catalog) {
+Running<std::string, bool> ZuCatalogList::createCatalogP(ZuUser& user, const NewCatalog& catalog) {
   if (catalog.name.empty())
     throw Error("ZuCatalogList.createCatalog: name must be a non-empty string");
   const std::string id(Uuid(catalog.id.value_or(LkIdGenerator::uuidInLowercaseHex())).text());

@@ -45,7 +45,7 @@ struct NewCatalog {
 };
 /// Gives the catalog's id, and whether the invitations were sent. Once the service has the catalog
 /// this succeeds. Raises an Error for an empty name.
-Promise<std::string, bool> createCatalogP(ZuUser& user, const NewCatalog& catalog);
+Running<std::string, bool> createCatalogP(ZuUser& user, const NewCatalog& catalog);
 /// Deletes it on the service, then on this device. What the service refuses is an error with its
 /// status.
 Promise<void> deleteCatalogP(ZuUser& user, std::string_view catalogId);

@@ -7,7 +7,7 @@
 #include "catalog/ZuFilePaths.h"
 #include "core/HxArguments_uuid.h"
 #include "core/HxUnknown.h"
-#include "docstore/HxDocStore.h"
+#include "docstore/slots/HxDocStore.h"
 #include "runtime/HxReachability.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkDate.h"

@@ -6,8 +6,8 @@
 #include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "images/ZuReferenceDimension.h"
-#include "runtime/HxDiagnosticLog.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "util/HxDigest.h"
 #include "util/LkDate.h"
 
@@ -119,7 +119,7 @@ void ZuDevelopSession::logDevelopSessionInfo(const Table& info) {
   for (auto [key, value] : info) story.set(key, value);
 }
 
-Promise<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
+Running<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
   if (!settings.preview) throw Error("ZuDevelopSession:saveAndCloseP: newPreview missing");
   if (!settings.thumbnail) throw Error("ZuDevelopSession:saveAndCloseP: newThumbnail missing");
   if (!settings.highDpiThumbnail)

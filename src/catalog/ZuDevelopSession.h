@@ -47,7 +47,7 @@ class ZuDevelopSession final : public Closeable {
     std::optional<Wanted> negativeIsInadequate = {};
   };
   /// It happens also when nobody keeps the promise. Raises an Error when a rendition is missing.
-  Promise<void> saveAndCloseP(const NewSettings& settings);
+  Running<void> saveAndCloseP(const NewSettings& settings);
 
   /// Adds to what the diagnostic log tells of the session.
   void logDevelopSessionInfo(const Table& info);

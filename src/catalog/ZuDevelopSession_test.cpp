@@ -6,7 +6,7 @@
 #include "catalog/ZuCatConflicts.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "core/LkTableUtils.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
 #include "testing/ErrorOf.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 

@@ -1,6 +1,5 @@
 #include "core/HxIdle.h"
 
-#include "core/HxDelayQueue.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -73,33 +72,6 @@ TEST_F(HxIdleTest, ABatchHasItsNumber) {
   EXPECT_EQ(HxIdle::nextLaterBatch(), first);
   universe.runUntilQuiet();
   EXPECT_NE(HxIdle::nextLaterBatch(), first);
-}
-
-struct Album final : Closeable {
-  std::string_view className() const noexcept override { return "Album"; }
-};
-
-TEST_F(HxIdleTest, ADelayQueueUpdatesEachOnce) {
-  std::vector<Album*> updated;
-  auto queue = make<HxDelayQueue<Album>>([&](Album& album) {
-    updated.push_back(&album);
-    throw Error("nobody else's trouble");
-  });
-  auto a = make<Album>(), b = make<Album>(), closed = make<Album>(), gone = make<Album>();
-  for (auto& album : {a, closed, a, Ref<Album>(), gone, b}) queue->enqueue(album);
-  closed->close();
-  gone = nullptr;
-  EXPECT_THAT(updated, IsEmpty());
-  universe.runUntilQuiet();
-  EXPECT_THAT(updated, ElementsAre(a.get(), b.get()));
-
-  queue->enqueue(a);
-  queue->runNow();
-  EXPECT_THAT(updated, ElementsAre(a.get(), b.get(), a.get()));
-  queue->enqueue(b);
-  queue = nullptr;
-  universe.runUntilQuiet();
-  EXPECT_EQ(updated.size(), 3u) << "the queue has gone";
 }
 
 }  // namespace

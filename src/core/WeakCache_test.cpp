@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "core/HxCloseSupport.h"
-#include "core/LkFunctionUtils.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -79,47 +78,6 @@ TEST_F(WeakCacheTest, TidiesUpBehindObjectsThatWent) {
     if (i % 100 == 0) collect();
   }
   EXPECT_LT(table.count(), 1000u);
-}
-
-TEST_F(WeakCacheTest, AMemoizedFunctionRunsOnceForEachArgument) {
-  int calls = 0;
-  auto list = LkFunctionUtils::memoizeFn([&](Value) { return calls++, Table::list({calls}); });
-  Table one = list(1);
-  EXPECT_EQ(list(1), one);
-  EXPECT_NE(list(2), one);
-  Table ofAbsent = list({}), ofNaN = list(std::nan(""));
-  EXPECT_EQ(list({}), ofAbsent);
-  EXPECT_EQ(list(std::nan("1")), ofNaN);
-  EXPECT_EQ(calls, 4);
-
-  list.forget(std::nan(""));
-  EXPECT_NE(list(std::nan("")), ofNaN);
-  list.forget({});
-  EXPECT_NE(list({}), ofAbsent);
-  EXPECT_EQ(calls, 6);
-  collect();
-  list(2);
-  EXPECT_EQ(calls, 7) << "nobody held the table for 2";
-}
-
-TEST_F(WeakCacheTest, AMemoizedFunctionRemembersPlainResultsButNoErrors) {
-  int calls = 0;
-  std::function<double(double)> factorial = LkFunctionUtils::memoizeFn([&](double n) {
-    calls++;
-    if (n < 0) throw Error("not negative");
-    return n == 0 ? 1 : n * factorial(n - 1);
-  });
-  EXPECT_EQ(factorial(6), 720);
-  collect();
-  EXPECT_EQ(factorial(5), 120);
-  EXPECT_EQ(calls, 7);
-  for (int i = 0; i < 2; i++) EXPECT_THROW(factorial(-1), Error);
-  EXPECT_EQ(calls, 9);
-
-  auto nothing = LkFunctionUtils::memoizeFn([&](std::string_view) { return calls++, Value(); });
-  EXPECT_TRUE(nothing("x").isAbsent());
-  EXPECT_TRUE(nothing("x").isAbsent());
-  EXPECT_EQ(calls, 10);
 }
 
 }  // namespace

@@ -21,7 +21,7 @@
 #include "database/LkDatabaseSchema.h"
 #include "database/QueryProfile.h"
 #include "platform/HxSQLiteDatabase.h"
-#include "runtime/HxDiagnosticLog.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
 
 namespace talvo {
 

@@ -3,7 +3,7 @@
 #include <filesystem>
 
 #include "database/LkDatabase.h"
-#include "docstore/DocumentFormat.h"
+#include "docstore/slots/DocumentFormat.h"
 #include "testing/Simulated.h"
 
 namespace talvo {

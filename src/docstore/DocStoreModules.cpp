@@ -1,7 +1,7 @@
 #include "docstore/DocStoreModules.h"
 
-#include "docstore/HxDocStoreMessageProcessor.h"
-#include "docstore/ZuDocStoreEventProcessorImp.h"
+#include "docstore/overlay/ZuDocStoreEventProcessorImp.h"
+#include "docstore/slots/HxDocStoreMessageProcessor.h"
 
 namespace talvo {
 

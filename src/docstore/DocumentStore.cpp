@@ -2,10 +2,10 @@
 
 #include "docstore/FieldPath.h"
 #include "docstore/HxZuDocStorePath.h"
-#include "docstore/ZuDocStore.h"
-#include "docstore/ZuDocStoreViaHxDocStore.h"
+#include "docstore/overlay/ZuDocStore.h"
+#include "docstore/slots/ZuDocStoreViaHxDocStore.h"
 #include "runtime/HxCapabilities.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
 #include "util/LkPathUtils.h"
 
 namespace talvo {

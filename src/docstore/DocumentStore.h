@@ -16,7 +16,7 @@
 #include "core/WeakRegistry.h"
 #include "reactive/LkPromises.h"
 #include "reactive/LkReactive.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
 
 namespace talvo {
 
@@ -49,20 +49,20 @@ class DocumentStore : public Closeable {
   Behavior<Value, bool> fieldValueB(std::string_view docType, std::string_view docId,
                                     std::string_view fieldPath);
   /// Keeps what the service has now.
-  virtual Promise<void> setServerValueP(std::string_view docType, std::string_view docId,
+  virtual Running<void> setServerValueP(std::string_view docType, std::string_view docId,
                                         const Table& value, const Table& options = {}) = 0;
   /// The same for a list of documents, each {docType = ..., docId = ..., value = ...}, in one go.
   /// Where this follows an upload, `taken` has the fields that the service has accepted: only what
   /// was edited since is left, also when the service ignores a field or keeps it in another form,
   /// which would else be sent for ever. Gives a list of those that the store refuses for what they
   /// hold, each {docId = ..., error = ...}.
-  virtual Promise<Table> setServerValuesP(const Table& documents) = 0;
+  virtual Running<Table> setServerValuesP(const Table& documents) = 0;
   /// Edits the document `docId`, or all of `docIds`, by an `overlay`. Raises an Error for arguments
   /// that make no sense.
-  virtual Promise<void> applyOverlayToDocumentP(const Table& args) = 0;
+  virtual Running<void> applyOverlayToDocumentP(const Table& args) = 0;
   /// Carries out a list of up to 100 such edits, all or none; a hundred at once take a fraction of
   /// the time.
-  virtual Promise<void> applyOverlaysP(const Table& edits) = 0;
+  virtual Running<void> applyOverlaysP(const Table& edits) = 0;
   /// Ends a conflict with "local" or "server", if the document still has that number.
   virtual Promise<void> resolveConflictP(std::string_view docType, std::string_view docId,
                                          int64_t changeCounter, std::string_view resolveWith) = 0;
@@ -78,7 +78,7 @@ class DocumentStore : public Closeable {
 
   virtual Promise<Value> localStateP(std::string_view name) = 0;
   virtual Behavior<Value> localStateB(std::string_view name) = 0;
-  virtual Promise<void> setLocalStateP(std::string_view name, const Value& value) = 0;
+  virtual Running<void> setLocalStateP(std::string_view name, const Value& value) = 0;
 
   /// The catalog's previews.
   Ref<LkDataCache> dataCache();

@@ -1,6 +1,6 @@
 #include "docstore/Field.h"
 
-#include "docstore/LocalOverlay.h"
+#include "docstore/overlay/LocalOverlay.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"
 

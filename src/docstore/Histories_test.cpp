@@ -4,9 +4,9 @@
 
 #include <filesystem>
 
-#include "docstore/HxDocStoreImp.h"
-#include "docstore/LocalOverlay.h"
-#include "docstore/ZuDocStoreImp.h"
+#include "docstore/overlay/LocalOverlay.h"
+#include "docstore/overlay/ZuDocStoreImp.h"
+#include "docstore/slots/HxDocStoreImp.h"
 #include "testing/Documents.h"
 #include "testing/Seeds.h"
 #include "testing/Simulated.h"

@@ -7,7 +7,7 @@
 #include "core/LkLogging.h"
 #include "platform/HxSQLiteDatabase.h"
 #include "reactive/HxTimer_promises.h"
-#include "runtime/HxRequestDispatcher.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 
 namespace talvo {
 

@@ -9,6 +9,7 @@
 #include "docstore/DocStoreModules.h"
 #include "host/CloudAccess.h"
 #include "images/ImagesModules.h"
+#include "import/ImportModules.h"
 #include "media/MediaModules.h"
 #include "models/Models.h"
 #include "net/CurlHttp.h"
@@ -20,8 +21,8 @@
 #include "platform/linux/LinuxMail.h"
 #include "platform/linux/LinuxReachability.h"
 #include "platform/linux/LinuxSystem.h"
-#include "runtime/AnalyticsFile.h"
 #include "runtime/RuntimeModules.h"
+#include "runtime/diagnostics/AnalyticsFile.h"
 #include "sync/SyncModules.h"
 #include "tools/ToolsModules.h"
 
@@ -81,6 +82,7 @@ Host::Host(Options options)
   AccountsModules::addTo(modules);
   CatalogModules::addTo(modules);
   MediaModules::addTo(modules);
+  ImportModules::addTo(modules);
   SyncModules::addTo(modules);
   Models::addTo(modules);
   ToolsModules::addTo(modules);

@@ -10,7 +10,7 @@
 #include "core/Process.h"
 #include "platform/linux/LinuxFolders.h"
 #include "platform/linux/LinuxThreads.h"
-#include "tools/NyDebugger.h"
+#include "tools/debugger/NyDebugger.h"
 
 namespace talvo {
 

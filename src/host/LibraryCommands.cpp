@@ -5,7 +5,7 @@
 
 #include "accounts/ZuAccountService.h"
 #include "core/Format.h"
-#include "media/ImportMessages.h"
+#include "import/ImportMessages.h"
 #include "media/LkAssetsLibraryImportService.h"
 #include "media/LkShareJpegService.h"
 #include "models/TalZuAccountService.h"

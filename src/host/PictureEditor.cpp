@@ -6,7 +6,7 @@
 #include "images/Renditions.h"
 #include "reactive/HxTimer_promises.h"
 #include "reactive/LkReactivePromiseBridge.h"
-#include "tools/PromptModel.h"
+#include "tools/prompt/PromptModel.h"
 #include "util/LkData.h"
 #include "util/LkFileUtils.h"
 

@@ -5,11 +5,11 @@
 
 #include "core/ModuleRegistry.h"
 #include "platform/linux/LinuxFolders.h"
-#include "tools/ScreenText.h"
-#include "tools/ScriptEngine.h"
-#include "tools/ScriptModules.h"
 #include "tools/coverage/DumpCoverage.h"
 #include "tools/coverage/ObLuaCoverage.h"
+#include "tools/prompt/ScreenText.h"
+#include "tools/script/ScriptEngine.h"
+#include "tools/script/ScriptModules.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 

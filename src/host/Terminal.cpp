@@ -9,7 +9,7 @@
 
 #include <cmath>
 
-#include "tools/ScreenText.h"
+#include "tools/prompt/ScreenText.h"
 
 namespace talvo {
 

@@ -12,8 +12,8 @@
 #include <vector>
 
 #include "core/Universe.h"
-#include "tools/DrawPicture.h"
-#include "tools/LineEditor.h"
+#include "tools/prompt/DrawPicture.h"
+#include "tools/prompt/LineEditor.h"
 
 namespace talvo {
 

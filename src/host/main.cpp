@@ -17,12 +17,12 @@
 #include "host/Questions.h"
 #include "host/SelfTestCommand.h"
 #include "host/ServiceCommand.h"
+#include "host/SignIn.h"
 #include "host/Terminal.h"
 #include "kernel/NyConfiguration.h"
 #include "models/Models.h"
-#include "tools/Prompt.h"
-#include "tools/ScriptModules.h"
-#include "tools/SignIn.h"
+#include "tools/prompt/Prompt.h"
+#include "tools/script/ScriptModules.h"
 #include "util/LkPathUtils.h"
 
 namespace talvo {

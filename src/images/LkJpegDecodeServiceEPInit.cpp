@@ -8,7 +8,7 @@
 #include "platform/Files.h"
 #include "platform/HxCurrentThread.h"
 #include "platform/HxPlatformInfo.h"
-#include "runtime/HxRequestDispatcher.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkData.h"
 
 namespace talvo::LkJpegDecodeServiceEPInit {

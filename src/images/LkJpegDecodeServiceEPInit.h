@@ -6,7 +6,7 @@
 //   Promise<Ref<LkImage>> image = decoder->requestP(LkJpegDecodeServiceEPInit::decode(jpeg, 720));
 
 #include "core/PlainValues.h"
-#include "runtime/Ask.h"
+#include "runtime/workers/Ask.h"
 
 namespace talvo {
 

@@ -5,7 +5,7 @@
 #include "images/LkJpegDecodeServiceEPInit.h"
 #include "images/PicturesFixture.h"
 #include "images/ZuReferenceDimension.h"
-#include "runtime/HxWorkerThread.h"
+#include "runtime/workers/HxWorkerThread.h"
 #include "testing/Simulated.h"
 #include "util/LkData.h"
 

@@ -16,7 +16,7 @@
 // share. SQL texts are prepared once and kept, so they should be fixed.
 
 #include "indexstore/Rows.h"
-#include "runtime/HxWorkerThread.h"
+#include "runtime/workers/HxWorkerThread.h"
 
 namespace talvo {
 

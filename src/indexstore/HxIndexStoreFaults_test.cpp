@@ -231,6 +231,18 @@ TEST_P(HxIndexStoreFaultsTest, DeletesItsFilesUnderAllClients) {
   EXPECT_THAT(seen, ElementsAre("a", "done"));
 }
 
+TEST_P(HxIndexStoreFaultsTest, AnswersQueriesThatStillWaitWhenItIsDeleted) {
+  for (double seconds : {0.0, 0.001, 0.01, 0.1}) {
+    sendMany(1000, "{width = 2, height = 3}");
+    Promise waiting = index->queryP("SELECT count(*) FROM aspectRatio");
+    waiting->runUntilDone();
+    world.runFor(seconds);
+    index->haltAndDeleteP()->runUntilDone();
+    EXPECT_NE(outcomeOf(waiting), "unresolved") << seconds;
+    reopen();
+  }
+}
+
 TEST_P(HxIndexStoreFaultsTest, LosesNothingWhenItsProcessIsKilled) {
   constexpr int kPhotos = 3000;
   sendMany(kPhotos, "{width = 2, height = 3, keywords = {dog = true}}");

@@ -3,7 +3,7 @@
 #include "core/ModuleRegistry.h"
 #include "core/Universe.h"
 #include "indexstore/HxIndexStoreMessages.h"
-#include "runtime/HxRequestDispatcher.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 
 namespace talvo {
 

@@ -71,6 +71,13 @@ Promise<void> HxIndexStoreMapServer::bringTablesUpToDateP(const TableNames& name
   return Promise<void>(promise);
 }
 
+void HxIndexStoreMapServer::onClose() { refuseAll("The index has been closed"); }
+
+void HxIndexStoreMapServer::refuseAll(const std::string& why) {
+  for (const Waiter& waiter : std::exchange(waiters_, {}))
+    waiter.resolver->resolve(Outcome::error(why));
+}
+
 std::shared_ptr<void> HxIndexStoreMapServer::follow(const TableNames& names) {
   auto tables = find("follow", names);
   for (Indexed* table : tables) {
@@ -297,8 +304,7 @@ void HxIndexStoreMapServer::fail(const std::string& message) {
     table.target = table.followers > 0 ? next_ : 0;
     isFollowed |= table.followers > 0;
   }
-  for (const Waiter& waiter : std::exchange(waiters_, {}))
-    waiter.resolver->resolve(Outcome::error(message));
+  refuseAll(message);
   if (!isFollowed) return;
   pause_ = HxTimer::Alarm(HxTimer::dueTick(kPause), [this](HxTimer::End end) {
     if (end == HxTimer::End::due) resume();

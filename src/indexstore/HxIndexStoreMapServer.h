@@ -68,6 +68,10 @@ class HxIndexStoreMapServer final : public Closeable {
     std::optional<Outcome> result() const;
   };
 
+  void onClose() override;
+  /// Tells those who wait that they do so in vain.
+  void refuseAll(const std::string& why);
+
   std::vector<Indexed*> find(const char* operation, const TableNames& names);
   void followCounter();
   /// Tells all who wait or watch where the tables are.

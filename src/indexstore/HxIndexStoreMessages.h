@@ -4,7 +4,7 @@
 
 #include "core/PlainValues.h"
 #include "reactive/LkReactive.h"
-#include "runtime/Ask.h"
+#include "runtime/workers/Ask.h"
 
 namespace talvo::HxIndexStoreMessages {
 

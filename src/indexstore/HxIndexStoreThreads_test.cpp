@@ -5,7 +5,7 @@
 #include <latch>
 
 #include "docstore/DocStoreModules.h"
-#include "docstore/HxDocStore.h"
+#include "docstore/slots/HxDocStore.h"
 #include "indexstore/HxIndexStore.h"
 #include "indexstore/HxIndexStoreImp.h"
 #include "platform/linux/LinuxSystem.h"

@@ -1,7 +1,7 @@
 #include "indexstore/HxIndexStore.h"
 
 #include "indexstore/IndexFixture.h"
-#include "runtime/HxDiagnosticLogImp.h"
+#include "runtime/diagnostics/HxDiagnosticLogImp.h"
 #include "testing/ErrorOf.h"
 #include "util/LkBucketBrigade.h"
 
@@ -172,7 +172,7 @@ TEST_P(HxIndexStoreTest, EndsItsQueriesWhenItCloses) {
   EXPECT_TRUE(size->isDone());
   EXPECT_EQ(errorOf([&] { index->queryB(kWidestFirst); }),
             "queryB running after index store closed");
-  EXPECT_THROW(index->queryP(kWidestFirst), Error);
+  EXPECT_THROW((void)index->queryP(kWidestFirst), Error);
 }
 
 }  // namespace

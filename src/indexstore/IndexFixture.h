@@ -8,8 +8,8 @@
 #include "core/HxUnknown.h"
 #include "docstore/DocStoreModules.h"
 #include "docstore/Field.h"
-#include "docstore/HxDocStore.h"
-#include "docstore/ZuDocStore.h"
+#include "docstore/overlay/ZuDocStore.h"
+#include "docstore/slots/HxDocStore.h"
 #include "indexstore/HxIndexStore.h"
 #include "indexstore/HxIndexStoreImp.h"
 #include "testing/Documents.h"
@@ -89,7 +89,7 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
   }
 
   /// Changes a document by an overlay.
-  AnyPromise send(const std::string& id, std::string_view overlay) {
+  Running<> send(const std::string& id, std::string_view overlay) {
     Table changes = tableOf(overlay);
     if (older)
       return older->applyOverlayToDocumentP(

@@ -4,8 +4,8 @@
 // worker. Change counters are here always told by the next one: the number that the next write will
 // take.
 
-#include "docstore/HxDocStore.h"
-#include "docstore/ZuDocStore.h"
+#include "docstore/overlay/ZuDocStore.h"
+#include "docstore/slots/HxDocStore.h"
 
 namespace talvo {
 

@@ -4,7 +4,7 @@
 #include "media/HxZuPurgeSettings.h"
 #include "media/OriginalFiles.h"
 #include "media/StrayOriginals.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
 #include "transfers/FileLocks.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkFileUtils.h"

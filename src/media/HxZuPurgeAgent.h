@@ -16,7 +16,7 @@
 #include <set>
 
 #include "core/HxTimer.h"
-#include "docstore/ZuDocStore.h"
+#include "docstore/overlay/ZuDocStore.h"
 #include "indexstore/HxIndexStore.h"
 
 namespace talvo {

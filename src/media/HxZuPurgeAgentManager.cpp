@@ -3,7 +3,7 @@
 #include "core/LkLogging.h"
 #include "media/AgentSlots.h"
 #include "media/HxZuPurgeAgent.h"
-#include "runtime/HxRequestDispatcher.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 #include "transfers/FileLocks.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkPrefs.h"

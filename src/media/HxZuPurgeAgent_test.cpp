@@ -2,10 +2,8 @@
 
 #include "catalog/ZuCatCache.h"
 #include "media/HxZuFileLock.h"
-#include "media/ImportMessages.h"
 #include "media/MediaFixture.h"
-#include "media/MediaModules.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
 #include "util/HxDigest.h"
 #include "util/LkData.h"
 #include "util/LkPathUtils.h"
@@ -46,15 +44,9 @@ struct HxZuPurgeAgentTest : MediaFixture {
     write("asset", photo,
           {{"_localOnly", Table{{"preview", Table{{"md5", md5}, {"epoch", epoch}}}}}});
   }
-  bool hasPreview(const std::string& md5) {
-    // A store of its own: what this thread has written stays in its memory for a while.
-    auto keys = dataOf(library().docStore().dataCache()->enumerateKeysP()).table();
-    return std::ranges::any_of(keys.items(), [&](const Value& key) { return key == md5; });
-  }
   std::vector<std::string> originalsInCaches() {
     return filesIn(library().originalsFolderCaches());
   }
-  void purgeAll() { outcomeOf(ZuCatalogServiceImp::wompa().requestP(purgeAllEligible(catalogId))); }
 };
 
 TEST_F(HxZuPurgeAgentTest, DeletesWhatWasUsedLeastLatelyWhenTheDiskGetsFull) {
@@ -122,30 +114,6 @@ TEST_F(HxZuPurgeAgentTest, WhatIsJustBeingImportedStaysWhenAllIsPurged) {
   EXPECT_FALSE(hasPreview(forgotten));
   isPurging->close();
   isEnabled->close();
-}
-
-TEST_F(HxZuPurgeAgentTest, AnImportGoesOnWhileTheCacheIsCleared) {
-  MediaModules::addTo(device.process().modules());
-  const std::string card = device.disk().root() + "/card";
-  EXPECT_TRUE(LkFileUtils::mkdir(card).isData());
-  for (int i = 0; i < 12; i++)
-    EXPECT_TRUE(
-        LkFileUtils::replaceFile(card + "/" + std::to_string(i) + ".jpg", jpeg(400 + i, 300))
-            .isData());
-  auto worker = make<HxWorkerThread>(ImportMessages::kWorker);
-  auto imported = worker->requestP(ImportMessages::importFolder(catalogId, ada.id, card, {}));
-  imported->runUntilDone();
-  while (!imported->isResolved()) {
-    purgeAll();
-    world.runFor(1);
-  }
-  world.runFor(200);
-  Rows photos = Parameter<Rows>::read(
-      dataOf(library().indexStore().queryP("SELECT thumbnail, thumbnail2x, preview FROM coreMD5")));
-  EXPECT_EQ(photos.size(), 12);
-  for (Row photo : photos)
-    for (size_t i = 0; i < 3; i++) EXPECT_TRUE(hasPreview(photo.value(i).toText()));
-  worker->close();
 }
 
 TEST_F(HxZuPurgeAgentTest, OriginalsThatTheServiceHasMoveToWhereTheyMayBePurged) {

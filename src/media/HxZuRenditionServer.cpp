@@ -5,8 +5,8 @@
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "reactive/LkReactiveTimer.h"
-#include "runtime/HxDiagnosticLog.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "util/LkDate.h"
 #include "util/LkSystemNotifications.h"
 

@@ -22,7 +22,7 @@
 #include "catalog/ZuCatalogService.h"
 #include "documents/AssetFields.h"
 #include "media/RenditionTimings.h"
-#include "runtime/HxDiagnosticLog.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "util/LkMemoryCache.h"
 
 namespace talvo {

@@ -7,7 +7,7 @@
 #include "images/ZuReferenceDimension.h"
 #include "media/HxZuRenditionServer.h"
 #include "reactive/LkReactivePromiseBridge.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
 #include "transfers/HxZuContentTypes.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkData.h"

@@ -1,7 +1,7 @@
 #include "media/HxZuRenditionServer.h"
 
 #include "media/MediaFixture.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
 #include "util/LkSystemNotifications.h"
 
 namespace talvo {

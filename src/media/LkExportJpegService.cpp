@@ -1,6 +1,7 @@
 #include "media/LkExportJpegService.h"
 
 #include "catalog/ZuCatHelperFns.h"
+#include "catalog/ZuCatImport_known.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSelection.h"
 #include "core/ModuleRegistry.h"
@@ -9,12 +10,11 @@
 #include "media/HxZuFileLock.h"
 #include "media/LkAssetsLibraryExportService.h"
 #include "media/PhotosInTurn.h"
-#include "media/ZuCatImport.h"
 #include "media/ZuCatOriginals.h"
 #include "platform/HxCurrentThread.h"
 #include "reactive/Coroutine.h"
-#include "runtime/HxRequestDispatcher.h"
 #include "runtime/HxZString.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo {

@@ -13,7 +13,7 @@
 #include "platform/Mail.h"
 #include "reactive/Coroutine.h"
 #include "runtime/HxReachability.h"
-#include "runtime/HxRequestDispatcher.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkDate.h"
 #include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"

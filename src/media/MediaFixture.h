@@ -10,6 +10,8 @@
 #include "images/PicturesFixture.h"
 #include "media/HxZuPurgeAgentManager.h"
 #include "media/ZuOriginalsAgent.h"
+#include "runtime/cache/LkDataCache.h"
+#include "transfers/WompaMessages.h"
 #include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
 
@@ -62,6 +64,14 @@ struct MediaFixture : CatalogFixture {
   /// A field of the photo's document, as text.
   std::string fieldOf(const std::string& photo, const auto&... keys) {
     return LkTableUtils::derefOpt(Value(document(photo)), keys...).toText();
+  }
+  bool hasPreview(const std::string& md5) {
+    // A store of its own: what this thread has written stays in its memory for a while.
+    auto keys = dataOf(library().docStore().dataCache()->enumerateKeysP()).table();
+    return std::ranges::any_of(keys.items(), [&](const Value& key) { return key == md5; });
+  }
+  void purgeAll() {
+    outcomeOf(ZuCatalogServiceImp::wompa().requestP(WompaMessages::purgeAllEligible(catalogId)));
   }
 
   std::map<std::string, std::string> files;  // of the host, by path

@@ -4,7 +4,7 @@
 // canceled; on phones it pauses by itself while the app is in the background.
 
 #include "catalog/ZuCatalogService.h"
-#include "runtime/HxWorkerThread.h"
+#include "runtime/workers/HxWorkerThread.h"
 
 namespace talvo {
 

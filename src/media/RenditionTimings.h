@@ -7,7 +7,7 @@
 #include <map>
 #include <optional>
 
-#include "runtime/HxDiagnosticLogRingBuffer.h"
+#include "runtime/diagnostics/HxDiagnosticLogRingBuffer.h"
 
 namespace talvo {
 

@@ -4,7 +4,7 @@
 // was in the catalog. They go to the trash, but only if the catalog has the same original once
 // more, since it may have been the only copy.
 
-#include "docstore/ZuDocStore.h"
+#include "docstore/overlay/ZuDocStore.h"
 #include "indexstore/HxIndexStore.h"
 
 namespace talvo::StrayOriginals {

@@ -14,7 +14,8 @@
 #include "core/PlainValues.h"
 #include "images/ImagesModules.h"
 #include "images/PicturesFixture.h"
-#include "media/ImportMessages.h"
+#include "import/ImportMessages.h"
+#include "import/ImportModules.h"
 #include "media/MediaModules.h"
 #include "models/TalLibraryService.h"
 #include "models/TalZuImportService.h"
@@ -28,6 +29,7 @@ struct AppFixture : SyncFixture {
   void addMoreTo(ModuleRegistry& modules) override {
     ImagesModules::addTo(modules);
     MediaModules::addTo(modules);
+    ImportModules::addTo(modules);
     PendingErrors::addWorkersTo(modules);
   }
 

@@ -6,6 +6,7 @@
 #include "bridge/PendingErrors.h"
 #include "catalog/CatalogFixture.h"
 #include "images/ImagesModules.h"
+#include "import/ImportModules.h"
 #include "media/MediaModules.h"
 #include "testing/Documents.h"
 
@@ -15,6 +16,7 @@ struct ModelsFixture : CatalogFixture {
   ModelsFixture() {
     ImagesModules::addTo(device.process().modules());
     MediaModules::addTo(device.process().modules());
+    ImportModules::addTo(device.process().modules());
     PendingErrors::addWorkersTo(device.process().modules());
     setOwner(ada);
   }

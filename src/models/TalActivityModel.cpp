@@ -149,7 +149,7 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Catalog& catalog) {
                  [=](std::string_view itemId) {
                    auto item = seen->find(itemId);
                    if (item == seen->end() || !item->second["bookmark"].isText())
-                     return Promise<void>(Outcome::data(true));
+                     return Running<void>(Outcome::data(true));
                    return ZuCatActivity::setActivityBookmarkP(*catalog,
                                                               item->second["bookmark"].text());
                  });

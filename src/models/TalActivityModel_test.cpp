@@ -44,7 +44,7 @@ TEST_F(TalActivityModelTest, CountsWhatNobodyHasSeen) {
   EXPECT_EQ(rows[1].table()["thumbnailIds"].table().length(), 4);
   EXPECT_EQ(rows[1].table()["timestamp"], "February 01, 2013");
 
-  feed->events.find("markAsViewed")->second(Values{rows[1].table()["id"]});
+  (void)feed->events.find("markAsViewed")->second(Values{rows[1].table()["id"]});
   EXPECT_EQ(shown(badge), "nil");
   // Her item grows, and is another one. Who looks at the photos of the old one goes on.
   auto photos = feed->models.find("activityCollectionInfo")->second(Values{rows[1].table()["id"]});

@@ -5,7 +5,7 @@
 #include "kernel/NyConfiguration.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
-#include "runtime/HxAnalyticsService.h"
+#include "runtime/diagnostics/HxAnalyticsService.h"
 #include "util/LkPrefs.h"
 
 namespace talvo {

@@ -1,8 +1,8 @@
 #include "models/TalAnalytics.h"
 
 #include "models/ModelsFixture.h"
-#include "runtime/AnalyticsFile.h"
-#include "runtime/HxAnalyticsServiceImp.h"
+#include "runtime/diagnostics/AnalyticsFile.h"
+#include "runtime/diagnostics/HxAnalyticsServiceImp.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 

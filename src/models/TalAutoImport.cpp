@@ -1,7 +1,7 @@
 #include "models/TalAutoImport.h"
 
 #include "core/LkLogging.h"
-#include "media/ImportMessages.h"
+#include "import/ImportMessages.h"
 #include "util/LkPrefs.h"
 
 namespace talvo {

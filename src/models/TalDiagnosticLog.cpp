@@ -1,7 +1,7 @@
 #include "models/TalDiagnosticLog.h"
 
 #include "core/Universe.h"
-#include "runtime/HxDiagnosticLog.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "util/Json.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"

@@ -2,7 +2,7 @@
 
 #include "accounts/ZuAccountService.h"
 #include "models/AccountFixture.h"
-#include "runtime/HxDiagnosticLog.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "util/Json.h"
 
 namespace talvo {

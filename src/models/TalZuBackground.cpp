@@ -1,7 +1,7 @@
 #include "models/TalZuBackground.h"
 
 #include "catalog/ZuCatSyncStatus.h"
-#include "media/ImportMessages.h"
+#include "import/ImportMessages.h"
 #include "models/TalZuImportService.h"
 #include "runtime/HxZString.h"
 #include "util/LkPrefs.h"

@@ -2,7 +2,7 @@
 
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatAlbums.h"
-#include "media/ImportMessages.h"
+#include "import/ImportMessages.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalAutoImport.h"
 #include "runtime/HxZString.h"

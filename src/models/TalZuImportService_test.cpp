@@ -1,7 +1,7 @@
 #include "models/TalZuImportService.h"
 
 #include "images/PicturesFixture.h"
-#include "media/ImportMessages.h"
+#include "import/ImportMessages.h"
 #include "models/ModelsFixture.h"
 #include "util/LkFileUtils.h"
 

@@ -3,10 +3,10 @@
 #include "core/HxArguments.h"
 #include "core/LkLogging.h"
 #include "net/HxHttpClientImp.h"
-#include "runtime/HxDiagnosticLog.h"
-#include "runtime/HxDiagnosticLogRingBuffer.h"
-#include "runtime/HxRateLimiters.h"
-#include "runtime/HxWorkerThread.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
+#include "runtime/diagnostics/HxDiagnosticLogRingBuffer.h"
+#include "runtime/workers/HxRateLimiters.h"
+#include "runtime/workers/HxWorkerThread.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {

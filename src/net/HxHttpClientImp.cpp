@@ -8,10 +8,10 @@
 #include "platform/Files.h"
 #include "platform/HxHttpClientImp_native.h"
 #include "platform/HxPlatformInfo.h"
-#include "runtime/HxDiagnosticLog.h"
-#include "runtime/HxDiagnosticLogRingBuffer.h"
-#include "runtime/HxRequestDispatcher.h"
 #include "runtime/HxZString.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
+#include "runtime/diagnostics/HxDiagnosticLogRingBuffer.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 
 namespace talvo {
 

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "net/HttpOptions.h"
-#include "runtime/Ask.h"
+#include "runtime/workers/Ask.h"
 
 namespace talvo {
 

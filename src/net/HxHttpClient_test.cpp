@@ -109,7 +109,7 @@ TEST_F(HxHttpClientTest, GivesErrorsInTheFormThatIsAskedFor) {
   EXPECT_LT(world.now() - begun, 6);
   for (const char* url : {"file:///etc/passwd", "ftp://photos.example", "photos.example", ""})
     EXPECT_THAT(answerTo(getP(url)), HasSubstr("Unable to create request (bad url?)"));
-  EXPECT_EQ(errorOf([] { putP(kServer, 7); }),
+  EXPECT_EQ(errorOf([] { (void)putP(kServer, 7); }),
             "HxHttpClient.putP: expected a text or a data blob, got number");
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Where the app reports what its users do. Code asks runtime/HxAnalyticsService.h, whose worker is
-// the only thread that calls this.
+// Where the app reports what its users do. Code asks runtime/diagnostics/HxAnalyticsService.h,
+// whose worker is the only thread that calls this.
 
 #include <memory>
 #include <string_view>

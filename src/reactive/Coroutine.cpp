@@ -9,6 +9,7 @@ bool CoroutinePromise::goesOnWith(const Outcome& outcome) const noexcept {
 }
 
 bool CoroutinePromise::isThere(const AnyPromise& awaited, Takes takes) {
+  require(bool(awaited), "There is no promise to wait for");
   takes_ = takes;
   Ref<LkPromise>(awaited)->markUsed();
   if (!awaited->isResolved() || !goesOnWith(awaited->outcome())) return false;

@@ -9,31 +9,38 @@
 //   }
 //
 // `co_await` gives a promise's data, several as a tuple. With any other outcome the function ends,
-// and its promise has that outcome; `co_await settled(promise)` gives errors too, so only a
-// cancel ends it. What it throws is an error outcome.
+// and its promise has that outcome; so `co_await Outcome::error("...")` ends one that gives
+// nothing. `co_await settled(promise)` gives errors too, so only a cancel ends it. What it throws
+// is an error outcome.
 //
 // It runs at once up to the first promise that has no outcome yet, and from there on only while
 // somebody wants its own promise, like every callback of a promise. When that promise is dropped,
-// the function's variables go, and nothing more of it runs.
+// the function's variables go, and nothing more of it runs. One that changes something returns a
+// `Running<T>`, which goes on whoever keeps it.
 //
 // Its parameters live as long as it does: objects, its own among them, are kept; all else has to be
 // a value, or a pointer to a constant. So a lambda that captures something can't be a coroutine; it
 // may call one.
+//
+// What is easily overlooked:
+// - Promises are lazy: two that are made first and then awaited run one after the other. `allP`
+//   runs them side by side.
+// - After a cancel nothing runs but destructors. Clean-up that waits needs `usingDoP`.
+// - A callback that is given away may outlive the function: it captures `Ref(this)`, not `this`.
+// - Others run during a `co_await`: hold no lock across it, nor a guard that sets something back.
+// - What a coroutine throws, its caller never sees. A function that raises an Error for its
+//   arguments checks them, then calls a coroutine.
+// - An object that attaches its own coroutine to itself never goes, since each keeps the other. It
+//   listens instead: `whenResolvedDo([this] ...)->attachTo(this)`.
 
 #include <array>
 #include <coroutine>
 #include <source_location>
 
-#include "reactive/LkPromises.h"
+#include "core/Universe.h"
+#include "reactive/Promise.h"
 
 namespace talvo {
-
-/// A promise that is kept at work until it is done, whoever keeps it.
-template <class... T>
-class Running : public Promise<T...> {
- public:
-  explicit Running(Promise<T...> promise) noexcept : Promise<T...>(std::move(promise)) {}
-};
 
 /// For `co_await`: whatever a promise ends with, unless it is a cancel.
 struct settled {
@@ -79,14 +86,20 @@ class CoroutinePromise final : public LkPromise {
   std::source_location where_;  // of the last `co_await`
 };
 
-/// What `co_await` does with a promise of these data.
+/// What `co_await` does with a promise.
+struct Awaiting {
+  bool await_ready() const { return coroutine.isThere(promise, takes); }
+  void await_suspend(std::coroutine_handle<>) const { coroutine.waitFor(promise); }
+
+  AnyPromise promise;
+  CoroutinePromise& coroutine;
+  CoroutinePromise::Takes takes = CoroutinePromise::Takes::data;
+};
 template <class... T>
-struct Awaited {
-  bool await_ready() const { return waiting.isThere(promise, CoroutinePromise::Takes::data); }
-  void await_suspend(std::coroutine_handle<>) const { waiting.waitFor(promise); }
+struct Awaited : Awaiting {
   auto await_resume() const {
     using Data = std::tuple<T...>;
-    const Outcome outcome = waiting.take();
+    const Outcome outcome = coroutine.take();
     if constexpr (sizeof...(T) == 0) {
       return outcome[0];
     } else if constexpr (std::same_as<Data, std::tuple<void>>) {
@@ -102,27 +115,66 @@ struct Awaited {
       }
     }
   }
-
-  AnyPromise promise;
-  CoroutinePromise& waiting;
 };
-struct AwaitedOutcome {
-  bool await_ready() const { return waiting.isThere(promise, CoroutinePromise::Takes::errorsToo); }
-  void await_suspend(std::coroutine_handle<>) const { waiting.waitFor(promise); }
-  Outcome await_resume() const noexcept { return waiting.take(); }
-
-  AnyPromise promise;
-  CoroutinePromise& waiting;
+struct AwaitedOutcome : Awaiting {
+  Outcome await_resume() const noexcept { return coroutine.take(); }
 };
+
+// Which parameters live as long as the coroutine.
 
 template <class P>
 inline constexpr bool kIsObject = std::derived_from<std::remove_cvref_t<P>, Object>;
-/// Whether a parameter lives as long as the coroutine: an object, which is kept, or a value.
+
+/// Whether a value refers to what somebody else owns, as a std::string_view does.
 template <class P>
-inline constexpr bool kLivesOn =
-    std::is_reference_v<P> ? kIsObject<P> || std::is_empty_v<std::remove_cvref_t<P>>
-                           : !std::is_convertible_v<P, const Object*> &&
-                                 !std::same_as<P, std::string_view> && !std::same_as<P, Args>;
+inline constexpr bool kIsView = std::ranges::enable_borrowed_range<P> || std::same_as<P, Args>;
+template <class T>
+inline constexpr bool kIsView<std::initializer_list<T>> = true;
+/// Whether it is a std::optional of a view, or another template's.
+template <class P>
+inline constexpr bool kIsOfViews = false;
+template <template <class...> class Of, class... T>
+inline constexpr bool kIsOfViews<Of<T...>> = (kIsView<T> || ...);
+
+/// For any field of a struct, and for one that is a view.
+struct AnyField {
+  template <class T>
+  operator T() const;
+};
+struct ViewField {
+  template <class T>
+  requires kIsView<T>
+  operator T() const;
+};
+template <class P, size_t... before>
+constexpr bool hasViewAfter(std::index_sequence<before...>) {
+  return requires { P{(static_cast<void>(before), AnyField())..., ViewField()}; };
+}
+/// Whether one of a struct's first fields is a view.
+template <class P>
+constexpr bool hasView() {
+  if constexpr (!std::is_aggregate_v<P>) return false;
+  return []<size_t... i>(std::index_sequence<i...>) {
+    return (hasViewAfter<P>(std::make_index_sequence<i>()) || ...);
+  }
+  (std::make_index_sequence<12>());
+}
+
+template <class P>
+constexpr bool livesOn() {
+  using Pointee = std::remove_pointer_t<P>;
+  if constexpr (std::is_reference_v<P>) {
+    using Value = std::remove_cvref_t<P>;
+    // A module's state outlives all promises of its thread.
+    return kIsObject<P> || std::derived_from<Value, ModuleState> || std::is_empty_v<Value>;
+  } else if constexpr (std::is_pointer_v<P>) {
+    return std::is_function_v<Pointee> || (std::is_const_v<Pointee> && !kIsObject<Pointee>);
+  } else {
+    return !kIsView<P> && !kIsOfViews<P> && !hasView<P>();
+  }
+}
+template <class P>
+concept LivesOn = livesOn<P>();
 
 /// What a coroutine gives.
 template <class... T>
@@ -165,10 +217,7 @@ class Coroutine : public CoroutineResult<T...> {
   static void operator delete(void* memory, size_t size) noexcept { Pool::release(memory, size); }
 
   Promise<T...> get_return_object() {
-    return makePromise(std::coroutine_handle<Coroutine>::from_promise(*this));
-  }
-  Promise<T...> makePromise(std::coroutine_handle<> frame) {
-    auto promise = make<CoroutinePromise>(frame);
+    auto promise = make<CoroutinePromise>(std::coroutine_handle<Coroutine>::from_promise(*this));
     promise_ = promise.get();
     return Promise<T...>(AnyPromise(Ref<LkPromise>(std::move(promise))));
   }
@@ -191,16 +240,16 @@ class Coroutine : public CoroutineResult<T...> {
       Promise<U...> promise,
       std::source_location where = std::source_location::current()) const noexcept {
     promise_->noteWhere(where);
-    return {std::move(promise), *promise_};
+    return {{std::move(promise), *promise_}};
   }
   Awaited<> await_transform(Outcome outcome) const {
-    return {LkPromises::resolvedPromiseP(std::move(outcome)), *promise_};
+    return {{LkPromises::resolvedPromiseP(std::move(outcome)), *promise_}};
   }
   AwaitedOutcome await_transform(
       settled awaited,
       std::source_location where = std::source_location::current()) const noexcept {
     promise_->noteWhere(where);
-    return {std::move(awaited.promise), *promise_};
+    return {{std::move(awaited.promise), *promise_, CoroutinePromise::Takes::errorsToo}};
   }
 
  private:
@@ -212,33 +261,20 @@ class Coroutine : public CoroutineResult<T...> {
   CoroutinePromise* promise_ = nullptr;
 };
 
-/// The same for a command.
-template <size_t objects, class... T>
-class Command final : public Coroutine<objects, T...> {
- public:
-  using Coroutine<objects, T...>::Coroutine;
-  Running<T...> get_return_object() {
-    Promise<T...> promise = this->makePromise(std::coroutine_handle<Command>::from_promise(*this));
-    promise->runUntilDone();
-    return Running<T...>(std::move(promise));
-  }
-};
-
 }  // namespace detail
 
 }  // namespace talvo
 
 template <class... T, class... P>
-struct std::coroutine_traits<talvo::Running<T...>, P...> {
-  static_assert((talvo::detail::kLivesOn<P> && ...),
-                "The parameters of a coroutine have to live as long as it: pass them as values");
-  using promise_type =
-      talvo::detail::Command<(size_t(talvo::detail::kIsObject<P>) + ... + 0), T...>;
-};
-template <class... T, class... P>
 struct std::coroutine_traits<talvo::Promise<T...>, P...> {
-  static_assert((talvo::detail::kLivesOn<P> && ...),
-                "The parameters of a coroutine have to live as long as it: pass them as values");
+  static_assert(
+      (talvo::detail::LivesOn<P> && ...),
+      "A coroutine's parameters have to live as long as it does. Take a std::string for a "
+      "std::string_view, a Ref<T> for a T*, and a value for a reference; a lambda that "
+      "captures something has to call a coroutine instead of being one.");
   using promise_type =
       talvo::detail::Coroutine<(size_t(talvo::detail::kIsObject<P>) + ... + 0), T...>;
 };
+template <class... T, class... P>
+struct std::coroutine_traits<talvo::Running<T...>, P...>
+    : std::coroutine_traits<talvo::Promise<T...>, P...> {};

@@ -14,6 +14,11 @@
 // nothing: what it brings is seen when it is there. `Promise<Table>(any)` takes your word for it; a
 // wrong one is an error outcome.
 //
+// So a call that gives a promise can't ignore it. A function that changes something gives a
+// `Running<T>`, which is carried out whoever keeps it.
+//
+// One that waits for several promises in turn is a coroutine (Coroutine.h).
+//
 // A consumer is an action (LkPromiseAction.h). It counts only once something owns it: an object, a
 // slot, or a pool that runs its actions until they are done.
 //
@@ -32,145 +37,10 @@
 // Each thread has its own engine. All transforms that wait run before the actions, both in the
 // order in which they were made, and never inside one another.
 
-#include "reactive/LkPromiseAction.h"
+#include "reactive/Coroutine.h"
 #include "reactive/PromiseResolver.h"
-#include "reactive/Resolution.h"
 
 namespace talvo {
-
-/// What can be done with a promise: `album->mapDataP(...)`.
-template <class... T>
-class PromiseMethods {
- public:
-  // New promises from this one.
-
-  /// Maps every outcome but a cancel.
-  template <TakesOutcomeOf<T...> F>
-  PromisedBy<F, T...> mapP(F handler) const {
-    return derive<PromisedBy<F, T...>>(Role::transform, detail::Mapping<F>{std::move(handler)});
-  }
-  template <class... U>
-  Promise<U...> mapP(Promise<U...> promise) const {
-    return derive<Promise<U...>>(Role::transform, detail::Following(std::move(promise)));
-  }
-  /// Maps data; every other outcome passes.
-  template <Takes<T...> F>
-  PromisedBy<F, T...> mapDataP(F handler) const {
-    return derive<PromisedBy<F, T...>>(Role::transform, detail::DataMapping<F>{std::move(handler)});
-  }
-  template <class... U>
-  Promise<U...> mapDataP(Promise<U...> promise) const {
-    return derive<Promise<U...>>(Role::transform, detail::DataFollowing(std::move(promise)));
-  }
-  /// As `mapDataP`, for callbacks that return promises among their values, or tables that hold
-  /// promises: the new promise waits for them and takes their data (see `argTupleP`).
-  template <Takes<T...> F>
-  AnyPromise mapDataP_new(F handler) const;
-  /// Calls for every outcome, a cancel included, and passes it on. Failures of the observer are
-  /// ignored.
-  template <TakesOutcomeOf<T...> F>
-  Promise<T...> observeP(F observer) const {
-    return derive<Promise<T...>>(Role::observer, detail::Mapping<F>{std::move(observer)});
-  }
-  /// Prints the outcome under a name.
-  Promise<T...> debugP(std::string name) const {
-    return derive<Promise<T...>>(Role::observer, detail::Printing{std::move(name)});
-  }
-  /// Passes the outcome on once something else has finished, however that ends; but a cancel of
-  /// what is waited for cancels. The waiter is a promise, or a callback that may return one.
-  template <class W>
-  Promise<T...> waitForP(W waiter) const {
-    return mapP(std::move(waiter))->mapP(self());
-  }
-  /// Runs `process` on the data, then `release` on the same data whatever came of it; gives the
-  /// outcome of `process` after `release` has finished. Both return nothing or a promise.
-  template <Takes<T...> R, Takes<T...> F>
-  PromisedBy<F, bool> usingDoP(R release, F process) const {
-    auto processed =
-        derive<PromisedBy<F, bool>>(Role::transform, detail::UsingStep<F>{std::move(process)});
-    return PromisedBy<F, bool>(
-        AnyPromise(promise().releaseAfter(processed, detail::UsingStep<R>{std::move(release)})));
-  }
-  /// The same, where releasing means closing the first data value.
-  template <Takes<T...> F>
-  PromisedBy<F, bool> usingDoP(F process) const {
-    return usingDoP(detail::closeResource, std::move(process));
-  }
-  /// Runs `fn` over the elements of the list that this promise gives; see LkPromises::allP.
-  template <Callback F>
-  Promise<bool> mapAllP(F fn, double limit = 1) const;
-
-  // Consuming.
-
-  /// The action wants nothing until it is owned, and never runs when it is dropped unowned. On a
-  /// promise that has resolved it runs at once.
-  template <TakesOutcomeOf<T...> F>
-  [[nodiscard]] Ref<LkPromiseAction> whenResolvedDo(F callback) const {
-    Ref<LkPromiseAction> action = make<detail::CallbackAction<F>>(std::move(callback));
-    promise().leadTo(*action);
-    return action;
-  }
-  /// Wants the outcome until it is there, without anybody else having to hold on.
-  void runUntilDone(Closeable* pool = nullptr) const { promise().wanted()->runUntilDone(pool); }
-  /// The same, then gives this promise.
-  Promise<T...> runUntilDoneP(Closeable* pool = nullptr) const {
-    runUntilDone(pool);
-    return self();
-  }
-  /// Wants the outcome as long as the owner is open.
-  Ref<LkPromiseAction> runAttachedTo(Closeable* owner) const {
-    return promise().wanted()->attachTo(owner);
-  }
-
-  // Looking.
-
-  bool isResolved() const noexcept { return promise().isResolved(); }
-  bool isCanceled() const noexcept { return isResolved() && outcome().isCanceled(); }
-  /// Raises an Error while unresolved.
-  const Outcome& outcome() const { return promise().outcome(); }
-  double priority() const noexcept { return promise().priority(); }
-
- private:
-  using Role = LkPromise::Role;
-  const Promise<T...>& self() const noexcept { return static_cast<const Promise<T...>&>(*this); }
-  LkPromise& promise() const noexcept { return *self(); }
-  template <class P, class F>
-  P derive(Role role, F transform) const {
-    auto made = make<detail::MappedPromise<F>>(role, std::move(transform));
-    promise().leadTo(*made);
-    return P(AnyPromise(Ref<LkPromise>(std::move(made))));
-  }
-};
-
-template <>
-class Promise<> : public Ref<LkPromise>, public PromiseMethods<> {
- public:
-  using Ref::Ref;
-  Promise() noexcept = default;
-  template <std::convertible_to<Ref<LkPromise>> R>
-  requires(!std::derived_from<R, Promise>) Promise(R promise)
-  noexcept : Ref(std::move(promise)) {}
-  const PromiseMethods<>* operator->() const noexcept { return this; }
-};
-
-template <class... T>
-class Promise : public AnyPromise, public PromiseMethods<T...> {
- public:
-  Promise() noexcept = default;
-  Promise(std::nullptr_t) noexcept {}
-  /// One that has resolved.
-  Promise(Outcome outcome);
-  /// One whose data fit these types too.
-  template <class... U>
-  requires(sizeof...(U) > 0 && detail::kTakesAll<std::tuple<T...>, U...>)
-      Promise(Promise<U...> promise)
-  noexcept : AnyPromise(std::move(promise)) {}
-  /// One of unknown data; takes your word for them.
-  explicit Promise(std::same_as<AnyPromise> auto promise) noexcept
-      : AnyPromise(std::move(promise)) {}
-
-  const PromiseMethods<T...>* operator->() const noexcept { return this; }
-};
 
 namespace LkPromises {
 
@@ -181,7 +51,6 @@ constexpr double kDefaultPriority = 1;
 /// From here on resolvers work.
 constexpr double kResolutionThreshold = kMinimumPriority + 10;
 
-AnyPromise resolvedPromiseP(Outcome outcome);
 AnyPromise canceledPromiseP();
 inline bool isPromise(const Value& value) noexcept { return value.as<LkPromise>() != nullptr; }
 
@@ -244,10 +113,6 @@ struct Parameter<Promise<T...>> : Parameter<Ref<LkPromise>> {
 };
 
 // What follows only carries typed callbacks into the engine.
-
-template <class... T>
-Promise<T...>::Promise(Outcome outcome)
-    : AnyPromise(LkPromises::resolvedPromiseP(std::move(outcome))) {}
 
 template <class... T>
 template <Takes<T...> F>

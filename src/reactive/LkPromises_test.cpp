@@ -337,7 +337,7 @@ TEST_F(LkPromisesTest, AllEndsWithTheFirstFailure) {
   EXPECT_EQ(outcomeOf(allP(numberOnly, Table())), "data, true");
   EXPECT_EQ(outcomeOf(resolvedPromiseP(Outcome::error("no list"))->mapAllP(numberOnly)),
             "error, no list");
-  EXPECT_THROW(allP(numberOnly, Table(), 0), Error);
+  EXPECT_THROW((void)allP(numberOnly, Table(), 0), Error);
 
   AnyPromise all =
       allP([&](int x) { return soonP(x == 3 ? Outcome::error("third") : Outcome::data()); },
@@ -449,7 +449,7 @@ TEST_F(LkPromisesTest, TuplesJoinWhatPromisesBring) {
   EXPECT_EQ(filled["w"].table()["foo"], Value(1));
   EXPECT_EQ(filled["z"], Value(7));
   EXPECT_EQ(errorOf([&] {
-              tableP(Table{{"x", p}, {"y", Table{{"now", LkReactive::variableB(1)}}}});
+              (void)tableP(Table{{"x", p}, {"y", Table{{"now", LkReactive::variableB(1)}}}});
             }),
             "We do not support event nodes in templates for tableP.");
 }

@@ -135,7 +135,7 @@ TEST_F(LkReactiveTimerTest, WaitsForATickAgain) {
 TEST_F(LkReactiveTimerTest, PromisesOfLaterMoments) {
   Promise first = HxTimer::afterDelayP(1);
   EXPECT_EQ(first, HxTimer::afterDelayP(1)) << "one promise for each tick";
-  EXPECT_THROW(HxTimer::afterDelayP(-1), Error);
+  EXPECT_THROW((void)HxTimer::afterDelayP(-1), Error);
   std::vector<AnyPromise> soon{HxIdle::onIdleP(), HxIdle::laterP(), HxIdle::asapP()};
   EXPECT_EQ(soon[1], HxIdle::laterP());
   for (auto& promise : soon) promise->runUntilDone();

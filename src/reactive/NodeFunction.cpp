@@ -30,7 +30,7 @@ Reaction NodeFunction::BodyBase::leave(const detail::ParameterCheck* checks, siz
 #ifndef NDEBUG
   Universe::current().process().print(
       message + "\nThe function was given at: " +
-      given.toText({"NodeFunction", "LkReactive", "LkReactiveMapping", "LkReactiveSinks"}));
+      given.toText({"NodeFunction", "LkReactive", "LkReactive_mapping", "LkReactive_sinks"}));
 #endif
   throw Error(message);
 }

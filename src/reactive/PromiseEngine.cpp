@@ -80,7 +80,7 @@ void PromiseEngine::resolve(LkPromise& promise, Resolution&& resolution, const O
 }
 
 void PromiseEngine::check(const LkPromise& promise, const Resolution& resolution) {
-  if (!resolution.promise_ && resolution.kind_ != Resolution::Kind::promise) return;
+  if (resolution.kind_ < Resolution::Kind::promise) return;
   require(bool(resolution.promise_), "There is no promise to follow");
   const LkPromise* source = resolution.promise_.get();
   require(source != &promise, "A promise can't wait for itself");

@@ -25,6 +25,8 @@ class CoroutinePromise;
 }
 template <class... T>
 class Promise;
+template <class... T>
+class Running;
 using AnyPromise = Promise<>;
 
 /// How a promise is to end: with an outcome, as another promise will, or as its source did.
@@ -84,6 +86,10 @@ struct PromisedFor<void, Kept...> {
 };
 template <class... T, class... Kept>
 struct PromisedFor<Promise<T...>, Kept...> {
+  using Type = Promise<T...>;
+};
+template <class... T, class... Kept>
+struct PromisedFor<Running<T...>, Kept...> {
   using Type = Promise<T...>;
 };
 template <class... T, class... Kept>

@@ -1,11 +1,11 @@
 #include "runtime/RuntimeModules.h"
 
 #include "core/ModuleRegistry.h"
-#include "runtime/HxAnalyticsServiceImp.h"
-#include "runtime/HxDiagnosticLog.h"
-#include "runtime/HxDiagnosticLogImp.h"
-#include "runtime/HxLeakCheck.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
+#include "runtime/diagnostics/HxAnalyticsServiceImp.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
+#include "runtime/diagnostics/HxDiagnosticLogImp.h"
+#include "runtime/diagnostics/HxLeakCheck.h"
 
 namespace talvo {
 

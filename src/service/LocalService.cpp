@@ -2,7 +2,7 @@
 
 #include "core/Inbox.h"
 #include "platform/Threads.h"
-#include "runtime/HxMessagingProcessor.h"
+#include "runtime/workers/HxMessagingProcessor.h"
 
 namespace talvo::cloud {
 

@@ -1,9 +1,9 @@
 // Originals on their way through the whole system: imported, sent, lost, purged and fetched.
 
 #include "images/PicturesFixture.h"
-#include "media/ImportMessages.h"
-#include "media/MediaModules.h"
-#include "media/ZuCatImport.h"
+#include "import/ImportMessages.h"
+#include "import/ImportModules.h"
+#include "import/ZuCatImport.h"
 #include "media/ZuCatOriginals.h"
 #include "sync/SyncFixture.h"
 #include "transfers/WompaMessages.h"
@@ -15,7 +15,7 @@ namespace {
 
 struct OriginalsTest : SyncFixture {
   OriginalsTest() {
-    MediaModules::addTo(phone.process->process().modules());
+    ImportModules::addTo(phone.process->process().modules());
     worker = phone.in([] { return make<HxWorkerThread>(ImportMessages::kWorker); });
   }
   void TearDown() override {

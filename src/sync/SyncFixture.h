@@ -18,7 +18,7 @@
 #include "catalog/ZuCatalogService.h"
 #include "documents/AssetFields.h"
 #include "runtime/HxCapabilities.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
 #include "sync/SyncModules.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"
@@ -119,7 +119,7 @@ struct SyncFixture : testing::Test {
 
     // These two are called as the app's main thread.
 
-    Promise<void> writeP(std::string_view type, const std::string& id, const Table& overlay) {
+    Running<void> writeP(std::string_view type, const std::string& id, const Table& overlay) {
       return catalog->shared()->docStore().applyOverlayToDocumentP(
           {{"docType", type}, {"docId", id}, {"overlay", overlay}});
     }

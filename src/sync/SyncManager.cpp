@@ -2,7 +2,7 @@
 
 #include "accounts/ZuAccountService.h"
 #include "core/LkLogging.h"
-#include "runtime/HxRequestDispatcher.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 #include "transfers/WompaMessages.h"
 
 namespace talvo {

@@ -282,7 +282,11 @@ class AlbumPass final : public Object {
   /// One after the other, since a photo may be taken out and put in again.
   Promise<void> runP() {
     for (const Batch& batch : batches_) {
-      co_await (batch.isRemoval ? removeP(batch) : addP(batch));
+      if (batch.isRemoval) {
+        co_await removeP(batch);
+      } else {
+        co_await addP(batch);
+      }
       if (mustEnd_) co_return;
     }
   }

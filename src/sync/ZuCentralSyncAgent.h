@@ -7,8 +7,8 @@
 
 #include "accounts/ZuUserSettings.h"
 #include "core/HxTimer.h"
-#include "docstore/ZuDocStore.h"
-#include "runtime/HxDiagnosticLog.h"
+#include "docstore/overlay/ZuDocStore.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "sync/HxZuSyncCycle.h"
 #include "sync/SyncManager.h"
 

@@ -112,27 +112,6 @@ TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoThatOnlyAProxyDenies) {
   EXPECT_EQ(phone.document("asset", photo)["_zuMetadataUploadStatus"], "uploaded");
 }
 
-TEST_F(ZuCentralSyncAgentTest, KeepsWhatOnlyAProxyDenies) {
-  Device& tablet = add("tablet", ann);
-  const std::string photo = phone.import("2012-05-02T08:07:06");
-  const std::string album =
-      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
-  settle();
-  for (const char* path : {"*/albums/*", "*/master"})
-    cloud.faults().add(
-        {.path = path,
-         .times = 1,
-         .answer = HttpResponse{.status = 404, .headers = {}, .body = std::string("<html>")}});
-  phone.in([&] { ZuCatAlbums::renameAlbumP(*phone.catalog, album, "Sweden"); });
-  const std::string copy =
-      tablet.dataOf([&] { return ZuCatCopying::copyPhotoP(*tablet.catalog, photo); }).toText();
-  settle();
-  EXPECT_EQ(cloud.contentsOf(catalogId)[album].table()["name"], "Sweden");
-  EXPECT_THAT(phone.column("SELECT name FROM albums"), ElementsAre("Sweden"));
-  EXPECT_TRUE(
-      LkTableUtils::derefOpt(cloud.contentsOf(catalogId), copy, "files", "/rels/master").isText());
-}
-
 TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutAShareOfWhatIsNoAlbum) {
   const std::string photo = phone.import("2012-05-02T08:07:06");
   settle();
@@ -143,29 +122,36 @@ TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutAShareOfWhatIsNoAlbum) {
 }
 
 TEST_F(ZuCentralSyncAgentTest, RepeatsWhatOnlyAProxyCallsGone) {
+  Device& tablet = add("tablet", ann);  // which never had the files
   const std::string photo = phone.import("2012-05-02T08:07:06");
+  const std::string deleted = phone.import("2012-05-03T08:07:06");
   auto album = [&](const char* name) {
     return phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, name); }).toText();
   };
   const std::string norway = album("Norway"), italy = album("Italy");
   settle();
-  for (const char* path : {"*/assets", "*/albums/*"})
-    for (const char* method : {"POST", "DELETE"})
-      cloud.faults().add({.method = method,
-                          .path = path,
-                          .times = 1,
-                          .answer = HttpResponse{.status = 404, .body = std::string("<html>")}});
+  for (auto [method, path] : {std::pair{"POST", "*/albums/*"},
+                              {"DELETE", "*/albums/*"},
+                              {"DELETE", "*/assets"},
+                              {"PUT", "*/master"}})
+    cloud.faults().add({.method = method,
+                        .path = path,
+                        .times = 1,
+                        .answer = HttpResponse{.status = 404, .body = std::string("<html>")}});
   phone.in([&] {
     ZuCatAlbums::renameAlbumP(*phone.catalog, norway, "Oslo")->runUntilDone();
     ZuCatAlbums::deleteAlbumP(*phone.catalog, italy)->runUntilDone();
-    ZuCatDeletion::deletePhotoP(*phone.catalog, photo)->runUntilDone();
+    ZuCatDeletion::deletePhotoP(*phone.catalog, deleted)->runUntilDone();
   });
+  const std::string copy =
+      tablet.dataOf([&] { return ZuCatCopying::copyPhotoP(*tablet.catalog, photo); }).toText();
   settle();
   const Table service = cloud.contentsOf(catalogId);
   EXPECT_EQ(LkTableUtils::derefOpt(service, norway, "name"), "Oslo");
   EXPECT_EQ(phone.document("album", norway)["name"], "Oslo");
   EXPECT_FALSE(isOnService(italy));
-  EXPECT_FALSE(isOnService(photo));
+  EXPECT_FALSE(isOnService(deleted));
+  EXPECT_TRUE(LkTableUtils::derefOpt(service, copy, "files", "/rels/master").isText());
 }
 
 TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutWhatTheServiceRefuses) {

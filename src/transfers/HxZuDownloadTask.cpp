@@ -8,7 +8,7 @@
 #include "documents/AssetFields.h"
 #include "net/HxURI.h"
 #include "reactive/Coroutine.h"
-#include "runtime/HxDiagnosticLog.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "transfers/UpdatesFeed.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkFileUtils.h"

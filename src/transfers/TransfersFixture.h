@@ -6,7 +6,7 @@
 #include "accounts/SignedIn.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/Format.h"
-#include "docstore/ZuDocStore.h"
+#include "docstore/overlay/ZuDocStore.h"
 #include "documents/AlbumFields.h"
 #include "documents/SpaceFields.h"
 #include "indexstore/HxIndexStoreImp.h"

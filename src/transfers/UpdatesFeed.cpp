@@ -3,7 +3,7 @@
 #include "core/LkTableUtils.h"
 #include "core/Universe.h"
 #include "documents/Document.h"
-#include "runtime/HxDiagnosticLogRingBuffer.h"
+#include "runtime/diagnostics/HxDiagnosticLogRingBuffer.h"
 #include "util/LkJsonDecoder.h"
 
 namespace talvo {

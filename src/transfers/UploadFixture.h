@@ -5,7 +5,7 @@
 
 #include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
 #include "transfers/TransfersFixture.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "transfers/ZuCentralUploadTask.h"

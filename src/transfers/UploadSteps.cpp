@@ -46,6 +46,14 @@ Upload::Upload(const ZuCentralUploadTask::Arguments& arguments)
       docUrl(arguments.catalogUrl + "/" + arguments.docType + "s/" + arguments.docId),
       baseUrl(ZuCatalogUrls::baseServerUrl()) {}
 
+std::string Upload::latestRevision() const {
+  constexpr size_t kLength = 32;
+  const auto made = AssetFields::centralRevisionId.in(document);
+  if (made && Document::uploadedValues.in(document)) return std::string(*made);
+  const auto link = AssetFields::latestRevisionLink.href.in(document);
+  return link && link->size() > kLength ? std::string(link->substr(link->size() - kLength)) : "";
+}
+
 Promise<void> Upload::applyOverlayP(const Table& overlay) const {
   return applyOverlaysP({{overlay}});
 }
@@ -82,14 +90,19 @@ Promise<void> Upload::noteSendingP(const Table& payload) const {
   const bool isKnown = std::ranges::any_of(unanswered.items(), [&](const Value& sent) {
     return LkTableUtils::deepEquals(sent, payload, brisko::kDeepest);
   });
-  if (isKnown || unanswered.length() == kMost) return Outcome::data(true);
-  Table entry;
-  entry.set(unanswered.length() + 1, payload);
-  Table overlay;
-  kUnansweredValues.set(overlay, entry);
+  if (isKnown) return Outcome::data(true);
+  // After many failures the latest takes the place of the one before.
+  const size_t place = std::min(unanswered.length() + 1, kMost);
+  auto put = [place](const Table& entry) {
+    Edit edit;
+    kUnansweredValues.set(edit.overlay, Table{{place, entry}});
+    return edit;
+  };
   // It is sent in any case.
   return Promise<void>(
-      applyOverlayP(overlay)->mapP([](const Outcome&) { return Outcome::data(true); }));
+      applyOverlaysP({put({{"_delete", true}}), put(payload)})->mapP([](const Outcome&) {
+        return Outcome::data(true);
+      }));
 }
 
 Table Upload::withNulls(const Table& payload) {

@@ -25,8 +25,11 @@ class Upload final : public Object {
 
   /// Nothing was sent or written.
   bool nop = true;
-  /// The revision that this upload has made.
+  /// The revision that this upload has made, or has found to have the device's look.
   std::string newRevId;
+  /// The one that the asset has on the service: what this device has made there, until the service
+  /// tells of it. Empty if none is known.
+  std::string latestRevision() const;
 
   /// Notes something in the document.
   Promise<void> applyOverlayP(const Table& overlay) const;

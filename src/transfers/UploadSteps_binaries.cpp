@@ -6,7 +6,7 @@
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
 #include "kernel/NyUri.h"
-#include "runtime/LkDataCache.h"
+#include "runtime/cache/LkDataCache.h"
 #include "transfers/AppFolders.h"
 #include "transfers/FileLocks.h"
 #include "transfers/HxVideoTranscodingOptions.h"
@@ -61,14 +61,12 @@ std::string revisionFor(const Upload& upload, Kind kind) {
                            "current rev ID");
   if (auto current = centralRevisionId.in(asset); isKnown(current)) return std::string(*current);
 
-  constexpr size_t kLength = 32;
-  const auto latest = latestRevisionLink.href.in(asset);
-  if (latest && latest->size() > kLength) {
+  if (const std::string latest = upload.latestRevision(); !latest.empty()) {
     if (!isRendition)
       log().warn(
           "Unable to find first rev ID or even local current rev ID to attach master to, falling "
           "back to Zu-provided current rev ID");
-    return std::string(latest->substr(latest->size() - kLength));
+    return latest;
   }
   log().error("attempting to upload photo %s, but whichRevision is 'pending': docValue = %s",
               upload.arguments.docId, asset);

@@ -14,6 +14,7 @@
 namespace talvo {
 
 using namespace UploadSteps;
+using ZuCentralUploadUtils::isFromService;
 using ZuCentralUploadUtils::jsonOptions;
 
 namespace {
@@ -54,7 +55,9 @@ const char* methodFor(const Table& document) {
   return Document::created.in(document) ? "POST" : "PUT";
 }
 
-std::string statusOf(const Table& info) { return info["status_code"].toText(); }
+std::string statusOf(const Value& info) {
+  return LkTableUtils::derefOpt(info, "status_code").toText();
+}
 bool isTaken(const std::string& status) { return status == "201" || status == "204"; }
 
 }  // namespace
@@ -227,7 +230,7 @@ Promise<void> UploadSteps::deleteCommentP(const Ref<Upload>& upload) {
   if (url.empty()) return upload->setServerValueP(deleted());
   return deleteP(upload, url, deleted())->mapP([upload](const Outcome& outcome) -> Promise<void> {
     // Somebody else's stays, also here.
-    if (outcome.isError() && LkTableUtils::derefOpt(outcome[1], "status_code") == "403")
+    if (outcome.isError() && statusOf(outcome[1]) == "403" && isFromService(outcome[1]))
       return upload->applyOverlayP({{"_deleted", Table{{"_delete", true}}}});
     return outcome;
   });

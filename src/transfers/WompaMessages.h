@@ -6,7 +6,7 @@
 // below.)
 
 #include "reactive/LkReactive.h"
-#include "runtime/Ask.h"
+#include "runtime/workers/Ask.h"
 
 namespace talvo::WompaMessages {
 

@@ -6,7 +6,7 @@
 #include "core/LkTableUtils.h"
 #include "net/HxURI.h"
 #include "runtime/HxCapabilities.h"
-#include "runtime/HxLogger.h"
+#include "runtime/diagnostics/HxLogger.h"
 #include "transfers/RefusedOriginals.h"
 #include "transfers/ZuCentralUploadUtils.h"
 #include "util/LkFileUtils.h"

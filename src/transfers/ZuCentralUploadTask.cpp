@@ -6,7 +6,7 @@
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
 #include "platform/HxAppMemoryUsage.h"
-#include "runtime/HxDiagnosticLog.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "transfers/HxZuContentTypes.h"
 #include "transfers/UploadSteps.h"
 #include "transfers/ZuCentralUploadUtils.h"
@@ -166,12 +166,44 @@ Promise<void> ZuCentralUploadTask::uploadP(const Arguments& arguments) {
           }));
 }
 
+namespace {
+
+/// Notes that the revision has the look which the device's pictures show. A picture that has come
+/// since belongs to the next one.
+void attachPictures(const Upload& upload, const std::string& revision,
+                    std::vector<Upload::Edit>& edits) {
+  Upload::Edit& look = edits.emplace_back();
+  devSettingsLastSetAtRev.set(look.overlay, revision);
+  look.onlyWhile = &preview.md5;
+  for (const auto* rendition : {&thumbnail, &thumbnail2x, &preview}) {
+    if (rendition->revId.in(upload.document) != "pending") continue;
+    Upload::Edit& edit = edits.emplace_back();
+    rendition->revId.set(edit.overlay, revision);
+    edit.onlyWhile = &rendition->md5;
+  }
+}
+
+/// For an asset whose fields the service has. The answer to a new look may have been lost: then the
+/// latest revision has it.
+Promise<void> noFieldsToUploadP(const Ref<Upload>& upload) {
+  const std::string latest = upload->latestRevision();
+  if (latest.empty() || devSettingsLastSetAtRev.in(upload->document) != "pending")
+    return upload->nothingToUploadP();
+  upload->nop = false;
+  upload->newRevId = latest;
+  std::vector<Upload::Edit> edits;
+  attachPictures(*upload, latest, edits);
+  return upload->applyOverlaysP(edits);
+}
+
+}  // namespace
+
 Promise<void> UploadSteps::uploadAssetMetadataP(const Ref<Upload>& upload) {
   const Table& document = upload->document;
   const bool isNew = !document["_serverProvidedMetadata"].isTable();
-  const bool movesMarks = isNew || !upload->localOverlay["develop"].isAbsent();
+  const bool hasNewLook = isNew || !upload->localOverlay["develop"].isAbsent();
   const Table payload = upload->payload();
-  if (payload.empty()) return upload->nothingToUploadP();
+  if (payload.empty()) return noFieldsToUploadP(upload);
 
   upload->nop = false;
   const std::string revision = upload->newRevId = LkIdGenerator::uuidInLowercaseHex();
@@ -197,21 +229,12 @@ Promise<void> UploadSteps::uploadAssetMetadataP(const Ref<Upload>& upload) {
         return Resolved<Ref<DataBlob>, Table>(answer, info);
       })
       ->mapDataP(ZuCentralUploadUtils::filter201("metadata", url, body))
-      ->mapDataP([upload, payload, revision, movesMarks](const Ref<DataBlob>&, const Table&) {
+      ->mapDataP([upload, payload, revision, hasNewLook](const Ref<DataBlob>&, const Table&) {
         std::vector<Upload::Edit> edits(1);
         centralRevisionId.set(edits[0].overlay, revision);
         Document::uploadedValues.set(edits[0].overlay, payload);
         kUnansweredValues.remove(edits[0].overlay);
-        if (movesMarks) {
-          devSettingsLastSetAtRev.set(edits[0].overlay, revision);
-          for (const auto* rendition : {&thumbnail, &thumbnail2x, &preview}) {
-            if (rendition->revId.in(upload->document) != "pending") continue;
-            // A picture that has come since belongs to the next revision.
-            Upload::Edit& edit = edits.emplace_back();
-            rendition->revId.set(edit.overlay, revision);
-            edit.onlyWhile = &rendition->md5;
-          }
-        }
+        if (hasNewLook) attachPictures(*upload, revision, edits);
         return upload->applyOverlaysP(edits);
       });
 }

@@ -120,6 +120,93 @@ TEST_F(ZuCentralUploadTaskTest, KeepsWhatIsEditedWhileItSends) {
   }
 }
 
+TEST_F(ZuCentralUploadTaskTest, AttachesPicturesToTheirOwnLookAlsoAfterALostAnswer) {
+  import(10, jpeg("original"));
+  sync();
+  auto develop = [&](int contrast, const std::string& picture) {
+    edit("asset", 10,
+         "{develop = {contrast = " + std::to_string(contrast) +
+             "}, _localOnly = {devSettingsLastSetAtRev = \"pending\", thumbnail = " +
+             mark(picture) + ", preview = " + mark("preview " + picture) + "}}");
+  };
+  auto expectOnLatestRevision = [&](const std::string& picture) {
+    EXPECT_EQ(filesOnService(10)["/rels/rendition_type/144h"], sha256(jpeg(picture)));
+    const Table asset = document("asset", 10);
+    EXPECT_THAT(std::string(*AssetFields::thumbnailLink.href.in(asset)),
+                testing::HasSubstr(*AssetFields::latestRevisionLink.href.in(asset)));
+  };
+  const cloud::Fault lostAnswer{
+      .method = "PUT", .path = "*/children/*", .times = 1, .losesAnswer = true};
+  cloud.faults().add(lostAnswer);
+  develop(1, "first");
+  sync();
+  expectOnLatestRevision("first");
+
+  // The next look is there before the service has answered to the one before.
+  develop(2, "second");
+  cloud.served().clear();
+  auto sending = ZuCentralUploadTask::uploadP(argumentsFor("asset", id(10)));
+  sending->runUntilDone();
+  ASSERT_TRUE(world.runUntil([&] { return !cloud.served().empty(); }));
+  develop(3, "third");
+  outcomeOf(sending);
+  cloud.faults().add(lostAnswer);
+  sync();
+  expectOnLatestRevision("third");
+
+  // The same look gets another picture before the service tells of its revision.
+  for (const char* picture : {"fourth", "better"}) {
+    develop(4, picture);
+    upload("asset", 10);
+  }
+  sync();
+  expectOnLatestRevision("better");
+}
+
+TEST_F(ZuCentralUploadTaskTest, HasNoConflictWithWhatItSentItself) {
+  import(10, jpeg("original"));
+  sync();
+  auto send = [&](const std::string& overlay, cloud::Fault fault) {
+    fault.method = "PUT";
+    fault.path = "*/children/*";
+    fault.times = 1;
+    cloud.faults().add(fault);
+    edit("asset", 10, overlay);
+    upload("asset", 10);
+  };
+  // Much was in vain before.
+  for (int i = 0; i < 8; i++) {
+    const std::string word = "word" + std::to_string(i);
+    send("{caption = \"" + word + "\", keywords = {_replace = true, " + word + " = true}}",
+         {.losesRequest = true});
+  }
+  const Value counter = document("asset", 10)["_changeCounter"];
+  cloud.faults().add({.method = "PUT", .times = 1, .losesRequest = true});
+  upload("asset", 10);
+  EXPECT_EQ(document("asset", 10)["_changeCounter"], counter) << "is noted again";
+  send("{caption = \"Fjord\"}", {.losesAnswer = true});
+  edit("asset", 10, "{caption = \"Fjords\"}");
+  download();
+  EXPECT_EQ(statusOf("asset", 10), "notUploaded_metadataOnly");
+  sync();
+
+  // Of the first look the service has said that it is there, but not yet told what it has.
+  auto look = [&](int contrast) {
+    return "{develop = {contrast = " + std::to_string(contrast) +
+           "}, _localOnly = {devSettingsLastSetAtRev = \"pending\", thumbnail = " +
+           mark(std::to_string(contrast)) + "}}";
+  };
+  send(look(1), {.delay = 1});
+  send(look(2), {.losesAnswer = true});
+  edit("asset", 10, look(3));
+  download();
+  EXPECT_EQ(statusOf("asset", 10), "notUploaded_metadataOnly");
+  sync();
+  EXPECT_EQ(
+      LkTableUtils::derefOpt(cloud.contentsOf(catalogId), id(10), "payload", "develop", "contrast"),
+      3);
+}
+
 TEST_F(ZuCentralUploadTaskTest, KeepsTheLastTapOnASwitch) {
   edit("album", 20, R"({name = "Norway", isOpen = false})");
   sync();
@@ -136,6 +223,16 @@ TEST_F(ZuCentralUploadTaskTest, KeepsTheLastTapOnASwitch) {
     EXPECT_EQ(cloud.contentsOf(catalogId)[id(20)].table()["isOpen"], false);
     EXPECT_EQ(document("album", 20)["isOpen"], false);
   }
+}
+
+TEST_F(ZuCentralUploadTaskTest, DeletesACommentThoughAProxyForbidsItOnce) {
+  import(10, jpeg("original"));
+  edit("comment", 30, "{body = \"Nice\", _localOnly = {assetId = \"" + id(10) + "\"}}");
+  sync();
+  cloud.faults().add({.method = "DELETE", .times = 1, .answer = HttpResponse{.status = 403}});
+  edit("comment", 30, "{_deleted = true}");
+  sync();
+  EXPECT_TRUE(cloud.contentsOf(catalogId)[id(30)].isAbsent());
 }
 
 TEST_F(ZuCentralUploadTaskTest, TakesForMissingOnlyWhatIsGone) {

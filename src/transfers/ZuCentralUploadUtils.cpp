@@ -56,12 +56,14 @@ bool isRefusal(std::string_view status) {
   return status.starts_with('4') && std::ranges::find(kTryAgain, status) == std::end(kTryAgain);
 }
 
+bool isFromService(const Value& info) {
+  return !LkTableUtils::derefOpt(info, "X-Result-Code").isAbsent();
+}
+
 bool isLastingRefusal(const Value& info) {
   const std::string status = LkTableUtils::derefOpt(info, "status_code").toText();
   // Files that aren't what their type says are the only thing that it refuses without a code.
-  const bool isFromService =
-      status == "415" || !LkTableUtils::derefOpt(info, "X-Result-Code").isAbsent();
-  return isRefusal(status) && status != "403" && isFromService;
+  return status == "415" || (isRefusal(status) && status != "403" && isFromService(info));
 }
 
 }  // namespace talvo::ZuCentralUploadUtils

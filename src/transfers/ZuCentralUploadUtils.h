@@ -42,8 +42,10 @@ Binary master(std::string_view contentType = "image/jpeg");
 /// Whether the service won't take it however often it is sent. (It may be busy, or want the user to
 /// sign in.)
 bool isRefusal(std::string_view status);
-/// The same for what isn't tried again until somebody changes it. So the service itself has to say
-/// it, not a proxy on the way; and it mustn't be that the user may not write just now.
+/// Whether an answer with this info comes from the service itself, not from a proxy on the way.
+bool isFromService(const Value& info);
+/// A refusal of something that isn't tried again until somebody changes it. So the service itself
+/// has to say it; and it mustn't be that the user may not write just now.
 bool isLastingRefusal(const Value& info);
 
 }  // namespace talvo::ZuCentralUploadUtils

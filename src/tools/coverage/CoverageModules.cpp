@@ -2,10 +2,10 @@
 
 #include <cstdlib>
 
-#include "tools/ScriptMethods.h"
 #include "tools/coverage/DumpCoverage.h"
 #include "tools/coverage/GcovCoverage.h"
 #include "tools/coverage/HeadlessLoader.h"
+#include "tools/script/ScriptMethods.h"
 
 namespace talvo {
 

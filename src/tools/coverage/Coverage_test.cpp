@@ -1,8 +1,8 @@
 // From lines that run to reports.
 
 #include "core/ModuleRegistry.h"
-#include "runtime/HxRequestDispatcher.h"
-#include "runtime/HxWorkerThread.h"
+#include "runtime/workers/HxRequestDispatcher.h"
+#include "runtime/workers/HxWorkerThread.h"
 #include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
 #include "tools/ToolsModules.h"
@@ -181,17 +181,13 @@ TEST_F(CoverageTest, ReportsWhatRan) {
   const std::string script = write("Album.lua", kScript);
   write("sources", source + "\n" + script + "\n" + write("Empty.h", "") + "\n");
   // A header or a template's instance may run in one object file, and not in the other.
-  auto line = [](int number, int count) {
-    return Table{{"line_number", number}, {"function_name", "f"}, {"count", count}};
-  };
-  auto report = [&](const Table& lines) {
-    return Json::to_string(Table{
-               {"files", Table::list({Table{{"file", source}, {"lines", lines}},
-                                      Table{{"file", "/usr/include/map"}, {"lines", lines}}})}}) +
-           "\n";
-  };
-  write("gcov", report(Table::list({line(1, 1), line(2, 0), line(4, 0)})) +
-                    report(Table::list({line(1, 0), line(2, 5)})));
+  const std::string head = "        -:    0:Source:",
+                    others = head + "/usr/include/map\n        7:    3:}\n";
+  write("gcov", head + source +
+                    "\n        -:    0:Runs:1\n       1*:    1:if (a < b)\n    #####:    2:  a++;\n"
+                    "        -:    3:\n    =====:    4:b++;\n" +
+                    others + head + source +
+                    "\n    #####:    1:if (a < b)\n       50:    2:  a++;\n" + others);
   GcovCoverage::convert({at("gcov"), at("sources"), at("symbols"), at("app.lcr")});
   write("logs", at("app.lcr") + "\n" + write("script.lcr", "Album.lua:1\n:2\n:3\n:6\n:7\n"));
   const std::string root = source.substr(0, source.rfind('/', source.rfind('/') - 1));

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/ModuleRegistry.h"
-#include "runtime/HxRequestDispatcher.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 #include "tools/coverage/ObLuaCoverage.h"
 #include "util/LkDate.h"
 #include "util/LkFileUtils.h"

@@ -6,7 +6,6 @@
 #include "core/Universe.h"
 #include "platform/Files.h"
 #include "tools/coverage/DumpCoverage.h"
-#include "util/Json.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
@@ -16,22 +15,8 @@ namespace {
 
 constexpr int64_t kFirstHash = 9000;  // smaller ones are those of chunks that nobody has to know
 
-/// For each function of a file, its lines, and whether they ran. A function in a header, and each
-/// instance of a template, comes from several object files.
-using Functions = std::map<std::string, std::map<int, bool>>;
-
-void addObjectFile(const Table& report, std::map<std::string, Functions>& files) {
-  for (const Value& file : report["files"].table().items()) {
-    auto wanted = files.find(file.table()["file"].toText());
-    if (wanted == files.end()) continue;
-    for (const Value& item : file.table()["lines"].table().items()) {
-      const Table& line = item.table();
-      bool& hasRun =
-          wanted->second[line["function_name"].toText()][int(line["line_number"].number())];
-      hasRun = hasRun || line["count"].number() > 0;
-    }
-  }
-}
+/// The lines of a file that can run, and whether they did.
+using Lines = std::map<int, bool>;
 
 }  // namespace
 
@@ -42,31 +27,41 @@ void GcovCoverage::convert(const Paths& paths) {
     for (auto line : std::views::split(bytes.view(), '\n'))
       if (!line.empty()) visit(std::string_view(line.begin(), line.end()));
   };
-  std::map<std::string, Functions> files;
+  std::map<std::string, Lines> files;
   forEachLine(paths.sources, [&](std::string_view path) { files[std::string(path)]; });
-  forEachLine(paths.gcov, [&](std::string_view report) {
-    addObjectFile(Json::to_value(report).table(), files);
+  // A header, and a template, come from several object files.
+  Lines* lines = nullptr;  // of the file that the report is about
+  forEachLine(paths.gcov, [&](std::string_view record) {
+    // How often it ran, its number, and the line: "    #####:   12:  return 0;"
+    const size_t number = record.find(':') + 1, text = record.find(':', number) + 1;
+    if (number == 0 || text == 0) return;
+    constexpr std::string_view kSource = "Source:";
+    if (record.substr(text).starts_with(kSource) && record.substr(0, text).ends_with(" 0:")) {
+      const auto wanted = files.find(std::string(record.substr(text + kSource.size())));
+      lines = wanted == files.end() ? nullptr : &wanted->second;
+    }
+    const char count = record[record.find_first_not_of(' ')];
+    if (!lines || count == '-') return;
+    bool& hasRun = (*lines)[std::stoi(std::string(record.substr(number, text - number)))];
+    hasRun = hasRun || std::isdigit(count);
   });
 
   std::string symbols;
   CoverageResults results;
   int64_t hash = kFirstHash;
-  for (auto& [path, functions] : files) {
+  for (auto& [path, active] : files) {
     const std::string name = LkPathUtils::leafName(path);
-    Table chunk{{"name", name}, {"hash", double(++hash)}};
     if (name.ends_with(".lua"))
-      for (int line : LuaCoverage::computeActiveLines(nullptr, path, name))
-        functions[""][line] = false;
-    for (auto& [_, lines] : functions) {
-      Table base;
-      const int number = int(chunk.length()) + 1;
-      for (auto& [line, hasRun] : lines) {
-        base.append(line);
-        if (hasRun) results.instructions[int(base.length())][hash].insert(number);
-      }
-      chunk.append(base);
+      for (int line : LuaCoverage::computeActiveLines(nullptr, path, name)) active[line] = false;
+    Table base;
+    ++hash;
+    for (auto& [line, hasRun] : active) {
+      base.append(line);
+      if (hasRun) results.instructions[int(base.length())][hash].insert(1);
     }
-    symbols += LkTableArchiving::simpleTableToChunkString(chunk) + "\n";
+    symbols += LkTableArchiving::simpleTableToChunkString(
+                   Table{{"name", name}, {"hash", double(hash)}, {1, base}}) +
+               "\n";
   }
   LkFileUtils::replaceFile(paths.symbols, symbols).valuesOrThrow();
   if (LkFileUtils::exists(paths.log)) LkFileUtils::remove(paths.log).valuesOrThrow();

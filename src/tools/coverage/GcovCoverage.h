@@ -7,15 +7,15 @@
 namespace talvo::GcovCoverage {
 
 struct Paths {
-  std::string gcov;  ///< what `gcov --json-format --stdout` printed: a line for each object file
+  std::string gcov;  ///< what `llvm-cov gcov -t` printed
   std::string
       sources;  ///< a list of the files to tell about, one a line; scripts may be among them
   // These are written.
   std::string symbols;
   std::string log;
 };
-/// In the symbols a source file is a chunk, and a function a base. Each script is a chunk too; what
-/// ran of it stands in logs of its own. Raises an Error when a file can't be read or written.
+/// In the symbols a source file is a chunk with one base. Each script is a chunk too; what ran of it
+/// stands in logs of its own. Raises an Error when a file can't be read or written.
 void convert(const Paths& paths);
 
 }  // namespace talvo::GcovCoverage

@@ -1,6 +1,6 @@
 #include "tools/coverage/ObLuaCoverage.h"
 
-#include "tools/ScriptValues.h"
+#include "tools/script/ScriptValues.h"
 
 namespace talvo {
 

@@ -7,8 +7,8 @@
 //   ...
 //   SetupCoverage::dumpCoverage(folder);    // on each thread: DumpCoverage.h
 
-#include "tools/ScriptEngine.h"
 #include "tools/coverage/LuaCoverage.h"
+#include "tools/script/ScriptEngine.h"
 
 namespace talvo {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "tools/ScriptValues.h"
+#include "tools/script/ScriptValues.h"
 
 namespace talvo {
 

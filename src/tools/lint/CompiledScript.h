@@ -13,7 +13,7 @@
 #include <string>
 #include <vector>
 
-#include "tools/ScriptEngine.h"
+#include "tools/script/ScriptEngine.h"
 
 namespace talvo {
 

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "tools/ScriptMethods.h"
 #include "tools/lint/NotEqualsBugs.h"
 #include "tools/lint/ShadowLocals.h"
 #include "tools/lint/UnusedLocals.h"
 #include "tools/lint/VisibleNames.h"
+#include "tools/script/ScriptMethods.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 

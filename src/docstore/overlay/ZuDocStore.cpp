@@ -1,0 +1,258 @@
+#include "docstore/overlay/ZuDocStore.h"
+
+#include <algorithm>
+
+#include "core/Format.h"
+#include "core/Universe.h"
+#include "docstore/FieldPath.h"
+#include "docstore/HxZuDocStorePath.h"
+#include "docstore/overlay/ZuDocStoreArguments.h"
+#include "docstore/overlay/ZuDocStoreMessages.h"
+#include "runtime/HxCapabilities.h"
+#include "util/LkIdGenerator.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace Messages = ZuDocStoreMessages;
+
+namespace {
+
+/// Each thread asks once, when it makes its first store.
+struct Permission final : ModuleState {
+  Permission() {
+    if (HxCapabilities::getCapability("ZuDocStore.disable"))
+      throw Error("ZuDocStore disabled to force cutover to HxDocStore");
+  }
+};
+
+bool isPrivate(std::string_view storeId) {
+  return storeId.starts_with(":memory:") || storeId.starts_with(":temp:");
+}
+
+std::string checkedId(std::string_view storeId) {
+  if (storeId == ":memory:" || storeId == ":temp:")
+    return std::string(storeId) + std::to_string(LkIdGenerator::localCounter());
+  bool isValid = HxArguments_uuid::isUuid(storeId);
+  if (isPrivate(storeId)) {
+    std::string_view number = storeId.substr(storeId.rfind(':') + 1);
+    isValid = std::ranges::all_of(number, [](char c) { return c >= '0' && c <= '9'; });
+  }
+  if (!isValid)
+    throw Error("ZuDocStore: catalogId '" + std::string(storeId) +
+                "' must be ':memory:', ':temp:', or a 32-digit lowercase hex ID");
+  return std::string(storeId);
+}
+
+/// The documents of users also have a log that tells who wrote them.
+template <class... T>
+void traceWrite(Log& log, std::string_view docType, const char* message, const T&... values) {
+  log.debug(message, values...);
+  if (docType == "user")
+    LkLogging::log("ZuDocStore :: user")
+        .debug(formatText("%s%s", message, "\n\nvia %s in thread %s"), values...,
+               ":traceback:", ":thread:");
+}
+
+}  // namespace
+
+ZuDocStore::ZuDocStore(std::string_view storeId)
+    : catalogId_(checkedId(storeId)), log_(LkLogging::log("ZuDocStore")) {
+  Universe::current().state<Permission>();
+  LkLogging::log("ZuDocStore :: init")
+      .info("Creating new doc store ID %s in thread %s\n\nvia %s\n\n", catalogId_,
+            ":thread:", ":traceback:");
+  worker_ = make<HxWorkerThread>("ZuDocStoreEventProcessorImp", catalogId_);
+  addCloseTarget(worker_);
+  mustClose();
+}
+
+void ZuDocStore::onClose() {
+  for (const std::string& docId : documents_.keys())
+    if (VariableBehavior document = documents_.find(docId)) document->close();
+}
+
+// Documents.
+
+Promise<Value, Value> ZuDocStore::docValueOnceP(std::string_view docType, std::string_view docId,
+                                                const Table& options) {
+  if (auto fault = ZuDocStoreArguments::faultOf("ZuDocStore:docValueOnceP", docType, docId))
+    return Outcome::error(*fault);
+  return worker_->requestP(Messages::docValue(docType, docId, options));
+}
+
+Running<void> ZuDocStore::setServerValueP(std::string_view docType, std::string_view docId,
+                                          const Table& value, const Table& options) {
+  if (auto fault = ZuDocStoreArguments::faultOf("ZuDocStore:setServerValueP", docType, docId))
+    return Outcome::error(*fault);
+  traceWrite(log_, docType, "setServerValueP( %s, %s, %s, %s )", docType, docId, value, options);
+  return writeP(Messages::setServerValue(docType, docId, value, options));
+}
+
+Running<Table> ZuDocStore::setServerValuesP(const Table& documents) {
+  log_.debug("setServerValuesP( %s )", documents);
+  return writeP(Messages::setServerValues(documents));
+}
+
+Running<void> ZuDocStore::applyOverlayToDocumentP(const Table& args) {
+  return writeP(Messages::applyOverlay(checkedEdit(args)));
+}
+
+Running<void> ZuDocStore::applyOverlaysP(const Table& edits) {
+  Table checked;
+  for (const Value& edit : edits.items()) checked.append(checkedEdit(edit.table()));
+  return writeP(Messages::applyOverlays(checked));
+}
+
+Table ZuDocStore::checkedEdit(const Table& args) const {
+  auto fail = [](const char* fault) {
+    throw Error("ZuDocStore:applyOverlayToDocument: " + std::string(fault));
+  };
+  if (!args["overlay"].isTable()) fail("missing overlay argument");
+  ZuDocStoreArguments::checkOverlayKeys("ZuDocStore:applyOverlayToDocument",
+                                        args["overlay"].table());
+  Value docIds = args["docIds"].isTrue() ? args["docIds"] : args["docId"];
+  if (!docIds.isTrue()) fail("missing docId or docIds argument");
+  if (docIds.isText()) docIds = Table::list({docIds});
+  if (!args["docType"].isText()) fail("missing docType argument");
+  traceWrite(log_, args["docType"].text(), "applyOverlayToDocumentP( %s )", args);
+  return {{"docType", args["docType"]},
+          {"docIds", docIds},
+          {"overlay", args["overlay"]},
+          {"addRevTimestamp", args["addRevTimestamp"]},
+          {"onlyWhile", args["onlyWhile"]}};
+}
+
+Promise<void> ZuDocStore::resolveConflictP(std::string_view docType, std::string_view docId,
+                                           int64_t changeCounter, std::string_view resolveWith) {
+  ZuDocStoreArguments::checkResolveWith(resolveWith);
+  log_.debug("resolveConflictP( %s, %s, %s, %s )", docType, docId, changeCounter, resolveWith);
+  return worker_->requestP(Messages::resolveConflict(docType, docId, changeCounter, resolveWith));
+}
+
+// Following documents: one request brings the changes of all that are watched here.
+
+Behavior<Table, std::optional<bool>> ZuDocStore::docValueB(std::string_view docType,
+                                                           std::string_view docId) {
+  std::string key(docId);
+  VariableBehavior document = documents_.find(key);
+  // One that couldn't be read is tried again.
+  if (!document || document->isErrorNow()) {
+    docChangeCounterB();
+    if (!document) {
+      document = LkReactive::variableB();
+      documents_.set(key, document.get());
+    }
+    docValueOnceP(docType, docId)
+        ->whenResolvedDo([this, key](const Outcome& outcome) { takeFirstValue(key, outcome); })
+        ->attachTo(this);
+  }
+  return Behavior<Table, std::optional<bool>>(document->relayB(/*autoClose=*/true));
+}
+
+void ZuDocStore::takeFirstValue(const std::string& docId, const Outcome& outcome) {
+  VariableBehavior document = documents_.find(docId);
+  bool isWaiting = document && (document->valuesNow().empty() || document->isErrorNow());
+  if (!isWaiting) return;
+  if (outcome.isData()) document->set(announced({}, outcome[0]));
+  if (outcome.isError()) document->setError(outcome[0]);
+}
+
+void ZuDocStore::refreshDocuments() {
+  if (isUpdatingDocValues_) return;
+  Table docIds;
+  for (const std::string& docId : documents_.keys()) docIds.append(docId);
+  if (docIds.empty()) {
+    currentDocChangeCounter_ = docChangeCounterB_->valueNow().number();
+    return;
+  }
+  isUpdatingDocValues_ = true;
+  double from = std::exchange(hasMissedChanges_, false) ? 0 : currentDocChangeCounter_;
+  changedDocsP({{"fromChangeCounter", from}, {"docs", docIds}})
+      ->whenResolvedDo([this](const Outcome& outcome) { takeChanges(outcome); })
+      ->attachTo(this);
+}
+
+void ZuDocStore::takeChanges(const Outcome& outcome) {
+  isUpdatingDocValues_ = false;
+  if (outcome.isCanceled()) return;
+  const Value counter = docChangeCounterB_->valueNow();
+  if (outcome.isData()) {
+    Table page = outcome[0].table();
+    for (const Value& changed : page.items()) {
+      VariableBehavior document = documents_.find(changed.table()["_docId"].text());
+      if (!document) continue;
+      Value before = document->valueNow();
+      Value known = before.isTable() ? before.table()["_changeCounter"] : Value();
+      if (known.isAbsent() || known.number() < changed.table()["_changeCounter"].number())
+        document->set(announced(before, changed));
+    }
+    Value next = page["continueFrom"];
+    currentDocChangeCounter_ = next.isNumber() ? next.number() : 0;
+  } else {
+    log_.error("Failed to update doc values. :changedDocsP failed with error %s",
+               outcome.message());
+    for (const std::string& docId : documents_.keys())
+      if (VariableBehavior document = documents_.find(docId)) document->setError(outcome[0]);
+    // Not again before something else changes; but then from the beginning.
+    hasMissedChanges_ = true;
+    if (counter.isNumber()) currentDocChangeCounter_ = counter.number();
+  }
+  if (counter.isNumber() && currentDocChangeCounter_ < counter.number()) refreshDocuments();
+}
+
+// Changes.
+
+Behavior<int64_t> ZuDocStore::docChangeCounterB() {
+  // One that has ended couldn't be read; now it may be possible.
+  if (!docChangeCounterB_ || docChangeCounterB_->isDone()) {
+    hasMissedChanges_ = true;
+    Behavior counter = worker_->requestB(Messages::addDocChangeCounterRequest());
+    docChangeCounterB_ = counter->calmB(0.25);
+    addCloseTarget(counter.get());
+    addCloseTarget(docChangeCounterB_.get());
+    docChangeCounterB_->onDataB([this](double) { refreshDocuments(); });
+  }
+  return docChangeCounterB_->relayB();
+}
+
+Promise<int64_t> ZuDocStore::docChangeCounterP() {
+  return worker_->requestP(Messages::docChangeCounter());
+}
+Promise<Table> ZuDocStore::changedDocsP(const Table& args) {
+  return worker_->requestP(Messages::changedDocs(args));
+}
+
+// Local state.
+
+Promise<Value> ZuDocStore::localStateP(std::string_view name) {
+  return worker_->requestP(Messages::localStateP(name));
+}
+Behavior<Value> ZuDocStore::localStateB(std::string_view name) {
+  Behavior state = worker_->requestB(Messages::localStateB(name));
+  addCloseTarget(state.get());
+  state.get()->keep(Ref<Closeable>(this));  // it goes on when nobody else holds this client
+  return state;
+}
+Running<void> ZuDocStore::setLocalStateP(std::string_view name, const Value& value) {
+  return writeP(Messages::setLocalState(name, value));
+}
+
+// The rest.
+
+Promise<Value> ZuDocStore::halt() {
+  if (worker_->hasBeenOrWillBeClosed()) return nullptr;
+  retire();
+  return worker_->requestP(Messages::halt());
+}
+Promise<void> ZuDocStore::PERF_collectQueryPerformanceStats() {
+  return writeP(Messages::PERF_collectQueryPerformanceStats());
+}
+Promise<void> ZuDocStore::PERF_dumpQueryPerformanceStats() {
+  return writeP(Messages::PERF_dumpQueryPerformanceStats());
+}
+AnyPromise ZuDocStore::DEBUG_dumpCoverageP(const std::string& folder) {
+  return worker_->requestP("DEBUG_dumpCoverageP", {folder})->runUntilDoneP();
+}
+
+}  // namespace talvo

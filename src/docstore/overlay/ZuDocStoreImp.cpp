@@ -1,0 +1,468 @@
+#include "docstore/overlay/ZuDocStoreImp.h"
+
+#include "core/Format.h"
+#include "core/HostDebugger.h"
+#include "core/LkTableUtils.h"
+#include "core/Universe.h"
+#include "database/HxSQLiteUtils.h"
+#include "docstore/DocStoreKind.h"
+#include "docstore/HxZuDocStorePath.h"
+#include "docstore/Nesting.h"
+#include "docstore/PageRequest.h"
+#include "docstore/overlay/LocalOverlay.h"
+#include "docstore/overlay/ZuDocStoreArguments.h"
+#include "platform/LkDeviceUtils.h"
+#include "util/LkDate.h"
+#include "util/LkPathUtils.h"
+#include "util/brisko.h"
+
+namespace talvo {
+
+namespace {
+
+using LocalOverlay::areEqual;
+using LocalOverlay::Marks;
+using LocalOverlay::tableOrEmpty;
+
+/// A stored table whose text here changes makes the store refuse the database: the edits in it are
+/// worth more than an answer.
+LkDatabaseSchema schema() {
+  LkDatabaseSchema schema("1.0");
+  schema.useWAL().useAlone();
+  schema.addTable("CREATE TABLE localState( name UNIQUE NOT NULL, dataType, value )");
+  schema.addTable(
+      "CREATE TABLE documents( docId UNIQUE NOT NULL, docType, changeCounter, lockCount NOT NULL "
+      "DEFAULT 0, embargoedServerValue, serverBaseValue, localOverlay )");
+  schema.addTable("CREATE TEMPORARY TABLE TEMP_docIds( docId )");
+  schema.addIndex("CREATE INDEX localState_name ON localState( name )");
+  schema.addIndex("CREATE INDEX documents_changeCounter ON documents( changeCounter )");
+  return schema;
+}
+
+/// What a document is read from, behind its id and its number.
+constexpr std::string_view kColumns = "docType, serverBaseValue, localOverlay";
+
+Ref<LkDatabase> openDatabase(std::string_view storeId) {
+  std::string path(storeId);
+  if (const Value file = ZuDocStoreImp::fileOf(storeId); file.isText()) {
+    path = file.text();
+    HxZuDocStorePath::dirPathForCatalogId(Uuid(storeId));
+    makeRoomForDocStore(DocStoreKind::older, path);
+  }
+  LkLogging::log("ZuDocStoreImp").info("dbPath = %s", path);
+  return make<LkDatabase>(path, schema());
+}
+
+Value encoded(const Value& table) {
+  if (table.isAbsent()) return {};
+  return make<DataBlob>(SharedBytes(brisko::encode(table)));
+}
+Value decoded(const HxSQLiteStatement& row, int column) {
+  return row.isNull(column) ? Value() : brisko::decode(row.text(column))[0];
+}
+
+/// Photos and shared spaces, which matter most, also have logs of their own.
+template <class... T>
+void trace(std::string_view docType, const char* message, const T&... values) {
+  LkLogging::log("ZuDocStoreImp").debug(message, values...);
+  if (docType == "asset" || docType == "space")
+    LkLogging::log("ZuDocStoreImp :: " + std::string(docType)).debug(message, values...);
+}
+
+void checkAddress(const char* operation, std::string_view docType, std::string_view docId) {
+  if (auto fault = ZuDocStoreArguments::faultOf(operation, docType, docId)) throw Error(*fault);
+}
+
+/// What the device notes when the service's way to develop a photo has changed: the revision that
+/// brought it.
+void noteDevelopRevision(Table& localOverlay, const Table& serverValue) {
+  constexpr size_t kRevision = 32;
+  Value link = LkTableUtils::derefOpt(serverValue, "_serverProvidedMetadata", "links",
+                                      "/rels/latest_revision", "href");
+  std::string_view href = link.isText() ? link.text() : "";
+  Table notes = tableOrEmpty(localOverlay["_localOnly"]).copy();
+  notes.set(
+      "devSettingsLastSetAtRev",
+      link.isText() ? Value(href.substr(href.size() - std::min(href.size(), kRevision))) : Value());
+  localOverlay.set("_localOnly", notes);
+}
+
+/// Takes a note of the device out of a document's local overlay.
+Value takeNote(Table& localOverlay, const char* name) {
+  const Value note = LkTableUtils::derefOpt(localOverlay, "_localOnly", name);
+  if (note.isAbsent()) return {};
+  Table notes = localOverlay["_localOnly"].table().copy();
+  notes.set(name, {});
+  localOverlay.set("_localOnly", notes);
+  return note;
+}
+
+}  // namespace
+
+ZuDocStoreImp::ZuDocStoreImp(std::string_view storeId) : database_(openDatabase(storeId)) {
+  auto highest = database_->execOnce("SELECT max( changeCounter ) AS last FROM documents").value();
+  Value last = highest["last"].isAbsent() ? 0 : highest["last"];
+  database_->setChangeCounter(static_cast<int64_t>(last.number()) + 1);
+  currentChangeCounterB_->set(docChangeCounter());
+  addCloseTarget(database_);
+  addCloseTarget(currentChangeCounterB_.get());
+  HxCloseSupport::mustCloseAtThreadTermination(this);
+  HxDiagnosticLog::addLogProvider(this, [this] { return sendDiagnosticLogData(); });
+}
+
+void ZuDocStoreImp::change(const std::function<void()>& work) {
+  database_->withTransactionDo(work);
+  LkLogging::log("ZuDocStoreImp :: changedDocs").info("newChangeCounter = %s", docChangeCounter());
+  currentChangeCounterB_->set(docChangeCounter());
+}
+
+// Reading.
+
+ZuDocStoreImp::Row ZuDocStoreImp::readRow(const HxSQLiteStatement& row) {
+  return {std::string(row.text(2)), row.integer(1), decoded(row, 3), decoded(row, 4)};
+}
+
+std::optional<ZuDocStoreImp::Row> ZuDocStoreImp::findRow(std::string_view docId,
+                                                         std::optional<std::string_view> docType) {
+  static const std::string kSql =
+      "SELECT docId, changeCounter, " + std::string(kColumns) + " FROM documents WHERE docId == ?";
+  auto found = database_->encodeResults(
+      kSql,
+      [](HxSQLiteStatement& row) {
+        return row.step() ? std::optional(readRow(row)) : std::nullopt;
+      },
+      docId);
+  if (found && docType && found->docType != *docType)
+    throw Error(formatText("docType mismatch: expected %s got %s (id = %s)", found->docType,
+                           *docType, docId));
+  return found;
+}
+
+Table ZuDocStoreImp::Row::document(std::string_view docId) const {
+  Table document = tableOrEmpty(serverValue).copy();
+  if (!localOverlay.isAbsent())
+    document = LocalOverlay::mergeOverlay(document, localOverlay.table(), Marks::apply);
+  document.set("_docId", docId);
+  document.set("_docType", docType);
+  document.set("_changeCounter", changeCounter);
+  return document;
+}
+
+Values ZuDocStoreImp::docValue(std::string_view docType, std::string_view docId,
+                               bool separateValues) {
+  checkAddress("ZuDocStoreImp:docValue", docType, docId);
+  std::optional<Row> row = findRow(docId, docType);
+  if (separateValues) {
+    if (!row) return {Value(), Value()};
+    Value overlay = std::exchange(row->localOverlay, Value());
+    return {row->serverValue.isAbsent() ? Value() : Value(row->document(docId)), overlay};
+  }
+  if (!row) return {Table{{"_docId", docId}, {"_docType", docType}}, Table()};
+  Table document = row->document(docId);
+  if (!document["_conflict"].isAbsent()) document.set("_zuMetadataUploadStatus", "conflict");
+  trace(docType, "docValue %s is %s", docId, document);
+  return {document, LocalOverlay::withoutReplaceMarks(tableOrEmpty(row->localOverlay))};
+}
+
+Table ZuDocStoreImp::changedDocs(const Table& args) {
+  return PageRequest("ZuDocStoreImp", args)
+      .pageOf(*database_, {.columns = kColumns},
+              [](const HxSQLiteStatement& row) { return readRow(row).document(row.text(0)); });
+}
+
+// Local edits.
+
+void ZuDocStoreImp::applyOverlay(const Table& args) {
+  Edit edit = editFrom(args);
+  change([&] { carryOut(edit); });
+}
+
+void ZuDocStoreImp::applyOverlays(const Table& edits) {
+  constexpr size_t kMost = 100;
+  if (edits.length() != edits.count() || edits.length() > kMost)
+    throw Error(
+        formatText("ZuDocStoreImp:applyOverlays: edits must be a list of at most %d", kMost));
+  std::vector<Edit> prepared;
+  for (const Value& edit : edits.items()) prepared.push_back(editFrom(edit.table()));
+  change([&] {
+    for (const Edit& edit : prepared) carryOut(edit);
+  });
+}
+
+ZuDocStoreImp::Edit ZuDocStoreImp::editFrom(const Table& args) {
+  if (!args["overlay"].isTable())
+    throw Error("ZuDocStoreImp:applyOverlay: overlay must be a table");
+  if (!args["clearLocalOverlay"].isAbsent())
+    throw Error("ZuDocStoreImp:applyOverlay: clearLocalOverlay is an internal option only");
+  Table overlay = args["overlay"].table().copy();
+  ZuDocStoreArguments::checkOverlayKeys("ZuDocStoreImp:applyOverlay", overlay);
+  Nesting::check(overlay);
+  Edit edit{.docIds = args["docIds"].table(), .overlay = overlay};
+  if (!args["docType"].isAbsent()) edit.docType = args["docType"].text();
+  if (const Value& condition = args["onlyWhile"]; !condition.isAbsent()) {
+    edit.condition.emplace("ZuDocStoreImp:applyOverlay", condition.table()["field"].text());
+    edit.expected = condition.table()["value"];
+  }
+
+  if (args["addRevTimestamp"].isTrue()) {
+    overlay.set("changedAtTime", LkDate::timeInIso8601Format({}, /*isLocal=*/true));
+    overlay.set("changedOnDevice", LkDeviceUtils::current().deviceName);
+    LkLogging::log("ZuDocStoreImp :: applyOverlay")
+        .debug("applied timestamp %s to %s %s", overlay["changedAtTime"], args["docType"],
+               edit.docIds[1]);
+  }
+  Process& process = Universe::current().process();
+  HostDebugger* debugger = process.debugger();
+  if ((debugger || process.debug()) && !overlay["_halt"].isAbsent()) {
+    overlay.set("_halt", {});
+    if (debugger) debugger->halt("An edit has _halt");
+  }
+  trace(edit.docType.value_or(""), "applyOverlay %s to %s", overlay, edit.docIds);
+  return edit;
+}
+
+void ZuDocStoreImp::carryOut(const Edit& edit) {
+  for (const Value& docId : edit.docIds.items()) {
+    if (edit.condition) {
+      std::optional<Row> stored = findRow(docId.text(), edit.docType);
+      Value document = stored ? Value(stored->document(docId.text())) : Value();
+      if (!areEqual(edit.condition->in(document), edit.expected)) continue;
+    }
+    mergeInto(docId.text(), edit.docType, edit.overlay, Edits::keep);
+  }
+}
+
+void ZuDocStoreImp::mergeInto(std::string_view docId, std::optional<std::string_view> docType,
+                              const Table& overlay, Edits edits) {
+  std::optional<Row> stored = findRow(docId, docType);
+  if (!stored) {
+    if (!docType)
+      throw Error(
+          "ZuDocStoreImp:applyOverlay: docType must be provided when creating new documents");
+    Table localOverlay = overlay.copy();
+    if (overlay["_deleted"] != true) localOverlay.set("_deleted", {});
+    insert(docId, *docType, {}, localOverlay);
+    return;
+  }
+  Table before = tableOrEmpty(stored->localOverlay);
+  if (edits == Edits::giveUp) before = LocalOverlay::withoutEdits(before);
+  Table after = LocalOverlay::mergeOverlay(before, overlay, Marks::keep);
+  const Value& replaces = overlay["_replace"].isAbsent() ? before["_replace"] : overlay["_replace"];
+  if (replaces.isTrue()) after.set("_replace", true);
+  // What replaces everything also says whether the service has it.
+  if (!overlay["_replace"].isTrue()) LocalOverlay::noteUploadStatus(after);
+  database_->exec(
+      "UPDATE documents SET changeCounter = incrementChangeCounter(), localOverlay = ? WHERE docId "
+      "== ?",
+      encoded(after), docId);
+}
+
+void ZuDocStoreImp::insert(std::string_view docId, std::string_view docType,
+                           const Value& serverValue, const Table& localOverlay) {
+  database_->exec(
+      "INSERT INTO documents( docId, docType, changeCounter, serverBaseValue, localOverlay ) "
+      "VALUES( ?, ?, incrementChangeCounter(), ?, ? )",
+      docId, docType, encoded(serverValue), encoded(localOverlay));
+}
+
+// The service's values, and conflicts.
+
+void ZuDocStoreImp::setServerValue(std::string_view docType, std::string_view docId,
+                                   const Table& serverValue, bool clearsLocalOverlay) {
+  checkAddress("ZuDocStoreImp:setServerValue", docType, docId);
+  Nesting::check(serverValue);
+  Value logEntry;
+  change([&] { logEntry = putServerValue(docType, docId, serverValue, clearsLocalOverlay); });
+  logConflict(logEntry);
+}
+
+Table ZuDocStoreImp::setServerValues(const Table& documents) {
+  Table refused;
+  std::vector<Table> good;
+  for (const Value& value : documents.items()) {
+    Table document = value.table();
+    try {
+      checkAddress("ZuDocStoreImp:setServerValues", document["docType"].text(),
+                   document["docId"].text());
+      Nesting::check(document["value"].table());
+      good.push_back(document);
+    } catch (const Error& error) {
+      refused.append(Table{{"docId", document["docId"]}, {"error", error.message()}});
+    }
+  }
+  std::vector<Value> logEntries;
+  change([&] {
+    for (const Table& document : good)
+      logEntries.push_back(putServerValue(document["docType"].text(), document["docId"].text(),
+                                          document["value"].table(), false, document["taken"]));
+  });
+  for (const Value& entry : logEntries) logConflict(entry);
+  return refused;
+}
+
+Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view docId,
+                                    const Table& serverValue, bool clearsLocalOverlay,
+                                    const Value& taken) {
+  std::optional<Row> stored = findRow(docId);
+  if (!stored) {
+    trace(docType, "setServerValue %s to %s", docId, serverValue);
+    insert(docId, docType, serverValue, {{"_zuMetadataUploadStatus", "uploaded"}});
+    return {};
+  }
+  if (taken.isAbsent() && areEqual(tableOrEmpty(stored->serverValue), serverValue) &&
+      (clearsLocalOverlay ||
+       !LocalOverlay::hasNeedlessEdits(tableOrEmpty(stored->localOverlay), serverValue)))
+    return {};
+  return rebase(docType, docId, *stored, serverValue, clearsLocalOverlay, taken);
+}
+
+void ZuDocStoreImp::logConflict(const Value& entry) {
+  if (entry.isAbsent()) return;
+  constexpr size_t kMost = 21;
+  if (conflictDetectedLog_.size() >= kMost) conflictDetectedLog_.pop_front();
+  conflictDetectedLog_.push_back(entry);
+}
+
+Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, const Row& stored,
+                            const Table& serverValue, bool clearsLocalOverlay, const Value& taken) {
+  Table base = tableOrEmpty(stored.serverValue);
+  Table before = tableOrEmpty(stored.localOverlay).copy();
+  if (clearsLocalOverlay) before = {{"_localOnly", before["_localOnly"]}};
+  Value uploaded = takeNote(before, "_uploadedValues");
+  const Table unanswered = tableOrEmpty(takeNote(before, "_unansweredValues"));
+  if (!taken.isAbsent()) {
+    uploaded = taken;
+  } else {
+    for (const Value& sent : unanswered.items()) {
+      base = LocalOverlay::baseAfter(base, sent.table(), serverValue);
+      if (uploaded.isTable())
+        uploaded = LocalOverlay::baseAfter(uploaded.table(), sent.table(), serverValue);
+    }
+    LocalOverlay::dropOvertakenEdits(docType, before, unanswered, base, serverValue);
+    // A document that was made here is there because that arrived.
+    if (uploaded.isAbsent() && stored.serverValue.isAbsent() && unanswered.length() == 1 &&
+        !serverValue["_deleted"].isTrue())
+      uploaded = unanswered[1];
+  }
+  const Value& previousConflict = before["_conflict"];
+
+  auto rebased =
+      LocalOverlay::rebaseLocalOverlay({base, before, serverValue, previousConflict, uploaded});
+  LocalOverlay::settleConflicts(docType, rebased);
+  auto& [after, conflict] = rebased;
+  LocalOverlay::noteUploadStatus(after);
+  if (serverValue["_deleted"].isTrue()) after.set("_zuMetadataUploadStatus", "uploaded");
+
+  if (!conflict.empty()) {
+    const Value& device = serverValue["changedOnDevice"];
+    const Value& ownDevice = before["changedOnDevice"];
+    if (base["changedOnDevice"] == ownDevice && !device.isAbsent() && device != ownDevice) {
+      after.set("changedOnDevice", ownDevice);
+      conflict.set("changedOnDevice", device);
+    }
+    after.set("_conflict", conflict);
+    LkLogging::log("ZuDocStoreImp :: conflict")
+        .debug("flagged new conflict on %s %s\n\nnew localOverlay is %s", docType, docId, after);
+  }
+  // Whatever else is in conflict: who doesn't know whose settings these are sends old renditions.
+  // To settings that were made here belong renditions that may still have to be sent.
+  const Table develop = tableOrEmpty(serverValue["develop"]);
+  if (conflict["develop"].isAbsent() && after["develop"].isAbsent() &&
+      !areEqual(tableOrEmpty(base["develop"]), develop) &&
+      !areEqual(tableOrEmpty(stored.document(docId)["develop"]), develop))
+    noteDevelopRevision(after, serverValue);
+  trace(docType, "setServerValue %s from %s with %s to %s with %s", docId, base,
+        stored.localOverlay, serverValue, after);
+  if (!areEqual(base["favorites"], serverValue["favorites"]))
+    LkLogging::log("ZuDocStoreImp :: favorites")
+        .debug("favorites of %s from %s to %s", docId, base["favorites"], serverValue["favorites"]);
+  database_->exec(
+      "UPDATE documents SET changeCounter = incrementChangeCounter(), serverBaseValue = ?, "
+      "localOverlay = ? WHERE docId == ?",
+      encoded(serverValue), encoded(after), docId);
+
+  if (conflict.empty() && previousConflict.isAbsent()) return {};
+  auto orMissing = [](const Value& value) { return value.isAbsent() ? "(missing)" : value; };
+  return Table{{"docId", docId},
+               {"docType", docType},
+               {"time", LkDate::timeInIso8601FormatWithTimeZone()},
+               {"conflictResolved", conflict.empty() ? Value(true) : Value()},
+               {"oldServerValue", orMissing(stored.serverValue)},
+               {"oldLocalOverlay", orMissing(stored.localOverlay)},
+               {"newServerValue", serverValue},
+               {"newLocalOverlay", after}};
+}
+
+void ZuDocStoreImp::resolveConflict(std::string_view docType, std::string_view docId,
+                                    int64_t changeCounter, std::string_view resolveWith) {
+  ZuDocStoreArguments::checkResolveWith(resolveWith);
+  LkLogging::log("ZuDocStoreImp")
+      .debug("ZuDocStoreImp:resolveConflict %s %s %d %s", docType, docId, changeCounter,
+             resolveWith);
+  std::optional<Row> stored = findRow(docId, docType);
+  if (!stored || stored->changeCounter != changeCounter)
+    throw Error("document has evolved since expected change counter");
+  // One that was resolved before has left a mark.
+  Value conflict = LkTableUtils::derefOpt(stored->localOverlay, "_conflict");
+  if (conflict.isAbsent() || LkTableUtils::derefOpt(conflict, "_delete") == true)
+    throw Error("there is no conflict to resolve");
+  if (resolveWith == "local") {
+    Table overlay{{"_conflict", Table{{"_delete", true}}}};
+    change([&] { mergeInto(docId, docType, overlay, Edits::keep); });
+  } else if (resolveWith == "server") {
+    change([&] { mergeInto(docId, docType, {}, Edits::giveUp); });
+  } else {
+    throw Error("unknown value for resolveWith value: " + std::string(resolveWith));
+  }
+}
+
+// Local state.
+
+Value ZuDocStoreImp::localState(std::string_view name) {
+  return database_->encodeResults(
+      "SELECT value, dataType FROM localState WHERE name == ?",
+      [](HxSQLiteStatement& row) {
+        if (!row.step()) return Value();
+        return HxSQLiteUtils::sqliteValueAndTypeToValue(row.value(0), row.value(1));
+      },
+      name);
+}
+
+Behavior<Value> ZuDocStoreImp::localStateB(const std::string& name) {
+  VariableBehavior state = localStateBehaviors_.find(name);
+  if (!state) {
+    state = LkReactive::variableB(localState(name));
+    LkLogging::log("ZuDocStoreImp :: localState")
+        .debug("creating localStateB for %s with initial value %s", name, state->valueNow());
+    localStateBehaviors_.set(name, state.get());
+  }
+  return Behavior<Value>(state->relayB());
+}
+
+void ZuDocStoreImp::setLocalState(const std::string& name, const Value& value) {
+  auto coded = HxSQLiteUtils::valueToSqliteValueAndType(value);
+  database_->withTransactionDo([&] {
+    database_->exec("INSERT OR REPLACE INTO localState( name, dataType, value ) VALUES( ?, ?, ? )",
+                    name, coded.dataType, coded.value);
+  });
+  if (VariableBehavior state = localStateBehaviors_.find(name)) state->set(value);
+}
+
+// The rest.
+
+Value ZuDocStoreImp::fileOf(std::string_view storeId) {
+  if (storeId.starts_with(':')) return false;
+  return LkPathUtils::child(HxZuDocStorePath::folderOf(Uuid(storeId)), "database");
+}
+
+std::optional<LogSection> ZuDocStoreImp::sendDiagnosticLogData() const {
+  if (conflictDetectedLog_.empty()) return std::nullopt;
+  Table entries;
+  for (const Value& entry : conflictDetectedLog_) entries.append(entry);
+  return LogSection{.name = "Conflicts Detected :: " + Universe::current().name(),
+                    .id = "ZuDocStoreImp-" + HxDiagnosticLog::threadInId(),
+                    .weight = 1500,
+                    .body = entries};
+}
+
+}  // namespace talvo

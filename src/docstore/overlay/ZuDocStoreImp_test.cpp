@@ -1,0 +1,353 @@
+#include "docstore/overlay/ZuDocStoreImp.h"
+
+#include <algorithm>
+
+#include "core/Format.h"
+#include "core/HostDebugger.h"
+#include "core/LkTableUtils.h"
+#include "docstore/HxZuDocStorePath.h"
+#include "platform/LkDeviceUtils.h"
+#include "testing/Documents.h"
+#include "testing/ErrorOf.h"
+#include "testing/KilledProcess.h"
+#include "testing/Simulated.h"
+
+namespace talvo {
+namespace {
+
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+
+const std::string kCatalog = "0123456789abcdef0123456789abcdef";
+
+std::string idOf(int64_t n) { return formatText("%032d", n); }
+Table idsOf(int64_t first, int64_t last) {
+  Table ids;
+  for (int64_t n = first; n <= last; n++) ids.append(idOf(n));
+  return ids;
+}
+
+struct ZuDocStoreImpTest : sim::Simulated {
+  Ref<ZuDocStoreImp> store = make<ZuDocStoreImp>(":memory:1");
+  void TearDown() override {
+    store = nullptr;
+    sim::Simulated::TearDown();
+  }
+
+  void edit(const Table& docIds, std::string_view overlay) {
+    store->applyOverlay({{"docType", "asset"}, {"docIds", docIds}, {"overlay", tableOf(overlay)}});
+  }
+  void edit(std::string_view overlay) { edit(idsOf(1, 1), overlay); }
+  void serve(std::string_view value) { store->setServerValue("asset", idOf(1), tableOf(value)); }
+  /// The document's number and content, and behind the bar its overlay.
+  std::string at(int64_t n) {
+    Values values = store->docValue("asset", idOf(n));
+    Table document = values[0].table();
+    std::string number = document["_changeCounter"].toText();
+    for (const char* key : {"_docId", "_docType", "_changeCounter"}) document.set(key, {});
+    return number + " " + onOneLine(document) + " | " + onOneLine(values[1]);
+  }
+  std::string now() { return at(1); }
+};
+
+TEST_F(ZuDocStoreImpTest, MergesEditsIntoWhatWaits) {
+  EXPECT_EQ(now(), "nil {} | {}");
+  edit(idsOf(1, 5), "{favorite = true, title = 1}");
+  edit(idsOf(4, 4), "{stuff = {foo = 42}}");
+  EXPECT_EQ(at(4),
+            "6 {favorite = true,stuff = {foo = 42,},title = 1,} | "
+            "{favorite = true,stuff = {foo = 42,},title = 1,}");
+  EXPECT_EQ(at(5), "5 {favorite = true,title = 1,} | {favorite = true,title = 1,}");
+  edit("{favorite = {_delete = true}, rating = 0}");
+  EXPECT_EQ(now(),
+            "7 {rating = 0,title = 1,} | {favorite = {_delete = true,},rating = 0,title = 1,}");
+  edit("{stuff = {_replace = true, bar = 94}}");
+  EXPECT_THAT(now(), HasSubstr("stuff = {_replace = true,bar = 94,},title = 1,} | "));
+  EXPECT_THAT(now(), EndsWith("stuff = {bar = 94,},title = 1,}"));
+  edit("{_replace = true, bar = 94}");
+  EXPECT_EQ(now(), "9 {_replace = true,bar = 94,} | {bar = 94,}");
+  edit("{_localOnly = {path = 1}}");
+  edit("{_deleted = true}");
+  EXPECT_THAT(now(), testing::StartsWith("11 {_deleted = true,_localOnly = {path = 1,},"));
+}
+
+TEST_F(ZuDocStoreImpTest, RefusesFaultyEditsAsAWhole) {
+  edit("{title = 1}");
+  auto attempt = [&](const Table& args) { return errorOf([&] { store->applyOverlay(args); }); };
+  Table ids = idsOf(1, 2), overlay{{"title", 2}};
+  EXPECT_EQ(attempt({{"docType", "album"}, {"docIds", ids}, {"overlay", overlay}}),
+            "docType mismatch: expected asset got album (id = " + idOf(1) + ")");
+  EXPECT_EQ(attempt({{"docIds", ids}, {"overlay", overlay}}),
+            "ZuDocStoreImp:applyOverlay: docType must be provided when creating new documents");
+  EXPECT_EQ(attempt({{"docIds", ids}, {"overlay", 1}}),
+            "ZuDocStoreImp:applyOverlay: overlay must be a table");
+  EXPECT_EQ(attempt({{"docIds", ids}, {"overlay", Table{{"_docType", 1}}}}),
+            "ZuDocStoreImp:applyOverlay: illegal key _docType");
+  EXPECT_THAT(attempt({{"docIds", ids}, {"overlay", overlay}, {"clearLocalOverlay", true}}),
+              HasSubstr("internal option only"));
+  EXPECT_THROW(store->docValue("album", idOf(1)), Error);
+  EXPECT_THROW(store->docValue("asset", "../1"), Error);
+  EXPECT_EQ(now(), "1 {title = 1,} | {title = 1,}");
+  EXPECT_EQ(store->docChangeCounter(), 2);
+}
+
+TEST_F(ZuDocStoreImpTest, StampsEditsAndStopsInTheDebugger) {
+  auto phone = std::make_shared<LkDeviceUtils>();
+  phone->deviceName = "Ada's phone";
+  device.process().provide(phone);
+  struct Debugger final : HostDebugger {
+    void halt(std::string_view) override { ++halts; }
+    void noteError(std::string_view message) override { errors.emplace_back(message); }
+    int halts = 0;
+    std::vector<std::string> errors;
+  } debugger;
+  device.process().setDebugger(&debugger);
+  store->applyOverlay({{"docType", "asset"},
+                       {"docIds", idsOf(1, 1)},
+                       {"overlay", Table{{"_halt", true}}},
+                       {"addRevTimestamp", true}});
+  EXPECT_THAT(now(), testing::MatchesRegex(
+                         "1 .changedAtTime = \"2021-01-01T00:00:0.\\....\",changedOnDevice = "
+                         "\"Ada's phone\",. .*"));
+  EXPECT_EQ(debugger.halts, 1);
+  EXPECT_THROW(store->docValue("album", idOf(1)), Error);
+  EXPECT_THAT(debugger.errors, testing::ElementsAre(HasSubstr("album")));
+  device.process().setDebugger(nullptr);
+}
+
+TEST_F(ZuDocStoreImpTest, KeepsEditsBesideWhatTheServiceSends) {
+  serve("{favorite = true, title = 1}");
+  EXPECT_THAT(now(), EndsWith(R"( | {_zuMetadataUploadStatus = "uploaded",})"));
+  edit("{title = 9}");
+  EXPECT_EQ(now(), "2 {favorite = true,title = 9,} | {title = 9,}");
+  serve("{favorite = true, title = 2}");
+  std::string conflict = now();
+  EXPECT_THAT(conflict, testing::StartsWith("3 {_conflict = {title = 2,},_zuMetadataUploadStatus = "
+                                            "\"conflict\",favorite = true,title = 9,}"));
+  serve("{favorite = true, title = 2}");
+  EXPECT_EQ(now(), conflict);
+  serve("{baz = 1, title = 2}");
+  EXPECT_THAT(now(), testing::StartsWith("4 {_conflict = {title = 2,},"));
+  serve("{baz = 1}");
+  EXPECT_THAT(now(), HasSubstr("_conflict = {title = {_deleted = true,},}"));
+  edit("{title = {_deleted = true}}");
+  EXPECT_EQ(store->sendDiagnosticLogData()->body.table().length(), 3U);
+  serve("{baz = 2}");
+  EXPECT_EQ(now(), R"(7 {_zuMetadataUploadStatus = "uploaded",baz = 2,} | )"
+                   R"({_zuMetadataUploadStatus = "uploaded",})");
+  Table log = store->sendDiagnosticLogData()->body.table();
+  EXPECT_EQ(log[4].table()["conflictResolved"], true);
+  Values parts = store->docValue("asset", idOf(1), /*separateValues=*/true);
+  EXPECT_EQ(parts[0].table()["baz"], 2);
+}
+
+TEST_F(ZuDocStoreImpTest, EndsEditsThatChangeNothing) {
+  serve("{title = 1, stuff = {a = 1}}");
+  edit("{title = 2, cover = {_id = 1}}");
+  edit("{title = 1, cover = {_delete = true}, stuff = {a = 1}}");
+  serve("{title = 1, stuff = {a = 1}}");
+  EXPECT_EQ(now(), R"(4 {_zuMetadataUploadStatus = "uploaded",stuff = {a = 1,},title = 1,} | )"
+                   R"({_zuMetadataUploadStatus = "uploaded",})");
+  edit("{title = 1, rating = 3}");
+  for (int i = 0; i < 2; i++) serve("{title = 1, stuff = {a = 1}}");
+  EXPECT_THAT(now(), testing::AllOf(testing::StartsWith("6 "), EndsWith(" | {rating = 3,}")));
+  edit("{cover = {_delete = true}}");
+  serve("{title = 1, cover = 7}");
+  EXPECT_THAT(now(), EndsWith(" | {rating = 3,}"));
+}
+
+TEST_F(ZuDocStoreImpTest, SendsADeletionWhateverComesMeanwhile) {
+  serve("{title = 1}");
+  edit("{_deleted = true}");
+  serve("{title = 2}");
+  EXPECT_EQ(now(), "3 {_deleted = true,} | {_deleted = true,}");
+  edit("{_bump = 1}");
+  EXPECT_THAT(now(), EndsWith(" | {_bump = 1,_deleted = true,}"));
+  serve("{_deleted = true}");
+  EXPECT_THAT(now(), HasSubstr("\"uploaded\""));
+}
+
+TEST_F(ZuDocStoreImpTest, UsesWhatWasUploadedAsTheBase) {
+  serve("{captureDate = 1}");
+  edit("{captureDate = 2, _localOnly = {_uploadedValues = {captureDate = 2}}}");
+  serve("{captureDate = 3}");
+  EXPECT_EQ(now(), R"(3 {_localOnly = {},_zuMetadataUploadStatus = "uploaded",captureDate = 3,} | )"
+                   R"({_localOnly = {},_zuMetadataUploadStatus = "uploaded",})");
+  edit("{title = 1}");
+  std::string link = "/revisions/" + std::string(32, 'a');
+  serve(
+      "{develop = {a = 1}, _serverProvidedMetadata = {links = {[\"/rels/latest_revision\"] = "
+      "{href = \"" +
+      link + "\"}}}}");
+  EXPECT_THAT(now(), EndsWith(" | {_localOnly = {devSettingsLastSetAtRev = \"" +
+                              std::string(32, 'a') + "\",},title = 1,}"));
+}
+
+TEST_F(ZuDocStoreImpTest, TakesWhatWasUploadedFieldByField) {
+  serve("{title = 1, places = {a = 1}}");
+  const std::string sent = "title = {_delete = true}, places = {b = 1}";
+  edit("{" + sent + ", _localOnly = {_uploadedValues = {" + sent + "}}}");
+  edit("{title = 2, places = {a = {_delete = true}}}");
+  serve("{places = {a = 1, b = 1}}");
+  EXPECT_THAT(now(), EndsWith(" | {_localOnly = {},places = {a = {_delete = true,},},title = 2,}"));
+}
+
+TEST_F(ZuDocStoreImpTest, KnowsItsOwnEditsWithoutAnAnswer) {
+  auto send = [&](const std::string& fields) {
+    edit("{_localOnly = {_unansweredValues = {" + fields + "}}}");
+  };
+  serve("{title = 1, places = {a = 1}}");
+  edit("{title = 2, look = {a = {b = 1}}, places = {a = {_delete = true}, b = 1}}");
+  send("{title = 2, look = {a = {b = 1}}, places = {a = {_delete = true}, b = 1}}");
+  // The user goes on, or back to what was there.
+  edit("{title = 1, places = {a = 1, b = 2}}");
+  serve("{title = 2, look = {a = {b = 1}}, places = {b = 1}}");
+  EXPECT_THAT(now(), EndsWith(" | {_localOnly = {},places = {a = 1,b = 2,},title = 1,}"));
+  // Somebody else's edit is one as ever.
+  send("{title = 1}");
+  serve("{title = 3, places = {b = 1}}");
+  EXPECT_THAT(now(), HasSubstr("_conflict = {title = 3,}"));
+
+  // Whoever has changed a new document since has seen what was sent of it.
+  store = make<ZuDocStoreImp>(":memory:");
+  edit("{title = 1, stars = 5}");
+  send("{title = 1, stars = 5}");
+  edit("{stars = 4}");
+  serve("{title = 2, stars = 5}");
+  EXPECT_THAT(now(), EndsWith(" | {_localOnly = {},stars = 4,}"));
+}
+
+TEST_F(ZuDocStoreImpTest, ResolvesConflictsOnce) {
+  auto resolve = [&](int64_t counter, const char* with) {
+    return errorOf([&] { store->resolveConflict("asset", idOf(1), counter, with); });
+  };
+  // Once with a change of one field, once with one of the whole document.
+  for (const char* change : {"{develop = {_replace = true, c = 3}}", "{_replace = true, c = 3}"}) {
+    store = make<ZuDocStoreImp>(":memory:");
+    serve("{develop = {a = 1, b = 2}}");
+    EXPECT_EQ(resolve(1, "server"), "there is no conflict to resolve");
+    edit(change);
+    serve("{develop = {a = 4, b = 5}}");
+    EXPECT_EQ(resolve(2, "server"), "document has evolved since expected change counter");
+    EXPECT_EQ(resolve(3, "fork"), "unknown value for resolveWith value: fork");
+    EXPECT_THAT(resolve(3, "both"), HasSubstr("ZuDocStore.resolveWith"));
+    EXPECT_EQ(resolve(3, "server"), "no error");
+    EXPECT_EQ(now(), R"(4 {_zuMetadataUploadStatus = "uploaded",develop = {a = 4,b = 5,},} | )"
+                     R"({_zuMetadataUploadStatus = "uploaded",})");
+    edit(change);
+    serve("{develop = {a = 6}}");
+    EXPECT_EQ(resolve(6, "local"), "no error");
+    EXPECT_THAT(now(), testing::Not(HasSubstr("_zuMetadataUploadStatus")));
+    EXPECT_THAT(now(), HasSubstr("c = 3"));
+    // A second answer doesn't take the edits away.
+    EXPECT_EQ(resolve(7, "server"), "there is no conflict to resolve");
+  }
+}
+
+TEST_F(ZuDocStoreImpTest, RemembersTheLatestConflicts) {
+  EXPECT_FALSE(store->sendDiagnosticLogData());
+  edit("{title = 0}");
+  for (int i = 1; i <= 22; i++) serve("{title = " + std::to_string(i) + "}");
+  LogSection section = store->sendDiagnosticLogData().value();
+  EXPECT_EQ(section.name, "Conflicts Detected :: main");
+  EXPECT_EQ(section.id, "ZuDocStoreImp-main");
+  ASSERT_EQ(section.body.table().length(), 21U);
+  EXPECT_EQ(onOneLine(section.body.table()[1].table()["newServerValue"]), "{title = 2,}");
+}
+
+TEST_F(ZuDocStoreImpTest, PagesThroughChanges) {
+  edit(idsOf(1, 1000), "{n = 1}");
+  auto page = [&](Table args) {
+    Table result = store->changedDocs(args);
+    return std::to_string(result.length()) + " > " + result["continueFrom"].toText();
+  };
+  EXPECT_EQ(page({{"fromChangeCounter", 1}}), "50 > 51");
+  EXPECT_EQ(page({{"fromChangeCounter", 1}, {"idsOnly", true}}), "1000 > 1001");
+  EXPECT_EQ(page({{"fromChangeCounter", 500}, {"idsOnly", true}, {"limit", 500}}), "500 > 1000");
+  Table some = Table::list({idOf(17), idOf(4)});
+  Table found = store->changedDocs({{"fromChangeCounter", 1}, {"docs", some}});
+  EXPECT_EQ(onOneLine(found[1]),
+            "{_changeCounter = 4,_docId = \"" + idOf(4) + "\",_docType = \"asset\",n = 1,}");
+  EXPECT_EQ(found[2].table()["_changeCounter"], 17);
+  EXPECT_EQ(found["continueFrom"], 1001);
+  EXPECT_EQ(errorOf([&] { store->changedDocs({}); }),
+            "ZuDocStoreImp:changedDocs: fromChangeCounter argument missing");
+}
+
+TEST_F(ZuDocStoreImpTest, KeepsValuesOfTheDevice) {
+  Behavior state = store->localStateB("a");
+  std::vector<std::string> seen;
+  Behavior sink = state->onDataB([&](Value value) { seen.push_back(onOneLine(value)); });
+  for (const Value& value : {Value(false), Value(true), Value("false"), Value(0.5), Value(Table()),
+                             Value(tableOf("{b = {1, 2}}")), Value()}) {
+    store->setLocalState("a", value);
+    EXPECT_TRUE(LkTableUtils::deepEquals(store->localState("a"), value)) << onOneLine(value);
+  }
+  EXPECT_TRUE(store->localState("b").isAbsent());
+  EXPECT_THAT(seen,
+              ElementsAre("nil", "false", "true", "false", "0.5", "{}", "{b = {1,2,},}", "nil"));
+}
+
+// Wherever the disk fails: either the edit is there and everybody was told, or nothing has changed
+// and its number is free for the next one.
+TEST_F(ZuDocStoreImpTest, ShowsOnlyWhatIsKept) {
+  store = make<ZuDocStoreImp>(kCatalog);
+  edit("{n = 0}");
+  std::vector<int64_t> seen;
+  Behavior counter = store->addDocChangeCounterRequest();
+  Behavior sink = counter->onDataB([&](int64_t next) { seen.push_back(next); });
+  int failures = 0;
+  std::string last = now();
+  for (uint64_t step = 0; step < 60; step++) {
+    device.disk().faults = {.worksFor = step / 2, .failsFor = step % 2 ? 1 : sim::Disk::kEndless};
+    std::string value =
+        "{n = " + std::to_string(step) + ", text = \"" + std::string(9000, 'x') + "\"}";
+    bool works = errorOf([&] { step % 3 ? edit(value) : serve(value); }) == "no error";
+    device.disk().faults = {};
+    failures += !works;
+    EXPECT_EQ(now() != last, works);
+    last = now();
+    EXPECT_EQ(seen.back(), store->docChangeCounter());
+  }
+  EXPECT_GT(failures, 5);
+  EXPECT_EQ(seen.size(), static_cast<size_t>(seen.back() - 1));
+  store->close();
+  store = make<ZuDocStoreImp>(kCatalog);
+  EXPECT_EQ(now(), last);
+  EXPECT_EQ(store->docChangeCounter(), seen.back());
+}
+
+TEST_F(ZuDocStoreImpTest, KeepsWholeEditsWhenItsProcessIsKilled) {
+  int64_t last = 0;
+  for (size_t round = 0; round < 25; round++) {
+    auto numbers = toldUntilKilled(2 + round % 5, [&](const auto& tell) {
+      store = make<ZuDocStoreImp>(kCatalog);
+      Behavior counter = store->addDocChangeCounterRequest();
+      auto teller = counter->onDataB([&](int64_t number) { tell(number); });
+      while (true) edit(idsOf(1, 100), "{n = " + std::to_string(store->docChangeCounter()) + "}");
+    });
+    // The first number is the one that the process found.
+    ASSERT_GE(numbers.at(0), last);
+    ASSERT_TRUE(std::ranges::is_sorted(numbers, std::less_equal<>()));
+    last = numbers.back();
+    store = make<ZuDocStoreImp>(kCatalog);
+    EXPECT_GE(store->docChangeCounter(), last);
+    Value first = store->docValue("asset", idOf(1))[0].table()["n"];
+    EXPECT_TRUE(first.isNumber());
+    for (int64_t i = 2; i <= 100; i++)
+      ASSERT_EQ(store->docValue("asset", idOf(i))[0].table()["n"], first) << "round " << round;
+    store->close();
+  }
+}
+
+TEST_F(ZuDocStoreImpTest, RatherRefusesAFileThanDropItsEdits) {
+  std::string path = HxZuDocStorePath::dirPathForCatalogId(Uuid(kCatalog)) + "/database";
+  HxSQLiteDatabase database(path);
+  database.exec("CREATE TABLE documents( docId, edits ); INSERT INTO documents VALUES( 1, 2 )");
+  database.close();
+  EXPECT_THAT(errorOf([] { make<ZuDocStoreImp>(kCatalog); }), HasSubstr("conflicting definition"));
+}
+
+}  // namespace
+}  // namespace talvo

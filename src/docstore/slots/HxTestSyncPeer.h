@@ -1,0 +1,102 @@
+#pragma once
+
+// A sync peer for tests, with the remote documents in a store in memory. Tests play the remote side
+// there; and the fields say what the peer does next, once.
+
+#include "core/Format.h"
+#include "docstore/slots/HxDocStore.h"
+#include "docstore/slots/HxSyncPeer.h"
+#include "reactive/HxTimer_promises.h"
+
+namespace talvo {
+
+class HxTestSyncPeer final : public HxSyncPeer {
+ public:
+  HxTestSyncPeer() { addCloseTarget(store); }
+
+  struct Next {
+    double delay = 0;
+    std::optional<Outcome> answer = {};
+  };
+  Next nextChangedDocs;
+  Next nextSendUpdates;
+  Table refuseNext;  // as `sendUpdatesP` gives them
+
+  // What the agent has asked last.
+  Value since;
+  Table updates;
+  int sendUpdatesCalls = 0;
+
+  int mostUpdates = 4;
+  SourceEvent trigger;  // to be set before the agent is made
+  const Ref<HxDocStore> store = HxDocStore::atPath(":memory:");
+
+  Promise<Table> changedDocsP(const Value& from) override {
+    since = from;
+    return answerP<Table>(nextChangedDocs, [self = Ref(this), from] {
+      return self->store
+          ->changedDocsP({{"fromChangeCounter", from.isAbsent() ? 0 : from}, {"slot", "main"}})
+          ->mapDataP([](const Table& page) {
+            Table answer{{"continueFrom", page["continueFrom"]}};
+            for (const Value& document : page.items()) {
+              Table item = document.table().copy();
+              item.set("_timestamp", item["_changeCounter"]);
+              for (const char* key : {"_changeCounter", "_slot", "_hash"}) item.set(key, {});
+              answer.append(item);
+            }
+            return answer;
+          });
+    });
+  }
+
+  Promise<Table> sendUpdatesP(const Table& sent) override {
+    updates = sent;
+    sendUpdatesCalls++;
+    return answerP<Table>(nextSendUpdates, [self = Ref(this), sent] {
+      const Table refused = std::exchange(self->refuseNext, Table());
+      return LkPromises::allP(
+                 [self, refused](const Table& update) {
+                   const Value& id = update["_id"];
+                   if (!refused[id].isAbsent()) return Promise<bool>(Outcome::data(true));
+                   return self->applyP(update)->mapP([id, refused](const Outcome& outcome) {
+                     if (!outcome.isData()) Table(refused).set(id, outcome.message());
+                     return true;
+                   });
+                 },
+                 sent)
+          ->mapDataP([refused] { return refused; });
+    });
+  }
+
+  int maxUpdatesPerSend() override { return mostUpdates; }
+  Event triggerSyncE() override { return trigger ? trigger->relayE() : nullptr; }
+
+ private:
+  template <class T, class F>
+  static Promise<T> answerP(Next& next, F otherwiseP) {
+    const Next now = std::exchange(next, Next());
+    Promise<void> begun = Outcome::data(true);
+    if (now.delay > 0) begun = HxTimer::afterDelayP(now.delay);
+    return begun->mapDataP([answer = now.answer, otherwiseP]() -> Promise<T> {
+      if (answer) return *answer;
+      return otherwiseP();
+    });
+  }
+
+  /// Only a change to the version that is there counts.
+  Promise<void> applyP(const Table& update) const {
+    const Table address{
+        {"_id", update["_id"]}, {"_slot", "main"}, {"_changeCounter", update["_timestamp"]}};
+    if (update["_deleted"] == true) {
+      Table deleted = address.copy();
+      deleted.set("_deleted", true);
+      return Promise<void>(store->setDocValueP(deleted));
+    }
+    Table overlay = address.copy();
+    for (auto [key, value] : update)
+      if (!key.text().starts_with('_')) overlay.set(key, value);
+    return Promise<void>(store->applyOverlayP(overlay));
+  }
+};
+
+}  // namespace talvo

@@ -1,0 +1,165 @@
+#include "docstore/slots/SyncInbox.h"
+
+#include "docstore/slots/DocumentFormat.h"
+#include "docstore/slots/SyncMerge.h"
+#include "reactive/Coroutine.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr size_t kMostInBulk = 100;
+constexpr int kMostAtOnce = 50;  // two of each document are written
+constexpr int kMostLevels = 20;  // that HxTableMerge compares
+
+bool isNestedDeeper(const Table& table, int levels) {
+  if (levels == 0) return true;
+  for (auto [key, value] : table)
+    if (value.isTable() && isNestedDeeper(value.table(), levels - 1)) return true;
+  return false;
+}
+
+/// Why a document can't be kept; empty if it can.
+std::string faultOf(const Table& document) {
+  if (isNestedDeeper(document, kMostLevels)) return "it is nested too deep";
+  try {
+    DocumentFormat::prepare("bulkSetDocValue", document);
+    return "";
+  } catch (const Error& error) {
+    return error.message();
+  }
+}
+
+/// Whether somebody else has written a document between reading and writing it.
+bool isCollision(const Outcome& outcome) {
+  return outcome.isError() && outcome.message().find(
+                                  "does not match existing document change "
+                                  "counter") != std::string::npos;
+}
+
+}  // namespace
+
+SyncInbox::SyncInbox(const Ref<HxDocStore>& store, const std::string& agent, Log& log)
+    : store_(store),
+      agent_(agent),
+      slot_(agent + "-inbox"),
+      agreedSlot_(agent + "-resolved"),
+      log_(log) {}
+
+Table SyncInbox::recordOf(const Table& item) const {
+  const bool isDeleted = item["_deleted"].isTrue();
+  Table status{{"timestamp", item["_timestamp"]}};
+  Table record;
+  if (isDeleted) {
+    status.set("deleted", true);
+    record.set("_deleted", true);
+  } else {
+    for (auto [key, value] : item)
+      if (!key.isText() || !key.text().starts_with('_')) record.set(key, value);
+  }
+  record.set("_id", item["_id"]);
+  record.set("_slot", slot_);
+  record.set("_syncStatus", Table{{agent_, status}});
+  record.set("_serverProvidedMetadata", item["_serverProvidedMetadata"]);
+  return record;
+}
+
+Promise<Table> SyncInbox::putP(const Table& documents) {
+  isEmpty_ = false;
+  Table refused;
+  Table batches;
+  for (const Value& document : documents.items()) {
+    const Table record = recordOf(document.table());
+    if (const std::string fault = faultOf(record); !fault.empty()) {
+      refused.append(Table{{"docId", record["_id"]}, {"error", fault}});
+      continue;
+    }
+    if (batches.empty() || batches[batches.length()].table().length() == kMostInBulk)
+      batches.append(Table());
+    batches[batches.length()].table().append(record);
+  }
+  return LkPromises::allP(
+             [store = store_](const Table& batch) { return store->bulkSetDocValueP(batch); },
+             batches)
+      ->mapDataP([refused] { return refused; });
+}
+
+Promise<void> SyncInbox::reconcileP() {
+  return Promise<void>(LkPromises::repeatUntilP([self = Ref(this)] {
+    return self->store_
+        ->changedDocsP({{"fromChangeCounter", self->from_},
+                        {"slot", self->slot_},
+                        {"idsOnly", true},
+                        {"limit", kMostAtOnce}})
+        ->mapDataP([self](const Table& page) {
+          return self->mergeP(Table::list(page.items()))->mapDataP([self, page] {
+            self->isEmpty_ = page.length() == 0;
+            // One that was replaced meanwhile has a higher number.
+            self->from_ = page["continueFrom"];
+            return self->isEmpty_;
+          });
+        });
+  }));
+}
+
+Promise<void> SyncInbox::mergeP(Table ids) {
+  const Outcome outcome = co_await settled(mergeTogetherP(ids));
+  if (outcome.isError() && (ids.length() > 1 || isCollision(outcome))) {
+    // The others needn't wait for the one that was changed meanwhile, or can't be written.
+    co_await LkPromises::allP([this](const Value& id) { return mergeP(Table::list({id})); }, ids);
+  } else {
+    co_await outcome;
+  }
+}
+
+/// Several clients may be at it: each merges only what still waits once it has read the rest.
+Promise<void> SyncInbox::mergeTogetherP(Table ids) {
+  const Table main = co_await store_->docValuesP(ids, "main");
+  const Table agreed = co_await store_->docValuesP(ids, agreedSlot_);
+  const Table sent = co_await store_->docValuesP(ids, agent_ + "-outbox");
+  const Table incoming = co_await store_->docValuesP(ids, slot_);
+  Table known;
+  for (auto [id, document] : incoming)
+    known.set(id, SyncMerge::agreedAfter(document.table(), sent[id].table(), agreed[id].table()));
+  co_await saveP(incoming, main, known);
+}
+
+/// The inbox comes last, so that a merge which was interrupted is done again.
+Promise<void> SyncInbox::saveP(const Table& incoming, const Table& main, const Table& agreed) {
+  Table merged, settled;
+  for (auto [id, document] : incoming) {
+    const Table received = document.table();
+    if (received["_empty"].isTrue()) continue;
+    mergeInto(merged, received, main[id].table(), agreed[id].table());
+    // A copy of the old document would take the peer's change back.
+    settled.append(Table{{"_id", id}, {"_slot", agent_ + "-outbox"}});
+    settled.append(
+        Table{{"_id", id}, {"_slot", slot_}, {"_changeCounter", received["_changeCounter"]}});
+  }
+  if (merged.empty()) return Outcome::data(true);
+  return store_->bulkSetDocValueP(merged)->mapDataP(
+      [store = store_, settled] { return store->quietlyDeleteSlotsP(settled); });
+}
+
+void SyncInbox::mergeInto(Table& documents, const Table& incoming, const Table& main,
+                          const Table& agreed) {
+  auto [merged, newlyAgreed] = SyncMerge::merge(agent_, incoming, main, agreed);
+  log_.debug("merging %s into %s, agreed %s: %s", incoming, main, agreed, merged);
+  if (const Value conflicts = SyncMerge::statusOf(merged, agent_)["conflicts"];
+      conflicts.isTable()) {
+    Log& log = LkLogging::log("HxSyncAgent :: conflicts");
+    log.info("**** CONFLICT DETECTED ****");
+    log.info("existingResolvedSlotValue = %s", agreed);
+    log.info("existingMainSlotValue = %s", main);
+    log.info("inboxDoc = %s", incoming);
+    log.info("conflicts = %s", conflicts);
+    log.info("**** END OF CONFLICT LOG ****");
+  }
+  merged.set("_slot", "main");
+  merged.set("_changeCounter", main["_empty"].isTrue() ? ":new:" : main["_changeCounter"]);
+  newlyAgreed.set("_slot", agreedSlot_);
+  documents.append(merged);
+  documents.append(newlyAgreed);
+}
+
+}  // namespace talvo

@@ -1,0 +1,149 @@
+#include "docstore/slots/SyncMerge.h"
+
+#include "core/LkTableUtils.h"
+#include "docstore/slots/DocumentFormat.h"
+#include "docstore/slots/HxTableMerge.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr int kDeepest = 100;  // more than any document
+
+Table tableOrEmpty(const Value& value) { return value.isTable() ? value.table() : Table(); }
+
+Table without(const Table& document, std::initializer_list<const char*> keys) {
+  Table rest = document.copy();
+  for (const char* key : keys) rest.set(key, {});
+  return rest;
+}
+
+/// Without what the store says of the document, and what agents do.
+Table contentOf(const Table& document) {
+  return without(document, {"_changeCounter", "_hash", "_slot", "_empty", "_syncStatus"});
+}
+
+bool isNote(const Value& key) { return key.isText() && key.text().starts_with('_'); }
+
+Table withStatus(const Table& document, const Table& others, std::string_view agent,
+                 const Table& own) {
+  Table status = others.copy();
+  status.set(agent, own.empty() ? Value() : Value(own));
+  Table result = document.copy();
+  result.set("_syncStatus", status.empty() ? Value() : Value(status));
+  return result;
+}
+
+/// What a conflict leaves of the peer's new value as the agreed one: a value that lost was never
+/// agreed on.
+Table restoreAgreedValuesAtConflicts(const Table& incoming, const Table& agreed,
+                                     const Table& conflict) {
+  Table result = incoming.copy();
+  for (auto [key, value] : conflict) {
+    if (key == "_replace") continue;
+    if (value.isTable()) {
+      result.set(key, restoreAgreedValuesAtConflicts(tableOrEmpty(incoming[key]),
+                                                     tableOrEmpty(agreed[key]), value.table()));
+    } else {
+      result.set(key, agreed[key]);
+    }
+  }
+  return result;
+}
+
+}  // namespace
+
+Table SyncMerge::statusOf(const Table& document, std::string_view agent) {
+  return tableOrEmpty(tableOrEmpty(document["_syncStatus"])[agent]);
+}
+
+Table SyncMerge::statusOverlay(const Value& docId, std::string_view agent, const Table& change) {
+  return {{"_id", docId}, {"_slot", "main"}, {"_syncStatus", Table{{agent, change}}}};
+}
+
+Table SyncMerge::agreedAfter(const Table& incoming, const Table& sent, const Table& agreed) {
+  if (sent["_empty"].isTrue() || sent["_deleted"].isTrue()) return agreed;
+  Table result = agreed.copy();
+  for (const Table& side : {sent, agreed})
+    for (auto [key, value] : side)
+      if (!isNote(key) && LkTableUtils::deepEquals(incoming[key], sent[key], kDeepest))
+        result.set(key, sent[key]);
+  return result;
+}
+
+SyncMerge::Merged SyncMerge::merge(std::string_view agent, const Table& incoming, const Table& main,
+                                   const Table& agreed) {
+  Table theirs = contentOf(incoming);
+  const Table mine = contentOf(main);
+  const Table base = contentOf(agreed);
+  for (const char* note : {"_localOnly", "_serverProvidedMetadata"})
+    if (theirs[note].isAbsent() && !base[note].isAbsent()) theirs.set(note, mine[note]);
+
+  Table received = without(statusOf(incoming, agent), {"deleted"});
+  Table own = without(statusOf(main, agent), {"conflicts"});
+  if (!received["timestamp"].isAbsent()) own.set("timestamp", received["timestamp"]);
+  // The peer may well take the document on top of its new version.
+  if (tableOrEmpty(own["error"])["permanent"].isTrue()) own.set("error", {});
+
+  auto [result, conflict] = HxTableMerge::threeWayMerge(base, mine, theirs);
+  const bool isDeletion = theirs["_deleted"].isTrue();
+  // One that has survived the deletion already does so again, when the merge was interrupted.
+  const bool isKept =
+      isDeletion && !mine["_deleted"].isTrue() && (conflict || base["_deleted"].isTrue());
+  if (isKept) {
+    result = mine;
+    own.set("conflicts", Table{{"_deleted", true}});
+    received.set("conflicts", Table());
+  } else if (conflict) {
+    const Table record = HxTableMerge::applyOverlay(std::nullopt, conflict);
+    own.set("conflicts", record);
+    received.set("conflicts", record);
+    theirs = restoreAgreedValuesAtConflicts(theirs, base, *conflict);
+  } else if (isDeletion) {
+    result.set("_deleted", true);
+  }
+  const Table others = tableOrEmpty(main["_syncStatus"]);
+  return {withStatus(DocumentFormat::withoutFieldsIfDeleted(result), others, agent, own),
+          withStatus(DocumentFormat::withoutFieldsIfDeleted(theirs), others, agent, received)};
+}
+
+bool SyncMerge::isSettled(const Table& main, std::string_view agent) {
+  const Value conflicts = statusOf(main, agent)["conflicts"];
+  if (!conflicts.isTable() || main["_deleted"].isTrue()) return true;
+  return LkTableUtils::deepEquals(HxTableMerge::applyOverlay(main, conflicts.table()), main,
+                                  kDeepest);
+}
+
+std::optional<Table> SyncMerge::updateFor(std::string_view agent, const Table& outgoing,
+                                          const Table& agreed) {
+  const Table value = contentOf(outgoing);
+  const Table status = statusOf(outgoing, agent);
+  const bool isNew = agreed["_empty"].isTrue();
+  Table update = value;
+  Value timestamp;
+  if (!isNew) {
+    Table known = contentOf(agreed);
+    // Where the peer's value was taken here, there is nothing to tell.
+    if (status["conflicts"].isTable())
+      for (const Value& record : {statusOf(agreed, agent)["conflicts"], status["conflicts"]})
+        known = HxTableMerge::applyOverlay(known, tableOrEmpty(record));
+    update = HxTableMerge::createOverlay(known, value);
+    bool hasNews = false;
+    for (auto [key, change] : update) hasNews = hasNews || !isNote(key) || key == "_deleted";
+    if (!hasNews) return std::nullopt;
+    timestamp = statusOf(agreed, agent)["timestamp"];
+    if (timestamp.isAbsent()) timestamp = status["timestamp"];
+  }
+
+  Table full;
+  for (auto [key, field] : value)
+    if (!isNote(key) || key == "_serverProvidedMetadata") full.set(key, field);
+  update = update.copy();
+  update.set("_id", outgoing["_id"]);
+  update.set("_timestamp", timestamp.isAbsent() ? ":new:" : timestamp);
+  update.set("_fullDocValue", full);
+  if (!isNew) update.set("_previouslyAgreedValue", contentOf(agreed));
+  return update;
+}
+
+}  // namespace talvo

@@ -1,0 +1,215 @@
+#include "docstore/slots/ZuDocStoreViaHxDocStore.h"
+
+#include "core/HxUnknown.h"
+#include "docstore/slots/HxTableMerge.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr const char* kServer = "oldZuDocStore";
+constexpr const char* kLocalState = "local";
+
+struct Name {
+  const char* older;
+  const char* framework;
+};
+constexpr Name kNames[] = {
+    {"_docId", "_id"}, {"_docType", "type"}, {"_zuCentralRevisionId", "zuCentralRevisionId"}};
+
+/// A document, or an overlay for one, as the framework store takes it.
+Table toFramework(std::string_view docType, const Value& docId, const Table& value) {
+  Table result = value.copy();
+  for (auto [older, framework] : kNames) {
+    result.set(older, {});
+    if (!value[older].isAbsent()) result.set(framework, value[older]);
+  }
+  result.set("_id", docId);
+  result.set("type", docType);
+  result.set("_zuMetadataUploadStatus", {});
+  // Notes of the device, which are never sent.
+  for (const char* note : {"_bump", "_conflict"}) {
+    if (value[note].isAbsent()) continue;
+    Table notes = result["_localOnly"].isTable() ? result["_localOnly"].table().copy() : Table();
+    notes.set(note, value[note]);
+    result.set("_localOnly", notes);
+    result.set(note, {});
+  }
+  return result;
+}
+
+Table toOlder(const Table& document) {
+  Table result = document.copy();
+  for (auto [older, framework] : kNames) {
+    result.set(framework, {});
+    result.set(older, document[framework]);
+  }
+  for (const char* key : {"_slot", "_hash", "_empty"}) result.set(key, {});
+  return result;
+}
+
+Table withType(const Table& document, std::string_view docType) {
+  Table result = document.copy();
+  if (document["_empty"].isTrue()) result.set("type", docType);
+  return result;
+}
+
+void addEdits(Table& edits, const Table& args) {
+  auto fail = [](const char* fault) {
+    throw Error("ZuDocStore:applyOverlayToDocument: " + std::string(fault));
+  };
+  if (!args["overlay"].isTable()) fail("missing overlay argument");
+  if (!args["docType"].isText()) fail("missing docType argument");
+  Value docIds = args["docIds"].isTrue() ? args["docIds"] : args["docId"];
+  if (docIds.isText()) docIds = Table::list({docIds});
+  if (!docIds.isTable()) fail("missing docId or docIds argument");
+  for (const Value& docId : docIds.table().items()) {
+    Table overlay = toFramework(args["docType"].text(), docId, args["overlay"].table());
+    overlay.set("_slot", "main");
+    edits.append(Table{{"overlay", overlay}, {"onlyWhile", args["onlyWhile"]}});
+  }
+}
+
+}  // namespace
+
+ZuDocStoreViaHxDocStore::ZuDocStoreViaHxDocStore(const Ref<HxDocStore>& store,
+                                                 std::string_view storeId)
+    : store_(store),
+      catalogId_(storeId),
+      inbox_(make<SyncInbox>(store, kServer, LkLogging::log(toText()))) {}
+
+// Documents.
+
+Promise<Value, Value> ZuDocStoreViaHxDocStore::docValueOnceP(std::string_view docType,
+                                                             std::string_view docId,
+                                                             const Table& options) {
+  if (options["separateValues"].isTrue())
+    throw Error("ZuDocStoreViaHxDocStore doesn't support separateValues option");
+  return store_->docValueP(docId)->mapDataP([self = Ref(this), type = std::string(docType),
+                                             id = std::string(docId)](const Table& document) {
+    return self->store_->docValueP(id, std::string(kServer) + "-resolved")
+        ->mapDataP([type, document](const Table& served) -> Resolved<Value, Value> {
+          const Table current = withType(document, type);
+          Table overlay = HxTableMerge::createOverlay(withType(served, type), current).copy();
+          for (const char* key : {"_changeCounter", "type", "_syncStatus"}) overlay.set(key, {});
+          return {Value(toOlder(current)), Value(toOlder(overlay))};
+        });
+  });
+}
+
+Behavior<Table, std::optional<bool>> ZuDocStoreViaHxDocStore::docValueB(std::string_view docType,
+                                                                        std::string_view docId) {
+  auto read = [type = std::string(docType),
+               before = Value()](const Value& document) mutable -> Packed {
+    if (!document.isTable()) return {};
+    Table shown = toOlder(document.table());
+    shown.set("_docType", type);
+    return announced(std::exchange(before, shown), shown);
+  };
+  return Behavior<Table, std::optional<bool>>(AnyBehavior(store_->docValueB(docId))->mapB(read));
+}
+
+Running<void> ZuDocStoreViaHxDocStore::setServerValueP(std::string_view docType,
+                                                       std::string_view docId, const Table& value,
+                                                       const Table& options) {
+  if (options["clearLocalOverlay"].isTrue()) {
+    // A document that has the service's fields already keeps no edits.
+    return store_->docValueP(docId)
+        ->mapDataP(
+            [store = store_, document = toFramework(docType, docId, value)](const Table& current) {
+              Table replaced = document.copy();
+              for (const char* note : {"_localOnly", "_serverProvidedMetadata", "_syncStatus"})
+                if (replaced[note].isAbsent()) replaced.set(note, current[note]);
+              replaced.set("_slot", "main");
+              return store->setDocValueP(replaced);
+            })
+        ->mapDataP([self = Ref(this), type = std::string(docType), id = std::string(docId), value] {
+          return self->setServerValueP(type, id, value);
+        })
+        ->runUntilDoneP();
+  }
+  return setServerValuesP(
+             Table::list({Table{{"docType", docType}, {"docId", docId}, {"value", value}}}))
+      ->mapDataP([](const Table& refused) -> Promise<void> {
+        if (refused.empty()) return Outcome::data(true);
+        return Outcome::error(refused[1].table()["error"].text());
+      });
+}
+
+Running<Table> ZuDocStoreViaHxDocStore::setServerValuesP(const Table& documents) {
+  Table items;
+  for (const Value& entry : documents.items()) {
+    const Table document = entry.table();
+    items.append(
+        toFramework(document["docType"].text(), document["docId"], document["value"].table()));
+  }
+  return inbox_->putP(items)
+      ->mapDataP([inbox = inbox_](const Table& refused) {
+        return inbox->reconcileP()->mapDataP([refused] { return refused; });
+      })
+      ->runUntilDoneP();
+}
+
+Running<void> ZuDocStoreViaHxDocStore::applyOverlayToDocumentP(const Table& args) {
+  return applyOverlaysP(Table::list({args}));
+}
+
+Running<void> ZuDocStoreViaHxDocStore::applyOverlaysP(const Table& edits) {
+  Table overlays;
+  for (const Value& edit : edits.items()) addEdits(overlays, edit.table());
+  return store_->applyOverlaysP(overlays);
+}
+
+Promise<void> ZuDocStoreViaHxDocStore::resolveConflictP(std::string_view, std::string_view, int64_t,
+                                                        std::string_view) {
+  throw Error("unimplemented");
+}
+
+// Changes.
+
+Behavior<int64_t> ZuDocStoreViaHxDocStore::docChangeCounterB() {
+  return Behavior<int64_t>(
+      AnyBehavior(store_->docChangeCounterB())->mapB([](const Value& counter) -> Value {
+        return counter.isNumber() ? Value(counter.number() + 1) : Value();
+      }));
+}
+
+Promise<int64_t> ZuDocStoreViaHxDocStore::docChangeCounterP() {
+  return store_->docChangeCounterP()->mapDataP([](int64_t counter) { return counter + 1; });
+}
+
+Promise<Table> ZuDocStoreViaHxDocStore::changedDocsP(const Table& args) {
+  Table options = args.copy();
+  options.set("slot", "main");
+  return store_->changedDocsP(options)->mapDataP([](const Table& page) {
+    Table result{{"continueFrom", page["continueFrom"]}};
+    for (const Value& entry : page.items())
+      result.append(entry.isTable() ? Value(toOlder(entry.table())) : entry);
+    return result;
+  });
+}
+
+// Local state.
+
+Promise<Value> ZuDocStoreViaHxDocStore::localStateP(std::string_view name) {
+  return store_->docValueP(name, kLocalState)->mapDataP([](const Table& document) {
+    return document["value"];
+  });
+}
+
+/// As in the older store, there is no value until it has been read.
+Behavior<Value> ZuDocStoreViaHxDocStore::localStateB(std::string_view name) {
+  return Behavior<Value>(
+      AnyBehavior(store_->fieldValueB(name, "value", kLocalState))->mapB([](const Value& value) {
+        return HxUnknown::isUnknown(value) ? Value() : value;
+      }));
+}
+
+Running<void> ZuDocStoreViaHxDocStore::setLocalStateP(std::string_view name, const Value& value) {
+  return Promise<void>(
+      store_->setDocValueP({{"_id", name}, {"_slot", kLocalState}, {"value", value}}));
+}
+
+Promise<Value> ZuDocStoreViaHxDocStore::halt() { throw Error("unimplemented"); }
+
+}  // namespace talvo

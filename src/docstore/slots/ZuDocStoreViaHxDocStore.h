@@ -1,0 +1,55 @@
+#pragma once
+
+// The older store's interface over a framework store, for an app that keeps all documents there.
+//
+// The current document is the one in the slot "main". What the service had last lies beside it, in
+// "oldZuDocStore-resolved", and its new values are merged into "main" as a sync agent does it
+// (SyncInbox.h). Where such a merge finds a conflict, the edit stays. Values of the device's own
+// lie in the slot "local".
+//
+// Documents have the names of the older store, such as `_docId` and `_docType`. The options
+// `separateValues` and `addRevTimestamp` belong to that one alone.
+
+#include "docstore/DocumentStore.h"
+#include "docstore/slots/SyncInbox.h"
+
+namespace talvo {
+
+class ZuDocStoreViaHxDocStore final : public DocumentStore {
+ public:
+  /// Whoever opened the framework store closes it.
+  ZuDocStoreViaHxDocStore(const Ref<HxDocStore>& store, std::string_view storeId);
+  const std::string& catalogId() const noexcept override { return catalogId_; }
+
+  Promise<Value, Value> docValueOnceP(std::string_view docType, std::string_view docId,
+                                      const Table& options = {}) override;
+  Behavior<Table, std::optional<bool>> docValueB(std::string_view docType,
+                                                 std::string_view docId) override;
+  Running<void> setServerValueP(std::string_view docType, std::string_view docId,
+                                const Table& value, const Table& options = {}) override;
+  Running<Table> setServerValuesP(const Table& documents) override;
+  Running<void> applyOverlayToDocumentP(const Table& args) override;
+  Running<void> applyOverlaysP(const Table& edits) override;
+  /// Conflicts are kept where this interface doesn't show them: raises an Error.
+  Promise<void> resolveConflictP(std::string_view docType, std::string_view docId,
+                                 int64_t changeCounter, std::string_view resolveWith) override;
+  Behavior<int64_t> docChangeCounterB() override;
+  Promise<int64_t> docChangeCounterP() override;
+  Promise<Table> changedDocsP(const Table& args) override;
+  Promise<Value> localStateP(std::string_view name) override;
+  Behavior<Value> localStateB(std::string_view name) override;
+  Running<void> setLocalStateP(std::string_view name, const Value& value) override;
+  void retire() override { store_->retire(); }
+  /// Raises an Error: the framework store is closed by whoever opened it.
+  Promise<Value> halt() override;
+
+  std::string_view className() const noexcept override { return "ZuDocStoreViaHxDocStore"; }
+  std::string toText() const override { return "ZuDocStore wrapper for " + store_->toText(); }
+
+ private:
+  const Ref<HxDocStore> store_;
+  const std::string catalogId_;
+  const Ref<SyncInbox> inbox_;
+};
+
+}  // namespace talvo

@@ -1,0 +1,146 @@
+#include "extras/HxLimbo.h"
+
+#include <map>
+#include <unordered_map>
+
+#include "core/HxIdle.h"
+#include "core/Universe.h"
+
+namespace talvo::HxLimbo {
+
+namespace {
+
+struct Entry {
+  Ref<Object> object;
+  Handler handler;
+  Traceback added;
+};
+
+using Pool = std::map<uint64_t, Entry>;  // in the order in which they came
+
+struct Place {
+  Pool* pool;
+  uint64_t number;
+};
+
+class Limbo final : public ModuleState {
+ public:
+  static Limbo& current() { return Universe::current().state<Limbo>(); }
+
+  void add(Entry entry) {
+    auto known = places_.find(entry.object.get());
+    if (known != places_.end()) {
+      const Traceback& added = known->second.pool->at(known->second.number).added;
+      print("Tried to add an object (" + entry.object->toText() +
+            ") to limbo that was already added at " +
+            (added ? added.toText() : "(no traceback recorded)"));
+    } else {
+      place(std::move(entry));
+    }
+  }
+
+  void remove(const Object* object) {
+    if (auto found = places_.find(object); found != places_.end()) take(found->second);
+  }
+
+  void processCurrent(bool hasEnded) {
+    if (!innermost_) return;
+    std::shared_ptr<Pool> pool =
+        std::exchange(innermost_, isRootInnermost() ? nullptr : std::make_shared<Pool>());
+    if (pool == root_) root_ = nullptr;
+    process(*pool, hasEnded);
+  }
+
+  bool processIfRoot() {
+    if (!root_) {
+      if (innermost_) print("Current limbo pool exists but root pool is nil");
+      return true;
+    }
+    if (!isRootInnermost()) return false;
+    processCurrent(true);
+    return true;
+  }
+
+  Values runInPool(const std::function<Values()>& fn) {
+    std::shared_ptr<Pool> around = std::exchange(innermost_, std::make_shared<Pool>());
+    auto leave = [&] { return std::exchange(innermost_, std::move(around)); };
+    try {
+      Values results = fn();
+      std::shared_ptr<Pool> pool = leave();
+      for (const Value& result : results) {
+        auto found = result.isObject() ? places_.find(result.object()) : places_.end();
+        if (found != places_.end() && found->second.pool == pool.get()) place(take(found->second));
+      }
+      process(*pool, true);
+      return results;
+    } catch (...) {
+      process(*leave(), false);
+      throw;
+    }
+  }
+
+  void letGo() override {
+    places_.clear();
+    root_ = innermost_ = nullptr;
+  }
+
+ private:
+  bool isRootInnermost() const { return root_ && innermost_ == root_; }
+
+  void place(Entry entry) {
+    if (!innermost_) {
+      root_ = innermost_ = std::make_shared<Pool>();
+      processLater();
+    }
+    places_[entry.object.get()] = {innermost_.get(), ++lastNumber_};
+    innermost_->emplace(lastNumber_, std::move(entry));
+  }
+
+  Entry take(Place place) {
+    Entry entry = std::move(place.pool->extract(place.number).mapped());
+    places_.erase(entry.object.get());
+    return entry;
+  }
+
+  void process(Pool& pool, bool hasEnded) {
+    while (!pool.empty()) {
+      Entry entry = take({&pool, pool.begin()->first});
+      Universe::current().guarded("HxLimbo",
+                                  [&] { entry.handler(entry.object, hasEnded, entry.added); });
+    }
+  }
+
+  static void processLater() {
+    HxIdle::doLater([] {
+      if (current().processIfRoot()) return;
+      print("Called at later time to process the limbo pool but it isn't the root pool.");
+      processLater();
+    });
+  }
+
+  static void print(std::string_view line) { Universe::current().process().print(line); }
+
+  std::shared_ptr<Pool> root_;  // while something waits outside of all scopes
+  std::shared_ptr<Pool> innermost_;
+  std::unordered_map<const Object*, Place> places_;
+  uint64_t lastNumber_ = 0;
+};
+
+}  // namespace
+
+void addToLimbo(const Ref<Object>& object, Handler handler) {
+  if (!object) return;
+  bool debug = Universe::current().process().debug();
+  Limbo::current().add(
+      {object, std::move(handler), debug ? HxDebugTraceback::traceback() : Traceback()});
+}
+
+void removeFromLimbo(const Object* object) { Limbo::current().remove(object); }
+
+void processCurrentLimboPool(bool hasEnded) { Limbo::current().processCurrent(hasEnded); }
+
+bool processLimboPoolIfRoot() { return Limbo::current().processIfRoot(); }
+
+Values runInPool(const std::function<Values()>& fn) { return Limbo::current().runInPool(fn); }
+
+}  // namespace talvo::HxLimbo

@@ -1,0 +1,175 @@
+#include "extras/HxWorkQueueScheduler.h"
+
+#include "core/HxUnknown.h"
+#include "extras/HxQueryDrivenWorkQueueScheduler.h"
+#include "reactive/HxTimer_promises.h"
+#include "testing/Simulated.h"
+
+namespace talvo {
+namespace {
+
+using testing::ElementsAre;
+
+class HxWorkQueueSchedulerTest : public sim::Simulated {
+ protected:
+  /// A start function for the tasks that are available; they run until `finishOne`.
+  HxWorkQueueScheduler::StartNewWork startAvailable() {
+    return [this]() -> AnyPromise {
+      timesAsked++;
+      if (available == 0) return nullptr;
+      available--;
+      auto [promise, resolver] = LkPromises::promiseP();
+      running.push_back(resolver);
+      return promise;
+    };
+  }
+  void finishOne() {
+    Ref<LkPromiseResolver> first = running.front();
+    running.erase(running.begin());
+    first->resolve(Outcome::error("which counts as an end"));
+    world.runUntilQuiet();
+  }
+  void TearDown() override {
+    running.clear();
+    Simulated::TearDown();
+  }
+
+  int available = 0;
+  int timesAsked = 0;
+  std::vector<Ref<LkPromiseResolver>> running;
+};
+
+TEST_F(HxWorkQueueSchedulerTest, RunsAtMostSoManyTasks) {
+  Variable<bool> hasWork(false);
+  auto scheduler = make<HxWorkQueueScheduler>(hasWork, 3, startAvailable());
+  available = 5;
+  world.runUntilQuiet();
+  EXPECT_EQ(timesAsked, 0);
+  hasWork->set(true);
+  EXPECT_EQ(running.size(), 3);
+  hasWork->set(false);
+  finishOne();
+  EXPECT_EQ(running.size(), 3);
+  for (int i = 0; i < 4; i++) finishOne();
+  EXPECT_EQ(running.size(), 0);
+
+  timesAsked = 0;
+  available = 2;
+  hasWork->set(true);
+  EXPECT_EQ(running.size(), 2);
+  EXPECT_EQ(timesAsked, 3);
+  scheduler->close();
+  EXPECT_TRUE((*hasWork).hasBeenOrWillBeClosed());
+  available = 1;
+  finishOne();
+  EXPECT_EQ(available, 1);
+}
+
+TEST_F(HxWorkQueueSchedulerTest, ATaskThatHasResolvedAlreadyTakesNoPlace) {
+  int resolved = 0;
+  available = 5;
+  auto start = [&, next = startAvailable()]() -> AnyPromise {
+    // As many as would end a stack that grew with each.
+    if (resolved++ < 100000) return LkPromises::resolvedPromiseP(Outcome::data(true));
+    return next();
+  };
+  auto scheduler = make<HxWorkQueueScheduler>(Variable<bool>(true), 2, start);
+  world.runUntilQuiet();
+  EXPECT_EQ(running.size(), 2);
+  scheduler->close();
+}
+
+TEST_F(HxWorkQueueSchedulerTest, AFailingStartFunctionIsAskedAgain) {
+  Variable<bool> hasWork(false);
+  bool fails = true;
+  available = 1;
+  auto scheduler = make<HxWorkQueueScheduler>(hasWork, 1, [&, next = startAvailable()]() {
+    if (std::exchange(fails, false)) throw Error("not now");
+    return next();
+  });
+  hasWork->set(true);
+  EXPECT_EQ(running.size(), 0);
+  hasWork->set(false);
+  hasWork->set(true);
+  EXPECT_EQ(running.size(), 1);
+  scheduler->close();
+}
+
+class HxQueryDrivenWorkQueueSchedulerTest : public HxWorkQueueSchedulerTest {
+ protected:
+  static Table row(std::string_view name, double ratio) { return Table::list({name, ratio}); }
+  /// Notes rows, whose tasks take a quarter of a second.
+  HxQueryDrivenWorkQueueScheduler::TaskForRow noteRow() {
+    return [this](const Table& row) {
+      started.push_back(std::string(row[1].text()) + " " + row[2].toText());
+      return HxTimer::afterDelayP(0.25)->observeP([this] { ended++; });
+    };
+  }
+  std::vector<std::string> started;
+  int ended = 0;
+};
+
+TEST_F(HxQueryDrivenWorkQueueSchedulerTest, RunsARowAgainOnlyAfterAWhile) {
+  VariableBehavior query = LkReactive::variableB(HxUnknown::value());
+  auto scheduler = make<HxQueryDrivenWorkQueueScheduler>(Behavior<Table>(query), 2, 2.5, noteRow());
+  world.runUntilQuiet();
+  query->set(Table::list({row("test1", 1.5)}));
+  EXPECT_THAT(started, ElementsAre("test1 1.5"));
+  world.runFor(0.75);
+  // A row of which anything has changed is another one.
+  query->set(Table::list({row("test1", 1.5), row("test2", 2.3), row("test2", 2.4), row("x", 1)}));
+  EXPECT_THAT(started, ElementsAre("test1 1.5", "test2 2.3", "test2 2.4"));
+  world.runFor(0.5);
+  EXPECT_THAT(started, ElementsAre("test1 1.5", "test2 2.3", "test2 2.4", "x 1"));
+  query->set(Table::list({row("test1", 1.5)}));
+  world.runFor(1.4);
+  EXPECT_EQ(started.size(), 4);
+  world.runFor(0.3);
+  EXPECT_EQ(started.size(), 5);
+  EXPECT_EQ(started.back(), "test1 1.5");
+
+  query->set(Table::list({row("late", 1)}));
+  EXPECT_EQ(started.back(), "late 1");
+  int endedBefore = ended;
+  scheduler->close();
+  world.runFor(10);
+  EXPECT_EQ(ended, endedBefore);
+  EXPECT_EQ(started.size(), 6);
+  EXPECT_TRUE(query->hasBeenOrWillBeClosed());
+}
+
+TEST_F(HxQueryDrivenWorkQueueSchedulerTest, RowsThatFailHoldUpNobody) {
+  Table photos;
+  for (int i = 0; i < 50; i++) photos.append(row("photo", i));
+  // The first one raises, the next three take a minute to fail.
+  auto upload = [note = noteRow()](const Table& photo) -> AnyPromise {
+    AnyPromise uploaded = note(photo);
+    if (photo[2] == Value(0)) throw Error("The file has gone");
+    return photo[2].number() < 4 ? HxTimer::afterDelayP(60) : uploaded;
+  };
+  auto scheduler = make<HxQueryDrivenWorkQueueScheduler>(Variable<Table>(photos), 3, 1, upload);
+  auto turnsOf = [this](const char* photo) { return std::ranges::count(started, photo); };
+  world.runFor(59);
+  EXPECT_EQ(started.size(), 4);
+  world.runFor(10);
+  EXPECT_EQ(turnsOf("photo 49"), 1);
+  EXPECT_EQ(turnsOf("photo 0"), 2);
+  EXPECT_EQ(turnsOf("photo 1"), 2);
+  scheduler->close();
+}
+
+TEST_F(HxQueryDrivenWorkQueueSchedulerTest, MayBeClosedByItsTask) {
+  Ref<HxQueryDrivenWorkQueueScheduler> scheduler;
+  Variable<Table> query((Table()));
+  scheduler = make<HxQueryDrivenWorkQueueScheduler>(query, 2, 1, [&](const Table&) {
+    scheduler->close();
+    scheduler = nullptr;
+    return LkPromises::resolvedPromiseP(Outcome::data(true));
+  });
+  query->set(Table::list({row("a", 1), row("b", 1)}));
+  world.runFor(2);
+  EXPECT_FALSE(scheduler);
+}
+
+}  // namespace
+}  // namespace talvo

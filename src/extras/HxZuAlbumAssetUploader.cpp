@@ -1,0 +1,111 @@
+#include "extras/HxZuAlbumAssetUploader.h"
+
+#include "core/LkLogging.h"
+#include "documents/AlbumFields.h"
+#include "transfers/ZuCentralUploadUtils.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr int kAlbums = 4;        // that the query offers at a time
+constexpr int kTasks = 2;         // of them
+constexpr double kBlackout = 20;  // seconds
+constexpr int kMostPerTurn = 500;
+
+/// Memberships whose album and asset the service has.
+constexpr const char* kAlbumsToSend =
+    "SELECT DISTINCT pending.album FROM albumAssetUploads AS pending "
+    "JOIN albumAssetUploads AS album ON pending.album == album.docId "
+    "JOIN albumAssetUploads AS asset ON pending.asset == asset.docId "
+    "ORDER BY pending.album LIMIT ?";
+constexpr const char* kAssetsToSend =
+    "SELECT pending.asset, pending.docId FROM albumAssetUploads AS pending "
+    "JOIN albumAssetUploads AS asset ON pending.asset == asset.docId "
+    "WHERE pending.album == ? ORDER BY pending.asset LIMIT ?";
+
+Log& log() { return LkLogging::log("HxZuAlbumAssetUploader"); }
+
+}  // namespace
+
+void HxZuAlbumAssetUploadUtils::generateIndexSchema(HxIndexStoreSchema& schema) {
+  constexpr Field<std::string_view> kSelf{"_serverProvidedMetadata", "links", "self", "href"};
+  schema.addTable({.sql = "CREATE TABLE albumAssetUploads( type, album, asset )",
+                   .map = [kSelf](const Table& document, Emit& emit) {
+                     const std::string_view type = Document::typeOf(document);
+                     const bool isUploaded = kSelf.in(document).has_value();
+                     if (type == Document::kAlbumAsset && !isUploaded)
+                       emit(type, AlbumAssetFields::album.in(document),
+                            AlbumAssetFields::asset.in(document));
+                     if ((type == Document::kAsset || type == Document::kAlbum) && isUploaded)
+                       emit(type);
+                   }});
+}
+
+HxZuAlbumAssetUploader::HxZuAlbumAssetUploader(const HxZuCatalog& catalog,
+                                               const Ref<HxIndexStore>& index)
+    : catalog_(catalog),
+      index_(index),
+      albums_(make<PatientRows>(*index, kAlbumsToSend, kAlbums)),
+      scheduler_(make<HxQueryDrivenWorkQueueScheduler>(
+          albums_->rowsB(), kTasks, kBlackout, [this](const Table& row) {
+            return uploadAssetsForAlbumP(std::string(row[1].text()))
+                ->observeP([albums = albums_, row](const Outcome& outcome) {
+                  albums->note(row, outcome.isError());
+                });
+          })) {
+  mustClose();
+  addAsCloseTargetOf(index.get());
+  addCloseTarget(scheduler_);
+  addCloseTarget(albums_);
+}
+
+Promise<void> HxZuAlbumAssetUploader::uploadAssetsForAlbumP(const std::string& albumId) {
+  const int most = kMostPerTurn + static_cast<int>(refused_.size());
+  return index_->queryP(kAssetsToSend, {albumId, most})
+      ->mapDataP([this, albumId](const Rows& rows) {
+        Memberships pending = pendingIn(rows);
+        log().info("uploadAssetsForAlbumP has %d for album %s", pending.size(), albumId);
+        // What is left here was refused, and would only keep others from their turn.
+        if (pending.empty()) return Promise<void>(Outcome::error("Nothing can be sent"));
+        Promise<void> sent = Outcome::data(true);
+        for (size_t i = 0; i < pending.size(); i += MembershipRequest::kMost) {
+          auto begin = pending.begin() + static_cast<std::ptrdiff_t>(i);
+          auto end = begin + static_cast<std::ptrdiff_t>(
+                                 std::min(MembershipRequest::kMost, pending.size() - i));
+          sent = sent->mapDataP(
+              [this, albumId, batch = Memberships(begin, end)] { return sendP(albumId, batch); });
+        }
+        return sent;
+      });
+}
+
+HxZuAlbumAssetUploader::Memberships HxZuAlbumAssetUploader::pendingIn(const Rows& rows) const {
+  Memberships pending;
+  for (auto [asset, id] : rows.as<std::string_view, std::string_view>())
+    if (pending.size() < kMostPerTurn && !refused_.contains(std::string(id)))
+      pending.push_back({std::string(id), std::string(asset)});
+  return pending;
+}
+
+Promise<void> HxZuAlbumAssetUploader::sendP(const std::string& albumId, const Memberships& batch) {
+  return catalog_
+      .putP(catalog_.catalogHref() + "/albums/" + albumId + "/assets",
+            MembershipRequest::body(batch), ZuCentralUploadUtils::jsonOptions())
+      ->mapDataP([this, batch](const Ref<DataBlob>& body, const Table& info) {
+        log().debug("Zu returned %s", info["status_code"]);
+        const MembershipRequest::Answer answer{Value(body)};
+        for (const auto& membership : batch) {
+          auto isThis = [&](const auto& refusal) { return refusal.asset == membership.asset; };
+          if (answer.isAlbumGone || std::ranges::any_of(answer.refused, isThis))
+            refused_.insert(membership.id);
+        }
+        return Resolved<void>();
+      });
+}
+
+LogSection HxZuAlbumAssetUploader::sendDiagnosticLogData() const {
+  return {"Hx Zu AlbumAsset Uploader", "HxZuAlbumAssetUploader", 505, catalog_.describe()};
+}
+
+}  // namespace talvo

@@ -1,0 +1,52 @@
+#pragma once
+
+// Puts photos into albums on the service, many at a time, for a catalog in the framework store.
+//
+//   auto uploader = make<HxZuAlbumAssetUploader>(catalog, index);  // with generateIndexSchema
+//
+// It looks for memberships that the service lacks although it has both their album and their asset.
+// Nothing is noted on the device: a membership counts as sent once it comes back from the service,
+// which is for the sync to bring.
+
+#include "extras/HxQueryDrivenWorkQueueScheduler.h"
+#include "extras/PatientRows.h"
+#include "indexstore/HxIndexStoreSchema.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
+#include "transfers/MembershipRequest.h"
+#include "transfers/slots/HxZuCatalog.h"
+
+namespace talvo {
+
+namespace HxZuAlbumAssetUploadUtils {
+
+/// Adds the table `albumAssetUploads`: pending memberships, and which assets and albums the service
+/// has.
+void generateIndexSchema(HxIndexStoreSchema& schema);
+
+}  // namespace HxZuAlbumAssetUploadUtils
+
+class HxZuAlbumAssetUploader final : public Closeable {
+ public:
+  /// Begins at once, and closes with the index.
+  HxZuAlbumAssetUploader(const HxZuCatalog& catalog, const Ref<HxIndexStore>& index);
+
+  /// For whoever adds it to the diagnostic log.
+  LogSection sendDiagnosticLogData() const;
+
+  std::string_view className() const noexcept override { return "HxZuAlbumAssetUploader"; }
+
+ private:
+  using Memberships = std::vector<MembershipRequest::Membership>;
+  Promise<void> uploadAssetsForAlbumP(const std::string& albumId);
+  Memberships pendingIn(const Rows& rows) const;
+  Promise<void> sendP(const std::string& albumId, const Memberships& batch);
+
+  const HxZuCatalog catalog_;
+  const Ref<HxIndexStore> index_;
+  const Ref<PatientRows> albums_;
+  const Ref<HxQueryDrivenWorkQueueScheduler> scheduler_;
+  /// Memberships that the service has refused; they aren't sent again while this exists.
+  std::set<std::string> refused_;
+};
+
+}  // namespace talvo

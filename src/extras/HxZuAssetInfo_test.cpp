@@ -1,0 +1,30 @@
+#include "extras/HxZuAssetInfo.h"
+
+#include "platform/HxSQLiteDatabase.h"
+#include "testing/Simulated.h"
+
+namespace talvo {
+namespace {
+
+struct HxZuAssetInfoTest : sim::Simulated {};
+
+TEST_F(HxZuAssetInfoTest, ReadsAGrid) {
+  HxSQLiteDatabase database(":memory:");
+  auto query = database.prepare(
+      "SELECT 'a', 1.5, 'b', 3, '2012-05-02T08:07:06', 2001, 12, 'more' UNION ALL "
+      "SELECT 'c', 1, NULL, 0, '2012-05-03', 1001, NULL, 'more'");
+  HxZuAssetInfo::Photos photos(Rows::of(query));
+  ASSERT_EQ(photos.count(), 2);
+  auto film = photos.getAsset(0);
+  EXPECT_EQ(film.id, "a");
+  EXPECT_EQ(film.aspectRatio, 1.5);
+  EXPECT_EQ(film.thumbnailMD5, "b");
+  EXPECT_TRUE(film.isVideo);
+  EXPECT_EQ(film.duration, 12);
+  auto photo = photos.getAsset(1);
+  EXPECT_FALSE(photo.thumbnailMD5 || photo.isVideo || photo.duration);
+  EXPECT_EQ(photos.approxDateForAssetAtIndex(1), "2012-05-03");
+}
+
+}  // namespace
+}  // namespace talvo

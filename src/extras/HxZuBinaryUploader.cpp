@@ -1,0 +1,162 @@
+#include "extras/HxZuBinaryUploader.h"
+
+#include "documents/AssetFields.h"
+#include "transfers/ZuCentralUploadUtils.h"
+#include "util/LkDate.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr int kRows = 20;  // that the query offers at a time
+constexpr int kTasks = 3;
+constexpr double kBlackout = 60;  // seconds
+constexpr size_t kErrors = 10;
+
+constexpr const char* kRenditionsFirst =
+    "SELECT docId, binaryType, renditionType FROM missingRenditionsOnZu "
+    "ORDER BY uploadSequence, captureDate LIMIT ?";
+constexpr const char* kPhotosFirst =
+    "SELECT docId, binaryType, renditionType FROM missingRenditionsOnZu "
+    "ORDER BY captureDate, docId, uploadSequence DESC LIMIT ?";
+
+}  // namespace
+
+HxZuBinaryUploader::HxZuBinaryUploader(Arguments arguments)
+    : arguments_(std::move(arguments)), log_(LkLogging::log("HxZuBinaryUploader")) {
+  mustClose();
+  addAsCloseTargetOf(arguments_.indexStore.get());
+  HxDiagnosticLog::addLogProvider(this, [this] { return sendDiagnosticLogData(); });
+  if (arguments_.uploadSequence) startUploading(*arguments_.uploadSequence);
+}
+
+void HxZuBinaryUploader::startUploading(Order order) {
+  if (scheduler_) return;
+  rows_ = make<PatientRows>(*arguments_.indexStore,
+                            order == Order::photosFirst ? kPhotosFirst : kRenditionsFirst, kRows);
+  scheduler_ = make<HxQueryDrivenWorkQueueScheduler>(
+      rows_->rowsB(), kTasks, kBlackout, [this](const Table& row) {
+        return uploadP({row[1].toText(), row[2].toText(), row[3].toText()})
+            ->observeP([rows = rows_, row](const Outcome& outcome) {
+              rows->note(row, outcome.isError());
+            });
+      });
+  addCloseTarget(scheduler_);
+  addCloseTarget(rows_);
+}
+
+Promise<void> HxZuBinaryUploader::uploadOneBinaryP(std::string_view assetId,
+                                                   std::string_view binaryType,
+                                                   std::string_view renditionType) {
+  return uploadP({std::string(assetId), std::string(binaryType), std::string(renditionType)})
+      ->runUntilDoneP();
+}
+
+Behavior<bool> HxZuBinaryUploader::currentlyUploadingBinariesForAssetB(std::string_view assetId) {
+  bool existed = false;
+  Behavior<bool> isUploading(uploadStatuses_->behaviorB(assetId, &existed));
+  if (!existed && uploadsInProgress_.contains(std::string(assetId)))
+    uploadStatuses_->postToEvent(assetId, {true});
+  return isUploading;
+}
+
+Promise<void> HxZuBinaryUploader::uploadP(const Item& item) {
+  log_.info("uploadOneP asset = %s, binaryType = %s, renditionType = %s", item.assetId,
+            item.binaryType, item.renditionType);
+  begin(item.assetId);
+  return arguments_.docStore->docValueP(item.assetId)
+      ->mapDataP([this, item](const Table& asset) {
+        BinaryProvider& provider = *arguments_.binaryProvider;
+        auto binary = item.binaryType == "rendition"
+                          ? provider.getRenditionP(asset, item.renditionType)
+                      : item.binaryType == "proxy" ? provider.getProxyP(asset, item.renditionType)
+                                                   : provider.getMasterP(asset);
+        return binary->mapDataP(
+            [this, item, asset](const Value& bytes, std::optional<std::string> contentType) {
+              if (bytes.isAbsent()) return markP(item, "missing", true);
+              return sendP(item, asset, bytes, contentType);
+            });
+      })
+      ->observeP([this, item](const Outcome& outcome) { end(item, outcome); });
+}
+
+Promise<void> HxZuBinaryUploader::sendP(const Item& item, const Table& asset, const Value& bytes,
+                                        const std::optional<std::string>& contentType) {
+  const auto revision = AssetFields::latestRevisionLink.href.in(asset);
+  if (!revision) {
+    log_.error("No latest_revision URL in doc value\n\n%s", asset);
+    return Outcome::error("No latest_revision URL; can not upload");
+  }
+  using namespace ZuCentralUploadUtils;
+  Binary binary = item.binaryType == "rendition"
+                      ? rendition(item.renditionType, contentType.value_or("image/jpeg"))
+                  : item.binaryType == "proxy"
+                      ? proxy(item.renditionType, contentType.value_or("image/dng"))
+                      : master(contentType.value_or("image/jpeg"));
+  const std::string path = std::string(*revision) + binary.path;
+  log_.debug("Attempting to PUT %s", path);
+  return Promise<void>(
+      arguments_.catalog.putP(path, bytes, {.requestHeaders = binary.headers})
+          ->mapP([this, item, path](const Outcome& answer) { return judgeP(item, path, answer); }));
+}
+
+Promise<void> HxZuBinaryUploader::judgeP(const Item& item, const std::string& path,
+                                         const Outcome& answer) {
+  const Value& info = answer[1];
+  const std::string status = info.isTable() ? info.table()["status_code"].toText() : "";
+  if (status == "201") return Outcome::data(true);
+  log_.error(
+      "Got status %s back from Zu\n\nurl we sent data to was:\n\n%s\n\nHTML response body "
+      "was:\n\n%s\n\n",
+      status, path, answer.message());
+  if (ZuCentralUploadUtils::isLastingRefusal(info)) return markP(item, "error", status);
+  return Outcome("error", answer.values());
+}
+
+Promise<void> HxZuBinaryUploader::markP(const Item& item, const char* field, const Value& value) {
+  Table mark{{field, value}};
+  if (item.binaryType == "rendition")
+    mark = {{"renditions", Table{{item.renditionType, mark}}}};
+  else if (item.binaryType == "proxy")
+    mark = {{"proxy", Table{{item.renditionType, mark}}}};
+  else
+    mark = {{"master", mark}};
+  return arguments_.docStore
+      ->applyOverlayP({{"_id", item.assetId}, {"_slot", "main"}, {"_localOnly", mark}})
+      ->mapDataP([](const std::string&) { return Resolved<void>(); });
+}
+
+void HxZuBinaryUploader::begin(const std::string& assetId) {
+  if (++uploadsInProgress_[assetId] == 1) uploadStatuses_->postToEvent(assetId, {true});
+}
+
+void HxZuBinaryUploader::end(const Item& item, const Outcome& outcome) {
+  if (--uploadsInProgress_[item.assetId] <= 0) {
+    uploadsInProgress_.erase(item.assetId);
+    uploadStatuses_->postToEvent(item.assetId, {false});
+  }
+  Counts& counts = counts_[item.renditionType];
+  ++counts.uploads;
+  if (outcome.isData()) return;
+  ++counts.fails;
+  recentErrors_.push_back({{"time", LkDate::timeInIso8601FormatWithTimeZone()},
+                           {"id", item.assetId},
+                           {"binaryType", item.binaryType},
+                           {"renditionType", item.renditionType},
+                           {"error", outcome.message()}});
+  if (recentErrors_.size() > kErrors) recentErrors_.pop_front();
+}
+
+LogSection HxZuBinaryUploader::sendDiagnosticLogData() const {
+  Table body = arguments_.catalog.describe();
+  Table status;
+  for (const auto& [type, counts] : counts_)
+    status.set(type, Table{{"nUploads", counts.uploads}, {"nFails", counts.fails}});
+  body.set("binaryRenditionStatus", status);
+  Table errors;
+  for (const Table& error : recentErrors_) errors.append(error);
+  body.set("recentErrors", errors);
+  return {"Hx Zu Binary Uploader", "HxZuBinaryUploader", 510, body};
+}
+
+}  // namespace talvo

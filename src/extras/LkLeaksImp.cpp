@@ -1,0 +1,75 @@
+#include "extras/LkLeaksImp.h"
+
+#include <algorithm>
+#include <map>
+#include <regex>
+
+#include "core/Format.h"
+#include "core/HxDebugTraceback.h"
+#include "core/Universe.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr double kFirstThreshold = 100;
+constexpr double kGrowth = 1.1;
+constexpr double kPatience = 1.5;  // looking for those that live isn't worth it at every object
+
+struct Made {
+  Weak<const Object> object;
+  Traceback where;
+};
+struct Kind {
+  std::vector<Made> objects;  // some may have gone
+  double threshold = kFirstThreshold;
+};
+struct Kinds final : ModuleState {
+  std::map<std::string, Kind, std::less<>> byName;
+};
+
+/// The source line outside the plumbing that every object passes.
+std::string placeOf(const Traceback& traceback) {
+  static constexpr std::string_view kPlumbing[] = {
+      "LkLeaksImp",       "LkReactive",         "LkReactive_combining",    "LkReactive_mapping",
+      "LkReactive_sinks", "LkReactive_streams", "LkReactive_switching",    "ReactiveEngine",
+      "NodeGraph",        "NodeFunction",       "LkRDirectedAcyclicGraph", "HxCloseSupport",
+      "LkFunctionUtils",  "HxRequestDispatcher"};
+  static const std::regex kPlace(R"((\w+)\.\w+:\d+)");
+  const std::string text = traceback.toText();
+  std::string place = ":-1";
+  for (std::sregex_iterator found(text.begin(), text.end(), kPlace), end; found != end; ++found) {
+    place = found->str();
+    if (std::ranges::find(kPlumbing, found->str(1)) == std::end(kPlumbing)) break;
+  }
+  return place;
+}
+
+void report(std::string_view name, const Kind& kind) {
+  std::map<std::string, size_t> places;
+  for (const Made& made : kind.objects) ++places[placeOf(made.where)];
+  const auto& [place, most] =
+      *std::ranges::max_element(places, {}, [](const auto& entry) { return entry.second; });
+  Universe& universe = Universe::current();
+  universe.process().print("Leak report for thread: " + universe.name());
+  universe.process().print(
+      formatText("New count (%s): %d (max: %s @ %d)", name, kind.objects.size(), place, most));
+}
+
+}  // namespace
+
+void LkLeaksImp::registerObject(std::string_view name, const Object* object) {
+  if (!object) return;
+  auto& kinds = Universe::current().state<Kinds>().byName;
+  auto found = kinds.find(name);
+  if (found == kinds.end()) found = kinds.emplace(name, Kind()).first;
+  Kind& kind = found->second;
+  kind.objects.push_back({object, HxDebugTraceback::traceback()});
+  if (static_cast<double>(kind.objects.size()) < kind.threshold * kPatience) return;
+  std::erase_if(kind.objects, [](const Made& made) { return !made.object; });
+  if (static_cast<double>(kind.objects.size()) < kind.threshold) return;
+  report(name, kind);
+  kind.threshold *= kGrowth;
+}
+
+}  // namespace talvo

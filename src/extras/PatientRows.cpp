@@ -1,0 +1,52 @@
+#include "extras/PatientRows.h"
+
+#include "core/HxTimer.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr int kPatience = 3;        // failures
+constexpr double kSetAside = 3600;  // seconds
+
+std::string keyOf(const Table& row) {
+  std::string key;
+  for (const Value& value : row.items()) key += value.toText() + "\t";
+  return key;
+}
+
+}  // namespace
+
+PatientRows::PatientRows(HxIndexStore& index, std::string_view sql, int places)
+    : places_(places), limit_(places) {
+  rows_ =
+      index.queryB(sql, {limit_})->closingMapB([this](const Rows& rows) { return chosen(rows); });
+}
+
+Table PatientRows::chosen(const Rows& rows) const {
+  Table list;
+  for (Row row : rows) {
+    Table values;
+    for (size_t i = 0; i < row.size(); i++) values.set(i + 1, row.value(i));
+    auto failures = failures_.find(keyOf(values));
+    if (failures == failures_.end() || failures->second < kPatience) list.append(values);
+  }
+  return list;
+}
+
+void PatientRows::note(const Table& row, bool hasFailed) {
+  const std::string key = keyOf(row);
+  if (!hasFailed) {
+    failures_.erase(key);
+  } else if (++failures_[key] == kPatience) {
+    limit_.set(places_ + ++setAside_);
+    HxTimer::afterDelayDo(kSetAside, [weak = Weak(this), key] {
+      Ref<PatientRows> self = weak.lock();
+      if (!self || self->hasBeenOrWillBeClosed()) return;
+      self->failures_.erase(key);
+      self->limit_.set(self->places_ + --self->setAside_);
+    });
+  }
+}
+
+}  // namespace talvo

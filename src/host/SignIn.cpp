@@ -1,0 +1,174 @@
+#include "host/SignIn.h"
+
+#include "accounts/LoginView.h"
+#include "models/TalLoginService.h"
+#include "models/TalZuAccountService.h"
+#include "net/HxHttpClient.h"
+#include "net/HxURI.h"
+#include "util/Json.h"
+
+namespace talvo {
+
+namespace {
+
+using Fields = Promise<Table>;
+
+/// What stands in a text between two others; empty when they aren't there.
+std::string between(std::string_view text, std::string_view begin, std::string_view end) {
+  size_t start = text.find(begin);
+  if (start == text.npos) return "";
+  text.remove_prefix(start + begin.size());
+  return std::string(text.substr(0, text.find(end)));
+}
+
+/// The text with which a script calls a function: set_status("Wrong password");
+std::string argumentOf(std::string_view script, const std::string& function) {
+  const std::string literal = between(script, function + "(\"", "\");");
+  return literal.empty() ? "" : Json::to_value("\"" + literal + "\"").toText();
+}
+
+/// Sends one form of the app's pages, once it has been given a page.
+class Form final : public LoginView {
+ public:
+  /// The page's function that gets the form's address, and what asks for the form's fields.
+  Form(const char* setter, std::function<Fields()> ask) : setter_(setter), ask_(std::move(ask)) {}
+
+  AnyPromise sendP() {
+    auto [promise, resolver] = LkPromises::promiseP();
+    resolver_ = resolver;
+    TalLoginService::initLogin(Ref<LoginView>(this), "zorvaId");
+    return promise->observeP([](const Outcome&) { TalLoginService::loginClosing(); });
+  }
+
+  void setTranslatedHtmlContent(const std::string&, const std::string& html) override {
+    if (!resolver_) return;
+    if (isSent_) return end(Outcome::data("A mail is on its way"));
+    isSent_ = true;
+    const std::string address = argumentOf(html, setter_);
+    ask_()
+        ->mapP([self = Ref(this), address](const Outcome& fields) {
+          if (!fields.isData()) return self->fail(fields.message());
+          self->send(address, fields[0].table());
+        })
+        ->runUntilDone();
+  }
+  void loadUrl(const std::string& url) override { fail("The page " + url + " is for a browser"); }
+  void runJavascriptWithWebView(const std::string& script) override {
+    fail(argumentOf(script, "set_status"));
+  }
+  void modifyAnchorInWebView(const std::string&) override {}
+  void reload() override {}
+  void createAndShowAlertView(const Alert& alert) override { fail(alert.message); }
+  void loginFailed() override { fail("Nobody has signed in"); }
+  void loginSucceeded(bool isNewAccount, const std::optional<std::string>& libraryId) override {
+    if (!isSent_) return fail("Somebody is signed in; signOut() comes first");
+    end(Outcome::data(Table{{"isNewAccount", isNewAccount},
+                            {"libraryId", libraryId ? Value(*libraryId) : Value()}}));
+  }
+  void receiveHasValidLogin(bool, const std::optional<std::string>&) override {}
+
+ private:
+  void load(const std::string& address) {
+    TalLoginService::webViewDidStartLoad(Ref<LoginView>(this), address);
+  }
+  void send(const std::string& address, const Table& fields) {
+    HxURI::Query form;
+    for (auto [name, text] : fields) form.emplace(name.text(), text.toText());
+    load(address);
+    HxHttpClient::putP(address, HxURI::buildQueryString(form),
+                       {.requestMethod = "POST",
+                        .requestHeaders = {{"Content-Type", "application/x-www-form-urlencoded"}},
+                        .followRedirects = false})
+        ->mapP([self = Ref(this)](const Outcome& outcome) {
+          if (!outcome.isData()) return self->fail(outcome.message());
+          const Value next = outcome[1].table()["Location"];
+          if (next.isText()) return self->load(std::string(next.text()));
+          // The page again, which says what is wrong.
+          self->fail(between(outcome[0].toText(), "<p role=\"alert\">", "</p>"));
+        })
+        ->runUntilDone();
+  }
+  void fail(const std::string& reason) {
+    end(Outcome::error(reason.empty() ? "The service didn't say what is wrong" : reason));
+  }
+  void end(const Outcome& outcome) {
+    if (auto resolver = std::exchange(resolver_, nullptr)) resolver->resolve(outcome);
+  }
+
+  const std::string setter_;
+  const std::function<Fields()> ask_;
+  Ref<LkPromiseResolver> resolver_;  // until it is over
+  bool isSent_ = false;
+};
+
+struct Field {
+  const char* name;
+  const char* question;
+  std::optional<std::string> text;
+  bool isSecret = false;
+};
+
+/// Asks for what isn't there, one after the other.
+Fields fieldsP(const SignIn::Question& ask, std::vector<Field> fields, Table known = {}) {
+  if (fields.empty()) return Outcome::data(known);
+  const Field next = fields.front();
+  fields.erase(fields.begin());
+  Promise<std::string> answer = next.text ? Promise<std::string>(Outcome::data(*next.text))
+                                          : ask(next.question, next.isSecret);
+  return Fields(answer->mapDataP([=](std::string text) -> Resolution {
+    if (text.empty()) return Outcome::error(std::string(next.question) + " is missing");
+    Table more = known.copy();
+    more.set(next.name, text);
+    return fieldsP(ask, fields, more);
+  }));
+}
+
+AnyPromise sendFormP(const char* setter, const SignIn::Question& ask,
+                     const std::vector<Field>& fields) {
+  return make<Form>(setter, [=] { return fieldsP(ask, fields); })->sendP();
+}
+
+/// On a device that is new to the user, an app looks for the library to open.
+Resolution chooseLibrary(const Table& signedIn) {
+  if (TalZuAccountService::defaultCatalog()) return Outcome::data(signedIn);
+  return TalZuAccountService::findCatalogToSwitchToP()->mapP([signedIn](const Outcome& found) {
+    if (!found.isData() || !found[0].isText()) return Outcome::data(signedIn);
+    TalZuAccountService::saveDefaultCatalog(found[0].text());
+    Table result = signedIn.copy();
+    result.set("libraryId", found[0]);
+    return Outcome::data(result);
+  });
+}
+
+}  // namespace
+
+std::vector<Described<Value>> SignIn::commands(const Question& ask) {
+  using Text = std::optional<std::string>;
+  const char* kEmail = "E-mail address";
+  return {
+      {"signIn(email, password)", "signs in; asks for what isn't given",
+       [=](Text email, Text password) {
+         return Value(
+             sendFormP("setZorvaLoginFormSubmitUrl", ask,
+                       {{"username", kEmail, email}, {"password", "Password", password, true}})
+                 ->mapDataP(chooseLibrary));
+       }},
+      {"signUp(email, password, firstName, lastName)", "makes an account, and signs in",
+       [=](Text email, Text password, Text firstName, Text lastName) {
+         return Value(sendFormP("setZorvaCreateAccountUrl", ask,
+                                {{"username", kEmail, email},
+                                 {"password", "Password", password, true},
+                                 {"first_name", "First name", firstName},
+                                 {"last_name", "Last name", lastName}}));
+       }},
+      {"resetPassword(email)", "has the service send a mail",
+       [=](Text email) {
+         return Value(
+             sendFormP("setZorvaResetPasswordFormSubmitUrl", ask, {{"username", kEmail, email}}));
+       }},
+      {"signOut", "ends the sign-in on this device",
+       [] { return Value(TalZuAccountService::logoutP()); }},
+  };
+}
+
+}  // namespace talvo

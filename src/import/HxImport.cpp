@@ -1,0 +1,194 @@
+#include "import/HxImport.h"
+
+#include "core/LkLogging.h"
+#include "core/LkTableUtils.h"
+#include "images/LkImageImportUtils.h"
+#include "images/LkImportJpegService.h"
+#include "images/LkImportUtils.h"
+#include "media/LkAssetsLibraryImportService.h"
+#include "platform/HxPlatformInfo.h"
+#include "runtime/HxRatio.h"
+#include "runtime/HxZString.h"
+#include "util/HxDigest.h"
+#include "util/LkDate.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr const char* kNoDate = "0000-00-00T00:00:00";
+
+/// Fills in what the host's analysis leaves out.
+Table analyzed(const ImportItem& item, const std::string& path, const Value& original,
+               bool wantsAutoCorrect) {
+  const Table request{
+      {"filePath", path}, {"originalData", original}, {"wantAutoCorrect", wantsAutoCorrect}};
+  const std::string& name = path.empty() ? item.assetUrl : path;
+  Table analysis = LkImageImportUtils::isVideoFilePath(name)
+                       ? LkImportJpegService::analyzeVideo(request)
+                       : LkImportJpegService::analyzeImageData(request);
+  if (analysis["originalData"].isAbsent()) analysis.set("originalData", original);
+  if (analysis["sha256Hash"].isAbsent()) {
+    const auto* data = original.as<DataBlob>();
+    analysis.set("sha256Hash", (data ? HxDigest::digest(data->view(), "SHA256")
+                                     : HxDigest::digestFile(path, "SHA256"))
+                                   .hex);
+  }
+  return analysis;
+}
+
+/// Where a text stands in a record, from outside: valid UTF-8, or absent.
+Value textAt(const Value& value) {
+  return value.isText() ? Value(LkStringUtils::toUtf8(value.text())) : Value();
+}
+
+/// "2013:05:06 12:34:56.25" as documents have dates, also with dots or hyphens between its numbers.
+std::optional<std::string> dateOf(const Value& text) {
+  constexpr size_t kToTheSecond = 19;
+  constexpr std::string_view kForm = "0000-00-00T00:00:00";
+  if (!text.isText() || text.text().size() < kToTheSecond) return std::nullopt;
+  std::string date(text.text());
+  for (size_t i : {4, 7})
+    if (date[i] == ':' || date[i] == '.') date[i] = '-';
+  date[10] = 'T';
+  for (size_t i = 0; i < kToTheSecond; i++)
+    if (kForm[i] == '0' ? date[i] < '0' || date[i] > '9' : date[i] != kForm[i]) return std::nullopt;
+  if (date.starts_with("0000-00-00")) return std::nullopt;
+  return LkStringUtils::toUtf8(date);
+}
+
+std::optional<std::string> localDateOf(const Value& time) {
+  if (!time.isNumber()) return std::nullopt;
+  return LkDate::formatDateTimeAsLocal(time.number());
+}
+
+std::optional<std::string> fileCreationDateOf(const ImportItem& item, const Table& analysis) {
+  auto ofFile = [&]() -> std::optional<std::string> {
+    if (item.filePath.empty()) return std::nullopt;
+    auto attributes = LkFileUtils::fileAttributesAtPath(item.filePath);
+    if (!attributes || !attributes->fileCreationDate) return std::nullopt;
+    return LkDate::formatDateTimeAsLocal(*attributes->fileCreationDate);
+  };
+  if (HxPlatformInfo::current().isDesktop && !item.filePath.empty()) return ofFile();
+  if (auto date = localDateOf(analysis["fileCreationDate"])) return date;
+  if (item.isFromInAppCamera) return LkDate::formatDateTimeAsLocal(LkDate::timeNow());
+  return ofFile();
+}
+
+std::string captureDateOf(const ImportItem& item, const Table& analysis,
+                          const std::optional<std::string>& fileCreationDate) {
+  if (auto date = dateOf(LkTableUtils::derefOpt(analysis, "{Exif}", "DateTimeOriginal")))
+    return *date;
+  if (analysis["creationDate"].isNumber())
+    return LkDate::timeInIso8601Format(analysis["creationDate"].number(), /*isLocal=*/true);
+  auto& log = LkLogging::log("HxImport");
+  if (fileCreationDate) {
+    log.info("import: dateTimeOriginal not found in file, using creation date '%s' instead: %s",
+             *fileCreationDate, item.source().empty() ? "( no filepath )" : item.source());
+    return *fileCreationDate;
+  }
+  log.info("import: dateTimeOriginal not found in data, using timestamp '%s' instead", kNoDate);
+  return kNoDate;
+}
+
+std::string placeholderName(std::string_view contentType) {
+  constexpr std::pair<std::string_view, const char*> kExtensions[] = {
+      {"image/png", ".png"},       {"image/tiff", ".tif"},
+      {"image/dng", ".dng"},       {"image/heic", ".heic"},
+      {"video/mp4", ".mp4"},       {"video/mpeg", ".mpeg"},
+      {"video/quicktime", ".mov"}, {"application/octet-stream", ".raw"}};
+  const char* extension = ".jpg";
+  for (const auto& [type, known] : kExtensions)
+    if (contentType.substr(0, contentType.find(';')) == type) extension = known;
+  return HxZString::fromZString("$$$/Import/PhotoPlaceholderFilename=Zorva_Talvo_Photo_^1^2",
+                                LkDate::dateInIso8601Format({}, /*isLocal=*/true), extension);
+}
+
+}  // namespace
+
+Promise<Table> HxImport::analyzeAssetP(const ImportItem& item) {
+  auto analyze = [item](const std::string& path, const Value& original, bool wantsAutoCorrect) {
+    try {
+      return Outcome::data(analyzed(item, path, original, wantsAutoCorrect));
+    } catch (const Error& error) {
+      return Outcome::error(error.message());
+    }
+  };
+  if (item.assetUrl.empty())
+    return analyze(item.filePath, Value(item.originalData), item.wantsAutoCorrect);
+  return Promise<Table>(LkAssetsLibraryImportService::makeAssetDataRequestP(item.assetUrl)
+                            ->mapDataP([=](Table asset) -> Resolution {
+                              const std::string copy = asset["alreadyCopiedPath"].toText();
+                              const Value& original = asset["originalData"];
+                              if (asset["alreadyCopiedPath"].isAbsent() && original.isAbsent())
+                                return Outcome::error("could not copy asset");
+                              Outcome result = analyze(
+                                  asset["alreadyCopiedPath"].isText() ? copy : item.assetUrl,
+                                  original,
+                                  item.wantsAutoCorrect || asset["wantAutoCorrect"].isTrue());
+                              if (!result.isData()) {
+                                if (asset["alreadyCopiedPath"].isText())
+                                  (void)LkFileUtils::remove(copy);
+                                return result;
+                              }
+                              Table analysis = result[0].table();
+                              for (auto [key, value] : asset)
+                                if (analysis[key].isAbsent()) analysis.set(key, value);
+                              return Outcome::data(analysis);
+                            }));
+}
+
+Table HxImport::convertAnalysisInfo(const ImportItem& item, const Table& analysis) {
+  const bool isFile = !item.filePath.empty();
+  Value fileName = isFile ? Value(LkPathUtils::leafName(item.filePath)) : analysis["fileName"];
+  if (fileName.isAbsent()) fileName = analysis["originalFilename"];
+  Value contentType = analysis["ContentType"];
+  if (!contentType.isText() && fileName.isText())
+    contentType = Value(LkImportUtils::contentTypeForFilePath(fileName.text()));
+  if (!fileName.isText())
+    fileName = placeholderName(contentType.isText() ? contentType.text() : "");
+  const Value folder = isFile ? textAt(Value(LkPathUtils::parent(item.filePath))) : Value();
+  const auto created = fileCreationDateOf(item, analysis);
+
+  Table fields{
+      {"width", analysis["PixelWidth"]},
+      {"height", analysis["PixelHeight"]},
+      {"captureDate", captureDateOf(item, analysis, created)},
+      {"caption", textAt(LkTableUtils::derefOpt(analysis, "{IPTC}", "Description"))},
+      {"develop", analysis["{Develop}"]},
+      // The exact path, by which the file is found again.
+      {"_localOnly", Table{{"localUrl", item.source().empty() ? Value() : Value(item.source())}}},
+      {"importSource", Table{{"contentType", contentType},
+                             {"folder", folder},
+                             {"folderPath", folder},
+                             {"filePath", isFile ? textAt(Value(item.filePath)) : Value()},
+                             {"assetUrl", item.assetUrl.empty() ? Value() : Value(item.assetUrl)},
+                             {"fileSize", analysis["fileSize"]},
+                             {"sha256", analysis["sha256Hash"]},
+                             {"type", item.isFromInAppCamera ? Value("inAppCamera") : Value()},
+                             {"fileCreationDate", created},
+                             {"fileName", textAt(fileName)}}}};
+  if (Value keywords = LkTableUtils::derefOpt(analysis, "{IPTC}", "Keywords"); keywords.isTable()) {
+    Table set;
+    for (auto [place, keyword] : keywords.table())
+      if (keyword.isText()) set.set(textAt(keyword), true);
+    fields.set("keywords", set);
+  }
+  if (const Value& duration = analysis["duration"]; duration.isTable()) {
+    fields.set("video", Table{{"duration", HxRatio::reduce(duration.table())},
+                              {"audioCodec", analysis["audioCodec"]},
+                              {"audioSampleRate", analysis["audioSampleRate"]},
+                              {"videoCodec", analysis["videoCodec"]},
+                              {"audioChannel", analysis["audioChannel"]}});
+  }
+  if (std::string event = LkStringUtils::trim(item.eventName); !event.empty()) {
+    fields.set("eventName", event);
+    fields.set("eventTimestamp", LkDate::timeInIso8601Format());
+  }
+  return fields;
+}
+
+}  // namespace talvo

@@ -1,0 +1,21 @@
+#pragma once
+
+// Looks at what is to be imported, and turns what it finds into the fields of an asset's document
+// (documents/AssetFields.h). For the import worker, whose thread it keeps busy.
+
+#include "import/ImportItem.h"
+#include "reactive/LkPromises.h"
+
+namespace talvo::HxImport {
+
+/// What the file says, and its renditions, as images/LkImportJpegService.h gives them. Besides:
+///   sha256Hash         of the original
+///   originalData       its bytes, of a photo
+///   alreadyCopiedPath  a copy of its file that nobody else needs, where the photo library made one
+/// An error for a file that can't be read or shown.
+Promise<Table> analyzeAssetP(const ImportItem& item);
+
+/// The document's fields.
+Table convertAnalysisInfo(const ImportItem& item, const Table& analysis);
+
+}  // namespace talvo::HxImport

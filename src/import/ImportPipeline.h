@@ -1,0 +1,20 @@
+#pragma once
+
+// Bringing one item into a catalog, from the look at its file to the album that it goes into.
+
+#include "catalog/ZuCatalogService.h"
+#include "import/ImportItem.h"
+#include "import/LkImportStats.h"
+
+namespace talvo::ImportPipeline {
+
+/// Gives the new asset's id; or an error:
+///   "duplicate", id         the catalog has it
+///   "duplicateAddedToAlbum" the same, and it is in the album now
+///   "LowDiskSpace"          nothing can be imported
+/// or another message. The status is "recovered" when the catalog had the photo, but had lost its
+/// original, and has it again.
+AnyPromise importItemP(ZuCatalogServiceImp& catalog, const ImportItem& item,
+                       const std::shared_ptr<LkImportStats::Run>& run);
+
+}  // namespace talvo::ImportPipeline

@@ -1,0 +1,327 @@
+// Photos and videos that come into a catalog through the import worker.
+
+#include "catalog/CatalogFixture.h"
+#include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "documents/AssetFields.h"
+#include "images/PicturesFixture.h"
+#include "import/ImportMessages.h"
+#include "import/ImportModules.h"
+#include "import/ZuCatImport.h"
+#include "media/MediaFixture.h"
+#include "platform/HxPlatformInfo.h"
+#include "platform/PhotoLibrary.h"
+#include "runtime/cache/LkDataCache.h"
+#include "runtime/diagnostics/HxDiagnosticLog.h"
+#include "testing/ErrorOf.h"
+#include "util/HxDigest.h"
+#include "util/LkData.h"
+#include "util/LkDirectoryEnumerator.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+namespace {
+
+using namespace ImportMessages;
+
+struct ImportTest : CatalogFixture {
+  ImportTest()
+      : CatalogFixture([] {
+          // What the sync worker has heard from the service.
+          for (std::string name :
+               {WompaMessages::syncEnabledB.name, WompaMessages::existsOnZuB.name,
+                WompaMessages::accessErrorB.name})
+            HxRequestDispatcher::onMessage(name, [name](Value) { return LkPrefs::prefB(name); });
+        }) {
+    ImportModules::addTo(device.process().modules());
+    setOwner(ada);
+    worker = make<HxWorkerThread>(kWorker);
+    status = worker->requestE(getStatusCallback());
+    status->onDataE([this](std::string name, Value path, Value record) {
+      if (name.ends_with("QueueEntries")) return;
+      std::string text = name;
+      if (path.isText()) text += " " + LkPathUtils::leafName(path.text());
+      if (name == "complete" || name == "canceled") {
+        for (const char* key : {"success", "duplicate", "error", "total"})
+          text += " " + record.table()[key].toText();
+      }
+      posts.push_back(text);
+    });
+    world.runFor(1);
+  }
+  void TearDown() override {
+    status->close();
+    status = nullptr;
+    worker->close();
+    worker = nullptr;
+    CatalogFixture::TearDown();
+  }
+  ZuCatalogServiceImp& library() { return *catalog; }
+
+  /// A picture that differs from all others by its width.
+  static std::string picture(int width) { return pictures::pngOf(pictures::flag({width, 40})); }
+  std::string put(const std::string& name, const std::string& bytes) {
+    const std::string path = LkPathUtils::child(card, name);
+    EXPECT_TRUE(LkFileUtils::mkdir(LkPathUtils::parent(path)).isData());
+    EXPECT_TRUE(LkFileUtils::replaceFile(path, bytes).isData());
+    return path;
+  }
+  std::string importCard() {
+    posts.clear();
+    std::string outcome = outcomeOf(worker->requestP(importFolder(catalogId, ada.id, card, {})));
+    world.runFor(1);
+    return outcome;
+  }
+  /// Every photo that is there has its original with the right digest.
+  void expectWholePhotos() {
+    for (Row row : Parameter<Rows>::read(
+             dataOf(library().indexStore().queryP("SELECT docId FROM importSource")))) {
+      const Table photo = dataOf(ZuCatPhotoInfo::photoInfoP(library(), row.text(0))).table();
+      using namespace AssetFields;
+      const std::string path(*originalFilePath.in(photo));
+      EXPECT_EQ(HxDigest::digestFile(path, "SHA256").hex, *sha256.in(photo)) << path;
+      auto cache = library().docStore().dataCache();
+      EXPECT_TRUE(dataOf(cache->getP(std::string(*thumbnail.md5.in(photo)))).as<DataBlob>());
+    }
+  }
+
+  const std::string card = device.disk().root() + "/card";
+  Ref<HxWorkerThread> worker;
+  Event status;
+  std::vector<std::string> posts;
+};
+
+TEST_F(ImportTest, TakesInAFolderAndTellsWhatBecameOfEachFile) {
+  put("a.png", picture(41));
+  put("trip/b.png", picture(42));
+  put("trip/again.png", picture(42));
+  put("notes.txt", "Norway");
+  put("broken.png", "no picture");
+  EXPECT_EQ(importCard(), "data, true");
+  EXPECT_THAT(posts, testing::UnorderedElementsAre(
+                         "importStarted", "imported a.png",
+                         testing::AnyOf("imported b.png", "imported again.png"),
+                         testing::AnyOf("duplicate b.png", "duplicate again.png"),
+                         "failed broken.png", "failed notes.txt", "complete 2 1 2 5"));
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM coreInfo"), "2");
+  expectWholePhotos();
+
+  EXPECT_EQ(importCard(), "data, true");
+  EXPECT_EQ(posts.back(), "complete 0 3 2 5");
+}
+
+TEST_F(ImportTest, TakesInOneFileAndTellsWhenItCant) {
+  auto import = [&](const std::string& path) {
+    posts.clear();
+    std::string outcome =
+        outcomeOf(worker->requestP(importFile(catalogId, ada.id, path, {}, "newPhoto")));
+    world.runFor(1);
+    return outcome;
+  };
+  EXPECT_EQ(import(card + "/gone.png"), "data, true");
+  EXPECT_THAT(posts, testing::ElementsAre("importStarted", "failed gone.png", "complete 0 0 1 1"));
+  EXPECT_EQ(import(put("notes.txt", "Norway")), "error, Invalid filepath");
+  EXPECT_THAT(posts, testing::ElementsAre("importStarted", "failed notes.txt", "complete 0 0 1 1"));
+  EXPECT_TRUE(LkPrefs::get("newPhoto").isAbsent());
+  EXPECT_EQ(import(put("a.png", picture(41))), "data, true");
+  EXPECT_EQ(LkPrefs::get("newPhoto").toText(), rowsOf("SELECT docId FROM importSource"));
+}
+
+TEST_F(ImportTest, TakesInBytesWithOrWithoutAName) {
+  for (std::optional<std::string> name : {std::optional<std::string>(), {"shot.png"}}) {
+    const auto bytes = LkData::make(picture(name ? 41 : 42));
+    EXPECT_EQ(outcomeOf(worker->requestP(
+                  importData(catalogId, ada.id, bytes, name, {}, /*isFromInAppCamera=*/true, {}))),
+              "data, true");
+  }
+  world.runFor(1);
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "2");
+  expectWholePhotos();
+}
+
+TEST_F(ImportTest, GoesOnWhenTheDiskFailsAtAnyStep) {
+  int width = 41;
+  for (uint64_t steps = 0, isWhole = 0; !isWhole; steps += 1 + steps / 8) {
+    put("photo.png", picture(width++));
+    device.disk().faults = {.worksFor = steps, .failsFor = 1};
+    importCard();
+    isWhole = device.disk().faults.worksFor > 0;
+    device.disk().faults = {};
+    const bool isImported = testing::Value(posts, testing::Contains("imported photo.png"));
+    importCard();
+    EXPECT_THAT(posts.back(), isImported ? "complete 0 1 0 1" : "complete 1 0 0 1") << steps;
+    ASSERT_FALSE(HasFailure());
+  }
+  expectWholePhotos();
+  // What failed has left nothing behind.
+  size_t originals = 0;
+  LkDirectoryEnumerator files(library().originalsFolderDocuments());
+  while (files.nextFile()) originals++;
+  EXPECT_EQ(std::to_string(originals), rowsOf("SELECT count(*) FROM importSource"));
+}
+
+TEST_F(ImportTest, GivesAPhotoItsLostOriginalBack) {
+  put("photo.png", picture(41));
+  importCard();
+  const std::string id = rowsOf("SELECT docId FROM importSource");
+  const Table photo = dataOf(ZuCatPhotoInfo::photoInfoP(library(), id)).table();
+  EXPECT_TRUE(LkFileUtils::remove(std::string(*AssetFields::originalFilePath.in(photo))).isData());
+  // All else has been sent.
+  const Table sent{{"revId", "sent"}};
+  dataOf(library().docStore().setServerValueP(
+      "asset", id,
+      {{"captureDate", "2012-05-02T08:07:06"},
+       {"importSource", Table{{"originalStatus", "lost"},
+                              {"fileName", "photo.png"},
+                              {"sha256", *AssetFields::sha256.in(photo)}}}},
+      {{"clearLocalOverlay", true}}));
+  write("asset", id,
+        {{"_localOnly", Table{{"originalFilePath", "missing"},
+                              {"recoveryEffort", "situation hopeless"},
+                              {"thumbnail", sent},
+                              {"thumbnail2x", sent},
+                              {"preview", sent}}}});
+  ASSERT_EQ(rowsOf("SELECT zuUploadStatus FROM zuUploadStatusForView"), "originalLost");
+  importCard();
+  EXPECT_THAT(posts, testing::ElementsAre("importStarted", "complete 0 0 0 1"));
+  EXPECT_EQ(rowsOf("SELECT docId FROM importSource"), id);
+  const Table restored = dataOf(ZuCatPhotoInfo::photoInfoP(library(), id)).table();
+  EXPECT_EQ(AssetFields::importedFilePath.in(restored), card + "/photo.png")
+      << "should it get lost again";
+  expectWholePhotos();
+}
+
+TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
+  auto phone = std::make_shared<HxPlatformInfo>();
+  phone->isPhone = true;
+  device.process().provide<HxPlatformInfo>(phone);
+  device.process().provide<PhotoLibrary>(std::make_shared<PhotoLibrary>(PhotoLibrary{card}));
+  auto importNew = [&] {
+    posts.clear();
+    EXPECT_EQ(outcomeOf(worker->requestP(autoImport(catalogId, ada.id))), "data, true");
+    world.runFor(1);
+    return posts.back();
+  };
+  put("a.png", picture(41));
+  put("b.png", picture(42));
+  EXPECT_EQ(importNew(), "complete 2 0 0 2");
+  put("c.png", picture(43));
+  put("copy of a.png", picture(41));
+  EXPECT_EQ(importNew(), "complete 1 0 0 2");
+  EXPECT_EQ(importNew(), "complete 0 0 0 0");
+  expectWholePhotos();
+}
+
+TEST_F(ImportTest, CanBeCanceledAtAnyMoment) {
+  auto phone = std::make_shared<HxPlatformInfo>();
+  phone->isPhone = true;
+  device.process().provide<HxPlatformInfo>(phone);
+  device.process().provide<PhotoLibrary>(std::make_shared<PhotoLibrary>(PhotoLibrary{card}));
+  for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
+  for (int steps = 0; steps < 400; steps += 1 + steps / 5) {
+    auto request = worker->requestP(autoImport(catalogId, ada.id));
+    request->runUntilDone();
+    for (int i = 0; i < steps; i++) world.step();
+    EXPECT_EQ(outcomeOf(worker->requestP(cancelAllImportRequests(catalogId))), "data, true");
+    ASSERT_EQ(outcomeOf(request), "data, true") << steps;
+  }
+  world.runFor(5);
+  expectWholePhotos();
+}
+
+TEST_F(ImportTest, TellsDevelopersHowALargeImportWent) {
+  LkPrefs::set("HxTroubleshooting_automationOutputEnabled", true);
+  for (int i = 0; i < 105; i++) put(std::to_string(i) + ".png", picture(41 + i));
+  put("notes.txt", "Norway");
+  outcomeOf(worker->requestP(pauseImport()));
+  auto importing = worker->requestP(importFolder(catalogId, ada.id, card, {}));
+  importing->runUntilDone();
+  world.runFor(2000);
+  outcomeOf(worker->requestP(resumeImport()));
+  outcomeOf(importing);
+  world.runFor(20);
+  auto report = HxDiagnosticLog::generateHtmlReportP("Talvo").page;
+  outcomeOf(report);
+  const Table metrics = report->outcome()[1].table()["ImportMetrics"].table();
+  ASSERT_EQ(metrics.count(), 1);
+  const Table run = (*metrics.begin()).value.table();
+  EXPECT_EQ(run["InProgress"], false);
+  EXPECT_TRUE(run["ImportThreadPeakMemoryAfter"].isNumber());
+  EXPECT_TRUE(run["PeakAppMemoryBefore_VM"].isNumber());
+  EXPECT_EQ(run["TimedCheckpointData"].table().count(), 2) << "one in 15 minutes";
+  for (const char* step :
+       {"analyzeAssetP", "verify file size", "filterDuplicates", "addPhoto", "reportStatus"})
+    EXPECT_TRUE(run["TotalTimings"].table()[step].isNumber()) << step;
+  const Table tenths = run["tenthsCheckpointData"].table();
+  EXPECT_EQ(tenths.count(), 10);
+  double count = 0;
+  for (auto [name, tenth] : tenths) {
+    count += tenth.table()["TotalCount"].number();
+    EXPECT_GT(tenth.table()["threadStats"].table().length(), 1) << name.toText();
+  }
+  EXPECT_EQ(count, 105);
+}
+
+TEST_F(ImportTest, GoesOnUnlessTheServiceRefusesTheCatalog) {
+  for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
+  LkPrefs::set(WompaMessages::syncEnabledB.name, true);
+  LkPrefs::set(WompaMessages::accessErrorB.name, "4300");
+  importCard();
+  EXPECT_NE(rowsOf("SELECT count(*) FROM importSource"), "5");
+  LkPrefs::set(WompaMessages::accessErrorB.name, {});
+  LkPrefs::set(WompaMessages::existsOnZuB.name, false);
+  importCard();
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "5") << "that may pass";
+}
+
+TEST_F(ImportTest, StopsWhenTheDiskIsFullOrItIsCanceled) {
+  for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
+  LkPrefs::set("HxZuPurgeSettings_minimumSpaceOverride", 1e9);
+  importCard();
+  EXPECT_THAT(posts,
+              testing::ElementsAre("importStarted", testing::StartsWith("failedLowDiskSpace"),
+                                   "canceled 0 0 1 5"));
+  LkPrefs::set("HxZuPurgeSettings_minimumSpaceOverride", {});
+  posts.clear();
+  auto request = worker->requestP(importFolder(catalogId, ada.id, card, {}));
+  auto canceled = worker->requestP(cancelAllImportRequests(catalogId));
+  request->runUntilDone();
+  EXPECT_EQ(outcomeOf(canceled), "data, true");
+  EXPECT_EQ(outcomeOf(request), "data, true");
+  world.runFor(1);
+  EXPECT_THAT(posts.back(), testing::StartsWith("canceled"));
+  EXPECT_EQ(importCard(), "data, true");
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "5");
+  EXPECT_EQ(errorOf([&] { (void)ZuCatImport::hasPhotoBySha256P(library(), "12"); }),
+            "ZuCatalogService:hasPhotoBySha256P: sha256 must be a 64-byte hex string");
+}
+
+struct ImportBesidePurge : MediaFixture {};
+
+TEST_F(ImportBesidePurge, AnImportGoesOnWhileTheCacheIsCleared) {
+  ImportModules::addTo(device.process().modules());
+  const std::string card = device.disk().root() + "/card";
+  EXPECT_TRUE(LkFileUtils::mkdir(card).isData());
+  for (int i = 0; i < 12; i++)
+    EXPECT_TRUE(
+        LkFileUtils::replaceFile(card + "/" + std::to_string(i) + ".jpg", jpeg(400 + i, 300))
+            .isData());
+  auto worker = make<HxWorkerThread>(kWorker);
+  auto imported = worker->requestP(importFolder(catalogId, ada.id, card, {}));
+  imported->runUntilDone();
+  while (!imported->isResolved()) {
+    purgeAll();
+    world.runFor(1);
+  }
+  world.runFor(200);
+  Rows photos = Parameter<Rows>::read(
+      dataOf(library().indexStore().queryP("SELECT thumbnail, thumbnail2x, preview FROM coreMD5")));
+  EXPECT_EQ(photos.size(), 12);
+  for (Row photo : photos)
+    for (size_t i = 0; i < 3; i++) EXPECT_TRUE(hasPreview(photo.value(i).toText()));
+  worker->close();
+}
+
+}  // namespace
+}  // namespace talvo

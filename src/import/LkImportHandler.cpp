@@ -1,0 +1,53 @@
+#include "import/LkImportHandler.h"
+
+#include "catalog/ZuCatCatalog.h"
+#include "core/LkLogging.h"
+
+namespace talvo {
+
+LkImportHandler::LkImportHandler(const std::string& catalogId, const std::string& userId,
+                                 bool isAutomatic, std::shared_ptr<LkImportStats::Run> run)
+    : catalog_(make<ZuCatalogService>(catalogId, ZuUser::make(userId))),
+      isAutomatic_(isAutomatic),
+      run_(std::move(run)),
+      access_(ZuCatCatalog::canAccessB(*catalog_)),
+      isCurrentUser_(catalog().zuUser().isCurrentUserB()) {
+  auto [promise, resolver] = LkPromises::promiseP();
+  resolver_ = resolver;
+  request_ = Promise<bool>(promise)->runUntilDoneP();
+  access_->onDataB([this](Value canAccess, Value reason) {
+    // That the service doesn't know the catalog may pass, and what comes in is kept here.
+    if (canAccess != false || reason == "doesNotExist") return;
+    LkLogging::log("LkImportJpegService")
+        .info("Can't access import catalog any more; shutting down import");
+    close();
+  });
+  isCurrentUser_->onDataB([this](bool isCurrent) {
+    if (!isCurrent) close();
+  });
+}
+
+void LkImportHandler::finishOne() {
+  processed_++;
+  if (areAllQueued_) run_->noteProgress(processed_, total_);
+  closeIfDone();
+}
+
+void LkImportHandler::markAllQueued() {
+  areAllQueued_ = true;
+  closeIfDone();
+}
+
+void LkImportHandler::closeIfDone() {
+  if (areAllQueued_ && processed_ >= total_) close();
+}
+
+void LkImportHandler::onClose() {
+  run_->endTimedCheckpoints();
+  access_->close();
+  isCurrentUser_->close();
+  catalog_->close();
+  resolver_->resolve(Outcome::data(true));
+}
+
+}  // namespace talvo

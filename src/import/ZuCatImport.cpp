@@ -1,0 +1,252 @@
+#include "import/ZuCatImport.h"
+
+#include "accounts/ZuUserSettings.h"
+#include "catalog/HxZuRenditionServerUtils.h"
+#include "catalog/PhotoFiles.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "documents/AssetFields.h"
+#include "media/HxZuPurgeSettings.h"
+#include "platform/LkDeviceUtils.h"
+#include "runtime/cache/LkDataCache.h"
+#include "util/HxDigest.h"
+#include "util/LkDate.h"
+#include "util/LkFileUtils.h"
+#include "util/LkIdGenerator.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+
+using Catalog = ZuCatalogServiceImp;
+using ZuCatImport::autoImportEdit;
+using ZuCatImport::NewPhoto;
+using namespace AssetFields;
+
+/// What keeps the photo out of the catalog, if anything.
+std::optional<Outcome> refusalOf(const NewPhoto& photo) {
+  constexpr double kLargestPhoto = 200 << 20;
+  const auto bytes = fileSize.in(photo.imageInfo);
+  if (!bytes)
+    return Outcome::error("ZuCatalogService:addPhoto: the size of the original is missing");
+  if (*bytes > kLargestPhoto && photo.imageInfo["video"].isAbsent())
+    return Outcome::error("incompatibleFileSize");
+  for (const auto& [data, name] :
+       {std::pair(&photo.thumbData, "thumbData"), {&photo.previewData, "previewData"}})
+    if (!*data) return Outcome::error(std::string(name) + " is not a LkData");
+  if (!photo.originalData && photo.originalPath.empty() && photo.alreadyCopiedPath.empty())
+    return Outcome::error(
+        "ZuCatalogService:addPhoto: either originalData or originalPath or alreadyCopiedPath must "
+        "be provided");
+  constexpr std::string_view kDay = "0000-00-00";
+  const auto date = captureDate.in(photo.imageInfo).value_or("").substr(0, kDay.size());
+  bool isDated = date.size() == kDay.size();
+  for (size_t i = 0; isDated && i < kDay.size(); i++)
+    isDated = kDay[i] == '-' ? date[i] == '-' : date[i] >= '0' && date[i] <= '9';
+  if (!isDated)
+    return Outcome::error(
+        "ZuCatalogService:addPhoto: imageInfo.captureDate must contain a date in ISO 8601 format "
+        "yyyy-mm-dd");
+  if (sha256.in(photo.imageInfo).value_or("").size() != 64)
+    return Outcome::error("ZuCatalogService:addPhoto: the SHA-256 of the import source is invalid");
+  return std::nullopt;
+}
+
+/// The files of a photo that is being added. They go again unless it is kept.
+struct WrittenFiles final : Counted {
+  ~WrittenFiles() override {
+    for (const std::string& path : paths) (void)LkFileUtils::remove(path);
+  }
+  void unreferenced() noexcept override { delete this; }
+  std::vector<std::string> paths;
+};
+
+std::string nameIn(const Catalog& catalog, const Table& info, std::string_view ending = {}) {
+  return PhotoFiles::pathIn(catalog.originalsFolderDocuments(), info, ending);
+}
+
+/// Puts the original into the catalog's folder, and gives its path. It is that of the digest, or an
+/// error: cards and networks fail at any time.
+Outcome writeOriginal(const NewPhoto& photo, const std::string& path) {
+  if (photo.originalData)
+    return LkFileUtils::saveToUniquelyNamedFile(photo.originalData->view(), path);
+  const bool isOwn = photo.originalPath.empty();
+  Outcome copied = isOwn ? LkFileUtils::moveToUniquelyNamedFile(photo.alreadyCopiedPath, path)
+                         : LkFileUtils::copyToUniquelyNamedFile(photo.originalPath, path);
+  if (!copied.isData() || isOwn) return copied;
+  const std::string written = copied[0].toText();
+  if (HxDigest::digestFile(written, "SHA256").hex == sha256.in(photo.imageInfo)) return copied;
+  (void)LkFileUtils::remove(written);
+  return Outcome::error("The file has changed while it was read");
+}
+
+Outcome writeFiles(const Catalog& catalog, const NewPhoto& photo, Table& info,
+                   WrittenFiles& written) {
+  const std::string path = nameIn(catalog, info);
+  if (Outcome made = LkFileUtils::mkdir(LkPathUtils::parent(path)); !made.isData()) return made;
+  if (photo.proxyData) {
+    Outcome proxy = LkFileUtils::saveToUniquelyNamedFile(photo.proxyData->view(),
+                                                         nameIn(catalog, info, "_proxy.dng"));
+    if (!proxy.isData()) return proxy;
+    written.paths.push_back(proxy[0].toText());
+    proxyFilePath.set(info, written.paths.back());
+    proxySize.set(info, static_cast<double>(photo.proxyData->view().size()));
+  }
+  Outcome saved = writeOriginal(photo, path);
+  if (!saved.isData()) return saved;
+  if (!photo.isOnlyCopy) written.paths.push_back(saved[0].toText());
+  originalFilePath.set(info, saved[0].toText());
+  return saved;
+}
+
+/// The records of the renditions and files. What they name is stored before them.
+void describeFiles(Table& info, const NewPhoto& photo, std::optional<int64_t> epoch) {
+  auto describe = [&](const Rendition& rendition, const Ref<DataBlob>& data) {
+    if (!data) return;
+    rendition.md5.set(info, HxDigest::digest(data->view(), "MD5").hex);
+    rendition.revId.set(info, "pending");
+    rendition.size.set(info, static_cast<double>(data->view().size()));
+    if (epoch) rendition.epoch.set(info, *epoch);
+  };
+  describe(thumbnail, photo.thumbData);
+  describe(thumbnail2x, photo.thumbnail2xData);
+  describe(preview, photo.previewData);
+  original.isInCacheFolder.set(info, false);
+  original.size.set(info, *fileSize.in(info));
+  if (!epoch) return;
+  original.epoch.set(info, *epoch);
+  if (photo.proxyData) proxyEpoch.set(info, *epoch);
+}
+
+Promise<void> storeRenditionsP(Catalog& catalog, const Table& info, const NewPhoto& photo) {
+  Table blobs;
+  auto add = [&](const Rendition& rendition, const Ref<DataBlob>& data) {
+    if (data) blobs.set(*rendition.md5.in(info), data);
+  };
+  add(preview, photo.previewData);
+  add(thumbnail, photo.thumbData);
+  add(thumbnail2x, photo.thumbnail2xData);
+  if (blobs.empty()) return Outcome::data(true);
+  return catalog.docStore().dataCache()->putAllP(blobs);
+}
+
+Table logEdits(const NewPhoto& photo) {
+  Table edits;
+  if (!photo.isAutoImported) return edits;
+  edits.append(autoImportEdit("sha256", *sha256.in(photo.imageInfo)));
+  if (auto url = localUrl.in(photo.imageInfo)) edits.append(autoImportEdit("localUrl", *url));
+  return edits;
+}
+
+Promise<std::string> storeP(const Ref<Catalog>& catalog, const NewPhoto& photo) {
+  Table info = photo.imageInfo.copy();
+  originalCaptureDate.set(info, *captureDate.in(info));
+  info.set("version", 1);
+  importedOnDevice.set(info, LkDeviceUtils::current().deviceName);
+  importedBy.set(info, catalog->zuUserId());
+  importTimestamp.set(info, LkDate::timeInIso8601Format({}, /*isLocal=*/true));
+
+  auto files = make<WrittenFiles>();
+  if (Outcome written = writeFiles(*catalog, photo, info, *files); !written.isData())
+    return written;
+  describeFiles(info, photo, HxZuRenditionServerUtils::currentEpoch(*catalog));
+  return storeRenditionsP(*catalog, info, photo)->mapDataP([=]() -> Promise<std::string> {
+    const std::string id = LkIdGenerator::uuidInLowercaseHex();
+    // One write: what automatic import isn't offered again is in the catalog.
+    Table edits = logEdits(photo);
+    edits.append(Table{{"docType", Document::kAsset},
+                       {"docId", id},
+                       {"overlay", info},
+                       {"addRevTimestamp", true}});
+    // From now on the photo may be in the catalog, though nobody hears of it: when the app quits,
+    // for instance. Only a failure tells that it isn't.
+    return Promise<std::string>(AnyPromise(catalog->docStore().applyOverlaysP(edits)->mapP(
+        [id, paths = std::exchange(files->paths, {})](const Outcome& outcome) {
+          if (outcome.isData()) return Outcome::data(id);
+          for (const std::string& path : paths) (void)LkFileUtils::remove(path);
+          return outcome;
+        })));
+  });
+}
+
+Promise<void> checkSpaceP(Catalog& catalog) {
+  return Promise<void>(
+      AnyPromise(catalog.docStore().dataCache()->pathP()->mapDataP([](std::string path) {
+        auto space = LkFileUtils::checkFreeSpaceAtPath(path);
+        if (!space) return Outcome::error("The free space of the disk can't be told");
+        if (space->free < HxZuPurgeSettings::minimumFreeSpace())
+          return Outcome::error("LowDiskSpace");
+        return Outcome::data(true);
+      })));
+}
+
+Promise<std::string> importFactP(Catalog& catalog, std::string_view assetId, Field<Text> field,
+                                 const char* missing) {
+  return Promise<std::string>(AnyPromise(
+      ZuCatPhotoInfo::photoInfoP(catalog, assetId)->mapP([=](const Outcome& photo) -> Outcome {
+        if (photo.isData())
+          if (const Table info = photo[0].table(); auto fact = field.in(info))
+            return Outcome::data(*fact);
+        return Outcome::error(missing);
+      })));
+}
+
+}  // namespace
+
+Running<std::string> ZuCatImport::addPhotoP(Catalog& catalog, const NewPhoto& photo) {
+  ZuUserSettings::addToPendingUploadCountP(catalog.zuUser(), catalog.getCatalogId());
+  auto add = [=, catalog = Ref(&catalog)]() -> Resolution {
+    if (auto refusal = refusalOf(photo)) return *refusal;
+    return hasPhotoBySha256P(*catalog, *sha256.in(photo.imageInfo))
+        ->mapDataP([=](Value known) -> Promise<std::string> {
+          catalog->countPhotoAdded();
+          if (!known.isText()) return storeP(catalog, photo);
+          if (!photo.alreadyCopiedPath.empty()) (void)LkFileUtils::remove(photo.alreadyCopiedPath);
+          const Table edits = logEdits(photo);
+          if (edits.empty()) return Outcome::data(known);
+          return catalog->docStore().applyOverlaysP(edits)->mapDataP(
+              [known] { return known.toText(); });
+        });
+  };
+  return Promise<std::string>(AnyPromise(checkSpaceP(catalog)->mapDataP(add)))->runUntilDoneP();
+}
+
+Promise<void> ZuCatImport::restoreOriginalP(Catalog& catalog, std::string_view assetId,
+                                            const NewPhoto& photo) {
+  auto restore = [=, catalog = Ref(&catalog),
+                  id = std::string(assetId)](Table asset) -> Resolution {
+    if (sha256.in(asset) != sha256.in(photo.imageInfo))
+      return Outcome::error("This is the original of another photo");
+    const std::string path = nameIn(*catalog, asset);
+    if (Outcome made = LkFileUtils::mkdir(LkPathUtils::parent(path)); !made.isData()) return made;
+    Outcome saved = writeOriginal(photo, path);
+    if (!saved.isData()) return saved;
+    Table overlay;
+    originalFilePath.set(overlay, saved[0].toText());
+    original.isInCacheFolder.set(overlay, false);
+    recoveryEffort.set(overlay, "mission accomplished");
+    originalStatus.remove(overlay);
+    importedOnDevice.set(overlay, LkDeviceUtils::current().deviceName);
+    // Should it get lost again, it is looked for there.
+    for (const auto* field : {&importedFilePath, &importedAssetUrl, &localUrl})
+      if (auto source = field->in(photo.imageInfo)) field->set(overlay, *source);
+    return catalog->docStore().applyOverlayToDocumentP(
+        {{"docType", Document::kAsset}, {"docId", id}, {"overlay", overlay}});
+  };
+  return Promise<void>(AnyPromise(ZuCatPhotoInfo::photoInfoP(catalog, assetId)->mapDataP(restore)))
+      ->runUntilDoneP();
+}
+
+Promise<std::string> ZuCatImport::getImportDeviceForPhotoP(Catalog& catalog,
+                                                           std::string_view assetId) {
+  return importFactP(catalog, assetId, importedOnDevice,
+                     "ImportMethods:getImportDeviceForPhotoP no import device data for this asset");
+}
+
+Promise<std::string> ZuCatImport::getImportedByForPhotoP(Catalog& catalog,
+                                                         std::string_view assetId) {
+  return importFactP(catalog, assetId, importedBy,
+                     "ImportMethods:getImportedByForPhotoP no import data for this asset");
+}
+
+}  // namespace talvo

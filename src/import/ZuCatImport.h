@@ -1,0 +1,50 @@
+#pragma once
+
+// Taking photos and videos into a catalog. People delete them elsewhere once the app has them: what
+// is added has its original, whole and on the disk, before anybody hears of it.
+//
+// What changes something happens also when nobody keeps the promise. A digest is the SHA-256 of an
+// original in hexadecimal; another text raises an Error, and so does an empty path.
+
+#include "catalog/ZuCatImport_known.h"
+
+namespace talvo::ZuCatImport {
+
+struct NewPhoto {
+  /// The document's fields, as HxImport::convertAnalysisInfo gives them.
+  Table imageInfo;
+  Ref<DataBlob> thumbData;
+  Ref<DataBlob> previewData;
+  Ref<DataBlob> thumbnail2xData = {};
+  /// A smaller raw file, for editing.
+  Ref<DataBlob> proxyData = {};
+
+  // The original: the first that is given counts.
+
+  Ref<DataBlob> originalData = {};
+  /// It is copied.
+  std::string originalPath = {};
+  /// It is moved into the catalog. If it isn't needed, it is deleted.
+  std::string alreadyCopiedPath = {};
+
+  /// The bytes may be all that there is: when the photo can't be added, its original stays in the
+  /// catalog's folder.
+  bool isOnlyCopy = false;
+  /// The next automatic import passes it over.
+  bool isAutoImported = false;
+};
+/// Gives the id of the new asset, or of the one that has the same original. ("error",
+/// "LowDiskSpace"), and ("error", "incompatibleFileSize") for photos of more than 200 MiB. Add one
+/// at a time: two of the same original would become two assets.
+Running<std::string> addPhotoP(ZuCatalogServiceImp& catalog, const NewPhoto& photo);
+
+/// Gives an asset whose original was lost the original of this item, which has the same digest.
+Promise<void> restoreOriginalP(ZuCatalogServiceImp& catalog, std::string_view assetId,
+                               const NewPhoto& photo);
+
+/// The device that imported the photo, and the id of the user.
+Promise<std::string> getImportDeviceForPhotoP(ZuCatalogServiceImp& catalog,
+                                              std::string_view assetId);
+Promise<std::string> getImportedByForPhotoP(ZuCatalogServiceImp& catalog, std::string_view assetId);
+
+}  // namespace talvo::ZuCatImport

@@ -1,0 +1,196 @@
+#include "runtime/cache/LkDataCache.h"
+
+#include "core/HxTimer.h"
+#include "core/ModuleRegistry.h"
+#include "platform/HxCurrentThread.h"
+#include "reactive/LkReactivePromiseBridge.h"
+#include "runtime/cache/LkDataCacheImp.h"
+#include "runtime/workers/HxRequestDispatcher.h"
+#include "util/LkData.h"
+
+namespace talvo {
+
+namespace Messages = LkDataCacheMessages;
+using LkReactive::constantB;
+using Blob = LkDataCache::Blob;
+
+namespace {
+constexpr size_t kReads = 3;    // at a time, of each priority
+constexpr double kRecent = 10;  // seconds
+}  // namespace
+
+void LkDataCache::addWorkersTo(ModuleRegistry& registry) {
+  registry.add("LkDataCacheImp", [](Module& module) {
+    module.functions.emplace(
+        "initMessageProcessor", Function([](std::string_view argument) {
+          using HxRequestDispatcher::onMessage;
+          using HxRequestDispatcher::onMessageNoCancel;
+          auto store = make<LkDataCacheImp>(argument, HxTimer::afterDelayDo);
+          // Nobody waits for what is written.
+          if (argument.starts_with("write:"))
+            HxCurrentThread::setThreadPriority(Threads::Priority::low);
+          onMessage(Messages::fetchCachedData,
+                    [store](std::string_view key) { return store->fetchCachedData(key); });
+          onMessage(Messages::enumerateKeys, [store](std::optional<std::string_view> from) {
+            return store->enumerateKeys(from);
+          });
+          onMessage(Messages::path, [store] {
+            auto path = store->path();
+            return path ? Outcome::data(*path) : Outcome::data(true);
+          });
+          onMessageNoCancel(Messages::storeCachedData, [store](std::string_view key, Blob data) {
+            return store->storeCachedData(key, std::move(data));
+          });
+          onMessageNoCancel(Messages::storeAll, [store](Table blobs) { store->storeAll(blobs); });
+          onMessageNoCancel(Messages::removeData,
+                            [store](std::string_view key) { store->removeData(key); });
+          onMessageNoCancel(Messages::commitCachedData, [store] { store->commitCachedData(); });
+          onMessageNoCancel(Messages::vacuum, [store] { store->vacuum(); });
+          onMessageNoCancel(Messages::haltAndDelete,
+                            [store](bool isLast) { store->haltAndDelete(isLast); });
+        }));
+  });
+}
+
+LkDataCache::LkDataCache(const std::string& path)
+    : writer_(make<HxWorkerThread>("LkDataCacheImp", "write:" + path)),
+      // The writer opens the store first, since it may have to make it.
+      reader_(make<HxWorkerThread>("LkDataCacheImp", writer_->threadIsReadyP()->mapDataP(
+                                                         [path] { return "read:" + path; }))),
+      reads_(HxRateLimiters::makeDualRateLimiters(HxQueueing::Order::oldestFirst, kReads)) {}
+
+void LkDataCache::onClose() {
+  if (isBeingDeleted_) return;  // until then nobody else may work on the files
+  writer_->close();
+  reader_->close();
+}
+
+template <class R>
+AnswerAs<R> LkDataCache::askWriterP(Asked<R> message) {
+  // What is downloaded while a catalog closes comes too late.
+  if (writer_->hasBeenOrWillBeClosed()) return Outcome::canceled();
+  // Made now, the request is carried out even if this cache closes before the workers are ready.
+  return reader_->threadIsReadyP()->mapDataP(writer_->requestP(std::move(message)));
+}
+
+Promise<std::optional<Blob>> LkDataCache::readP(const std::string& key, Priority priority) {
+  const auto& limiter = priority == Priority::high ? reads_.high : reads_.low;
+  return limiter->enqueueP([reader = reader_, key]() -> Promise<std::optional<Blob>> {
+    if (reader->hasBeenOrWillBeClosed()) return Outcome::error("The data cache has closed");
+    return reader->requestP(Messages::fetchCachedData(key));
+  });
+}
+
+Promise<std::optional<Blob>> LkDataCache::getP(const std::string& key, Priority priority) {
+  if (Blob data = blobs_.find(key)) return Outcome::data(data);
+  auto remember = [weak = Weak(this), key](std::optional<Blob> found) {
+    Ref<LkDataCache> self = weak.lock();
+    if (found && self) self->blobs_.set(key, found->get());
+  };
+  return readP(key, priority)
+      ->observeP([reader = reader_](const Outcome& read) {
+        if (!read.isData() && !read.isCanceled() && !reader->hasBeenOrWillBeClosed())
+          Universe::current().process().print("Data cache read error: " + read.toText());
+      })
+      ->mapDataP(
+          [weak = Weak(this), key](std::optional<Blob> found) -> Resolved<std::optional<Blob>> {
+            if (found) return found;
+            // The writer may have stored it only now.
+            Ref<LkDataCache> self = weak.lock();
+            if (!self || self->hasBeenOrWillBeClosed())
+              return Outcome::error("Read request outlived the data cache");
+            return self->askWriterP(Messages::fetchCachedData(key));
+          })
+      ->mapDataP(remember);
+}
+
+Behavior<std::optional<Blob>, std::optional<std::string>> LkDataCache::getB(const std::string& key,
+                                                                            Priority priority) {
+  using Preview = Behavior<std::optional<Blob>, std::optional<std::string>>;
+  if (Blob data = blobs_.find(key)) return Preview(constantB(data));
+  if (AnyBehavior shared = watched_.find(key); shared && !shared->isErrorNow())
+    return Preview(shared->relayB(true));
+
+  VariableBehavior write = LkReactive::variableB();
+  Promise read =
+      getP(key, priority)->mapDataP([write = Weak(write.get())](std::optional<Blob> found) {
+        if (!found) return Values{{}, "cache miss"};
+        if (Ref<VariableNode> open = write.lock()) open->close();
+        return Values{*found};
+      });
+  Behavior reading = LkReactivePromiseBridge::promiseToBehavior(read, {{}, "reading"});
+  Behavior shared = write->closingMapSwitchB(
+      [reading](Value written) { return written.isAbsent() ? reading : constantB(written); });
+  writes_.set(key, write.get());
+  watched_.set(key, shared.get());
+  return Preview(shared->relayB(true));
+}
+
+/// What is being written is there for all who ask; as a blob to keep.
+Blob LkDataCache::remember(const std::string& key, const Blob& data) {
+  // A blob of its own, since the caller may close the other. Both share their bytes.
+  Blob stored = blobs_.find(key);
+  if (!stored) {
+    stored = LkData::make(*data);
+    blobs_.set(key, stored.get());
+  }
+  // A brigade lets go only when something more comes, and an import may leave hundreds of previews.
+  written_(stored);
+  forgetting_ =
+      HxTimer::Alarm(HxTimer::dueTick(kRecent), [this](HxTimer::End) { written_.purge(); });
+  if (Ref<VariableNode> write = writes_.find(key)) {
+    write->set(stored);
+    write->close();
+  }
+  return stored;
+}
+
+Running<Blob> LkDataCache::putP(const std::string& key, const Blob& data) {
+  const Blob stored = remember(key, data);
+  return askWriterP(Messages::storeCachedData(key, stored))
+      ->mapDataP([stored] { return stored; })
+      ->runUntilDoneP();
+}
+
+Running<void> LkDataCache::putAllP(const Table& blobs) {
+  Table stored;
+  for (auto [key, blob] : blobs) stored.set(key, remember(key.toText(), Blob(blob.as<DataBlob>())));
+  return askWriterP(Messages::storeAll(stored))->runUntilDoneP();
+}
+
+Running<void> LkDataCache::removeP(const std::string& key) {
+  return askWriterP(Messages::removeData(key))->runUntilDoneP();
+}
+
+Promise<Table> LkDataCache::enumerateKeysP(const std::optional<std::string>& from) {
+  return askWriterP(Messages::enumerateKeys(from));
+}
+
+Promise<void> LkDataCache::vacuum() { return askWriterP(Messages::vacuum()); }
+
+Promise<std::string> LkDataCache::pathP() {
+  if (!path_) path_ = reader_->requestP(Messages::path())->runUntilDoneP();
+  return path_;
+}
+
+Promise<void> LkDataCache::haltAndDeleteP() {
+  written_.purge();
+  blobs_ = {};
+  watched_ = {};
+  writes_ = {};
+  isBeingDeleted_ = true;
+  retire();
+  Promise<void> deleted = askWriterP(Messages::haltAndDelete(false))->mapDataP([reader = reader_] {
+    reader->retire();
+    return reader->requestP(Messages::haltAndDelete(true));
+  });
+  deleted
+      ->whenResolvedDo([alive = Ref(this)](const Outcome&) {
+        alive->isBeingDeleted_ = false;
+        if (alive->hasBeenOrWillBeClosed()) alive->onClose();
+      })
+      ->runUntilDone();
+  return deleted;
+}
+
+}  // namespace talvo

@@ -1,0 +1,127 @@
+#include "runtime/cache/LkDataCacheService.h"
+
+#include "core/Universe.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+constexpr double kMemory = 8192;  // KiB, for writer and reader together
+}
+
+template <class F>
+auto LkDataCacheService::mending(F work) {
+  try {
+    return work();
+  } catch (const HxSQLiteError& error) {
+    if (!error.isDamaged()) throw;
+    Universe::current().process().print("Begins " + path_ + " anew: " + error.message());
+  }
+  database_->clear();
+  prepare();
+  return work();
+}
+
+LkDataCacheService::LkDataCacheService(std::string path, double share) : path_(std::move(path)) {
+  if (path_.starts_with(":memory:")) {
+    file_ = ":memory:";
+  } else if (!path_.starts_with(":temp:")) {
+    if (path_.find('/') == std::string::npos)
+      path_ = LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), path_);
+    Outcome folder = LkFileUtils::mkdir(path_);
+    if (!folder.isData()) throw Error(folder.message());
+    file_ = LkPathUtils::child(path_, "blobs");
+  }
+  database_.emplace(file_);
+  mending([&] {
+    database_->exec("PRAGMA cache_size = -" + std::to_string(static_cast<int>(share * kMemory)));
+    prepare();
+  });
+}
+
+void LkDataCacheService::prepare() {
+  database_->exec(
+      "PRAGMA auto_vacuum = INCREMENTAL;"
+      "PRAGMA journal_mode = WAL;"
+      "PRAGMA synchronous = FULL;"
+      "CREATE TABLE IF NOT EXISTS blobs( key TEXT PRIMARY KEY NOT NULL, bytes BLOB NOT NULL )");
+  fetch_ = database_->prepare("SELECT bytes FROM blobs WHERE key = ?");
+}
+
+Ref<DataBlob> LkDataCacheService::fetch(std::string_view key) {
+  return mending([&] {
+    fetch_->bind(key);
+    Ref<DataBlob> found;
+    while (fetch_->step()) found = make<DataBlob>(std::string(fetch_->text(0)));
+    return found;
+  });
+}
+
+Table LkDataCacheService::enumerateKeys(std::optional<std::string_view> from) {
+  return mending([&] {
+    auto read = database_->prepare("SELECT key FROM blobs WHERE key > ? ORDER BY key LIMIT 500");
+    read.bind(from.value_or(""));
+    Table keys;
+    while (read.step()) keys.append(read.text(0));
+    return keys;
+  });
+}
+
+bool LkDataCacheService::store(const Table& blobs) {
+  // In one statement, so that the disk is waited for once.
+  std::string rows;
+  Values values;
+  for (auto [key, blob] : blobs) {
+    rows += rows.empty() ? "( ?, ? )" : ", ( ?, ? )";
+    values.append(Values{key, blob});
+  }
+  try {
+    mending([&] {
+      auto insert =
+          database_->prepare("INSERT INTO blobs VALUES" + rows + " ON CONFLICT DO NOTHING");
+      insert.bindByPosition(values);
+      insert.runToCompletion();
+    });
+    return true;
+  } catch (const HxSQLiteError& error) {
+    Universe::current().process().print("Can't write to " + path_ + ": " + error.message());
+    return false;
+  }
+}
+
+bool LkDataCacheService::remove(std::string_view key) {
+  return mending([&] {
+    database_->prepare("DELETE FROM blobs WHERE key = ?").run(key);
+    return database_->changes() > 0;
+  });
+}
+
+void LkDataCacheService::checkpoint() {
+  mending([this] { database_->exec("PRAGMA wal_checkpoint( TRUNCATE )"); });
+}
+
+void LkDataCacheService::vacuum() {
+  mending([this] {
+    auto count = database_->prepare("PRAGMA freelist_count");
+    for (int64_t before = -1;;) {
+      count.step();
+      int64_t freePages = count.integer(0);
+      count.reset();
+      if (freePages == 0 || freePages == before) return;
+      before = freePages;
+      database_->exec("PRAGMA incremental_vacuum( 1000 )");
+      checkpoint();
+    }
+  });
+}
+
+void LkDataCacheService::haltAndDelete(bool isLast) {
+  fetch_.reset();
+  database_.reset();
+  if (!isLast || path_.starts_with(':')) return;
+  for (const char* ending : {"", "-wal", "-shm"}) (void)LkFileUtils::remove(file_ + ending);
+  (void)LkFileUtils::remove(path_);
+}
+
+}  // namespace talvo

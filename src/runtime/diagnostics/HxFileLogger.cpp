@@ -1,0 +1,46 @@
+#include "runtime/diagnostics/HxFileLogger.h"
+
+#include "core/Universe.h"
+#include "platform/Files.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo::HxFileLogger {
+
+namespace {
+
+constexpr size_t kLongestName = 200;  // with its ending it fits everywhere
+
+bool isHarmless(char c) {
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '.' ||
+         c == '-' || c == '_';
+}
+
+std::string folder() {
+  return LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), "Logs");
+}
+
+}  // namespace
+
+void writeLine(std::string_view fileName, std::string_view line) {
+  (void)LkFileUtils::mkdir(folder()).valuesOrThrow();
+  auto file = Universe::current().process().use<Files>().openToAppend(pathOf(fileName));
+  file->write(std::string(line) + "\n");
+}
+
+std::string pathOf(std::string_view fileName) {
+  constexpr char kDigits[] = "0123456789ABCDEF";
+  std::string name;
+  for (char c : fileName) {
+    if (isHarmless(c)) {
+      name += c;
+    } else {
+      auto byte = static_cast<unsigned char>(c);
+      name.append({'%', kDigits[byte >> 4], kDigits[byte & 15]});
+    }
+  }
+  name.resize(std::min(name.size(), kLongestName));
+  return LkPathUtils::child(folder(), name + ".log");
+}
+
+}  // namespace talvo::HxFileLogger

@@ -1,0 +1,91 @@
+#include "runtime/workers/HxRateLimiters.h"
+
+#include "core/Universe.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr double kLongestSlot = 15;  // seconds
+
+/// A slot for as long as it isn't closed; dropping it closes it soon.
+class Turn final : public Closeable {
+ public:
+  explicit Turn(HxRateLimiter* limiter) : limiter_(limiter) {
+    limiter->startedTask(this);
+    mustClose();
+  }
+  std::string_view className() const noexcept override { return "HxRateLimiter turn"; }
+
+ protected:
+  void onClose() override { limiter_->finishedTask(this); }
+
+ private:
+  const Ref<HxRateLimiter> limiter_;
+};
+
+}  // namespace
+
+HxRateLimiter::HxRateLimiter(HxQueueing::Order order, size_t maxConcurrent,
+                             Ref<HxRateLimiter> superior)
+    : maxConcurrent_(maxConcurrent), superior_(std::move(superior)), jobs_(order) {
+  if (superior_) superior_->inferior_ = this;
+}
+
+Promise<Ref<Closeable>> HxRateLimiter::turnP() {
+  auto [promise, resolver] = LkPromises::promiseP(true);
+  enqueueTask([this, resolver] {
+    if (resolver->canResolvePromise()) resolver->resolve(Outcome::data(make<Turn>(this)));
+  });
+  return Promise<Ref<Closeable>>(promise);
+}
+
+void HxRateLimiter::enqueueTask(std::function<void()> job) {
+  if (!job) return;
+  jobs_.push(std::move(job));
+  run();
+}
+
+void HxRateLimiter::startedTask(const void* task) {
+  auto [slot, isNew] = slots_.try_emplace(task);
+  if (!isNew) return;
+  slot->second = HxTimer::Alarm(HxTimer::dueTick(kLongestSlot), [this, task](HxTimer::End end) {
+    if (end == HxTimer::End::due) finishedTask(task);
+  });
+}
+
+void HxRateLimiter::finishedTask(const void* task) {
+  slots_.erase(task);
+  run();
+}
+
+void HxRateLimiter::run() {
+  if (superior_) return superior_->run();
+  if (std::exchange(isRunning_, true)) return;
+  Ref<HxRateLimiter> alive(this);
+  while (std::optional<Job> job = nextJob()) Universe::current().guarded("a limited task", *job);
+  isRunning_ = false;
+}
+
+std::optional<HxRateLimiter::Job> HxRateLimiter::nextJob() {
+  if (slots_.size() >= maxConcurrent_) return std::nullopt;
+  if (!jobs_.isEmpty()) return jobs_.pop();
+  Ref<HxRateLimiter> inferior = inferior_.lock();
+  bool isItsTurn = inferior && slots_.empty() && inferior->slots_.size() < maxConcurrent_;
+  return isItsTurn ? inferior->jobs_.pop() : std::nullopt;
+}
+
+namespace HxRateLimiters {
+
+Ref<HxRateLimiter> makeRateLimiter(HxQueueing::Order order, size_t maxConcurrent) {
+  return make<HxRateLimiter>(order, maxConcurrent, nullptr);
+}
+
+Pair makeDualRateLimiters(HxQueueing::Order order, size_t maxConcurrent) {
+  auto high = makeRateLimiter(order, maxConcurrent);
+  return {high, make<HxRateLimiter>(order, maxConcurrent, high)};
+}
+
+}  // namespace HxRateLimiters
+
+}  // namespace talvo

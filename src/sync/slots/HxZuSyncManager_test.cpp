@@ -1,0 +1,98 @@
+#include "sync/slots/HxZuSyncManager.h"
+
+#include "catalog/ZuCatAlbums.h"
+#include "sync/SyncFixture.h"
+
+namespace talvo {
+namespace {
+
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
+struct HxZuSyncManagerTest : SyncFixture {
+  void SetUp() override {
+    usesFrameworkStore = true;
+    phone = &add("phone", ann);
+    tablet = &add("tablet", ann);
+    settle();
+  }
+  Device* phone = nullptr;
+  Device* tablet = nullptr;
+};
+
+TEST_F(HxZuSyncManagerTest, BringsEditsToTheOtherDevice) {
+  const std::string photo = phone->import("2012-05-02T08:07:06");
+  const std::string album =
+      phone->dataOf([&] { return ZuCatAlbums::createAlbumP(*phone->catalog, "Norway"); }).toText();
+  phone->dataOf(
+      [&] { return ZuCatAlbums::addAssetsToAlbumP(*phone->catalog, album, Table::list({photo})); });
+  settle();
+  EXPECT_EQ(tablet->document("asset", photo)["captureDate"], "2012-05-02T08:07:06");
+  EXPECT_THAT(tablet->column("SELECT assetId FROM album_asset"), ElementsAre(photo));
+  EXPECT_EQ(tablet->document("album", album)["name"], "Norway");
+  EXPECT_EQ(phone->outcomeOf([&] { return ZuCatSyncStatus::syncNowP(*phone->catalog); }),
+            "data, false");
+
+  // Both change something of one photo at once.
+  phone->in([&] { phone->writeP("asset", photo, {{"caption", "Fjord"}}); });
+  tablet->in([&] { tablet->writeP("asset", photo, {{"favorites", Table{{ann.id, true}}}}); });
+  settle();
+  for (Device* device : {phone, tablet})
+    EXPECT_EQ(device->document("asset", photo)["caption"], "Fjord");
+  EXPECT_TRUE(phone->document("asset", photo)["favorites"].table()[ann.id].isTrue());
+  tablet->in([&] {
+    tablet->writeP("asset", photo, {{"favorites", Table{{ann.id, Table{{"_delete", true}}}}}});
+  });
+  settle();
+  EXPECT_EQ(onOneLine(phone->document("asset", photo)["favorites"]), "{}");
+
+  tablet->dataOf([&] { return tablet->writeP("asset", photo, {{"_deleted", true}}); });
+  settle();
+  EXPECT_EQ(phone->document("asset", photo)["_deleted"], true);
+  EXPECT_TRUE(cloud.contentsOf(catalogId)[photo].isAbsent());
+}
+
+TEST_F(HxZuSyncManagerTest, PutsAPhotoIntoAnAlbumOnce) {
+  const std::string photo = phone->import("2012-05-02T08:07:06");
+  const std::string album =
+      phone->dataOf([&] { return ZuCatAlbums::createAlbumP(*phone->catalog, "Norway"); }).toText();
+  settle();
+  for (Device* device : {phone, tablet})
+    device->in([&] {
+      ZuCatAlbums::addAssetsToAlbumP(*device->catalog, album, Table::list({photo}))->runUntilDone();
+    });
+  settle();
+  for (Device* device : {phone, tablet})
+    EXPECT_THAT(device->column("SELECT assetId FROM album_asset"), ElementsAre(photo));
+
+  tablet->dataOf([&] {
+    return ZuCatAlbums::removeAssetsFromAlbumP(*tablet->catalog, album, Table::list({photo}));
+  });
+  settle();
+  for (Device* device : {phone, tablet})
+    EXPECT_THAT(device->column("SELECT assetId FROM album_asset"), testing::IsEmpty());
+}
+
+TEST_F(HxZuSyncManagerTest, LeavesAPhotoInTheAlbumIntoWhichItWasPutAgain) {
+  const std::string photo = phone->import("2012-05-02T08:07:06");
+  const std::string album =
+      phone->dataOf([&] { return ZuCatAlbums::createAlbumP(*phone->catalog, "Norway"); }).toText();
+  settle();
+  auto addP = [&] {
+    return ZuCatAlbums::addAssetsToAlbumP(*phone->catalog, album, Table::list({photo}));
+  };
+  // The answer comes once the photo was taken out and put in again.
+  cloud.faults().add({.path = "*/albums/*", .times = 1, .delay = 10});
+  phone->in([&] { addP()->runUntilDone(); });
+  settle(8);
+  phone->outcomeOf([&] {
+    return ZuCatAlbums::removeAssetsFromAlbumP(*phone->catalog, album, Table::list({photo}));
+  });
+  phone->outcomeOf(addP);
+  settle();
+  for (Device* device : {phone, tablet})
+    EXPECT_THAT(device->column("SELECT assetId FROM album_asset"), ElementsAre(photo));
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,282 @@
+#include "sync/slots/HxZuSyncPeer.h"
+
+#include <deque>
+
+#include "accounts/ServiceError.h"
+#include "accounts/ZuCatalogUrls.h"
+#include "core/HxArguments_uuid.h"
+#include "core/LkTableUtils.h"
+#include "documents/AlbumFields.h"
+#include "documents/AssetFields.h"
+#include "transfers/HxZuContentTypes.h"
+#include "transfers/MembershipRequest.h"
+#include "transfers/UpdatesFeed.h"
+#include "transfers/UploadSteps.h"
+#include "transfers/ZuCentralUploadUtils.h"
+#include "transfers/slots/HxZuSyncUtils.h"
+#include "util/LkDate.h"
+#include "util/LkIdGenerator.h"
+#include "util/LkJsonEncoder.h"
+
+namespace talvo {
+
+namespace {
+
+using LkTableUtils::derefOpt;
+
+constexpr size_t kErrorsShown = 30;
+
+struct Failures final : ModuleState {
+  static Failures& current() { return Universe::current().state<Failures>(); }
+  void letGo() override { latest.clear(); }
+  std::deque<Value> latest;
+};
+
+bool isNote(const Value& key) { return !key.isText() || key.text().starts_with('_'); }
+
+bool isRemoval(const Value& value) { return derefOpt(value, "_delete") == true; }
+
+Table tableOrEmpty(const Value& value) { return value.isTable() ? value.table() : Table(); }
+
+// Receiving.
+
+/// What the agent gets of an entry of the feed. Notes that another member may have put into it stay
+/// behind.
+Table itemOf(const Table& entry) {
+  Table item;
+  Table metadata;
+  if (entry["payload"].isTable()) {
+    item = entry["payload"].table().copy();
+    metadata = entry.copy();
+    for (const char* key : {"payload", "_id", "type"}) metadata.set(key, {});
+  } else {
+    item = entry.copy();
+    for (const char* key : {"created", "created_by", "id", "links", "updated"}) {
+      metadata.set(key, entry[key]);
+      item.set(key, {});
+    }
+  }
+  for (auto [key, value] : item)
+    if (isNote(key)) item.set(key, {});
+  item.set("type", entry["type"]);
+  if (entry["type"] == Document::kAsset)
+    metadata.set("hxZuPayloadHash", HxZuSyncUtils::hashDocValue(item));
+  item.set("_id", entry["_id"]);
+  item.set("_timestamp", entry["updated"]);
+  item.set("_serverProvidedMetadata", metadata);
+  if (entry["deleted"].isTrue()) item.set("_deleted", true);
+  return item;
+}
+
+Table answerFrom(const Table& page) {
+  const Table entries = tableOrEmpty(page["updates"]);
+  UpdatesFeed::addToHistory(entries);
+  Table answer{{"continueFrom", derefOpt(page, "links", "next", "href")}};
+  for (const Value& entry : entries.items())
+    if (HxArguments_uuid::isUuid(derefOpt(entry, "_id")) && entry.table()["updated"].isText())
+      answer.append(itemOf(entry.table()));
+  return answer;
+}
+
+// Sending.
+
+/// The fields that an update changes.
+Table fieldsOf(const Table& update) {
+  Table fields;
+  for (auto [key, value] : update)
+    if (!isNote(key)) fields.set(key, value);
+  return fields;
+}
+
+/// A table of the document as it is now, with marks for what the change has removed from it.
+Table wholeWithRemovals(const Table& whole, const Table& change) {
+  Table result = whole.copy();
+  for (auto [key, value] : change) {
+    if (key.isNumber()) continue;  // a list is sent as it is
+    if (isRemoval(value)) {
+      result.set(key, value);
+    } else if (value.isTable() && whole[key].isTable()) {
+      result.set(key, wholeWithRemovals(whole[key].table(), value.table()));
+    }
+  }
+  return result;
+}
+
+/// Half a position is none.
+Table wholePosition(const Table& position, const Value& known) {
+  Table result = position.copy();
+  for (const char* key : {"latitude", "longitude", "altitude"})
+    if (position[key].isAbsent()) result.set(key, derefOpt(known, key));
+  if (result["latitude"].isAbsent() || result["longitude"].isAbsent())
+    for (const char* key : {"latitude", "longitude"}) result.set(key, {});
+  return result;
+}
+
+std::string jsonOf(const Table& fields) {
+  return LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(fields));
+}
+
+Table refusal(std::string_view message) { return {{"message", message}, {"permanent", true}}; }
+
+std::string idIn(const Value& membership, const char* of) {
+  const Value id = derefOpt(membership, of, "_id");
+  return HxArguments_uuid::isUuid(id) ? std::string(id.text()) : "";
+}
+
+}  // namespace
+
+HxZuSyncPeer::HxZuSyncPeer(HxZuCatalog catalog, Options options)
+    : catalog_(std::move(catalog)), options_(options) {}
+
+Promise<Table> HxZuSyncPeer::changedDocsP(const Value& since) {
+  const std::string path =
+      since.isText() ? std::string(since.text()) : catalog_.catalogHref() + "/updates";
+  return catalog_.getP(path, {.requestHeaders = {{"Content-Type", "application/json"}}})
+      ->mapP([](const Outcome& answer) -> Promise<Table> {
+        if (answer.isData()) return Outcome::data(answerFrom(UpdatesFeed::pageIn(answer[0])));
+        const Value status = derefOpt(answer[1], "status_code");
+        const std::string message = status.isText() ? status.toText() : answer.message();
+        LkLogging::log("HxZuSyncPeer :: download").error("the feed can't be read: %s", message);
+        return Outcome::error(message);
+      });
+}
+
+Promise<Table> HxZuSyncPeer::sendUpdatesP(const Table& updates) {
+  Table refusals;
+  auto sendOneP = [self = Ref(this), refusals](const Table& update) {
+    return self->sendP(update)->mapP([refusals, id = update["_id"]](const Outcome& outcome) {
+      const Value refusal = outcome.isData() ? outcome[0] : Value(outcome.message());
+      if (refusal == false) return true;
+      LkLogging::log("HxZuSyncPeer :: upload")
+          .warn("Document ID %s failed with message %s", id, refusal);
+      Table(refusals).set(id, refusal);
+      return true;
+    });
+  };
+  return LkPromises::allP(sendOneP, updates)->mapDataP([refusals] { return refusals; });
+}
+
+HxZuSyncPeer::Refusal HxZuSyncPeer::sendP(const Table& update) {
+  const Refusal accepted = Outcome::data(false);
+  Value type = derefOpt(update, "_fullDocValue", "type");
+  if (type.isAbsent()) type = derefOpt(update, "_previouslyAgreedValue", "type");
+  const bool isDeletion = update["_deleted"].isTrue();
+  if (type.isAbsent() && isDeletion) return accepted;
+  if (!type.isText())
+    return Outcome::data(refusal("Can not upload documents without a 'type' member"));
+  // The service knows the catalog itself, and needn't know what automatic import has seen.
+  if (type == Document::kCatalog || type == Document::kAutoImport) return accepted;
+  if (type == Document::kAsset) return sendAssetP(update);
+  if (type == Document::kAlbum) return sendAlbumP(update);
+  if (type == Document::kAlbumAsset) return sendMembershipP(update);
+  return Outcome::data(refusal("No upload function for doc type " + type.toText()));
+}
+
+HxZuSyncPeer::Refusal HxZuSyncPeer::sendAssetP(const Table& update) {
+  const std::string path = catalog_.catalogHref() + "/assets/" + update["_id"].toText();
+  if (update["_deleted"].isTrue()) return requestP({"DELETE", path});
+  if (update["_timestamp"] == ":new:" && update["width"].isAbsent())
+    return Outcome::data(refusal("Apparently incomplete 'new' delta"));
+
+  const Table full = tableOrEmpty(update["_fullDocValue"]);
+  Table payload = fieldsOf(update);
+  for (auto [key, value] : fieldsOf(update))
+    if (value.isTable() && !isRemoval(value))
+      payload.set(key, full[key].isTable()
+                           ? Value(wholeWithRemovals(full[key].table(), value.table()))
+                           : Value());
+  if (const Value& position = payload["location"]; position.isTable() && !isRemoval(position))
+    payload.set("location", wholePosition(position.table(), full["location"]));
+
+  const std::string revision = LkIdGenerator::uuidInLowercaseHex();
+  Table body{{"user_id", catalog_.zuUserId()}, {"payload", payload}};
+  if (auto href = AssetFields::childRevisionTemplate.in(full))
+    return requestP({"PUT", ZuCatalogUrls::withId(*href, "{revision_id}", revision), jsonOf(body)});
+  body.set("subtype",
+           HxZuContentTypes::isVideo(AssetFields::contentType.in(full)) ? "video" : "jpeg");
+  return requestP({"PUT", path + "/revisions/" + revision, jsonOf(body)});
+}
+
+HxZuSyncPeer::Refusal HxZuSyncPeer::sendAlbumP(const Table& update) {
+  const std::string path = catalog_.catalogHref() + "/albums/" + update["_id"].toText();
+  if (update["_deleted"].isTrue()) return requestP({"DELETE", path});
+  Table fields = fieldsOf(update);
+  fields.set("type", {});
+  const Table full = tableOrEmpty(update["_fullDocValue"]);
+  const bool isKnown = Document::createdOnService.in(full).has_value();
+  return requestP({isKnown ? "POST" : "PUT", path, jsonOf(fields)});
+}
+
+HxZuSyncPeer::Refusal HxZuSyncPeer::sendMembershipP(const Table& update) {
+  const bool isDeletion = update["_deleted"].isTrue();
+  const Value& membership = update[isDeletion ? "_previouslyAgreedValue" : "_fullDocValue"];
+  const std::string album = idIn(membership, "album"), asset = idIn(membership, "asset");
+  if (album.empty() || asset.empty()) {
+    LkLogging::log("HxZuSyncPeer :: upload")
+        .warn("unable to find asset ID or album ID in %s", membership);
+    return Outcome::data(false);
+  }
+  const std::string path = catalog_.catalogHref() + "/albums/" + album + "/assets";
+  if (isDeletion) return requestP({"DELETE", path + "?asset_ids=" + asset});
+  if (options_.suppressAlbumAssetUploads) return Outcome::data(false);
+  const std::string id = update["_id"].toText();
+  return requestP({"PUT", path, MembershipRequest::body({{id, asset}}), id});
+}
+
+HxZuSyncPeer::Refusal HxZuSyncPeer::requestP(const Request& request) {
+  const HttpOptions options = ZuCentralUploadUtils::jsonOptions(request.method);
+  return catalog_.putP(request.path, request.body.empty() ? Value() : Value(request.body), options)
+      ->mapP([request](const Outcome& answer) {
+        const Value refusal = refusalIn(request, answer);
+        if (refusal == false) return refusal;
+        auto& latest = Failures::current().latest;
+        latest.push_back(Table{{"time", LkDate::timeInIso8601FormatWithTimeZone()},
+                               {"method", request.method},
+                               {"url", request.path},
+                               {"headers", answer[1]},
+                               {"body", request.body}});
+        if (latest.size() > kErrorsShown) latest.pop_front();
+        return refusal;
+      });
+}
+
+/// False when the service has done it.
+Value HxZuSyncPeer::refusalIn(const Request& request, const Outcome& answer) {
+  if (!answer.isData()) return answer.message();
+  const std::string status = derefOpt(answer[1], "status_code").toText();
+  if (!request.membership.empty()) {
+    const MembershipRequest::Answer memberships(answer[0]);
+    const auto& refused = memberships.refused;
+    const int code = refused.empty() ? 0 : refused[0].code;
+    if (memberships.isAlbumGone || code == 1000)
+      return Table{{"message", "The photo or its album isn't on the service"}, {"isEarly", true}};
+    if (const Value there = code == 1002 ? refused[0].existing["_id"] : Value();
+        there.isText() && there != request.membership)
+      return Table{{"message", "Another device has put it there"}, {"replacedBy", there}};
+    if (code != 0 && code != 1002)
+      return refusal("Got error " + std::to_string(code) + " for a photo in an album");
+  }
+  const bool isDeletion = request.body.empty();
+  if (status == "201" || status == "204" || (isDeletion && ServiceError::saysMissing(answer[1])))
+    return false;
+  if (isDeletion || !ZuCentralUploadUtils::isLastingRefusal(answer[1])) return status;
+  Table refused = refusal("Upload rejected");
+  refused.set("resultCode", derefOpt(answer[1], "X-Result-Code"));
+  if (const Table record = ServiceError(answer[0]).record; !record.empty())
+    refused.set("resultData", record);
+  return refused;
+}
+
+Table HxZuSyncPeer::diagnosticLogEntries() {
+  Table errors;
+  for (const Value& failure : Failures::current().latest) errors.append(failure);
+  return {{"zuApiServer", catalog_.serverBase()},
+          {"zuCatalogId", catalog_.catalogId()},
+          {"zuCatalogHref", catalog_.catalogHref()},
+          {"zuUserId", catalog_.zuUserId()},
+          {"zuUserInfo", catalog_.zuUser().userInfoP()},
+          {"syncHistory", UpdatesFeed::history()},
+          {"recentErrors", errors}};
+}
+
+}  // namespace talvo

@@ -1,0 +1,270 @@
+#include "tools/debugger/NyDebugBottleneck.h"
+
+#include <algorithm>
+
+#include "core/Format.h"
+#include "core/Literals.h"
+#include "core/LkLogging.h"
+#include "core/LkTableArchiving.h"
+#include "kernel/NyConfiguration.h"
+#include "kernel/NyTableArchiver.h"
+#include "net/HxURI.h"
+#include "util/Json.h"
+#include "util/LkPathUtils.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr std::chrono::seconds kPatience{5};  // after the start, for the first breakpoints
+
+Log& log() { return LkLogging::log("NyDebugBottleneck"); }
+
+/// The value that a body gives the name `s`; absent when it doesn't.
+Value readBody(std::string_view body) {
+  try {
+    LkTableArchiving::skipComments(body);
+    if (Literals::readName(body) != "s") return {};
+    LkTableArchiving::skipComments(body);
+    if (!body.starts_with('=')) return {};
+    body.remove_prefix(1);
+    LkTableArchiving::skipComments(body);
+    Value value = LkTableArchiving::readHandwritten(body);
+    LkTableArchiving::skipComments(body);
+    return body.empty() ? value : Value();
+  } catch (const Error&) {
+    return {};
+  }
+}
+
+Value argumentsOf(const NyUri& uri, std::string_view body) {
+  Value value = readBody(body);
+  if (value.isAbsent()) value = Table();
+  if (!uri.query) return value;
+  Table arguments = value.isTable() ? value.table().copy() : Table();
+  for (const auto& [name, text] : HxURI::parseQueryString(*uri.query))
+    if (!text.empty() && text.find('=') == text.npos) arguments.set(name, NyUri::decode(text));
+  return arguments;
+}
+
+Table errorRecord(const std::string& text) { return {{"message", "error"}, {"value", text}}; }
+
+/// As JSON has it, where a list can't have fields beside its elements.
+Value withPlainLists(const Value& value) {
+  if (!value.isTable()) return value;
+  const Table table = value.table();
+  Table plain;
+  for (auto [key, inner] : table)
+    if (table[1].isAbsent() || key.isNumber()) plain.set(key, withPlainLists(inner));
+  return plain;
+}
+
+std::string encode(const Table& answer, std::string_view format) {
+  if (format == "raw" && !answer["value"].isTable()) return answer["value"].toText();
+  auto write = [&](const Table& answer) {
+    return format == "json" ? Json::to_string(withPlainLists(answer))
+                            : "return " + NyTableArchiver(answer);
+  };
+  try {
+    return write(answer);
+  } catch (const Error& error) {
+    return write(errorRecord(error.message()));
+  }
+}
+
+HttpResponse respond(std::string body, std::string_view type) {
+  return {.headers = {{"Content-Type", std::string(type)}}, .body = std::move(body)};
+}
+
+/// A file among the app's resources, "/resource/help.css" for instance.
+HttpResponse resource(std::string_view path) {
+  constexpr std::pair<std::string_view, std::string_view> kTypes[] = {
+      {"html", "text/html"}, {"js", "text/javascript"}, {"txt", "text/plain"},
+      {"css", "text/css"},   {"png", "image/png"},      {"json", "application/json"}};
+  constexpr std::string_view kLua = "text/x-lua";
+  const std::string name(path.substr(path.find('/', 1) + 1));
+  const size_t point = name.rfind('.');
+  if (point == 0 || point >= name.size() - 1) {
+    std::string text = "Missing arguments resource and extension. Got args: ";
+    return respond(encode(errorRecord(text.append(path)), "lua"), kLua);
+  }
+  // A name with a "/" would lead elsewhere.
+  auto content =
+      name.find('/') == name.npos ? LkPathUtils::getTextResourceContent(name) : std::nullopt;
+  if (!content) return respond(encode(errorRecord("Resource not found: " + name), "lua"), kLua);
+  auto type = std::ranges::find(kTypes, std::string_view(name).substr(point + 1),
+                                &std::pair<std::string_view, std::string_view>::first);
+  return respond(*content, type == std::end(kTypes) ? kLua : type->second);
+}
+
+}  // namespace
+
+void NyDebugBottleneck::begin(const std::optional<std::string>& url) {
+  log().info("Starting.");
+  const std::string base = url.value_or(urlOf());
+  auto text = fetch_(base + "getBreakpoints?port=" + port_);
+  if (text) {
+    std::scoped_lock lock(mutex_);
+    url_ = base;
+  }
+  const Value list = readBody(text.value_or(""));
+  if (!text) log().debug("Breakpoints unavailable or not pulled.");
+  if (text && !list.isTable()) log().debug("Unexpected breakpoint data: %s", *text);
+  (void)installBreakpoints(list.isTable() ? list : Table());
+}
+
+std::string NyDebugBottleneck::urlOf(const Value& port, const Value& service) {
+  return formatText("http://127.0.0.1:%d/%s/", port.isAbsent() ? 19570 : port,
+                    service.isAbsent() ? "remote_debugger" : service);
+}
+
+Breakpoint NyDebugBottleneck::breakpointOf(const Table& record) {
+  const Value& code = record["code"];
+  return {record["chunkName"].toText(), record["lineNumber"].number(),
+          code.isText() ? std::optional(code.toText()) : std::nullopt};
+}
+
+HttpResponse NyDebugBottleneck::answer(const HttpRequest& request) {
+  const NyUri uri(request.url);
+  log().debug("Got url: %s query: %s and data %s", uri.path, uri.query.value_or(""),
+              request.body.view());
+  if (uri.path.starts_with("/resource/")) return resource(uri.path);
+  return respond(answer(uri.path, argumentsOf(uri, request.body.view()), Value()), "text/x-lua");
+}
+
+std::optional<std::string> NyDebugBottleneck::answer(std::string_view command) {
+  const Value body = readBody(command);
+  if (!body.isTable() || !body.table()["message"].isText()) {
+    log().debug("No command received");
+    return std::nullopt;
+  }
+  const Table record = body.table();
+  const Value& arguments = record["args"];
+  return answer("/" + record["message"].toText(), arguments.isAbsent() ? Table() : arguments,
+                record["request_id"]);
+}
+
+std::string NyDebugBottleneck::answer(const std::string& path, const Value& arguments,
+                                      const Value& requestId) {
+  const size_t point = path.rfind('.');
+  const bool hasFormat = point != path.npos && point > 0;
+  Table answer;
+  try {
+    answer = carryOut(hasFormat ? path.substr(0, point) : path, arguments);
+  } catch (const Error& error) {
+    answer = errorRecord(error.message());
+  }
+  if (!requestId.isAbsent()) answer.set("request_id", requestId);
+  return encode(answer, hasFormat ? path.substr(point + 1) : "lua");
+}
+
+void NyDebugBottleneck::goOnAlone() {
+  if (!installBreakpoints(Table()).isData()) return;
+  log().warn("Error trying to contact Ostrel.");
+  log().debug("Initializing blank breakpoints since Ostrel is unavailable.");
+}
+
+std::vector<Breakpoint> NyDebugBottleneck::addThread(std::shared_ptr<DebuggedThread> thread) {
+  log().debug("Sending setup messages to thread %d (%s)", thread->id, thread->name);
+  std::unique_lock lock(mutex_);
+  threads_.push_back(std::move(thread));
+  areInstalled_.wait_until(lock, begin_ + kPatience, [this] { return breakpoints_ || hasEnded_; });
+  return breakpoints_.value_or(std::vector<Breakpoint>());
+}
+
+void NyDebugBottleneck::removeThread(const DebuggedThread& thread) {
+  std::scoped_lock lock(mutex_);
+  for (Threads* threads : {&threads_, &halted_, &pausing_})
+    std::erase_if(*threads, [&](auto& other) { return other.get() == &thread; });
+}
+
+void NyDebugBottleneck::addHalted(std::shared_ptr<DebuggedThread> thread) {
+  std::unique_lock lock(mutex_);
+  std::erase(pausing_, thread);
+  if (hasEnded_) return thread->send(&NyDebugLoop::goOn);
+  halted_.push_back(thread);
+  const auto url = url_;
+  lock.unlock();
+  if (!url || fetch_(*url + "openDebugger?port=" + port_) != "continue") return;
+  lock.lock();
+  if (std::erase(halted_, thread) > 0) thread->send(&NyDebugLoop::goOn);
+}
+
+void NyDebugBottleneck::removeHalted(const std::shared_ptr<DebuggedThread>& thread) {
+  std::scoped_lock lock(mutex_);
+  std::erase(halted_, thread);
+}
+
+void NyDebugBottleneck::letAllGo() {
+  std::scoped_lock lock(mutex_);
+  hasEnded_ = true;
+  areInstalled_.notify_all();
+  for (auto& thread : std::exchange(halted_, {})) thread->send(&NyDebugLoop::goOn);
+}
+
+Outcome NyDebugBottleneck::installBreakpoints(const Value& list) {
+  if (!list.isTable()) return Outcome::error("Malformed request: breakpoints table missing");
+  std::vector<Breakpoint> breakpoints;
+  for (auto [key, record] : list.table()) {
+    if (!key.isNumber() || !record.isTable() || !record.table()["lineNumber"].isNumber()) continue;
+    Breakpoint breakpoint = breakpointOf(record.table());
+    std::erase_if(breakpoints, [&](auto& other) { return other.isAt(breakpoint); });
+    breakpoints.push_back(std::move(breakpoint));
+  }
+  std::scoped_lock lock(mutex_);
+  if (breakpoints_) return Outcome::error("Breakpoints already set.");
+  breakpoints_ = std::move(breakpoints);
+  areInstalled_.notify_all();
+  // Those that couldn't wait so long.
+  for (auto& thread : threads_)
+    thread->send([list = *breakpoints_](NyDebugLoop& loop) { loop.setBreakpoints(list); });
+  return Outcome::data("ok");
+}
+
+bool NyDebugBottleneck::setCodeLoading(const Value& setting) {
+  if (setting.isTable())
+    for (auto [name, code] : setting.table())
+      log().debug("Seeding code loader: %s -> %s", name, code);
+  std::scoped_lock lock(mutex_);
+  if (setting.isBoolean()) {
+    loadsCode_ = setting.boolean();
+  } else if (setting.isTable()) {
+    loadsCode_ = knowsAllCode_ = true;
+    for (auto [name, code] : setting.table()) {
+      if (code.isText()) code_[name.toText()] = code.toText();
+      if (code.isBoolean() && code.boolean()) code_[name.toText()] = std::nullopt;
+    }
+  } else {
+    return false;
+  }
+  return true;
+}
+
+std::optional<std::string> NyDebugBottleneck::replacementOf(const std::string& chunkName) {
+  std::unique_lock lock(mutex_);
+  if (!loadsCode_ || !url_) return std::nullopt;
+  auto known = code_.find(chunkName);
+  if (known == code_.end() && knowsAllCode_) return std::nullopt;
+  if (known != code_.end() && known->second) return known->second;
+  const std::string url = *url_ + "loadChunk/" + chunkName;
+  lock.unlock();
+  auto code = fetch_(url);
+  lock.lock();
+  if (code) code_[chunkName] = code;
+  return code;
+}
+
+Table NyDebugBottleneck::setUrl(const std::optional<std::string>& url, bool isKept) {
+  {
+    std::scoped_lock lock(mutex_);
+    url_ = url;
+  }
+  if (!isKept) return {{"message", "Debugger URL not updated."}};
+  Outcome kept = NyConfiguration::update(
+      [&](Configuration& configuration) { configuration.set("ObDebugger", "ostrelUrl", url); });
+  if (kept.isData()) return {{"status", true}};
+  log().error("Failed to write ObDebugger.ostrelUrl into kernel config: %s", kept.message());
+  return {{"status", false}, {"message", kept.message()}};
+}
+
+}  // namespace talvo

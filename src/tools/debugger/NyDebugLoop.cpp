@@ -1,0 +1,319 @@
+#include "tools/debugger/NyDebugLoop.h"
+
+#include <algorithm>
+
+#include "core/LkLogging.h"
+#include "platform/Threads.h"
+#include "tools/debugger/NyDebugBottleneck.h"
+#include "tools/script/ScriptValues.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr std::string_view kErrand = "NyDebugLoop";
+constexpr double kPause = 0.3;  // seconds between looks at whether a halted app is to end
+
+Log& log() { return LkLogging::log("NyDebugLoop"); }
+
+/// What lies between the code that a developer looks for and the look itself.
+bool isOfDebugger(const Traceback::Place& place) {
+  constexpr std::string_view kFiles[] = {
+      "Error.cpp",      "HxDebugTraceback.cpp", "LinuxThreads_stack.cpp",
+      "NyDebugger.cpp", "NyDebugLoop.cpp",      "NyDebugLoop.h"};
+  return std::ranges::find(kFiles, place.file) != std::end(kFiles);
+}
+
+double now() { return Universe::current().process().clock().monotonic(); }
+
+/// What lies between scripts and the code that calls them, or that they call.
+bool isOfEngine(const Traceback::Place& place) {
+  return place.file.starts_with("ScriptEngine.") || place.file.starts_with("ScriptValues.") ||
+         place.file == "NyCoroutineSupport.cpp";
+}
+
+Table recordOf(const Traceback::Place& place) {
+  return {{"name", place.function.empty() ? "< ? >" : place.function},
+          {"namewhat", ""},
+          {"what", "C++"},
+          {"chunk", place.file},
+          {"currentline", place.line}};
+}
+
+std::vector<Traceback::Place> placesOf(const Traceback& stack) {
+  std::vector<Traceback::Place> places = stack.places();
+  places.erase(places.begin(), std::ranges::find_if_not(places, isOfDebugger));
+  return places;
+}
+
+/// The coroutines that run, the innermost first: the given one, if any, and those that wait for it.
+std::vector<lua_State*> runningScripts(lua_State* innermost) {
+  std::vector<lua_State*> scripts;
+  if (innermost) scripts.push_back(innermost);
+  for (auto* task = NyCoroutineSupport::current(); task; task = NyCoroutineSupport::callerOf(*task))
+    if (auto* script = dynamic_cast<ScriptCoroutine*>(task); script && script->lua != innermost)
+      scripts.push_back(script->lua);
+  return scripts;
+}
+
+int countLevels(lua_State* script) {
+  lua_Debug level;
+  int count = 0;
+  while (lua_getstack(script, count, &level)) count++;
+  return count;
+}
+
+}  // namespace
+
+DebuggedThread::DebuggedThread(unsigned id, Universe& universe)
+    : id(id),
+      name(universe.name().empty() ? "Unnamed" : universe.name()),
+      readStack(universe.process().use<Threads>().stackReader()),
+      mailbox_(universe.mailbox()) {}
+
+void DebuggedThread::send(Errand<NyDebugLoop> errand) {
+  errands_.enqueue(std::move(errand));
+  mailbox_->post(Message(Message::Kind::notification, PlainValues::named(kErrand)), true);
+}
+
+void NyDebugLoop::begin(NyDebugBottleneck& hub, unsigned id) {
+  Universe& universe = Universe::current();
+  thread_ = std::make_shared<DebuggedThread>(id, universe);
+  hub_ = &hub;
+  universe.addMessageHandler(Message::Kind::notification, [this](const Message& message) {
+    if (message.name() == kErrand) runErrands();
+  });
+  universe.addTerminateHandler([this] { end(); });
+  setBreakpoints(hub.addThread(thread_));
+}
+
+void NyDebugLoop::watch(ScriptEngine& engine) {
+  if (!thread_) return;
+  engine_ = &engine;
+  inspector_.emplace(engine);
+  engine.addWatcher(*this);
+  showLines();
+  // What a developer runs there may never end. On the main thread a person can stop it.
+  if (thread_->id != 0)
+    engine.stopWhen([this] { return hub_->hasEnded() || (errandDue_ && now() > *errandDue_); });
+}
+
+void NyDebugLoop::end() {
+  auto thread = std::exchange(thread_, nullptr);
+  hub_->removeThread(*thread);
+  thread->errands_.close();
+}
+
+void NyDebugLoop::runErrands(lua_State* script) {
+  if (!thread_ || isHalted_) return;
+  while (auto errand = thread_->errands_.dequeue(0)) run(*errand);
+  if (std::exchange(willPause_, false)) halt("pause", script);
+}
+
+void NyDebugLoop::halt(std::string_view reason, lua_State* script) noexcept {
+  if (!thread_ || isHalted_) return;
+  if (isRunningCode_) {
+    log().error(
+        "Halting from inside a task started by Ostrel is not supported. You can work around this "
+        "with an event loop post.");
+    return;
+  }
+  isHalted_ = true;
+  step_.reset();
+  reason_ = reason;
+  run([&](auto&) { lookAround(script); });
+  hub_->addHalted(thread_);
+  while (isHalted_) {
+    if (auto errand = thread_->errands_.dequeue(kPause)) {
+      run(*errand);
+    } else if (thread_->id == 0 && isStopped()) {
+      goOn();
+    }
+  }
+  hub_->removeHalted(thread_);
+  frames_ = {};
+  if (!inspector_) return;
+  run([](NyDebugLoop& self) {
+    self.inspector_->letGo();
+    self.showLines();
+  });
+}
+
+void NyDebugLoop::run(const Errand<NyDebugLoop>& errand) noexcept {
+  constexpr double kLongest = 60;
+  const auto before = std::exchange(errandDue_, now() + kLongest);
+  Universe::current().guarded("the debugger", [&] { errand(*this); });
+  errandDue_ = before;
+}
+
+void NyDebugLoop::haltAtError(std::string_view message, lua_State* script) noexcept {
+  const uint64_t now = Universe::current().messagesDelivered();
+  const auto& [then, text] = lastError_;
+  if (isHalted_ || isStopped() || (then == now && !text.empty() && message.ends_with(text))) return;
+  lastError_ = {now, std::string(message)};
+  halt(message, script);
+}
+
+void NyDebugLoop::noteFailure(lua_State* lua, std::string_view message) {
+  if (thread_ && hub_->breakOnThrow) haltAtError(message, lua);
+}
+
+void NyDebugLoop::lookAround(lua_State* script) {
+  // The script engine keeps no frame pointers, which the quicker way to read a stack needs.
+  const void* addresses[200];
+  const size_t count = HxDebugTraceback::unwind(addresses, std::size(addresses));
+  auto places = placesOf(
+      Traceback::ofBytes({reinterpret_cast<const char*>(addresses), count * sizeof *addresses}));
+  auto engine = std::ranges::find_if(places, isOfEngine);
+  Table scripts;
+  scripts_.clear();
+  if (engine_ && engine != places.end()) {
+    scripts_ = runningScripts(script);
+    if (scripts_.empty()) scripts_.push_back(engine_->state().get());
+    levels_ = countLevels(scripts_[0]);
+    scripts = inspector_->lookAt(scripts_);
+  }
+  frames_ = {};
+  for (auto place = places.begin(); place != engine; ++place) frames_.append(recordOf(*place));
+  scriptsBegin_ = frames_.length();
+  for (auto [level, frame] : scripts) frames_.append(frame);
+  scriptsEnd_ = frames_.length();
+  for (auto place = engine; place != places.end(); ++place)
+    if (!isOfEngine(*place)) frames_.append(recordOf(*place));
+}
+
+Table NyDebugLoop::framesOf(const Traceback& stack) {
+  Table frames;
+  for (const Traceback::Place& place : placesOf(stack)) frames.append(recordOf(place));
+  return frames;
+}
+
+PlainValues NyDebugLoop::inspect(const std::string& command, const PlainValues& parameters) {
+  try {
+    return PlainValues::named("data", answer(command, parameters.values()[0].table()));
+  } catch (const std::exception& error) {
+    return PlainValues::named("error", Value(error.what()));
+  }
+}
+
+Value NyDebugLoop::answer(const std::string& command, const Table& parameters) {
+  if (command == "traceback") {
+    Table frames = frames_.copy();
+    frames.set("reason", reason_);
+    frames.set("thread", thread_->id);
+    return frames;
+  }
+  if (command == "objectInfo") {
+    const Value& id = parameters["marshal_value"];
+    Value items = inspector_ ? inspector_->answer("objectInfo", id) : Value();
+    if (items.isAbsent()) log().warn("Cannot locate marshalled object for id %d", id);
+    return items;
+  }
+  const double level = parameters["level"].number();
+  const Value& frame = frames_[level];
+  if (command == "runLua") {
+    if (!inspector_) ScriptEngine::current();  // its scripts can see the globals
+    const bool isScripts = level > scriptsBegin_ && level <= scriptsEnd_;
+    return inspector_->answer("runLua", isScripts ? level - scriptsBegin_ : 0, parameters["code"]);
+  }
+  if (frame.isAbsent()) {
+    log().error("Can't get info for %s: %s : %d", command == "code" ? "code chunk" : "stack",
+                thread_->name, level);
+    return command == "code" ? Value(Table()) : Value();
+  }
+  if (command == "code") {
+    auto chunk = chunks_.find(frame.table()["chunk"].toText());
+    return Table{{"code", chunk == chunks_.end() ? "No source available" : chunk->second},
+                 {"line", frame.table()["currentline"]}};
+  }
+  if (level > scriptsBegin_ && level <= scriptsEnd_)
+    return inspector_->answer("stack", level - scriptsBegin_);
+  return Table{{"fenv", Table()}, {"upvalue", Table()}, {"local", Table()}};
+}
+
+void NyDebugLoop::setBreakpoints(std::vector<Breakpoint> breakpoints) {
+  breakpoints_ = std::move(breakpoints);
+  showLines();
+}
+
+void NyDebugLoop::showLines() {
+  if (engine_) engine_->showLines(*this, !breakpoints_.empty() || step_);
+}
+
+int NyDebugLoop::setClearBreakpoint(bool isSet, const Breakpoint& breakpoint) {
+  auto breakpoints = breakpoints_;
+  std::erase_if(breakpoints, [&](const Breakpoint& other) { return other.isAt(breakpoint); });
+  if (isSet) breakpoints.push_back(breakpoint);
+  setBreakpoints(std::move(breakpoints));
+  return inspector_ ? inspector_->countFunctions(breakpoint.chunkName, breakpoint.lineNumber) : 0;
+}
+
+bool NyDebugLoop::endsStep(lua_State* lua, lua_Debug* line) const {
+  if (!step_ || isRunningCode_) return false;
+  lua_getinfo(lua, "S", line);
+  if (std::string_view(line->source) == "=engine") return false;
+  if (*step_ == Step::into) return true;
+  auto script = std::ranges::find(scripts_, lua);
+  if (script == scripts_.end()) return false;  // it was called since
+  lua_Debug deeper;
+  return script != scripts_.begin() ||
+         !lua_getstack(lua, *step_ == Step::out ? levels_ - 1 : levels_, &deeper);
+}
+
+void NyDebugLoop::reachLine(lua_State* lua, lua_Debug* line) {
+  if (isHalted_ || !thread_) return;
+  const bool isStep = endsStep(lua, line);
+  auto isHere = [&](const Breakpoint& breakpoint) {
+    if (breakpoint.lineNumber != line->currentline) return false;
+    lua_getinfo(lua, "S", line);
+    const std::string_view source = line->source;
+    return source.substr(source.starts_with('@') || source.starts_with('=')) ==
+           breakpoint.chunkName;
+  };
+  auto breakpoint = std::ranges::find_if(breakpoints_, isHere);
+  if ((breakpoint == breakpoints_.end() && !isStep) || isStopped()) return;
+  if (isStep) return halt("step", lua);
+  std::string reason = "breakpoint";
+  if (breakpoint->code) {
+    Values result{true, false};
+    isHalted_ = true;  // the code doesn't halt
+    run([&](auto&) {
+      inspector_->lookAt({lua});
+      result = inspector_->check(*breakpoint->code);
+      inspector_->letGo();
+    });
+    isHalted_ = false;
+    if (result[0].isTrue() && !result[1].isTrue()) return;
+    if (!result[0].isTrue()) {
+      log().warn("Breakpoint action failed to run: %s", result[1]);
+      reason += " breakpoint code error: " + result[1].toText();
+    }
+  }
+  halt(reason, lua);
+}
+
+void NyDebugLoop::load(const std::string& name, std::string& text) {
+  if (!thread_) return;
+  if (auto replacement = hub_->replacementOf(name)) text = *replacement;
+  chunks_[name] = text;
+}
+
+void NyDebugLoop::runCode(const std::string& code,
+                          std::shared_ptr<std::promise<std::string>> answer) {
+  ScriptEngine& engine = ScriptEngine::current();
+  isRunningCode_ = true;
+  AnyPromise result = engine.runP({.text = "local run, code = ... return run(code)",
+                                   .arguments = {inspector_->interactive(), code}});
+  result.runUntilDone();
+  if (result->isResolved()) {
+    // Nobody may be told as long as a promise's callback hangs, such as a script that has waited.
+    answer->set_value(result->outcome().message());
+  } else {
+    result
+        ->whenResolvedDo([answer](const Outcome& outcome) { answer->set_value(outcome.message()); })
+        ->runUntilDone();
+  }
+  isRunningCode_ = false;
+}
+
+}  // namespace talvo

@@ -1,0 +1,276 @@
+#include "tools/prompt/LineEditor.h"
+
+#include <algorithm>
+
+#include "tools/prompt/ScreenText.h"
+#include "util/Icu.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr std::string_view kIndent = "  ";  // in front of further lines
+constexpr std::string_view kPasteEnd = "\x1b[201~";
+
+bool isInsideCharacter(char byte) { return (byte & 0xc0) == 0x80; }
+
+/// How many bytes belong to the key that the text begins with; none if it isn't whole yet.
+size_t lengthOfKey(std::string_view typed) {
+  if (typed[0] == '\x1b') {
+    if (typed.size() < 2) return 0;
+    if (typed[1] != '[' && typed[1] != 'O') return 2;
+    for (size_t i = 2; i < typed.size(); i++)
+      if (typed[i] >= '@' && typed[i] <= '~') return i + 1;
+    return 0;
+  }
+  auto first = static_cast<unsigned char>(typed[0]);
+  size_t length = first >= 0xf0 ? 4 : first >= 0xe0 ? 3 : first >= 0xc0 ? 2 : 1;
+  return length <= typed.size() ? length : 0;
+}
+
+std::string commonStart(const std::vector<std::string>& names) {
+  std::string start = names[0];
+  for (const std::string& name : names) {
+    auto [end, _] = std::ranges::mismatch(start, name);
+    start.erase(end, start.end());
+  }
+  while (!start.empty() && isInsideCharacter(names[0][start.size()])) start.pop_back();
+  return start;
+}
+
+}  // namespace
+
+void LineEditor::type(std::string_view bytes) {
+  typed_ += bytes;
+  while (!isFinished_ && !typed_.empty() && takeKey()) {
+  }
+}
+
+std::optional<std::string> LineEditor::takeText() {
+  if (!std::exchange(isFinished_, false)) return std::nullopt;
+  std::string text = std::move(text_);
+  clear();
+  type("");
+  return text;
+}
+
+/// Takes what belongs together off what was typed; false if it isn't whole yet.
+bool LineEditor::takeKey() {
+  if (isPasting_) {
+    size_t end = typed_.find(kPasteEnd);
+    if (end == typed_.npos) return false;
+    insert(typed_.substr(0, end));
+    typed_.erase(0, end + kPasteEnd.size());
+    isPasting_ = false;
+    return true;
+  }
+  size_t length = lengthOfKey(typed_);
+  if (length == 0) return false;
+  std::string key = typed_.substr(0, length);
+  typed_.erase(0, length);
+  choices_.clear();
+  if (key[0] == '\x1b') {
+    takeSequence(std::string_view(key).substr(1));
+  } else if (key == "\t" && !typed_.empty()) {
+    insert(key);  // a person doesn't type so fast: it is pasted
+  } else if (static_cast<unsigned char>(key[0]) < 0x20 || key[0] == 0x7f) {
+    control(key[0]);
+  } else {
+    insert(key);
+  }
+  return true;
+}
+
+void LineEditor::takeSequence(std::string_view sequence) {
+  if (sequence == "[200~") isPasting_ = true;
+  if (sequence == "[A" || sequence == "OA") recall(-1);
+  if (sequence == "[B" || sequence == "OB") recall(1);
+  if (sequence == "[C" || sequence == "OC") cursor_ = next(cursor_);
+  if (sequence == "[D" || sequence == "OD") cursor_ = previous(cursor_);
+  if (sequence == "[H" || sequence == "OH" || sequence == "[1~") cursor_ = lineStart();
+  if (sequence == "[F" || sequence == "OF" || sequence == "[4~") cursor_ = lineEnd();
+  if (sequence == "[3~") text_.erase(cursor_, next(cursor_) - cursor_);
+}
+
+void LineEditor::control(char key) {
+  constexpr auto ctrl = [](char letter) { return static_cast<char>(letter & 0x1f); };
+  switch (key) {
+    case '\r':
+    case '\n':
+      return enter();
+    case '\t':
+      return completeName();
+    case ctrl('D'):
+      if (text_.empty()) hasEnded_ = true;
+      text_.erase(cursor_, next(cursor_) - cursor_);
+      return;
+    case ctrl('H'):
+    case 0x7f: {
+      size_t start = previous(cursor_);
+      text_.erase(start, cursor_ - start);
+      cursor_ = start;
+      return;
+    }
+    case ctrl('W'):
+    case ctrl('U'): {
+      size_t start = lineStart();
+      if (key == ctrl('W') && cursor_ > start) {
+        size_t word = text_.find_last_not_of(' ', cursor_ - 1);
+        size_t blank = word == text_.npos ? word : text_.find_last_of(" \n", word);
+        start = std::max(start, blank == text_.npos ? 0 : blank + 1);
+      }
+      text_.erase(start, cursor_ - start);
+      cursor_ = start;
+      return;
+    }
+    case ctrl('K'):
+      text_.erase(cursor_, lineEnd() - cursor_);
+      return;
+    case ctrl('A'):
+      cursor_ = lineStart();
+      return;
+    case ctrl('E'):
+      cursor_ = lineEnd();
+      return;
+    case ctrl('B'):
+      cursor_ = previous(cursor_);
+      return;
+    case ctrl('F'):
+      cursor_ = next(cursor_);
+      return;
+    case ctrl('L'):
+      willClearScreen_ = true;
+      return;
+    case ctrl('P'):
+      return recall(-1);
+    case ctrl('N'):
+      return recall(1);
+    default:
+      return;
+  }
+}
+
+void LineEditor::insert(std::string_view text) {
+  for (char c : text) text_.insert(cursor_++, 1, c == '\r' ? '\n' : c);
+}
+
+void LineEditor::enter() {
+  if (rules_.isUnfinished && rules_.isUnfinished(text_)) {
+    cursor_ = text_.size();
+    return insert("\n");
+  }
+  if (!text_.empty() && (history_.empty() || history_.back() != text_)) history_.push_back(text_);
+  isFinished_ = true;
+}
+
+void LineEditor::clear() {
+  text_.clear();
+  choices_.clear();
+  cursor_ = 0;
+  recalled_ = history_.size();
+}
+
+void LineEditor::completeName() {
+  if (!rules_.complete) return;
+  auto [start, names] = rules_.complete(std::string_view(text_).substr(0, cursor_));
+  if (names.empty()) return;
+  std::string common = commonStart(names);
+  if (names.size() > 1 && common.size() <= cursor_ - start) choices_ = std::move(names);
+  text_.replace(start, cursor_ - start, common);
+  cursor_ = start + common.size();
+}
+
+void LineEditor::recall(int step) {
+  if (step < 0 ? recalled_ == 0 : recalled_ == history_.size()) return;
+  if (recalled_ == history_.size()) newText_ = text_;
+  recalled_ += static_cast<size_t>(step);
+  text_ = recalled_ == history_.size() ? newText_ : history_[recalled_];
+  cursor_ = text_.size();
+}
+
+size_t LineEditor::previous(size_t position) const {
+  if (position > 0) position--;
+  while (position > 0 && isInsideCharacter(text_[position])) position--;
+  return position;
+}
+
+size_t LineEditor::next(size_t position) const {
+  if (position < text_.size()) position++;
+  while (position < text_.size() && isInsideCharacter(text_[position])) position++;
+  return position;
+}
+
+size_t LineEditor::lineStart() const {
+  size_t end = cursor_ == 0 ? text_.npos : text_.rfind('\n', cursor_ - 1);
+  return end == text_.npos ? 0 : end + 1;
+}
+
+size_t LineEditor::lineEnd() const { return std::min(text_.find('\n', cursor_), text_.size()); }
+
+std::string LineEditor::erase() {
+  std::string codes = cursorRow_ > 0 ? "\x1b[" + std::to_string(cursorRow_) + "A" : "";
+  if (std::exchange(willClearScreen_, false)) codes = "\x1b[H";
+  cursorRow_ = rowsBelow_ = 0;
+  return codes + "\r\x1b[J";
+}
+
+std::string LineEditor::leave() {
+  std::string codes(rowsBelow_ + 1, '\n');
+  cursorRow_ = rowsBelow_ = 0;
+  return "\r" + codes;
+}
+
+std::string LineEditor::draw(size_t columns, size_t rows) {
+  std::string codes = erase();
+
+  // Rows are broken here, so that it is known where the cursor stands.
+  std::vector<std::string> lines{rules_.prompt};
+  size_t used = ScreenText::columnsOf(rules_.prompt), cursorRow = 0, cursorColumn = used;
+  auto breakLine = [&](std::string_view start) {
+    lines.emplace_back(start);
+    used = start.size();
+  };
+  const std::string_view text = rules_.isHidden ? "" : std::string_view(text_);
+  const size_t cursor = std::min(cursor_, text.size());
+  std::string_view rest = text;
+  for (bool isAtEnd = false; !isAtEnd;) {
+    isAtEnd = rest.empty();
+    std::string_view before = rest;
+    int32_t character = isAtEnd ? ' ' : Icu::takeCharacter(rest);
+    std::string shown = ScreenText::onOneLine(before.substr(0, before.size() - rest.size()));
+    size_t width = ScreenText::columnsOf(isAtEnd ? " " : shown);
+    if (used + width > columns) breakLine("");
+    if (text.size() - before.size() == cursor) {
+      cursorRow = lines.size() - 1;
+      cursorColumn = used;
+    }
+    if (character == '\n') {
+      breakLine(kIndent);
+    } else {
+      lines.back() += shown;
+      used += width;
+    }
+  }
+  if (!choices_.empty()) {
+    std::string list;
+    for (const std::string& choice : choices_) list += choice + "  ";
+    lines.push_back(ScreenText::cut(list, columns - 1));
+  }
+
+  // Of a long text the part around the cursor.
+  size_t first = 0;
+  if (lines.size() >= rows) {
+    first = std::min(cursorRow - std::min(cursorRow, rows / 2), lines.size() + 1 - rows);
+    lines.erase(lines.begin(), lines.begin() + static_cast<std::ptrdiff_t>(first));
+    lines.resize(std::min(lines.size(), rows - 1));
+  }
+  for (const std::string& line : lines) codes += (&line == &lines[0] ? "" : "\r\n") + line;
+  cursorRow_ = cursorRow - first;
+  rowsBelow_ = lines.size() - 1 - cursorRow_;
+  if (rowsBelow_ > 0) codes += "\x1b[" + std::to_string(rowsBelow_) + "A";
+  codes += "\r";
+  if (cursorColumn > 0) codes += "\x1b[" + std::to_string(cursorColumn) + "C";
+  return codes;
+}
+
+}  // namespace talvo

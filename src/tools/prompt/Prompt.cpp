@@ -1,0 +1,348 @@
+#include "tools/prompt/Prompt.h"
+
+#include "core/HxIdle.h"
+#include "core/HxTimer.h"
+#include "core/HxUnknown.h"
+#include "core/LkTableUtils.h"
+#include "core/PlainValues.h"
+#include "images/Jpeg.h"
+#include "tools/prompt/CompleteName.h"
+#include "tools/prompt/ScreenText.h"
+#include "tools/script/DidYouMean.h"
+#include "util/Json.h"
+#include "util/LkFileUtils.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr double kPatience = 30;  // seconds that `wait` waits unless told otherwise
+constexpr int kDeepest = 100;     // levels of tables, as in messages
+constexpr size_t kUsageColumns = 39;
+
+constexpr const char* kIntroduction =
+    R"(Talvo is the logic of a photo library. Here you do what the screens of its
+app do: open models, read their values, send them events. This is Lua 5.1, and
+Ctrl-D ends it. A first walk:
+
+  signUp()                            -- the next time: signIn()
+  import "a folder of photos"
+  account = open "TalZuAccountService.appStateModel"
+  library = open("TalLibraryService.makeCatalogModel",
+                 account.value.defaultCatalogId)
+  photos = library:open "allPhotos"
+  photos.value.photos[1].id           -- the latest photo
+  help(library)                       -- what else there is
+)";
+
+/// Whether a person sees no difference. A picture comes anew with each record that it is in.
+bool looksTheSame(const Value& a, const Value& b) {
+  auto *one = a.as<LkImage>(), *other = b.as<LkImage>();
+  if (!one || !other) return LkTableUtils::deepEquals(a, b, kDeepest);
+  return one->width == other->width && one->pixels().view() == other->pixels().view();
+}
+
+/// Gives a field of a model's value, once there is anything in it.
+Function fieldOf(const Ref<PromptModel>& model, const std::string& field) {
+  return Function([model, field] {
+    const Value now = model->value();
+    const Value found = now.isTable() ? now.table()[field] : Value();
+    return found.isTable() && found.table().empty() ? Value() : found;
+  });
+}
+
+}  // namespace
+
+/// Waits for a promise, or until a condition holds.
+class Prompt::Waiting final : public PromiseResolver {
+ public:
+  Waiting(Prompt& prompt, Value what, double seconds)
+      : prompt_(&prompt), what_(std::move(what)), seconds_(seconds) {}
+  std::string_view className() const noexcept override { return "Prompt::Waiting"; }
+
+  void startResolution(double) override {
+    if (std::exchange(isStarted_, true)) return;
+    end_ = now() + seconds_;
+    if (AnyPromise promise(what_.as<LkPromise>()); promise)
+      promise->whenResolvedDo([this](const Outcome& outcome) { resolvePromise(outcome); })
+          ->attachTo(this);
+    look();
+  }
+
+  /// Whether it is over.
+  void look() {
+    if (hasBeenOrWillBeClosed()) return;
+    Ref<Waiting> kept(this);
+    try {
+      if (what_.isFunction()) {
+        Values answer = what_.function()();
+        if (answer[0].isTrue()) return resolvePromise(Outcome("data", answer));
+      }
+      if (now() >= end_) {
+        std::string values = prompt_ ? prompt_.get()->valuesNow() : "";
+        return resolvePromise(Outcome::error("Nothing came within " + Value(seconds_).toText() +
+                                             " seconds" + values));
+      }
+      // A condition may look at what doesn't tell that it has changed.
+      double next = std::min(end_ - now(), 1.0);
+      alarm_ = HxTimer::Alarm(HxTimer::dueTick(next), [this](HxTimer::End end) {
+        if (end == HxTimer::End::due && prompt_) prompt_.get()->lookAround();
+      });
+    } catch (const Error& error) {
+      resolvePromise(Outcome::error(error.message()));
+    }
+  }
+
+ protected:
+  void onClose() override { alarm_.cancel(); }
+
+ private:
+  static double now() { return Universe::current().process().clock().monotonic(); }
+
+  const Weak<Prompt> prompt_;
+  const Value what_;
+  const double seconds_;
+  double end_ = 0;
+  HxTimer::Alarm alarm_;
+  bool isStarted_ = false;
+};
+
+Prompt::Prompt(Setup setup) : setup_(std::move(setup)) {
+  mustClose();
+  addCommands();
+}
+
+void Prompt::addCommands() {
+  commands_ = {
+      {"open(name, arguments)", "opens a model, and waits for its value",
+       [this](std::string_view name, Args arguments) { return Value(openP(name, arguments)); }},
+      {"wait(what, seconds)", "waits up to 30 s for a condition",
+       [this](Value what, std::optional<double> seconds) { return Value(waitP(what, seconds)); }},
+      {"waitFor(model, field, seconds)", "the same until its value has the field, which it gives",
+       [this](Ref<PromptModel> model, std::string field, std::optional<double> seconds) {
+         return Value(waitP(Value(fieldOf(model, field)), seconds));
+       }},
+      {"show(value, all)", "prints it; a model also tells what changes",
+       [this](Value value, Value all) { show(value, all.isTrue()); }},
+      {"save(value, path)", "writes a text, data or a picture to a file",
+       [this](Value value, std::string path) { return save(value, path); }},
+      {"json(value)", "the value as a text for programs",
+       [](Value value) { return Json::to_string(value); }},
+      {"help(about)", "this text, or what a model can do", [this](Value about) { help(about); }},
+  };
+  for (const Command& command : setup_.commands) commands_.push_back(command);
+  const Command print("print(values)", "prints values as they are", [this](Args values) {
+    // What has no text of its own is shown as the prompt would.
+    if (std::ranges::any_of(values, [](const Value& value) {
+          return value.isTable() || value.as<PromptModel>();
+        })) {
+      for (const Value& value : values) this->print(value);
+      return;
+    }
+    std::string line;
+    for (const Value& value : values) line += (line.empty() ? "" : "  ") + value.toText();
+    setup_.print(ScreenText::linesOf(line), "");
+  });
+  define(print);
+  for (const Command& command : commands_) define(command);
+}
+
+/// Makes it a global function. Scripts may know it for longer than this lives.
+void Prompt::define(const Command& command) {
+  ScriptEngine& engine = ScriptEngine::current();
+  Function function([self = Weak(this), command](Args arguments) {
+    if (!self) throw Error("The prompt has closed");
+    Value result = command(arguments);
+    return result.isAbsent() ? Values() : Values{result};
+  });
+  engine.setGlobal(command.usage.name(), engine.waiting(function));
+}
+
+void Prompt::onClose() {
+  for (const Weak<PromptModel>& model : models_)
+    if (model) model.get()->close();
+  setup_.models->close();
+}
+
+AnyPromise Prompt::evaluateP(const std::string& text) {
+  ScriptEngine& engine = ScriptEngine::current();
+  const std::string expression = "return " + text;
+  return engine.runP({engine.canRun(expression) ? expression : text})
+      ->mapP(Handlers()
+                 .on("data",
+                     [this](Args values) {
+                       for (const Value& value : values) print(value);
+                     })
+                 .on("error", [](std::string_view message) {
+                   // Everybody knows where the only line is.
+                   constexpr std::string_view kPosition = "prompt:1: ";
+                   if (message.starts_with(kPosition)) message.remove_prefix(kPosition.size());
+                   return Outcome::error(message);
+                 }));
+}
+
+AnyPromise Prompt::openP(std::string_view name, Args arguments) {
+  std::vector<std::string> names;
+  for (const ModelMaker& maker : setup_.makers) {
+    names.emplace_back(maker.usage.name());
+    if (names.back() != name) continue;
+    const Values values = PromptModel::plain(arguments);
+    if (std::string misfit = maker.usage.misfitOf(values); !misfit.empty()) throw Error(misfit);
+    return PromptModel::openP(names.back().substr(names.back().rfind('.') + 1),
+                              setup_.models->openModel(name, values), listener());
+  }
+  throw Error("There is no model " + std::string(name) + didYouMean(name, names));
+}
+
+AnyPromise Prompt::waitP(const Value& what, std::optional<double> seconds) {
+  if (!what.isFunction() && !LkPromises::isPromise(what))
+    throw Error("wait takes a function or a promise, such as wait(function() return x.value end)");
+  auto waiting = make<Waiting>(*this, what, seconds.value_or(kPatience));
+  std::erase_if(waiting_, [](auto& known) { return !known; });
+  waiting_.emplace_back(waiting);
+  return LkPromises::promiseForResolverP(waiting, {.retained = true, .closeTarget = true});
+}
+
+std::string Prompt::save(const Value& value, const std::string& path) {
+  auto write = [&](std::string_view bytes) {
+    LkFileUtils::replaceFile(path, bytes).valuesOrThrow();
+    return path;
+  };
+  if (auto* picture = value.as<LkImage>()) return write(Jpeg::encode(*picture, Jpeg::kForKeeping));
+  if (auto* data = value.as<DataBlob>()) return write(data->view());
+  if (value.isText()) return write(value.text());
+  throw Error("save takes a text, data or a picture; json(value) makes a text of any value");
+}
+
+void Prompt::help(const Value& about) {
+  std::vector<std::string> lines;
+  auto add = [&](const std::string& usage, std::string_view purpose) {
+    std::string line = ScreenText::pad("  " + usage, kUsageColumns);
+    if (ScreenText::columnsOf(line) > kUsageColumns ||
+        kUsageColumns + ScreenText::columnsOf(purpose) > setup_.form().columns) {
+      lines.push_back("  " + usage);
+      line = "      ";
+    }
+    lines.push_back(line + std::string(purpose));
+  };
+  auto addMembers = [&](const std::string& before, const Table& members) {
+    for (auto [_, usage] : members)
+      add(before + usage.table()[1].toText(), usage.table()[2].text());
+  };
+  if (auto* model = about.as<PromptModel>()) {
+    std::string name = nameOf(*model);
+    lines.push_back(name + ".value is its value. " + name + ":close() closes it.");
+    if (!model->events.empty()) lines.push_back("Events:");
+    addMembers(name + ":", model->events);
+    if (!model->models.empty())
+      lines.push_back("Sub-models, opened as " + name + ":open(\"name\", arguments...):");
+    addMembers("", model->models);
+  } else if (about.isFunction()) {
+    const std::string name = ScriptEngine::current().nameOf(about);
+    for (const Command& command : commands_)
+      if (command.usage.name() == name) add(command.usage.toText(), command.usage.purpose);
+  } else {
+    lines = ScreenText::linesOf(kIntroduction);
+    lines.push_back("Functions:");
+    for (const Command& command : commands_) add(command.usage.toText(), command.usage.purpose);
+    lines.push_back("Models:");
+    for (const ModelMaker& maker : setup_.makers) add(maker.usage.toText(), maker.usage.purpose);
+  }
+  setup_.print(lines, "");
+}
+
+void Prompt::show(const Value& value, bool all) {
+  if (auto* model = value.as<PromptModel>()) model->isShown = true;
+  print(value, all);
+}
+
+void Prompt::print(const Value& value, bool all) {
+  Value shown = value;
+  if (auto* model = value.as<PromptModel>()) shown = model->seen = model->value();
+  ReadableForm form = setup_.form();
+  form.showsAll = all;
+  setup_.print(readableLines(shown, form), "");
+}
+
+/// What changes is shown, and conditions are looked at, once the script has gone on: it may have to
+/// give the model a name first.
+PromptModel::Listener Prompt::listener() {
+  return [self = Weak(this)](PromptModel& model) {
+    if (!self) return;
+    Prompt& prompt = *self.get();
+    auto& models = prompt.models_;
+    std::erase_if(models, [](auto& known) { return !known; });
+    if (std::ranges::find(models, Weak(&model)) == models.end()) {
+      models.emplace_back(&model);
+      model.isShown = prompt.setup_.showsChanges;
+    }
+    if (std::exchange(prompt.willLookAround_, true)) return;
+    HxIdle::onIdleDo([self] {
+      if (self) self.get()->lookAround();
+    });
+  };
+}
+
+void Prompt::lookAround() {
+  willLookAround_ = false;
+  for (const Weak<PromptModel>& known : std::vector(models_))
+    if (Ref<PromptModel> model = known.lock(); model && model->isShown) showChanges(*model);
+  for (const Weak<Waiting>& known : std::vector(waiting_))
+    if (Ref<Waiting> waiting = known.lock()) waiting->look();
+}
+
+void Prompt::showChanges(PromptModel& model) {
+  const std::string name = nameOf(model);
+  const AnyBehavior& value = model.valueB();
+  Value now = value->isErrorNow() ? Value("error: " + value->errorNow()) : value->valueNow();
+  const Value before = std::exchange(model.seen, now);
+  if (HxUnknown::isUnknown(now) || looksTheSame(now, before)) return;
+
+  NamedValues changes;
+  auto add = [&](const Value& key) {
+    changes.emplace_back(name + "." + ScreenText::onOneLine(key.toText()), now.table()[key]);
+  };
+  if (now.isTable() && before.isTable()) {
+    Table fields = before.table().copy();  // first those before, so that none is left out
+    for (auto [key, field] : now.table()) fields.set(key, field);
+    for (auto [key, _] : fields)
+      if (!looksTheSame(now.table()[key], before.table()[key])) add(key);
+  } else if (now.isTable()) {
+    for (auto [key, _] : now.table()) add(key);
+  } else {
+    changes.emplace_back(name, now);
+  }
+  if (changes.empty()) return;
+  std::string topic;
+  for (auto& [changed, _] : changes) topic += changed + "\n";
+  setup_.print(readableLines(changes, setup_.form()), topic);
+}
+
+/// What the person calls it.
+std::string Prompt::nameOf(const PromptModel& model) const {
+  std::string name = ScriptEngine::current().nameOf(Value(&model));
+  return name.empty() ? model.name : name;
+}
+
+std::string Prompt::valuesNow() const {
+  Table values;
+  for (const Weak<PromptModel>& known : models_)
+    if (Ref<PromptModel> model = known.lock(); model && !model->hasBeenOrWillBeClosed())
+      values.set(nameOf(*model) + ".value", model->valueB()->valueNow());
+  if (values.empty()) return "";
+  std::string text = ". The values are:";
+  for (const std::string& line : readableLines(values, setup_.form())) text += "\n" + line;
+  return text;
+}
+
+LineEditor::Rules Prompt::rules() {
+  return {.complete = [this](std::string_view text) { return completeName(text, setup_.makers); },
+          .isUnfinished = [this](const std::string& text) { return isUnfinished(text); }};
+}
+
+bool Prompt::isUnfinished(const std::string& text) const {
+  ScriptEngine& engine = ScriptEngine::current();
+  return !engine.canRun("return " + text) && engine.isUnfinished(text);
+}
+
+}  // namespace talvo

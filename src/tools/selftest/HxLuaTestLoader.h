@@ -1,0 +1,27 @@
+#pragma once
+
+// The worker on which a test module runs; HxLuaTestRunner.h asks it. Its argument is the module's
+// name.
+
+#include "runtime/workers/Ask.h"
+
+namespace talvo {
+
+class ModuleRegistry;
+
+namespace HxLuaTestLoader {
+
+inline constexpr const char* kWorker = "HxLuaTestLoader";
+
+using Folder = std::optional<std::string>;  // for coverage, if it is collected
+
+inline constexpr Ask<Table()> listTests{"listTests"};
+inline constexpr Ask<void()> setUp{"setUp"};
+inline constexpr Ask<std::string(std::string_view test, Folder coverage)> runTest{"runTest"};
+inline constexpr Ask<void(Folder coverage)> tearDown{"tearDown"};
+
+void addTo(ModuleRegistry& registry);
+
+}  // namespace HxLuaTestLoader
+
+}  // namespace talvo

@@ -1,0 +1,60 @@
+#include "tools/selftest/LkLuaTestCase.h"
+
+#include "tools/script/ScriptEngine.h"
+
+namespace talvo {
+
+void LkLuaTestCase::startResolution(double) {
+  if (!function_) return;
+  endAfter(kPatience);
+  // Also one that never stops.
+  ScriptEngine::current().stopWhen([test = Weak(this)] { return test && test.get()->isLate(); });
+  Values arguments{*function_};
+  if (const Value given = argument_.value_or(Value(this)); !given.isAbsent()) arguments.push(given);
+  // What a script calls can wait.
+  AnyPromise call = ScriptEngine::current().runP(
+      {.text = "return wait((...)(select(2, ...)))", .arguments = arguments});
+  function_.reset();
+  call->whenResolvedDo([this](const Outcome& outcome) {
+        if (isLate()) {
+          finish(tooLate());
+        } else if (!outcome.isData()) {
+          finish(expectsFailure_ ? Outcome::data(true) : outcome);
+        } else if (!waits_) {
+          finish(Outcome::data(true));
+        }
+      })
+      ->suppressCloseLogging()
+      ->attachTo(running_);
+}
+
+void LkLuaTestCase::waitForTestToFinish(double seconds) {
+  waits_ = true;
+  endAfter(seconds);
+}
+
+void LkLuaTestCase::endAfter(double seconds) {
+  seconds_ = seconds;
+  end_ = now() + seconds;
+  alarm_ = HxTimer::Alarm(HxTimer::dueTick(seconds), [this](HxTimer::End end) {
+    if (end == HxTimer::End::due) finish(tooLate());
+  });
+}
+
+double LkLuaTestCase::now() { return Universe::current().process().clock().monotonic(); }
+
+Outcome LkLuaTestCase::tooLate() const {
+  return Outcome::error("It didn't finish within " + Value(seconds_).toText() + " seconds");
+}
+
+/// What comes first decides.
+void LkLuaTestCase::finish(const Outcome& outcome) {
+  if (canResolvePromise()) resolvePromise(outcome);
+}
+
+void LkLuaTestCase::onClose() {
+  alarm_.cancel();
+  running_.clear();
+}
+
+}  // namespace talvo

@@ -1,0 +1,155 @@
+#include "tools/selftest/SelfTestModules.h"
+
+#include "accounts/ZuAccountService.h"
+#include "catalog/ZuCatCollections.h"
+#include "catalog/ZuCatSyncStatus.h"
+#include "indexstore/HxIndexStoreImp.h"
+#include "media/HxZuRenditionServer.h"
+#include "tools/script/ScriptMethods.h"
+#include "tools/selftest/HxAsyncTestCase.h"
+#include "tools/selftest/HxLuaTestLoader.h"
+#include "tools/selftest/HxLuaTestRunner.h"
+#include "tools/selftest/HxTestMetrics.h"
+#include "tools/selftest/HxZuCatalogTestSession.h"
+#include "tools/selftest/WinRTProjectTest.h"
+#include "tools/selftest/ZuCatalogTestUtils.h"
+#include "transfers/slots/HxZuBinaryUploadUtils.h"
+#include "transfers/slots/HxZuSyncStatus.h"
+
+namespace talvo {
+
+namespace {
+
+constexpr double kSecondsForSteps = 2;
+
+void addTestObject(Module& module) {
+  using Test = LkLuaTestCase;
+  method(module, "log", &Test::log);
+  method(module, "waitForTestToFinish", &Test::waitForTestToFinish);
+  method(module, "notifyTestDidSucceed", &Test::notifyTestDidSucceed);
+  method(module, "notifyTestDidFail", [](Ref<Test> test, std::optional<std::string> message) {
+    test->notifyTestDidFail(message.value_or("It says no more"));
+  });
+  method(module, "expectFailure", &Test::expectFailure);
+  method(module, "testName", [](Ref<Test> test) { return test->testName(); });
+  method(module, "luaClassName", [](Ref<Test> test) { return test->luaClassName(); });
+}
+
+void addSteps(Module& module) {
+  using Case = HxAsyncTestCase;
+  method(module, "make", [](Ref<LkLuaTestCase> test, std::optional<double> timeout) {
+    return make<Case>(test, timeout.value_or(kSecondsForSteps));
+  });
+  method(module, "waitFor", &Case::waitFor);
+  method(module, "onDataE", &Case::onDataE);
+  method(module, "whenResolvedDo", &Case::whenResolvedDo);
+  method(module, "continueWhenValueMatches", &Case::continueWhenValueMatches);
+  method(module, "continueWhenValueMatchesFunction", &Case::continueWhenValueMatchesFunction);
+  method(module, "continueWhenValueMatchesError", &Case::continueWhenValueMatchesError);
+  method(module, "verbose", &Case::verbose);
+}
+
+void addRunner(Module& module) {
+  using Runner = HxLuaTestRunner;
+  method(module, "make", [](std::string_view testModule, std::optional<std::string> coverage) {
+    return make<Runner>(testModule, coverage);
+  });
+  method(module, "listTests", &Runner::listTests);
+  method(module, "setUp", &Runner::setUp);
+  method(module, "runTest", &Runner::runTest);
+  method(module, "tearDown", &Runner::tearDown);
+  method(module, "close", &Closeable::close);
+}
+
+void addMetrics(Module& module) {
+  method(module, "populateTestMetrics",
+         [](Ref<LkLuaTestCase> test) { return HxTestMetrics::populateTestMetrics(*test); });
+  method(module, "writeTestMetrics", orFail(HxTestMetrics::writeTestMetrics));
+}
+
+// Libraries.
+
+void addSession(Module& module) {
+  using Session = HxZuCatalogTestSession;
+  method(module, "make", [] { return make<Session>(); });
+  method(module, "setTestName", &Session::setTestName);
+  method(module, "zuUserIdP", &Session::zuUserIdP);
+  method(module, "catalogP", &Session::catalogP);
+  method(module, "releaseTestUserP", &Session::releaseTestUserP);
+  method(module, "catalogWithThreePhotosP", &Session::catalogWithThreePhotosP);
+  method(module, "fakePhotoIdsByCaptureDate",
+         [](Ref<Session> session) { return session->fakePhotoIdsByCaptureDate(); });
+  method(module, "docStore", [](Ref<Session> session) { return session->docStore(); });
+  method(module, "zuSyncAgentP", &Session::zuSyncAgentP);
+  method(module, "zuSyncAgentWithMetadataSyncCompletedP",
+         &Session::zuSyncAgentWithMetadataSyncCompletedP);
+  method(module, "close", &Closeable::close);
+}
+
+void addAgent(Module& module) {
+  method(module, "getChangesP", &HxSyncAgent::getChangesP);
+  method(module, "sendUpdatesP", &HxSyncAgent::sendUpdatesP);
+  method(module, "syncUntilDoneP", &HxSyncAgent::syncUntilDoneP);
+}
+
+/// What is still to be sent of photos in the framework store.
+void addSyncStatus(Module& module) {
+  using Index = Ref<HxIndexStore>;
+  method(module, "countAssetsToBeUploadedB",
+         [](Index index) { return HxZuSyncStatus::countAssetsToBeUploadedB(*index); });
+  method(module, "syncStatusForAssetB", [](Index index, std::string_view assetId) {
+    return HxZuSyncStatus::syncStatusForAssetB(*index, assetId);
+  });
+}
+HxIndexStoreSchema syncStatusSchema() {
+  HxIndexStoreSchema schema;
+  HxZuBinaryUploadUtils::generateIndexSchema(schema);
+  HxZuSyncStatus::generateIndexSchema(schema);
+  return schema;
+}
+
+void addLibrary(Module& module) {
+  using Library = Ref<ZuCatalogService>;
+  method(module, "make", [](std::string_view id) {
+    return make<ZuCatalogService>(id, ZuAccountService::neededUser());
+  });
+  method(module, "globalGridCollectionInfoP",
+         [](Library library) { return ZuCatCollections::globalGridCollectionInfoP(*library); });
+  method(module, "encodedPreviewP", [](Library library, std::string_view photoId) {
+    return HxZuRenditionServer::of(*library).encodedPreviewP(photoId);
+  });
+  method(module, "setSyncEnabled", [](Library library, bool isEnabled) {
+    ZuCatSyncStatus::setSyncEnabled(*library, isEnabled);
+  });
+  method(module, "syncNowP", [](Library library) { return ZuCatSyncStatus::syncNowP(*library); });
+  method(module, "close", &Closeable::close);
+}
+
+}  // namespace
+
+void SelfTestModules::addTo(ModuleRegistry& registry) {
+  HxLuaTestLoader::addTo(registry);
+  registry.add("LkLuaTestCase", addTestObject);
+  registry.add("HxAsyncTestCase", addSteps);
+  registry.add("LkReactiveTestCase", [](Module& module) {
+    method(module, "make", [](Ref<LkLuaTestCase> test, std::optional<double> timeout) {
+      return LkReactiveTestCase(test, timeout.value_or(kSecondsForSteps));
+    });
+  });
+  registry.add("HxLuaTestRunner", addRunner);
+  registry.add("HxTestMetrics", addMetrics);
+  registry.add("HxZuCatalogTestSession", addSession);
+  registry.add("HxSyncAgent", addAgent);
+  registry.add("HxZuSyncStatus", addSyncStatus);
+  HxIndexStoreImp::addDefinition(registry, "SyncStatusTestIndexDefinitions", syncStatusSchema);
+  registry.add("ZuCatalogService", addLibrary);
+  registry.add("ZuCatalogTestUtils", [](Module& module) {
+    method(module, "importPhotosP", [](Ref<ZuCatalogService> library, Value photos) {
+      return AnyPromise(ZuCatalogTestUtils::importPhotosP(library->shared(), photos));
+    });
+  });
+  WinRTProjectTest::addTo(registry);
+  registry.add("sample", [](Module& module) { module.value = "Hello, world!"; });
+}
+
+}  // namespace talvo

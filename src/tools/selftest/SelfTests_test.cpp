@@ -1,0 +1,47 @@
+#include "service/ServiceAccess.h"
+#include "tools/selftest/SelfTestFixture.h"
+
+// The self-tests that the app comes with have to fail for the right reason.
+
+namespace talvo {
+namespace {
+
+using testing::HasSubstr;
+
+class SelfTestsTest : public SelfTestFixture {
+ protected:
+  SelfTestsTest() {
+    device.process().provide(std::make_shared<ServiceAccess>(ServiceAccess{kService, "", ""}));
+  }
+  static constexpr const char* kService = "https://photos.example";
+};
+
+TEST_F(SelfTestsTest, TellWhatIsWrongWithTheDisk) {
+  EXPECT_EQ(runTest("DiskTest", "testKeepsWhatIsWritten"), "data, ");
+  EXPECT_EQ(runTest("DiskTest", "testTakesNamesInAllLanguages"), "data, ");
+  device.disk().faults = {.room = 1 << 20};
+  EXPECT_THAT(runTest("DiskTest", "testKeepsWhatIsWritten"), HasSubstr("the disk is full"));
+}
+
+TEST_F(SelfTestsTest, TellWhatIsWrongWithTheService) {
+  auto test = [this] { return runTest("ServiceTest", "testAnswers"); };
+  int status = 401;
+  device.serve(kService, [&](const HttpRequest&) { return HttpResponse{.status = status}; });
+  EXPECT_EQ(test(), "data, ");
+  status = 503;
+  EXPECT_THAT(test(), HasSubstr("is out of order: it answers 503"));
+  status = 200;  // as in a hotel
+  EXPECT_THAT(test(), HasSubstr("Something else than the cloud service answers"));
+  device.reachability().set("unreachable");
+  EXPECT_THAT(test(), HasSubstr("No network leads to the cloud service at https://photos.example"));
+}
+
+TEST_F(SelfTestsTest, TellWhatIsWrongWithTheClock) {
+  EXPECT_EQ(runTest("ClockTest", "testRunsEvenly"), "data, ");
+  // In this world it is 2021.
+  EXPECT_THAT(runTest("ClockTest", "testIsNotBehind"),
+              HasSubstr("which was before this app was made"));
+}
+
+}  // namespace
+}  // namespace talvo

@@ -1,0 +1,86 @@
+#pragma once
+
+// What the tests of uploaders for the framework store share: a library in it, whose photos are on
+// the service but for their binaries, and a stand-in for the sync that brings news from there.
+
+#include "accounts/SignedIn.h"
+#include "accounts/ZuCatalogUrls.h"
+#include "core/Format.h"
+#include "docstore/slots/HxDocStore.h"
+#include "indexstore/HxIndexStoreImp.h"
+#include "testing/Documents.h"
+#include "testing/Simulated.h"
+#include "transfers/slots/HxZuCatalog.h"
+#include "util/LkJsonDecoder.h"
+
+namespace talvo {
+
+struct FrameworkFixture : sim::Simulated {
+  explicit FrameworkFixture(void (*generateIndexSchema)(HxIndexStoreSchema&))
+      : generateIndexSchema(generateIndexSchema) {
+    addModulesForAccountsTo(device.process().modules());
+    user = signIn(cloud, ada);
+    ask("PUT", "", R"({"name":"Norway"})");
+  }
+  void openLibrary() {
+    HxIndexStoreImp::addDefinition(device.process().modules(), "Uploads", [this] {
+      HxIndexStoreSchema schema;
+      generateIndexSchema(schema);
+      return schema;
+    });
+    store = HxDocStore::ofCatalog(id(1));
+    index = make<HxIndexStore>(store, "Uploads");
+    catalog.emplace(ZuCatalogUrls::baseServerUrl(), id(1), user);
+  }
+  void TearDown() override {
+    catalog.reset();
+    index->close();
+    store->close();
+    user->close();
+    index = nullptr;
+    store = nullptr;
+    user = nullptr;
+    Simulated::TearDown();
+  }
+
+  static std::string id(int number) { return formatText("%032d", number); }
+  HttpResponse ask(const char* method, const std::string& path, std::string body = {}) {
+    HttpResponse response =
+        cloud.answer(ada.request(method, "/v1.0/catalogs/" + id(1) + path, std::move(body)));
+    EXPECT_LT(response.status, 300) << method << " " << path << "\n" << response.body.view();
+    return response;
+  }
+  /// An asset that the service has.
+  void addAsset(int number) {
+    ask("PUT", "/assets/" + id(number) + "/revisions/" + id(number),
+        R"({"subtype":"jpeg","payload":{}})");
+    takeNews("/assets/" + id(number));
+  }
+  /// The device takes what the service says of a document.
+  void takeNews(const std::string& path) {
+    Table entry = LkJsonDecoder::decodeWebSafeJson_stripNull(ask("GET", path).body.view()).table();
+    store->applyOverlayP({{"_id", entry["_id"]},
+                          {"_slot", "main"},
+                          {"type", entry["type"]},
+                          {"captureDate", "2012-05-02T08:07:06"},
+                          {"_serverProvidedMetadata", Table{{"links", entry["links"]}}}});
+  }
+  Table filesOnService(int number) {
+    return cloud.contentsOf(id(1))[id(number)].table()["files"].table();
+  }
+  Table document(int number) {
+    Promise<Table> document = store->docValueP(id(number));
+    outcomeOf(document);
+    return document->outcome()[0].table();
+  }
+
+  void (*const generateIndexSchema)(HxIndexStoreSchema&);
+  cloud::SimulatedService cloud{world};
+  cloud::User ada = cloud.signUp("ada@example.com", "secret", "Ada", "Example");
+  Ref<ZuUser> user;
+  Ref<HxDocStore> store;
+  Ref<HxIndexStore> index;
+  std::optional<HxZuCatalog> catalog;
+};
+
+}  // namespace talvo

@@ -1,0 +1,88 @@
+#include "transfers/slots/HxZuSyncStatus.h"
+
+#include <algorithm>
+
+#include "core/HxArguments.h"
+#include "core/HxUnknown.h"
+#include "core/LkTableUtils.h"
+#include "documents/AssetFields.h"
+#include "indexstore/HxIndexStoreSchema.h"
+#include "transfers/slots/HxZuBinaryUploadUtils.h"
+#include "transfers/slots/HxZuSyncUtils.h"
+
+namespace talvo {
+
+namespace {
+
+using LkTableUtils::derefOpt;
+using namespace HxZuBinaryUploadUtils;
+
+using Types = std::vector<std::string>;
+
+bool hasError(const Table& asset, const Types& renditions, const Types& proxies) {
+  if (const Value& agents = asset["_syncStatus"]; agents.isTable())
+    for (auto [agent, status] : agents.table())
+      if (derefOpt(status, "error").isTrue()) return true;
+  auto isRefused = [&](const char* kind) {
+    return [&asset, kind](const std::string& type) {
+      return derefOpt(asset, "_localOnly", kind, type, "error").isTrue();
+    };
+  };
+  return std::ranges::any_of(renditions, isRefused("renditions")) ||
+         std::ranges::any_of(proxies, isRefused("proxy")) ||
+         derefOpt(asset, "_localOnly", "master", "error").isTrue();
+}
+
+/// Null when there is nothing left to send.
+const char* statusOf(const Table& asset, const Types& renditions, const Types& proxies) {
+  if (hasError(asset, renditions, proxies)) return "error";
+  const Value metadata = asset["_serverProvidedMetadata"];
+  if (derefOpt(metadata, "links").isAbsent() ||
+      derefOpt(metadata, "hxZuPayloadHash") != HxZuSyncUtils::hashDocValue(asset))
+    return "metadata";
+  auto isLacking = [&](auto shouldUpload) {
+    return [&asset, shouldUpload](const std::string& type) {
+      return shouldUpload(asset, type).upload;
+    };
+  };
+  if (std::ranges::any_of(renditions, isLacking(shouldUploadRendition))) return "renditions";
+  if (std::ranges::any_of(proxies, isLacking(shouldUploadProxy))) return "proxies";
+  return shouldUploadMaster(asset).upload ? "master" : nullptr;
+}
+
+/// The first value of an answer; of one without rows, another.
+Behavior<Value> firstB(const AnyBehavior& answers, const Value& otherwise) {
+  return Behavior<Value>(answers->closingMapB([otherwise](const Value& answer) -> Value {
+    if (!Parameter<Rows>::fits(answer)) return answer;
+    const Rows rows = Parameter<Rows>::read(answer);
+    return rows.empty() ? otherwise : rows[0].value(0);
+  }));
+}
+
+}  // namespace
+
+void HxZuSyncStatus::generateIndexSchema(HxIndexStoreSchema& schema) {
+  schema.addTable({.sql = "CREATE TABLE zuSyncStatusForUI( status )",
+                   .map = [renditions = getRenditionTypes(), proxies = getProxyTypes()](
+                              const Table& document, Emit& emit) {
+                     if (Document::typeOf(document) != Document::kAsset) return;
+                     if (const char* status = statusOf(document, renditions, proxies)) emit(status);
+                   }});
+}
+
+Behavior<Value> HxZuSyncStatus::countAssetsToBeUploadedB(HxIndexStore& index) {
+  return firstB(index.queryB("SELECT count(*) FROM zuSyncStatusForUI"), HxUnknown::value());
+}
+
+Behavior<Value> HxZuSyncStatus::countEditsToBeUploadedB(HxIndexStore& index) {
+  return firstB(index.queryB("SELECT count(*) FROM zuSyncStatusForUI WHERE status == 'metadata'"),
+                HxUnknown::value());
+}
+
+Behavior<Value> HxZuSyncStatus::syncStatusForAssetB(HxIndexStore& index, std::string_view assetId) {
+  HxArguments::check(Value(assetId), {"+string"});
+  return firstB(index.queryB("SELECT status FROM zuSyncStatusForUI WHERE docId == ?", {assetId}),
+                "done");
+}
+
+}  // namespace talvo
