@@ -83,7 +83,7 @@ Promise<void> deleteP(ZuCatalogServiceImp& catalog) {
   // Those who write into the stores and the folders, or hold them, end first.
   const Ref<HxWorkerThread> wompa(&catalog.wompa());
   co_await wompa->requestP(WompaMessages::stopSync(id));
-  if (!documents.framework) {
+  if (!documents.slots) {
     co_await wompa->requestP(WompaMessages::stopOriginalsAgent(id));
     co_await wompa->requestP(WompaMessages::stopPurgeAgent(id));
   }
@@ -92,8 +92,8 @@ Promise<void> deleteP(ZuCatalogServiceImp& catalog) {
   index->close();
   catalog.indexStore().close();
   co_await previews->haltAndDeleteP();
-  if (documents.framework) {
-    documents.framework->close();
+  if (documents.slots) {
+    documents.slots->close();
     catalog.docStoreHx()->close();
   } else {
     co_await documents.store->halt();
