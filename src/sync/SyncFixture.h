@@ -9,7 +9,7 @@
 //     phone.in([&] { ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); });
 //     settle();
 
-#include "accounts/SignedIn.h"
+#include "accounts/SignInFixture.h"
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/CatalogModules.h"

@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <thread>
 
-#include "accounts/SignedIn.h"
+#include "accounts/SignInFixture.h"
 #include "catalog/CatalogModules.h"
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatSyncStatus.h"

@@ -3,7 +3,7 @@
 // What the tests of uploaders for the slot store share: a library in it, whose photos are on the
 // service but for their binaries, and a stand-in for the sync that brings news from there.
 
-#include "accounts/SignedIn.h"
+#include "accounts/SignInFixture.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/Format.h"
 #include "docstore/slots/HxDocStore.h"
