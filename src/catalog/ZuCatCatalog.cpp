@@ -88,7 +88,7 @@ Promise<void> deleteP(ZuCatalogServiceImp& catalog) {
   // a moment later they may be those of the library that was entered again.
   const Ref<HxWorkerThread> wompa(&catalog.wompa());
   std::vector<Promise<void>> ends{wompa->requestP(WompaMessages::stopSync(id))};
-  if (!documents.framework) {
+  if (!documents.slots) {
     ends.push_back(wompa->requestP(WompaMessages::stopOriginalsAgent(id)));
     ends.push_back(wompa->requestP(WompaMessages::stopPurgeAgent(id)));
   }
@@ -97,7 +97,7 @@ Promise<void> deleteP(ZuCatalogServiceImp& catalog) {
 
   co_await index->haltAndDeleteP();
   co_await previews->haltAndDeleteP();
-  if (!documents.framework) co_await documents.store->halt();
+  if (!documents.slots) co_await documents.store->halt();
   trash(LkPathUtils::parent(catalog.originalsFolderDocuments()));
   trash(LkPathUtils::parent(catalog.originalsFolderCaches()));
   trash(LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), id));
@@ -107,8 +107,8 @@ Promise<void> deleteP(ZuCatalogServiceImp& catalog) {
   catalog.indexStore().close();
   documents.store->close();
   catalog.docStore().close();
-  if (documents.framework) {
-    documents.framework->close();
+  if (documents.slots) {
+    documents.slots->close();
     catalog.docStoreHx()->close();
   }
 }

@@ -1,7 +1,8 @@
 #pragma once
 
-// The documents of a catalog, or a user's cached ones, whichever kind of store keeps them. The app
-// chooses the kind for all of them (the capability "ZuDocStore.disable").
+// The documents of a catalog, or a user's cached ones, whichever kind of store keeps them: the
+// overlay store, unless the app has chosen the slot store for all of them (the capability
+// "ZuDocStore.disable"). DocStoreKind.h has the difference.
 //
 //   DocumentStore::Opened opened = DocumentStore::open(catalogId);
 //   opened.store->applyOverlayToDocumentP(
@@ -26,8 +27,8 @@ class DocumentStore : public Closeable {
  public:
   struct Opened {
     Ref<DocumentStore> store;
-    /// The framework store under it; null for one of the older kind.
-    Ref<HxDocStore> framework;
+    /// The slot store under it; null for an overlay store.
+    Ref<HxDocStore> slots;
   };
   /// The id is that of a catalog or a user. Raises an Error for any other text. Whoever opens them
   /// closes both.
