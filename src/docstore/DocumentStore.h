@@ -52,9 +52,10 @@ class DocumentStore : public Closeable {
   virtual Running<void> setServerValueP(std::string_view docType, std::string_view docId,
                                         const Table& value, const Table& options = {}) = 0;
   /// The same for a list of documents, each {docType = ..., docId = ..., value = ...}, in one go.
-  /// Where this follows an upload, `taken` has the fields that were sent: only what was edited
-  /// since is left. Gives a list of those that the store refuses for what they hold, each {docId =
-  /// ..., error = ...}.
+  /// Where this follows an upload, `taken` has the fields that the service has accepted: only what
+  /// was edited since is left, also when the service ignores a field or keeps it in another form,
+  /// which would else be sent for ever. Gives a list of those that the store refuses for what they
+  /// hold, each {docId = ..., error = ...}.
   virtual Running<Table> setServerValuesP(const Table& documents) = 0;
   /// Edits the document `docId`, or all of `docIds`, by an `overlay`. Raises an Error for arguments
   /// that make no sense.
@@ -81,6 +82,8 @@ class DocumentStore : public Closeable {
 
   /// The catalog's previews.
   Ref<LkDataCache> dataCache();
+  /// Who opens the store from now on gets it anew, once all clients that it has have closed.
+  virtual void retire() = 0;
   /// Closes the store for all of its clients, and gives the path of its file, or false when it has
   /// none. Null when this client has closed.
   virtual Promise<Value> halt() = 0;

@@ -39,6 +39,7 @@ class ZuDocStore final : public DocumentStore {
   Promise<Value> localStateP(std::string_view name) override;
   Behavior<Value> localStateB(std::string_view name) override;
   Running<void> setLocalStateP(std::string_view name, const Value& value) override;
+  void retire() override { worker_->retire(); }
   Promise<Value> halt() override;
   Promise<void> PERF_collectQueryPerformanceStats();
   Promise<void> PERF_dumpQueryPerformanceStats();

@@ -56,6 +56,8 @@ class HxDocStore final : public Closeable {
                                    std::optional<int64_t> changeCounter = {});
   Running<void> quietlyDeleteSlotsP(const Table& slots);
 
+  /// Who opens the store from now on gets it anew, once all handles that it has have closed.
+  void retire() { worker_->retire(); }
   /// Has the worker write which lines of scripts it has run (tools/coverage/DumpCoverage.h).
   AnyPromise DEBUG_dumpCoverageP(const std::string& folder);
 

@@ -39,6 +39,7 @@ class ZuDocStoreViaHxDocStore final : public DocumentStore {
   Promise<Value> localStateP(std::string_view name) override;
   Behavior<Value> localStateB(std::string_view name) override;
   Running<void> setLocalStateP(std::string_view name, const Value& value) override;
+  void retire() override { store_->retire(); }
   /// Raises an Error: the framework store is closed by whoever opened it.
   Promise<Value> halt() override;
 
