@@ -6,6 +6,7 @@
 namespace talvo {
 
 void HxDiagnosticLogRingBuffer::add(Values row) {
+  if (options_.mapFn) row = options_.mapFn(row);
   if (options_.accumulate && !rows_.empty()) {
     Values sums;
     for (size_t column = 0; column < options_.titles.size(); column++) {

@@ -20,9 +20,10 @@ namespace talvo {
 class HxDiagnosticLogRingBuffer {
  public:
   struct Options {
-    size_t size = 1000;               ///< the most rows that are kept
-    std::vector<std::string> titles;  ///< of the columns
-    bool accumulate = false;          ///< each row adds the one before, for running totals
+    size_t size = 1000;                      ///< the most rows that are kept
+    std::vector<std::string> titles;         ///< of the columns
+    bool accumulate = false;                 ///< each row adds the one before, for running totals
+    std::function<Values(Args)> mapFn = {};  ///< makes a row of what is added
   };
   explicit HxDiagnosticLogRingBuffer(Options options) : options_(std::move(options)) {}
 

@@ -123,8 +123,13 @@ TEST_F(HxDiagnosticLogTest, ARingBufferKeepsTheLatestRows) {
   EXPECT_EQ(entries[1].table()["title"], Value("bar"));
   EXPECT_THROW(buffer.visualize("pie"), Error);
 
-  HxDiagnosticLogRingBuffer totals({.titles = {"sum"}, .accumulate = true});
-  for (int i = 1; i <= 3; i++) totals.add({i});
+  HxDiagnosticLogRingBuffer totals({
+      .titles = {"changes"},
+      .accumulate = true,
+      .mapFn = [](Args changes) { return Values{changes[0].table().length()}; },
+  });
+  for (const Table& changes : {Table::list({1}), Table::list({1, 2}), Table::list({1, 2, 3})})
+    totals.add({changes});
   EXPECT_EQ(totals.visualize("sparkline")[0].table()["< sparkline >"].table()[3], Value(6));
 
   HxDiagnosticLogRingBuffer growing({.size = 20, .titles = {"reads"}});
