@@ -61,15 +61,18 @@ struct AskTest : sim::Simulated {
   AskTest() {
     device.process().modules().add("Worker", [](Module&) {
       LkLogging::log("HxRequestDispatcher").setLevel(Log::Level::DEBUG);
-      HxRequestDispatcher::onMessage(setToken, [](Text token) { return "stored " + std::string(token); });
+      HxRequestDispatcher::onMessage(setToken,
+                                     [](Text token) { return "stored " + std::string(token); });
       HxRequestDispatcher::onMessage(docValue, [](Text id) { return Table{{"id", id}}; });
     });
   }
 };
 
 TEST_F(AskTest, SecretsReachNoLog) {
+  LkLogging::log("HxWorkerThread :: requestE").setLevel(Log::Level::DEBUG);
   auto worker = make<HxWorkerThread>("Worker");
   EXPECT_EQ(outcomeOf(worker->requestP(setToken("abc123"))), "data, stored abc123");
+  Event answers = worker->requestE(MessageName::secret("setToken"), {"abc123"});
   outcomeOf(worker->requestP(docValue("anAlbum", {})));
   std::string log = testing::PrintToString(device.printed());
   EXPECT_THAT(log, testing::HasSubstr("anAlbum"));

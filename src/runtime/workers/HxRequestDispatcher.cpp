@@ -139,12 +139,10 @@ class Dispatcher final : public ModuleState {
   void dispatch(Message&& message) {
     Task task(std::move(message));
     Values values = task.message.values.values();
-    if (!task.message.secret && log_.level() == Log::Level::DEBUG)
-      log_.debug("receiving request\n  messageId = %s\n  values = %s, %s, %s", task.name(),
-                 values[0], values[1], values[2]);
+    note("receiving request", task, values);
     auto found = handlers_.find(task.name());
     if (found == handlers_.end()) {
-      answerUnknown(task);
+      answerUnknown(task, values);
       return;
     }
     std::shared_ptr<const Registration> registration = found->second;
@@ -157,12 +155,21 @@ class Dispatcher final : public ModuleState {
     closeDeferred();
   }
 
-  void answerUnknown(const Task& task) {
+  /// In the log, with the first values unless they are secret.
+  void note(std::string_view event, const Task& task, Args values = {},
+            Log::Level level = Log::Level::DEBUG) {
+    if (level < log_.level()) return;
+    const std::string line = std::string(event) + "\n  messageId = %s";
+    if (values.empty() || task.message.secret) return log_.log(level, line, task.name());
+    log_.log(level, line + "\n  values = %s, %s, %s", task.name(), values[0], values[1], values[2]);
+  }
+
+  void answerUnknown(const Task& task, Args values) {
     if (task.name() == "_notifyWhenReady") {
       task.send(Message::Status::done, "", Value(true));
       return;
     }
-    log_.error("No message handler defined for request\n  messageId = %s", task.name());
+    note("No message handler defined for request", task, values, Log::Level::ERROR);
     task.send(Message::Status::done, "error",
               Value("No message handler defined for message: " + std::string(task.name())));
   }
@@ -187,6 +194,7 @@ class Dispatcher final : public ModuleState {
       row.count++;
       row.errorCount += hasFailed;
     }
+    log_.debug("finish_sendResponse\n  messageId = %s\n  success = %s", message, !hasFailed);
     return answer;
   }
 
@@ -196,6 +204,9 @@ class Dispatcher final : public ModuleState {
     } else if (answer.promise) {
       answerWithPromise(Task::keep(std::move(task)), answer.promise);
     } else {
+      note(answer.outcome.isData() ? "sending completed request results"
+                                   : "sending completed request results WITH ERROR",
+           task, answer.outcome.values());
       finish(task, answer.outcome);
     }
   }
@@ -206,6 +217,7 @@ class Dispatcher final : public ModuleState {
 
   void answerWithPromise(const std::shared_ptr<const Task>& task, const AnyPromise& promise) {
     auto action = promise->whenResolvedDo([this, task](const Outcome& outcome) {
+      note("sending promise result", *task, outcome.statusAndValues());
       finish(*task, outcome);
       pending_.erase(task->message.request.get());
       closeDeferred();
@@ -220,6 +232,8 @@ class Dispatcher final : public ModuleState {
     // A node that ends while we begin to listen has been answered when this returns.
     pending_[key] = {task, {}, node, {}};
     auto update = [this, task](std::string_view selector, Args values) {
+      note(selector == "data" ? "sending event node update" : "sending event node ERROR", *task,
+           values);
       if (!task->send(Message::Status::update, selector, values))
         cancel(task->message.request.get());
       closeDeferred();
@@ -235,6 +249,7 @@ class Dispatcher final : public ModuleState {
     sinks.push_back(node->onDataE([update](Args values) { update("data", values); }));
     sinks.push_back(node->onErrorE([update](Value message) { update("error", message); }));
     sinks.push_back(node->onDoneE([this, task] {
+      note("sending event node CLOSED", *task);
       task->send(Message::Status::done, "", {});
       pending_.erase(task->message.request.get());
       closeDeferred();

@@ -2,6 +2,7 @@
 
 #include <unordered_map>
 
+#include "core/Format.h"
 #include "core/LkLogging.h"
 #include "core/Universe.h"
 #include "reactive/LkReactivePromiseBridge.h"
@@ -126,13 +127,15 @@ class RequestPromiseResolver final : public PromiseResolver, private Recipient {
 /// Posts the answers to its source, which keeps it.
 class EventRequest final : public Closeable, private Recipient {
  public:
-  EventRequest(const SourceEvent& source, Ref<HxMessagingProcessor> processor)
-      : source_(source.get()), request_(std::move(processor)) {}
+  EventRequest(const SourceEvent& source, const Ref<HxMessagingProcessor>& processor,
+               MessageName message)
+      : source_(source.get()), message_(std::move(message)), request_(processor) {}
   std::string_view className() const noexcept override { return "EventRequest"; }
 
-  void send(const MessageName& message, Args values) {
-    Client::current().log.debug("sending requestE( %s )", message.name);
-    request_.send(message, values, this);
+  void send(Args values) {
+    const Args shown = message_.isSecret ? Args() : values;
+    log_.debug("sending requestE( %s, %s, %s )", message_.name, shown[0], shown[1]);
+    request_.send(message_, values, this);
   }
 
  protected:
@@ -143,6 +146,13 @@ class EventRequest final : public Closeable, private Recipient {
                       const Values& values) override {
     SourceEvent source(source_.get());
     if (!source) return;
+    constexpr const char* kStatus[] = {"update", "done", "orphaned"};
+    const Args shown = message_.isSecret ? Args() : values;
+    log_.debug(
+        "processing requestE response:\n  message %s\n  requestStatus = %s\n  "
+        "statusSelector = %s\n  params = %s, %s, %s, %s",
+        message_.name, kStatus[static_cast<size_t>(status)], selector, shown[0], shown[1], shown[2],
+        shown[3]);
     if (status != Message::Status::update) request_.finish();
     if (status == Message::Status::orphaned) {
       source->postError(kOrphaned);
@@ -155,7 +165,9 @@ class EventRequest final : public Closeable, private Recipient {
   }
 
   Weak<SourceNode> source_;
+  const MessageName message_;
   HostRequest request_;
+  Log& log_ = Client::current().log;
 };
 
 AnyPromise makeRequestP(const Ref<HxMessagingProcessor>& processor, MessageName message,
@@ -187,6 +199,7 @@ class SharedProcessor final : public Object {
         ready_(Promise<bool>(makeRequestP(messaging_, "_notifyWhenReady", {}))->runUntilDoneP()) {}
   ~SharedProcessor() override {
     auto& processors = Client::current().processors;
+    Client::current().log.debug("closing last reference to MP( %s ) from %s", id_, ":traceback:");
     if (auto found = processors.find(id_); found != processors.end() && found->second == this)
       processors.erase(found);
   }
@@ -208,11 +221,11 @@ namespace {
 Event makeRequestE(const Ref<HxMessagingProcessor>& processor, MessageName message,
                    const Values& values) {
   SourceEvent source = LkReactive::sourceE();
-  auto request = make<EventRequest>(source, processor);
+  auto request = make<EventRequest>(source, processor, std::move(message));
   source->keepAndClose(request);
   Event answers = source->relayE();
   answers->addCloseTarget(source.get());
-  request->send(message, values);
+  request->send(values);
   return answers;
 }
 
@@ -224,7 +237,8 @@ std::string idOf(std::string_view name, const Value& argument) {
 }  // namespace
 
 HxWorkerThread::HxWorkerThread(std::string_view initModuleName, const Value& argument)
-    : name_(initModuleName) {
+    : name_(argument.isText() ? idOf(initModuleName, argument) : initModuleName) {
+  if (Universe::current().process().debug()) created_ = HxDebugTraceback::traceback();
   if (initModuleName == ":self:" && !argument.isAbsent())
     throw Error("HxWorkerThread: can not specify optArg when initScriptName is ':self:'");
   if (auto* promise = argument.as<LkPromise>()) {
@@ -241,7 +255,7 @@ HxWorkerThread::HxWorkerThread(std::string_view initModuleName, const Value& arg
   } else if (argument.isTrue() && !argument.isText()) {
     throw Error("HxWorkerThread: optArg must be nil, string, or promise");
   } else {
-    processor_ = SharedProcessor::get(idOf(name_, argument));
+    processor_ = SharedProcessor::get(name_);
   }
 }
 
@@ -251,9 +265,13 @@ void HxWorkerThread::onClose() {
 }
 
 void HxWorkerThread::checkIsOpen(const char* operation) const {
-  if (hasBeenOrWillBeClosed())
-    throw Error("HxWorkerThread:" + std::string(operation) + ": thread " + name_ +
-                " has been closed");
+  if (!hasBeenOrWillBeClosed()) return;
+  std::string message =
+      formatText("HxWorkerThread:%s: thread %s has been closed", operation, name_);
+  if (created_)
+    message += formatText("\n\ncreated in thread %s\n\ncreated via %s", Universe::current().name(),
+                          created_.toText({"HxWorkerThread"}));
+  throw Error(message);
 }
 
 Promise<bool> HxWorkerThread::threadIsReadyP() {

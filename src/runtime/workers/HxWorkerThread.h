@@ -67,8 +67,9 @@ class HxWorkerThread final : public Closeable {
  private:
   void checkIsOpen(const char* operation) const;
 
-  const std::string name_;
-  AnyPromise loading_;  // of the processor, for an argument that is a promise
+  const std::string name_;  // with the argument, unless that is a promise
+  Traceback created_;       // in debug mode
+  AnyPromise loading_;      // of the processor, for an argument that is a promise
   Ref<class SharedProcessor> processor_;
 };
 

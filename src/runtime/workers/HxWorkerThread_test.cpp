@@ -10,7 +10,9 @@
 namespace talvo {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 class HxWorkerThreadTest : public sim::Simulated {
  protected:
@@ -25,7 +27,14 @@ TEST_F(HxWorkerThreadTest, AnswersRequests) {
   EXPECT_EQ(outcomeOf(worker->requestP("nonsense")),
             "error, No message handler defined for message: nonsense");
   worker->close();
-  EXPECT_THROW((void)worker->requestP("echo"), Error);
+  try {
+    (void)worker->requestP("echo");
+    FAIL();
+  } catch (const Error& error) {
+    EXPECT_THAT(error.message(),
+                AllOf(HasSubstr("requestP: thread HxRequestTestHandler"),
+                      HasSubstr("created in thread main"), HasSubstr("HxWorkerThread_test.cpp")));
+  }
 }
 
 TEST_F(HxWorkerThreadTest, AWorkerThatCannotStartAnswersOrphaned) {
