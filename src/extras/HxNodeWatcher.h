@@ -1,14 +1,16 @@
 #pragma once
 
-// Finds out who makes too many nodes of a graph. While it is switched on, it tells the console
-// every 5 seconds how many of the nodes are alive, and after a burst where the new ones were made.
-// It keeps no node alive. Switched off, it costs nothing.
+// Knows the nodes of a graph, and of which kind each is. It keeps none alive.
+//
+// It also finds out who makes too many: while that is switched on, it tells the console every 5
+// seconds how many nodes are alive, and after a burst where the new ones were made.
 
 #include <string>
 #include <vector>
 
 #include "core/HxDebugTraceback.h"
 #include "core/HxTimer.h"
+#include "core/WeakCache.h"
 
 namespace talvo {
 
@@ -21,9 +23,13 @@ class HxNodeWatcher {
         notifyDelta_(notifyDelta) {}
 
   /// For constructors of nodes.
-  void watchNode(Object* node) {
+  void watchNode(Object* node, const Value& kind = true) {
+    kinds_.put(Value(node), kind);
     if (debugNodeBursts_) note(node);
   }
+  /// Whether it is a node, and of another kind than false.
+  bool isNode(const Value& value) { return getNodeKind(value).value_or(false) != false; }
+  std::optional<Value> getNodeKind(const Value& value) { return kinds_.find(value); }
 
  private:
   struct Watched {
@@ -39,6 +45,7 @@ class HxNodeWatcher {
   const std::string nodeTypeName_;
   const bool debugNodeBursts_;
   const int notifyDelta_;
+  WeakTable kinds_;  // by node
   std::vector<Watched> nodes_;
   int previousCount_ = 0;
   int epoch_ = -1;  // how many reports there have been; none is due before the first node

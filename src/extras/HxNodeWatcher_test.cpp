@@ -65,9 +65,15 @@ TEST_F(HxNodeWatcherTest, ReportsWhereABurstOfNodesWasMade) {
   EXPECT_EQ(device.printed().size(), 1u) << "two are no burst";
 }
 
-TEST_F(HxNodeWatcherTest, CostsNothingWhenSwitchedOff) {
+TEST_F(HxNodeWatcherTest, KnowsItsNodesAndReportsNothingWhenSwitchedOff) {
   HxNodeWatcher watcher("promise", false, 1);
   makeThree(watcher);
+  watcher.watchNode(nodes[1].get(), "behavior");
+  watcher.watchNode(nodes[2].get(), false);
+  EXPECT_EQ(watcher.getNodeKind(nodes[0]), Value(true));
+  EXPECT_EQ(watcher.getNodeKind(nodes[1]), Value("behavior"));
+  EXPECT_TRUE(watcher.isNode(nodes[0]) && watcher.isNode(nodes[1]));
+  EXPECT_FALSE(watcher.isNode(nodes[2]) || watcher.isNode("behavior"));
   EXPECT_EQ(universe.nextDue(), Universe::kNever);
   world.runFor(200);
   EXPECT_THAT(device.printed(), IsEmpty());
