@@ -78,7 +78,7 @@ end
 
 -- The rest of `debug` reaches into the engine.
 
-debug = {traceback = debug.traceback}
+debug = {traceback = debug.traceback, print = print}
 function debug.printTraceback(label) print(debug.traceback(label, 2)) end
 
 -- Reading a global that was never set is an error.
@@ -217,6 +217,23 @@ int unpack(lua_State* lua) {
   return callOriginal(lua);
 }
 
+/// For %s any value will do, also one that is missing.
+int format(lua_State* lua) {
+  size_t size = 0;
+  const char* text = lua_tolstring(lua, 1, &size);
+  const int last = static_cast<int>(std::ranges::count(std::string_view(text, size), '%')) + 1;
+  luaL_checkstack(lua, last + 2, "too many values");
+  lua_settop(lua, std::max(lua_gettop(lua), last));
+  for (int i = 2; i <= last; i++) {
+    if (lua_isstring(lua, i)) continue;  // or a number
+    lua_getglobal(lua, "tostring");
+    lua_pushvalue(lua, i);
+    lua_call(lua, 1, 1);
+    lua_replace(lua, i);
+  }
+  return callOriginal(lua);
+}
+
 /// Puts it before a function of the table on the stack.
 void putBefore(lua_State* lua, const char* name, lua_CFunction function) {
   lua_getfield(lua, -1, name);
@@ -239,6 +256,7 @@ void prepare(lua_State* lua) {
   putBefore(lua, "unpack", unpack);
   lua_getfield(lua, -1, "string");
   putBefore(lua, "find", find);
+  putBefore(lua, "format", format);
   for (const char* name : {"gmatch", "gsub", "match"}) putBefore(lua, name, matchPattern);
   lua_pop(lua, 2);
   lua_register(lua, "loadstring", guarded<loadString>);

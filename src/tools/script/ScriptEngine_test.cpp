@@ -42,6 +42,8 @@ TEST_F(ScriptEngineTest, ValuesCross) {
             "data, true, true");
   EXPECT_EQ(run("local p = afterDelayP(1) return same(p) == p, p == afterDelayP(5)"),
             "data, true, false");
+  EXPECT_EQ(run("return ('%s %s %d%% %s'):format(nil, true, 7), ('%.3s'):format({})"),
+            "data, nil true 7% nil, tab");
   EXPECT_THAT(run("local t = {} t.t = t same(t)"),
               HasSubstr("Test.lua:1: Tables are nested too deep"));
 }
@@ -55,6 +57,7 @@ TEST_F(ScriptEngineTest, FailuresKeepTheirTextAndLine) {
       {"call(fail)", "Test.lua:1: Oops"},
       {"call(7)", "Test.lua:1: bad argument #1 (function expected, got number)"},
       {"wait(afterDelayP(1):mapDataP(fail))", "Test.lua:1: Oops"},
+      {"('%d'):format()", "Test.lua:1: bad argument #1 to 'format' (number expected, got string)"},
       {"return +", "Test.lua:1: unexpected symbol near '+'"},
       {"error({})", "An error that is a table, not a text"},
       {"coroutine.yield(1)", "Only a coroutine can yield"},
@@ -158,6 +161,7 @@ TEST_F(ScriptEngineTest, AsksWorkers) {
   EXPECT_EQ(run(R"(
     require "HxWorkerThread"
     local echo = HxWorkerThread.make("Echo")
+    wait(echo:threadIsReadyP())
     local node, heard = echo:requestB("echo", 7)
     node:onDataB(function(value) heard = value end)
     local a, b, c = wait(echo:requestP("echo", "a", nil, 5))
