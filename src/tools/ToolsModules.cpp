@@ -31,8 +31,12 @@ void addWorkerMethods(Module& module) {
   method(module, "make", [](std::string_view initModule, Value argument) {
     return make<HxWorkerThread>(initModule, argument);
   });
+  method(module, "threadIsReadyP", &HxWorkerThread::threadIsReadyP);
   method(module, "requestP", [](Worker worker, std::string_view message, Args values) {
     return worker->requestP(message, Values(values));
+  });
+  method(module, "requestE", [](Worker worker, std::string_view message, Args values) {
+    return worker->requestE(message, Values(values));
   });
   method(module, "requestB", [](Worker worker, std::string_view message, Args values) {
     return worker->requestB(message, Values(values));
@@ -100,6 +104,7 @@ void addStore(Module& module) {
          [](Ref<ZuDocStore> store, std::string_view docType, std::string_view docId) {
            return store->docValueOnceP(docType, docId);
          });
+  method(module, "DEBUG_dumpCoverageP", &ZuDocStore::DEBUG_dumpCoverageP);
   method(module, "close", &Closeable::close);
 }
 
@@ -121,6 +126,7 @@ void addIndex(Module& module) {
       return list;
     });
   });
+  method(module, "DEBUG_dumpCoverageP", &HxIndexStore::DEBUG_dumpCoverageP);
   method(module, "close", &Closeable::close);
 }
 
