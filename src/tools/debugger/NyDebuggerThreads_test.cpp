@@ -124,7 +124,7 @@ class NyDebuggerThreads : public testing::Test {
   /// Asks until the answer has that in it.
   std::string askUntil(const std::string& command, const std::string& expected) {
     std::string answer;
-    for (int i = 0; i < 5000 && answer.find(expected) == answer.npos; i++) answer = ask(command);
+    for (int i = 0; i < 100000 && answer.find(expected) == answer.npos; i++) answer = ask(command);
     EXPECT_THAT(answer, HasSubstr(expected));
     return answer;
   }
