@@ -135,7 +135,8 @@ Table NyDebugBottleneck::carryOut(const std::string& path, const Value& argument
   if (path == "/initialBreakpoints") {
     outcome = installBreakpoints(arguments);
   } else {
-    (void)installBreakpoints(Table());  // the debugger has none
+    if (installBreakpoints(Table()).isData())  // the debugger has none
+      log().debug("Ostrel did not provide initial breakpoints first, falling back.");
     if (path == "/updateCodeLoading") {
       outcome = Outcome::data(setCodeLoading(arguments) ? "ok" : "malformed request");
     } else if (const Command* command = find(path)) {
@@ -151,6 +152,7 @@ Table NyDebugBottleneck::carryOut(const std::string& path, const Value& argument
 Outcome NyDebugBottleneck::inspect(const std::string& command, const Table& arguments) {
   std::shared_ptr<DebuggedThread> thread = haltedThread(arguments);
   if (!thread) return notHalted("get " + command, arguments);
+  log().debug("Sending %s request to thread %d", command, thread->id);
   auto answer =
       waitFor(thread->ask([=, parameters = PlainValues(Value(arguments))](NyDebugLoop& loop) {
         return loop.inspect(command, parameters);
@@ -262,6 +264,7 @@ Outcome NyDebugBottleneck::listSetBreakpoints(const Table&) {
 Outcome NyDebugBottleneck::setClearBreakpoint(const Table& arguments) {
   const Breakpoint breakpoint = breakpointOf(arguments);
   const bool isSet = arguments["set"] == Value(1);
+  log().debug("setClearBreakpoint %s : %d", breakpoint.chunkName, breakpoint.lineNumber);
   std::vector<std::future<int>> answers;
   {
     std::scoped_lock lock(mutex_);

@@ -84,7 +84,9 @@ void NyDebugLoop::begin(NyDebugBottleneck& hub, unsigned id) {
     if (message.name() == kErrand) runErrands();
   });
   universe.addTerminateHandler([this] { end(); });
+  log().debug("ObDebugger init'd for thread %d", id);
   setBreakpoints(hub.addThread(thread_));
+  log().debug("Received initial breakpoints: %d", breakpoints_.size());
 }
 
 void NyDebugLoop::watch(ScriptEngine& engine) {
@@ -99,6 +101,7 @@ void NyDebugLoop::watch(ScriptEngine& engine) {
 }
 
 void NyDebugLoop::end() {
+  log().debug("Thread terminating: %d", thread_->id);
   auto thread = std::exchange(thread_, nullptr);
   hub_->removeThread(*thread);
   thread->errands_.close();
@@ -106,7 +109,9 @@ void NyDebugLoop::end() {
 
 void NyDebugLoop::runErrands(lua_State* script) {
   if (!thread_ || isHalted_) return;
-  while (auto errand = thread_->errands_.dequeue(0)) run(*errand);
+  int count = 0;
+  for (; auto errand = thread_->errands_.dequeue(0); count++) run(*errand);
+  if (count > 0) log().debug("Processed %d messages.", count);
   if (std::exchange(willPause_, false)) halt("pause", script);
 }
 
@@ -130,6 +135,9 @@ void NyDebugLoop::halt(std::string_view reason, lua_State* script) noexcept {
       goOn();
     }
   }
+  constexpr const char* kSteps[] = {"Into", "Over", "Out"};
+  log().debug("Exiting halt() with stepIntent %s",
+              step_ ? kSteps[static_cast<size_t>(*step_)] : "Run");
   hub_->removeHalted(thread_);
   frames_ = {};
   if (!inspector_) return;
@@ -245,7 +253,11 @@ int NyDebugLoop::setClearBreakpoint(bool isSet, const Breakpoint& breakpoint) {
   std::erase_if(breakpoints, [&](const Breakpoint& other) { return other.isAt(breakpoint); });
   if (isSet) breakpoints.push_back(breakpoint);
   setBreakpoints(std::move(breakpoints));
-  return inspector_ ? inspector_->countFunctions(breakpoint.chunkName, breakpoint.lineNumber) : 0;
+  const int count =
+      inspector_ ? inspector_->countFunctions(breakpoint.chunkName, breakpoint.lineNumber) : 0;
+  log().debug("Done with scan '%s' @ %d . %d functions modified", breakpoint.chunkName,
+              breakpoint.lineNumber, count);
+  return count;
 }
 
 bool NyDebugLoop::endsStep(lua_State* lua, lua_Debug* line) const {
@@ -300,6 +312,7 @@ void NyDebugLoop::load(const std::string& name, std::string& text) {
 
 void NyDebugLoop::runCode(const std::string& code,
                           std::shared_ptr<std::promise<std::string>> answer) {
+  log().debug("Running code : %s", code);
   ScriptEngine& engine = ScriptEngine::current();
   isRunningCode_ = true;
   AnyPromise result = engine.runP({.text = "local run, code = ... return run(code)",
