@@ -87,8 +87,8 @@ void Log::write(Level level, const Value& message, Args values) {
     text = formatValues(message.text(), rendered);
   }
   if (Appender append = append_) return append(*this, level, text);
-  Universe::current().process().print(
-      "> LkLog " + name_ + ": " + std::string(kLevels[static_cast<size_t>(level)]) + " " + text);
+  Universe::current().process().print("> LkLog " + name_ + ": " +
+                                      std::string(LkLogging::nameOf(level)) + " " + text);
 }
 
 Log& LkLogging::log(std::string_view name) { return LogRegistry::current().log(name); }
@@ -98,6 +98,8 @@ Log& LkLogging::makeLog(std::string_view name, Log::Appender append) {
   LogRegistry::renew(log, std::move(append));
   return log;
 }
+
+std::string_view LkLogging::nameOf(Log::Level level) { return kLevels[static_cast<size_t>(level)]; }
 
 void LkLogging::removeAllLogs() { LogRegistry::current().renewAll(); }
 

@@ -87,6 +87,8 @@ inline Log& makeDefaultLog(std::string_view name) { return makeLog(name, nullptr
 /// Every log is as if it were new.
 void removeAllLogs();
 
+std::string_view nameOf(Log::Level level);
+
 }  // namespace LkLogging
 
 }  // namespace talvo
