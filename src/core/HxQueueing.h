@@ -32,6 +32,8 @@ class Queue {
     if (values_.empty()) return nullptr;
     return order_ == Order::oldestFirst ? &values_.front() : &values_.back();
   }
+  /// What was pushed last; null when the queue is empty.
+  const T* peekTail() const { return values_.empty() ? nullptr : &values_.back(); }
   bool isEmpty() const { return values_.empty(); }
 
  private:

@@ -15,8 +15,10 @@ TEST(HxQueueing, GivesTheOldestOrTheNewestFirst) {
     Queue<int> queue(order);
     EXPECT_EQ(queue.pop(), std::nullopt);
     EXPECT_EQ(queue.peek(), nullptr);
+    EXPECT_EQ(queue.peekTail(), nullptr);
     for (int i : {1, 2, 3}) queue.push(i);
     EXPECT_EQ(*queue.peek(), isQueue ? 1 : 3);
+    EXPECT_EQ(*queue.peekTail(), 3);
     EXPECT_EQ(queue.pop(), isQueue ? 1 : 3);
     EXPECT_EQ(queue.pop(), 2);
     queue.push(4);
