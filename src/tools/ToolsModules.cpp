@@ -1,6 +1,7 @@
 #include "tools/ToolsModules.h"
 
 #include "accounts/LkKeychainService.h"
+#include "core/LkLogging.h"
 #include "core/LkTableArchiving.h"
 #include "core/LkTableUtils.h"
 #include "docstore/overlay/ZuDocStore.h"
@@ -10,7 +11,9 @@
 #include "net/HxHttpClient.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/HxTimer_promises.h"
+#include "runtime/HxCapabilities.h"
 #include "runtime/HxReachability.h"
+#include "runtime/diagnostics/HxLeakCheck.h"
 #include "runtime/workers/HxWorkerThread.h"
 #include "service/ServiceAccess.h"
 #include "tools/coverage/CoverageModules.h"
@@ -154,6 +157,35 @@ void addTables(Module& module) {
   });
 }
 
+// For developers.
+
+/// LkLogging.log("HxRequestDispatcher"):setLevel("DEBUG"), on the thread that runs the script.
+void addLogs(Module& module) {
+  method(module, "log", [](std::string_view name) {
+    Log& log = LkLogging::log(name);
+    return Table{{"setLevel", Function([&log](Table handle, std::string_view level) {
+                    log.setLevel(level);
+                    return handle;
+                  })}};
+  });
+}
+
+void addCapabilities(Module& module) {
+  method(module, "setCapability", HxCapabilities::setCapability);
+  method(module, "getCapability", HxCapabilities::getCapability);
+  method(module, "addFilter", HxCapabilities::addFilter);
+  method(module, "callFilters", [](std::string_view filterName, Args values) {
+    return HxCapabilities::callFilters(filterName, Values(values));
+  });
+}
+
+void addLeakCheck(Module& module) {
+  method(module, "begin", HxLeakCheck::begin);
+  method(module, "dumpThisUniverseWithOptions", [](std::optional<Table> options) {
+    return HxLeakCheck::dumpThisUniverseWithOptions(options.value_or(Table()));
+  });
+}
+
 }  // namespace
 
 void ToolsModules::addTo(ModuleRegistry& registry) {
@@ -161,11 +193,14 @@ void ToolsModules::addTo(ModuleRegistry& registry) {
   registry.add("LkPromise", addPromiseMethods);
   registry.add("LkReactive", addNodeMethods);
   registry.add("HxHttpClient", addHttp);
+  registry.add("HxCapabilities", addCapabilities);
   registry.add("HxIndexStore", addIndex);
+  registry.add("HxLeakCheck", addLeakCheck);
   registry.add("LkDate", addClock);
   registry.add("LkFileUtils", addFiles);
   registry.add("LkImage", addPictures);
   registry.add("LkKeychainService", addKeychain);
+  registry.add("LkLogging", addLogs);
   registry.add("LkPathUtils", addPaths);
   registry.add("LkTableUtils", addTables);
   registry.add("ZuDocStore", addStore);

@@ -1,5 +1,6 @@
 #include "tools/script/ScriptEngine.h"
 
+#include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
 #include "reactive/HxTimer_promises.h"
 #include "runtime/workers/HxRequestDispatcher.h"
@@ -168,6 +169,20 @@ TEST_F(ScriptEngineTest, AsksWorkers) {
     return a, b, c, heard, node:valueNow()
   )"),
             "data, a, nil, 5, 7, 7");
+}
+
+TEST_F(ScriptEngineTest, SwitchesLogsAndFilters) {
+  addScript("Twice.lua", "return {times = function(n) return 2 * n end}");
+  EXPECT_EQ(run(R"(
+    require "HxCapabilities"
+    require "LkLogging"
+    HxCapabilities.setCapability("store", "new")
+    HxCapabilities.addFilter("size", "me", "Twice.times")
+    LkLogging.log("HxRequestDispatcher"):setLevel("DEBUG")
+    return HxCapabilities.getCapability("store"), HxCapabilities.callFilters("size", 4)
+  )"),
+            "data, new, 8");
+  EXPECT_EQ(LkLogging::log("HxRequestDispatcher").level(), LkLogging::DEBUG);
 }
 
 TEST_F(ScriptEngineTest, RefusesPrecompiledChunks) {
