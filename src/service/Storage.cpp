@@ -56,13 +56,11 @@ LkDatabaseSchema schema() {
   schema.addTable(
       "CREATE TABLE uploads( id TEXT PRIMARY KEY, catalog, asset, revision, type, isFinished )");
   schema.addIndex("CREATE INDEX uploads_asset ON uploads( catalog, asset )");
-  // Without them, clients begin their uploads anew.
-  schema
-      .addTable(
-          "CREATE TABLE parts( upload, number INTEGER, file, start INTEGER, size INTEGER, "
-          "PRIMARY KEY( upload, number ) )")
-      .onConflict("replace");
-  schema.addIndex("CREATE INDEX parts_file ON parts( file )");
+  // Older databases also have a table "parts", which had a file for each.
+  schema.addTable(
+      "CREATE TABLE uploadedParts( upload, number INTEGER, file, start INTEGER, size INTEGER, "
+      "PRIMARY KEY( upload, number ) )");
+  schema.addIndex("CREATE INDEX uploadedParts_file ON uploadedParts( file )");
   return schema;
 }
 
@@ -167,12 +165,12 @@ void Storage::deleteBinaries(std::string_view catalog, std::optional<std::string
   if (asset) ids.push(*asset);
   const std::string theirs = asset ? " WHERE catalog = ?1 AND asset = ?2" : " WHERE catalog = ?1";
   const std::string uploads = "( SELECT id FROM uploads" + theirs + " )";
-  Table files =
-      database_->gatherArrayOfArray("SELECT file FROM binaries" + theirs +
-                                        " UNION SELECT file FROM parts WHERE upload IN " + uploads,
-                                    ids);
+  Table files = database_->gatherArrayOfArray(
+      "SELECT file FROM binaries" + theirs +
+          " UNION SELECT file FROM uploadedParts WHERE upload IN " + uploads,
+      ids);
   for (const Value& row : files.items()) giveUp(row.table()[1].toText());
-  database_->exec("DELETE FROM parts WHERE upload IN " + uploads, ids);
+  database_->exec("DELETE FROM uploadedParts WHERE upload IN " + uploads, ids);
   for (const char* table : {"uploads", "binaries", "revisions"})
     database_->exec("DELETE FROM " + std::string(table) + theirs, ids);
 }
@@ -186,8 +184,8 @@ void Storage::giveUp(const std::string& name) {
 bool Storage::isSpokenOf(const std::string& name) {
   return database_
       ->exec(
-          "SELECT 1 FROM binaries WHERE file = ?1 UNION ALL SELECT 1 FROM parts WHERE file = ?1 "
-          "LIMIT 1",
+          "SELECT 1 FROM binaries WHERE file = ?1 UNION ALL "
+          "SELECT 1 FROM uploadedParts WHERE file = ?1 LIMIT 1",
           name)
       .has_value();
 }

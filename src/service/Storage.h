@@ -82,7 +82,7 @@ class Storage {
   std::string folder_;
   Ref<LkDatabase> database_;
   std::set<std::string> givenUp_;  // by the present change; the database has them too
-  std::map<std::string, Growing, std::less<>> growing_;  // by upload, since the service runs
+  std::map<std::string, Growing> growing_;  // by upload, since the service runs
 };
 
 }  // namespace talvo::cloud

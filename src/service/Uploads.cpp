@@ -50,7 +50,8 @@ Table Uploads::uploadOf(const Exchange& exchange) {
 
 std::optional<Storage::Part> Uploads::partOf(const std::string& upload, double number) {
   const auto row = storage_.database().exec(
-      "SELECT file, start, size FROM parts WHERE upload = ? AND number = ?", upload, number);
+      "SELECT file, start, size FROM uploadedParts WHERE upload = ? AND number = ?", upload,
+      number);
   if (!row) return std::nullopt;
   return Storage::Part{.file = (*row)["file"].toText(),
                        .start = static_cast<uint64_t>((*row)["start"].number()),
@@ -66,8 +67,8 @@ HttpResponse Uploads::putPart(const Exchange& exchange) {
   if (!part || storage_.open(*part).view() != bytes) {
     if (part) storage_.giveUp(part->file);
     part = storage_.keepPart(upload, bytes);
-    storage_.database().exec("INSERT OR REPLACE INTO parts VALUES( ?, ?, ?, ?, ? )", upload, number,
-                             part->file, part->start, part->size);
+    storage_.database().exec("INSERT OR REPLACE INTO uploadedParts VALUES( ?, ?, ?, ?, ? )", upload,
+                             number, part->file, part->start, part->size);
   }
   return emptyAnswer(201, {{"ETag", "\"" + tagOf(*part) + "\""}});
 }
@@ -106,7 +107,7 @@ HttpResponse Uploads::giveUp(const Exchange& exchange) {
 
 void Uploads::deleteParts(const std::string& upload) {
   Table files = storage_.database().gatherArrayOfArray(
-      "DELETE FROM parts WHERE upload = ? RETURNING file", upload);
+      "DELETE FROM uploadedParts WHERE upload = ? RETURNING file", upload);
   for (const Value& row : files.items()) storage_.giveUp(row.table()[1].toText());
 }
 
