@@ -1,6 +1,7 @@
 #include "media/PhotosInTurn.h"
 
 #include "catalog/ZuCatCatalog.h"
+#include "catalog/ZuCatSelection.h"
 #include "platform/HxPlatformInfo.h"
 #include "util/LkSystemNotifications.h"
 
@@ -37,6 +38,8 @@ void PhotosInTurn::next() {
   takeP(id)
       ->observeP([self = Ref(this), id](const Outcome& outcome) {
         self->isBusy_ = false;
+        if (outcome.isData())
+          ZuCatSelection::clearSelectedPhotosP(self->catalog(), Table::list({id}));
         if (self->note(id, outcome)) self->next();
       })
       ->runUntilDone();
@@ -61,6 +64,7 @@ void PhotosInTurn::end(const Outcome& outcome) {
 void PhotosInTurn::onClose() {
   for (const Event& notice : notices_)
     if (notice) notice->close();
+  progress_->close();
   access_->close();
   handle_->close();
 }
