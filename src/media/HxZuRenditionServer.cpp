@@ -62,7 +62,7 @@ Behavior<bool> hasEndedB(const AnyBehavior& picture) {
 /// A rendition as the device shows it.
 struct HxZuRenditionServer::Kind {
   const char* name;
-  const Served& served;
+  const AssetPicture& served;
   bool isPreview;
 };
 /// Renditions in place of each other.
@@ -74,18 +74,12 @@ struct HxZuRenditionServer::Cascade {
 };
 
 using Server = HxZuRenditionServer;
-constinit const Server::Served Server::kThumbnail{"thumbnail", AssetFields::thumbnail,
-                                                  AssetFields::thumbnailLink};
-constinit const Server::Served Server::kThumbnail2x{"thumbnail2x", AssetFields::thumbnail2x,
-                                                    AssetFields::thumbnail2xLink};
-constinit const Server::Served Server::kPreview{"preview", AssetFields::preview,
-                                                AssetFields::previewLink};
-constinit const Server::Served Server::kMaster{"master", AssetFields::master,
-                                               AssetFields::masterLink};
-constinit const Server::Kind Server::kThumbnailKind{"thumbnail", kThumbnail, false};
-constinit const Server::Kind Server::kThumbnail2xKind{"thumbnail2x", kThumbnail2x, false};
-constinit const Server::Kind Server::kSmallPreviewKind{"smallPreview", kPreview, true};
-constinit const Server::Kind Server::kPreviewKind{"preview", kPreview, true};
+constinit const Server::Kind Server::kThumbnailKind{"thumbnail", AssetPicture::kThumbnail, false};
+constinit const Server::Kind Server::kThumbnail2xKind{"thumbnail2x", AssetPicture::kThumbnail2x,
+                                                      false};
+constinit const Server::Kind Server::kSmallPreviewKind{"smallPreview", AssetPicture::kPreview,
+                                                       true};
+constinit const Server::Kind Server::kPreviewKind{"preview", AssetPicture::kPreview, true};
 constinit const Server::Cascade Server::kThumbnails{
     "thumbnails", {&kThumbnail2xKind, &kThumbnailKind}, true};
 constinit const Server::Cascade Server::kSmallPreviews{
@@ -131,7 +125,7 @@ HxZuRenditionServer::Picture HxZuRenditionServer::thumbnailB(std::string_view ph
   if (photoId.empty()) return Picture(constantB());
   const std::string id(photoId);
   timings_.begin(id);
-  timings_.note(id, kThumbnail.name, Stage::start);
+  timings_.note(id, AssetPicture::kThumbnail.name, Stage::start);
   const Gate gate = options.md5Hint.empty() ? options.readiness : std::nullopt;
   if (options.want2x)
     return cascadeB(kThumbnails, id, options.md5Hint, gate, options.scrollingReadiness);
@@ -271,7 +265,7 @@ AnyBehavior HxZuRenditionServer::decodedB(const Kind& kind, const std::string& m
 
 // The MD5 under which the data cache has a rendition.
 
-Behavior<Value> HxZuRenditionServer::md5B(const Served& rendition, const std::string& photoId,
+Behavior<Value> HxZuRenditionServer::md5B(const AssetPicture& rendition, const std::string& photoId,
                                           const std::string& hint) {
   const std::string key = std::string(rendition.name) + ":" + photoId;
   return Behavior<Value>(shared(md5s_, key, [&]() -> AnyBehavior {
@@ -294,7 +288,7 @@ Behavior<Value> HxZuRenditionServer::md5B(const Served& rendition, const std::st
   }));
 }
 
-Behavior<Value> HxZuRenditionServer::knownMd5B(const Served& rendition,
+Behavior<Value> HxZuRenditionServer::knownMd5B(const AssetPicture& rendition,
                                                const std::string& photoId) {
   // The index often answers before the document has been read.
   const Value indexed = shared(md5s_, photoId, [&]() -> AnyBehavior {
@@ -302,12 +296,14 @@ Behavior<Value> HxZuRenditionServer::knownMd5B(const Served& rendition,
         .queryB("SELECT thumbnail, thumbnail2x, preview, master FROM coreMD5 WHERE docId == ?",
                 {photoId}, {.cacheKey = "md5:" + photoId})
         ->mapB([server = Ref(this), photoId](Value rows) {
-          for (const Served* each : {&kThumbnail, &kThumbnail2x, &kPreview, &kMaster})
+          for (const AssetPicture* each : {&AssetPicture::kThumbnail, &AssetPicture::kThumbnail2x,
+                                           &AssetPicture::kPreview, &kMaster})
             server->timings_.note(photoId, each->name, Stage::md5QueryResult);
           return rows;
         });
   });
-  constexpr const Served* kColumns[] = {&kThumbnail, &kThumbnail2x, &kPreview, &kMaster};
+  constexpr const AssetPicture* kColumns[] = {
+      &AssetPicture::kThumbnail, &AssetPicture::kThumbnail2x, &AssetPicture::kPreview, &kMaster};
   const size_t column = std::ranges::find(kColumns, &rendition) - std::begin(kColumns);
   AnyBehavior known = LkReactive::callB(
       [&rendition, column](Value photo, Value rows) -> Value {

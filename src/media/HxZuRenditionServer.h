@@ -20,9 +20,9 @@
 #include <set>
 
 #include "catalog/ZuCatalogService.h"
-#include "documents/AssetFields.h"
 #include "media/RenditionTimings.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
+#include "transfers/AssetPicture.h"
 #include "util/LkMemoryCache.h"
 
 namespace talvo {
@@ -56,22 +56,17 @@ class HxZuRenditionServer final : public Closeable {
   Picture previewB(std::string_view photoId, const PreviewOptions& options);
   Picture previewB(std::string_view photoId) { return previewB(photoId, {}); }
 
-  /// A rendition as the service has it.
-  struct Served {
-    const char* name;
-    const AssetFields::Rendition& fields;
-    const AssetFields::Link& link;
-  };
-  static const Served kThumbnail, kThumbnail2x, kPreview, kMaster;
+  /// The original, which is downloaded but not kept.
+  static constexpr AssetPicture kMaster{"master", "", AssetFields::master, AssetFields::masterLink};
 
   /// The JPEG itself, downloaded if need be; absent when the data cache has lost it. With
   /// `asStored` a download is first stored, and then read.
   Promise<std::optional<Ref<DataBlob>>> encodedRenditionP(std::string_view photoId,
-                                                          const Served& rendition,
+                                                          const AssetPicture& rendition,
                                                           bool asStored = false);
   Promise<std::optional<Ref<DataBlob>>> encodedPreviewP(std::string_view photoId,
                                                         bool asStored = false) {
-    return encodedRenditionP(photoId, kPreview, asStored);
+    return encodedRenditionP(photoId, AssetPicture::kPreview, asStored);
   }
   /// Fetches what this device lacks, before the photo is copied: a copy has its renditions from
   /// here alone. Fails when there is no thumbnail, since nobody would ever see the copy.
@@ -109,9 +104,9 @@ class HxZuRenditionServer final : public Closeable {
                   const Gate& gate = {});
   AnyBehavior lookedUpB(const Kind& kind, const std::string& photoId, const std::string& md5Hint);
   AnyBehavior decodedB(const Kind& kind, const std::string& md5);
-  Behavior<Value> md5B(const Served& rendition, const std::string& photoId,
+  Behavior<Value> md5B(const AssetPicture& rendition, const std::string& photoId,
                        const std::string& hint);
-  Behavior<Value> knownMd5B(const Served& rendition, const std::string& photoId);
+  Behavior<Value> knownMd5B(const AssetPicture& rendition, const std::string& photoId);
   Picture deliveredB(const std::string& photoId, const AnyBehavior& picture);
   LkMemoryCache& memoryOf(const Kind& kind);
   void letGoOfPictures();
@@ -121,19 +116,17 @@ class HxZuRenditionServer final : public Closeable {
     std::string url;
     bool wasReverted = false;  ///< the photo's last edit was undone by the service's
   };
-  static bool isOnService(const Table& photo, const Served& rendition);
-  /// Whether the device has a newer one, such as that of an edit.
-  static bool isToBeSent(const Table& photo, const Served& rendition);
-  static std::optional<Download> downloadFor(const Table& photo, const Served& rendition);
-  AnyBehavior downloaderB(const std::string& photoId, const Served& rendition);
-  Promise<Ref<DataBlob>> downloadP(const std::string& photoId, const Served& rendition,
+  static std::optional<Download> downloadFor(const Table& photo, const AssetPicture& rendition);
+  AnyBehavior downloaderB(const std::string& photoId, const AssetPicture& rendition);
+  Promise<Ref<DataBlob>> downloadP(const std::string& photoId, const AssetPicture& rendition,
                                    const Download& download);
-  Promise<Ref<DataBlob>> storeP(const std::string& photoId, const Served& rendition,
+  Promise<Ref<DataBlob>> storeP(const std::string& photoId, const AssetPicture& rendition,
                                 const Download& download, const Ref<DataBlob>& jpeg);
-  void replaceMissing(const std::string& photoId, const Served& rendition, const std::string& md5);
+  void replaceMissing(const std::string& photoId, const AssetPicture& rendition,
+                      const std::string& md5);
   Promise<void> remakeP(const std::string& photoId, const Table& photo);
   /// What the document says of a rendition that is in the data cache.
-  void record(Table& overlay, const Served& rendition, const DataBlob& jpeg,
+  void record(Table& overlay, const AssetPicture& rendition, const DataBlob& jpeg,
               const std::string& md5) const;
   /// The thread's handle of the worker that decodes.
   static HxWorkerThread& decoder();

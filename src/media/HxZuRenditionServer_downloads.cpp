@@ -9,7 +9,6 @@
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/HxZuContentTypes.h"
-#include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkData.h"
 
 namespace talvo {
@@ -53,18 +52,9 @@ std::optional<Ids> idsIn(std::string_view url) {
 
 // Whether a rendition has to be fetched.
 
-bool HxZuRenditionServer::isOnService(const Table& photo, const Served& rendition) {
-  return rendition.link.href.in(photo) && !rendition.link.invalid.in(photo).value_or(false);
-}
-
-bool HxZuRenditionServer::isToBeSent(const Table& photo, const Served& rendition) {
-  return ZuCatalogUploadStatus::shouldUploadRendition(
-      photo, AssetFields::devSettingsLastSetAtRev.in(photo), rendition.fields, rendition.link);
-}
-
 std::optional<HxZuRenditionServer::Download> HxZuRenditionServer::downloadFor(
-    const Table& photo, const Served& rendition) {
-  if (!isOnService(photo, rendition) || isToBeSent(photo, rendition)) return std::nullopt;
+    const Table& photo, const AssetPicture& rendition) {
+  if (!rendition.isOnService(photo) || rendition.isToBeSent(photo)) return std::nullopt;
   const std::string_view url = *rendition.link.href.in(photo);
   const auto& has = rendition.fields;
   const auto revision = has.revId.in(photo), id = has.renditionId.in(photo);
@@ -79,7 +69,8 @@ std::optional<HxZuRenditionServer::Download> HxZuRenditionServer::downloadFor(
       AssetFields::devSettingsLastSetAtRev.in(photo) == "reverted"};
 }
 
-AnyBehavior HxZuRenditionServer::downloaderB(const std::string& photoId, const Served& rendition) {
+AnyBehavior HxZuRenditionServer::downloaderB(const std::string& photoId,
+                                             const AssetPicture& rendition) {
   return catalog_->docStore()
       .docValueB(Document::kAsset, photoId)
       ->mapB([&rendition](Value document) {
@@ -102,7 +93,7 @@ AnyBehavior HxZuRenditionServer::downloaderB(const std::string& photoId, const S
 // Downloads. One that nobody wants any longer is stopped; what has come is stored in any case.
 
 Promise<Ref<DataBlob>> HxZuRenditionServer::downloadP(const std::string& photoId,
-                                                      const Served& rendition,
+                                                      const AssetPicture& rendition,
                                                       const Download& download) {
   using Jpeg = Promise<Ref<DataBlob>>;
   auto& running = Universe::current().state<Downloads>().byUrl;
@@ -110,8 +101,8 @@ Promise<Ref<DataBlob>> HxZuRenditionServer::downloadP(const std::string& photoId
     return Jpeg(known);
 
   timings_.note(photoId, rendition.name, Stage::startDownload);
-  const auto queue =
-      &rendition == &kThumbnail ? HxHttpClient::Queue::high : HxHttpClient::Queue::low;
+  const auto queue = &rendition == &AssetPicture::kThumbnail ? HxHttpClient::Queue::high
+                                                             : HxHttpClient::Queue::low;
   AnyPromise jpeg =
       catalog_->zuUser()
           .getP(download.url, {}, queue)
@@ -126,8 +117,8 @@ Promise<Ref<DataBlob>> HxZuRenditionServer::downloadP(const std::string& photoId
   return Jpeg(jpeg);
 }
 
-void HxZuRenditionServer::record(Table& overlay, const Served& rendition, const DataBlob& jpeg,
-                                 const std::string& md5) const {
+void HxZuRenditionServer::record(Table& overlay, const AssetPicture& rendition,
+                                 const DataBlob& jpeg, const std::string& md5) const {
   const auto& fields = rendition.fields;
   fields.md5.set(overlay, md5);
   fields.size.set(overlay, static_cast<double>(jpeg.view().size()));
@@ -140,7 +131,7 @@ void HxZuRenditionServer::record(Table& overlay, const Served& rendition, const 
 }
 
 Promise<Ref<DataBlob>> HxZuRenditionServer::storeP(const std::string& photoId,
-                                                   const Served& rendition,
+                                                   const AssetPicture& rendition,
                                                    const Download& download,
                                                    const Ref<DataBlob>& jpeg) {
   // Once it is recorded, nobody would look for a better one.
@@ -169,7 +160,7 @@ Promise<Ref<DataBlob>> HxZuRenditionServer::storeP(const std::string& photoId,
     // The photo may have been edited meanwhile.
     return ZuCatPhotoInfo::photoInfoP(*server->catalog_, photoId)
         ->mapDataP([=, &rendition](const Table& photo) -> Resolution {
-          if (isToBeSent(photo, rendition)) return Outcome::data(true);
+          if (rendition.isToBeSent(photo)) return Outcome::data(true);
           const auto& md5Now = rendition.fields.md5;
           return server->catalog_->docStore().applyOverlayToDocumentP(
               {{"docType", Document::kAsset},
@@ -188,7 +179,7 @@ Promise<Ref<DataBlob>> HxZuRenditionServer::storeP(const std::string& photoId,
 
 // A rendition that the data cache has lost, such as when it was damaged.
 
-void HxZuRenditionServer::replaceMissing(const std::string& photoId, const Served& rendition,
+void HxZuRenditionServer::replaceMissing(const std::string& photoId, const AssetPicture& rendition,
                                          const std::string& md5) {
   log().warn(
       "rawGetDeviceImageB: cachedDataB for photo %s rendition %s MD5 %s was nil (cache miss)",
@@ -197,7 +188,7 @@ void HxZuRenditionServer::replaceMissing(const std::string& photoId, const Serve
       ->mapDataP([=, server = Ref(this), &rendition](Table photo) -> Resolution {
         const auto& fields = rendition.fields;
         if (fields.md5.in(photo) != md5) return Outcome::data(true);
-        if (!isOnService(photo, rendition)) return server->remakeP(photoId, photo);
+        if (!rendition.isOnService(photo)) return server->remakeP(photoId, photo);
         Table overlay;  // without its record, the rendition is downloaded
         fields.all.remove(overlay);
         return server->catalog_->docStore().applyOverlayToDocumentP(
@@ -216,9 +207,10 @@ Promise<void> HxZuRenditionServer::remakeP(const std::string& photoId, const Tab
   auto store = [=, server = Ref(this)](Jpeg thumbnail, Jpeg thumbnail2x, Jpeg preview) {
     Table overlay;
     AnyPromise stored = LkPromises::resolvedPromiseP(Outcome::data());
-    for (const auto& [rendition, jpeg] :
-         {std::pair(&kThumbnail, thumbnail), {&kThumbnail2x, thumbnail2x}, {&kPreview, preview}}) {
-      if (isOnService(photo, *rendition)) continue;
+    for (const auto& [rendition, jpeg] : {std::pair(&AssetPicture::kThumbnail, thumbnail),
+                                          {&AssetPicture::kThumbnail2x, thumbnail2x},
+                                          {&AssetPicture::kPreview, preview}}) {
+      if (rendition->isOnService(photo)) continue;
       const std::string md5 = LkData::digest(*jpeg, "MD5");
       server->record(overlay, *rendition, *jpeg, md5);
       stored = stored->mapDataP(server->files_->putP(md5, jpeg));
@@ -243,7 +235,7 @@ Promise<void> HxZuRenditionServer::remakeP(const std::string& photoId, const Tab
 // For those who share or export photos.
 
 Promise<std::optional<Ref<DataBlob>>> HxZuRenditionServer::encodedRenditionP(
-    std::string_view photoId, const Served& rendition, bool asStored) {
+    std::string_view photoId, const AssetPicture& rendition, bool asStored) {
   using Jpeg = Promise<std::optional<Ref<DataBlob>>>;
   if (photoId.empty()) return Outcome::data(Value());
   auto find = [server = Ref(this), id = std::string(photoId), &rendition,
@@ -266,15 +258,15 @@ Promise<std::optional<Ref<DataBlob>>> HxZuRenditionServer::encodedRenditionP(
 }
 
 Promise<void> HxZuRenditionServer::prepareForCopyP(const std::string& photoId) {
-  auto fetch = [server = Ref(this), photoId](const Served& rendition) {
+  auto fetch = [server = Ref(this), photoId](const AssetPicture& rendition) {
     return [=, &rendition] { return server->encodedRenditionP(photoId, rendition); };
   };
   auto inAnyCase = [](const Outcome&) { return Outcome::data(true); };
-  return Promise<void>(fetch(kPreview)()
+  return Promise<void>(fetch(AssetPicture::kPreview)()
                            ->mapP(inAnyCase)
-                           ->mapDataP(fetch(kThumbnail2x))
+                           ->mapDataP(fetch(AssetPicture::kThumbnail2x))
                            ->mapP(inAnyCase)
-                           ->mapDataP(fetch(kThumbnail))
+                           ->mapDataP(fetch(AssetPicture::kThumbnail))
                            ->mapDataP([](const Value&) { return true; }));
 }
 

@@ -82,7 +82,7 @@ std::string linkPath(const std::string& url) { return NyUri(url).rawPath; }
 
 bool isThere(const std::string& path) { return LkFileUtils::exists(path).has_value(); }
 
-Promise<void> updateRenditionP(const Ref<Upload>& upload, const UploadSteps::Picture& picture,
+Promise<void> updateRenditionP(const Ref<Upload>& upload, const AssetPicture& picture,
                                const std::string& revision) {
   const auto size = picture.fields.zuUpdateRendition.in(upload->document);
   if (!size) return Outcome::data(true);
@@ -110,7 +110,7 @@ Promise<void> updateRenditionP(const Ref<Upload>& upload, const UploadSteps::Pic
 
 /// A picture that the device doesn't have, or that the service won't take, mustn't hold up those
 /// behind it, nor the original.
-Promise<void> giveUpRenditionP(const Ref<Upload>& upload, const UploadSteps::Picture& picture,
+Promise<void> giveUpRenditionP(const Ref<Upload>& upload, const AssetPicture& picture,
                                const std::string& revision) {
   Table mark;
   picture.fields.md5.set(mark, "missing");
@@ -118,7 +118,7 @@ Promise<void> giveUpRenditionP(const Ref<Upload>& upload, const UploadSteps::Pic
   return upload->applyOverlaysP({{mark, &picture.fields.md5}});
 }
 
-Promise<void> putRenditionP(const Ref<Upload>& upload, const UploadSteps::Picture& picture,
+Promise<void> putRenditionP(const Ref<Upload>& upload, const AssetPicture& picture,
                             const std::string& revision, const Ref<DataBlob>& jpeg) {
   upload->nop = false;
   Binary binary = ZuCentralUploadUtils::rendition(picture.type);
@@ -135,8 +135,7 @@ Promise<void> putRenditionP(const Ref<Upload>& upload, const UploadSteps::Pictur
             picture.link.href.set(link, linkPath(url));
             picture.link.invalid.remove(link);
             picture.fields.renditionId.set(mark, id);
-            if (picture.fields.revId.in(upload->document) == "pending")
-              picture.fields.revId.set(mark, revision);
+            if (picture.isNew(upload->document)) picture.fields.revId.set(mark, revision);
             // A picture that has come since has still to be sent.
             return upload->applyOverlaysP({{link}, {mark, &picture.fields.md5}});
           })
@@ -152,14 +151,12 @@ Promise<void> putRenditionP(const Ref<Upload>& upload, const UploadSteps::Pictur
 }  // namespace
 
 Promise<void> UploadSteps::uploadAssetRenditionP(const Ref<Upload>& upload,
-                                                 const Picture& picture) {
+                                                 const AssetPicture& picture) {
   const Table& asset = upload->document;
   const auto md5 = picture.fields.md5.in(asset);
   if (!md5) return Upload::restP();
   const std::string revision = revisionFor(*upload, Kind::rendition);
-  const bool isPending = devSettingsLastSetAtRev.in(asset) == "pending";
-  if (!isPending &&
-      !ZuCatalogUploadStatus::shouldUploadRendition(asset, revision, picture.fields, picture.link))
+  if (!AssetPicture::isLookNew(asset) && !picture.isToBeSent(asset, revision))
     return Upload::restP();
   return Promise<Value>(upload->arguments.docStore->dataCache()->getP(std::string(*md5)))
       ->mapDataP([upload, &picture, revision](const Value& jpeg) -> Promise<void> {
@@ -175,9 +172,8 @@ Promise<void> UploadSteps::uploadAssetRenditionP(const Ref<Upload>& upload,
 
 Promise<void> UploadSteps::uploadAssetProxyP(const Ref<Upload>& upload) {
   const Table& asset = upload->document;
-  const auto stored = proxyFilePath.in(asset);
-  if (!stored || stored == "missing" || proxyLink.all.in(asset)) return Upload::restP();
-  const std::string path = checkAndCorrectLocalPath(std::string(*stored));
+  if (!AssetPicture::isProxyToBeSent(asset)) return Upload::restP();
+  const std::string path = checkAndCorrectLocalPath(std::string(*proxyFilePath.in(asset)));
   if (!isThere(path)) {
     Table missing;
     proxyFilePath.set(missing, "missing");
@@ -266,7 +262,7 @@ HttpOptions optionsForOriginal(const Table& asset) {
 
 Promise<void> UploadSteps::uploadAssetOriginalP(const Ref<Upload>& upload) {
   const Table& asset = upload->document;
-  if (masterLink.all.in(asset) && !chunkedUpload.in(asset)) return Upload::restP();
+  if (AssetPicture::isOriginalSent(asset)) return Upload::restP();
   if (copyMasterFrom.in(asset)) return copyMasterP(upload);
   const auto stored = originalFilePath.in(asset);
   if (!stored || stored == "missing") return Upload::restP();

@@ -80,16 +80,17 @@ Promise<void> uploadAssetFieldsP(const Ref<Upload>& upload) {
 
 /// Fields, renditions and proxy.
 Promise<void> uploadAssetStage1P(const Ref<Upload>& upload) {
-  auto next = [upload](const char* name, const Picture& picture) {
+  auto next = [upload](const char* name, const AssetPicture& picture) {
     return [upload, name, &picture] {
       LkLogging::log("ZuCentralUploadTask").debug("uploadAssetStage1P -> %s", name);
       return uploadAssetRenditionP(upload, picture);
     };
   };
-  Promise<void> done = uploadAssetFieldsP(upload)->mapDataP(next("uploadThumbnailP", kThumbnail));
+  Promise<void> done =
+      uploadAssetFieldsP(upload)->mapDataP(next("uploadThumbnailP", AssetPicture::kThumbnail));
   if (thumbnail2x.all.in(upload->document))
-    done = done->mapDataP(next("uploadThumbnail2xP", kThumbnail2x));
-  done = done->mapDataP(next("uploadPreviewP", kPreview));
+    done = done->mapDataP(next("uploadThumbnail2xP", AssetPicture::kThumbnail2x));
+  done = done->mapDataP(next("uploadPreviewP", AssetPicture::kPreview));
   if (!proxyFilePath.in(upload->document)) return done;
   return done->mapDataP([upload] { return uploadAssetProxyP(upload); });
 }
@@ -175,11 +176,11 @@ void attachPictures(const Upload& upload, const std::string& revision,
   Upload::Edit& look = edits.emplace_back();
   devSettingsLastSetAtRev.set(look.overlay, revision);
   look.onlyWhile = &preview.md5;
-  for (const auto* rendition : {&thumbnail, &thumbnail2x, &preview}) {
-    if (rendition->revId.in(upload.document) != "pending") continue;
+  for (const AssetPicture* picture : AssetPicture::kRenditions) {
+    if (!picture->isNew(upload.document)) continue;
     Upload::Edit& edit = edits.emplace_back();
-    rendition->revId.set(edit.overlay, revision);
-    edit.onlyWhile = &rendition->md5;
+    picture->fields.revId.set(edit.overlay, revision);
+    edit.onlyWhile = &picture->fields.md5;
   }
 }
 
@@ -187,7 +188,7 @@ void attachPictures(const Upload& upload, const std::string& revision,
 /// latest revision has it.
 Promise<void> noFieldsToUploadP(const Ref<Upload>& upload) {
   const std::string latest = upload->latestRevision();
-  if (latest.empty() || devSettingsLastSetAtRev.in(upload->document) != "pending")
+  if (latest.empty() || !AssetPicture::isLookNew(upload->document))
     return upload->nothingToUploadP();
   upload->nop = false;
   upload->newRevId = latest;
