@@ -230,10 +230,7 @@ Behavior<Value> ZuCatalogList::catalogsSharedWithUserB(ZuUser& user) {
   return keptB(user, kShared);
 }
 Behavior<Value> ZuCatalogList::currentUserCatalogsB() {
-  return Behavior<Value>(AnyBehavior(ZuAccountService::currentUserB()->mapSwitchB(
-      [](std::optional<Ref<ZuUser>> user) -> Behavior<Value> {
-        return user ? catalogsB(**user) : Variable<Value>(Value());
-      })));
+  return ZuAccountService::ofCurrentUserB<Value>({}, catalogsB);
 }
 void ZuCatalogList::requestCatalogReload(ZuUser& user) { user.state<State>().own->post(); }
 void ZuCatalogList::requestSharedCatalogReload(ZuUser& user) { user.state<State>().shared->post(); }
@@ -260,7 +257,7 @@ void ZuCatalogList::startWatchingForCatalogUpdates(ZuUser& user, double delay, b
   state.watch = HxTimer::Alarm(HxTimer::dueTick(delay), [&user, &state](HxTimer::End end) {
     if (end == HxTimer::End::canceled) return;
     state.isWatching = false;
-    if (LkPrefs::get("currentUserId") == user.id()) {
+    if (ZuAccountService::getCurrentUserId() == user.id()) {
       requestSharedCatalogReload(user);
       requestCatalogReload(user);
     }

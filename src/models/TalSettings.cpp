@@ -24,15 +24,8 @@ using HxZString::fromZString;
 using TableView::preference;
 using TableView::section;
 using ZuAccountService::currentUser;
+using ZuAccountService::ofCurrentUserB;
 using User = std::optional<Ref<ZuUser>>;
-
-/// Something of whoever is signed in; absent while nobody is.
-template <class F>
-AnyBehavior ofUserB(F follow) {
-  return ZuAccountService::currentUserB()->closingMapSwitchB([follow](User user) -> AnyBehavior {
-    return user ? AnyBehavior(follow(*user)) : LkReactive::constantB();
-  });
-}
 
 /// With what the user has signed in.
 AnyBehavior loginTypeB() {
@@ -51,11 +44,9 @@ AnyBehavior loginTypeB() {
 }
 
 AnyBehavior emailB() {
-  return ofUserB([](const Ref<ZuUser>& user) { return user->emailB(); });
+  return ofCurrentUserB<Value>({}, [](ZuUser& user) { return user.emailB(); });
 }
-AnyBehavior optInB() {
-  return ofUserB([](const Ref<ZuUser>& user) { return ZuUserSettings::vantrelOptInB(*user); });
-}
+AnyBehavior optInB() { return ofCurrentUserB<Value>({}, ZuUserSettings::vantrelOptInB); }
 
 /// A text that depends on whether something is set.
 AnyBehavior eitherB(const AnyBehavior& source, const Value& ifSet, const Value& ifNot) {
@@ -197,7 +188,7 @@ Ref<HxModel> TalSettings::loginInfoModel() {
       {section(fromZString("$$$/Settings/LoginInfo/AccountDetails=Account Details"),
                {Table{{"title", fromZString("$$$/Settings/LoginInfo/Name=Name")},
                       {"valueTitle",
-                       ofUserB([](const Ref<ZuUser>& user) { return user->fullNameB(); })}},
+                       ofCurrentUserB<Value>({}, [](ZuUser& user) { return user.fullNameB(); })}},
                 Table{{"title", loginTypeB()}, {"valueTitle", emailB()}}}),
        section({},
                {Table{{"cellId", "destructiveButton"},
