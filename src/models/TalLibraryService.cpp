@@ -14,6 +14,7 @@
 #include "import/ImportMessages.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/AssetList.h"
+#include "models/DwAlbums.h"
 #include "models/TalActivityModel.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalAutoImport.h"
@@ -287,7 +288,7 @@ std::pair<Ref<HxModel>, Catalog> openLibrary(const std::string& libraryId) {
 
 Ref<HxModel> TalLibraryService::makeLibraryModel(const std::string& libraryId) {
   auto [model, catalog] = openLibrary(libraryId);
-  TalAlbumsModel::addAlbumModels(*model, catalog);
+  DwAlbums::addTo(*model, catalog);
   return model;
 }
 

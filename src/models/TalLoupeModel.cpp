@@ -11,9 +11,9 @@
 #include "media/HxZuRenditionServer.h"
 #include "media/LkExportJpegService.h"
 #include "media/ZuCatOriginals.h"
+#include "models/PhotoChanges.h"
 #include "models/TalComments.h"
 #include "models/TalDevelopModel.h"
-#include "models/TalPhotoActions.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
@@ -121,8 +121,8 @@ AnyPromise duplicateP(const Catalog& catalog, const std::string& assetId,
   return ZuCatOriginals::originalAvailableP(*catalog, assetId)
       ->mapP([=](const Outcome& available) -> Resolution {
         if (available.isData() && available[0] == true)
-          return TalPhotoActions::copyP(catalog, assetId, albumId)
-              ->observeP(TalErrors::postOnError(TalPhotoActions::copyError()));
+          return PhotoChanges::copyP(catalog, assetId, albumId)
+              ->observeP(TalErrors::postOnError(PhotoChanges::copyError()));
         importDeviceP(catalog, assetId)
             ->mapDataP([](const Value& device) {
               TalErrors::post(
@@ -168,7 +168,7 @@ AnyPromise saveP(const Catalog& catalog, const std::string& assetId,
 
 void letChange(HxModel& model, const Catalog& catalog, const std::string& assetId,
                const std::optional<std::string>& albumId) {
-  const auto tellIfUnsaved = TalErrors::postOnError(TalPhotoActions::saveError());
+  const auto tellIfUnsaved = TalErrors::postOnError(PhotoChanges::saveError());
   model.onEvent("toggleFavorite", "likes the photo, or no longer",
                 [=] { ZuCatFavorites::toggleMyFavorite(*catalog, assetId); });
   model.onEvent("removeAssetFromAlbum", "takes it out of its album; it stays in the library", [=] {
@@ -177,7 +177,7 @@ void letChange(HxModel& model, const Catalog& catalog, const std::string& assetI
         ->observeP(tellIfUnsaved);
   });
   model.onEvent("deleteAssetFromLibrary", "deletes the photo",
-                [=] { return TalPhotoActions::deleteP(catalog, Table::list({assetId})); });
+                [=] { return PhotoChanges::deleteP(catalog, Table::list({assetId})); });
   model.onEvent("setCaption(text)", "says what it shows; an empty text says nothing",
                 [=](std::optional<std::string> text) {
                   return ZuCatPhotoInfo::setAssetCaptionP(*catalog, assetId, text.value_or(""))

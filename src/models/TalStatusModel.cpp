@@ -9,7 +9,7 @@
 #include "catalog/ZuCatUsers.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/AssetList.h"
-#include "models/TalPhotoActions.h"
+#include "models/PhotoChanges.h"
 #include "models/TalZuImportService.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
@@ -196,8 +196,8 @@ Table resolutionOf(const Table& now) {
 void tellIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outcome) {
   // Another device, or an earlier tap, may have been faster.
   if (!outcome.isError() || outcome.message() == "There was no conflict to resolve.") return;
-  TalErrors::post(choice == ZuCatConflicts::ResolveWith::fork ? TalPhotoActions::copyError()
-                                                              : TalPhotoActions::saveError());
+  TalErrors::post(choice == ZuCatConflicts::ResolveWith::fork ? PhotoChanges::copyError()
+                                                              : PhotoChanges::saveError());
 }
 
 Ref<HxModel> resolutionModel(const Catalog& catalog, const std::string& assetId) {
