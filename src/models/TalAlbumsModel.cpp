@@ -14,6 +14,7 @@
 #include "kernel/NyConfiguration.h"
 #include "kernel/NyUri.h"
 #include "media/HxZuRenditionServer.h"
+#include "models/Combine.h"
 #include "models/PhotoChanges.h"
 #include "models/TalOneUpViewModel.h"
 #include "reactive/LkReactivePromiseBridge.h"
@@ -194,8 +195,13 @@ std::string galleryHost() {
   return site.isText() ? NyUri(site.text()).host() : "the web";
 }
 
-Table sharingRows(const Table& album) {
-  const bool isShared = album["isShared"].isTrue();
+struct Settings {
+  Value name, isShared;
+  bool allowsDownloads;
+};
+
+Table sharingRows(const Settings& album) {
+  const bool isShared = album.isShared.isTrue();
   Table rows = Table::list(
       {Table{{"title", fromZString("$$$/AlbumInfo/WebSharing/Share=Share via ^1", galleryHost())},
              {"valueType", "switch"},
@@ -209,7 +215,7 @@ Table sharingRows(const Table& album) {
   rows.append(
       Table{{"title", fromZString("$$$/AlbumInfo/WebSharing/AllowDownloads=Allow Downloads")},
             {"valueType", "switch"},
-            {"state", album["allowsDownloads"].isTrue()},
+            {"state", album.allowsDownloads},
             {"event", "setAllowDownloads"}});
   rows.append(Table{{"title", fromZString("$$$/AlbumInfo/WebSharing/ShareLink=Share Link...")},
                     {"cellType", "button"},
@@ -223,10 +229,10 @@ Table sharingRows(const Table& album) {
   return rows;
 }
 
-Table settingsOf(const Table& album) {
+Table settingsOf(const Settings& album) {
   const Table name{
       {"title", fromZString("$$$/AlbumInfo/SectionHeader/Name=Name")},
-      {"rows", Table::list({Table{{"cellType", "textField"}, {"initialValue", album["name"]}}})}};
+      {"rows", Table::list({Table{{"cellType", "textField"}, {"initialValue", album.name}}})}};
   const Table sharing{{"title", fromZString("$$$/AlbumInfo/SectionHeader/WebSharing=Web Sharing")},
                       {"rows", sharingRows(album)}};
   const Table deletion{
@@ -237,7 +243,7 @@ Table settingsOf(const Table& album) {
                           {"dismissAfterEvent", true}}})}};
   return {{"commitEvent", "commit"},
           {"disallowCancel", true},
-          {"albumName", album["name"]},
+          {"albumName", album.name},
           {"sections", Table::list({name, sharing, deletion})}};
 }
 
@@ -317,18 +323,18 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
                                                          const std::string& albumId,
                                                          Generation generation) {
   const auto album = ZuCatSharing::album(albumId);
-  auto model = make<HxModel>(
-      LkReactive::tableB(Table{{"name", ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
-                               {"isShared", ZuCatSharing::isSharedB(*catalog, album)},
-                               {"allowsDownloads",
-                                ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)}})
-          ->closingMapB([=](const Table& now) {
-            if (generation == Generation::classic) return settingsOf(now);
-            return Table{{"name", now["name"]},
-                         {"shared", now["isShared"]},
-                         {"allowDownloads", now["allowsDownloads"].isTrue()},
-                         {"albumId", albumId}};
-          }));
+  auto model = make<HxModel>(combineB(
+      [=](const Settings& now) {
+        if (generation == Generation::classic) return settingsOf(now);
+        return Table{{"name", now.name},
+                     {"shared", now.isShared},
+                     {"allowDownloads", now.allowsDownloads},
+                     {"albumId", albumId}};
+      },
+      {{&Settings::name, ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
+       {&Settings::isShared, ZuCatSharing::isSharedB(*catalog, album)},
+       {&Settings::allowsDownloads,
+        ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)}}));
   letRenameAndDelete(*model, catalog);
   model->onEvent("commit(name)", "gives the album that name", [=](std::string_view text) {
     const std::string name = LkStringUtils::trim(text);

@@ -11,6 +11,7 @@
 #include "media/HxZuRenditionServer.h"
 #include "media/LkExportJpegService.h"
 #include "media/ZuCatOriginals.h"
+#include "models/Combine.h"
 #include "models/PhotoChanges.h"
 #include "models/TalComments.h"
 #include "models/TalDevelopModel.h"
@@ -92,11 +93,14 @@ AnyBehavior canDevelopB(const Catalog& catalog, const std::string& assetId) {
           }));
 }
 
+struct Byline {
+  Value users, importer;
+};
 /// "By: Ann Example", in a library that several people have.
-Value bylineOf(const Value& users, const Value& importer) {
-  if (!users.isTable() || !importer.isText() || users.table().length() <= 1) return {};
-  for (const Value& user : users.table().items())
-    if (user.table()["_id"] == importer)
+Value bylineOf(const Byline& now) {
+  if (!now.users.isTable() || !now.importer.isText() || now.users.table().length() <= 1) return {};
+  for (const Value& user : now.users.table().items())
+    if (user.table()["_id"] == now.importer)
       return user.table()["full_name"].isText()
                  ? Value(fromZString(Table{{1, "$$$/Loupe/Byline/ByName=By: {userFullName}"},
                                            {"userFullName", user.table()["full_name"]}}))
@@ -319,10 +323,8 @@ Ref<HxModel> TalLoupeModel::make(const Catalog& catalog, const std::string& asse
        ifKnownB(ZuCatDeletion::canDeletePhotosP(*catalog, Table::list({assetId})), false)},
       {"canRemove", albumId.has_value()},
       {"isShared", ZuCatSharing::isSharedB(*catalog, ZuCatSharing::asset(assetId))},
-      {"byline",
-       LkReactive::tableB(
-           Table{{"users", ZuCatUsers::catalogUsersB(*catalog)}, {"importer", importerB()}})
-           ->closingMapB([](const Table& now) { return bylineOf(now["users"], now["importer"]); })},
+      {"byline", combineB(&bylineOf, {{&Byline::users, ZuCatUsers::catalogUsersB(*catalog)},
+                                      {&Byline::importer, importerB()}})},
       {"canReportAbuse", importerB()->closingMapB([userId = catalog->zuUserId()](Value importer) {
          return importer != userId;
        })}}));

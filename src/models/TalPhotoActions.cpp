@@ -11,6 +11,7 @@
 #include "media/HxZuRenditionServer.h"
 #include "media/LkExportJpegService.h"
 #include "models/AlbumErrors.h"
+#include "models/Combine.h"
 #include "models/PhotoChanges.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalZuBackground.h"
@@ -127,12 +128,14 @@ Ref<HxModel> TalPhotoActions::photoSharing(const Catalog& catalog, const Table& 
 }
 
 Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(ZuCatalogServiceImp& catalog) {
+  struct Source {
+    Value isUploading;
+    bool isImporting;
+  };
   const AnyBehavior work =
-      LkReactive::tableB(Table{{"uploading", ZuCatSyncStatus::isUploadingToZuB(catalog)},
-                               {"importing", TalZuBackground::isImportingB()}})
-          ->closingMapB([](const Table& now) {
-            return now["importing"].isTrue() ? Value(true) : now["uploading"];
-          });
+      combineB([](const Source& now) { return now.isImporting ? Value(true) : now.isUploading; },
+               {{&Source::isUploading, ZuCatSyncStatus::isUploadingToZuB(catalog)},
+                {&Source::isImporting, TalZuBackground::isImportingB()}});
   // Who is about to sign out waits until it is known.
   return Promise<bool>(LkReactivePromiseBridge::behaviorToPromise(work, [](const Value& isOngoing) {
                          return !isOngoing.isAbsent();
