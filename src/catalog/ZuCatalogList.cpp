@@ -16,7 +16,6 @@
 #include "util/LkIdGenerator.h"
 #include "util/LkJsonDecoder.h"
 #include "util/LkJsonEncoder.h"
-#include "util/LkPrefs.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
