@@ -2,6 +2,7 @@
 // photos, and beside each what SQLite needs for the same.
 
 #include "App.h"
+#include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatCollections.h"
 #include "core/Format.h"
@@ -90,7 +91,7 @@ void measureAlbum(App& app, ZuCatalogServiceImp& catalog, const std::string& fol
 void run(const std::string& folder, int count) {
   App app(folder);
   const std::string ada = LkIdGenerator::uuidInLowercaseHex();
-  LkPrefs::set("currentUserId", ada);
+  ZuAccountService::setCurrentUser(ada);
   auto catalog = make<ZuCatalogService>(LkIdGenerator::uuidInLowercaseHex(), ZuUser::make(ada));
   const auto photos = addPhotos(app, *catalog, count);
   app.runUntilDone((**catalog).indexStore().queryP("SELECT count(*) FROM coreInfo"));

@@ -40,15 +40,6 @@ std::string ownAccountUrl() {
   return ZuCatalogUrls::baseServerUrl() + "/v1.0/accounts/" + std::string(32, '0');
 }
 
-/// Follows something of the user who is signed in.
-template <class F>
-Behavior<std::string> ofCurrentUserB(const std::string& otherwise, F follow) {
-  return Behavior<std::string>(AnyBehavior(ZuAccountService::currentUserB()->mapSwitchB(
-      [=](std::optional<Ref<ZuUser>> user) -> Behavior<std::string> {
-        return user ? follow(**user) : Variable<std::string>(otherwise);
-      })));
-}
-
 /// Keeps the tokens of the user whose profile this is, and gives the user's id.
 Promise<std::string> keepUserP(Value profile, std::string accessToken, std::string refreshToken) {
   const std::string urn = profile.isTable() ? profile.table()["id"].toText() : std::string();
@@ -98,6 +89,10 @@ CurrentUser ZuAccountService::currentUserB() {
   return state.user->relayB();
 }
 
+Behavior<std::optional<std::string>> ZuAccountService::currentUserIdB() {
+  return Behavior<std::optional<std::string>>(AnyBehavior(LkPrefs::prefB(kCurrentUser)));
+}
+
 std::optional<std::string> ZuAccountService::getCurrentUserId() {
   const Value id = LkPrefs::get(kCurrentUser);
   return id.isText() ? std::optional(std::string(id.text())) : std::nullopt;
@@ -120,15 +115,15 @@ void ZuAccountService::setCurrentUser(std::optional<std::string_view> userId) {
 }
 
 Behavior<std::string> ZuAccountService::currentUserFullNameB() {
-  return ofCurrentUserB(
+  return ofCurrentUserB<std::string>(
       HxZString::fromZString("$$$/ZuAccountService/User/NotLoggedIn=(not logged in)"),
       [](ZuUser& user) { return user.fullNameB(); });
 }
 Behavior<std::string> ZuAccountService::currentUserEmailB() {
-  return ofCurrentUserB("", [](ZuUser& user) { return user.emailB(); });
+  return ofCurrentUserB<std::string>("", [](ZuUser& user) { return user.emailB(); });
 }
 Behavior<std::string> ZuAccountService::currentUserAccountStatusB() {
-  return ofCurrentUserB("", [](ZuUser& user) {
+  return ofCurrentUserB<std::string>("", [](ZuUser& user) {
     return user.accountStatusB()->mapB(
         [](std::optional<std::string> status) { return status.value_or(""); });
   });

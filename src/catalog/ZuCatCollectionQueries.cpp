@@ -1,5 +1,6 @@
 #include "catalog/ZuCatCollectionQueries.h"
 
+#include "accounts/ZuAccountService.h"
 #include "catalog/CollectionId.h"
 #include "catalog/EventGrouping.h"
 #include "catalog/LiveAnswer.h"
@@ -225,7 +226,7 @@ class AddedByView final : public Builder {
           if (!rows || !users.isTable()) return {};
           return Table{{"collections", entriesOf(*rows, users.table(), me)}};
         },
-        {importers, ZuCatUsers::catalogUsersB(catalog), LkPrefs::prefB("currentUserId")});
+        {importers, ZuCatUsers::catalogUsersB(catalog), ZuAccountService::currentUserIdB()});
     info->addCloseTarget(importers.get());
     return Behavior<Value>(info);
   }

@@ -16,7 +16,6 @@
 #include "util/LkIdGenerator.h"
 #include "util/LkJsonDecoder.h"
 #include "util/LkJsonEncoder.h"
-#include "util/LkPrefs.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
@@ -230,10 +229,7 @@ Behavior<Value> ZuCatalogList::catalogsSharedWithUserB(ZuUser& user) {
   return keptB(user, kShared);
 }
 Behavior<Value> ZuCatalogList::currentUserCatalogsB() {
-  return Behavior<Value>(AnyBehavior(ZuAccountService::currentUserB()->mapSwitchB(
-      [](std::optional<Ref<ZuUser>> user) -> Behavior<Value> {
-        return user ? catalogsB(**user) : Variable<Value>(Value());
-      })));
+  return ZuAccountService::ofCurrentUserB<Value>({}, catalogsB);
 }
 void ZuCatalogList::requestCatalogReload(ZuUser& user) { user.state<State>().own->post(); }
 void ZuCatalogList::requestSharedCatalogReload(ZuUser& user) { user.state<State>().shared->post(); }
@@ -260,7 +256,7 @@ void ZuCatalogList::startWatchingForCatalogUpdates(ZuUser& user, double delay, b
   state.watch = HxTimer::Alarm(HxTimer::dueTick(delay), [&user, &state](HxTimer::End end) {
     if (end == HxTimer::End::canceled) return;
     state.isWatching = false;
-    if (LkPrefs::get("currentUserId") == user.id()) {
+    if (ZuAccountService::getCurrentUserId() == user.id()) {
       requestSharedCatalogReload(user);
       requestCatalogReload(user);
     }

@@ -27,7 +27,7 @@ TEST_F(ZuCatalogServiceTest, IsSharedByAllHandlesOfAThread) {
 }
 
 TEST_F(ZuCatalogServiceTest, ClosesWhenItsUserIsNoLongerSignedIn) {
-  LkPrefs::set("currentUserId", std::string(32, 'b'));
+  ZuAccountService::setCurrentUser(std::string(32, 'b'));
   world.runUntilQuiet();
   EXPECT_TRUE(catalog->shared()->hasBeenOrWillBeClosed());
   EXPECT_EQ(errorOf([&] { make<ZuCatalogService>(catalogId, user); }),

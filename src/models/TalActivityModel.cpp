@@ -7,6 +7,7 @@
 #include "core/HxUnknown.h"
 #include "core/LkLogging.h"
 #include "models/AssetList.h"
+#include "models/Combine.h"
 #include "models/TalActivityModelStrings.h"
 #include "models/TalRelativeDates.h"
 #include "util/HxDigest.h"
@@ -66,8 +67,12 @@ Value rowsOf(const Value& items) {
   return rows;
 }
 
-Table feedOf(const Table& now) {
-  const Value& rows = now["rows"];
+struct Feed {
+  Value rows;
+  bool isRefreshing, isOldEnough;
+};
+Table feedOf(const Feed& now) {
+  const Value& rows = now.rows;
   const bool isEmpty = !rows.isTable() || rows.table().empty();
   Value hash;
   if (!isEmpty) {
@@ -76,9 +81,9 @@ Table feedOf(const Table& now) {
       digest.update(row.table()["id"].toText() + row.table()["timestamp"].toText());
     hash = digest.digest().hex;
   }
-  return {{"refreshing", now["refreshing"]},
+  return {{"refreshing", now.isRefreshing},
           {"activityData", rows},
-          {"showEmptyState", now["isOldEnough"].isTrue() && !now["refreshing"].isTrue() && isEmpty},
+          {"showEmptyState", now.isOldEnough && !now.isRefreshing && isEmpty},
           {"listHash", hash}};
 }
 
@@ -130,19 +135,22 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Catalog& catalog) {
   auto seen = std::make_shared<std::map<std::string, Table, std::less<>>>();
   const Variable<bool> refreshing = catalog->state<Refreshing>().now;
   // While the library syncs the rows stay as they are. Each refresh makes their times anew.
-  auto rows =
-      LkReactive::tableB(Table{{"items", items->relayB()}, {"refreshing", refreshing->relayB()}})
-          ->closingMapB([seen, shown = Value()](const Table& now) mutable {
-            if (now["refreshing"].isTrue()) return shown;
-            if (now["items"].isTable())
-              for (const Value& item : now["items"].table().items())
-                (*seen)[item.table()["id"].toText()] = item.table();
-            return shown = rowsOf(now["items"]);
-          });
-  auto model = make<HxModel>(
-      LkReactive::tableB(
-          Table{{"rows", rows}, {"refreshing", refreshing->relayB()}, {"isOldEnough", patienceB()}})
-          ->closingMapB(&feedOf));
+  struct Source {
+    Value items;
+    bool isRefreshing;
+  };
+  auto rows = combineB(
+      [seen, shown = Value()](const Source& now) mutable {
+        if (now.isRefreshing) return shown;
+        if (now.items.isTable())
+          for (const Value& item : now.items.table().items())
+            (*seen)[item.table()["id"].toText()] = item.table();
+        return shown = rowsOf(now.items);
+      },
+      {{&Source::items, items->relayB()}, {&Source::isRefreshing, refreshing->relayB()}});
+  auto model = make<HxModel>(combineB(&feedOf, {{&Feed::rows, rows},
+                                                {&Feed::isRefreshing, refreshing->relayB()},
+                                                {&Feed::isOldEnough, patienceB()}}));
   (*model).addCloseAction([items] { items->close(); });
   model->onEvent("refresh", "syncs the library now", [catalog] { refresh(catalog); });
   model->onEvent("markAsViewed(itemId)", "tells all devices that it was seen, with all before it",
@@ -173,19 +181,22 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Catalog& catalog) {
 }
 
 Ref<HxModel> TalActivityModel::makeActivityBadgeModel(const Catalog& catalog) {
-  return make<HxModel>(
-      LkReactive::tableB(Table{{"bookmark", ZuCatActivity::activityBookmarkB(*catalog)},
-                               {"items", ZuCatActivity::activityB(*catalog)},
-                               {"refreshing", catalog->state<Refreshing>().now->relayB()},
-                               {"downloading", ZuCatSyncStatus::isDownloadingFromZuB(*catalog)},
-                               {"isOldEnough", patienceB()}})
-          ->closingMapB([shown = Value()](const Table& now) mutable {
-            const bool isSettled = now["isOldEnough"].isTrue() && !now["refreshing"].isTrue() &&
-                                   !now["downloading"].isTrue();
-            if (isSettled && now["items"].isTable() && HxUnknown::isKnown(now["bookmark"]))
-              shown = badgeOf(now["bookmark"], now["items"]);
-            return shown;
-          }));
+  struct Source {
+    Value bookmark, items;
+    bool isRefreshing, isDownloading, isOldEnough;
+  };
+  return make<HxModel>(combineB(
+      [shown = Value()](const Source& now) mutable {
+        const bool isSettled = now.isOldEnough && !now.isRefreshing && !now.isDownloading;
+        if (isSettled && now.items.isTable() && HxUnknown::isKnown(now.bookmark))
+          shown = badgeOf(now.bookmark, now.items);
+        return shown;
+      },
+      {{&Source::bookmark, ZuCatActivity::activityBookmarkB(*catalog)},
+       {&Source::items, ZuCatActivity::activityB(*catalog)},
+       {&Source::isRefreshing, catalog->state<Refreshing>().now->relayB()},
+       {&Source::isDownloading, ZuCatSyncStatus::isDownloadingFromZuB(*catalog)},
+       {&Source::isOldEnough, patienceB()}}));
 }
 
 }  // namespace talvo

@@ -7,7 +7,7 @@
 #include "media/HxZuFileLock.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/ZuCatOriginals.h"
-#include "models/TalPhotoActions.h"
+#include "models/PhotoChanges.h"
 #include "reactive/LkReactivePromiseBridge.h"
 
 namespace talvo {
@@ -79,7 +79,7 @@ class Editing final : public Closeable {
       if (self->isSaved_) return self->unlock();
       if (!outcome.isError()) return;
       log().error("Error in 'applyDevelopChanges': " + outcome.message());
-      TalErrors::post(TalPhotoActions::saveError());
+      TalErrors::post(PhotoChanges::saveError());
     });
   }
   void cancel() {
@@ -185,7 +185,7 @@ Ref<HxModel> TalDevelopModel::make(const Catalog& catalog, const std::string& as
   model->onEvent("logInfo(info)", "adds to what the diagnostic report tells",
                  [editing](const Table& info) { editing->logInfo(info); });
   model->onOpen("copyPhoto", "copies the photo",
-                [=] { return AnyPromise(TalPhotoActions::copyP(catalog, assetId, albumId)); });
+                [=] { return AnyPromise(PhotoChanges::copyP(catalog, assetId, albumId)); });
   model->onOpen("requestOriginal", "the original's file, downloaded if need be",
                 [editing] { return AnyPromise(editing->requestOriginalP()); });
   return model;

@@ -14,6 +14,8 @@
 #include "import/ImportMessages.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/AssetList.h"
+#include "models/Combine.h"
+#include "models/DwAlbums.h"
 #include "models/TalActivityModel.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalAutoImport.h"
@@ -71,21 +73,25 @@ AnyBehavior sharedUserCountB(const Catalog& catalog) {
 }
 
 AnyBehavior libraryB(const Catalog& catalog) {
-  return LkReactive::tableB(
-             Table{{"catalogName", catalog->nameB()},
-                   {"isEmpty", ZuCatCollections::catalogIsEmptyB(*catalog)},
-                   {"isDownloading", isDownloadingB(catalog)},
-                   {"cantAccessReason", ZuCatCatalog::canAccessB(*catalog)->closingMapB(
-                                            [](Value canAccess, Value reason) {
-                                              return canAccess == false ? reason : Value();
-                                            })},
-                   {"sharedUserCount", sharedUserCountB(catalog)}})
-      ->closingMapB([](const Table& now) {
-        return Table{{"catalogName", now["catalogName"]},
-                     {"hasAnyAssets", !now["isEmpty"].isTrue() || now["isDownloading"].isTrue()},
-                     {"cantAccessReason", now["cantAccessReason"]},
-                     {"sharedUserCount", now["sharedUserCount"]}};
-      });
+  struct Source {
+    Value catalogName;
+    bool isEmpty, isDownloading;
+    Value cantAccessReason, sharedUserCount;
+  };
+  return combineB(
+      [](const Source& now) {
+        return Table{{"catalogName", now.catalogName},
+                     {"hasAnyAssets", !now.isEmpty || now.isDownloading},
+                     {"cantAccessReason", now.cantAccessReason},
+                     {"sharedUserCount", now.sharedUserCount}};
+      },
+      {{&Source::catalogName, catalog->nameB()},
+       {&Source::isEmpty, ZuCatCollections::catalogIsEmptyB(*catalog)},
+       {&Source::isDownloading, isDownloadingB(catalog)},
+       {&Source::cantAccessReason,
+        ZuCatCatalog::canAccessB(*catalog)->closingMapB(
+            [](Value canAccess, Value reason) { return canAccess == false ? reason : Value(); })},
+       {&Source::sharedUserCount, sharedUserCountB(catalog)}});
 }
 
 // Automatic import: when the library opens, and whenever there is cause to look again.
@@ -287,7 +293,7 @@ std::pair<Ref<HxModel>, Catalog> openLibrary(const std::string& libraryId) {
 
 Ref<HxModel> TalLibraryService::makeLibraryModel(const std::string& libraryId) {
   auto [model, catalog] = openLibrary(libraryId);
-  TalAlbumsModel::addAlbumModels(*model, catalog);
+  DwAlbums::addTo(*model, catalog);
   return model;
 }
 

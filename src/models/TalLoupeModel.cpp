@@ -11,9 +11,10 @@
 #include "media/HxZuRenditionServer.h"
 #include "media/LkExportJpegService.h"
 #include "media/ZuCatOriginals.h"
+#include "models/Combine.h"
+#include "models/PhotoChanges.h"
 #include "models/TalComments.h"
 #include "models/TalDevelopModel.h"
-#include "models/TalPhotoActions.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
@@ -92,11 +93,14 @@ AnyBehavior canDevelopB(const Catalog& catalog, const std::string& assetId) {
           }));
 }
 
+struct Byline {
+  Value users, importer;
+};
 /// "By: Ann Example", in a library that several people have.
-Value bylineOf(const Value& users, const Value& importer) {
-  if (!users.isTable() || !importer.isText() || users.table().length() <= 1) return {};
-  for (const Value& user : users.table().items())
-    if (user.table()["_id"] == importer)
+Value bylineOf(const Byline& now) {
+  if (!now.users.isTable() || !now.importer.isText() || now.users.table().length() <= 1) return {};
+  for (const Value& user : now.users.table().items())
+    if (user.table()["_id"] == now.importer)
       return user.table()["full_name"].isText()
                  ? Value(fromZString(Table{{1, "$$$/Loupe/Byline/ByName=By: {userFullName}"},
                                            {"userFullName", user.table()["full_name"]}}))
@@ -121,8 +125,8 @@ AnyPromise duplicateP(const Catalog& catalog, const std::string& assetId,
   return ZuCatOriginals::originalAvailableP(*catalog, assetId)
       ->mapP([=](const Outcome& available) -> Resolution {
         if (available.isData() && available[0] == true)
-          return TalPhotoActions::copyP(catalog, assetId, albumId)
-              ->observeP(TalErrors::postOnError(TalPhotoActions::copyError()));
+          return PhotoChanges::copyP(catalog, assetId, albumId)
+              ->observeP(TalErrors::postOnError(PhotoChanges::copyError()));
         importDeviceP(catalog, assetId)
             ->mapDataP([](const Value& device) {
               TalErrors::post(
@@ -168,7 +172,7 @@ AnyPromise saveP(const Catalog& catalog, const std::string& assetId,
 
 void letChange(HxModel& model, const Catalog& catalog, const std::string& assetId,
                const std::optional<std::string>& albumId) {
-  const auto tellIfUnsaved = TalErrors::postOnError(TalPhotoActions::saveError());
+  const auto tellIfUnsaved = TalErrors::postOnError(PhotoChanges::saveError());
   model.onEvent("toggleFavorite", "likes the photo, or no longer",
                 [=] { ZuCatFavorites::toggleMyFavorite(*catalog, assetId); });
   model.onEvent("removeAssetFromAlbum", "takes it out of its album; it stays in the library", [=] {
@@ -177,7 +181,7 @@ void letChange(HxModel& model, const Catalog& catalog, const std::string& assetI
         ->observeP(tellIfUnsaved);
   });
   model.onEvent("deleteAssetFromLibrary", "deletes the photo",
-                [=] { return TalPhotoActions::deleteP(catalog, Table::list({assetId})); });
+                [=] { return PhotoChanges::deleteP(catalog, Table::list({assetId})); });
   model.onEvent("setCaption(text)", "says what it shows; an empty text says nothing",
                 [=](std::optional<std::string> text) {
                   return ZuCatPhotoInfo::setAssetCaptionP(*catalog, assetId, text.value_or(""))
@@ -319,10 +323,8 @@ Ref<HxModel> TalLoupeModel::make(const Catalog& catalog, const std::string& asse
        ifKnownB(ZuCatDeletion::canDeletePhotosP(*catalog, Table::list({assetId})), false)},
       {"canRemove", albumId.has_value()},
       {"isShared", ZuCatSharing::isSharedB(*catalog, ZuCatSharing::asset(assetId))},
-      {"byline",
-       LkReactive::tableB(
-           Table{{"users", ZuCatUsers::catalogUsersB(*catalog)}, {"importer", importerB()}})
-           ->closingMapB([](const Table& now) { return bylineOf(now["users"], now["importer"]); })},
+      {"byline", combineB(&bylineOf, {{&Byline::users, ZuCatUsers::catalogUsersB(*catalog)},
+                                      {&Byline::importer, importerB()}})},
       {"canReportAbuse", importerB()->closingMapB([userId = catalog->zuUserId()](Value importer) {
          return importer != userId;
        })}}));

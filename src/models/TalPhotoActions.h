@@ -3,7 +3,6 @@
 // What the user does with photos picked in a grid.
 
 #include "bridge/HxModel.h"
-#include "bridge/PendingErrors.h"
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::TalPhotoActions {
@@ -11,9 +10,6 @@ namespace talvo::TalPhotoActions {
 /// Deletes them. `canDelete` says whether any of the photos told by "setAssets" may be deleted, as
 /// far as so many of them tell; `result` how the last deletion went: "data" or "error".
 Ref<HxModel> photoDeletion(const Ref<ZuCatalogServiceImp>& catalog, std::optional<size_t> limit);
-
-/// Deletes photos, and tells the user which ones stay, and why.
-Promise<void> deleteP(const Ref<ZuCatalogServiceImp>& catalog, const Table& assetIds);
 
 /// Saves them as files, with their edits. `progress` is the place of the photo in hand, `result`
 /// true or an error with what to tell the user.
@@ -31,13 +27,5 @@ Ref<HxModel> photoAddToNewAlbum(const Ref<ZuCatalogServiceImp>& catalog);
 Ref<HxModel> photoAddToExistingAlbum(const Ref<ZuCatalogServiceImp>& catalog,
                                      const Table& assetIds);
 Ref<HxModel> removeEventName(const Ref<ZuCatalogServiceImp>& catalog);
-
-/// What to tell when this device couldn't keep a change, and when it couldn't copy a photo.
-PendingError saveError();
-PendingError copyError();
-
-/// Copies a photo, into the album or all that it is in. Gives the copy's id.
-Promise<std::string> copyP(const Ref<ZuCatalogServiceImp>& catalog, const std::string& assetId,
-                           const std::optional<std::string>& albumId);
 
 }  // namespace talvo::TalPhotoActions

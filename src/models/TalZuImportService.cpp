@@ -3,7 +3,7 @@
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatAlbums.h"
 #include "import/ImportMessages.h"
-#include "models/TalAlbumsModel.h"
+#include "models/AlbumErrors.h"
 #include "models/TalAutoImport.h"
 #include "runtime/HxZString.h"
 
@@ -129,7 +129,7 @@ Ref<HxModel> TalZuImportService::makeImportModel(const Ref<ZuCatalogServiceImp>&
   model->onEvent("addToAlbum(albumId, assetIds)", "puts photos into an album",
                  [catalog](std::string_view albumId, const Table& ids) {
                    return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
-                       ->observeP(TalErrors::postOnError(TalAlbumsModel::addError()));
+                       ->observeP(TalErrors::postOnError(AlbumErrors::addError()));
                  });
   model->onEvent("memoryWarning", "lets go of what can be loaded again", [] {
     // What was used last is kept for two generations.
