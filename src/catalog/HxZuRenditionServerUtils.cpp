@@ -15,7 +15,7 @@ constexpr double kMegabyte = 1 << 20;
 Log& log() { return LkLogging::log("HxZuRenditionServerUtils"); }
 
 struct State {
-  explicit State(ZuCatalogServiceImp& catalog)
+  explicit State(Catalog& catalog)
       : epoch(HxZuRenditionServerUtils::cacheEpochB(catalog.indexStore())) {}
   ~State() { epoch->close(); }
   Behavior<Value> epoch;
@@ -43,11 +43,11 @@ Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(HxIndexStore& index) {
   });
 }
 
-Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(ZuCatalogServiceImp& catalog) {
+Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(Catalog& catalog) {
   return catalog.state<State>().epoch->relayB();
 }
 
-std::optional<int64_t> HxZuRenditionServerUtils::currentEpoch(ZuCatalogServiceImp& catalog) {
+std::optional<int64_t> HxZuRenditionServerUtils::currentEpoch(Catalog& catalog) {
   const Value epoch = catalog.state<State>().epoch->valueNow();
   return epoch.isNumber() ? std::optional(static_cast<int64_t>(epoch.number())) : std::nullopt;
 }
@@ -56,8 +56,7 @@ bool HxZuRenditionServerUtils::shouldTouchRendition(std::string_view renditionNa
   return renditionName != "thumbnail" && renditionName != "thumbnail2x";
 }
 
-void HxZuRenditionServerUtils::touchRendition(ZuCatalogServiceImp& catalog,
-                                              std::string_view assetId,
+void HxZuRenditionServerUtils::touchRendition(Catalog& catalog, std::string_view assetId,
                                               std::string_view renditionName) {
   if (!shouldTouchRendition(renditionName)) return;
   catalog.docStore()

@@ -9,8 +9,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
-
 Promise<void> writeP(Catalog& catalog, std::string_view type, std::string_view id,
                      const Table& overlay) {
   return catalog.docStore().applyOverlayToDocumentP(

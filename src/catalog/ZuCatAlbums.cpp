@@ -19,7 +19,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using Text = std::string_view;
 
 constexpr size_t kAtOnce = 100;  // edits in one transaction

@@ -11,7 +11,7 @@ namespace {
 using namespace ZuCatAlbums;
 
 struct ZuCatAlbumsTest : CatalogFixture {
-  ZuCatalogServiceImp& library() { return *catalog; }
+  Catalog& library() { return *catalog; }
   std::string makeAlbum(const char* name) {
     return std::string(dataOf(createAlbumP(library(), name)).text());
   }

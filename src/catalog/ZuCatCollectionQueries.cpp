@@ -91,8 +91,7 @@ class DateView final : public DaysAndEvents {
  public:
   explicit DateView(bool hasEventsOnly) : hasEventsOnly_(hasEventsOnly) {}
 
-  Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
-                                      const PhotoScope& scope) const override {
+  Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query(kDayColumns, "coreInfo");
     if (hasEventsOnly_) query.where("eventName != ''");
     query.in(scope).end(
@@ -134,8 +133,7 @@ class DateView final : public DaysAndEvents {
 
 class EventsView final : public DaysAndEvents {
  public:
-  Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
-                                      const PhotoScope& scope) const override {
+  Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query(kDayColumns, "coreInfo");
     query.where("eventName != ''")
         .in(scope)
@@ -178,8 +176,7 @@ class TagView final : public Builder {
  public:
   TagView(const char* view, const char* kind) : view_(view), kind_(kind) {}
 
-  Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
-                                      const PhotoScope& scope) const override {
+  Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query("DISTINCT lcTag, tag", "tags");
     query.where("tagKind = ?", kind_).in(scope).end("ORDER BY lcTag");
     return rootB(query.askB(catalog.indexStore()), [view = view_](const Rows& rows) {
@@ -214,8 +211,7 @@ class TagView final : public Builder {
 
 class AddedByView final : public Builder {
  public:
-  Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
-                                      const PhotoScope& scope) const override {
+  Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query("DISTINCT importedBy", "coreInfo");
     query.in(scope).end("ORDER BY importedBy");
     AnyBehavior importers = query.askB(catalog.indexStore());
@@ -282,8 +278,7 @@ class AddedByView final : public Builder {
 
 class UploadStatusView final : public Builder {
  public:
-  Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
-                                      const PhotoScope& scope) const override {
+  Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query("DISTINCT uploadStatusWithDeviceId", "zuUploadStatusForView");
     query.in(scope).end("ORDER BY uploadStatusWithDeviceId");
     return rootB(query.askB(catalog.indexStore(), {.calm = 1.5}), [](const Rows& rows) {

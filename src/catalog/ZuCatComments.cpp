@@ -15,8 +15,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
-
 Log& log() { return LkLogging::log("ZuCatalogService :: comments "); }
 
 // A comment, its album, and whether the album still has the photo.

@@ -15,7 +15,7 @@ namespace talvo {
 namespace {
 
 struct ZuCatCommentsTest : CatalogFixture {
-  ZuCatalogServiceImp& library() { return *catalog; }
+  Catalog& library() { return *catalog; }
   Values now(const AnyBehavior& behavior, double seconds = 1) {
     world.runFor(seconds);
     Values values = behavior->valuesNow();

@@ -18,7 +18,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using LkTableUtils::derefOpt;
 
 Log& log() { return LkLogging::log("ZuCatalogService :: conflict"); }

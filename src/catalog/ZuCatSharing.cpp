@@ -16,7 +16,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using LkIdGenerator::uuidInLowercaseHex;
 using ZuCatSharing::Item;
 using ZuCatSharing::Kind;

@@ -21,28 +21,28 @@ inline Item album(std::string_view id) { return {Kind::album, std::string(id)}; 
 // At the next sync. These happen also when nobody keeps the promise.
 
 /// Gives the space's id; that of the present one for what is shared already.
-Running<std::string> shareP(ZuCatalogServiceImp& catalog, const Item& item,
+Running<std::string> shareP(Catalog& catalog, const Item& item,
                             std::optional<std::string> subtype = {});
 /// ("error", "album is not shared") and the like for what isn't.
-Running<void> unshareP(ZuCatalogServiceImp& catalog, const Item& item);
+Running<void> unshareP(Catalog& catalog, const Item& item);
 
 // At once.
 
 /// Gives the space's id, its link if there is one yet, and whether this has made it.
-Promise<std::string, Value, bool> createSharedUrlP(ZuCatalogServiceImp& catalog, const Item& item);
-Promise<void> unshareAndWaitP(ZuCatalogServiceImp& catalog, const Item& item);
+Promise<std::string, Value, bool> createSharedUrlP(Catalog& catalog, const Item& item);
+Promise<void> unshareAndWaitP(Catalog& catalog, const Item& item);
 
 // How it stands.
 
-Behavior<bool> isSharedB(ZuCatalogServiceImp& catalog, const Item& item);
-Promise<bool> isSharedP(ZuCatalogServiceImp& catalog, const Item& item);
+Behavior<bool> isSharedB(Catalog& catalog, const Item& item);
+Promise<bool> isSharedP(Catalog& catalog, const Item& item);
 /// Absent while there is none.
-Promise<Value> spaceIdP(ZuCatalogServiceImp& catalog, const Item& item);
-Behavior<Value> spaceIdB(ZuCatalogServiceImp& catalog, const Item& item);
+Promise<Value> spaceIdP(Catalog& catalog, const Item& item);
+Behavior<Value> spaceIdB(Catalog& catalog, const Item& item);
 /// The link; absent while there is none.
-Behavior<Value> sharedUrlB(ZuCatalogServiceImp& catalog, const Item& item);
-Promise<Value> sharedUrlP(ZuCatalogServiceImp& catalog, const Item& item);
+Behavior<Value> sharedUrlB(Catalog& catalog, const Item& item);
+Promise<Value> sharedUrlP(Catalog& catalog, const Item& item);
 /// Resolves once there is a link.
-Promise<Value> sharedUrlWhenThereP(ZuCatalogServiceImp& catalog, const Item& item);
+Promise<Value> sharedUrlWhenThereP(Catalog& catalog, const Item& item);
 
 }  // namespace talvo::ZuCatSharing

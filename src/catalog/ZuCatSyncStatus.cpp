@@ -14,8 +14,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
-
 struct State {
   SharedBehavior<Value> isUploading;
   SharedBehavior<bool> isEnabled;

@@ -15,7 +15,7 @@ class LkImportHandler final : public Closeable {
   LkImportHandler(const std::string& catalogId, const std::string& userId, bool isAutomatic,
                   std::shared_ptr<LkImportStats::Run> run);
 
-  ZuCatalogServiceImp& catalog() const noexcept { return *catalog_; }
+  Catalog& catalog() const noexcept { return *catalog_; }
   bool isAutomatic() const noexcept { return isAutomatic_; }
   const std::shared_ptr<LkImportStats::Run>& run() const noexcept { return run_; }
 

@@ -101,16 +101,16 @@ HxWorkerThread& HxZuRenditionServer::decoder() {
   return *Universe::current().state<State>().worker;
 }
 
-HxZuRenditionServer& HxZuRenditionServer::of(ZuCatalogServiceImp& catalog) {
+HxZuRenditionServer& HxZuRenditionServer::of(Catalog& catalog) {
   struct State {
-    explicit State(ZuCatalogServiceImp& catalog) : server(make<HxZuRenditionServer>(catalog)) {}
+    explicit State(Catalog& catalog) : server(make<HxZuRenditionServer>(catalog)) {}
     ~State() { server->close(); }
     const Ref<HxZuRenditionServer> server;
   };
   return *catalog.state<State>().server;
 }
 
-HxZuRenditionServer::HxZuRenditionServer(ZuCatalogServiceImp& catalog)
+HxZuRenditionServer::HxZuRenditionServer(Catalog& catalog)
     : catalog_(&catalog),
       files_(catalog.docStore().dataCache()),
       thumbnails_(mostThumbnails(false), kMemory),

@@ -25,7 +25,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
 
 using TalAlbumsModel::Generation;
@@ -58,7 +57,7 @@ AnyBehavior nameOperationB(const std::string& name, F change) {
   return LkReactivePromiseBridge::promiseToBehavior(named->runUntilDoneP());
 }
 
-void letRenameAndDelete(ModelMembers& model, const Catalog& catalog) {
+void letRenameAndDelete(ModelMembers& model, const Ref<Catalog>& catalog) {
   model.onOpen("renameAlbum(albumId, name)", "gives an album another name",
                [catalog](std::string albumId, std::string name) {
                  return nameOperationB(name, [&](const std::string& trimmed) {
@@ -71,7 +70,7 @@ void letRenameAndDelete(ModelMembers& model, const Catalog& catalog) {
                });
 }
 
-void letAddPhotos(ModelMembers& model, const Catalog& catalog, Generation generation) {
+void letAddPhotos(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation) {
   model.onEvent(
       "addToAlbum(albumId, assetIds)", "puts photos into an album",
       [=](std::string_view albumId, const Table& ids) {
@@ -96,7 +95,8 @@ void letAddPhotos(ModelMembers& model, const Catalog& catalog, Generation genera
 
 // Covers.
 
-AnyBehavior coverB(const Catalog& catalog, const std::string& albumId, const Value& otherwise) {
+AnyBehavior coverB(const Ref<Catalog>& catalog, const std::string& albumId,
+                   const Value& otherwise) {
   return ZuCatAlbums::albumCoverImageB(*catalog, albumId)
       ->get()
       ->calmB(Delay::later())
@@ -107,7 +107,7 @@ AnyBehavior coverB(const Catalog& catalog, const std::string& albumId, const Val
       });
 }
 
-AnyBehavior coverSizeB(const Catalog& catalog, const std::string& albumId) {
+AnyBehavior coverSizeB(const Ref<Catalog>& catalog, const std::string& albumId) {
   return ZuCatAlbums::albumCoverImageB(*catalog, albumId)
       ->get()
       ->closingMapSwitchB([=](Value cover) -> AnyBehavior {
@@ -144,7 +144,7 @@ AnyBehavior withPatienceB(const AnyBehavior& source, std::function<bool(const Va
   return shown;
 }
 
-Ref<HxModel> cellModel(const Catalog& catalog, const std::string& albumId) {
+Ref<HxModel> cellModel(const Ref<Catalog>& catalog, const std::string& albumId) {
   auto count = ZuCatCollections::globalGridCollectionInfoB(*catalog, {.albumId = albumId})
                    ->closingMapB([](const Table& info) { return info["assetCount"]; });
   auto isShared = ZuCatSharing::isSharedB(*catalog, ZuCatSharing::album(albumId));
@@ -155,7 +155,7 @@ Ref<HxModel> cellModel(const Catalog& catalog, const std::string& albumId) {
              withPatienceB(isShared, [](const Value& value) { return value == false; })}}));
 }
 
-Ref<HxModel> detailModel(const Catalog& catalog, const std::string& albumId,
+Ref<HxModel> detailModel(const Ref<Catalog>& catalog, const std::string& albumId,
                          Generation generation) {
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"id", albumId},
@@ -272,7 +272,7 @@ const char* renameCode(const Outcome& outcome) {
 }
 
 /// A mail that shows the album to friends.
-AnyPromise sharingInfoP(const Catalog& catalog, const std::string& albumId) {
+AnyPromise sharingInfoP(const Ref<Catalog>& catalog, const std::string& albumId) {
   return ZuCatSharing::sharedUrlWhenThereP(*catalog, ZuCatSharing::album(albumId))
       ->mapDataP([catalog](Value url) {
         return LkReactivePromiseBridge::behaviorToPromise(
@@ -306,8 +306,8 @@ auto postUnlessCreated(const std::string& name) {
 }
 
 /// Makes an album, fills and shares it. Gives its id; what fails after it was made is only told.
-Promise<std::string> createAndShareP(const Catalog& catalog, const std::string& name, bool isShared,
-                                     const Table& assetIds) {
+Promise<std::string> createAndShareP(const Ref<Catalog>& catalog, const std::string& name,
+                                     bool isShared, const Table& assetIds) {
   constexpr Generation kNewer = Generation::newer;
   return ZuCatAlbums::createAlbumP(*catalog, name)
       ->observeP(postUnlessCreated(name))
@@ -333,7 +333,7 @@ Promise<std::string> createAndShareP(const Catalog& catalog, const std::string& 
 }
 
 /// Shares photos as an album of their own, and gives its id; the first failure ends it.
-Promise<std::string> shareAsAlbumP(const Catalog& catalog, const std::string& name,
+Promise<std::string> shareAsAlbumP(const Ref<Catalog>& catalog, const std::string& name,
                                    const Table& assetIds) {
   return ZuCatAlbums::createAlbumP(*catalog, name)
       ->mapDataP([=](std::string album) {
@@ -365,7 +365,7 @@ std::string nameForSharing(const Table& albums) {
   return name;
 }
 
-void letMakeAlbums(ModelMembers& model, const Catalog& catalog) {
+void letMakeAlbums(ModelMembers& model, const Ref<Catalog>& catalog) {
   model.onOpen("albumsViewModel", "the albums by name, to make and change them", [catalog] {
     return TalAlbumsModel::makeAlbumsViewModel(catalog, Generation::newer);
   });
@@ -403,7 +403,7 @@ void letMakeAlbums(ModelMembers& model, const Catalog& catalog) {
 }
 
 /// What opens from the list of albums, and what it can be sent.
-void letWorkWithAlbums(ModelMembers& model, const Catalog& catalog, Generation generation) {
+void letWorkWithAlbums(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation) {
   letRenameAndDelete(model, catalog);
   letAddPhotos(model, catalog, generation);
   model.onOpen("createAlbum(name)", "makes an album", [catalog](std::string name) {
@@ -444,7 +444,8 @@ PendingError TalAlbumsModel::shareError() {
                                  "again later.")};
 }
 
-Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Catalog& catalog, Generation generation) {
+Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Ref<Catalog>& catalog,
+                                                 Generation generation) {
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"albums", ZuCatAlbums::albumsCaptureDateSortedB(*catalog)->closingMapB(&byName)},
             {"canCreateAlbum", ZuCatSyncStatus::hasCompletedInitialSyncB(*catalog)}}));
@@ -452,7 +453,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Catalog& catalog, Generat
   return model;
 }
 
-Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
+Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& catalog,
                                                          const std::string& albumId,
                                                          Generation generation) {
   const auto album = ZuCatSharing::album(albumId);
@@ -527,7 +528,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
   return model;
 }
 
-void TalAlbumsModel::addAlbumModels(HxModel& library, const Catalog& catalog) {
+void TalAlbumsModel::addAlbumModels(HxModel& library, const Ref<Catalog>& catalog) {
   // What the list can open, the library can open too.
   ModelMembers list;
   letWorkWithAlbums(list, catalog, Generation::newer);

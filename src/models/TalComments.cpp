@@ -14,7 +14,6 @@ namespace talvo {
 namespace {
 
 using HxZString::fromZString;
-using TalComments::Catalog;
 
 /// Those of a shared album stay in it; everywhere else all are shown.
 ZuCatComments::Sources sourcesFor(const std::optional<std::string>& albumId) {
@@ -79,13 +78,14 @@ PendingError commentError() {
 
 }  // namespace
 
-Behavior<Value, Value> TalComments::numberOfCommentsB(const Catalog& catalog,
+Behavior<Value, Value> TalComments::numberOfCommentsB(const Ref<Catalog>& catalog,
                                                       const std::optional<std::string>& albumId,
                                                       const std::string& assetId) {
   return ZuCatComments::getNumCommentsOnAssetB(*catalog, assetId, sourcesFor(albumId));
 }
 
-AnyBehavior TalComments::displayFavoriteCountB(const Catalog& catalog, const std::string& assetId) {
+AnyBehavior TalComments::displayFavoriteCountB(const Ref<Catalog>& catalog,
+                                               const std::string& assetId) {
   return LkReactive::tableB(Table{{"isMine", ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
                                   {"count", ZuCatFavorites::countFavoritesB(*catalog, assetId)}})
       ->closingMapB([](const Table& now) -> Value {
@@ -95,7 +95,7 @@ AnyBehavior TalComments::displayFavoriteCountB(const Catalog& catalog, const std
       });
 }
 
-Ref<HxModel> TalComments::makeModel(const Catalog& catalog, const std::string& assetId,
+Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::string& assetId,
                                     const std::optional<std::string>& albumId) {
   const std::string userId = catalog->zuUserId();
   auto comments = LkReactive::tableB(Table{{"groups", ZuCatComments::getCommentsOnAssetB(

@@ -94,7 +94,7 @@ Table menuOf(const Table& now) {
 
 }  // namespace
 
-Ref<HxModel> TalLibraryTracksModel::tracksArrayModel(const Ref<ZuCatalogServiceImp>& catalog,
+Ref<HxModel> TalLibraryTracksModel::tracksArrayModel(const Ref<Catalog>& catalog,
                                                      const std::string& grouping,
                                                      const PhotoScope& scope) {
   auto model = make<HxModel>(ZuCatCollections::rootCollectionInfoB(*catalog, grouping, scope)
@@ -112,8 +112,7 @@ Ref<HxModel> TalLibraryTracksModel::tracksArrayModel(const Ref<ZuCatalogServiceI
   return model;
 }
 
-Ref<HxModel> TalLibraryTracksModel::viewMenuOptionsAvailability(
-    const Ref<ZuCatalogServiceImp>& catalog) {
+Ref<HxModel> TalLibraryTracksModel::viewMenuOptionsAvailability(const Ref<Catalog>& catalog) {
   const Variable<Value> current;
   Table now{{"current", current},
             {"zuUploadStatus", LkPrefs::prefB("debug_showMenuHasUploadStatus")}};

@@ -23,7 +23,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
 
 /// Why some of the photos are still there.
@@ -110,7 +109,7 @@ std::string exportText(const Table& tally, const Value& reason) {
 
 }  // namespace
 
-Ref<HxModel> TalPhotoActions::photoExporting(const Catalog& catalog, const Table& assetIds) {
+Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const Table& assetIds) {
   auto [result, progress, fileName] = LkExportJpegService::exportMultiplePhotosP(
       *catalog, assetIds, LkPathUtils::getStandardFilePath("pictures"),
       HxPlatformInfo::current().isPhone ? LkExportJpegService::Kind::saveEditedPhotos
@@ -136,7 +135,7 @@ Ref<HxModel> TalPhotoActions::photoExporting(const Catalog& catalog, const Table
   return model;
 }
 
-Ref<HxModel> TalPhotoActions::photoSharing(const Catalog& catalog, const Table& assetIds) {
+Ref<HxModel> TalPhotoActions::photoSharing(const Ref<Catalog>& catalog, const Table& assetIds) {
   constexpr double kAtATime = 10;
   const Variable<double> progress(0);
   const auto wanted = static_cast<double>(assetIds.length());
@@ -164,7 +163,7 @@ Ref<HxModel> TalPhotoActions::photoSharing(const Catalog& catalog, const Table& 
   return model;
 }
 
-Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(ZuCatalogServiceImp& catalog) {
+Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(Catalog& catalog) {
   const AnyBehavior work =
       LkReactive::tableB(Table{{"uploading", ZuCatSyncStatus::isUploadingToZuB(catalog)},
                                {"importing", TalZuBackground::isImportingB()}})
@@ -177,7 +176,8 @@ Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(ZuCatalogServiceImp& catal
                        })->observeP([work](const Outcome&) { work->close(); }));
 }
 
-Ref<HxModel> TalPhotoActions::photoDeletion(const Catalog& catalog, std::optional<size_t> limit) {
+Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
+                                            std::optional<size_t> limit) {
   ZuCatSelection::getSelectedPhotosP(*catalog)
       ->mapDataP(
           [catalog](Table ids) { return ZuCatSelection::clearSelectedPhotosP(*catalog, ids); })
@@ -202,7 +202,7 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Catalog& catalog, std::optiona
   return model;
 }
 
-Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Catalog& catalog) {
+Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
   auto names = ZuCatAlbums::albumsDateSortedB(*catalog)->closingMapB([](const Table& albums) {
     Table names;
     for (const Value& album : albums.items()) names.append(album.table()["name"]);
@@ -251,7 +251,7 @@ Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Catalog& catalog) {
   return model;
 }
 
-Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Catalog& catalog,
+Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Ref<Catalog>& catalog,
                                                       const Table& assetIds) {
   constexpr size_t kMostPreviews = 2;
   const size_t count = assetIds.length();
@@ -274,7 +274,7 @@ Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Catalog& catalog,
   return model;
 }
 
-Promise<void> TalPhotoActions::deleteP(const Catalog& catalog, const Table& assetIds) {
+Promise<void> TalPhotoActions::deleteP(const Ref<Catalog>& catalog, const Table& assetIds) {
   return ZuCatDeletion::deletePhotosP(*catalog, assetIds)
       ->observeP([requested = assetIds.length()](const Outcome& outcome) {
         if (outcome.isError()) reportRefusal(requested, outcome);
@@ -294,7 +294,7 @@ PendingError TalPhotoActions::copyError() {
                                  "to duplicate photo.")};
 }
 
-Promise<std::string> TalPhotoActions::copyP(const Catalog& catalog, const std::string& assetId,
+Promise<std::string> TalPhotoActions::copyP(const Ref<Catalog>& catalog, const std::string& assetId,
                                             const std::optional<std::string>& albumId) {
   return HxZuRenditionServer::of(*catalog)
       .prepareForCopyP(assetId)
@@ -306,7 +306,7 @@ Promise<std::string> TalPhotoActions::copyP(const Catalog& catalog, const std::s
       ->runUntilDoneP();
 }
 
-Ref<HxModel> TalPhotoActions::removeEventName(const Catalog& catalog) {
+Ref<HxModel> TalPhotoActions::removeEventName(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(LkReactive::constantB({1}));
   model->onEvent(
       "removeEventName(assetIds)", "takes photos out of their event",

@@ -19,12 +19,11 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
 
 /// "error", "conflicts", "syncing" or "ok", as `status`, or "unknown" for the moment until the sync
 /// has looked; and how many `conflicts` there are.
-AnyBehavior overallB(const Catalog& catalog) {
+AnyBehavior overallB(const Ref<Catalog>& catalog) {
   return LkReactive::tableB(
              Table{{"uploadError", ZuCatErrors::uploadErrorB(*catalog)},
                    {"downloadError", ZuCatErrors::downloadErrorB(*catalog)},
@@ -200,7 +199,7 @@ void tellIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outcome
                                                               : TalPhotoActions::saveError());
 }
 
-Ref<HxModel> resolutionModel(const Catalog& catalog, const std::string& assetId) {
+Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& assetId) {
   const Variable<bool> isResolving(false);
   auto details =
       ZuCatConflicts::getChangeDetailsP(*catalog, assetId)->mapP([](const Outcome& outcome) {
@@ -234,7 +233,7 @@ Ref<HxModel> resolutionModel(const Catalog& catalog, const std::string& assetId)
   return model;
 }
 
-Ref<HxModel> conflictsModel(const Catalog& catalog) {
+Ref<HxModel> conflictsModel(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(AssetList::assetListModelB(ZuCatCollections::collectionInfoB(
       *catalog, "zuUploadStatus", CollectionId::make({"status", "_conflict"}))));
   model->onOpen("resolve(assetId)", "both versions of a photo, to choose from",
@@ -244,7 +243,7 @@ Ref<HxModel> conflictsModel(const Catalog& catalog) {
 
 }  // namespace
 
-Ref<HxModel> TalStatusModel::makeConciseBarModel(const Catalog& catalog) {
+Ref<HxModel> TalStatusModel::makeConciseBarModel(const Ref<Catalog>& catalog) {
   auto model =
       make<HxModel>(LkReactive::tableB(Table{{"overall", overallB(catalog)},
                                              {"ownerId", ZuCatUsers::catalogOwnerIdB(*catalog)},
@@ -255,7 +254,7 @@ Ref<HxModel> TalStatusModel::makeConciseBarModel(const Catalog& catalog) {
   return model;
 }
 
-Ref<HxModel> TalStatusModel::makeDetailedStatusViewModel(const Catalog& catalog) {
+Ref<HxModel> TalStatusModel::makeDetailedStatusViewModel(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(
       LkReactive::tableB(
           Table{{"overall", overallB(catalog)},
@@ -269,7 +268,7 @@ Ref<HxModel> TalStatusModel::makeDetailedStatusViewModel(const Catalog& catalog)
   return model;
 }
 
-Ref<HxModel> TalStatusModel::makeShowCloudyButtonModel(const Catalog& catalog) {
+Ref<HxModel> TalStatusModel::makeShowCloudyButtonModel(const Ref<Catalog>& catalog) {
   return make<HxModel>(LkReactive::tableB(Table{{"overall", overallB(catalog)},
                                                 {"import", TalZuImportService::importStatusB()}})
                            ->closingMapB([](const Table& now) {

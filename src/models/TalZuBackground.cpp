@@ -46,7 +46,7 @@ Behavior<bool> TalZuBackground::isImportingB() {
                             ->closingHoldB({false}));
 }
 
-Ref<HxModel> TalZuBackground::makeBackgroundModel(ZuCatalogServiceImp& catalog) {
+Ref<HxModel> TalZuBackground::makeBackgroundModel(Catalog& catalog) {
   return make<HxModel>(
       LkReactive::tableB(
           Table{{"reachability", catalog.zuHostIsReachableB()->relayB()},
