@@ -159,7 +159,7 @@ Running<void> ZuCatAlbums::touchAlbumP(Catalog& catalog, Text albumId) {
 
 Promise<void> ZuCatAlbums::deleteAlbumP(Catalog& catalog, Text albumId) {
   checkText(albumId, "deleteAlbumP", "albumId");
-  return Promise<void>(ZuCatSharing::unshareP(catalog, ZuCatSharing::album(albumId))
+  return Promise<void>(ZuCatSharing::unshareAlbumP(catalog, albumId)
                            ->mapP([catalog = Ref(&catalog), id = std::string(albumId)](
                                       const Outcome&) {  // most albums aren't shared
                              return changeAlbumP(*catalog, id, {{"_deleted", true}});

@@ -117,9 +117,8 @@ Running<std::string> ZuCatComments::addCommentP(Catalog& catalog, std::string_vi
                                                     {"author", author}}}}}})
         ->mapDataP([id] { return id; });
   };
-  Promise<Value> space = albumId.empty()
-                             ? Promise<Value>(Outcome::data(Value()))
-                             : ZuCatSharing::spaceIdP(catalog, ZuCatSharing::album(albumId));
+  Promise<Value> space = albumId.empty() ? Promise<Value>(Outcome::data(Value()))
+                                         : ZuCatSharing::albumSpaceIdP(catalog, albumId);
   return Promise<std::string>(
              space->mapDataP([write, catalog = Ref(&catalog),
                               isInAlbum = !albumId.empty()](Value space) -> Resolution {

@@ -34,6 +34,9 @@ Promise<std::string> recordExportP(Catalog& catalog, const Export& exported);
 /// An empty caption removes it.
 Running<void> setAssetCaptionP(Catalog& catalog, std::string_view assetId,
                                std::string_view caption);
+inline Running<void> removeAssetCaptionP(Catalog& catalog, std::string_view assetId) {
+  return setAssetCaptionP(catalog, assetId, "");
+}
 Promise<Value> getAssetCaptionP(Catalog& catalog, std::string_view assetId);
 Behavior<Value> getAssetCaptionB(Catalog& catalog, std::string_view assetId);
 

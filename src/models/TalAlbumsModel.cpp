@@ -147,7 +147,7 @@ AnyBehavior withPatienceB(const AnyBehavior& source, std::function<bool(const Va
 Ref<HxModel> cellModel(const Ref<Catalog>& catalog, const std::string& albumId) {
   auto count = ZuCatCollections::globalGridCollectionInfoB(*catalog, {.albumId = albumId})
                    ->closingMapB([](const Table& info) { return info["assetCount"]; });
-  auto isShared = ZuCatSharing::isSharedB(*catalog, ZuCatSharing::album(albumId));
+  auto isShared = ZuCatSharing::isAlbumSharedB(*catalog, albumId);
   return make<HxModel>(LkReactive::tableB(
       Table{{"coverImage", coverB(catalog, albumId, "< none >")},
             {"photoCount", withPatienceB(count, [](const Value& value) { return value == 0; })},
@@ -157,12 +157,12 @@ Ref<HxModel> cellModel(const Ref<Catalog>& catalog, const std::string& albumId) 
 
 Ref<HxModel> detailModel(const Ref<Catalog>& catalog, const std::string& albumId,
                          Generation generation) {
-  auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"id", albumId},
-            {"title", ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
-            {"coverImage", coverB(catalog, albumId, {})},
-            {"coverImageFinalSize", coverSizeB(catalog, albumId)},
-            {"isShared", ZuCatSharing::isSharedB(*catalog, ZuCatSharing::album(albumId))}}));
+  auto model = make<HxModel>(
+      LkReactive::tableB(Table{{"id", albumId},
+                               {"title", ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
+                               {"coverImage", coverB(catalog, albumId, {})},
+                               {"coverImageFinalSize", coverSizeB(catalog, albumId)},
+                               {"isShared", ZuCatSharing::isAlbumSharedB(*catalog, albumId)}}));
   letRenameAndDelete(*model, catalog);
   letAddPhotos(*model, catalog, generation);
   model->onOpen("oneUpCellViewModel(assetId)", "one of its photos", [=](std::string assetId) {
@@ -273,7 +273,7 @@ const char* renameCode(const Outcome& outcome) {
 
 /// A mail that shows the album to friends.
 AnyPromise sharingInfoP(const Ref<Catalog>& catalog, const std::string& albumId) {
-  return ZuCatSharing::sharedUrlWhenThereP(*catalog, ZuCatSharing::album(albumId))
+  return ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere)
       ->mapDataP([catalog](Value url) {
         return LkReactivePromiseBridge::behaviorToPromise(
                    catalog->zuUser().firstNameB(),
@@ -318,7 +318,7 @@ Promise<std::string> createAndShareP(const Ref<Catalog>& catalog, const std::str
                                    "when adding photos to this album. Please try again.")};
         auto share = [=](const Outcome&) -> Resolution {
           if (!isShared) return Outcome::data(album);
-          return ZuCatSharing::shareP(*catalog, ZuCatSharing::album(album))
+          return ZuCatSharing::shareAlbumP(*catalog, album)
               ->observeP(postOnError(kNewer, TalAlbumsModel::shareError(), "album_share_error"))
               ->mapP([album](const Outcome&) { return Outcome::data(album); });
         };
@@ -343,7 +343,7 @@ Promise<std::string> shareAsAlbumP(const Ref<Catalog>& catalog, const std::strin
       })
       ->observeP(postUnlessCreated(name))
       ->mapDataP([=](std::string album) {
-        return ZuCatSharing::shareP(*catalog, ZuCatSharing::album(album))
+        return ZuCatSharing::shareAlbumP(*catalog, album)
             ->observeP(
                 postOnError(Generation::newer, TalAlbumsModel::shareError(), "album_share_error"))
             ->mapDataP([album] { return album; });
@@ -456,10 +456,9 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Ref<Catalog>& catalog,
 Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& catalog,
                                                          const std::string& albumId,
                                                          Generation generation) {
-  const auto album = ZuCatSharing::album(albumId);
   auto model = make<HxModel>(
       LkReactive::tableB(Table{{"name", ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
-                               {"isShared", ZuCatSharing::isSharedB(*catalog, album)},
+                               {"isShared", ZuCatSharing::isAlbumSharedB(*catalog, albumId)},
                                {"allowsDownloads",
                                 ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)}})
           ->closingMapB([=](const Table& now) {
@@ -483,11 +482,11 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
       [=](bool isShared) {
         if (isShared)
           return Promise<void>(
-              ZuCatSharing::shareP(*catalog, album)
+              ZuCatSharing::shareAlbumP(*catalog, albumId)
                   ->observeP(postOnError(generation, shareError(), "album_share_error"))
                   ->mapDataP([] {}));
-        return ZuCatSharing::unshareP(*catalog, album)->observeP([=](const Outcome& outcome) {
-          if (!outcome.isError() || outcome.message() == "album is not shared") return;
+        return ZuCatSharing::unshareAlbumP(*catalog, albumId)->observeP([=](const Outcome& result) {
+          if (!result.isError() || result.message() == "album is not shared") return;
           post(
               generation,
               {.title =
@@ -514,8 +513,10 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
                      "later.")},
                 ""));
       });
-  model->onOpen("shareAlbumUrl", "the album's web address, once it has one",
-                [=] { return AnyPromise(ZuCatSharing::sharedUrlWhenThereP(*catalog, album)); });
+  model->onOpen("shareAlbumUrl", "the album's web address, once it has one", [=] {
+    return AnyPromise(
+        ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere));
+  });
   model->onOpen("sharingInfo", "the web address, and a mail that tells friends of it",
                 [=] { return sharingInfoP(catalog, albumId); });
   if (generation == Generation::newer)

@@ -117,8 +117,7 @@ Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::stri
             {"favoriteCount", ZuCatFavorites::countFavoritesB(*catalog, assetId)},
             {"displayFavoriteCount", displayFavoriteCountB(catalog, assetId)},
             {"canAddComments",
-             albumId ? Value(ZuCatSharing::isSharedB(*catalog, ZuCatSharing::album(*albumId)))
-                     : Value(true)}}));
+             albumId ? Value(ZuCatSharing::isAlbumSharedB(*catalog, *albumId)) : Value(true)}}));
   model->onEvent("addComment(text, albumId)", "says something of the photo",
                  [=](std::string_view text, std::optional<std::string> into) {
                    return ZuCatComments::addCommentP(*catalog, into ? *into : albumId.value_or(""),

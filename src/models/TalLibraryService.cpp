@@ -340,7 +340,7 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
                 });
   model->onOpen("unshareAsset(assetId)", "ends a photo's web link at once",
                 [catalog](std::string assetId) {
-                  return AnyPromise(ZuCatSharing::unshareP(*catalog, ZuCatSharing::asset(assetId)));
+                  return AnyPromise(ZuCatSharing::unshareAssetP(*catalog, assetId));
                 });
   model->onOpen("newUserSetup", "what a new user sees first",
                 [catalog] { return newUserSetup(catalog); });

@@ -182,9 +182,8 @@ void letChange(HxModel& model, const Ref<Catalog>& catalog, const std::string& a
                   return ZuCatPhotoInfo::setAssetCaptionP(*catalog, assetId, text.value_or(""))
                       ->observeP(tellIfUnsaved);
                 });
-  model.onEvent("disableSharing", "ends its web link", [=] {
-    return ZuCatSharing::unshareAndWaitP(*catalog, ZuCatSharing::asset(assetId));
-  });
+  model.onEvent("disableSharing", "ends its web link",
+                [=] { return ZuCatSharing::unshareAssetAndWaitP(*catalog, assetId); });
 }
 
 void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
@@ -230,7 +229,7 @@ void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& asse
   });
   model.onOpen("unshare", "ends its web link at once", [=] {
     return AnyPromise(
-        ZuCatSharing::unshareAndWaitP(*catalog, ZuCatSharing::asset(assetId))
+        ZuCatSharing::unshareAssetAndWaitP(*catalog, assetId)
             ->observeP(TalErrors::postOnError(
                 {.title = fromZString("$$$/AssetUnshare/Error/Title=Couldn^}t Stop Sharing"),
                  .message = fromZString("$$$/AssetUnshare/Error/Message=Something went wrong "
@@ -245,7 +244,7 @@ void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& asse
 Promise<Value, bool> TalLoupeModel::assetShareUrlP(const Ref<Catalog>& catalog,
                                                    const std::string& assetId) {
   return Promise<Value, bool>(AnyPromise(
-      ZuCatSharing::createSharedUrlP(*catalog, ZuCatSharing::asset(assetId))
+      ZuCatSharing::createSharedAssetUrlP(*catalog, assetId)
           ->mapDataP([](const std::string&, const Value& url, bool isNew) {
             return Outcome::data(url, !isNew);
           })
@@ -318,7 +317,7 @@ Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string&
       {"canDelete",
        ifKnownB(ZuCatDeletion::canDeletePhotosP(*catalog, Table::list({assetId})), false)},
       {"canRemove", albumId.has_value()},
-      {"isShared", ZuCatSharing::isSharedB(*catalog, ZuCatSharing::asset(assetId))},
+      {"isShared", ZuCatSharing::isAssetSharedB(*catalog, assetId)},
       {"byline",
        LkReactive::tableB(
            Table{{"users", ZuCatUsers::catalogUsersB(*catalog)}, {"importer", importerB()}})

@@ -237,10 +237,10 @@ Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
   model->onOpen(
       "shareAlbum(albumId)", "shares an album, and gives its web address",
       [catalog](std::string albumId) {
-        return AnyPromise(ZuCatSharing::shareP(*catalog, ZuCatSharing::album(albumId))
+        return AnyPromise(ZuCatSharing::shareAlbumP(*catalog, albumId)
                               ->mapDataP([=] {
-                                return ZuCatSharing::sharedUrlWhenThereP(
-                                    *catalog, ZuCatSharing::album(albumId));
+                                return ZuCatSharing::sharedAlbumUrlP(*catalog, albumId,
+                                                                     ZuCatSharing::Link::onceThere);
                               })
                               ->observeP(TalErrors::postOnError(TalAlbumsModel::shareError())));
       });
