@@ -1,7 +1,8 @@
 #pragma once
 
-// How recently the files in a catalog's caches were used. Time is counted in epochs: the current
-// one ends when the files that were used in it add up to a limit. Purging begins with the oldest.
+// How recently the files in a catalog's caches were used, so that purging begins with the oldest.
+// (Pictures come from media/HxZuRenditionServer.h.) Time is counted in epochs: the current one ends
+// when the files that were used in it add up to a limit.
 //
 // Using a file moves its record into the current epoch; that costs at most one write an epoch.
 

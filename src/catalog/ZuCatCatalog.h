@@ -1,6 +1,7 @@
 #pragma once
 
-// Whether the user may use a catalog, and how it goes from the device.
+// Whether the user may use a catalog, and how it goes from the device. (The catalog itself is in
+// ZuCatalogService.h.)
 
 #include "catalog/ZuCatalogService.h"
 

@@ -1,6 +1,7 @@
 #pragma once
 
-// Bringing one item into a catalog, from the look at its file to the album that it goes into.
+// Brings one item into a catalog: HxImport.h looks at it, ZuCatImport_known.h tells whether the
+// catalog has it, ZuCatImport.h adds it, and then it goes into its album.
 
 #include "catalog/ZuCatalogService.h"
 #include "import/ImportItem.h"

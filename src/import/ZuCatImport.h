@@ -1,7 +1,8 @@
 #pragma once
 
-// Taking photos and videos into a catalog. People delete them elsewhere once the app has them: what
-// is added has its original, whole and on the disk, before anybody hears of it.
+// Takes photos and videos into a catalog, once HxImport.h has looked at them. People delete them
+// elsewhere when the app has them: what is added has its original, whole and on the disk, before
+// anybody hears of it.
 //
 // What changes something happens also when nobody keeps the promise. A digest is the SHA-256 of an
 // original in hexadecimal; another text raises an Error, and so does an empty path.
