@@ -1,6 +1,6 @@
 #include "catalog/HxZuRenditionServerUtils.h"
 
-#include "catalog/LiveAnswer.h"
+#include "catalog/LiveQuery.h"
 #include "core/LkTableUtils.h"
 #include "documents/Document.h"
 #include "platform/HxPlatformInfo.h"
@@ -29,7 +29,7 @@ Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(HxIndexStore& index) {
       "SELECT epoch, sum( size ) FROM cacheReferences WHERE epoch == ( SELECT max( epoch ) FROM "
       "cacheReferences )",
       {}, {.calm = 10});
-  return answeredB<Value>(latest, [limit](const std::optional<Rows>& rows) -> Value {
+  return mapRowsB<Value>(latest, [limit](const std::optional<Rows>& rows) -> Value {
     if (!rows) return {};
     const Row row = (*rows)[0];
     const int64_t epoch = row.isNull(0) ? 1 : row.integer(0);

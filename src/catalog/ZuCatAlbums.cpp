@@ -2,8 +2,8 @@
 
 #include <set>
 
-#include "catalog/LiveAnswer.h"
-#include "catalog/Turns.h"
+#include "catalog/ChangeQueue.h"
+#include "catalog/LiveQuery.h"
 #include "catalog/ZuCatSharing.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/AlbumFields.h"
@@ -27,12 +27,12 @@ struct State {
   SharedBehavior<Table> byDate;
   SharedBehavior<Table> byCaptureDate;
   SharedBehavior<Table> smart;
-  Turns turns;
+  ChangeQueue changes;
 };
 
 template <class F>
 AnyPromise inTurnP(Catalog& catalog, F change) {
-  return catalog.state<State>().turns.takeP(std::move(change));
+  return catalog.state<State>().changes.addP(std::move(change));
 }
 
 void checkText(Text text, const char* operation, const char* what) {
@@ -74,7 +74,7 @@ std::string favoritesOf(Catalog& catalog) { return "favorites" + catalog.zuUserI
 
 template <class F>
 Behavior<Table> listB(const Behavior<Rows>& rows, const char* message, F entry) {
-  return answeredB<Table>(rows, [=](const std::optional<Rows>& rows) {
+  return mapRowsB<Table>(rows, [=](const std::optional<Rows>& rows) {
     Table list;
     for (Row row : rows.value_or(Rows())) list.append(entry(row));
     log().debug(message, list);
@@ -309,7 +309,7 @@ Promise<bool> ZuCatAlbums::isValidAlbumP(Catalog& catalog, Text albumId) {
 }
 
 Behavior<bool> ZuCatAlbums::isValidAlbumB(Catalog& catalog, Text albumId) {
-  return answeredB<bool>(
+  return mapRowsB<bool>(
       catalog.indexStore().queryB("SELECT 1 FROM albums WHERE id == ?", {albumId}),
       [](const std::optional<Rows>& rows) { return rows && !rows->empty(); });
 }

@@ -2,7 +2,7 @@
 
 #include "catalog/CollectionId.h"
 #include "catalog/EventGrouping.h"
-#include "catalog/LiveAnswer.h"
+#include "catalog/LiveQuery.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/HxUnknown.h"
 #include "runtime/HxZString.h"
@@ -28,7 +28,7 @@ std::optional<Rows> rowsOf(const Value& answer) {
 /// Root collection info, made of the rows of a live query by a function that gives the entries.
 template <class F>
 Behavior<Value> rootB(const Behavior<Rows>& rows, F entries) {
-  return answeredB<Value>(rows, [entries](const std::optional<Rows>& rows) {
+  return mapRowsB<Value>(rows, [entries](const std::optional<Rows>& rows) {
     if (!rows) return Table{{"collections", Table()}, {"isUnknown", true}};
     return Table{{"collections", entries(*rows)}};
   });

@@ -1,6 +1,6 @@
 #include "catalog/ZuCatCollections.h"
 
-#include "catalog/LiveAnswer.h"
+#include "catalog/LiveQuery.h"
 #include "catalog/ZuCatCollectionQueries.h"
 #include "core/HxUnknown.h"
 #include "reactive/LkReactiveTimer.h"
@@ -93,7 +93,7 @@ Behavior<Value> ZuCatCollections::rootCollectionCountB(Catalog& catalog, std::st
 Behavior<Value> ZuCatCollections::rootCollectionHasAnyItemsB(Catalog& catalog,
                                                              std::string_view view,
                                                              const PhotoScope& scope) {
-  return answeredB<Value>(
+  return mapRowsB<Value>(
       getBuilder(view).hasAnyQuery(scope).askB(catalog.indexStore()),
       [](const std::optional<Rows>& rows) { return rows ? Value(!rows->empty()) : Value(); });
 }

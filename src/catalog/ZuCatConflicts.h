@@ -17,7 +17,7 @@ enum class ResolveWith : uint8_t { local, server, fork };
 /// It happens also when nobody keeps the promise.
 Promise<void> resolveConflictP(Catalog& catalog, std::string_view assetId, ResolveWith resolveWith);
 /// The same with the name of a choice. Raises an Error for any other.
-ResolveWith resolveWithOf(std::string_view name);
+ResolveWith toResolveWith(std::string_view name);
 
 /// A record of `changedAtTime_local`, `changedAtTime_remote`, `changedBy_local` and
 /// `changedBy_remote`: people, or devices if both are the user's own.

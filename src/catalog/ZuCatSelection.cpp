@@ -1,6 +1,6 @@
 #include "catalog/ZuCatSelection.h"
 
-#include "catalog/LiveAnswer.h"
+#include "catalog/LiveQuery.h"
 #include "documents/AssetFields.h"
 #include "reactive/SharedBehavior.h"
 
@@ -27,7 +27,7 @@ Table idsIn(const Rows& rows) {
 /// The number that a live query gives; absent until there is an answer.
 template <class F>
 auto countedB(Catalog& catalog, const char* sql, F map) {
-  return answeredB<Value>(
+  return mapRowsB<Value>(
       catalog.indexStore().queryB(sql), [map](const std::optional<Rows>& rows) -> Value {
         return map(rows ? std::optional((*rows)[0].integer(0)) : std::optional<int64_t>());
       });
@@ -51,7 +51,7 @@ Promise<Table> ZuCatSelection::getSelectedPhotosP(Catalog& catalog) {
 }
 
 Behavior<Table> ZuCatSelection::selectedPhotosB(Catalog& catalog) {
-  return answeredB<Table>(
+  return mapRowsB<Table>(
       catalog.indexStore().queryB(kSelected),
       [](const std::optional<Rows>& rows) { return idsIn(rows.value_or(Rows())); });
 }

@@ -2,8 +2,8 @@
 
 #include "accounts/ServiceError.h"
 #include "accounts/ZuCatalogUrls.h"
-#include "catalog/LiveAnswer.h"
-#include "catalog/Turns.h"
+#include "catalog/ChangeQueue.h"
+#include "catalog/LiveQuery.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/SpaceFields.h"
@@ -30,7 +30,7 @@ Item asset(Text id) { return {Kind::asset, std::string(id)}; }
 Item album(Text id) { return {Kind::album, std::string(id)}; }
 
 struct State {
-  Turns turns;
+  ChangeQueue changes;
 };
 
 /// How the documents and the index speak of a kind.
@@ -69,7 +69,7 @@ auto withPlaceP(Catalog& catalog, const Item& item, F next) {
 /// The same once all that was shared or unshared before is done.
 template <class F>
 AnyPromise inTurnP(Catalog& catalog, const Item& item, F next) {
-  return catalog.state<State>().turns.takeP(
+  return catalog.state<State>().changes.addP(
       [=, catalog = Ref(&catalog)] { return AnyPromise(withPlaceP(*catalog, item, next)); });
 }
 

@@ -215,7 +215,7 @@ Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& ass
   model->onEvent("resolveConflict(assetId, resolveWith)",
                  "keeps one version, \"local\" or \"server\", or both: \"fork\"",
                  [=](std::string_view id, std::string_view resolveWith) {
-                   const auto choice = ZuCatConflicts::resolveWithOf(resolveWith);
+                   const auto choice = ZuCatConflicts::toResolveWith(resolveWith);
                    isResolving.set(true);
                    const Promise<void> ready =
                        choice == ZuCatConflicts::ResolveWith::fork

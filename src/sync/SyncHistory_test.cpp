@@ -353,7 +353,7 @@ struct History : SyncFixture {
           if (edit.what.find(photo) != std::string::npos) edit.isGivenUp = true;
         d.outcomeOf([&] {
           return ZuCatConflicts::resolveConflictP(*d.catalog, photo,
-                                                  ZuCatConflicts::resolveWithOf(choice));
+                                                  ZuCatConflicts::toResolveWith(choice));
         });
       }
     }
