@@ -25,7 +25,7 @@ constexpr const char* kDays =
     "GROUP BY displayDate, eventName ORDER BY displayDate DESC, case when eventName != '' then 1 "
     "else '9999-01-01' end, minCaptureDate DESC";
 
-double measureDays(App& app, ZuCatalogServiceImp& catalog) {
+double measureDays(App& app, Catalog& catalog) {
   std::vector<double> seconds;
   for (int round = 0; round < kRounds; round++) {
     auto view = ZuCatCollections::rootCollectionInfoB(catalog, "date");
@@ -68,7 +68,7 @@ double writeAlone(App& app, HxSQLiteDatabase& database, const std::vector<std::s
   return app.clock.monotonic() - start;
 }
 
-void measureAlbum(App& app, ZuCatalogServiceImp& catalog, const std::string& folder,
+void measureAlbum(App& app, Catalog& catalog, const std::string& folder,
                   const std::vector<std::string>& photos) {
   constexpr size_t kPhotos = 1000;
   HxSQLiteDatabase database(folder + "/alone");

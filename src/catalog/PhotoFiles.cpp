@@ -12,8 +12,7 @@
 
 namespace talvo {
 
-HttpResult PhotoFiles::downloadP(ZuCatalogServiceImp& catalog, std::string_view url,
-                                 const Progress& progress) {
+HttpResult PhotoFiles::downloadP(Catalog& catalog, std::string_view url, const Progress& progress) {
   const std::string absolute =
       ZuCatalogUrls::checkForRelativeUrlAndAppendBase(url, ZuCatalogUrls::baseServerUrl());
   HttpDownload download = catalog.zuUser().getP(absolute, {.wantDownloadProgress = true});

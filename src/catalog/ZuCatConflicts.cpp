@@ -1,7 +1,7 @@
 #include "catalog/ZuCatConflicts.h"
 
 #include "accounts/ZuCatalogUrls.h"
-#include "catalog/LiveAnswer.h"
+#include "catalog/LiveQuery.h"
 #include "catalog/PhotoScope.h"
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatPhotoInfo.h"
@@ -18,7 +18,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using LkTableUtils::derefOpt;
 
 Log& log() { return LkLogging::log("ZuCatalogService :: conflict"); }
@@ -87,7 +86,7 @@ Behavior<bool> ZuCatConflicts::anyPhotoHasConflictB(Catalog& catalog, std::strin
   });
 }
 
-ZuCatConflicts::ResolveWith ZuCatConflicts::resolveWithOf(std::string_view name) {
+ZuCatConflicts::ResolveWith ZuCatConflicts::toResolveWith(std::string_view name) {
   if (name == "local") return ResolveWith::local;
   if (name == "server") return ResolveWith::server;
   if (name == "fork") return ResolveWith::fork;

@@ -16,7 +16,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using namespace AssetFields;
 
 /// When the photo came, when it was copied, and so on: "2013-01-21T09:29:38.392:2013-02-12...:X".

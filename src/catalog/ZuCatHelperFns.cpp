@@ -20,8 +20,8 @@ Behavior<bool> ZuCatHelperFns::hasDownloadedSuccessfullyB(std::string_view catal
   auto& known = Universe::current().state<Downloads>().byCatalog;
   AnyBehavior shared(known.find(catalogId).get());
   if (!shared) {
-    shared = ZuCatalogServiceImp::wompa().requestB(
-        WompaMessages::hasDownloadedSuccessfullyB(catalogId), {false});
+    shared =
+        Catalog::wompa().requestB(WompaMessages::hasDownloadedSuccessfullyB(catalogId), {false});
     known.set(std::string(catalogId), shared.get());
   }
   return Behavior<bool>(shared->relayB(/*autoClose=*/true));
@@ -55,7 +55,7 @@ std::string ZuCatHelperFns::importFileNameFromPhotoInfo(const Table& asset,
   return name + std::string(ending);
 }
 
-void ZuCatHelperFns::processHttpRequestResult(ZuCatalogServiceImp& catalog, const Outcome& result) {
+void ZuCatHelperFns::processHttpRequestResult(Catalog& catalog, const Outcome& result) {
   if (!result.isError()) return catalog.accessErrorB().set(false);
   if (!result[1].isTable() || result[1].table()["status_code"] != "403") return;
   try {

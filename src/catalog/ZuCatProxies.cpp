@@ -13,7 +13,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using namespace AssetFields;
 
 /// The proxy's file as far as the document knows of one.

@@ -18,7 +18,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using LkStringUtils::trim;
 
 struct State {

@@ -318,7 +318,7 @@ Promise<void> ZuCatalogList::deleteCatalogP(ZuUser& user, std::string_view catal
                                return Outcome::error(status.isText() ? status.toText()
                                                                      : outcome.message());
                              requestCatalogReload(*user);
-                             auto catalog = ZuCatalogServiceImp::openDirectly(id, user);
+                             auto catalog = Catalog::openDirectly(id, user);
                              ZuCatCatalog::deleteLocalCatalogAndAssetsP(*catalog)
                                  ->observeP([catalog](const Outcome&) { catalog->close(); })
                                  ->runUntilDone();

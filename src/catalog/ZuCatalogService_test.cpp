@@ -19,7 +19,7 @@ TEST_F(ZuCatalogServiceTest, IsSharedByAllHandlesOfAThread) {
 
   auto next = make<ZuCatalogService>(catalogId, user);
   EXPECT_NE(next->shared(), catalog->shared());
-  auto direct = ZuCatalogServiceImp::openDirectly(catalogId, user);
+  auto direct = Catalog::openDirectly(catalogId, user);
   EXPECT_NE(direct, next->shared());
   next->close();
   EXPECT_FALSE(direct->hasBeenOrWillBeClosed());

@@ -15,7 +15,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using namespace AssetFields;
 
 /// What the diagnostic log tells of the thread's latest sessions.

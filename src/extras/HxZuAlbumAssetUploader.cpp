@@ -46,7 +46,7 @@ HxZuAlbumAssetUploader::HxZuAlbumAssetUploader(const HxZuCatalog& catalog,
                                                const Ref<HxIndexStore>& index)
     : catalog_(catalog),
       index_(index),
-      albums_(make<PatientRows>(*index, kAlbumsToSend, kAlbums)),
+      albums_(make<RowsToTry>(*index, kAlbumsToSend, kAlbums)),
       scheduler_(make<HxQueryDrivenWorkQueueScheduler>(
           albums_->rowsB(), kTasks, kBlackout, [this](const Table& row) {
             return uploadAssetsForAlbumP(std::string(row[1].text()))

@@ -32,8 +32,8 @@ HxZuBinaryUploader::HxZuBinaryUploader(Arguments arguments)
 
 void HxZuBinaryUploader::startUploading(Order order) {
   if (scheduler_) return;
-  rows_ = make<PatientRows>(*arguments_.indexStore,
-                            order == Order::photosFirst ? kPhotosFirst : kRenditionsFirst, kRows);
+  rows_ = make<RowsToTry>(*arguments_.indexStore,
+                          order == Order::photosFirst ? kPhotosFirst : kRenditionsFirst, kRows);
   scheduler_ = make<HxQueryDrivenWorkQueueScheduler>(
       rows_->rowsB(), kTasks, kBlackout, [this](const Table& row) {
         return uploadP({row[1].toText(), row[2].toText(), row[3].toText()})

@@ -12,7 +12,7 @@
 
 #include "docstore/slots/HxDocStore.h"
 #include "extras/HxQueryDrivenWorkQueueScheduler.h"
-#include "extras/PatientRows.h"
+#include "extras/RowsToTry.h"
 #include "reactive/LkWeakEventTable.h"
 #include "transfers/slots/HxZuCatalog.h"
 
@@ -80,7 +80,7 @@ class HxZuBinaryUploader final : public Closeable {
   const Arguments arguments_;
   std::map<std::string, int> uploadsInProgress_;  // by asset
   const Ref<LkWeakEventTable> uploadStatuses_ = LkReactive::makeWeakEventTable({false});
-  Ref<PatientRows> rows_;
+  Ref<RowsToTry> rows_;
   Ref<HxQueryDrivenWorkQueueScheduler> scheduler_;
   std::map<std::string, Counts> counts_;  // by rendition type
   std::deque<Table> recentErrors_;        // the oldest first

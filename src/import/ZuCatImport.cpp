@@ -18,7 +18,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using ZuCatImport::autoImportEdit;
 using ZuCatImport::NewPhoto;
 using namespace AssetFields;

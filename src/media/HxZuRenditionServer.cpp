@@ -87,16 +87,16 @@ constinit const Server::Cascade Server::kSmallPreviews{
 constinit const Server::Cascade Server::kPreviews{
     "previews", {&kPreviewKind, &kThumbnail2xKind, &kThumbnailKind}, false};
 
-HxZuRenditionServer& HxZuRenditionServer::of(ZuCatalogServiceImp& catalog) {
+HxZuRenditionServer& HxZuRenditionServer::of(Catalog& catalog) {
   struct State {
-    explicit State(ZuCatalogServiceImp& catalog) : server(make<HxZuRenditionServer>(catalog)) {}
+    explicit State(Catalog& catalog) : server(make<HxZuRenditionServer>(catalog)) {}
     ~State() { server->close(); }
     const Ref<HxZuRenditionServer> server;
   };
   return *catalog.state<State>().server;
 }
 
-HxZuRenditionServer::HxZuRenditionServer(ZuCatalogServiceImp& catalog)
+HxZuRenditionServer::HxZuRenditionServer(Catalog& catalog)
     : catalog_(&catalog),
       cache_(catalog.docStore().dataCache()),
       files_(make<RenditionFiles>(catalog, timings_)),

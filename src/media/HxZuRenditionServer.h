@@ -27,7 +27,7 @@ namespace talvo {
 
 class HxZuRenditionServer final : public Closeable {
  public:
-  static HxZuRenditionServer& of(ZuCatalogServiceImp& catalog);
+  static HxZuRenditionServer& of(Catalog& catalog);
 
   using Picture = Behavior<std::optional<Ref<LkImage>>, std::optional<std::string>>;
 
@@ -85,7 +85,7 @@ class HxZuRenditionServer final : public Closeable {
   std::string_view className() const noexcept override { return "HxZuRenditionServer"; }
 
   /// For `of`.
-  explicit HxZuRenditionServer(ZuCatalogServiceImp& catalog);
+  explicit HxZuRenditionServer(Catalog& catalog);
 
  private:
   struct Kind;
@@ -111,7 +111,7 @@ class HxZuRenditionServer final : public Closeable {
   Table noteRecentPreview(const Kind& kind, const std::string& photoId, const std::string& hint);
   LogSection logSection();
 
-  const Ref<ZuCatalogServiceImp> catalog_;
+  const Ref<Catalog> catalog_;
   const Ref<LkDataCache> cache_;
   const std::shared_ptr<RenditionTimings> timings_ = std::make_shared<RenditionTimings>();
   const Ref<RenditionFiles> files_;

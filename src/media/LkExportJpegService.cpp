@@ -72,7 +72,7 @@ class Run final : public PhotosInTurn {
  public:
   static constexpr const char* kWorker = "LkExportJpegServiceImp";
 
-  Run(ZuCatalogServiceImp& catalog, const Table& assetIds, std::string folder, Kind kind,
+  Run(Catalog& catalog, const Table& assetIds, std::string folder, Kind kind,
       std::function<void()> askToResume)
       : PhotosInTurn(catalog, assetIds, std::move(askToResume)),
         folder_(std::move(folder)),
@@ -187,7 +187,7 @@ Promise<std::string, std::string> LkExportJpegService::saveToCameraRollP(
 }
 
 LkExportJpegService::Export LkExportJpegService::exportMultiplePhotosP(
-    ZuCatalogServiceImp& catalog, const Table& assetIds, const std::string& folder, Kind kind,
+    Catalog& catalog, const Table& assetIds, const std::string& folder, Kind kind,
     std::function<void()> askToResume) {
   auto ended = [](Outcome outcome) {
     return Export{LkPromises::resolvedPromiseP(std::move(outcome)), Variable<double>(0),

@@ -73,7 +73,7 @@ class Run final : public PhotosInTurn {
  public:
   static constexpr const char* kWorker = "LkShareJpegServiceImp";
 
-  Run(ZuCatalogServiceImp& catalog, std::string_view service, const Table& photoIds,
+  Run(Catalog& catalog, std::string_view service, const Table& photoIds,
       std::function<void()> askToResume)
       : PhotosInTurn(catalog, photoIds, std::move(askToResume)), service_(service) {}
   std::string_view className() const noexcept override { return "LkShareHandler"; }
@@ -149,7 +149,7 @@ using Current = OnlyRun<Run>;
 }  // namespace
 
 std::optional<LkShareJpegService::Sharing> LkShareJpegService::shareMultiplePhotosP(
-    ZuCatalogServiceImp& catalog, std::string_view service, const Table& photoIds,
+    Catalog& catalog, std::string_view service, const Table& photoIds,
     std::function<void()> askToResume) {
   constexpr Text kServices[] = {"facebook", "flickr", "email"};
   if (std::ranges::find(kServices, service) == std::end(kServices))

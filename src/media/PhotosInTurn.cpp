@@ -7,8 +7,7 @@
 
 namespace talvo {
 
-PhotosInTurn::PhotosInTurn(ZuCatalogServiceImp& catalog, const Table& ids,
-                           std::function<void()> askToResume)
+PhotosInTurn::PhotosInTurn(Catalog& catalog, const Table& ids, std::function<void()> askToResume)
     : handle_(make<ZuCatalogService>(catalog.getCatalogId(), Ref(&catalog.zuUser()))),
       access_(ZuCatCatalog::canAccessB(*handle_)),
       ids_(ids),

@@ -12,7 +12,7 @@ namespace talvo {
 class PhotosInTurn : public Closeable {
  public:
   /// `askToResume` is called when the app is back in the foreground.
-  PhotosInTurn(ZuCatalogServiceImp& catalog, const Table& ids, std::function<void()> askToResume);
+  PhotosInTurn(Catalog& catalog, const Table& ids, std::function<void()> askToResume);
 
   void next();
   void cancel();
@@ -33,7 +33,7 @@ class PhotosInTurn : public Closeable {
   virtual void leaveScreen() { pause(); }
   virtual void returnToScreen();
 
-  ZuCatalogServiceImp& catalog() const noexcept { return *handle_; }
+  Catalog& catalog() const noexcept { return *handle_; }
   size_t place() const noexcept { return place_; }
   void showProgress() const { progress_.set(static_cast<double>(place_)); }
   void end(const Outcome& outcome);

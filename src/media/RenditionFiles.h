@@ -15,7 +15,7 @@ namespace talvo {
 
 class RenditionFiles final : public Object {
  public:
-  RenditionFiles(ZuCatalogServiceImp& catalog, std::shared_ptr<RenditionTimings> timings);
+  RenditionFiles(Catalog& catalog, std::shared_ptr<RenditionTimings> timings);
   std::string_view className() const noexcept override { return "RenditionFiles"; }
 
   /// The original, which is downloaded but not kept.
@@ -59,7 +59,7 @@ class RenditionFiles final : public Object {
   void record(Table& overlay, const AssetPicture& rendition, const DataBlob& jpeg,
               const std::string& md5) const;
 
-  const Ref<ZuCatalogServiceImp> catalog_;
+  const Ref<Catalog> catalog_;
   const Ref<LkDataCache> cache_;
   const std::shared_ptr<RenditionTimings> timings_;
   WeakRegistry<std::string, VariableNode> downloadedMd5s_;  // by rendition and photo

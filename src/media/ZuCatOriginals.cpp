@@ -17,7 +17,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using PhotoFiles::Progress;
 using PhotoFiles::Wanted;
 using ZuCatalogUploadStatus::assetLatestOriginalIsValid;

@@ -13,7 +13,6 @@ namespace {
 
 using AlbumErrors::post;
 using AlbumErrors::postOnError;
-using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
 
 constexpr auto kNewer = AlbumErrors::Generation::newer;
@@ -29,8 +28,8 @@ auto postUnlessCreated(const std::string& name) {
 }
 
 /// Makes an album, fills and shares it. Gives its id; what fails after it was made is only told.
-Promise<std::string> createAndShareP(const Catalog& catalog, const std::string& name, bool isShared,
-                                     const Table& assetIds) {
+Promise<std::string> createAndShareP(const Ref<Catalog>& catalog, const std::string& name,
+                                     bool isShared, const Table& assetIds) {
   return ZuCatAlbums::createAlbumP(*catalog, name)
       ->observeP(postUnlessCreated(name))
       ->mapDataP([=](std::string album) {
@@ -40,7 +39,7 @@ Promise<std::string> createAndShareP(const Catalog& catalog, const std::string& 
                                    "when adding photos to this album. Please try again.")};
         auto share = [=](const Outcome&) -> Resolution {
           if (!isShared) return Outcome::data(album);
-          return ZuCatSharing::shareP(*catalog, ZuCatSharing::album(album))
+          return ZuCatSharing::shareAlbumP(*catalog, album)
               ->observeP(postOnError(kNewer, AlbumErrors::shareError(), "album_share_error"))
               ->mapP([album](const Outcome&) { return Outcome::data(album); });
         };
@@ -55,7 +54,7 @@ Promise<std::string> createAndShareP(const Catalog& catalog, const std::string& 
 }
 
 /// Shares photos as an album of their own, and gives its id; the first failure ends it.
-Promise<std::string> shareAsAlbumP(const Catalog& catalog, const std::string& name,
+Promise<std::string> shareAsAlbumP(const Ref<Catalog>& catalog, const std::string& name,
                                    const Table& assetIds) {
   return ZuCatAlbums::createAlbumP(*catalog, name)
       ->mapDataP([=](std::string album) {
@@ -65,7 +64,7 @@ Promise<std::string> shareAsAlbumP(const Catalog& catalog, const std::string& na
       })
       ->observeP(postUnlessCreated(name))
       ->mapDataP([=](std::string album) {
-        return ZuCatSharing::shareP(*catalog, ZuCatSharing::album(album))
+        return ZuCatSharing::shareAlbumP(*catalog, album)
             ->observeP(postOnError(kNewer, AlbumErrors::shareError(), "album_share_error"))
             ->mapDataP([album] { return album; });
       })
@@ -86,7 +85,7 @@ std::string nameForSharing(const Table& albums) {
   return name;
 }
 
-void letMakeAlbums(ModelMembers& model, const Catalog& catalog) {
+void letMakeAlbums(ModelMembers& model, const Ref<Catalog>& catalog) {
   model.onOpen("albumsViewModel", "the albums by name, to make and change them", [catalog] {
     auto albums = TalAlbumsModel::makeAlbumsViewModel(catalog, kNewer);
     letMakeAlbums(*albums, catalog);
@@ -122,7 +121,7 @@ void letMakeAlbums(ModelMembers& model, const Catalog& catalog) {
 
 }  // namespace
 
-void DwAlbums::addTo(HxModel& library, const Catalog& catalog) {
+void DwAlbums::addTo(HxModel& library, const Ref<Catalog>& catalog) {
   // What the list can open, the library can open too.
   ModelMembers list;
   TalAlbumsModel::letWorkWithAlbums(list, catalog, kNewer);

@@ -9,6 +9,6 @@
 namespace talvo::DwAlbums {
 
 /// Everything that these screens open: the lists, one album, making and filling one.
-void addTo(HxModel& library, const Ref<ZuCatalogServiceImp>& catalog);
+void addTo(HxModel& library, const Ref<Catalog>& catalog);
 
 }  // namespace talvo::DwAlbums

@@ -9,7 +9,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
 
 /// Why some of the photos are still there.
@@ -53,7 +52,7 @@ void reportRefusal(size_t requested, const Outcome& outcome) {
 
 }  // namespace
 
-Promise<void> PhotoChanges::deleteP(const Catalog& catalog, const Table& assetIds) {
+Promise<void> PhotoChanges::deleteP(const Ref<Catalog>& catalog, const Table& assetIds) {
   return ZuCatDeletion::deletePhotosP(*catalog, assetIds)
       ->observeP([requested = assetIds.length()](const Outcome& outcome) {
         if (outcome.isError()) reportRefusal(requested, outcome);
@@ -73,7 +72,7 @@ PendingError PhotoChanges::copyError() {
                                  "to duplicate photo.")};
 }
 
-Promise<std::string> PhotoChanges::copyP(const Catalog& catalog, const std::string& assetId,
+Promise<std::string> PhotoChanges::copyP(const Ref<Catalog>& catalog, const std::string& assetId,
                                          const std::optional<std::string>& albumId) {
   return HxZuRenditionServer::of(*catalog)
       .prepareForCopyP(assetId)

@@ -17,8 +17,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
-
 /// Whether a library syncs because somebody looks at its feed. The badge waits for that too.
 struct Refreshing {
   Variable<bool> now{false};
@@ -94,7 +92,7 @@ Table itemOf(const Value& items, std::string_view id) {
   return {};
 }
 
-void refresh(const Catalog& catalog) {
+void refresh(const Ref<Catalog>& catalog) {
   Log& log = LkLogging::log("TalActivityModel");
   log.debug("activity: syncNowP started");
   const Variable<bool> refreshing = catalog->state<Refreshing>().now;
@@ -111,7 +109,7 @@ void refresh(const Catalog& catalog) {
 struct Reset final : ModuleState {
   bool isDone = false;
 };
-void resetBookmarkIfWanted(const Catalog& catalog) {
+void resetBookmarkIfWanted(const Ref<Catalog>& catalog) {
   if (!LkPrefs::get("debug_reset_activity_bookmark").isTrue()) return;
   if (std::exchange(Universe::current().state<Reset>().isDone, true)) return;
   ZuCatActivity::setActivityBookmarkP(*catalog, "");
@@ -127,7 +125,7 @@ Value badgeOf(const Value& bookmark, const Value& items) {
 
 }  // namespace
 
-Ref<HxModel> TalActivityModel::makeActivityViewModel(const Catalog& catalog) {
+Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog) {
   resetBookmarkIfWanted(catalog);
   refresh(catalog);
   const Behavior<Table> items = ZuCatActivity::activityB(*catalog);
@@ -180,7 +178,7 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Catalog& catalog) {
   return model;
 }
 
-Ref<HxModel> TalActivityModel::makeActivityBadgeModel(const Catalog& catalog) {
+Ref<HxModel> TalActivityModel::makeActivityBadgeModel(const Ref<Catalog>& catalog) {
   struct Source {
     Value bookmark, items;
     bool isRefreshing, isDownloading, isOldEnough;

@@ -25,7 +25,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using AlbumErrors::Generation;
 using AlbumErrors::post;
 using AlbumErrors::postOnError;
@@ -46,7 +45,7 @@ AnyBehavior nameOperationB(const std::string& name, F change) {
   return LkReactivePromiseBridge::promiseToBehavior(named->runUntilDoneP());
 }
 
-void letRenameAndDelete(ModelMembers& model, const Catalog& catalog) {
+void letRenameAndDelete(ModelMembers& model, const Ref<Catalog>& catalog) {
   model.onOpen("renameAlbum(albumId, name)", "gives an album another name",
                [catalog](std::string albumId, std::string name) {
                  return nameOperationB(name, [&](const std::string& trimmed) {
@@ -59,7 +58,7 @@ void letRenameAndDelete(ModelMembers& model, const Catalog& catalog) {
                });
 }
 
-void letAddPhotos(ModelMembers& model, const Catalog& catalog, Generation generation) {
+void letAddPhotos(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation) {
   model.onEvent(
       "addToAlbum(albumId, assetIds)", "puts photos into an album",
       [=](std::string_view albumId, const Table& ids) {
@@ -84,7 +83,8 @@ void letAddPhotos(ModelMembers& model, const Catalog& catalog, Generation genera
 
 // Covers.
 
-AnyBehavior coverB(const Catalog& catalog, const std::string& albumId, const Value& otherwise) {
+AnyBehavior coverB(const Ref<Catalog>& catalog, const std::string& albumId,
+                   const Value& otherwise) {
   return ZuCatAlbums::albumCoverImageB(*catalog, albumId)
       ->get()
       ->calmB(Delay::later())
@@ -95,7 +95,7 @@ AnyBehavior coverB(const Catalog& catalog, const std::string& albumId, const Val
       });
 }
 
-AnyBehavior coverSizeB(const Catalog& catalog, const std::string& albumId) {
+AnyBehavior coverSizeB(const Ref<Catalog>& catalog, const std::string& albumId) {
   return ZuCatAlbums::albumCoverImageB(*catalog, albumId)
       ->get()
       ->closingMapSwitchB([=](Value cover) -> AnyBehavior {
@@ -132,10 +132,10 @@ AnyBehavior withPatienceB(const AnyBehavior& source, std::function<bool(const Va
   return shown;
 }
 
-Ref<HxModel> cellModel(const Catalog& catalog, const std::string& albumId) {
+Ref<HxModel> cellModel(const Ref<Catalog>& catalog, const std::string& albumId) {
   auto count = ZuCatCollections::globalGridCollectionInfoB(*catalog, {.albumId = albumId})
                    ->closingMapB([](const Table& info) { return info["assetCount"]; });
-  auto isShared = ZuCatSharing::isSharedB(*catalog, ZuCatSharing::album(albumId));
+  auto isShared = ZuCatSharing::isAlbumSharedB(*catalog, albumId);
   return make<HxModel>(LkReactive::tableB(
       Table{{"coverImage", coverB(catalog, albumId, "< none >")},
             {"photoCount", withPatienceB(count, [](const Value& value) { return value == 0; })},
@@ -143,14 +143,14 @@ Ref<HxModel> cellModel(const Catalog& catalog, const std::string& albumId) {
              withPatienceB(isShared, [](const Value& value) { return value == false; })}}));
 }
 
-Ref<HxModel> detailModel(const Catalog& catalog, const std::string& albumId,
+Ref<HxModel> detailModel(const Ref<Catalog>& catalog, const std::string& albumId,
                          Generation generation) {
-  auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"id", albumId},
-            {"title", ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
-            {"coverImage", coverB(catalog, albumId, {})},
-            {"coverImageFinalSize", coverSizeB(catalog, albumId)},
-            {"isShared", ZuCatSharing::isSharedB(*catalog, ZuCatSharing::album(albumId))}}));
+  auto model = make<HxModel>(
+      LkReactive::tableB(Table{{"id", albumId},
+                               {"title", ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
+                               {"coverImage", coverB(catalog, albumId, {})},
+                               {"coverImageFinalSize", coverSizeB(catalog, albumId)},
+                               {"isShared", ZuCatSharing::isAlbumSharedB(*catalog, albumId)}}));
   letRenameAndDelete(*model, catalog);
   letAddPhotos(*model, catalog, generation);
   model->onOpen("oneUpCellViewModel(assetId)", "one of its photos", [=](std::string assetId) {
@@ -261,8 +261,8 @@ const char* renameCode(const Outcome& outcome) {
 }
 
 /// A mail that shows the album to friends.
-AnyPromise sharingInfoP(const Catalog& catalog, const std::string& albumId) {
-  return ZuCatSharing::sharedUrlWhenThereP(*catalog, ZuCatSharing::album(albumId))
+AnyPromise sharingInfoP(const Ref<Catalog>& catalog, const std::string& albumId) {
+  return ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere)
       ->mapDataP([catalog](Value url) {
         return LkReactivePromiseBridge::behaviorToPromise(
                    catalog->zuUser().firstNameB(),
@@ -283,7 +283,7 @@ AnyPromise sharingInfoP(const Catalog& catalog, const std::string& albumId) {
 
 }  // namespace
 
-AnyBehavior TalAlbumsModel::albumNamesB(const Catalog& catalog) {
+AnyBehavior TalAlbumsModel::albumNamesB(const Ref<Catalog>& catalog) {
   return ZuCatAlbums::albumsDateSortedB(*catalog)->closingMapB([](const Table& albums) {
     Table names;
     for (const Value& album : albums.items()) names.append(album.table()["name"]);
@@ -291,7 +291,7 @@ AnyBehavior TalAlbumsModel::albumNamesB(const Catalog& catalog) {
   });
 }
 
-void TalAlbumsModel::letWorkWithAlbums(ModelMembers& model, const Catalog& catalog,
+void TalAlbumsModel::letWorkWithAlbums(ModelMembers& model, const Ref<Catalog>& catalog,
                                        Generation generation) {
   letRenameAndDelete(model, catalog);
   letAddPhotos(model, catalog, generation);
@@ -311,7 +311,8 @@ void TalAlbumsModel::letWorkWithAlbums(ModelMembers& model, const Catalog& catal
                 });
 }
 
-Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Catalog& catalog, Generation generation) {
+Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Ref<Catalog>& catalog,
+                                                 Generation generation) {
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"albums", ZuCatAlbums::albumsCaptureDateSortedB(*catalog)->closingMapB(&byName)},
             {"canCreateAlbum", ZuCatSyncStatus::hasCompletedInitialSyncB(*catalog)}}));
@@ -319,10 +320,9 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Catalog& catalog, Generat
   return model;
 }
 
-Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
+Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& catalog,
                                                          const std::string& albumId,
                                                          Generation generation) {
-  const auto album = ZuCatSharing::album(albumId);
   auto model = make<HxModel>(combineB(
       [=](const Settings& now) {
         if (generation == Generation::classic) return settingsOf(now);
@@ -332,7 +332,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
                      {"albumId", albumId}};
       },
       {{&Settings::name, ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
-       {&Settings::isShared, ZuCatSharing::isSharedB(*catalog, album)},
+       {&Settings::isShared, ZuCatSharing::isAlbumSharedB(*catalog, albumId)},
        {&Settings::allowsDownloads,
         ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)}}));
   letRenameAndDelete(*model, catalog);
@@ -348,12 +348,12 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
       "setSharingEnabled(isShared)", "shares the album on the web, or ends that",
       [=](bool isShared) {
         if (isShared)
-          return Promise<void>(ZuCatSharing::shareP(*catalog, album)
+          return Promise<void>(ZuCatSharing::shareAlbumP(*catalog, albumId)
                                    ->observeP(postOnError(generation, AlbumErrors::shareError(),
                                                           "album_share_error"))
                                    ->mapDataP([] {}));
-        return ZuCatSharing::unshareP(*catalog, album)->observeP([=](const Outcome& outcome) {
-          if (!outcome.isError() || outcome.message() == "album is not shared") return;
+        return ZuCatSharing::unshareAlbumP(*catalog, albumId)->observeP([=](const Outcome& result) {
+          if (!result.isError() || result.message() == "album is not shared") return;
           post(
               generation,
               {.title =
@@ -380,8 +380,10 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
                      "later.")},
                 ""));
       });
-  model->onOpen("shareAlbumUrl", "the album's web address, once it has one",
-                [=] { return AnyPromise(ZuCatSharing::sharedUrlWhenThereP(*catalog, album)); });
+  model->onOpen("shareAlbumUrl", "the album's web address, once it has one", [=] {
+    return AnyPromise(
+        ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere));
+  });
   model->onOpen("sharingInfo", "the web address, and a mail that tells friends of it",
                 [=] { return sharingInfoP(catalog, albumId); });
   if (generation == Generation::newer)

@@ -15,7 +15,6 @@ namespace talvo {
 namespace {
 
 using HxZString::fromZString;
-using TalComments::Catalog;
 
 /// Those of a shared album stay in it; everywhere else all are shown.
 ZuCatComments::Sources sourcesFor(const std::optional<std::string>& albumId) {
@@ -87,13 +86,14 @@ PendingError commentError() {
 
 }  // namespace
 
-Behavior<Value, Value> TalComments::numberOfCommentsB(const Catalog& catalog,
+Behavior<Value, Value> TalComments::numberOfCommentsB(const Ref<Catalog>& catalog,
                                                       const std::optional<std::string>& albumId,
                                                       const std::string& assetId) {
   return ZuCatComments::getNumCommentsOnAssetB(*catalog, assetId, sourcesFor(albumId));
 }
 
-AnyBehavior TalComments::displayFavoriteCountB(const Catalog& catalog, const std::string& assetId) {
+AnyBehavior TalComments::displayFavoriteCountB(const Ref<Catalog>& catalog,
+                                               const std::string& assetId) {
   struct Source {
     bool isMine;
     Value count;
@@ -108,7 +108,7 @@ AnyBehavior TalComments::displayFavoriteCountB(const Catalog& catalog, const std
        {&Source::count, ZuCatFavorites::countFavoritesB(*catalog, assetId)}});
 }
 
-Ref<HxModel> TalComments::makeModel(const Catalog& catalog, const std::string& assetId,
+Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::string& assetId,
                                     const std::optional<std::string>& albumId) {
   const std::string userId = catalog->zuUserId();
   auto comments = combineB(
@@ -128,8 +128,7 @@ Ref<HxModel> TalComments::makeModel(const Catalog& catalog, const std::string& a
             {"favoriteCount", ZuCatFavorites::countFavoritesB(*catalog, assetId)},
             {"displayFavoriteCount", displayFavoriteCountB(catalog, assetId)},
             {"canAddComments",
-             albumId ? Value(ZuCatSharing::isSharedB(*catalog, ZuCatSharing::album(*albumId)))
-                     : Value(true)}}));
+             albumId ? Value(ZuCatSharing::isAlbumSharedB(*catalog, *albumId)) : Value(true)}}));
   model->onEvent("addComment(text, albumId)", "says something of the photo",
                  [=](std::string_view text, std::optional<std::string> into) {
                    return ZuCatComments::addCommentP(*catalog, into ? *into : albumId.value_or(""),

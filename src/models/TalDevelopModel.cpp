@@ -14,7 +14,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using PhotoFiles::Where;
 
 Log& log() { return LkLogging::log("TalDevelopModel"); }
@@ -44,7 +43,7 @@ ZuDevelopSession::NewSettings settingsOf(const Table& given) {
 
 class Editing final : public Closeable {
  public:
-  Editing(const Catalog& catalog, std::string assetId)
+  Editing(const Ref<Catalog>& catalog, std::string assetId)
       : catalog_(catalog), assetId_(std::move(assetId)), session_(openSession()) {
     log().debug("GOING IN TO DEVELOP VIEW");
     findSource();
@@ -164,7 +163,7 @@ class Editing final : public Closeable {
         });
   }
 
-  const Catalog catalog_;
+  const Ref<Catalog> catalog_;
   const std::string assetId_;
   const Ref<ZuDevelopSession> session_;
   const Variable<Value> source_;
@@ -174,7 +173,7 @@ class Editing final : public Closeable {
 
 }  // namespace
 
-Ref<HxModel> TalDevelopModel::make(const Catalog& catalog, const std::string& assetId,
+Ref<HxModel> TalDevelopModel::make(const Ref<Catalog>& catalog, const std::string& assetId,
                                    const std::optional<std::string>& albumId) {
   auto editing = talvo::make<Editing>(catalog, assetId);
   auto model = talvo::make<HxModel>(editing->valueB());

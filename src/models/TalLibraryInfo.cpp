@@ -22,7 +22,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
 using TableView::section;
 using ZuAccountService::neededUser;
@@ -200,7 +199,7 @@ class Info final : public Closeable {
  public:
   Info(const std::string& libraryId, std::string name)
       : user_(neededUser()),
-        catalog_(ZuCatalogServiceImp::openDirectly(libraryId, user_)),
+        catalog_(Catalog::openDirectly(libraryId, user_)),
         name_(std::move(name)) {
     load();
   }
@@ -274,8 +273,7 @@ class Info final : public Closeable {
     isRequested_.set(true);
     LkLogging::log("TalLibraryInfo")
         .debug("User requested purge for catalog %s", catalog_->getCatalogId());
-    return ZuCatalogServiceImp::wompa().requestP(
-        WompaMessages::purgeAllEligible(catalog_->getCatalogId()));
+    return Catalog::wompa().requestP(WompaMessages::purgeAllEligible(catalog_->getCatalogId()));
   }
 
   Promise<void> deleteP() {
@@ -343,7 +341,7 @@ class Info final : public Closeable {
  private:
   /// False where the slot store keeps the documents: there nothing is purged.
   AnyBehavior isPurgingB() const {
-    const AnyBehavior told = ZuCatalogServiceImp::wompa().requestB(
+    const AnyBehavior told = Catalog::wompa().requestB(
         WompaMessages::isNowOrWillBePurgingB(catalog_->getCatalogId()), {false});
     const AnyBehavior shown = told->skipErrorsB({false});
     shown->addCloseAction([told] { told->close(); });
@@ -351,7 +349,7 @@ class Info final : public Closeable {
   }
 
   const Ref<ZuUser> user_;
-  const Catalog catalog_;
+  const Ref<Catalog> catalog_;
   std::string name_;
   const Variable<Value> shownName_{Value(name_)};
   const Variable<Value> users_;  // false when they couldn't be fetched

@@ -101,7 +101,7 @@ Table menuOf(const Menu& now) {
 
 }  // namespace
 
-Ref<HxModel> TalLibraryTracksModel::tracksArrayModel(const Ref<ZuCatalogServiceImp>& catalog,
+Ref<HxModel> TalLibraryTracksModel::tracksArrayModel(const Ref<Catalog>& catalog,
                                                      const std::string& grouping,
                                                      const PhotoScope& scope) {
   auto model = make<HxModel>(ZuCatCollections::rootCollectionInfoB(*catalog, grouping, scope)
@@ -119,8 +119,7 @@ Ref<HxModel> TalLibraryTracksModel::tracksArrayModel(const Ref<ZuCatalogServiceI
   return model;
 }
 
-Ref<HxModel> TalLibraryTracksModel::viewMenuOptionsAvailability(
-    const Ref<ZuCatalogServiceImp>& catalog) {
+Ref<HxModel> TalLibraryTracksModel::viewMenuOptionsAvailability(const Ref<Catalog>& catalog) {
   const Variable<Value> current;
   auto hasAnyB = [&](const char* grouping) {
     return ZuCatCollections::rootCollectionHasAnyItemsB(*catalog, grouping);

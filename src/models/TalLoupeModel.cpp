@@ -25,7 +25,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
 using LkExportJpegService::Kind;
 using LkReactivePromiseBridge::promiseToBehavior;
@@ -39,7 +38,7 @@ AnyBehavior ifKnownB(const P& promise, const Value& before = {}) {
                            {before});
 }
 
-Promise<Value> importDeviceP(const Catalog& catalog, const std::string& assetId) {
+Promise<Value> importDeviceP(const Ref<Catalog>& catalog, const std::string& assetId) {
   return Promise<Value>(AnyPromise(
       ZuCatImport::getImportDeviceForPhotoP(*catalog, assetId)->mapP([](const Outcome& device) {
         return Outcome::data(device.isData() ? device[0] : Value());
@@ -51,7 +50,7 @@ std::string waitingFor(const Value& device, const char* withDevice, const char* 
   return device.isText() ? fromZString(withDevice, device) : fromZString(withoutDevice);
 }
 
-AnyBehavior canDevelopB(const Catalog& catalog, const std::string& assetId) {
+AnyBehavior canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId) {
   auto verdict = [](bool can, const std::string& reason = "") {
     return Outcome::data(can ? Table::list({true}) : Table::list({false, reason}));
   };
@@ -108,7 +107,7 @@ Value bylineOf(const Byline& now) {
   return fromZString("$$$/Loupe/Byline/Unknown=By: Unknown");
 }
 
-HxZuVideoAuth::Video videoOf(const Catalog& catalog, const std::string& assetId) {
+HxZuVideoAuth::Video videoOf(const Ref<Catalog>& catalog, const std::string& assetId) {
   return {.assetId = assetId,
           .zuUser = Ref(&catalog->zuUser()),
           .docStore = Ref(&catalog->docStore()),
@@ -120,7 +119,7 @@ HxZuVideoAuth::Video videoOf(const Catalog& catalog, const std::string& assetId)
           }};
 }
 
-AnyPromise duplicateP(const Catalog& catalog, const std::string& assetId,
+AnyPromise duplicateP(const Ref<Catalog>& catalog, const std::string& assetId,
                       const std::optional<std::string>& albumId) {
   return ZuCatOriginals::originalAvailableP(*catalog, assetId)
       ->mapP([=](const Outcome& available) -> Resolution {
@@ -152,7 +151,7 @@ AnyPromise duplicateP(const Catalog& catalog, const std::string& assetId,
 
 /// Into the folder that the host names, or among the user's pictures; on a phone into its photo
 /// library.
-AnyPromise saveP(const Catalog& catalog, const std::string& assetId,
+AnyPromise saveP(const Ref<Catalog>& catalog, const std::string& assetId,
                  const std::optional<std::string>& folder, Kind kind, Kind kindOnPhone) {
   return LkExportJpegService::exportMultiplePhotosP(
              *catalog, Table::list({assetId}),
@@ -170,7 +169,7 @@ AnyPromise saveP(const Catalog& catalog, const std::string& assetId,
       ->runUntilDoneP();
 }
 
-void letChange(HxModel& model, const Catalog& catalog, const std::string& assetId,
+void letChange(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
                const std::optional<std::string>& albumId) {
   const auto tellIfUnsaved = TalErrors::postOnError(PhotoChanges::saveError());
   model.onEvent("toggleFavorite", "likes the photo, or no longer",
@@ -187,12 +186,11 @@ void letChange(HxModel& model, const Catalog& catalog, const std::string& assetI
                   return ZuCatPhotoInfo::setAssetCaptionP(*catalog, assetId, text.value_or(""))
                       ->observeP(tellIfUnsaved);
                 });
-  model.onEvent("disableSharing", "ends its web link", [=] {
-    return ZuCatSharing::unshareAndWaitP(*catalog, ZuCatSharing::asset(assetId));
-  });
+  model.onEvent("disableSharing", "ends its web link",
+                [=] { return ZuCatSharing::unshareAssetAndWaitP(*catalog, assetId); });
 }
 
-void letAct(HxModel& model, const Catalog& catalog, const std::string& assetId,
+void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
             const std::optional<std::string>& albumId) {
   model.onOpen("comments", "what people say of it",
                [=] { return TalComments::makeModel(catalog, assetId, albumId); });
@@ -235,7 +233,7 @@ void letAct(HxModel& model, const Catalog& catalog, const std::string& assetId,
   });
   model.onOpen("unshare", "ends its web link at once", [=] {
     return AnyPromise(
-        ZuCatSharing::unshareAndWaitP(*catalog, ZuCatSharing::asset(assetId))
+        ZuCatSharing::unshareAssetAndWaitP(*catalog, assetId)
             ->observeP(TalErrors::postOnError(
                 {.title = fromZString("$$$/AssetUnshare/Error/Title=Couldn^}t Stop Sharing"),
                  .message = fromZString("$$$/AssetUnshare/Error/Message=Something went wrong "
@@ -247,10 +245,10 @@ void letAct(HxModel& model, const Catalog& catalog, const std::string& assetId,
 
 }  // namespace
 
-Promise<Value, bool> TalLoupeModel::assetShareUrlP(const Catalog& catalog,
+Promise<Value, bool> TalLoupeModel::assetShareUrlP(const Ref<Catalog>& catalog,
                                                    const std::string& assetId) {
   return Promise<Value, bool>(AnyPromise(
-      ZuCatSharing::createSharedUrlP(*catalog, ZuCatSharing::asset(assetId))
+      ZuCatSharing::createSharedAssetUrlP(*catalog, assetId)
           ->mapDataP([](const std::string&, const Value& url, bool isNew) {
             return Outcome::data(url, !isNew);
           })
@@ -261,8 +259,8 @@ Promise<Value, bool> TalLoupeModel::assetShareUrlP(const Catalog& catalog,
                                       "or try again later.")}))));
 }
 
-Promise<Table> TalLoupeModel::shareUrlRecordP(const Catalog& catalog, const std::string& assetId,
-                                              bool withCaption) {
+Promise<Table> TalLoupeModel::shareUrlRecordP(const Ref<Catalog>& catalog,
+                                              const std::string& assetId, bool withCaption) {
   return assetShareUrlP(catalog, assetId)->mapDataP([=](const Value& url, bool wasShared) {
     const Table record{{"shareUrl", url}, {"wasAlreadyShared", wasShared}};
     if (!withCaption) return Promise<Table>(Outcome::data(record));
@@ -275,7 +273,8 @@ Promise<Table> TalLoupeModel::shareUrlRecordP(const Catalog& catalog, const std:
   });
 }
 
-AnyPromise TalLoupeModel::streamingPlaybackP(const Catalog& catalog, const std::string& assetId) {
+AnyPromise TalLoupeModel::streamingPlaybackP(const Ref<Catalog>& catalog,
+                                             const std::string& assetId) {
   return HxZuVideoAuth::getStreamingPlaybackAuthInfoP(videoOf(catalog, assetId))
       ->mapP([](const Outcome& outcome) -> Resolution {
         if (!outcome.isError()) return outcome;
@@ -299,7 +298,7 @@ AnyPromise TalLoupeModel::streamingPlaybackP(const Catalog& catalog, const std::
       });
 }
 
-Ref<HxModel> TalLoupeModel::make(const Catalog& catalog, const std::string& assetId,
+Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string& assetId,
                                  const std::optional<std::string>& albumId) {
   auto importerB = [&] { return ifKnownB(ZuCatImport::getImportedByForPhotoP(*catalog, assetId)); };
   auto commentsB = [&] { return TalComments::numberOfCommentsB(catalog, albumId, assetId); };
@@ -322,7 +321,7 @@ Ref<HxModel> TalLoupeModel::make(const Catalog& catalog, const std::string& asse
       {"canDelete",
        ifKnownB(ZuCatDeletion::canDeletePhotosP(*catalog, Table::list({assetId})), false)},
       {"canRemove", albumId.has_value()},
-      {"isShared", ZuCatSharing::isSharedB(*catalog, ZuCatSharing::asset(assetId))},
+      {"isShared", ZuCatSharing::isAssetSharedB(*catalog, assetId)},
       {"byline", combineB(&bylineOf, {{&Byline::users, ZuCatUsers::catalogUsersB(*catalog)},
                                       {&Byline::importer, importerB()}})},
       {"canReportAbuse", importerB()->closingMapB([userId = catalog->zuUserId()](Value importer) {

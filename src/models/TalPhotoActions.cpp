@@ -25,7 +25,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
 
 /// How an export went that left something to tell.
@@ -73,7 +72,7 @@ std::string exportText(const Table& tally, const Value& reason) {
 
 }  // namespace
 
-Ref<HxModel> TalPhotoActions::photoExporting(const Catalog& catalog, const Table& assetIds) {
+Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const Table& assetIds) {
   auto [result, progress, fileName] = LkExportJpegService::exportMultiplePhotosP(
       *catalog, assetIds, LkPathUtils::getStandardFilePath("pictures"),
       HxPlatformInfo::current().isPhone ? LkExportJpegService::Kind::saveEditedPhotos
@@ -99,7 +98,7 @@ Ref<HxModel> TalPhotoActions::photoExporting(const Catalog& catalog, const Table
   return model;
 }
 
-Ref<HxModel> TalPhotoActions::photoSharing(const Catalog& catalog, const Table& assetIds) {
+Ref<HxModel> TalPhotoActions::photoSharing(const Ref<Catalog>& catalog, const Table& assetIds) {
   constexpr double kAtATime = 10;
   const Variable<double> progress(0);
   const auto wanted = static_cast<double>(assetIds.length());
@@ -127,7 +126,7 @@ Ref<HxModel> TalPhotoActions::photoSharing(const Catalog& catalog, const Table& 
   return model;
 }
 
-Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(ZuCatalogServiceImp& catalog) {
+Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(Catalog& catalog) {
   struct Source {
     Value isUploading;
     bool isImporting;
@@ -142,7 +141,8 @@ Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(ZuCatalogServiceImp& catal
                        })->observeP([work](const Outcome&) { work->close(); }));
 }
 
-Ref<HxModel> TalPhotoActions::photoDeletion(const Catalog& catalog, std::optional<size_t> limit) {
+Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
+                                            std::optional<size_t> limit) {
   ZuCatSelection::getSelectedPhotosP(*catalog)
       ->mapDataP(
           [catalog](Table ids) { return ZuCatSelection::clearSelectedPhotosP(*catalog, ids); })
@@ -167,7 +167,7 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Catalog& catalog, std::optiona
   return model;
 }
 
-Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Catalog& catalog) {
+Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(
       LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(catalog)}}));
   model->onOpen(
@@ -198,10 +198,10 @@ Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Catalog& catalog) {
   model->onOpen(
       "shareAlbum(albumId)", "shares an album, and gives its web address",
       [catalog](std::string albumId) {
-        return AnyPromise(ZuCatSharing::shareP(*catalog, ZuCatSharing::album(albumId))
+        return AnyPromise(ZuCatSharing::shareAlbumP(*catalog, albumId)
                               ->mapDataP([=] {
-                                return ZuCatSharing::sharedUrlWhenThereP(
-                                    *catalog, ZuCatSharing::album(albumId));
+                                return ZuCatSharing::sharedAlbumUrlP(*catalog, albumId,
+                                                                     ZuCatSharing::Link::onceThere);
                               })
                               ->observeP(TalErrors::postOnError(AlbumErrors::shareError())));
       });
@@ -212,7 +212,7 @@ Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Catalog& catalog) {
   return model;
 }
 
-Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Catalog& catalog,
+Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Ref<Catalog>& catalog,
                                                       const Table& assetIds) {
   constexpr size_t kMostPreviews = 2;
   const size_t count = assetIds.length();
@@ -235,7 +235,7 @@ Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Catalog& catalog,
   return model;
 }
 
-Ref<HxModel> TalPhotoActions::removeEventName(const Catalog& catalog) {
+Ref<HxModel> TalPhotoActions::removeEventName(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(LkReactive::constantB({1}));
   model->onEvent(
       "removeEventName(assetIds)", "takes photos out of their event",

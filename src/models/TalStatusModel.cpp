@@ -20,12 +20,11 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
 
 /// "error", "conflicts", "syncing" or "ok", as `status`, or "unknown" for the moment until the sync
 /// has looked; and how many `conflicts` there are.
-AnyBehavior overallB(const Catalog& catalog) {
+AnyBehavior overallB(const Ref<Catalog>& catalog) {
   struct Source {
     bool hasUploadError, hasDownloadError;
     Value isAvailable, conflicts, isUploading;
@@ -215,7 +214,7 @@ void tellIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outcome
                                                               : PhotoChanges::saveError());
 }
 
-Ref<HxModel> resolutionModel(const Catalog& catalog, const std::string& assetId) {
+Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& assetId) {
   const Variable<bool> isResolving(false);
   auto details =
       ZuCatConflicts::getChangeDetailsP(*catalog, assetId)->mapP([](const Outcome& outcome) {
@@ -230,7 +229,7 @@ Ref<HxModel> resolutionModel(const Catalog& catalog, const std::string& assetId)
   model->onEvent("resolveConflict(assetId, resolveWith)",
                  "keeps one version, \"local\" or \"server\", or both: \"fork\"",
                  [=](std::string_view id, std::string_view resolveWith) {
-                   const auto choice = ZuCatConflicts::resolveWithOf(resolveWith);
+                   const auto choice = ZuCatConflicts::toResolveWith(resolveWith);
                    isResolving.set(true);
                    const Promise<void> ready =
                        choice == ZuCatConflicts::ResolveWith::fork
@@ -248,7 +247,7 @@ Ref<HxModel> resolutionModel(const Catalog& catalog, const std::string& assetId)
   return model;
 }
 
-Ref<HxModel> conflictsModel(const Catalog& catalog) {
+Ref<HxModel> conflictsModel(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(AssetList::assetListModelB(ZuCatCollections::collectionInfoB(
       *catalog, "zuUploadStatus", CollectionId::make({"status", "_conflict"}))));
   model->onOpen("resolve(assetId)", "both versions of a photo, to choose from",
@@ -258,7 +257,7 @@ Ref<HxModel> conflictsModel(const Catalog& catalog) {
 
 }  // namespace
 
-Ref<HxModel> TalStatusModel::makeConciseBarModel(const Catalog& catalog) {
+Ref<HxModel> TalStatusModel::makeConciseBarModel(const Ref<Catalog>& catalog) {
   auto model =
       make<HxModel>(combineB(&barOf, {{&Bar::overall, overallB(catalog)},
                                       {&Bar::ownerId, ZuCatUsers::catalogOwnerIdB(*catalog)},
@@ -268,7 +267,7 @@ Ref<HxModel> TalStatusModel::makeConciseBarModel(const Catalog& catalog) {
   return model;
 }
 
-Ref<HxModel> TalStatusModel::makeDetailedStatusViewModel(const Catalog& catalog) {
+Ref<HxModel> TalStatusModel::makeDetailedStatusViewModel(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(combineB(
       &sheetOf, {{&Sheet::overall, overallB(catalog)},
                  {&Sheet::uploadStatus, ZuCatSyncStatus::uploadStatusB(*catalog)},
@@ -280,7 +279,7 @@ Ref<HxModel> TalStatusModel::makeDetailedStatusViewModel(const Catalog& catalog)
   return model;
 }
 
-Ref<HxModel> TalStatusModel::makeShowCloudyButtonModel(const Catalog& catalog) {
+Ref<HxModel> TalStatusModel::makeShowCloudyButtonModel(const Ref<Catalog>& catalog) {
   struct Source {
     Table overall, imports;
   };

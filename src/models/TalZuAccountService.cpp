@@ -80,7 +80,7 @@ AnyPromise declineInvitationP(const std::string& libraryId) {
   return LkReactivePromiseBridge::behaviorToPromise(
              user->emailB(), [](std::string_view email) { return !email.empty(); })
       ->mapDataP([=](std::string email) {
-        auto catalog = ZuCatalogServiceImp::openDirectly(libraryId, user);
+        auto catalog = Catalog::openDirectly(libraryId, user);
         return ZuCatUsers::removeUserP_knownNonOwner(*catalog, email)
             ->observeP([=](const Outcome& outcome) {
               catalog->close();

@@ -51,7 +51,7 @@ Behavior<bool> TalZuBackground::isImportingB() {
                             ->closingHoldB({false}));
 }
 
-Ref<HxModel> TalZuBackground::makeBackgroundModel(ZuCatalogServiceImp& catalog) {
+Ref<HxModel> TalZuBackground::makeBackgroundModel(Catalog& catalog) {
   return make<HxModel>(
       combineB(&backgroundOf,
                {{&Work::reachability, catalog.zuHostIsReachableB()->relayB()},

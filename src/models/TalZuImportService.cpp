@@ -109,7 +109,7 @@ HxWorkerThread& TalZuImportService::importWorker() {
   return *Universe::current().state<Client>().worker;
 }
 
-void TalZuImportService::startAutoImportIfPossible(ZuCatalogServiceImp& catalog) {
+void TalZuImportService::startAutoImportIfPossible(Catalog& catalog) {
   TalAutoImport::startAutoImportIfPossible(catalog.zuUserId(), catalog.getCatalogId(),
                                            importWorker());
 }
@@ -118,7 +118,7 @@ void TalZuImportService::cancelImports(const std::string& catalogId) {
   importWorker().requestP(ImportMessages::cancelAllImportRequests(catalogId))->runUntilDone();
 }
 
-Ref<HxModel> TalZuImportService::makeImportModel(const Ref<ZuCatalogServiceImp>& catalog) {
+Ref<HxModel> TalZuImportService::makeImportModel(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(LkReactive::constantB({Table()}));
   model->onEvent("startImport(assetUrls, albumId)",
                  "takes in photos of the phone's library, into an album too if one is given",
