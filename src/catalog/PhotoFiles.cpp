@@ -3,12 +3,10 @@
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuFilePaths.h"
-#include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "util/LkData.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
-#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -25,9 +23,8 @@ HttpResult PhotoFiles::downloadP(ZuCatalogServiceImp& catalog, std::string_view 
         ZuCatHelperFns::processHttpRequestResult(*catalog, result);
         if (!result.isData()) return result;
         // Some networks answer everything with a page of their own, and it would be kept for good.
-        const Value type = LkTableUtils::derefOpt(result[1], "Content-Type");
         if (result[0].as<DataBlob>()->view().empty() ||
-            (type.isText() && LkStringUtils::getBaseContentType(type.text()) == "text/html"))
+            HxHttpClient::responseMatchesContentType(result[1], "text/html"))
           return Outcome::error("Something else came in place of the photo");
         return result;
       })));

@@ -1,5 +1,6 @@
 #include "catalog/ZuCatHelperFns.h"
 
+#include "accounts/ServiceAnswer.h"
 #include "documents/AssetFields.h"
 #include "transfers/WompaMessages.h"
 #include "transfers/ZuCatalogUploadStatus.h"
@@ -57,7 +58,7 @@ std::string ZuCatHelperFns::importFileNameFromPhotoInfo(const Table& asset,
 
 void ZuCatHelperFns::processHttpRequestResult(ZuCatalogServiceImp& catalog, const Outcome& result) {
   if (!result.isError()) return catalog.accessErrorB().set(false);
-  if (!result[1].isTable() || result[1].table()["status_code"] != "403") return;
+  if (ServiceAnswer(result).httpStatus != 403) return;
   try {
     const Value body = LkJsonDecoder::decodeWebSafeJson(result[0], /*quiet=*/true);
     if (!body.isTable()) return;

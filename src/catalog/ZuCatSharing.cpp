@@ -1,6 +1,6 @@
 #include "catalog/ZuCatSharing.h"
 
-#include "accounts/ServiceError.h"
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/LiveAnswer.h"
 #include "catalog/Turns.h"
@@ -108,14 +108,13 @@ using Created = Promise<std::string, Value, bool>;
 Created createP(Catalog& catalog, const Item& item, bool isRetry);
 
 /// What comes of the service's answer to a new space.
-Created takeAnswer(Catalog& catalog, const Item& item, const Place& made, const Value& body,
-                   const Table& info) {
+Created takeAnswer(Catalog& catalog, const Item& item, const Place& made,
+                   const ServiceAnswer& answer) {
   constexpr int kHasAnotherSpace = 1028;
-  const Value& status = info["status_code"];
-  if (status == "412" && ServiceError(body).code == kHasAnotherSpace)
+  if (answer.httpStatus == 412 && answer.serviceError().code == kHasAnotherSpace)
     return Created(ZuCatSyncStatus::syncNowP(catalog)->mapDataP(
         [catalog = Ref(&catalog), item] { return createP(*catalog, item, /*isRetry=*/true); }));
-  if (status != "201") return Outcome::error("share_failed");
+  if (answer.httpStatus != 201) return Outcome::error("share_failed");
 
   const Words& words = wordsFor(item);
   catalog.docStore().setServerValueP(
@@ -146,15 +145,16 @@ Created createP(Catalog& catalog, const Item& item, bool isRetry) {
                      {"resources", Table::list({Table{{"type", words.kind},
                                                       {"_id", item.id},
                                                       {words.membershipKey, made.membership}}})}};
-    return Created(catalog.zuUser()
-                       .putP(urlOf(catalog, made.space), LkJsonEncoder::encodeZuUploadJson(body),
-                             {.requestHeaders = {{"If-None-Match", item.id},
-                                                 {"Content-Type", "application/json"},
-                                                 {"Accept", "application/json"}},
-                              .returnHttpErrorsAsData = true})
-                       ->mapDataP([catalog = Ref(&catalog), item, made](Value body, Table info) {
-                         return takeAnswer(*catalog, item, made, body, info);
-                       }));
+    return Created(
+        catalog.zuUser()
+            .putP(urlOf(catalog, made.space), LkJsonEncoder::encodeZuUploadJson(body),
+                  {.requestHeaders = {{"If-None-Match", item.id},
+                                      {"Content-Type", "application/json"},
+                                      {"Accept", "application/json"}},
+                   .returnHttpErrorsAsData = true})
+            ->mapDataP([catalog = Ref(&catalog), item, made](Ref<DataBlob> body, Table info) {
+              return takeAnswer(*catalog, item, made, ServiceAnswer({body, info}));
+            }));
   }));
 }
 
@@ -204,8 +204,10 @@ Promise<void> ZuCatSharing::unshareAndWaitP(Catalog& catalog, const Item& item) 
             catalog.zuUser()
                 .getP(urlOf(catalog, place.space),
                       {.requestMethod = "DELETE", .returnHttpErrorsAsData = true})
-                ->mapDataP([=, catalog = Ref(&catalog)](Value, Table info) -> Resolution {
-                  if (!ServiceError::saysDeleted(info)) return Outcome::error("cannot unshare");
+                ->mapDataP([=, catalog = Ref(&catalog)](Ref<DataBlob> body,
+                                                        Table info) -> Resolution {
+                  if (!ServiceAnswer({body, info}).isDeleted())
+                    return Outcome::error("cannot unshare");
                   // The space, too: one that the service doesn't have yet would else be sent.
                   return catalog->docStore()
                       .setServerValuesP(deletionsOf(item, place, "value"))
