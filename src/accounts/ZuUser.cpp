@@ -124,7 +124,7 @@ ZuUser::Profile ZuUser::refreshP(bool ignoresCurrentUser) {
                      if (end == HxTimer::End::due) self->endRefresh();
                    });
                if (outcome.isData()) self->storeProfile(outcome[0]);
-               if (outcome.isData() || outcome[1].isTable()) return outcome;
+               if (outcome.isData() || ServiceAnswer(outcome).httpStatus) return outcome;
                self->log_.info("refreshP got an error: %s", outcome.message());
                return self->userInfoP();
              }))->runUntilDoneP();

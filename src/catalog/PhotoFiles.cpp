@@ -1,5 +1,6 @@
 #include "catalog/PhotoFiles.h"
 
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuFilePaths.h"
@@ -18,15 +19,15 @@ HttpResult PhotoFiles::downloadP(ZuCatalogServiceImp& catalog, std::string_view 
   // Nobody else holds it.
   const Behavior news = download.progressB->onDataB(
       [progress](double received, double total) { progress.set(received, total); });
-  return HttpResult(
-      AnyPromise(download->mapP([catalog = Ref(&catalog), news](const Outcome& result) -> Outcome {
-        ZuCatHelperFns::processHttpRequestResult(*catalog, result);
-        if (!result.isData()) return result;
+  return HttpResult(AnyPromise(
+      download->mapP([catalog = Ref(&catalog), news](const ServiceAnswer& answer) -> Outcome {
+        ZuCatHelperFns::processHttpRequestResult(*catalog, answer);
+        if (!answer.isData()) return answer;
         // Some networks answer everything with a page of their own, and it would be kept for good.
-        if (result[0].as<DataBlob>()->view().empty() ||
-            HxHttpClient::responseMatchesContentType(result[1], "text/html"))
+        if (answer.body().as<DataBlob>()->view().empty() ||
+            HxHttpClient::responseMatchesContentType(answer.info(), "text/html"))
           return Outcome::error("Something else came in place of the photo");
-        return result;
+        return answer;
       })));
 }
 

@@ -1,6 +1,5 @@
 #include "catalog/ZuCatHelperFns.h"
 
-#include "accounts/ServiceAnswer.h"
 #include "documents/AssetFields.h"
 #include "transfers/WompaMessages.h"
 #include "transfers/ZuCatalogUploadStatus.h"
@@ -56,11 +55,12 @@ std::string ZuCatHelperFns::importFileNameFromPhotoInfo(const Table& asset,
   return name + std::string(ending);
 }
 
-void ZuCatHelperFns::processHttpRequestResult(ZuCatalogServiceImp& catalog, const Outcome& result) {
-  if (!result.isError()) return catalog.accessErrorB().set(false);
-  if (ServiceAnswer(result).httpStatus != 403) return;
+void ZuCatHelperFns::processHttpRequestResult(ZuCatalogServiceImp& catalog,
+                                              const ServiceAnswer& answer) {
+  if (!answer.isError()) return catalog.accessErrorB().set(false);
+  if (answer.httpStatus != 403) return;
   try {
-    const Value body = LkJsonDecoder::decodeWebSafeJson(result[0], /*quiet=*/true);
+    const Value body = LkJsonDecoder::decodeWebSafeJson(answer.body(), /*quiet=*/true);
     if (!body.isTable()) return;
     const Value& code = body.table()["code"];
     catalog.accessErrorB().set(code.isNumber() ? code : Value());
