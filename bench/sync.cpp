@@ -4,8 +4,8 @@
 // request goes out.
 //
 // Everything runs on one thread of the simulated world, so that times are the processor's. The last
-// argument of a benchmark says whether the documents lie in the framework store. A larger library
-// than one of 100,000 photos is made on request; a million take 7 GB of memory and ten minutes:
+// argument of a benchmark says whether the documents lie in the slot store. A larger library than
+// one of 100,000 photos is made on request; a million take 7 GB of memory and ten minutes:
 //
 //   SYNC_PHOTOS=1000000 scripts/bench sync
 
@@ -89,9 +89,9 @@ void leaveSQLiteAlone() {
 
 /// A device whose library has so many photos.
 struct Library {
-  explicit Library(int count, bool usesFrameworkStore = false) : count(count) {
+  explicit Library(int count, bool usesSlotStore = false) : count(count) {
     leaveSQLiteAlone();
-    if (usesFrameworkStore) HxCapabilities::setCapability("ZuDocStore.disable", "yes");
+    if (usesSlotStore) HxCapabilities::setCapability("ZuDocStore.disable", "yes");
     cloud.serve("https://api.localhost",
                 [this](const HttpRequest& request) { return answer(request); });
     device.process().provide(std::make_shared<ServiceAccess>(
@@ -309,15 +309,15 @@ double plainWork(Library& library) {
 
 void firstSync(benchmark::State& state) {
   for (auto _ : state) {
-    const bool usesFrameworkStore = state.range(1) != 0;
-    Library library(static_cast<int>(state.range(0)), usesFrameworkStore);
+    const bool usesSlotStore = state.range(1) != 0;
+    Library library(static_cast<int>(state.range(0)), usesSlotStore);
     const double begun = processorTime();
     ZuCatSyncStatus::setSyncEnabled(*library.catalog, true);
     library.syncNow();
     library.index();
     const double time = processorTime() - begun - library.served;
     state.SetIterationTime(time);
-    if (usesFrameworkStore) continue;
+    if (usesSlotStore) continue;
     library.close();
     const double plain = plainWork(library);
     state.counters["plain_s"] = plain;

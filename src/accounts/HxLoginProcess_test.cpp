@@ -1,8 +1,8 @@
 #include "accounts/HxLoginProcess.h"
 
 #include "accounts/IdentityUrls.h"
-#include "accounts/LoginPages.h"
-#include "accounts/SignedIn.h"
+#include "accounts/LoginPagesFixture.h"
+#include "accounts/SignInFixture.h"
 #include "accounts/TalZuSetup.h"
 #include "accounts/ZuAccountService.h"
 #include "net/HxURI.h"

@@ -6,7 +6,7 @@
 
 #include <cmath>
 
-#include "accounts/SignedIn.h"
+#include "accounts/SignInFixture.h"
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "net/HxURI.h"

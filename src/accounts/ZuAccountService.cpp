@@ -66,7 +66,7 @@ Promise<std::string> keepUserP(Value profile, std::string accessToken, std::stri
   const Outcome stored =
       co_await settled(documents.store->setServerValueP(UserFields::kType, id, profile.table()));
   documents.store->close();
-  if (documents.framework) documents.framework->close();
+  if (documents.slots) documents.slots->close();
   if (!stored.isData()) co_return stored;
   co_return id;
 }

@@ -50,7 +50,7 @@ void ZuUser::onClose() {
   WithStates::onClose();
   refreshEnds_.cancel();
   documents_.store->close();
-  if (documents_.framework) documents_.framework->close();
+  if (documents_.slots) documents_.slots->close();
   session_->close();
 }
 

@@ -1,6 +1,6 @@
 #include "accounts/ZuUserSettings.h"
 
-#include "accounts/SignedIn.h"
+#include "accounts/SignInFixture.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"
 

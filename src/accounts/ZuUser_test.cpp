@@ -1,7 +1,7 @@
 #include "accounts/ZuUser.h"
 
 #include "accounts/LkOAuth2Impl.h"
-#include "accounts/SignedIn.h"
+#include "accounts/SignInFixture.h"
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/ModuleRegistry.h"

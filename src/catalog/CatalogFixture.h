@@ -11,7 +11,7 @@
 // Documents aren't synced by themselves: in the sync worker's place there is one that runs no
 // agents, and answers as it does then.
 
-#include "accounts/SignedIn.h"
+#include "accounts/SignInFixture.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/CatalogModules.h"
 #include "catalog/ZuCatalogService.h"

@@ -18,7 +18,8 @@ Log& uploadLog() { return LkLogging::log("ZuCatalogIndexDefinitions::uploadStatu
 Log& cacheLog() { return LkLogging::log("ZuCatalogIndexDefinitions::cacheReferences"); }
 Log& originalsLog() { return LkLogging::log("ZuCatalogIndexDefinitions::missingOriginals"); }
 
-/// Only the older store keeps an upload status: in the other every document would count as unsent.
+/// Only the overlay store keeps an upload status: in the slot store every document would count as
+/// unsent.
 bool hasUploadStatus(const Table& document) { return !document["_docType"].isAbsent(); }
 
 // What has still to be sent.

@@ -79,31 +79,38 @@ Promise<void> deleteP(ZuCatalogServiceImp& catalog) {
   const DocumentStore::Opened documents = DocumentStore::open(id);
   const Ref<HxIndexStore> index = ZuCatalogIndexDefinitions::indexOver(documents);
   const Ref<LkDataCache> previews = documents.store->dataCache();
+  // Who enters the library again from now on gets new ones, which wait until these have closed.
+  documents.store->retire();
+  index->retire();
+  previews->retire();
 
-  // Those who write into the stores and the folders, or hold them, end first.
+  // Those who write into the stores and the folders, or hold them, end first. All are told at once:
+  // a moment later they may be those of the library that was entered again.
   const Ref<HxWorkerThread> wompa(&catalog.wompa());
-  co_await wompa->requestP(WompaMessages::stopSync(id));
-  if (!documents.framework) {
-    co_await wompa->requestP(WompaMessages::stopOriginalsAgent(id));
-    co_await wompa->requestP(WompaMessages::stopPurgeAgent(id));
+  std::vector<Promise<void>> ends{wompa->requestP(WompaMessages::stopSync(id))};
+  if (!documents.slots) {
+    ends.push_back(wompa->requestP(WompaMessages::stopOriginalsAgent(id)));
+    ends.push_back(wompa->requestP(WompaMessages::stopPurgeAgent(id)));
   }
+  for (const Promise<void>& end : ends) end->runUntilDone();
+  for (const Promise<void>& end : ends) co_await end;
 
   co_await index->haltAndDeleteP();
-  index->close();
-  catalog.indexStore().close();
   co_await previews->haltAndDeleteP();
-  if (documents.framework) {
-    documents.framework->close();
-    catalog.docStoreHx()->close();
-  } else {
-    co_await documents.store->halt();
-  }
-  documents.store->close();
-  catalog.docStore().close();
-
+  if (!documents.slots) co_await documents.store->halt();
   trash(LkPathUtils::parent(catalog.originalsFolderDocuments()));
   trash(LkPathUtils::parent(catalog.originalsFolderCaches()));
   trash(LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), id));
+
+  // Only now, since whoever waits for this makes the folders anew.
+  index->close();
+  catalog.indexStore().close();
+  documents.store->close();
+  catalog.docStore().close();
+  if (documents.slots) {
+    documents.slots->close();
+    catalog.docStoreHx()->close();
+  }
 }
 
 }  // namespace

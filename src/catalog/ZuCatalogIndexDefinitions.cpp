@@ -123,7 +123,7 @@ void ZuCatalogIndexDefinitions::addTo(ModuleRegistry& registry) {
 }
 
 Ref<HxIndexStore> ZuCatalogIndexDefinitions::indexOver(const DocumentStore::Opened& documents) {
-  if (documents.framework) return make<HxIndexStore>(documents.framework, kName);
+  if (documents.slots) return make<HxIndexStore>(documents.slots, kName);
   return make<HxIndexStore>(Ref(static_cast<ZuDocStore*>(documents.store.get())), kName);
 }
 

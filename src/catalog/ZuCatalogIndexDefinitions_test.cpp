@@ -93,7 +93,7 @@ TEST_F(ZuCatalogIndexDefinitionsTest, QueuesWhatHasToBeSent) {
             "notUploaded|album_asset|-|a|p|4|-|3");
   EXPECT_EQ(rowsOf("zuUploadStatus", "{ _docType = 'comment', _docId = 'c', body = 'Oh' }"),
             "notUploaded|comment|-|-|-|9999|-|1");
-  // The framework store keeps no upload status.
+  // The slot store keeps no upload status.
   EXPECT_EQ(rowsOf("zuUploadStatus", "{ type = 'album', _id = 'a', name = 'Norway' }"), "");
 }
 

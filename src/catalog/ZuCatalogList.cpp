@@ -133,7 +133,7 @@ AnyPromise keepP(const Ref<ZuUser>& user, const std::string& id, const Table& ca
             })
             ->mapP([=](const Outcome&) {
               own.store->close();
-              if (own.framework) own.framework->close();
+              if (own.slots) own.slots->close();
               return user->documents().setServerValueP(Document::kCatalog, id, catalog);
             });
       });
@@ -215,7 +215,7 @@ AnyPromise nameOwnerP(const Ref<ZuUser>& user, const std::string& catalogId) {
                                  {"overlay", Table{{"owner", owner}}}})
       ->mapP([opened](const Outcome&) {
         opened.store->close();
-        if (opened.framework) opened.framework->close();
+        if (opened.slots) opened.slots->close();
         return Outcome::data(true);
       });
 }

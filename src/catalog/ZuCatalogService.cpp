@@ -107,7 +107,7 @@ void ZuCatalogServiceImp::onClose() {
   if (name_) name_->close();
   index_->close();
   documents_.store->close();
-  if (documents_.framework) documents_.framework->close();
+  if (documents_.slots) documents_.slots->close();
 }
 
 Behavior<Value> ZuCatalogServiceImp::nameB() {

@@ -30,8 +30,8 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
 
   /// The catalog's documents.
   DocumentStore& docStore() const noexcept { return *documents_.store; }
-  /// The framework store that keeps them; null where the older kind does.
-  HxDocStore* docStoreHx() const noexcept { return documents_.framework.get(); }
+  /// The slot store that keeps them; null where the overlay store does.
+  HxDocStore* docStoreHx() const noexcept { return documents_.slots.get(); }
   /// Tables over the documents; see ZuCatalogIndexDefinitions.h.
   HxIndexStore& indexStore() const noexcept { return *index_; }
   Behavior<int64_t> sizeOfIndexQueueB() const { return index_->sizeOfIndexQueueB(); }

@@ -18,8 +18,8 @@ std::optional<DocStoreKind> kindOf(HxSQLiteDatabase& database) {
     find.reset();
     return found;
   };
-  if (has("bodyContent")) return DocStoreKind::framework;
-  if (has("localState")) return DocStoreKind::older;
+  if (has("bodyContent")) return DocStoreKind::slots;
+  if (has("localState")) return DocStoreKind::overlay;
   return std::nullopt;
 }
 
@@ -28,7 +28,7 @@ bool isEmpty(HxSQLiteDatabase& database) {
 }
 
 std::string asidePath(DocStoreKind kind, const std::string& path) {
-  return path + (kind == DocStoreKind::framework ? "-HxDocStore" : "-ZuDocStore");
+  return path + (kind == DocStoreKind::slots ? "-HxDocStore" : "-ZuDocStore");
 }
 
 }  // namespace

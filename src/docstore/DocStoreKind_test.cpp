@@ -16,14 +16,14 @@ struct DocStoreKindTest : sim::Simulated {
   /// the process is killed: the document is still in the write-ahead log.
   int64_t write(DocStoreKind kind) {
     makeRoomForDocStore(kind, path);
-    LkDatabaseSchema older("1.0");
-    older.useWAL().useAlone();
-    older.addTable("CREATE TABLE localState( name )").onConflict("replace");
-    older.addTable("CREATE TABLE documents( docId )").onConflict("replace");
-    bool isOlder = kind == DocStoreKind::older;
-    auto database = make<LkDatabase>(path, isOlder ? older : DocumentFormat::schema());
-    database->exec(isOlder ? "INSERT INTO documents VALUES( 1 )"
-                           : "INSERT INTO documents VALUES( random(), 'main', 1, '', '' )");
+    LkDatabaseSchema overlaySchema("1.0");
+    overlaySchema.useWAL().useAlone();
+    overlaySchema.addTable("CREATE TABLE localState( name )").onConflict("replace");
+    overlaySchema.addTable("CREATE TABLE documents( docId )").onConflict("replace");
+    bool isOverlay = kind == DocStoreKind::overlay;
+    auto database = make<LkDatabase>(path, isOverlay ? overlaySchema : DocumentFormat::schema());
+    database->exec(isOverlay ? "INSERT INTO documents VALUES( 1 )"
+                             : "INSERT INTO documents VALUES( random(), 'main', 1, '', '' )");
     Value count = database->exec("SELECT count( * ) AS n FROM documents").value()["n"];
     constexpr auto kReplace = std::filesystem::copy_options::overwrite_existing;
     for (const char* part : {"", "-wal"})
@@ -36,17 +36,17 @@ struct DocStoreKindTest : sim::Simulated {
 };
 
 TEST_F(DocStoreKindTest, KeepsTheDocumentsOfBothKinds) {
-  EXPECT_EQ(write(DocStoreKind::older), 1);
-  EXPECT_EQ(write(DocStoreKind::older), 2);
-  EXPECT_EQ(write(DocStoreKind::framework), 1);
-  EXPECT_EQ(write(DocStoreKind::older), 3);
-  EXPECT_EQ(write(DocStoreKind::framework), 2);
+  EXPECT_EQ(write(DocStoreKind::overlay), 1);
+  EXPECT_EQ(write(DocStoreKind::overlay), 2);
+  EXPECT_EQ(write(DocStoreKind::slots), 1);
+  EXPECT_EQ(write(DocStoreKind::overlay), 3);
+  EXPECT_EQ(write(DocStoreKind::slots), 2);
 }
 
 TEST_F(DocStoreKindTest, LosesNothingWhereverTheChangeFails) {
-  ASSERT_EQ(write(DocStoreKind::framework), 1);
-  ASSERT_EQ(write(DocStoreKind::older), 1);
-  DocStoreKind kind = DocStoreKind::framework;
+  ASSERT_EQ(write(DocStoreKind::slots), 1);
+  ASSERT_EQ(write(DocStoreKind::overlay), 1);
+  DocStoreKind kind = DocStoreKind::slots;
   int64_t counts[] = {1, 1};
   int failures = 0;
   for (uint64_t step = 0; step < 240; step++) {
@@ -57,21 +57,21 @@ TEST_F(DocStoreKindTest, LosesNothingWhereverTheChangeFails) {
       ++failures;
     }
     device.disk().faults = {};
-    auto& count = counts[kind == DocStoreKind::older];
+    auto& count = counts[kind == DocStoreKind::overlay];
     ASSERT_EQ(write(kind), ++count) << "step " << step;
-    kind = kind == DocStoreKind::older ? DocStoreKind::framework : DocStoreKind::older;
+    kind = kind == DocStoreKind::overlay ? DocStoreKind::slots : DocStoreKind::overlay;
   }
   EXPECT_GT(failures, 10);
 }
 
 TEST_F(DocStoreKindTest, TakesItsDocumentsUpAgainWhenTheOtherKindFoundNoRoom) {
-  ASSERT_EQ(write(DocStoreKind::older), 1);
-  makeRoomForDocStore(DocStoreKind::framework, path);
+  ASSERT_EQ(write(DocStoreKind::overlay), 1);
+  makeRoomForDocStore(DocStoreKind::slots, path);
   device.disk().faults = {.room = 0};
   EXPECT_THROW(make<LkDatabase>(path, DocumentFormat::schema()), Error);
   device.disk().faults = {};
-  EXPECT_EQ(write(DocStoreKind::older), 2);
-  EXPECT_EQ(write(DocStoreKind::framework), 1);
+  EXPECT_EQ(write(DocStoreKind::overlay), 2);
+  EXPECT_EQ(write(DocStoreKind::slots), 1);
 }
 
 }  // namespace

@@ -25,8 +25,8 @@ bool isEmptyDocument(const Value& document) {
 DocumentStore::Opened DocumentStore::open(std::string_view storeId) {
   if (!HxCapabilities::getCapability("ZuDocStore.disable"))
     return {make<ZuDocStore>(storeId), nullptr};
-  auto framework = HxDocStore::ofCatalog(storeId);
-  return {make<ZuDocStoreViaHxDocStore>(framework, storeId), framework};
+  auto slots = HxDocStore::ofCatalog(storeId);
+  return {make<ZuDocStoreViaHxDocStore>(slots, storeId), slots};
 }
 
 Packed DocumentStore::announced(const Value& before, const Value& document) {

@@ -1,7 +1,8 @@
 #pragma once
 
-// The documents of a catalog, or a user's cached ones, whichever kind of store keeps them. The app
-// chooses the kind for all of them (the capability "ZuDocStore.disable").
+// The documents of a catalog, or a user's cached ones, whichever kind of store keeps them: the
+// overlay store, unless the app has chosen the slot store for all of them (the capability
+// "ZuDocStore.disable"). DocStoreKind.h has the difference.
 //
 //   DocumentStore::Opened opened = DocumentStore::open(catalogId);
 //   opened.store->applyOverlayToDocumentP(
@@ -26,8 +27,8 @@ class DocumentStore : public Closeable {
  public:
   struct Opened {
     Ref<DocumentStore> store;
-    /// The framework store under it; null for one of the older kind.
-    Ref<HxDocStore> framework;
+    /// The slot store under it; null for an overlay store.
+    Ref<HxDocStore> slots;
   };
   /// The id is that of a catalog or a user. Raises an Error for any other text. Whoever opens them
   /// closes both.
@@ -52,9 +53,10 @@ class DocumentStore : public Closeable {
   virtual Running<void> setServerValueP(std::string_view docType, std::string_view docId,
                                         const Table& value, const Table& options = {}) = 0;
   /// The same for a list of documents, each {docType = ..., docId = ..., value = ...}, in one go.
-  /// Where this follows an upload, `taken` has the fields that were sent: only what was edited
-  /// since is left. Gives a list of those that the store refuses for what they hold, each {docId =
-  /// ..., error = ...}.
+  /// Where this follows an upload, `taken` has the fields that the service has accepted: only what
+  /// was edited since is left, also when the service ignores a field or keeps it in another form,
+  /// which would else be sent for ever. Gives a list of those that the store refuses for what they
+  /// hold, each {docId = ..., error = ...}.
   virtual Running<Table> setServerValuesP(const Table& documents) = 0;
   /// Edits the document `docId`, or all of `docIds`, by an `overlay`. Raises an Error for arguments
   /// that make no sense.
@@ -81,6 +83,8 @@ class DocumentStore : public Closeable {
 
   /// The catalog's previews.
   Ref<LkDataCache> dataCache();
+  /// Who opens the store from now on gets it anew, once all clients that it has have closed.
+  virtual void retire() = 0;
   /// Closes the store for all of its clients, and gives the path of its file, or false when it has
   /// none. Null when this client has closed.
   virtual Promise<Value> halt() = 0;

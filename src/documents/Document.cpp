@@ -4,21 +4,21 @@ namespace talvo {
 
 namespace {
 
-// The older store names them with an underscore.
-constexpr Field<std::string_view> kOlderType{"_docType"};
+// The overlay store names them with an underscore.
+constexpr Field<std::string_view> kOverlayStoreType{"_docType"};
 constexpr Field<std::string_view> kType{"type"};
-constexpr Field<std::string_view> kOlderId{"_docId"};
+constexpr Field<std::string_view> kOverlayStoreId{"_docId"};
 constexpr Field<std::string_view> kId{"_id"};
 
 }  // namespace
 
 std::string_view Document::typeOf(const Table& document) {
-  if (auto type = kOlderType.in(document)) return *type;
+  if (auto type = kOverlayStoreType.in(document)) return *type;
   return kType.in(document).value_or("");
 }
 
 std::string_view Document::idOf(const Table& document) {
-  if (auto id = kOlderId.in(document)) return *id;
+  if (auto id = kOverlayStoreId.in(document)) return *id;
   return kId.in(document).value_or("");
 }
 

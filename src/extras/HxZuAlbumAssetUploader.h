@@ -1,6 +1,6 @@
 #pragma once
 
-// Puts photos into albums on the service, many at a time, for a catalog in the framework store.
+// Puts photos into albums on the service, many at a time, for a catalog in the slot store.
 //
 //   auto uploader = make<HxZuAlbumAssetUploader>(catalog, index);  // with generateIndexSchema
 //

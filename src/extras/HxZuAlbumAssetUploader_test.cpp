@@ -1,14 +1,14 @@
 #include "extras/HxZuAlbumAssetUploader.h"
 
-#include "transfers/slots/FrameworkFixture.h"
+#include "transfers/slots/SlotStoreFixture.h"
 
 namespace talvo {
 namespace {
 
 using testing::ElementsAre;
 
-struct HxZuAlbumAssetUploaderTest : FrameworkFixture {
-  HxZuAlbumAssetUploaderTest() : FrameworkFixture(HxZuAlbumAssetUploadUtils::generateIndexSchema) {}
+struct HxZuAlbumAssetUploaderTest : SlotStoreFixture {
+  HxZuAlbumAssetUploaderTest() : SlotStoreFixture(HxZuAlbumAssetUploadUtils::generateIndexSchema) {}
   void SetUp() override { openLibrary(); }
 
   void addAlbum(int number) {
@@ -25,7 +25,7 @@ struct HxZuAlbumAssetUploaderTest : FrameworkFixture {
   }
   int membershipsOnService() {
     int count = 0;
-    for (auto [id, document] : cloud.contentsOf(FrameworkFixture::id(1)))
+    for (auto [id, document] : cloud.contentsOf(SlotStoreFixture::id(1)))
       count += document.table()["type"] == "album_asset";
     return count;
   }

@@ -1,6 +1,6 @@
 #pragma once
 
-// Sends the binaries that the service lacks, for a catalog in the framework store:
+// Sends the binaries that the service lacks, for a catalog in the slot store:
 // transfers/slots/HxZuBinaryUploadUtils.h says which. The creator supplies the bytes.
 //
 //   auto uploader = make<HxZuBinaryUploader>(HxZuBinaryUploader::Arguments{

@@ -1,8 +1,8 @@
 #include "extras/HxZuBinaryUploader.h"
 
 #include "runtime/HxCapabilities.h"
-#include "transfers/slots/FrameworkFixture.h"
 #include "transfers/slots/HxZuBinaryUploadUtils.h"
+#include "transfers/slots/SlotStoreFixture.h"
 #include "util/LkData.h"
 
 namespace talvo {
@@ -25,8 +25,8 @@ struct Pictures final : BinaryProvider {
   std::set<std::string> fails;
 };
 
-struct HxZuBinaryUploaderTest : FrameworkFixture {
-  HxZuBinaryUploaderTest() : FrameworkFixture(HxZuBinaryUploadUtils::generateIndexSchema) {}
+struct HxZuBinaryUploaderTest : SlotStoreFixture {
+  HxZuBinaryUploaderTest() : SlotStoreFixture(HxZuBinaryUploadUtils::generateIndexSchema) {}
   void SetUp() override {
     HxCapabilities::setCapability("HxZuBinaryUploader.renditionTypes", "144h,1024");
     HxCapabilities::setCapability("HxZuBinaryUploader.proxyTypes", "2048");
@@ -34,7 +34,7 @@ struct HxZuBinaryUploaderTest : FrameworkFixture {
   }
   void TearDown() override {
     pictures = nullptr;
-    FrameworkFixture::TearDown();
+    SlotStoreFixture::TearDown();
   }
   Ref<HxZuBinaryUploader> start(
       std::optional<HxZuBinaryUploader::Order> order = HxZuBinaryUploader::Order::renditionsFirst) {

@@ -111,7 +111,7 @@ Behavior<int64_t> HxIndexStore::sizeOfIndexQueueB() {
 }
 
 Promise<void> HxIndexStore::haltAndDeleteP() {
-  worker_->retire();  // who opens the index from now on gets a new one
+  retire();
   return worker_->requestP(Messages::haltAndDelete())->runUntilDoneP();
 }
 

@@ -53,6 +53,8 @@ class HxIndexStore final : public Closeable {
   /// By how many changes the tables that somebody needs are behind.
   Behavior<int64_t> sizeOfIndexQueueB();
 
+  /// Who opens the index from now on gets a new one, once all clients that it has have closed.
+  void retire() { worker_->retire(); }
   /// Closes the index for all of its clients and deletes its files.
   Promise<void> haltAndDeleteP();
   /// Has the worker write which lines of scripts it has run (tools/coverage/DumpCoverage.h).

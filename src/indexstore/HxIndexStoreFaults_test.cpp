@@ -146,14 +146,14 @@ TEST_P(HxIndexStoreFaultsTest, ServesOneDefinitionAtATime) {
         {.sql = "CREATE TABLE ids( id )", .map = [](const Table&, Emit& emit) { emit(1); }});
     return schema;
   });
-  auto other =
-      older ? make<HxIndexStore>(older, "OtherIndex") : make<HxIndexStore>(framework, "OtherIndex");
+  auto other = overlayStore ? make<HxIndexStore>(overlayStore, "OtherIndex")
+                            : make<HxIndexStore>(slotStore, "OtherIndex");
   EXPECT_THAT(outcomeOf(other->queryP("SELECT * FROM ids")), HasSubstr("they are in use"));
   EXPECT_EQ(indexed(), expected());
 }
 
 TEST_P(HxIndexStoreFaultsTest, FindsAnIndexWhereEarlierReleasesKeptIt) {
-  if (!isOlder()) return;
+  if (!isOverlayStore()) return;
   write("a", "{width = 2, height = 3}");
   indexed();
   close();
@@ -213,8 +213,8 @@ TEST_P(HxIndexStoreFaultsTest, DeletesItsFilesUnderAllClients) {
   indexed();
   std::vector<std::string> seen;
   device.process().use<Threads>().start("B", [&] {
-    auto own = isOlder() ? make<HxIndexStore>(make<ZuDocStore>(kCatalog), "PhotoIndex")
-                         : make<HxIndexStore>(HxDocStore::ofCatalog(kCatalog), "PhotoIndex");
+    auto own = isOverlayStore() ? make<HxIndexStore>(make<ZuDocStore>(kCatalog), "PhotoIndex")
+                                : make<HxIndexStore>(HxDocStore::ofCatalog(kCatalog), "PhotoIndex");
     Behavior photos = own->queryB("SELECT docId FROM aspectRatio");
     photos->onDataE([&](Value rows) { seen.push_back(shown(rows)); });
     (*photos).onDoneE([&, own] {

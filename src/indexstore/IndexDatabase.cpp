@@ -31,7 +31,7 @@ void setCodeIn(LkDatabase& database, const char* name, const std::string& code) 
 // What belongs to a database file.
 constexpr const char* kFileEndings[] = {"", "-shm", "-wal"};
 
-/// Earlier releases kept the index of an older store among the caches.
+/// Earlier releases kept the index of an overlay store among the caches.
 void moveFromEarlierPlace(const std::string& catalogId, const std::string& path) {
   for (std::string ending : kFileEndings)
     if (LkFileUtils::exists(path + ending)) return;
@@ -47,7 +47,7 @@ std::string pathFor(const IndexSource& documents) {
   const std::string& store = documents.place();
   for (const char* own : {":memory:", ":temp:"})
     if (store.starts_with(own)) return own;
-  if (documents.isOlder())
+  if (documents.isOverlayStore())
     return LkPathUtils::child(HxZuDocStorePath::folderOf(Uuid(store)), "index");
   std::string path = store;
   size_t dot = path.find_last_of("./\\");
@@ -74,7 +74,7 @@ Ref<LkDatabase> IndexDatabase::open() {
   bool isFile = path_[0] != ':';
   // The documents' worker makes the same folder, perhaps a moment later.
   if (isFile) LkFileUtils::mkdir(LkPathUtils::parent(path_)).valuesOrThrow();
-  if (isFile && documents_->isOlder()) {
+  if (isFile && documents_->isOverlayStore()) {
     moveFromEarlierPlace(documents_->place(), path_);
     if (found_.empty()) found_ = LkFileUtils::exists(path_) ? "exists" : "missing";
   }

@@ -61,42 +61,42 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
     Simulated::TearDown();
   }
 
-  bool isOlder() const { return GetParam() == std::string_view("older"); }
+  bool isOverlayStore() const { return GetParam() == std::string_view("overlay"); }
   /// Opens the documents of a catalog, or new ones in memory.
   void openDocuments(const std::string& place) {
-    if (isOlder()) {
-      older = make<ZuDocStore>(place);
+    if (isOverlayStore()) {
+      overlayStore = make<ZuDocStore>(place);
     } else {
-      framework = place[0] == ':' ? HxDocStore::atPath(place) : HxDocStore::ofCatalog(place);
+      slotStore = place[0] == ':' ? HxDocStore::atPath(place) : HxDocStore::ofCatalog(place);
     }
   }
   /// The same with their index.
   void open(const std::string& place = ":memory:") {
     openDocuments(place);
-    index = older ? make<HxIndexStore>(older, "PhotoIndex")
-                  : make<HxIndexStore>(framework, "PhotoIndex");
+    index = overlayStore ? make<HxIndexStore>(overlayStore, "PhotoIndex")
+                         : make<HxIndexStore>(slotStore, "PhotoIndex");
   }
   /// Closes them all, and ends their workers.
   void close() {
     followed.clear();
     for (const Ref<Closeable>& store :
-         std::initializer_list<Ref<Closeable>>{index, older, framework})
+         std::initializer_list<Ref<Closeable>>{index, overlayStore, slotStore})
       if (store) store->close();
     index = nullptr;
-    older = nullptr;
-    framework = nullptr;
+    overlayStore = nullptr;
+    slotStore = nullptr;
     world.runFor(1);
   }
 
   /// Changes a document by an overlay.
   Running<> send(const std::string& id, std::string_view overlay) {
     Table changes = tableOf(overlay);
-    if (older)
-      return older->applyOverlayToDocumentP(
+    if (overlayStore)
+      return overlayStore->applyOverlayToDocumentP(
           {{"docType", "asset"}, {"docId", id}, {"overlay", changes}});
     changes.set("_id", id);
     changes.set("_slot", "main");
-    return framework->applyOverlayP(changes);
+    return slotStore->applyOverlayP(changes);
   }
   /// Changes the documents p0, p1 and so on.
   void sendMany(int count, std::string_view overlay) {
@@ -110,11 +110,11 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
         document.set("_slot", "main");
         documents.append(document);
       }
-      if (older) {
-        older->applyOverlayToDocumentP(
+      if (overlayStore) {
+        overlayStore->applyOverlayToDocumentP(
             {{"docType", "asset"}, {"docIds", ids}, {"overlay", tableOf(overlay)}});
       } else {
-        framework->bulkSetDocValueP(documents);
+        slotStore->bulkSetDocValueP(documents);
       }
     }
   }
@@ -146,13 +146,13 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
     std::map<std::string, Table> documents;
     for (int64_t from = 0, next = 1; from != next;) {
       from = next;
-      Promise page = older
-                         ? older->changedDocsP({{"fromChangeCounter", from}})
-                         : framework->changedDocsP({{"fromChangeCounter", from}, {"slot", "main"}});
+      Promise page = overlayStore
+                         ? overlayStore->changedDocsP({{"fromChangeCounter", from}})
+                         : slotStore->changedDocsP({{"fromChangeCounter", from}, {"slot", "main"}});
       outcomeOf(page);
       Table found = page->outcome()[0].table();
       for (const Value& document : found.items())
-        documents[document.table()[older ? "_docId" : "_id"].toText()] = document.table();
+        documents[document.table()[overlayStore ? "_docId" : "_id"].toText()] = document.table();
       next = static_cast<int64_t>(found["continueFrom"].number());
     }
     std::string ratios, keywords;
@@ -172,12 +172,12 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
   std::string indexPath() {
     std::string folder =
         device.disk().folders().paths.at("spindaraDocuments") + "/" + kCatalog + "/Catalog.zucat/";
-    return folder + (isOlder() ? "index" : "database.hxindex");
+    return folder + (isOverlayStore() ? "index" : "database.hxindex");
   }
   static constexpr const char* kCatalog = "0123456789abcdef0123456789abcdef";
 
-  Ref<ZuDocStore> older;  // one of them
-  Ref<HxDocStore> framework;
+  Ref<ZuDocStore> overlayStore;  // one of them
+  Ref<HxDocStore> slotStore;
   Ref<HxIndexStore> index;
   std::vector<Behavior<Rows>> followed;
   std::string mapVersion = "1";  // of the table "aspectRatio", for the next worker
@@ -187,8 +187,8 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
   std::deque<std::vector<std::string>> seen_;
 };
 
-#define INDEX_TESTS(fixture)                                                      \
-  INSTANTIATE_TEST_SUITE_P(Store, fixture, testing::Values("older", "framework"), \
+#define INDEX_TESTS(fixture)                                                    \
+  INSTANTIATE_TEST_SUITE_P(Store, fixture, testing::Values("overlay", "slots"), \
                            [](const auto& info) { return info.param; })
 
 }  // namespace talvo

@@ -18,10 +18,12 @@ class IndexSource final : public Closeable {
   explicit IndexSource(std::string_view docStoreId);
 
   const std::string& id() const noexcept { return id_; }
-  /// Whether the store is of the older kind.
-  bool isOlder() const noexcept { return older_ != nullptr; }
-  /// A store's path, or the catalog's id of an older one.
-  const std::string& place() const { return older_ ? older_->catalogId() : framework_->path(); }
+  /// Whether it is an overlay store.
+  bool isOverlayStore() const noexcept { return overlayStore_ != nullptr; }
+  /// A slot store's path, or the catalog's id of an overlay store.
+  const std::string& place() const {
+    return overlayStore_ ? overlayStore_->catalogId() : slotStore_->path();
+  }
 
   Promise<int64_t> nextChangeCounterP();
   Behavior<int64_t> nextChangeCounterB();
@@ -36,14 +38,14 @@ class IndexSource final : public Closeable {
 
   std::string_view className() const noexcept override { return "IndexSource"; }
   std::string toText() const override {
-    return framework_ ? framework_->toText() : older_->toText();
+    return slotStore_ ? slotStore_->toText() : overlayStore_->toText();
   }
 
  private:
   std::string id_;
   // One of them.
-  Ref<HxDocStore> framework_;
-  Ref<ZuDocStore> older_;
+  Ref<HxDocStore> slotStore_;
+  Ref<ZuDocStore> overlayStore_;
 };
 
 }  // namespace talvo

@@ -6,7 +6,7 @@
 namespace talvo::HxZuPurgeAgentManager {
 
 void installMessageHandlers();
-/// Only the locks, for an app without the older kind of store: nothing is purged there.
+/// Only the locks, for an app without the overlay store: nothing is purged there.
 void installFileLocks();
 
 }  // namespace talvo::HxZuPurgeAgentManager

@@ -3,7 +3,7 @@
 // What the tests of accounts share: a device with the app on it, where nobody is signed in yet, and
 // a login view that a test looks at.
 
-#include "accounts/LoginPages.h"
+#include "accounts/LoginPagesFixture.h"
 #include "accounts/LoginView.h"
 #include "bridge/PendingErrors.h"
 #include "catalog/CatalogFixture.h"

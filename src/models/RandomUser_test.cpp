@@ -33,8 +33,8 @@ struct RandomUser : AppFixture {
     return list.empty() ? Value(std::string(32, 'a')) : Value(list[pick(list.size())]);
   }
 
-  /// An app may choose the other kind of store for its documents.
-  const bool hasOtherStore = usesFrameworkStore = seed % 4 == 0;
+  /// An app may choose the slot store for its documents.
+  const bool hasSlotStore = usesSlotStore = seed % 4 == 0;
   App phone{*this, "phone", ann}, laptop{*this, "laptop", ann};
 
   // What there is on the phone, and was.
@@ -308,7 +308,7 @@ struct RandomUser : AppFixture {
     restart();
     settle(600);
     for (App* app : apps) {
-      if (usesFrameworkStore) break;  // its photos wait for ever, since it sends no pictures
+      if (usesSlotStore) break;  // its photos wait for ever, since it sends no pictures
       const Screen bar = app->library.open("conciseStatusBar");
       settle(20);
       EXPECT_THAT(bar.text(), testing::ContainsRegex("Up-to-date|Conflict"))

@@ -333,7 +333,7 @@ class Info final : public Closeable {
   void onClose() override { catalog_->close(); }
 
  private:
-  /// False where the framework's stores keep the documents: there nothing is purged.
+  /// False where the slot store keeps the documents: there nothing is purged.
   AnyBehavior isPurgingB() const {
     const AnyBehavior told = ZuCatalogServiceImp::wompa().requestB(
         WompaMessages::isNowOrWillBePurgingB(catalog_->getCatalogId()), {false});

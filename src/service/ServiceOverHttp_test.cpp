@@ -6,7 +6,7 @@
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxSystem.h"
 #include "platform/linux/LinuxThreads.h"
-#include "service/PhotoSender.h"
+#include "service/PhotoSenderFixture.h"
 #include "testing/KilledProcess.h"
 
 namespace talvo::cloud {

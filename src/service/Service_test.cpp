@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "service/PhotoSender.h"
+#include "service/PhotoSenderFixture.h"
 #include "service/ServiceFixture.h"
 #include "testing/Documents.h"
 #include "testing/KilledProcess.h"

@@ -9,7 +9,7 @@
 //     phone.in([&] { ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); });
 //     settle();
 
-#include "accounts/SignedIn.h"
+#include "accounts/SignInFixture.h"
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/CatalogModules.h"
@@ -52,14 +52,14 @@ struct SyncFixture : testing::Test {
       SyncModules::addTo(modules);
       fixture_.addMoreTo(modules);
       in([&] {
-        if (fixture_.usesFrameworkStore) HxCapabilities::setCapability("ZuDocStore.disable", "yes");
+        if (fixture_.usesSlotStore) HxCapabilities::setCapability("ZuDocStore.disable", "yes");
         open();
       });
     }
     /// Signs in, opens the library and has it synced.
     void open() {
       user = signIn(fixture_.cloud, owner_);
-      if (fixture_.usesFrameworkStore) {
+      if (fixture_.usesSlotStore) {
         // What sync tells of a library itself, such as its owner, comes with the lists here.
         ZuCatalogList::catalogsP(*user)->runUntilDone();
         ZuCatalogList::sharedCatalogsP(*user)->runUntilDone();
@@ -199,8 +199,8 @@ struct SyncFixture : testing::Test {
   /// Lets the devices sync until they wait for news.
   void settle(double seconds = 120) { world.runFor(seconds); }
 
-  /// Whether devices keep their documents there; to be set before they start.
-  bool usesFrameworkStore = false;
+  /// Whether devices keep their documents in the slot store; to be set before they start.
+  bool usesSlotStore = false;
   sim::World world;
   cloud::SimulatedService cloud{world};
   cloud::User ann = cloud.signUp("ann@example.com", "secret", "Ann", "Example");

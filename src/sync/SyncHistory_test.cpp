@@ -2,9 +2,9 @@
 // while networks, disks, devices and the service fail. Once the faults have ended, all devices and
 // the service have to agree, no edit may be lost, and nobody works any more.
 //
-// In every fourth history the documents lie in the framework store, so they sync in the other way.
-// That one sends no pictures and can't resolve conflicts: only documents are compared, and of those
-// the ones without a conflict.
+// In every fourth history the documents lie in the slot store, so they sync in the other way. That
+// one sends no pictures and can't resolve conflicts: only documents are compared, and of those the
+// ones without a conflict.
 //
 // A seed that fails tells its steps. It can be run alone, and with fewer of them:
 //
@@ -57,7 +57,7 @@ constexpr int kSteps = 100;
 
 struct History : SyncFixture {
   explicit History(int seed) : SyncFixture(static_cast<uint64_t>(seed) + 1), seed(seed) {
-    usesFrameworkStore = seed % 4 == 3;
+    usesSlotStore = seed % 4 == 3;
     const std::string users = "/v1.0/catalogs/" + catalogId;
     cloud.answer(ann.request("POST", users, R"({"users":["+mailto:ben@example.com"]})"));
     cloud.answer(ben.request("POST", users, R"({"sharing":{"state":"accepted"}})"));
@@ -118,8 +118,8 @@ struct History : SyncFixture {
     Device& d = device(number);
     const std::string value = "v" + std::to_string(edits.size()) + "v";
     // The grid lacks other devices' photos as long as no pictures come.
-    const std::vector<std::string> photos = d.column(
-        usesFrameworkStore ? "SELECT docId FROM importSource" : "SELECT docId FROM coreInfo");
+    const std::vector<std::string> photos =
+        d.column(usesSlotStore ? "SELECT docId FROM importSource" : "SELECT docId FROM coreInfo");
     const std::vector<std::string> albums = d.column("SELECT docId FROM albums");
     const std::string photo = pick(photos), album = pick(albums);
     auto onPhoto = [&](const char* field, const std::string& to, const auto& makePromise) {
@@ -361,7 +361,7 @@ struct History : SyncFixture {
   /// notes.
   struct Documents {
     std::map<std::string, std::string> texts;
-    /// In the framework store: those in conflict, and what is in albums of them.
+    /// In the slot store: those in conflict, and what is in albums of them.
     std::set<std::string> heldBack;
   };
   Documents documentsOf(Device& d) {
@@ -401,7 +401,7 @@ struct History : SyncFixture {
     return documents;
   }
   bool isShared(std::string_view type) const {
-    if (!usesFrameworkStore) return type != Document::kCatalog;
+    if (!usesSlotStore) return type != Document::kCatalog;
     return type == Document::kAsset || type == Document::kAlbum || type == Document::kAlbumAsset;
   }
   std::set<std::string> inConflict;  // on any device
@@ -454,7 +454,7 @@ struct History : SyncFixture {
           !(value.isTable() && value.table().empty()))
         EXPECT_EQ(onOneLine(document[key]), onOneLine(value))
             << key.toText() << " of " << document["_docId"].toText();
-    if (!usesFrameworkStore) expectPictures(document, there);
+    if (!usesSlotStore) expectPictures(document, there);
   }
 
   void expectPictures(const Table& document, const Table& there) {
@@ -560,7 +560,7 @@ struct History : SyncFixture {
       if (!edit.isAccepted || edit.isGivenUp || deleted.contains(edit.value) ||
           isInConflict(edit.what))
         continue;
-      if (usesFrameworkStore && edit.what.starts_with("comment")) continue;  // never sent
+      if (usesSlotStore && edit.what.starts_with("comment")) continue;  // never sent
       if (edit.value == "deleted") {
         EXPECT_TRUE(service[id].isAbsent()) << edit.what << " is still there";
       } else if (edit.value == "new" && edit.what.starts_with("photo")) {
@@ -608,7 +608,7 @@ void History::run() {
   if (const char* id = std::getenv("SYNC_DOC")) showDocument(id);
   const Table service = cloud.contentsOf(catalogId);
   expectAgreement(service);
-  if (!usesFrameworkStore) expectOneGrid();
+  if (!usesSlotStore) expectOneGrid();
   expectNothingIsLost(service);
   expectWorkIsDoneOnce();
 

@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <thread>
 
-#include "accounts/SignedIn.h"
+#include "accounts/SignInFixture.h"
 #include "catalog/CatalogModules.h"
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatSyncStatus.h"
@@ -58,7 +58,7 @@ struct RealProcess {
 
 /// Runs the app on a device of Ann's until `use`, which gets the catalog, asks the thread to end.
 void runDevice(const std::string& folder, const std::string& url, const cloud::User& ann,
-               bool usesFrameworkStore,
+               bool usesSlotStore,
                const std::function<AnyBehavior(ZuCatalogService& catalog)>& use) {
   RealProcess device(folder);
   ModuleRegistry& modules = device.process.modules();
@@ -69,7 +69,7 @@ void runDevice(const std::string& folder, const std::string& url, const cloud::U
   {
     ThreadLoop loop(device.process, "main");
     Universe::Entered entered(loop.universe());
-    if (usesFrameworkStore) HxCapabilities::setCapability("ZuDocStore.disable", "yes");
+    if (usesSlotStore) HxCapabilities::setCapability("ZuDocStore.disable", "yes");
     LkPrefs::set("zuServerOverrideUrl", url);
     LkPrefs::set("currentUserId", ann.id);
     Ref<ZuUser> user = ZuUser::make(ann.id);
@@ -88,7 +88,7 @@ void runDevice(const std::string& folder, const std::string& url, const cloud::U
   device.threads.reset();
 }
 
-/// Where the documents lie: in the framework store, or the usual one.
+/// Whether the documents lie in the slot store.
 struct SyncThreadsTest : testing::TestWithParam<bool> {};
 
 TEST_P(SyncThreadsTest, BringsAnAlbumToTheOtherDevice) {

@@ -1,7 +1,7 @@
 #pragma once
 
-// Keeps a catalog in step with the service, where the older kind of store keeps its documents. It
-// runs one cycle at a time (HxZuSyncCycle.h): the next one at once after one that did something, or
+// Keeps a catalog in step with the service, where the overlay store keeps its documents. It runs
+// one cycle at a time (HxZuSyncCycle.h): the next one at once after one that did something, or
 // after an edit, or when the way to the service gets better; else after a pause that grows from 3
 // seconds to half a minute, or more without Wi-Fi.
 

@@ -208,6 +208,13 @@ TEST_F(ZuCentralSyncAgentTest, SendsAnEditThatChangesNothingOnce) {
   settle();
   EXPECT_THAT(requestsWith("POST"), testing::SizeIs(1));
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+
+  // The service accepts this, but ignores it.
+  requests.clear();
+  phone.outcomeOf([&] { return phone.writeP("album", album, {{"created_by", "Ben"}}); });
+  settle();
+  EXPECT_THAT(requestsWith("POST"), testing::SizeIs(1));
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
 TEST_F(ZuCentralSyncAgentTest, TriesLessAndLessOften) {
@@ -452,22 +459,26 @@ TEST_F(ZuCentralSyncAgentTest, BringsALibraryBackToAGuestWhoHadLeft) {
     cloud.answer(ann.request("POST", address, R"({"users":["+mailto:ben@example.com"]})"));
     cloud.answer(ben.request("POST", address, R"({"sharing":{"state":"accepted"}})"));
   };
-  const std::string photo = phone.import("2012-05-02T08:07:06");
+  std::vector<std::string> photos{phone.import("2012-05-02T08:07:06")};
   enter();
   Device& guest = add("ben's phone", ben);
   settle();
-  for (int round = 0; round < 2; round++) {
+  for (double pause : {0.0, 0.001, 0.005, 0.02, 0.05, 0.2, 1.0}) {
+    SCOPED_TRACE(pause);
     EXPECT_EQ(
         guest.outcomeOf([&] { return ZuCatUsers::removeUserP(*guest.catalog, "ben@example.com"); }),
         "data, true");
     enter();
-    settle(1);
+    settle(pause);
     guest.in([&] {
       guest.catalog = make<ZuCatalogService>(catalogId, guest.user);
       ZuCatSyncStatus::setSyncEnabled(*guest.catalog, true);
     });
+    photos.push_back(guest.import("2013-05-02T08:07:06"));
     settle();
-    EXPECT_THAT(guest.column("SELECT docId FROM coreInfo"), ElementsAre(photo));
+    for (Device* device : {&phone, &guest})
+      EXPECT_THAT(device->column("SELECT docId FROM coreInfo"),
+                  testing::UnorderedElementsAreArray(photos));
   }
 }
 

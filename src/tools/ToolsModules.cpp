@@ -105,9 +105,8 @@ void addStore(Module& module) {
 
 void addIndex(Module& module) {
   method(module, "make", [](Value documents, std::string_view definition) {
-    if (auto* framework = documents.as<HxDocStore>())
-      return make<HxIndexStore>(Ref(framework), definition);
-    if (auto* older = documents.as<ZuDocStore>()) return make<HxIndexStore>(Ref(older), definition);
+    if (auto* store = documents.as<HxDocStore>()) return make<HxIndexStore>(Ref(store), definition);
+    if (auto* store = documents.as<ZuDocStore>()) return make<HxIndexStore>(Ref(store), definition);
     throw Error("HxIndexStore.make takes a document store");
   });
   // Gives a list of rows, each a list.

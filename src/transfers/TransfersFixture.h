@@ -3,7 +3,7 @@
 // What the tests of uploads and downloads share: Ada's library, on her phone and on the service.
 // Nothing goes between them by itself. The phone can be killed and started again.
 
-#include "accounts/SignedIn.h"
+#include "accounts/SignInFixture.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/Format.h"
 #include "docstore/overlay/ZuDocStore.h"

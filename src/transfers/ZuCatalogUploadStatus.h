@@ -2,7 +2,7 @@
 
 // What of a document still has to be sent to the service, and whether the files that the device
 // keeps for an asset still match what the service has. All functions look at the document alone, as
-// the older store gives it.
+// the overlay store gives it.
 
 #include <string>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// The local edits of a document in the older store, and how they go together with what the service
-// sends. All functions are pure: no table that they are given changes.
+// The local edits of a document in the overlay store, and how they go together with what the
+// service sends. All functions are pure: no table that they are given changes.
 //
 // A *local overlay* says how a document differs from the service's value:
 //

@@ -242,7 +242,7 @@ Running<void> ZuDocStore::setLocalStateP(std::string_view name, const Value& val
 
 Promise<Value> ZuDocStore::halt() {
   if (worker_->hasBeenOrWillBeClosed()) return nullptr;
-  worker_->retire();  // who opens the store from now on gets it anew
+  retire();
   return worker_->requestP(Messages::halt());
 }
 Promise<void> ZuDocStore::PERF_collectQueryPerformanceStats() {

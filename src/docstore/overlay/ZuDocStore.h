@@ -1,8 +1,8 @@
 #pragma once
 
-// An older document store, for any thread: the documents of a catalog, or a user's cached ones, as
-// the service last sent them, with the local edits that it doesn't have yet. A worker of its own
-// keeps them; all clients of one store, on whatever threads, reach the same worker.
+// An overlay store, for any thread: the documents of a catalog, or a user's cached ones, as the
+// service last sent them, with the local edits that it doesn't have yet. A worker of its own keeps
+// them; all clients of one store, on whatever threads, reach the same worker.
 //
 // DocumentStore.h says what the operations do, and opens the store that the app has chosen.
 
@@ -18,7 +18,7 @@ class ZuDocStore final : public DocumentStore {
  public:
   /// Each ":memory:" or ":temp:" is a new store, which goes with its last client; its `catalogId()`
   /// names it again. Raises an Error for any other text that is no id, and where the app has chosen
-  /// the framework store.
+  /// the slot store.
   explicit ZuDocStore(std::string_view storeId);
   const std::string& catalogId() const noexcept override { return catalogId_; }
 
@@ -39,6 +39,7 @@ class ZuDocStore final : public DocumentStore {
   Promise<Value> localStateP(std::string_view name) override;
   Behavior<Value> localStateB(std::string_view name) override;
   Running<void> setLocalStateP(std::string_view name, const Value& value) override;
+  void retire() override { worker_->retire(); }
   Promise<Value> halt() override;
   Promise<void> PERF_collectQueryPerformanceStats();
   Promise<void> PERF_dumpQueryPerformanceStats();

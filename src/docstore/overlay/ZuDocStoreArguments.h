@@ -1,7 +1,7 @@
 #pragma once
 
-// What the older store asks of its arguments. Its client checks them before it sends a request, its
-// worker before it answers one.
+// What the overlay store asks of its arguments. Its client checks them before it sends a request,
+// its worker before it answers one.
 
 #include <optional>
 #include <string>

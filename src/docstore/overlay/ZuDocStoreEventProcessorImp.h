@@ -1,8 +1,8 @@
 #pragma once
 
-// The worker of an older document store: one for each store id, which keeps the database open and
-// which nobody else touches. ZuDocStore is its client; the messages are answered by the operations
-// of ZuDocStoreImp.
+// The worker of an overlay store: one for each store id, which keeps the database open and which
+// nobody else touches. ZuDocStore is its client; the messages are answered by the operations of
+// ZuDocStoreImp.
 
 namespace talvo {
 

@@ -47,7 +47,7 @@ Ref<LkDatabase> openDatabase(std::string_view storeId) {
   if (const Value file = ZuDocStoreImp::fileOf(storeId); file.isText()) {
     path = file.text();
     HxZuDocStorePath::dirPathForCatalogId(Uuid(storeId));
-    makeRoomForDocStore(DocStoreKind::older, path);
+    makeRoomForDocStore(DocStoreKind::overlay, path);
   }
   LkLogging::log("ZuDocStoreImp").info("dbPath = %s", path);
   return make<LkDatabase>(path, schema());

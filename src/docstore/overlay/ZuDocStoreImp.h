@@ -1,7 +1,7 @@
 #pragma once
 
-// The worker's side of an older document store: it owns the database and does the work, one request
-// at a time. Other threads reach it through ZuDocStore.
+// The worker's side of an overlay store: it owns the database and does the work, one request at a
+// time. Other threads reach it through ZuDocStore.
 //
 // Of each document the store keeps two things: the value that the service had last, and beside it
 // the local overlay (LocalOverlay.h), which holds the user's edits that the service doesn't have
@@ -10,8 +10,8 @@
 // stays and the document gets a `_conflict` with the service's values, until somebody resolves it.
 //
 // Every write takes the next number of the store's one change counter, so whoever remembers a
-// number can ask for all that has changed since. Unlike the framework store, this one tells the
-// number that the next write will take.
+// number can ask for all that has changed since. Unlike the slot store, this one tells the number
+// that the next write will take.
 //
 // What was written is on the disk when an operation returns, and only then do watchers hear of it.
 // What fails is thrown, and has changed nothing.

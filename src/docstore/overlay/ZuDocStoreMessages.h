@@ -1,6 +1,6 @@
 #pragma once
 
-// What the worker of an older document store can be asked. ZuDocStoreImp.h says what it does.
+// What the worker of an overlay store can be asked. ZuDocStoreImp.h says what it does.
 
 #include "reactive/LkReactive.h"
 #include "runtime/workers/Ask.h"

@@ -63,31 +63,32 @@ TEST_F(ZuDocStoreTest, LeadsThroughAConflict) {
             "{_changeCounter = 4,_zuMetadataUploadStatus = \"uploaded\",title = \"T2\",}");
 }
 
-// The framework store keeps its documents in a file of the same name. Whoever opens it as soon as
-// the other kind has closed waits until that one's worker has ended, also when somebody still holds
+// The slot store keeps its documents in a file of the same name. Whoever opens it as soon as the
+// other kind has closed waits until that one's worker has ended, also when somebody still holds
 // what it gave.
 TEST_F(ZuDocStoreTest, FindsItsEditsAgainWhenTheKindOfStoreChangesBack) {
-  auto older = make<ZuDocStore>(kCatalog);
-  older->applyOverlayToDocumentP(edit("{title = 1}"));
-  std::vector<AnyBehavior> held{older->docValueB("asset", kDoc), older->localStateB("seen")};
+  auto overlayStore = make<ZuDocStore>(kCatalog);
+  overlayStore->applyOverlayToDocumentP(edit("{title = 1}"));
+  std::vector<AnyBehavior> held{overlayStore->docValueB("asset", kDoc),
+                                overlayStore->localStateB("seen")};
   world.runFor(1);
-  older->close();
-  auto framework = HxDocStore::ofCatalog(kCatalog);
-  EXPECT_EQ(outcomeOf(framework->docChangeCounterP()), "data, 0");
-  framework->setDocValueP(doc("a", {{"n", 1}}));
-  held.push_back(framework->docValueB("a"));
-  held.push_back(framework->fieldValueB("a", "n"));
+  overlayStore->close();
+  auto slotStore = HxDocStore::ofCatalog(kCatalog);
+  EXPECT_EQ(outcomeOf(slotStore->docChangeCounterP()), "data, 0");
+  slotStore->setDocValueP(doc("a", {{"n", 1}}));
+  held.push_back(slotStore->docValueB("a"));
+  held.push_back(slotStore->fieldValueB("a", "n"));
   world.runFor(1);
-  framework->close();
-  older = make<ZuDocStore>(kCatalog);
-  EXPECT_EQ(at(older), "{_changeCounter = 1,title = 1,}");
-  older->close();
-  framework = HxDocStore::ofCatalog(kCatalog);
-  EXPECT_EQ(outcomeOf(framework->docChangeCounterP()), "data, 1");
+  slotStore->close();
+  overlayStore = make<ZuDocStore>(kCatalog);
+  EXPECT_EQ(at(overlayStore), "{_changeCounter = 1,title = 1,}");
+  overlayStore->close();
+  slotStore = HxDocStore::ofCatalog(kCatalog);
+  EXPECT_EQ(outcomeOf(slotStore->docChangeCounterP()), "data, 1");
 
-  older = make<ZuDocStore>(kCatalog);
+  overlayStore = make<ZuDocStore>(kCatalog);
   double start = world.now();
-  EXPECT_THAT(at(older), testing::EndsWith(": they are in use"));
+  EXPECT_THAT(at(overlayStore), testing::EndsWith(": they are in use"));
   EXPECT_NEAR(world.now() - start, 10, 1);
 }
 
@@ -331,7 +332,7 @@ TEST_F(ZuDocStoreTest, NamesStoresAndChecksItsArguments) {
             "error, ZuDocStore:docValueOnceP: docID must be a 32-digit lowercase hex ID");
 }
 
-TEST_F(ZuDocStoreTest, GivesWayToTheFrameworkStore) {
+TEST_F(ZuDocStoreTest, GivesWayToTheSlotStore) {
   HxCapabilities::setCapability("ZuDocStore.disable", "true");
   EXPECT_EQ(errorOf([] { make<ZuDocStore>(":memory:"); }),
             "ZuDocStore disabled to force cutover to HxDocStore");

@@ -1,6 +1,6 @@
 #pragma once
 
-// Documents as the framework store takes, keeps and gives them.
+// Documents as the slot store takes, keeps and gives them.
 //
 // A document is addressed by its id and a slot, and is written as a table:
 //

@@ -1,7 +1,8 @@
 #pragma once
 
-// A framework document store, for any thread: documents by id and slot, kept by a worker of their
-// own. All handles of one store, on whatever threads, reach the same worker.
+// A slot store, for any thread: documents by id and slot, kept by a worker of their own. All
+// handles of one store, on whatever threads, reach the same worker. Only an app that has chosen the
+// other way to sync keeps its documents here (DocStoreKind.h).
 //
 //   auto store = HxDocStore::ofCatalog(catalogId);
 //   store->setDocValueP({{"_id", id}, {"_slot", "main"}, {"title", "Norway"}});
@@ -56,6 +57,8 @@ class HxDocStore final : public Closeable {
                                    std::optional<int64_t> changeCounter = {});
   Running<void> quietlyDeleteSlotsP(const Table& slots);
 
+  /// Who opens the store from now on gets it anew, once all handles that it has have closed.
+  void retire() { worker_->retire(); }
   /// Has the worker write which lines of scripts it has run (tools/coverage/DumpCoverage.h).
   AnyPromise DEBUG_dumpCoverageP(const std::string& folder);
 

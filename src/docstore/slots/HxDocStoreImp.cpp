@@ -26,7 +26,7 @@ Ref<LkDatabase> openDatabase(const std::string& path) {
   if (!path.empty() && path[0] != ':') {
     std::string folder = LkPathUtils::parent(path);
     if (!folder.empty()) LkFileUtils::mkdir(folder).valuesOrThrow();
-    makeRoomForDocStore(DocStoreKind::framework, path);
+    makeRoomForDocStore(DocStoreKind::slots, path);
   }
   return make<LkDatabase>(path, DocumentFormat::schema(), /*noStatistics=*/true);
 }

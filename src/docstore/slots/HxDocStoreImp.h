@@ -1,7 +1,7 @@
 #pragma once
 
-// The worker's side of a framework document store: it owns the database and does the work, one
-// request at a time. Other threads reach it through HxDocStore.
+// The worker's side of a slot store: it owns the database and does the work, one request at a time.
+// Other threads reach it through HxDocStore.
 //
 // Documents lie under an id and a slot (see DocumentFormat.h for what one is). Every write that
 // changes something takes the next number of the store's one change counter, so whoever remembers a

@@ -1,8 +1,8 @@
 #pragma once
 
-// The worker of a framework document store: one for each database, which it keeps open and which
-// nobody else touches. HxDocStore is its client; the messages are named like the operations of
-// HxDocStoreImp that answer them.
+// The worker of a slot store: one for each database, which it keeps open and which nobody else
+// touches. HxDocStore is its client; the messages are named like the operations of HxDocStoreImp
+// that answer them.
 
 namespace talvo {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// What the worker of a framework document store can be asked. HxDocStoreImp.h says what it does.
+// What the worker of a slot store can be asked. HxDocStoreImp.h says what it does.
 
 #include "reactive/LkReactive.h"
 #include "runtime/workers/Ask.h"

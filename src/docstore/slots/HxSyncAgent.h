@@ -1,7 +1,7 @@
 #pragma once
 
-// Keeps the documents of a framework store in step with a remote copy of them, its peer. The store
-// may have several agents, each with a name and a peer; what one receives, the others send on.
+// Keeps the documents of a slot store in step with a remote copy of them, its peer. The store may
+// have several agents, each with a name and a peer; what one receives, the others send on.
 //
 //   auto agent = make<HxSyncAgent>(store, peer, "zu");
 //   agent->startAutomaticSync();

@@ -1,7 +1,7 @@
 #pragma once
 
 // How a change to a document is written down, and how two changes to one document are combined.
-// (Only the older store has rules of its own for that: LocalOverlay.h.)
+// (The overlay store alone has rules of its own for that: overlay/LocalOverlay.h.)
 //
 // An *overlay* is a table shaped like the one it changes:
 //

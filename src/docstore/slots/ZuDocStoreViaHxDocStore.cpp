@@ -11,18 +11,18 @@ constexpr const char* kServer = "oldZuDocStore";
 constexpr const char* kLocalState = "local";
 
 struct Name {
-  const char* older;
-  const char* framework;
+  const char* inOverlays;
+  const char* inSlots;
 };
 constexpr Name kNames[] = {
     {"_docId", "_id"}, {"_docType", "type"}, {"_zuCentralRevisionId", "zuCentralRevisionId"}};
 
-/// A document, or an overlay for one, as the framework store takes it.
-Table toFramework(std::string_view docType, const Value& docId, const Table& value) {
+/// A document, or an overlay for one, as the slot store takes it.
+Table toSlots(std::string_view docType, const Value& docId, const Table& value) {
   Table result = value.copy();
-  for (auto [older, framework] : kNames) {
-    result.set(older, {});
-    if (!value[older].isAbsent()) result.set(framework, value[older]);
+  for (auto [inOverlays, inSlots] : kNames) {
+    result.set(inOverlays, {});
+    if (!value[inOverlays].isAbsent()) result.set(inSlots, value[inOverlays]);
   }
   result.set("_id", docId);
   result.set("type", docType);
@@ -38,11 +38,11 @@ Table toFramework(std::string_view docType, const Value& docId, const Table& val
   return result;
 }
 
-Table toOlder(const Table& document) {
+Table fromSlots(const Table& document) {
   Table result = document.copy();
-  for (auto [older, framework] : kNames) {
-    result.set(framework, {});
-    result.set(older, document[framework]);
+  for (auto [inOverlays, inSlots] : kNames) {
+    result.set(inSlots, {});
+    result.set(inOverlays, document[inSlots]);
   }
   for (const char* key : {"_slot", "_hash", "_empty"}) result.set(key, {});
   return result;
@@ -64,7 +64,7 @@ void addEdits(Table& edits, const Table& args) {
   if (docIds.isText()) docIds = Table::list({docIds});
   if (!docIds.isTable()) fail("missing docId or docIds argument");
   for (const Value& docId : docIds.table().items()) {
-    Table overlay = toFramework(args["docType"].text(), docId, args["overlay"].table());
+    Table overlay = toSlots(args["docType"].text(), docId, args["overlay"].table());
     overlay.set("_slot", "main");
     edits.append(Table{{"overlay", overlay}, {"onlyWhile", args["onlyWhile"]}});
   }
@@ -92,7 +92,7 @@ Promise<Value, Value> ZuDocStoreViaHxDocStore::docValueOnceP(std::string_view do
           const Table current = withType(document, type);
           Table overlay = HxTableMerge::createOverlay(withType(served, type), current).copy();
           for (const char* key : {"_changeCounter", "type", "_syncStatus"}) overlay.set(key, {});
-          return {Value(toOlder(current)), Value(toOlder(overlay))};
+          return {Value(fromSlots(current)), Value(fromSlots(overlay))};
         });
   });
 }
@@ -102,7 +102,7 @@ Behavior<Table, std::optional<bool>> ZuDocStoreViaHxDocStore::docValueB(std::str
   auto read = [type = std::string(docType),
                before = Value()](const Value& document) mutable -> Packed {
     if (!document.isTable()) return {};
-    Table shown = toOlder(document.table());
+    Table shown = fromSlots(document.table());
     shown.set("_docType", type);
     return announced(std::exchange(before, shown), shown);
   };
@@ -116,7 +116,7 @@ Running<void> ZuDocStoreViaHxDocStore::setServerValueP(std::string_view docType,
     // A document that has the service's fields already keeps no edits.
     return store_->docValueP(docId)
         ->mapDataP(
-            [store = store_, document = toFramework(docType, docId, value)](const Table& current) {
+            [store = store_, document = toSlots(docType, docId, value)](const Table& current) {
               Table replaced = document.copy();
               for (const char* note : {"_localOnly", "_serverProvidedMetadata", "_syncStatus"})
                 if (replaced[note].isAbsent()) replaced.set(note, current[note]);
@@ -140,8 +140,7 @@ Running<Table> ZuDocStoreViaHxDocStore::setServerValuesP(const Table& documents)
   Table items;
   for (const Value& entry : documents.items()) {
     const Table document = entry.table();
-    items.append(
-        toFramework(document["docType"].text(), document["docId"], document["value"].table()));
+    items.append(toSlots(document["docType"].text(), document["docId"], document["value"].table()));
   }
   return inbox_->putP(items)
       ->mapDataP([inbox = inbox_](const Table& refused) {
@@ -184,7 +183,7 @@ Promise<Table> ZuDocStoreViaHxDocStore::changedDocsP(const Table& args) {
   return store_->changedDocsP(options)->mapDataP([](const Table& page) {
     Table result{{"continueFrom", page["continueFrom"]}};
     for (const Value& entry : page.items())
-      result.append(entry.isTable() ? Value(toOlder(entry.table())) : entry);
+      result.append(entry.isTable() ? Value(fromSlots(entry.table())) : entry);
     return result;
   });
 }
@@ -197,7 +196,7 @@ Promise<Value> ZuDocStoreViaHxDocStore::localStateP(std::string_view name) {
   });
 }
 
-/// As in the older store, there is no value until it has been read.
+/// As in the overlay store, there is no value until it has been read.
 Behavior<Value> ZuDocStoreViaHxDocStore::localStateB(std::string_view name) {
   return Behavior<Value>(
       AnyBehavior(store_->fieldValueB(name, "value", kLocalState))->mapB([](const Value& value) {

@@ -1,13 +1,13 @@
 #pragma once
 
-// The older store's interface over a framework store, for an app that keeps all documents there.
+// The overlay store's interface over a slot store, for an app that keeps all documents there.
 //
 // The current document is the one in the slot "main". What the service had last lies beside it, in
 // "oldZuDocStore-resolved", and its new values are merged into "main" as a sync agent does it
 // (SyncInbox.h). Where such a merge finds a conflict, the edit stays. Values of the device's own
 // lie in the slot "local".
 //
-// Documents have the names of the older store, such as `_docId` and `_docType`. The options
+// Fields are named as in the overlay store, such as `_docId` and `_docType`. The options
 // `separateValues` and `addRevTimestamp` belong to that one alone.
 
 #include "docstore/DocumentStore.h"
@@ -17,7 +17,7 @@ namespace talvo {
 
 class ZuDocStoreViaHxDocStore final : public DocumentStore {
  public:
-  /// Whoever opened the framework store closes it.
+  /// Whoever opened the slot store closes it.
   ZuDocStoreViaHxDocStore(const Ref<HxDocStore>& store, std::string_view storeId);
   const std::string& catalogId() const noexcept override { return catalogId_; }
 
@@ -39,7 +39,8 @@ class ZuDocStoreViaHxDocStore final : public DocumentStore {
   Promise<Value> localStateP(std::string_view name) override;
   Behavior<Value> localStateB(std::string_view name) override;
   Running<void> setLocalStateP(std::string_view name, const Value& value) override;
-  /// Raises an Error: the framework store is closed by whoever opened it.
+  void retire() override { store_->retire(); }
+  /// Raises an Error: the slot store is closed by whoever opened it.
   Promise<Value> halt() override;
 
   std::string_view className() const noexcept override { return "ZuDocStoreViaHxDocStore"; }

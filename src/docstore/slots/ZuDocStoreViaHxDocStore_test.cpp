@@ -24,7 +24,7 @@ struct ZuDocStoreViaHxDocStoreTest : sim::Simulated {
   }
   void TearDown() override {
     store->close();
-    opened.framework->close();
+    opened.slots->close();
     opened = {};
     store = nullptr;
     Simulated::TearDown();
@@ -71,7 +71,7 @@ TEST_F(ZuDocStoreViaHxDocStoreTest, KeepsEditsBesideWhatTheServiceHas) {
 
   // Notes of the device are none of the fields that are sent.
   edit("{_bump = \"b\", _localOnly = {x = 1}}");
-  Promise<Table> document = opened.framework->docValueP(id(1));
+  Promise<Table> document = opened.slots->docValueP(id(1));
   outcomeOf(document);
   EXPECT_EQ(onOneLine(document->outcome()[0].table()["_localOnly"]), "{_bump = \"b\",x = 1,}");
 }
@@ -127,7 +127,7 @@ TEST_F(ZuDocStoreViaHxDocStoreTest, FollowsDocumentsAndLocalState) {
   EXPECT_THAT(seen, ElementsAre("nil nil", "bar nil", "nil nil"));
 }
 
-TEST_F(ZuDocStoreViaHxDocStoreTest, RefusesWhatOnlyTheOlderStoreCan) {
+TEST_F(ZuDocStoreViaHxDocStoreTest, RefusesWhatOnlyTheOverlayStoreCan) {
   EXPECT_EQ(errorOf([&] {
               (void)store->docValueOnceP("sample", id(1), {{"separateValues", true}});
             }),

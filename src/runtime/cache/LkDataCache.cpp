@@ -179,16 +179,15 @@ Promise<void> LkDataCache::haltAndDeleteP() {
   watched_ = {};
   writes_ = {};
   isBeingDeleted_ = true;
-  writer_->retire();
+  retire();
   Promise<void> deleted = askWriterP(Messages::haltAndDelete(false))->mapDataP([reader = reader_] {
     reader->retire();
     return reader->requestP(Messages::haltAndDelete(true));
   });
   deleted
       ->whenResolvedDo([alive = Ref(this)](const Outcome&) {
-        alive->close();
-        alive->writer_->close();
-        alive->reader_->close();
+        alive->isBeingDeleted_ = false;
+        if (alive->hasBeenOrWillBeClosed()) alive->onClose();
       })
       ->runUntilDone();
   return deleted;

@@ -55,8 +55,10 @@ class LkDataCache final : public Closeable {
   /// Gives the room of removed blobs back to the disk.
   Promise<void> vacuum();
   Promise<std::string> pathP();
-  /// Deletes all that is stored, and closes the cache. Who opens one at the same path meanwhile
-  /// gets a new one, once this and all others that were open have closed.
+  /// Who opens a cache at the same path from now on gets a new one, once this and all others that
+  /// were open have closed.
+  void retire() { writer_->retire(); }
+  /// The same, and deletes all that is stored.
   Promise<void> haltAndDeleteP();
 
  protected:

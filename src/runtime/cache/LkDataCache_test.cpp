@@ -124,8 +124,8 @@ TEST_F(LkDataCacheTest, ListsAndDeletes) {
 
   auto another = make<LkDataCache>(path);
   EXPECT_EQ(outcomeOf(cache->haltAndDeleteP()), "data, true");
-  EXPECT_TRUE(cache->hasBeenOrWillBeClosed());
   EXPECT_FALSE(LkFileUtils::exists(path));
+  cache->close();
   EXPECT_EQ(outcomeOf(cache->getP("a")), "error, The data cache has closed");
   EXPECT_TRUE(device.printed().empty());
   EXPECT_EQ(outcomeOf(another->getP("a")), "error, Data cache is closed.");

@@ -11,7 +11,7 @@ using testing::UnorderedElementsAre;
 
 struct HxZuSyncManagerTest : SyncFixture {
   void SetUp() override {
-    usesFrameworkStore = true;
+    usesSlotStore = true;
     phone = &add("phone", ann);
     tablet = &add("tablet", ann);
     settle();

@@ -1,7 +1,7 @@
 #pragma once
 
 // A catalog on the cloud service as a sync agent reaches it, for an app that keeps its documents in
-// the framework store:
+// the slot store:
 //
 //   auto agent = make<HxSyncAgent>(store, make<HxZuSyncPeer>(catalog), "zu");
 //

@@ -1,6 +1,6 @@
 #include "sync/slots/HxZuSyncPeer.h"
 
-#include "accounts/SignedIn.h"
+#include "accounts/SignInFixture.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"

@@ -18,7 +18,7 @@
 #include "reactive/HxTimer_promises.h"
 #include "testing/Seeds.h"
 #include "tools/debugger/NyDebugger.h"
-#include "tools/debugger/RandomScript.h"
+#include "tools/debugger/RandomScriptFixture.h"
 
 namespace talvo {
 namespace {

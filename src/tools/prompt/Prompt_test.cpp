@@ -7,7 +7,7 @@
 #include "testing/Seeds.h"
 #include "testing/Simulated.h"
 #include "tools/ToolsModules.h"
-#include "tools/debugger/RandomScript.h"
+#include "tools/debugger/RandomScriptFixture.h"
 #include "tools/lint/LkLuaDecompiler.h"
 #include "tools/lint/VisibleNames.h"
 #include "util/LkFileUtils.h"

@@ -28,7 +28,7 @@ class HxZuCatalogTestSession final : public Closeable {
   Promise<std::string> catalogP();
   Promise<void> releaseTestUserP();
 
-  // For tests of sync with the framework store (sync/slots/HxZuSyncPeer.h).
+  // For tests of sync with the slot store (sync/slots/HxZuSyncPeer.h).
 
   /// A store in memory.
   const Ref<HxDocStore>& docStore() const noexcept { return store_; }

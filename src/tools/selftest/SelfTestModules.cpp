@@ -92,7 +92,7 @@ void addAgent(Module& module) {
   method(module, "syncUntilDoneP", &HxSyncAgent::syncUntilDoneP);
 }
 
-/// What is still to be sent of photos in the framework store.
+/// What is still to be sent of photos in the slot store.
 void addSyncStatus(Module& module) {
   using Index = Ref<HxIndexStore>;
   method(module, "countAssetsToBeUploadedB",

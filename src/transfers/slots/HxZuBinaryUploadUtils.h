@@ -1,7 +1,7 @@
 #pragma once
 
 // Which binaries of an asset the service lacks: renditions by type, proxies by size, and the
-// master. The catalog is one in the framework store; extras/HxZuBinaryUploader.h sends them.
+// master. The catalog is one in the slot store; extras/HxZuBinaryUploader.h sends them.
 //
 // The types to be sent are the capabilities "HxZuBinaryUploader.renditionTypes" and
 // "HxZuBinaryUploader.proxyTypes", each a list with commas. Whoever makes an uploader sets them to

@@ -1,6 +1,6 @@
 #include "transfers/slots/HxZuCatalog.h"
 
-#include "accounts/SignedIn.h"
+#include "accounts/SignInFixture.h"
 #include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
 

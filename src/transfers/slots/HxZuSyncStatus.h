@@ -1,6 +1,6 @@
 #pragma once
 
-// What is still to be sent of each photo, for a catalog in the framework store: "metadata",
+// What is still to be sent of each photo, for a catalog in the slot store: "metadata",
 // "renditions", "proxies" and "master" in this order, then "done"; or "error" when something of it
 // was refused.
 //

@@ -1,14 +1,14 @@
 #include "transfers/slots/HxZuSyncStatus.h"
 
 #include "runtime/HxCapabilities.h"
-#include "transfers/slots/FrameworkFixture.h"
 #include "transfers/slots/HxZuSyncUtils.h"
+#include "transfers/slots/SlotStoreFixture.h"
 
 namespace talvo {
 namespace {
 
-struct HxZuSyncStatusTest : FrameworkFixture {
-  HxZuSyncStatusTest() : FrameworkFixture(&HxZuSyncStatus::generateIndexSchema) {
+struct HxZuSyncStatusTest : SlotStoreFixture {
+  HxZuSyncStatusTest() : SlotStoreFixture(&HxZuSyncStatus::generateIndexSchema) {
     HxCapabilities::setCapability("HxZuBinaryUploader.renditionTypes", "144h,1024");
     HxCapabilities::setCapability("HxZuBinaryUploader.proxyTypes", "2048");
     openLibrary();

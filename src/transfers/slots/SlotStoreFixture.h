@@ -1,9 +1,9 @@
 #pragma once
 
-// What the tests of uploaders for the framework store share: a library in it, whose photos are on
-// the service but for their binaries, and a stand-in for the sync that brings news from there.
+// What the tests of uploaders for the slot store share: a library in it, whose photos are on the
+// service but for their binaries, and a stand-in for the sync that brings news from there.
 
-#include "accounts/SignedIn.h"
+#include "accounts/SignInFixture.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/Format.h"
 #include "docstore/slots/HxDocStore.h"
@@ -15,8 +15,8 @@
 
 namespace talvo {
 
-struct FrameworkFixture : sim::Simulated {
-  explicit FrameworkFixture(void (*generateIndexSchema)(HxIndexStoreSchema&))
+struct SlotStoreFixture : sim::Simulated {
+  explicit SlotStoreFixture(void (*generateIndexSchema)(HxIndexStoreSchema&))
       : generateIndexSchema(generateIndexSchema) {
     addModulesForAccountsTo(device.process().modules());
     user = signIn(cloud, ada);
