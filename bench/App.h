@@ -4,7 +4,6 @@
 
 #include <cstdio>
 
-#include "OwnFolder.h"
 #include "accounts/AccountsModules.h"
 #include "accounts/HxIvqAppIdentity.h"
 #include "accounts/ZuUser.h"
@@ -26,6 +25,7 @@
 #include "runtime/RuntimeModules.h"
 #include "service/ServiceAccess.h"
 #include "sync/SyncModules.h"
+#include "testing/OwnFolder.h"
 #include "util/LkData.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkPrefs.h"

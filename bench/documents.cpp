@@ -5,10 +5,10 @@
 
 #include <random>
 
-#include "OwnFolder.h"
 #include "docstore/slots/HxDocStoreImp.h"
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxThreads.h"
+#include "testing/OwnFolder.h"
 
 namespace talvo {
 namespace {

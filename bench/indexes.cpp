@@ -7,7 +7,6 @@
 #include <cstdio>
 #include <random>
 
-#include "OwnFolder.h"
 #include "database/LkDatabase.h"
 #include "docstore/DocStoreModules.h"
 #include "docstore/slots/HxDocStore.h"
@@ -16,6 +15,7 @@
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxSystem.h"
 #include "platform/linux/LinuxThreads.h"
+#include "testing/OwnFolder.h"
 
 using namespace talvo;
 

@@ -5,11 +5,11 @@
 
 #include <benchmark/benchmark.h>
 
-#include "OwnFolder.h"
 #include "core/Format.h"
 #include "platform/linux/LinuxFiles.h"
 #include "platform/linux/LinuxSystem.h"
 #include "platform/linux/LinuxThreads.h"
+#include "testing/OwnFolder.h"
 
 namespace talvo {
 namespace {

@@ -10,7 +10,6 @@
 #include <future>
 #include <mutex>
 
-#include "OwnFolder.h"
 #include "accounts/AccountsModules.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/Format.h"
@@ -34,6 +33,7 @@
 #include "platform/sim/SimulatedDevice.h"
 #include "runtime/RuntimeModules.h"
 #include "service/Service.h"
+#include "testing/OwnFolder.h"
 #include "transfers/HxZuDownloadTask.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "transfers/ZuCentralUploadTask.h"

@@ -1,6 +1,7 @@
 #pragma once
 
-// Keeps the tables of an index current with the documents of its store, on the index's worker.
+// Keeps the tables of an index current with the documents of its store, on the index's worker, for
+// those who need them. TableWriter.h writes the tables.
 //
 // Each write in a store takes the next number of its change counter. A table's *position* is the
 // first number that it hasn't taken in yet. When somebody needs the table, the server pages through
@@ -13,7 +14,7 @@
 
 #include "core/HxTimer.h"
 #include "indexstore/IndexDatabase.h"
-#include "indexstore/TableIndexer.h"
+#include "indexstore/TableWriter.h"
 
 namespace talvo {
 
@@ -25,7 +26,7 @@ class HxIndexStoreMapServer final : public Closeable {
 
   // Each of these raises an Error for a table that isn't declared.
 
-  using TableNames = std::vector<std::string>;
+  using TableNames = TableWriter::TableNames;
   /// Resolves once the tables have taken in all that is in the store now.
   Promise<void> bringTablesUpToDateP(const TableNames& tables);
   /// Keeps the tables current for as long as somebody holds what this gives.
@@ -47,21 +48,13 @@ class HxIndexStoreMapServer final : public Closeable {
   std::string_view className() const noexcept override { return "HxIndexStoreMapServer"; }
 
  private:
-  struct Indexed {
-    Indexed(const std::string& name, const HxIndexStoreSchema::Declared& declared)
-        : indexer(name, declared) {}
-    bool needsDocuments() const noexcept { return indexer.needsDocuments(target); }
-    bool isCurrentAt(int64_t next) const noexcept {
-      return indexer.isComplete() && indexer.position() >= next;
-    }
-
-    TableIndexer indexer;
-    int64_t target = 0;  // the position that somebody needs
+  struct Needed {
+    TableIndexer& table;
     unsigned followers = 0;
     Variable<Value> isUpToDate;
   };
   struct Waiter {
-    std::vector<Indexed*> tables;
+    std::vector<Needed*> tables;
     int64_t target;
     Ref<LkPromiseResolver> resolver;
     /// Nothing as long as it has to wait.
@@ -72,23 +65,20 @@ class HxIndexStoreMapServer final : public Closeable {
   /// Tells those who wait that they do so in vain.
   void refuseAll(const std::string& why);
 
-  std::vector<Indexed*> find(const char* operation, const TableNames& names);
+  std::vector<Needed*> find(const char* operation, const TableNames& names);
   void followCounter();
   /// Tells all who wait or watch where the tables are.
   void tell();
-  void showQueueSize();
+  void tellOfUpdates(const TableNames& tables);
 
   // Each step waits for the store, then leads to the next one.
   void resume();
   void prepare();
   void begin(const Table& emptied);
   void askForPage();
-  Indexed* nextToServe();
   void takePage(int64_t from, const Table& page);
-  void write();
   /// One at a time, so that queries have their turn between them.
   void makeIndexes();
-  void makeIndex(TableIndexer& indexer);
 
   // What may fail.
   void attempt(const std::function<void()>& work);
@@ -100,16 +90,14 @@ class HxIndexStoreMapServer final : public Closeable {
   Log& log_;
   const Ref<IndexSource> documents_;
   const Ref<IndexDatabase> database_;
-  std::map<std::string, Indexed, std::less<>> tables_;
+  TableWriter writer_;
+  std::map<std::string, Needed, std::less<>> tables_;
   Behavior<int64_t> counter_;
   int64_t next_ = 0;  // the change counter as it was told last; 0 before
   std::vector<Waiter> waiters_;
 
   bool isReady_ = false;  // the database belongs to the documents, and has told its positions
   ActionSlot awaited_;    // from the store
-  size_t documentsWaiting_ = 0;  // to be written
-  size_t inTransaction_ = 1000;  // how many of them at once
-  bool servedNear_ = false;
   bool isMakingIndexes_ = false;
   HxTimer::Alarm pause_;
 

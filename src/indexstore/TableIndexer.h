@@ -1,7 +1,7 @@
 #pragma once
 
 // One table of an index, and how far it has come: it calls the table's map with documents, in the
-// order of their change counters, and writes what came of many of them at once. The map server
+// order of their change counters, and writes what came of many of them at once. TableWriter.h
 // decides when.
 //
 // An empty table is filled without indexes as long as no document comes twice: that is up to the
@@ -23,13 +23,18 @@ class TableIndexer {
   /// The same once what waits is written: here the next page of documents begins.
   int64_t nextToTake() const noexcept { return next_; }
   bool isComplete() const noexcept { return !filledThru_; }
+  bool isCurrentAt(int64_t next) const noexcept { return isComplete() && position_ >= next; }
   /// Whether only its indexes are missing.
   bool lacksOnlyIndexes() const noexcept { return filledThru_ && position_ >= *filledThru_; }
   /// Why its map can't go on; else empty.
   const std::string& fault() const noexcept { return fault_; }
+  /// The position that somebody needs.
+  int64_t target() const noexcept { return target_; }
+  void setTarget(int64_t target) noexcept { target_ = target; }
+  void needThru(int64_t target) noexcept { target_ = std::max(target_, target); }
   /// Whether it takes documents on its way there.
-  bool needsDocuments(int64_t target) const noexcept {
-    return fault_.empty() && next_ < target && (!filledThru_ || next_ < *filledThru_);
+  bool needsDocuments() const noexcept {
+    return fault_.empty() && next_ < target_ && (!filledThru_ || next_ < *filledThru_);
   }
 
   /// As the database has it.
@@ -77,6 +82,7 @@ class TableIndexer {
 
   int64_t position_ = 0;
   int64_t next_ = 0;
+  int64_t target_ = 0;
   std::optional<int64_t> filledThru_;
   std::string fault_;
 

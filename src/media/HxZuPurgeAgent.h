@@ -42,7 +42,6 @@ class HxZuPurgeAgent final : public Closeable {
   Promise<void> sessionP();
   Promise<void> purgeForSpaceP();
   Promise<void> purgeVictimP(const Table& victim);
-  Promise<void> deleteUnlessUsedP(const std::string& key, bool isFile);
   Promise<void> compareCacheP();
   void compare(const Table& keys, const Rows& references);
   Promise<void> moveToCachesP();

@@ -229,13 +229,7 @@ struct CoroutineHistories : sim::Simulated {
 };
 
 TEST_F(CoroutineHistories, agreeWithThoseOfMapP) {
-  for (uint64_t seed : seeds(500)) {
-    run(seed);
-    if (HasFailure()) {
-      ADD_FAILURE() << "TEST_SEEDS=" << seed << ":" << story_;
-      break;
-    }
-  }
+  runSeeds(500, story_, [this](uint64_t seed) { run(seed); });
 }
 
 }  // namespace

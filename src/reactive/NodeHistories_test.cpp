@@ -383,13 +383,7 @@ struct NodeHistories : sim::Simulated {
 };
 
 TEST_F(NodeHistories, sendAndHoldWhatTheirModelsSay) {
-  for (uint64_t seed : seeds(300)) {
-    run(seed);
-    if (HasFailure()) {
-      ADD_FAILURE() << "TEST_SEEDS=" << seed << "\n" << story_;
-      break;
-    }
-  }
+  runSeeds(300, story_, [this](uint64_t seed) { run(seed); });
 }
 
 }  // namespace

@@ -438,13 +438,7 @@ PromiseHistories::SourceNote& PromiseHistories::Source::note() {
 }
 
 TEST_F(PromiseHistories, bringWhatTheyAreWorth) {
-  for (uint64_t seed : seeds(500)) {
-    run(seed);
-    if (HasFailure()) {
-      ADD_FAILURE() << "TEST_SEEDS=" << seed << ":" << story_;
-      break;
-    }
-  }
+  runSeeds(500, story_, [this](uint64_t seed) { run(seed); });
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 
 #include "kernel/NyUri.h"
 #include "net/HxURI.h"
-#include "util/HxDigest.h"
+#include "net/OAuthSignature.h"
 #include "util/Json.h"
 #include "util/LkData.h"
 #include "util/LkStringUtils.h"
@@ -114,15 +114,8 @@ bool Identity::isSigned(const Exchange& exchange, const Fields& form) const {
   parameters.erase("oauth_signature");
   parameters.erase("realm");
   parameters.insert(form.begin(), form.end());
-  std::vector<std::string> pairs;
-  for (auto& [name, value] : parameters)
-    pairs.push_back(HxURI::escape(name) + "=" + HxURI::escape(value));
-  std::ranges::sort(pairs);
-  std::string joined;
-  for (const std::string& pair : pairs) joined += (joined.empty() ? "" : "&") + pair;
-  return signature == HxDigest::hmac("POST&" + url_ + "/token&" + HxURI::escape(joined), "SHA1",
-                                     HxURI::escape(form.find("client_secret")->second) + "&")
-                          .hex;
+  return signature ==
+         oauthSignature(url_ + "/token", parameters, form.find("client_secret")->second);
 }
 
 // Pages.

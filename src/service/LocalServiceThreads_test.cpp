@@ -8,6 +8,7 @@
 #include "platform/linux/LinuxSystem.h"
 #include "platform/linux/LinuxThreads.h"
 #include "service/LocalService.h"
+#include "testing/OwnFolder.h"
 
 namespace talvo::cloud {
 namespace {
@@ -24,10 +25,7 @@ struct Outside final : Transport {
 };
 
 struct LocalServiceTest : testing::Test {
-  ~LocalServiceTest() override {
-    threads.reset();
-    std::filesystem::remove_all(folder);
-  }
+  ~LocalServiceTest() override { threads.reset(); }
   /// What comes of a request: the answer's status, or the failure.
   std::future<std::string> ask(const std::string& url) {
     auto heard = std::make_shared<std::promise<std::string>>();
@@ -41,10 +39,8 @@ struct LocalServiceTest : testing::Test {
     return heard->get_future();
   }
 
-  std::string folder = [] {
-    std::string pattern = std::filesystem::temp_directory_path() / "talvo-service-XXXXXX";
-    return std::string(mkdtemp(pattern.data()));
-  }();
+  const OwnFolder own{testing::TempDir() + "talvo-service-XXXXXX"};
+  const std::string& folder = own.path;
   SystemClock clock;
   Process process{{.clock = clock, .print = [](std::string_view) {}}};
   std::optional<LinuxThreads> threads{process};

@@ -1,4 +1,3 @@
-#include <filesystem>
 #include <future>
 
 #include "net/CurlHttp.h"
@@ -8,6 +7,7 @@
 #include "platform/linux/LinuxThreads.h"
 #include "service/PhotoSenderFixture.h"
 #include "testing/KilledProcess.h"
+#include "testing/OwnFolder.h"
 
 namespace talvo::cloud {
 namespace {
@@ -53,8 +53,8 @@ void sendPhotos(PhotoSender sender, int64_t port, int first, const KilledProcess
 
 TEST(ServiceOverHttpTest, KeepsWhatItConfirmedWhenItIsKilledUnderLoad) {
   constexpr int kRounds = 12, kClients = 3, kPhotos = 10'000;  // for each client and round
-  std::string pattern = std::filesystem::temp_directory_path() / "talvo-service-XXXXXX";
-  const std::string folder = mkdtemp(pattern.data());
+  const OwnFolder own(testing::TempDir() + "talvo-service-XXXXXX");
+  const std::string& folder = own.path;
   PhotoSender sender{.user = {}, .catalog = "/v1.0/catalogs/" + PhotoSender::idOf(1)};
   {
     RealService real(folder);
@@ -82,7 +82,6 @@ TEST(ServiceOverHttpTest, KeepsWhatItConfirmedWhenItIsKilledUnderLoad) {
         << round;
   }
   EXPECT_GT(sender.confirmed.size(), kRounds);
-  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

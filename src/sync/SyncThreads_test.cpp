@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
 #include <thread>
 
 #include "accounts/SignInFixture.h"
@@ -22,6 +21,7 @@
 #include "runtime/HxCapabilities.h"
 #include "service/Service.h"
 #include "sync/SyncModules.h"
+#include "testing/OwnFolder.h"
 
 namespace talvo {
 namespace {
@@ -92,51 +92,48 @@ void runDevice(const std::string& folder, const std::string& url, const cloud::U
 struct SyncThreadsTest : testing::TestWithParam<bool> {};
 
 TEST_P(SyncThreadsTest, BringsAnAlbumToTheOtherDevice) {
-  std::string pattern = std::filesystem::temp_directory_path() / "talvo-sync-XXXXXX";
-  const std::string folder = mkdtemp(pattern.data());
-  {
-    RealProcess cloud(folder + "/cloud");
-    ThreadLoop loop(cloud.process, "service");
-    Universe::Entered entered(loop.universe());
-    auto service = make<cloud::Service>(cloud::Service::Options{
-        .folder = folder + "/service", .clients = {kClient}, .accounts = {.passwordCost = 2}});
-    const cloud::User ann = service->signUp("ann@example.com");
-    service->answer(ann.request("PUT", "/v1.0/catalogs/" + kCatalog, R"({"name":"Norway"})"));
-    HttpServer server(0, service->handler());
-    service->moveTo(server.url());
+  const OwnFolder own(testing::TempDir() + "talvo-sync-XXXXXX");
+  const std::string& folder = own.path;
+  RealProcess cloud(folder + "/cloud");
+  ThreadLoop loop(cloud.process, "service");
+  Universe::Entered entered(loop.universe());
+  auto service = make<cloud::Service>(cloud::Service::Options{
+      .folder = folder + "/service", .clients = {kClient}, .accounts = {.passwordCost = 2}});
+  const cloud::User ann = service->signUp("ann@example.com");
+  service->answer(ann.request("PUT", "/v1.0/catalogs/" + kCatalog, R"({"name":"Norway"})"));
+  HttpServer server(0, service->handler());
+  service->moveTo(server.url());
 
-    std::atomic<int> running = 2;
-    std::thread phone([&] {
-      runDevice(folder + "/phone", server.url(), ann, GetParam(), [](ZuCatalogService& catalog) {
-        ZuCatAlbums::createAlbumP(catalog, "Fjords")
-            ->mapDataP([&catalog] { return ZuCatSyncStatus::syncNowP(catalog); })
-            ->whenResolvedDo([](const Outcome&) { Universe::current().requestEnd(); })
-            ->runUntilDone();
-        return AnyBehavior();
-      });
-      running--;
+  std::atomic<int> running = 2;
+  std::thread phone([&] {
+    runDevice(folder + "/phone", server.url(), ann, GetParam(), [](ZuCatalogService& catalog) {
+      ZuCatAlbums::createAlbumP(catalog, "Fjords")
+          ->mapDataP([&catalog] { return ZuCatSyncStatus::syncNowP(catalog); })
+          ->whenResolvedDo([](const Outcome&) { Universe::current().requestEnd(); })
+          ->runUntilDone();
+      return AnyBehavior();
     });
-    std::thread tablet([&] {
-      runDevice(folder + "/tablet", server.url(), ann, GetParam(), [](ZuCatalogService& catalog) {
-        return catalog.shared()
-            ->indexStore()
-            .queryB("SELECT docId FROM albums")
-            ->onDataB([](Rows albums) {
-              if (!albums.empty()) Universe::current().requestEnd();
-            });
-      });
-      running--;
+    running--;
+  });
+  std::thread tablet([&] {
+    runDevice(folder + "/tablet", server.url(), ann, GetParam(), [](ZuCatalogService& catalog) {
+      return catalog.shared()
+          ->indexStore()
+          .queryB("SELECT docId FROM albums")
+          ->onDataB([](Rows albums) {
+            if (!albums.empty()) Universe::current().requestEnd();
+          });
     });
-    Event check = LkReactiveTimer::repeatingE(0.1)->onDataE([&] {
-      if (running == 0) Universe::current().requestEnd();
-    });
-    loop.run();
-    phone.join();
-    tablet.join();
-    check->close();
-    service->close();
-  }
-  std::filesystem::remove_all(folder);
+    running--;
+  });
+  Event check = LkReactiveTimer::repeatingE(0.1)->onDataE([&] {
+    if (running == 0) Universe::current().requestEnd();
+  });
+  loop.run();
+  phone.join();
+  tablet.join();
+  check->close();
+  service->close();
 }
 
 INSTANTIATE_TEST_SUITE_P(Stores, SyncThreadsTest, testing::Bool());

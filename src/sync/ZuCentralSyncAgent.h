@@ -47,7 +47,6 @@ class ZuCentralSyncAgent final : public SyncAgent {
   void takeOutcome(const Outcome& outcome);
   void rest();
   void updateProgress(bool isBusy);
-  void takeWay(const std::string& way);
   LogSection sendDiagnosticLogData() const;
 
   const Ref<ZuUser> user_;

@@ -1,8 +1,12 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <cstdint>
 #include <cstdlib>
+#include <functional>
 #include <ranges>
+#include <string>
 
 namespace talvo {
 
@@ -16,6 +20,17 @@ inline auto seeds(uint64_t count) {
     count = *next == '-' ? std::strtoull(next + 1, nullptr, 10) : first;
   }
   return std::views::iota(first, count + 1);
+}
+
+/// Runs one seed after another until one fails, and tells which it was and its story.
+inline void runSeeds(uint64_t count, const std::string& story,
+                     const std::function<void(uint64_t seed)>& run) {
+  for (uint64_t seed : seeds(count)) {
+    run(seed);
+    if (!testing::Test::HasFailure()) continue;
+    ADD_FAILURE() << "TEST_SEEDS=" << seed << ":" << story;
+    return;
+  }
 }
 
 }  // namespace talvo

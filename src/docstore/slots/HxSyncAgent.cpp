@@ -19,6 +19,14 @@ bool isUnderWay(const P& promise) {
   return promise && !promise->isResolved();
 }
 
+/// Runs one way of the sync once the other has ended. Who asks while it runs gets the same.
+template <class F>
+Running<bool> runAfterP(const Promise<bool>& other, Promise<bool>& running, F runP) {
+  if (isUnderWay(running)) return running;
+  running = isUnderWay(other) ? other->mapP([runP](const Outcome&) { return runP(); }) : runP();
+  return running->runUntilDoneP();
+}
+
 bool isPosition(const Value& value) { return value.isNumber() || value.isText(); }
 
 /// What is wrong with a peer's answer; empty if nothing is.
@@ -83,11 +91,7 @@ Promise<void> HxSyncAgent::rememberP(const char* key, const Value& value) {
 // Receiving.
 
 Running<bool> HxSyncAgent::getChangesP() {
-  if (isUnderWay(receiving_)) return receiving_;
-  auto runP = [self = Ref(this)] { return self->receiveP(); };
-  receiving_ =
-      isUnderWay(sending_) ? sending_->mapP([runP](const Outcome&) { return runP(); }) : runP();
-  return receiving_->runUntilDoneP();
+  return runAfterP(sending_, receiving_, [self = Ref(this)] { return self->receiveP(); });
 }
 
 Promise<bool> HxSyncAgent::receiveP() {
@@ -130,11 +134,7 @@ Promise<bool> HxSyncAgent::takeAnswerP(const Table& answer) {
 // Sending.
 
 Running<bool> HxSyncAgent::sendUpdatesP() {
-  if (isUnderWay(sending_)) return sending_;
-  auto runP = [self = Ref(this)] { return self->sendP(); };
-  sending_ =
-      isUnderWay(receiving_) ? receiving_->mapP([runP](const Outcome&) { return runP(); }) : runP();
-  return sending_->runUntilDoneP();
+  return runAfterP(receiving_, sending_, [self = Ref(this)] { return self->sendP(); });
 }
 
 /// A page of what has changed in "main"; and the next one, as long as there was nothing to send.

@@ -16,6 +16,7 @@
 #include "platform/linux/LinuxSystem.h"
 #include "platform/linux/LinuxThreads.h"
 #include "reactive/HxTimer_promises.h"
+#include "testing/OwnFolder.h"
 #include "testing/Seeds.h"
 #include "tools/debugger/NyDebugger.h"
 #include "tools/debugger/RandomScriptFixture.h"
@@ -32,14 +33,8 @@ std::string textOf(const std::string& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
-struct Folder {
-  Folder() { mkdtemp(path.data()); }
-  ~Folder() { std::filesystem::remove_all(path); }
-  std::string path = "/tmp/talvo-debugger-XXXXXX";
-};
-
 /// The app keeps it as the header that `curl` needs.
-std::string tokenOf(const Folder& folder) {
+std::string tokenOf(const OwnFolder& folder) {
   const std::string header = textOf(folder.path + "/debugger-token");
   return header.substr(header.rfind(' ') + 1);
 }
@@ -139,7 +134,7 @@ class NyDebuggerThreads : public testing::Test {
     return *app;
   }
 
-  Folder folder;
+  const OwnFolder folder{testing::TempDir() + "talvo-debugger-XXXXXX"};
   CurlHttp http{std::make_shared<LinuxFiles>(folder.path), folder.path};
   uint16_t port = 0;
   std::atomic<bool> mayGoOn = false;  // what hangs

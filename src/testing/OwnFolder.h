@@ -1,6 +1,7 @@
 #pragma once
 
-// A folder for a benchmark's files, which goes with whoever has it.
+// A folder on the real disk, for tests and benchmarks that can't use the simulated one. It goes
+// with whoever has it.
 
 #include <cstdlib>
 #include <filesystem>

@@ -1,0 +1,135 @@
+#include "indexstore/TableWriter.h"
+
+#include <algorithm>
+
+#include "core/Universe.h"
+
+namespace talvo {
+
+namespace {
+
+/// A table that is at most so many changes behind doesn't wait for others.
+constexpr int64_t kNear = 1000;
+
+// A large transaction costs less for each document, but queries have to wait for it.
+constexpr double kTransactionSeconds = 0.2;
+constexpr double kFewestInTransaction = 50;
+constexpr double kMostInTransaction = 5000;
+
+double now() { return Universe::current().process().clock().monotonic(); }
+
+bool lacksOnlyIndexes(const TableWriter::Tables::value_type& entry) {
+  return entry.second.lacksOnlyIndexes();
+}
+
+}  // namespace
+
+TableWriter::TableWriter(Ref<IndexDatabase> database) : database_(std::move(database)) {
+  for (auto& [name, declared] : database_->schema().tables())
+    tables_.try_emplace(name, name, declared);
+}
+
+TableWriter::TableNames TableWriter::begin() {
+  TableNames moved;
+  for (auto& [name, status] : database_->statusOfTables()) {
+    TableIndexer& table = tables_.at(name);
+    // What seemed to have failed may have been written after all.
+    if (table.position() != 0 && table.position() != status.position) moved.push_back(name);
+    table.beginAt(status.position, status.filledThru);
+  }
+  return moved;
+}
+
+/// Tables that are nearly current and those that are far behind take turns, so that the grid goes
+/// on while a new table is being filled.
+const TableIndexer* TableWriter::nextToServe() {
+  dropIndexesOfEmptyTables();
+  const TableIndexer* near = nullptr;
+  const TableIndexer* farthest = nullptr;
+  for (auto& [name, table] : tables_) {
+    if (!table.needsDocuments()) continue;
+    int64_t next = table.nextToTake();
+    bool isNear = table.target() - next <= kNear;
+    if (isNear && (!near || next < near->nextToTake())) near = &table;
+    if (!farthest || next < farthest->nextToTake()) farthest = &table;
+  }
+  servedNear_ = near && !servedNear_;
+  return servedNear_ ? near : farthest;
+}
+
+/// Making the indexes of many rows at once is much faster than keeping them current.
+void TableWriter::dropIndexesOfEmptyTables() {
+  for (auto& [name, table] : tables_) {
+    bool isEmpty = table.nextToTake() <= 1 && table.isComplete();
+    if (!isEmpty || !table.needsDocuments() || table.target() <= kNear) continue;
+    database_->use([&](LkDatabase& database) {
+      database_->schema().dropIndexes(database, name, table.target());
+    });
+    table.fillWithoutIndexes(table.target());
+  }
+}
+
+void TableWriter::take(int64_t from, const Table& page) {
+  auto end = static_cast<int64_t>(page["continueFrom"].number());
+  for (auto& [name, table] : tables_) {
+    int64_t next = table.nextToTake();
+    if (table.needsDocuments() && from <= next && next < end) table.take(page, end);
+  }
+  documentsWaiting_ += page.length();
+}
+
+bool TableWriter::isWriteDue() const {
+  return std::ranges::any_of(tables_, [this](const auto& entry) {
+    const TableIndexer& table = entry.second;
+    return table.isWaiting() && (documentsWaiting_ >= inTransaction_ || !table.needsDocuments());
+  });
+}
+
+TableWriter::TableNames TableWriter::write() {
+  TableNames updated;
+  double start = now();
+  database_->use([&](LkDatabase& database) {
+    database.withTransactionDo([&] {
+      for (auto& [name, table] : tables_)
+        if (table.isWaiting() && table.write(database) == TableIndexer::Change::rows)
+          updated.push_back(name);
+    });
+  });
+  double perDocument = (now() - start) / (static_cast<double>(documentsWaiting_) + 1);
+  inTransaction_ = static_cast<size_t>(std::clamp(kTransactionSeconds / (perDocument + 1e-9),
+                                                  kFewestInTransaction, kMostInTransaction));
+  documentsWaiting_ = 0;
+  for (auto& [name, table] : tables_) table.committed();
+  database_->noteNews();
+  return updated;
+}
+
+bool TableWriter::lacksIndexes() const { return std::ranges::any_of(tables_, lacksOnlyIndexes); }
+
+bool TableWriter::makeIndex() {
+  auto found = std::ranges::find_if(tables_, lacksOnlyIndexes);
+  if (found == tables_.end()) return false;
+  auto& [name, table] = *found;
+  bool wasMissing = database_->use(
+      [&](LkDatabase& database) { return database_->schema().makeIndex(database, table.name()); });
+  if (!wasMissing) table.complete();
+  return !wasMissing;
+}
+
+void TableWriter::forgetWaiting() {
+  documentsWaiting_ = 0;
+  for (auto& [name, table] : tables_) table.forgetWaiting();
+}
+
+int64_t TableWriter::changesBehind() const {
+  int64_t from = 0;
+  int64_t thru = 0;
+  for (auto& [name, table] : tables_) {
+    if (!table.fault().empty() || table.isCurrentAt(table.target())) continue;
+    from = thru == 0 ? table.position() : std::min(from, table.position());
+    thru = std::max(thru, table.target());
+  }
+  return thru - from;
+}
+
+}  // namespace talvo

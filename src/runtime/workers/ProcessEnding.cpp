@@ -1,0 +1,77 @@
+#include "runtime/workers/ProcessEnding.h"
+
+#include <algorithm>
+
+namespace talvo {
+
+void ProcessEnding::started(std::shared_ptr<Worker> worker) {
+  running_.push_back({.worker = std::move(worker)});
+}
+
+void ProcessEnding::ended(const Worker& worker) {
+  std::erase_if(running_, [&](const Running& running) { return running.worker.get() == &worker; });
+  for (Running& other : running_) other.isQuiet = false;  // by its last words
+}
+
+void ProcessEnding::begin() {
+  hasBegun_ = true;
+  goOn();
+}
+
+void ProcessEnding::whenAllHaveEnded(std::function<void()> action) {
+  whenAllHaveEnded_.push_back(std::move(action));
+  goOn();
+}
+
+void ProcessEnding::goOn() {
+  if (!hasBegun_) return;
+  if (running_.empty()) {
+    for (auto& action : std::exchange(whenAllHaveEnded_, {})) action();
+    return;
+  }
+  auto isBusy = [](const Running& running) { return running.isAsked || running.worker->isEnding; };
+  if (std::ranges::any_of(running_, isBusy)) return;  // this is called again
+  if (!std::ranges::all_of(running_, &Running::isQuiet) && questionsLeft_ > 0) {
+    --questionsLeft_;
+    std::ranges::for_each(running_, ask);
+    return;
+  }
+  isTooLateToStart_ = true;
+  questionsLeft_ = kQuestions;
+  auto first = std::ranges::min_element(running_, {}, [](const Running& running) {
+    const Worker& worker = *running.worker;
+    // One without clients owes an answer to another, with which it goes.
+    return std::pair(worker.clients == 0, worker.clients - worker.ownClients);
+  });
+  first->mustEnd = true;
+  ask(*first);
+}
+
+void ProcessEnding::ask(Running& running) {
+  running.isAsked = true;
+  running.worker->release();
+}
+
+void ProcessEnding::answered(const Worker& worker, uint64_t messages) {
+  Running& running = find(worker);
+  running.isQuiet = messages == std::exchange(running.messages, messages) + 1;
+  running.isAsked = false;
+}
+
+bool ProcessEnding::beginTimeOf(const Worker& worker) {
+  return hasBegun_ && !std::exchange(find(worker).isTimed, true);
+}
+
+void ProcessEnding::tellOfRest(const Worker& worker) {
+  if (process_.debug())
+    process_.print("Worker " + worker.id + " ends with the process, before it is done");
+  else if (!std::exchange(hasToldOfRest_, true))
+    process_.print("The program ends, though not all of its work is done");
+}
+
+ProcessEnding::Running& ProcessEnding::find(const Worker& worker) {
+  return *std::ranges::find(running_, &worker,
+                            [](const Running& running) { return running.worker.get(); });
+}
+
+}  // namespace talvo
