@@ -2,6 +2,7 @@
 
 #include "accounts/HxIvqAppIdentity.h"
 #include "accounts/IdentityUrls.h"
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxArguments_uuid.h"
 #include "docstore/slots/HxDocStore.h"
@@ -143,10 +144,9 @@ Promise<std::string, std::string> ZuAccountService::getIvqAuthUrlP() {
   return Promise<std::string, std::string>(
       HxHttpClient::getP(ownAccountUrl(), {.requestHeaders = {{"Authorization", "Bearer"}},
                                            .returnHttpErrorsAsData = true})
-          ->mapDataP([](Value, Table info) {
-            if (info["status_code"] != "401")
-              return Outcome::error("Unexpected HTTP response status: " +
-                                    info["status_code"].toText());
+          ->mapDataP([](Ref<DataBlob> body, Table info) {
+            if (const ServiceAnswer answer({body, info}); answer.httpStatus != 401)
+              return Outcome::error("Unexpected HTTP response status: " + answer.reason());
             auto url = IdentityUrls::authUrlIn(info);
             if (!url)
               return Outcome::error("WWW-Authenticate header missing or auth_url field missing");

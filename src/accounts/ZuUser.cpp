@@ -1,6 +1,7 @@
 #include "accounts/ZuUser.h"
 
 #include "accounts/LkOAuth2Impl.h"
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxArguments_uuid.h"
@@ -124,7 +125,7 @@ ZuUser::Profile ZuUser::refreshP(bool ignoresCurrentUser) {
                      if (end == HxTimer::End::due) self->endRefresh();
                    });
                if (outcome.isData()) self->storeProfile(outcome[0]);
-               if (outcome.isData() || outcome[1].isTable()) return outcome;
+               if (outcome.isData() || ServiceAnswer(outcome).httpStatus) return outcome;
                self->log_.info("refreshP got an error: %s", outcome.message());
                return self->userInfoP();
              }))->runUntilDoneP();
@@ -157,7 +158,7 @@ Promise<std::string, std::string> ZuUser::getAccessTokenRefreshTokenFromIvqP(
   return Promise<std::string, std::string>(
       LkOAuth2Impl::sendSecretP(url, form, options)
           ->mapDataP([](const Ref<DataBlob>& body, const Table& info) {
-            if (info["status_code"] != "200") return Outcome::error(body->view());
+            if (ServiceAnswer({body, info}).httpStatus != 200) return Outcome::error(body->view());
             const Value answer = LkJsonDecoder::decodeWebSafeJson(body, /*quiet=*/true);
             const Table tokens = answer.isTable() ? answer.table() : Table();
             if (!tokens["access_token"].isText() || !tokens["refresh_token"].isText())

@@ -55,11 +55,11 @@ std::string ZuCatHelperFns::importFileNameFromPhotoInfo(const Table& asset,
   return name + std::string(ending);
 }
 
-void ZuCatHelperFns::processHttpRequestResult(Catalog& catalog, const Outcome& result) {
-  if (!result.isError()) return catalog.accessErrorB().set(false);
-  if (!result[1].isTable() || result[1].table()["status_code"] != "403") return;
+void ZuCatHelperFns::processHttpRequestResult(Catalog& catalog, const ServiceAnswer& answer) {
+  if (!answer.isError()) return catalog.accessErrorB().set(false);
+  if (answer.httpStatus != 403) return;
   try {
-    const Value body = LkJsonDecoder::decodeWebSafeJson(result[0], /*quiet=*/true);
+    const Value body = LkJsonDecoder::decodeWebSafeJson(answer.body(), /*quiet=*/true);
     if (!body.isTable()) return;
     const Value& code = body.table()["code"];
     catalog.accessErrorB().set(code.isNumber() ? code : Value());

@@ -1,6 +1,6 @@
 #include "catalog/ZuCatSharing.h"
 
-#include "accounts/ServiceError.h"
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ChangeQueue.h"
 #include "catalog/LiveQuery.h"
@@ -115,14 +115,13 @@ HxZuDownloadTask::Context downloadContext(Catalog& catalog) {
 SharedUrl createP(Catalog& catalog, const Item& item, bool isRetry);
 
 /// What comes of the service's answer to a new space.
-SharedUrl takeAnswer(Catalog& catalog, const Item& item, const Place& made, const Value& body,
-                     const Table& info) {
+SharedUrl takeAnswer(Catalog& catalog, const Item& item, const Place& made,
+                     const ServiceAnswer& answer) {
   constexpr int kHasAnotherSpace = 1028;
-  const Value& status = info["status_code"];
-  if (status == "412" && ServiceError(body).code == kHasAnotherSpace)
+  if (answer.httpStatus == 412 && answer.serviceError().code == kHasAnotherSpace)
     return SharedUrl(ZuCatSyncStatus::syncNowP(catalog)->mapDataP(
         [catalog = Ref(&catalog), item] { return createP(*catalog, item, /*isRetry=*/true); }));
-  if (status != "201") return Outcome::error("share_failed");
+  if (answer.httpStatus != 201) return Outcome::error("share_failed");
 
   const Words& words = wordsFor(item);
   catalog.docStore().setServerValueP(
@@ -162,8 +161,8 @@ SharedUrl createP(Catalog& catalog, const Item& item, bool isRetry) {
                                           {"Content-Type", "application/json"},
                                           {"Accept", "application/json"}},
                        .returnHttpErrorsAsData = true})
-                ->mapDataP([catalog = Ref(&catalog), item, made](Value body, Table info) {
-                  return takeAnswer(*catalog, item, made, body, info);
+                ->mapDataP([catalog = Ref(&catalog), item, made](Ref<DataBlob> body, Table info) {
+                  return takeAnswer(*catalog, item, made, ServiceAnswer({body, info}));
                 }));
       }));
 }
@@ -204,17 +203,19 @@ Promise<void> unshareAndWaitP(Catalog& catalog, const Item& item) {
   return Promise<void>(
       withPlaceP(catalog, item, [item](Catalog& catalog, const Place& place) -> Promise<void> {
         if (place.space.empty()) return Outcome::data(true);
-        return Promise<void>(
-            catalog.zuUser()
-                .getP(urlOf(catalog, place.space),
-                      {.requestMethod = "DELETE", .returnHttpErrorsAsData = true})
-                ->mapDataP([=, catalog = Ref(&catalog)](Value, Table info) -> Resolution {
-                  if (!ServiceError::saysDeleted(info)) return Outcome::error("cannot unshare");
-                  // The space, too: one that the service doesn't have yet would else be sent.
-                  return catalog->docStore()
-                      .setServerValuesP(deletionsOf(item, place, "value"))
-                      ->mapDataP([] { return true; });
-                }));
+        return Promise<void>(catalog.zuUser()
+                                 .getP(urlOf(catalog, place.space),
+                                       {.requestMethod = "DELETE", .returnHttpErrorsAsData = true})
+                                 ->mapDataP([=, catalog = Ref(&catalog)](Ref<DataBlob> body,
+                                                                         Table info) -> Resolution {
+                                   if (!ServiceAnswer({body, info}).isDeleted())
+                                     return Outcome::error("cannot unshare");
+                                   // The space, too: one that the service doesn't have yet would
+                                   // else be sent.
+                                   return catalog->docStore()
+                                       .setServerValuesP(deletionsOf(item, place, "value"))
+                                       ->mapDataP([] { return true; });
+                                 }));
       }));
 }
 

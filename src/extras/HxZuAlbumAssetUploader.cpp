@@ -1,5 +1,6 @@
 #include "extras/HxZuAlbumAssetUploader.h"
 
+#include "accounts/ServiceAnswer.h"
 #include "core/LkLogging.h"
 #include "documents/AlbumFields.h"
 #include "transfers/ZuCentralUploadUtils.h"
@@ -93,7 +94,7 @@ Promise<void> HxZuAlbumAssetUploader::sendP(const std::string& albumId, const Me
       .putP(catalog_.catalogHref() + "/albums/" + albumId + "/assets",
             MembershipRequest::body(batch), ZuCentralUploadUtils::jsonOptions())
       ->mapDataP([this, batch](const Ref<DataBlob>& body, const Table& info) {
-        log().debug("Zu returned %s", info["status_code"]);
+        log().debug("Zu returned %s", ServiceAnswer({body, info}).httpStatus);
         const MembershipRequest::Answer answer{Value(body)};
         for (const auto& membership : batch) {
           auto isThis = [&](const auto& refusal) { return refusal.asset == membership.asset; };

@@ -10,6 +10,7 @@
 // take; these aren't tried again. Nothing else is noted on the device: a binary counts as sent once
 // its link comes back from the service, which is for the sync to bring.
 
+#include "accounts/ServiceAnswer.h"
 #include "docstore/slots/HxDocStore.h"
 #include "extras/HxQueryDrivenWorkQueueScheduler.h"
 #include "extras/RowsToTry.h"
@@ -72,7 +73,7 @@ class HxZuBinaryUploader final : public Closeable {
   Promise<void> uploadP(const Item& item);
   Promise<void> sendP(const Item& item, const Table& asset, const Value& bytes,
                       const std::optional<std::string>& contentType);
-  Promise<void> judgeP(const Item& item, const std::string& path, const Outcome& answer);
+  Promise<void> judgeP(const Item& item, const std::string& path, const ServiceAnswer& answer);
   Promise<void> markP(const Item& item, const char* field, const Value& value);
   void begin(const std::string& assetId);
   void end(const Item& item, const Outcome& outcome);

@@ -1,10 +1,9 @@
 // The renditions, the proxy and the original of an asset.
 
-#include "accounts/ServiceError.h"
+#include "accounts/ServiceAnswer.h"
 #include "core/Format.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
-#include "core/LkTableUtils.h"
 #include "kernel/NyUri.h"
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/AppFolders.h"
@@ -139,9 +138,8 @@ Promise<void> putRenditionP(const Ref<Upload>& upload, const AssetPicture& pictu
             // A picture that has come since has still to be sent.
             return upload->applyOverlaysP({{link}, {mark, &picture.fields.md5}});
           })
-          ->mapP([upload, &picture, revision](const Outcome& outcome) -> Resolution {
-            const Value status = LkTableUtils::derefOpt(outcome[1], "status_code");
-            if (!outcome.isError() || status != "415") return outcome;
+          ->mapP([upload, &picture, revision](const ServiceAnswer& answer) -> Resolution {
+            if (!answer.isError() || answer.httpStatus != 415) return answer;
             log().error("The service doesn't take %s of photo ID %s", picture.name,
                         upload->arguments.docId);
             return giveUpRenditionP(upload, picture, revision);
@@ -210,9 +208,9 @@ Promise<void> copyMasterP(const Ref<Upload>& upload) {
       LkJsonEncoder::encodeZuUploadJson(Table{{"file_href", copyMasterFrom.in(upload->document)}});
   return upload->putP(url, body, ZuCentralUploadUtils::jsonOptions())
       ->mapDataP(filter201("assetOriginalViaCopy", url, body))
-      ->mapP([upload, url](const Outcome& outcome) -> Promise<void> {
-        const bool isSourceGone = outcome.isError() && ServiceError::saysMissing(outcome[1]);
-        if (!outcome.isData() && !isSourceGone) return outcome;
+      ->mapP([upload, url](const ServiceAnswer& answer) -> Promise<void> {
+        const bool isSourceGone = answer.isError() && answer.isMissing();
+        if (!answer.isData() && !isSourceGone) return answer;
         Table overlay;
         copyMasterFrom.remove(overlay);
         if (!isSourceGone) {  // else there may be a file of its own to send
@@ -292,8 +290,7 @@ Promise<void> UploadSteps::uploadAssetOriginalP(const Ref<Upload>& upload) {
   options.dataFormat = HttpOptions::DataFormat::filePath;
   return upload->putP(url, path, options)
       ->mapDataP([&refused, upload](const Ref<DataBlob>& answer, const Table& info) {
-        if (ZuCentralUploadUtils::isRefusal(info["status_code"].toText()))
-          refused.add(upload->arguments.docId);
+        if (ServiceAnswer({answer, info}).isRefusal()) refused.add(upload->arguments.docId);
         return Resolved<Ref<DataBlob>, Table>(answer, info);
       })
       ->mapDataP(filter201("original", url, path))

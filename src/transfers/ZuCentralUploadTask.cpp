@@ -1,10 +1,8 @@
 #include "transfers/ZuCentralUploadTask.h"
 
-#include "accounts/ServiceError.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/Format.h"
 #include "core/LkLogging.h"
-#include "core/LkTableUtils.h"
 #include "platform/HxAppMemoryUsage.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "transfers/HxZuContentTypes.h"
@@ -225,7 +223,8 @@ Promise<void> UploadSteps::uploadAssetMetadataP(const Ref<Upload>& upload) {
   return upload->noteSendingP(payload)
       ->mapDataP([=] { return upload->putP(url, body, ZuCentralUploadUtils::jsonOptions()); })
       ->mapDataP([body](const Ref<DataBlob>& answer, const Table& info) {
-        if (info["status_code"] == "403" && ServiceError(answer).code == 1002)
+        if (const ServiceAnswer refusal({answer, info});
+            refusal.httpStatus == 403 && refusal.serviceError().code == 1002)
           Universe::current().process().print("We attempted to upload a duplicate asset: " + body);
         return Resolved<Ref<DataBlob>, Table>(answer, info);
       })
