@@ -116,7 +116,9 @@ TEST_F(LkPromisesTest, AnActionThatNobodyOwnsNeverRuns) {
   bool hasRun = false;
   (void)promise->whenResolvedDo([&] { hasRun = true; });
   EXPECT_EQ(DEBUG_getLimboCount(), 1);
-  EXPECT_THAT(device.printed(), ElementsAre(HasSubstr("Action left in limbo. Closing.")));
+  EXPECT_THAT(device.printed(),
+              ElementsAre(AllOf(HasSubstr("Action left in limbo. Closing.function "),
+                                HasSubstr("LkPromises_test.cpp"))));
   resolver->resolve(Outcome::data());
   EXPECT_FALSE(hasRun);
 }
