@@ -60,7 +60,7 @@ class DAGFunctions {
   void disconnectNodeAndMarkAsDone(const DAGRef& node);
   void markNodeAsBase(const DAGRef& node);
 
-  std::vector<DAGRef> successors(const DAGRef& node) const;
+  std::vector<DAGRef> iterSuccessors(const DAGRef& node) const;
   bool nodeHasPredecessor(const DAGRef& node) const;
   bool nodeIsBase(const DAGRef& node) const;
   bool nodeIsDone(const DAGRef& node) const;
