@@ -437,6 +437,7 @@ TEST_F(LkPromisesTest, TuplesJoinWhatPromisesBring) {
            {1}),
        "data, Hi, 1, 2"},
       {callP([] {}, {1, 2}), "data, 1, 2"},
+      {liftP(sum)(late, 4), "data, 7"},
   };
   for (auto& [promise, outcome] : cases) promise->runUntilDone();
   resolvePending();
