@@ -63,7 +63,7 @@ bool AssetPicture::isOriginalUnderWay(const Table& asset) {
 // Its link comes once the service has all parts, but has still to join them.
 bool AssetPicture::isOriginalToBeSent(const Table& asset) {
   return (hasFile(asset, originalFilePath) || copyMasterFrom.in(asset)) &&
-         (!masterLink.href.in(asset) || assemblyUrl.in(asset));
+         (!masterLink.href.in(asset) || isOriginalUnderWay(asset));
 }
 
 bool AssetPicture::isOriginalSent(const Table& asset) {
