@@ -33,12 +33,13 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
   note(co_await processDeleteQueueP(context));
   capture->set("processDeleteAssetQueueP_DONE", true);
 
-  // A new photo's fields. The service has to know it before anything else of it can follow.
+  // Albums, shares, and the fields of photos. The service has to know a new photo before anything
+  // else of it can follow.
   const bool hasSentFields = co_await processUploadQueueP(context, Urgency::beforeMemberships);
   note(hasSentFields);
   capture->set("processUploadQueueP_DONE", true);
 
-  // The albums that it lies in.
+  // Which albums it lies in.
   const bool hasSentMemberships = !hasSentFields && co_await processAlbumAssetQueueP(context);
   note(hasSentMemberships);
   capture->set("processAlbumAssetQueueP_DONE", true);
