@@ -44,12 +44,13 @@ class HxSyncAgent final : public Closeable {
 
  private:
   Promise<Table> statusP();
-  Promise<void> rememberP(const char* key, const Value& value);
-  Promise<bool> receiveP();
-  Promise<bool> takeAnswerP(const Table& answer);
-  Promise<bool> sendP();
-  using Sweep = Promise<bool, Value>;
-  Sweep sweepP();
+  Running<void> rememberP(const char* key, const Value& value);
+  Promise<bool> receiveP(Promise<bool> sending);
+  Promise<bool> takeNewsP();
+  Promise<bool> sendP(Promise<bool> receiving);
+  Promise<bool> sendNewsP();
+  Promise<Value> syncP();
+  Promise<Value> sweepP();
   bool takeStopRequest();
   void pump();
   void rest(const Outcome& outcome);
@@ -66,8 +67,7 @@ class HxSyncAgent final : public Closeable {
   Promise<bool> receiving_;
   Promise<bool> sending_;
   Promise<Value> syncing_;
-  bool hasDoneAnything_ = false;  // in this sync
-  bool mustLookAgain_ = false;    // somebody has asked since the last look
+  bool mustLookAgain_ = false;  // somebody has asked since the last look
 
   // Automatic sync.
   const Variable<Value> isSyncing_{Value(false)};
