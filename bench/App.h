@@ -91,7 +91,7 @@ inline constexpr std::string_view kThumbnail = "0123456789abcdef0123456789abcdef
 inline constexpr size_t kBatch = 100;
 
 /// Adds photos without an original, and gives their ids.
-inline std::vector<std::string> addPhotos(App& app, ZuCatalogServiceImp& catalog, int count) {
+inline std::vector<std::string> addPhotos(App& app, Catalog& catalog, int count) {
   app.runUntilDone(catalog.docStore().dataCache()->putP(std::string(kThumbnail),
                                                         LkData::make(std::string("a thumbnail"))));
   std::vector<std::string> ids;

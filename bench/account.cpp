@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "App.h"
+#include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "net/HttpServer.h"
 #include "service/Service.h"
@@ -57,7 +58,7 @@ void run(const std::string& folder) {
 
   App app(folder + "/data");
   LkPrefs::set("zuServerOverrideUrl", url);
-  LkPrefs::set("currentUserId", ada.id);
+  ZuAccountService::setCurrentUser(ada.id);
   HxIvqAppIdentity::setClientIdAndSecret("talvo", "secret");
   Ref<ZuUser> user = ZuUser::make(ada.id);
   user->session().storeTokensP(ada.refreshToken, ada.accessToken);

@@ -2,6 +2,7 @@
 // photos, and beside each what SQLite needs for the same.
 
 #include "App.h"
+#include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatCollections.h"
 #include "core/Format.h"
@@ -24,7 +25,7 @@ constexpr const char* kDays =
     "GROUP BY displayDate, eventName ORDER BY displayDate DESC, case when eventName != '' then 1 "
     "else '9999-01-01' end, minCaptureDate DESC";
 
-double measureDays(App& app, ZuCatalogServiceImp& catalog) {
+double measureDays(App& app, Catalog& catalog) {
   std::vector<double> seconds;
   for (int round = 0; round < kRounds; round++) {
     auto view = ZuCatCollections::rootCollectionInfoB(catalog, "date");
@@ -67,7 +68,7 @@ double writeAlone(App& app, HxSQLiteDatabase& database, const std::vector<std::s
   return app.clock.monotonic() - start;
 }
 
-void measureAlbum(App& app, ZuCatalogServiceImp& catalog, const std::string& folder,
+void measureAlbum(App& app, Catalog& catalog, const std::string& folder,
                   const std::vector<std::string>& photos) {
   constexpr size_t kPhotos = 1000;
   HxSQLiteDatabase database(folder + "/alone");
@@ -90,7 +91,7 @@ void measureAlbum(App& app, ZuCatalogServiceImp& catalog, const std::string& fol
 void run(const std::string& folder, int count) {
   App app(folder);
   const std::string ada = LkIdGenerator::uuidInLowercaseHex();
-  LkPrefs::set("currentUserId", ada);
+  ZuAccountService::setCurrentUser(ada);
   auto catalog = make<ZuCatalogService>(LkIdGenerator::uuidInLowercaseHex(), ZuUser::make(ada));
   const auto photos = addPhotos(app, *catalog, count);
   app.runUntilDone((**catalog).indexStore().queryP("SELECT count(*) FROM coreInfo"));

@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "App.h"
+#include "accounts/ZuAccountService.h"
 #include "core/Format.h"
 #include "images/Jpeg.h"
 #include "images/Renditions.h"
@@ -68,7 +69,7 @@ void run(const std::string& folder) {
   App app(folder);
   const std::string ada = LkIdGenerator::uuidInLowercaseHex();
   const std::string catalogId = LkIdGenerator::uuidInLowercaseHex();
-  LkPrefs::set("currentUserId", ada);
+  ZuAccountService::setCurrentUser(ada);
   auto worker = make<HxWorkerThread>(ImportMessages::kWorker);
 
   constexpr int kLarge = 12;

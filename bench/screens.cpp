@@ -4,6 +4,7 @@
 #include <ctime>
 
 #include "App.h"
+#include "accounts/ZuAccountService.h"
 #include "bridge/HxModels.h"
 #include "catalog/ZuCatCollectionQueries.h"
 #include "images/Jpeg.h"
@@ -59,7 +60,7 @@ class Screens {
  public:
   explicit Screens(const std::string& folder) : folder_(folder), app_(folder) {
     Models::addTo(app_.process.modules());
-    LkPrefs::set("currentUserId", ada_);
+    ZuAccountService::setCurrentUser(ada_);
     HxIvqAppIdentity::setClientIdAndSecret("talvo", "secret");
     const Ref<ZuUser> user = ZuUser::make(ada_);
     app_.runUntilDone(user->session().storeTokensP("refresh", "access"));

@@ -18,7 +18,7 @@
 #include <fstream>
 
 #include "accounts/AccountsModules.h"
-#include "accounts/ZuUser.h"
+#include "accounts/ZuAccountService.h"
 #include "catalog/CatalogModules.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/Format.h"
@@ -30,7 +30,6 @@
 #include "runtime/RuntimeModules.h"
 #include "service/ServiceAccess.h"
 #include "sync/SyncModules.h"
-#include "util/LkPrefs.h"
 
 namespace talvo {
 namespace {
@@ -104,7 +103,7 @@ struct Library {
     CatalogModules::addTo(modules);
     MediaModules::addTo(modules);
     SyncModules::addTo(modules);
-    LkPrefs::set("currentUserId", kUser);
+    ZuAccountService::setCurrentUser(kUser);
     user = ZuUser::make(kUser);
     user->session().storeTokensP("refresh", "access")->runUntilDone();
     catalog = make<ZuCatalogService>(kCatalog.substr(kCatalog.rfind('/') + 1), user);

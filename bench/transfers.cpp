@@ -11,6 +11,7 @@
 #include <mutex>
 
 #include "accounts/AccountsModules.h"
+#include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/Format.h"
 #include "core/Inbox.h"
@@ -72,7 +73,7 @@ class Device {
     startService(photos);
 
     LkPrefs::set("zuServerOverrideUrl", server->url());
-    LkPrefs::set("currentUserId", ada.id);
+    ZuAccountService::setCurrentUser(ada.id);
     user = ZuUser::make(ada.id);
     run(user->session().storeTokensP(ada.refreshToken, ada.accessToken));
     auto documents = make<ZuDocStore>(kCatalogId);

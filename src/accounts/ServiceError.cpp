@@ -1,7 +1,6 @@
 #include "accounts/ServiceError.h"
 
 #include "core/Call.h"
-#include "core/LkTableUtils.h"
 #include "util/LkJsonDecoder.h"
 
 namespace talvo {
@@ -16,15 +15,6 @@ ServiceError::ServiceError(const Value& body) {
   record = decoded.table();
   if (Parameter<int>::fits(record["code"])) code = Parameter<int>::read(record["code"]);
   if (record["description"].isText()) description = record["description"].text();
-}
-
-bool ServiceError::saysMissing(const Value& info) {
-  return LkTableUtils::derefOpt(info, "status_code") == "404" &&
-         !LkTableUtils::derefOpt(info, "X-Result-Code").isAbsent();
-}
-
-bool ServiceError::saysDeleted(const Value& info) {
-  return LkTableUtils::derefOpt(info, "status_code") == "204" || saysMissing(info);
 }
 
 }  // namespace talvo

@@ -1,6 +1,7 @@
 #pragma once
 
-// Why the cloud service refused a request, as the body of its answer says.
+// Why the cloud service refused a request, as the body of its answer says. ServiceAnswer.h has the
+// whole answer.
 
 #include <optional>
 #include <string>
@@ -19,12 +20,6 @@ struct ServiceError {
 
   /// Of a text or a data blob. One that holds no such record says nothing.
   explicit ServiceError(const Value& body);
-
-  /// Whether an answer with this info says that the service has no such thing. A proxy on the way
-  /// may answer 404 to anything; only the service gives its own code with it.
-  static bool saysMissing(const Value& info);
-  /// For the answer to a deletion: what wasn't there is deleted, too.
-  static bool saysDeleted(const Value& info);
 
   std::optional<int> code;
   std::string description;

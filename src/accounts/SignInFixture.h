@@ -4,7 +4,7 @@
 
 #include "accounts/AccountsModules.h"
 #include "accounts/TalZuSetup.h"
-#include "accounts/ZuUser.h"
+#include "accounts/ZuAccountService.h"
 #include "docstore/DocStoreModules.h"
 #include "net/NetModules.h"
 #include "runtime/RuntimeModules.h"
@@ -26,7 +26,7 @@ inline Ref<ZuUser> signIn(const cloud::SimulatedService& cloud, const cloud::Use
   Universe::current().process().provide(std::make_shared<ServiceAccess>(cloud.access()));
   TalZuSetup::setupCredentials();
   LkPrefs::set("ivqBaseUrl", cloud.url() + "/identity");
-  LkPrefs::set("currentUserId", account.id);
+  ZuAccountService::setCurrentUser(account.id);
   Ref<ZuUser> user = ZuUser::make(account.id);
   user->session().storeTokensP(account.refreshToken, account.accessToken);
   return user;

@@ -2,6 +2,7 @@
 
 #include "accounts/HxIvqAppIdentity.h"
 #include "accounts/IdentityUrls.h"
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxArguments_uuid.h"
 #include "docstore/slots/HxDocStore.h"
@@ -38,15 +39,6 @@ struct State final : ModuleState {
 /// With this in place of an id the service answers with the account that the token belongs to.
 std::string ownAccountUrl() {
   return ZuCatalogUrls::baseServerUrl() + "/v1.0/accounts/" + std::string(32, '0');
-}
-
-/// Follows something of the user who is signed in.
-template <class F>
-Behavior<std::string> ofCurrentUserB(const std::string& otherwise, F follow) {
-  return Behavior<std::string>(AnyBehavior(ZuAccountService::currentUserB()->mapSwitchB(
-      [=](std::optional<Ref<ZuUser>> user) -> Behavior<std::string> {
-        return user ? follow(**user) : Variable<std::string>(otherwise);
-      })));
 }
 
 /// Keeps the tokens of the user whose profile this is, and gives the user's id.
@@ -98,6 +90,10 @@ CurrentUser ZuAccountService::currentUserB() {
   return state.user->relayB();
 }
 
+Behavior<std::optional<std::string>> ZuAccountService::currentUserIdB() {
+  return Behavior<std::optional<std::string>>(AnyBehavior(LkPrefs::prefB(kCurrentUser)));
+}
+
 std::optional<std::string> ZuAccountService::getCurrentUserId() {
   const Value id = LkPrefs::get(kCurrentUser);
   return id.isText() ? std::optional(std::string(id.text())) : std::nullopt;
@@ -120,15 +116,15 @@ void ZuAccountService::setCurrentUser(std::optional<std::string_view> userId) {
 }
 
 Behavior<std::string> ZuAccountService::currentUserFullNameB() {
-  return ofCurrentUserB(
+  return ofCurrentUserB<std::string>(
       HxZString::fromZString("$$$/ZuAccountService/User/NotLoggedIn=(not logged in)"),
       [](ZuUser& user) { return user.fullNameB(); });
 }
 Behavior<std::string> ZuAccountService::currentUserEmailB() {
-  return ofCurrentUserB("", [](ZuUser& user) { return user.emailB(); });
+  return ofCurrentUserB<std::string>("", [](ZuUser& user) { return user.emailB(); });
 }
 Behavior<std::string> ZuAccountService::currentUserAccountStatusB() {
-  return ofCurrentUserB("", [](ZuUser& user) {
+  return ofCurrentUserB<std::string>("", [](ZuUser& user) {
     return user.accountStatusB()->mapB(
         [](std::optional<std::string> status) { return status.value_or(""); });
   });
@@ -148,10 +144,9 @@ Promise<std::string, std::string> ZuAccountService::getIvqAuthUrlP() {
   return Promise<std::string, std::string>(
       HxHttpClient::getP(ownAccountUrl(), {.requestHeaders = {{"Authorization", "Bearer"}},
                                            .returnHttpErrorsAsData = true})
-          ->mapDataP([](Value, Table info) {
-            if (info["status_code"] != "401")
-              return Outcome::error("Unexpected HTTP response status: " +
-                                    info["status_code"].toText());
+          ->mapDataP([](Ref<DataBlob> body, Table info) {
+            if (const ServiceAnswer answer({body, info}); answer.httpStatus != 401)
+              return Outcome::error("Unexpected HTTP response status: " + answer.reason());
             auto url = IdentityUrls::authUrlIn(info);
             if (!url)
               return Outcome::error("WWW-Authenticate header missing or auth_url field missing");

@@ -11,6 +11,7 @@ namespace talvo::ZuAccountService {
 
 /// Absent while nobody is signed in.
 Behavior<std::optional<Ref<ZuUser>>> currentUserB();
+Behavior<std::optional<std::string>> currentUserIdB();
 std::optional<std::string> getCurrentUserId();
 std::optional<Ref<ZuUser>> currentUser();
 /// Raises an Error while nobody is signed in.
@@ -18,7 +19,17 @@ Ref<ZuUser> neededUser();
 /// Raises an Error for a text that is no user's id. Without one, nobody is signed in.
 void setCurrentUser(std::optional<std::string_view> userId);
 
-// Of whoever is signed in; "(not logged in)" or empty while nobody is.
+/// Something of whoever is signed in: what `follow` gives for that user, or `otherwise` while
+/// nobody is.
+template <class T, std::invocable<ZuUser&> F>
+Behavior<T> ofCurrentUserB(const T& otherwise, F follow) {
+  return currentUserB()->closingMapSwitchB([=](std::optional<Ref<ZuUser>> user) -> Behavior<T> {
+    if (user) return follow(**user);
+    return Variable<T>(otherwise);
+  });
+}
+
+// "(not logged in)" or empty while nobody is.
 
 Behavior<std::string> currentUserFullNameB();
 Behavior<std::string> currentUserEmailB();

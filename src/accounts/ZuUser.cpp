@@ -1,6 +1,8 @@
 #include "accounts/ZuUser.h"
 
 #include "accounts/LkOAuth2Impl.h"
+#include "accounts/ServiceAnswer.h"
+#include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxArguments_uuid.h"
 #include "docstore/slots/HxDocStore.h"
@@ -8,13 +10,10 @@
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkJsonDecoder.h"
-#include "util/LkPrefs.h"
 
 namespace talvo {
 
 namespace {
-
-constexpr const char* kCurrentUser = "currentUserId";
 
 struct Users final : ModuleState {
   WeakRegistry<std::string, ZuUser> byId;
@@ -54,7 +53,8 @@ void ZuUser::onClose() {
 }
 
 Behavior<bool> ZuUser::isCurrentUserB() {
-  return LkPrefs::prefB(kCurrentUser)->mapB([id = id_](Value current) { return current == id; });
+  return ZuAccountService::currentUserIdB()->mapB(
+      [id = id_](Value current) { return current == id; });
 }
 
 Behavior<Value, bool> ZuUser::fieldB(std::string_view field) {
@@ -91,14 +91,16 @@ Promise<Value> ZuUser::userInfoP() {
 AnyPromise ZuUser::fetchP(bool ignoresCurrentUser) {
   const std::string url = ZuCatalogUrls::baseServerUrl() + "/v1.0/accounts/" + id_;
   AnyPromise answer;
-  if (ignoresCurrentUser || LkPrefs::get(kCurrentUser) == id_) {
+  if (ignoresCurrentUser || ZuAccountService::getCurrentUserId() == id_) {
     answer = getP(url);
   } else {
     // Others are looked up by who is signed in, as soon as somebody is.
-    answer =
-        LkReactivePromiseBridge::behaviorToPromise(LkPrefs::prefB(kCurrentUser), [](Value current) {
-          return current.isText();
-        })->mapDataP([url](std::string current) { return make(current)->getP(url); });
+    answer = LkReactivePromiseBridge::behaviorToPromise(
+                 ZuAccountService::currentUserIdB(),
+                 [](const std::optional<std::string>& current) { return current.has_value(); })
+                 ->mapDataP([url](const std::optional<std::string>& current) {
+                   return make(*current)->getP(url);
+                 });
   }
   return answer->mapP(&LkJsonDecoder::decodeWebSafeJson_stripNullP);
 }
@@ -123,7 +125,7 @@ ZuUser::Profile ZuUser::refreshP(bool ignoresCurrentUser) {
                      if (end == HxTimer::End::due) self->endRefresh();
                    });
                if (outcome.isData()) self->storeProfile(outcome[0]);
-               if (outcome.isData() || outcome[1].isTable()) return outcome;
+               if (outcome.isData() || ServiceAnswer(outcome).httpStatus) return outcome;
                self->log_.info("refreshP got an error: %s", outcome.message());
                return self->userInfoP();
              }))->runUntilDoneP();
@@ -156,7 +158,7 @@ Promise<std::string, std::string> ZuUser::getAccessTokenRefreshTokenFromIvqP(
   return Promise<std::string, std::string>(
       LkOAuth2Impl::sendSecretP(url, form, options)
           ->mapDataP([](const Ref<DataBlob>& body, const Table& info) {
-            if (info["status_code"] != "200") return Outcome::error(body->view());
+            if (ServiceAnswer({body, info}).httpStatus != 200) return Outcome::error(body->view());
             const Value answer = LkJsonDecoder::decodeWebSafeJson(body, /*quiet=*/true);
             const Table tokens = answer.isTable() ? answer.table() : Table();
             if (!tokens["access_token"].isText() || !tokens["refresh_token"].isText())
@@ -168,7 +170,7 @@ Promise<std::string, std::string> ZuUser::getAccessTokenRefreshTokenFromIvqP(
 Running<std::string> ZuUser::logoutP() {
   log_.info("attempting to log out user %s", id_);
   // Somebody else may have signed in since.
-  if (LkPrefs::get(kCurrentUser) == id_) LkPrefs::set(kCurrentUser, {});
+  if (ZuAccountService::getCurrentUserId() == id_) ZuAccountService::setCurrentUser(std::nullopt);
   documents().setServerValueP(UserFields::kType, id_, Table{{"_deleted", true}});
   return session_->logoutP();
 }

@@ -1,6 +1,6 @@
 #include "accounts/ZuUserSettings.h"
 
-#include "accounts/ServiceError.h"
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/JsonNull.h"
 #include "core/LkTableUtils.h"
@@ -86,10 +86,9 @@ Promise<void> removeRegistrationP(const Ref<ZuUser>& user, const std::string& ad
   HttpOptions options = jsonOptions("DELETE");
   options.returnHttpErrorsAsData = true;
   return Promise<void>(
-      user->getP(address, options)->mapP([user](const Outcome& outcome) -> Resolution {
-        if (ServiceError::saysDeleted(outcome[1])) return Outcome::data(true);
-        const Value status = outcome[1].isTable() ? outcome[1].table()["status_code"] : Value();
-        const std::string code = status.isText() ? status.toText() : "(nil)";
+      user->getP(address, options)->mapP([user](const ServiceAnswer& answer) -> Resolution {
+        if (answer.isDeleted()) return Outcome::data(true);
+        const std::string code = answer.httpStatus ? std::to_string(answer.httpStatus) : "(nil)";
         // It may be this request by which the user's tokens turned out to be void.
         return user->session().getAccessTokenP()->mapP([code](const Outcome& token) {
           return Outcome::error(
@@ -279,8 +278,9 @@ Promise<void> ZuUserSettings::registerDeviceTokenP(ZuUser& user, std::string_vie
              user.putP(accountUrl(user) + "/devices", LkJsonEncoder::encodeZuUploadJson(body),
                        jsonOptions("POST"))
                  ->mapDataP([user = Ref(&user)](Ref<DataBlob> body, Table info) -> Resolution {
-                   const Value& location = info["Location"];
-                   if (info["status_code"] != "201" || !location.isText())
+                   const ServiceAnswer answer({body, info});
+                   const Value location = answer.header("Location");
+                   if (answer.httpStatus != 201 || !location.isText())
                      return Outcome::error(body->toText());
                    const std::string address(location.text());
                    // The new one first, with the old one beside it: no sign-out misses any.

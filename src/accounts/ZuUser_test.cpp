@@ -206,7 +206,7 @@ TEST_F(ZuUserTest, GivesItsSecretsToNobodyElse) {
           caught = 0;
           outcomeOf(ask());
           EXPECT_GT(caught, 0);
-          EXPECT_NE(LkPrefs::get("currentUserId"), stranger);
+          EXPECT_NE(ZuAccountService::getCurrentUserId(), stranger);
           EXPECT_EQ(ZuAccountService::getIvqBaseUrl(), cloud.url() + "/identity");
           for (const std::string& secret : secrets)
             ASSERT_THAT(heard, Not(HasSubstr(secret)))
@@ -257,14 +257,14 @@ TEST_F(ZuUserTest, StaysSignedInThoughAnEarlierSignOutIsSlow) {
 
 TEST_F(ZuUserTest, SignsOut) {
   EXPECT_EQ(outcomeOf(user->logoutP()), "data, done");
-  EXPECT_TRUE(LkPrefs::get("currentUserId").isAbsent());
+  EXPECT_FALSE(ZuAccountService::getCurrentUserId());
   EXPECT_TRUE(device.keychain().entries.empty());
   EXPECT_EQ(cloud.answer(account.request("GET", "/v1.0/catalogs")).status, 401);
 
   const std::string next(32, 'b');
-  LkPrefs::set("currentUserId", next);
+  ZuAccountService::setCurrentUser(next);
   outcomeOf(user->logoutP());
-  EXPECT_EQ(LkPrefs::get("currentUserId"), next);
+  EXPECT_EQ(ZuAccountService::getCurrentUserId(), next);
 }
 
 TEST_F(ZuUserTest, GetsTokensForAForm) {

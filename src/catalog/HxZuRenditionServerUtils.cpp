@@ -1,6 +1,6 @@
 #include "catalog/HxZuRenditionServerUtils.h"
 
-#include "catalog/LiveAnswer.h"
+#include "catalog/LiveQuery.h"
 #include "core/LkTableUtils.h"
 #include "documents/Document.h"
 #include "platform/HxPlatformInfo.h"
@@ -15,7 +15,7 @@ constexpr double kMegabyte = 1 << 20;
 Log& log() { return LkLogging::log("HxZuRenditionServerUtils"); }
 
 struct State {
-  explicit State(ZuCatalogServiceImp& catalog)
+  explicit State(Catalog& catalog)
       : epoch(HxZuRenditionServerUtils::cacheEpochB(catalog.indexStore())) {}
   ~State() { epoch->close(); }
   Behavior<Value> epoch;
@@ -29,7 +29,7 @@ Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(HxIndexStore& index) {
       "SELECT epoch, sum( size ) FROM cacheReferences WHERE epoch == ( SELECT max( epoch ) FROM "
       "cacheReferences )",
       {}, {.calm = 10});
-  return answeredB<Value>(latest, [limit](const std::optional<Rows>& rows) -> Value {
+  return mapRowsB<Value>(latest, [limit](const std::optional<Rows>& rows) -> Value {
     if (!rows) return {};
     const Row row = (*rows)[0];
     const int64_t epoch = row.isNull(0) ? 1 : row.integer(0);
@@ -43,11 +43,11 @@ Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(HxIndexStore& index) {
   });
 }
 
-Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(ZuCatalogServiceImp& catalog) {
+Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(Catalog& catalog) {
   return catalog.state<State>().epoch->relayB();
 }
 
-std::optional<int64_t> HxZuRenditionServerUtils::currentEpoch(ZuCatalogServiceImp& catalog) {
+std::optional<int64_t> HxZuRenditionServerUtils::currentEpoch(Catalog& catalog) {
   const Value epoch = catalog.state<State>().epoch->valueNow();
   return epoch.isNumber() ? std::optional(static_cast<int64_t>(epoch.number())) : std::nullopt;
 }
@@ -56,8 +56,7 @@ bool HxZuRenditionServerUtils::shouldTouchRendition(std::string_view renditionNa
   return renditionName != "thumbnail" && renditionName != "thumbnail2x";
 }
 
-void HxZuRenditionServerUtils::touchRendition(ZuCatalogServiceImp& catalog,
-                                              std::string_view assetId,
+void HxZuRenditionServerUtils::touchRendition(Catalog& catalog, std::string_view assetId,
                                               std::string_view renditionName) {
   if (!shouldTouchRendition(renditionName)) return;
   catalog.docStore()

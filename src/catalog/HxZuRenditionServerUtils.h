@@ -1,7 +1,8 @@
 #pragma once
 
-// How recently the files in a catalog's caches were used. Time is counted in epochs: the current
-// one ends when the files that were used in it add up to a limit. Purging begins with the oldest.
+// How recently the files in a catalog's caches were used, so that purging begins with the oldest.
+// (Pictures come from media/HxZuRenditionServer.h.) Time is counted in epochs: the current one ends
+// when the files that were used in it add up to a limit.
 //
 // Using a file moves its record into the current epoch; that costs at most one write an epoch.
 
@@ -14,15 +15,14 @@ namespace talvo::HxZuRenditionServerUtils {
 /// The current epoch: a number from 1 on; absent until the index has answered.
 Behavior<Value> cacheEpochB(HxIndexStore& index);
 /// The catalog's own, shared by all who ask.
-Behavior<Value> cacheEpochB(ZuCatalogServiceImp& catalog);
+Behavior<Value> cacheEpochB(Catalog& catalog);
 /// For the record of a file that has just come.
-std::optional<int64_t> currentEpoch(ZuCatalogServiceImp& catalog);
+std::optional<int64_t> currentEpoch(Catalog& catalog);
 
 /// Thumbnails don't count: they are never purged by age.
 bool shouldTouchRendition(std::string_view renditionName);
 /// Notes in the asset's document that the file was used now. The name is that of its record, such
 /// as "preview" or "original".
-void touchRendition(ZuCatalogServiceImp& catalog, std::string_view assetId,
-                    std::string_view renditionName);
+void touchRendition(Catalog& catalog, std::string_view assetId, std::string_view renditionName);
 
 }  // namespace talvo::HxZuRenditionServerUtils

@@ -3,6 +3,7 @@
 #include "core/Universe.h"
 #include "documents/AlbumFields.h"
 #include "platform/LkDeviceUtils.h"
+#include "transfers/AssetPicture.h"
 #include "transfers/HxZuSyncConstants.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 
@@ -114,29 +115,21 @@ void mapAutoImportLog(const Table& entry, Emit& emit) {
 
 struct Reference {
   const char* name;
-  const AssetFields::Link* link;  // null for what the service always has
   std::optional<std::string> key;
   std::optional<double> size;
   std::optional<int64_t> epoch;
-  std::optional<Text> revId;
   double usualSize;
-  bool isUnsent = false;  // though the service may have an older one
+  bool hasUploaded;
 };
 
 void emitReference(const Table& document, const Reference& reference, Emit& emit) {
   if (!reference.key) return;
-  // A large original has its link before all of its parts are there.
-  const bool isOnItsWay = reference.link == &AssetFields::masterLink &&
-                          AssetFields::chunkedUpload.in(document).has_value();
-  const bool hasUploaded =
-      !reference.link ||
-      (reference.link->all.in(document) && !reference.link->invalid.in(document).value_or(false) &&
-       reference.revId != "pending" && !isOnItsWay && !reference.isUnsent);
   const int64_t epoch = reference.epoch.value_or(1);
   emit(*reference.key, reference.name, reference.size.value_or(reference.usualSize), epoch,
-       hasUploaded ? 1 : 0);
+       reference.hasUploaded ? 1 : 0);
   cacheLog().debug("photoId = %s | renditionName = %s | size = %s | epoch  %s | hasUploaded = %s",
-                   Document::idOf(document), reference.name, reference.size, epoch, hasUploaded);
+                   Document::idOf(document), reference.name, reference.size, epoch,
+                   reference.hasUploaded);
 }
 
 /// A stored path as the device has it now.
@@ -147,28 +140,29 @@ std::optional<std::string> pathIn(const Table& document, const Field<Text>& fiel
 
 void mapCacheReferences(const Table& document, Emit& emit) {
   using namespace AssetFields;
-  auto rendition = [&](const char* name, const Rendition& fields, const Link& link, double usual) {
+  auto rendition = [&](const AssetPicture& picture, double usual) {
+    const Rendition& fields = picture.fields;
     auto key = fields.md5.in(document);
     emitReference(
         document,
-        {name, &link, key ? std::optional(std::string(*key)) : std::nullopt,
-         fields.size.in(document), fields.epoch.in(document), fields.revId.in(document), usual,
-         shouldUploadRendition(document, devSettingsLastSetAtRev.in(document), fields, link)},
+        {picture.name, key ? std::optional(std::string(*key)) : std::nullopt,
+         fields.size.in(document), fields.epoch.in(document), usual, picture.isSent(document)},
         emit);
   };
   auto file = [&](const char* name, const OriginalFile& fields, const Field<Text>& path,
-                  const Link* link, double usual) {
+                  double usual, bool hasUploaded) {
     if (!fields.all.in(document)) return;
     emitReference(document,
-                  {name, link, pathIn(document, path), fields.size.in(document),
-                   fields.epoch.in(document), fields.revId.in(document), usual},
+                  {name, pathIn(document, path), fields.size.in(document),
+                   fields.epoch.in(document), usual, hasUploaded},
                   emit);
   };
-  rendition("thumbnail", thumbnail, thumbnailLink, 12'000);
-  rendition("thumbnail2x", thumbnail2x, thumbnail2xLink, 48'000);
-  rendition("preview", preview, previewLink, 150'000);
-  file("original", original, originalFilePath, &masterLink, 20'000'000);
-  file("latestOriginal", latestOriginal, latestOriginalFilePath, nullptr, 1'000'000);
+  rendition(AssetPicture::kThumbnail, 12'000);
+  rendition(AssetPicture::kThumbnail2x, 48'000);
+  rendition(AssetPicture::kPreview, 150'000);
+  file("original", original, originalFilePath, 20'000'000, AssetPicture::isOriginalSent(document));
+  // It came from the service.
+  file("latestOriginal", latestOriginal, latestOriginalFilePath, 1'000'000, true);
 }
 
 void mapRenditionReferences(const Table& asset, Emit& emit) {
@@ -204,7 +198,8 @@ void mapOriginalsInDocuments(const Table& asset, Emit& emit) {
   auto kept = [&](const OriginalFile& fields, const Field<Text>& path) {
     return fields.isInCacheFolder.in(asset).value_or(false) ? std::nullopt : pathIn(asset, path);
   };
-  auto first = chunkedUpload.in(asset) ? std::nullopt : kept(original, originalFilePath);
+  auto first =
+      AssetPicture::isOriginalSent(asset) ? kept(original, originalFilePath) : std::nullopt;
   auto latest = assetLatestOriginalIsValid(asset) ? kept(latestOriginal, latestOriginalFilePath)
                                                   : std::nullopt;
   if (first || latest) emit(Document::idOf(asset), first, latest);

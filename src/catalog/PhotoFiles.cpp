@@ -1,35 +1,32 @@
 #include "catalog/PhotoFiles.h"
 
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuFilePaths.h"
-#include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "util/LkData.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
-#include "util/LkStringUtils.h"
 
 namespace talvo {
 
-HttpResult PhotoFiles::downloadP(ZuCatalogServiceImp& catalog, std::string_view url,
-                                 const Progress& progress) {
+HttpResult PhotoFiles::downloadP(Catalog& catalog, std::string_view url, const Progress& progress) {
   const std::string absolute =
       ZuCatalogUrls::checkForRelativeUrlAndAppendBase(url, ZuCatalogUrls::baseServerUrl());
   HttpDownload download = catalog.zuUser().getP(absolute, {.wantDownloadProgress = true});
   // Nobody else holds it.
   const Behavior news = download.progressB->onDataB(
       [progress](double received, double total) { progress.set(received, total); });
-  return HttpResult(
-      AnyPromise(download->mapP([catalog = Ref(&catalog), news](const Outcome& result) -> Outcome {
-        ZuCatHelperFns::processHttpRequestResult(*catalog, result);
-        if (!result.isData()) return result;
+  return HttpResult(AnyPromise(
+      download->mapP([catalog = Ref(&catalog), news](const ServiceAnswer& answer) -> Outcome {
+        ZuCatHelperFns::processHttpRequestResult(*catalog, answer);
+        if (!answer.isData()) return answer;
         // Some networks answer everything with a page of their own, and it would be kept for good.
-        const Value type = LkTableUtils::derefOpt(result[1], "Content-Type");
-        if (result[0].as<DataBlob>()->view().empty() ||
-            (type.isText() && LkStringUtils::getBaseContentType(type.text()) == "text/html"))
+        if (answer.body().as<DataBlob>()->view().empty() ||
+            HxHttpClient::responseMatchesContentType(answer.info(), "text/html"))
           return Outcome::error("Something else came in place of the photo");
-        return result;
+        return answer;
       })));
 }
 

@@ -14,7 +14,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using Text = std::string_view;
 
 constexpr const char* kWorker = "ZuCatActivityImp";

@@ -14,11 +14,11 @@ namespace ZuCatActivity {
 
 /// A list; unknown at first. The limit says how far back it goes: to the day of the event of that
 /// number, of the kind that has most. All who ask share one feed, with the limit of the first.
-Behavior<Table> activityB(ZuCatalogServiceImp& catalog, int limit = 300);
+Behavior<Table> activityB(Catalog& catalog, int limit = 300);
 
 /// Up to which item's `bookmark` the user has seen it, on any device.
-Running<void> setActivityBookmarkP(ZuCatalogServiceImp& catalog, std::string_view bookmark);
-Behavior<Value> activityBookmarkB(ZuCatalogServiceImp& catalog);
+Running<void> setActivityBookmarkP(Catalog& catalog, std::string_view bookmark);
+Behavior<Value> activityBookmarkB(Catalog& catalog);
 
 void addWorkerTo(ModuleRegistry& registry);
 

@@ -9,8 +9,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
-
 Promise<void> writeP(Catalog& catalog, std::string_view type, std::string_view id,
                      const Table& overlay) {
   return catalog.docStore().applyOverlayToDocumentP(
@@ -39,7 +37,7 @@ Promise<void> setP(Catalog& catalog, std::string_view albumId, const Field<bool>
                    bool value) {
   Table overlay;
   field.set(overlay, value);
-  return Promise<void>(ZuCatSharing::spaceIdP(catalog, ZuCatSharing::album(albumId))
+  return Promise<void>(ZuCatSharing::albumSpaceIdP(catalog, albumId)
                            ->mapDataP([=, catalog = Ref(&catalog)](Value space) -> Resolution {
                              if (!space.isText()) return Outcome::error("AlbumNotShared");
                              return writeP(*catalog, Document::kSpace, space.text(), overlay);
@@ -48,7 +46,7 @@ Promise<void> setP(Catalog& catalog, std::string_view albumId, const Field<bool>
 }
 
 Behavior<Value> getB(Catalog& catalog, std::string_view albumId, const Field<bool>& field) {
-  return ZuCatSharing::spaceIdB(catalog, ZuCatSharing::album(albumId))
+  return ZuCatSharing::albumSpaceIdB(catalog, albumId)
       ->closingMapSwitchB(
           [catalog = Weak(&catalog), path = field.path()](Value space) -> Behavior<Value> {
             Ref<Catalog> open = catalog.lock();
@@ -65,7 +63,7 @@ Promise<void> ZuCatAlbumSharing::inviteUsersToAlbumP(Catalog& catalog, std::stri
                                                      const Table& emails,
                                                      std::optional<std::string> subtype) {
   return Promise<void>(
-             ZuCatSharing::shareP(catalog, ZuCatSharing::album(albumId), std::move(subtype))
+             ZuCatSharing::shareAlbumP(catalog, albumId, std::move(subtype))
                  ->mapDataP([=, catalog = Ref(&catalog)](std::string space) {
                    return forEachInvitationP(*catalog, space, emails,
                                              [space](Catalog& catalog, const std::string& address,
@@ -82,7 +80,7 @@ Promise<void> ZuCatAlbumSharing::inviteUsersToAlbumP(Catalog& catalog, std::stri
 
 Promise<void> ZuCatAlbumSharing::removeUsersFromAlbumP(Catalog& catalog, std::string_view albumId,
                                                        const Table& emails) {
-  return Promise<void>(ZuCatSharing::spaceIdP(catalog, ZuCatSharing::album(albumId))
+  return Promise<void>(ZuCatSharing::albumSpaceIdP(catalog, albumId)
                            ->mapDataP([=, catalog = Ref(&catalog)](Value space) -> Resolution {
                              if (!space.isText()) return Outcome::data(true);
                              return forEachInvitationP(
@@ -118,7 +116,7 @@ Behavior<Value> ZuCatAlbumSharing::getAllowDownloadsForAlbumB(Catalog& catalog,
 
 Promise<Value> ZuCatAlbumSharing::getAllowDownloadsForAlbumP(Catalog& catalog,
                                                              std::string_view albumId) {
-  return Promise<Value>(ZuCatSharing::spaceIdP(catalog, ZuCatSharing::album(albumId))
+  return Promise<Value>(ZuCatSharing::albumSpaceIdP(catalog, albumId)
                             ->mapDataP([catalog = Ref(&catalog)](Value space) -> Resolution {
                               if (!space.isText()) return Outcome::data(Value());
                               return catalog->docStore()

@@ -2,8 +2,8 @@
 
 #include <set>
 
-#include "catalog/LiveAnswer.h"
-#include "catalog/Turns.h"
+#include "catalog/ChangeQueue.h"
+#include "catalog/LiveQuery.h"
 #include "catalog/ZuCatSharing.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/AlbumFields.h"
@@ -19,7 +19,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using Text = std::string_view;
 
 constexpr size_t kAtOnce = 100;  // edits in one transaction
@@ -28,12 +27,12 @@ struct State {
   SharedBehavior<Table> byDate;
   SharedBehavior<Table> byCaptureDate;
   SharedBehavior<Table> smart;
-  Turns turns;
+  ChangeQueue changes;
 };
 
 template <class F>
 AnyPromise inTurnP(Catalog& catalog, F change) {
-  return catalog.state<State>().turns.takeP(std::move(change));
+  return catalog.state<State>().changes.addP(std::move(change));
 }
 
 void checkText(Text text, const char* operation, const char* what) {
@@ -75,7 +74,7 @@ std::string favoritesOf(Catalog& catalog) { return "favorites" + catalog.zuUserI
 
 template <class F>
 Behavior<Table> listB(const Behavior<Rows>& rows, const char* message, F entry) {
-  return answeredB<Table>(rows, [=](const std::optional<Rows>& rows) {
+  return mapRowsB<Table>(rows, [=](const std::optional<Rows>& rows) {
     Table list;
     for (Row row : rows.value_or(Rows())) list.append(entry(row));
     log().debug(message, list);
@@ -160,7 +159,7 @@ Running<void> ZuCatAlbums::touchAlbumP(Catalog& catalog, Text albumId) {
 
 Promise<void> ZuCatAlbums::deleteAlbumP(Catalog& catalog, Text albumId) {
   checkText(albumId, "deleteAlbumP", "albumId");
-  return Promise<void>(ZuCatSharing::unshareP(catalog, ZuCatSharing::album(albumId))
+  return Promise<void>(ZuCatSharing::unshareAlbumP(catalog, albumId)
                            ->mapP([catalog = Ref(&catalog), id = std::string(albumId)](
                                       const Outcome&) {  // most albums aren't shared
                              return changeAlbumP(*catalog, id, {{"_deleted", true}});
@@ -310,7 +309,7 @@ Promise<bool> ZuCatAlbums::isValidAlbumP(Catalog& catalog, Text albumId) {
 }
 
 Behavior<bool> ZuCatAlbums::isValidAlbumB(Catalog& catalog, Text albumId) {
-  return answeredB<bool>(
+  return mapRowsB<bool>(
       catalog.indexStore().queryB("SELECT 1 FROM albums WHERE id == ?", {albumId}),
       [](const std::optional<Rows>& rows) { return rows && !rows->empty(); });
 }

@@ -11,7 +11,7 @@ namespace {
 using namespace ZuCatAlbums;
 
 struct ZuCatAlbumsTest : CatalogFixture {
-  ZuCatalogServiceImp& library() { return *catalog; }
+  Catalog& library() { return *catalog; }
   std::string makeAlbum(const char* name) {
     return std::string(dataOf(createAlbumP(library(), name)).text());
   }
@@ -78,9 +78,8 @@ TEST_F(ZuCatAlbumsTest, ChangeInTurnWhenPeopleTapTwice) {
   outcomeOf(addAssetsToAlbumP(library(), norway, photos));
   EXPECT_EQ(rowsOf("SELECT count(*) FROM album_asset"), "1");
 
-  for (int i = 0; i < 2; i++) ZuCatSharing::shareP(library(), ZuCatSharing::album(norway));
-  EXPECT_EQ(outcomeOf(ZuCatSharing::unshareP(library(), ZuCatSharing::album(norway))),
-            "data, true");
+  for (int i = 0; i < 2; i++) ZuCatSharing::shareAlbumP(library(), norway);
+  EXPECT_EQ(outcomeOf(ZuCatSharing::unshareAlbumP(library(), norway)), "data, true");
   EXPECT_EQ(rowsOf("SELECT count(*) FROM space_album"), "0");
 }
 
@@ -94,36 +93,36 @@ TEST_F(ZuCatAlbumsTest, TakePhotosOutOfTheFavorites) {
 
 TEST_F(ZuCatAlbumsTest, AreSharedAtOnceOrLater) {
   using namespace ZuCatSharing;
-  const Item norway = album(makeAlbum("Norway"));
-  EXPECT_EQ(outcomeOf(unshareP(library(), norway)), "error, album is not shared");
-  EXPECT_EQ(outcomeOf(ZuCatAlbumSharing::setRequireLoginForAlbumP(library(), norway.id, true)),
+  const std::string norway = makeAlbum("Norway");
+  EXPECT_EQ(outcomeOf(unshareAlbumP(library(), norway)), "error, album is not shared");
+  EXPECT_EQ(outcomeOf(ZuCatAlbumSharing::setRequireLoginForAlbumP(library(), norway, true)),
             "error, AlbumNotShared");
   const Table people = Table::list({"Ben@example.com", "ben@example.com"});
-  outcomeOf(ZuCatAlbumSharing::inviteUsersToAlbumP(library(), norway.id, people));
+  outcomeOf(ZuCatAlbumSharing::inviteUsersToAlbumP(library(), norway, people));
   EXPECT_EQ(rowsOf("SELECT userEmail FROM space_user"), "ben@example.com");
-  EXPECT_EQ(valueOf(isSharedB(library(), norway)), "true");
-  EXPECT_EQ(valueOf(ZuCatAlbumSharing::getAllowDownloadsForAlbumB(library(), norway.id)), "true");
-  outcomeOf(ZuCatAlbumSharing::setRequireLoginForAlbumP(library(), norway.id, true));
-  EXPECT_EQ(valueOf(ZuCatAlbumSharing::getRequireLoginForAlbumB(library(), norway.id)), "true");
-  EXPECT_EQ(outcomeOf(unshareP(library(), norway)), "data, true");
-  EXPECT_EQ(valueOf(isSharedB(library(), norway)), "false");
+  EXPECT_EQ(valueOf(isAlbumSharedB(library(), norway)), "true");
+  EXPECT_EQ(valueOf(ZuCatAlbumSharing::getAllowDownloadsForAlbumB(library(), norway)), "true");
+  outcomeOf(ZuCatAlbumSharing::setRequireLoginForAlbumP(library(), norway, true));
+  EXPECT_EQ(valueOf(ZuCatAlbumSharing::getRequireLoginForAlbumB(library(), norway)), "true");
+  EXPECT_EQ(outcomeOf(unshareAlbumP(library(), norway)), "data, true");
+  EXPECT_EQ(valueOf(isAlbumSharedB(library(), norway)), "false");
 
   const std::string kAsset = std::string(32, 'a');
   cloud.answer(ada.request(
       "PUT",
       "/v1.0/catalogs/" + catalogId + "/assets/" + kAsset + "/revisions/" + std::string(32, '1'),
       R"({"subtype":"jpeg","payload":{}})"));
-  auto created = createSharedUrlP(library(), asset(kAsset));
+  auto created = createSharedAssetUrlP(library(), kAsset);
   outcomeOf(created);
   EXPECT_THAT(created->outcome()[1].toText(), testing::HasSubstr("/shares/"));
   EXPECT_EQ(created->outcome()[2], true);
-  EXPECT_EQ(dataOf(sharedUrlP(library(), asset(kAsset))), created->outcome()[1]);
-  EXPECT_EQ(outcomeOf(unshareAndWaitP(library(), asset(kAsset))), "data, true");
-  EXPECT_EQ(dataOf(isSharedP(library(), asset(kAsset))), false);
+  EXPECT_EQ(dataOf(sharedAssetUrlP(library(), kAsset)), created->outcome()[1]);
+  EXPECT_EQ(outcomeOf(unshareAssetAndWaitP(library(), kAsset)), "data, true");
+  EXPECT_EQ(dataOf(isAssetSharedP(library(), kAsset)), false);
 
   // Before the service has it.
-  dataOf(shareP(library(), asset(kAsset)));
-  EXPECT_EQ(outcomeOf(unshareAndWaitP(library(), asset(kAsset))), "data, true");
+  dataOf(shareAssetP(library(), kAsset));
+  EXPECT_EQ(outcomeOf(unshareAssetAndWaitP(library(), kAsset)), "data, true");
   EXPECT_EQ(rowsOf("SELECT docId FROM zuUploadStatus WHERE docType == 'space' AND zuUploadStatus "
                    "!= 'deleted'"),
             "");

@@ -5,7 +5,7 @@
 
 namespace talvo {
 
-void ZuCatCache::setPurgeEnabled(ZuCatalogServiceImp& catalog, bool isEnabled) {
+void ZuCatCache::setPurgeEnabled(Catalog& catalog, bool isEnabled) {
   const std::string& id = catalog.getCatalogId();
   LkLogging::log("ZuCatalogService :: purge")
       .debug("Setting purgeEnabled for catalog %s to %s", id, isEnabled);
@@ -14,7 +14,7 @@ void ZuCatCache::setPurgeEnabled(ZuCatalogServiceImp& catalog, bool isEnabled) {
       ->runUntilDone();
 }
 
-void ZuCatCache::setDownloadOriginalsEnabled(ZuCatalogServiceImp& catalog, bool isEnabled) {
+void ZuCatCache::setDownloadOriginalsEnabled(Catalog& catalog, bool isEnabled) {
   if (!HxPlatformInfo::current().isDesktop) return;
   const std::string& id = catalog.getCatalogId();
   catalog.wompa()

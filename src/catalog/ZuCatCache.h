@@ -7,8 +7,8 @@
 
 namespace talvo::ZuCatCache {
 
-void setPurgeEnabled(ZuCatalogServiceImp& catalog, bool isEnabled);
+void setPurgeEnabled(Catalog& catalog, bool isEnabled);
 /// Only computers have room for that: elsewhere it does nothing.
-void setDownloadOriginalsEnabled(ZuCatalogServiceImp& catalog, bool isEnabled);
+void setDownloadOriginalsEnabled(Catalog& catalog, bool isEnabled);
 
 }  // namespace talvo::ZuCatCache

@@ -72,7 +72,7 @@ Values mergeResults(const Value& reachable, const Value& syncEnabled, const Valu
 /// What is left over takes room, but does no harm.
 void trash(const std::string& folder) { (void)LkFileUtils::moveToTrash(folder); }
 
-Promise<void> deleteP(ZuCatalogServiceImp& catalog) {
+Promise<void> deleteP(Catalog& catalog) {
   const std::string& id = catalog.getCatalogId();
   // Stores of its own, since the catalog may close meanwhile: with its screens, or when the user
   // signs out.
@@ -115,7 +115,7 @@ Promise<void> deleteP(ZuCatalogServiceImp& catalog) {
 
 }  // namespace
 
-AnyBehavior ZuCatCatalog::canAccessB(ZuCatalogServiceImp& catalog) {
+AnyBehavior ZuCatCatalog::canAccessB(Catalog& catalog) {
   AnyBehavior& shared = catalog.state<State>().canAccess;
   if (HxCloseSupport::hasBeenOrWillBeClosed(shared.get())) {
     const std::string& id = catalog.getCatalogId();
@@ -133,7 +133,7 @@ AnyBehavior ZuCatCatalog::canAccessB(ZuCatalogServiceImp& catalog) {
   return shared->relayB(/*autoClose=*/true);
 }
 
-Running<void> ZuCatCatalog::deleteLocalCatalogAndAssetsP(ZuCatalogServiceImp& catalog) {
+Running<void> ZuCatCatalog::deleteLocalCatalogAndAssetsP(Catalog& catalog) {
   if (std::exchange(catalog.state<State>().isDeleting, true)) {
     LkLogging::log("ZuCatalogService")
         .warn("Received duplicate call to deleteLocalCatalogAndAssetsP from %s", ":traceback:");

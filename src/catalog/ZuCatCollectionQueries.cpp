@@ -1,8 +1,9 @@
 #include "catalog/ZuCatCollectionQueries.h"
 
+#include "accounts/ZuAccountService.h"
 #include "catalog/CollectionId.h"
 #include "catalog/EventGrouping.h"
-#include "catalog/LiveAnswer.h"
+#include "catalog/LiveQuery.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/HxUnknown.h"
 #include "runtime/HxZString.h"
@@ -28,7 +29,7 @@ std::optional<Rows> rowsOf(const Value& answer) {
 /// Root collection info, made of the rows of a live query by a function that gives the entries.
 template <class F>
 Behavior<Value> rootB(const Behavior<Rows>& rows, F entries) {
-  return answeredB<Value>(rows, [entries](const std::optional<Rows>& rows) {
+  return mapRowsB<Value>(rows, [entries](const std::optional<Rows>& rows) {
     if (!rows) return Table{{"collections", Table()}, {"isUnknown", true}};
     return Table{{"collections", entries(*rows)}};
   });
@@ -91,8 +92,7 @@ class DateView final : public DaysAndEvents {
  public:
   explicit DateView(bool hasEventsOnly) : hasEventsOnly_(hasEventsOnly) {}
 
-  Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
-                                      const PhotoScope& scope) const override {
+  Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query(kDayColumns, "coreInfo");
     if (hasEventsOnly_) query.where("eventName != ''");
     query.in(scope).end(
@@ -134,8 +134,7 @@ class DateView final : public DaysAndEvents {
 
 class EventsView final : public DaysAndEvents {
  public:
-  Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
-                                      const PhotoScope& scope) const override {
+  Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query(kDayColumns, "coreInfo");
     query.where("eventName != ''")
         .in(scope)
@@ -178,8 +177,7 @@ class TagView final : public Builder {
  public:
   TagView(const char* view, const char* kind) : view_(view), kind_(kind) {}
 
-  Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
-                                      const PhotoScope& scope) const override {
+  Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query("DISTINCT lcTag, tag", "tags");
     query.where("tagKind = ?", kind_).in(scope).end("ORDER BY lcTag");
     return rootB(query.askB(catalog.indexStore()), [view = view_](const Rows& rows) {
@@ -214,8 +212,7 @@ class TagView final : public Builder {
 
 class AddedByView final : public Builder {
  public:
-  Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
-                                      const PhotoScope& scope) const override {
+  Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query("DISTINCT importedBy", "coreInfo");
     query.in(scope).end("ORDER BY importedBy");
     AnyBehavior importers = query.askB(catalog.indexStore());
@@ -225,7 +222,7 @@ class AddedByView final : public Builder {
           if (!rows || !users.isTable()) return {};
           return Table{{"collections", entriesOf(*rows, users.table(), me)}};
         },
-        {importers, ZuCatUsers::catalogUsersB(catalog), LkPrefs::prefB("currentUserId")});
+        {importers, ZuCatUsers::catalogUsersB(catalog), ZuAccountService::currentUserIdB()});
     info->addCloseTarget(importers.get());
     return Behavior<Value>(info);
   }
@@ -282,8 +279,7 @@ class AddedByView final : public Builder {
 
 class UploadStatusView final : public Builder {
  public:
-  Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
-                                      const PhotoScope& scope) const override {
+  Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query("DISTINCT uploadStatusWithDeviceId", "zuUploadStatusForView");
     query.in(scope).end("ORDER BY uploadStatusWithDeviceId");
     return rootB(query.askB(catalog.indexStore(), {.calm = 1.5}), [](const Rows& rows) {

@@ -34,8 +34,7 @@ class Builder {
  public:
   virtual ~Builder() = default;
 
-  virtual Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog,
-                                              const PhotoScope& scope) const = 0;
+  virtual Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const = 0;
 
   virtual PhotoQuery collectionQuery(const PhotoScope& scope, std::string_view id) const = 0;
   virtual LiveOptions collectionOptions(const PhotoScope&, std::string_view) const { return {}; }

@@ -1,6 +1,6 @@
 #include "catalog/ZuCatCollections.h"
 
-#include "catalog/LiveAnswer.h"
+#include "catalog/LiveQuery.h"
 #include "catalog/ZuCatCollectionQueries.h"
 #include "core/HxUnknown.h"
 #include "reactive/LkReactiveTimer.h"
@@ -51,11 +51,11 @@ PhotoQuery adHocQuery(const PhotoScope& scope, Order order) {
 
 }  // namespace
 
-Behavior<Value> ZuCatCollections::getAssetCountB(ZuCatalogServiceImp& catalog) {
+Behavior<Value> ZuCatCollections::getAssetCountB(Catalog& catalog) {
   return firstValueB(catalog.indexStore().queryB("SELECT count(*) FROM coreInfo", {}, {.calm = 2}));
 }
 
-Behavior<bool> ZuCatCollections::catalogIsEmptyB(ZuCatalogServiceImp& catalog) {
+Behavior<bool> ZuCatCollections::catalogIsEmptyB(Catalog& catalog) {
   return catalog.state<State>().isEmpty.get([&] {
     return firstValueB(
                catalog.indexStore().queryB(
@@ -66,14 +66,12 @@ Behavior<bool> ZuCatCollections::catalogIsEmptyB(ZuCatalogServiceImp& catalog) {
 
 // The views.
 
-Behavior<Value> ZuCatCollections::rootCollectionInfoB(ZuCatalogServiceImp& catalog,
-                                                      std::string_view view,
+Behavior<Value> ZuCatCollections::rootCollectionInfoB(Catalog& catalog, std::string_view view,
                                                       const PhotoScope& scope) {
   return getBuilder(view).rootCollectionInfoB(catalog, scope);
 }
 
-Behavior<bool> ZuCatCollections::rootCollectionInfoIsEmptyB(ZuCatalogServiceImp& catalog,
-                                                            std::string_view view,
+Behavior<bool> ZuCatCollections::rootCollectionInfoIsEmptyB(Catalog& catalog, std::string_view view,
                                                             const PhotoScope& scope) {
   Behavior<Value> info = rootCollectionInfoB(catalog, view, scope);
   Behavior<bool> isEmpty = info->closingMapB([](Value info) {
@@ -87,22 +85,20 @@ Behavior<bool> ZuCatCollections::rootCollectionInfoIsEmptyB(ZuCatalogServiceImp&
   });
 }
 
-Behavior<Value> ZuCatCollections::rootCollectionCountB(ZuCatalogServiceImp& catalog,
-                                                       std::string_view view,
+Behavior<Value> ZuCatCollections::rootCollectionCountB(Catalog& catalog, std::string_view view,
                                                        const PhotoScope& scope) {
   return firstValueB(getBuilder(view).countQuery(scope).askB(catalog.indexStore()));
 }
 
-Behavior<Value> ZuCatCollections::rootCollectionHasAnyItemsB(ZuCatalogServiceImp& catalog,
+Behavior<Value> ZuCatCollections::rootCollectionHasAnyItemsB(Catalog& catalog,
                                                              std::string_view view,
                                                              const PhotoScope& scope) {
-  return answeredB<Value>(
+  return mapRowsB<Value>(
       getBuilder(view).hasAnyQuery(scope).askB(catalog.indexStore()),
       [](const std::optional<Rows>& rows) { return rows ? Value(!rows->empty()) : Value(); });
 }
 
-Behavior<Table> ZuCatCollections::collectionInfoB(ZuCatalogServiceImp& catalog,
-                                                  std::string_view view,
+Behavior<Table> ZuCatCollections::collectionInfoB(Catalog& catalog, std::string_view view,
                                                   std::string_view collectionId,
                                                   const PhotoScope& scope) {
   const auto& builder = getBuilder(view);
@@ -111,8 +107,7 @@ Behavior<Table> ZuCatCollections::collectionInfoB(ZuCatalogServiceImp& catalog,
                builder.collectionHead(collectionId));
 }
 
-Promise<Table> ZuCatCollections::collectionInfoP(ZuCatalogServiceImp& catalog,
-                                                 std::string_view view,
+Promise<Table> ZuCatCollections::collectionInfoP(Catalog& catalog, std::string_view view,
                                                  std::string_view collectionId,
                                                  const PhotoScope& scope) {
   const auto& builder = getBuilder(view);
@@ -122,36 +117,34 @@ Promise<Table> ZuCatCollections::collectionInfoP(ZuCatalogServiceImp& catalog,
 
 // The grid.
 
-Behavior<Rows> ZuCatCollections::globalGridRowsB(ZuCatalogServiceImp& catalog,
-                                                 const PhotoScope& scope, Order order) {
+Behavior<Rows> ZuCatCollections::globalGridRowsB(Catalog& catalog, const PhotoScope& scope,
+                                                 Order order) {
   return gridQuery(scope, order).askB(catalog.indexStore());
 }
 
-Behavior<Table> ZuCatCollections::globalGridCollectionInfoB(ZuCatalogServiceImp& catalog,
+Behavior<Table> ZuCatCollections::globalGridCollectionInfoB(Catalog& catalog,
                                                             const PhotoScope& scope, Order order) {
   return infoB(globalGridRowsB(catalog, scope, order), gridHead("grid"));
 }
 
-Promise<Table> ZuCatCollections::globalGridCollectionInfoP(ZuCatalogServiceImp& catalog,
+Promise<Table> ZuCatCollections::globalGridCollectionInfoP(Catalog& catalog,
                                                            const PhotoScope& scope, Order order) {
   return infoP(gridQuery(scope, order).askP(catalog.indexStore()), gridHead("grid"));
 }
 
-Behavior<Table> ZuCatCollections::adHocCollectionInfoB(ZuCatalogServiceImp& catalog,
-                                                       const Table& ids, const PhotoScope& scope,
-                                                       Order order) {
+Behavior<Table> ZuCatCollections::adHocCollectionInfoB(Catalog& catalog, const Table& ids,
+                                                       const PhotoScope& scope, Order order) {
   return infoB(adHocQuery(scope, order).askB(catalog.indexStore(), {.tempIds = ids}),
                gridHead("adHoc"));
 }
 
-Promise<Table> ZuCatCollections::adHocCollectionInfoP(ZuCatalogServiceImp& catalog,
-                                                      const Table& ids, const PhotoScope& scope,
-                                                      Order order) {
+Promise<Table> ZuCatCollections::adHocCollectionInfoP(Catalog& catalog, const Table& ids,
+                                                      const PhotoScope& scope, Order order) {
   PhotoQuery query = adHocQuery(scope, order);
   return infoP(catalog.indexStore().queryP(query.sql(), query.arguments(), ids), gridHead("adHoc"));
 }
 
-Behavior<Table> ZuCatCollections::favoritesCollectionInfoB(ZuCatalogServiceImp& catalog,
+Behavior<Table> ZuCatCollections::favoritesCollectionInfoB(Catalog& catalog,
                                                            std::string_view sortOrder) {
   PhotoQuery query(kPhotoColumns, "coreInfo");
   query.end(sortOrder == "FAVS" ? "ORDER BY favoritedCount DESC, displayDate ASC, coreInfo.docId"
@@ -159,7 +152,7 @@ Behavior<Table> ZuCatCollections::favoritesCollectionInfoB(ZuCatalogServiceImp& 
   return infoB(query.askB(catalog.indexStore()), gridHead("events"));
 }
 
-Behavior<Table> ZuCatCollections::maelstraCollectionInfoB(ZuCatalogServiceImp& catalog,
+Behavior<Table> ZuCatCollections::maelstraCollectionInfoB(Catalog& catalog,
                                                           std::string_view sortOrder,
                                                           std::string_view userId) {
   PhotoQuery query(

@@ -12,53 +12,51 @@
 namespace talvo::ZuCatCollections {
 
 /// Absent until the index has answered.
-Behavior<Value> getAssetCountB(ZuCatalogServiceImp& catalog);
+Behavior<Value> getAssetCountB(Catalog& catalog);
 /// True once it is known that there is no photo.
-Behavior<bool> catalogIsEmptyB(ZuCatalogServiceImp& catalog);
+Behavior<bool> catalogIsEmptyB(Catalog& catalog);
 
 // The views. An unknown one raises an Error.
 
-Behavior<Value> rootCollectionInfoB(ZuCatalogServiceImp& catalog, std::string_view view,
+Behavior<Value> rootCollectionInfoB(Catalog& catalog, std::string_view view,
                                     const PhotoScope& scope = {});
 /// True once the view has had no collection for half a second.
-Behavior<bool> rootCollectionInfoIsEmptyB(ZuCatalogServiceImp& catalog, std::string_view view,
+Behavior<bool> rootCollectionInfoIsEmptyB(Catalog& catalog, std::string_view view,
                                           const PhotoScope& scope = {});
 /// How many photos the view shows (tags, for the views of tags). Absent until there is an answer.
-Behavior<Value> rootCollectionCountB(ZuCatalogServiceImp& catalog, std::string_view view,
+Behavior<Value> rootCollectionCountB(Catalog& catalog, std::string_view view,
                                      const PhotoScope& scope = {});
-Behavior<Value> rootCollectionHasAnyItemsB(ZuCatalogServiceImp& catalog, std::string_view view,
+Behavior<Value> rootCollectionHasAnyItemsB(Catalog& catalog, std::string_view view,
                                            const PhotoScope& scope = {});
 
-Behavior<Table> collectionInfoB(ZuCatalogServiceImp& catalog, std::string_view view,
+Behavior<Table> collectionInfoB(Catalog& catalog, std::string_view view,
                                 std::string_view collectionId, const PhotoScope& scope = {});
-Promise<Table> collectionInfoP(ZuCatalogServiceImp& catalog, std::string_view view,
+Promise<Table> collectionInfoP(Catalog& catalog, std::string_view view,
                                std::string_view collectionId, const PhotoScope& scope = {});
 
 // The grid, by the time when photos were taken.
 
 enum class Order : uint8_t { latestFirst, earliestFirst };
 /// The columns are those of ZuCatCollectionQueries::kPhotoColumns.
-Behavior<Rows> globalGridRowsB(ZuCatalogServiceImp& catalog, const PhotoScope& scope = {},
+Behavior<Rows> globalGridRowsB(Catalog& catalog, const PhotoScope& scope = {},
                                Order order = Order::latestFirst);
-Behavior<Table> globalGridCollectionInfoB(ZuCatalogServiceImp& catalog,
-                                          const PhotoScope& scope = {},
+Behavior<Table> globalGridCollectionInfoB(Catalog& catalog, const PhotoScope& scope = {},
                                           Order order = Order::latestFirst);
-Promise<Table> globalGridCollectionInfoP(ZuCatalogServiceImp& catalog, const PhotoScope& scope = {},
+Promise<Table> globalGridCollectionInfoP(Catalog& catalog, const PhotoScope& scope = {},
                                          Order order = Order::latestFirst);
 /// Only photos of these ids, a list.
-Behavior<Table> adHocCollectionInfoB(ZuCatalogServiceImp& catalog, const Table& ids,
+Behavior<Table> adHocCollectionInfoB(Catalog& catalog, const Table& ids,
                                      const PhotoScope& scope = {},
                                      Order order = Order::latestFirst);
-Promise<Table> adHocCollectionInfoP(ZuCatalogServiceImp& catalog, const Table& ids,
+Promise<Table> adHocCollectionInfoP(Catalog& catalog, const Table& ids,
                                     const PhotoScope& scope = {}, Order order = Order::latestFirst);
 
 /// All photos: by likes ("FAVS"), or by date from the earliest on.
-Behavior<Table> favoritesCollectionInfoB(ZuCatalogServiceImp& catalog,
-                                         std::string_view sortOrder = "ALL");
+Behavior<Table> favoritesCollectionInfoB(Catalog& catalog, std::string_view sortOrder = "ALL");
 
 /// Photos with who added and who likes them: by likes ("FAVS"), by comments ("COMMENTS"), or by
 /// date; all, or those that one user has added.
-Behavior<Table> maelstraCollectionInfoB(ZuCatalogServiceImp& catalog, std::string_view sortOrder,
+Behavior<Table> maelstraCollectionInfoB(Catalog& catalog, std::string_view sortOrder,
                                         std::string_view userId = {});
 
 // A catalog once had one view for all screens. Both raise an Error that says who has it now.

@@ -14,7 +14,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 struct ZuCatCollectionsTest : CatalogFixture {
-  ZuCatalogServiceImp& library() { return *catalog; }
+  Catalog& library() { return *catalog; }
 
   std::string addPhoto(std::string_view captureDate, const char* eventName = "",
                        const Table& overlay = {}) {

@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "catalog/LiveAnswer.h"
+#include "catalog/LiveQuery.h"
 #include "catalog/ZuCatSharing.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/CommentFields.h"
@@ -14,8 +14,6 @@
 namespace talvo {
 
 namespace {
-
-using Catalog = ZuCatalogServiceImp;
 
 Log& log() { return LkLogging::log("ZuCatalogService :: comments "); }
 
@@ -119,9 +117,8 @@ Running<std::string> ZuCatComments::addCommentP(Catalog& catalog, std::string_vi
                                                     {"author", author}}}}}})
         ->mapDataP([id] { return id; });
   };
-  Promise<Value> space = albumId.empty()
-                             ? Promise<Value>(Outcome::data(Value()))
-                             : ZuCatSharing::spaceIdP(catalog, ZuCatSharing::album(albumId));
+  Promise<Value> space = albumId.empty() ? Promise<Value>(Outcome::data(Value()))
+                                         : ZuCatSharing::albumSpaceIdP(catalog, albumId);
   return Promise<std::string>(
              space->mapDataP([write, catalog = Ref(&catalog),
                               isInAlbum = !albumId.empty()](Value space) -> Resolution {
@@ -149,7 +146,7 @@ Behavior<Value, Value> ZuCatComments::getNumCommentsOnAssetB(Catalog& catalog,
       "then comment.docId end )" +
           std::string(kJoined) + condition,
       arguments);
-  return answeredB<Value, Value>(rows, [](const std::optional<Rows>& rows) -> Values {
+  return mapRowsB<Value, Value>(rows, [](const std::optional<Rows>& rows) -> Values {
     if (!rows) return {Value()};
     return {(*rows)[0].value(0), (*rows)[0].value(1)};
   });
@@ -184,7 +181,7 @@ Behavior<Table> ZuCatComments::getCommentsOnAlbumAssetB(Catalog& catalog, std::s
           " FROM comment WHERE assetId == ? AND spaceId IN ( SELECT spaceId FROM space_album WHERE "
           "albumId == ? ) ORDER BY created",
       {assetId, albumId});
-  return answeredB<Table>(rows, [](const std::optional<Rows>& rows) {
+  return mapRowsB<Table>(rows, [](const std::optional<Rows>& rows) {
     Table comments;
     for (Row row : rows.value_or(Rows())) comments.append(formatComment(row));
     return comments;

@@ -15,7 +15,7 @@ namespace talvo {
 namespace {
 
 struct ZuCatCommentsTest : CatalogFixture {
-  ZuCatalogServiceImp& library() { return *catalog; }
+  Catalog& library() { return *catalog; }
   Values now(const AnyBehavior& behavior, double seconds = 1) {
     world.runFor(seconds);
     Values values = behavior->valuesNow();
@@ -42,7 +42,7 @@ TEST_F(ZuCatCommentsTest, BelongToTheCatalogOrToASharedAlbum) {
   EXPECT_EQ(outcomeOf(addCommentP(library(), album, photo, "Oh")), "error, Album is not shared");
   EXPECT_EQ(errorOf([&] { addCommentP(library(), "", photo, ""); }),
             "ZuCatalogService:addCommentP: The comment body must be a non-empty string");
-  dataOf(ZuCatSharing::shareP(library(), ZuCatSharing::album(album)));
+  dataOf(ZuCatSharing::shareAlbumP(library(), album));
 
   const std::string first(dataOf(addCommentP(library(), album, photo, "First")).text());
   world.runFor(1);

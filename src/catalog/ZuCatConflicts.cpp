@@ -1,7 +1,7 @@
 #include "catalog/ZuCatConflicts.h"
 
 #include "accounts/ZuCatalogUrls.h"
-#include "catalog/LiveAnswer.h"
+#include "catalog/LiveQuery.h"
 #include "catalog/PhotoScope.h"
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatPhotoInfo.h"
@@ -11,14 +11,13 @@
 #include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "documents/UserFields.h"
-#include "transfers/ZuCatalogUploadStatus.h"
+#include "transfers/AssetPicture.h"
 #include "util/LkJsonDecoder.h"
 
 namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using LkTableUtils::derefOpt;
 
 Log& log() { return LkLogging::log("ZuCatalogService :: conflict"); }
@@ -26,22 +25,17 @@ Log& log() { return LkLogging::log("ZuCatalogService :: conflict"); }
 /// The service's pictures are fetched anew; those that it doesn't have yet have still to be sent.
 Promise<void> forgetOwnRenditionsP(Catalog& catalog, const std::string& assetId, const Table& photo,
                                    const Table& givenUp) {
-  using namespace AssetFields;
-  const auto revision = devSettingsLastSetAtRev.in(photo);
   // Whether the service already has the settings that the device's pictures show.
   const bool hasOurs =
       givenUp["develop"].isAbsent() && (*Document::conflict.in(photo))["develop"].isAbsent();
   bool keepsOurs = false;
   Table overlay;
-  for (auto [rendition, link] : {std::pair{&preview, &previewLink},
-                                 {&thumbnail, &thumbnailLink},
-                                 {&thumbnail2x, &thumbnail2xLink}}) {
-    const bool isWanted =
-        hasOurs && ZuCatalogUploadStatus::shouldUploadRendition(photo, revision, *rendition, *link);
+  for (const AssetPicture* picture : AssetPicture::kRenditions) {
+    const bool isWanted = hasOurs && picture->isToBeSent(photo);
     keepsOurs = keepsOurs || isWanted;
-    if (!isWanted && link->href.in(photo)) rendition->all.remove(overlay);
+    if (!isWanted && picture->link.href.in(photo)) picture->fields.all.remove(overlay);
   }
-  if (!keepsOurs) devSettingsLastSetAtRev.set(overlay, "reverted");
+  if (!keepsOurs) AssetFields::devSettingsLastSetAtRev.set(overlay, "reverted");
   return catalog.docStore().applyOverlayToDocumentP(
       {{"docType", Document::kAsset}, {"docId", assetId}, {"overlay", overlay}});
 }
@@ -92,7 +86,7 @@ Behavior<bool> ZuCatConflicts::anyPhotoHasConflictB(Catalog& catalog, std::strin
   });
 }
 
-ZuCatConflicts::ResolveWith ZuCatConflicts::resolveWithOf(std::string_view name) {
+ZuCatConflicts::ResolveWith ZuCatConflicts::toResolveWith(std::string_view name) {
   if (name == "local") return ResolveWith::local;
   if (name == "server") return ResolveWith::server;
   if (name == "fork") return ResolveWith::fork;

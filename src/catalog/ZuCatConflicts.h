@@ -8,21 +8,19 @@
 
 namespace talvo::ZuCatConflicts {
 
-Behavior<bool> hasConflictB(ZuCatalogServiceImp& catalog, std::string_view assetId);
+Behavior<bool> hasConflictB(Catalog& catalog, std::string_view assetId);
 /// In the whole catalog, or in one album; absent until the index has answered.
-Behavior<Value> countOfPhotosWithConflictsB(ZuCatalogServiceImp& catalog,
-                                            std::string_view albumId = {});
-Behavior<bool> anyPhotoHasConflictB(ZuCatalogServiceImp& catalog, std::string_view albumId = {});
+Behavior<Value> countOfPhotosWithConflictsB(Catalog& catalog, std::string_view albumId = {});
+Behavior<bool> anyPhotoHasConflictB(Catalog& catalog, std::string_view albumId = {});
 
 enum class ResolveWith : uint8_t { local, server, fork };
 /// It happens also when nobody keeps the promise.
-Promise<void> resolveConflictP(ZuCatalogServiceImp& catalog, std::string_view assetId,
-                               ResolveWith resolveWith);
+Promise<void> resolveConflictP(Catalog& catalog, std::string_view assetId, ResolveWith resolveWith);
 /// The same with the name of a choice. Raises an Error for any other.
-ResolveWith resolveWithOf(std::string_view name);
+ResolveWith toResolveWith(std::string_view name);
 
 /// A record of `changedAtTime_local`, `changedAtTime_remote`, `changedBy_local` and
 /// `changedBy_remote`: people, or devices if both are the user's own.
-Promise<Table> getChangeDetailsP(ZuCatalogServiceImp& catalog, std::string_view photoId);
+Promise<Table> getChangeDetailsP(Catalog& catalog, std::string_view photoId);
 
 }  // namespace talvo::ZuCatConflicts

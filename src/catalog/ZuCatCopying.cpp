@@ -5,6 +5,7 @@
 #include "catalog/ZuFilePaths.h"
 #include "documents/AlbumFields.h"
 #include "documents/AssetFields.h"
+#include "transfers/AssetPicture.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkDate.h"
 #include "util/LkFileUtils.h"
@@ -15,7 +16,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using namespace AssetFields;
 
 /// When the photo came, when it was copied, and so on: "2013-01-21T09:29:38.392:2013-02-12...:X".
@@ -53,16 +53,12 @@ Table copyOf(const Table& photo) {
        {"_uploadedValues", "_unansweredValues", "chunkedUpload", "localUrl", "latestOriginal",
         "originalFilePath", "original", "selected", "uploadWave", "proxy"})
     local.set(key, {});
-  for (const char* name : {"preview", "thumbnail", "thumbnail2x"}) {
-    if (!local[name].isTable()) continue;
-    Table rendition = local[name].table().copy();
-    rendition.set("revId", "pending");
-    local.set(name, rendition);
-  }
-  local.set("devSettingsLastSetAtRev", "pending");
   auto master = masterLink.href.in(photo);
   local.set("copyMasterFrom", master ? Value(*master) : Value(copyMasterFrom.in(photo)));
   copy.set("_localOnly", local);
+  AssetPicture::markLookAsNew(copy);
+  for (const AssetPicture* picture : AssetPicture::kRenditions)
+    if (picture->fields.all.in(copy)) picture->markAsNew(copy);
   return copy;
 }
 

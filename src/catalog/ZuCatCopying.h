@@ -19,7 +19,7 @@ struct Albums {
 
 /// Gives the copy's id; ("error", "originalNotFound") for a photo whose original is nowhere. It
 /// happens also when nobody keeps the promise.
-Promise<std::string> copyPhotoP(ZuCatalogServiceImp& catalog, std::string_view photoId,
+Promise<std::string> copyPhotoP(Catalog& catalog, std::string_view photoId,
                                 const Albums& albums = Albums::all());
 
 }  // namespace talvo::ZuCatCopying

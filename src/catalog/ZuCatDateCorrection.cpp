@@ -9,8 +9,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
-
 void checkDate(std::string_view date, const char* message) {
   if (date.empty()) throw Error("ZuCatalogService:" + std::string(message));
 }

@@ -8,13 +8,13 @@
 namespace talvo::ZuCatDateCorrection {
 
 /// Gives all photos one date. Raises an Error for an empty one.
-Running<void> correctCaptureDateP(ZuCatalogServiceImp& catalog, const Table& photoIds,
+Running<void> correctCaptureDateP(Catalog& catalog, const Table& photoIds,
                                   std::string_view captureDate);
 
 /// Moves all photos as the clock moves from the old date to the new one: by the same days, hours
 /// and minutes, in whatever zone the device is. Photos without a readable date stay as they are;
 /// with the old date "0000-00-00T00:00:00" all get the new one.
-Promise<void> correctCaptureDateForTrackP(ZuCatalogServiceImp& catalog, const Table& photoIds,
+Promise<void> correctCaptureDateForTrackP(Catalog& catalog, const Table& photoIds,
                                           std::string_view oldCaptureDate,
                                           std::string_view newCaptureDate);
 

@@ -8,7 +8,7 @@ namespace talvo {
 namespace {
 
 struct ZuCatDateCorrectionTest : CatalogFixture {
-  ZuCatalogServiceImp& library() { return *catalog; }
+  Catalog& library() { return *catalog; }
   Value of(const std::string& photo, const char* field) {
     return dataOf(ZuCatPhotoInfo::photoInfoP(library(), photo)).table()[field];
   }

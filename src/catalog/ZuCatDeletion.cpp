@@ -13,8 +13,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
-
 bool isOwnImport(Catalog& catalog, const Table& photo) {
   return AssetFields::importedBy.in(photo).value_or(catalog.zuUserId()) == catalog.zuUserId();
 }

@@ -10,18 +10,17 @@ namespace talvo::ZuCatDeletion {
 // These happen also when nobody keeps the promise.
 
 /// Or ("error", "permissionDenied"), ("error", "No such photo").
-Promise<void> deletePhotoP(ZuCatalogServiceImp& catalog, std::string_view photoId);
+Promise<void> deletePhotoP(Catalog& catalog, std::string_view photoId);
 /// One after the other. Those that may not be deleted stay, and are the error: a table of their
 /// ids, each with "permissionDenied". Any other error ends it.
-Running<void> deletePhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds);
+Running<void> deletePhotosP(Catalog& catalog, const Table& photoIds);
 
 // Whether one of them may be deleted: true, false, or "maybe" when so many were looked at in vain.
 
-Promise<Value> canDeletePhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds,
-                                size_t limit = 50);
-inline Promise<Value> canDeletePhotoP(ZuCatalogServiceImp& catalog, std::string_view photoId) {
+Promise<Value> canDeletePhotosP(Catalog& catalog, const Table& photoIds, size_t limit = 50);
+inline Promise<Value> canDeletePhotoP(Catalog& catalog, std::string_view photoId) {
   return canDeletePhotosP(catalog, Table::list({photoId}));
 }
-Behavior<Value> canDeleteSelectedPhotosB(ZuCatalogServiceImp& catalog, size_t limit = 10);
+Behavior<Value> canDeleteSelectedPhotosB(Catalog& catalog, size_t limit = 10);
 
 }  // namespace talvo::ZuCatDeletion

@@ -21,7 +21,7 @@ std::string originalOf(const Table& photo) {
 }
 
 struct ZuCatDeletionTest : CatalogFixture {
-  ZuCatalogServiceImp& library() { return *catalog; }
+  Catalog& library() { return *catalog; }
   Table photoOf(const std::string& id) {
     return dataOf(ZuCatPhotoInfo::photoInfoP(library(), id)).table();
   }

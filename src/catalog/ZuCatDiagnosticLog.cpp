@@ -25,7 +25,7 @@ Table linesOf(std::string_view text) {
   return lines;
 }
 
-LogSection sectionOf(ZuCatalogServiceImp& catalog, const Value& name) {
+LogSection sectionOf(Catalog& catalog, const Value& name) {
   Table body{
       {"catalogUrls", Table{{"baseServerUrl", ZuCatalogUrls::baseServerUrl()},
                             {"baseAdminServerUrl", ZuCatalogUrls::baseAdminServerUrl()},
@@ -68,7 +68,7 @@ LogSection sectionOf(ZuCatalogServiceImp& catalog, const Value& name) {
 
 }  // namespace
 
-void ZuCatDiagnosticLog::takePart(ZuCatalogServiceImp& catalog) {
+void ZuCatDiagnosticLog::takePart(Catalog& catalog) {
   Behavior<Value> name = catalog.nameB();
   HxDiagnosticLog::addLogProvider(&catalog, [&catalog, name]() -> std::optional<LogSection> {
     if (!name->valueNow().isText()) return std::nullopt;

@@ -7,13 +7,13 @@
 
 namespace talvo::ZuCatErrors {
 
-Behavior<Value> uploadErrorB(ZuCatalogServiceImp& catalog);
-Behavior<Value> downloadErrorB(ZuCatalogServiceImp& catalog);
+Behavior<Value> uploadErrorB(Catalog& catalog);
+Behavior<Value> downloadErrorB(Catalog& catalog);
 /// At once, for whoever looks into it.
-Behavior<Value> raw_uploadErrorB(ZuCatalogServiceImp& catalog);
-Behavior<Value> raw_downloadErrorB(ZuCatalogServiceImp& catalog);
+Behavior<Value> raw_uploadErrorB(Catalog& catalog);
+Behavior<Value> raw_downloadErrorB(Catalog& catalog);
 
 /// Where there is a newer app, once the service takes this one no longer.
-Promise<Value> storeLinkP(ZuCatalogServiceImp& catalog);
+Promise<Value> storeLinkP(Catalog& catalog);
 
 }  // namespace talvo::ZuCatErrors

@@ -14,7 +14,7 @@ namespace {
 
 constexpr int kWindow = EventGrouping::kEventCoalesceThreshold;
 
-Promise<void> changeP(ZuCatalogServiceImp& catalog, const Table& photoIds, Table overlay) {
+Promise<void> changeP(Catalog& catalog, const Table& photoIds, Table overlay) {
   overlay.set("eventTimestamp", LkDate::timeInIso8601Format());
   for (const Value& id : photoIds.items()) (void)Uuid(id.text());  // raises what is none
   return catalog.docStore().applyOverlayToDocumentP(
@@ -46,7 +46,7 @@ Table namesIn(const Rows& rows, size_t limit) {
 
 }  // namespace
 
-Promise<void> ZuCatEvents::attachEventToPhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds,
+Promise<void> ZuCatEvents::attachEventToPhotosP(Catalog& catalog, const Table& photoIds,
                                                 std::string_view eventName) {
   if (eventName.empty())
     throw Error("ZuCatalogService:attachEventToPhotosP: eventName must be non-empty string");
@@ -55,23 +55,21 @@ Promise<void> ZuCatEvents::attachEventToPhotosP(ZuCatalogServiceImp& catalog, co
   return changeP(catalog, photoIds, overlay);
 }
 
-Promise<void> ZuCatEvents::removeEventFromPhotosP(ZuCatalogServiceImp& catalog,
-                                                  const Table& photoIds) {
+Promise<void> ZuCatEvents::removeEventFromPhotosP(Catalog& catalog, const Table& photoIds) {
   Table overlay;
   AssetFields::eventName.remove(overlay);
   return changeP(catalog, photoIds, overlay);
 }
 
-Promise<void> ZuCatEvents::renameEventP(ZuCatalogServiceImp& catalog, std::string_view newEventName,
+Promise<void> ZuCatEvents::renameEventP(Catalog& catalog, std::string_view newEventName,
                                         const Table& photoIds) {
   if (newEventName.empty())
     throw Error("ZuCatalogService:renameEventP: The new event name must be non-empty string");
   return attachEventToPhotosP(catalog, photoIds, newEventName);
 }
 
-Promise<Table> ZuCatEvents::nearbyEventsP(ZuCatalogServiceImp& catalog,
-                                          std::string_view collectionId, std::string_view albumId,
-                                          size_t limit) {
+Promise<Table> ZuCatEvents::nearbyEventsP(Catalog& catalog, std::string_view collectionId,
+                                          std::string_view albumId, size_t limit) {
   if (collectionId.empty())
     throw Error("ZuCatalogService:nearbyEventsP: The collectionId must be non-empty string");
   const CollectionId id(collectionId);

@@ -10,16 +10,15 @@
 namespace talvo::ZuCatEvents {
 
 /// Raises an Error for an empty name.
-Promise<void> attachEventToPhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds,
+Promise<void> attachEventToPhotosP(Catalog& catalog, const Table& photoIds,
                                    std::string_view eventName);
-Promise<void> removeEventFromPhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds);
+Promise<void> removeEventFromPhotosP(Catalog& catalog, const Table& photoIds);
 /// Gives the photos of an event another name.
-Promise<void> renameEventP(ZuCatalogServiceImp& catalog, std::string_view newEventName,
-                           const Table& photoIds);
+Promise<void> renameEventP(Catalog& catalog, std::string_view newEventName, const Table& photoIds);
 
 /// Names of other events within six days of a collection of the date or event views, the latest
 /// first; for the whole catalog or one album.
-Promise<Table> nearbyEventsP(ZuCatalogServiceImp& catalog, std::string_view collectionId,
+Promise<Table> nearbyEventsP(Catalog& catalog, std::string_view collectionId,
                              std::string_view albumId = {}, size_t limit = 4);
 
 }  // namespace talvo::ZuCatEvents

@@ -10,8 +10,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
-
 Log& log() { return LkLogging::log("ZuCatalogService :: favorites"); }
 
 Promise<void> changeP(Catalog& catalog, std::string_view photoId, const char* field,

@@ -9,18 +9,17 @@
 
 namespace talvo::ZuCatFavorites {
 
-Behavior<int64_t> countFavoritesB(ZuCatalogServiceImp& catalog, std::string_view photoId);
+Behavior<int64_t> countFavoritesB(Catalog& catalog, std::string_view photoId);
 /// A list of users' ids.
-Behavior<Table> favoritedByB(ZuCatalogServiceImp& catalog, std::string_view photoId);
-Behavior<bool> isMyFavoriteB(ZuCatalogServiceImp& catalog, std::string_view photoId);
+Behavior<Table> favoritedByB(Catalog& catalog, std::string_view photoId);
+Behavior<bool> isMyFavoriteB(Catalog& catalog, std::string_view photoId);
 
 /// Can be undone.
-void toggleMyFavorite(ZuCatalogServiceImp& catalog, std::string_view photoId);
-Promise<void> setMyFavoriteP(ZuCatalogServiceImp& catalog, std::string_view photoId, bool isOne);
+void toggleMyFavorite(Catalog& catalog, std::string_view photoId);
+Promise<void> setMyFavoriteP(Catalog& catalog, std::string_view photoId, bool isOne);
 
-Behavior<std::string> myFlagStatusB(ZuCatalogServiceImp& catalog, std::string_view photoId);
+Behavior<std::string> myFlagStatusB(Catalog& catalog, std::string_view photoId);
 /// Raises an Error for any other flag.
-Running<void> setMyFlagP(ZuCatalogServiceImp& catalog, std::string_view photoId,
-                         std::string_view flag);
+Running<void> setMyFlagP(Catalog& catalog, std::string_view photoId, std::string_view flag);
 
 }  // namespace talvo::ZuCatFavorites

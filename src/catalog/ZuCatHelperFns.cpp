@@ -20,8 +20,8 @@ Behavior<bool> ZuCatHelperFns::hasDownloadedSuccessfullyB(std::string_view catal
   auto& known = Universe::current().state<Downloads>().byCatalog;
   AnyBehavior shared(known.find(catalogId).get());
   if (!shared) {
-    shared = ZuCatalogServiceImp::wompa().requestB(
-        WompaMessages::hasDownloadedSuccessfullyB(catalogId), {false});
+    shared =
+        Catalog::wompa().requestB(WompaMessages::hasDownloadedSuccessfullyB(catalogId), {false});
     known.set(std::string(catalogId), shared.get());
   }
   return Behavior<bool>(shared->relayB(/*autoClose=*/true));
@@ -55,11 +55,11 @@ std::string ZuCatHelperFns::importFileNameFromPhotoInfo(const Table& asset,
   return name + std::string(ending);
 }
 
-void ZuCatHelperFns::processHttpRequestResult(ZuCatalogServiceImp& catalog, const Outcome& result) {
-  if (!result.isError()) return catalog.accessErrorB().set(false);
-  if (!result[1].isTable() || result[1].table()["status_code"] != "403") return;
+void ZuCatHelperFns::processHttpRequestResult(Catalog& catalog, const ServiceAnswer& answer) {
+  if (!answer.isError()) return catalog.accessErrorB().set(false);
+  if (answer.httpStatus != 403) return;
   try {
-    const Value body = LkJsonDecoder::decodeWebSafeJson(result[0], /*quiet=*/true);
+    const Value body = LkJsonDecoder::decodeWebSafeJson(answer.body(), /*quiet=*/true);
     if (!body.isTable()) return;
     const Value& code = body.table()["code"];
     catalog.accessErrorB().set(code.isNumber() ? code : Value());

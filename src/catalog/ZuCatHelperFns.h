@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "accounts/ServiceAnswer.h"
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::ZuCatHelperFns {
@@ -22,6 +23,6 @@ std::optional<std::string> importSourceFileName(const Table& asset);
 std::string importFileNameFromPhotoInfo(const Table& asset, std::string_view ending = {});
 
 /// Notes in the catalog's `accessErrorB` how the service answered a request for it.
-void processHttpRequestResult(ZuCatalogServiceImp& catalog, const Outcome& result);
+void processHttpRequestResult(Catalog& catalog, const ServiceAnswer& answer);
 
 }  // namespace talvo::ZuCatHelperFns

@@ -6,8 +6,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
-
 constexpr const char* kAutoImport = "autoImport";
 
 void checkText(std::string_view text, const char* operation, const char* name) {

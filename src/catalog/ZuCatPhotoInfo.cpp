@@ -15,8 +15,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
-
 Promise<void> changeP(Catalog& catalog, std::string_view photoId, const Table& overlay) {
   return catalog.docStore().applyOverlayToDocumentP(
       {{"docType", Document::kAsset}, {"docId", Uuid(photoId).text()}, {"overlay", overlay}});

@@ -7,11 +7,11 @@
 namespace talvo::ZuCatPhotoInfo {
 
 /// The photo's document (documents/AssetFields.h). Without an id it has no value.
-Behavior<Value> photoInfoB(ZuCatalogServiceImp& catalog, std::string_view photoId);
-Promise<Table> photoInfoP(ZuCatalogServiceImp& catalog, std::string_view photoId);
+Behavior<Value> photoInfoB(Catalog& catalog, std::string_view photoId);
+Promise<Table> photoInfoP(Catalog& catalog, std::string_view photoId);
 
 /// Whether the photo can be edited here; if not, why: "unsupportedFileType".
-Promise<bool, Value> canDevelopP(ZuCatalogServiceImp& catalog, std::string_view photoId);
+Promise<bool, Value> canDevelopP(Catalog& catalog, std::string_view photoId);
 
 /// That a photo was exported, and to where.
 struct Export {
@@ -29,17 +29,20 @@ struct Export {
 };
 /// Adds it to the photo's document, also when nobody keeps the promise. Gives the export's id.
 /// Raises an Error when an id or the service's name is empty.
-Promise<std::string> recordExportP(ZuCatalogServiceImp& catalog, const Export& exported);
+Promise<std::string> recordExportP(Catalog& catalog, const Export& exported);
 
 /// An empty caption removes it.
-Running<void> setAssetCaptionP(ZuCatalogServiceImp& catalog, std::string_view assetId,
+Running<void> setAssetCaptionP(Catalog& catalog, std::string_view assetId,
                                std::string_view caption);
-Promise<Value> getAssetCaptionP(ZuCatalogServiceImp& catalog, std::string_view assetId);
-Behavior<Value> getAssetCaptionB(ZuCatalogServiceImp& catalog, std::string_view assetId);
+inline Running<void> removeAssetCaptionP(Catalog& catalog, std::string_view assetId) {
+  return setAssetCaptionP(catalog, assetId, "");
+}
+Promise<Value> getAssetCaptionP(Catalog& catalog, std::string_view assetId);
+Behavior<Value> getAssetCaptionB(Catalog& catalog, std::string_view assetId);
 
 /// Where the user can report a photo that somebody shares as abusive. The rendition is "thumbnail"
 /// or "preview"; another one raises an Error.
-Promise<std::string> abuseReportingUrlP(ZuCatalogServiceImp& catalog, std::string_view photoId,
+Promise<std::string> abuseReportingUrlP(Catalog& catalog, std::string_view photoId,
                                         std::string_view rendition);
 
 }  // namespace talvo::ZuCatPhotoInfo

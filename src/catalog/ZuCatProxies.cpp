@@ -1,5 +1,6 @@
 #include "catalog/ZuCatProxies.h"
 
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/HxZuRenditionServerUtils.h"
 #include "catalog/ZuCatPhotoInfo.h"
@@ -13,7 +14,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using namespace AssetFields;
 
 /// The proxy's file as far as the document knows of one.
@@ -94,9 +94,9 @@ Promise<Value> ZuCatProxies::requestZuGenerateProxyP(Catalog& catalog, std::stri
                                   {"X-Proxy-Type", "2048"},
                                   {"Accept", "application/json"}}})
         ->mapDataP([=](Ref<DataBlob> body, Table info) -> Resolution {
-          if (info["status_code"] != "201") {
+          if (const ServiceAnswer answer({body, info}); answer.httpStatus != 201) {
             LkLogging::log("ZuCatalogService")
-                .error("Unexpected result code %s on POST to %s\n\ndata = %s", info["status_code"],
+                .error("Unexpected result code %s on POST to %s\n\ndata = %s", answer.httpStatus,
                        urlForLog(url), body->view());
             return Outcome::error(body->view(), info);
           }

@@ -9,13 +9,12 @@ namespace talvo::ZuCatProxies {
 
 /// Whether the photo has a proxy that is current: on this device, or also on the service.
 using PhotoFiles::Where;
-Promise<bool> proxyAvailableP(ZuCatalogServiceImp& catalog, std::string_view photoId, Where where);
+Promise<bool> proxyAvailableP(Catalog& catalog, std::string_view photoId, Where where);
 
 /// The proxy's file, downloaded if need be.
-PhotoFiles::Wanted proxyDataPathP(ZuCatalogServiceImp& catalog, std::string_view photoId,
-                                  Where where);
+PhotoFiles::Wanted proxyDataPathP(Catalog& catalog, std::string_view photoId, Where where);
 
 /// Asks the service to make a proxy, and downloads it. Gives its path.
-Promise<Value> requestZuGenerateProxyP(ZuCatalogServiceImp& catalog, std::string_view photoId);
+Promise<Value> requestZuGenerateProxyP(Catalog& catalog, std::string_view photoId);
 
 }  // namespace talvo::ZuCatProxies

@@ -12,7 +12,7 @@ namespace {
 using ZuCatProxies::Where;
 
 struct ZuCatProxiesTest : CatalogFixture {
-  ZuCatalogServiceImp& library() { return *catalog; }
+  Catalog& library() { return *catalog; }
   Value pathOf(const std::string& photo, Where where = Where::anywhere) {
     return dataOf(ZuCatProxies::proxyDataPathP(library(), photo, where).pathP);
   }

@@ -1,6 +1,6 @@
 #include "catalog/ZuCatSelection.h"
 
-#include "catalog/LiveAnswer.h"
+#include "catalog/LiveQuery.h"
 #include "documents/AssetFields.h"
 #include "reactive/SharedBehavior.h"
 
@@ -26,14 +26,14 @@ Table idsIn(const Rows& rows) {
 
 /// The number that a live query gives; absent until there is an answer.
 template <class F>
-auto countedB(ZuCatalogServiceImp& catalog, const char* sql, F map) {
-  return answeredB<Value>(
+auto countedB(Catalog& catalog, const char* sql, F map) {
+  return mapRowsB<Value>(
       catalog.indexStore().queryB(sql), [map](const std::optional<Rows>& rows) -> Value {
         return map(rows ? std::optional((*rows)[0].integer(0)) : std::optional<int64_t>());
       });
 }
 
-Promise<void> changeP(ZuCatalogServiceImp& catalog, const Table& photoIds, bool isSelected) {
+Promise<void> changeP(Catalog& catalog, const Table& photoIds, bool isSelected) {
   Table overlay;
   if (isSelected) {
     AssetFields::isSelected.set(overlay, true);
@@ -46,35 +46,35 @@ Promise<void> changeP(ZuCatalogServiceImp& catalog, const Table& photoIds, bool 
 
 }  // namespace
 
-Promise<Table> ZuCatSelection::getSelectedPhotosP(ZuCatalogServiceImp& catalog) {
+Promise<Table> ZuCatSelection::getSelectedPhotosP(Catalog& catalog) {
   return catalog.indexStore().queryP(kSelected)->mapDataP(&idsIn)->runUntilDoneP();
 }
 
-Behavior<Table> ZuCatSelection::selectedPhotosB(ZuCatalogServiceImp& catalog) {
-  return answeredB<Table>(
+Behavior<Table> ZuCatSelection::selectedPhotosB(Catalog& catalog) {
+  return mapRowsB<Table>(
       catalog.indexStore().queryB(kSelected),
       [](const std::optional<Rows>& rows) { return idsIn(rows.value_or(Rows())); });
 }
 
-Promise<Table> ZuCatSelection::getAllPhotosP(ZuCatalogServiceImp& catalog) {
+Promise<Table> ZuCatSelection::getAllPhotosP(Catalog& catalog) {
   return catalog.indexStore().queryP("SELECT docId FROM coreInfo")->mapDataP(&idsIn);
 }
 
-Promise<int64_t> ZuCatSelection::selectedPhotosCountP(ZuCatalogServiceImp& catalog) {
+Promise<int64_t> ZuCatSelection::selectedPhotosCountP(Catalog& catalog) {
   return catalog.indexStore()
       .queryP(kCount)
       ->mapDataP([](Rows rows) { return rows[0].integer(0); })
       ->runUntilDoneP();
 }
 
-Behavior<int64_t> ZuCatSelection::selectedPhotosCountB(ZuCatalogServiceImp& catalog) {
+Behavior<int64_t> ZuCatSelection::selectedPhotosCountB(Catalog& catalog) {
   return catalog.state<State>().count.get([&] {
     return Behavior<int64_t>(
         countedB(catalog, kCount, [](auto count) { return Value(count.value_or(0)); }));
   });
 }
 
-Behavior<bool> ZuCatSelection::hasAnySelectedPhotosB(ZuCatalogServiceImp& catalog) {
+Behavior<bool> ZuCatSelection::hasAnySelectedPhotosB(Catalog& catalog) {
   return catalog.state<State>().hasAny.get([&] {
     return Behavior<bool>(countedB(catalog,
                                    "SELECT count(*) FROM ( SELECT 1 FROM selectedPhotos LIMIT 1 )",
@@ -82,7 +82,7 @@ Behavior<bool> ZuCatSelection::hasAnySelectedPhotosB(ZuCatalogServiceImp& catalo
   });
 }
 
-Behavior<Value> ZuCatSelection::hasExactlyOneSelectedPhotoB(ZuCatalogServiceImp& catalog) {
+Behavior<Value> ZuCatSelection::hasExactlyOneSelectedPhotoB(Catalog& catalog) {
   return catalog.state<State>().hasExactlyOne.get([&] {
     return Behavior<Value>(
         countedB(catalog, "SELECT count(*) FROM ( SELECT 1 FROM selectedPhotos LIMIT 2 )",
@@ -90,33 +90,28 @@ Behavior<Value> ZuCatSelection::hasExactlyOneSelectedPhotoB(ZuCatalogServiceImp&
   });
 }
 
-Behavior<bool> ZuCatSelection::selectedPhotoB(ZuCatalogServiceImp& catalog,
-                                              std::string_view photoId) {
+Behavior<bool> ZuCatSelection::selectedPhotoB(Catalog& catalog, std::string_view photoId) {
   return catalog.docStore()
       .fieldValueB(Document::kAsset, photoId, AssetFields::isSelected.path())
       ->mapB([](Value isSelected) { return isSelected == true; });
 }
 
-Promise<void> ZuCatSelection::setSelectedPhotosP(ZuCatalogServiceImp& catalog,
-                                                 const Table& photoIds) {
+Promise<void> ZuCatSelection::setSelectedPhotosP(Catalog& catalog, const Table& photoIds) {
   return changeP(catalog, photoIds, true);
 }
 
-Running<void> ZuCatSelection::clearSelectedPhotosP(ZuCatalogServiceImp& catalog,
-                                                   const Table& photoIds) {
+Running<void> ZuCatSelection::clearSelectedPhotosP(Catalog& catalog, const Table& photoIds) {
   return changeP(catalog, photoIds, false);
 }
 
-Promise<void> ZuCatSelection::toggleSelectedPhotoP(ZuCatalogServiceImp& catalog,
-                                                   std::string_view photoId) {
+Promise<void> ZuCatSelection::toggleSelectedPhotoP(Catalog& catalog, std::string_view photoId) {
   Behavior<bool> isSelected = selectedPhotoB(catalog, photoId);
   const bool wasSelected = isSelected->valueNow() == true;
   isSelected->close();
   return changeP(catalog, Table::list({photoId}), !wasSelected);
 }
 
-Promise<void> ZuCatSelection::intersectSelectionWithSourceP(ZuCatalogServiceImp& catalog,
-                                                            std::string_view view,
+Promise<void> ZuCatSelection::intersectSelectionWithSourceP(Catalog& catalog, std::string_view view,
                                                             std::string_view collectionId,
                                                             const PhotoScope& scope) {
   const bool showsOneCollection = !collectionId.empty() && collectionId != "grid";

@@ -11,25 +11,25 @@
 namespace talvo::ZuCatSelection {
 
 /// Lists of ids.
-Promise<Table> getSelectedPhotosP(ZuCatalogServiceImp& catalog);
-Behavior<Table> selectedPhotosB(ZuCatalogServiceImp& catalog);
-Promise<Table> getAllPhotosP(ZuCatalogServiceImp& catalog);
+Promise<Table> getSelectedPhotosP(Catalog& catalog);
+Behavior<Table> selectedPhotosB(Catalog& catalog);
+Promise<Table> getAllPhotosP(Catalog& catalog);
 
-Promise<int64_t> selectedPhotosCountP(ZuCatalogServiceImp& catalog);
-Behavior<int64_t> selectedPhotosCountB(ZuCatalogServiceImp& catalog);
-Behavior<bool> hasAnySelectedPhotosB(ZuCatalogServiceImp& catalog);
+Promise<int64_t> selectedPhotosCountP(Catalog& catalog);
+Behavior<int64_t> selectedPhotosCountB(Catalog& catalog);
+Behavior<bool> hasAnySelectedPhotosB(Catalog& catalog);
 /// Absent until the index has answered.
-Behavior<Value> hasExactlyOneSelectedPhotoB(ZuCatalogServiceImp& catalog);
-Behavior<bool> selectedPhotoB(ZuCatalogServiceImp& catalog, std::string_view photoId);
+Behavior<Value> hasExactlyOneSelectedPhotoB(Catalog& catalog);
+Behavior<bool> selectedPhotoB(Catalog& catalog, std::string_view photoId);
 
-Promise<void> setSelectedPhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds);
-Running<void> clearSelectedPhotosP(ZuCatalogServiceImp& catalog, const Table& photoIds);
+Promise<void> setSelectedPhotosP(Catalog& catalog, const Table& photoIds);
+Running<void> clearSelectedPhotosP(Catalog& catalog, const Table& photoIds);
 /// Selects a photo of which nobody knows yet whether it is.
-Promise<void> toggleSelectedPhotoP(ZuCatalogServiceImp& catalog, std::string_view photoId);
+Promise<void> toggleSelectedPhotoP(Catalog& catalog, std::string_view photoId);
 
 /// The grid now shows something else (an empty id, or "grid", for all photos): takes out of the
 /// selection what can't be seen any more.
-Promise<void> intersectSelectionWithSourceP(ZuCatalogServiceImp& catalog, std::string_view view,
+Promise<void> intersectSelectionWithSourceP(Catalog& catalog, std::string_view view,
                                             std::string_view collectionId = {},
                                             const PhotoScope& scope = {});
 

@@ -1,9 +1,9 @@
 #include "catalog/ZuCatSharing.h"
 
-#include "accounts/ServiceError.h"
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
-#include "catalog/LiveAnswer.h"
-#include "catalog/Turns.h"
+#include "catalog/ChangeQueue.h"
+#include "catalog/LiveQuery.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/SpaceFields.h"
@@ -16,13 +16,21 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using LkIdGenerator::uuidInLowercaseHex;
-using ZuCatSharing::Item;
-using ZuCatSharing::Kind;
+using ZuCatSharing::Link;
+using ZuCatSharing::SharedUrl;
+using Text = std::string_view;
+
+enum class Kind : uint8_t { asset, album };
+struct Item {
+  Kind kind;
+  std::string id;
+};
+Item asset(Text id) { return {Kind::asset, std::string(id)}; }
+Item album(Text id) { return {Kind::album, std::string(id)}; }
 
 struct State {
-  Turns turns;
+  ChangeQueue changes;
 };
 
 /// How the documents and the index speak of a kind.
@@ -61,7 +69,7 @@ auto withPlaceP(Catalog& catalog, const Item& item, F next) {
 /// The same once all that was shared or unshared before is done.
 template <class F>
 AnyPromise inTurnP(Catalog& catalog, const Item& item, F next) {
-  return catalog.state<State>().turns.takeP(
+  return catalog.state<State>().changes.addP(
       [=, catalog = Ref(&catalog)] { return AnyPromise(withPlaceP(*catalog, item, next)); });
 }
 
@@ -104,64 +112,63 @@ HxZuDownloadTask::Context downloadContext(Catalog& catalog) {
           .catalogUrl = ZuCatalogUrls::catalogsUrl() + "/" + catalog.getCatalogId()};
 }
 
-using Created = Promise<std::string, Value, bool>;
-Created createP(Catalog& catalog, const Item& item, bool isRetry);
+SharedUrl createP(Catalog& catalog, const Item& item, bool isRetry);
 
 /// What comes of the service's answer to a new space.
-Created takeAnswer(Catalog& catalog, const Item& item, const Place& made, const Value& body,
-                   const Table& info) {
+SharedUrl takeAnswer(Catalog& catalog, const Item& item, const Place& made,
+                     const ServiceAnswer& answer) {
   constexpr int kHasAnotherSpace = 1028;
-  const Value& status = info["status_code"];
-  if (status == "412" && ServiceError(body).code == kHasAnotherSpace)
-    return Created(ZuCatSyncStatus::syncNowP(catalog)->mapDataP(
+  if (answer.httpStatus == 412 && answer.serviceError().code == kHasAnotherSpace)
+    return SharedUrl(ZuCatSyncStatus::syncNowP(catalog)->mapDataP(
         [catalog = Ref(&catalog), item] { return createP(*catalog, item, /*isRetry=*/true); }));
-  if (status != "201") return Outcome::error("share_failed");
+  if (answer.httpStatus != 201) return Outcome::error("share_failed");
 
   const Words& words = wordsFor(item);
   catalog.docStore().setServerValueP(
       words.membershipType, made.membership,
       {{words.kind, Table{{"_id", item.id}}}, {"space", Table{{"_id", made.space}}}});
-  return Created(HxZuDownloadTask::reloadDocumentP(downloadContext(catalog), Document::kSpace,
-                                                   urlOf(catalog, made.space))
-                     ->mapDataP([catalog = Ref(&catalog), made] {
-                       return linkP(*catalog, made.space)->mapDataP([made](Value link) {
-                         if (!link.isText()) return Outcome::error("share_failed");
-                         return Outcome::data(made.space, link, true);
-                       });
-                     }));
-}
-
-Created createP(Catalog& catalog, const Item& item, bool isRetry) {
-  return Created(withPlaceP(catalog, item, [=](Catalog& catalog, const Place& place) -> Created {
-    if (!place.space.empty())
-      return Created(linkP(catalog, place.space)->mapDataP([place](Value link) {
-        return Outcome::data(place.space, link, false);
-      }));
-    if (isRetry) return Outcome::error("share_failed");
-
-    const Words& words = wordsFor(item);
-    const Place made{uuidInLowercaseHex(), uuidInLowercaseHex()};
-    const Table body{{"download", false},
-                     {"private", false},
-                     {"resources", Table::list({Table{{"type", words.kind},
-                                                      {"_id", item.id},
-                                                      {words.membershipKey, made.membership}}})}};
-    return Created(catalog.zuUser()
-                       .putP(urlOf(catalog, made.space), LkJsonEncoder::encodeZuUploadJson(body),
-                             {.requestHeaders = {{"If-None-Match", item.id},
-                                                 {"Content-Type", "application/json"},
-                                                 {"Accept", "application/json"}},
-                              .returnHttpErrorsAsData = true})
-                       ->mapDataP([catalog = Ref(&catalog), item, made](Value body, Table info) {
-                         return takeAnswer(*catalog, item, made, body, info);
+  return SharedUrl(HxZuDownloadTask::reloadDocumentP(downloadContext(catalog), Document::kSpace,
+                                                     urlOf(catalog, made.space))
+                       ->mapDataP([catalog = Ref(&catalog), made] {
+                         return linkP(*catalog, made.space)->mapDataP([made](Value link) {
+                           if (!link.isText()) return Outcome::error("share_failed");
+                           return Outcome::data(made.space, link, true);
+                         });
                        }));
-  }));
 }
 
-}  // namespace
+SharedUrl createP(Catalog& catalog, const Item& item, bool isRetry) {
+  return SharedUrl(
+      withPlaceP(catalog, item, [=](Catalog& catalog, const Place& place) -> SharedUrl {
+        if (!place.space.empty())
+          return SharedUrl(linkP(catalog, place.space)->mapDataP([place](Value link) {
+            return Outcome::data(place.space, link, false);
+          }));
+        if (isRetry) return Outcome::error("share_failed");
 
-Running<std::string> ZuCatSharing::shareP(Catalog& catalog, const Item& item,
-                                          std::optional<std::string> subtype) {
+        const Words& words = wordsFor(item);
+        const Place made{uuidInLowercaseHex(), uuidInLowercaseHex()};
+        const Table body{
+            {"download", false},
+            {"private", false},
+            {"resources", Table::list({Table{{"type", words.kind},
+                                             {"_id", item.id},
+                                             {words.membershipKey, made.membership}}})}};
+        return SharedUrl(
+            catalog.zuUser()
+                .putP(urlOf(catalog, made.space), LkJsonEncoder::encodeZuUploadJson(body),
+                      {.requestHeaders = {{"If-None-Match", item.id},
+                                          {"Content-Type", "application/json"},
+                                          {"Accept", "application/json"}},
+                       .returnHttpErrorsAsData = true})
+                ->mapDataP([catalog = Ref(&catalog), item, made](Ref<DataBlob> body, Table info) {
+                  return takeAnswer(*catalog, item, made, ServiceAnswer({body, info}));
+                }));
+      }));
+}
+
+Running<std::string> shareP(Catalog& catalog, const Item& item,
+                            std::optional<std::string> subtype) {
   auto share = [=](Catalog& catalog, const Place& place) -> Promise<std::string> {
     if (!place.space.empty()) return Outcome::data(place.space);
     const Words& words = wordsFor(item);
@@ -183,7 +190,7 @@ Running<std::string> ZuCatSharing::shareP(Catalog& catalog, const Item& item,
   return Promise<std::string>(inTurnP(catalog, item, share));
 }
 
-Running<void> ZuCatSharing::unshareP(Catalog& catalog, const Item& item) {
+Running<void> unshareP(Catalog& catalog, const Item& item) {
   auto unshare = [item](Catalog& catalog, const Place& place) -> Promise<void> {
     if (place.space.empty())
       return Outcome::error(std::string(wordsFor(item).kind) + " is not shared");
@@ -192,51 +199,47 @@ Running<void> ZuCatSharing::unshareP(Catalog& catalog, const Item& item) {
   return Promise<void>(inTurnP(catalog, item, unshare));
 }
 
-Created ZuCatSharing::createSharedUrlP(Catalog& catalog, const Item& item) {
-  return createP(catalog, item, /*isRetry=*/false);
-}
-
-Promise<void> ZuCatSharing::unshareAndWaitP(Catalog& catalog, const Item& item) {
+Promise<void> unshareAndWaitP(Catalog& catalog, const Item& item) {
   return Promise<void>(
       withPlaceP(catalog, item, [item](Catalog& catalog, const Place& place) -> Promise<void> {
         if (place.space.empty()) return Outcome::data(true);
-        return Promise<void>(
-            catalog.zuUser()
-                .getP(urlOf(catalog, place.space),
-                      {.requestMethod = "DELETE", .returnHttpErrorsAsData = true})
-                ->mapDataP([=, catalog = Ref(&catalog)](Value, Table info) -> Resolution {
-                  if (!ServiceError::saysDeleted(info)) return Outcome::error("cannot unshare");
-                  // The space, too: one that the service doesn't have yet would else be sent.
-                  return catalog->docStore()
-                      .setServerValuesP(deletionsOf(item, place, "value"))
-                      ->mapDataP([] { return true; });
-                }));
+        return Promise<void>(catalog.zuUser()
+                                 .getP(urlOf(catalog, place.space),
+                                       {.requestMethod = "DELETE", .returnHttpErrorsAsData = true})
+                                 ->mapDataP([=, catalog = Ref(&catalog)](Ref<DataBlob> body,
+                                                                         Table info) -> Resolution {
+                                   if (!ServiceAnswer({body, info}).isDeleted())
+                                     return Outcome::error("cannot unshare");
+                                   // The space, too: one that the service doesn't have yet would
+                                   // else be sent.
+                                   return catalog->docStore()
+                                       .setServerValuesP(deletionsOf(item, place, "value"))
+                                       ->mapDataP([] { return true; });
+                                 }));
       }));
 }
 
-// How it stands.
-
-Behavior<Value> ZuCatSharing::spaceIdB(Catalog& catalog, const Item& item) {
+Behavior<Value> spaceIdB(Catalog& catalog, const Item& item) {
   return firstValueB(catalog.indexStore().queryB(wordsFor(item).lookUp, {item.id}), 1);
 }
 
-Promise<Value> ZuCatSharing::spaceIdP(Catalog& catalog, const Item& item) {
+Promise<Value> spaceIdP(Catalog& catalog, const Item& item) {
   return catalog.indexStore().queryP(wordsFor(item).lookUp, {item.id})->mapDataP([](Rows rows) {
     return rows[0].value(1);
   });
 }
 
-Behavior<bool> ZuCatSharing::isSharedB(Catalog& catalog, const Item& item) {
+Behavior<bool> isSharedB(Catalog& catalog, const Item& item) {
   return spaceIdB(catalog, item)->closingMapB([](Value space) { return space.isText(); });
 }
 
-Promise<bool> ZuCatSharing::isSharedP(Catalog& catalog, const Item& item) {
+Promise<bool> isSharedP(Catalog& catalog, const Item& item) {
   return spaceIdP(catalog, item)
       ->mapDataP([](Value space) { return space.isText(); })
       ->runUntilDoneP();
 }
 
-Behavior<Value> ZuCatSharing::sharedUrlB(Catalog& catalog, const Item& item) {
+Behavior<Value> sharedUrlB(Catalog& catalog, const Item& item) {
   return spaceIdB(catalog, item)
       ->closingMapSwitchB([catalog = Weak(&catalog)](Value space) -> Behavior<Value> {
         Ref<Catalog> open = catalog.lock();
@@ -247,7 +250,10 @@ Behavior<Value> ZuCatSharing::sharedUrlB(Catalog& catalog, const Item& item) {
       });
 }
 
-Promise<Value> ZuCatSharing::sharedUrlP(Catalog& catalog, const Item& item) {
+Promise<Value> sharedUrlP(Catalog& catalog, const Item& item, Link which) {
+  if (which == Link::onceThere)
+    return LkReactivePromiseBridge::behaviorToPromise(sharedUrlB(catalog, item),
+                                                      [](Value link) { return link.isText(); });
   return Promise<Value>(
       withPlaceP(catalog, item, [](Catalog& catalog, const Place& place) -> Promise<Value> {
         if (place.space.empty()) return Outcome::data(Value());
@@ -255,9 +261,71 @@ Promise<Value> ZuCatSharing::sharedUrlP(Catalog& catalog, const Item& item) {
       }));
 }
 
-Promise<Value> ZuCatSharing::sharedUrlWhenThereP(Catalog& catalog, const Item& item) {
-  return LkReactivePromiseBridge::behaviorToPromise(sharedUrlB(catalog, item),
-                                                    [](Value link) { return link.isText(); });
+}  // namespace
+
+Running<std::string> ZuCatSharing::shareAssetP(Catalog& catalog, Text id,
+                                               std::optional<std::string> subtype) {
+  return shareP(catalog, asset(id), std::move(subtype));
+}
+Running<std::string> ZuCatSharing::shareAlbumP(Catalog& catalog, Text id,
+                                               std::optional<std::string> subtype) {
+  return shareP(catalog, album(id), std::move(subtype));
+}
+
+Running<void> ZuCatSharing::unshareAssetP(Catalog& catalog, Text id) {
+  return unshareP(catalog, asset(id));
+}
+Running<void> ZuCatSharing::unshareAlbumP(Catalog& catalog, Text id) {
+  return unshareP(catalog, album(id));
+}
+
+SharedUrl ZuCatSharing::createSharedAssetUrlP(Catalog& catalog, Text id) {
+  return createP(catalog, asset(id), /*isRetry=*/false);
+}
+SharedUrl ZuCatSharing::createSharedAlbumUrlP(Catalog& catalog, Text id) {
+  return createP(catalog, album(id), /*isRetry=*/false);
+}
+
+Promise<void> ZuCatSharing::unshareAssetAndWaitP(Catalog& catalog, Text id) {
+  return unshareAndWaitP(catalog, asset(id));
+}
+Promise<void> ZuCatSharing::unshareAlbumAndWaitP(Catalog& catalog, Text id) {
+  return unshareAndWaitP(catalog, album(id));
+}
+
+Behavior<bool> ZuCatSharing::isAssetSharedB(Catalog& catalog, Text id) {
+  return isSharedB(catalog, asset(id));
+}
+Behavior<bool> ZuCatSharing::isAlbumSharedB(Catalog& catalog, Text id) {
+  return isSharedB(catalog, album(id));
+}
+
+Promise<bool> ZuCatSharing::isAssetSharedP(Catalog& catalog, Text id) {
+  return isSharedP(catalog, asset(id));
+}
+Promise<bool> ZuCatSharing::isAlbumSharedP(Catalog& catalog, Text id) {
+  return isSharedP(catalog, album(id));
+}
+
+Behavior<Value> ZuCatSharing::sharedAssetUrlB(Catalog& catalog, Text id) {
+  return sharedUrlB(catalog, asset(id));
+}
+Behavior<Value> ZuCatSharing::sharedAlbumUrlB(Catalog& catalog, Text id) {
+  return sharedUrlB(catalog, album(id));
+}
+
+Promise<Value> ZuCatSharing::sharedAssetUrlP(Catalog& catalog, Text id, Link which) {
+  return sharedUrlP(catalog, asset(id), which);
+}
+Promise<Value> ZuCatSharing::sharedAlbumUrlP(Catalog& catalog, Text id, Link which) {
+  return sharedUrlP(catalog, album(id), which);
+}
+
+Behavior<Value> ZuCatSharing::albumSpaceIdB(Catalog& catalog, Text id) {
+  return spaceIdB(catalog, album(id));
+}
+Promise<Value> ZuCatSharing::albumSpaceIdP(Catalog& catalog, Text id) {
+  return spaceIdP(catalog, album(id));
 }
 
 }  // namespace talvo

@@ -1,48 +1,54 @@
 #pragma once
 
 // Sharing a photo or an album by a web link. What is shared belongs to a space, for which the
-// service has an address where people see it.
+// service has an address where people see it. (ZuCatAlbumSharing.h says who may see an album.)
 //
-// There are two ways: `shareP` only writes documents, so it works offline, and the next sync makes
-// the space; `createSharedUrlP` asks the service at once and waits for the link.
+// There are two ways: `shareAssetP` and `shareAlbumP` only write documents, so they work offline,
+// and the next sync makes the space; `createSharedAssetUrlP` and `createSharedAlbumUrlP` ask the
+// service at once and wait for the link.
 
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::ZuCatSharing {
 
-enum class Kind : uint8_t { asset, album };
-struct Item {
-  Kind kind;
-  std::string id;
-};
-inline Item asset(std::string_view id) { return {Kind::asset, std::string(id)}; }
-inline Item album(std::string_view id) { return {Kind::album, std::string(id)}; }
-
 // At the next sync. These happen also when nobody keeps the promise.
 
 /// Gives the space's id; that of the present one for what is shared already.
-Running<std::string> shareP(ZuCatalogServiceImp& catalog, const Item& item,
-                            std::optional<std::string> subtype = {});
+Running<std::string> shareAssetP(Catalog& catalog, std::string_view assetId,
+                                 std::optional<std::string> subtype = {});
+Running<std::string> shareAlbumP(Catalog& catalog, std::string_view albumId,
+                                 std::optional<std::string> subtype = {});
 /// ("error", "album is not shared") and the like for what isn't.
-Running<void> unshareP(ZuCatalogServiceImp& catalog, const Item& item);
+Running<void> unshareAssetP(Catalog& catalog, std::string_view assetId);
+Running<void> unshareAlbumP(Catalog& catalog, std::string_view albumId);
 
 // At once.
 
-/// Gives the space's id, its link if there is one yet, and whether this has made it.
-Promise<std::string, Value, bool> createSharedUrlP(ZuCatalogServiceImp& catalog, const Item& item);
-Promise<void> unshareAndWaitP(ZuCatalogServiceImp& catalog, const Item& item);
+/// The space's id, its link if there is one yet, and whether this has made it.
+using SharedUrl = Promise<std::string, Value, bool>;
+SharedUrl createSharedAssetUrlP(Catalog& catalog, std::string_view assetId);
+SharedUrl createSharedAlbumUrlP(Catalog& catalog, std::string_view albumId);
+Promise<void> unshareAssetAndWaitP(Catalog& catalog, std::string_view assetId);
+Promise<void> unshareAlbumAndWaitP(Catalog& catalog, std::string_view albumId);
 
 // How it stands.
 
-Behavior<bool> isSharedB(ZuCatalogServiceImp& catalog, const Item& item);
-Promise<bool> isSharedP(ZuCatalogServiceImp& catalog, const Item& item);
-/// Absent while there is none.
-Promise<Value> spaceIdP(ZuCatalogServiceImp& catalog, const Item& item);
-Behavior<Value> spaceIdB(ZuCatalogServiceImp& catalog, const Item& item);
+Behavior<bool> isAssetSharedB(Catalog& catalog, std::string_view assetId);
+Behavior<bool> isAlbumSharedB(Catalog& catalog, std::string_view albumId);
+Promise<bool> isAssetSharedP(Catalog& catalog, std::string_view assetId);
+Promise<bool> isAlbumSharedP(Catalog& catalog, std::string_view albumId);
+
 /// The link; absent while there is none.
-Behavior<Value> sharedUrlB(ZuCatalogServiceImp& catalog, const Item& item);
-Promise<Value> sharedUrlP(ZuCatalogServiceImp& catalog, const Item& item);
-/// Resolves once there is a link.
-Promise<Value> sharedUrlWhenThereP(ZuCatalogServiceImp& catalog, const Item& item);
+Behavior<Value> sharedAssetUrlB(Catalog& catalog, std::string_view assetId);
+Behavior<Value> sharedAlbumUrlB(Catalog& catalog, std::string_view albumId);
+enum class Link : bool { ifThere, onceThere };
+Promise<Value> sharedAssetUrlP(Catalog& catalog, std::string_view assetId,
+                               Link which = Link::ifThere);
+Promise<Value> sharedAlbumUrlP(Catalog& catalog, std::string_view albumId,
+                               Link which = Link::ifThere);
+
+/// The id of the album's space; absent while there is none.
+Behavior<Value> albumSpaceIdB(Catalog& catalog, std::string_view albumId);
+Promise<Value> albumSpaceIdP(Catalog& catalog, std::string_view albumId);
 
 }  // namespace talvo::ZuCatSharing

@@ -1,7 +1,7 @@
 #include "catalog/ZuCatSyncStatus.h"
 
 #include "accounts/ZuUserSettings.h"
-#include "catalog/LiveAnswer.h"
+#include "catalog/LiveQuery.h"
 #include "core/Format.h"
 #include "core/HxDebugTraceback.h"
 #include "documents/Document.h"
@@ -13,8 +13,6 @@
 namespace talvo {
 
 namespace {
-
-using Catalog = ZuCatalogServiceImp;
 
 struct State {
   SharedBehavior<Value> isUploading;
@@ -114,7 +112,7 @@ Behavior<bool> ZuCatSyncStatus::hasCompletedInitialSyncB(Catalog& catalog) {
 Behavior<std::string, int64_t> ZuCatSyncStatus::uploadStatusB(Catalog& catalog) {
   Behavior<Rows> rows = catalog.indexStore().queryB(
       "SELECT zuUploadStatus, count(*) FROM zuUploadStatusForView GROUP BY zuUploadStatus");
-  return answeredB<std::string, int64_t>(rows, [](const std::optional<Rows>& rows) -> Values {
+  return mapRowsB<std::string, int64_t>(rows, [](const std::optional<Rows>& rows) -> Values {
     static constexpr std::pair<std::string_view, const char*> kImportant[] = {
         {"notUploadedNew", "photos"},
         {"notUploadedStage2-original", "originals"},

@@ -1,6 +1,6 @@
 #include "catalog/ZuCatUsers.h"
 
-#include "accounts/ServiceError.h"
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatSyncStatus.h"
@@ -18,7 +18,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using LkStringUtils::trim;
 
 struct State {
@@ -40,10 +39,10 @@ Promise<void> changeP(Catalog& catalog, const Table& change) {
   return Promise<void>(
       catalog.zuUser()
           .putP(urlOf(catalog), LkJsonEncoder::encodeZuUploadJson(change), kPostJson)
-          ->mapP([](const Outcome& outcome) {
-            if (outcome.isData()) return Outcome::data(true);
-            if (!outcome.isError()) return outcome;
-            const ServiceError error(outcome[0]);
+          ->mapP([](const ServiceAnswer& answer) -> Outcome {
+            if (answer.isData()) return Outcome::data(true);
+            if (!answer.isError()) return answer;
+            const ServiceError error = answer.serviceError();
             return error.code ? Outcome("error", Values{*error.code, error.description})
                               : Outcome("error", Value(false));
           }));

@@ -14,34 +14,34 @@
 namespace talvo::ZuCatUsers {
 
 /// The list, the owner first, as of the last sync; absent before.
-Behavior<Value> catalogUsersB(ZuCatalogServiceImp& catalog);
+Behavior<Value> catalogUsersB(Catalog& catalog);
 /// As the service has it now.
-Promise<Table> catalogUsersP(ZuCatalogServiceImp& catalog);
+Promise<Table> catalogUsersP(Catalog& catalog);
 /// The catalog's own document.
-Promise<Table> catalogInfoP(ZuCatalogServiceImp& catalog);
+Promise<Table> catalogInfoP(Catalog& catalog);
 
-Promise<std::string> catalogOwnerIdP(ZuCatalogServiceImp& catalog);
+Promise<std::string> catalogOwnerIdP(Catalog& catalog);
 /// Absent until it is known.
-Behavior<Value> catalogOwnerIdB(ZuCatalogServiceImp& catalog);
-Promise<Ref<ZuUser>> catalogOwnerUserP(ZuCatalogServiceImp& catalog);
+Behavior<Value> catalogOwnerIdB(Catalog& catalog);
+Promise<Ref<ZuUser>> catalogOwnerUserP(Catalog& catalog);
 /// Absent until it is known, and when it can't be.
-Behavior<std::optional<Ref<ZuUser>>> catalogOwnerUserB(ZuCatalogServiceImp& catalog);
+Behavior<std::optional<Ref<ZuUser>>> catalogOwnerUserB(Catalog& catalog);
 /// Keeps the profile of another owner current as long as the catalog is open, for screens that show
 /// it.
-void watchCatalogOwnerUserStatus(ZuCatalogServiceImp& catalog);
+void watchCatalogOwnerUserStatus(Catalog& catalog);
 
 /// Raises an Error for an empty list; an address may have blanks around it.
-Promise<void> inviteUsersP(ZuCatalogServiceImp& catalog, const Table& emails, bool notify);
-Promise<void> inviteUserP(ZuCatalogServiceImp& catalog, std::string_view email);
+Promise<void> inviteUsersP(Catalog& catalog, const Table& emails, bool notify);
+Promise<void> inviteUserP(Catalog& catalog, std::string_view email);
 /// Removes somebody, or lets the user of this device leave: then the catalog goes from the device,
 /// once the service has agreed.
-Promise<void> removeUserP(ZuCatalogServiceImp& catalog, std::string_view email);
+Promise<void> removeUserP(Catalog& catalog, std::string_view email);
 /// The same for who is known not to be the owner, such as somebody who declines an invitation.
-Promise<void> removeUserP_knownNonOwner(ZuCatalogServiceImp& catalog, std::string_view email);
+Promise<void> removeUserP_knownNonOwner(Catalog& catalog, std::string_view email);
 
-Promise<void> renameCatalogP(ZuCatalogServiceImp& catalog, std::string_view name);
+Promise<void> renameCatalogP(Catalog& catalog, std::string_view name);
 /// The service copies the photo, with all its files, to another catalog of the user.
-Promise<void> copyAssetToCatalogP(ZuCatalogServiceImp& catalog, std::string_view assetId,
+Promise<void> copyAssetToCatalogP(Catalog& catalog, std::string_view assetId,
                                   std::string_view targetCatalogId);
 
 }  // namespace talvo::ZuCatUsers

@@ -7,7 +7,7 @@ namespace talvo {
 namespace {
 
 struct ZuCatUsersTest : CatalogFixture {
-  ZuCatalogServiceImp& library() { return *catalog; }
+  Catalog& library() { return *catalog; }
 
   /// A library that belongs to Ben, where Ada becomes a guest.
   Ref<ZuCatalogService> enterBensLibrary() {

@@ -1,6 +1,6 @@
 #include "catalog/ZuCatalogList.h"
 
-#include "accounts/ServiceError.h"
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatCatalog.h"
@@ -16,7 +16,6 @@
 #include "util/LkIdGenerator.h"
 #include "util/LkJsonDecoder.h"
 #include "util/LkJsonEncoder.h"
-#include "util/LkPrefs.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
@@ -186,16 +185,17 @@ Promise<Table> fetchP(ZuUser& user, const Source& source, Text subtype) {
     query += (query.empty() ? "" : "&") + std::string("subtype=") + HxURI::escape(subtype);
   return Promise<Table>(
       user.getP(ZuCatalogUrls::catalogsUrl() + (query.empty() ? "" : "?" + query))
-          ->observeP([user = Weak(&user), isOwn = &source == &kOwn](const Outcome& outcome) {
+          ->observeP([user = Weak(&user), isOwn = &source == &kOwn](const ServiceAnswer& answer) {
             Ref<ZuUser> open = user.lock();
             if (!open) return;
-            if (outcome.isData() || LkTableUtils::derefOpt(outcome[1], "status_code") == "503")
-              open->state<State>().isServiceAvailable.set(outcome.isData());
+            const bool isData = answer.isData();
+            if (isData || answer.httpStatus == 503)
+              open->state<State>().isServiceAvailable.set(isData);
             if (!isOwn) return;
             // The service says so of the list of the user's own catalogs.
-            if (outcome.isData()) {
+            if (isData) {
               open->state<State>().mustUpgrade.set(false);
-            } else if (ServiceError(outcome[0]).code == ServiceError::kForceUpdate) {
+            } else if (answer.serviceError().code == ServiceError::kForceUpdate) {
               open->state<State>().mustUpgrade.set(true);
             }
           })
@@ -230,10 +230,7 @@ Behavior<Value> ZuCatalogList::catalogsSharedWithUserB(ZuUser& user) {
   return keptB(user, kShared);
 }
 Behavior<Value> ZuCatalogList::currentUserCatalogsB() {
-  return Behavior<Value>(AnyBehavior(ZuAccountService::currentUserB()->mapSwitchB(
-      [](std::optional<Ref<ZuUser>> user) -> Behavior<Value> {
-        return user ? catalogsB(**user) : Variable<Value>(Value());
-      })));
+  return ZuAccountService::ofCurrentUserB<Value>({}, catalogsB);
 }
 void ZuCatalogList::requestCatalogReload(ZuUser& user) { user.state<State>().own->post(); }
 void ZuCatalogList::requestSharedCatalogReload(ZuUser& user) { user.state<State>().shared->post(); }
@@ -260,7 +257,7 @@ void ZuCatalogList::startWatchingForCatalogUpdates(ZuUser& user, double delay, b
   state.watch = HxTimer::Alarm(HxTimer::dueTick(delay), [&user, &state](HxTimer::End end) {
     if (end == HxTimer::End::canceled) return;
     state.isWatching = false;
-    if (LkPrefs::get("currentUserId") == user.id()) {
+    if (ZuAccountService::getCurrentUserId() == user.id()) {
       requestSharedCatalogReload(user);
       requestCatalogReload(user);
     }
@@ -293,14 +290,13 @@ Running<std::string, bool> ZuCatalogList::createCatalogP(ZuUser& user, const New
   return Promise<std::string, bool>(
              user.putP(urlOf(id), LkJsonEncoder::encodeZuUploadJson(body),
                        {.requestHeaders = kJson})
-                 ->mapP([=, user = Ref(&user)](const Outcome& outcome) -> Resolution {
-                   if (!outcome.isData()) {
-                     if (!HxHttpClient::responseContentTypeIsJson(outcome[1])) return outcome;
-                     const std::string reason = ServiceError(outcome[0]).description;
+                 ->mapP([=, user = Ref(&user)](const ServiceAnswer& answer) -> Resolution {
+                   if (!answer.isData()) {
+                     if (!HxHttpClient::responseContentTypeIsJson(answer.info())) return answer;
+                     const std::string reason = answer.serviceError().description;
                      return Outcome::error(reason.empty() ? "unknown error" : reason);
                    }
-                   const Table info = outcome[1].table();
-                   if (info["status_code"] != "201" || info["Location"].isAbsent())
+                   if (answer.httpStatus != 201 || answer.header("Location").isAbsent())
                      return Outcome("error", Value(false));
                    requestCatalogReload(*user);
                    user->refreshP();  // the first catalog changes the account
@@ -315,14 +311,12 @@ Running<std::string, bool> ZuCatalogList::createCatalogP(ZuUser& user, const New
 Promise<void> ZuCatalogList::deleteCatalogP(ZuUser& user, std::string_view catalogId) {
   const std::string id(Uuid(catalogId).text());
   return Promise<void>(user.getP(urlOf(id), {.requestMethod = "DELETE"})
-                           ->mapP([id, user = Ref(&user)](const Outcome& outcome) -> Resolution {
-                             const Value status =
-                                 outcome[1].isTable() ? outcome[1].table()["status_code"] : Value();
-                             if (!outcome.isData() || status != "204")
-                               return Outcome::error(status.isText() ? status.toText()
-                                                                     : outcome.message());
+                           ->mapP([id,
+                                   user = Ref(&user)](const ServiceAnswer& answer) -> Resolution {
+                             if (!answer.isData() || answer.httpStatus != 204)
+                               return Outcome::error(answer.reason());
                              requestCatalogReload(*user);
-                             auto catalog = ZuCatalogServiceImp::openDirectly(id, user);
+                             auto catalog = Catalog::openDirectly(id, user);
                              ZuCatCatalog::deleteLocalCatalogAndAssetsP(*catalog)
                                  ->observeP([catalog](const Outcome&) { catalog->close(); })
                                  ->runUntilDone();
@@ -336,8 +330,8 @@ Promise<void> ZuCatalogList::acceptCatalogInviteP(ZuUser& user, std::string_view
                                  LkJsonEncoder::encodeZuUploadJson(
                                      Table{{"sharing", Table{{"state", "accepted"}}}}),
                                  {.requestMethod = "POST", .requestHeaders = kJson})
-                           ->mapDataP([user = Ref(&user)](Value body, Table info) {
-                             if (info["status_code"] != "204")
+                           ->mapDataP([user = Ref(&user)](Ref<DataBlob> body, Table info) {
+                             if (ServiceAnswer({body, info}).httpStatus != 204)
                                return Outcome("error", Values{body, info});
                              requestSharedCatalogReload(*user);
                              requestCatalogReload(*user);
@@ -354,19 +348,18 @@ Promise<Table> ZuCatalogList::catalogUsersP(ZuUser& user, std::string_view catal
 
 Promise<bool, std::string> ZuCatalogList::canAccessP(ZuUser& user, std::string_view catalogId) {
   return Promise<bool, std::string>(
-      user.getP(urlOf(Uuid(catalogId)))->mapP([](const Outcome& outcome) {
-        if (outcome.isData()) return Outcome::data(true, "");
-        if (!outcome.isError()) return outcome;
-        const Value status = outcome[1].isTable() ? outcome[1].table()["status_code"] : Value();
-        if (ServiceError::saysMissing(outcome[1])) return Outcome::data(false, "doesNotExist");
-        if (status == "403") {
-          const ServiceError error(outcome[0]);
+      user.getP(urlOf(Uuid(catalogId)))->mapP([](const ServiceAnswer& answer) -> Outcome {
+        if (answer.isData()) return Outcome::data(true, "");
+        if (!answer.isError()) return answer;
+        if (answer.isMissing()) return Outcome::data(false, "doesNotExist");
+        if (answer.httpStatus == 403) {
+          const ServiceError error = answer.serviceError();
           if (error.code == ServiceError::kForceUpdate) return Outcome::data(false, "forceUpdate");
           if (error.code == ServiceError::kNoAccess) return Outcome::data(false, "noAccess");
-          return error.code ? Outcome::data(true, "") : outcome;
+          if (error.code) return Outcome::data(true, "");
+          return answer;
         }
-        return Outcome::error("userMethods:canAccessP has failed with " +
-                              (status.isText() ? status.toText() : outcome.message()));
+        return Outcome::error("userMethods:canAccessP has failed with " + answer.reason());
       }));
 }
 

@@ -8,7 +8,7 @@
 //
 // What can be done with a catalog are modules of functions that take it first: albums, comments,
 // selection and so on, each with a state of its own for each catalog (core/WithStates.h). They take
-// a ZuCatalogServiceImp&, to which a handle converts.
+// a `Catalog&`, to which a handle converts; who keeps the catalog holds a `Ref<Catalog>`.
 //
 // The handles of a thread share one catalog; it closes with the last of them, whether that is
 // closed or dropped, and when its user signs out.
@@ -92,6 +92,8 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
   int photosAdded_ = 0;
 };
 
+using Catalog = ZuCatalogServiceImp;
+
 class ZuCatalogService final : public Closeable {
  public:
   /// Raises an Error for an id that isn't one, and for a user who isn't signed in. A catalog that
@@ -99,9 +101,9 @@ class ZuCatalogService final : public Closeable {
   ZuCatalogService(std::string_view catalogId, const Ref<ZuUser>& user);
   ~ZuCatalogService() override;
 
-  ZuCatalogServiceImp& operator*() const noexcept { return *catalog_; }
-  operator ZuCatalogServiceImp&() const noexcept { return *catalog_; }
-  const Ref<ZuCatalogServiceImp>& shared() const noexcept { return catalog_; }
+  Catalog& operator*() const noexcept { return *catalog_; }
+  operator Catalog&() const noexcept { return *catalog_; }
+  const Ref<Catalog>& shared() const noexcept { return catalog_; }
 
   std::string_view className() const noexcept override { return "ZuCatalogService"; }
 
@@ -110,7 +112,7 @@ class ZuCatalogService final : public Closeable {
 
  private:
   void leave();
-  const Ref<ZuCatalogServiceImp> catalog_;
+  const Ref<Catalog> catalog_;
   bool hasLeft_ = false;
 };
 

@@ -19,7 +19,7 @@ TEST_F(ZuCatalogServiceTest, IsSharedByAllHandlesOfAThread) {
 
   auto next = make<ZuCatalogService>(catalogId, user);
   EXPECT_NE(next->shared(), catalog->shared());
-  auto direct = ZuCatalogServiceImp::openDirectly(catalogId, user);
+  auto direct = Catalog::openDirectly(catalogId, user);
   EXPECT_NE(direct, next->shared());
   next->close();
   EXPECT_FALSE(direct->hasBeenOrWillBeClosed());
@@ -27,7 +27,7 @@ TEST_F(ZuCatalogServiceTest, IsSharedByAllHandlesOfAThread) {
 }
 
 TEST_F(ZuCatalogServiceTest, ClosesWhenItsUserIsNoLongerSignedIn) {
-  LkPrefs::set("currentUserId", std::string(32, 'b'));
+  ZuAccountService::setCurrentUser(std::string(32, 'b'));
   world.runUntilQuiet();
   EXPECT_TRUE(catalog->shared()->hasBeenOrWillBeClosed());
   EXPECT_EQ(errorOf([&] { make<ZuCatalogService>(catalogId, user); }),

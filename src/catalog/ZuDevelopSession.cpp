@@ -4,10 +4,10 @@
 #include "catalog/ZuCatPhotoInfo.h"
 #include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
-#include "documents/AssetFields.h"
 #include "images/ZuReferenceDimension.h"
 #include "runtime/cache/LkDataCache.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
+#include "transfers/AssetPicture.h"
 #include "util/HxDigest.h"
 #include "util/LkDate.h"
 
@@ -15,7 +15,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using namespace AssetFields;
 
 /// What the diagnostic log tells of the thread's latest sessions.
@@ -71,8 +70,7 @@ bool haveSameSettings(const Table& a, const Table& b) {
 
 /// One of the renditions that are saved.
 struct NewRendition {
-  const char* name;
-  const Rendition& fields;
+  const AssetPicture& picture;
   Ref<DataBlob> data;
   std::string md5 = HxDigest::digest(data->view(), "MD5").hex;
 };
@@ -152,14 +150,14 @@ Running<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
   };
 
   // The renditions first: a document never names one that isn't there.
-  const NewRendition newPreview{"preview", preview, settings.preview};
-  const NewRendition newThumbnail{"thumbnail", thumbnail, settings.thumbnail};
-  const NewRendition newThumbnail2x{"thumbnail2x", thumbnail2x, settings.highDpiThumbnail};
+  const NewRendition newPreview{AssetPicture::kPreview, settings.preview};
+  const NewRendition newThumbnail{AssetPicture::kThumbnail, settings.thumbnail};
+  const NewRendition newThumbnail2x{AssetPicture::kThumbnail2x, settings.highDpiThumbnail};
   auto write = [cache = catalog_->docStore().dataCache()](const NewRendition& rendition) {
     return [cache, rendition] {
-      log().debug("writing %s (MD5 = %s)", rendition.name, rendition.md5);
+      log().debug("writing %s (MD5 = %s)", rendition.picture.name, rendition.md5);
       if (rendition.data->view().empty())
-        log().warn("Develop handed us a %s that is empty", rendition.name);
+        log().warn("Develop handed us a %s that is empty", rendition.picture.name);
       return cache->putP(rendition.md5, rendition.data);
     };
   };
@@ -174,7 +172,7 @@ Running<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
                                   {"userOrientation", settings.userOrientation},
                                   {"croppedWidth", settings.croppedWidth},
                                   {"croppedHeight", settings.croppedHeight}}}};
-  devSettingsLastSetAtRev.set(overlay, "pending");
+  AssetPicture::markLookAsNew(overlay);
   std::optional<double> fullWidth = settings.croppedWidth;
   std::optional<double> fullHeight = settings.croppedHeight;
   if (!fullWidth || !fullHeight) {
@@ -184,9 +182,9 @@ Running<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
   }
   const auto epoch = HxZuRenditionServerUtils::currentEpoch(*catalog_);
   for (const NewRendition* rendition : {&newPreview, &newThumbnail, &newThumbnail2x}) {
-    const Rendition& fields = rendition->fields;
+    const Rendition& fields = rendition->picture.fields;
+    rendition->picture.markAsNew(overlay);
     fields.md5.set(overlay, rendition->md5);
-    fields.revId.set(overlay, "pending");
     fields.size.set(overlay, static_cast<double>(rendition->data->view().size()));
     if (epoch) fields.epoch.set(overlay, *epoch);
     setOrRemove(overlay, fields.referenceWidth, fullWidth);

@@ -16,7 +16,7 @@ namespace talvo {
 
 class ZuDevelopSession final : public Closeable {
  public:
-  ZuDevelopSession(ZuCatalogServiceImp& catalog, std::string_view photoId);
+  ZuDevelopSession(Catalog& catalog, std::string_view photoId);
 
   /// A record of the texts `xmpBase`, `xmpLook` and `xmpSingleBlock`, where the service gave the
   /// settings as one, and the number `userOrientation`, if the photo has one.
@@ -53,12 +53,12 @@ class ZuDevelopSession final : public Closeable {
   void logDevelopSessionInfo(const Table& info);
 
   /// Whether a photo is so large that the editor should work on a proxy (ZuCatProxies.h).
-  static Promise<bool> wantsProxyP(ZuCatalogServiceImp& catalog, std::string_view photoId);
+  static Promise<bool> wantsProxyP(Catalog& catalog, std::string_view photoId);
 
   std::string_view className() const noexcept override { return "ZuDevelopSession"; }
 
  private:
-  const Ref<ZuCatalogServiceImp> catalog_;
+  const Ref<Catalog> catalog_;
   const std::string photoId_;
   const Table story_;  // for the diagnostic log
   Promise<Table> settings_;

@@ -14,7 +14,7 @@ namespace talvo {
 namespace {
 
 struct ZuDevelopSessionTest : CatalogFixture {
-  ZuCatalogServiceImp& library() { return *catalog; }
+  Catalog& library() { return *catalog; }
   Table photoOf(const std::string& id) {
     return dataOf(ZuCatPhotoInfo::photoInfoP(library(), id)).table();
   }

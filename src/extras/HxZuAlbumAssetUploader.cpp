@@ -1,5 +1,6 @@
 #include "extras/HxZuAlbumAssetUploader.h"
 
+#include "accounts/ServiceAnswer.h"
 #include "core/LkLogging.h"
 #include "documents/AlbumFields.h"
 #include "transfers/ZuCentralUploadUtils.h"
@@ -46,7 +47,7 @@ HxZuAlbumAssetUploader::HxZuAlbumAssetUploader(const HxZuCatalog& catalog,
                                                const Ref<HxIndexStore>& index)
     : catalog_(catalog),
       index_(index),
-      albums_(make<PatientRows>(*index, kAlbumsToSend, kAlbums)),
+      albums_(make<RowsToTry>(*index, kAlbumsToSend, kAlbums)),
       scheduler_(make<HxQueryDrivenWorkQueueScheduler>(
           albums_->rowsB(), kTasks, kBlackout, [this](const Table& row) {
             return uploadAssetsForAlbumP(std::string(row[1].text()))
@@ -93,7 +94,7 @@ Promise<void> HxZuAlbumAssetUploader::sendP(const std::string& albumId, const Me
       .putP(catalog_.catalogHref() + "/albums/" + albumId + "/assets",
             MembershipRequest::body(batch), ZuCentralUploadUtils::jsonOptions())
       ->mapDataP([this, batch](const Ref<DataBlob>& body, const Table& info) {
-        log().debug("Zu returned %s", info["status_code"]);
+        log().debug("Zu returned %s", ServiceAnswer({body, info}).httpStatus);
         const MembershipRequest::Answer answer{Value(body)};
         for (const auto& membership : batch) {
           auto isThis = [&](const auto& refusal) { return refusal.asset == membership.asset; };

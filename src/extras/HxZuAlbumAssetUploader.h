@@ -9,7 +9,7 @@
 // which is for the sync to bring.
 
 #include "extras/HxQueryDrivenWorkQueueScheduler.h"
-#include "extras/PatientRows.h"
+#include "extras/RowsToTry.h"
 #include "indexstore/HxIndexStoreSchema.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "transfers/MembershipRequest.h"
@@ -43,7 +43,7 @@ class HxZuAlbumAssetUploader final : public Closeable {
 
   const HxZuCatalog catalog_;
   const Ref<HxIndexStore> index_;
-  const Ref<PatientRows> albums_;
+  const Ref<RowsToTry> albums_;
   const Ref<HxQueryDrivenWorkQueueScheduler> scheduler_;
   /// Memberships that the service has refused; they aren't sent again while this exists.
   std::set<std::string> refused_;

@@ -32,8 +32,8 @@ HxZuBinaryUploader::HxZuBinaryUploader(Arguments arguments)
 
 void HxZuBinaryUploader::startUploading(Order order) {
   if (scheduler_) return;
-  rows_ = make<PatientRows>(*arguments_.indexStore,
-                            order == Order::photosFirst ? kPhotosFirst : kRenditionsFirst, kRows);
+  rows_ = make<RowsToTry>(*arguments_.indexStore,
+                          order == Order::photosFirst ? kPhotosFirst : kRenditionsFirst, kRows);
   scheduler_ = make<HxQueryDrivenWorkQueueScheduler>(
       rows_->rowsB(), kTasks, kBlackout, [this](const Table& row) {
         return uploadP({row[1].toText(), row[2].toText(), row[3].toText()})
@@ -95,21 +95,20 @@ Promise<void> HxZuBinaryUploader::sendP(const Item& item, const Table& asset, co
                       : master(contentType.value_or("image/jpeg"));
   const std::string path = std::string(*revision) + binary.path;
   log_.debug("Attempting to PUT %s", path);
-  return Promise<void>(
-      arguments_.catalog.putP(path, bytes, {.requestHeaders = binary.headers})
-          ->mapP([this, item, path](const Outcome& answer) { return judgeP(item, path, answer); }));
+  return Promise<void>(arguments_.catalog.putP(path, bytes, {.requestHeaders = binary.headers})
+                           ->mapP([this, item, path](const ServiceAnswer& answer) {
+                             return judgeP(item, path, answer);
+                           }));
 }
 
 Promise<void> HxZuBinaryUploader::judgeP(const Item& item, const std::string& path,
-                                         const Outcome& answer) {
-  const Value& info = answer[1];
-  const std::string status = info.isTable() ? info.table()["status_code"].toText() : "";
-  if (status == "201") return Outcome::data(true);
+                                         const ServiceAnswer& answer) {
+  if (answer.httpStatus == 201) return Outcome::data(true);
   log_.error(
       "Got status %s back from Zu\n\nurl we sent data to was:\n\n%s\n\nHTML response body "
       "was:\n\n%s\n\n",
-      status, path, answer.message());
-  if (ZuCentralUploadUtils::isLastingRefusal(info)) return markP(item, "error", status);
+      answer.httpStatus, path, answer.message());
+  if (answer.isLastingRefusal()) return markP(item, "error", answer.reason());
   return Outcome("error", answer.values());
 }
 

@@ -10,9 +10,10 @@
 // take; these aren't tried again. Nothing else is noted on the device: a binary counts as sent once
 // its link comes back from the service, which is for the sync to bring.
 
+#include "accounts/ServiceAnswer.h"
 #include "docstore/slots/HxDocStore.h"
 #include "extras/HxQueryDrivenWorkQueueScheduler.h"
-#include "extras/PatientRows.h"
+#include "extras/RowsToTry.h"
 #include "reactive/LkWeakEventTable.h"
 #include "transfers/slots/HxZuCatalog.h"
 
@@ -72,7 +73,7 @@ class HxZuBinaryUploader final : public Closeable {
   Promise<void> uploadP(const Item& item);
   Promise<void> sendP(const Item& item, const Table& asset, const Value& bytes,
                       const std::optional<std::string>& contentType);
-  Promise<void> judgeP(const Item& item, const std::string& path, const Outcome& answer);
+  Promise<void> judgeP(const Item& item, const std::string& path, const ServiceAnswer& answer);
   Promise<void> markP(const Item& item, const char* field, const Value& value);
   void begin(const std::string& assetId);
   void end(const Item& item, const Outcome& outcome);
@@ -80,7 +81,7 @@ class HxZuBinaryUploader final : public Closeable {
   const Arguments arguments_;
   std::map<std::string, int> uploadsInProgress_;  // by asset
   const Ref<LkWeakEventTable> uploadStatuses_ = LkReactive::makeWeakEventTable({false});
-  Ref<PatientRows> rows_;
+  Ref<RowsToTry> rows_;
   Ref<HxQueryDrivenWorkQueueScheduler> scheduler_;
   std::map<std::string, Counts> counts_;  // by rendition type
   std::deque<Table> recentErrors_;        // the oldest first

@@ -1,6 +1,7 @@
 #include "host/SignIn.h"
 
 #include "accounts/LoginView.h"
+#include "accounts/ServiceAnswer.h"
 #include "models/TalLoginService.h"
 #include "models/TalZuAccountService.h"
 #include "net/HxHttpClient.h"
@@ -79,12 +80,12 @@ class Form final : public LoginView {
                        {.requestMethod = "POST",
                         .requestHeaders = {{"Content-Type", "application/x-www-form-urlencoded"}},
                         .followRedirects = false})
-        ->mapP([self = Ref(this)](const Outcome& outcome) {
-          if (!outcome.isData()) return self->fail(outcome.message());
-          const Value next = outcome[1].table()["Location"];
+        ->mapP([self = Ref(this)](const ServiceAnswer& answer) {
+          if (!answer.isData()) return self->fail(answer.message());
+          const Value next = answer.header("Location");
           if (next.isText()) return self->load(std::string(next.text()));
           // The page again, which says what is wrong.
-          self->fail(between(outcome[0].toText(), "<p role=\"alert\">", "</p>"));
+          self->fail(between(answer.body().toText(), "<p role=\"alert\">", "</p>"));
         })
         ->runUntilDone();
   }

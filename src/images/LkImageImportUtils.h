@@ -1,6 +1,7 @@
 #pragma once
 
-// Which files this device can import, and which photos it can edit.
+// The kinds of files that this device can read, and those that it can edit. (LkImportUtils.h
+// decides about one file or photo.)
 
 #include <string>
 #include <string_view>

@@ -1,7 +1,8 @@
 #pragma once
 
-// Looks at a photo or a video that is about to be imported: what its file says, and the renditions
-// in which the app will show it. For the import worker, whose thread it keeps busy.
+// Looks at a photo of any format, or a video, that is about to be imported: what its file says, and
+// the renditions in which the app will show it. import/HxImport.h makes a document's fields of
+// that. For the import worker, whose thread it keeps busy.
 //
 // A request holds:
 //   filePath         the file; not needed beside `originalData`

@@ -1,6 +1,7 @@
 #pragma once
 
-// What the name of a file tells about importing and editing it.
+// Whether one file may be imported, by its name, and whether one photo can be edited, by its
+// format. (What this device can read at all is in LkImageImportUtils.h.)
 
 #include <optional>
 #include <string_view>

@@ -1,7 +1,8 @@
 #pragma once
 
 // Looks at what is to be imported, and turns what it finds into the fields of an asset's document
-// (documents/AssetFields.h). For the import worker, whose thread it keeps busy.
+// (documents/AssetFields.h). It brings nothing in: ZuCatImport.h does, and ImportPipeline.h calls
+// both. For the import worker, whose thread it keeps busy.
 
 #include "import/ImportItem.h"
 #include "reactive/LkPromises.h"

@@ -11,7 +11,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using Run = std::shared_ptr<LkImportStats::Run>;
 
 /// Does a step, and notes how long it took.

@@ -1,6 +1,7 @@
 #pragma once
 
-// Bringing one item into a catalog, from the look at its file to the album that it goes into.
+// Brings one item into a catalog: HxImport.h looks at it, ZuCatImport_known.h tells whether the
+// catalog has it, ZuCatImport.h adds it, and then it goes into its album.
 
 #include "catalog/ZuCatalogService.h"
 #include "import/ImportItem.h"
@@ -14,7 +15,7 @@ namespace talvo::ImportPipeline {
 ///   "LowDiskSpace"          nothing can be imported
 /// or another message. The status is "recovered" when the catalog had the photo, but had lost its
 /// original, and has it again.
-AnyPromise importItemP(ZuCatalogServiceImp& catalog, const ImportItem& item,
+AnyPromise importItemP(Catalog& catalog, const ImportItem& item,
                        const std::shared_ptr<LkImportStats::Run>& run);
 
 }  // namespace talvo::ImportPipeline

@@ -57,7 +57,7 @@ struct ImportTest : CatalogFixture {
     worker = nullptr;
     CatalogFixture::TearDown();
   }
-  ZuCatalogServiceImp& library() { return *catalog; }
+  Catalog& library() { return *catalog; }
 
   /// A picture that differs from all others by its width.
   static std::string picture(int width) { return pictures::pngOf(pictures::flag({width, 40})); }

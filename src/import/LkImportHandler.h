@@ -1,8 +1,9 @@
 #pragma once
 
-// One request for an import, on the import worker. It is done when all of its items are, and ends
-// before that when the service refuses its user the catalog or wants a newer app, when the user
-// signs out, or when it is canceled: items that still wait are passed over then.
+// One request for an import, as the import worker (LkImportJpegServiceEPInit.h) keeps it. It is
+// done when all of its items are, and ends before that when the service refuses its user the
+// catalog or wants a newer app, when the user signs out, or when it is canceled: items that still
+// wait are passed over then.
 
 #include "catalog/ZuCatalogService.h"
 #include "import/LkImportStats.h"
@@ -15,7 +16,7 @@ class LkImportHandler final : public Closeable {
   LkImportHandler(const std::string& catalogId, const std::string& userId, bool isAutomatic,
                   std::shared_ptr<LkImportStats::Run> run);
 
-  ZuCatalogServiceImp& catalog() const noexcept { return *catalog_; }
+  Catalog& catalog() const noexcept { return *catalog_; }
   bool isAutomatic() const noexcept { return isAutomatic_; }
   const std::shared_ptr<LkImportStats::Run>& run() const noexcept { return run_; }
 

@@ -4,7 +4,8 @@ namespace talvo {
 
 class ModuleRegistry;
 
-/// The import worker; see ImportMessages.h.
+/// The import worker, for files of all kinds: it takes requests (ImportMessages.h), puts their
+/// items in order, and hands one after the other to ImportPipeline.h.
 namespace LkImportJpegServiceEPInit {
 
 void addTo(ModuleRegistry& registry);

@@ -4,10 +4,10 @@
 #include "catalog/HxZuRenditionServerUtils.h"
 #include "catalog/PhotoFiles.h"
 #include "catalog/ZuCatPhotoInfo.h"
-#include "documents/AssetFields.h"
 #include "media/HxZuPurgeSettings.h"
 #include "platform/LkDeviceUtils.h"
 #include "runtime/cache/LkDataCache.h"
+#include "transfers/AssetPicture.h"
 #include "util/HxDigest.h"
 #include "util/LkDate.h"
 #include "util/LkFileUtils.h"
@@ -18,7 +18,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using ZuCatImport::autoImportEdit;
 using ZuCatImport::NewPhoto;
 using namespace AssetFields;
@@ -101,16 +100,16 @@ Outcome writeFiles(const Catalog& catalog, const NewPhoto& photo, Table& info,
 
 /// The records of the renditions and files. What they name is stored before them.
 void describeFiles(Table& info, const NewPhoto& photo, std::optional<int64_t> epoch) {
-  auto describe = [&](const Rendition& rendition, const Ref<DataBlob>& data) {
+  auto describe = [&](const AssetPicture& picture, const Ref<DataBlob>& data) {
     if (!data) return;
-    rendition.md5.set(info, HxDigest::digest(data->view(), "MD5").hex);
-    rendition.revId.set(info, "pending");
-    rendition.size.set(info, static_cast<double>(data->view().size()));
-    if (epoch) rendition.epoch.set(info, *epoch);
+    picture.markAsNew(info);
+    picture.fields.md5.set(info, HxDigest::digest(data->view(), "MD5").hex);
+    picture.fields.size.set(info, static_cast<double>(data->view().size()));
+    if (epoch) picture.fields.epoch.set(info, *epoch);
   };
-  describe(thumbnail, photo.thumbData);
-  describe(thumbnail2x, photo.thumbnail2xData);
-  describe(preview, photo.previewData);
+  describe(AssetPicture::kThumbnail, photo.thumbData);
+  describe(AssetPicture::kThumbnail2x, photo.thumbnail2xData);
+  describe(AssetPicture::kPreview, photo.previewData);
   original.isInCacheFolder.set(info, false);
   original.size.set(info, *fileSize.in(info));
   if (!epoch) return;

@@ -1,7 +1,8 @@
 #pragma once
 
-// Taking photos and videos into a catalog. People delete them elsewhere once the app has them: what
-// is added has its original, whole and on the disk, before anybody hears of it.
+// Takes photos and videos into a catalog, once HxImport.h has looked at them. People delete them
+// elsewhere when the app has them: what is added has its original, whole and on the disk, before
+// anybody hears of it.
 //
 // What changes something happens also when nobody keeps the promise. A digest is the SHA-256 of an
 // original in hexadecimal; another text raises an Error, and so does an empty path.
@@ -36,15 +37,13 @@ struct NewPhoto {
 /// Gives the id of the new asset, or of the one that has the same original. ("error",
 /// "LowDiskSpace"), and ("error", "incompatibleFileSize") for photos of more than 200 MiB. Add one
 /// at a time: two of the same original would become two assets.
-Running<std::string> addPhotoP(ZuCatalogServiceImp& catalog, const NewPhoto& photo);
+Running<std::string> addPhotoP(Catalog& catalog, const NewPhoto& photo);
 
 /// Gives an asset whose original was lost the original of this item, which has the same digest.
-Promise<void> restoreOriginalP(ZuCatalogServiceImp& catalog, std::string_view assetId,
-                               const NewPhoto& photo);
+Promise<void> restoreOriginalP(Catalog& catalog, std::string_view assetId, const NewPhoto& photo);
 
 /// The device that imported the photo, and the id of the user.
-Promise<std::string> getImportDeviceForPhotoP(ZuCatalogServiceImp& catalog,
-                                              std::string_view assetId);
-Promise<std::string> getImportedByForPhotoP(ZuCatalogServiceImp& catalog, std::string_view assetId);
+Promise<std::string> getImportDeviceForPhotoP(Catalog& catalog, std::string_view assetId);
+Promise<std::string> getImportedByForPhotoP(Catalog& catalog, std::string_view assetId);
 
 }  // namespace talvo::ZuCatImport

@@ -12,7 +12,7 @@ Log& log() { return LkLogging::log("HxZuFileLock"); }
 
 Promise<bool> lockP(const std::string& catalogId, const std::string& path, const std::string& id) {
   log().debug("Requesting lock on file at path %s", path);
-  return ZuCatalogServiceImp::wompa()
+  return Catalog::wompa()
       .requestP(WompaMessages::lockFileAtPath(catalogId, path, id))
       ->mapDataP([](bool exists) -> Resolved<bool> {
         if (!exists) return Outcome::error("File no longer exists");
@@ -26,7 +26,7 @@ Promise<bool> lockP(const std::string& catalogId, const std::string& path, const
 
 }  // namespace
 
-HxZuFileLock::HxZuFileLock(const ZuCatalogServiceImp& catalog, std::string_view path)
+HxZuFileLock::HxZuFileLock(const Catalog& catalog, std::string_view path)
     : catalogId_(catalog.getCatalogId()),
       path_(path),
       id_(LkIdGenerator::uuid()),
@@ -42,7 +42,7 @@ Promise<std::string> HxZuFileLock::lockedFilePathP() const {
 
 void HxZuFileLock::onClose() {
   log().debug("Releasing lock on file at path %s", path_);
-  ZuCatalogServiceImp::wompa()
+  Catalog::wompa()
       .requestP(WompaMessages::unlockFileAtPath(catalogId_, path_, id_))
       ->runUntilDone();
 }

@@ -16,7 +16,7 @@ namespace talvo {
 
 class HxZuFileLock final : public Closeable {
  public:
-  HxZuFileLock(const ZuCatalogServiceImp& catalog, std::string_view path);
+  HxZuFileLock(const Catalog& catalog, std::string_view path);
 
   /// The path, once it is locked; ("error", "File no longer exists").
   Promise<std::string> lockedFilePathP() const;

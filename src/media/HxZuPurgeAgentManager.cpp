@@ -1,5 +1,6 @@
 #include "media/HxZuPurgeAgentManager.h"
 
+#include "accounts/ZuAccountService.h"
 #include "core/LkLogging.h"
 #include "media/AgentSlots.h"
 #include "media/HxZuPurgeAgent.h"
@@ -17,8 +18,8 @@ using Text = std::string_view;
 Log& log() { return LkLogging::log("HxZuPurgeAgentLog"); }
 
 bool isCurrentCatalog(const std::string& catalogId) {
-  const Value user = LkPrefs::get("currentUserId");
-  return user.isText() && LkPrefs::get("CurrentCatalogFor" + user.toText()) == catalogId;
+  const auto user = ZuAccountService::getCurrentUserId();
+  return user && LkPrefs::get("CurrentCatalogFor" + *user) == catalogId;
 }
 
 struct Manager final : ModuleState {

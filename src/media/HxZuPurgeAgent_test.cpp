@@ -96,8 +96,8 @@ TEST_F(HxZuPurgeAgentTest, ACopysRenditionsStay) {
 TEST_F(HxZuPurgeAgentTest, WhatIsJustBeingImportedStaysWhenAllIsPurged) {
   for (int i = 0; i < 250; i++) addOriginal("original " + std::to_string(i), 3, 1);
   const std::string forgotten = storePreview("forgotten"), fresh = storePreview("fresh");
-  auto isPurging = ZuCatalogServiceImp::wompa().requestB(isNowOrWillBePurgingB(catalogId));
-  auto isEnabled = ZuCatalogServiceImp::wompa().requestB(purgeEnabledB(catalogId));
+  auto isPurging = Catalog::wompa().requestB(isNowOrWillBePurgingB(catalogId));
+  auto isEnabled = Catalog::wompa().requestB(purgeEnabledB(catalogId));
   purgeAll();
   world.runFor(1);
   EXPECT_EQ(isPurging->valueNow(), true);

@@ -62,7 +62,7 @@ Behavior<bool> hasEndedB(const AnyBehavior& picture) {
 /// A rendition as the device shows it.
 struct HxZuRenditionServer::Kind {
   const char* name;
-  const Served& served;
+  const AssetPicture& rendition;
   bool isPreview;
 };
 /// Renditions in place of each other.
@@ -74,18 +74,12 @@ struct HxZuRenditionServer::Cascade {
 };
 
 using Server = HxZuRenditionServer;
-constinit const Server::Served Server::kThumbnail{"thumbnail", AssetFields::thumbnail,
-                                                  AssetFields::thumbnailLink};
-constinit const Server::Served Server::kThumbnail2x{"thumbnail2x", AssetFields::thumbnail2x,
-                                                    AssetFields::thumbnail2xLink};
-constinit const Server::Served Server::kPreview{"preview", AssetFields::preview,
-                                                AssetFields::previewLink};
-constinit const Server::Served Server::kMaster{"master", AssetFields::master,
-                                               AssetFields::masterLink};
-constinit const Server::Kind Server::kThumbnailKind{"thumbnail", kThumbnail, false};
-constinit const Server::Kind Server::kThumbnail2xKind{"thumbnail2x", kThumbnail2x, false};
-constinit const Server::Kind Server::kSmallPreviewKind{"smallPreview", kPreview, true};
-constinit const Server::Kind Server::kPreviewKind{"preview", kPreview, true};
+constinit const Server::Kind Server::kThumbnailKind{"thumbnail", AssetPicture::kThumbnail, false};
+constinit const Server::Kind Server::kThumbnail2xKind{"thumbnail2x", AssetPicture::kThumbnail2x,
+                                                      false};
+constinit const Server::Kind Server::kSmallPreviewKind{"smallPreview", AssetPicture::kPreview,
+                                                       true};
+constinit const Server::Kind Server::kPreviewKind{"preview", AssetPicture::kPreview, true};
 constinit const Server::Cascade Server::kThumbnails{
     "thumbnails", {&kThumbnail2xKind, &kThumbnailKind}, true};
 constinit const Server::Cascade Server::kSmallPreviews{
@@ -93,26 +87,19 @@ constinit const Server::Cascade Server::kSmallPreviews{
 constinit const Server::Cascade Server::kPreviews{
     "previews", {&kPreviewKind, &kThumbnail2xKind, &kThumbnailKind}, false};
 
-HxWorkerThread& HxZuRenditionServer::decoder() {
-  struct State final : ModuleState {
-    void letGo() override { worker = nullptr; }
-    Ref<HxWorkerThread> worker = make<HxWorkerThread>(LkJpegDecodeServiceEPInit::kWorker);
-  };
-  return *Universe::current().state<State>().worker;
-}
-
-HxZuRenditionServer& HxZuRenditionServer::of(ZuCatalogServiceImp& catalog) {
+HxZuRenditionServer& HxZuRenditionServer::of(Catalog& catalog) {
   struct State {
-    explicit State(ZuCatalogServiceImp& catalog) : server(make<HxZuRenditionServer>(catalog)) {}
+    explicit State(Catalog& catalog) : server(make<HxZuRenditionServer>(catalog)) {}
     ~State() { server->close(); }
     const Ref<HxZuRenditionServer> server;
   };
   return *catalog.state<State>().server;
 }
 
-HxZuRenditionServer::HxZuRenditionServer(ZuCatalogServiceImp& catalog)
+HxZuRenditionServer::HxZuRenditionServer(Catalog& catalog)
     : catalog_(&catalog),
-      files_(catalog.docStore().dataCache()),
+      cache_(catalog.docStore().dataCache()),
+      files_(make<RenditionFiles>(catalog, timings_)),
       thumbnails_(mostThumbnails(false), kMemory),
       previews_(mostPreviews(), kMemory) {
   (void)HxZuRenditionServerUtils::currentEpoch(catalog);  // which takes a moment at first
@@ -130,8 +117,8 @@ HxZuRenditionServer::Picture HxZuRenditionServer::thumbnailB(std::string_view ph
                                                              const ThumbnailOptions& options) {
   if (photoId.empty()) return Picture(constantB());
   const std::string id(photoId);
-  timings_.begin(id);
-  timings_.note(id, kThumbnail.name, Stage::start);
+  timings_->begin(id);
+  timings_->note(id, AssetPicture::kThumbnail.name, Stage::start);
   const Gate gate = options.md5Hint.empty() ? options.readiness : std::nullopt;
   if (options.want2x)
     return cascadeB(kThumbnails, id, options.md5Hint, gate, options.scrollingReadiness);
@@ -154,7 +141,7 @@ HxZuRenditionServer::Picture HxZuRenditionServer::deliveredB(const std::string& 
     if (rendition.isText())
       for (const Kind* kind :
            {&kThumbnailKind, &kThumbnail2xKind, &kSmallPreviewKind, &kPreviewKind})
-        if (rendition == kind->name) server->timings_.note(photoId, kind->name, Stage::deliver);
+        if (rendition == kind->name) server->timings_->note(photoId, kind->name, Stage::deliver);
     return Values{image, rendition};
   }));
 }
@@ -212,21 +199,20 @@ HxZuRenditionServer::Picture HxZuRenditionServer::singleB(const Kind& kind,
   return Picture(shared(shown_, key, [&] {
     // The download goes on as long as somebody wants the picture.
     return lookedUpB(kind, photoId, md5Hint)
-        ->filterB([isThere, downloader = downloaderB(photoId, kind.served)](Value picture) {
-          return isThere(picture);
-        });
+        ->filterB([isThere, downloader = files_->downloaderB(photoId, kind.rendition)](
+                      Value picture) { return isThere(picture); });
   }));
 }
 
 AnyBehavior HxZuRenditionServer::lookedUpB(const Kind& kind, const std::string& photoId,
                                            const std::string& md5Hint) {
   Table story = kind.isPreview ? noteRecentPreview(kind, photoId, md5Hint) : Table();
-  return md5B(kind.served, photoId, md5Hint)
+  return md5B(kind.rendition, photoId, md5Hint)
       ->mapSwitchB([server = Ref(this), &kind, photoId, story](Value md5) -> AnyBehavior {
         Table told = story;
         told.set("md5_resolved", md5);
         told.set("time_md5_resolved", LkDate::timeInIso8601Format());
-        server->timings_.note(photoId, kind.name, Stage::md5);
+        server->timings_->note(photoId, kind.name, Stage::md5);
         if (!md5.isText() || md5 == "") return constantB();
         return server->decodedB(kind, md5.toText())
             ->mapB([server, &kind, photoId, md5, told](Value picture, Value state) {
@@ -236,7 +222,7 @@ AnyBehavior HxZuRenditionServer::lookedUpB(const Kind& kind, const std::string& 
                 found.set("imageFoundInLocalCache", !isMissing);
                 found.set("time_cacheRead", LkDate::timeInIso8601Format());
               }
-              if (isMissing) server->replaceMissing(photoId, kind.served, md5.toText());
+              if (isMissing) server->files_->replaceMissing(photoId, kind.rendition, md5.toText());
               return picture.isAbsent() ? Values{} : Values{picture, kind.name};
             });
       });
@@ -248,14 +234,14 @@ AnyBehavior HxZuRenditionServer::decodedB(const Kind& kind, const std::string& m
   return shared(decoded_, key, [&]() -> AnyBehavior {
     const auto priority =
         &kind == &kThumbnailKind ? LkDataCache::Priority::high : LkDataCache::Priority::low;
-    return files_->getB(md5, priority)
+    return cache_->getB(md5, priority)
         ->mapSwitchB([server = Ref(this), &kind, key](
                          std::optional<Ref<DataBlob>> jpeg,
                          std::optional<std::string> state) -> AnyBehavior {
           if (!jpeg) return constantB({Value(), Value(state)});
           std::optional<double> size;
           if (&kind == &kSmallPreviewKind) size = smallPreviewSize();
-          auto decoded = decoder()
+          auto decoded = RenditionFiles::decoder()
                              .requestP(LkJpegDecodeServiceEPInit::decode(*jpeg, size))
                              ->observeP([server, &kind, key](const Outcome& decoded) {
                                if (decoded.isData()) server->memoryOf(kind).add(key, decoded[0]);
@@ -271,12 +257,12 @@ AnyBehavior HxZuRenditionServer::decodedB(const Kind& kind, const std::string& m
 
 // The MD5 under which the data cache has a rendition.
 
-Behavior<Value> HxZuRenditionServer::md5B(const Served& rendition, const std::string& photoId,
+Behavior<Value> HxZuRenditionServer::md5B(const AssetPicture& rendition, const std::string& photoId,
                                           const std::string& hint) {
   const std::string key = std::string(rendition.name) + ":" + photoId;
   return Behavior<Value>(shared(md5s_, key, [&]() -> AnyBehavior {
-    const VariableBehavior downloaded = LkReactive::variableB({hint.empty() ? Value() : hint});
-    downloadedMd5s_.set(key, downloaded.get());
+    const AnyBehavior downloaded =
+        files_->downloadedMd5B(photoId, rendition, hint.empty() ? Value() : hint);
     AnyBehavior known;
     if (hint.empty()) {
       known = knownMd5B(rendition, photoId);
@@ -294,20 +280,22 @@ Behavior<Value> HxZuRenditionServer::md5B(const Served& rendition, const std::st
   }));
 }
 
-Behavior<Value> HxZuRenditionServer::knownMd5B(const Served& rendition,
+Behavior<Value> HxZuRenditionServer::knownMd5B(const AssetPicture& rendition,
                                                const std::string& photoId) {
+  static constexpr const AssetPicture* kColumns[] = {
+      &AssetPicture::kThumbnail, &AssetPicture::kThumbnail2x, &AssetPicture::kPreview,
+      &RenditionFiles::kMaster};
   // The index often answers before the document has been read.
   const Value indexed = shared(md5s_, photoId, [&]() -> AnyBehavior {
     return catalog_->indexStore()
         .queryB("SELECT thumbnail, thumbnail2x, preview, master FROM coreMD5 WHERE docId == ?",
                 {photoId}, {.cacheKey = "md5:" + photoId})
         ->mapB([server = Ref(this), photoId](Value rows) {
-          for (const Served* each : {&kThumbnail, &kThumbnail2x, &kPreview, &kMaster})
-            server->timings_.note(photoId, each->name, Stage::md5QueryResult);
+          for (const AssetPicture* each : kColumns)
+            server->timings_->note(photoId, each->name, Stage::md5QueryResult);
           return rows;
         });
   });
-  constexpr const Served* kColumns[] = {&kThumbnail, &kThumbnail2x, &kPreview, &kMaster};
   const size_t column = std::ranges::find(kColumns, &rendition) - std::begin(kColumns);
   AnyBehavior known = LkReactive::callB(
       [&rendition, column](Value photo, Value rows) -> Value {
@@ -365,7 +353,7 @@ LogSection HxZuRenditionServer::logSection() {
                                           .queryP("SELECT sum( size ) FROM cacheReferences")
                                           ->mapDataP([](Rows rows) { return rows[0].value(0); })},
                         {"recentPreviews", previews},
-                        {"velocity", timings_.visualize()}}};
+                        {"velocity", timings_->visualize()}}};
 }
 
 }  // namespace talvo

@@ -8,8 +8,8 @@
 //   cell->close();
 //
 // A behaviour holds the best picture that is at hand: nothing at first, then a small one perhaps,
-// until the one that was asked for is there. What this device doesn't have is downloaded, and kept
-// in the catalog's data cache. Behind the picture stands the name of its rendition.
+// until the one that was asked for is there. Behind the picture stands the name of its rendition.
+// What this device doesn't have is fetched by RenditionFiles.h.
 //
 // All who want the same photo share one lookup, one download and one decoded picture. Whoever no
 // longer shows a photo closes its behaviour: then a download that waits isn't begun.
@@ -17,11 +17,9 @@
 // Each thread has one server for each catalog that is open there; they close together.
 
 #include <deque>
-#include <set>
 
 #include "catalog/ZuCatalogService.h"
-#include "documents/AssetFields.h"
-#include "media/RenditionTimings.h"
+#include "media/RenditionFiles.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "util/LkMemoryCache.h"
 
@@ -29,7 +27,7 @@ namespace talvo {
 
 class HxZuRenditionServer final : public Closeable {
  public:
-  static HxZuRenditionServer& of(ZuCatalogServiceImp& catalog);
+  static HxZuRenditionServer& of(Catalog& catalog);
 
   using Picture = Behavior<std::optional<Ref<LkImage>>, std::optional<std::string>>;
 
@@ -56,26 +54,21 @@ class HxZuRenditionServer final : public Closeable {
   Picture previewB(std::string_view photoId, const PreviewOptions& options);
   Picture previewB(std::string_view photoId) { return previewB(photoId, {}); }
 
-  /// A rendition as the service has it.
-  struct Served {
-    const char* name;
-    const AssetFields::Rendition& fields;
-    const AssetFields::Link& link;
-  };
-  static const Served kThumbnail, kThumbnail2x, kPreview, kMaster;
-
-  /// The JPEG itself, downloaded if need be; absent when the data cache has lost it. With
-  /// `asStored` a download is first stored, and then read.
+  /// The JPEG itself; see RenditionFiles.h.
   Promise<std::optional<Ref<DataBlob>>> encodedRenditionP(std::string_view photoId,
-                                                          const Served& rendition,
-                                                          bool asStored = false);
+                                                          const AssetPicture& rendition,
+                                                          bool asStored = false) {
+    return files_->encodedRenditionP(photoId, rendition, asStored);
+  }
   Promise<std::optional<Ref<DataBlob>>> encodedPreviewP(std::string_view photoId,
                                                         bool asStored = false) {
-    return encodedRenditionP(photoId, kPreview, asStored);
+    return encodedRenditionP(photoId, AssetPicture::kPreview, asStored);
   }
   /// Fetches what this device lacks, before the photo is copied: a copy has its renditions from
   /// here alone. Fails when there is no thumbnail, since nobody would ever see the copy.
-  Promise<void> prepareForCopyP(const std::string& photoId);
+  Promise<void> prepareForCopyP(const std::string& photoId) {
+    return files_->prepareForCopyP(photoId);
+  }
 
   // Memory. It lets go of all pictures that nobody shows when the app goes to the background, and
   // when the device runs short.
@@ -86,13 +79,13 @@ class HxZuRenditionServer final : public Closeable {
 
   /// For the diagnostic log: a screen has begun to show the photo.
   void noteRequestStart(const std::string& photoId, std::optional<double> time = {}) {
-    timings_.begin(photoId, time);
+    timings_->begin(photoId, time);
   }
 
   std::string_view className() const noexcept override { return "HxZuRenditionServer"; }
 
   /// For `of`.
-  explicit HxZuRenditionServer(ZuCatalogServiceImp& catalog);
+  explicit HxZuRenditionServer(Catalog& catalog);
 
  private:
   struct Kind;
@@ -102,58 +95,33 @@ class HxZuRenditionServer final : public Closeable {
   using Gate = std::optional<Behavior<bool>>;
   using Cache = WeakRegistry<std::string, BehaviorNode>;
 
-  // Pictures.
   Picture cascadeB(const Cascade& cascade, const std::string& photoId, const std::string& md5Hint,
                    Gate gate, const Gate& scrollingGate);
   Picture singleB(const Kind& kind, const std::string& photoId, const std::string& md5Hint,
                   const Gate& gate = {});
   AnyBehavior lookedUpB(const Kind& kind, const std::string& photoId, const std::string& md5Hint);
   AnyBehavior decodedB(const Kind& kind, const std::string& md5);
-  Behavior<Value> md5B(const Served& rendition, const std::string& photoId,
+  Behavior<Value> md5B(const AssetPicture& rendition, const std::string& photoId,
                        const std::string& hint);
-  Behavior<Value> knownMd5B(const Served& rendition, const std::string& photoId);
+  Behavior<Value> knownMd5B(const AssetPicture& rendition, const std::string& photoId);
   Picture deliveredB(const std::string& photoId, const AnyBehavior& picture);
   LkMemoryCache& memoryOf(const Kind& kind);
   void letGoOfPictures();
 
-  // Files.
-  struct Download {
-    std::string url;
-    bool wasReverted = false;  ///< the photo's last edit was undone by the service's
-  };
-  static bool isOnService(const Table& photo, const Served& rendition);
-  /// Whether the device has a newer one, such as that of an edit.
-  static bool isToBeSent(const Table& photo, const Served& rendition);
-  static std::optional<Download> downloadFor(const Table& photo, const Served& rendition);
-  AnyBehavior downloaderB(const std::string& photoId, const Served& rendition);
-  Promise<Ref<DataBlob>> downloadP(const std::string& photoId, const Served& rendition,
-                                   const Download& download);
-  Promise<Ref<DataBlob>> storeP(const std::string& photoId, const Served& rendition,
-                                const Download& download, const Ref<DataBlob>& jpeg);
-  void replaceMissing(const std::string& photoId, const Served& rendition, const std::string& md5);
-  Promise<void> remakeP(const std::string& photoId, const Table& photo);
-  /// What the document says of a rendition that is in the data cache.
-  void record(Table& overlay, const Served& rendition, const DataBlob& jpeg,
-              const std::string& md5) const;
-  /// The thread's handle of the worker that decodes.
-  static HxWorkerThread& decoder();
-
   Table noteRecentPreview(const Kind& kind, const std::string& photoId, const std::string& hint);
   LogSection logSection();
 
-  const Ref<ZuCatalogServiceImp> catalog_;
-  const Ref<LkDataCache> files_;
+  const Ref<Catalog> catalog_;
+  const Ref<LkDataCache> cache_;
+  const std::shared_ptr<RenditionTimings> timings_ = std::make_shared<RenditionTimings>();
+  const Ref<RenditionFiles> files_;
   LkMemoryCache thumbnails_;
   LkMemoryCache previews_;
   Cache shown_;    // by rendition or cascade and photo
   Cache md5s_;     // by rendition and photo
   Cache decoded_;  // by rendition and MD5
-  // The MD5s of what has just been downloaded, by rendition and photo; for those who show it.
-  WeakRegistry<std::string, VariableNode> downloadedMd5s_;
-  std::set<std::string> beingRemade_;
   std::vector<Event> notices_;
   std::deque<Table> recentPreviews_;
-  RenditionTimings timings_;
 };
 
 }  // namespace talvo

@@ -3,7 +3,6 @@
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatImport_known.h"
 #include "catalog/ZuCatPhotoInfo.h"
-#include "catalog/ZuCatSelection.h"
 #include "core/ModuleRegistry.h"
 #include "documents/AssetFields.h"
 #include "images/LkExportJpegServiceNativeImp.h"
@@ -73,7 +72,7 @@ class Run final : public PhotosInTurn {
  public:
   static constexpr const char* kWorker = "LkExportJpegServiceImp";
 
-  Run(ZuCatalogServiceImp& catalog, const Table& assetIds, std::string folder, Kind kind,
+  Run(Catalog& catalog, const Table& assetIds, std::string folder, Kind kind,
       std::function<void()> askToResume)
       : PhotosInTurn(catalog, assetIds, std::move(askToResume)),
         folder_(std::move(folder)),
@@ -84,13 +83,13 @@ class Run final : public PhotosInTurn {
   std::string_view className() const noexcept override { return "LkExportHandler"; }
 
   LkExportJpegService::Export given() const {
-    return {resultP(), progress_->relayB(), fileName_->relayB()};
+    return {resultP(), progressB(), fileName_->relayB()};
   }
 
  protected:
   AnyPromise takeP(const std::string& id) override {
     return ZuCatPhotoInfo::photoInfoP(catalog(), id)->mapDataP([self = Ref(this), id](Table photo) {
-      self->progress_.set(static_cast<double>(self->place()));
+      self->showProgress();
       return self->exportP(id, photo);
     });
   }
@@ -98,7 +97,6 @@ class Run final : public PhotosInTurn {
     if (outcome.isData()) {
       completed_.append(id);
       if (isForLibrary()) (outcome[1].isTrue() ? downloaded_ : existedLocally_)++;
-      ZuCatSelection::clearSelectedPhotosP(catalog(), Table::list({id}));
     } else {
       const std::string why = outcome.message();
       failures_[why == "originalUnavailable" || why == "networkError" ? why : "miscError"]++;
@@ -118,7 +116,6 @@ class Run final : public PhotosInTurn {
   }
   void onClose() override {
     PhotosInTurn::onClose();
-    progress_->close();
     fileName_->close();
   }
 
@@ -170,7 +167,6 @@ class Run final : public PhotosInTurn {
 
   const std::string folder_;
   const Kind kind_;
-  const Variable<double> progress_{0};
   const Variable<Value> fileName_;
   Table completed_;
   size_t downloaded_ = 0, existedLocally_ = 0;
@@ -191,29 +187,20 @@ Promise<std::string, std::string> LkExportJpegService::saveToCameraRollP(
 }
 
 LkExportJpegService::Export LkExportJpegService::exportMultiplePhotosP(
-    ZuCatalogServiceImp& catalog, const Table& assetIds, const std::string& folder, Kind kind,
+    Catalog& catalog, const Table& assetIds, const std::string& folder, Kind kind,
     std::function<void()> askToResume) {
   auto ended = [](Outcome outcome) {
     return Export{LkPromises::resolvedPromiseP(std::move(outcome)), Variable<double>(0),
                   Variable<Value>()};
   };
   if (assetIds.empty()) return ended(Outcome::data(true));
-  Ref<Run> run = Current::begin(catalog, assetIds, folder, kind, std::move(askToResume));
-  if (!run) return ended(Outcome::error("another_export_in_progress"));
-  Export given = run->given();
-  run->next();
-  return given;
+  auto given = Current::begin(catalog, assetIds, folder, kind, std::move(askToResume));
+  return given ? *given : ended(Outcome::error("another_export_in_progress"));
 }
 
-void LkExportJpegService::cancelMultipleExport() {
-  if (Ref<Run> run = Current::current()) run->cancel();
-}
-void LkExportJpegService::pauseMultipleExport() {
-  if (Ref<Run> run = Current::current()) run->pause();
-}
-void LkExportJpegService::resumeMultipleExport() {
-  if (Ref<Run> run = Current::current()) run->resume();
-}
+void LkExportJpegService::cancelMultipleExport() { Current::cancel(); }
+void LkExportJpegService::pauseMultipleExport() { Current::pause(); }
+void LkExportJpegService::resumeMultipleExport() { Current::resume(); }
 
 void LkExportJpegService::addWorkerTo(ModuleRegistry& registry) {
   registry.add(Run::kWorker, [](Module&) { startWorker(); });

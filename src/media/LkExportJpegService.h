@@ -31,9 +31,8 @@ struct Export {
   Behavior<Value> fileNameB;
 };
 /// `askToResume` is called when the app is back in the foreground.
-Export exportMultiplePhotosP(ZuCatalogServiceImp& catalog, const Table& assetIds,
-                             const std::string& folder, Kind kind,
-                             std::function<void()> askToResume = {});
+Export exportMultiplePhotosP(Catalog& catalog, const Table& assetIds, const std::string& folder,
+                             Kind kind, std::function<void()> askToResume = {});
 
 void cancelMultipleExport();
 void pauseMultipleExport();

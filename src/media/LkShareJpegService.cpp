@@ -4,7 +4,6 @@
 
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/ZuCatPhotoInfo.h"
-#include "catalog/ZuCatSelection.h"
 #include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
 #include "media/HxZuRenditionServer.h"
@@ -74,11 +73,11 @@ class Run final : public PhotosInTurn {
  public:
   static constexpr const char* kWorker = "LkShareJpegServiceImp";
 
-  Run(ZuCatalogServiceImp& catalog, std::string_view service, const Table& photoIds,
+  Run(Catalog& catalog, std::string_view service, const Table& photoIds,
       std::function<void()> askToResume)
       : PhotosInTurn(catalog, photoIds, std::move(askToResume)), service_(service) {}
   std::string_view className() const noexcept override { return "LkShareHandler"; }
-  LkShareJpegService::Sharing given() const { return {resultP(), progress_->relayB()}; }
+  LkShareJpegService::Sharing given() const { return {resultP(), progressB()}; }
 
  protected:
   AnyPromise takeP(const std::string& id) override {
@@ -98,10 +97,9 @@ class Run final : public PhotosInTurn {
         });
   }
   bool note(const std::string& id, const Outcome& outcome) override {
-    progress_.set(static_cast<double>(place()));
+    showProgress();
     if (outcome.isData()) {
       shared_.append(id);
-      ZuCatSelection::clearSelectedPhotosP(catalog(), Table::list({id}));
       return true;
     }
     lastError_ = outcome.message();
@@ -124,10 +122,6 @@ class Run final : public PhotosInTurn {
     if (!isUnauthorized_) return PhotosInTurn::returnToScreen();
     resumeOnceAuthorizedP()->runUntilDone();
   }
-  void onClose() override {
-    PhotosInTurn::onClose();
-    progress_->close();
-  }
 
  private:
   Promise<void> askForStatusP() {
@@ -145,7 +139,6 @@ class Run final : public PhotosInTurn {
   }
 
   const std::string service_;
-  const Variable<double> progress_{0};
   Table shared_;
   std::string lastError_;
   bool isUnauthorized_ = false;  // as the user left
@@ -156,28 +149,18 @@ using Current = OnlyRun<Run>;
 }  // namespace
 
 std::optional<LkShareJpegService::Sharing> LkShareJpegService::shareMultiplePhotosP(
-    ZuCatalogServiceImp& catalog, std::string_view service, const Table& photoIds,
+    Catalog& catalog, std::string_view service, const Table& photoIds,
     std::function<void()> askToResume) {
   constexpr Text kServices[] = {"facebook", "flickr", "email"};
   if (std::ranges::find(kServices, service) == std::end(kServices))
     throw Error("Photos can't be shared with " + std::string(service));
   if (photoIds.empty()) return std::nullopt;
-  Ref<Run> run = Current::begin(catalog, service, photoIds, std::move(askToResume));
-  if (!run) return std::nullopt;
-  Sharing given = run->given();
-  run->next();
-  return given;
+  return Current::begin(catalog, service, photoIds, std::move(askToResume));
 }
 
-void LkShareJpegService::cancelMultipleShare() {
-  if (Ref<Run> run = Current::current()) run->cancel();
-}
-void LkShareJpegService::pauseMultipleShare() {
-  if (Ref<Run> run = Current::current()) run->pause();
-}
-void LkShareJpegService::resumeMultipleShare() {
-  if (Ref<Run> run = Current::current()) run->resume();
-}
+void LkShareJpegService::cancelMultipleShare() { Current::cancel(); }
+void LkShareJpegService::pauseMultipleShare() { Current::pause(); }
+void LkShareJpegService::resumeMultipleShare() { Current::resume(); }
 
 Promise<std::string> LkShareJpegService::serviceAuthenticationStatusP(std::string_view service) {
   return Current::worker().requestP(kAuthenticationStatus(service));

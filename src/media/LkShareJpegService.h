@@ -23,7 +23,7 @@ struct Sharing {
 };
 /// Nothing for an empty list, and while photos are being shared. Raises an Error for any other
 /// service.
-std::optional<Sharing> shareMultiplePhotosP(ZuCatalogServiceImp& catalog, std::string_view service,
+std::optional<Sharing> shareMultiplePhotosP(Catalog& catalog, std::string_view service,
                                             const Table& photoIds,
                                             std::function<void()> askToResume = {});
 void cancelMultipleShare();

@@ -33,7 +33,7 @@ struct MediaFixture : CatalogFixture {
                                   : HttpResponse{.status = 200, .body = found->second});
     });
   }
-  ZuCatalogServiceImp& library() { return *catalog; }
+  Catalog& library() { return *catalog; }
   static std::string jpeg(int width, int height) {
     return Jpeg::encode(pictures::flag({width, height}), 80);
   }
@@ -71,7 +71,7 @@ struct MediaFixture : CatalogFixture {
     return std::ranges::any_of(keys.items(), [&](const Value& key) { return key == md5; });
   }
   void purgeAll() {
-    outcomeOf(ZuCatalogServiceImp::wompa().requestP(WompaMessages::purgeAllEligible(catalogId)));
+    outcomeOf(Catalog::wompa().requestP(WompaMessages::purgeAllEligible(catalogId)));
   }
 
   std::map<std::string, std::string> files;  // of the host, by path

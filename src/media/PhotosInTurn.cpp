@@ -1,13 +1,13 @@
 #include "media/PhotosInTurn.h"
 
 #include "catalog/ZuCatCatalog.h"
+#include "catalog/ZuCatSelection.h"
 #include "platform/HxPlatformInfo.h"
 #include "util/LkSystemNotifications.h"
 
 namespace talvo {
 
-PhotosInTurn::PhotosInTurn(ZuCatalogServiceImp& catalog, const Table& ids,
-                           std::function<void()> askToResume)
+PhotosInTurn::PhotosInTurn(Catalog& catalog, const Table& ids, std::function<void()> askToResume)
     : handle_(make<ZuCatalogService>(catalog.getCatalogId(), Ref(&catalog.zuUser()))),
       access_(ZuCatCatalog::canAccessB(*handle_)),
       ids_(ids),
@@ -37,6 +37,8 @@ void PhotosInTurn::next() {
   takeP(id)
       ->observeP([self = Ref(this), id](const Outcome& outcome) {
         self->isBusy_ = false;
+        if (outcome.isData())
+          ZuCatSelection::clearSelectedPhotosP(self->catalog(), Table::list({id}));
         if (self->note(id, outcome)) self->next();
       })
       ->runUntilDone();
@@ -61,6 +63,7 @@ void PhotosInTurn::end(const Outcome& outcome) {
 void PhotosInTurn::onClose() {
   for (const Event& notice : notices_)
     if (notice) notice->close();
+  progress_->close();
   access_->close();
   handle_->close();
 }

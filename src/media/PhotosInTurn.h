@@ -1,7 +1,8 @@
 #pragma once
 
 // Does something with photos, one after the other. In between it can be paused, resumed and
-// canceled; on phones it pauses by itself while the app is in the background.
+// canceled; on phones it pauses by itself while the app is in the background. The photos with which
+// it has succeeded are no longer selected.
 
 #include "catalog/ZuCatalogService.h"
 #include "runtime/workers/HxWorkerThread.h"
@@ -11,7 +12,7 @@ namespace talvo {
 class PhotosInTurn : public Closeable {
  public:
   /// `askToResume` is called when the app is back in the foreground.
-  PhotosInTurn(ZuCatalogServiceImp& catalog, const Table& ids, std::function<void()> askToResume);
+  PhotosInTurn(Catalog& catalog, const Table& ids, std::function<void()> askToResume);
 
   void next();
   void cancel();
@@ -19,6 +20,7 @@ class PhotosInTurn : public Closeable {
   void resume();
 
   const AnyPromise& resultP() const noexcept { return result_; }
+  Behavior<double> progressB() const { return progress_->relayB(); }
 
  protected:
   /// What is done with one photo.
@@ -31,8 +33,9 @@ class PhotosInTurn : public Closeable {
   virtual void leaveScreen() { pause(); }
   virtual void returnToScreen();
 
-  ZuCatalogServiceImp& catalog() const noexcept { return *handle_; }
+  Catalog& catalog() const noexcept { return *handle_; }
   size_t place() const noexcept { return place_; }
+  void showProgress() const { progress_.set(static_cast<double>(place_)); }
   void end(const Outcome& outcome);
   void onClose() override;
 
@@ -44,6 +47,7 @@ class PhotosInTurn : public Closeable {
   Event notices_[2];
   AnyPromise result_;
   Ref<LkPromiseResolver> resolver_;
+  const Variable<double> progress_{0};
   size_t place_ = 0;  // of the photo in hand, from 1
   bool isBusy_ = false, isPaused_ = false, isCanceled_ = false;
 };
@@ -52,23 +56,35 @@ class PhotosInTurn : public Closeable {
 /// for single photos beside it.
 template <class Run>
 struct OnlyRun final : ModuleState {
-  static Ref<Run>& current() { return Universe::current().state<OnlyRun>().run; }
   static HxWorkerThread& worker() { return *Universe::current().state<OnlyRun>().client; }
-  /// Begins a run, or gives null while there is one.
+  /// Begins a run, and returns what it gives its caller; or nothing while there is one.
   template <class... T>
-  static Ref<Run> begin(T&&... arguments) {
-    if (current()) return nullptr;
+  static auto begin(T&&... arguments) -> std::optional<decltype(std::declval<Run>().given())> {
+    if (current()) return std::nullopt;
     Ref<Run> run = make<Run>(std::forward<T>(arguments)...);
     current() = run;
     run->addCloseAction([] { current() = nullptr; });
-    return run;
+    auto given = run->given();
+    run->next();
+    return given;
   }
+  // Of the run that there is, if any.
+  static void cancel() { tell(&PhotosInTurn::cancel); }
+  static void pause() { tell(&PhotosInTurn::pause); }
+  static void resume() { tell(&PhotosInTurn::resume); }
+
   void letGo() override {
     if (auto open = std::exchange(run, nullptr)) open->close();
     client = nullptr;
   }
   Ref<Run> run;
   Ref<HxWorkerThread> client = make<HxWorkerThread>(Run::kWorker);
+
+ private:
+  static Ref<Run>& current() { return Universe::current().state<OnlyRun>().run; }
+  static void tell(void (PhotosInTurn::*what)()) {
+    if (Ref<Run> open = current()) ((*open).*what)();
+  }
 };
 
 }  // namespace talvo

@@ -1,9 +1,9 @@
 #include "media/ZuCatOriginals.h"
 
+#include "accounts/ServiceAnswer.h"
 #include "catalog/HxZuRenditionServerUtils.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "core/LkLogging.h"
-#include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "media/HxZuFileLock.h"
 #include "media/OriginalFiles.h"
@@ -17,7 +17,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = ZuCatalogServiceImp;
 using PhotoFiles::Progress;
 using PhotoFiles::Wanted;
 using ZuCatalogUploadStatus::assetLatestOriginalIsValid;
@@ -117,16 +116,16 @@ struct Download {
       return Promise<Value>(known);
     }
     log().debug("downloading %s of asset %s from %s", kind.name, photoId, urlForLog(url));
-    auto finish = [self = *this, progress](const Outcome& result) -> Resolution {
-      log().debug("the get ended with status %s and HTTP status %s", result.status(),
-                  LkTableUtils::derefOpt(result[1], "status_code"));
-      if (result.isData()) return self.keepP(*result[0].as<DataBlob>());
-      if (LkTableUtils::derefOpt(result[1], "status_code") == "404") {
+    auto finish = [self = *this, progress](const ServiceAnswer& answer) -> Resolution {
+      log().debug("the get ended with status %s and HTTP status %s", answer.status(),
+                  answer.httpStatus);
+      if (answer.isData()) return self.keepP(*answer.body().as<DataBlob>());
+      if (answer.httpStatus == 404) {
         Table overlay;
         self.kind.record.missingInZu.set(overlay, true);
         self.noteP(overlay, /*onlyIfUnchanged=*/false)->runUntilDone();
       }
-      return result;
+      return answer;
     };
     Promise<Value> path(AnyPromise(PhotoFiles::downloadP(*catalog, url, progress)->mapP(finish)));
     running.paths.set(key, path.get());

@@ -13,20 +13,19 @@ using PhotoFiles::Where;
 /// Whether the latest original is to be had, as far as the photo's document knows.
 bool originalAvailable(const Table& photo, Where where = Where::anywhere);
 /// Absent without an id.
-Promise<Value> originalAvailableP(ZuCatalogServiceImp& catalog, std::string_view photoId,
+Promise<Value> originalAvailableP(Catalog& catalog, std::string_view photoId,
                                   Where where = Where::anywhere);
 
 /// The latest original. Who reads the file locks it (HxZuFileLock.h).
-PhotoFiles::Wanted originalDataPathP(ZuCatalogServiceImp& catalog, std::string_view photoId,
+PhotoFiles::Wanted originalDataPathP(Catalog& catalog, std::string_view photoId,
                                      Where where = Where::anywhere);
-Promise<Ref<DataBlob>> originalDataP(ZuCatalogServiceImp& catalog, std::string_view photoId);
+Promise<Ref<DataBlob>> originalDataP(Catalog& catalog, std::string_view photoId);
 /// The first one.
-PhotoFiles::Wanted baseOriginalDataPathP(ZuCatalogServiceImp& catalog, std::string_view photoId);
-Promise<Ref<DataBlob>> baseOriginalDataP(ZuCatalogServiceImp& catalog, std::string_view photoId);
+PhotoFiles::Wanted baseOriginalDataPathP(Catalog& catalog, std::string_view photoId);
+Promise<Ref<DataBlob>> baseOriginalDataP(Catalog& catalog, std::string_view photoId);
 
 /// The first one was lost before it was sent, and is there again at that path (import finds this
 /// out by itself). Sync takes it from there.
-Promise<void> recoverOriginalP(ZuCatalogServiceImp& catalog, std::string_view photoId,
-                               std::string_view path);
+Promise<void> recoverOriginalP(Catalog& catalog, std::string_view photoId, std::string_view path);
 
 }  // namespace talvo::ZuCatOriginals

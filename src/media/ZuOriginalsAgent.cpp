@@ -37,7 +37,7 @@ struct Agents final : ModuleState {
 }  // namespace
 
 ZuOriginalsAgent::ZuOriginalsAgent(std::string_view catalogId, std::string_view userId)
-    : catalog_(ZuCatalogServiceImp::openDirectly(catalogId, ZuUser::make(userId))),
+    : catalog_(Catalog::openDirectly(catalogId, ZuUser::make(userId))),
       nextPhoto_(nextPhotoB()),
       beginning_(HxTimer::dueTick(kBeginning), [this](HxTimer::End end) {
         if (end == HxTimer::End::due)

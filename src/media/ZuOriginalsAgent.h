@@ -25,7 +25,7 @@ class ZuOriginalsAgent final : public Closeable {
   void noteError(const std::string& photoId, const std::string& message);
   Promise<Value> fetchP(const std::string& photoId);
 
-  const Ref<ZuCatalogServiceImp> catalog_;
+  const Ref<Catalog> catalog_;
   const Behavior<Value> nextPhoto_;  // its id
   HxTimer::Alarm beginning_;
   HxTimer::Alarm retry_;

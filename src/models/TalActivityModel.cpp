@@ -7,6 +7,7 @@
 #include "core/HxUnknown.h"
 #include "core/LkLogging.h"
 #include "models/AssetList.h"
+#include "models/Combine.h"
 #include "models/TalActivityModelStrings.h"
 #include "models/TalRelativeDates.h"
 #include "util/HxDigest.h"
@@ -15,8 +16,6 @@
 namespace talvo {
 
 namespace {
-
-using Catalog = Ref<ZuCatalogServiceImp>;
 
 /// Whether a library syncs because somebody looks at its feed. The badge waits for that too.
 struct Refreshing {
@@ -66,8 +65,12 @@ Value rowsOf(const Value& items) {
   return rows;
 }
 
-Table feedOf(const Table& now) {
-  const Value& rows = now["rows"];
+struct Feed {
+  Value rows;
+  bool isRefreshing, isOldEnough;
+};
+Table feedOf(const Feed& now) {
+  const Value& rows = now.rows;
   const bool isEmpty = !rows.isTable() || rows.table().empty();
   Value hash;
   if (!isEmpty) {
@@ -76,9 +79,9 @@ Table feedOf(const Table& now) {
       digest.update(row.table()["id"].toText() + row.table()["timestamp"].toText());
     hash = digest.digest().hex;
   }
-  return {{"refreshing", now["refreshing"]},
+  return {{"refreshing", now.isRefreshing},
           {"activityData", rows},
-          {"showEmptyState", now["isOldEnough"].isTrue() && !now["refreshing"].isTrue() && isEmpty},
+          {"showEmptyState", now.isOldEnough && !now.isRefreshing && isEmpty},
           {"listHash", hash}};
 }
 
@@ -89,7 +92,7 @@ Table itemOf(const Value& items, std::string_view id) {
   return {};
 }
 
-void refresh(const Catalog& catalog) {
+void refresh(const Ref<Catalog>& catalog) {
   Log& log = LkLogging::log("TalActivityModel");
   log.debug("activity: syncNowP started");
   const Variable<bool> refreshing = catalog->state<Refreshing>().now;
@@ -106,7 +109,7 @@ void refresh(const Catalog& catalog) {
 struct Reset final : ModuleState {
   bool isDone = false;
 };
-void resetBookmarkIfWanted(const Catalog& catalog) {
+void resetBookmarkIfWanted(const Ref<Catalog>& catalog) {
   if (!LkPrefs::get("debug_reset_activity_bookmark").isTrue()) return;
   if (std::exchange(Universe::current().state<Reset>().isDone, true)) return;
   ZuCatActivity::setActivityBookmarkP(*catalog, "");
@@ -122,7 +125,7 @@ Value badgeOf(const Value& bookmark, const Value& items) {
 
 }  // namespace
 
-Ref<HxModel> TalActivityModel::makeActivityViewModel(const Catalog& catalog) {
+Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog) {
   resetBookmarkIfWanted(catalog);
   refresh(catalog);
   const Behavior<Table> items = ZuCatActivity::activityB(*catalog);
@@ -130,19 +133,22 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Catalog& catalog) {
   auto seen = std::make_shared<std::map<std::string, Table, std::less<>>>();
   const Variable<bool> refreshing = catalog->state<Refreshing>().now;
   // While the library syncs the rows stay as they are. Each refresh makes their times anew.
-  auto rows =
-      LkReactive::tableB(Table{{"items", items->relayB()}, {"refreshing", refreshing->relayB()}})
-          ->closingMapB([seen, shown = Value()](const Table& now) mutable {
-            if (now["refreshing"].isTrue()) return shown;
-            if (now["items"].isTable())
-              for (const Value& item : now["items"].table().items())
-                (*seen)[item.table()["id"].toText()] = item.table();
-            return shown = rowsOf(now["items"]);
-          });
-  auto model = make<HxModel>(
-      LkReactive::tableB(
-          Table{{"rows", rows}, {"refreshing", refreshing->relayB()}, {"isOldEnough", patienceB()}})
-          ->closingMapB(&feedOf));
+  struct Source {
+    Value items;
+    bool isRefreshing;
+  };
+  auto rows = combineB(
+      [seen, shown = Value()](const Source& now) mutable {
+        if (now.isRefreshing) return shown;
+        if (now.items.isTable())
+          for (const Value& item : now.items.table().items())
+            (*seen)[item.table()["id"].toText()] = item.table();
+        return shown = rowsOf(now.items);
+      },
+      {{&Source::items, items->relayB()}, {&Source::isRefreshing, refreshing->relayB()}});
+  auto model = make<HxModel>(combineB(&feedOf, {{&Feed::rows, rows},
+                                                {&Feed::isRefreshing, refreshing->relayB()},
+                                                {&Feed::isOldEnough, patienceB()}}));
   (*model).addCloseAction([items] { items->close(); });
   model->onEvent("refresh", "syncs the library now", [catalog] { refresh(catalog); });
   model->onEvent("markAsViewed(itemId)", "tells all devices that it was seen, with all before it",
@@ -172,20 +178,23 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Catalog& catalog) {
   return model;
 }
 
-Ref<HxModel> TalActivityModel::makeActivityBadgeModel(const Catalog& catalog) {
-  return make<HxModel>(
-      LkReactive::tableB(Table{{"bookmark", ZuCatActivity::activityBookmarkB(*catalog)},
-                               {"items", ZuCatActivity::activityB(*catalog)},
-                               {"refreshing", catalog->state<Refreshing>().now->relayB()},
-                               {"downloading", ZuCatSyncStatus::isDownloadingFromZuB(*catalog)},
-                               {"isOldEnough", patienceB()}})
-          ->closingMapB([shown = Value()](const Table& now) mutable {
-            const bool isSettled = now["isOldEnough"].isTrue() && !now["refreshing"].isTrue() &&
-                                   !now["downloading"].isTrue();
-            if (isSettled && now["items"].isTable() && HxUnknown::isKnown(now["bookmark"]))
-              shown = badgeOf(now["bookmark"], now["items"]);
-            return shown;
-          }));
+Ref<HxModel> TalActivityModel::makeActivityBadgeModel(const Ref<Catalog>& catalog) {
+  struct Source {
+    Value bookmark, items;
+    bool isRefreshing, isDownloading, isOldEnough;
+  };
+  return make<HxModel>(combineB(
+      [shown = Value()](const Source& now) mutable {
+        const bool isSettled = now.isOldEnough && !now.isRefreshing && !now.isDownloading;
+        if (isSettled && now.items.isTable() && HxUnknown::isKnown(now.bookmark))
+          shown = badgeOf(now.bookmark, now.items);
+        return shown;
+      },
+      {{&Source::bookmark, ZuCatActivity::activityBookmarkB(*catalog)},
+       {&Source::items, ZuCatActivity::activityB(*catalog)},
+       {&Source::isRefreshing, catalog->state<Refreshing>().now->relayB()},
+       {&Source::isDownloading, ZuCatSyncStatus::isDownloadingFromZuB(*catalog)},
+       {&Source::isOldEnough, patienceB()}}));
 }
 
 }  // namespace talvo

@@ -14,9 +14,9 @@ namespace talvo::TalActivityModel {
 ///                   `thumbnailIds`, and how to open it: `openInGrid` or `oneUpInCaptionMode`
 ///   showEmptyState  once it is sure that there is nothing
 ///   listHash        changes with the rows
-Ref<HxModel> makeActivityViewModel(const Ref<ZuCatalogServiceImp>& catalog);
+Ref<HxModel> makeActivityViewModel(const Ref<Catalog>& catalog);
 
 /// Its value is the number of new items as text; absent for none.
-Ref<HxModel> makeActivityBadgeModel(const Ref<ZuCatalogServiceImp>& catalog);
+Ref<HxModel> makeActivityBadgeModel(const Ref<Catalog>& catalog);
 
 }  // namespace talvo::TalActivityModel

@@ -14,34 +14,21 @@
 #include "kernel/NyConfiguration.h"
 #include "kernel/NyUri.h"
 #include "media/HxZuRenditionServer.h"
+#include "models/Combine.h"
+#include "models/PhotoChanges.h"
 #include "models/TalOneUpViewModel.h"
-#include "models/TalPhotoActions.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
-#include "util/LkDate.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
+using AlbumErrors::Generation;
+using AlbumErrors::post;
+using AlbumErrors::postOnError;
 using HxZString::fromZString;
-
-using TalAlbumsModel::Generation;
-
-void post(Generation generation, PendingError error, const char* code,
-          const std::string& albumTitle = "") {
-  if (generation == Generation::classic) return TalErrors::post(error);
-  error.errorCode = code;
-  error.albumTitle = albumTitle;
-  TalvoErrors::post(error);
-}
-auto postOnError(Generation generation, const PendingError& error, const char* code) {
-  return [=](const Outcome& outcome) {
-    if (outcome.isError()) post(generation, error, code);
-  };
-}
 
 // Names.
 
@@ -58,7 +45,7 @@ AnyBehavior nameOperationB(const std::string& name, F change) {
   return LkReactivePromiseBridge::promiseToBehavior(named->runUntilDoneP());
 }
 
-void letRenameAndDelete(ModelMembers& model, const Catalog& catalog) {
+void letRenameAndDelete(ModelMembers& model, const Ref<Catalog>& catalog) {
   model.onOpen("renameAlbum(albumId, name)", "gives an album another name",
                [catalog](std::string albumId, std::string name) {
                  return nameOperationB(name, [&](const std::string& trimmed) {
@@ -71,12 +58,12 @@ void letRenameAndDelete(ModelMembers& model, const Catalog& catalog) {
                });
 }
 
-void letAddPhotos(ModelMembers& model, const Catalog& catalog, Generation generation) {
+void letAddPhotos(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation) {
   model.onEvent(
       "addToAlbum(albumId, assetIds)", "puts photos into an album",
       [=](std::string_view albumId, const Table& ids) {
         return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
-            ->observeP(postOnError(generation, TalAlbumsModel::addError(), "album_import_error"));
+            ->observeP(postOnError(generation, AlbumErrors::addError(), "album_import_error"));
       });
   model.onOpen("albumDetailViewAddToAlbum(albumId, assetIds)",
                "puts photos into an album, and says how that went",
@@ -96,7 +83,8 @@ void letAddPhotos(ModelMembers& model, const Catalog& catalog, Generation genera
 
 // Covers.
 
-AnyBehavior coverB(const Catalog& catalog, const std::string& albumId, const Value& otherwise) {
+AnyBehavior coverB(const Ref<Catalog>& catalog, const std::string& albumId,
+                   const Value& otherwise) {
   return ZuCatAlbums::albumCoverImageB(*catalog, albumId)
       ->get()
       ->calmB(Delay::later())
@@ -107,7 +95,7 @@ AnyBehavior coverB(const Catalog& catalog, const std::string& albumId, const Val
       });
 }
 
-AnyBehavior coverSizeB(const Catalog& catalog, const std::string& albumId) {
+AnyBehavior coverSizeB(const Ref<Catalog>& catalog, const std::string& albumId) {
   return ZuCatAlbums::albumCoverImageB(*catalog, albumId)
       ->get()
       ->closingMapSwitchB([=](Value cover) -> AnyBehavior {
@@ -144,10 +132,10 @@ AnyBehavior withPatienceB(const AnyBehavior& source, std::function<bool(const Va
   return shown;
 }
 
-Ref<HxModel> cellModel(const Catalog& catalog, const std::string& albumId) {
+Ref<HxModel> cellModel(const Ref<Catalog>& catalog, const std::string& albumId) {
   auto count = ZuCatCollections::globalGridCollectionInfoB(*catalog, {.albumId = albumId})
                    ->closingMapB([](const Table& info) { return info["assetCount"]; });
-  auto isShared = ZuCatSharing::isSharedB(*catalog, ZuCatSharing::album(albumId));
+  auto isShared = ZuCatSharing::isAlbumSharedB(*catalog, albumId);
   return make<HxModel>(LkReactive::tableB(
       Table{{"coverImage", coverB(catalog, albumId, "< none >")},
             {"photoCount", withPatienceB(count, [](const Value& value) { return value == 0; })},
@@ -155,14 +143,14 @@ Ref<HxModel> cellModel(const Catalog& catalog, const std::string& albumId) {
              withPatienceB(isShared, [](const Value& value) { return value == false; })}}));
 }
 
-Ref<HxModel> detailModel(const Catalog& catalog, const std::string& albumId,
+Ref<HxModel> detailModel(const Ref<Catalog>& catalog, const std::string& albumId,
                          Generation generation) {
-  auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"id", albumId},
-            {"title", ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
-            {"coverImage", coverB(catalog, albumId, {})},
-            {"coverImageFinalSize", coverSizeB(catalog, albumId)},
-            {"isShared", ZuCatSharing::isSharedB(*catalog, ZuCatSharing::album(albumId))}}));
+  auto model = make<HxModel>(
+      LkReactive::tableB(Table{{"id", albumId},
+                               {"title", ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
+                               {"coverImage", coverB(catalog, albumId, {})},
+                               {"coverImageFinalSize", coverSizeB(catalog, albumId)},
+                               {"isShared", ZuCatSharing::isAlbumSharedB(*catalog, albumId)}}));
   letRenameAndDelete(*model, catalog);
   letAddPhotos(*model, catalog, generation);
   model->onOpen("oneUpCellViewModel(assetId)", "one of its photos", [=](std::string assetId) {
@@ -207,8 +195,13 @@ std::string galleryHost() {
   return site.isText() ? NyUri(site.text()).host() : "the web";
 }
 
-Table sharingRows(const Table& album) {
-  const bool isShared = album["isShared"].isTrue();
+struct Settings {
+  Value name, isShared;
+  bool allowsDownloads;
+};
+
+Table sharingRows(const Settings& album) {
+  const bool isShared = album.isShared.isTrue();
   Table rows = Table::list(
       {Table{{"title", fromZString("$$$/AlbumInfo/WebSharing/Share=Share via ^1", galleryHost())},
              {"valueType", "switch"},
@@ -222,7 +215,7 @@ Table sharingRows(const Table& album) {
   rows.append(
       Table{{"title", fromZString("$$$/AlbumInfo/WebSharing/AllowDownloads=Allow Downloads")},
             {"valueType", "switch"},
-            {"state", album["allowsDownloads"].isTrue()},
+            {"state", album.allowsDownloads},
             {"event", "setAllowDownloads"}});
   rows.append(Table{{"title", fromZString("$$$/AlbumInfo/WebSharing/ShareLink=Share Link...")},
                     {"cellType", "button"},
@@ -236,10 +229,10 @@ Table sharingRows(const Table& album) {
   return rows;
 }
 
-Table settingsOf(const Table& album) {
+Table settingsOf(const Settings& album) {
   const Table name{
       {"title", fromZString("$$$/AlbumInfo/SectionHeader/Name=Name")},
-      {"rows", Table::list({Table{{"cellType", "textField"}, {"initialValue", album["name"]}}})}};
+      {"rows", Table::list({Table{{"cellType", "textField"}, {"initialValue", album.name}}})}};
   const Table sharing{{"title", fromZString("$$$/AlbumInfo/SectionHeader/WebSharing=Web Sharing")},
                       {"rows", sharingRows(album)}};
   const Table deletion{
@@ -250,16 +243,12 @@ Table settingsOf(const Table& album) {
                           {"dismissAfterEvent", true}}})}};
   return {{"commitEvent", "commit"},
           {"disallowCancel", true},
-          {"albumName", album["name"]},
+          {"albumName", album.name},
           {"sections", Table::list({name, sharing, deletion})}};
 }
 
 PendingError renameError(const Outcome& outcome) {
-  if (outcome.message() == "NameExists")
-    return {.title = fromZString("$$$/CreateAlbum/AlbumExistsError/Title=Album Already Exists"),
-            .message = fromZString("$$$/CreateAlbum/AlbumExistsError/Message=An album named "
-                                   "^[^1^] already exists.",
-                                   outcome[1])};
+  if (outcome.message() == "NameExists") return AlbumErrors::nameTakenError(outcome[1]);
   return {.title = fromZString("$$$/AlbumInfo/RenameError/Title=Couldn't Rename Album"),
           .message = fromZString(
               "$$$/AlbumInfo/RenameError/Message=Something went wrong when renaming this album. "
@@ -272,8 +261,8 @@ const char* renameCode(const Outcome& outcome) {
 }
 
 /// A mail that shows the album to friends.
-AnyPromise sharingInfoP(const Catalog& catalog, const std::string& albumId) {
-  return ZuCatSharing::sharedUrlWhenThereP(*catalog, ZuCatSharing::album(albumId))
+AnyPromise sharingInfoP(const Ref<Catalog>& catalog, const std::string& albumId) {
+  return ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere)
       ->mapDataP([catalog](Value url) {
         return LkReactivePromiseBridge::behaviorToPromise(
                    catalog->zuUser().firstNameB(),
@@ -292,118 +281,18 @@ AnyPromise sharingInfoP(const Catalog& catalog, const std::string& albumId) {
       });
 }
 
-// For the newer screens.
+}  // namespace
 
-/// Tells that an album couldn't be made.
-auto postUnlessCreated(const std::string& name) {
-  return [name](const Outcome& outcome) {
-    if (!outcome.isError()) return;
-    const bool isTaken = outcome.message() == "NameExists";
-    post(Generation::newer,
-         isTaken ? renameError(Outcome::error("NameExists", name)) : TalAlbumsModel::createError(),
-         isTaken ? "create_album_already_exists_error" : "create_album_error", name);
-  };
-}
-
-/// Makes an album, fills and shares it. Gives its id; what fails after it was made is only told.
-Promise<std::string> createAndShareP(const Catalog& catalog, const std::string& name, bool isShared,
-                                     const Table& assetIds) {
-  constexpr Generation kNewer = Generation::newer;
-  return ZuCatAlbums::createAlbumP(*catalog, name)
-      ->observeP(postUnlessCreated(name))
-      ->mapDataP([=](std::string album) {
-        const PendingError notAdded{
-            .title = fromZString("$$$/CreateAlbum/AddPhotosError/Title=Couldn't Add Photos"),
-            .message = fromZString("$$$/CreateAlbum/AddPhotosError/Message=Something went wrong "
-                                   "when adding photos to this album. Please try again.")};
-        auto share = [=](const Outcome&) -> Resolution {
-          if (!isShared) return Outcome::data(album);
-          return ZuCatSharing::shareP(*catalog, ZuCatSharing::album(album))
-              ->observeP(postOnError(kNewer, TalAlbumsModel::shareError(), "album_share_error"))
-              ->mapP([album](const Outcome&) { return Outcome::data(album); });
-        };
-        if (assetIds.empty())
-          return Promise<std::string>(AnyPromise(Promise<void>(Outcome::data(true))->mapP(share)));
-        return Promise<std::string>(
-            AnyPromise(ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)
-                           ->observeP(postOnError(kNewer, notAdded, "album_add_assets_error"))
-                           ->mapP(share)));
-      })
-      ->runUntilDoneP();
-}
-
-/// Shares photos as an album of their own, and gives its id; the first failure ends it.
-Promise<std::string> shareAsAlbumP(const Catalog& catalog, const std::string& name,
-                                   const Table& assetIds) {
-  return ZuCatAlbums::createAlbumP(*catalog, name)
-      ->mapDataP([=](std::string album) {
-        return ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)->mapDataP([album] {
-          return album;
-        });
-      })
-      ->observeP(postUnlessCreated(name))
-      ->mapDataP([=](std::string album) {
-        return ZuCatSharing::shareP(*catalog, ZuCatSharing::album(album))
-            ->observeP(
-                postOnError(Generation::newer, TalAlbumsModel::shareError(), "album_share_error"))
-            ->mapDataP([album] { return album; });
-      })
-      ->runUntilDoneP();
-}
-
-/// "Shared May 2, 2012 8:07 AM"; with seconds if there is one of that minute.
-std::string nameForSharing(const Table& albums) {
-  auto named = [](LkDate::DateStyle time) {
-    return fromZString(
-        "$$$/Library/Actions/Share/DefaultAlbumName=Shared ^1",
-        LkDate::politeDateFromTimestamp(LkDate::formatDateTimeAsLocal(LkDate::timeNow()),
-                                        LkDate::DateStyle::kMedium, time));
-  };
-  const std::string name = named(LkDate::DateStyle::kShort);
-  for (const Value& album : albums.items())
-    if (album.table()["name"] == name) return named(LkDate::DateStyle::kMedium);
-  return name;
-}
-
-void letMakeAlbums(ModelMembers& model, const Catalog& catalog) {
-  model.onOpen("albumsViewModel", "the albums by name, to make and change them", [catalog] {
-    return TalAlbumsModel::makeAlbumsViewModel(catalog, Generation::newer);
+AnyBehavior TalAlbumsModel::albumNamesB(const Ref<Catalog>& catalog) {
+  return ZuCatAlbums::albumsDateSortedB(*catalog)->closingMapB([](const Table& albums) {
+    Table names;
+    for (const Value& album : albums.items()) names.append(album.table()["name"]);
+    return names;
   });
-  model.onOpen("createAlbumAndShareP(name, isShared, assetIds)",
-               "makes an album of photos, shares it if wanted, and gives its id",
-               [catalog](const std::string& name, bool isShared, const Table& assetIds) {
-                 return AnyPromise(createAndShareP(catalog, name, isShared, assetIds));
-               });
-  model.onOpen("photoAddToNewAlbum", "makes an album of photos", [catalog] {
-    auto names = ZuCatAlbums::albumsDateSortedB(*catalog)->closingMapB([](const Table& albums) {
-      Table names;
-      for (const Value& album : albums.items()) names.append(album.table()["name"]);
-      return names;
-    });
-    auto picker = make<HxModel>(LkReactive::tableB(Table{{"existingAlbumNames", names}}));
-    picker->onOpen("albumSettingsViewModel(albumId)", "an album's name and web link",
-                   [catalog](const std::string& albumId) {
-                     return TalAlbumsModel::makeAlbumsSettingsViewModel(catalog, albumId,
-                                                                        Generation::newer);
-                   });
-    picker->onOpen(
-        "createAndShareUniquelyNamedAlbum(assetIds)",
-        "shares photos as an album that is called after the time, and gives its id",
-        [catalog](const Table& assetIds) {
-          return AnyPromise(ZuCatAlbums::albumsP(*catalog)->mapDataP([=](const Table& albums) {
-            return shareAsAlbumP(catalog, nameForSharing(albums), assetIds);
-          }));
-        });
-    return picker;
-  });
-  model.onOpen("photoAddToExistingAlbum(assetIds)", "puts photos into an album",
-               [catalog](const Table& assetIds) {
-                 return TalPhotoActions::photoAddToExistingAlbum(catalog, assetIds);
-               });
 }
 
-/// What opens from the list of albums, and what it can be sent.
-void letWorkWithAlbums(ModelMembers& model, const Catalog& catalog, Generation generation) {
+void TalAlbumsModel::letWorkWithAlbums(ModelMembers& model, const Ref<Catalog>& catalog,
+                                       Generation generation) {
   letRenameAndDelete(model, catalog);
   letAddPhotos(model, catalog, generation);
   model.onOpen("createAlbum(name)", "makes an album", [catalog](std::string name) {
@@ -418,33 +307,12 @@ void letWorkWithAlbums(ModelMembers& model, const Catalog& catalog, Generation g
   model.onEvent("deleteAlbum(albumId)", "deletes an album; its photos stay in the library",
                 [=](std::string_view albumId) {
                   return ZuCatAlbums::deleteAlbumP(*catalog, albumId)
-                      ->observeP(postOnError(generation, TalPhotoActions::saveError(), ""));
+                      ->observeP(postOnError(generation, PhotoChanges::saveError(), ""));
                 });
-  if (generation == Generation::newer) letMakeAlbums(model, catalog);
 }
 
-}  // namespace
-
-PendingError TalAlbumsModel::createError() {
-  return {.title = fromZString("$$$/CreateAlbum/Error/Title=Error"),
-          .message = fromZString("$$$/CreateAlbum/Error/Message=There was a problem creating the "
-                                 "album. Please try again.")};
-}
-
-PendingError TalAlbumsModel::addError() {
-  return {.title = fromZString("$$$/Album/AddPhotos/Error/Title=Add Photos Error"),
-          .message = fromZString("$$$/Album/AddPhotos/Error/Message=An error occurred while adding "
-                                 "photos. Please try again.")};
-}
-
-PendingError TalAlbumsModel::shareError() {
-  return {.title = fromZString("$$$/AlbumShare/ShareError/Title=Couldn't Share Album"),
-          .message = fromZString("$$$/AlbumShare/ShareError/Message=Something went wrong when "
-                                 "sharing this album. Please check your network connection, or try "
-                                 "again later.")};
-}
-
-Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Catalog& catalog, Generation generation) {
+Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Ref<Catalog>& catalog,
+                                                 Generation generation) {
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"albums", ZuCatAlbums::albumsCaptureDateSortedB(*catalog)->closingMapB(&byName)},
             {"canCreateAlbum", ZuCatSyncStatus::hasCompletedInitialSyncB(*catalog)}}));
@@ -452,22 +320,21 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsViewModel(const Catalog& catalog, Generat
   return model;
 }
 
-Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
+Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& catalog,
                                                          const std::string& albumId,
                                                          Generation generation) {
-  const auto album = ZuCatSharing::album(albumId);
-  auto model = make<HxModel>(
-      LkReactive::tableB(Table{{"name", ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
-                               {"isShared", ZuCatSharing::isSharedB(*catalog, album)},
-                               {"allowsDownloads",
-                                ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)}})
-          ->closingMapB([=](const Table& now) {
-            if (generation == Generation::classic) return settingsOf(now);
-            return Table{{"name", now["name"]},
-                         {"shared", now["isShared"]},
-                         {"allowDownloads", now["allowsDownloads"].isTrue()},
-                         {"albumId", albumId}};
-          }));
+  auto model = make<HxModel>(combineB(
+      [=](const Settings& now) {
+        if (generation == Generation::classic) return settingsOf(now);
+        return Table{{"name", now.name},
+                     {"shared", now.isShared},
+                     {"allowDownloads", now.allowsDownloads},
+                     {"albumId", albumId}};
+      },
+      {{&Settings::name, ZuCatAlbums::getAlbumNameB(*catalog, albumId)},
+       {&Settings::isShared, ZuCatSharing::isAlbumSharedB(*catalog, albumId)},
+       {&Settings::allowsDownloads,
+        ZuCatAlbumSharing::getAllowDownloadsForAlbumB(*catalog, albumId)}}));
   letRenameAndDelete(*model, catalog);
   model->onEvent("commit(name)", "gives the album that name", [=](std::string_view text) {
     const std::string name = LkStringUtils::trim(text);
@@ -481,12 +348,12 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
       "setSharingEnabled(isShared)", "shares the album on the web, or ends that",
       [=](bool isShared) {
         if (isShared)
-          return Promise<void>(
-              ZuCatSharing::shareP(*catalog, album)
-                  ->observeP(postOnError(generation, shareError(), "album_share_error"))
-                  ->mapDataP([] {}));
-        return ZuCatSharing::unshareP(*catalog, album)->observeP([=](const Outcome& outcome) {
-          if (!outcome.isError() || outcome.message() == "album is not shared") return;
+          return Promise<void>(ZuCatSharing::shareAlbumP(*catalog, albumId)
+                                   ->observeP(postOnError(generation, AlbumErrors::shareError(),
+                                                          "album_share_error"))
+                                   ->mapDataP([] {}));
+        return ZuCatSharing::unshareAlbumP(*catalog, albumId)->observeP([=](const Outcome& result) {
+          if (!result.isError() || result.message() == "album is not shared") return;
           post(
               generation,
               {.title =
@@ -513,8 +380,10 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
                      "later.")},
                 ""));
       });
-  model->onOpen("shareAlbumUrl", "the album's web address, once it has one",
-                [=] { return AnyPromise(ZuCatSharing::sharedUrlWhenThereP(*catalog, album)); });
+  model->onOpen("shareAlbumUrl", "the album's web address, once it has one", [=] {
+    return AnyPromise(
+        ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere));
+  });
   model->onOpen("sharingInfo", "the web address, and a mail that tells friends of it",
                 [=] { return sharingInfoP(catalog, albumId); });
   if (generation == Generation::newer)
@@ -525,16 +394,6 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Catalog& catalog,
                     return Ref(extended[0].as<HxModel>());
                   });
   return model;
-}
-
-void TalAlbumsModel::addAlbumModels(HxModel& library, const Catalog& catalog) {
-  // What the list can open, the library can open too.
-  ModelMembers list;
-  letWorkWithAlbums(list, catalog, Generation::newer);
-  list.models.erase("deleteAlbum");
-  library.models.merge(list.models);
-  library.onOpen("albumList", "the albums, the latest change first",
-                 [catalog] { return ZuCatAlbums::albumsDateSortedB(*catalog); });
 }
 
 }  // namespace talvo

@@ -6,6 +6,7 @@
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatUsers.h"
 #include "media/HxZuRenditionServer.h"
+#include "models/Combine.h"
 #include "models/TalRelativeDates.h"
 #include "runtime/HxZString.h"
 
@@ -14,7 +15,6 @@ namespace talvo {
 namespace {
 
 using HxZString::fromZString;
-using TalComments::Catalog;
 
 /// Those of a shared album stay in it; everywhere else all are shown.
 ZuCatComments::Sources sourcesFor(const std::optional<std::string>& albumId) {
@@ -33,10 +33,13 @@ std::string titleOf(const Table& group) {
   return "Unknown";
 }
 
-Value sectionsOf(const Value& groups, const Value& ownerId, const std::string& userId) {
-  if (!groups.isTable()) return {};
+struct Comments {
+  Value groups, ownerId, userId;
+};
+Value sectionsOf(const Comments& now) {
+  if (!now.groups.isTable()) return {};
   Table sections;
-  for (const Value& entry : groups.table().items()) {
+  for (const Value& entry : now.groups.table().items()) {
     const Table group = entry.table();
     if (!group["comments"].isTable() || group["comments"].table().empty()) continue;
     Table comments;
@@ -48,26 +51,30 @@ Value sectionsOf(const Value& groups, const Value& ownerId, const std::string& u
                 {"body", comment["body"]},
                 {"displayDate", TalRelativeDates::shortDate(comment["created"].toText())},
                 {"authorTitle", author["fullName"]},
-                {"canDelete", author["id"] == userId || ownerId == userId}});
+                {"canDelete", author["id"] == now.userId || now.ownerId == now.userId}});
     }
     sections.append(Table{{"title", titleOf(group)}, {"comments", comments}});
   }
   return sections;
 }
 
-Value namesOf(const Value& ids, const Value& users, const std::string& userId) {
-  if (!ids.isTable() || ids.table().empty() || !users.isTable()) return {};
+struct Favorites {
+  Value ids, users, userId;
+};
+/// Who likes the photo; the user comes first.
+Value namesOf(const Favorites& now) {
+  if (!now.ids.isTable() || now.ids.table().empty() || !now.users.isTable()) return {};
   Table names;
   auto nameOf = [&](const Value& id) -> Value {
-    for (const Value& user : users.table().items())
+    for (const Value& user : now.users.table().items())
       if (user.table()["_id"] == id && user.table()["full_name"].isText())
         return user.table()["full_name"];
     return fromZString("$$$/Comments/FavoritingUser/Unknown=Unknown");
   };
-  for (const Value& id : ids.table().items())
-    if (id == userId) names.append(fromZString("$$$/Comments/FavoritingUser/You=You"));
-  for (const Value& id : ids.table().items())
-    if (id != userId) names.append(nameOf(id));
+  for (const Value& id : now.ids.table().items())
+    if (id == now.userId) names.append(fromZString("$$$/Comments/FavoritingUser/You=You"));
+  for (const Value& id : now.ids.table().items())
+    if (id != now.userId) names.append(nameOf(id));
   return names;
 }
 
@@ -79,36 +86,40 @@ PendingError commentError() {
 
 }  // namespace
 
-Behavior<Value, Value> TalComments::numberOfCommentsB(const Catalog& catalog,
+Behavior<Value, Value> TalComments::numberOfCommentsB(const Ref<Catalog>& catalog,
                                                       const std::optional<std::string>& albumId,
                                                       const std::string& assetId) {
   return ZuCatComments::getNumCommentsOnAssetB(*catalog, assetId, sourcesFor(albumId));
 }
 
-AnyBehavior TalComments::displayFavoriteCountB(const Catalog& catalog, const std::string& assetId) {
-  return LkReactive::tableB(Table{{"isMine", ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
-                                  {"count", ZuCatFavorites::countFavoritesB(*catalog, assetId)}})
-      ->closingMapB([](const Table& now) -> Value {
-        const double own = now["isMine"].isTrue() ? 1 : 0;
-        const Value& count = now["count"];
-        return count.isNumber() && count.number() > own ? Value(count.toText()) : Value();
-      });
+AnyBehavior TalComments::displayFavoriteCountB(const Ref<Catalog>& catalog,
+                                               const std::string& assetId) {
+  struct Source {
+    bool isMine;
+    Value count;
+  };
+  return combineB(
+      [](const Source& now) {
+        const double own = now.isMine ? 1 : 0;
+        const bool isShown = now.count.isNumber() && now.count.number() > own;
+        return isShown ? Value(now.count.toText()) : Value();
+      },
+      {{&Source::isMine, ZuCatFavorites::isMyFavoriteB(*catalog, assetId)},
+       {&Source::count, ZuCatFavorites::countFavoritesB(*catalog, assetId)}});
 }
 
-Ref<HxModel> TalComments::makeModel(const Catalog& catalog, const std::string& assetId,
+Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::string& assetId,
                                     const std::optional<std::string>& albumId) {
   const std::string userId = catalog->zuUserId();
-  auto comments = LkReactive::tableB(Table{{"groups", ZuCatComments::getCommentsOnAssetB(
-                                                          *catalog, assetId, sourcesFor(albumId))},
-                                           {"ownerId", ZuCatUsers::catalogOwnerIdB(*catalog)}})
-                      ->closingMapB([userId](const Table& now) {
-                        return sectionsOf(now["groups"], now["ownerId"], userId);
-                      });
-  auto names = LkReactive::tableB(Table{{"ids", ZuCatFavorites::favoritedByB(*catalog, assetId)},
-                                        {"users", ZuCatUsers::catalogUsersB(*catalog)}})
-                   ->closingMapB([userId](const Table& now) {
-                     return namesOf(now["ids"], now["users"], userId);
-                   });
+  auto comments = combineB(
+      &sectionsOf, {{&Comments::groups,
+                     ZuCatComments::getCommentsOnAssetB(*catalog, assetId, sourcesFor(albumId))},
+                    {&Comments::ownerId, ZuCatUsers::catalogOwnerIdB(*catalog)},
+                    {&Comments::userId, userId}});
+  auto names =
+      combineB(&namesOf, {{&Favorites::ids, ZuCatFavorites::favoritedByB(*catalog, assetId)},
+                          {&Favorites::users, ZuCatUsers::catalogUsersB(*catalog)},
+                          {&Favorites::userId, userId}});
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"comments", comments},
             {"favoriteUserNames", names},
@@ -117,8 +128,7 @@ Ref<HxModel> TalComments::makeModel(const Catalog& catalog, const std::string& a
             {"favoriteCount", ZuCatFavorites::countFavoritesB(*catalog, assetId)},
             {"displayFavoriteCount", displayFavoriteCountB(catalog, assetId)},
             {"canAddComments",
-             albumId ? Value(ZuCatSharing::isSharedB(*catalog, ZuCatSharing::album(*albumId)))
-                     : Value(true)}}));
+             albumId ? Value(ZuCatSharing::isAlbumSharedB(*catalog, *albumId)) : Value(true)}}));
   model->onEvent("addComment(text, albumId)", "says something of the photo",
                  [=](std::string_view text, std::optional<std::string> into) {
                    return ZuCatComments::addCommentP(*catalog, into ? *into : albumId.value_or(""),

@@ -7,14 +7,13 @@
 #include "media/HxZuFileLock.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/ZuCatOriginals.h"
-#include "models/TalPhotoActions.h"
+#include "models/PhotoChanges.h"
 #include "reactive/LkReactivePromiseBridge.h"
 
 namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using PhotoFiles::Where;
 
 Log& log() { return LkLogging::log("TalDevelopModel"); }
@@ -44,7 +43,7 @@ ZuDevelopSession::NewSettings settingsOf(const Table& given) {
 
 class Editing final : public Closeable {
  public:
-  Editing(const Catalog& catalog, std::string assetId)
+  Editing(const Ref<Catalog>& catalog, std::string assetId)
       : catalog_(catalog), assetId_(std::move(assetId)), session_(openSession()) {
     log().debug("GOING IN TO DEVELOP VIEW");
     findSource();
@@ -79,7 +78,7 @@ class Editing final : public Closeable {
       if (self->isSaved_) return self->unlock();
       if (!outcome.isError()) return;
       log().error("Error in 'applyDevelopChanges': " + outcome.message());
-      TalErrors::post(TalPhotoActions::saveError());
+      TalErrors::post(PhotoChanges::saveError());
     });
   }
   void cancel() {
@@ -164,7 +163,7 @@ class Editing final : public Closeable {
         });
   }
 
-  const Catalog catalog_;
+  const Ref<Catalog> catalog_;
   const std::string assetId_;
   const Ref<ZuDevelopSession> session_;
   const Variable<Value> source_;
@@ -174,7 +173,7 @@ class Editing final : public Closeable {
 
 }  // namespace
 
-Ref<HxModel> TalDevelopModel::make(const Catalog& catalog, const std::string& assetId,
+Ref<HxModel> TalDevelopModel::make(const Ref<Catalog>& catalog, const std::string& assetId,
                                    const std::optional<std::string>& albumId) {
   auto editing = talvo::make<Editing>(catalog, assetId);
   auto model = talvo::make<HxModel>(editing->valueB());
@@ -185,7 +184,7 @@ Ref<HxModel> TalDevelopModel::make(const Catalog& catalog, const std::string& as
   model->onEvent("logInfo(info)", "adds to what the diagnostic report tells",
                  [editing](const Table& info) { editing->logInfo(info); });
   model->onOpen("copyPhoto", "copies the photo",
-                [=] { return AnyPromise(TalPhotoActions::copyP(catalog, assetId, albumId)); });
+                [=] { return AnyPromise(PhotoChanges::copyP(catalog, assetId, albumId)); });
   model->onOpen("requestOriginal", "the original's file, downloaded if need be",
                 [editing] { return AnyPromise(editing->requestOriginalP()); });
   return model;

@@ -14,7 +14,7 @@ namespace talvo::TalDevelopModel {
 ///   originalAndOrProxy  `proxyDNGPath`, `encodedImagePath` or both; or an `error`
 /// The files stay where they are until "apply" has saved, or until "cancel"; closing the model
 /// without either is a cancel.
-Ref<HxModel> make(const Ref<ZuCatalogServiceImp>& catalog, const std::string& assetId,
+Ref<HxModel> make(const Ref<Catalog>& catalog, const std::string& assetId,
                   const std::optional<std::string>& albumId);
 
 }  // namespace talvo::TalDevelopModel

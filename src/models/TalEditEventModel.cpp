@@ -16,11 +16,10 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
 
 /// "2012-03-03T09:12:34" of the photo; absent when it has no date.
-Promise<Value> captureDateP(const Catalog& catalog, const Value& photoId) {
+Promise<Value> captureDateP(const Ref<Catalog>& catalog, const Value& photoId) {
   if (!photoId.isText()) return Outcome::data(Value());
   return ZuCatPhotoInfo::photoInfoP(*catalog, photoId.text())->mapDataP([](Table photo) -> Value {
     auto date = AssetFields::captureDate.in(photo);
@@ -126,13 +125,14 @@ std::string dateErrorTitle() {
   return fromZString("$$$/Tumblevane/AdjustDate/ErrorTitle=Error Setting Date and Time");
 }
 
-AnyBehavior nearbyB(const Catalog& catalog, const std::string& trackId) {
+AnyBehavior nearbyB(const Ref<Catalog>& catalog, const std::string& trackId) {
   return LkReactivePromiseBridge::promiseToBehavior(ZuCatEvents::nearbyEventsP(*catalog, trackId));
 }
 
 }  // namespace
 
-Ref<HxModel> TalEditEventModel::trackEditModel(const Catalog& catalog, const std::string& trackId,
+Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
+                                               const std::string& trackId,
                                                const std::string& grouping) {
   // Once a date or an event has changed, its id may no longer find the track.
   const Promise<Table> photoIds = ZuCatCollections::collectionInfoP(*catalog, grouping, trackId)
@@ -198,7 +198,7 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Catalog& catalog, const std
   return model;
 }
 
-Ref<HxModel> TalEditEventModel::trackSplitModel(const Catalog& catalog, const Table& assetIds,
+Ref<HxModel> TalEditEventModel::trackSplitModel(const Ref<Catalog>& catalog, const Table& assetIds,
                                                 const std::string& trackId) {
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"nearbyEventNames", nearbyB(catalog, trackId)},
@@ -219,7 +219,7 @@ Ref<HxModel> TalEditEventModel::trackSplitModel(const Catalog& catalog, const Ta
   return model;
 }
 
-Ref<HxModel> TalEditEventModel::assetDateEditModel(const Catalog& catalog,
+Ref<HxModel> TalEditEventModel::assetDateEditModel(const Ref<Catalog>& catalog,
                                                    const std::string& assetId) {
   const Dates dates(captureDateP(catalog, assetId));
   auto model =

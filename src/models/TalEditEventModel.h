@@ -16,11 +16,10 @@
 namespace talvo::TalEditEventModel {
 
 /// It edits the photos that the track has now, whatever the track becomes.
-Ref<HxModel> trackEditModel(const Ref<ZuCatalogServiceImp>& catalog, const std::string& trackId,
+Ref<HxModel> trackEditModel(const Ref<Catalog>& catalog, const std::string& trackId,
                             const std::string& grouping);
-Ref<HxModel> trackSplitModel(const Ref<ZuCatalogServiceImp>& catalog, const Table& assetIds,
+Ref<HxModel> trackSplitModel(const Ref<Catalog>& catalog, const Table& assetIds,
                              const std::string& trackId);
-Ref<HxModel> assetDateEditModel(const Ref<ZuCatalogServiceImp>& catalog,
-                                const std::string& assetId);
+Ref<HxModel> assetDateEditModel(const Ref<Catalog>& catalog, const std::string& assetId);
 
 }  // namespace talvo::TalEditEventModel

@@ -11,26 +11,26 @@ namespace {
 
 constexpr const char* kAll = "favorites";
 
-std::string keyFor(const ZuCatalogServiceImp& catalog) {
+std::string keyFor(const Catalog& catalog) {
   return "TalFavoritesViewFilter" + catalog.getCatalogId();
 }
 
-Behavior<bool> hasMultipleUsersB(ZuCatalogServiceImp& catalog) {
+Behavior<bool> hasMultipleUsersB(Catalog& catalog) {
   return ZuCatUsers::catalogUsersB(catalog)->closingMapB(
       [](const Value& users) { return users.isTable() && users.table().length() > 1; });
 }
 
 }  // namespace
 
-Behavior<Value> TalFavoritesModel::curFilterB(ZuCatalogServiceImp& catalog) {
+Behavior<Value> TalFavoritesModel::curFilterB(Catalog& catalog) {
   return LkPrefs::prefB(keyFor(catalog));
 }
 
-void TalFavoritesModel::setFilter(ZuCatalogServiceImp& catalog, bool isOnlyMine) {
+void TalFavoritesModel::setFilter(Catalog& catalog, bool isOnlyMine) {
   LkPrefs::set(keyFor(catalog), kAll + (isOnlyMine ? catalog.zuUserId() : std::string()));
 }
 
-Ref<HxModel> TalFavoritesModel::makeFavoritesModel(const Ref<ZuCatalogServiceImp>& catalog) {
+Ref<HxModel> TalFavoritesModel::makeFavoritesModel(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"myFavoritesOnly", curFilterB(*catalog)->closingMapB([](const Value& filter) {
                return filter.isText() && filter != kAll;

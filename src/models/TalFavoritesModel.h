@@ -9,10 +9,10 @@
 namespace talvo::TalFavoritesModel {
 
 /// The id of the favourites album to show (ZuCatAlbums.h); absent until the user has chosen.
-Behavior<Value> curFilterB(ZuCatalogServiceImp& catalog);
-void setFilter(ZuCatalogServiceImp& catalog, bool isOnlyMine);
+Behavior<Value> curFilterB(Catalog& catalog);
+void setFilter(Catalog& catalog, bool isOnlyMine);
 
 /// The value's fields: `myFavoritesOnly`, `hasMultipleUsers` and `libraryHasFavorites`.
-Ref<HxModel> makeFavoritesModel(const Ref<ZuCatalogServiceImp>& catalog);
+Ref<HxModel> makeFavoritesModel(const Ref<Catalog>& catalog);
 
 }  // namespace talvo::TalFavoritesModel

@@ -10,6 +10,7 @@
 #include "catalog/ZuCatUsers.h"
 #include "catalog/ZuCatalogList.h"
 #include "core/LkLogging.h"
+#include "models/Combine.h"
 #include "models/TableView.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
@@ -21,7 +22,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
 using TableView::section;
 using ZuAccountService::neededUser;
@@ -77,18 +77,27 @@ bool comesBefore(const Value& left, const Value& right) {
   return LkStringUtils::localizedStandardStringCompare(textOf(a, "email"), textOf(b, "email")) < 0;
 }
 
-Table sharingRows(const Table& now) {
-  const bool isOwner = now["isOwner"].isTrue();
+struct Screen {
+  Value name;
+  bool isOwner;
+  Value ownerName, ownerEmail;
+  Value users;  ///< false when they can't be asked for
+  double limit;
+  Value owned;
+  bool isPurging, isRequested;
+};
+
+Table sharingRows(const Screen& now) {
   // A later success shows the list again.
-  if (now["users"] == false)
+  if (now.users == false)
     return Table::list({Table{
         {"title", fromZString("$$$/CreateCatalog/Sharing/CouldNotConnect=Could not connect")},
         {"title_font", kItalic},
         {"enabled", false}}});
   Table rows;
-  if (now["users"].isTable()) {
+  if (now.users.isTable()) {
     std::vector<Value> people;
-    for (const Value& person : now["users"].table().items())
+    for (const Value& person : now.users.table().items())
       if (person.table()["role"] != "owner") people.push_back(person);
     std::ranges::stable_sort(people, comesBefore);
     for (const Value& entry : people) {
@@ -99,12 +108,12 @@ Table sharingRows(const Table& now) {
           {"subtitle",
            email.isText() ? email : fromZString("$$$/CatalogInfo/MissingEmail=(missing email)")},
           {"email", email},
-          {"deleteModel", email.isText() && isOwner ? Value("removeEmail") : Value()},
+          {"deleteModel", email.isText() && now.isOwner ? Value("removeEmail") : Value()},
           {"title_font",
            !name.isText() || person["role"] == "invitee" ? Value(kItalic) : Value()}});
     }
   }
-  if (isOwner && static_cast<double>(rows.length()) < now["limit"].number())
+  if (now.isOwner && static_cast<double>(rows.length()) < now.limit)
     rows.append(insertRow("Your Library", "Library Info: Sharing With Invite Users Button"));
   return rows;
 }
@@ -165,9 +174,8 @@ Table endRow(bool isOwner, bool isLast) {
   return row;
 }
 
-Table screenOf(const Table& now) {
-  const bool isOwner = now["isOwner"].isTrue();
-  const bool isLast = isOwner && now["owned"].isTable() && now["owned"].table().length() <= 1;
+Table screenOf(const Screen& now) {
+  const bool isLast = now.isOwner && now.owned.isTable() && now.owned.table().length() <= 1;
   return {
       {"onViewAppearEvent", "onViewAppear"},
       {"commitEvent", "commit"},
@@ -176,14 +184,14 @@ Table screenOf(const Table& now) {
       {"sections",
        Table::list(
            {section(fromZString("$$$/CatalogInfo/SectionHeader/Name=Name"),
-                    {Table{{"title", now["name"]},
+                    {Table{{"title", now.name},
                            {"maximumCharacters", kLongestName},
-                           {"cellId", isOwner ? Value("textField") : Value()}}}),
-            ownerSection(now["ownerName"], now["ownerEmail"]),
+                           {"cellId", now.isOwner ? Value("textField") : Value()}}}),
+            ownerSection(now.ownerName, now.ownerEmail),
             Table{{"title", fromZString("$$$/CatalogInfo/SectionHeader/SharingWith=Sharing With")},
                   {"rows", sharingRows(now)}},
-            section({}, {cacheRow(now["isPurging"].isTrue(), now["isRequested"].isTrue())}),
-            section({}, {endRow(isOwner, isLast)})})}};
+            section({}, {cacheRow(now.isPurging, now.isRequested)}),
+            section({}, {endRow(now.isOwner, isLast)})})}};
 }
 
 /// Of one library, while its screen is open.
@@ -191,7 +199,7 @@ class Info final : public Closeable {
  public:
   Info(const std::string& libraryId, std::string name)
       : user_(neededUser()),
-        catalog_(ZuCatalogServiceImp::openDirectly(libraryId, user_)),
+        catalog_(Catalog::openDirectly(libraryId, user_)),
         name_(std::move(name)) {
     load();
   }
@@ -208,24 +216,23 @@ class Info final : public Closeable {
             return LkReactive::constantB();
           });
     };
-    return LkReactive::tableB(
-               Table{
-                   {"name", shownName_},
-                   {"isOwner", ZuCatUsers::catalogOwnerIdB(*catalog_)->get()->closingMapB(
-                                   [id = user_->id()](Value ownerId) { return ownerId == id; })},
-                   {"ownerName", owner([](ZuUser& user) { return user.fullNameB(); })},
-                   {"ownerEmail", owner([](ZuUser& user) { return user.emailB(); })},
-                   {"users", users_},
-                   {"limit",
-                    LkReactivePromiseBridge::promiseToBehavior(
-                        ZuUserSettings::collaboratorLimitP(*user_)->mapP([](const Outcome& limit) {
-                          return Outcome::data(limit.isData() ? limit[0] : Value(50));
-                        }),
-                        {50})},
-                   {"owned", ZuCatalogList::catalogsB(*user_)},
-                   {"isPurging", isPurgingB()},
-                   {"isRequested", isRequested_}})
-        ->closingMapB(&screenOf);
+    return combineB(
+        &screenOf,
+        {{&Screen::name, shownName_},
+         {&Screen::isOwner, ZuCatUsers::catalogOwnerIdB(*catalog_)->get()->closingMapB(
+                                [id = user_->id()](Value ownerId) { return ownerId == id; })},
+         {&Screen::ownerName, owner([](ZuUser& user) { return user.fullNameB(); })},
+         {&Screen::ownerEmail, owner([](ZuUser& user) { return user.emailB(); })},
+         {&Screen::users, users_},
+         {&Screen::limit,
+          LkReactivePromiseBridge::promiseToBehavior(
+              ZuUserSettings::collaboratorLimitP(*user_)->mapP([](const Outcome& limit) {
+                return Outcome::data(limit.isData() ? limit[0] : Value(50));
+              }),
+              {50})},
+         {&Screen::owned, ZuCatalogList::catalogsB(*user_)},
+         {&Screen::isPurging, isPurgingB()},
+         {&Screen::isRequested, isRequested_}});
   }
 
   void load() {
@@ -266,8 +273,7 @@ class Info final : public Closeable {
     isRequested_.set(true);
     LkLogging::log("TalLibraryInfo")
         .debug("User requested purge for catalog %s", catalog_->getCatalogId());
-    return ZuCatalogServiceImp::wompa().requestP(
-        WompaMessages::purgeAllEligible(catalog_->getCatalogId()));
+    return Catalog::wompa().requestP(WompaMessages::purgeAllEligible(catalog_->getCatalogId()));
   }
 
   Promise<void> deleteP() {
@@ -335,7 +341,7 @@ class Info final : public Closeable {
  private:
   /// False where the slot store keeps the documents: there nothing is purged.
   AnyBehavior isPurgingB() const {
-    const AnyBehavior told = ZuCatalogServiceImp::wompa().requestB(
+    const AnyBehavior told = Catalog::wompa().requestB(
         WompaMessages::isNowOrWillBePurgingB(catalog_->getCatalogId()), {false});
     const AnyBehavior shown = told->skipErrorsB({false});
     shown->addCloseAction([told] { told->close(); });
@@ -343,7 +349,7 @@ class Info final : public Closeable {
   }
 
   const Ref<ZuUser> user_;
-  const Catalog catalog_;
+  const Ref<Catalog> catalog_;
   std::string name_;
   const Variable<Value> shownName_{Value(name_)};
   const Variable<Value> users_;  // false when they couldn't be fetched

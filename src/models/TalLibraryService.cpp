@@ -14,6 +14,8 @@
 #include "import/ImportMessages.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/AssetList.h"
+#include "models/Combine.h"
+#include "models/DwAlbums.h"
 #include "models/TalActivityModel.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalAutoImport.h"
@@ -37,7 +39,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using MaybeText = std::optional<std::string>;
 
 /// How many models of each library are open: the last one stops its sync and its imports.
@@ -49,7 +50,7 @@ struct OpenLibraries final : ModuleState {
 
 /// True while photos come from the service, and for half a second after that: until the grid has
 /// them.
-AnyBehavior isDownloadingB(const Catalog& catalog) {
+AnyBehavior isDownloadingB(const Ref<Catalog>& catalog) {
   constexpr double kUntilShown = 0.5;
   return ZuCatSyncStatus::isDownloadingFromZuB(*catalog)->get()->closingMapSwitchB(
       [hasDownloaded = false](Value isDownloading) mutable -> AnyBehavior {
@@ -61,7 +62,7 @@ AnyBehavior isDownloadingB(const Catalog& catalog) {
       });
 }
 
-AnyBehavior sharedUserCountB(const Catalog& catalog) {
+AnyBehavior sharedUserCountB(const Ref<Catalog>& catalog) {
   return LkReactivePromiseBridge::promiseToBehavior(
       ZuCatUsers::catalogUsersP(*catalog)->mapP([](const Outcome& users) {
         // What only the service knows is absent while it can't be asked.
@@ -70,27 +71,31 @@ AnyBehavior sharedUserCountB(const Catalog& catalog) {
       }));
 }
 
-AnyBehavior libraryB(const Catalog& catalog) {
-  return LkReactive::tableB(
-             Table{{"catalogName", catalog->nameB()},
-                   {"isEmpty", ZuCatCollections::catalogIsEmptyB(*catalog)},
-                   {"isDownloading", isDownloadingB(catalog)},
-                   {"cantAccessReason", ZuCatCatalog::canAccessB(*catalog)->closingMapB(
-                                            [](Value canAccess, Value reason) {
-                                              return canAccess == false ? reason : Value();
-                                            })},
-                   {"sharedUserCount", sharedUserCountB(catalog)}})
-      ->closingMapB([](const Table& now) {
-        return Table{{"catalogName", now["catalogName"]},
-                     {"hasAnyAssets", !now["isEmpty"].isTrue() || now["isDownloading"].isTrue()},
-                     {"cantAccessReason", now["cantAccessReason"]},
-                     {"sharedUserCount", now["sharedUserCount"]}};
-      });
+AnyBehavior libraryB(const Ref<Catalog>& catalog) {
+  struct Source {
+    Value catalogName;
+    bool isEmpty, isDownloading;
+    Value cantAccessReason, sharedUserCount;
+  };
+  return combineB(
+      [](const Source& now) {
+        return Table{{"catalogName", now.catalogName},
+                     {"hasAnyAssets", !now.isEmpty || now.isDownloading},
+                     {"cantAccessReason", now.cantAccessReason},
+                     {"sharedUserCount", now.sharedUserCount}};
+      },
+      {{&Source::catalogName, catalog->nameB()},
+       {&Source::isEmpty, ZuCatCollections::catalogIsEmptyB(*catalog)},
+       {&Source::isDownloading, isDownloadingB(catalog)},
+       {&Source::cantAccessReason,
+        ZuCatCatalog::canAccessB(*catalog)->closingMapB(
+            [](Value canAccess, Value reason) { return canAccess == false ? reason : Value(); })},
+       {&Source::sharedUserCount, sharedUserCountB(catalog)}});
 }
 
 // Automatic import: when the library opens, and whenever there is cause to look again.
 
-void importByItself(const Catalog& catalog) {
+void importByItself(const Ref<Catalog>& catalog) {
   if (HxPlatformInfo::current().isDesktop) return;
   auto begin = [catalog = catalog.get()] {
     TalZuImportService::startAutoImportIfPossible(*catalog);
@@ -121,7 +126,7 @@ bool showsManyPixels() {
   return !platform.isiPhone || platform.isHighDPIDevice;
 }
 
-void letShowPictures(HxModel& model, const Catalog& catalog) {
+void letShowPictures(HxModel& model, const Ref<Catalog>& catalog) {
   auto imageB = [](const AnyBehavior& image) {
     return LkReactive::tableB(Table{{"image", image}});
   };
@@ -155,7 +160,7 @@ std::vector<std::string> textsOf(const std::optional<Table>& list) {
   return texts;
 }
 
-void letShowGrids(HxModel& model, const Catalog& catalog) {
+void letShowGrids(HxModel& model, const Ref<Catalog>& catalog) {
   auto gridB = [=](const PhotoScope& scope) {
     return AssetList::assetListModelB(ZuCatCollections::globalGridCollectionInfoB(*catalog, scope));
   };
@@ -194,7 +199,7 @@ void letShowGrids(HxModel& model, const Catalog& catalog) {
 
 // What the user does with photos.
 
-void letAct(HxModel& model, const Catalog& catalog) {
+void letAct(HxModel& model, const Ref<Catalog>& catalog) {
   model.onOpen("photoDeletion(limit)", "deletes photos", [=](std::optional<unsigned> limit) {
     return TalPhotoActions::photoDeletion(catalog, limit);
   });
@@ -232,7 +237,7 @@ void letAct(HxModel& model, const Catalog& catalog) {
 }
 
 /// A new user's first look at the library.
-Ref<HxModel> newUserSetup(const Catalog& catalog) {
+Ref<HxModel> newUserSetup(const Ref<Catalog>& catalog) {
   ZuUser& user = catalog->zuUser();
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"firstName", user.firstNameB()},
@@ -250,7 +255,7 @@ Ref<HxModel> newUserSetup(const Catalog& catalog) {
 }
 
 /// A library with its value alone, kept in step while it is open.
-std::pair<Ref<HxModel>, Catalog> openLibrary(const std::string& libraryId) {
+std::pair<Ref<HxModel>, Ref<Catalog>> openLibrary(const std::string& libraryId) {
   auto userId = ZuAccountService::getCurrentUserId();
   if (!userId) {
     const std::string message = "no current user in TalLibraryService.makeCatalogModel";
@@ -258,8 +263,8 @@ std::pair<Ref<HxModel>, Catalog> openLibrary(const std::string& libraryId) {
     throw Error(message);
   }
   auto handle = make<ZuCatalogService>(libraryId, ZuUser::make(*userId));
-  const Catalog catalog = handle->shared();
-  ZuCatalogServiceImp::wompa().requestP(WompaMessages::setZuAutoSyncEnabled(true))->runUntilDone();
+  const Ref<Catalog> catalog = handle->shared();
+  Catalog::wompa().requestP(WompaMessages::setZuAutoSyncEnabled(true))->runUntilDone();
   ZuCatSyncStatus::setSyncEnabled(*catalog, true);
   ZuCatCache::setPurgeEnabled(*catalog, true);
   // A catalog that somebody else has kept open doesn't begin anew by itself.
@@ -287,14 +292,14 @@ std::pair<Ref<HxModel>, Catalog> openLibrary(const std::string& libraryId) {
 
 Ref<HxModel> TalLibraryService::makeLibraryModel(const std::string& libraryId) {
   auto [model, catalog] = openLibrary(libraryId);
-  TalAlbumsModel::addAlbumModels(*model, catalog);
+  DwAlbums::addTo(*model, catalog);
   return model;
 }
 
 Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
   const auto opened = openLibrary(libraryId);
   const Ref<HxModel>& model = opened.first;
-  const Catalog& catalog = opened.second;
+  const Ref<Catalog>& catalog = opened.second;
   letShowPictures(*model, catalog);
   letShowGrids(*model, catalog);
   letAct(*model, catalog);
@@ -341,7 +346,7 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
                 });
   model->onOpen("unshareAsset(assetId)", "ends a photo's web link at once",
                 [catalog](std::string assetId) {
-                  return AnyPromise(ZuCatSharing::unshareP(*catalog, ZuCatSharing::asset(assetId)));
+                  return AnyPromise(ZuCatSharing::unshareAssetP(*catalog, assetId));
                 });
   model->onOpen("newUserSetup", "what a new user sees first",
                 [catalog] { return newUserSetup(catalog); });

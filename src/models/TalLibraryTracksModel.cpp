@@ -6,6 +6,7 @@
 #include "catalog/ZuCatCollections.h"
 #include "core/HxUnknown.h"
 #include "core/LkLogging.h"
+#include "models/Combine.h"
 #include "platform/HxPlatformInfo.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
@@ -69,32 +70,38 @@ Value tracksOf(const Value& info) {
 
 Value orAbsent(const Value& value) { return HxUnknown::isUnknown(value) ? Value() : value; }
 
+/// The view in use, and which of the others have something to show.
+struct Menu {
+  Value current;
+  bool keywords, people, places, uploadStatus;
+};
 struct View {
   const char* grouping;
   const char* text;
-  /// Shown though the library may have nothing for it.
-  bool isAlwaysThere;
+  /// Whether it is shown; always without one.
+  bool Menu::*isThere = nullptr;
 };
 constexpr View kViews[] = {
-    {"date", "$$$/Library/Tracks/SortMenu/date=Dates", true},
-    {"events", "$$$/Library/Tracks/SortMenu/events=Events", true},
-    {"addedBy", "$$$/Library/Tracks/SortMenu/addedBy=Added By", true},
-    {"keywords", "$$$/Library/Tracks/SortMenu/keywords=Tags", false},
-    {"people", "$$$/Library/Tracks/SortMenu/people=People", false},
-    {"places", "$$$/Library/Tracks/SortMenu/places=Places", false},
-    {"zuUploadStatus", "$$$/Library/Tracks/SortMenu/uploadStatus=Upload Status", false}};
+    {"date", "$$$/Library/Tracks/SortMenu/date=Dates"},
+    {"events", "$$$/Library/Tracks/SortMenu/events=Events"},
+    {"addedBy", "$$$/Library/Tracks/SortMenu/addedBy=Added By"},
+    {"keywords", "$$$/Library/Tracks/SortMenu/keywords=Tags", &Menu::keywords},
+    {"people", "$$$/Library/Tracks/SortMenu/people=People", &Menu::people},
+    {"places", "$$$/Library/Tracks/SortMenu/places=Places", &Menu::places},
+    {"zuUploadStatus", "$$$/Library/Tracks/SortMenu/uploadStatus=Upload Status",
+     &Menu::uploadStatus}};
 
-Table menuOf(const Table& now) {
+Table menuOf(const Menu& now) {
   Table menu;
   for (const View& view : kViews)
-    if (view.isAlwaysThere || now[view.grouping].isTrue() || now["current"] == view.grouping)
+    if (!view.isThere || now.*view.isThere || now.current == view.grouping)
       menu.append(Table{{"text", fromZString(view.text)}, {"grouping", view.grouping}});
   return menu;
 }
 
 }  // namespace
 
-Ref<HxModel> TalLibraryTracksModel::tracksArrayModel(const Ref<ZuCatalogServiceImp>& catalog,
+Ref<HxModel> TalLibraryTracksModel::tracksArrayModel(const Ref<Catalog>& catalog,
                                                      const std::string& grouping,
                                                      const PhotoScope& scope) {
   auto model = make<HxModel>(ZuCatCollections::rootCollectionInfoB(*catalog, grouping, scope)
@@ -112,14 +119,17 @@ Ref<HxModel> TalLibraryTracksModel::tracksArrayModel(const Ref<ZuCatalogServiceI
   return model;
 }
 
-Ref<HxModel> TalLibraryTracksModel::viewMenuOptionsAvailability(
-    const Ref<ZuCatalogServiceImp>& catalog) {
+Ref<HxModel> TalLibraryTracksModel::viewMenuOptionsAvailability(const Ref<Catalog>& catalog) {
   const Variable<Value> current;
-  Table now{{"current", current},
-            {"zuUploadStatus", LkPrefs::prefB("debug_showMenuHasUploadStatus")}};
-  for (const char* grouping : {"keywords", "people", "places"})
-    now.set(grouping, ZuCatCollections::rootCollectionHasAnyItemsB(*catalog, grouping));
-  auto model = make<HxModel>(LkReactive::tableB(now)->closingMapB(&menuOf));
+  auto hasAnyB = [&](const char* grouping) {
+    return ZuCatCollections::rootCollectionHasAnyItemsB(*catalog, grouping);
+  };
+  auto model = make<HxModel>(
+      combineB(&menuOf, {{&Menu::current, current},
+                         {&Menu::keywords, hasAnyB("keywords")},
+                         {&Menu::people, hasAnyB("people")},
+                         {&Menu::places, hasAnyB("places")},
+                         {&Menu::uploadStatus, LkPrefs::prefB("debug_showMenuHasUploadStatus")}}));
   model->onEvent(
       "setCurrentGrouping(grouping)", "tells which view is shown",
       [current](std::optional<std::string> grouping) {

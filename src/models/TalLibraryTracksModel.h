@@ -11,11 +11,11 @@ namespace talvo::TalLibraryTracksModel {
 
 /// Its value is a list of records of `id`, `displayTitle` and, for an event, `eventName`; absent
 /// until it is known.
-Ref<HxModel> tracksArrayModel(const Ref<ZuCatalogServiceImp>& catalog, const std::string& grouping,
+Ref<HxModel> tracksArrayModel(const Ref<Catalog>& catalog, const std::string& grouping,
                               const PhotoScope& scope);
 
 /// Its value is a list of records of `text` and `grouping`. Views for which the library has nothing
 /// are left out, unless one is shown now.
-Ref<HxModel> viewMenuOptionsAvailability(const Ref<ZuCatalogServiceImp>& catalog);
+Ref<HxModel> viewMenuOptionsAvailability(const Ref<Catalog>& catalog);
 
 }  // namespace talvo::TalLibraryTracksModel

@@ -18,7 +18,7 @@ TEST_F(TalLoginServiceTest, GivesANewAccountItsLibrary) {
   submit("setZorvaCreateAccountUrl", "username=ada%40example.com&password=s&first_name=Ada");
   ASSERT_TRUE(hears("new account")) << view->told;
 
-  const std::string ada(LkPrefs::get("currentUserId").text());
+  const std::string ada = *ZuAccountService::getCurrentUserId();
   EXPECT_EQ(LkPrefs::get("CurrentCatalogFor" + ada), Value(*view->libraryId));
   Ref<ZuUser> user = ZuUser::make(ada);
   outcomeOf(ZuCatalogList::catalogsP(*user));

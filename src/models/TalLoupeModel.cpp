@@ -11,9 +11,10 @@
 #include "media/HxZuRenditionServer.h"
 #include "media/LkExportJpegService.h"
 #include "media/ZuCatOriginals.h"
+#include "models/Combine.h"
+#include "models/PhotoChanges.h"
 #include "models/TalComments.h"
 #include "models/TalDevelopModel.h"
-#include "models/TalPhotoActions.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
@@ -24,7 +25,6 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
 using LkExportJpegService::Kind;
 using LkReactivePromiseBridge::promiseToBehavior;
@@ -38,7 +38,7 @@ AnyBehavior ifKnownB(const P& promise, const Value& before = {}) {
                            {before});
 }
 
-Promise<Value> importDeviceP(const Catalog& catalog, const std::string& assetId) {
+Promise<Value> importDeviceP(const Ref<Catalog>& catalog, const std::string& assetId) {
   return Promise<Value>(AnyPromise(
       ZuCatImport::getImportDeviceForPhotoP(*catalog, assetId)->mapP([](const Outcome& device) {
         return Outcome::data(device.isData() ? device[0] : Value());
@@ -50,7 +50,7 @@ std::string waitingFor(const Value& device, const char* withDevice, const char* 
   return device.isText() ? fromZString(withDevice, device) : fromZString(withoutDevice);
 }
 
-AnyBehavior canDevelopB(const Catalog& catalog, const std::string& assetId) {
+AnyBehavior canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId) {
   auto verdict = [](bool can, const std::string& reason = "") {
     return Outcome::data(can ? Table::list({true}) : Table::list({false, reason}));
   };
@@ -92,11 +92,14 @@ AnyBehavior canDevelopB(const Catalog& catalog, const std::string& assetId) {
           }));
 }
 
+struct Byline {
+  Value users, importer;
+};
 /// "By: Ann Example", in a library that several people have.
-Value bylineOf(const Value& users, const Value& importer) {
-  if (!users.isTable() || !importer.isText() || users.table().length() <= 1) return {};
-  for (const Value& user : users.table().items())
-    if (user.table()["_id"] == importer)
+Value bylineOf(const Byline& now) {
+  if (!now.users.isTable() || !now.importer.isText() || now.users.table().length() <= 1) return {};
+  for (const Value& user : now.users.table().items())
+    if (user.table()["_id"] == now.importer)
       return user.table()["full_name"].isText()
                  ? Value(fromZString(Table{{1, "$$$/Loupe/Byline/ByName=By: {userFullName}"},
                                            {"userFullName", user.table()["full_name"]}}))
@@ -104,7 +107,7 @@ Value bylineOf(const Value& users, const Value& importer) {
   return fromZString("$$$/Loupe/Byline/Unknown=By: Unknown");
 }
 
-HxZuVideoAuth::Video videoOf(const Catalog& catalog, const std::string& assetId) {
+HxZuVideoAuth::Video videoOf(const Ref<Catalog>& catalog, const std::string& assetId) {
   return {.assetId = assetId,
           .zuUser = Ref(&catalog->zuUser()),
           .docStore = Ref(&catalog->docStore()),
@@ -116,13 +119,13 @@ HxZuVideoAuth::Video videoOf(const Catalog& catalog, const std::string& assetId)
           }};
 }
 
-AnyPromise duplicateP(const Catalog& catalog, const std::string& assetId,
+AnyPromise duplicateP(const Ref<Catalog>& catalog, const std::string& assetId,
                       const std::optional<std::string>& albumId) {
   return ZuCatOriginals::originalAvailableP(*catalog, assetId)
       ->mapP([=](const Outcome& available) -> Resolution {
         if (available.isData() && available[0] == true)
-          return TalPhotoActions::copyP(catalog, assetId, albumId)
-              ->observeP(TalErrors::postOnError(TalPhotoActions::copyError()));
+          return PhotoChanges::copyP(catalog, assetId, albumId)
+              ->observeP(TalErrors::postOnError(PhotoChanges::copyError()));
         importDeviceP(catalog, assetId)
             ->mapDataP([](const Value& device) {
               TalErrors::post(
@@ -148,7 +151,7 @@ AnyPromise duplicateP(const Catalog& catalog, const std::string& assetId,
 
 /// Into the folder that the host names, or among the user's pictures; on a phone into its photo
 /// library.
-AnyPromise saveP(const Catalog& catalog, const std::string& assetId,
+AnyPromise saveP(const Ref<Catalog>& catalog, const std::string& assetId,
                  const std::optional<std::string>& folder, Kind kind, Kind kindOnPhone) {
   return LkExportJpegService::exportMultiplePhotosP(
              *catalog, Table::list({assetId}),
@@ -166,9 +169,9 @@ AnyPromise saveP(const Catalog& catalog, const std::string& assetId,
       ->runUntilDoneP();
 }
 
-void letChange(HxModel& model, const Catalog& catalog, const std::string& assetId,
+void letChange(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
                const std::optional<std::string>& albumId) {
-  const auto tellIfUnsaved = TalErrors::postOnError(TalPhotoActions::saveError());
+  const auto tellIfUnsaved = TalErrors::postOnError(PhotoChanges::saveError());
   model.onEvent("toggleFavorite", "likes the photo, or no longer",
                 [=] { ZuCatFavorites::toggleMyFavorite(*catalog, assetId); });
   model.onEvent("removeAssetFromAlbum", "takes it out of its album; it stays in the library", [=] {
@@ -177,18 +180,17 @@ void letChange(HxModel& model, const Catalog& catalog, const std::string& assetI
         ->observeP(tellIfUnsaved);
   });
   model.onEvent("deleteAssetFromLibrary", "deletes the photo",
-                [=] { return TalPhotoActions::deleteP(catalog, Table::list({assetId})); });
+                [=] { return PhotoChanges::deleteP(catalog, Table::list({assetId})); });
   model.onEvent("setCaption(text)", "says what it shows; an empty text says nothing",
                 [=](std::optional<std::string> text) {
                   return ZuCatPhotoInfo::setAssetCaptionP(*catalog, assetId, text.value_or(""))
                       ->observeP(tellIfUnsaved);
                 });
-  model.onEvent("disableSharing", "ends its web link", [=] {
-    return ZuCatSharing::unshareAndWaitP(*catalog, ZuCatSharing::asset(assetId));
-  });
+  model.onEvent("disableSharing", "ends its web link",
+                [=] { return ZuCatSharing::unshareAssetAndWaitP(*catalog, assetId); });
 }
 
-void letAct(HxModel& model, const Catalog& catalog, const std::string& assetId,
+void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& assetId,
             const std::optional<std::string>& albumId) {
   model.onOpen("comments", "what people say of it",
                [=] { return TalComments::makeModel(catalog, assetId, albumId); });
@@ -231,7 +233,7 @@ void letAct(HxModel& model, const Catalog& catalog, const std::string& assetId,
   });
   model.onOpen("unshare", "ends its web link at once", [=] {
     return AnyPromise(
-        ZuCatSharing::unshareAndWaitP(*catalog, ZuCatSharing::asset(assetId))
+        ZuCatSharing::unshareAssetAndWaitP(*catalog, assetId)
             ->observeP(TalErrors::postOnError(
                 {.title = fromZString("$$$/AssetUnshare/Error/Title=Couldn^}t Stop Sharing"),
                  .message = fromZString("$$$/AssetUnshare/Error/Message=Something went wrong "
@@ -243,10 +245,10 @@ void letAct(HxModel& model, const Catalog& catalog, const std::string& assetId,
 
 }  // namespace
 
-Promise<Value, bool> TalLoupeModel::assetShareUrlP(const Catalog& catalog,
+Promise<Value, bool> TalLoupeModel::assetShareUrlP(const Ref<Catalog>& catalog,
                                                    const std::string& assetId) {
   return Promise<Value, bool>(AnyPromise(
-      ZuCatSharing::createSharedUrlP(*catalog, ZuCatSharing::asset(assetId))
+      ZuCatSharing::createSharedAssetUrlP(*catalog, assetId)
           ->mapDataP([](const std::string&, const Value& url, bool isNew) {
             return Outcome::data(url, !isNew);
           })
@@ -257,8 +259,8 @@ Promise<Value, bool> TalLoupeModel::assetShareUrlP(const Catalog& catalog,
                                       "or try again later.")}))));
 }
 
-Promise<Table> TalLoupeModel::shareUrlRecordP(const Catalog& catalog, const std::string& assetId,
-                                              bool withCaption) {
+Promise<Table> TalLoupeModel::shareUrlRecordP(const Ref<Catalog>& catalog,
+                                              const std::string& assetId, bool withCaption) {
   return assetShareUrlP(catalog, assetId)->mapDataP([=](const Value& url, bool wasShared) {
     const Table record{{"shareUrl", url}, {"wasAlreadyShared", wasShared}};
     if (!withCaption) return Promise<Table>(Outcome::data(record));
@@ -271,7 +273,8 @@ Promise<Table> TalLoupeModel::shareUrlRecordP(const Catalog& catalog, const std:
   });
 }
 
-AnyPromise TalLoupeModel::streamingPlaybackP(const Catalog& catalog, const std::string& assetId) {
+AnyPromise TalLoupeModel::streamingPlaybackP(const Ref<Catalog>& catalog,
+                                             const std::string& assetId) {
   return HxZuVideoAuth::getStreamingPlaybackAuthInfoP(videoOf(catalog, assetId))
       ->mapP([](const Outcome& outcome) -> Resolution {
         if (!outcome.isError()) return outcome;
@@ -295,7 +298,7 @@ AnyPromise TalLoupeModel::streamingPlaybackP(const Catalog& catalog, const std::
       });
 }
 
-Ref<HxModel> TalLoupeModel::make(const Catalog& catalog, const std::string& assetId,
+Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string& assetId,
                                  const std::optional<std::string>& albumId) {
   auto importerB = [&] { return ifKnownB(ZuCatImport::getImportedByForPhotoP(*catalog, assetId)); };
   auto commentsB = [&] { return TalComments::numberOfCommentsB(catalog, albumId, assetId); };
@@ -318,11 +321,9 @@ Ref<HxModel> TalLoupeModel::make(const Catalog& catalog, const std::string& asse
       {"canDelete",
        ifKnownB(ZuCatDeletion::canDeletePhotosP(*catalog, Table::list({assetId})), false)},
       {"canRemove", albumId.has_value()},
-      {"isShared", ZuCatSharing::isSharedB(*catalog, ZuCatSharing::asset(assetId))},
-      {"byline",
-       LkReactive::tableB(
-           Table{{"users", ZuCatUsers::catalogUsersB(*catalog)}, {"importer", importerB()}})
-           ->closingMapB([](const Table& now) { return bylineOf(now["users"], now["importer"]); })},
+      {"isShared", ZuCatSharing::isAssetSharedB(*catalog, assetId)},
+      {"byline", combineB(&bylineOf, {{&Byline::users, ZuCatUsers::catalogUsersB(*catalog)},
+                                      {&Byline::importer, importerB()}})},
       {"canReportAbuse", importerB()->closingMapB([userId = catalog->zuUserId()](Value importer) {
          return importer != userId;
        })}}));

@@ -13,16 +13,15 @@ namespace talvo::TalLoupeModel {
 ///   canFavorite, canComment, canCaption, canDelete, canRemove, canReportAbuse
 ///   canDevelop          absent, then a list of true, or of false and the reason for the user
 ///   isReadyToPlayVideo
-Ref<HxModel> make(const Ref<ZuCatalogServiceImp>& catalog, const std::string& assetId,
+Ref<HxModel> make(const Ref<Catalog>& catalog, const std::string& assetId,
                   const std::optional<std::string>& albumId);
 
 /// The photo's web address, and whether it was shared before.
-Promise<Value, bool> assetShareUrlP(const Ref<ZuCatalogServiceImp>& catalog,
-                                    const std::string& assetId);
+Promise<Value, bool> assetShareUrlP(const Ref<Catalog>& catalog, const std::string& assetId);
 /// The same as a record of `shareUrl` and `wasAlreadyShared`, with the `caption` if wanted.
-Promise<Table> shareUrlRecordP(const Ref<ZuCatalogServiceImp>& catalog, const std::string& assetId,
+Promise<Table> shareUrlRecordP(const Ref<Catalog>& catalog, const std::string& assetId,
                                bool withCaption);
 /// What a player needs for a video. Errors are for the user.
-AnyPromise streamingPlaybackP(const Ref<ZuCatalogServiceImp>& catalog, const std::string& assetId);
+AnyPromise streamingPlaybackP(const Ref<Catalog>& catalog, const std::string& assetId);
 
 }  // namespace talvo::TalLoupeModel

@@ -5,7 +5,7 @@
 
 namespace talvo {
 
-Ref<HxModel> TalOneUpViewModel::makeOneUpViewModel(const Ref<ZuCatalogServiceImp>& catalog,
+Ref<HxModel> TalOneUpViewModel::makeOneUpViewModel(const Ref<Catalog>& catalog,
                                                    const std::string& assetId,
                                                    const Value& hideSocialElements,
                                                    const std::optional<std::string>& albumId) {

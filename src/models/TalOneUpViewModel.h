@@ -9,7 +9,7 @@ namespace talvo::TalOneUpViewModel {
 
 /// The value's fields: `hideSocialElements` as it is given, a boolean or a behaviour of one;
 /// `isMyFavorite`, `displayFavoriteCount`, `commentCount` and `hasMyComment`.
-Ref<HxModel> makeOneUpViewModel(const Ref<ZuCatalogServiceImp>& catalog, const std::string& assetId,
+Ref<HxModel> makeOneUpViewModel(const Ref<Catalog>& catalog, const std::string& assetId,
                                 const Value& hideSocialElements,
                                 const std::optional<std::string>& albumId);
 

@@ -1,7 +1,6 @@
 #include "models/TalPhotoActions.h"
 
 #include "catalog/ZuCatAlbums.h"
-#include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatEvents.h"
 #include "catalog/ZuCatPhotoInfo.h"
@@ -11,6 +10,9 @@
 #include "core/HxUnknown.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/LkExportJpegService.h"
+#include "models/AlbumErrors.h"
+#include "models/Combine.h"
+#include "models/PhotoChanges.h"
 #include "models/TalAlbumsModel.h"
 #include "models/TalZuBackground.h"
 #include "platform/HxPlatformInfo.h"
@@ -23,47 +25,7 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
-
-/// Why some of the photos are still there.
-std::string refusalText(size_t deleted, size_t refused) {
-  if (deleted == 0)
-    return fromZString(
-        "$$$/LoupeView/Deletion/MultiDelete/AllFailedMessage=We're sorry, these photos were added "
-        "by other users. You can delete only the photos you add.");
-  if (deleted == 1 && refused == 1)
-    return fromZString(
-        "$$$/LoupeView/Deletion/MultiDelete/OneSuccessAndOneDisallowedMessage=One photo was "
-        "deleted. However, the other photo was added by another user, and was not deleted. You can "
-        "delete only the photos you add.");
-  if (deleted == 1)
-    return fromZString(
-        "$$$/LoupeView/Deletion/MultiDelete/OneSuccessAmongManyDisallowedMessage=One photo was "
-        "deleted. However, ^1 of these photos were added by other users, and were not deleted. You "
-        "can delete only the photos you add.",
-        refused);
-  if (refused == 1)
-    return fromZString(
-        "$$$/LoupeView/Deletion/MultiDelete/SeveralSuccessAmongOneDisallowedMessage=^1 photos were "
-        "deleted. However, one of these photos was added by another user, and was not deleted. You "
-        "can delete only the photos you add.",
-        deleted);
-  return fromZString(
-      "$$$/LoupeView/Deletion/MultiDelete/SeveralSuccessAmongManyDisallowedMessage=^1 photos were "
-      "deleted. However, ^2 of these photos were added by other users, and were not deleted. You "
-      "can delete only the photos you add.",
-      deleted, refused);
-}
-
-void reportRefusal(size_t requested, const Outcome& outcome) {
-  if (!outcome[0].isTable()) return TalErrors::post(TalPhotoActions::saveError());
-  size_t refused = 0;
-  for ([[maybe_unused]] auto [id, reason] : outcome[0].table()) refused++;
-  TalErrors::post(
-      {.title = fromZString("$$$/LoupeView/Deletion/NotPermittedTitle=Unable to Delete"),
-       .message = refusalText(requested - refused, refused)});
-}
 
 /// How an export went that left something to tell.
 std::string exportText(const Table& tally, const Value& reason) {
@@ -110,7 +72,7 @@ std::string exportText(const Table& tally, const Value& reason) {
 
 }  // namespace
 
-Ref<HxModel> TalPhotoActions::photoExporting(const Catalog& catalog, const Table& assetIds) {
+Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const Table& assetIds) {
   auto [result, progress, fileName] = LkExportJpegService::exportMultiplePhotosP(
       *catalog, assetIds, LkPathUtils::getStandardFilePath("pictures"),
       HxPlatformInfo::current().isPhone ? LkExportJpegService::Kind::saveEditedPhotos
@@ -136,7 +98,7 @@ Ref<HxModel> TalPhotoActions::photoExporting(const Catalog& catalog, const Table
   return model;
 }
 
-Ref<HxModel> TalPhotoActions::photoSharing(const Catalog& catalog, const Table& assetIds) {
+Ref<HxModel> TalPhotoActions::photoSharing(const Ref<Catalog>& catalog, const Table& assetIds) {
   constexpr double kAtATime = 10;
   const Variable<double> progress(0);
   const auto wanted = static_cast<double>(assetIds.length());
@@ -164,20 +126,23 @@ Ref<HxModel> TalPhotoActions::photoSharing(const Catalog& catalog, const Table& 
   return model;
 }
 
-Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(ZuCatalogServiceImp& catalog) {
+Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(Catalog& catalog) {
+  struct Source {
+    Value isUploading;
+    bool isImporting;
+  };
   const AnyBehavior work =
-      LkReactive::tableB(Table{{"uploading", ZuCatSyncStatus::isUploadingToZuB(catalog)},
-                               {"importing", TalZuBackground::isImportingB()}})
-          ->closingMapB([](const Table& now) {
-            return now["importing"].isTrue() ? Value(true) : now["uploading"];
-          });
+      combineB([](const Source& now) { return now.isImporting ? Value(true) : now.isUploading; },
+               {{&Source::isUploading, ZuCatSyncStatus::isUploadingToZuB(catalog)},
+                {&Source::isImporting, TalZuBackground::isImportingB()}});
   // Who is about to sign out waits until it is known.
   return Promise<bool>(LkReactivePromiseBridge::behaviorToPromise(work, [](const Value& isOngoing) {
                          return !isOngoing.isAbsent();
                        })->observeP([work](const Outcome&) { work->close(); }));
 }
 
-Ref<HxModel> TalPhotoActions::photoDeletion(const Catalog& catalog, std::optional<size_t> limit) {
+Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
+                                            std::optional<size_t> limit) {
   ZuCatSelection::getSelectedPhotosP(*catalog)
       ->mapDataP(
           [catalog](Table ids) { return ZuCatSelection::clearSelectedPhotosP(*catalog, ids); })
@@ -195,20 +160,16 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Catalog& catalog, std::optiona
   model->onEvent("setAssets(assetIds)", "tells which photos are picked",
                  [assets](std::optional<Table> ids) { assets.set(ids.value_or(Table())); });
   model->onEvent("deleteAssets(assetIds)", "deletes photos", [=](const Table& ids) {
-    return deleteP(catalog, ids)->observeP([result](const Outcome& outcome) {
+    return PhotoChanges::deleteP(catalog, ids)->observeP([result](const Outcome& outcome) {
       result.set(Value(outcome.status()));
     });
   });
   return model;
 }
 
-Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Catalog& catalog) {
-  auto names = ZuCatAlbums::albumsDateSortedB(*catalog)->closingMapB([](const Table& albums) {
-    Table names;
-    for (const Value& album : albums.items()) names.append(album.table()["name"]);
-    return names;
-  });
-  auto model = make<HxModel>(LkReactive::tableB(Table{{"existingAlbumNames", names}}));
+Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
+  auto model = make<HxModel>(
+      LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(catalog)}}));
   model->onOpen(
       "createAlbum(name, assetIds)", "makes an album of photos, and gives its id",
       [catalog](std::string name, Table ids) {
@@ -219,7 +180,7 @@ Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Catalog& catalog) {
                 ->observeP([name](const Outcome& outcome) {
                   if (!outcome.isError()) return;
                   if (outcome.message() != "NameExists")
-                    return TalErrors::post(TalAlbumsModel::createError());
+                    return TalErrors::post(AlbumErrors::createError());
                   TalErrors::post(
                       {.title = fromZString("$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/"
                                             "Title=Album Already Exists"),
@@ -229,7 +190,7 @@ Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Catalog& catalog) {
                 })
                 ->mapDataP([=](std::string album) {
                   return ZuCatAlbums::addAssetsToAlbumP(*catalog, album, ids)
-                      ->observeP(TalErrors::postOnError(TalAlbumsModel::addError()))
+                      ->observeP(TalErrors::postOnError(AlbumErrors::addError()))
                       ->mapDataP([album] { return album; });
                 })
                 ->runUntilDoneP());
@@ -237,12 +198,12 @@ Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Catalog& catalog) {
   model->onOpen(
       "shareAlbum(albumId)", "shares an album, and gives its web address",
       [catalog](std::string albumId) {
-        return AnyPromise(ZuCatSharing::shareP(*catalog, ZuCatSharing::album(albumId))
+        return AnyPromise(ZuCatSharing::shareAlbumP(*catalog, albumId)
                               ->mapDataP([=] {
-                                return ZuCatSharing::sharedUrlWhenThereP(
-                                    *catalog, ZuCatSharing::album(albumId));
+                                return ZuCatSharing::sharedAlbumUrlP(*catalog, albumId,
+                                                                     ZuCatSharing::Link::onceThere);
                               })
-                              ->observeP(TalErrors::postOnError(TalAlbumsModel::shareError())));
+                              ->observeP(TalErrors::postOnError(AlbumErrors::shareError())));
       });
   model->onOpen("albumSettingsViewModel(albumId)", "an album's name, web link and deletion",
                 [catalog](std::string albumId) {
@@ -251,7 +212,7 @@ Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Catalog& catalog) {
   return model;
 }
 
-Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Catalog& catalog,
+Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Ref<Catalog>& catalog,
                                                       const Table& assetIds) {
   constexpr size_t kMostPreviews = 2;
   const size_t count = assetIds.length();
@@ -269,44 +230,12 @@ Ref<HxModel> TalPhotoActions::photoAddToExistingAlbum(const Catalog& catalog,
   model->onEvent("addToAlbum(albumId)", "puts the photos into the album",
                  [=](std::string_view albumId) {
                    return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, assetIds)
-                       ->observeP(TalErrors::postOnError(TalAlbumsModel::addError()));
+                       ->observeP(TalErrors::postOnError(AlbumErrors::addError()));
                  });
   return model;
 }
 
-Promise<void> TalPhotoActions::deleteP(const Catalog& catalog, const Table& assetIds) {
-  return ZuCatDeletion::deletePhotosP(*catalog, assetIds)
-      ->observeP([requested = assetIds.length()](const Outcome& outcome) {
-        if (outcome.isError()) reportRefusal(requested, outcome);
-      });
-}
-
-PendingError TalPhotoActions::saveError() {
-  return {.title = fromZString("$$$/SaveError/Title=Could not save"),
-          .message = fromZString("$$$/SaveError/Message=Something went wrong when saving your "
-                                 "change. Please make sure that this device has enough free space, "
-                                 "and try again.")};
-}
-
-PendingError TalPhotoActions::copyError() {
-  return {.title = fromZString("$$$/LoupeView/MoreActions/DuplicateAlert/Title=Duplication error"),
-          .message = fromZString("$$$/LoupeView/MoreActions/DuplicateAlert/Message=Failed "
-                                 "to duplicate photo.")};
-}
-
-Promise<std::string> TalPhotoActions::copyP(const Catalog& catalog, const std::string& assetId,
-                                            const std::optional<std::string>& albumId) {
-  return HxZuRenditionServer::of(*catalog)
-      .prepareForCopyP(assetId)
-      ->mapDataP([=] {
-        return ZuCatCopying::copyPhotoP(
-            *catalog, assetId,
-            albumId ? ZuCatCopying::Albums::only(*albumId) : ZuCatCopying::Albums::all());
-      })
-      ->runUntilDoneP();
-}
-
-Ref<HxModel> TalPhotoActions::removeEventName(const Catalog& catalog) {
+Ref<HxModel> TalPhotoActions::removeEventName(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(LkReactive::constantB({1}));
   model->onEvent(
       "removeEventName(assetIds)", "takes photos out of their event",

@@ -3,41 +3,28 @@
 // What the user does with photos picked in a grid.
 
 #include "bridge/HxModel.h"
-#include "bridge/PendingErrors.h"
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::TalPhotoActions {
 
 /// Deletes them. `canDelete` says whether any of the photos told by "setAssets" may be deleted, as
 /// far as so many of them tell; `result` how the last deletion went: "data" or "error".
-Ref<HxModel> photoDeletion(const Ref<ZuCatalogServiceImp>& catalog, std::optional<size_t> limit);
-
-/// Deletes photos, and tells the user which ones stay, and why.
-Promise<void> deleteP(const Ref<ZuCatalogServiceImp>& catalog, const Table& assetIds);
+Ref<HxModel> photoDeletion(const Ref<Catalog>& catalog, std::optional<size_t> limit);
 
 /// Saves them as files, with their edits. `progress` is the place of the photo in hand, `result`
 /// true or an error with what to tell the user.
-Ref<HxModel> photoExporting(const Ref<ZuCatalogServiceImp>& catalog, const Table& assetIds);
+Ref<HxModel> photoExporting(const Ref<Catalog>& catalog, const Table& assetIds);
 /// Gets them ready to be shared: `progress` goes from 0 to 1; `result` has by their ids the
 /// `preview`, a JPEG, and the `caption` of each.
-Ref<HxModel> photoSharing(const Ref<ZuCatalogServiceImp>& catalog, const Table& assetIds);
+Ref<HxModel> photoSharing(const Ref<Catalog>& catalog, const Table& assetIds);
 /// Whether photos are sent or taken in.
-Promise<bool> hasOngoingCatalogWorkP(ZuCatalogServiceImp& catalog);
+Promise<bool> hasOngoingCatalogWorkP(Catalog& catalog);
 
 /// Puts them into an album yet to be made. `existingAlbumNames` are taken.
-Ref<HxModel> photoAddToNewAlbum(const Ref<ZuCatalogServiceImp>& catalog);
+Ref<HxModel> photoAddToNewAlbum(const Ref<Catalog>& catalog);
 /// Puts them into an album. `previews` are `preview1` and `preview2`, with their `previewCount` and
 /// a `previewDescription`.
-Ref<HxModel> photoAddToExistingAlbum(const Ref<ZuCatalogServiceImp>& catalog,
-                                     const Table& assetIds);
-Ref<HxModel> removeEventName(const Ref<ZuCatalogServiceImp>& catalog);
-
-/// What to tell when this device couldn't keep a change, and when it couldn't copy a photo.
-PendingError saveError();
-PendingError copyError();
-
-/// Copies a photo, into the album or all that it is in. Gives the copy's id.
-Promise<std::string> copyP(const Ref<ZuCatalogServiceImp>& catalog, const std::string& assetId,
-                           const std::optional<std::string>& albumId);
+Ref<HxModel> photoAddToExistingAlbum(const Ref<Catalog>& catalog, const Table& assetIds);
+Ref<HxModel> removeEventName(const Ref<Catalog>& catalog);
 
 }  // namespace talvo::TalPhotoActions

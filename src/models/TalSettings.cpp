@@ -6,6 +6,7 @@
 #include "catalog/ZuCatalogList.h"
 #include "import/ImportMessages.h"
 #include "kernel/NyConfiguration.h"
+#include "models/Combine.h"
 #include "models/TableView.h"
 #include "models/TalAnalytics.h"
 #include "models/TalAutoImport.h"
@@ -24,38 +25,33 @@ using HxZString::fromZString;
 using TableView::preference;
 using TableView::section;
 using ZuAccountService::currentUser;
+using ZuAccountService::ofCurrentUserB;
 using User = std::optional<Ref<ZuUser>>;
-
-/// Something of whoever is signed in; absent while nobody is.
-template <class F>
-AnyBehavior ofUserB(F follow) {
-  return ZuAccountService::currentUserB()->closingMapSwitchB([follow](User user) -> AnyBehavior {
-    return user ? AnyBehavior(follow(*user)) : LkReactive::constantB();
-  });
-}
 
 /// With what the user has signed in.
 AnyBehavior loginTypeB() {
-  return LkReactive::tableB(Table{{"isSignedIn", ZuAccountService::currentUserB()->toBooleanB()},
-                                  {"service", LkPrefs::prefB("authentication_service")}})
-      ->closingMapB([](const Table& now) {
-        const Value& service = now["service"];
-        if (!now["isSignedIn"].isTrue())
-          return fromZString("$$$/Settings/LoginType/NotSignedIn=Not Signed In");
-        if (service == "facebook")
+  struct Source {
+    bool isSignedIn;
+    Value service;
+  };
+  return combineB(
+      [](const Source& now) {
+        if (!now.isSignedIn) return fromZString("$$$/Settings/LoginType/NotSignedIn=Not Signed In");
+        if (now.service == "facebook")
           return fromZString("$$$/Settings/LoginType/FacebookId=Facebook ID");
-        if (service == "google") return fromZString("$$$/Settings/LoginType/GoogleId=Google ID");
-        return service.isTrue() ? fromZString("$$$/Settings/LoginType/ZorvaId=Zorva ID")
-                                : fromZString("$$$/Settings/MyAccount/SignedIn=Signed In");
-      });
+        if (now.service == "google")
+          return fromZString("$$$/Settings/LoginType/GoogleId=Google ID");
+        return now.service.isTrue() ? fromZString("$$$/Settings/LoginType/ZorvaId=Zorva ID")
+                                    : fromZString("$$$/Settings/MyAccount/SignedIn=Signed In");
+      },
+      {{&Source::isSignedIn, ZuAccountService::currentUserB()->toBooleanB()},
+       {&Source::service, LkPrefs::prefB("authentication_service")}});
 }
 
 AnyBehavior emailB() {
-  return ofUserB([](const Ref<ZuUser>& user) { return user->emailB(); });
+  return ofCurrentUserB<Value>({}, [](ZuUser& user) { return user.emailB(); });
 }
-AnyBehavior optInB() {
-  return ofUserB([](const Ref<ZuUser>& user) { return ZuUserSettings::vantrelOptInB(*user); });
-}
+AnyBehavior optInB() { return ofCurrentUserB<Value>({}, ZuUserSettings::vantrelOptInB); }
 
 /// A text that depends on whether something is set.
 AnyBehavior eitherB(const AnyBehavior& source, const Value& ifSet, const Value& ifNot) {
@@ -133,23 +129,25 @@ void letSelectCatalog(HxModel& model) {
                 [](std::optional<std::string> id) { return selectCatalogP(id); });
 }
 
+struct Libraries {
+  Value chosen, owned, shared;
+};
 /// The libraries that the user may choose: the own ones, then those of others.
-Table libraryRows(const Table& now) {
-  const Value& chosen = now["chosen"];
+Table libraryRows(const Libraries& now) {
   auto row = [](const Value& title, const Value& id, bool isChosen) {
     return Table{{"title", title},
                  {"event", "selectCatalog"},
                  {"eventId", id},
                  {"accessory", isChosen ? Value("check") : Value()}};
   };
-  Table rows = Table::list(
-      {row(fromZString("$$$/SettingsPanel/AutoImport/DoNotImport=None"), {}, chosen.isAbsent())});
-  for (const char* list : {"owned", "shared"}) {
-    if (!now[list].isTable()) continue;
-    for (const Value& entry : now[list].table().items()) {
+  Table rows = Table::list({row(fromZString("$$$/SettingsPanel/AutoImport/DoNotImport=None"), {},
+                                now.chosen.isAbsent())});
+  for (const Value* list : {&now.owned, &now.shared}) {
+    if (!list->isTable()) continue;
+    for (const Value& entry : list->table().items()) {
       const Table library = entry.table();
-      if (list == std::string_view("shared") && !library["acceptedInvite"].isTrue()) continue;
-      rows.append(row(library["name"], library["id"], library["id"] == chosen));
+      if (list == &now.shared && !library["acceptedInvite"].isTrue()) continue;
+      rows.append(row(library["name"], library["id"], library["id"] == now.chosen));
     }
   }
   return rows;
@@ -197,7 +195,7 @@ Ref<HxModel> TalSettings::loginInfoModel() {
       {section(fromZString("$$$/Settings/LoginInfo/AccountDetails=Account Details"),
                {Table{{"title", fromZString("$$$/Settings/LoginInfo/Name=Name")},
                       {"valueTitle",
-                       ofUserB([](const Ref<ZuUser>& user) { return user->fullNameB(); })}},
+                       ofCurrentUserB<Value>({}, [](ZuUser& user) { return user.fullNameB(); })}},
                 Table{{"title", loginTypeB()}, {"valueTitle", emailB()}}}),
        section({},
                {Table{{"cellId", "destructiveButton"},
@@ -276,12 +274,12 @@ Ref<HxModel> TalSettings::importAndUploadModel() {
 
 Ref<HxModel> TalSettings::autoImportCatalogModel() {
   const User user = currentUser();
-  Table now;
+  std::vector<FieldSource<Libraries>> libraries;
   if (user)
-    now = {{"chosen", TalAutoImport::getAutoImportCatalogForUserB((*user)->id())},
-           {"owned", ZuCatalogList::catalogsB(**user)},
-           {"shared", ZuCatalogList::catalogsSharedWithUserB(**user)}};
-  auto model = make<HxModel>(LkReactive::tableB(now)->closingMapB([](const Table& now) {
+    libraries = {{&Libraries::chosen, TalAutoImport::getAutoImportCatalogForUserB((*user)->id())},
+                 {&Libraries::owned, ZuCatalogList::catalogsB(**user)},
+                 {&Libraries::shared, ZuCatalogList::catalogsSharedWithUserB(**user)}};
+  auto screen = [](const Libraries& now) {
     return Table{
         {"disallowCancel", true},
         {"sections",
@@ -293,7 +291,8 @@ Ref<HxModel> TalSettings::autoImportCatalogModel() {
                           "this device^'s camera roll to the selected library. Talvo will continue "
                           "importing any new photos automatically, whenever that library is open "
                           "on this device.")}}})}};
-  }));
+  };
+  auto model = make<HxModel>(combineB(screen, libraries));
   letSelectCatalog(*model);
   return model;
 }

@@ -9,7 +9,8 @@
 #include "catalog/ZuCatUsers.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/AssetList.h"
-#include "models/TalPhotoActions.h"
+#include "models/Combine.h"
+#include "models/PhotoChanges.h"
 #include "models/TalZuImportService.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
@@ -19,31 +20,33 @@ namespace talvo {
 
 namespace {
 
-using Catalog = Ref<ZuCatalogServiceImp>;
 using HxZString::fromZString;
 
 /// "error", "conflicts", "syncing" or "ok", as `status`, or "unknown" for the moment until the sync
 /// has looked; and how many `conflicts` there are.
-AnyBehavior overallB(const Catalog& catalog) {
-  return LkReactive::tableB(
-             Table{{"uploadError", ZuCatErrors::uploadErrorB(*catalog)},
-                   {"downloadError", ZuCatErrors::downloadErrorB(*catalog)},
-                   {"isAvailable", ZuCatSyncStatus::serviceAvailableB(*catalog)},
-                   {"conflicts", ZuCatConflicts::countOfPhotosWithConflictsB(*catalog)},
-                   {"isUploading", ZuCatSyncStatus::isUploadingToZuB(*catalog)},
-                   {"isDownloading", ZuCatSyncStatus::isDownloadingFromZuB(*catalog)}})
-      ->closingMapB([](const Table& now) {
-        const Value& conflicts = now["conflicts"];
+AnyBehavior overallB(const Ref<Catalog>& catalog) {
+  struct Source {
+    bool hasUploadError, hasDownloadError;
+    Value isAvailable, conflicts, isUploading;
+    bool isDownloading;
+  };
+  return combineB(
+      [](const Source& now) {
         auto is = [&](const char* status) {
-          return Table{{"status", status}, {"conflicts", conflicts}};
+          return Table{{"status", status}, {"conflicts", now.conflicts}};
         };
-        if (now["uploadError"].isTrue() || now["downloadError"].isTrue() ||
-            now["isAvailable"] == false)
+        if (now.hasUploadError || now.hasDownloadError || now.isAvailable == false)
           return is("error");
-        if (conflicts.isNumber() && conflicts.number() > 0) return is("conflicts");
-        if (now["isUploading"].isTrue() || now["isDownloading"].isTrue()) return is("syncing");
-        return is(now["isUploading"].isAbsent() ? "unknown" : "ok");
-      });
+        if (now.conflicts.isNumber() && now.conflicts.number() > 0) return is("conflicts");
+        if (now.isUploading.isTrue() || now.isDownloading) return is("syncing");
+        return is(now.isUploading.isAbsent() ? "unknown" : "ok");
+      },
+      {{&Source::hasUploadError, ZuCatErrors::uploadErrorB(*catalog)},
+       {&Source::hasDownloadError, ZuCatErrors::downloadErrorB(*catalog)},
+       {&Source::isAvailable, ZuCatSyncStatus::serviceAvailableB(*catalog)},
+       {&Source::conflicts, ZuCatConflicts::countOfPhotosWithConflictsB(*catalog)},
+       {&Source::isUploading, ZuCatSyncStatus::isUploadingToZuB(*catalog)},
+       {&Source::isDownloading, ZuCatSyncStatus::isDownloadingFromZuB(*catalog)}});
 }
 
 /// With a number in it.
@@ -51,11 +54,14 @@ std::string counted(const char* zstring, const Value& count) {
   return fromZString(Table{{1, zstring}, {"numPhotos", count}});
 }
 
-Table barOf(const Table& now) {
-  const Table overall = now["overall"].table();
-  const Value &status = overall["status"], &conflicts = overall["conflicts"];
+struct Bar {
+  Table overall;
+  Value ownerId, userId;
+};
+Table barOf(const Bar& now) {
+  const Value &status = now.overall["status"], &conflicts = now.overall["conflicts"];
   Table bar;
-  if (now["ownerId"].isText() && now["ownerId"] != now["userId"])
+  if (now.ownerId.isText() && now.ownerId != now.userId)
     bar.set("accountStatusString",
             fromZString("$$$/Status/Bar/AccountStatus/Collaborator=Sharing"));
   if (status == "syncing") {
@@ -131,25 +137,33 @@ AnyBehavior pairB(const Behavior<Value, Value>& progress) {
   });
 }
 
-Table sheetOf(const Table& now) {
-  const Table overall = now["overall"].table();
-  const Value message = messageOf(overall, now["uploadStatus"]);
-  const Value& imported = now["import"].table()["importProgress"];
+struct Sheet {
+  Table overall;
+  Value uploadStatus, down, up;
+  Table imports;
+};
+Table sheetOf(const Sheet& now) {
+  const Value& status = now.overall["status"];
+  const Value message = messageOf(now.overall, now.uploadStatus);
+  const Value& imported = now.imports["importProgress"];
   const bool isImporting = imported.isNumber() && imported.number() < 1;
   Value progress;
-  if (overall["status"] == "syncing" && !isImporting)
-    progress = combined(progressOf(now["down"]), progressOf(now["up"]));
+  if (status == "syncing" && !isImporting)
+    progress = combined(progressOf(now.down), progressOf(now.up));
   return {{"errorMessage", message},
           {"syncProgress", progress},
-          {"showBigCloudyInsteadOfBar",
-           overall["status"] == "ok" && !isImporting && message.isAbsent()},
-          {"hasConflictSubModel", overall["status"] == "conflicts"}};
+          {"showBigCloudyInsteadOfBar", status == "ok" && !isImporting && message.isAbsent()},
+          {"hasConflictSubModel", status == "conflicts"}};
 }
 
 // Conflicts.
 
-Table resolutionOf(const Table& now) {
-  const Table details = now["details"].isTable() ? now["details"].table() : Table();
+struct Conflict {
+  Value assetId, previewImage, details;
+  bool isResolving;
+};
+Table resolutionOf(const Conflict& now) {
+  const Table details = now.details.isTable() ? now.details.table() : Table();
   // Some edits leave no trace of when and where. Then the photo has those of an earlier one.
   const bool isDated = details["changedAtTime_remote"].isText();
   const bool isNamed = isDated || details["changedBy_remote"].isText();
@@ -171,9 +185,9 @@ Table resolutionOf(const Table& now) {
   constexpr const char* kConfirm =
       "$$$/Status/Conflict/Resolution/ConfirmWithName=This will replace {changedBy}'s version.";
   return {
-      {"assetId", now["assetId"]},
-      {"previewImage", now["previewImage"]},
-      {"resolving", now["resolving"]},
+      {"assetId", now.assetId},
+      {"previewImage", now.previewImage},
+      {"resolving", now.isResolving},
       {"areYouSureTitle", fromZString("$$$/Status/Conflict/Resolution/Confirm/Title=Confirm")},
       {"topMessage", fromZString("$$$/Status/Conflict/Resolution/TopMessage=Talvo has two versions "
                                  "of this photo.^nChoose one version or keep both.")},
@@ -196,27 +210,26 @@ Table resolutionOf(const Table& now) {
 void tellIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outcome) {
   // Another device, or an earlier tap, may have been faster.
   if (!outcome.isError() || outcome.message() == "There was no conflict to resolve.") return;
-  TalErrors::post(choice == ZuCatConflicts::ResolveWith::fork ? TalPhotoActions::copyError()
-                                                              : TalPhotoActions::saveError());
+  TalErrors::post(choice == ZuCatConflicts::ResolveWith::fork ? PhotoChanges::copyError()
+                                                              : PhotoChanges::saveError());
 }
 
-Ref<HxModel> resolutionModel(const Catalog& catalog, const std::string& assetId) {
+Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& assetId) {
   const Variable<bool> isResolving(false);
   auto details =
       ZuCatConflicts::getChangeDetailsP(*catalog, assetId)->mapP([](const Outcome& outcome) {
         return Outcome::data(outcome.isData() ? outcome[0] : Value());
       });
-  auto model =
-      make<HxModel>(LkReactive::tableB(
-                        Table{{"assetId", assetId},
-                              {"previewImage", HxZuRenditionServer::of(*catalog).previewB(assetId)},
-                              {"details", LkReactivePromiseBridge::promiseToBehavior(details)},
-                              {"resolving", isResolving}})
-                        ->closingMapB(&resolutionOf));
+  auto model = make<HxModel>(
+      combineB(&resolutionOf,
+               {{&Conflict::assetId, assetId},
+                {&Conflict::previewImage, HxZuRenditionServer::of(*catalog).previewB(assetId)},
+                {&Conflict::details, LkReactivePromiseBridge::promiseToBehavior(details)},
+                {&Conflict::isResolving, isResolving}}));
   model->onEvent("resolveConflict(assetId, resolveWith)",
                  "keeps one version, \"local\" or \"server\", or both: \"fork\"",
                  [=](std::string_view id, std::string_view resolveWith) {
-                   const auto choice = ZuCatConflicts::resolveWithOf(resolveWith);
+                   const auto choice = ZuCatConflicts::toResolveWith(resolveWith);
                    isResolving.set(true);
                    const Promise<void> ready =
                        choice == ZuCatConflicts::ResolveWith::fork
@@ -234,7 +247,7 @@ Ref<HxModel> resolutionModel(const Catalog& catalog, const std::string& assetId)
   return model;
 }
 
-Ref<HxModel> conflictsModel(const Catalog& catalog) {
+Ref<HxModel> conflictsModel(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(AssetList::assetListModelB(ZuCatCollections::collectionInfoB(
       *catalog, "zuUploadStatus", CollectionId::make({"status", "_conflict"}))));
   model->onOpen("resolve(assetId)", "both versions of a photo, to choose from",
@@ -244,39 +257,39 @@ Ref<HxModel> conflictsModel(const Catalog& catalog) {
 
 }  // namespace
 
-Ref<HxModel> TalStatusModel::makeConciseBarModel(const Catalog& catalog) {
+Ref<HxModel> TalStatusModel::makeConciseBarModel(const Ref<Catalog>& catalog) {
   auto model =
-      make<HxModel>(LkReactive::tableB(Table{{"overall", overallB(catalog)},
-                                             {"ownerId", ZuCatUsers::catalogOwnerIdB(*catalog)},
-                                             {"userId", catalog->zuUserId()}})
-                        ->closingMapB(&barOf));
+      make<HxModel>(combineB(&barOf, {{&Bar::overall, overallB(catalog)},
+                                      {&Bar::ownerId, ZuCatUsers::catalogOwnerIdB(*catalog)},
+                                      {&Bar::userId, catalog->zuUserId()}}));
   model->onOpen("import", "how an import goes",
                 [] { return TalZuImportService::makeImportStatusModel(); });
   return model;
 }
 
-Ref<HxModel> TalStatusModel::makeDetailedStatusViewModel(const Catalog& catalog) {
-  auto model = make<HxModel>(
-      LkReactive::tableB(
-          Table{{"overall", overallB(catalog)},
-                {"uploadStatus", ZuCatSyncStatus::uploadStatusB(*catalog)},
-                {"down", pairB(ZuCatSyncStatus::downloadingFromZuProgressB(*catalog))},
-                {"up", pairB(ZuCatSyncStatus::uploadingToZuProgressB(*catalog))},
-                {"import", TalZuImportService::importStatusB()}})
-          ->closingMapB(&sheetOf));
+Ref<HxModel> TalStatusModel::makeDetailedStatusViewModel(const Ref<Catalog>& catalog) {
+  auto model = make<HxModel>(combineB(
+      &sheetOf, {{&Sheet::overall, overallB(catalog)},
+                 {&Sheet::uploadStatus, ZuCatSyncStatus::uploadStatusB(*catalog)},
+                 {&Sheet::down, pairB(ZuCatSyncStatus::downloadingFromZuProgressB(*catalog))},
+                 {&Sheet::up, pairB(ZuCatSyncStatus::uploadingToZuProgressB(*catalog))},
+                 {&Sheet::imports, TalZuImportService::importStatusB()}}));
   model->onOpen("conflictedPhotos", "photos that were changed here and elsewhere",
                 [catalog] { return conflictsModel(catalog); });
   return model;
 }
 
-Ref<HxModel> TalStatusModel::makeShowCloudyButtonModel(const Catalog& catalog) {
-  return make<HxModel>(LkReactive::tableB(Table{{"overall", overallB(catalog)},
-                                                {"import", TalZuImportService::importStatusB()}})
-                           ->closingMapB([](const Table& now) {
-                             const Value& status = now["overall"].table()["status"];
-                             return (status != "ok" && status != "unknown") ||
-                                    now["import"].table()["importProgress"].isNumber();
-                           }));
+Ref<HxModel> TalStatusModel::makeShowCloudyButtonModel(const Ref<Catalog>& catalog) {
+  struct Source {
+    Table overall, imports;
+  };
+  return make<HxModel>(combineB(
+      [](const Source& now) {
+        const Value& status = now.overall["status"];
+        return (status != "ok" && status != "unknown") || now.imports["importProgress"].isNumber();
+      },
+      {{&Source::overall, overallB(catalog)},
+       {&Source::imports, TalZuImportService::importStatusB()}}));
 }
 
 }  // namespace talvo

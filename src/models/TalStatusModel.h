@@ -12,16 +12,16 @@ namespace talvo::TalStatusModel {
 ///   cloudyInnerIcon      "syncing", "warning" or absent
 ///   accountStatusString  "Sharing" for a library of somebody else
 ///   libraryStatusString  "Up-to-date", "Syncing", "2 Conflicts" or "Connection Error"
-Ref<HxModel> makeConciseBarModel(const Ref<ZuCatalogServiceImp>& catalog);
+Ref<HxModel> makeConciseBarModel(const Ref<Catalog>& catalog);
 
 /// The value's fields:
 ///   errorMessage               what the user should know, if anything
 ///   syncProgress               from 0 to 1, or -1 when it isn't known
 ///   showBigCloudyInsteadOfBar  true when there is nothing to tell
 ///   hasConflictSubModel        whether "conflictedPhotos" has any
-Ref<HxModel> makeDetailedStatusViewModel(const Ref<ZuCatalogServiceImp>& catalog);
+Ref<HxModel> makeDetailedStatusViewModel(const Ref<Catalog>& catalog);
 
 /// Whether the button for the sheet is needed.
-Ref<HxModel> makeShowCloudyButtonModel(const Ref<ZuCatalogServiceImp>& catalog);
+Ref<HxModel> makeShowCloudyButtonModel(const Ref<Catalog>& catalog);
 
 }  // namespace talvo::TalStatusModel

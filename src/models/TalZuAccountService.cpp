@@ -21,6 +21,7 @@ namespace {
 using HxZString::fromZString;
 using ZuAccountService::currentUser;
 using ZuAccountService::neededUser;
+using ZuAccountService::ofCurrentUserB;
 using User = std::optional<Ref<ZuUser>>;
 
 struct State final : ModuleState {
@@ -49,17 +50,8 @@ void forEachUser(AnyBehavior& slot, F action) {
   });
 }
 
-/// Something of whoever is signed in.
-template <class F>
-Behavior<Value> ofUserB(const Value& otherwise, F follow) {
-  return Behavior<Value>(
-      AnyBehavior(ZuAccountService::currentUserB()->mapSwitchB([=](User user) -> Behavior<Value> {
-        return user ? follow(*user) : Variable<Value>(otherwise);
-      })));
-}
-
-Behavior<Value> hasValidLoginB() {
-  return ofUserB(false, [](const Ref<ZuUser>& user) { return user->hasValidConnectionToZuB(); });
+Behavior<bool> hasValidLoginB() {
+  return ofCurrentUserB(false, [](ZuUser& user) { return user.hasValidConnectionToZuB(); });
 }
 
 std::string defaultCatalogKey(const std::string& userId) { return "CurrentCatalogFor" + userId; }
@@ -88,7 +80,7 @@ AnyPromise declineInvitationP(const std::string& libraryId) {
   return LkReactivePromiseBridge::behaviorToPromise(
              user->emailB(), [](std::string_view email) { return !email.empty(); })
       ->mapDataP([=](std::string email) {
-        auto catalog = ZuCatalogServiceImp::openDirectly(libraryId, user);
+        auto catalog = Catalog::openDirectly(libraryId, user);
         return ZuCatUsers::removeUserP_knownNonOwner(*catalog, email)
             ->observeP([=](const Outcome& outcome) {
               catalog->close();
@@ -120,8 +112,8 @@ AnyBehavior ownerNameB(const Ref<ZuUser>& user, const Value& libraryId) {
 
 bool isAccepted(const Value& library) { return library.table()["acceptedInvite"].isTrue(); }
 
-Behavior<Value> acceptedB(const Ref<ZuUser>& user) {
-  return ZuCatalogList::catalogsSharedWithUserB(*user)->mapB([](Value list) -> Value {
+Behavior<Value> acceptedB(ZuUser& user) {
+  return ZuCatalogList::catalogsSharedWithUserB(user)->mapB([](Value list) -> Value {
     if (!list.isTable()) return {};
     Table accepted;
     for (const Value& library : list.table().items())
@@ -130,9 +122,9 @@ Behavior<Value> acceptedB(const Ref<ZuUser>& user) {
   });
 }
 
-Behavior<Value> invitationsB(const Ref<ZuUser>& user) {
-  return Behavior<Value>(AnyBehavior(
-      ZuCatalogList::catalogsSharedWithUserB(*user)->mapSwitchB([user](Value list) -> AnyBehavior {
+Behavior<Value> invitationsB(ZuUser& user) {
+  return Behavior<Value>(AnyBehavior(ZuCatalogList::catalogsSharedWithUserB(user)->mapSwitchB(
+      [user = Ref(&user)](Value list) -> AnyBehavior {
         if (!list.isTable()) return LkReactive::constantB();
         Table invitations;
         for (const Value& library : list.table().items()) {
@@ -202,15 +194,13 @@ std::optional<std::string> TalZuAccountService::defaultCatalog() {
 
 Ref<HxModel> TalZuAccountService::appStateModel() {
   State& state = State::current();
-  auto user = ZuAccountService::currentUserB();
-  auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"currentUserId",
-             user->mapB([](User user) { return user ? Value((*user)->id()) : Value(); })},
-            {"hasValidLogin", hasValidLoginB()},
-            {"authentication_service", LkPrefs::prefB("authentication_service")},
-            {"defaultCatalogId", ofUserB({}, [](const Ref<ZuUser>& user) {
-               return LkPrefs::prefB(defaultCatalogKey(user->id()));
-             })}}));
+  auto model = make<HxModel>(
+      LkReactive::tableB(Table{{"currentUserId", ZuAccountService::currentUserIdB()},
+                               {"hasValidLogin", hasValidLoginB()},
+                               {"authentication_service", LkPrefs::prefB("authentication_service")},
+                               {"defaultCatalogId", ofCurrentUserB<Value>({}, [](ZuUser& user) {
+                                  return LkPrefs::prefB(defaultCatalogKey(user.id()));
+                                })}}));
 
   model->onOpen("libraryList", "the user's libraries, and invitations", libraryListModel);
   model->onOpen("localNotifications(libraryId)", "the reminder to open the app",
@@ -257,8 +247,8 @@ Ref<HxModel> TalZuAccountService::libraryListModel() {
   auto model = make<HxModel>(LkReactive::tableB(
       Table{{"hasValidLogin", hasValidLoginB()},
             {"ownedCatalogs", ZuCatalogList::currentUserCatalogsB()},
-            {"acceptedSharedCatalogs", ofUserB({}, acceptedB)},
-            {"invitations", ofUserB({}, invitationsB)},
+            {"acceptedSharedCatalogs", ofCurrentUserB<Value>({}, acceptedB)},
+            {"invitations", ofCurrentUserB<Value>({}, invitationsB)},
             {"canCreateCatalog", ZuAccountService::currentUserB()->toBooleanB()}}));
   model->onOpen("confirmCanCreateLibrary", "whether somebody is signed in", [] {
     return LkPromises::resolvedPromiseP(Outcome::data(currentUser().has_value()));

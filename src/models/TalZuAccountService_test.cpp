@@ -47,7 +47,7 @@ TEST_F(TalZuAccountServiceTest, SignsOutOnlyWhenPushMessagesEnd) {
   device.reachability().set("unreachable");
   EXPECT_THAT(outcomeOf(logoutP()), testing::StartsWith("error"));
   EXPECT_TRUE(shows(errors, "Logout could not be completed. Check your network connection"));
-  EXPECT_EQ(LkPrefs::get("currentUserId"), ada.id);
+  EXPECT_EQ(ZuAccountService::getCurrentUserId(), ada.id);
 
   device.reachability().set("wifi");
   EXPECT_EQ(outcomeOf(logoutP()), "data, done");
@@ -75,7 +75,7 @@ TEST_F(TalZuAccountServiceTest, StaysSignedInThoughAnEarlierSignOutIsSlow) {
   EXPECT_FALSE(slow->isResolved());
   outcomeOf(slow);
   world.runFor(5);
-  EXPECT_EQ(LkPrefs::get("currentUserId"), ada.id);
+  EXPECT_EQ(ZuAccountService::getCurrentUserId(), ada.id);
   state->close();
 }
 

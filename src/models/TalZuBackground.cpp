@@ -2,6 +2,7 @@
 
 #include "catalog/ZuCatSyncStatus.h"
 #include "import/ImportMessages.h"
+#include "models/Combine.h"
 #include "models/TalZuImportService.h"
 #include "runtime/HxZString.h"
 #include "util/LkPrefs.h"
@@ -12,11 +13,15 @@ namespace {
 
 using HxZString::fromZString;
 
-Table backgroundOf(const Table& now) {
-  const bool mayRun = now["stopsOnCellular"] != true || now["reachability"] != "wwan";
-  const bool isImporting = mayRun && now["importing"].isTrue();
-  const bool isUploading = mayRun && now["uploading"].isTrue();
-  const bool isDownloading = mayRun && now["downloading"].isTrue();
+struct Work {
+  Value reachability, stopsOnCellular;
+  bool isUploading, isDownloading, isImporting;
+};
+Table backgroundOf(const Work& now) {
+  const bool mayRun = now.stopsOnCellular != true || now.reachability != "wwan";
+  const bool isImporting = mayRun && now.isImporting;
+  const bool isUploading = mayRun && now.isUploading;
+  const bool isDownloading = mayRun && now.isDownloading;
   Table shown{{"running", isImporting || isUploading || isDownloading},
               {"disableIdleTimer", isImporting || isUploading}};
   if (isImporting) {
@@ -46,15 +51,14 @@ Behavior<bool> TalZuBackground::isImportingB() {
                             ->closingHoldB({false}));
 }
 
-Ref<HxModel> TalZuBackground::makeBackgroundModel(ZuCatalogServiceImp& catalog) {
+Ref<HxModel> TalZuBackground::makeBackgroundModel(Catalog& catalog) {
   return make<HxModel>(
-      LkReactive::tableB(
-          Table{{"reachability", catalog.zuHostIsReachableB()->relayB()},
-                {"stopsOnCellular", LkPrefs::prefB("backgroundUpload_dontUseCellularData")},
-                {"uploading", ZuCatSyncStatus::isUploadingToZuB(catalog)},
-                {"downloading", ZuCatSyncStatus::isDownloadingFromZuB(catalog)},
-                {"importing", isImportingB()}})
-          ->closingMapB(&backgroundOf));
+      combineB(&backgroundOf,
+               {{&Work::reachability, catalog.zuHostIsReachableB()->relayB()},
+                {&Work::stopsOnCellular, LkPrefs::prefB("backgroundUpload_dontUseCellularData")},
+                {&Work::isUploading, ZuCatSyncStatus::isUploadingToZuB(catalog)},
+                {&Work::isDownloading, ZuCatSyncStatus::isDownloadingFromZuB(catalog)},
+                {&Work::isImporting, isImportingB()}}));
 }
 
 }  // namespace talvo

@@ -11,7 +11,7 @@ namespace talvo::TalZuBackground {
 ///   running            whether anything is imported, sent or fetched
 ///   unfinishedMessage  what to tell the user when that is cut off
 ///   disableIdleTimer   the device shouldn't go to sleep
-Ref<HxModel> makeBackgroundModel(ZuCatalogServiceImp& catalog);
+Ref<HxModel> makeBackgroundModel(Catalog& catalog);
 
 Behavior<bool> isImportingB();
 

@@ -3,7 +3,7 @@
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatAlbums.h"
 #include "import/ImportMessages.h"
-#include "models/TalAlbumsModel.h"
+#include "models/AlbumErrors.h"
 #include "models/TalAutoImport.h"
 #include "runtime/HxZString.h"
 
@@ -109,7 +109,7 @@ HxWorkerThread& TalZuImportService::importWorker() {
   return *Universe::current().state<Client>().worker;
 }
 
-void TalZuImportService::startAutoImportIfPossible(ZuCatalogServiceImp& catalog) {
+void TalZuImportService::startAutoImportIfPossible(Catalog& catalog) {
   TalAutoImport::startAutoImportIfPossible(catalog.zuUserId(), catalog.getCatalogId(),
                                            importWorker());
 }
@@ -118,7 +118,7 @@ void TalZuImportService::cancelImports(const std::string& catalogId) {
   importWorker().requestP(ImportMessages::cancelAllImportRequests(catalogId))->runUntilDone();
 }
 
-Ref<HxModel> TalZuImportService::makeImportModel(const Ref<ZuCatalogServiceImp>& catalog) {
+Ref<HxModel> TalZuImportService::makeImportModel(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(LkReactive::constantB({Table()}));
   model->onEvent("startImport(assetUrls, albumId)",
                  "takes in photos of the phone's library, into an album too if one is given",
@@ -129,7 +129,7 @@ Ref<HxModel> TalZuImportService::makeImportModel(const Ref<ZuCatalogServiceImp>&
   model->onEvent("addToAlbum(albumId, assetIds)", "puts photos into an album",
                  [catalog](std::string_view albumId, const Table& ids) {
                    return ZuCatAlbums::addAssetsToAlbumP(*catalog, albumId, ids)
-                       ->observeP(TalErrors::postOnError(TalAlbumsModel::addError()));
+                       ->observeP(TalErrors::postOnError(AlbumErrors::addError()));
                  });
   model->onEvent("memoryWarning", "lets go of what can be loaded again", [] {
     // What was used last is kept for two generations.

@@ -8,7 +8,7 @@
 namespace talvo::TalZuImportService {
 
 /// Its value is an empty table.
-Ref<HxModel> makeImportModel(const Ref<ZuCatalogServiceImp>& catalog);
+Ref<HxModel> makeImportModel(const Ref<Catalog>& catalog);
 
 /// The value's fields, both absent while nothing is imported:
 ///   importStatusString  "3 of 40"
@@ -18,7 +18,7 @@ Ref<HxModel> makeImportStatusModel();
 Behavior<Table> importStatusB();
 
 /// Takes in what is new on a phone, if the user has chosen this library for that.
-void startAutoImportIfPossible(ZuCatalogServiceImp& catalog);
+void startAutoImportIfPossible(Catalog& catalog);
 /// Ends all imports into the library.
 void cancelImports(const std::string& catalogId);
 

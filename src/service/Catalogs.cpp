@@ -68,7 +68,7 @@ std::string Catalogs::findBySpace(std::string_view space, std::string_view user)
 
 // Catalogs.
 
-Catalogs::Catalog Catalogs::get(std::string_view id) {
+Catalogs::Record Catalogs::get(std::string_view id) {
   auto row =
       storage_.database().exec("SELECT owner, created, value FROM catalogs WHERE id = ?", id);
   if (!row) refuseAsUnknown("There is no such catalog");
@@ -78,7 +78,7 @@ Catalogs::Catalog Catalogs::get(std::string_view id) {
           .value = Json::to_value((*row)["value"].text()).table()};
 }
 
-Table Catalogs::entry(const Catalog& catalog, std::string_view user) {
+Table Catalogs::entry(const Record& catalog, std::string_view user) {
   auto row = storage_.database().exec(
       "SELECT count( * ) AS users, ifnull( sum( hasAccepted = 0 AND email = ( SELECT email FROM "
       "accounts WHERE id = ?2 ) ), 0 ) AS isInvited FROM members WHERE catalog = ?1",
@@ -105,7 +105,7 @@ HttpResponse Catalogs::list(const Exchange& exchange) {
   std::string subtype = exchange.query("subtype");
   Table entries;
   for (const Value& row : ids.items()) {
-    Catalog catalog = get(row.table()[1].text());
+    Record catalog = get(row.table()[1].text());
     if (subtype.empty() || catalog.value["subtype"] == Value(subtype))
       entries.append(entry(catalog, exchange.user));
   }
@@ -128,7 +128,7 @@ HttpResponse Catalogs::create(const Exchange& exchange) {
 }
 
 HttpResponse Catalogs::read(const Exchange& exchange) {
-  Catalog catalog = get(exchange.id("catalog"));
+  Record catalog = get(exchange.id("catalog"));
   Table entry = this->entry(catalog, exchange.user);
   entry.set("base", url_);
   Table links = entry["links"].table();
@@ -189,7 +189,7 @@ HttpResponse Catalogs::deleteAccount(const Exchange& exchange) {
 // Their users.
 
 HttpResponse Catalogs::users(const Exchange& exchange) {
-  Catalog catalog = get(exchange.id("catalog"));
+  Record catalog = get(exchange.id("catalog"));
   Table users;
   auto add = [&](std::string_view email, const std::optional<Account>& account, const char* role) {
     Table user{{"email", email}, {"role", role}};
@@ -216,7 +216,7 @@ HttpResponse Catalogs::users(const Exchange& exchange) {
 
 void Catalogs::changeUsers(const Exchange& exchange, const Table& changes) {
   const std::string& id = exchange.id("catalog");
-  Catalog catalog = get(id);
+  Record catalog = get(id);
   std::string own = accounts_.find(exchange.user)->email;
   for (const Value& change : changes.items()) {
     std::string_view text = change.isText() ? change.text() : "";

@@ -23,16 +23,16 @@ class Catalogs {
   std::string findBySpace(std::string_view space, std::string_view user);
 
  private:
-  struct Catalog {
+  struct Record {
     std::string id;
     std::string owner;
     std::string created;
     Table value;
     std::string address() const { return "/v1.0/catalogs/" + id; }
   };
-  Catalog get(std::string_view id);
+  Record get(std::string_view id);
   /// As clients get it.
-  Table entry(const Catalog& catalog, std::string_view user);
+  Table entry(const Record& catalog, std::string_view user);
   void remove(std::string_view id);
 
   HttpResponse list(const Exchange& exchange);

@@ -105,9 +105,8 @@ TEST_F(OriginalsTest, MakeRoomOnceTheServiceHasThemAndComeBack) {
   import();
   const std::string path = pathNow();
   auto purge = [&] {
-    return phone.outcomeOf([&] {
-      return ZuCatalogServiceImp::wompa().requestP(WompaMessages::purgeAllEligible(catalogId));
-    });
+    return phone.outcomeOf(
+        [&] { return Catalog::wompa().requestP(WompaMessages::purgeAllEligible(catalogId)); });
   };
   const int fault = cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
   EXPECT_EQ(purge(), "data, true");

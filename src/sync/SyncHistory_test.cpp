@@ -184,12 +184,14 @@ struct History : SyncFixture {
                     [&] { return ZuCatDeletion::deletePhotoP(catalog, photo); });
       case 13: {
         const bool isAlbum = !album.empty() && pick(2) == 0;
-        const auto item = isAlbum ? ZuCatSharing::album(album) : ZuCatSharing::asset(photo);
         const bool isShared = pick(3) > 0;
-        return edit(number, "share of " + item.id, isShared ? "made" : "ended",
+        return edit(number, "share of " + (isAlbum ? album : photo), isShared ? "made" : "ended",
                     [&]() -> AnyPromise {
-                      if (isShared) return ZuCatSharing::shareP(catalog, item);
-                      return ZuCatSharing::unshareP(catalog, item);
+                      using namespace ZuCatSharing;
+                      if (isShared)
+                        return isAlbum ? shareAlbumP(catalog, album) : shareAssetP(catalog, photo);
+                      return isAlbum ? unshareAlbumP(catalog, album)
+                                     : unshareAssetP(catalog, photo);
                     });
       }
       default:
@@ -351,7 +353,7 @@ struct History : SyncFixture {
           if (edit.what.find(photo) != std::string::npos) edit.isGivenUp = true;
         d.outcomeOf([&] {
           return ZuCatConflicts::resolveConflictP(*d.catalog, photo,
-                                                  ZuCatConflicts::resolveWithOf(choice));
+                                                  ZuCatConflicts::toResolveWith(choice));
         });
       }
     }

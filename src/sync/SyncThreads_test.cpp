@@ -71,7 +71,7 @@ void runDevice(const std::string& folder, const std::string& url, const cloud::U
     Universe::Entered entered(loop.universe());
     if (usesSlotStore) HxCapabilities::setCapability("ZuDocStore.disable", "yes");
     LkPrefs::set("zuServerOverrideUrl", url);
-    LkPrefs::set("currentUserId", ann.id);
+    ZuAccountService::setCurrentUser(ann.id);
     Ref<ZuUser> user = ZuUser::make(ann.id);
     user->session().storeTokensP(ann.refreshToken, ann.accessToken)->runUntilDone();
     auto catalog = make<ZuCatalogService>(kCatalog, user);

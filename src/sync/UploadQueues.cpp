@@ -1,6 +1,5 @@
 #include "sync/UploadQueues.h"
 
-#include "accounts/ServiceError.h"
 #include "core/Format.h"
 #include "core/HxDebugTraceback.h"
 #include "core/LkTableArchiving.h"
@@ -22,7 +21,7 @@ namespace talvo {
 namespace {
 
 using HxZuSyncCycle::Context;
-using LkTableUtils::derefOpt;
+using ZuCentralUploadTask::Result;
 using Text = std::string_view;
 
 constexpr double kAtOnce = 5;
@@ -41,10 +40,6 @@ struct Waiting {
   int64_t changeCounter;
 };
 
-std::string statusOf(const Value& info) {
-  const Value status = derefOpt(info, "status_code");
-  return status.isText() ? std::string(status.text()) : "";
-}
 /// For an address: with ";" between them.
 std::string joined(const std::vector<std::string>& ids) {
   std::string text;
@@ -125,7 +120,7 @@ class UploadPass final : public Object {
     const std::string id, type, uploadStatus;
     const int order;
     Table before;
-    std::string httpStatus;
+    bool isRefused = false;
     Ref<ErrorCapture> capture;
   };
 
@@ -134,7 +129,7 @@ class UploadPass final : public Object {
     upload->capture->set("docType", upload->type);
     upload->capture->set("uploadStatus", upload->uploadStatus);
     upload->before = co_await documentP(context_, upload->type, upload->id);
-    const Outcome outcome = co_await settled(ZuCentralUploadTask::uploadP(
+    const Result result = co_await settled(ZuCentralUploadTask::uploadP(
         {.docStore = context_.download.docStore,
          .indexStore = context_.download.indexStore,
          .docType = upload->type,
@@ -144,52 +139,48 @@ class UploadPass final : public Object {
          .catalogUrl = context_.download.catalogUrl,
          .recoveryEffortOriginalP = ZuOriginalsRecovery::recoveryEffortOriginalP,
          .errorCaptureForDoc = upload->capture}));
-    report(*upload, outcome);
-    if (!outcome.isData()) co_await takeFailureP(upload, outcome);
+    report(*upload, result);
+    if (!result.isData()) co_await takeFailureP(upload, result);
     co_await judgeP(upload, co_await documentP(context_, upload->type, upload->id));
   }
 
-  void report(const Upload& upload, const Outcome& outcome) const {
+  void report(const Upload& upload, const Result& result) const {
     auto& reports = context_.memory->reports;
-    if (outcome.isData()) {
+    if (result.isData()) {
       reports.erase(upload.id);
       return;
     }
-    const Value& info = outcome[1];
+    const Value& info = result.info();
     std::string text = formatText(
         "upload task for %s %s %s finished with status %s %s %s", upload.type, upload.id,
-        upload.uploadStatus, outcome.status(), outcome.message(),
+        upload.uploadStatus, result.status(), result.message(),
         LkTableArchiving::simpleTableToChunkString(info.isTable() ? info.table() : Table()));
     // When the app ends, it goes on at the next start.
-    if (errorCodeOf(outcome) != "hx_err_canceled") log().warn("%s", text);
+    if (result.errorCode() != "hx_err_canceled") log().warn("%s", text);
     reports[upload.id] = text + "\n\n" + HxDebugTraceback::traceback().toText() + "\n\n";
   }
 
-  static Value errorCodeOf(const Outcome& outcome) {
-    constexpr int kBehindAddress = 3;
-    return derefOpt(outcome[kBehindAddress], "errorCodeString");
+  /// For the report of an error.
+  static Table whatCame(const ServiceAnswer& answer) {
+    return {{"status", answer.status()}, {"data", answer.message()}, {"headers", answer.info()}};
   }
 
   /// Looks what the service has of a document that it didn't take.
-  Promise<void> takeFailureP(Ref<Upload> upload, Outcome outcome) {
-    if (errorCodeOf(outcome) == "hx_err_timeout") timeouts_++;
-    upload->httpStatus = statusOf(outcome[1]);
-    if (ServiceError::saysMissing(outcome[1])) co_return co_await takeMissingP(upload);
+  Promise<void> takeFailureP(Ref<Upload> upload, Result failure) {
+    if (failure.errorCode() == "hx_err_timeout") timeouts_++;
+    upload->isRefused = failure.isRefusal();
+    if (failure.isMissing()) co_return co_await takeMissingP(upload);
     // A comment has no address of its own before it is sent, and never changes after that.
-    if (upload->httpStatus.empty() || upload->type == Document::kComment) co_return;
+    if (failure.httpStatus == 0 || upload->type == Document::kComment) co_return;
 
+    Table because = whatCame(failure);
+    because.set("docUrl", failure.docUrl());
     upload->capture->set("didAttemptReload", true);
-    upload->capture->set("didReloadBecause", Table{{"status", outcome.status()},
-                                                   {"data", outcome.message()},
-                                                   {"headers", outcome[1]},
-                                                   {"docUrl", outcome[2]}});
-    const Outcome reload = co_await settled(
-        HxZuDownloadTask::reloadDocumentP(context_.download, upload->type, outcome[2].text()));
-    if (ServiceError::saysMissing(reload[1])) co_return co_await takeMissingP(upload);
-    if (!reload.isData())
-      upload->capture->set(
-          "reloadResult",
-          Table{{"status", reload.status()}, {"data", reload.message()}, {"headers", reload[1]}});
+    upload->capture->set("didReloadBecause", because);
+    const ServiceAnswer reload = co_await settled(
+        HxZuDownloadTask::reloadDocumentP(context_.download, upload->type, failure.docUrl()));
+    if (reload.isMissing()) co_return co_await takeMissingP(upload);
+    if (!reload.isData()) upload->capture->set("reloadResult", whatCame(reload));
   }
 
   /// Only what the service has had can be gone there, and what belongs to something deleted.
@@ -237,7 +228,7 @@ class UploadPass final : public Object {
       context_.memory->postponed.remove(upload->id);
       co_return;
     }
-    if (ZuCentralUploadUtils::isRefusal(upload->httpStatus)) {
+    if (upload->isRefused) {
       refused_++;
       co_await bumpUploadWaveP(context_, upload->type, upload->id, upload->order);
       after = co_await documentP(context_, upload->type, upload->id);
@@ -302,10 +293,9 @@ class AlbumPass final : public Object {
   }
 
   Promise<void> removeP(Batch batch) {
-    const Outcome outcome = co_await settled(context_.download.zuUser->getP(
+    const ServiceAnswer answer = co_await settled(context_.download.zuUser->getP(
         url(batch) + "?asset_ids=" + joined(batch.assets), {.requestMethod = "DELETE"}));
-    if (!ServiceError::saysDeleted(outcome[1]))
-      co_return postponeAll(batch.memberships, outcome[0]);
+    if (!answer.isDeleted()) co_return postponeAll(batch.memberships, answer.body());
     hasMoved = true;
     co_await deleteHereP(context_, Document::kAlbumAsset, batch.memberships);
   }
@@ -473,11 +463,11 @@ Promise<bool> UploadQueues::processDeleteQueueP(Context context) {
   }
   if (photos.empty()) co_return false;
 
-  const Outcome outcome = co_await settled(context.download.zuUser->getP(
+  const ServiceAnswer answer = co_await settled(context.download.zuUser->getP(
       context.download.catalogUrl + "/assets?asset_ids=" + joined(ids),
       {.requestMethod = "DELETE"}));
-  if (!ServiceError::saysDeleted(outcome[1])) {
-    postpone(context, photos, outcome[0]);
+  if (!answer.isDeleted()) {
+    postpone(context, photos, answer.body());
     co_return false;
   }
   co_await deleteHereP(context, Document::kAsset, photos);

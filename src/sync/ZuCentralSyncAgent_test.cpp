@@ -115,7 +115,7 @@ TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoThatOnlyAProxyDenies) {
 TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutAShareOfWhatIsNoAlbum) {
   const std::string photo = phone.import("2012-05-02T08:07:06");
   settle();
-  phone.in([&] { ZuCatSharing::shareP(*phone.catalog, ZuCatSharing::album(photo)); });
+  phone.in([&] { ZuCatSharing::shareAlbumP(*phone.catalog, photo); });
   const std::string later = phone.import("2012-05-03T08:07:06");
   settle();
   EXPECT_TRUE(isOnService(later));
@@ -385,8 +385,7 @@ TEST_F(ZuCentralSyncAgentTest, KeepsTheLastTapOnASwitchAtAnyMoment) {
   const std::string album =
       phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
   const std::string space =
-      phone.dataOf([&] { return ZuCatSharing::shareP(*phone.catalog, ZuCatSharing::album(album)); })
-          .toText();
+      phone.dataOf([&] { return ZuCatSharing::shareAlbumP(*phone.catalog, album); }).toText();
   auto requireLogin = [&](bool isRequired) {
     phone.in([&] {
       ZuCatAlbumSharing::setRequireLoginForAlbumP(*phone.catalog, album, isRequired)
@@ -418,8 +417,7 @@ TEST_F(ZuCentralSyncAgentTest, LetsALaterChoiceForAnAlbumStandWhenAnAnswerWasLos
   const std::string album =
       phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
   const std::string space =
-      phone.dataOf([&] { return ZuCatSharing::shareP(*phone.catalog, ZuCatSharing::album(album)); })
-          .toText();
+      phone.dataOf([&] { return ZuCatSharing::shareAlbumP(*phone.catalog, album); }).toText();
   phone.dataOf([&] { return ZuCatAlbums::setAlbumCoverImageP(*phone.catalog, album, photo); });
   settle();
 
@@ -529,9 +527,8 @@ TEST_F(ZuCentralSyncAgentTest, SharesAPhotoByOneLink) {
   const std::string photo = phone.import("2012-05-02T08:07:06");
   settle();
   auto shareOn = [&](Device& device) {
-    return device.outcomeOf([&] {
-      return ZuCatSharing::createSharedUrlP(*device.catalog, ZuCatSharing::asset(photo));
-    });
+    return device.outcomeOf(
+        [&] { return ZuCatSharing::createSharedAssetUrlP(*device.catalog, photo); });
   };
   const std::string first = shareOn(phone), second = shareOn(tablet);
   ASSERT_THAT(first, testing::MatchesRegex("data, [0-9a-f]+, https://.*, true"));
@@ -539,9 +536,9 @@ TEST_F(ZuCentralSyncAgentTest, SharesAPhotoByOneLink) {
 }
 
 TEST_F(ZuCentralSyncAgentTest, SharesAnAlbumAnew) {
-  const auto album = ZuCatSharing::album(
-      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText());
-  auto share = [&] { return ZuCatSharing::shareP(*phone.catalog, album); };
+  const std::string album =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+  auto share = [&] { return ZuCatSharing::shareAlbumP(*phone.catalog, album); };
   phone.dataOf(share);
   settle();
   for (int i = 0; i < 5; i++) {
@@ -550,11 +547,11 @@ TEST_F(ZuCentralSyncAgentTest, SharesAnAlbumAnew) {
                           .path = "*/spaces/*",
                           .times = 1,
                           .answer = HttpResponse{.status = 500, .headers = {}, .body = {}}});
-    phone.in([&] { ZuCatSharing::unshareP(*phone.catalog, album); });
+    phone.in([&] { ZuCatSharing::unshareAlbumP(*phone.catalog, album); });
     const std::string space = phone.dataOf(share).toText();
     settle();
     const Value link =
-        phone.dataOf([&] { return ZuCatSharing::sharedUrlP(*phone.catalog, album); });
+        phone.dataOf([&] { return ZuCatSharing::sharedAlbumUrlP(*phone.catalog, album); });
     EXPECT_THAT(link.toText(), testing::HasSubstr(space));
   }
 }

@@ -1,6 +1,6 @@
 #include "transfers/HxZuDownloadTask.h"
 
-#include "accounts/ServiceError.h"
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxArguments_uuid.h"
 #include "core/HxTimer.h"
@@ -312,7 +312,7 @@ class Pass final : public Object {
     if (link.isText()) url = link.text();
     log_.info("HTTP GET %s", url);
     const Ref<Fetch> fetch = takeFetch(url);
-    const Outcome answer = co_await settled(fetch->page);
+    const ServiceAnswer answer = co_await settled(fetch->page);
     if (link.isText() && isRefused(answer)) {
       log_.warn("The service refuses the link to the next updates; those since %s follow",
                 timestamp);
@@ -358,10 +358,9 @@ class Pass final : public Object {
   }
 
   /// Whether the service has no such page, and never will.
-  static bool isRefused(const Outcome& answer) {
-    const Value status = derefOpt(answer[1], "status_code");
+  static bool isRefused(const ServiceAnswer& answer) {
     return answer.isError() &&
-           (status == "400" || status == "410" || ServiceError::saysMissing(answer[1]));
+           (answer.httpStatus == 400 || answer.httpStatus == 410 || answer.isMissing());
   }
 
   /// The page that is on its way already, if it is this one.
@@ -383,23 +382,22 @@ class Pass final : public Object {
         link.text(), base.isText() ? base.text() : ZuCatalogUrls::baseServerUrl());
   }
 
-  void takeFailure(const Outcome& outcome) {
-    const Value& data = outcome[0];
-    const Value& info = outcome[1];
+  void takeFailure(const ServiceAnswer& answer) {
+    const Value& data = answer.body();
     capture_->set("data", data.toText());
-    capture_->set("headers", info);
+    capture_->set("headers", answer.info());
     // "403,4999,https://...": the status, the service's code, and where there is a newer app.
     auto fields = LkStringUtils::split(data.isText() ? data.text() : "", ",");
     fields.resize(3);
     const std::string &code = fields[1], &storeLink = fields[2];
     if (code == "4999" && !storeLink.empty()) context_.storeLinkB.set(storeLink);
 
-    const Value status = derefOpt(info, "status_code");
     log_.error("download session request failed for catalog ID %s with message %s ",
-               context_.catalogId, status.isText() ? status : Value(data.toText()));
-    if (ServiceError::saysMissing(info)) context_.existsOnZuB.set(false);
-    if (status == "403") context_.accessErrorB.set(code.empty() ? Value(true) : Value(code));
-    if (status == "503") context_.serviceAvailableB.set(false);
+               context_.catalogId, answer.reason());
+    if (answer.isMissing()) context_.existsOnZuB.set(false);
+    if (answer.httpStatus == 403)
+      context_.accessErrorB.set(code.empty() ? Value(true) : Value(code));
+    if (answer.httpStatus == 503) context_.serviceAvailableB.set(false);
   }
 
   const Context context_;

@@ -1,6 +1,6 @@
 #include "transfers/HxZuVideoAuth.h"
 
-#include "accounts/ServiceError.h"
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxUnknown.h"
 #include "core/LkLogging.h"
@@ -47,16 +47,17 @@ class Authorization final : public Object {
                                            {"Range", "bytes=0-1024"}}})
         ->mapDataP(
             [self = Ref(this)](const Ref<DataBlob>& body, const Table& info) -> Promise<Table> {
-              Value location = info["Location"];
+              const ServiceAnswer answer({body, info});
+              Value location = answer.header("Location");
               if (location.isAbsent() && HxHttpClient::responseContentTypeIsJson(info)) {
-                const Table answer = ServiceError(Value(body)).record;
-                location = answer["url"];
-                if (location.isAbsent() && !answer["error"].isAbsent())
-                  return Outcome::error("no_hls", answer["error"]);
+                const Table record = answer.serviceError().record;
+                location = record["url"];
+                if (location.isAbsent() && !record["error"].isAbsent())
+                  return Outcome::error("no_hls", record["error"]);
               }
               if (location.isText())
                 return Outcome::data(Table{{"url", location}, {"auth_type", "none"}});
-              if (info["status_code"] == "206") return self->authorizeHlsP();
+              if (answer.httpStatus == 206) return self->authorizeHlsP();
               return Outcome::error("no_hls");
             });
   }
@@ -68,14 +69,15 @@ class Authorization final : public Object {
         ->getP(
             ZuCatalogUrls::checkForRelativeUrlAndAppendBase(link, ZuCatalogUrls::baseServerUrl()),
             options)
-        ->mapP([](const Outcome& outcome) {
-          return Resolved<Ref<DataBlob>, Table>(outcome.isError() ? explained(outcome) : outcome);
+        ->mapP([](const ServiceAnswer& answer) -> Resolved<Ref<DataBlob>, Table> {
+          if (answer.isError()) return explained(answer);
+          return answer;
         });
   }
 
   /// What a refusal means for the user.
-  static Outcome explained(const Outcome& refusal) {
-    const ServiceError error(refusal[0]);
+  static Outcome explained(const ServiceAnswer& refusal) {
+    const ServiceError error = refusal.serviceError();
     if (LkTableUtils::derefOpt(error.record, "errors", "master", 1) == "does not exist")
       return Outcome::error("missing_original");
     if (error.code == 4302) return Outcome::error("not_authorized");
@@ -95,7 +97,7 @@ class Authorization final : public Object {
                                            {"Accept", "application/json"}}})
         ->mapDataP([](const Ref<DataBlob>& body, const Table& info) -> Promise<Table> {
           const Value answer = LkJsonDecoder::decodeWebSafeJson_stripNull(Value(body));
-          if (info["status_code"] != "307" || !answer.isTable())
+          if (ServiceAnswer({body, info}).httpStatus != 307 || !answer.isTable())
             return Outcome::error("Unexpected server response; cannot authorize");
           Table result{{"url", info["Location"]}, {"auth_type", "s3"}};
           for (const char* key :

@@ -3,7 +3,6 @@
 // What the tests of uploads share: photos as the import leaves them on Ada's phone, and a sync that
 // sends and takes everything.
 
-#include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/TransfersFixture.h"
@@ -80,11 +79,10 @@ struct UploadFixture : TransfersFixture {
       bool isDone = true;
       for (const auto& [type, docId] : pending()) {
         isDone = false;
-        Outcome outcome = uploadOnce(type, docId);
-        const Value status = LkTableUtils::derefOpt(outcome[1], "status_code");
-        if (!outcome.isError() || !status.isText()) continue;
-        if (status != "404")
-          outcomeOf(HxZuDownloadTask::reloadDocumentP(context(), type, outcome[2].text()));
+        const ZuCentralUploadTask::Result result = uploadOnce(type, docId);
+        if (!result.isError() || result.httpStatus == 0) continue;
+        if (result.httpStatus != 404)
+          outcomeOf(HxZuDownloadTask::reloadDocumentP(context(), type, result.docUrl()));
       }
       if (isDone) return round;
     }

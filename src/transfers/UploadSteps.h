@@ -2,7 +2,7 @@
 
 // The steps of ZuCentralUploadTask.h, and what those of one upload share.
 
-#include "documents/AssetFields.h"
+#include "transfers/AssetPicture.h"
 #include "transfers/ZuCentralUploadTask.h"
 
 namespace talvo {
@@ -66,20 +66,7 @@ Step uploadAssetMetadataP;
 Step uploadAssetProxyP;
 Step uploadAssetOriginalP;
 
-/// A picture of the asset that the device has made.
-struct Picture {
-  const char* name;  ///< under which the device has it
-  const char* type;  ///< and the service
-  const AssetFields::Rendition& fields;
-  const AssetFields::Link& link;
-};
-inline constexpr Picture kThumbnail{"thumbnail", "144h", AssetFields::thumbnail,
-                                    AssetFields::thumbnailLink};
-inline constexpr Picture kThumbnail2x{"thumbnail2x", "thumbnail2x", AssetFields::thumbnail2x,
-                                      AssetFields::thumbnail2xLink};
-inline constexpr Picture kPreview{"preview", "1024", AssetFields::preview,
-                                  AssetFields::previewLink};
-Promise<void> uploadAssetRenditionP(const Ref<Upload>& upload, const Picture& picture);
+Promise<void> uploadAssetRenditionP(const Ref<Upload>& upload, const AssetPicture& picture);
 
 Step uploadAlbumP;
 Step uploadCommentP;

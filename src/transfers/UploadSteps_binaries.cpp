@@ -1,10 +1,9 @@
 // The renditions, the proxy and the original of an asset.
 
-#include "accounts/ServiceError.h"
+#include "accounts/ServiceAnswer.h"
 #include "core/Format.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
-#include "core/LkTableUtils.h"
 #include "kernel/NyUri.h"
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/AppFolders.h"
@@ -82,7 +81,7 @@ std::string linkPath(const std::string& url) { return NyUri(url).rawPath; }
 
 bool isThere(const std::string& path) { return LkFileUtils::exists(path).has_value(); }
 
-Promise<void> updateRenditionP(const Ref<Upload>& upload, const UploadSteps::Picture& picture,
+Promise<void> updateRenditionP(const Ref<Upload>& upload, const AssetPicture& picture,
                                const std::string& revision) {
   const auto size = picture.fields.zuUpdateRendition.in(upload->document);
   if (!size) return Outcome::data(true);
@@ -110,7 +109,7 @@ Promise<void> updateRenditionP(const Ref<Upload>& upload, const UploadSteps::Pic
 
 /// A picture that the device doesn't have, or that the service won't take, mustn't hold up those
 /// behind it, nor the original.
-Promise<void> giveUpRenditionP(const Ref<Upload>& upload, const UploadSteps::Picture& picture,
+Promise<void> giveUpRenditionP(const Ref<Upload>& upload, const AssetPicture& picture,
                                const std::string& revision) {
   Table mark;
   picture.fields.md5.set(mark, "missing");
@@ -118,7 +117,7 @@ Promise<void> giveUpRenditionP(const Ref<Upload>& upload, const UploadSteps::Pic
   return upload->applyOverlaysP({{mark, &picture.fields.md5}});
 }
 
-Promise<void> putRenditionP(const Ref<Upload>& upload, const UploadSteps::Picture& picture,
+Promise<void> putRenditionP(const Ref<Upload>& upload, const AssetPicture& picture,
                             const std::string& revision, const Ref<DataBlob>& jpeg) {
   upload->nop = false;
   Binary binary = ZuCentralUploadUtils::rendition(picture.type);
@@ -135,14 +134,12 @@ Promise<void> putRenditionP(const Ref<Upload>& upload, const UploadSteps::Pictur
             picture.link.href.set(link, linkPath(url));
             picture.link.invalid.remove(link);
             picture.fields.renditionId.set(mark, id);
-            if (picture.fields.revId.in(upload->document) == "pending")
-              picture.fields.revId.set(mark, revision);
+            if (picture.isNew(upload->document)) picture.fields.revId.set(mark, revision);
             // A picture that has come since has still to be sent.
             return upload->applyOverlaysP({{link}, {mark, &picture.fields.md5}});
           })
-          ->mapP([upload, &picture, revision](const Outcome& outcome) -> Resolution {
-            const Value status = LkTableUtils::derefOpt(outcome[1], "status_code");
-            if (!outcome.isError() || status != "415") return outcome;
+          ->mapP([upload, &picture, revision](const ServiceAnswer& answer) -> Resolution {
+            if (!answer.isError() || answer.httpStatus != 415) return answer;
             log().error("The service doesn't take %s of photo ID %s", picture.name,
                         upload->arguments.docId);
             return giveUpRenditionP(upload, picture, revision);
@@ -152,14 +149,12 @@ Promise<void> putRenditionP(const Ref<Upload>& upload, const UploadSteps::Pictur
 }  // namespace
 
 Promise<void> UploadSteps::uploadAssetRenditionP(const Ref<Upload>& upload,
-                                                 const Picture& picture) {
+                                                 const AssetPicture& picture) {
   const Table& asset = upload->document;
   const auto md5 = picture.fields.md5.in(asset);
   if (!md5) return Upload::restP();
   const std::string revision = revisionFor(*upload, Kind::rendition);
-  const bool isPending = devSettingsLastSetAtRev.in(asset) == "pending";
-  if (!isPending &&
-      !ZuCatalogUploadStatus::shouldUploadRendition(asset, revision, picture.fields, picture.link))
+  if (!AssetPicture::isLookNew(asset) && !picture.isToBeSent(asset, revision))
     return Upload::restP();
   return Promise<Value>(upload->arguments.docStore->dataCache()->getP(std::string(*md5)))
       ->mapDataP([upload, &picture, revision](const Value& jpeg) -> Promise<void> {
@@ -175,9 +170,8 @@ Promise<void> UploadSteps::uploadAssetRenditionP(const Ref<Upload>& upload,
 
 Promise<void> UploadSteps::uploadAssetProxyP(const Ref<Upload>& upload) {
   const Table& asset = upload->document;
-  const auto stored = proxyFilePath.in(asset);
-  if (!stored || stored == "missing" || proxyLink.all.in(asset)) return Upload::restP();
-  const std::string path = checkAndCorrectLocalPath(std::string(*stored));
+  if (!AssetPicture::isProxyToBeSent(asset)) return Upload::restP();
+  const std::string path = checkAndCorrectLocalPath(std::string(*proxyFilePath.in(asset)));
   if (!isThere(path)) {
     Table missing;
     proxyFilePath.set(missing, "missing");
@@ -214,9 +208,9 @@ Promise<void> copyMasterP(const Ref<Upload>& upload) {
       LkJsonEncoder::encodeZuUploadJson(Table{{"file_href", copyMasterFrom.in(upload->document)}});
   return upload->putP(url, body, ZuCentralUploadUtils::jsonOptions())
       ->mapDataP(filter201("assetOriginalViaCopy", url, body))
-      ->mapP([upload, url](const Outcome& outcome) -> Promise<void> {
-        const bool isSourceGone = outcome.isError() && ServiceError::saysMissing(outcome[1]);
-        if (!outcome.isData() && !isSourceGone) return outcome;
+      ->mapP([upload, url](const ServiceAnswer& answer) -> Promise<void> {
+        const bool isSourceGone = answer.isError() && answer.isMissing();
+        if (!answer.isData() && !isSourceGone) return answer;
         Table overlay;
         copyMasterFrom.remove(overlay);
         if (!isSourceGone) {  // else there may be a file of its own to send
@@ -266,7 +260,7 @@ HttpOptions optionsForOriginal(const Table& asset) {
 
 Promise<void> UploadSteps::uploadAssetOriginalP(const Ref<Upload>& upload) {
   const Table& asset = upload->document;
-  if (masterLink.all.in(asset) && !chunkedUpload.in(asset)) return Upload::restP();
+  if (AssetPicture::isOriginalSent(asset)) return Upload::restP();
   if (copyMasterFrom.in(asset)) return copyMasterP(upload);
   const auto stored = originalFilePath.in(asset);
   if (!stored || stored == "missing") return Upload::restP();
@@ -296,8 +290,7 @@ Promise<void> UploadSteps::uploadAssetOriginalP(const Ref<Upload>& upload) {
   options.dataFormat = HttpOptions::DataFormat::filePath;
   return upload->putP(url, path, options)
       ->mapDataP([&refused, upload](const Ref<DataBlob>& answer, const Table& info) {
-        if (ZuCentralUploadUtils::isRefusal(info["status_code"].toText()))
-          refused.add(upload->arguments.docId);
+        if (ServiceAnswer({answer, info}).isRefusal()) refused.add(upload->arguments.docId);
         return Resolved<Ref<DataBlob>, Table>(answer, info);
       })
       ->mapDataP(filter201("original", url, path))

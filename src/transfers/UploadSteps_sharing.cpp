@@ -1,9 +1,8 @@
 // Albums, comments and spaces, and what was deleted.
 
-#include "accounts/ServiceError.h"
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/LkLogging.h"
-#include "core/LkTableUtils.h"
 #include "documents/CommentFields.h"
 #include "documents/SpaceFields.h"
 #include "transfers/HxZuDownloadTask.h"
@@ -14,7 +13,6 @@
 namespace talvo {
 
 using namespace UploadSteps;
-using ZuCentralUploadUtils::isFromService;
 using ZuCentralUploadUtils::jsonOptions;
 
 namespace {
@@ -25,12 +23,12 @@ Table deleted() { return {{"_deleted", true}}; }
 Log& log() { return LkLogging::log("ZuCentralUploadTask"); }
 
 /// The service's answer as an error, for whoever looks into the log as well.
-Promise<void> refusedP(const std::string& sent, const Ref<DataBlob>& body, const Table& info) {
+Promise<void> refusedP(const std::string& sent, const ServiceAnswer& answer) {
   log().error(
       "Got status %s back from Zu\n\nwhat we uploaded in body was:\n\n%s\n\nHTML response body "
       "was:\n\n%s\n\n",
-      info["status_code"], sent, body->toText());
-  return Outcome("error", Values{body, info});
+      answer.httpStatus, sent, answer.message());
+  return Outcome("error", answer.values());
 }
 
 /// Takes the document as the service has it now that it has taken the payload.
@@ -55,11 +53,6 @@ const char* methodFor(const Table& document) {
   return Document::created.in(document) ? "POST" : "PUT";
 }
 
-std::string statusOf(const Value& info) {
-  return LkTableUtils::derefOpt(info, "status_code").toText();
-}
-bool isTaken(const std::string& status) { return status == "201" || status == "204"; }
-
 }  // namespace
 
 Promise<void> UploadSteps::uploadAlbumP(const Ref<Upload>& upload) {
@@ -71,11 +64,12 @@ Promise<void> UploadSteps::uploadAlbumP(const Ref<Upload>& upload) {
       ->mapDataP([upload, body] {
         return upload->putP(upload->docUrl, body, jsonOptions(methodFor(upload->document)));
       })
-      ->mapDataP([upload, payload, body](const Ref<DataBlob>& answer, const Table& info) {
+      ->mapDataP([upload, payload, sent = body](const Ref<DataBlob>& body, const Table& info) {
+        const ServiceAnswer answer({body, info});
         // One that the service never had can't be gone there.
-        if (ServiceError::saysMissing(info) && Document::created.in(upload->document))
+        if (answer.isMissing() && Document::created.in(upload->document))
           return upload->setServerValueP(deleted());
-        return isTaken(statusOf(info)) ? reloadP(upload, payload) : refusedP(body, answer, info);
+        return answer.isTaken() ? reloadP(upload, payload) : refusedP(sent, answer);
       });
 }
 
@@ -176,14 +170,14 @@ Promise<void> UploadSteps::uploadSpaceP(const Ref<Upload>& upload) {
   const std::string body = LkJsonEncoder::encodeZuUploadJson(record);
   return upload->noteSendingP(payload)
       ->mapDataP([=] { return upload->putP(upload->docUrl, body, options); })
-      ->mapDataP([upload, payload, body](const Ref<DataBlob>& answer, const Table& info) {
-        const std::string status = statusOf(info);
-        if (status == "412" && ServiceError(answer).code == 1028)
+      ->mapDataP([upload, payload, sent = body](const Ref<DataBlob>& body, const Table& info) {
+        const ServiceAnswer answer({body, info});
+        if (answer.httpStatus == 412 && answer.serviceError().code == 1028)
           return hasSpaceToDeleteP(*upload)->mapDataP([=](bool has) {
             // It may be the one that shares the same: this one is tried again after that.
-            return has ? refusedP(body, answer, info) : giveUpSpaceP(upload);
+            return has ? refusedP(sent, answer) : giveUpSpaceP(upload);
           });
-        return isTaken(status) ? reloadP(upload, payload) : refusedP(body, answer, info);
+        return answer.isTaken() ? reloadP(upload, payload) : refusedP(sent, answer);
       });
 }
 
@@ -192,11 +186,12 @@ namespace {
 Promise<void> deleteP(const Ref<Upload>& upload, const std::string& url, const Table& value) {
   upload->nop = false;
   return upload->putP(url, {}, {.requestMethod = "DELETE", .returnHttpErrorsAsData = true})
-      ->mapDataP([upload, url, value](const Ref<DataBlob>& answer, const Table& info) {
-        if (ServiceError::saysDeleted(info)) return upload->setServerValueP(value);
-        log().error("Unexpected result code %s on DELETE to %s\n\ndata = %s", statusOf(info), url,
-                    answer->toText());
-        return Promise<void>(Outcome("error", Values{answer, info}));
+      ->mapDataP([upload, url, value](const Ref<DataBlob>& body, const Table& info) {
+        const ServiceAnswer answer({body, info});
+        if (answer.isDeleted()) return upload->setServerValueP(value);
+        log().error("Unexpected result code %s on DELETE to %s\n\ndata = %s", answer.httpStatus,
+                    url, body->toText());
+        return Promise<void>(Outcome("error", Values{body, info}));
       });
 }
 
@@ -228,12 +223,13 @@ Promise<void> UploadSteps::deleteCommentP(const Ref<Upload>& upload) {
       self ? ZuCatalogUrls::checkForRelativeUrlAndAppendBase(*self, upload->baseUrl)
            : commentUrl(*upload);
   if (url.empty()) return upload->setServerValueP(deleted());
-  return deleteP(upload, url, deleted())->mapP([upload](const Outcome& outcome) -> Promise<void> {
-    // Somebody else's stays, also here.
-    if (outcome.isError() && statusOf(outcome[1]) == "403" && isFromService(outcome[1]))
-      return upload->applyOverlayP({{"_deleted", Table{{"_delete", true}}}});
-    return outcome;
-  });
+  return deleteP(upload, url, deleted())
+      ->mapP([upload](const ServiceAnswer& answer) -> Promise<void> {
+        // Somebody else's stays, also here.
+        if (answer.isError() && answer.httpStatus == 403 && answer.isFromService())
+          return upload->applyOverlayP({{"_deleted", Table{{"_delete", true}}}});
+        return answer;
+      });
 }
 
 }  // namespace talvo

@@ -14,9 +14,6 @@ using HxZuSyncConstants::isNotUploaded;
 
 namespace {
 
-/// Where a rendition's link names its revision: it ends in "{revision}/renditions/{rendition}".
-constexpr size_t kRevisionFromEnd = 32 + 12 + 32;
-
 bool isUploadable(std::string_view type) {
   return type == Document::kAsset || type == Document::kAlbum || type == Document::kAlbumAsset ||
          type == Document::kSpace || type == Document::kComment;
@@ -31,23 +28,16 @@ bool lostItsOriginal(const Table& asset) {
 
 /// The status of an asset whose fields the service has.
 std::string statusOfBinaries(const Table& asset, std::string status) {
-  using ZuCatalogUploadStatus::shouldUploadRendition;
   Log& log = LkLogging::log("ZuCatalogUploadStatus");
-  const auto revision = devSettingsLastSetAtRev.in(asset);
   const std::string_view id = Document::idOf(asset);
-  auto lacks = [&](const Rendition& rendition, const Link& link, const char* name) {
-    if (!shouldUploadRendition(asset, revision, rendition, link)) return false;
-    log.info("setting back to notUploaded for photo %s because %s isn't uploaded", id, name);
-    return true;
-  };
-  if (lacks(thumbnail, thumbnailLink, "thumbnail") ||
-      (thumbnail2x.all.in(asset) && lacks(thumbnail2x, thumbnail2xLink, "2x thumbnail")) ||
-      lacks(preview, previewLink, "preview"))
+  for (const AssetPicture* picture : AssetPicture::kRenditions) {
+    if (!picture->isToBeSent(asset)) continue;
+    log.info("setting back to notUploaded for photo %s because %s isn't uploaded", id,
+             picture == &AssetPicture::kThumbnail2x ? "2x thumbnail" : picture->name);
     return "notUploaded";
+  }
 
-  const auto path = originalFilePath.in(asset);
-  const bool hasOriginal = (path && path != "missing") || copyMasterFrom.in(asset);
-  if (hasOriginal && (!masterLink.href.in(asset) || assemblyUrl.in(asset))) {
+  if (AssetPicture::isOriginalToBeSent(asset)) {
     if (!centralRevisionId.in(asset))
       log.warn(
           "setting photo ID %s to upload stage 2 (original), but localOnly._zuCentralRevisionId is "
@@ -56,7 +46,8 @@ std::string statusOfBinaries(const Table& asset, std::string status) {
     return "notUploadedStage2-original";
   }
   const auto effort = recoveryEffort.in(asset);
-  if (path == "missing" && (!effort || effort == "original")) return "recoveryEffort_original";
+  if (originalFilePath.in(asset) == "missing" && (!effort || effort == "original"))
+    return "recoveryEffort_original";
   return status;
 }
 
@@ -91,21 +82,6 @@ std::string ZuCatalogUploadStatus::calculateUploadStatus(const Table& document) 
   LkLogging::log("ZuCatalogUploadStatus").debug("zuUploadStatus rollup: %s %s", first, status);
   LkLogging::log("ZuCatalogUploadStatusDetails").debug("%s", document);
   return status;
-}
-
-bool ZuCatalogUploadStatus::shouldUploadRendition(const Table& asset,
-                                                  std::optional<std::string_view> revisionId,
-                                                  const Rendition& rendition, const Link& link) {
-  const bool hasLink = link.all.in(asset).has_value();
-  const auto revId = rendition.revId.in(asset);
-  const auto md5 = rendition.md5.in(asset);
-  if (revId == "pending" && !hasLink) return true;
-  if (!revId || revId != revisionId || !md5 || md5 == "missing") return false;
-  if (!hasLink || link.invalid.in(asset) == true) return true;
-  const auto href = link.href.in(asset);
-  if (!href) return false;
-  return href->size() < kRevisionFromEnd ||
-         href->substr(href->size() - kRevisionFromEnd, revId->size()) != *revId;
 }
 
 bool ZuCatalogUploadStatus::assetOriginalIsValid(const Table& asset) {

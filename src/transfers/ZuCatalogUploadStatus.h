@@ -6,7 +6,7 @@
 
 #include <string>
 
-#include "documents/AssetFields.h"
+#include "transfers/AssetPicture.h"
 
 namespace talvo::ZuCatalogUploadStatus {
 
@@ -23,9 +23,10 @@ namespace talvo::ZuCatalogUploadStatus {
 /// or whatever else the document says of itself.
 std::string calculateUploadStatus(const Table& document);
 
-/// Whether a rendition has to be sent, again perhaps, so that the given revision has it.
-bool shouldUploadRendition(const Table& asset, std::optional<std::string_view> revisionId,
-                           const AssetFields::Rendition& rendition, const AssetFields::Link& link);
+inline bool shouldUploadRendition(const Table& asset, std::optional<std::string_view> revisionId,
+                                  const AssetPicture& rendition) {
+  return rendition.isToBeSent(asset, revisionId);
+}
 
 // Whether the device's file is that of the service's present link.
 

@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "accounts/ServiceAnswer.h"
 #include "core/Format.h"
 #include "core/LkTableUtils.h"
 #include "net/HxURI.h"
@@ -16,7 +17,6 @@
 namespace talvo {
 
 using LkTableUtils::derefOpt;
-using ZuCentralUploadUtils::isRefusal;
 
 namespace {
 
@@ -74,8 +74,8 @@ class Call final : public Object {
     return upload_->putP(url, data, options)
         ->mapDataP([self = Ref(this), filter, refused, answered](const Ref<DataBlob>& body,
                                                                  const Table& info) {
-          const std::string status = info["status_code"].toText();
-          if (isRefusal(status)) return ((*self).*refused)("Status Code: " + status);
+          const ServiceAnswer answer({body, info});
+          if (answer.isRefusal()) return ((*self).*refused)("Status Code: " + answer.reason());
           return HttpResult(Outcome::data(body, info))->mapDataP(filter)->mapDataP(answered);
         });
   }
@@ -192,10 +192,10 @@ class Call final : public Object {
   Promise<bool> pollP() {
     const std::string url(*AssetFields::assemblyUrl.in(upload_->document));
     return upload_->putP(url, {}, withoutHeaders("HEAD"))
-        ->mapDataP([self = Ref(this), url](const Ref<DataBlob>&, const Table& info) {
-          const std::string status = info["status_code"].toText();
-          if (isRefusal(status)) return self->restartP("Status Code: " + status);
-          if (!status.starts_with('2')) return Promise<bool>(Outcome::data(false));
+        ->mapDataP([self = Ref(this), url](const Ref<DataBlob>& body, const Table& info) {
+          const ServiceAnswer answer({body, info});
+          if (answer.isRefusal()) return self->restartP("Status Code: " + answer.reason());
+          if (answer.httpStatus / 100 != 2) return Promise<bool>(Outcome::data(false));
           Table overlay;
           AssetFields::chunkedUpload.remove(overlay);
           AssetFields::masterLink.href.set(overlay, HxURI::parse(url).path);
@@ -205,9 +205,9 @@ class Call final : public Object {
 
   Promise<bool> abortP() {
     return upload_->putP(finishUrl(), {}, withoutHeaders("DELETE"))
-        ->mapDataP([self = Ref(this)](const Ref<DataBlob>&, const Table& info) {
-          const std::string status = info["status_code"].toText();
-          if (status.starts_with('2') || isRefusal(status)) return self->resetP();
+        ->mapDataP([self = Ref(this)](const Ref<DataBlob>& body, const Table& info) {
+          const ServiceAnswer answer({body, info});
+          if (answer.httpStatus / 100 == 2 || answer.isRefusal()) return self->resetP();
           return Promise<bool>(Outcome::data(false));
         });
   }

@@ -1,10 +1,8 @@
 #include "transfers/ZuCentralUploadTask.h"
 
-#include "accounts/ServiceError.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/Format.h"
 #include "core/LkLogging.h"
-#include "core/LkTableUtils.h"
 #include "platform/HxAppMemoryUsage.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "transfers/HxZuContentTypes.h"
@@ -80,16 +78,17 @@ Promise<void> uploadAssetFieldsP(const Ref<Upload>& upload) {
 
 /// Fields, renditions and proxy.
 Promise<void> uploadAssetStage1P(const Ref<Upload>& upload) {
-  auto next = [upload](const char* name, const Picture& picture) {
+  auto next = [upload](const char* name, const AssetPicture& picture) {
     return [upload, name, &picture] {
       LkLogging::log("ZuCentralUploadTask").debug("uploadAssetStage1P -> %s", name);
       return uploadAssetRenditionP(upload, picture);
     };
   };
-  Promise<void> done = uploadAssetFieldsP(upload)->mapDataP(next("uploadThumbnailP", kThumbnail));
+  Promise<void> done =
+      uploadAssetFieldsP(upload)->mapDataP(next("uploadThumbnailP", AssetPicture::kThumbnail));
   if (thumbnail2x.all.in(upload->document))
-    done = done->mapDataP(next("uploadThumbnail2xP", kThumbnail2x));
-  done = done->mapDataP(next("uploadPreviewP", kPreview));
+    done = done->mapDataP(next("uploadThumbnail2xP", AssetPicture::kThumbnail2x));
+  done = done->mapDataP(next("uploadPreviewP", AssetPicture::kPreview));
   if (!proxyFilePath.in(upload->document)) return done;
   return done->mapDataP([upload] { return uploadAssetProxyP(upload); });
 }
@@ -175,11 +174,11 @@ void attachPictures(const Upload& upload, const std::string& revision,
   Upload::Edit& look = edits.emplace_back();
   devSettingsLastSetAtRev.set(look.overlay, revision);
   look.onlyWhile = &preview.md5;
-  for (const auto* rendition : {&thumbnail, &thumbnail2x, &preview}) {
-    if (rendition->revId.in(upload.document) != "pending") continue;
+  for (const AssetPicture* picture : AssetPicture::kRenditions) {
+    if (!picture->isNew(upload.document)) continue;
     Upload::Edit& edit = edits.emplace_back();
-    rendition->revId.set(edit.overlay, revision);
-    edit.onlyWhile = &rendition->md5;
+    picture->fields.revId.set(edit.overlay, revision);
+    edit.onlyWhile = &picture->fields.md5;
   }
 }
 
@@ -187,7 +186,7 @@ void attachPictures(const Upload& upload, const std::string& revision,
 /// latest revision has it.
 Promise<void> noFieldsToUploadP(const Ref<Upload>& upload) {
   const std::string latest = upload->latestRevision();
-  if (latest.empty() || devSettingsLastSetAtRev.in(upload->document) != "pending")
+  if (latest.empty() || !AssetPicture::isLookNew(upload->document))
     return upload->nothingToUploadP();
   upload->nop = false;
   upload->newRevId = latest;
@@ -224,7 +223,8 @@ Promise<void> UploadSteps::uploadAssetMetadataP(const Ref<Upload>& upload) {
   return upload->noteSendingP(payload)
       ->mapDataP([=] { return upload->putP(url, body, ZuCentralUploadUtils::jsonOptions()); })
       ->mapDataP([body](const Ref<DataBlob>& answer, const Table& info) {
-        if (info["status_code"] == "403" && ServiceError(answer).code == 1002)
+        if (const ServiceAnswer refusal({answer, info});
+            refusal.httpStatus == 403 && refusal.serviceError().code == 1002)
           Universe::current().process().print("We attempted to upload a duplicate asset: " + body);
         return Resolved<Ref<DataBlob>, Table>(answer, info);
       })

@@ -10,7 +10,9 @@
 // A request may have been carried out although its answer got lost. Whatever is sent may therefore
 // come a second time, and nothing on the device counts as sent before the service has said so.
 
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuUser.h"
+#include "core/LkTableUtils.h"
 #include "indexstore/HxIndexStore.h"
 #include "transfers/ErrorCapture.h"
 
@@ -32,8 +34,15 @@ struct Arguments {
   Ref<ErrorCapture> errorCaptureForDoc = make<ErrorCapture>();
 };
 
-/// An error has the service's answer and its info, or a message and nothing, and then the
-/// document's address.
+/// How it ended is a `Result`.
 Promise<void> uploadP(const Arguments& arguments);
+
+/// An error has the service's answer, or a message and nothing, and then the document's address.
+struct Result : ServiceAnswer {
+  using ServiceAnswer::ServiceAnswer;
+  std::string_view docUrl() const { return (*this)[2].text(); }
+  /// Such as "hx_err_timeout"; absent for most.
+  Value errorCode() const { return LkTableUtils::derefOpt((*this)[3], "errorCodeString"); }
+};
 
 }  // namespace talvo::ZuCentralUploadTask

@@ -1,9 +1,7 @@
 #include "transfers/ZuCentralUploadUtils.h"
 
-#include <algorithm>
-
+#include "accounts/ServiceAnswer.h"
 #include "core/LkLogging.h"
-#include "core/LkTableUtils.h"
 #include "util/LkIdGenerator.h"
 
 namespace talvo::ZuCentralUploadUtils {
@@ -23,9 +21,9 @@ Binary binary(const std::string& path, const char* typeHeader, std::string_view 
 
 Resolved<Ref<DataBlob>, Table> StatusFilter::operator()(const Ref<DataBlob>& body,
                                                         const Table& info) const {
-  const Value& status = info["status_code"];
-  if (status == status_) return {body, info};
-  std::string message = "Got status " + status.toText() + " back from Zu\n\n";
+  const ServiceAnswer answer({body, info});
+  if (answer.httpStatus == status_) return {body, info};
+  std::string message = "Got status " + answer.reason() + " back from Zu\n\n";
   if (!url_.empty()) message += "url we sent data to was:\n\n" + urlForLog(url_) + "\n\n";
   if (!sent_.empty()) message += "what we uploaded in body was:\n\n" + sent_ + "\n\n";
   LkLogging::log("ZuCentralUploadTask")
@@ -49,21 +47,6 @@ Binary proxy(std::string_view size, std::string_view contentType) {
 }
 Binary master(std::string_view contentType) {
   return {"/master", {{"Content-Type", std::string(contentType)}, {"Accept", "application/json"}}};
-}
-
-bool isRefusal(std::string_view status) {
-  constexpr std::string_view kTryAgain[] = {"401", "408", "429"};
-  return status.starts_with('4') && std::ranges::find(kTryAgain, status) == std::end(kTryAgain);
-}
-
-bool isFromService(const Value& info) {
-  return !LkTableUtils::derefOpt(info, "X-Result-Code").isAbsent();
-}
-
-bool isLastingRefusal(const Value& info) {
-  const std::string status = LkTableUtils::derefOpt(info, "status_code").toText();
-  // Files that aren't what their type says are the only thing that it refuses without a code.
-  return status == "415" || (isRefusal(status) && status != "403" && isFromService(info));
 }
 
 }  // namespace talvo::ZuCentralUploadUtils

@@ -11,19 +11,19 @@ namespace talvo::ZuCentralUploadUtils {
 /// address and what was sent there.
 class StatusFilter {
  public:
-  StatusFilter(const char* status, std::string key, std::string url, std::string sent)
+  StatusFilter(int status, std::string key, std::string url, std::string sent)
       : status_(status), key_(std::move(key)), url_(std::move(url)), sent_(std::move(sent)) {}
   Resolved<Ref<DataBlob>, Table> operator()(const Ref<DataBlob>& body, const Table& info) const;
 
  private:
-  const char* status_;
+  int status_;
   std::string key_, url_, sent_;
 };
 inline StatusFilter filter201(std::string key, std::string url = {}, std::string sent = {}) {
-  return {"201", std::move(key), std::move(url), std::move(sent)};
+  return {201, std::move(key), std::move(url), std::move(sent)};
 }
 inline StatusFilter filter202(std::string key, std::string url = {}, std::string sent = {}) {
-  return {"202", std::move(key), std::move(url), std::move(sent)};
+  return {202, std::move(key), std::move(url), std::move(sent)};
 }
 
 /// For a body and an answer in JSON, with HTTP errors as data.
@@ -38,14 +38,5 @@ struct Binary {
 Binary rendition(std::string_view type, std::string_view contentType = "image/jpeg");
 Binary proxy(std::string_view size, std::string_view contentType = "image/dng");
 Binary master(std::string_view contentType = "image/jpeg");
-
-/// Whether the service won't take it however often it is sent. (It may be busy, or want the user to
-/// sign in.)
-bool isRefusal(std::string_view status);
-/// Whether an answer with this info comes from the service itself, not from a proxy on the way.
-bool isFromService(const Value& info);
-/// A refusal of something that isn't tried again until somebody changes it. So the service itself
-/// has to say it; and it mustn't be that the user may not write just now.
-bool isLastingRefusal(const Value& info);
 
 }  // namespace talvo::ZuCentralUploadUtils

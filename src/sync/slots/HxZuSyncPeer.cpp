@@ -2,7 +2,6 @@
 
 #include <deque>
 
-#include "accounts/ServiceError.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkTableUtils.h"
@@ -132,12 +131,11 @@ Promise<Table> HxZuSyncPeer::changedDocsP(const Value& since) {
   const std::string path =
       since.isText() ? std::string(since.text()) : catalog_.catalogHref() + "/updates";
   return catalog_.getP(path, {.requestHeaders = {{"Content-Type", "application/json"}}})
-      ->mapP([](const Outcome& answer) -> Promise<Table> {
-        if (answer.isData()) return Outcome::data(answerFrom(UpdatesFeed::pageIn(answer[0])));
-        const Value status = derefOpt(answer[1], "status_code");
-        const std::string message = status.isText() ? status.toText() : answer.message();
-        LkLogging::log("HxZuSyncPeer :: download").error("the feed can't be read: %s", message);
-        return Outcome::error(message);
+      ->mapP([](const ServiceAnswer& answer) -> Promise<Table> {
+        if (answer.isData()) return Outcome::data(answerFrom(UpdatesFeed::pageIn(answer.body())));
+        LkLogging::log("HxZuSyncPeer :: download")
+            .error("the feed can't be read: %s", answer.reason());
+        return Outcome::error(answer.reason());
       });
 }
 
@@ -226,14 +224,14 @@ HxZuSyncPeer::Refusal HxZuSyncPeer::sendMembershipP(const Table& update) {
 HxZuSyncPeer::Refusal HxZuSyncPeer::requestP(const Request& request) {
   const HttpOptions options = ZuCentralUploadUtils::jsonOptions(request.method);
   return catalog_.putP(request.path, request.body.empty() ? Value() : Value(request.body), options)
-      ->mapP([request](const Outcome& answer) {
+      ->mapP([request](const ServiceAnswer& answer) {
         const Value refusal = refusalIn(request, answer);
         if (refusal == false) return refusal;
         auto& latest = Failures::current().latest;
         latest.push_back(Table{{"time", LkDate::timeInIso8601FormatWithTimeZone()},
                                {"method", request.method},
                                {"url", request.path},
-                               {"headers", answer[1]},
+                               {"headers", answer.info()},
                                {"body", request.body}});
         if (latest.size() > kErrorsShown) latest.pop_front();
         return refusal;
@@ -241,11 +239,10 @@ HxZuSyncPeer::Refusal HxZuSyncPeer::requestP(const Request& request) {
 }
 
 /// False when the service has done it.
-Value HxZuSyncPeer::refusalIn(const Request& request, const Outcome& answer) {
+Value HxZuSyncPeer::refusalIn(const Request& request, const ServiceAnswer& answer) {
   if (!answer.isData()) return answer.message();
-  const std::string status = derefOpt(answer[1], "status_code").toText();
   if (!request.membership.empty()) {
-    const MembershipRequest::Answer memberships(answer[0]);
+    const MembershipRequest::Answer memberships(answer.body());
     const auto& refused = memberships.refused;
     const int code = refused.empty() ? 0 : refused[0].code;
     if (memberships.isAlbumGone || code == 1000)
@@ -257,12 +254,11 @@ Value HxZuSyncPeer::refusalIn(const Request& request, const Outcome& answer) {
       return refusal("Got error " + std::to_string(code) + " for a photo in an album");
   }
   const bool isDeletion = request.body.empty();
-  if (status == "201" || status == "204" || (isDeletion && ServiceError::saysMissing(answer[1])))
-    return false;
-  if (isDeletion || !ZuCentralUploadUtils::isLastingRefusal(answer[1])) return status;
+  if (answer.isTaken() || (isDeletion && answer.isMissing())) return false;
+  if (isDeletion || !answer.isLastingRefusal()) return answer.reason();
   Table refused = refusal("Upload rejected");
-  refused.set("resultCode", derefOpt(answer[1], "X-Result-Code"));
-  if (const Table record = ServiceError(answer[0]).record; !record.empty())
+  refused.set("resultCode", answer.header("X-Result-Code"));
+  if (const Table record = answer.serviceError().record; !record.empty())
     refused.set("resultData", record);
   return refused;
 }

@@ -11,6 +11,7 @@
 // What the service refuses for good is refused for good here too. A membership whose photo or album
 // has still to be sent waits for that.
 
+#include "accounts/ServiceAnswer.h"
 #include "docstore/slots/HxSyncPeer.h"
 #include "transfers/slots/HxZuCatalog.h"
 
@@ -44,7 +45,7 @@ class HxZuSyncPeer final : public HxSyncPeer {
     std::string body = {};
     std::string membership = {};  ///< that it makes
   };
-  static Value refusalIn(const Request& request, const Outcome& answer);
+  static Value refusalIn(const Request& request, const ServiceAnswer& answer);
   Refusal requestP(const Request& request);
 
   const HxZuCatalog catalog_;

@@ -1,8 +1,8 @@
 #pragma once
 
-// The debugger's hub (see NyDebugger.h): the one place through which a developer reaches all
-// threads of the app. Its commands run on a thread and in a process object of their own, since a
-// thread of the app may be halted while it holds a lock.
+// The debugger's hub (see NyDebugger.h): the one place, hence "bottleneck", through which a
+// developer reaches all threads of the app. Its commands run on a thread and in a process object of
+// their own, since a thread of the app may be halted while it holds a lock.
 //
 // A request is a command with its arguments:
 //

@@ -1,7 +1,8 @@
 #pragma once
 
-// Finds faults in scripts without running them. `talvo lint FILE` tells people what it finds; tools
-// written as scripts ask the module `LkLuaDecompiler`:
+// Finds faults in scripts without running them: it reads what they were compiled to, and makes no
+// source of it. `talvo lint FILE` tells people what it finds; tools written as scripts ask the
+// module `LkLuaDecompiler`:
 //
 //   require "LkLuaDecompiler"
 //   for _, warning in ipairs(LkLuaDecompiler.findWarningsInLuaSource(text)) do

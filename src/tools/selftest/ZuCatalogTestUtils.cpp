@@ -36,7 +36,7 @@ Table infoOf(const Table& photo, const std::string& fileName, std::string_view b
 
 }  // namespace
 
-Running<void> ZuCatalogTestUtils::importPhotosP(Ref<ZuCatalogServiceImp> catalog, Value photos) {
+Running<void> ZuCatalogTestUtils::importPhotosP(Ref<Catalog> catalog, Value photos) {
   const size_t count =
       photos.isNumber() ? static_cast<size_t>(photos.number()) : photos.table().length();
   const std::string picture = Jpeg::encode(Bitmap({kSide, kSide}), Jpeg::kForScreens);

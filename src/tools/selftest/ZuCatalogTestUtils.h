@@ -9,6 +9,6 @@ namespace talvo::ZuCatalogTestUtils {
 
 /// Adds photos, one after the other: so many, or one for each record of a list, which may give
 /// `fileName` and `captureDate`. Each has other bytes.
-Running<void> importPhotosP(Ref<ZuCatalogServiceImp> catalog, Value photos);
+Running<void> importPhotosP(Ref<Catalog> catalog, Value photos);
 
 }  // namespace talvo::ZuCatalogTestUtils

@@ -1,3 +1,5 @@
+#include "media/RenditionFiles.h"
+
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/HxZuRenditionServerUtils.h"
 #include "catalog/ZuCatHelperFns.h"
@@ -5,11 +7,9 @@
 #include "core/LkLogging.h"
 #include "images/LkJpegDecodeServiceEPInit.h"
 #include "images/ZuReferenceDimension.h"
-#include "media/HxZuRenditionServer.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/HxZuContentTypes.h"
-#include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkData.h"
 
 namespace talvo {
@@ -49,22 +49,29 @@ std::optional<Ids> idsIn(std::string_view url) {
   return ids.revision.empty() ? std::nullopt : std::optional(ids);
 }
 
+std::string keyOf(const std::string& photoId, const AssetPicture& rendition) {
+  return std::string(rendition.name) + ":" + photoId;
+}
+
 }  // namespace
+
+RenditionFiles::RenditionFiles(Catalog& catalog,
+                               std::shared_ptr<RenditionTimings> timings)
+    : catalog_(&catalog), cache_(catalog.docStore().dataCache()), timings_(std::move(timings)) {}
+
+HxWorkerThread& RenditionFiles::decoder() {
+  struct State final : ModuleState {
+    void letGo() override { worker = nullptr; }
+    Ref<HxWorkerThread> worker = make<HxWorkerThread>(LkJpegDecodeServiceEPInit::kWorker);
+  };
+  return *Universe::current().state<State>().worker;
+}
 
 // Whether a rendition has to be fetched.
 
-bool HxZuRenditionServer::isOnService(const Table& photo, const Served& rendition) {
-  return rendition.link.href.in(photo) && !rendition.link.invalid.in(photo).value_or(false);
-}
-
-bool HxZuRenditionServer::isToBeSent(const Table& photo, const Served& rendition) {
-  return ZuCatalogUploadStatus::shouldUploadRendition(
-      photo, AssetFields::devSettingsLastSetAtRev.in(photo), rendition.fields, rendition.link);
-}
-
-std::optional<HxZuRenditionServer::Download> HxZuRenditionServer::downloadFor(
-    const Table& photo, const Served& rendition) {
-  if (!isOnService(photo, rendition) || isToBeSent(photo, rendition)) return std::nullopt;
+std::optional<RenditionFiles::Download> RenditionFiles::downloadFor(const Table& photo,
+                                                                    const AssetPicture& rendition) {
+  if (!rendition.isOnService(photo) || rendition.isToBeSent(photo)) return std::nullopt;
   const std::string_view url = *rendition.link.href.in(photo);
   const auto& has = rendition.fields;
   const auto revision = has.revId.in(photo), id = has.renditionId.in(photo);
@@ -79,7 +86,7 @@ std::optional<HxZuRenditionServer::Download> HxZuRenditionServer::downloadFor(
       AssetFields::devSettingsLastSetAtRev.in(photo) == "reverted"};
 }
 
-AnyBehavior HxZuRenditionServer::downloaderB(const std::string& photoId, const Served& rendition) {
+AnyBehavior RenditionFiles::downloaderB(const std::string& photoId, const AssetPicture& rendition) {
   return catalog_->docStore()
       .docValueB(Document::kAsset, photoId)
       ->mapB([&rendition](Value document) {
@@ -91,43 +98,50 @@ AnyBehavior HxZuRenditionServer::downloaderB(const std::string& photoId, const S
         return download ? Values{download->url, download->wasReverted} : Values{};
       })
       ->mapSwitchB(
-          [server = Ref(this), photoId, &rendition](
-              std::optional<std::string> url, std::optional<bool> wasReverted) -> AnyBehavior {
+          [self = Ref(this), photoId, &rendition](std::optional<std::string> url,
+                                                  std::optional<bool> wasReverted) -> AnyBehavior {
             if (!url) return LkReactive::constantB();
             return LkReactivePromiseBridge::promiseToBehavior(
-                server->downloadP(photoId, rendition, {*url, wasReverted == true}), {false});
+                self->downloadP(photoId, rendition, {*url, wasReverted == true}), {false});
           });
+}
+
+AnyBehavior RenditionFiles::downloadedMd5B(const std::string& photoId,
+                                           const AssetPicture& rendition, const Value& md5) {
+  const VariableBehavior downloaded = LkReactive::variableB({md5});
+  downloadedMd5s_.set(keyOf(photoId, rendition), downloaded.get());
+  return downloaded;
 }
 
 // Downloads. One that nobody wants any longer is stopped; what has come is stored in any case.
 
-Promise<Ref<DataBlob>> HxZuRenditionServer::downloadP(const std::string& photoId,
-                                                      const Served& rendition,
-                                                      const Download& download) {
+Promise<Ref<DataBlob>> RenditionFiles::downloadP(const std::string& photoId,
+                                                 const AssetPicture& rendition,
+                                                 const Download& download) {
   using Jpeg = Promise<Ref<DataBlob>>;
   auto& running = Universe::current().state<Downloads>().byUrl;
   if (AnyPromise known = running.find(download.url); known && !known->isCanceled())
     return Jpeg(known);
 
-  timings_.note(photoId, rendition.name, Stage::startDownload);
-  const auto queue =
-      &rendition == &kThumbnail ? HxHttpClient::Queue::high : HxHttpClient::Queue::low;
+  timings_->note(photoId, rendition.name, Stage::startDownload);
+  const auto queue = &rendition == &AssetPicture::kThumbnail ? HxHttpClient::Queue::high
+                                                             : HxHttpClient::Queue::low;
   AnyPromise jpeg =
       catalog_->zuUser()
           .getP(download.url, {}, queue)
-          ->mapP([server = Ref(this), photoId, &rendition,
+          ->mapP([self = Ref(this), photoId, &rendition,
                   download](const Outcome& result) -> Resolution {
-            ZuCatHelperFns::processHttpRequestResult(*server->catalog_, result);
-            server->timings_.note(photoId, rendition.name, Stage::finishDownload);
+            ZuCatHelperFns::processHttpRequestResult(*self->catalog_, result);
+            self->timings_->note(photoId, rendition.name, Stage::finishDownload);
             if (!result.isData() || &rendition == &kMaster) return result;
-            return server->storeP(photoId, rendition, download, Ref(result[0].as<DataBlob>()));
+            return self->storeP(photoId, rendition, download, Ref(result[0].as<DataBlob>()));
           });
   running.set(download.url, jpeg.get());
   return Jpeg(jpeg);
 }
 
-void HxZuRenditionServer::record(Table& overlay, const Served& rendition, const DataBlob& jpeg,
-                                 const std::string& md5) const {
+void RenditionFiles::record(Table& overlay, const AssetPicture& rendition, const DataBlob& jpeg,
+                            const std::string& md5) const {
   const auto& fields = rendition.fields;
   fields.md5.set(overlay, md5);
   fields.size.set(overlay, static_cast<double>(jpeg.view().size()));
@@ -139,24 +153,23 @@ void HxZuRenditionServer::record(Table& overlay, const Served& rendition, const 
   }
 }
 
-Promise<Ref<DataBlob>> HxZuRenditionServer::storeP(const std::string& photoId,
-                                                   const Served& rendition,
-                                                   const Download& download,
-                                                   const Ref<DataBlob>& jpeg) {
+Promise<Ref<DataBlob>> RenditionFiles::storeP(const std::string& photoId,
+                                              const AssetPicture& rendition,
+                                              const Download& download, const Ref<DataBlob>& jpeg) {
   // Once it is recorded, nobody would look for a better one.
   if (!ZuReferenceDimension::getReferenceDimensions(*jpeg))
     return Outcome::error("The image data could not be decoded");
   const std::string md5 = LkData::digest(*jpeg, "MD5");
-  auto note = [=, server = Ref(this), &rendition](const Outcome& stored) -> Resolution {
+  auto note = [=, self = Ref(this), &rendition](const Outcome& stored) -> Resolution {
     if (!stored.isData()) {
       log().error("failed to write %s data to cache for photo %s: %s", rendition.name, photoId,
                   stored.message());
       return Outcome::data(jpeg);
     }
     // Too late to record it: the purge takes it out again.
-    if (server->catalog_->hasBeenOrWillBeClosed()) return Outcome::data(jpeg);
+    if (self->catalog_->hasBeenOrWillBeClosed()) return Outcome::data(jpeg);
     Table overlay;
-    server->record(overlay, rendition, *jpeg, md5);
+    self->record(overlay, rendition, *jpeg, md5);
     const auto ids = idsIn(download.url);
     if (ids) {
       rendition.fields.revId.set(overlay, ids->revision);
@@ -167,11 +180,11 @@ Promise<Ref<DataBlob>> HxZuRenditionServer::storeP(const std::string& photoId,
       rendition.fields.renditionId.remove(overlay);
     }
     // The photo may have been edited meanwhile.
-    return ZuCatPhotoInfo::photoInfoP(*server->catalog_, photoId)
+    return ZuCatPhotoInfo::photoInfoP(*self->catalog_, photoId)
         ->mapDataP([=, &rendition](const Table& photo) -> Resolution {
-          if (isToBeSent(photo, rendition)) return Outcome::data(true);
+          if (rendition.isToBeSent(photo)) return Outcome::data(true);
           const auto& md5Now = rendition.fields.md5;
-          return server->catalog_->docStore().applyOverlayToDocumentP(
+          return self->catalog_->docStore().applyOverlayToDocumentP(
               {{"docType", Document::kAsset},
                {"docId", photoId},
                {"overlay", overlay},
@@ -179,28 +192,27 @@ Promise<Ref<DataBlob>> HxZuRenditionServer::storeP(const std::string& photoId,
         })
         ->mapP([jpeg](const Outcome&) { return Outcome::data(jpeg); });
   };
-  Promise<Ref<DataBlob>> stored(AnyPromise(files_->putP(md5, jpeg)->mapP(note)));
+  Promise<Ref<DataBlob>> stored(AnyPromise(cache_->putP(md5, jpeg)->mapP(note)));
   // Who shows the photo needn't wait for its document.
-  if (auto shown = downloadedMd5s_.find(std::string(rendition.name) + ":" + photoId))
-    shown->set({md5});
+  if (auto shown = downloadedMd5s_.find(keyOf(photoId, rendition))) shown->set({md5});
   return stored->runUntilDoneP();
 }
 
-// A rendition that the data cache has lost, such as when it was damaged.
+// Renditions that the data cache has lost.
 
-void HxZuRenditionServer::replaceMissing(const std::string& photoId, const Served& rendition,
-                                         const std::string& md5) {
+void RenditionFiles::replaceMissing(const std::string& photoId, const AssetPicture& rendition,
+                                    const std::string& md5) {
   log().warn(
       "rawGetDeviceImageB: cachedDataB for photo %s rendition %s MD5 %s was nil (cache miss)",
       photoId, rendition.name, md5);
   ZuCatPhotoInfo::photoInfoP(*catalog_, photoId)
-      ->mapDataP([=, server = Ref(this), &rendition](Table photo) -> Resolution {
+      ->mapDataP([=, self = Ref(this), &rendition](Table photo) -> Resolution {
         const auto& fields = rendition.fields;
         if (fields.md5.in(photo) != md5) return Outcome::data(true);
-        if (!isOnService(photo, rendition)) return server->remakeP(photoId, photo);
+        if (!rendition.isOnService(photo)) return self->remakeP(photoId, photo);
         Table overlay;  // without its record, the rendition is downloaded
         fields.all.remove(overlay);
-        return server->catalog_->docStore().applyOverlayToDocumentP(
+        return self->catalog_->docStore().applyOverlayToDocumentP(
             {{"docType", Document::kAsset},
              {"docId", photoId},
              {"overlay", overlay},
@@ -209,22 +221,23 @@ void HxZuRenditionServer::replaceMissing(const std::string& photoId, const Serve
       ->runUntilDone();
 }
 
-Promise<void> HxZuRenditionServer::remakeP(const std::string& photoId, const Table& photo) {
+Promise<void> RenditionFiles::remakeP(const std::string& photoId, const Table& photo) {
   const auto original = ZuCatHelperFns::findAndCorrectOriginalPath(photo);
   if (!original || !beingRemade_.insert(photoId).second) return Outcome::data(true);
   using Jpeg = Ref<DataBlob>;
-  auto store = [=, server = Ref(this)](Jpeg thumbnail, Jpeg thumbnail2x, Jpeg preview) {
+  auto store = [=, self = Ref(this)](Jpeg thumbnail, Jpeg thumbnail2x, Jpeg preview) {
     Table overlay;
     AnyPromise stored = LkPromises::resolvedPromiseP(Outcome::data());
-    for (const auto& [rendition, jpeg] :
-         {std::pair(&kThumbnail, thumbnail), {&kThumbnail2x, thumbnail2x}, {&kPreview, preview}}) {
-      if (isOnService(photo, *rendition)) continue;
+    for (const auto& [rendition, jpeg] : {std::pair(&AssetPicture::kThumbnail, thumbnail),
+                                          {&AssetPicture::kThumbnail2x, thumbnail2x},
+                                          {&AssetPicture::kPreview, preview}}) {
+      if (rendition->isOnService(photo)) continue;
       const std::string md5 = LkData::digest(*jpeg, "MD5");
-      server->record(overlay, *rendition, *jpeg, md5);
-      stored = stored->mapDataP(server->files_->putP(md5, jpeg));
+      self->record(overlay, *rendition, *jpeg, md5);
+      stored = stored->mapDataP(self->cache_->putP(md5, jpeg));
     }
     return stored->mapDataP([=] {
-      return server->catalog_->docStore().applyOverlayToDocumentP(
+      return self->catalog_->docStore().applyOverlayToDocumentP(
           {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}});
     });
   };
@@ -233,8 +246,8 @@ Promise<void> HxZuRenditionServer::remakeP(const std::string& photoId, const Tab
           *original, HxZuContentTypes::isVideo(AssetFields::contentType.in(photo)),
           photo["develop"].isTable() ? photo["develop"].table() : Table()))
       ->mapDataP(store)
-      ->observeP([server = Ref(this), photoId](const Outcome& remade) {
-        server->beingRemade_.erase(photoId);
+      ->observeP([self = Ref(this), photoId](const Outcome& remade) {
+        self->beingRemade_.erase(photoId);
         if (!remade.isData())
           log().error("renditions of photo %s can't be made again: %s", photoId, remade.message());
       });
@@ -242,39 +255,38 @@ Promise<void> HxZuRenditionServer::remakeP(const std::string& photoId, const Tab
 
 // For those who share or export photos.
 
-Promise<std::optional<Ref<DataBlob>>> HxZuRenditionServer::encodedRenditionP(
-    std::string_view photoId, const Served& rendition, bool asStored) {
+Promise<std::optional<Ref<DataBlob>>> RenditionFiles::encodedRenditionP(
+    std::string_view photoId, const AssetPicture& rendition, bool asStored) {
   using Jpeg = Promise<std::optional<Ref<DataBlob>>>;
   if (photoId.empty()) return Outcome::data(Value());
-  auto find = [server = Ref(this), id = std::string(photoId), &rendition,
+  auto find = [self = Ref(this), id = std::string(photoId), &rendition,
                asStored](const Table& photo) -> Resolution {
     if (!Document::changeCounter.in(photo))
       return Outcome::error("encodedRenditionP: no document data available");
     if (const auto download = downloadFor(photo, rendition)) {
-      auto downloaded = server->downloadP(id, rendition, *download);
+      auto downloaded = self->downloadP(id, rendition, *download);
       if (!asStored || &rendition == &kMaster) return downloaded;  // masters aren't stored
-      return downloaded->mapDataP([=, &rendition](const Ref<DataBlob>&) {
-        return server->encodedRenditionP(id, rendition);
-      });
+      return downloaded->mapDataP(
+          [=, &rendition](const Ref<DataBlob>&) { return self->encodedRenditionP(id, rendition); });
     }
     const auto md5 = rendition.fields.md5.in(photo);
     if (!md5)
       return Outcome::error("encodedRendition: no rendition available either locally or on server");
-    return server->files_->getP(std::string(*md5));
+    return self->cache_->getP(std::string(*md5));
   };
   return Jpeg(AnyPromise(ZuCatPhotoInfo::photoInfoP(*catalog_, photoId)->mapDataP(find)));
 }
 
-Promise<void> HxZuRenditionServer::prepareForCopyP(const std::string& photoId) {
-  auto fetch = [server = Ref(this), photoId](const Served& rendition) {
-    return [=, &rendition] { return server->encodedRenditionP(photoId, rendition); };
+Promise<void> RenditionFiles::prepareForCopyP(const std::string& photoId) {
+  auto fetch = [self = Ref(this), photoId](const AssetPicture& rendition) {
+    return [=, &rendition] { return self->encodedRenditionP(photoId, rendition); };
   };
   auto inAnyCase = [](const Outcome&) { return Outcome::data(true); };
-  return Promise<void>(fetch(kPreview)()
+  return Promise<void>(fetch(AssetPicture::kPreview)()
                            ->mapP(inAnyCase)
-                           ->mapDataP(fetch(kThumbnail2x))
+                           ->mapDataP(fetch(AssetPicture::kThumbnail2x))
                            ->mapP(inAnyCase)
-                           ->mapDataP(fetch(kThumbnail))
+                           ->mapDataP(fetch(AssetPicture::kThumbnail))
                            ->mapDataP([](const Value&) { return true; }));
 }
 

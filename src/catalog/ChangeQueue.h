@@ -1,17 +1,18 @@
 #pragma once
 
-// Changes that wait for one another, since each looks first at what there is; and people tap twice.
+// Changes that are made one after the other, since each looks first at what there is; and people
+// tap twice.
 
 #include "reactive/LkPromises.h"
 
 namespace talvo {
 
-class Turns {
+class ChangeQueue {
  public:
   /// Begins the change, which gives a promise, once all before are done. It happens also when
   /// nobody keeps the promise.
   template <class F>
-  AnyPromise takeP(F change) {
+  AnyPromise addP(F change) {
     if (!latest_ || latest_->isResolved()) {
       latest_ = change();
     } else {

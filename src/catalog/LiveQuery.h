@@ -10,7 +10,7 @@ namespace talvo {
 
 /// Follows a query, and closes it. `read` gets the rows; nothing until the index has answered.
 template <class... T, class F>
-Behavior<T...> answeredB(const Behavior<Rows>& query, F read) {
+Behavior<T...> mapRowsB(const Behavior<Rows>& query, F read) {
   return Behavior<T...>(AnyBehavior(query->get()->closingMapB([read](Value answer) {
     using Answer = std::optional<Rows>;
     return read(Parameter<Rows>::fits(answer) ? Answer(Parameter<Rows>::read(answer)) : Answer());
@@ -19,7 +19,7 @@ Behavior<T...> answeredB(const Behavior<Rows>& query, F read) {
 
 /// A column of the first row; absent until there is one.
 inline Behavior<Value> firstValueB(const Behavior<Rows>& query, size_t column = 0) {
-  return answeredB<Value>(query, [column](const std::optional<Rows>& rows) {
+  return mapRowsB<Value>(query, [column](const std::optional<Rows>& rows) {
     return rows ? (*rows)[0].value(column) : Value();
   });
 }

@@ -1,4 +1,4 @@
-#include "extras/PatientRows.h"
+#include "extras/RowsToTry.h"
 
 #include "core/HxTimer.h"
 
@@ -17,13 +17,13 @@ std::string keyOf(const Table& row) {
 
 }  // namespace
 
-PatientRows::PatientRows(HxIndexStore& index, std::string_view sql, int places)
+RowsToTry::RowsToTry(HxIndexStore& index, std::string_view sql, int places)
     : places_(places), limit_(places) {
   rows_ =
       index.queryB(sql, {limit_})->closingMapB([this](const Rows& rows) { return chosen(rows); });
 }
 
-Table PatientRows::chosen(const Rows& rows) const {
+Table RowsToTry::chosen(const Rows& rows) const {
   Table list;
   for (Row row : rows) {
     Table values;
@@ -34,14 +34,14 @@ Table PatientRows::chosen(const Rows& rows) const {
   return list;
 }
 
-void PatientRows::note(const Table& row, bool hasFailed) {
+void RowsToTry::note(const Table& row, bool hasFailed) {
   const std::string key = keyOf(row);
   if (!hasFailed) {
     failures_.erase(key);
   } else if (++failures_[key] == kPatience) {
     limit_.set(places_ + ++setAside_);
     HxTimer::afterDelayDo(kSetAside, [weak = Weak(this), key] {
-      Ref<PatientRows> self = weak.lock();
+      Ref<RowsToTry> self = weak.lock();
       if (!self || self->hasBeenOrWillBeClosed()) return;
       self->failures_.erase(key);
       self->limit_.set(self->places_ + --self->setAside_);

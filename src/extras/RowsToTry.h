@@ -11,17 +11,17 @@
 
 namespace talvo {
 
-class PatientRows final : public Closeable {
+class RowsToTry final : public Closeable {
  public:
   /// The SQL ends in "LIMIT ?".
-  PatientRows(HxIndexStore& index, std::string_view sql, int places);
+  RowsToTry(HxIndexStore& index, std::string_view sql, int places);
 
   /// As HxQueryDrivenWorkQueueScheduler takes them.
   const Behavior<Table>& rowsB() const noexcept { return rows_; }
   /// How the work for a row has ended.
   void note(const Table& row, bool hasFailed);
 
-  std::string_view className() const noexcept override { return "PatientRows"; }
+  std::string_view className() const noexcept override { return "RowsToTry"; }
 
  protected:
   void onClose() override { rows_->close(); }

@@ -1,0 +1,31 @@
+#include "accounts/ServiceAnswer.h"
+
+#include <charconv>
+
+#include "core/LkTableUtils.h"
+
+namespace talvo {
+
+ServiceAnswer::ServiceAnswer(Outcome outcome) : Outcome(std::move(outcome)) {
+  if (const Value code = header("status_code"); code.isText())
+    std::from_chars(code.text().data(), code.text().data() + code.text().size(), httpStatus);
+}
+
+ServiceAnswer::ServiceAnswer(const std::tuple<Ref<DataBlob>, Table>& data)
+    : ServiceAnswer(Outcome::data(std::get<0>(data), std::get<1>(data))) {}
+
+Value ServiceAnswer::header(std::string_view name) const {
+  return LkTableUtils::derefOpt(info(), name);
+}
+
+bool ServiceAnswer::isRefusal() const {
+  const bool mayTryAgain = httpStatus == 401 || httpStatus == 408 || httpStatus == 429;
+  return httpStatus >= 400 && httpStatus < 500 && !mayTryAgain;
+}
+
+bool ServiceAnswer::isLastingRefusal() const {
+  // Files that aren't what their type says are the only thing that it refuses without a code.
+  return httpStatus == 415 || (isRefusal() && httpStatus != 403 && isFromService());
+}
+
+}  // namespace talvo

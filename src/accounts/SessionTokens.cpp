@@ -1,0 +1,226 @@
+#include "accounts/SessionTokens.h"
+
+#include "accounts/HxIvqAppIdentity.h"
+#include "accounts/IdentityUrls.h"
+#include "accounts/LkKeychainService.h"
+#include "accounts/LkOAuth2Impl.h"
+#include "accounts/LkOAuth2SessionMessages.h"
+#include "core/LkTableUtils.h"
+#include "net/HxURI.h"
+#include "reactive/HxTimer_promises.h"
+#include "runtime/HxZString.h"
+#include "util/LkJsonDecoder.h"
+#include "util/LkJsonEncoder.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+namespace Messages = LkOAuth2SessionMessages;
+
+SessionTokens::SessionTokens(std::string_view userId) : userId_(userId) {
+  changeTokens(
+      Tokens(LkKeychainService::readP(userId)->mapP([this](const Outcome& outcome) -> Resolution {
+        if (generation_ != 1) return tokens_;  // somebody has signed in meanwhile
+        return tokensOf(outcome);
+      })));
+}
+
+Promise<std::string> SessionTokens::accessTokenP() const {
+  return tokens_->mapDataP([](std::string access) { return access; });
+}
+
+void SessionTokens::changeTokens(const Tokens& tokens) {
+  tokens_ = tokens->runUntilDoneP();
+  ++generation_;
+}
+
+namespace {
+
+/// Empty when it can't be read: like somebody without tokens, that user has to sign in again.
+Table recordIn(const Value& kept) {
+  try {
+    const Value decoded = LkJsonDecoder::decodeWebSafeJson_stripNull(kept);
+    if (decoded.isTable()) return decoded.table();
+  } catch (const Error&) {
+  }
+  return {};
+}
+
+}  // namespace
+
+Outcome SessionTokens::tokensOf(const Outcome& kept) {
+  if (!kept.isData()) {
+    log_.error("forcing logout because error occurred reading keychain");
+    hasValidLogin_.set(false);
+    return kept;
+  }
+  if (kept[0].isText()) {
+    const Table record = recordIn(kept[0]);
+    // So they were kept once.
+    const bool isOld = record["access"].isText() && record["refresh"].isText();
+    const Value access = record[isOld ? "access" : "access_token"];
+    const Value refresh = record[isOld ? "refresh" : "refresh_token"];
+    if (access.isText() && refresh.isText()) {
+      showUserInfo(record);
+      return Outcome::data(access, refresh);
+    }
+  }
+  log_.warn("no refresh/access token found in keychain result");
+  HxTimer::afterDelayP(10)
+      ->mapDataP([this] {
+        if (generation_ == 1) {
+          log_.warn("forcing logout because no tokens were provided");
+          hasValidLogin_.set(false);
+        }
+      })
+      ->runAttachedTo(this);
+  return Outcome::error(Messages::kNoTokens);
+}
+
+void SessionTokens::showUserInfo(Table record) {
+  for (const char* secret : {"access", "refresh", "access_token", "refresh_token"})
+    record.set(secret, {});
+  if (!LkTableUtils::deepEquals(userInfo_->valueNow(), record)) userInfo_.set(record);
+}
+
+Running<void> SessionTokens::storeP(const Table& record) {
+  changeTokens(Outcome::data(record["access_token"], record["refresh_token"]));
+  hasValidLogin_.set(true);
+  return LkKeychainService::writeP(userId_, LkJsonEncoder::encodeZuUploadJson(record));
+}
+
+Running<void> SessionTokens::signInP(std::string_view refreshToken, std::string_view accessToken) {
+  ++signIns_;
+  return storeP({{"access_token", accessToken}, {"refresh_token", refreshToken}});
+}
+
+void SessionTokens::signOutLocally() {
+  LkKeychainService::deleteP(userId_);
+  userInfo_.set(Table());
+  changeTokens(Outcome::error(Messages::kLoggedOut));
+}
+
+void SessionTokens::forceLogout() {
+  hasValidLogin_.set(false);
+  signOutLocally();
+}
+
+// Renewing them.
+
+namespace {
+
+/// The identity service that the cloud service names.
+std::string identityUrlOf(const ServiceAnswer& refusal) {
+  auto authUrl = IdentityUrls::authUrlIn(refusal.info().table());
+  auto base = authUrl ? IdentityUrls::baseOf(*authUrl) : std::nullopt;
+  if (!base) throw Error("refreshRequestP: authHeader did not contain a valid URL");
+  return *base;
+}
+
+AnyPromise renewP(const std::string& refreshToken, const std::string& identityUrl) {
+  const auto [clientId, clientSecret] = HxIvqAppIdentity::getClientIdAndSecret();
+  return LkOAuth2Impl::sendSecretP(
+             identityUrl + "/token",
+             HxURI::buildQueryString({{"grant_type", "refresh_token"},
+                                      {"refresh_token", refreshToken},
+                                      {"client_id", clientId},
+                                      {"client_secret", clientSecret}}),
+             {.requestMethod = "POST",
+              .requestHeaders = {{"Content-Type", "application/x-www-form-urlencoded"}}})
+      ->mapP(&LkJsonDecoder::decodeWebSafeJson_stripNullP);
+}
+
+}  // namespace
+
+void SessionTokens::renew(unsigned generation, const ServiceAnswer& refusal) {
+  if (generation != generation_) return;
+  AnyPromise renewed = renewP(tokens_->outcome()[1].toText(), identityUrlOf(refusal));
+  changeTokens(Tokens(renewed->mapP(
+      [this, lastGood = tokens_, mine = generation_ + 1](const Outcome& outcome) -> Resolution {
+        if (generation_ != mine) return tokens_;  // somebody has signed in or out meanwhile
+        return takeRenewed(lastGood, outcome);
+      })));
+}
+
+Resolution SessionTokens::takeRenewed(const Tokens& lastGood, const Outcome& outcome) {
+  if (outcome.isData() && outcome[0].isTable()) {
+    Table record = outcome[0].table();
+    if (record["access_token"].isText()) {
+      if (!record["refresh_token"].isText()) record.set("refresh_token", lastGood->outcome()[1]);
+      storeP(record);
+      return tokens_;
+    }
+  }
+  // So the identity service refuses. Any other refusal may be a proxy's.
+  if (const int status = ServiceAnswer(outcome).httpStatus; status == 400 || status == 401) {
+    log_.warn("forcing logout because refreshToken failed");
+    forceLogout();
+  } else {
+    changeTokens(lastGood);  // with which the next request tries again
+  }
+  // Without the info: a caller would take its status for that of the request.
+  return Outcome::error(outcome.isData() ? "missing access_token" : outcome.message());
+}
+
+// Signing out, and other services.
+
+namespace {
+
+std::string identityAddress(const char* path, const std::string& accessToken) {
+  const Value base = LkPrefs::get("ivqBaseUrl");
+  if (!base.isText() || base.text().empty())
+    throw Error("LkOAuth2SessionImp: the identity service isn't known");
+  const auto [clientId, clientSecret] = HxIvqAppIdentity::getClientIdAndSecret();
+  return std::string(base.text()) + path + "?" +
+         HxURI::buildQueryString({{"client_id", clientId},
+                                  {"client_secret", clientSecret},
+                                  {"access_token", accessToken}});
+}
+
+}  // namespace
+
+AnyPromise SessionTokens::signOutP() {
+  hasValidLogin_.set(true);
+  return tokens_->mapP([this, signIns = signIns_](const Outcome& tokens) -> Resolution {
+    // A renewal may have taken so long that the user has signed in again meanwhile.
+    if (signIns_ != signIns) return Outcome::data("done");
+    signOutLocally();
+    if (!tokens.isData()) return tokens;
+    return LkOAuth2Impl::sendSecretP(identityAddress("/logout", std::string(tokens[0].text())), {},
+                                     {.requestMethod = "GET"})
+        ->mapDataP([](Ref<DataBlob> body, Table info) {
+          const ServiceAnswer answer({body, info});
+          if (answer.httpStatus == 200) return Outcome::data("done");
+          return Outcome::error(HxZString::fromZString(
+              "$$$/IdentityManagement/LogoutError=Received unexpected response code: "
+              "^1\nResponse:^2",
+              answer.httpStatus, body->toText()));
+        });
+  });
+}
+
+AnyPromise SessionTokens::exchangeP() const {
+  return tokens_->mapDataP([](std::string accessToken) {
+    const auto [clientId, clientSecret] = HxIvqAppIdentity::getClientIdAndSecret();
+    return LkOAuth2Impl::sendSecretP(
+               identityAddress("/exchange/access_token", accessToken),
+               LkJsonEncoder::encodeWebSafeJson(Table{{"client_id", clientId},
+                                                      {"client_secret", clientSecret},
+                                                      {"access_token", accessToken}}),
+               {.requestMethod = "POST",
+                .requestHeaders = {{"Content-Type", "application/json"},
+                                   {"Accept", "application/json"}}})
+        ->mapDataP([](Ref<DataBlob> body, Table info) {
+          if (ServiceAnswer({body, info}).httpStatus != 200) return Outcome::error(body->toText());
+          Table answer = LkJsonDecoder::decodeWebSafeJson_stripNull(Value(body)).table();
+          for (const char* service : {"facebook", "google"}) {
+            const Value& token = answer[std::string(service) + "_token"];
+            if (token.isTrue())
+              return Outcome::data(service, token, answer["expires_at"], answer["scope"]);
+          }
+          return Outcome::error(answer["error"].toText());
+        });
+  });
+}
+
+}  // namespace talvo

@@ -1,0 +1,135 @@
+#include "models/DwAlbums.h"
+
+#include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatSharing.h"
+#include "models/TalAlbumsModel.h"
+#include "models/TalPhotoActions.h"
+#include "runtime/HxZString.h"
+#include "util/LkDate.h"
+
+namespace talvo {
+
+namespace {
+
+using AlbumErrors::post;
+using AlbumErrors::postOnError;
+using HxZString::fromZString;
+
+constexpr auto kNewer = AlbumErrors::Generation::newer;
+
+/// Tells that an album couldn't be made.
+auto postUnlessCreated(const std::string& name) {
+  return [name](const Outcome& outcome) {
+    if (!outcome.isError()) return;
+    const bool isTaken = outcome.message() == "NameExists";
+    post(kNewer, isTaken ? AlbumErrors::nameTakenError(name) : AlbumErrors::createError(),
+         isTaken ? "create_album_already_exists_error" : "create_album_error", name);
+  };
+}
+
+/// Makes an album, fills and shares it. Gives its id; what fails after it was made is only told.
+Promise<std::string> createAndShareP(const Ref<Catalog>& catalog, const std::string& name,
+                                     bool isShared, const Table& assetIds) {
+  return ZuCatAlbums::createAlbumP(*catalog, name)
+      ->observeP(postUnlessCreated(name))
+      ->mapDataP([=](std::string album) {
+        const PendingError notAdded{
+            .title = fromZString("$$$/CreateAlbum/AddPhotosError/Title=Couldn't Add Photos"),
+            .message = fromZString("$$$/CreateAlbum/AddPhotosError/Message=Something went wrong "
+                                   "when adding photos to this album. Please try again.")};
+        auto share = [=](const Outcome&) -> Resolution {
+          if (!isShared) return Outcome::data(album);
+          return ZuCatSharing::shareAlbumP(*catalog, album)
+              ->observeP(postOnError(kNewer, AlbumErrors::shareError(), "album_share_error"))
+              ->mapP([album](const Outcome&) { return Outcome::data(album); });
+        };
+        if (assetIds.empty())
+          return Promise<std::string>(AnyPromise(Promise<void>(Outcome::data(true))->mapP(share)));
+        return Promise<std::string>(
+            AnyPromise(ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)
+                           ->observeP(postOnError(kNewer, notAdded, "album_add_assets_error"))
+                           ->mapP(share)));
+      })
+      ->runUntilDoneP();
+}
+
+/// Shares photos as an album of their own, and gives its id; the first failure ends it.
+Promise<std::string> shareAsAlbumP(const Ref<Catalog>& catalog, const std::string& name,
+                                   const Table& assetIds) {
+  return ZuCatAlbums::createAlbumP(*catalog, name)
+      ->mapDataP([=](std::string album) {
+        return ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)->mapDataP([album] {
+          return album;
+        });
+      })
+      ->observeP(postUnlessCreated(name))
+      ->mapDataP([=](std::string album) {
+        return ZuCatSharing::shareAlbumP(*catalog, album)
+            ->observeP(postOnError(kNewer, AlbumErrors::shareError(), "album_share_error"))
+            ->mapDataP([album] { return album; });
+      })
+      ->runUntilDoneP();
+}
+
+/// "Shared May 2, 2012 8:07 AM"; with seconds if there is one of that minute.
+std::string nameForSharing(const Table& albums) {
+  auto named = [](LkDate::DateStyle time) {
+    return fromZString(
+        "$$$/Library/Actions/Share/DefaultAlbumName=Shared ^1",
+        LkDate::politeDateFromTimestamp(LkDate::formatDateTimeAsLocal(LkDate::timeNow()),
+                                        LkDate::DateStyle::kMedium, time));
+  };
+  const std::string name = named(LkDate::DateStyle::kShort);
+  for (const Value& album : albums.items())
+    if (album.table()["name"] == name) return named(LkDate::DateStyle::kMedium);
+  return name;
+}
+
+void letMakeAlbums(ModelMembers& model, const Ref<Catalog>& catalog) {
+  model.onOpen("albumsViewModel", "the albums by name, to make and change them", [catalog] {
+    auto albums = TalAlbumsModel::makeAlbumsViewModel(catalog, kNewer);
+    letMakeAlbums(*albums, catalog);
+    return albums;
+  });
+  model.onOpen("createAlbumAndShareP(name, isShared, assetIds)",
+               "makes an album of photos, shares it if wanted, and gives its id",
+               [catalog](const std::string& name, bool isShared, const Table& assetIds) {
+                 return AnyPromise(createAndShareP(catalog, name, isShared, assetIds));
+               });
+  model.onOpen("photoAddToNewAlbum", "makes an album of photos", [catalog] {
+    auto picker = make<HxModel>(
+        LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(catalog)}}));
+    picker->onOpen("albumSettingsViewModel(albumId)", "an album's name and web link",
+                   [catalog](const std::string& albumId) {
+                     return TalAlbumsModel::makeAlbumsSettingsViewModel(catalog, albumId, kNewer);
+                   });
+    picker->onOpen(
+        "createAndShareUniquelyNamedAlbum(assetIds)",
+        "shares photos as an album that is called after the time, and gives its id",
+        [catalog](const Table& assetIds) {
+          return AnyPromise(ZuCatAlbums::albumsP(*catalog)->mapDataP([=](const Table& albums) {
+            return shareAsAlbumP(catalog, nameForSharing(albums), assetIds);
+          }));
+        });
+    return picker;
+  });
+  model.onOpen("photoAddToExistingAlbum(assetIds)", "puts photos into an album",
+               [catalog](const Table& assetIds) {
+                 return TalPhotoActions::photoAddToExistingAlbum(catalog, assetIds);
+               });
+}
+
+}  // namespace
+
+void DwAlbums::addTo(HxModel& library, const Ref<Catalog>& catalog) {
+  // What the list can open, the library can open too.
+  ModelMembers list;
+  TalAlbumsModel::letWorkWithAlbums(list, catalog, kNewer);
+  letMakeAlbums(list, catalog);
+  list.models.erase("deleteAlbum");
+  library.models.merge(list.models);
+  library.onOpen("albumList", "the albums, the latest change first",
+                 [catalog] { return ZuCatAlbums::albumsDateSortedB(*catalog); });
+}
+
+}  // namespace talvo

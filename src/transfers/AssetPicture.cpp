@@ -1,0 +1,73 @@
+#include "transfers/AssetPicture.h"
+
+namespace talvo {
+
+using namespace AssetFields;
+
+namespace {
+
+constexpr std::string_view kNew = "pending";
+constexpr std::string_view kLost = "missing";
+
+/// Where a rendition's link names its revision: it ends in "{revision}/renditions/{rendition}".
+constexpr size_t kRevisionFromEnd = 32 + 12 + 32;
+
+bool isLinked(const Table& asset, const Link& link, const Field<Text>& revId) {
+  return link.all.in(asset) && !link.invalid.in(asset).value_or(false) && revId.in(asset) != kNew;
+}
+
+bool hasFile(const Table& asset, const Field<Text>& path) {
+  const auto stored = path.in(asset);
+  return stored && stored != kLost;
+}
+
+}  // namespace
+
+bool AssetPicture::isToBeSent(const Table& asset, std::optional<std::string_view> revision) const {
+  const bool hasLink = link.all.in(asset).has_value();
+  const auto revId = fields.revId.in(asset);
+  const auto md5 = fields.md5.in(asset);
+  if (revId == kNew && !hasLink) return true;
+  if (!revId || revId != revision || !md5 || md5 == kLost) return false;
+  if (!hasLink || link.invalid.in(asset) == true) return true;
+  const auto href = link.href.in(asset);
+  if (!href) return false;
+  return href->size() < kRevisionFromEnd ||
+         href->substr(href->size() - kRevisionFromEnd, revId->size()) != *revId;
+}
+
+bool AssetPicture::isToBeSent(const Table& asset) const {
+  return isToBeSent(asset, devSettingsLastSetAtRev.in(asset));
+}
+
+bool AssetPicture::isSent(const Table& asset) const {
+  return isLinked(asset, link, fields.revId) && !isToBeSent(asset);
+}
+
+bool AssetPicture::isOnService(const Table& asset) const {
+  return link.href.in(asset) && !link.invalid.in(asset).value_or(false);
+}
+
+bool AssetPicture::isNew(const Table& asset) const { return fields.revId.in(asset) == kNew; }
+void AssetPicture::markAsNew(Table& overlay) const { fields.revId.set(overlay, kNew); }
+
+bool AssetPicture::isLookNew(const Table& asset) {
+  return devSettingsLastSetAtRev.in(asset) == kNew;
+}
+void AssetPicture::markLookAsNew(Table& overlay) { devSettingsLastSetAtRev.set(overlay, kNew); }
+
+// Its link comes once the service has all parts, which it then joins at the `assemblyUrl`.
+bool AssetPicture::isOriginalToBeSent(const Table& asset) {
+  return (hasFile(asset, originalFilePath) || copyMasterFrom.in(asset)) &&
+         (!masterLink.href.in(asset) || assemblyUrl.in(asset));
+}
+
+bool AssetPicture::isOriginalSent(const Table& asset) {
+  return isLinked(asset, masterLink, original.revId) && !chunkedUpload.in(asset);
+}
+
+bool AssetPicture::isProxyToBeSent(const Table& asset) {
+  return hasFile(asset, proxyFilePath) && !proxyLink.all.in(asset);
+}
+
+}  // namespace talvo
