@@ -74,6 +74,11 @@ void HxSyncAgent::onClose() {
   syncing_ = nullptr;
 }
 
+void HxSyncAgent::removeHelperObject(const Ref<Closeable>& helper) {
+  helper->close();
+  removeCloseTarget(helper.get());
+}
+
 /// Where the agent is with its peer.
 Promise<Table> HxSyncAgent::statusP() { return store_->docValueP("syncPeer-" + name_, kSlot); }
 Running<void> HxSyncAgent::rememberP(const char* key, const Value& value) {

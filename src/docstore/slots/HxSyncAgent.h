@@ -37,6 +37,13 @@ class HxSyncAgent final : public Closeable {
   void startAutomaticSync();
   void stopAutomaticSync();
 
+  const Ref<HxSyncPeer>& syncPeer() const noexcept { return peer_; }
+  /// What works for the agent closes with it, or when it is removed.
+  void attachHelperObject(const Ref<Closeable>& helper) { addCloseTarget(helper); }
+  void removeHelperObject(const Ref<Closeable>& helper);
+  /// Of what the agent tells of its work.
+  void setLogLevel(std::string_view level) { log_.setLevel(level); }
+
   std::string_view className() const noexcept override { return "HxSyncAgent"; }
 
  protected:
