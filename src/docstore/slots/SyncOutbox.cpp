@@ -125,9 +125,11 @@ Promise<bool> SyncOutbox::sendBatchP(Table documents) {
   if (updates.empty()) co_return false;
 
   log_.info("syncPeer:sendUpdatesP %s\n\n", updates);
-  const Table refusals = co_await peer_->sendUpdatesP(updates);
-  log_.debug("syncPeer:sendUpdatesP responded with %s\n\n", refusals);
-  co_await settleP(sent, refusals);
+  const Promise<Table> answer = peer_->sendUpdatesP(updates);
+  const Outcome outcome = co_await settled(answer);
+  log_.debug("syncPeer:sendUpdatesP responded with status = %s\n\nperDocStatus = %s\n\n",
+             outcome.status(), outcome[0]);
+  co_await settleP(sent, co_await answer);
   co_return true;
 }
 
