@@ -20,7 +20,7 @@ constexpr const char* kNextCode = "docStoreCrossCheckNext";
 
 double now() { return Universe::current().process().clock().monotonic(); }
 
-/// Of the agreement with the documents. Names the worker's part that needs it.
+/// The map server waits until index and documents agree: its log tells of that.
 Log& agreementLog() { return LkLogging::log("HxIndexStoreMapServer"); }
 
 Value codeIn(LkDatabase& database, const char* name) {
