@@ -43,9 +43,10 @@ LkDatabase::LkDatabase(std::string_view path, const LkDatabaseSchema& schema, bo
 }
 
 void LkDatabase::onClose() {
-  log_.info("Closing database");
-  // The statements stay in their places, since one of them may be running right now.
+  log_.info("Finalizing statements in preparation for closing database");
+  // They stay in their places, since one of them may be running right now.
   for (auto& [sql, statement] : statements_) statement.finalize();
+  log_.info("Closing database");
   database_.close();
 }
 
@@ -98,16 +99,24 @@ void LkDatabase::clearLog() noexcept {
   }
 }
 
-HxSQLiteDatabase& LkDatabase::open(const char* operation) {
-  log_.info(operation);
+HxSQLiteDatabase& LkDatabase::open() {
   if (!hasBeenOrWillBeClosed()) return connection();
-  log_.error("Database used after it was closed via %s\n%s", operation, ":traceback:");
+  log_.error("Database used after it was closed via %s", ":traceback:");
   throw Error("LkDatabase: database was closed");
 }
 
-int64_t LkDatabase::getLastInsertRowId() { return open("getLastInsertRowId").getLastInsertRowID(); }
-void LkDatabase::setChangeCounter(int64_t next) { open("setChangeCounter").setChangeCounter(next); }
-int64_t LkDatabase::getChangeCounter() { return open("getChangeCounter").getChangeCounter(); }
+int64_t LkDatabase::getLastInsertRowId() {
+  log_.info("getLastInsertRowId");
+  return open().getLastInsertRowID();
+}
+void LkDatabase::setChangeCounter(int64_t next) {
+  log_.info("setChangeCounter %s", next);
+  open().setChangeCounter(next);
+}
+int64_t LkDatabase::getChangeCounter() {
+  log_.info("getChangeCounter");
+  return open().getChangeCounter();
+}
 
 LkDatabase::Transaction::Transaction(LkDatabase& database) : database_(database) {
   if (database.hasActiveTransaction_)
@@ -122,6 +131,7 @@ LkDatabase::Transaction::Transaction(LkDatabase& database) : database_(database)
 }
 
 void LkDatabase::Transaction::commit() {
+  database_.log_.info("finish_withTransactionDo success %s", true);
   try {
     database_.exec("COMMIT");
   } catch (const Error&) {
@@ -142,6 +152,7 @@ void LkDatabase::Transaction::undo() noexcept {
   try {
     database_.setChangeCounter(changeCounter_);
     database_.exec("ROLLBACK");
+    database_.log_.info("finish_withTransactionDo success %s", false);
   } catch (const Error&) {
     // It was undone already: by SQLite, as when the disk is full, or by closing the connection.
   }

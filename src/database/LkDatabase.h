@@ -31,9 +31,7 @@ class LkDatabase final : public Closeable {
   /// memory, one that begins with ":temp:" a temporary file; both are this connection's own.
   LkDatabase(std::string_view path, const LkDatabaseSchema& schema, bool noStatistics = false);
   /// Makes what a further schema declares, too. Gives the names of the tables that are new.
-  std::vector<std::string> apply(const LkDatabaseSchema& schema) {
-    return schema.applyTo(open("apply"));
-  }
+  std::vector<std::string> apply(const LkDatabaseSchema& schema) { return schema.applyTo(open()); }
 
   // Running a statement. `values` are what HxSQLiteStatement::bind takes, or one list of values
   // (Args, Values).
@@ -154,7 +152,7 @@ class LkDatabase final : public Closeable {
   }
   HxSQLiteStatement& prepared(std::string_view sql);
   double now() const;
-  HxSQLiteDatabase& open(const char* operation);
+  HxSQLiteDatabase& open();
   HxSQLiteDatabase& connection();
   void openAgainToWrite();
   void clearLog() noexcept;

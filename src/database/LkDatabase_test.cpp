@@ -141,7 +141,8 @@ TEST_F(LkDatabaseTest, RunsStatementsWithValues) {
   database->close();
   EXPECT_EQ(errorOf([&] { database->getChangeCounter(); }), "LkDatabase: database was closed");
   EXPECT_THAT(device.printed().back(),
-              HasSubstr("used after it was closed via \"getChangeCounter"));
+              AllOf(HasSubstr("Database used after it was closed via"),
+                    HasSubstr("in function LkDatabase::getChangeCounter")));
   EXPECT_THROW(database->exec("SELECT max( id ) FROM notes"), Error);
   EXPECT_THROW(database->exec("SELECT 1"), Error);
   EXPECT_THROW(database->withTransactionDo([] {}), Error);

@@ -56,8 +56,11 @@ Ref<LkDataCache> DocumentStore::dataCache() {
   if (!dataCache_) {
     // A store that has no folder shares its cache with nobody.
     std::string path = catalogId();
-    if (HxArguments_uuid::isUuid(std::string_view(path)))
-      path = LkPathUtils::child(HxZuDocStorePath::dirPathForCatalogId(Uuid(path)), "previewCache");
+    if (HxArguments_uuid::isUuid(std::string_view(path))) {
+      const std::string folder = HxZuDocStorePath::dirPathForCatalogId(Uuid(path));
+      LkLogging::log("ZuDocStore").info("catalogDir = %s", folder);
+      path = LkPathUtils::child(folder, "previewCache");
+    }
     dataCache_ = make<LkDataCache>(path);
     addCloseTarget(dataCache_);
   }

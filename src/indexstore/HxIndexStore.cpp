@@ -104,6 +104,21 @@ Behavior<Rows> HxIndexStore::answersB(const Value& sql, const Values& arguments,
   return Behavior<Rows>(result);
 }
 
+Promise<Value> HxIndexStore::encodedP(std::string_view encoder, std::string_view sql,
+                                      const Values& arguments,
+                                      const std::optional<Table>& tempIds) {
+  return worker_->requestP(Messages::encodedP(encoder, sql, Table::list(arguments), tempIds));
+}
+
+Behavior<Value> HxIndexStore::encodedB(std::string_view encoder, std::string_view sql,
+                                       const Values& arguments, const std::optional<Table>& tempIds,
+                                       double calm) {
+  Behavior answer = worker_->requestB(
+      Messages::encodedB(encoder, sql, Table::list(arguments), tempIds, calm), HxUnknown::value());
+  addCloseTarget(answer.get());
+  return answer;
+}
+
 Behavior<int64_t> HxIndexStore::sizeOfIndexQueueB() {
   Behavior size = worker_->requestB(Messages::sizeOfIndexQueueB(), 0);
   addCloseTarget(size.get());

@@ -50,6 +50,18 @@ class HxIndexStore final : public Closeable {
                         const LiveOptions& options = {});
   Behavior<Rows> queryB(const Behavior<std::string>& sql, const Values& arguments = {},
                         const LiveOptions& options = {});
+
+  // What an encoder makes of the rows, for answers that are cheaper to make where they are read. It
+  // is a function of a module on the index's worker, named like "PhotoGrid.byYear", which takes
+  // Rows and gives a plain value.
+
+  Promise<Value> encodedP(std::string_view encoder, std::string_view sql,
+                          const Values& arguments = {}, const std::optional<Table>& tempIds = {});
+  /// Unknown until the first answer. Arguments are plain values.
+  Behavior<Value> encodedB(std::string_view encoder, std::string_view sql,
+                           const Values& arguments = {}, const std::optional<Table>& tempIds = {},
+                           double calm = LiveOptions().calm);
+
   /// By how many changes the tables that somebody needs are behind.
   Behavior<int64_t> sizeOfIndexQueueB();
 

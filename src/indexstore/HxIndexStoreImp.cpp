@@ -18,6 +18,17 @@ struct Start final : ModuleState {
 /// As answers travel.
 Ref<DataBlob> packed(const Rows& rows) { return make<DataBlob>(rows.block()); }
 
+/// The function that a text like "PhotoGrid.byYear" names.
+auto encoderNamed(std::string_view name) {
+  const size_t point = name.find('.');
+  if (point == name.npos || point == 0 || point + 1 == name.size())
+    throw Error("malformed encoder : no namespace");
+  const Function* encoder =
+      ModuleRegistry::load(name.substr(0, point)).function(name.substr(point + 1));
+  if (!encoder) throw Error("No such field in namespace");
+  return [encoder = *encoder](const Rows& rows) { return encoder(rows)[0]; };
+}
+
 }  // namespace
 
 void HxIndexStoreImp::addDefinition(ModuleRegistry& registry, std::string name,
@@ -54,12 +65,27 @@ void HxIndexStoreImp::start(HxIndexStoreSchema schema, std::string_view docStore
       return Values{packed(rows), rows.notes().isOutOfDate};
     }));
   });
+  onMessage(Messages::encodedP,
+            [index](Text encoder, Text sql, const Table& arguments, std::optional<Table> ids) {
+              return index->queries()
+                  .queryP({.sql = std::string(sql), .arguments = arguments, .tempIds = ids})
+                  ->mapDataP(encoderNamed(encoder));
+            });
+  onMessage(Messages::encodedB, [index](Text encoder, Text sql, const Table& arguments,
+                                        std::optional<Table> ids, double calm) {
+    auto encode = encoderNamed(encoder);
+    Behavior<Rows> rows = index->queries().queryB(
+        {.sql = std::string(sql), .arguments = arguments, .tempIds = ids, .calm = calm});
+    return Behavior<Value>(rows->closingMapB(encode));
+  });
   onMessage(Messages::sizeOfIndexQueueB, [index] { return index->tables().sizeOfIndexQueueB(); });
   HxRequestDispatcher::onMessageNoCancel(Messages::haltAndDelete,
                                          [index] { index->haltAndDelete(); });
 }
 
 HxIndexStoreImp::HxIndexStoreImp(HxIndexStoreSchema schema, std::string_view docStoreId) {
+  LkLogging::log("HxIndexStoreImp " + std::string(docStoreId))
+      .debug("initializing with docStore = %s", docStoreId);
   auto documents = make<IndexSource>(docStoreId);
   addCloseTarget(documents);
   database_ = make<IndexDatabase>(std::move(schema), documents);

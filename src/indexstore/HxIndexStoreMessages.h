@@ -20,6 +20,13 @@ inline constexpr Ask<Behavior<Block, bool>(Text sql, Table arguments, std::optio
                                            double calm, bool notice, Text threadName,
                                            Text traceback)>
     queryB{"queryB"};
+/// What an encoder makes of the rows: a function named like "PhotoGrid.byYear".
+inline constexpr Ask<Promise<Value>(Text encoder, Text sql, Table arguments,
+                                    std::optional<Table> tempIds)>
+    encodedP{"encodedP"};
+inline constexpr Ask<Behavior<Value>(Text encoder, Text sql, Table arguments,
+                                     std::optional<Table> tempIds, double calm)>
+    encodedB{"encodedB"};
 inline constexpr Ask<Behavior<int64_t>()> sizeOfIndexQueueB{"sizeOfIndexQueueB"};
 inline constexpr Ask<void()> haltAndDelete{"haltAndDelete"};
 

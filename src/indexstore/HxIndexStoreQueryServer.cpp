@@ -4,6 +4,7 @@
 
 #include "core/HxIdle.h"
 #include "core/Universe.h"
+#include "reactive/Coroutine.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
@@ -57,19 +58,22 @@ std::vector<std::string> HxIndexStoreQueryServer::tablesIn(const char* operation
 
 Promise<Rows> HxIndexStoreQueryServer::queryP(IndexQuery query) {
   auto tables = tablesIn("queryP", query.sql);
-  return mapServer_->bringTablesUpToDateP(tables)->mapDataP(
-      [mapServer = mapServer_, tables, query = std::move(query)](Value) -> Resolved<Rows> {
-        auto ask = [=](Value) {
-          return mapServer->query(query.sql, valuesOf(query.arguments), query.tempIds);
-        };
-        try {
-          return ask({});
-        } catch (const HxSQLiteError& error) {
-          if (!error.isDamaged()) throw;
-        }
-        // The tables are being filled anew.
-        return mapServer->bringTablesUpToDateP(tables)->mapDataP(ask);
-      });
+  return answerP(std::move(query), std::move(tables));
+}
+
+Promise<Rows> HxIndexStoreQueryServer::answerP(IndexQuery query, std::vector<std::string> tables) {
+  auto answer = [&] {
+    return mapServer_->query(query.sql, valuesOf(query.arguments), query.tempIds);
+  };
+  co_await mapServer_->bringTablesUpToDateP(tables);
+  try {
+    co_return answer();
+  } catch (const HxSQLiteError& error) {
+    if (!error.isDamaged()) throw;
+  }
+  // The tables are being filled anew.
+  co_await mapServer_->bringTablesUpToDateP(tables);
+  co_return answer();
 }
 
 Behavior<Rows> HxIndexStoreQueryServer::queryB(IndexQuery query) {

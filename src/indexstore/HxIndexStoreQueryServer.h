@@ -57,6 +57,7 @@ class HxIndexStoreQueryServer final : public Closeable {
     double restsUntil = 0;
   };
 
+  Promise<Rows> answerP(IndexQuery query, std::vector<std::string> tables);
   std::vector<std::string> tablesIn(const char* operation, const std::string& sql) const;
   Behavior<bool> isAnyOutOfDateB(const std::vector<std::string>& tables);
   /// The answer, and with it the query, may be closed by what this brings about.

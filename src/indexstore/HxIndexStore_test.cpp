@@ -1,5 +1,6 @@
 #include "indexstore/HxIndexStore.h"
 
+#include "core/ModuleRegistry.h"
 #include "indexstore/IndexFixture.h"
 #include "runtime/diagnostics/HxDiagnosticLogImp.h"
 #include "testing/ErrorOf.h"
@@ -92,6 +93,26 @@ TEST_P(HxIndexStoreTest, LooksForGivenDocuments) {
   EXPECT_EQ(shown(others->outcome()[0]), "a");
   write("d", "{height = 150, width = 100}");
   EXPECT_THAT(seen, ElementsAre("unknown", "", "b, c", "b, c, d"));
+}
+
+TEST_P(HxIndexStoreTest, GivesWhatAnEncoderMakesOfTheRows) {
+  device.process().modules().add("PhotoGrid", [](Module& module) {
+    module.functions.emplace("sum", Function([](const Rows& rows) {
+                               double sum = 0;
+                               for (auto [ratio] : rows.as<double>()) sum += ratio;
+                               return sum;
+                             }));
+  });
+  constexpr const char* kSql = "SELECT aspectRatio FROM aspectRatio";
+  Behavior sum = index->encodedB("PhotoGrid.sum", kSql);
+  std::vector<Value> seen;
+  sum->onDataB([&](const Value& value) { seen.push_back(value); });
+  for (auto id : {"a", "b"}) write(id, "{height = 150, width = 100}");
+  EXPECT_THAT(seen, ElementsAre(HxUnknown::value(), 0, 1.5, 3));
+  auto once = [&](const char* encoder) { return outcomeOf(index->encodedP(encoder, kSql)); };
+  EXPECT_EQ(once("PhotoGrid.sum"), "data, 3");
+  EXPECT_EQ(once("PhotoGrid"), "error, malformed encoder : no namespace");
+  EXPECT_EQ(once("PhotoGrid.mean"), "error, No such field in namespace");
 }
 
 TEST_P(HxIndexStoreTest, StartsWithWhatIsKnown) {

@@ -20,6 +20,9 @@ constexpr const char* kNextCode = "docStoreCrossCheckNext";
 
 double now() { return Universe::current().process().clock().monotonic(); }
 
+/// The map server waits until index and documents agree: its log tells of that.
+Log& agreementLog() { return LkLogging::log("HxIndexStoreMapServer"); }
+
 Value codeIn(LkDatabase& database, const char* name) {
   auto row = database.exec("SELECT value FROM localState WHERE name == ?", name);
   return row ? (*row)["value"] : Value();
@@ -123,14 +126,15 @@ Promise<Table> IndexDatabase::matchP() {
   Table emptied;
   use([&](LkDatabase& database) {
     const Value mine = codeIn(database, kCode);
-    log_.debug("docStoreCheckCode resolved with %s, expected %s", theirs, mine);
+    agreementLog().debug("expectedCheckCode is %s is new = %s", mine, mine.isAbsent());
+    agreementLog().debug("docStoreCheckCode resolved with %s, expected %s", theirs, mine);
     // A table can't have taken in what the store hasn't written yet.
     Value furthest = (*database.exec("SELECT max( needsUpdateFrom ) AS n FROM indexStatus"))["n"];
     belongs = !theirs.isAbsent() && (theirs == mine || theirs == codeIn(database, kNextCode)) &&
               (furthest.isAbsent() || furthest.number() <= static_cast<double>(next));
     const bool areBothNew = mine.isAbsent() && theirs.isAbsent();
     const bool isForeign = !belongs && !areBothNew;
-    if (isForeign) log_.warn("index store will blow away everything :: out of sync!!!");
+    if (isForeign) agreementLog().warn("index store will blow away everything :: out of sync!!!");
     for (const std::string& name : schema_.resetTablesIfNecessary(database, isForeign))
       emptied.append(name);
     existingIndexStatus_ = isForeign ? "out of sync" : found_.empty() ? "testing" : found_;
@@ -141,12 +145,14 @@ Promise<Table> IndexDatabase::matchP() {
 
 Promise<void> IndexDatabase::agreeP() {
   const std::string code = LkIdGenerator::uuidInLowercaseHex();
-  log_.debug("docStoreCheckCode generated new check code %s", code);
+  agreementLog().debug("docStoreCheckCode generated new check code %s", code);
   use([&](LkDatabase& database) { setCodeIn(database, kNextCode, code); });
   agreedAt_ = now();
+  agreementLog().debug("write check code to doc store");
   co_await documents_->setCrossCheckP(code);
-  if (!hasBeenOrWillBeClosed())
-    use([&](LkDatabase& database) { setCodeIn(database, kCode, code); });
+  if (hasBeenOrWillBeClosed()) co_return;
+  agreementLog().debug("writing new docStoreCrossCheck = %s", code);
+  use([&](LkDatabase& database) { setCodeIn(database, kCode, code); });
 }
 
 void IndexDatabase::noteNews() {

@@ -232,6 +232,10 @@ void ZuDocStoreImp::carryOut(const Edit& edit) {
   }
 }
 
+constexpr const char* kChangeOverlay = R"(
+    UPDATE documents SET changeCounter = incrementChangeCounter(), localOverlay = ?
+    WHERE docId == ?)";
+
 void ZuDocStoreImp::mergeInto(std::string_view docId, std::optional<std::string_view> docType,
                               const Table& overlay, Edits edits) {
   std::optional<Row> stored = findRow(docId, docType);
@@ -251,18 +255,16 @@ void ZuDocStoreImp::mergeInto(std::string_view docId, std::optional<std::string_
   if (replaces.isTrue()) after.set("_replace", true);
   // What replaces everything also says whether the service has it.
   if (!overlay["_replace"].isTrue()) LocalOverlay::noteUploadStatus(after);
-  database_->exec(
-      "UPDATE documents SET changeCounter = incrementChangeCounter(), localOverlay = ? WHERE docId "
-      "== ?",
-      encoded(after), docId);
+  database_->exec(kChangeOverlay, encoded(after), docId);
 }
+
+constexpr const char* kInsert = R"(
+    INSERT INTO documents( docId, docType, changeCounter, serverBaseValue, localOverlay )
+    VALUES( ?, ?, incrementChangeCounter(), ?, ? ))";
 
 void ZuDocStoreImp::insert(std::string_view docId, std::string_view docType,
                            const Value& serverValue, const Table& localOverlay) {
-  database_->exec(
-      "INSERT INTO documents( docId, docType, changeCounter, serverBaseValue, localOverlay ) "
-      "VALUES( ?, ?, incrementChangeCounter(), ?, ? )",
-      docId, docType, encoded(serverValue), encoded(localOverlay));
+  database_->exec(kInsert, docId, docType, encoded(serverValue), encoded(localOverlay));
 }
 
 // The service's values, and conflicts.
@@ -323,6 +325,11 @@ void ZuDocStoreImp::logConflict(const Value& entry) {
   conflictDetectedLog_.push_back(entry);
 }
 
+constexpr const char* kChangeBoth = R"(
+    UPDATE documents
+    SET changeCounter = incrementChangeCounter(), serverBaseValue = ?, localOverlay = ?
+    WHERE docId == ?)";
+
 Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, const Row& stored,
                             const Table& serverValue, bool clearsLocalOverlay, const Value& taken) {
   Table base = tableOrEmpty(stored.serverValue);
@@ -376,10 +383,7 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
   if (!areEqual(base["favorites"], serverValue["favorites"]))
     LkLogging::log("ZuDocStoreImp :: favorites")
         .debug("favorites of %s from %s to %s", docId, base["favorites"], serverValue["favorites"]);
-  database_->exec(
-      "UPDATE documents SET changeCounter = incrementChangeCounter(), serverBaseValue = ?, "
-      "localOverlay = ? WHERE docId == ?",
-      encoded(serverValue), encoded(after), docId);
+  database_->exec(kChangeBoth, encoded(serverValue), encoded(after), docId);
 
   if (conflict.empty() && previousConflict.isAbsent()) return {};
   auto orMissing = [](const Value& value) { return value.isAbsent() ? "(missing)" : value; };

@@ -36,9 +36,9 @@ void requireText(std::string_view text, const char* name) {
 }
 
 // What a document is read from, and how.
-constexpr std::string_view kTables =
-    "documents JOIN bodyContent USING( bodyContentHash ) JOIN annotationContent USING( "
-    "annotationContentHash )";
+constexpr std::string_view kTables = R"(documents
+    JOIN bodyContent USING( bodyContentHash )
+    JOIN annotationContent USING( annotationContentHash ))";
 constexpr std::string_view kColumns =
     "slotName, bodyContentHash, bodyContent.value, annotationContent.value";
 
@@ -106,11 +106,14 @@ void HxDocStoreImp::tellWatchers() {
   }
 }
 
+constexpr const char* kFindRow = R"(
+    SELECT rowid, changeCounter, bodyContentHash, annotationContentHash FROM documents
+    WHERE docId == ? AND slotName == ?)";
+
 std::optional<HxDocStoreImp::Row> HxDocStoreImp::findRow(std::string_view docId,
                                                          std::string_view slot) {
   return database_->encodeResults(
-      "SELECT rowid, changeCounter, bodyContentHash, annotationContentHash FROM documents WHERE "
-      "docId == ? AND slotName == ?",
+      kFindRow,
       [](HxSQLiteStatement& row) -> std::optional<Row> {
         if (!row.step()) return std::nullopt;
         return Row{row.integer(0), row.integer(1), std::string(row.text(2)),
@@ -192,14 +195,16 @@ void HxDocStoreImp::write(const char* operation, const DocumentFormat::Prepared&
   putRow(docId, slot, stored, bodyHash, annotationHash);
 }
 
+constexpr const char* kReplaceContent = R"(
+    UPDATE documents
+    SET changeCounter = incrementChangeCounter(), bodyContentHash = ?, annotationContentHash = ?
+    WHERE rowid == ?)";
+
 void HxDocStoreImp::putRow(std::string_view docId, std::string_view slot,
                            const std::optional<Row>& old, std::string_view bodyHash,
                            std::string_view annotationHash) {
   if (old) {
-    database_->exec(
-        "UPDATE documents SET changeCounter = incrementChangeCounter(), bodyContentHash = ?, "
-        "annotationContentHash = ? WHERE rowid == ?",
-        bodyHash, annotationHash, old->id);
+    database_->exec(kReplaceContent, bodyHash, annotationHash, old->id);
     collectContent(*old);
   } else {
     database_->exec("INSERT INTO documents VALUES( ?, ?, incrementChangeCounter(), ?, ? )", docId,
@@ -208,16 +213,19 @@ void HxDocStoreImp::putRow(std::string_view docId, std::string_view slot,
   changed_.emplace_back(docId, slot);
 }
 
+constexpr const char* kCollectBody = R"(
+    DELETE FROM bodyContent
+    WHERE bodyContentHash == ?1
+      AND NOT EXISTS( SELECT 1 FROM documents WHERE bodyContentHash == ?1 ))";
+constexpr const char* kCollectAnnotation = R"(
+    DELETE FROM annotationContent
+    WHERE annotationContentHash == ?1
+      AND NOT EXISTS( SELECT 1 FROM documents WHERE annotationContentHash == ?1 ))";
+
 /// Deletes the content that a row named if no other row does.
 void HxDocStoreImp::collectContent(const Row& old) {
-  database_->exec(
-      "DELETE FROM bodyContent WHERE bodyContentHash == ?1 AND NOT EXISTS( SELECT 1 FROM documents "
-      "WHERE bodyContentHash == ?1 )",
-      old.bodyHash);
-  database_->exec(
-      "DELETE FROM annotationContent WHERE annotationContentHash == ?1 AND NOT EXISTS( SELECT 1 "
-      "FROM documents WHERE annotationContentHash == ?1 )",
-      old.annotationHash);
+  database_->exec(kCollectBody, old.bodyHash);
+  database_->exec(kCollectAnnotation, old.annotationHash);
 }
 
 std::string HxDocStoreImp::copySlotToSlot(std::string_view docId, std::string_view fromSlot,
@@ -261,14 +269,14 @@ void HxDocStoreImp::quietlyDeleteSlots(const Table& slots) {
   });
 }
 
+constexpr const char* kKeepCounter = R"(
+    INSERT OR REPLACE INTO documents
+    SELECT '(placeholder)', '(ignore me)', ?1, '', ''
+    WHERE NOT EXISTS( SELECT 1 FROM documents WHERE changeCounter >= ?1 ))";
+
 /// The counter resumes after the highest number in the table. When the row that held it has gone,
 /// one without content takes its place.
-void HxDocStoreImp::keepChangeCounter() {
-  database_->exec(
-      "INSERT OR REPLACE INTO documents SELECT '(placeholder)', '(ignore me)', ?1, '', '' WHERE "
-      "NOT EXISTS( SELECT 1 FROM documents WHERE changeCounter >= ?1 )",
-      docChangeCounter());
-}
+void HxDocStoreImp::keepChangeCounter() { database_->exec(kKeepCounter, docChangeCounter()); }
 
 Table HxDocStoreImp::changedDocs(const Table& options) {
   PageRequest request("HxDocStoreImp", options);

@@ -4,6 +4,7 @@
 
 #include "core/Format.h"
 #include "core/HxArguments.h"
+#include "reactive/Coroutine.h"
 
 namespace talvo {
 
@@ -17,14 +18,6 @@ constexpr double kLongestPause = 5;
 template <class P>
 bool isUnderWay(const P& promise) {
   return promise && !promise->isResolved();
-}
-
-/// Runs one way of the sync once the other has ended. Who asks while it runs gets the same.
-template <class F>
-Running<bool> runAfterP(const Promise<bool>& other, Promise<bool>& running, F runP) {
-  if (isUnderWay(running)) return running;
-  running = isUnderWay(other) ? other->mapP([runP](const Outcome&) { return runP(); }) : runP();
-  return running->runUntilDoneP();
 }
 
 bool isPosition(const Value& value) { return value.isNumber() || value.isText(); }
@@ -81,9 +74,14 @@ void HxSyncAgent::onClose() {
   syncing_ = nullptr;
 }
 
+void HxSyncAgent::removeHelperObject(const Ref<Closeable>& helper) {
+  helper->close();
+  removeCloseTarget(helper.get());
+}
+
 /// Where the agent is with its peer.
 Promise<Table> HxSyncAgent::statusP() { return store_->docValueP("syncPeer-" + name_, kSlot); }
-Promise<void> HxSyncAgent::rememberP(const char* key, const Value& value) {
+Running<void> HxSyncAgent::rememberP(const char* key, const Value& value) {
   return Promise<void>(
       store_->applyOverlayP({{"_id", "syncPeer-" + name_}, {"_slot", kSlot}, {key, value}}));
 }
@@ -91,81 +89,83 @@ Promise<void> HxSyncAgent::rememberP(const char* key, const Value& value) {
 // Receiving.
 
 Running<bool> HxSyncAgent::getChangesP() {
-  return runAfterP(sending_, receiving_, [self = Ref(this)] { return self->receiveP(); });
+  if (!isUnderWay(receiving_)) receiving_ = receiveP(sending_);
+  return receiving_;
 }
 
-Promise<bool> HxSyncAgent::receiveP() {
+Promise<bool> HxSyncAgent::receiveP(Promise<bool> sending) {
+  if (isUnderWay(sending)) (void)co_await settled(sending);
   log_.debug("getChangesP starting");
-  return statusP()
-      ->mapDataP([self = Ref(this)](const Table& status) {
-        const Value since = status["continueFrom"];
-        return self->peer_->changedDocsP(since)->observeP([self, since](const Outcome& outcome) {
-          const bool isNothing = outcome.isData() && outcome[0].table().length() == 0;
-          self->log_.log(isNothing ? Log::Level::DEBUG : Log::Level::INFO,
-                         "syncPeer:changedDocsP( %s ) resolved with status %s\n\nupdates = %s\n\n",
-                         since, outcome.status(), outcome[0]);
-        });
-      })
-      ->mapDataP([self = Ref(this)](const Table& answer) { return self->takeAnswerP(answer); })
-      ->observeP([self = Ref(this)](const Outcome&) { self->log_.debug("getChangesP finished"); });
+  const Outcome outcome = co_await settled(takeNewsP());
+  log_.debug("getChangesP finished");
+  co_return outcome;
 }
 
-Promise<bool> HxSyncAgent::takeAnswerP(const Table& answer) {
+Promise<bool> HxSyncAgent::takeNewsP() {
+  const Table status = co_await statusP();
+  const Value& since = status["continueFrom"];
+  const Promise<Table> asked = peer_->changedDocsP(since);
+  const Outcome outcome = co_await settled(asked);
+  const bool isNothing = outcome.isData() && outcome[0].table().length() == 0;
+  log_.log(isNothing ? Log::Level::DEBUG : Log::Level::INFO,
+           "syncPeer:changedDocsP( %s ) resolved with %sstatus %s\n\nupdates = %s\n\n", since,
+           outcome.isData() ? "" : "non data ", outcome.status(), outcome[0]);
+
+  const Table answer = co_await asked;
   if (const std::string fault = faultOf(answer); !fault.empty()) {
     const std::string complaint = "sync peer " + name_ + ": changedDocsP " + fault;
     log_.error(complaint);
-    return Outcome::error(complaint);
+    co_return Outcome::error(complaint);
   }
-  if (answer.length() == 0) {
-    if (inbox_->isEmpty() && !answer["forceReconcile"].isTrue()) return Outcome::data(false);
-    return inbox_->reconcileP()->mapDataP([] { return false; });
+  const bool hasNews = answer.length() > 0;
+  if (hasNews) {
+    const Table refused = co_await inbox_->putP(answer);
+    for (const Value& document : refused.items())
+      log_.error("the store refuses document %s: %s", document.table()["docId"],
+                 document.table()["error"]);
+    co_await rememberP("continueFrom", answer["continueFrom"]);
   }
-  return inbox_->putP(answer)
-      ->mapDataP([self = Ref(this), answer](const Table& refused) {
-        for (const Value& document : refused.items())
-          self->log_.error("the store refuses document %s: %s", document.table()["docId"],
-                           document.table()["error"]);
-        return self->rememberP("continueFrom", answer["continueFrom"]);
-      })
-      ->mapDataP([self = Ref(this)] { return self->inbox_->reconcileP(); })
-      ->mapDataP([] { return true; });
+  if (!inbox_->isEmpty() || answer["forceReconcile"].isTrue()) co_await inbox_->reconcileP();
+  co_return hasNews;
 }
 
 // Sending.
 
 Running<bool> HxSyncAgent::sendUpdatesP() {
-  return runAfterP(receiving_, sending_, [self = Ref(this)] { return self->sendP(); });
+  if (!isUnderWay(sending_)) sending_ = sendP(receiving_);
+  return sending_;
 }
 
-/// A page of what has changed in "main"; and the next one, as long as there was nothing to send.
-Promise<bool> HxSyncAgent::sendP() {
-  using Pass = Promise<bool, bool>;  // whether it was the last, and whether anything was sent
-  auto pageP = [self = Ref(this)](const Table& status) {
-    const Value& from = status["outboundContinueFrom"];
-    return self->store_->changedDocsP(
-        {{"fromChangeCounter", from.isAbsent() ? 0 : from}, {"slot", "main"}});
-  };
-  auto passP = [self = Ref(this), pageP] {
-    return self->statusP()->mapDataP(pageP)->mapDataP([self](const Table& page) -> Pass {
-      const bool isLast = page.length() == 0;
-      if (isLast && self->outbox_->isEmpty()) return Outcome::data(true, false);
-      return self->outbox_->putP(page)
-          ->mapDataP([self] { return self->outbox_->sendP(); })
-          ->mapDataP([self, page, isLast](bool hasSent) -> Pass {
-            if (isLast) return Outcome::data(true, hasSent);
-            return self->rememberP("outboundContinueFrom", page["continueFrom"])
-                ->mapDataP([hasSent]() -> Resolved<bool, bool> {
-                  return {hasSent, hasSent};
-                });
-          });
-    });
-  };
+Promise<bool> HxSyncAgent::sendP(Promise<bool> receiving) {
+  if (isUnderWay(receiving)) (void)co_await settled(receiving);
   log_.debug("sendUpdatesP starting");
-  return Promise<bool>(
-      LkPromises::repeatUntilP(passP)->mapDataP([self = Ref(this)](bool, bool hasSent) {
-        self->log_.debug("sendUpdatesP finished");
-        return hasSent;
-      }));
+  const Outcome outcome = co_await settled(sendNewsP());
+  log_.debug("sendUpdatesP finished");
+  co_return outcome;
+}
+
+/// Goes through what has changed in "main", up to the first page with something to send.
+Promise<bool> HxSyncAgent::sendNewsP() {
+  while (true) {
+    const Table status = co_await statusP();
+    const Value& stored = status["outboundContinueFrom"];
+    const Value from = stored.isAbsent() ? 0 : stored;
+    log_.debug("sendUpdatesP_imp outboundContinueFrom = %s", from);
+    const Table page =
+        co_await store_->changedDocsP({{"fromChangeCounter", from}, {"slot", "main"}});
+    log_.debug("sendUpdatesP_imp possibleOutboundDocs = %s", page);
+    const Value& next = page["continueFrom"];
+    log_.debug("sendUpdatesP changedDocs.continueFrom = %s", next);
+
+    const bool isLast = page.length() == 0;
+    if (isLast && outbox_->isEmpty()) co_return false;
+    co_await outbox_->putP(page);
+    const bool hasSent = co_await outbox_->sendP();
+    if (isLast) co_return hasSent;
+    log_.debug("sendOutboundChanges new outboundContinuefrom = %s", next);
+    co_await rememberP("outboundContinueFrom", next);
+    if (hasSent) co_return true;
+  }
 }
 
 // Both.
@@ -173,30 +173,28 @@ Promise<bool> HxSyncAgent::sendP() {
 Running<Value> HxSyncAgent::syncUntilDoneP() {
   log_.debug("syncUntilDoneP starting via %s", ":traceback:");
   mustLookAgain_ = true;
-  if (isUnderWay(syncing_)) return syncing_;
-  hasDoneAnything_ = false;
-  const AnyPromise sweeps = LkPromises::repeatUntilP([self = Ref(this)] { return self->sweepP(); });
-  syncing_ = Promise<Value>(sweeps->mapDataP([](bool, const Value& result) { return result; }));
-  syncing_ = syncing_->observeP([self = Ref(this)](const Outcome& outcome) {
-    self->log_.debug("syncUntilDoneP finished with %s, %s", outcome.status(), outcome[0]);
-  });
-  return syncing_->runUntilDoneP();
+  if (!isUnderWay(syncing_)) syncing_ = syncP();
+  return syncing_;
 }
 
-/// Gives whether that was all, and then what the sync has come to.
-HxSyncAgent::Sweep HxSyncAgent::sweepP() {
-  const Outcome stopped = Outcome::data(true, "stopped");
-  mustLookAgain_ = false;
-  return getChangesP()->mapDataP([self = Ref(this), stopped](bool hasReceived) -> Sweep {
-    if (self->takeStopRequest()) return stopped;
-    return self->sendUpdatesP()->mapDataP(
-        [self, stopped, hasReceived](bool hasSent) -> Resolved<bool, Value> {
-          if (self->takeStopRequest()) return stopped;
-          const bool isDone = !hasReceived && !hasSent;
-          self->hasDoneAnything_ = self->hasDoneAnything_ || !isDone;
-          return Outcome::data(isDone && !self->mustLookAgain_, self->hasDoneAnything_);
-        });
-  });
+Promise<Value> HxSyncAgent::syncP() {
+  const Outcome outcome = co_await settled(sweepP());
+  log_.debug("syncUntilDoneP finished with %s, %s", outcome.status(), outcome[0]);
+  co_return outcome;
+}
+
+Promise<Value> HxSyncAgent::sweepP() {
+  bool hasDoneAnything = false;
+  while (true) {
+    mustLookAgain_ = false;
+    const bool hasReceived = co_await getChangesP();
+    if (takeStopRequest()) co_return "stopped";
+    const bool hasSent = co_await sendUpdatesP();
+    if (takeStopRequest()) co_return "stopped";
+    const bool isDone = !hasReceived && !hasSent;
+    hasDoneAnything = hasDoneAnything || !isDone;
+    if (isDone && !mustLookAgain_) co_return hasDoneAnything;
+  }
 }
 
 bool HxSyncAgent::takeStopRequest() {

@@ -37,6 +37,13 @@ class HxSyncAgent final : public Closeable {
   void startAutomaticSync();
   void stopAutomaticSync();
 
+  const Ref<HxSyncPeer>& syncPeer() const noexcept { return peer_; }
+  /// What works for the agent closes with it, or when it is removed.
+  void attachHelperObject(const Ref<Closeable>& helper) { addCloseTarget(helper); }
+  void removeHelperObject(const Ref<Closeable>& helper);
+  /// Of what the agent tells of its work.
+  void setLogLevel(std::string_view level) { log_.setLevel(level); }
+
   std::string_view className() const noexcept override { return "HxSyncAgent"; }
 
  protected:
@@ -44,12 +51,13 @@ class HxSyncAgent final : public Closeable {
 
  private:
   Promise<Table> statusP();
-  Promise<void> rememberP(const char* key, const Value& value);
-  Promise<bool> receiveP();
-  Promise<bool> takeAnswerP(const Table& answer);
-  Promise<bool> sendP();
-  using Sweep = Promise<bool, Value>;
-  Sweep sweepP();
+  Running<void> rememberP(const char* key, const Value& value);
+  Promise<bool> receiveP(Promise<bool> sending);
+  Promise<bool> takeNewsP();
+  Promise<bool> sendP(Promise<bool> receiving);
+  Promise<bool> sendNewsP();
+  Promise<Value> syncP();
+  Promise<Value> sweepP();
   bool takeStopRequest();
   void pump();
   void rest(const Outcome& outcome);
@@ -66,8 +74,7 @@ class HxSyncAgent final : public Closeable {
   Promise<bool> receiving_;
   Promise<bool> sending_;
   Promise<Value> syncing_;
-  bool hasDoneAnything_ = false;  // in this sync
-  bool mustLookAgain_ = false;    // somebody has asked since the last look
+  bool mustLookAgain_ = false;  // somebody has asked since the last look
 
   // Automatic sync.
   const Variable<Value> isSyncing_{Value(false)};

@@ -56,6 +56,7 @@ class HxTestSyncPeer final : public HxSyncPeer {
       const Table refused = std::exchange(self->refuseNext, Table());
       return LkPromises::allP(
                  [self, refused](const Table& update) {
+                   check(update);
                    const Value& id = update["_id"];
                    if (!refused[id].isAbsent()) return Promise<bool>(Outcome::data(true));
                    return self->applyP(update)->mapP([id, refused](const Outcome& outcome) {
@@ -81,6 +82,32 @@ class HxTestSyncPeer final : public HxSyncPeer {
       if (answer) return *answer;
       return otherwiseP();
     });
+  }
+
+  /// Raises an Error for what no agent may send.
+  static void check(const Table& update, bool isNested = false) {
+    auto require = [](bool isGood, const std::string& fault) {
+      if (!isGood) throw Error(fault);
+    };
+    for (auto [key, value] : update) {
+      const std::string name = key.toText();
+      if (!key.isText()) {
+        require(isNested, formatText("Illegal key of type %s (%s)", key.kindName(), key));
+      } else if (name == "_id") {
+        require(value.isText(), "_id must be a string");
+        require(!value.text().empty(), "_id must be a non-empty string");
+      } else if (name == "_timestamp") {
+        require(value.isNumber() || value.isText(), "_timestamp must be number or string");
+      } else if (name == "_deleted" || name == "_delete") {
+        require(value == true, "_deleted must be a true boolean");
+      } else if (name == "_serverProvidedMetadata" ||
+                 (!isNested && (name == "_fullDocValue" || name == "_previouslyAgreedValue"))) {
+        require(value.isTable(), name + " must be a table");
+      } else {
+        require(!name.empty() && name[0] != '_', "Illegal key: " + name);
+      }
+      if (value.isTable()) check(value.table(), /*isNested=*/true);
+    }
   }
 
   /// Only a change to the version that is there counts.

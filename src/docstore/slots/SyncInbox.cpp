@@ -64,42 +64,32 @@ Table SyncInbox::recordOf(const Table& item) const {
   return record;
 }
 
-Promise<Table> SyncInbox::putP(const Table& documents) {
+Running<Table> SyncInbox::putP(Table documents) {
   isEmpty_ = false;
-  Table refused;
-  Table batches;
+  Table batch, refused;
   for (const Value& document : documents.items()) {
     const Table record = recordOf(document.table());
     if (const std::string fault = faultOf(record); !fault.empty()) {
       refused.append(Table{{"docId", record["_id"]}, {"error", fault}});
       continue;
     }
-    if (batches.empty() || batches[batches.length()].table().length() == kMostInBulk)
-      batches.append(Table());
-    batches[batches.length()].table().append(record);
+    batch.append(record);
+    if (batch.length() == kMostInBulk)
+      co_await store_->bulkSetDocValueP(std::exchange(batch, Table()));
   }
-  return LkPromises::allP(
-             [store = store_](const Table& batch) { return store->bulkSetDocValueP(batch); },
-             batches)
-      ->mapDataP([refused] { return refused; });
+  if (!batch.empty()) co_await store_->bulkSetDocValueP(batch);
+  co_return refused;
 }
 
-Promise<void> SyncInbox::reconcileP() {
-  return Promise<void>(LkPromises::repeatUntilP([self = Ref(this)] {
-    return self->store_
-        ->changedDocsP({{"fromChangeCounter", self->from_},
-                        {"slot", self->slot_},
-                        {"idsOnly", true},
-                        {"limit", kMostAtOnce}})
-        ->mapDataP([self](const Table& page) {
-          return self->mergeP(Table::list(page.items()))->mapDataP([self, page] {
-            self->isEmpty_ = page.length() == 0;
-            // One that was replaced meanwhile has a higher number.
-            self->from_ = page["continueFrom"];
-            return self->isEmpty_;
-          });
-        });
-  }));
+Running<void> SyncInbox::reconcileP() {
+  do {
+    const Table page = co_await store_->changedDocsP(
+        {{"fromChangeCounter", from_}, {"slot", slot_}, {"idsOnly", true}, {"limit", kMostAtOnce}});
+    co_await mergeP(Table::list(page.items()));
+    isEmpty_ = page.length() == 0;
+    // One that was replaced meanwhile has a higher number.
+    from_ = page["continueFrom"];
+  } while (!isEmpty_);
 }
 
 Promise<void> SyncInbox::mergeP(Table ids) {
@@ -118,27 +108,21 @@ Promise<void> SyncInbox::mergeTogetherP(Table ids) {
   const Table agreed = co_await store_->docValuesP(ids, agreedSlot_);
   const Table sent = co_await store_->docValuesP(ids, agent_ + "-outbox");
   const Table incoming = co_await store_->docValuesP(ids, slot_);
-  Table known;
-  for (auto [id, document] : incoming)
-    known.set(id, SyncMerge::agreedAfter(document.table(), sent[id].table(), agreed[id].table()));
-  co_await saveP(incoming, main, known);
-}
-
-/// The inbox comes last, so that a merge which was interrupted is done again.
-Promise<void> SyncInbox::saveP(const Table& incoming, const Table& main, const Table& agreed) {
-  Table merged, settled;
-  for (auto [id, document] : incoming) {
-    const Table received = document.table();
+  Table merged, done;
+  for (auto [id, value] : incoming) {
+    const Table received = value.table();
     if (received["_empty"].isTrue()) continue;
-    mergeInto(merged, received, main[id].table(), agreed[id].table());
+    mergeInto(merged, received, main[id].table(),
+              SyncMerge::agreedAfter(received, sent[id].table(), agreed[id].table()));
     // A copy of the old document would take the peer's change back.
-    settled.append(Table{{"_id", id}, {"_slot", agent_ + "-outbox"}});
-    settled.append(
+    done.append(Table{{"_id", id}, {"_slot", agent_ + "-outbox"}});
+    done.append(
         Table{{"_id", id}, {"_slot", slot_}, {"_changeCounter", received["_changeCounter"]}});
   }
-  if (merged.empty()) return Outcome::data(true);
-  return store_->bulkSetDocValueP(merged)->mapDataP(
-      [store = store_, settled] { return store->quietlyDeleteSlotsP(settled); });
+  if (merged.empty()) co_return;
+  // The inbox comes last, so that a merge which was interrupted is done again.
+  co_await store_->bulkSetDocValueP(merged);
+  co_await store_->quietlyDeleteSlotsP(done);
 }
 
 void SyncInbox::mergeInto(Table& documents, const Table& incoming, const Table& main,

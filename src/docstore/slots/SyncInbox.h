@@ -15,9 +15,9 @@ class SyncInbox final : public Object {
 
   /// Puts in what the peer has answered (HxSyncPeer.h). Gives a list of those documents that the
   /// store refuses for what they hold, each {docId = ..., error = ...}.
-  Promise<Table> putP(const Table& documents);
+  Running<Table> putP(Table documents);
   /// Merges all that waits. A document that was changed here meanwhile is merged anew.
-  Promise<void> reconcileP();
+  Running<void> reconcileP();
   /// Whether nothing was left of what this agent knows. A new one can't know.
   bool isEmpty() const noexcept { return isEmpty_; }
 
@@ -27,7 +27,6 @@ class SyncInbox final : public Object {
   Table recordOf(const Table& item) const;
   Promise<void> mergeP(Table ids);
   Promise<void> mergeTogetherP(Table ids);
-  Promise<void> saveP(const Table& incoming, const Table& main, const Table& agreed);
   void mergeInto(Table& documents, const Table& incoming, const Table& main, const Table& agreed);
 
   const Ref<HxDocStore> store_;

@@ -1,8 +1,11 @@
 #include "docstore/slots/SyncOutbox.h"
 
+#include <algorithm>
+
 #include "core/Format.h"
 #include "core/LkTableUtils.h"
 #include "docstore/slots/SyncMerge.h"
+#include "reactive/Coroutine.h"
 #include "util/LkDate.h"
 
 namespace talvo {
@@ -35,46 +38,36 @@ SyncOutbox::SyncOutbox(const Ref<HxDocStore>& store, const Ref<HxSyncPeer>& peer
       agreedSlot_(agent + "-resolved"),
       log_(log) {}
 
-Promise<void> SyncOutbox::putP(const Table& documents) {
+Running<void> SyncOutbox::putP(Table documents) {
   Table ids;
   for (const Value& document : documents.items()) ids.append(document.table()["_id"]);
-  return store_->docValuesP(ids, agreedSlot_)
-      ->mapDataP([self = Ref(this), documents](const Table& agreed) {
-        // Most documents have just been received. What was put in of them before is out of date.
-        Table changed, unchanged;
-        for (const Value& value : documents.items()) {
-          const Table document = value.table();
-          const Value& id = document["_id"];
-          if (SyncMerge::statusOf(document, self->agent_)["conflicts"].isAbsent() &&
-              !SyncMerge::updateFor(self->agent_, document, agreed[id].table())) {
-            unchanged.append(Table{{"_id", id}, {"_slot", self->slot_}});
-          } else {
-            changed.append(document);
-          }
-        }
-        return self->store_->quietlyDeleteSlotsP(unchanged)->mapDataP([self, changed] {
-          return Promise<void>(LkPromises::allP(
-              [self](const Table& document) { return self->putOneP(document); }, changed));
-        });
-      });
+  const Table agreed = co_await store_->docValuesP(ids, agreedSlot_);
+  // Most documents have just been received. What was put in of them before is out of date.
+  Table changed, unchanged;
+  for (const Value& value : documents.items()) {
+    const Table document = value.table();
+    const Value& id = document["_id"];
+    if (SyncMerge::statusOf(document, agent_)["conflicts"].isAbsent() &&
+        !SyncMerge::updateFor(agent_, document, agreed[id].table())) {
+      unchanged.append(Table{{"_id", id}, {"_slot", slot_}});
+    } else {
+      changed.append(document);
+    }
+  }
+  co_await store_->quietlyDeleteSlotsP(unchanged);
+  for (const Value& document : changed.items()) co_await putOneP(document.table());
 }
 
-Promise<void> SyncOutbox::putOneP(const Table& document) {
-  const Promise<void> nothing = Outcome::data(true);
+Promise<void> SyncOutbox::putOneP(Table document) {
   const Value conflicts = SyncMerge::statusOf(document, agent_)["conflicts"];
   log_.debug("putOneDocumentInOutboxP %s\n\nconflicts = %s", document, conflicts);
-  if (isRefused(document, agent_)) return nothing;
-  if (!SyncMerge::isSettled(document, agent_)) {
-    holdBack(document);
-    return nothing;
-  }
-  const std::string id(document["_id"].text());
-  return store_->copySlotToSlotP(id, "main", slot_)
-      ->mapDataP([self = Ref(this), id, conflicts, nothing] {
-        if (conflicts.isAbsent()) return nothing;
-        return Promise<void>(self->store_->applyOverlayP(
-            SyncMerge::statusOverlay(id, self->agent_, {{"conflicts", removed()}})));
-      });
+  if (isRefused(document, agent_)) co_return;
+  if (!SyncMerge::isSettled(document, agent_)) co_return holdBack(document);
+  const std::string id = document["_id"].toText();
+  co_await store_->copySlotToSlotP(id, "main", slot_);
+  if (!conflicts.isAbsent())
+    co_await store_->applyOverlayP(
+        SyncMerge::statusOverlay(id, agent_, {{"conflicts", removed()}}));
 }
 
 void SyncOutbox::holdBack(const Table& document) {
@@ -92,150 +85,121 @@ Table SyncOutbox::heldBack() const {
   return list;
 }
 
-Promise<bool> SyncOutbox::sendP() {
-  hasSent_ = false;
-  return LkPromises::repeatUntilP([self = Ref(this)] { return self->sendBatchP(); })
-      ->mapDataP([self = Ref(this)] { return self->hasSent_; });
-}
-
-/// Gives whether there is nothing left.
-Promise<bool> SyncOutbox::sendBatchP() {
-  const int most = peer_->maxUpdatesPerSend();
-  if (most < 1)
-    return Outcome::error(
-        formatText("HxSyncAgent: sync peer returned invalid response to :maxUpdatesPerSend call: "
-                   "%s (must be a positive integer)",
-                   most));
-  log_.debug("sendUpdatesP_imp outboundContinueFrom = %s", from_);
-  return store_->changedDocsP({{"fromChangeCounter", from_}, {"slot", slot_}, {"limit", most}})
-      ->mapDataP([self = Ref(this)](const Table& page) -> Resolved<bool> {
-        self->log_.debug("sendUpdatesP_imp possibleOutboundDocs = %s", page);
-        self->isEmpty_ = page.length() == 0;
-        if (self->isEmpty_) {
-          self->from_ = page["continueFrom"];
-          return true;
-        }
-        Table documents;
-        for (const Value& outgoing : page.items()) documents.set(outgoing.table()["_id"], outgoing);
-        return LkPromises::mapArrayP(
-                   [self](const Table& outgoing) { return self->updateP(outgoing); }, page)
-            ->mapDataP([self, documents](const Table& found) -> Promise<void> {
-              Table updates;
-              for (const Value& update : found.items())
-                if (update.isTable()) updates.append(update);
-              if (updates.empty()) return Outcome::data(true);
-              self->hasSent_ = true;
-              self->log_.info("syncPeer:sendUpdatesP %s\n\n", updates);
-              return self->peer_->sendUpdatesP(updates)->mapDataP(
-                  [self, updates, documents](const Table& refusals) {
-                    return self->settleP(updates, refusals, documents);
-                  });
-            })
-            ->mapDataP([self, page] {
-              self->log_.debug("sendOutboundChanges new outboundContinuefrom = %s",
-                               page["continueFrom"]);
-              self->from_ = page["continueFrom"];
-              return false;
-            });
-      });
-}
-
-/// False when there is nothing to tell the peer.
-Promise<Value> SyncOutbox::updateP(const Table& outgoing) {
-  const std::string id(outgoing["_id"].text());
-  return store_->docValueP(id, agreedSlot_)
-      ->mapDataP([self = Ref(this), id, outgoing](const Table& agreed) -> Promise<Value> {
-        const std::optional<Table> update = SyncMerge::updateFor(self->agent_, outgoing, agreed);
-        self->log_.debug("convertOutboxDocToUpdateP generated updateDoc = %s", update);
-        if (update) return Outcome::data(*update);
-        return self->store_->quietlyDeleteSlotP(id, self->slot_)->mapDataP([] {
-          return Value(false);
-        });
-      });
-}
-
-Promise<void> SyncOutbox::settleP(const Table& updates, const Table& refusals,
-                                  const Table& documents) {
-  log_.debug("syncPeer:sendUpdatesP responded with %s\n\n", refusals);
-  size_t refused = 0, failed = 0;
-  for (const Value& update : updates.items()) {
-    const Value& refusal = refusals[update.table()["_id"]];
-    refused += !refusal.isAbsent();
-    failed += !refusal.isAbsent() && !isEarly(refusal) && !isReplaced(refusal);
+Running<bool> SyncOutbox::sendP() {
+  bool hasSent = false;
+  while (true) {
+    const int most = peer_->maxUpdatesPerSend();
+    if (most < 1)
+      co_return Outcome::error(
+          formatText("HxSyncAgent: sync peer returned invalid response to :maxUpdatesPerSend call: "
+                     "%s (must be a positive integer)",
+                     most));
+    const Table page = co_await store_->changedDocsP(
+        {{"fromChangeCounter", from_}, {"slot", slot_}, {"limit", most}});
+    isEmpty_ = page.length() == 0;
+    if (!isEmpty_ && co_await sendBatchP(page)) hasSent = true;
+    from_ = page["continueFrom"];
+    if (isEmpty_) co_return hasSent;
   }
-  if (!refusals.empty() && refused == 0)
-    return Outcome::error("sync peer returned a table that did not have any errors");
-  return LkPromises::allP(
-             [self = Ref(this), refusals, documents](const Table& update) {
-               const std::string id(update["_id"].text());
-               const Value& refusal = refusals[id];
-               return refusal.isAbsent()    ? self->acceptP(id)
-                      : isReplaced(refusal) ? self->replaceP(documents[id].table(), refusal)
-                                            : self->refuseP(documents[id].table(), refusal);
-             },
-             updates)
-      ->mapDataP([hasFailed = failed > 0]() -> Promise<void> {
-        if (hasFailed) return Outcome::error("sync peer rejected one or more documents");
-        return Outcome::data(true);
-      });
 }
 
-Promise<void> SyncOutbox::acceptP(const std::string& id) {
-  return store_->copySlotToSlotP(id, slot_, agreedSlot_)
-      ->mapDataP(
-          [self = Ref(this), id] { return self->store_->quietlyDeleteSlotP(id, self->slot_); })
-      ->mapDataP([self = Ref(this), id] {
-        return Promise<void>(self->store_->applyOverlayP(SyncMerge::statusOverlay(
-            id, self->agent_,
-            {{"accepted", LkDate::timeInIso8601Format()}, {"error", removed()}})));
-      });
+/// Gives whether there was anything to tell the peer.
+Promise<bool> SyncOutbox::sendBatchP(Table documents) {
+  Table sent, updates;
+  for (const Value& value : documents.items()) {
+    const Table document = value.table();
+    const std::string id = document["_id"].toText();
+    const Table agreed = co_await store_->docValueP(id, agreedSlot_);
+    log_.debug("convertOutboxDocToUpdateP\n\noutboxDoc = %s\n\nresolvedDocValue = %s\n\n", document,
+               agreed);
+    const std::optional<Table> update = SyncMerge::updateFor(agent_, document, agreed);
+    log_.debug("convertOutboxDocToUpdateP generated updateDoc = %s", update);
+    if (update) {
+      sent.append(document);
+      updates.append(*update);
+    } else {
+      co_await store_->quietlyDeleteSlotP(id, slot_);
+    }
+  }
+  log_.debug("sendUpdatesP updates = %s", updates);
+  if (updates.empty()) co_return false;
+
+  log_.info("syncPeer:sendUpdatesP %s\n\n", updates);
+  const Promise<Table> answer = peer_->sendUpdatesP(updates);
+  const Outcome outcome = co_await settled(answer);
+  log_.debug("syncPeer:sendUpdatesP responded with status = %s\n\nperDocStatus = %s\n\n",
+             outcome.status(), outcome[0]);
+  co_await settleP(sent, co_await answer);
+  co_return true;
+}
+
+Promise<void> SyncOutbox::settleP(Table documents, Table refusals) {
+  auto refusalOf = [&](const Value& document) { return refusals[document.table()["_id"]]; };
+  auto isTaken = [&](const Value& document) { return refusalOf(document).isAbsent(); };
+  if (!refusals.empty() && std::ranges::all_of(documents.items(), isTaken))
+    co_await Outcome::error("sync peer returned a table that did not have any errors");
+
+  bool hasFailed = false;
+  for (const Value& document : documents.items()) {
+    const Value refusal = refusalOf(document);
+    if (refusal.isAbsent()) {
+      co_await acceptP(document.table()["_id"].toText());
+    } else if (isReplaced(refusal)) {
+      co_await replaceP(document.table(), refusal.table());
+    } else {
+      co_await refuseP(document.table(), refusal);
+      hasFailed = hasFailed || !isEarly(refusal);
+    }
+  }
+  if (hasFailed) co_await Outcome::error("sync peer rejected one or more documents");
+}
+
+Promise<void> SyncOutbox::acceptP(std::string id) {
+  co_await store_->copySlotToSlotP(id, slot_, agreedSlot_);
+  co_await store_->quietlyDeleteSlotP(id, slot_);
+  co_await store_->applyOverlayP(SyncMerge::statusOverlay(
+      id, agent_, {{"accepted", LkDate::timeInIso8601Format()}, {"error", removed()}}));
 }
 
 /// Leaves the place to the peer's document, unless that was deleted here: this has to be sent
 /// first.
-Promise<void> SyncOutbox::replaceP(const Table& outgoing, const Value& refusal) {
-  return store_->docValueP(refusal.table()["replacedBy"].text())
-      ->mapDataP([self = Ref(this), outgoing, refusal](const Table& other) {
-        if (!other["_deleted"].isTrue()) return self->dropP(outgoing["_id"].toText());
-        return self->refuseP(outgoing,
-                             Table{{"message", refusal.table()["message"]}, {"isEarly", true}});
-      });
+Promise<void> SyncOutbox::replaceP(Table document, Table refusal) {
+  const Table other = co_await store_->docValueP(refusal["replacedBy"].text());
+  if (other["_deleted"].isTrue()) {
+    co_await refuseP(document, Table{{"message", refusal["message"]}, {"isEarly", true}});
+  } else {
+    co_await dropP(document["_id"].toText());
+  }
 }
 
 /// Deletes a document that the peer never had, or has no more: there is nothing to tell it.
-Promise<void> SyncOutbox::dropP(const std::string& id) {
+Promise<void> SyncOutbox::dropP(std::string id) {
   auto deletionIn = [&](std::string_view slot) {
     return Table{{"_id", id}, {"_slot", slot}, {"_deleted", true}};
   };
-  return store_->setDocValueP(deletionIn(agreedSlot_))
-      ->mapDataP([store = store_, deletion = deletionIn("main")] {
-        return store->applyOverlaysP(Table::list({Table{{"overlay", deletion}}}));
-      })
-      ->mapDataP(
-          [self = Ref(this), id] { return self->store_->quietlyDeleteSlotP(id, self->slot_); });
+  co_await store_->setDocValueP(deletionIn(agreedSlot_));
+  co_await store_->applyOverlaysP(Table::list({Table{{"overlay", deletionIn("main")}}}));
+  co_await store_->quietlyDeleteSlotP(id, slot_);
 }
 
-Promise<void> SyncOutbox::refuseP(const Table& outgoing, const Value& refusal) {
-  const std::string id(outgoing["_id"].text());
+Promise<void> SyncOutbox::refuseP(Table document, Value refusal) {
+  const std::string id = document["_id"].toText();
   Table error = refusal.isTable() ? refusal.table().copy() : Table{{"message", refusal}};
   error.set("time", LkDate::timeInIso8601Format());
   if (isEarly(refusal)) {
     // By its note the document gets behind all those that wait now.
-    const Value before = derefOpt(SyncMerge::statusOf(outgoing, agent_)["error"], "tries");
+    const Value before = derefOpt(SyncMerge::statusOf(document, agent_)["error"], "tries");
     const double tries = before.isNumber() ? before.number() + 1 : 1;
     error.set("tries", tries);
     if (tries >= kTriesWhenEarly) error.set("permanent", true);
   }
-  if (error["permanent"].isTrue()) error.set("version", outgoing["_hash"]);
+  const bool isPermanent = error["permanent"].isTrue();
+  if (isPermanent) error.set("version", document["_hash"]);
   error.set("_replace", true);
   // What may have arrived without an answer stays until the peer's next value tells.
-  const bool isAnswered = error["permanent"].isTrue() || isEarly(refusal);
-  const Promise<void> dropped =
-      isAnswered ? Promise<void>(store_->quietlyDeleteSlotP(id, slot_)) : Outcome::data(true);
-  return dropped->mapDataP([self = Ref(this), id, error] {
-    return Promise<void>(self->store_->applyOverlayP(
-        SyncMerge::statusOverlay(id, self->agent_, {{"accepted", removed()}, {"error", error}})));
-  });
+  if (isPermanent || isEarly(refusal)) co_await store_->quietlyDeleteSlotP(id, slot_);
+  co_await store_->applyOverlayP(
+      SyncMerge::statusOverlay(id, agent_, {{"accepted", removed()}, {"error", error}}));
 }
 
 }  // namespace talvo

@@ -21,10 +21,10 @@ class SyncOutbox final : public Object {
              Log& log);
 
   /// Puts in those of a list of documents in "main" that may be sent.
-  Promise<void> putP(const Table& documents);
+  Running<void> putP(Table documents);
   /// Sends all that waits. Gives whether that was anything. Ends with an error when the peer
   /// refuses a document, or fails.
-  Promise<bool> sendP();
+  Running<bool> sendP();
   /// Whether nothing was left of what this agent knows. A new one can't know.
   bool isEmpty() const noexcept { return isEmpty_; }
 
@@ -34,15 +34,14 @@ class SyncOutbox final : public Object {
   std::string_view className() const noexcept override { return "SyncOutbox"; }
 
  private:
-  Promise<void> putOneP(const Table& document);
+  Promise<void> putOneP(Table document);
   void holdBack(const Table& document);
-  Promise<bool> sendBatchP();
-  Promise<Value> updateP(const Table& outgoing);
-  Promise<void> settleP(const Table& updates, const Table& refusals, const Table& documents);
-  Promise<void> acceptP(const std::string& id);
-  Promise<void> replaceP(const Table& outgoing, const Value& refusal);
-  Promise<void> dropP(const std::string& id);
-  Promise<void> refuseP(const Table& outgoing, const Value& refusal);
+  Promise<bool> sendBatchP(Table documents);
+  Promise<void> settleP(Table documents, Table refusals);
+  Promise<void> acceptP(std::string id);
+  Promise<void> replaceP(Table document, Table refusal);
+  Promise<void> dropP(std::string id);
+  Promise<void> refuseP(Table document, Value refusal);
 
   const Ref<HxDocStore> store_;
   const Ref<HxSyncPeer> peer_;
@@ -52,7 +51,6 @@ class SyncOutbox final : public Object {
   Log& log_;
   Value from_ = 0;  // nothing waits with a lower change counter
   bool isEmpty_ = false;
-  bool hasSent_ = false;  // in this run
   std::deque<Value> heldBack_;
 };
 

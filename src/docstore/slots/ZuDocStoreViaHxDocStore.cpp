@@ -2,6 +2,7 @@
 
 #include "core/HxUnknown.h"
 #include "docstore/slots/HxTableMerge.h"
+#include "reactive/Coroutine.h"
 
 namespace talvo {
 
@@ -70,6 +71,15 @@ void addEdits(Table& edits, const Table& args) {
   }
 }
 
+Promise<Value, Value> valueAndEditsP(HxDocStore& store, std::string docType, std::string docId) {
+  const Table current = withType(co_await store.docValueP(docId), docType);
+  const Table served =
+      withType(co_await store.docValueP(docId, std::string(kServer) + "-resolved"), docType);
+  Table edits = HxTableMerge::createOverlay(served, current).copy();
+  for (const char* key : {"_changeCounter", "type", "_syncStatus"}) edits.set(key, {});
+  co_return {Value(fromSlots(current)), Value(fromSlots(edits))};
+}
+
 }  // namespace
 
 ZuDocStoreViaHxDocStore::ZuDocStoreViaHxDocStore(const Ref<HxDocStore>& store,
@@ -85,16 +95,7 @@ Promise<Value, Value> ZuDocStoreViaHxDocStore::docValueOnceP(std::string_view do
                                                              const Table& options) {
   if (options["separateValues"].isTrue())
     throw Error("ZuDocStoreViaHxDocStore doesn't support separateValues option");
-  return store_->docValueP(docId)->mapDataP([self = Ref(this), type = std::string(docType),
-                                             id = std::string(docId)](const Table& document) {
-    return self->store_->docValueP(id, std::string(kServer) + "-resolved")
-        ->mapDataP([type, document](const Table& served) -> Resolved<Value, Value> {
-          const Table current = withType(document, type);
-          Table overlay = HxTableMerge::createOverlay(withType(served, type), current).copy();
-          for (const char* key : {"_changeCounter", "type", "_syncStatus"}) overlay.set(key, {});
-          return {Value(fromSlots(current)), Value(fromSlots(overlay))};
-        });
-  });
+  return valueAndEditsP(*store_, std::string(docType), std::string(docId));
 }
 
 Behavior<Table, std::optional<bool>> ZuDocStoreViaHxDocStore::docValueB(std::string_view docType,
@@ -112,28 +113,7 @@ Behavior<Table, std::optional<bool>> ZuDocStoreViaHxDocStore::docValueB(std::str
 Running<void> ZuDocStoreViaHxDocStore::setServerValueP(std::string_view docType,
                                                        std::string_view docId, const Table& value,
                                                        const Table& options) {
-  if (options["clearLocalOverlay"].isTrue()) {
-    // A document that has the service's fields already keeps no edits.
-    return store_->docValueP(docId)
-        ->mapDataP(
-            [store = store_, document = toSlots(docType, docId, value)](const Table& current) {
-              Table replaced = document.copy();
-              for (const char* note : {"_localOnly", "_serverProvidedMetadata", "_syncStatus"})
-                if (replaced[note].isAbsent()) replaced.set(note, current[note]);
-              replaced.set("_slot", "main");
-              return store->setDocValueP(replaced);
-            })
-        ->mapDataP([self = Ref(this), type = std::string(docType), id = std::string(docId), value] {
-          return self->setServerValueP(type, id, value);
-        })
-        ->runUntilDoneP();
-  }
-  return setServerValuesP(
-             Table::list({Table{{"docType", docType}, {"docId", docId}, {"value", value}}}))
-      ->mapDataP([](const Table& refused) -> Promise<void> {
-        if (refused.empty()) return Outcome::data(true);
-        return Outcome::error(refused[1].table()["error"].text());
-      });
+  return takeServerValueP(toSlots(docType, docId, value), options["clearLocalOverlay"].isTrue());
 }
 
 Running<Table> ZuDocStoreViaHxDocStore::setServerValuesP(const Table& documents) {
@@ -142,11 +122,27 @@ Running<Table> ZuDocStoreViaHxDocStore::setServerValuesP(const Table& documents)
     const Table document = entry.table();
     items.append(toSlots(document["docType"].text(), document["docId"], document["value"].table()));
   }
-  return inbox_->putP(items)
-      ->mapDataP([inbox = inbox_](const Table& refused) {
-        return inbox->reconcileP()->mapDataP([refused] { return refused; });
-      })
-      ->runUntilDoneP();
+  return takeServerValuesP(items);
+}
+
+Running<Table> ZuDocStoreViaHxDocStore::takeServerValuesP(Table documents) {
+  const Table refused = co_await inbox_->putP(documents);
+  co_await inbox_->reconcileP();
+  co_return refused;
+}
+
+Running<void> ZuDocStoreViaHxDocStore::takeServerValueP(Table document, bool replacesEdits) {
+  if (replacesEdits) {
+    // A document that has the service's fields already keeps no edits.
+    const Table current = co_await store_->docValueP(document["_id"].text());
+    Table replaced = document.copy();
+    for (const char* note : {"_localOnly", "_serverProvidedMetadata", "_syncStatus"})
+      if (replaced[note].isAbsent()) replaced.set(note, current[note]);
+    replaced.set("_slot", "main");
+    co_await store_->setDocValueP(replaced);
+  }
+  const Table refused = co_await takeServerValuesP(Table::list({document}));
+  if (!refused.empty()) co_await Outcome::error(refused[1].table()["error"].text());
 }
 
 Running<void> ZuDocStoreViaHxDocStore::applyOverlayToDocumentP(const Table& args) {
