@@ -9,16 +9,14 @@ namespace talvo {
 
 class ChangeQueue {
  public:
-  /// Begins the change, which gives a promise, once all before are done. It happens also when
-  /// nobody keeps the promise.
+  /// Begins the change, which gives a promise, once all before are done.
   template <class F>
-  AnyPromise addP(F change) {
-    if (!latest_ || latest_->isResolved()) {
-      latest_ = change();
-    } else {
-      latest_ = latest_->mapP([change](const Outcome&) -> Resolution { return change(); });
-    }
-    return latest_->runUntilDoneP();
+  auto addP(F change) {
+    const auto changed = !latest_ || latest_->isResolved()
+                             ? change()
+                             : latest_->mapP([change](const Outcome&) { return change(); });
+    latest_ = changed;
+    return changed->runUntilDoneP();
   }
 
  private:
