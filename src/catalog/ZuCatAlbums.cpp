@@ -3,7 +3,7 @@
 #include <set>
 
 #include "catalog/CatalogDocuments.h"
-#include "catalog/ChangeQueue.h"
+#include "reactive/ChangeQueue.h"
 #include "catalog/LiveQuery.h"
 #include "catalog/ZuCatSharing.h"
 #include "core/HxArguments_uuid.h"

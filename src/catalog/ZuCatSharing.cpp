@@ -3,7 +3,7 @@
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/CatalogDocuments.h"
-#include "catalog/ChangeQueue.h"
+#include "reactive/ChangeQueue.h"
 #include "catalog/LiveQuery.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxArguments_uuid.h"
