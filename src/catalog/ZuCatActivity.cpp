@@ -238,7 +238,8 @@ Behavior<Table> ZuCatActivity::activityB(Catalog& catalog, int limit) {
 }
 
 Running<void> ZuCatActivity::setActivityBookmarkP(Catalog& catalog, std::string_view bookmark) {
-  return ZuUserSettings::setActivityBookmarkP(catalog.zuUser(), catalog.getCatalogId(), bookmark);
+  return ZuUserSettings::setActivityBookmarkP(catalog.zuUser(), catalog.getCatalogId(),
+                                              std::string(bookmark));
 }
 
 Behavior<Value> ZuCatActivity::activityBookmarkB(Catalog& catalog) {
