@@ -80,7 +80,7 @@ Running<std::string> LkOAuth2Session::logoutP() {
   return worker_->requestP(Messages::logoutP())->runUntilDoneP();
 }
 
-Promise<void> LkOAuth2Session::simulateForcedLogoutP() {
+Running<void> LkOAuth2Session::simulateForcedLogoutP() {
   return worker_->requestP(Messages::simulateForcedLogoutP())->runUntilDoneP();
 }
 
