@@ -124,9 +124,13 @@ ZuUser::Profile ZuUser::refreshP(bool ignoresCurrentUser) {
                    HxTimer::Alarm(HxTimer::dueTick(5), [self = self.get()](HxTimer::End end) {
                      if (end == HxTimer::End::due) self->endRefresh();
                    });
-               if (outcome.isData()) self->storeProfile(outcome[0]);
-               if (outcome.isData() || ServiceAnswer(outcome).httpStatus) return outcome;
-               self->log_.info("refreshP got an error: %s", outcome.message());
+               if (outcome.isData()) {
+                 self->storeProfile(outcome[0]);
+                 return outcome;
+               }
+               const ServiceAnswer answer(outcome);
+               self->log_.info("refreshP got an error: %s", answer.reason());
+               if (answer.httpStatus) return outcome;
                return self->userInfoP();
              }))->runUntilDoneP();
   return refresh_;
