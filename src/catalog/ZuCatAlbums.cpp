@@ -3,12 +3,12 @@
 #include <set>
 
 #include "catalog/CatalogDocuments.h"
-#include "reactive/ChangeQueue.h"
 #include "catalog/LiveQuery.h"
 #include "catalog/ZuCatSharing.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/AlbumFields.h"
 #include "documents/AssetFields.h"
+#include "reactive/ChangeQueue.h"
 #include "reactive/LkReactiveTimer.h"
 #include "reactive/SharedBehavior.h"
 #include "runtime/HxZString.h"

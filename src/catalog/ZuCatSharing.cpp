@@ -3,11 +3,11 @@
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/CatalogDocuments.h"
-#include "reactive/ChangeQueue.h"
 #include "catalog/LiveQuery.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/SpaceFields.h"
+#include "reactive/ChangeQueue.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "transfers/HxZuDownloadTask.h"
 #include "util/LkIdGenerator.h"
@@ -224,10 +224,10 @@ Running<void> ZuCatSharing::unshareAlbumP(Catalog& catalog, Text id) {
 }
 
 SharedUrl ZuCatSharing::createSharedAssetUrlP(Catalog& catalog, Text id) {
-  return createP(catalog, asset(id), /*isRetry=*/false);
+  return createP(catalog, asset(id));
 }
 SharedUrl ZuCatSharing::createSharedAlbumUrlP(Catalog& catalog, Text id) {
-  return createP(catalog, album(id), /*isRetry=*/false);
+  return createP(catalog, album(id));
 }
 
 Running<void> ZuCatSharing::unshareAssetAndWaitP(Catalog& catalog, Text id) {
