@@ -60,6 +60,16 @@ Table recordIn(const std::string& escaped) {
   return {};
 }
 
+Step exchangeCodeP(Value service, std::string code, std::string identityUrl) {
+  const Outcome outcome = co_await settled(LkOAuth2Impl::fetchIvqTokensP(code, identityUrl));
+  const Table tokens = outcome.isData() ? outcome[0].table() : Table();
+  const Value access = tokens["access_token"], refresh = tokens["refresh_token"];
+  if (access.isText() && refresh.isText())
+    co_return step(service, false, false, {"success", access, refresh});
+  log().error("no tokens came for the code");
+  co_return step(service, false, false, {"failure", outcome.isError() ? outcome[0] : false});
+}
+
 }  // namespace
 
 HxLoginProcess::HxLoginProcess(std::string identityUrl)
@@ -77,11 +87,11 @@ HxLoginProcess::Action HxLoginProcess::translatePage(std::string_view page) {
   auto html = name ? LkPathUtils::getTextResourceContent(*name + ".html") : std::nullopt;
   workflow_ = html ? *name : kFirstPage;
   if (!html) return {"url", identityUrl_};
-  return {"html", translate(*html), *name + ".html"};
+  return {"html", translateHTML(*html), *name + ".html"};
 }
 
 /// Fills in texts, which pages write as ZSTR("$$$/Login/Title=Sign in").
-std::string HxLoginProcess::translate(std::string_view html) const {
+std::string HxLoginProcess::translateHTML(std::string_view html) const {
   constexpr std::string_view kBegin = "ZSTR(\"$$$";
   std::string page;
   while (true) {
@@ -141,21 +151,8 @@ Step HxLoginProcess::webViewDidStartLoadP(std::string_view url) {
   if (auto response = parameter("page_login_response")) return handleLogin(service, *response);
   if (auto response = parameter("page_reset_password_response"))
     return handleReset(service, *response);
-  if (auto code = parameter("code")) {
-    return Step(
-        AnyPromise(LkOAuth2Impl::fetchIvqTokensP(HxURI::unescape(*code), identityUrl_)
-                       ->mapP([service](const Outcome& outcome) {
-                         const Table tokens = outcome.isData() ? outcome[0].table() : Table();
-                         const Value access = tokens["access_token"];
-                         const Value refresh = tokens["refresh_token"];
-                         const bool isWell = access.isText() && refresh.isText();
-                         if (isWell)
-                           return Outcome::data(service, false, false, "success", access, refresh);
-                         log().error("no tokens came for the code");
-                         return Outcome::data(service, false, false, "failure",
-                                              outcome.isError() ? outcome[0] : Value(false));
-                       })));
-  }
+  if (auto code = parameter("code"))
+    return exchangeCodeP(service, HxURI::unescape(*code), identityUrl_);
   if (parameter("error_reason") == "user_denied") return step(service, false, false, {"cancel"});
   log().error("the identity service has sent neither a code nor tokens");
   return step(service, false, false, {"failure"});
@@ -200,6 +197,10 @@ std::string HxLoginProcess::linkTargetScript() {
   }
 }
 Spindara_ModifyLinkTargets();)";
+}
+
+void HxLoginProcess::webViewDidFinishLoad(const Ref<LoginView>& view) {
+  view->runJavascriptWithWebView(linkTargetScript());
 }
 
 void HxLoginProcess::webViewDidFailLoadWithError(const Ref<LoginView>& view,

@@ -36,6 +36,8 @@ class HxLoginProcess final : public Closeable {
   /// Shows one of the app's pages, by its name or "resource:" address. Any other leads to the
   /// identity service.
   Action translatePage(std::string_view page);
+  /// A page with its texts filled in, and with the script that tells it where its links lead.
+  std::string translateHTML(std::string_view html) const;
   /// The page that was shown last.
   const std::string& reloadUrl() const noexcept { return workflow_; }
 
@@ -46,12 +48,13 @@ class HxLoginProcess final : public Closeable {
 
   /// To be run in each page: what would open another window is for the host to open.
   static std::string linkTargetScript();
+  /// Runs it in the page that has been loaded.
+  static void webViewDidFinishLoad(const Ref<LoginView>& view);
   /// A page couldn't be loaded. The user tries again or gives up.
   static void webViewDidFailLoadWithError(const Ref<LoginView>& view, const std::string& message,
                                           const std::string& detail = {});
 
  private:
-  std::string translate(std::string_view html) const;
   std::string scriptForPage() const;
   Step handleLogin(const Value& service, const std::string& response);
   Step handleReset(const Value& service, const std::string& response);

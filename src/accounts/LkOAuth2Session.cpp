@@ -18,6 +18,8 @@ void logRequest(const char* format, std::string_view url, const HttpOptions& opt
     log().info(format, urlForLog(url), options.toLog(), ":traceback:");
 }
 
+void logCall(const char* method) { log().info("%s called via %s", method, ":traceback:"); }
+
 }  // namespace
 
 LkOAuth2Session::LkOAuth2Session(std::string_view userId)
@@ -42,6 +44,7 @@ HttpResult LkOAuth2Session::putP(std::string_view url, const Value& data,
 }
 
 Behavior<bool> LkOAuth2Session::hasValidLoginB() {
+  logCall("hasValidLoginB");
   if (!hasValidLoginB_) {
     hasValidLoginB_ = worker_->requestB(Messages::hasValidLoginB(), {true});
     addCloseTarget(hasValidLoginB_.get());
@@ -50,6 +53,7 @@ Behavior<bool> LkOAuth2Session::hasValidLoginB() {
 }
 
 Behavior<Table> LkOAuth2Session::userInfoB() {
+  logCall("userInfoB");
   if (!userInfoB_) {
     userInfoB_ = worker_->requestB(Messages::userInfoB(), {Table()});
     addCloseTarget(userInfoB_.get());
@@ -64,27 +68,33 @@ bool LkOAuth2Session::isWithoutTokens(const Outcome& outcome) {
 }
 
 Promise<std::string> LkOAuth2Session::getAccessTokenP() {
+  logCall("getAccessTokenP");
   return worker_->requestP(Messages::getAccessTokenP());
 }
 
 Promise<std::string, std::string, Value, Value> LkOAuth2Session::exchangeAccessTokenP() {
+  logCall("exchangeAccessTokenP");
   return worker_->requestP(Messages::exchangeAccessTokenP());
 }
 
 Running<void> LkOAuth2Session::storeTokensP(std::string_view refreshToken,
                                             std::string_view accessToken) {
+  logCall("storeTokensP");
   return worker_->requestP(Messages::storeTokensP(refreshToken, accessToken))->runUntilDoneP();
 }
 
 Running<std::string> LkOAuth2Session::logoutP() {
+  logCall("logoutP");
   return worker_->requestP(Messages::logoutP())->runUntilDoneP();
 }
 
-Promise<void> LkOAuth2Session::simulateForcedLogoutP() {
+Running<void> LkOAuth2Session::simulateForcedLogoutP() {
+  logCall("simulateForcedLogoutP");
   return worker_->requestP(Messages::simulateForcedLogoutP())->runUntilDoneP();
 }
 
 AnyPromise LkOAuth2Session::DEBUG_dumpCoverageP(const std::string& folder) {
+  logCall("DEBUG_dumpCoverageP");
   return worker_->requestP("DEBUG_dumpCoverageP", {folder})->runUntilDoneP();
 }
 

@@ -40,13 +40,11 @@ class LkOAuth2Session final : public Closeable {
   /// Whether a request failed since the user isn't signed in any more.
   static bool isWithoutTokens(const Outcome& outcome);
 
-  // These happen also when nobody keeps the promise.
-
   /// Signs in. Done once the tokens are in the keychain.
   Running<void> storeTokensP(std::string_view refreshToken, std::string_view accessToken);
   /// Forgets the tokens, and has the identity service end them.
   Running<std::string> logoutP();
-  Promise<void> simulateForcedLogoutP();
+  Running<void> simulateForcedLogoutP();
   /// Has the worker write which lines of scripts it has run (tools/coverage/DumpCoverage.h).
   AnyPromise DEBUG_dumpCoverageP(const std::string& folder);
 

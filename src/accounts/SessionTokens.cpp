@@ -111,6 +111,8 @@ namespace {
 
 /// The identity service that the cloud service names.
 std::string identityUrlOf(const ServiceAnswer& refusal) {
+  if (refusal.header("WWW-Authenticate").isAbsent())
+    throw Error("refreshRequestP: missing authHeader parameter");
   auto authUrl = IdentityUrls::authUrlIn(refusal.info().table());
   auto base = authUrl ? IdentityUrls::baseOf(*authUrl) : std::nullopt;
   if (!base) throw Error("refreshRequestP: authHeader did not contain a valid URL");
@@ -179,48 +181,41 @@ std::string identityAddress(const char* path, const std::string& accessToken) {
 
 }  // namespace
 
-AnyPromise SessionTokens::signOutP() {
+Running<std::string> SessionTokens::signOutP() {
   hasValidLogin_.set(true);
-  return tokens_->mapP([this, signIns = signIns_](const Outcome& tokens) -> Resolution {
-    // A renewal may have taken so long that the user has signed in again meanwhile.
-    if (signIns_ != signIns) return Outcome::data("done");
-    signOutLocally();
-    if (!tokens.isData()) return tokens;
-    return LkOAuth2Impl::sendSecretP(identityAddress("/logout", std::string(tokens[0].text())), {},
-                                     {.requestMethod = "GET"})
-        ->mapDataP([](Ref<DataBlob> body, Table info) {
-          const ServiceAnswer answer({body, info});
-          if (answer.httpStatus == 200) return Outcome::data("done");
-          return Outcome::error(HxZString::fromZString(
-              "$$$/IdentityManagement/LogoutError=Received unexpected response code: "
-              "^1\nResponse:^2",
-              answer.httpStatus, body->toText()));
-        });
-  });
+  const unsigned signIns = signIns_;
+  const Outcome tokens = co_await settled(tokens_);
+  // A renewal may have taken so long that the user has signed in again meanwhile.
+  if (signIns_ != signIns) co_return "done";
+  signOutLocally();
+  if (!tokens.isData()) co_return tokens;
+  const std::string address = identityAddress("/logout", tokens[0].toText());
+  const ServiceAnswer answer =
+      co_await LkOAuth2Impl::sendSecretP(address, {}, {.requestMethod = "GET"});
+  if (answer.httpStatus == 200) co_return "done";
+  co_return Outcome::error(HxZString::fromZString(
+      "$$$/IdentityManagement/LogoutError=Received unexpected response code: ^1\nResponse:^2",
+      answer.httpStatus, answer.body().toText()));
 }
 
-AnyPromise SessionTokens::exchangeP() const {
-  return tokens_->mapDataP([](std::string accessToken) {
-    const auto [clientId, clientSecret] = HxIvqAppIdentity::getClientIdAndSecret();
-    return LkOAuth2Impl::sendSecretP(
-               identityAddress("/exchange/access_token", accessToken),
-               LkJsonEncoder::encodeWebSafeJson(Table{{"client_id", clientId},
-                                                      {"client_secret", clientSecret},
-                                                      {"access_token", accessToken}}),
-               {.requestMethod = "POST",
-                .requestHeaders = {{"Content-Type", "application/json"},
-                                   {"Accept", "application/json"}}})
-        ->mapDataP([](Ref<DataBlob> body, Table info) {
-          if (ServiceAnswer({body, info}).httpStatus != 200) return Outcome::error(body->toText());
-          Table answer = LkJsonDecoder::decodeWebSafeJson_stripNull(Value(body)).table();
-          for (const char* service : {"facebook", "google"}) {
-            const Value& token = answer[std::string(service) + "_token"];
-            if (token.isTrue())
-              return Outcome::data(service, token, answer["expires_at"], answer["scope"]);
-          }
-          return Outcome::error(answer["error"].toText());
-        });
-  });
+SessionTokens::OtherToken SessionTokens::exchangeP() {
+  const auto [accessToken, refreshToken] = co_await tokens_;
+  const auto [clientId, clientSecret] = HxIvqAppIdentity::getClientIdAndSecret();
+  const Table request{
+      {"client_id", clientId}, {"client_secret", clientSecret}, {"access_token", accessToken}};
+  const HttpOptions options{
+      .requestMethod = "POST",
+      .requestHeaders = {{"Content-Type", "application/json"}, {"Accept", "application/json"}}};
+  const ServiceAnswer answer =
+      co_await LkOAuth2Impl::sendSecretP(identityAddress("/exchange/access_token", accessToken),
+                                         LkJsonEncoder::encodeWebSafeJson(request), options);
+  if (answer.httpStatus != 200) co_return Outcome::error(answer.body().toText());
+  const Table record = LkJsonDecoder::decodeWebSafeJson_stripNull(answer.body()).table();
+  for (const char* service : {"facebook", "google"}) {
+    const Value& token = record[std::string(service) + "_token"];
+    if (token.isText()) co_return {service, token.toText(), record["expires_at"], record["scope"]};
+  }
+  co_return Outcome::error(record["error"].toText());
 }
 
 }  // namespace talvo

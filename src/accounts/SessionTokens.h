@@ -24,11 +24,12 @@ class SessionTokens final : public Closeable {
   void renew(unsigned generation, const ServiceAnswer& refusal);
 
   Running<void> signInP(std::string_view refreshToken, std::string_view accessToken);
-  AnyPromise signOutP();
+  Running<std::string> signOutP();
   /// The user has to sign in again, though nobody signed out.
   void forceLogout();
   /// The user's token at another service: its name, the token, when it ends, its scope.
-  AnyPromise exchangeP() const;
+  using OtherToken = Promise<std::string, std::string, Value, Value>;
+  OtherToken exchangeP();
 
   Behavior<bool> hasValidLoginB() const { return hasValidLogin_->relayB(); }
   /// What came with the tokens.

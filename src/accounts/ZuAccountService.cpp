@@ -41,6 +41,9 @@ std::string ownAccountUrl() {
   return ZuCatalogUrls::baseServerUrl() + "/v1.0/accounts/" + std::string(32, '0');
 }
 
+/// Keeps the user open until then.
+Promise<Value> storedProfileP(ZuUser& user) { co_return co_await user.userInfoP(); }
+
 /// Keeps the tokens of the user whose profile this is, and gives the user's id.
 Promise<std::string> keepUserP(Value profile, std::string accessToken, std::string refreshToken) {
   const std::string urn = profile.isTable() ? profile.table()["id"].toText() : std::string();
@@ -74,6 +77,23 @@ Running<void> signInP(std::string accessToken, std::string refreshToken) {
   if (user.isData()) user = co_await settled(keepUserP(user[0], accessToken, refreshToken));
   LkPrefs::set(kCurrentUser, user.isData() ? user[0] : Value());
   co_await user;
+}
+
+Promise<std::string, std::string> authUrlP() {
+  const HttpOptions options{.requestHeaders = {{"Authorization", "Bearer"}},
+                            .returnHttpErrorsAsData = true};
+  const ServiceAnswer answer = co_await HxHttpClient::getP(ownAccountUrl(), options);
+  if (answer.httpStatus != 401)
+    co_return Outcome::error("Unexpected HTTP response status: " + answer.reason());
+  auto url = IdentityUrls::authUrlIn(answer.info().table());
+  if (!url) co_return Outcome::error("WWW-Authenticate header missing or auth_url field missing");
+  const std::string clientId = HxIvqAppIdentity::getClientIdAndSecret().clientId;
+  for (const char* placeholder : {"SpindaraTest1", "BrasswickTest1"})
+    LkStringUtils::replaceAll(*url, placeholder, clientId);
+  *url += "&locale=" + IdentityUrls::locale();
+  const auto base = IdentityUrls::baseOf(*url);
+  LkPrefs::set(kIdentityUrl, base ? Value(*base) : Value());
+  co_return {*url, base.value_or("")};
 }
 
 }  // namespace
@@ -130,6 +150,11 @@ Behavior<std::string> ZuAccountService::currentUserAccountStatusB() {
   });
 }
 
+Promise<Value> ZuAccountService::userInfoP(std::string_view userId) {
+  if (userId.empty()) throw Error("ZuAccountService.userInfoP: no userId specified");
+  return storedProfileP(*ZuUser::make(userId));
+}
+
 Promise<std::string> ZuAccountService::getCurrentUserAccessTokenP() {
   return neededUser()->session().getAccessTokenP();
 }
@@ -141,26 +166,10 @@ std::string ZuAccountService::getIvqBaseUrl() {
 
 Promise<std::string, std::string> ZuAccountService::getIvqAuthUrlP() {
   State::current().log.info("ZuAccountService.getIvqAuthUrlP called via %s", ":traceback:");
-  return Promise<std::string, std::string>(
-      HxHttpClient::getP(ownAccountUrl(), {.requestHeaders = {{"Authorization", "Bearer"}},
-                                           .returnHttpErrorsAsData = true})
-          ->mapDataP([](Ref<DataBlob> body, Table info) {
-            if (const ServiceAnswer answer({body, info}); answer.httpStatus != 401)
-              return Outcome::error("Unexpected HTTP response status: " + answer.reason());
-            auto url = IdentityUrls::authUrlIn(info);
-            if (!url)
-              return Outcome::error("WWW-Authenticate header missing or auth_url field missing");
-            const std::string clientId = HxIvqAppIdentity::getClientIdAndSecret().clientId;
-            for (const char* placeholder : {"SpindaraTest1", "BrasswickTest1"})
-              LkStringUtils::replaceAll(*url, placeholder, clientId);
-            *url += "&locale=" + IdentityUrls::locale();
-            auto base = IdentityUrls::baseOf(*url);
-            LkPrefs::set(kIdentityUrl, base ? Value(*base) : Value());
-            return Outcome::data(*url, base.value_or(""));
-          }));
+  return authUrlP();
 }
 
-Promise<void> ZuAccountService::storeNewIvqCredentialsP(const std::string& accessToken,
+Running<void> ZuAccountService::storeNewIvqCredentialsP(const std::string& accessToken,
                                                         const std::string& refreshToken) {
   State::current().log.info("new credentials have come");
   return signInP(accessToken, refreshToken);

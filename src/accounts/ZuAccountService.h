@@ -34,6 +34,8 @@ Behavior<T> ofCurrentUserB(const T& otherwise, F follow) {
 Behavior<std::string> currentUserFullNameB();
 Behavior<std::string> currentUserEmailB();
 Behavior<std::string> currentUserAccountStatusB();
+/// The stored profile of whoever has signed in on this device. Raises an Error for an empty id.
+Promise<Value> userInfoP(std::string_view userId);
 /// For requests that the host makes itself.
 Promise<std::string> getCurrentUserAccessTokenP();
 
@@ -44,9 +46,8 @@ Promise<std::string> getCurrentUserAccessTokenP();
 Promise<std::string, std::string> getIvqAuthUrlP();
 std::string getIvqBaseUrl();
 /// Finishes a sign-in: finds out whose tokens these are, keeps them, and makes that user current.
-/// If it fails nobody is signed in. It happens also when nobody keeps the promise. When another
-/// sign-in begins meanwhile, that one counts.
-Promise<void> storeNewIvqCredentialsP(const std::string& accessToken,
+/// If it fails nobody is signed in. When another sign-in begins meanwhile, that one counts.
+Running<void> storeNewIvqCredentialsP(const std::string& accessToken,
                                       const std::string& refreshToken);
 
 }  // namespace talvo::ZuAccountService

@@ -124,9 +124,13 @@ ZuUser::Profile ZuUser::refreshP(bool ignoresCurrentUser) {
                    HxTimer::Alarm(HxTimer::dueTick(5), [self = self.get()](HxTimer::End end) {
                      if (end == HxTimer::End::due) self->endRefresh();
                    });
-               if (outcome.isData()) self->storeProfile(outcome[0]);
-               if (outcome.isData() || ServiceAnswer(outcome).httpStatus) return outcome;
-               self->log_.info("refreshP got an error: %s", outcome.message());
+               if (outcome.isData()) {
+                 self->storeProfile(outcome[0]);
+                 return outcome;
+               }
+               const ServiceAnswer answer(outcome);
+               self->log_.info("refreshP got an error: %s", answer.reason());
+               if (answer.httpStatus) return outcome;
                return self->userInfoP();
              }))->runUntilDoneP();
   return refresh_;
@@ -150,21 +154,18 @@ Event ZuUser::putE(std::string_view url, const Value& data, HttpOptions options)
   return LkReactivePromiseBridge::promiseToEvent(putP(url, data, options));
 }
 
-Promise<std::string, std::string> ZuUser::getAccessTokenRefreshTokenFromIvqP(
-    std::string_view url, std::string_view form) {
+Promise<std::string, std::string> ZuUser::getAccessTokenRefreshTokenFromIvqP(std::string url,
+                                                                             std::string form) {
   const HttpOptions options{
       .requestMethod = "POST",
       .requestHeaders = {{"Content-Type", "application/x-www-form-urlencoded"}, {"Accept", "*/*"}}};
-  return Promise<std::string, std::string>(
-      LkOAuth2Impl::sendSecretP(url, form, options)
-          ->mapDataP([](const Ref<DataBlob>& body, const Table& info) {
-            if (ServiceAnswer({body, info}).httpStatus != 200) return Outcome::error(body->view());
-            const Value answer = LkJsonDecoder::decodeWebSafeJson(body, /*quiet=*/true);
-            const Table tokens = answer.isTable() ? answer.table() : Table();
-            if (!tokens["access_token"].isText() || !tokens["refresh_token"].isText())
-              return Outcome::error("The identity service has sent no tokens");
-            return Outcome::data(tokens["access_token"], tokens["refresh_token"]);
-          }));
+  const auto [body, info] = co_await LkOAuth2Impl::sendSecretP(url, form, options);
+  if (ServiceAnswer({body, info}).httpStatus != 200) co_return Outcome::error(body->view());
+  const Value answer = LkJsonDecoder::decodeWebSafeJson(body, /*quiet=*/true);
+  const Table tokens = answer.isTable() ? answer.table() : Table();
+  if (!tokens["access_token"].isText() || !tokens["refresh_token"].isText())
+    co_return Outcome::error("The identity service has sent no tokens");
+  co_return {tokens["access_token"].toText(), tokens["refresh_token"].toText()};
 }
 
 Running<std::string> ZuUser::logoutP() {
@@ -175,7 +176,7 @@ Running<std::string> ZuUser::logoutP() {
   return session_->logoutP();
 }
 
-HttpResult ZuUser::deleteAccountP() {
+Running<Ref<DataBlob>, Table> ZuUser::deleteAccountP() {
   return getP(ZuCatalogUrls::baseAdminServerUrl() + "/v1.0/accounts/" + id_,
               {.requestMethod = "DELETE"})
       ->runUntilDoneP();

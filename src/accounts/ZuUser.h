@@ -62,16 +62,16 @@ class ZuUser final : public WithStates<ZuUser> {
 
   /// Sends a form to the identity service without the user's authorisation, and gives the access
   /// token and the refresh token that come for it.
-  static Promise<std::string, std::string> getAccessTokenRefreshTokenFromIvqP(
-      std::string_view url, std::string_view form);
+  static Promise<std::string, std::string> getAccessTokenRefreshTokenFromIvqP(std::string url,
+                                                                              std::string form);
 
   /// Whether the user's tokens are good, as far as is known.
   Behavior<bool> hasValidConnectionToZuB() { return session_->hasValidLoginB(); }
   /// Signs out: nobody is signed in from now on.
   Running<std::string> logoutP();
-  Promise<void> simulateForcedLogout() { return session_->simulateForcedLogoutP(); }
+  Running<void> simulateForcedLogout() { return session_->simulateForcedLogoutP(); }
   /// Deletes the account, with all that the service has of it.
-  HttpResult deleteAccountP();
+  Running<Ref<DataBlob>, Table> deleteAccountP();
 
   LkOAuth2Session& session() const noexcept { return *session_; }
   /// The user's own documents on this device.

@@ -5,6 +5,7 @@
 #include "core/JsonNull.h"
 #include "core/LkTableUtils.h"
 #include "documents/UserFields.h"
+#include "reactive/ChangeQueue.h"
 #include "reactive/SharedBehavior.h"
 #include "util/LkDate.h"
 #include "util/LkJsonEncoder.h"
@@ -26,8 +27,10 @@ struct State {
   /// What was set here, until the service tells.
   Variable<Value> localOptIn{Value()};
   std::map<std::string, Counts> downloaded;  // as last known, by catalog
-  AnyPromise pendingUpload;                  // the last update of those counts
+  ChangeQueue pendingUploads;
 };
+
+Log& log() { return LkLogging::log("ZuUser"); }
 
 std::string accountUrl(ZuUser& user) {
   return ZuCatalogUrls::baseServerUrl() + "/v1.0/accounts/" + user.id();
@@ -37,17 +40,19 @@ HttpOptions jsonOptions(const char* method) {
 }
 
 /// Changes one setting on the service.
-Promise<void> settingP(ZuUser& user, const Table& setting) {
+Running<void> settingP(ZuUser& user, const Table& setting) {
   return user
       .putP(accountUrl(user) + "/settings",
             LkJsonEncoder::encodeZuUploadJson(Table{{"talvo", setting}}), jsonOptions("POST"))
       ->mapDataP([] { return true; });
 }
 
-Promise<void> changeP(ZuUser& user, const Table& overlay) {
+Running<void> changeP(ZuUser& user, const Table& overlay) {
   return user.documents().applyOverlayToDocumentP(
       {{"docType", UserFields::kType}, {"docId", user.id()}, {"overlay", overlay}});
 }
+constexpr const char* kPendingUploads = "pending_upload_count";
+
 Table local(const char* key, const std::string& catalogId, const Value& value) {
   return {{"_localOnly", Table{{key, Table{{catalogId, value}}}}}};
 }
@@ -67,74 +72,81 @@ Promise<int64_t> numberP(ZuUser& user, const Field<int64_t>& field, int64_t othe
   });
 }
 
-/// One after the other, so that none is lost.
-template <class F>
-auto inTurnP(ZuUser& user, F change) {
-  AnyPromise& last = user.state<State>().pendingUpload;
-  if (!last) last = LkPromises::resolvedPromiseP(Outcome::data(true));
-  auto next = last->mapP([change](const Outcome&) { return change(); })->runUntilDoneP();
-  last = next;
-  return next;
-}
-
 // Registrations for push messages, by their addresses. One that couldn't be removed stays known.
 
 constexpr const char* kToken = "device_token";
 constexpr const char* kOldTokens = "old_device_tokens";
 
-Promise<void> removeRegistrationP(const Ref<ZuUser>& user, const std::string& address) {
+Promise<void> removeRegistrationP(ZuUser& user, std::string address) {
   HttpOptions options = jsonOptions("DELETE");
   options.returnHttpErrorsAsData = true;
-  return Promise<void>(
-      user->getP(address, options)->mapP([user](const ServiceAnswer& answer) -> Resolution {
-        if (answer.isDeleted()) return Outcome::data(true);
-        const std::string code = answer.httpStatus ? std::to_string(answer.httpStatus) : "(nil)";
-        // It may be this request by which the user's tokens turned out to be void.
-        return user->session().getAccessTokenP()->mapP([code](const Outcome& token) {
-          return Outcome::error(
-              LkOAuth2Session::isWithoutTokens(token)
-                  ? "no_token"
-                  : "deleteDeviceToken: error deleting token from Zu status_code: " + code);
-        });
-      }));
+  const ServiceAnswer answer = co_await settled(user.getP(address, options));
+  if (answer.isDeleted()) co_return;
+  // It may be this request by which the user's tokens turned out to be void.
+  const Outcome token = co_await settled(user.session().getAccessTokenP());
+  if (LkOAuth2Session::isWithoutTokens(token)) co_await Outcome::error("no_token");
+  const std::string code = answer.httpStatus ? std::to_string(answer.httpStatus) : "(nil)";
+  log().error("deleteDeviceToken: status %s, data %s, headers %s", code, answer.body(),
+              answer.info());
+  co_await Outcome::error("deleteDeviceToken: error deleting token from Zu status_code: " + code);
 }
 
 /// Removes all registrations but one, and forgets those that are gone.
-Promise<void> removeOthersP(const Ref<ZuUser>& user, const std::string& kept) {
-  return Promise<void>(user->userInfoP()->mapDataP([=](Value document) {
-    Table addresses;
-    auto add = [&](const Value& address) {
-      if (address.isText() && address != kept) addresses.append(address);
-    };
-    add(derefOpt(document, "_localOnly", kToken));
-    if (Value old = derefOpt(document, "_localOnly", kOldTokens); old.isTable())
-      for (auto [address, known] : old.table()) add(address);
-    return LkPromises::allP(
-        [=](std::string address) {
-          return removeRegistrationP(user, address)->mapDataP([=] {
-            const Value gone = Table{{"_delete", true}};
-            Table overlay{{kOldTokens, Table{{address, gone}}}};
-            if (derefOpt(document, "_localOnly", kToken) == address && kept.empty())
-              overlay.set(kToken, gone);
-            return changeP(*user, {{"_localOnly", overlay}});
-          });
-        },
-        addresses);
-  }));
+Running<void> removeOthersP(ZuUser& user, std::string kept) {
+  const Value document = co_await user.userInfoP();
+  const Value latest = derefOpt(document, "_localOnly", kToken);
+  std::vector<std::string> addresses;
+  auto add = [&](const Value& address) {
+    if (address.isText() && address != kept) addresses.emplace_back(address.text());
+  };
+  add(latest);
+  if (Value old = derefOpt(document, "_localOnly", kOldTokens); old.isTable())
+    for (auto [address, known] : old.table()) add(address);
+  for (const std::string& address : addresses) {
+    co_await removeRegistrationP(user, address);
+    const Value gone = Table{{"_delete", true}};
+    Table overlay{{kOldTokens, Table{{address, gone}}}};
+    if (latest == address && kept.empty()) overlay.set(kToken, gone);
+    co_await changeP(user, {{"_localOnly", overlay}});
+  }
+}
+
+/// Registers for push messages with what the service wants to know.
+Running<void> registerP(ZuUser& user, Table registration) {
+  const ServiceAnswer answer =
+      co_await user.putP(accountUrl(user) + "/devices",
+                         LkJsonEncoder::encodeZuUploadJson(registration), jsonOptions("POST"));
+  const Value address = answer.header("Location");
+  if (answer.httpStatus != 201 || !address.isText())
+    co_await Outcome::error(answer.body().toText());
+  // The new one first, with the old one beside it: no sign-out misses any.
+  const Value document = co_await user.userInfoP();
+  Table overlay{{kToken, address}};
+  if (Value old = derefOpt(document, "_localOnly", kToken); old.isText())
+    overlay.set(kOldTokens, Table{{old, true}});
+  co_await changeP(user, {{"_localOnly", overlay}});
+  // One that can't be removed now is removed with the next one.
+  removeOthersP(user, address.toText());
+}
+
+Promise<int64_t> addPendingP(ZuUser& user, std::string catalogId, int64_t added) {
+  const Value document = co_await user.userInfoP();
+  const Value known = derefOpt(document, "_localOnly", kPendingUploads, catalogId);
+  const int64_t sum = (known.isNumber() ? static_cast<int64_t>(known.number()) : 0) + added;
+  co_await changeP(user, local(kPendingUploads, catalogId, sum));
+  co_return sum;
 }
 
 }  // namespace
 
 // On the service.
 
-Running<void> ZuUserSettings::setActivityBookmarkP(ZuUser& user, const std::string& catalogId,
-                                                   std::string_view bookmark) {
+Running<void> ZuUserSettings::setActivityBookmarkP(ZuUser& user, std::string catalogId,
+                                                   std::string bookmark) {
+  log().debug("activity bookmark of catalog %s: %s", catalogId, bookmark);
   const Table bookmarks{{"activity_bookmarks", Table{{catalogId, bookmark}}}};
-  return Promise<void>(settingP(user, bookmarks)->mapDataP([=, user = Ref(&user)] {
-           return changeP(*user,
-                          {{"settings", Table{{"talvo", bookmarks}}}, {"_localOnly", bookmarks}});
-         }))
-      ->runUntilDoneP();
+  co_await settingP(user, bookmarks);
+  co_await changeP(user, {{"settings", Table{{"talvo", bookmarks}}}, {"_localOnly", bookmarks}});
 }
 
 Behavior<Value> ZuUserSettings::getActivityBookmarkB(ZuUser& user, const std::string& catalogId) {
@@ -163,10 +175,10 @@ Promise<Value> ZuUserSettings::vantrelOptInP(ZuUser& user) {
   return user.userInfoP()->mapDataP([](Value user) { return setting(user, "vantrelOptIn"); });
 }
 
-Promise<void> ZuUserSettings::setVantrelOptInP(ZuUser& user, std::optional<bool> isIn) {
+Running<void> ZuUserSettings::setVantrelOptInP(ZuUser& user, std::optional<bool> isIn) {
   const Value value = isIn ? Value(*isIn) : JsonNull::value();
   user.state<State>().localOptIn.set(value);
-  return settingP(user, {{"vantrelOptIn", value}})->runUntilDoneP();
+  return settingP(user, {{"vantrelOptIn", value}});
 }
 
 Promise<Table> ZuUserSettings::deviceClassesUsedP(ZuUser& user) {
@@ -178,16 +190,15 @@ Promise<Table> ZuUserSettings::deviceClassesUsedP(ZuUser& user) {
   });
 }
 
-Promise<void> ZuUserSettings::setDeviceClassUsedP(ZuUser& user, const std::string& deviceClass,
+Running<void> ZuUserSettings::setDeviceClassUsedP(ZuUser& user, const std::string& deviceClass,
                                                   std::optional<std::string> time) {
   return settingP(user,
-                  {{"timestamp_" + deviceClass, time ? *time : LkDate::timeInIso8601Format()}})
-      ->runUntilDoneP();
+                  {{"timestamp_" + deviceClass, time ? *time : LkDate::timeInIso8601Format()}});
 }
 
-Promise<void> ZuUserSettings::DEBUG_clearDeviceClassUsedP(ZuUser& user,
+Running<void> ZuUserSettings::DEBUG_clearDeviceClassUsedP(ZuUser& user,
                                                           const std::string& deviceClass) {
-  return settingP(user, {{"timestamp_" + deviceClass, JsonNull::value()}})->runUntilDoneP();
+  return settingP(user, {{"timestamp_" + deviceClass, JsonNull::value()}});
 }
 
 Promise<int64_t> ZuUserSettings::collaboratorLimitP(ZuUser& user) {
@@ -199,24 +210,21 @@ Promise<int64_t> ZuUserSettings::daysToNotifyLocallyWithoutAppLaunchP(ZuUser& us
 
 // Counts.
 
-Promise<void> ZuUserSettings::setDownloadBookmarkP(ZuUser& user, const std::string& catalogId,
+Running<void> ZuUserSettings::setDownloadBookmarkP(ZuUser& user, std::string catalogId,
                                                    int64_t count, bool doneCounting) {
+  log().debug("download bookmark of catalog %s: %d, done counting: %s", catalogId, count,
+              doneCounting ? "YES" : "NO");
   Counts& known = user.state<State>().downloaded[catalogId];
   const Table progress{{"download_progress", Table{{catalogId, count}}}};
+  const bool isNewToService = doneCounting && known.onService < count;
   Table overlay;
-  Promise<void> sent(Outcome::data(true));
-  if (doneCounting && known.onService < count) {
-    known.onService = count;
-    overlay.set("settings", Table{{"talvo", progress}});
-    sent = settingP(user, progress);
-  }
-  if (known.onDevice < count) {
-    known.onDevice = count;
-    overlay.set("_localOnly", progress);
-  }
-  if (overlay.empty()) return sent;
-  return Promise<void>(sent->mapDataP([=, user = Ref(&user)] { return changeP(*user, overlay); }))
-      ->runUntilDoneP();
+  if (isNewToService) overlay.set("settings", Table{{"talvo", progress}});
+  if (known.onDevice < count) overlay.set("_localOnly", progress);
+  if (isNewToService) known.onService = count;
+  known.onDevice = std::max(known.onDevice, count);
+
+  if (isNewToService) co_await settingP(user, progress);
+  if (!overlay.empty()) co_await changeP(user, overlay);
 }
 
 Behavior<Value, int64_t> ZuUserSettings::getDownloadBookmarkB(ZuUser& user,
@@ -241,67 +249,34 @@ Behavior<Value, int64_t> ZuUserSettings::getDownloadBookmarkB(ZuUser& user,
 
 Behavior<int64_t> ZuUserSettings::getPendingUploadCountB(ZuUser& user,
                                                          const std::string& catalogId) {
-  return fieldB(user, "_localOnly/pending_upload_count/" + catalogId)->mapB([](Value count) {
-    return count.isNumber() ? static_cast<int64_t>(count.number()) : int64_t{0};
-  });
+  return fieldB(user, "_localOnly/" + std::string(kPendingUploads) + "/" + catalogId)
+      ->mapB([](Value count) {
+        return count.isNumber() ? static_cast<int64_t>(count.number()) : int64_t{0};
+      });
 }
 
 Running<int64_t> ZuUserSettings::addToPendingUploadCountP(ZuUser& user,
                                                           const std::string& catalogId,
                                                           int64_t added) {
-  return Promise<int64_t>(inTurnP(user, [=, user = Ref(&user)] {
-    return AnyPromise(user->userInfoP()->mapDataP([=](Value document) {
-      const Value known = derefOpt(document, "_localOnly", "pending_upload_count", catalogId);
-      const int64_t sum = (known.isNumber() ? static_cast<int64_t>(known.number()) : 0) + added;
-      return changeP(*user, local("pending_upload_count", catalogId, sum))->mapDataP([sum] {
-        return sum;
-      });
-    }));
-  }));
+  return user.state<State>().pendingUploads.addP(
+      [=, user = Ref(&user)] { return addPendingP(*user, catalogId, added); });
 }
 
 Running<void> ZuUserSettings::resetPendingUploadCountP(ZuUser& user, const std::string& catalogId) {
-  return Promise<void>(inTurnP(user, [=, user = Ref(&user)] {
-    return AnyPromise(changeP(*user, local("pending_upload_count", catalogId, 0)));
-  }));
+  return user.state<State>().pendingUploads.addP(
+      [=, user = Ref(&user)] { return changeP(*user, local(kPendingUploads, catalogId, 0)); });
 }
 
 // Push messages.
 
-Promise<void> ZuUserSettings::registerDeviceTokenP(ZuUser& user, std::string_view appId,
+Running<void> ZuUserSettings::registerDeviceTokenP(ZuUser& user, std::string_view appId,
                                                    std::string_view pushEnvironment,
                                                    const Value& token) {
-  const Table body{{"push_env", pushEnvironment},
-                   {"app_id", appId},
-                   {"device_token", LkStringUtils::convertToHex(token.toText())}};
-  return Promise<void>(
-             user.putP(accountUrl(user) + "/devices", LkJsonEncoder::encodeZuUploadJson(body),
-                       jsonOptions("POST"))
-                 ->mapDataP([user = Ref(&user)](Ref<DataBlob> body, Table info) -> Resolution {
-                   const ServiceAnswer answer({body, info});
-                   const Value location = answer.header("Location");
-                   if (answer.httpStatus != 201 || !location.isText())
-                     return Outcome::error(body->toText());
-                   const std::string address(location.text());
-                   // The new one first, with the old one beside it: no sign-out misses any.
-                   return user->userInfoP()
-                       ->mapDataP([=](Value document) {
-                         Table overlay{{kToken, address}};
-                         if (Value old = derefOpt(document, "_localOnly", kToken); old.isText())
-                           overlay.set(kOldTokens, Table{{old, true}});
-                         return changeP(*user, {{"_localOnly", overlay}});
-                       })
-                       ->mapDataP([=] {
-                         // One that can't be removed now is removed with the next one.
-                         removeOthersP(user, address)->runUntilDone();
-                         return true;
-                       });
-                 }))
-      ->runUntilDoneP();
+  return registerP(user, {{"push_env", pushEnvironment},
+                          {"app_id", appId},
+                          {"device_token", LkStringUtils::convertToHex(token.toText())}});
 }
 
-Promise<void> ZuUserSettings::deleteDeviceTokenP(ZuUser& user) {
-  return removeOthersP(Ref(&user), "")->runUntilDoneP();
-}
+Running<void> ZuUserSettings::deleteDeviceTokenP(ZuUser& user) { return removeOthersP(user, ""); }
 
 }  // namespace talvo

@@ -57,6 +57,11 @@ TEST_F(ZuUserTest, KnowsTheProfileAlsoOffline) {
   Promise<Value, Value> refreshed = user->clearCaches().refreshP();
   outcomeOf(refreshed);
   EXPECT_EQ(refreshed->outcome()[0].table()["email"], "ada@example.com");
+
+  user->close();
+  Promise<Value> stored = ZuAccountService::userInfoP(account.id);
+  outcomeOf(stored);
+  EXPECT_EQ(stored->outcome()[0].table()["email"], "ada@example.com");
 }
 
 TEST_F(ZuUserTest, SharesOneRenewalOfItsTokens) {

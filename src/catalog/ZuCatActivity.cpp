@@ -9,6 +9,7 @@
 #include "reactive/SharedBehavior.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkData.h"
+#include "util/LkDate.h"
 
 namespace talvo {
 
@@ -176,6 +177,18 @@ struct State {
 
 // On the worker.
 
+struct Days final : ModuleState {
+  HxActivity::DayOf dayOf = &HxActivity::localDayOf;
+};
+
+/// Twelve hours ahead of UTC, wherever the device is.
+std::string testDayOf(const std::string& date) {
+  constexpr double kHalfADay = 12 * 60 * 60;
+  const auto later =
+      LkDate::addTimeInSeconds(LkDate::splitIso8601DateUptoSeconds(date).first, kHalfADay);
+  return later ? later->substr(0, 10) : "";
+}
+
 Table eventOf(const char* type, const Row& row) {
   const Value date = row.value(2);
   return {{"type", type},
@@ -209,7 +222,8 @@ Table process(const std::string& userId, const Block& favorites, const Block& as
   }
   std::ranges::stable_sort(events, std::greater(),
                            [](const Value& event) { return event.table()["date"].toText(); });
-  return HxActivity::rollUpActivity(Table::list(Args(events.data(), events.size())));
+  return HxActivity::rollUpActivity(Table::list(Args(events.data(), events.size())),
+                                    Universe::current().state<Days>().dayOf);
 }
 
 }  // namespace
@@ -224,7 +238,8 @@ Behavior<Table> ZuCatActivity::activityB(Catalog& catalog, int limit) {
 }
 
 Running<void> ZuCatActivity::setActivityBookmarkP(Catalog& catalog, std::string_view bookmark) {
-  return ZuUserSettings::setActivityBookmarkP(catalog.zuUser(), catalog.getCatalogId(), bookmark);
+  return ZuUserSettings::setActivityBookmarkP(catalog.zuUser(), catalog.getCatalogId(),
+                                              std::string(bookmark));
 }
 
 Behavior<Value> ZuCatActivity::activityBookmarkB(Catalog& catalog) {
@@ -232,8 +247,11 @@ Behavior<Value> ZuCatActivity::activityBookmarkB(Catalog& catalog) {
 }
 
 void ZuCatActivity::addWorkerTo(ModuleRegistry& registry) {
-  registry.add(kWorker,
-               [](Module&) { HxRequestDispatcher::onMessage(kProcessActivity, &process); });
+  registry.add(kWorker, [](Module&) {
+    HxRequestDispatcher::onMessage(kProcessActivity, &process);
+    HxRequestDispatcher::onMessage("debug_coerceDatesToTestTimeZone",
+                                   [] { Universe::current().state<Days>().dayOf = &testDayOf; });
+  });
 }
 
 }  // namespace talvo

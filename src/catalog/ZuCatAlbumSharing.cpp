@@ -1,5 +1,6 @@
 #include "catalog/ZuCatAlbumSharing.h"
 
+#include "catalog/CatalogDocuments.h"
 #include "catalog/ZuCatSharing.h"
 #include "documents/SpaceFields.h"
 #include "util/LkIdGenerator.h"
@@ -9,40 +10,24 @@ namespace talvo {
 
 namespace {
 
-Promise<void> writeP(Catalog& catalog, std::string_view type, std::string_view id,
-                     const Table& overlay) {
-  return catalog.docStore().applyOverlayToDocumentP(
-      {{"docType", type}, {"docId", id}, {"overlay", overlay}});
+using CatalogDocuments::editP;
+
+constexpr const char* kInvitation =
+    "SELECT docId FROM space_user WHERE spaceId == ? AND userEmail == ?";
+
+/// The document of somebody's invitation; empty when there is none.
+Promise<std::string> invitationP(Catalog& catalog, std::string space, std::string address) {
+  const Outcome found =
+      co_await settled(catalog.indexStore().queryP(kInvitation, {space, address}));
+  co_return found.isData() ? std::string(Parameter<Rows>::read(found[0])[0].text(0)) : "";
 }
 
-/// For each address in lower case, one after the other: the document of its invitation, if any.
-template <class F>
-Promise<void> forEachInvitationP(Catalog& catalog, const std::string& space, const Table& emails,
-                                 F change) {
-  return Promise<void>(LkPromises::allP(
-      [=, catalog = Ref(&catalog)](std::string email) {
-        const std::string address = LkStringUtils::lower(email);
-        return catalog->indexStore()
-            .queryP("SELECT docId FROM space_user WHERE spaceId == ? AND userEmail == ?",
-                    {space, address})
-            ->mapP([=](const Outcome& found) -> Resolution {
-              const Rows rows = found.isData() ? Parameter<Rows>::read(found[0]) : Rows();
-              return change(*catalog, address, rows);
-            });
-      },
-      emails));
-}
-
-Promise<void> setP(Catalog& catalog, std::string_view albumId, const Field<bool>& field,
-                   bool value) {
+Promise<void> setP(Catalog& catalog, std::string albumId, Field<bool> field, bool value) {
+  const Value space = co_await ZuCatSharing::albumSpaceIdP(catalog, albumId);
+  if (!space.isText()) co_await Outcome::error("AlbumNotShared");
   Table overlay;
   field.set(overlay, value);
-  return Promise<void>(ZuCatSharing::albumSpaceIdP(catalog, albumId)
-                           ->mapDataP([=, catalog = Ref(&catalog)](Value space) -> Resolution {
-                             if (!space.isText()) return Outcome::error("AlbumNotShared");
-                             return writeP(*catalog, Document::kSpace, space.text(), overlay);
-                           }))
-      ->runUntilDoneP();
+  co_await editP(catalog, Document::kSpace, space.text(), overlay);
 }
 
 Behavior<Value> getB(Catalog& catalog, std::string_view albumId, const Field<bool>& field) {
@@ -59,51 +44,41 @@ Behavior<Value> getB(Catalog& catalog, std::string_view albumId, const Field<boo
 
 }  // namespace
 
-Promise<void> ZuCatAlbumSharing::inviteUsersToAlbumP(Catalog& catalog, std::string_view albumId,
-                                                     const Table& emails,
+Running<void> ZuCatAlbumSharing::inviteUsersToAlbumP(Catalog& catalog, std::string albumId,
+                                                     Table emails,
                                                      std::optional<std::string> subtype) {
-  return Promise<void>(
-             ZuCatSharing::shareAlbumP(catalog, albumId, std::move(subtype))
-                 ->mapDataP([=, catalog = Ref(&catalog)](std::string space) {
-                   return forEachInvitationP(*catalog, space, emails,
-                                             [space](Catalog& catalog, const std::string& address,
-                                                     const Rows& known) -> Promise<void> {
-                                               if (!known.empty()) return Outcome::data(true);
-                                               return writeP(catalog, Document::kSpaceUser,
-                                                             LkIdGenerator::uuidInLowercaseHex(),
-                                                             {{"space", Table{{"_id", space}}},
-                                                              {"user", Table{{"email", address}}}});
-                                             });
-                 }))
-      ->runUntilDoneP();
+  const std::string space = co_await ZuCatSharing::shareAlbumP(catalog, albumId, subtype);
+  for (const Value& email : emails.items()) {
+    const std::string address = LkStringUtils::lower(email.text());
+    const std::string known = co_await invitationP(catalog, space, address);
+    if (!known.empty()) continue;
+    Table invitation;
+    SpaceFields::space.set(invitation, space);
+    SpaceFields::userEmail.set(invitation, address);
+    co_await editP(catalog, Document::kSpaceUser, LkIdGenerator::uuidInLowercaseHex(), invitation);
+  }
 }
 
-Promise<void> ZuCatAlbumSharing::removeUsersFromAlbumP(Catalog& catalog, std::string_view albumId,
-                                                       const Table& emails) {
-  return Promise<void>(ZuCatSharing::albumSpaceIdP(catalog, albumId)
-                           ->mapDataP([=, catalog = Ref(&catalog)](Value space) -> Resolution {
-                             if (!space.isText()) return Outcome::data(true);
-                             return forEachInvitationP(
-                                 *catalog, std::string(space.text()), emails,
-                                 [](Catalog& catalog, const std::string&,
-                                    const Rows& known) -> Promise<void> {
-                                   if (known.empty()) return Outcome::data(true);
-                                   return writeP(catalog, Document::kSpaceUser, known[0].text(0),
-                                                 {{"_deleted", true}});
-                                 });
-                           }))
-      ->runUntilDoneP();
+Running<void> ZuCatAlbumSharing::removeUsersFromAlbumP(Catalog& catalog, std::string albumId,
+                                                       Table emails) {
+  const Value space = co_await ZuCatSharing::albumSpaceIdP(catalog, albumId);
+  if (!space.isText()) co_return;
+  for (const Value& email : emails.items()) {
+    const std::string known = co_await invitationP(catalog, std::string(space.text()),
+                                                   LkStringUtils::lower(email.text()));
+    if (!known.empty()) co_await editP(catalog, Document::kSpaceUser, known, {{"_deleted", true}});
+  }
 }
 
-Promise<void> ZuCatAlbumSharing::setRequireLoginForAlbumP(Catalog& catalog,
+Running<void> ZuCatAlbumSharing::setRequireLoginForAlbumP(Catalog& catalog,
                                                           std::string_view albumId,
                                                           bool isRequired) {
-  return setP(catalog, albumId, SpaceFields::requiresLogin, isRequired);
+  return setP(catalog, std::string(albumId), SpaceFields::requiresLogin, isRequired);
 }
-Promise<void> ZuCatAlbumSharing::setAllowDownloadsForAlbumP(Catalog& catalog,
+Running<void> ZuCatAlbumSharing::setAllowDownloadsForAlbumP(Catalog& catalog,
                                                             std::string_view albumId,
                                                             bool isAllowed) {
-  return setP(catalog, albumId, SpaceFields::allowsDownloads, isAllowed);
+  return setP(catalog, std::string(albumId), SpaceFields::allowsDownloads, isAllowed);
 }
 Behavior<Value> ZuCatAlbumSharing::getRequireLoginForAlbumB(Catalog& catalog,
                                                             std::string_view albumId) {
@@ -115,18 +90,12 @@ Behavior<Value> ZuCatAlbumSharing::getAllowDownloadsForAlbumB(Catalog& catalog,
 }
 
 Promise<Value> ZuCatAlbumSharing::getAllowDownloadsForAlbumP(Catalog& catalog,
-                                                             std::string_view albumId) {
-  return Promise<Value>(ZuCatSharing::albumSpaceIdP(catalog, albumId)
-                            ->mapDataP([catalog = Ref(&catalog)](Value space) -> Resolution {
-                              if (!space.isText()) return Outcome::data(Value());
-                              return catalog->docStore()
-                                  .docValueOnceP(Document::kSpace, space.text())
-                                  ->mapDataP([](Value document) -> Value {
-                                    const Table space =
-                                        document.isTable() ? document.table() : Table();
-                                    return SpaceFields::allowsDownloads.in(space);
-                                  });
-                            }));
+                                                             std::string albumId) {
+  const Value space = co_await ZuCatSharing::albumSpaceIdP(catalog, albumId);
+  if (!space.isText()) co_return Value();
+  const Table document =
+      co_await CatalogDocuments::documentP(catalog, Document::kSpace, space.text());
+  co_return Value(SpaceFields::allowsDownloads.in(document));
 }
 
 }  // namespace talvo

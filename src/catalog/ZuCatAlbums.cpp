@@ -2,12 +2,13 @@
 
 #include <set>
 
-#include "catalog/ChangeQueue.h"
+#include "catalog/CatalogDocuments.h"
 #include "catalog/LiveQuery.h"
 #include "catalog/ZuCatSharing.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/AlbumFields.h"
 #include "documents/AssetFields.h"
+#include "reactive/ChangeQueue.h"
 #include "reactive/LkReactiveTimer.h"
 #include "reactive/SharedBehavior.h"
 #include "runtime/HxZString.h"
@@ -19,6 +20,9 @@ namespace talvo {
 
 namespace {
 
+using CatalogDocuments::editOf;
+using CatalogDocuments::editP;
+using ZuCatAlbums::Duplicates;
 using Text = std::string_view;
 
 constexpr size_t kAtOnce = 100;  // edits in one transaction
@@ -31,7 +35,7 @@ struct State {
 };
 
 template <class F>
-AnyPromise inTurnP(Catalog& catalog, F change) {
+auto inTurnP(Catalog& catalog, F change) {
   return catalog.state<State>().changes.addP(std::move(change));
 }
 
@@ -41,13 +45,6 @@ void checkText(Text text, const char* operation, const char* what) {
                 " must be a non-empty string");
 }
 
-Table edit(Text type, Text id, const Table& overlay) {
-  // The service would never take a document with another id, and whatever waits behind it.
-  return {{"docType", type}, {"docId", Uuid(id).text()}, {"overlay", overlay}};
-}
-Promise<void> changeAlbumP(Catalog& catalog, Text albumId, const Table& overlay) {
-  return catalog.docStore().applyOverlayToDocumentP(edit(Document::kAlbum, albumId, overlay));
-}
 /// An overlay with which the album counts as changed now.
 Table touched(Table overlay = {}) {
   AlbumFields::localUpdateTime.set(overlay, LkDate::timeInIso8601Format());
@@ -55,17 +52,14 @@ Table touched(Table overlay = {}) {
 }
 
 /// Carries out any number of edits, a hundred at a time; the first failure ends it.
-Promise<void> applyAllP(Catalog& catalog, const std::vector<Table>& edits) {
-  Table groups;
+Promise<void> applyAllP(Catalog& catalog, Table edits) {
   Table group;
-  for (const Table& edit : edits) {
+  for (const Value& edit : edits.items()) {
     group.append(edit);
-    if (group.length() == kAtOnce) groups.append(std::exchange(group, Table()));
+    if (group.length() == kAtOnce)
+      co_await catalog.docStore().applyOverlaysP(std::exchange(group, Table()));
   }
-  if (group.length() > 0) groups.append(group);
-  return Promise<void>(LkPromises::allP(
-      [catalog = Ref(&catalog)](Table group) { return catalog->docStore().applyOverlaysP(group); },
-      groups));
+  if (group.length() > 0) co_await catalog.docStore().applyOverlaysP(group);
 }
 
 Log& log() { return LkLogging::log("ZuCatalogService :: albums "); }
@@ -82,38 +76,90 @@ Behavior<Table> listB(const Behavior<Rows>& rows, const char* message, F entry) 
   });
 }
 
-/// Goes on unless another album has the name.
-template <class F>
-auto ifNameIsFreeP(Catalog& catalog, Text name, Text ownId, ZuCatAlbums::Duplicates duplicates,
-                   F next) {
-  return catalog.indexStore()
-      .queryP("SELECT 1 FROM albums WHERE nameLC == ? AND id != ? LIMIT 1",
-              {LkStringUtils::lower(name), ownId})
-      ->mapP([next, isFree = duplicates ==
-                             ZuCatAlbums::Duplicates::allowed](const Outcome& found) -> Resolution {
-        const bool isTaken = found.isData() && !Parameter<Rows>::read(found[0]).empty();
-        if (isTaken && !isFree) return Outcome::error("NameExists");
-        return next();
-      });
+constexpr const char* kOfThisName = "SELECT 1 FROM albums WHERE nameLC == ? AND id != ? LIMIT 1";
+
+/// Whether another album has the name.
+Promise<bool> isTakenP(Catalog& catalog, std::string name, std::string ownId) {
+  const Outcome found = co_await settled(
+      catalog.indexStore().queryP(kOfThisName, {LkStringUtils::lower(name), ownId}));
+  co_return found.isData() && !Parameter<Rows>::read(found[0]).empty();
 }
 
-/// The memberships of an album, by the ids of their assets, among those asked for.
-Promise<Rows> membershipsP(Catalog& catalog, Text albumId, const Table& assetIds) {
-  return catalog.indexStore().queryP(
-      "SELECT album_asset.assetId, album_asset.docId FROM album_asset INNER JOIN TEMP_ids ON "
-      "album_asset.assetId == TEMP_ids.docId WHERE albumId == ?",
-      {albumId}, assetIds);
+Promise<void> checkExistsP(Catalog& catalog, std::string albumId) {
+  const bool exists = co_await ZuCatAlbums::isValidAlbumP(catalog, albumId);
+  if (!exists) co_await Outcome::error("invalidAlbum");
 }
 
-template <class F>
-AnyPromise ifAlbumExistsP(Catalog& catalog, Text albumId, F next) {
-  return ZuCatAlbums::isValidAlbumP(catalog, albumId)->mapDataP([next](bool exists) -> Resolution {
-    if (!exists) return Outcome::error("invalidAlbum");
-    return next();
-  });
+constexpr const char* kMemberships = R"(
+    SELECT assetId, album_asset.docId FROM album_asset
+    INNER JOIN TEMP_ids ON assetId == TEMP_ids.docId
+    WHERE albumId == ?)";
+
+// The changes, each in its turn.
+
+Promise<std::string> createP(Catalog& catalog, std::string name, Duplicates duplicates) {
+  const bool isTaken = co_await isTakenP(catalog, name, "");
+  if (isTaken && duplicates == Duplicates::refused) co_return Outcome::error("NameExists");
+  const std::string id = LkIdGenerator::uuidInLowercaseHex();
+  co_await editP(catalog, Document::kAlbum, id, touched({{"name", name}}));
+  co_return id;
 }
 
-Promise<void> removeFavoritesP(Catalog& catalog, const Table& assetIds) {
+Promise<void> renameP(Catalog& catalog, std::string albumId, std::string name,
+                      Duplicates duplicates) {
+  const bool isTaken = co_await isTakenP(catalog, name, albumId);
+  if (isTaken && duplicates == Duplicates::refused) co_await Outcome::error("NameExists", name);
+  co_await editP(catalog, Document::kAlbum, albumId, touched({{"name", name}}));
+}
+
+Promise<Table> addP(Catalog& catalog, std::string albumId, Table assetIds) {
+  co_await checkExistsP(catalog, albumId);
+  const Rows members = co_await catalog.indexStore().queryP(kMemberships, {albumId}, assetIds);
+  std::set<Text> known;
+  for (Row row : members) known.insert(row.text(0));
+  Table added, edits;
+  for (const Value& asset : assetIds.items()) {
+    if (!known.insert(asset.text()).second) continue;
+    added.append(asset);
+    Table membership;
+    AlbumAssetFields::album.set(membership, albumId);
+    AlbumAssetFields::asset.set(membership, Uuid(asset.text()));
+    edits.append(editOf(Document::kAlbumAsset, LkIdGenerator::uuidInLowercaseHex(), membership));
+  }
+  co_await applyAllP(catalog, edits);
+  ZuCatAlbums::touchAlbumP(catalog, albumId);
+  co_return added;
+}
+
+Promise<void> removeP(Catalog& catalog, std::string albumId, Table assetIds) {
+  co_await checkExistsP(catalog, albumId);
+  // All of them: several devices may have added the same photo.
+  const Rows members = co_await catalog.indexStore().queryP(kMemberships, {albumId}, assetIds);
+  Table edits;
+  std::set<Text> removed;
+  for (auto [asset, membership] : members.as<Text, Text>()) {
+    Table overlay{{"_deleted", true}};
+    // The upload has to know what the membership was.
+    AlbumAssetFields::localAlbum.set(overlay, albumId);
+    AlbumAssetFields::localAsset.set(overlay, asset);
+    edits.append(editOf(Document::kAlbumAsset, membership, overlay));
+    removed.insert(asset);
+  }
+  const Table album = co_await CatalogDocuments::documentP(catalog, Document::kAlbum, albumId);
+  Table change = touched();
+  if (auto cover = AlbumFields::cover.in(album); cover && removed.contains(*cover))
+    AlbumFields::cover.remove(change);
+  edits.append(editOf(Document::kAlbum, albumId, change));
+  co_await applyAllP(catalog, edits);
+}
+
+Running<void> deleteP(Catalog& catalog, std::string albumId) {
+  // Most albums aren't shared.
+  (void)co_await settled(ZuCatSharing::unshareAlbumP(catalog, albumId));
+  co_await editP(catalog, Document::kAlbum, albumId, {{"_deleted", true}});
+}
+
+Running<void> removeFavoritesP(Catalog& catalog, const Table& assetIds) {
   Table mine{{catalog.zuUserId(), Table{{"_delete", true}}}};
   return catalog.docStore().applyOverlayToDocumentP({{"docType", Document::kAsset},
                                                      {"docIds", assetIds},
@@ -126,133 +172,78 @@ Promise<void> removeFavoritesP(Catalog& catalog, const Table& assetIds) {
 
 Running<std::string> ZuCatAlbums::createAlbumP(Catalog& catalog, Text name, Duplicates duplicates) {
   checkText(name, "createAlbumP", "album name");
-  const std::string id = LkIdGenerator::uuidInLowercaseHex();
-  Table album = touched({{"name", name}});
-  return Promise<std::string>(
-      inTurnP(catalog, [=, catalog = Ref(&catalog), name = std::string(name)] {
-        return AnyPromise(ifNameIsFreeP(*catalog, name, id, duplicates, [=] {
-          return changeAlbumP(*catalog, id, album)->mapDataP([id] { return id; });
-        }));
-      }));
+  return inTurnP(catalog, [=, catalog = Ref(&catalog), name = std::string(name)] {
+    return createP(*catalog, name, duplicates);
+  });
 }
 
 Running<void> ZuCatAlbums::renameAlbumP(Catalog& catalog, Text albumId, Text name,
                                         Duplicates duplicates) {
   checkText(albumId, "renameAlbumP", "albumId");
   checkText(name, "renameAlbumP", "album name");
-  Table overlay = touched({{"name", name}});
-  auto rename = [=, catalog = Ref(&catalog), id = std::string(albumId), name = std::string(name)] {
-    return AnyPromise(ifNameIsFreeP(*catalog, name, id, duplicates, [=] {
-                        return changeAlbumP(*catalog, id, overlay);
-                      })->mapP([name](const Outcome& outcome) {
-      const bool isTaken = outcome.isError() && outcome.message() == "NameExists";
-      return isTaken ? Outcome::error("NameExists", name) : outcome;
-    }));
-  };
-  return Promise<void>(inTurnP(catalog, rename));
+  return inTurnP(catalog,
+                 [=, catalog = Ref(&catalog), id = std::string(albumId), name = std::string(name)] {
+                   return renameP(*catalog, id, name, duplicates);
+                 });
 }
 
 Running<void> ZuCatAlbums::touchAlbumP(Catalog& catalog, Text albumId) {
   checkText(albumId, "touchAlbumP", "albumId");
-  return changeAlbumP(catalog, albumId, touched());
+  return editP(catalog, Document::kAlbum, albumId, touched());
 }
 
-Promise<void> ZuCatAlbums::deleteAlbumP(Catalog& catalog, Text albumId) {
+Running<void> ZuCatAlbums::deleteAlbumP(Catalog& catalog, Text albumId) {
   checkText(albumId, "deleteAlbumP", "albumId");
-  return Promise<void>(ZuCatSharing::unshareAlbumP(catalog, albumId)
-                           ->mapP([catalog = Ref(&catalog), id = std::string(albumId)](
-                                      const Outcome&) {  // most albums aren't shared
-                             return changeAlbumP(*catalog, id, {{"_deleted", true}});
-                           }))
-      ->runUntilDoneP();
+  return deleteP(catalog, std::string(albumId));
 }
 
 // What is in them.
 
 Running<Table> ZuCatAlbums::addAssetsToAlbumP(Catalog& catalog, Text albumId,
                                               const Table& assetIds) {
-  auto add = [catalog = Ref(&catalog), id = std::string(albumId), assetIds](Rows members) {
-    std::set<Text> known;
-    for (Row row : members) known.insert(row.text(0));
-    Table added;
-    std::vector<Table> edits;
-    for (const Value& asset : assetIds.items()) {
-      if (!known.insert(asset.text()).second) continue;
-      added.append(asset);
-      edits.push_back(edit(
-          Document::kAlbumAsset, LkIdGenerator::uuidInLowercaseHex(),
-          {{"album", Table{{"_id", id}}}, {"asset", Table{{"_id", Uuid(asset.text()).text()}}}}));
-    }
-    return applyAllP(*catalog, edits)->mapDataP([=] {
-      touchAlbumP(*catalog, id);
-      return added;
-    });
-  };
-  return Promise<Table>(inTurnP(catalog, [=, catalog = Ref(&catalog), id = std::string(albumId)] {
-    return ifAlbumExistsP(*catalog, id, [=] {
-      return AnyPromise(membershipsP(*catalog, id, assetIds)->mapDataP(add));
-    });
-  }));
+  return inTurnP(catalog, [=, catalog = Ref(&catalog), id = std::string(albumId)] {
+    return addP(*catalog, id, assetIds);
+  });
 }
 
-Promise<void> ZuCatAlbums::removeAssetsFromAlbumP(Catalog& catalog, Text albumId,
+Running<void> ZuCatAlbums::removeAssetsFromAlbumP(Catalog& catalog, Text albumId,
                                                   const Table& assetIds) {
   if (albumId == favoritesOf(catalog)) return removeFavoritesP(catalog, assetIds);
-  auto remove = [catalog = Ref(&catalog), id = std::string(albumId)](Rows members, Value album) {
-    std::vector<Table> edits;
-    std::set<Text> removed;
-    // All of them: several devices may have added the same photo.
-    for (auto [asset, membership] : members.as<Text, Text>()) {
-      Table overlay{{"_deleted", true}};
-      // The upload has to know what the membership was.
-      AlbumAssetFields::localAlbum.set(overlay, id);
-      AlbumAssetFields::localAsset.set(overlay, asset);
-      edits.push_back(edit(Document::kAlbumAsset, membership, overlay));
-      removed.insert(asset);
-    }
-    Table change = touched();
-    const Table document = album.isTable() ? album.table() : Table();
-    if (auto cover = AlbumFields::cover.in(document); cover && removed.contains(*cover))
-      change.set("cover", Table{{"_delete", true}});
-    edits.push_back(edit(Document::kAlbum, id, change));
-    return applyAllP(*catalog, edits);
-  };
-  return Promise<void>(inTurnP(catalog, [=, catalog = Ref(&catalog), id = std::string(albumId)] {
-    return ifAlbumExistsP(*catalog, id, [=]() -> AnyPromise {
-      return membershipsP(*catalog, id, assetIds)->mapDataP([=](Rows members) {
-        return catalog->docStore().docValueOnceP(Document::kAlbum, id)->mapDataP([=](Value album) {
-          return remove(members, album);
-        });
-      });
-    });
-  }));
+  return inTurnP(catalog, [=, catalog = Ref(&catalog), id = std::string(albumId)] {
+    return removeP(*catalog, id, assetIds);
+  });
 }
 
 // Lists.
 
+constexpr const char* kByDate = R"(
+    SELECT id, name, max(
+      ifnull( updateTimeStamp, 0 ),
+      ifnull( localTimeStamp, 0 ),
+      ifnull( ( SELECT max( updateTimeStamp ) FROM album_asset WHERE albumId == albums.id ), 0 ),
+      ifnull( ( SELECT max( updateTimeStamp ) FROM space_album WHERE albumId == albums.id ), 0 )
+    ) AS latest
+    FROM albums ORDER BY latest DESC)";
+
 Behavior<Table> ZuCatAlbums::albumsDateSortedB(Catalog& catalog) {
   return catalog.state<State>().byDate.get([&] {
-    return listB(
-        catalog.indexStore().queryB(
-            "SELECT id, name, max( ifnull( albums.updateTimeStamp, 0 ), ifnull( localTimeStamp, 0 "
-            "), ifnull( ( SELECT max( updateTimeStamp ) FROM album_asset WHERE albumId == "
-            "albums.id "
-            "), 0 ), ifnull( ( SELECT max( updateTimeStamp ) FROM space_album WHERE albumId == "
-            "albums.id ), 0 ) ) AS latest FROM albums ORDER BY latest DESC"),
-        "Albums date sorted: %s", [](Row row) {
-          return Table{
-              {"id", row.value(0)}, {"name", row.value(1)}, {"updateTimeStamp", row.value(2)}};
-        });
+    return listB(catalog.indexStore().queryB(kByDate), "Albums date sorted: %s", [](Row row) {
+      return Table{{"id", row.value(0)}, {"name", row.value(1)}, {"updateTimeStamp", row.value(2)}};
+    });
   });
 }
 
+constexpr const char* kByCaptureDate = R"(
+    SELECT id, name, updateTimeStamp, (
+      SELECT max( captureDate ) FROM album_asset
+      INNER JOIN coreInfo ON assetId == coreInfo.docId
+      WHERE albumId == albums.id
+    ) AS latest
+    FROM albums ORDER BY ifnull( latest, updateTimeStamp ) DESC)";
+
 Behavior<Table> ZuCatAlbums::albumsCaptureDateSortedB(Catalog& catalog) {
   return catalog.state<State>().byCaptureDate.get([&] {
-    return listB(catalog.indexStore().queryB(
-                     "SELECT id, name, albums.updateTimeStamp, ( SELECT max( captureDate ) FROM "
-                     "album_asset INNER JOIN coreInfo ON album_asset.assetId == coreInfo.docId "
-                     "WHERE albumId == albums.id ) AS latest FROM albums ORDER BY ifnull( latest, "
-                     "albums.updateTimeStamp ) DESC"),
+    return listB(catalog.indexStore().queryB(kByCaptureDate),
                  "Albums sorted by max captureDate: %s", [](Row row) {
                    return Table{{"id", row.value(0)},
                                 {"name", row.value(1)},
@@ -288,31 +279,35 @@ Behavior<Value> ZuCatAlbums::getAlbumNameB(Catalog& catalog, Text albumId) {
   return albumNameForIdB(catalog, albumId);
 }
 
+constexpr const char* kNameOf = "SELECT name FROM albums WHERE id == ?";
+
 Behavior<Value> ZuCatAlbums::albumNameForIdB(Catalog& catalog, Text albumId) {
-  return firstValueB(
-      catalog.indexStore().queryB("SELECT name FROM albums WHERE id == ?", {albumId}));
+  return firstValueB(catalog.indexStore().queryB(kNameOf, {albumId}));
 }
 
-Promise<std::string> ZuCatAlbums::albumNameForIdP(Catalog& catalog, Text albumId) {
-  return Promise<std::string>(catalog.indexStore()
-                                  .queryP("SELECT name FROM albums WHERE id == ?", {albumId})
-                                  ->mapDataP([](Rows rows) {
-                                    return rows.empty() ? Outcome::error("noSuchAlbum")
-                                                        : Outcome::data(rows[0].value(0));
-                                  }));
+Promise<std::string> ZuCatAlbums::albumNameForIdP(Catalog& catalog, std::string albumId) {
+  const Rows rows = co_await catalog.indexStore().queryP(kNameOf, {albumId});
+  if (rows.empty()) co_return Outcome::error("noSuchAlbum");
+  co_return std::string(rows[0].text(0));
 }
 
 Promise<bool> ZuCatAlbums::isValidAlbumP(Catalog& catalog, Text albumId) {
-  return catalog.indexStore()
-      .queryP("SELECT 1 FROM albums WHERE id == ?", {albumId})
-      ->mapDataP([](Rows rows) { return !rows.empty(); });
+  return catalog.indexStore().queryP(kNameOf, {albumId})->mapDataP([](Rows rows) {
+    return !rows.empty();
+  });
 }
 
 Behavior<bool> ZuCatAlbums::isValidAlbumB(Catalog& catalog, Text albumId) {
-  return mapRowsB<bool>(
-      catalog.indexStore().queryB("SELECT 1 FROM albums WHERE id == ?", {albumId}),
-      [](const std::optional<Rows>& rows) { return rows && !rows->empty(); });
+  return mapRowsB<bool>(catalog.indexStore().queryB(kNameOf, {albumId}),
+                        [](const std::optional<Rows>& rows) { return rows && !rows->empty(); });
 }
+
+// The chosen one, if it is in the album.
+constexpr const char* kCover = R"(
+    SELECT assetId FROM album_asset
+    INNER JOIN coreInfo ON assetId == coreInfo.docId
+    WHERE albumId == ?
+    ORDER BY assetId == ? DESC, captureDate DESC LIMIT 1)";
 
 Behavior<Value> ZuCatAlbums::albumCoverImageB(Catalog& catalog, Text albumId) {
   const std::string id(Uuid(albumId).text());
@@ -324,20 +319,16 @@ Behavior<Value> ZuCatAlbums::albumCoverImageB(Catalog& catalog, Text albumId) {
         // Until it is known, it isn't that there is none.
         const AnyBehavior asset =
             open->indexStore()
-                .queryB(
-                    "SELECT assetId FROM album_asset INNER JOIN coreInfo ON album_asset.assetId == "
-                    "coreInfo.docId WHERE albumId == ? ORDER BY assetId == ? DESC, captureDate "
-                    "DESC LIMIT 1",
-                    {id, cover.isText() ? cover : ""})
+                .queryB(kCover, {id, cover.isText() ? cover : ""})
                 ->closingMapB([](const Rows& answer) { return answer[0].value(0); });
         return Behavior<Value>(asset->calmB(LkReactiveTimer::LATER));
       });
 }
 
-Promise<void> ZuCatAlbums::setAlbumCoverImageP(Catalog& catalog, Text albumId, Text assetId) {
+Running<void> ZuCatAlbums::setAlbumCoverImageP(Catalog& catalog, Text albumId, Text assetId) {
   Table overlay;
-  AlbumFields::cover.set(overlay, Uuid(assetId).text());
-  return changeAlbumP(catalog, Uuid(albumId), overlay);
+  AlbumFields::cover.set(overlay, Uuid(assetId));
+  return editP(catalog, Document::kAlbum, albumId, overlay);
 }
 
 }  // namespace talvo

@@ -5,8 +5,7 @@
 // Each user also has the album of the photos that they like: its id is "favorites" followed by the
 // user's id. It can be shown like any other, and photos can be taken out of it.
 //
-// What changes something happens also when nobody keeps the promise. An empty name or id raises an
-// Error.
+// An empty name or id raises an Error.
 
 #include "catalog/ZuCatalogService.h"
 
@@ -23,12 +22,12 @@ Running<void> renameAlbumP(Catalog& catalog, std::string_view albumId, std::stri
 /// Moves the album up in the list by date.
 Running<void> touchAlbumP(Catalog& catalog, std::string_view albumId);
 /// Its photos stay in the catalog.
-Promise<void> deleteAlbumP(Catalog& catalog, std::string_view albumId);
+Running<void> deleteAlbumP(Catalog& catalog, std::string_view albumId);
 
 /// Gives the ids of those that weren't in the album before; ("error", "invalidAlbum") for one that
 /// doesn't exist.
 Running<Table> addAssetsToAlbumP(Catalog& catalog, std::string_view albumId, const Table& assetIds);
-Promise<void> removeAssetsFromAlbumP(Catalog& catalog, std::string_view albumId,
+Running<void> removeAssetsFromAlbumP(Catalog& catalog, std::string_view albumId,
                                      const Table& assetIds);
 
 // Lists of records of `id` and `name`.
@@ -46,14 +45,14 @@ Behavior<Value> getAlbumNameB(Catalog& catalog, std::string_view albumId);
 /// The same, but of no album of likes.
 Behavior<Value> albumNameForIdB(Catalog& catalog, std::string_view albumId);
 /// Or ("error", "noSuchAlbum").
-Promise<std::string> albumNameForIdP(Catalog& catalog, std::string_view albumId);
+Promise<std::string> albumNameForIdP(Catalog& catalog, std::string albumId);
 Promise<bool> isValidAlbumP(Catalog& catalog, std::string_view albumId);
 Behavior<bool> isValidAlbumB(Catalog& catalog, std::string_view albumId);
 
 /// The photo that stands for the album: one that was chosen, as long as it is in the album, or the
 /// latest. Absent for an empty album.
 Behavior<Value> albumCoverImageB(Catalog& catalog, std::string_view albumId);
-Promise<void> setAlbumCoverImageP(Catalog& catalog, std::string_view albumId,
+Running<void> setAlbumCoverImageP(Catalog& catalog, std::string_view albumId,
                                   std::string_view assetId);
 
 }  // namespace talvo::ZuCatAlbums

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "catalog/CatalogDocuments.h"
 #include "catalog/LiveQuery.h"
 #include "catalog/ZuCatSharing.h"
 #include "core/HxArguments_uuid.h"
@@ -15,14 +16,18 @@ namespace talvo {
 
 namespace {
 
+using CatalogDocuments::editP;
+
 Log& log() { return LkLogging::log("ZuCatalogService :: comments "); }
 
 // A comment, its album, and whether the album still has the photo.
-constexpr const char* kJoined =
-    " FROM comment LEFT JOIN space_album ON comment.spaceId == space_album.spaceId LEFT JOIN "
-    "albums "
-    "ON space_album.albumId == albums.id LEFT JOIN album_asset ON album_asset.albumId == "
-    "space_album.albumId AND album_asset.assetId == comment.assetId WHERE comment.assetId == ?";
+constexpr const char* kJoined = R"(
+    FROM comment
+    LEFT JOIN space_album ON comment.spaceId == space_album.spaceId
+    LEFT JOIN albums ON space_album.albumId == albums.id
+    LEFT JOIN album_asset
+      ON album_asset.albumId == space_album.albumId AND album_asset.assetId == comment.assetId
+    WHERE comment.assetId == ?)";
 
 /// The condition for some sources; its arguments are added.
 std::string conditionFor(const ZuCatComments::Sources& sources, Values& arguments) {
@@ -60,7 +65,7 @@ Value groupsOf(const Value& commentRows, const Value& albumRows) {
     const Value album = source == "space" ? row.value(2) : Value();
     if (groups.empty() || groups.back().source != source || groups.back().albumId != album)
       groups.push_back({source, album, row.value(3), row.value(4)});
-    groups.back().comments.append(ZuCatComments::formatComment(row, 5));
+    groups.back().comments.append(ZuCatComments::formatComment(row));
     if (album.isText()) albumsSeen.emplace(album.text());
   }
   for (Row row : Parameter<Rows>::read(albumRows))
@@ -81,6 +86,29 @@ Value groupsOf(const Value& commentRows, const Value& albumRows) {
   return list;
 }
 
+Promise<std::string> addP(Catalog& catalog, std::string albumId, std::string assetId,
+                          std::string body) {
+  Value space;
+  if (!albumId.empty()) {
+    space = co_await ZuCatSharing::albumSpaceIdP(catalog, albumId);
+    if (!space.isText()) co_return Outcome::error("Album is not shared");
+  }
+  const Value user = co_await catalog.zuUser().userInfoP();
+  const Table profile = user.isTable() ? user.table() : Table();
+  Table comment;
+  CommentFields::body.set(comment, body);
+  CommentFields::localCreated.set(comment, LkDate::timeInIso8601Format());
+  CommentFields::localSpace.set(comment, space);
+  CommentFields::localAsset.set(comment, Uuid(assetId));
+  CommentFields::localAuthor.set(comment, {{"_id", catalog.zuUserId()},
+                                           {"first_name", UserFields::firstName.in(profile)},
+                                           {"last_name", UserFields::lastName.in(profile)},
+                                           {"full_name", UserFields::fullName.in(profile)}});
+  const std::string id = LkIdGenerator::uuidInLowercaseHex();
+  co_await editP(catalog, Document::kComment, id, comment);
+  co_return id;
+}
+
 }  // namespace
 
 Table ZuCatComments::formatComment(const Row& row, size_t bodyColumn) {
@@ -98,59 +126,44 @@ Running<std::string> ZuCatComments::addCommentP(Catalog& catalog, std::string_vi
   if (body.empty())
     throw Error("ZuCatalogService:addCommentP: The comment body must be a non-empty string");
   log().debug("Adding new comment for album %s asset %s with body : %s", albumId, assetId, body);
-  auto write = [catalog = Ref(&catalog), asset = std::string(assetId), body = std::string(body)](
-                   const Value& space, const Value& user) {
-    const Table profile = user.isTable() ? user.table() : Table();
-    const Table author{{"_id", catalog->zuUserId()},
-                       {"first_name", UserFields::firstName.in(profile)},
-                       {"last_name", UserFields::lastName.in(profile)},
-                       {"full_name", UserFields::fullName.in(profile)}};
-    const std::string id = LkIdGenerator::uuidInLowercaseHex();
-    return catalog->docStore()
-        .applyOverlayToDocumentP(
-            {{"docType", Document::kComment},
-             {"docId", id},
-             {"overlay", Table{{"body", body},
-                               {"_localOnly", Table{{"created", LkDate::timeInIso8601Format()},
-                                                    {"spaceId", space},
-                                                    {"assetId", Uuid(asset).text()},
-                                                    {"author", author}}}}}})
-        ->mapDataP([id] { return id; });
-  };
-  Promise<Value> space = albumId.empty() ? Promise<Value>(Outcome::data(Value()))
-                                         : ZuCatSharing::albumSpaceIdP(catalog, albumId);
-  return Promise<std::string>(
-             space->mapDataP([write, catalog = Ref(&catalog),
-                              isInAlbum = !albumId.empty()](Value space) -> Resolution {
-               if (isInAlbum && !space.isText()) return Outcome::error("Album is not shared");
-               return catalog->zuUser().userInfoP()->mapDataP(
-                   [=](Value user) { return write(space, user); });
-             }))
-      ->runUntilDoneP();
+  return addP(catalog, std::string(albumId), std::string(assetId), std::string(body));
 }
 
-Promise<void> ZuCatComments::deleteCommentP(Catalog& catalog, std::string_view commentId) {
+Running<void> ZuCatComments::deleteCommentP(Catalog& catalog, std::string_view commentId) {
   log().debug("Deleting comment %s", commentId);
-  return catalog.docStore().applyOverlayToDocumentP({{"docType", Document::kComment},
-                                                     {"docId", Uuid(commentId).text()},
-                                                     {"overlay", Table{{"_deleted", true}}}});
+  return editP(catalog, Document::kComment, commentId, {{"_deleted", true}});
 }
+
+constexpr const char* kCounts = R"(
+    SELECT count( DISTINCT comment.docId ),
+      count( DISTINCT case when comment.author_id == ? then comment.docId end ))";
 
 Behavior<Value, Value> ZuCatComments::getNumCommentsOnAssetB(Catalog& catalog,
                                                              std::string_view assetId,
                                                              const Sources& sources) {
   Values arguments{catalog.zuUserId(), assetId};
   const std::string condition = conditionFor(sources, arguments);
-  Behavior<Rows> rows = catalog.indexStore().queryB(
-      "SELECT count( DISTINCT comment.docId ), count( DISTINCT case when comment.author_id == ? "
-      "then comment.docId end )" +
-          std::string(kJoined) + condition,
-      arguments);
+  Behavior<Rows> rows =
+      catalog.indexStore().queryB(std::string(kCounts) + kJoined + condition, arguments);
   return mapRowsB<Value, Value>(rows, [](const std::optional<Rows>& rows) -> Values {
     if (!rows) return {Value()};
     return {(*rows)[0].value(0), (*rows)[0].value(1)};
   });
 }
+
+constexpr const char* kWithSources = R"(
+    SELECT comment.docId,
+      case
+        when space_album.docId IS NOT NULL AND album_asset.docId IS NOT NULL then 'space'
+        when comment.spaceId == 0 then 'catalog'
+        else 'archived'
+      end,
+      space_album.albumId, albums.name, albums.updateTimeStamp, )";
+constexpr const char* kSharedAlbums = R"(
+    SELECT DISTINCT albums.id, albums.name, albums.updateTimeStamp FROM albums
+    INNER JOIN album_asset ON album_asset.albumId == albums.id
+    INNER JOIN space_album ON space_album.albumId == albums.id
+    WHERE album_asset.assetId == ?)";
 
 Behavior<Value> ZuCatComments::getCommentsOnAssetB(Catalog& catalog, std::string_view assetId,
                                                    const Sources& sources) {
@@ -158,32 +171,27 @@ Behavior<Value> ZuCatComments::getCommentsOnAssetB(Catalog& catalog, std::string
   const std::string condition = conditionFor(sources, arguments);
   const Values inputs = {
       catalog.indexStore().queryB(
-          "SELECT comment.docId, case when space_album.docId IS NOT NULL AND album_asset.docId IS "
-          "NOT NULL then 'space' when comment.spaceId == 0 then 'catalog' else 'archived' end, "
-          "space_album.albumId, albums.name, albums.updateTimeStamp, " +
-              std::string(kCommentFields) + kJoined + condition +
+          std::string(kWithSources) + kCommentFields + kJoined + condition +
               " GROUP BY comment.docId ORDER BY comment.spaceId, comment.created",
           arguments),
-      catalog.indexStore().queryB(
-          "SELECT DISTINCT albums.id, albums.name, albums.updateTimeStamp FROM albums INNER JOIN "
-          "album_asset ON album_asset.albumId == albums.id INNER JOIN space_album ON "
-          "space_album.albumId == albums.id WHERE album_asset.assetId == ?",
-          {assetId})};
+      catalog.indexStore().queryB(kSharedAlbums, {assetId})};
   AnyBehavior groups = LkReactive::callB(&groupsOf, inputs);
   for (const Value& input : inputs) groups->addCloseTarget(input.as<Closeable>());
   return Behavior<Value>(groups);
 }
 
+constexpr const char* kInAlbum = R"(
+    FROM comment
+    WHERE assetId == ? AND spaceId IN ( SELECT spaceId FROM space_album WHERE albumId == ? )
+    ORDER BY created)";
+
 Behavior<Table> ZuCatComments::getCommentsOnAlbumAssetB(Catalog& catalog, std::string_view albumId,
                                                         std::string_view assetId) {
   Behavior<Rows> rows = catalog.indexStore().queryB(
-      "SELECT docId, " + std::string(kCommentFields) +
-          " FROM comment WHERE assetId == ? AND spaceId IN ( SELECT spaceId FROM space_album WHERE "
-          "albumId == ? ) ORDER BY created",
-      {assetId, albumId});
+      "SELECT docId, " + std::string(kCommentFields) + kInAlbum, {assetId, albumId});
   return mapRowsB<Table>(rows, [](const std::optional<Rows>& rows) {
     Table comments;
-    for (Row row : rows.value_or(Rows())) comments.append(formatComment(row));
+    for (Row row : rows.value_or(Rows())) comments.append(formatComment(row, 1));
     return comments;
   });
 }

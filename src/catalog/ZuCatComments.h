@@ -14,7 +14,7 @@ namespace talvo::ZuCatComments {
 /// means the catalog. Raises an Error for an empty text.
 Running<std::string> addCommentP(Catalog& catalog, std::string_view albumId,
                                  std::string_view assetId, std::string_view body);
-Promise<void> deleteCommentP(Catalog& catalog, std::string_view commentId);
+Running<void> deleteCommentP(Catalog& catalog, std::string_view commentId);
 
 /// Of which comments: "all", "catalog", "archived" (of an album that isn't shared any more, or has
 /// lost the photo), or albums' ids.
@@ -35,6 +35,6 @@ Behavior<Table> getCommentsOnAlbumAssetB(Catalog& catalog, std::string_view albu
 /// The columns from which `formatComment` makes a comment, behind that of its id.
 inline constexpr const char* kCommentFields =
     "body, created, author_first_name, author_last_name, author_full_name, author_id";
-Table formatComment(const Row& row, size_t bodyColumn = 1);
+Table formatComment(const Row& row, size_t bodyColumn = 5);
 
 }  // namespace talvo::ZuCatComments

@@ -1,7 +1,7 @@
 #include "catalog/ZuCatCopying.h"
 
+#include "catalog/CatalogDocuments.h"
 #include "catalog/ZuCatHelperFns.h"
-#include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuFilePaths.h"
 #include "documents/AlbumFields.h"
 #include "documents/AssetFields.h"
@@ -62,77 +62,67 @@ Table copyOf(const Table& photo) {
   return copy;
 }
 
+constexpr const char* kAlbumsOf = R"(
+    SELECT DISTINCT albumId FROM album_asset
+    INNER JOIN albums ON albumId == albums.id
+    WHERE assetId == ?)";
+
 /// What puts the copy into the albums of the photo.
-Promise<Table> membershipsP(Catalog& catalog, const std::string& photoId, const std::string& copyId,
-                            const std::string& onlyAlbum) {
-  return catalog.indexStore()
-      .queryP(
-          "SELECT DISTINCT albumId FROM album_asset INNER JOIN albums ON album_asset.albumId == "
-          "albums.id WHERE assetId == ?",
-          {photoId})
-      ->mapDataP([=](const Rows& albums) {
-        Table edits;
-        for (Row album : albums) {
-          if (!onlyAlbum.empty() && album.text(0) != onlyAlbum) continue;
-          Table membership;
-          AlbumAssetFields::album.set(membership, album.text(0));
-          AlbumAssetFields::asset.set(membership, copyId);
-          edits.append(Table{{"docType", Document::kAlbumAsset},
-                             {"docId", LkIdGenerator::uuidInLowercaseHex()},
-                             {"overlay", membership}});
-        }
-        return edits;
-      });
+Promise<Table> membershipsP(Catalog& catalog, std::string photoId, std::string copyId,
+                            std::string onlyAlbum) {
+  const Rows albums = co_await catalog.indexStore().queryP(kAlbumsOf, {photoId});
+  Table edits;
+  for (auto [album] : albums.as<std::string_view>()) {
+    if (!onlyAlbum.empty() && album != onlyAlbum) continue;
+    Table membership;
+    AlbumAssetFields::album.set(membership, album);
+    AlbumAssetFields::asset.set(membership, copyId);
+    edits.append(CatalogDocuments::editOf(Document::kAlbumAsset,
+                                          LkIdGenerator::uuidInLowercaseHex(), membership));
+  }
+  co_return edits;
+}
+
+/// Gives the photo's file a second name, so that deleting or purging one photo leaves the other's
+/// original. The service doesn't have it yet, so it may not lie where files are purged.
+Outcome nameAnew(Catalog& catalog, const Table& photo, const std::string& path) {
+  const std::string folder = ZuFilePaths::originalsFolderForDate(
+      catalog.originalsFolderDocuments(), captureDate.in(photo).value_or(""));
+  Outcome made = LkFileUtils::mkdir(folder);
+  if (!made.isData()) return made;
+  return LkFileUtils::addUniqueName(path, LkPathUtils::child(folder, LkPathUtils::leafName(path)));
 }
 
 }  // namespace
 
-Promise<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string_view photoId,
-                                              const Albums& albums) {
-  auto copy = [=, catalog = Ref(&catalog), id = std::string(photoId)](Table photo) -> Resolution {
-    Log& log = LkLogging::log("ZuCatalogService :: copyPhoto");
-    log.debug("copyPhotoP\n\noriginal photo = %s", photo);
-    auto path = originalOf(photo);
-    if (!path && !masterLink.href.in(photo) && !copyMasterFrom.in(photo))
-      return Outcome::error("originalNotFound");
-    const std::string copyId = LkIdGenerator::uuidInLowercaseHex();
-    Table document = copyOf(photo);
-    std::optional<std::string> file;
-    if (path) {
-      // A file of its own: deleting or purging one photo leaves the other's original. The service
-      // doesn't have it yet, so it may not lie where files are purged.
-      const std::string folder = ZuFilePaths::originalsFolderForDate(
-          catalog->originalsFolderDocuments(), captureDate.in(photo).value_or(""));
-      Outcome named = LkFileUtils::mkdir(folder);
-      if (named.isData())
-        named = LkFileUtils::addUniqueName(
-            *path, LkPathUtils::child(folder, LkPathUtils::leafName(*path)));
-      if (named.isData()) {
-        file = named[0].toText();
-        originalFilePath.set(document, *file);
-      } else if (!masterLink.href.in(photo) && !copyMasterFrom.in(photo)) {
-        return named;
-      }
-    }
-    log.debug("copyPhotoP\n\ndupe photo = %s", document);
-    const Table edit{{"docType", Document::kAsset},
-                     {"docId", copyId},
-                     {"overlay", document},
-                     {"addRevTimestamp", true}};
-    // One write: who hears of a failure can try again, and gets one copy.
-    return membershipsP(*catalog, id, copyId, albums.id)
-        ->mapDataP([=](Table edits) {
-          edits.append(edit);
-          return catalog->docStore().applyOverlaysP(edits);
-        })
-        ->mapP([=](const Outcome& outcome) {
-          if (outcome.isData()) return Outcome::data(copyId);
-          if (file) (void)LkFileUtils::remove(*file);
-          return outcome;
-        });
-  };
-  return Promise<std::string>(ZuCatPhotoInfo::photoInfoP(catalog, photoId)->mapDataP(copy))
-      ->runUntilDoneP();
+Running<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string photoId,
+                                              Albums albums) {
+  Log& log = LkLogging::log("ZuCatalogService :: copyPhoto");
+  const Table photo = co_await CatalogDocuments::documentP(catalog, Document::kAsset, photoId);
+  log.debug("copyPhotoP\n\noriginal photo = %s", photo);
+  const auto path = originalOf(photo);
+  const bool isOnService = masterLink.href.in(photo) || copyMasterFrom.in(photo);
+  if (!path && !isOnService) co_return Outcome::error("originalNotFound");
+
+  const std::string copyId = LkIdGenerator::uuidInLowercaseHex();
+  Table edits = co_await membershipsP(catalog, photoId, copyId, albums.id);
+  Table copy = copyOf(photo);
+  std::optional<std::string> file;
+  if (path) {
+    const Outcome named = nameAnew(catalog, photo, *path);
+    if (!named.isData() && !isOnService) co_return named;
+    if (named.isData()) file = named[0].toText();
+    if (file) originalFilePath.set(copy, *file);
+  }
+  log.debug("copyPhotoP\n\ndupe photo = %s", copy);
+  Table edit = CatalogDocuments::editOf(Document::kAsset, copyId, copy);
+  edit.set("addRevTimestamp", true);
+  edits.append(edit);
+  // One write: who hears of a failure can try again, and gets one copy.
+  const Outcome written = co_await settled(catalog.docStore().applyOverlaysP(edits));
+  if (written.isData()) co_return copyId;
+  if (file) (void)LkFileUtils::remove(*file);
+  co_return written;
 }
 
 }  // namespace talvo

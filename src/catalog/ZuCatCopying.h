@@ -17,9 +17,8 @@ struct Albums {
   std::string id = {};  ///< empty for all
 };
 
-/// Gives the copy's id; ("error", "originalNotFound") for a photo whose original is nowhere. It
-/// happens also when nobody keeps the promise.
-Promise<std::string> copyPhotoP(Catalog& catalog, std::string_view photoId,
-                                const Albums& albums = Albums::all());
+/// Gives the copy's id; ("error", "originalNotFound") for a photo whose original is nowhere.
+Running<std::string> copyPhotoP(Catalog& catalog, std::string photoId,
+                                Albums albums = Albums::all());
 
 }  // namespace talvo::ZuCatCopying

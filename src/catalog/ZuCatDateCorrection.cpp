@@ -1,7 +1,6 @@
 #include "catalog/ZuCatDateCorrection.h"
 
-#include "catalog/ZuCatPhotoInfo.h"
-#include "core/HxArguments_uuid.h"
+#include "catalog/CatalogDocuments.h"
 #include "documents/AssetFields.h"
 #include "util/LkDate.h"
 
@@ -20,27 +19,18 @@ std::string clockOf(std::string_view stamp) {
 
 /// The function gives a photo's new date, from the present one; nothing leaves the photo alone.
 template <class F>
-Promise<void> correctP(Catalog& catalog, const Table& photoIds, F newDate) {
-  return Promise<void>(LkPromises::allP(
-                           [=, catalog = Ref(&catalog)](std::string id) {
-                             return ZuCatPhotoInfo::photoInfoP(*catalog, id)
-                                 ->mapDataP([=](Table photo) -> Resolution {
-                                   auto present = AssetFields::captureDate.in(photo);
-                                   std::optional<std::string> corrected =
-                                       newDate(present.value_or(""));
-                                   if (!corrected) return Outcome::data(true);
-                                   Table overlay;
-                                   AssetFields::captureDate.set(overlay, *corrected);
-                                   if (present && !AssetFields::originalCaptureDate.in(photo))
-                                     AssetFields::originalCaptureDate.set(overlay, *present);
-                                   return catalog->docStore().applyOverlayToDocumentP(
-                                       {{"docType", Document::kAsset},
-                                        {"docId", Uuid(id).text()},
-                                        {"overlay", overlay}});
-                                 });
-                           },
-                           photoIds))
-      ->runUntilDoneP();
+Running<void> correctP(Catalog& catalog, Table photoIds, F newDate) {
+  for (const Value& id : photoIds.items()) {
+    const Table photo = co_await CatalogDocuments::documentP(catalog, Document::kAsset, id.text());
+    const auto present = AssetFields::captureDate.in(photo);
+    const std::optional<std::string> corrected = newDate(present.value_or(""));
+    if (!corrected) continue;
+    Table overlay;
+    AssetFields::captureDate.set(overlay, *corrected);
+    if (present && !AssetFields::originalCaptureDate.in(photo))
+      AssetFields::originalCaptureDate.set(overlay, *present);
+    co_await CatalogDocuments::editP(catalog, Document::kAsset, id.text(), overlay);
+  }
 }
 
 }  // namespace
@@ -56,7 +46,7 @@ Running<void> ZuCatDateCorrection::correctCaptureDateP(Catalog& catalog, const T
   });
 }
 
-Promise<void> ZuCatDateCorrection::correctCaptureDateForTrackP(Catalog& catalog,
+Running<void> ZuCatDateCorrection::correctCaptureDateForTrackP(Catalog& catalog,
                                                                const Table& photoIds,
                                                                std::string_view oldCaptureDate,
                                                                std::string_view newCaptureDate) {

@@ -1,7 +1,7 @@
 #pragma once
 
 // Correcting when photos were taken. The first date that a photo had is kept beside the new one.
-// These happen also when nobody keeps the promise; the first failure ends them.
+// The first failure ends it.
 
 #include "catalog/ZuCatalogService.h"
 
@@ -14,7 +14,7 @@ Running<void> correctCaptureDateP(Catalog& catalog, const Table& photoIds,
 /// Moves all photos as the clock moves from the old date to the new one: by the same days, hours
 /// and minutes, in whatever zone the device is. Photos without a readable date stay as they are;
 /// with the old date "0000-00-00T00:00:00" all get the new one.
-Promise<void> correctCaptureDateForTrackP(Catalog& catalog, const Table& photoIds,
+Running<void> correctCaptureDateForTrackP(Catalog& catalog, const Table& photoIds,
                                           std::string_view oldCaptureDate,
                                           std::string_view newCaptureDate);
 

@@ -1,6 +1,6 @@
 #include "catalog/ZuCatFavorites.h"
 
-#include "core/HxArguments_uuid.h"
+#include "catalog/CatalogDocuments.h"
 #include "documents/AssetFields.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
@@ -12,12 +12,10 @@ namespace {
 
 Log& log() { return LkLogging::log("ZuCatalogService :: favorites"); }
 
-Promise<void> changeP(Catalog& catalog, std::string_view photoId, const char* field,
+Running<void> changeP(Catalog& catalog, std::string_view photoId, const char* field,
                       const Value& mine) {
-  return catalog.docStore().applyOverlayToDocumentP(
-      {{"docType", Document::kAsset},
-       {"docId", Uuid(photoId).text()},
-       {"overlay", Table{{field, Table{{catalog.zuUserId(), mine}}}}}});
+  return CatalogDocuments::editP(catalog, Document::kAsset, photoId,
+                                 {{field, Table{{catalog.zuUserId(), mine}}}});
 }
 Running<void> changeFavoriteP(Catalog& catalog, std::string_view photoId, const Value& since) {
   return changeP(catalog, photoId, "favorites",
@@ -73,7 +71,7 @@ void ZuCatFavorites::toggleMyFavorite(Catalog& catalog, std::string_view photoId
   LkUndoManager::commit();
 }
 
-Promise<void> ZuCatFavorites::setMyFavoriteP(Catalog& catalog, std::string_view photoId,
+Running<void> ZuCatFavorites::setMyFavoriteP(Catalog& catalog, std::string_view photoId,
                                              bool isOne) {
   log().debug("setMyFavoriteP for photo %s called by %s", photoId, ":traceback:");
   return changeFavoriteP(catalog, photoId, isOne ? Value(true) : Value());

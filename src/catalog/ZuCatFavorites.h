@@ -2,8 +2,6 @@
 
 // What the members of a catalog think of a photo: each may count it among their favourites, and
 // give it a flag ("pick", "reject" or "unflagged"). All see one another's favourites.
-//
-// What changes something happens also when nobody keeps the promise.
 
 #include "catalog/ZuCatalogService.h"
 
@@ -16,7 +14,7 @@ Behavior<bool> isMyFavoriteB(Catalog& catalog, std::string_view photoId);
 
 /// Can be undone.
 void toggleMyFavorite(Catalog& catalog, std::string_view photoId);
-Promise<void> setMyFavoriteP(Catalog& catalog, std::string_view photoId, bool isOne);
+Running<void> setMyFavoriteP(Catalog& catalog, std::string_view photoId, bool isOne);
 
 Behavior<std::string> myFlagStatusB(Catalog& catalog, std::string_view photoId);
 /// Raises an Error for any other flag.

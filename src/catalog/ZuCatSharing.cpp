@@ -2,11 +2,12 @@
 
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
-#include "catalog/ChangeQueue.h"
+#include "catalog/CatalogDocuments.h"
 #include "catalog/LiveQuery.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/SpaceFields.h"
+#include "reactive/ChangeQueue.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "transfers/HxZuDownloadTask.h"
 #include "util/LkIdGenerator.h"
@@ -16,6 +17,8 @@ namespace talvo {
 
 namespace {
 
+using CatalogDocuments::documentP;
+using CatalogDocuments::editOf;
 using LkIdGenerator::uuidInLowercaseHex;
 using ZuCatSharing::Link;
 using ZuCatSharing::SharedUrl;
@@ -49,59 +52,25 @@ const Words& wordsFor(const Item& item) {
   return item.kind == Kind::asset ? kAsset : kAlbum;
 }
 
-/// The document that ties an item to its space, and the space; empty for what isn't shared.
-struct Place {
-  std::string membership;
-  std::string space;
-};
-Place placeIn(const Rows& rows) {
-  return {std::string(rows[0].text(0)), std::string(rows[0].text(1))};
+Promise<Value> spaceIdP(Catalog& catalog, const Item& item) {
+  return catalog.indexStore().queryP(wordsFor(item).lookUp, {item.id})->mapDataP([](Rows rows) {
+    return rows[0].value(1);
+  });
 }
 
-template <class F>
-auto withPlaceP(Catalog& catalog, const Item& item, F next) {
-  return catalog.indexStore()
-      .queryP(wordsFor(item).lookUp, {item.id})
-      ->mapDataP(
-          [next, catalog = Ref(&catalog)](Rows rows) { return next(*catalog, placeIn(rows)); });
-}
-
-/// The same once all that was shared or unshared before is done.
-template <class F>
-AnyPromise inTurnP(Catalog& catalog, const Item& item, F next) {
-  return catalog.state<State>().changes.addP(
-      [=, catalog = Ref(&catalog)] { return AnyPromise(withPlaceP(*catalog, item, next)); });
-}
-
-Promise<void> writeP(Catalog& catalog, std::string_view type, const std::string& id,
-                     const Table& overlay) {
-  return catalog.docStore().applyOverlayToDocumentP(
-      {{"docType", type}, {"docId", id}, {"overlay", overlay}});
-}
-
-/// Both documents of a share, deleted, for a store that expects that under the key.
-Table deletionsOf(const Item& item, const Place& place, const char* key) {
-  const Table deleted{{"_deleted", true}};
-  return Table::list({Table{{"docType", Document::kSpace}, {"docId", place.space}, {key, deleted}},
-                      Table{{"docType", wordsFor(item).membershipType},
-                            {"docId", place.membership},
-                            {key, deleted}}});
+/// What ties an item to its space.
+Table membershipOf(const Item& item, const std::string& space) {
+  return {{"space", Table{{"_id", space}}}, {wordsFor(item).kind, Table{{"_id", item.id}}}};
 }
 
 std::string urlOf(Catalog& catalog, const std::string& space) {
   return ZuCatalogUrls::catalogsUrl() + "/" + catalog.getCatalogId() + "/spaces/" + space;
 }
 
-Value linkIn(const Value& space) {
-  if (!space.isTable()) return {};
-  const Table document = space.table();
-  return SpaceFields::webLink.in(document);
-}
+Value linkIn(const Table& space) { return SpaceFields::webLink.in(space); }
 
 Promise<Value> linkP(Catalog& catalog, const std::string& space) {
-  return catalog.docStore().docValueOnceP(Document::kSpace, space)->mapDataP([](Value document) {
-    return linkIn(document);
-  });
+  return documentP(catalog, Document::kSpace, space)->mapDataP(&linkIn);
 }
 
 HxZuDownloadTask::Context downloadContext(Catalog& catalog) {
@@ -112,121 +81,93 @@ HxZuDownloadTask::Context downloadContext(Catalog& catalog) {
           .catalogUrl = ZuCatalogUrls::catalogsUrl() + "/" + catalog.getCatalogId()};
 }
 
-SharedUrl createP(Catalog& catalog, const Item& item, bool isRetry);
-
-/// What comes of the service's answer to a new space.
-SharedUrl takeAnswer(Catalog& catalog, const Item& item, const Place& made,
-                     const ServiceAnswer& answer) {
-  constexpr int kHasAnotherSpace = 1028;
-  if (answer.httpStatus == 412 && answer.serviceError().code == kHasAnotherSpace)
-    return SharedUrl(ZuCatSyncStatus::syncNowP(catalog)->mapDataP(
-        [catalog = Ref(&catalog), item] { return createP(*catalog, item, /*isRetry=*/true); }));
-  if (answer.httpStatus != 201) return Outcome::error("share_failed");
+SharedUrl createP(Catalog& catalog, Item item, bool isRetry = false) {
+  const Value present = co_await spaceIdP(catalog, item);
+  if (present.isText()) {
+    const Value link = co_await linkP(catalog, present.toText());
+    co_return {present.toText(), link, false};
+  }
+  if (isRetry) co_return Outcome::error("share_failed");
 
   const Words& words = wordsFor(item);
-  catalog.docStore().setServerValueP(
-      words.membershipType, made.membership,
-      {{words.kind, Table{{"_id", item.id}}}, {"space", Table{{"_id", made.space}}}});
-  return SharedUrl(HxZuDownloadTask::reloadDocumentP(downloadContext(catalog), Document::kSpace,
-                                                     urlOf(catalog, made.space))
-                       ->mapDataP([catalog = Ref(&catalog), made] {
-                         return linkP(*catalog, made.space)->mapDataP([made](Value link) {
-                           if (!link.isText()) return Outcome::error("share_failed");
-                           return Outcome::data(made.space, link, true);
-                         });
-                       }));
+  const std::string space = uuidInLowercaseHex(), membership = uuidInLowercaseHex();
+  const Table resource{{"type", words.kind}, {"_id", item.id}, {words.membershipKey, membership}};
+  const Table request{
+      {"download", false}, {"private", false}, {"resources", Table::list({resource})}};
+  const HttpOptions options{.requestHeaders = {{"If-None-Match", item.id},
+                                               {"Content-Type", "application/json"},
+                                               {"Accept", "application/json"}},
+                            .returnHttpErrorsAsData = true};
+  const ServiceAnswer answer = co_await catalog.zuUser().putP(
+      urlOf(catalog, space), LkJsonEncoder::encodeZuUploadJson(request), options);
+  constexpr int kHasAnotherSpace = 1028;
+  if (answer.httpStatus == 412 && answer.serviceError().code == kHasAnotherSpace) {
+    co_await ZuCatSyncStatus::syncNowP(catalog);
+    co_return createP(catalog, item, /*isRetry=*/true);
+  }
+  if (answer.httpStatus != 201) co_return Outcome::error("share_failed");
+
+  co_await catalog.docStore().setServerValueP(words.membershipType, membership,
+                                              membershipOf(item, space));
+  co_await HxZuDownloadTask::reloadDocumentP(downloadContext(catalog), Document::kSpace,
+                                             urlOf(catalog, space));
+  const Value link = co_await linkP(catalog, space);
+  if (!link.isText()) co_return Outcome::error("share_failed");
+  co_return {space, link, true};
 }
 
-SharedUrl createP(Catalog& catalog, const Item& item, bool isRetry) {
-  return SharedUrl(
-      withPlaceP(catalog, item, [=](Catalog& catalog, const Place& place) -> SharedUrl {
-        if (!place.space.empty())
-          return SharedUrl(linkP(catalog, place.space)->mapDataP([place](Value link) {
-            return Outcome::data(place.space, link, false);
-          }));
-        if (isRetry) return Outcome::error("share_failed");
-
-        const Words& words = wordsFor(item);
-        const Place made{uuidInLowercaseHex(), uuidInLowercaseHex()};
-        const Table body{
-            {"download", false},
-            {"private", false},
-            {"resources", Table::list({Table{{"type", words.kind},
-                                             {"_id", item.id},
-                                             {words.membershipKey, made.membership}}})}};
-        return SharedUrl(
-            catalog.zuUser()
-                .putP(urlOf(catalog, made.space), LkJsonEncoder::encodeZuUploadJson(body),
-                      {.requestHeaders = {{"If-None-Match", item.id},
-                                          {"Content-Type", "application/json"},
-                                          {"Accept", "application/json"}},
-                       .returnHttpErrorsAsData = true})
-                ->mapDataP([catalog = Ref(&catalog), item, made](Ref<DataBlob> body, Table info) {
-                  return takeAnswer(*catalog, item, made, ServiceAnswer({body, info}));
-                }));
-      }));
+Promise<std::string> makeSpaceP(Catalog& catalog, Item item, std::optional<std::string> subtype) {
+  const Value present = co_await spaceIdP(catalog, item);
+  if (present.isText()) co_return present.toText();
+  const Words& words = wordsFor(item);
+  const std::string space = uuidInLowercaseHex(), membership = uuidInLowercaseHex();
+  const Table local{{words.itemKey, Uuid(item.id).text()}, {words.membershipKey, membership}};
+  const Table overlay{{"_localOnly", Table{{words.kind, local}}},
+                      {"download", true},
+                      {"private", false},
+                      {"subtype", subtype}};
+  co_await catalog.docStore().applyOverlaysP(
+      Table::list({editOf(Document::kSpace, space, overlay),
+                   editOf(words.membershipType, membership, membershipOf(item, space))}));
+  co_return space;
 }
-
 Running<std::string> shareP(Catalog& catalog, const Item& item,
-                            std::optional<std::string> subtype) {
-  auto share = [=](Catalog& catalog, const Place& place) -> Promise<std::string> {
-    if (!place.space.empty()) return Outcome::data(place.space);
-    const Words& words = wordsFor(item);
-    const Place made{uuidInLowercaseHex(), uuidInLowercaseHex()};
-    const Table local{{words.itemKey, Uuid(item.id).text()},
-                      {words.membershipKey, made.membership}};
-    return writeP(catalog, Document::kSpace, made.space,
-                  {{"_localOnly", Table{{words.kind, local}}},
-                   {"download", true},
-                   {"private", false},
-                   {"subtype", subtype}})
-        ->mapDataP([=, catalog = Ref(&catalog)] {
-          return writeP(
-              *catalog, words.membershipType, made.membership,
-              {{"space", Table{{"_id", made.space}}}, {words.kind, Table{{"_id", item.id}}}});
-        })
-        ->mapDataP([made] { return made.space; });
-  };
-  return Promise<std::string>(inTurnP(catalog, item, share));
+                            const std::optional<std::string>& subtype) {
+  return catalog.state<State>().changes.addP(
+      [=, catalog = Ref(&catalog)] { return makeSpaceP(*catalog, item, subtype); });
 }
 
+Promise<void> deleteSpaceP(Catalog& catalog, Item item) {
+  const Words& words = wordsFor(item);
+  const Rows rows = co_await catalog.indexStore().queryP(words.lookUp, {item.id});
+  if (rows.empty()) co_await Outcome::error(std::string(words.kind) + " is not shared");
+  const Table deleted{{"_deleted", true}};
+  co_await catalog.docStore().applyOverlaysP(
+      Table::list({editOf(Document::kSpace, rows[0].text(1), deleted),
+                   editOf(words.membershipType, rows[0].text(0), deleted)}));
+}
 Running<void> unshareP(Catalog& catalog, const Item& item) {
-  auto unshare = [item](Catalog& catalog, const Place& place) -> Promise<void> {
-    if (place.space.empty())
-      return Outcome::error(std::string(wordsFor(item).kind) + " is not shared");
-    return catalog.docStore().applyOverlaysP(deletionsOf(item, place, "overlay"));
-  };
-  return Promise<void>(inTurnP(catalog, item, unshare));
+  return catalog.state<State>().changes.addP(
+      [=, catalog = Ref(&catalog)] { return deleteSpaceP(*catalog, item); });
 }
 
-Promise<void> unshareAndWaitP(Catalog& catalog, const Item& item) {
-  return Promise<void>(
-      withPlaceP(catalog, item, [item](Catalog& catalog, const Place& place) -> Promise<void> {
-        if (place.space.empty()) return Outcome::data(true);
-        return Promise<void>(catalog.zuUser()
-                                 .getP(urlOf(catalog, place.space),
-                                       {.requestMethod = "DELETE", .returnHttpErrorsAsData = true})
-                                 ->mapDataP([=, catalog = Ref(&catalog)](Ref<DataBlob> body,
-                                                                         Table info) -> Resolution {
-                                   if (!ServiceAnswer({body, info}).isDeleted())
-                                     return Outcome::error("cannot unshare");
-                                   // The space, too: one that the service doesn't have yet would
-                                   // else be sent.
-                                   return catalog->docStore()
-                                       .setServerValuesP(deletionsOf(item, place, "value"))
-                                       ->mapDataP([] { return true; });
-                                 }));
-      }));
+Running<void> unshareAndWaitP(Catalog& catalog, Item item) {
+  const Words& words = wordsFor(item);
+  const Rows rows = co_await catalog.indexStore().queryP(words.lookUp, {item.id});
+  if (rows.empty()) co_return;
+  const std::string membership(rows[0].text(0)), space(rows[0].text(1));
+  const ServiceAnswer answer = co_await catalog.zuUser().getP(
+      urlOf(catalog, space), {.requestMethod = "DELETE", .returnHttpErrorsAsData = true});
+  if (!answer.isDeleted()) co_await Outcome::error("cannot unshare");
+  // The space, too: one that the service doesn't have yet would else be sent.
+  const Table deleted{{"_deleted", true}};
+  co_await catalog.docStore().setServerValuesP(Table::list(
+      {Table{{"docType", Document::kSpace}, {"docId", space}, {"value", deleted}},
+       Table{{"docType", words.membershipType}, {"docId", membership}, {"value", deleted}}}));
 }
 
 Behavior<Value> spaceIdB(Catalog& catalog, const Item& item) {
   return firstValueB(catalog.indexStore().queryB(wordsFor(item).lookUp, {item.id}), 1);
-}
-
-Promise<Value> spaceIdP(Catalog& catalog, const Item& item) {
-  return catalog.indexStore().queryP(wordsFor(item).lookUp, {item.id})->mapDataP([](Rows rows) {
-    return rows[0].value(1);
-  });
 }
 
 Behavior<bool> isSharedB(Catalog& catalog, const Item& item) {
@@ -239,37 +180,40 @@ Promise<bool> isSharedP(Catalog& catalog, const Item& item) {
       ->runUntilDoneP();
 }
 
-Behavior<Value> sharedUrlB(Catalog& catalog, const Item& item) {
+Behavior<Value> linkB(Catalog& catalog, Text space) {
+  return catalog.docStore().docValueB(Document::kSpace, space)->mapB([](Value document) {
+    return document.isTable() ? linkIn(document.table()) : Value();
+  });
+}
+
+Behavior<Value> sharedUrlB(Catalog& catalog, const Item& item, Text space = {}) {
+  if (!space.empty()) return linkB(catalog, space);
   return spaceIdB(catalog, item)
       ->closingMapSwitchB([catalog = Weak(&catalog)](Value space) -> Behavior<Value> {
         Ref<Catalog> open = catalog.lock();
         if (!space.isText() || !open) return Behavior<Value>(LkReactive::constantB());
-        return open->docStore().docValueB(Document::kSpace, space.text())->mapB([](Value document) {
-          return linkIn(document);
-        });
+        return linkB(*open, space.text());
       });
 }
 
-Promise<Value> sharedUrlP(Catalog& catalog, const Item& item, Link which) {
+Promise<Value> sharedUrlP(Catalog& catalog, Item item, Link which) {
   if (which == Link::onceThere)
-    return LkReactivePromiseBridge::behaviorToPromise(sharedUrlB(catalog, item),
-                                                      [](Value link) { return link.isText(); });
-  return Promise<Value>(
-      withPlaceP(catalog, item, [](Catalog& catalog, const Place& place) -> Promise<Value> {
-        if (place.space.empty()) return Outcome::data(Value());
-        return linkP(catalog, place.space);
-      }));
+    co_return LkReactivePromiseBridge::behaviorToPromise(sharedUrlB(catalog, item),
+                                                         [](Value link) { return link.isText(); });
+  const Value space = co_await spaceIdP(catalog, item);
+  if (!space.isText()) co_return Value();
+  co_return linkP(catalog, space.toText());
 }
 
 }  // namespace
 
 Running<std::string> ZuCatSharing::shareAssetP(Catalog& catalog, Text id,
-                                               std::optional<std::string> subtype) {
-  return shareP(catalog, asset(id), std::move(subtype));
+                                               const std::optional<std::string>& subtype) {
+  return shareP(catalog, asset(id), subtype);
 }
 Running<std::string> ZuCatSharing::shareAlbumP(Catalog& catalog, Text id,
-                                               std::optional<std::string> subtype) {
-  return shareP(catalog, album(id), std::move(subtype));
+                                               const std::optional<std::string>& subtype) {
+  return shareP(catalog, album(id), subtype);
 }
 
 Running<void> ZuCatSharing::unshareAssetP(Catalog& catalog, Text id) {
@@ -280,16 +224,16 @@ Running<void> ZuCatSharing::unshareAlbumP(Catalog& catalog, Text id) {
 }
 
 SharedUrl ZuCatSharing::createSharedAssetUrlP(Catalog& catalog, Text id) {
-  return createP(catalog, asset(id), /*isRetry=*/false);
+  return createP(catalog, asset(id));
 }
 SharedUrl ZuCatSharing::createSharedAlbumUrlP(Catalog& catalog, Text id) {
-  return createP(catalog, album(id), /*isRetry=*/false);
+  return createP(catalog, album(id));
 }
 
-Promise<void> ZuCatSharing::unshareAssetAndWaitP(Catalog& catalog, Text id) {
+Running<void> ZuCatSharing::unshareAssetAndWaitP(Catalog& catalog, Text id) {
   return unshareAndWaitP(catalog, asset(id));
 }
-Promise<void> ZuCatSharing::unshareAlbumAndWaitP(Catalog& catalog, Text id) {
+Running<void> ZuCatSharing::unshareAlbumAndWaitP(Catalog& catalog, Text id) {
   return unshareAndWaitP(catalog, album(id));
 }
 
@@ -307,11 +251,11 @@ Promise<bool> ZuCatSharing::isAlbumSharedP(Catalog& catalog, Text id) {
   return isSharedP(catalog, album(id));
 }
 
-Behavior<Value> ZuCatSharing::sharedAssetUrlB(Catalog& catalog, Text id) {
-  return sharedUrlB(catalog, asset(id));
+Behavior<Value> ZuCatSharing::sharedAssetUrlB(Catalog& catalog, Text id, Text spaceId) {
+  return sharedUrlB(catalog, asset(id), spaceId);
 }
-Behavior<Value> ZuCatSharing::sharedAlbumUrlB(Catalog& catalog, Text id) {
-  return sharedUrlB(catalog, album(id));
+Behavior<Value> ZuCatSharing::sharedAlbumUrlB(Catalog& catalog, Text id, Text spaceId) {
+  return sharedUrlB(catalog, album(id), spaceId);
 }
 
 Promise<Value> ZuCatSharing::sharedAssetUrlP(Catalog& catalog, Text id, Link which) {

@@ -11,13 +11,13 @@
 
 namespace talvo::ZuCatSharing {
 
-// At the next sync. These happen also when nobody keeps the promise.
+// At the next sync.
 
 /// Gives the space's id; that of the present one for what is shared already.
 Running<std::string> shareAssetP(Catalog& catalog, std::string_view assetId,
-                                 std::optional<std::string> subtype = {});
+                                 const std::optional<std::string>& subtype = {});
 Running<std::string> shareAlbumP(Catalog& catalog, std::string_view albumId,
-                                 std::optional<std::string> subtype = {});
+                                 const std::optional<std::string>& subtype = {});
 /// ("error", "album is not shared") and the like for what isn't.
 Running<void> unshareAssetP(Catalog& catalog, std::string_view assetId);
 Running<void> unshareAlbumP(Catalog& catalog, std::string_view albumId);
@@ -25,11 +25,11 @@ Running<void> unshareAlbumP(Catalog& catalog, std::string_view albumId);
 // At once.
 
 /// The space's id, its link if there is one yet, and whether this has made it.
-using SharedUrl = Promise<std::string, Value, bool>;
+using SharedUrl = Running<std::string, Value, bool>;
 SharedUrl createSharedAssetUrlP(Catalog& catalog, std::string_view assetId);
 SharedUrl createSharedAlbumUrlP(Catalog& catalog, std::string_view albumId);
-Promise<void> unshareAssetAndWaitP(Catalog& catalog, std::string_view assetId);
-Promise<void> unshareAlbumAndWaitP(Catalog& catalog, std::string_view albumId);
+Running<void> unshareAssetAndWaitP(Catalog& catalog, std::string_view assetId);
+Running<void> unshareAlbumAndWaitP(Catalog& catalog, std::string_view albumId);
 
 // How it stands.
 
@@ -38,9 +38,11 @@ Behavior<bool> isAlbumSharedB(Catalog& catalog, std::string_view albumId);
 Promise<bool> isAssetSharedP(Catalog& catalog, std::string_view assetId);
 Promise<bool> isAlbumSharedP(Catalog& catalog, std::string_view albumId);
 
-/// The link; absent while there is none.
-Behavior<Value> sharedAssetUrlB(Catalog& catalog, std::string_view assetId);
-Behavior<Value> sharedAlbumUrlB(Catalog& catalog, std::string_view albumId);
+/// The link; absent while there is none. Who knows the id of the space can name it.
+Behavior<Value> sharedAssetUrlB(Catalog& catalog, std::string_view assetId,
+                                std::string_view spaceId = {});
+Behavior<Value> sharedAlbumUrlB(Catalog& catalog, std::string_view albumId,
+                                std::string_view spaceId = {});
 enum class Link : bool { ifThere, onceThere };
 Promise<Value> sharedAssetUrlP(Catalog& catalog, std::string_view assetId,
                                Link which = Link::ifThere);

@@ -1,0 +1,22 @@
+#include "catalog/CatalogDocuments.h"
+
+#include "core/HxArguments_uuid.h"
+
+namespace talvo {
+
+Promise<Table> CatalogDocuments::documentP(Catalog& catalog, std::string_view type,
+                                           std::string_view id) {
+  return catalog.docStore().docValueOnceP(type, id)->mapDataP(
+      [](Value document) { return document.isTable() ? document.table() : Table(); });
+}
+
+Running<void> CatalogDocuments::editP(Catalog& catalog, std::string_view type, std::string_view id,
+                                      const Table& overlay) {
+  return catalog.docStore().applyOverlayToDocumentP(editOf(type, id, overlay));
+}
+
+Table CatalogDocuments::editOf(std::string_view type, std::string_view id, const Table& overlay) {
+  return {{"docType", type}, {"docId", Uuid(id).text()}, {"overlay", overlay}};
+}
+
+}  // namespace talvo

@@ -1,0 +1,19 @@
+#pragma once
+
+// Reading and editing single documents of a catalog.
+
+#include "catalog/ZuCatalogService.h"
+
+namespace talvo::CatalogDocuments {
+
+/// Empty when there is none.
+Promise<Table> documentP(Catalog& catalog, std::string_view type, std::string_view id);
+
+/// Raises an Error for a wrong id: the service would never take that document, nor whatever waits
+/// behind it.
+Running<void> editP(Catalog& catalog, std::string_view type, std::string_view id,
+                    const Table& overlay);
+/// The same edit in a list for `applyOverlaysP`.
+Table editOf(std::string_view type, std::string_view id, const Table& overlay);
+
+}  // namespace talvo::CatalogDocuments
