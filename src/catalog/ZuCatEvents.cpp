@@ -14,7 +14,7 @@ namespace {
 
 constexpr int kWindow = EventGrouping::kEventCoalesceThreshold;
 
-Promise<void> changeP(Catalog& catalog, const Table& photoIds, Table overlay) {
+Running<void> changeP(Catalog& catalog, const Table& photoIds, Table overlay) {
   overlay.set("eventTimestamp", LkDate::timeInIso8601Format());
   for (const Value& id : photoIds.items()) (void)Uuid(id.text());  // raises what is none
   return catalog.docStore().applyOverlayToDocumentP(
@@ -46,7 +46,7 @@ Table namesIn(const Rows& rows, size_t limit) {
 
 }  // namespace
 
-Promise<void> ZuCatEvents::attachEventToPhotosP(Catalog& catalog, const Table& photoIds,
+Running<void> ZuCatEvents::attachEventToPhotosP(Catalog& catalog, const Table& photoIds,
                                                 std::string_view eventName) {
   if (eventName.empty())
     throw Error("ZuCatalogService:attachEventToPhotosP: eventName must be non-empty string");
@@ -55,13 +55,13 @@ Promise<void> ZuCatEvents::attachEventToPhotosP(Catalog& catalog, const Table& p
   return changeP(catalog, photoIds, overlay);
 }
 
-Promise<void> ZuCatEvents::removeEventFromPhotosP(Catalog& catalog, const Table& photoIds) {
+Running<void> ZuCatEvents::removeEventFromPhotosP(Catalog& catalog, const Table& photoIds) {
   Table overlay;
   AssetFields::eventName.remove(overlay);
   return changeP(catalog, photoIds, overlay);
 }
 
-Promise<void> ZuCatEvents::renameEventP(Catalog& catalog, std::string_view newEventName,
+Running<void> ZuCatEvents::renameEventP(Catalog& catalog, std::string_view newEventName,
                                         const Table& photoIds) {
   if (newEventName.empty())
     throw Error("ZuCatalogService:renameEventP: The new event name must be non-empty string");
