@@ -21,6 +21,10 @@ Running<void> changeP(Catalog& catalog, const Table& photoIds, Table overlay) {
       {{"docType", Document::kAsset}, {"docIds", photoIds}, {"overlay", overlay}});
 }
 
+constexpr const char* kNearbyColumns = R"(
+    DISTINCT eventName, displayDate,
+    abs( julianday( displayDate ) - julianday( ? ) ) AS distance)";
+
 /// The day so many days later.
 std::string movedBy(const std::string& day, int days) {
   auto moved = LkDate::addTimeInSeconds(day + "T00:00:00", days * 86400.0);
@@ -78,10 +82,7 @@ Promise<Table> ZuCatEvents::nearbyEventsP(Catalog& catalog, std::string_view col
   const std::string last = isEvent ? id[2] : first;
   const int span = LkDate::differenceInDays(first, last).value_or(0);
 
-  PhotoQuery query(
-      "DISTINCT eventName, displayDate, abs( julianday( displayDate ) - julianday( ? ) ) AS "
-      "distance",
-      "coreInfo");
+  PhotoQuery query(kNearbyColumns, "coreInfo");
   query.argument(span > 1 ? movedBy(first, span / 2) : first)
       .where("eventNameLC != ''")
       .where("displayDate >= ?", movedBy(first, -kWindow))
