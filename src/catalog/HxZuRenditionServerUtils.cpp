@@ -21,14 +21,28 @@ struct State {
   Behavior<Value> epoch;
 };
 
+Promise<void> touchP(Catalog& catalog, std::string assetId, std::string renditionName) {
+  const auto [asset, edits] = co_await catalog.docStore().docValueOnceP(Document::kAsset, assetId);
+  if (catalog.hasBeenOrWillBeClosed()) co_return;
+  const auto epoch = HxZuRenditionServerUtils::currentEpoch(catalog);
+  if (!epoch) co_return log().warn("cacheEpochB had no value ... not touching rendition");
+  if (LkTableUtils::derefOpt(asset, "_localOnly", renditionName, "epoch") == *epoch) co_return;
+  catalog.docStore().applyOverlayToDocumentP(
+      {{"docType", Document::kAsset},
+       {"docId", assetId},
+       {"overlay", Table{{"_localOnly", Table{{renditionName, Table{{"epoch", *epoch}}}}}}}});
+}
+
+constexpr const char* kLatestEpoch = R"(
+    SELECT epoch, sum( size )
+    FROM cacheReferences
+    WHERE epoch == ( SELECT max( epoch ) FROM cacheReferences ))";
+
 }  // namespace
 
 Behavior<Value> HxZuRenditionServerUtils::cacheEpochB(HxIndexStore& index) {
   const double limit = (HxPlatformInfo::current().isDesktop ? 50 : 20) * kMegabyte;
-  Behavior<Rows> latest = index.queryB(
-      "SELECT epoch, sum( size ) FROM cacheReferences WHERE epoch == ( SELECT max( epoch ) FROM "
-      "cacheReferences )",
-      {}, {.calm = 10});
+  Behavior<Rows> latest = index.queryB(kLatestEpoch, {}, {.calm = 10});
   return mapRowsB<Value>(latest, [limit](const std::optional<Rows>& rows) -> Value {
     if (!rows) return {};
     const Row row = (*rows)[0];
@@ -59,20 +73,7 @@ bool HxZuRenditionServerUtils::shouldTouchRendition(std::string_view renditionNa
 void HxZuRenditionServerUtils::touchRendition(Catalog& catalog, std::string_view assetId,
                                               std::string_view renditionName) {
   if (!shouldTouchRendition(renditionName)) return;
-  catalog.docStore()
-      .docValueOnceP(Document::kAsset, assetId)
-      ->mapDataP([catalog = Ref(&catalog), id = std::string(assetId),
-                  name = std::string(renditionName)](Value asset) {
-        if (catalog->hasBeenOrWillBeClosed()) return;
-        const auto epoch = currentEpoch(*catalog);
-        if (!epoch) return log().warn("cacheEpochB had no value ... not touching rendition");
-        if (LkTableUtils::derefOpt(asset, "_localOnly", name, "epoch") == *epoch) return;
-        catalog->docStore().applyOverlayToDocumentP(
-            {{"docType", Document::kAsset},
-             {"docId", id},
-             {"overlay", Table{{"_localOnly", Table{{name, Table{{"epoch", *epoch}}}}}}}});
-      })
-      ->runUntilDone();
+  touchP(catalog, std::string(assetId), std::string(renditionName))->runUntilDone();
 }
 
 }  // namespace talvo

@@ -11,23 +11,20 @@
 
 namespace talvo {
 
-HttpResult PhotoFiles::downloadP(Catalog& catalog, std::string_view url, const Progress& progress) {
-  const std::string absolute =
-      ZuCatalogUrls::checkForRelativeUrlAndAppendBase(url, ZuCatalogUrls::baseServerUrl());
-  HttpDownload download = catalog.zuUser().getP(absolute, {.wantDownloadProgress = true});
+HttpResult PhotoFiles::downloadP(Catalog& catalog, std::string url, Progress progress) {
+  const HttpDownload download = catalog.zuUser().getP(
+      ZuCatalogUrls::checkForRelativeUrlAndAppendBase(url, ZuCatalogUrls::baseServerUrl()),
+      {.wantDownloadProgress = true});
   // Nobody else holds it.
   const Behavior news = download.progressB->onDataB(
       [progress](double received, double total) { progress.set(received, total); });
-  return HttpResult(AnyPromise(
-      download->mapP([catalog = Ref(&catalog), news](const ServiceAnswer& answer) -> Outcome {
-        ZuCatHelperFns::processHttpRequestResult(*catalog, answer);
-        if (!answer.isData()) return answer;
-        // Some networks answer everything with a page of their own, and it would be kept for good.
-        if (answer.body().as<DataBlob>()->view().empty() ||
-            HxHttpClient::responseMatchesContentType(answer.info(), "text/html"))
-          return Outcome::error("Something else came in place of the photo");
-        return answer;
-      })));
+  const ServiceAnswer answer = co_await settled(download);
+  ZuCatHelperFns::processHttpRequestResult(catalog, answer);
+  // Some networks answer everything with a page of their own, and it would be kept for good.
+  if (answer.isData() && (answer.body().as<DataBlob>()->view().empty() ||
+                          HxHttpClient::responseMatchesContentType(answer.info(), "text/html")))
+    co_return Outcome::error("Something else came in place of the photo");
+  co_return answer;
 }
 
 std::string PhotoFiles::pathIn(const std::string& folder, const Table& photo,

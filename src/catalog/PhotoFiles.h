@@ -21,7 +21,7 @@ struct Wanted {
 };
 
 /// What the service has at an address, which may begin with "/".
-HttpResult downloadP(Catalog& catalog, std::string_view url, const Progress& progress);
+HttpResult downloadP(Catalog& catalog, std::string url, Progress progress);
 
 /// The place of a file of that photo in a folder of originals. An ending such as "_proxy.dng" takes
 /// the place of the extension.

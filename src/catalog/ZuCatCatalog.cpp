@@ -37,8 +37,7 @@ Values mergeResults(const Value& reachable, const Value& syncEnabled, const Valu
                     const Value& localAccessError) {
   Log& log = LkLogging::log("ZuCatalogService :: canAccessB");
   log.info(
-      "mergeResultsB: reachable = %s, syncEnabled = %s, hasDownloaded = %s, exists = %s, "
-      "accessError = %s, hasBeenDeleted = %s localAccessError = %s",
+      "mergeResultsB: reachable = %s, syncEnabled = %s, hasDownloaded = %s, exists = %s, accessError = %s, hasBeenDeleted = %s localAccessError = %s",
       reachable, syncEnabled, hasDownloaded, exists, accessError, hasBeenDeleted, localAccessError);
   auto denied = [&](const char* reason, const char* message) -> Values {
     log.info(message);
@@ -140,7 +139,7 @@ Running<void> ZuCatCatalog::deleteLocalCatalogAndAssetsP(Catalog& catalog) {
     return Promise<void>(LkPromises::canceledPromiseP());
   }
   catalog.hasBeenDeletedB().set(true);
-  return deleteP(catalog)->runUntilDoneP();
+  return deleteP(catalog);
 }
 
 }  // namespace talvo

@@ -37,9 +37,23 @@ Behavior<Value> rootB(const Behavior<Rows>& rows, F entries) {
 
 // Days and events.
 
-constexpr const char* kDayColumns =
-    "coreInfo.displayDate, coreInfo.eventName, coreInfo.eventNameLC, MIN(coreInfo.captureDate) as "
-    "minCaptureDate";
+constexpr const char* kDayColumns = R"(
+    coreInfo.displayDate, coreInfo.eventName, coreInfo.eventNameLC,
+    MIN(coreInfo.captureDate) as minCaptureDate)";
+/// On each day the events come before the photos without one.
+constexpr const char* kByDay = R"(
+    GROUP BY displayDate, eventName
+    ORDER BY displayDate DESC,
+      case when eventName != '' then 1 else '9999-01-01' end,
+      minCaptureDate DESC)";
+constexpr const char* kByEvent = R"(
+    GROUP BY displayDate, eventName
+    ORDER BY eventNameLC ASC, displayDate DESC, minCaptureDate DESC)";
+/// Of photos taken at one time the copies come last, the latest first.
+constexpr const char* kByCaptureDate = R"(
+    ORDER BY captureDate, timestamp ASC,
+      case when copyTimestamp is null then 0 else 1 end, copyTimestamp DESC,
+      coreInfo.docId)";
 
 std::string idOf(Text kind, const EventGrouping::Entry& entry) {
   if (entry.eventName.empty()) return CollectionId::make({kind, entry.startDate});
@@ -63,10 +77,7 @@ class DaysAndEvents : public Builder {
     } else {
       query.where("coreInfo.displayDate >= ?", first).where("coreInfo.displayDate <= ?", last);
     }
-    // Of photos taken at one time the copies come last, the latest first.
-    return query.in(scope).end(
-        "ORDER BY captureDate, timestamp ASC, case when copyTimestamp is null then 0 else 1 end, "
-        "copyTimestamp DESC, coreInfo.docId");
+    return query.in(scope).end(kByCaptureDate);
   }
   LiveOptions collectionOptions(const PhotoScope& scope, Text id) const final {
     const auto [name, first, last] = spanOf(id);
@@ -95,9 +106,7 @@ class DateView final : public DaysAndEvents {
   Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query(kDayColumns, "coreInfo");
     if (hasEventsOnly_) query.where("eventName != ''");
-    query.in(scope).end(
-        "GROUP BY displayDate, eventName ORDER BY displayDate DESC, case when eventName != '' then "
-        "1 else '9999-01-01' end, minCaptureDate DESC");
+    query.in(scope).end(kByDay);
     return rootB(query.askB(catalog.indexStore(), {.calm = 1.5}), [](const Rows& rows) {
       Table entries;
       for (const auto& entry : EventGrouping::byDate(rows)) {
@@ -136,11 +145,7 @@ class EventsView final : public DaysAndEvents {
  public:
   Behavior<Value> rootCollectionInfoB(Catalog& catalog, const PhotoScope& scope) const override {
     PhotoQuery query(kDayColumns, "coreInfo");
-    query.where("eventName != ''")
-        .in(scope)
-        .end(
-            "GROUP BY displayDate, eventName ORDER BY eventNameLC ASC, displayDate DESC, "
-            "minCaptureDate DESC");
+    query.where("eventName != ''").in(scope).end(kByEvent);
     return rootB(query.askB(catalog.indexStore()), [](const Rows& rows) {
       Table entries;
       for (const auto& event : EventGrouping::byEvent(rows))

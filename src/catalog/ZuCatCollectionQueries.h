@@ -25,10 +25,10 @@
 namespace talvo::ZuCatCollectionQueries {
 
 /// The columns from which a photo's record is made.
-inline constexpr const char* kPhotoColumns =
-    "coreInfo.docId, coreInfo.aspectRatio, coreInfo.thumbnailMD5, coreInfo.favoritedCount, "
-    "coreInfo.captureDate, coreInfo.contentType, coreInfo.duration, coreInfo.displayDate, "
-    "coreInfo.timestamp, coreInfo.copyTimestamp";
+inline constexpr const char* kPhotoColumns = R"(
+    coreInfo.docId, coreInfo.aspectRatio, coreInfo.thumbnailMD5, coreInfo.favoritedCount,
+    coreInfo.captureDate, coreInfo.contentType, coreInfo.duration, coreInfo.displayDate,
+    coreInfo.timestamp, coreInfo.copyTimestamp)";
 
 class Builder {
  public:

@@ -45,6 +45,10 @@ PhotoQuery adHocQuery(const PhotoScope& scope, Order order) {
   return ordered(query.join("TEMP_ids ON coreInfo.docId == TEMP_ids.docId").in(scope), order);
 }
 
+constexpr const char* kMaelstraColumns = R"(
+    coreInfo.docId, coreInfo.aspectRatio, coreInfo.favoritedCount, coreInfo.captureDate,
+    coreInfo.importedBy, coreInfo.favoritedUsers, coreInfo.contentType)";
+
 [[noreturn]] void failViewGrouping() {
   throw Error("View grouping has moved to the catalog data source");
 }
@@ -155,10 +159,7 @@ Behavior<Table> ZuCatCollections::favoritesCollectionInfoB(Catalog& catalog,
 Behavior<Table> ZuCatCollections::maelstraCollectionInfoB(Catalog& catalog,
                                                           std::string_view sortOrder,
                                                           std::string_view userId) {
-  PhotoQuery query(
-      "coreInfo.docId, coreInfo.aspectRatio, coreInfo.favoritedCount, coreInfo.captureDate, "
-      "coreInfo.importedBy, coreInfo.favoritedUsers, coreInfo.contentType",
-      "coreInfo");
+  PhotoQuery query(kMaelstraColumns, "coreInfo");
   if (sortOrder == "COMMENTS") query.join("comment ON coreInfo.docId == comment.assetId");
   if (sortOrder == "FAVS") query.where("coreInfo.favoritedCount > 0");
   if (!userId.empty()) query.where("coreInfo.importedBy == ?", userId);

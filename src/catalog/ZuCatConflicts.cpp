@@ -19,6 +19,7 @@ namespace talvo {
 namespace {
 
 using LkTableUtils::derefOpt;
+using ZuCatConflicts::ResolveWith;
 
 Log& log() { return LkLogging::log("ZuCatalogService :: conflict"); }
 
@@ -40,28 +41,68 @@ Promise<void> forgetOwnRenditionsP(Catalog& catalog, const std::string& assetId,
       {{"docType", Document::kAsset}, {"docId", assetId}, {"overlay", overlay}});
 }
 
-Promise<void> resolveP(Catalog& catalog, const std::string& assetId, const Table& photo,
-                       const char* resolveWith) {
-  return catalog.docStore().resolveConflictP(
-      Document::kAsset, assetId, Document::changeCounter.in(photo).value_or(0), resolveWith);
+constexpr const char* kChoices[] = {"local", "server", "fork"};
+const char* nameOf(ResolveWith choice) { return kChoices[static_cast<int>(choice)]; }
+
+Promise<void> resolveP(Catalog& catalog, std::string assetId, ResolveWith resolveWith) {
+  const auto [document, edits] =
+      co_await catalog.docStore().docValueOnceP(Document::kAsset, assetId);
+  log().debug("docValue before resolving conflict was %s", document);
+  const Table photo = document.isTable() ? document.table() : Table();
+  if (!Document::conflict.in(photo)) co_await Outcome::error("There was no conflict to resolve.");
+  if (resolveWith == ResolveWith::fork) {
+    co_await ZuCatCopying::copyPhotoP(catalog, assetId);
+    co_return co_await ZuCatConflicts::resolveConflictP(catalog, assetId, ResolveWith::server);
+  }
+  co_await catalog.docStore().resolveConflictP(Document::kAsset, assetId,
+                                               Document::changeCounter.in(photo).value_or(0),
+                                               nameOf(resolveWith));
+  if (resolveWith == ResolveWith::server)
+    co_await forgetOwnRenditionsP(catalog, assetId, photo, edits.table());
 }
 
-Promise<std::string> nameOfP(Catalog& catalog, const std::string& userId) {
-  return Promise<std::string>(ZuCatUsers::catalogUsersP(catalog)->mapP(
-      [userId, catalog = Ref(&catalog)](const Outcome& users) -> Resolution {
-        if (users.isData())
-          for (const Value& user : users[0].table().items())
-            if (derefOpt(user, "_id") == userId && derefOpt(user, "full_name").isText())
-              return Outcome::data(derefOpt(user, "full_name"));
-        return catalog->zuUser()
-            .getP(ZuCatalogUrls::baseServerUrl() + "/v1.0/accounts/" + userId)
-            ->mapDataP([](Value body) {
-              const Value name =
-                  derefOpt(LkJsonDecoder::decodeWebSafeJson_stripNull(body), "full_name");
-              if (name.isText()) return Outcome::data(name);
-              return Outcome::error("getNameForUserP: could not fetch the name for this user");
-            });
-      }));
+Promise<std::string> fullNameP(Catalog& catalog, std::string userId) {
+  const Outcome users = co_await settled(ZuCatUsers::catalogUsersP(catalog));
+  if (users.isData())
+    for (const Value& user : users[0].table().items())
+      if (const Value name = derefOpt(user, "full_name");
+          derefOpt(user, "_id") == userId && name.isText())
+        co_return name.toText();
+  const auto [body, info] =
+      co_await catalog.zuUser().getP(ZuCatalogUrls::baseServerUrl() + "/v1.0/accounts/" + userId);
+  const Value name = derefOpt(LkJsonDecoder::decodeWebSafeJson_stripNull(body), "full_name");
+  if (!name.isText())
+    co_return Outcome::error("getNameForUserP: could not fetch the name for this user");
+  co_return name.toText();
+}
+
+Promise<Table> changeDetailsP(Catalog& catalog, std::string photoId) {
+  auto fail = [](const char* reason) {
+    return Outcome::error("ImportMethods:getChangeDetailsP: " + std::string(reason));
+  };
+  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
+  if (!photo["_serverProvidedMetadata"].isTable())
+    co_return fail("Could not fetch server metadata for this asset.");
+  const Value links = derefOpt(photo, "_serverProvidedMetadata", "links");
+  if (!links.isTable()) co_return fail("Could not fetch links for this asset.");
+  const auto conflict = Document::conflict.in(photo);
+  if (!conflict) co_return fail("This photo does not have a conflict.");
+  const Value by = derefOpt(links, "/rels/latest_revision", "created_by");
+  const std::string creator =
+      by.isText() ? std::string(by.text().substr(by.text().rfind('/') + 1)) : "";
+  if (!HxArguments_uuid::isUuid(std::string_view(creator)))
+    co_return fail("Could not tell who changed this asset.");
+
+  Table details{{"changedAtTime_local", photo["changedAtTime"]},
+                {"changedAtTime_remote", (*conflict)["changedAtTime"]}};
+  if (creator == catalog.zuUserId()) {
+    details.set("changedBy_local", photo["changedOnDevice"]);
+    details.set("changedBy_remote", (*conflict)["changedOnDevice"]);
+  } else {
+    details.set("changedBy_local", derefOpt(co_await catalog.zuUser().userInfoP(), "full_name"));
+    details.set("changedBy_remote", co_await fullNameP(catalog, creator));
+  }
+  co_return details;
 }
 
 }  // namespace
@@ -87,84 +128,27 @@ Behavior<bool> ZuCatConflicts::anyPhotoHasConflictB(Catalog& catalog, std::strin
 }
 
 ZuCatConflicts::ResolveWith ZuCatConflicts::toResolveWith(std::string_view name) {
-  if (name == "local") return ResolveWith::local;
-  if (name == "server") return ResolveWith::server;
-  if (name == "fork") return ResolveWith::fork;
+  for (ResolveWith choice : {ResolveWith::local, ResolveWith::server, ResolveWith::fork})
+    if (name == nameOf(choice)) return choice;
   throw Error("ZuCatalogService:resolveConflictP: a conflict can't be resolved with " +
               std::string(name));
 }
 
-Promise<void> ZuCatConflicts::resolveConflictP(Catalog& catalog, std::string_view assetId,
+Running<void> ZuCatConflicts::resolveConflictP(Catalog& catalog, std::string assetId,
                                                ResolveWith resolveWith) {
-  constexpr const char* kNames[] = {"local", "server", "fork"};
-  log().info("resolveConflictP for photo %s resolveWith = %s", assetId,
-             kNames[static_cast<int>(resolveWith)]);
-  auto resolve = [=, catalog = Ref(&catalog),
-                  id = std::string(assetId)](Table photo) -> Resolution {
-    log().debug("docValue before resolving conflict was %s", photo);
-    if (!Document::conflict.in(photo)) return Outcome::error("There was no conflict to resolve.");
-    if (resolveWith == ResolveWith::local) return resolveP(*catalog, id, photo, "local");
-    if (resolveWith == ResolveWith::fork)
-      return ZuCatCopying::copyPhotoP(*catalog, id)->mapDataP([=] {
-        return resolveConflictP(*catalog, id, ResolveWith::server);
-      });
-    return catalog->docStore()
-        .docValueOnceP(Document::kAsset, id)
-        ->mapDataP([=](const Value&, const Table& edits) {
-          return resolveP(*catalog, id, photo, "server")->mapDataP([=] {
-            return forgetOwnRenditionsP(*catalog, id, photo, edits);
-          });
-        });
-  };
-  auto tell = [catalog = Ref(&catalog), id = std::string(assetId)](const Outcome&) {
-    if (log().level() != Log::Level::DEBUG) return;
-    ZuCatPhotoInfo::photoInfoP(*catalog, id)
-        ->mapDataP([](const Table& photo) {
-          log().debug("docValue AFTER resolving conflict was %s", photo);
-        })
-        ->runUntilDone();
-  };
-  return Promise<void>(ZuCatPhotoInfo::photoInfoP(catalog, assetId)->mapDataP(resolve))
-      ->observeP(tell)
-      ->runUntilDoneP();
+  log().info("resolveConflictP for photo %s resolveWith = %s", assetId, nameOf(resolveWith));
+  const Outcome outcome = co_await settled(resolveP(catalog, assetId, resolveWith));
+  if (log().level() == Log::Level::DEBUG) {
+    const Outcome photo = co_await settled(ZuCatPhotoInfo::photoInfoP(catalog, assetId));
+    log().debug("docValue AFTER resolving conflict was %s", photo[0]);
+  }
+  co_await outcome;
 }
 
 Promise<Table> ZuCatConflicts::getChangeDetailsP(Catalog& catalog, std::string_view photoId) {
   if (photoId.empty())
     throw Error("ZuCatalogService:getChangeDetailsP photoId must be a non-empty string");
-  auto details = [catalog = Ref(&catalog)](Table photo) -> Resolution {
-    const char* kPrefix = "ImportMethods:getChangeDetailsP: ";
-    auto fail = [&](const char* reason) { return Outcome::error(std::string(kPrefix) + reason); };
-    if (!photo["_serverProvidedMetadata"].isTable())
-      return fail("Could not fetch server metadata for this asset.");
-    const Value links = derefOpt(photo, "_serverProvidedMetadata", "links");
-    if (!links.isTable()) return fail("Could not fetch links for this asset.");
-    auto conflict = Document::conflict.in(photo);
-    if (!conflict) return fail("This photo does not have a conflict.");
-    const Value by = derefOpt(links, "/rels/latest_revision", "created_by");
-    const std::string creator =
-        by.isText() ? std::string(by.text().substr(by.text().rfind('/') + 1)) : "";
-    if (!HxArguments_uuid::isUuid(std::string_view(creator)))
-      return fail("Could not tell who changed this asset.");
-
-    Table record{{"changedAtTime_local", photo["changedAtTime"]},
-                 {"changedAtTime_remote", (*conflict)["changedAtTime"]}};
-    if (creator == catalog->zuUserId()) {
-      record.set("changedBy_local", photo["changedOnDevice"]);
-      record.set("changedBy_remote", (*conflict)["changedOnDevice"]);
-      return Outcome::data(record);
-    }
-    return catalog->zuUser().userInfoP()->mapDataP([=](Value me) {
-      Table named = record.copy();
-      named.set("changedBy_local", derefOpt(me, "full_name"));
-      return nameOfP(*catalog, creator)->mapDataP([named](std::string name) {
-        Table whole = named.copy();
-        whole.set("changedBy_remote", name);
-        return whole;
-      });
-    });
-  };
-  return Promise<Table>(ZuCatPhotoInfo::photoInfoP(catalog, photoId)->mapDataP(details));
+  return changeDetailsP(catalog, std::string(photoId));
 }
 
 }  // namespace talvo

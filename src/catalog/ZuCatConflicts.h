@@ -14,8 +14,7 @@ Behavior<Value> countOfPhotosWithConflictsB(Catalog& catalog, std::string_view a
 Behavior<bool> anyPhotoHasConflictB(Catalog& catalog, std::string_view albumId = {});
 
 enum class ResolveWith : uint8_t { local, server, fork };
-/// It happens also when nobody keeps the promise.
-Promise<void> resolveConflictP(Catalog& catalog, std::string_view assetId, ResolveWith resolveWith);
+Running<void> resolveConflictP(Catalog& catalog, std::string assetId, ResolveWith resolveWith);
 /// The same with the name of a choice. Raises an Error for any other.
 ResolveWith toResolveWith(std::string_view name);
 

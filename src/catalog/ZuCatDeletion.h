@@ -7,17 +7,15 @@
 
 namespace talvo::ZuCatDeletion {
 
-// These happen also when nobody keeps the promise.
-
 /// Or ("error", "permissionDenied"), ("error", "No such photo").
-Promise<void> deletePhotoP(Catalog& catalog, std::string_view photoId);
+Running<void> deletePhotoP(Catalog& catalog, std::string photoId);
 /// One after the other. Those that may not be deleted stay, and are the error: a table of their
 /// ids, each with "permissionDenied". Any other error ends it.
-Running<void> deletePhotosP(Catalog& catalog, const Table& photoIds);
+Running<void> deletePhotosP(Catalog& catalog, Table photoIds);
 
 // Whether one of them may be deleted: true, false, or "maybe" when so many were looked at in vain.
 
-Promise<Value> canDeletePhotosP(Catalog& catalog, const Table& photoIds, size_t limit = 50);
+Promise<Value> canDeletePhotosP(Catalog& catalog, Table photoIds, size_t limit = 50);
 inline Promise<Value> canDeletePhotoP(Catalog& catalog, std::string_view photoId) {
   return canDeletePhotosP(catalog, Table::list({photoId}));
 }

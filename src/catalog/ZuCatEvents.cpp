@@ -14,12 +14,16 @@ namespace {
 
 constexpr int kWindow = EventGrouping::kEventCoalesceThreshold;
 
-Promise<void> changeP(Catalog& catalog, const Table& photoIds, Table overlay) {
+Running<void> changeP(Catalog& catalog, const Table& photoIds, Table overlay) {
   overlay.set("eventTimestamp", LkDate::timeInIso8601Format());
   for (const Value& id : photoIds.items()) (void)Uuid(id.text());  // raises what is none
   return catalog.docStore().applyOverlayToDocumentP(
       {{"docType", Document::kAsset}, {"docIds", photoIds}, {"overlay", overlay}});
 }
+
+constexpr const char* kNearbyColumns = R"(
+    DISTINCT eventName, displayDate,
+    abs( julianday( displayDate ) - julianday( ? ) ) AS distance)";
 
 /// The day so many days later.
 std::string movedBy(const std::string& day, int days) {
@@ -46,7 +50,7 @@ Table namesIn(const Rows& rows, size_t limit) {
 
 }  // namespace
 
-Promise<void> ZuCatEvents::attachEventToPhotosP(Catalog& catalog, const Table& photoIds,
+Running<void> ZuCatEvents::attachEventToPhotosP(Catalog& catalog, const Table& photoIds,
                                                 std::string_view eventName) {
   if (eventName.empty())
     throw Error("ZuCatalogService:attachEventToPhotosP: eventName must be non-empty string");
@@ -55,13 +59,13 @@ Promise<void> ZuCatEvents::attachEventToPhotosP(Catalog& catalog, const Table& p
   return changeP(catalog, photoIds, overlay);
 }
 
-Promise<void> ZuCatEvents::removeEventFromPhotosP(Catalog& catalog, const Table& photoIds) {
+Running<void> ZuCatEvents::removeEventFromPhotosP(Catalog& catalog, const Table& photoIds) {
   Table overlay;
   AssetFields::eventName.remove(overlay);
   return changeP(catalog, photoIds, overlay);
 }
 
-Promise<void> ZuCatEvents::renameEventP(Catalog& catalog, std::string_view newEventName,
+Running<void> ZuCatEvents::renameEventP(Catalog& catalog, std::string_view newEventName,
                                         const Table& photoIds) {
   if (newEventName.empty())
     throw Error("ZuCatalogService:renameEventP: The new event name must be non-empty string");
@@ -78,10 +82,7 @@ Promise<Table> ZuCatEvents::nearbyEventsP(Catalog& catalog, std::string_view col
   const std::string last = isEvent ? id[2] : first;
   const int span = LkDate::differenceInDays(first, last).value_or(0);
 
-  PhotoQuery query(
-      "DISTINCT eventName, displayDate, abs( julianday( displayDate ) - julianday( ? ) ) AS "
-      "distance",
-      "coreInfo");
+  PhotoQuery query(kNearbyColumns, "coreInfo");
   query.argument(span > 1 ? movedBy(first, span / 2) : first)
       .where("eventNameLC != ''")
       .where("displayDate >= ?", movedBy(first, -kWindow))

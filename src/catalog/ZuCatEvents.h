@@ -2,19 +2,17 @@
 
 // Events: a name that the user gives to photos that belong together, such as a trip. Views join the
 // days of one name (EventGrouping.h).
-//
-// These happen also when nobody keeps the promise.
 
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::ZuCatEvents {
 
 /// Raises an Error for an empty name.
-Promise<void> attachEventToPhotosP(Catalog& catalog, const Table& photoIds,
+Running<void> attachEventToPhotosP(Catalog& catalog, const Table& photoIds,
                                    std::string_view eventName);
-Promise<void> removeEventFromPhotosP(Catalog& catalog, const Table& photoIds);
+Running<void> removeEventFromPhotosP(Catalog& catalog, const Table& photoIds);
 /// Gives the photos of an event another name.
-Promise<void> renameEventP(Catalog& catalog, std::string_view newEventName, const Table& photoIds);
+Running<void> renameEventP(Catalog& catalog, std::string_view newEventName, const Table& photoIds);
 
 /// Names of other events within six days of a collection of the date or event views, the latest
 /// first; for the whole catalog or one album.

@@ -1,5 +1,6 @@
 #include "catalog/ZuCatImport_known.h"
 
+#include "core/Format.h"
 #include "util/LkIdGenerator.h"
 
 namespace talvo {
@@ -21,22 +22,39 @@ void checkDigest(std::string_view sha256, const char* operation) {
                 ": sha256 must be a 64-byte hex string");
 }
 
-Promise<Value, Value> findP(Catalog& catalog, const char* table, std::string_view sha256) {
-  const std::string sql =
-      "SELECT SOURCE.docId, zuUploadStatusForView.zuUploadStatus FROM " + std::string(table) +
-      " AS SOURCE LEFT JOIN zuUploadStatusForView ON zuUploadStatusForView.docId == SOURCE.docId "
-      "AND zuUploadStatusForView.zuUploadStatus == 'originalLost' WHERE SOURCE.sha256 == ? LIMIT 1";
-  return Promise<Value, Value>(
-      AnyPromise(catalog.indexStore().queryP(sql, {sha256})->mapDataP([](Rows found) {
-        if (found.empty() || found[0].isNull(0)) return Outcome::data(false);
-        return Outcome::data(found[0].value(0), found[0].value(1));
-      })));
+// In "importSource", or in "autoImportLog".
+
+constexpr const char* kByDigest = R"(
+    SELECT SOURCE.docId, lost.zuUploadStatus
+    FROM %s AS SOURCE
+    LEFT JOIN zuUploadStatusForView AS lost
+      ON lost.docId == SOURCE.docId AND lost.zuUploadStatus == 'originalLost'
+    WHERE SOURCE.sha256 == ?
+    LIMIT 1)";
+constexpr const char* kByUrl = "SELECT docId FROM %s WHERE localUrl == ? LIMIT 1";
+
+Promise<Value, Value> findP(Catalog& catalog, const char* table, std::string sha256) {
+  const Rows found = co_await catalog.indexStore().queryP(formatText(kByDigest, table), {sha256});
+  if (found.empty() || found[0].isNull(0)) co_return Outcome::data(false);
+  co_return {found[0].value(0), found[0].value(1)};
 }
 
 Promise<Value> findByUrlP(Catalog& catalog, const char* table, std::string_view url) {
-  return catalog.indexStore()
-      .queryP("SELECT docId FROM " + std::string(table) + " WHERE localUrl == ? LIMIT 1", {url})
-      ->mapDataP([](Rows found) { return found.empty() ? Value(false) : found[0].value(0); });
+  return catalog.indexStore().queryP(formatText(kByUrl, table), {url})->mapDataP([](Rows found) {
+    return found.empty() ? Value(false) : found[0].value(0);
+  });
+}
+
+Promise<Value, Value> findAutoImportedP(Catalog& catalog, std::string sha256) {
+  const auto [id, status] = co_await findP(catalog, "autoImportLog", sha256);
+  if (id.isText()) co_return {id, status};
+  co_return findP(catalog, "importSource", sha256);
+}
+
+Promise<Value> findAutoImportedByUrlP(Catalog& catalog, std::string url) {
+  const Value id = co_await findByUrlP(catalog, "autoImportLog", url);
+  if (id.isText()) co_return true;
+  co_return findByUrlP(catalog, "importSource", url);
 }
 
 }  // namespace
@@ -49,7 +67,7 @@ Table ZuCatImport::autoImportEdit(const char* key, std::string_view fact) {
 
 Promise<Value, Value> ZuCatImport::hasPhotoBySha256P(Catalog& catalog, std::string_view digest) {
   checkDigest(digest, "hasPhotoBySha256P");
-  return findP(catalog, "importSource", digest);
+  return findP(catalog, "importSource", std::string(digest));
 }
 
 Promise<Value> ZuCatImport::hasPhotoByLocalUrlP(Catalog& catalog, std::string_view url) {
@@ -60,23 +78,12 @@ Promise<Value> ZuCatImport::hasPhotoByLocalUrlP(Catalog& catalog, std::string_vi
 Promise<Value, Value> ZuCatImport::hasAutoImportedPhotoWithSha256P(Catalog& catalog,
                                                                    std::string_view digest) {
   checkDigest(digest, "hasAutoImportedPhotoWithSha256P");
-  return Promise<Value, Value>(
-      AnyPromise(findP(catalog, "autoImportLog", digest)
-                     ->mapDataP([catalog = Ref(&catalog),
-                                 digest = std::string(digest)](Value id) -> Resolution {
-                       if (id.isText()) return {};
-                       return findP(*catalog, "importSource", digest);
-                     })));
+  return findAutoImportedP(catalog, std::string(digest));
 }
 
 Promise<Value> ZuCatImport::hasAutoImportedPhotoAtUrlP(Catalog& catalog, std::string_view url) {
   checkText(url, "hasAutoImportedPhotoAtUrlP", "localUrl");
-  return Promise<Value>(AnyPromise(
-      findByUrlP(catalog, "autoImportLog", url)
-          ->mapDataP([catalog = Ref(&catalog), url = std::string(url)](Value id) -> Resolution {
-            if (id.isText()) return Outcome::data(true);
-            return findByUrlP(*catalog, "importSource", url);
-          })));
+  return findAutoImportedByUrlP(catalog, std::string(url));
 }
 
 Running<void> ZuCatImport::recordAutoImportUrl(Catalog& catalog, std::string_view url) {

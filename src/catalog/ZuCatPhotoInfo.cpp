@@ -15,6 +15,8 @@ namespace talvo {
 
 namespace {
 
+using LkTableUtils::derefOpt;
+
 Promise<void> changeP(Catalog& catalog, std::string_view photoId, const Table& overlay) {
   return catalog.docStore().applyOverlayToDocumentP(
       {{"docType", Document::kAsset}, {"docId", Uuid(photoId).text()}, {"overlay", overlay}});
@@ -22,6 +24,37 @@ Promise<void> changeP(Catalog& catalog, std::string_view photoId, const Table& o
 
 void checkText(std::string_view text, const char* message) {
   if (text.empty()) throw Error("ZuCatalogService:" + std::string(message));
+}
+
+Promise<std::string> addExportP(Catalog& catalog, std::string photoId, Table record) {
+  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
+  auto fill = [&](const char* key, const Value& known) {
+    if (record[key].isAbsent()) record.set(key, known);
+  };
+  fill("sha256", derefOpt(photo, "importSource", "sha256"));
+  fill("userOrientation", derefOpt(photo, "develop", "userOrientation"));
+  fill("developSettingsDigest", photo["develop"]);
+  const std::string exportId = LkIdGenerator::uuidInLowercaseHex();
+  co_await changeP(catalog, photoId, {{"exports", Table{{exportId, record}}}});
+  co_return exportId;
+}
+
+Promise<std::string> abuseAddressP(Catalog& catalog, std::string photoId,
+                                   const AssetFields::Link* rendition) {
+  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
+  const auto href = rendition->href.in(photo);
+  if (!href)
+    co_return Outcome::error(
+        "ZuCatalogService:abuseReportingUrlP Href for this rendition was not found in the payload");
+  const std::string url =
+      ZuCatalogUrls::checkForRelativeUrlAndAppendBase(*href, ZuCatalogUrls::baseServerUrl());
+  const auto [body, info] = co_await catalog.zuUser().getP(url + "/abuse_report")->runUntilDoneP();
+  const Value address = derefOpt(LkJsonDecoder::decodeWebSafeJson_stripNull(body), "links",
+                                 "/rels/abuse_report", "href");
+  if (!address.isText())
+    co_return Outcome::error(
+        "ZuCatalogService:abuseReportingUrlP Could not fetch the abuse reporting URL for this asset");
+  co_return address.toText();
 }
 
 }  // namespace
@@ -52,35 +85,21 @@ Promise<bool, Value> ZuCatPhotoInfo::canDevelopP(Catalog& catalog, std::string_v
   }));
 }
 
-Promise<std::string> ZuCatPhotoInfo::recordExportP(Catalog& catalog, const Export& exported) {
+Running<std::string> ZuCatPhotoInfo::recordExportP(Catalog& catalog, const Export& exported) {
   checkText(exported.serviceId, "recordExportP: serviceId missing");
   checkText(exported.serviceName, "recordExportP: serviceName missing");
   checkText(exported.photoId, "recordExportP: photoId missing");
-  Table record{{"serviceId", exported.serviceId},
-               {"serviceName", exported.serviceName},
-               {"remoteId", exported.remoteId},
-               {"url", exported.url},
-               {"userId", exported.userId.value_or(catalog.zuUserId())},
-               {"sha256", exported.sha256},
-               {"exportedAtTime", exported.exportedAtTime.value_or(LkDate::timeInIso8601Format())},
-               {"userOrientation", exported.userOrientation},
-               {"developSettingsDigest", exported.developSettingsDigest}};
-  return Promise<std::string>(
-             photoInfoP(catalog, exported.photoId)
-                 ->mapDataP([record, catalog = Ref(&catalog), id = exported.photoId](Table photo) {
-                   using LkTableUtils::derefOpt;
-                   Table whole = record.copy();
-                   auto fill = [&](const char* key, const Value& known) {
-                     if (whole[key].isAbsent()) whole.set(key, known);
-                   };
-                   fill("sha256", derefOpt(photo, "importSource", "sha256"));
-                   fill("userOrientation", derefOpt(photo, "develop", "userOrientation"));
-                   fill("developSettingsDigest", photo["develop"]);
-                   const std::string exportId = LkIdGenerator::uuidInLowercaseHex();
-                   return changeP(*catalog, id, {{"exports", Table{{exportId, whole}}}})
-                       ->mapDataP([exportId] { return exportId; });
-                 }))
-      ->runUntilDoneP();
+  const Table record{
+      {"serviceId", exported.serviceId},
+      {"serviceName", exported.serviceName},
+      {"remoteId", exported.remoteId},
+      {"url", exported.url},
+      {"userId", exported.userId.value_or(catalog.zuUserId())},
+      {"sha256", exported.sha256},
+      {"exportedAtTime", exported.exportedAtTime.value_or(LkDate::timeInIso8601Format())},
+      {"userOrientation", exported.userOrientation},
+      {"developSettingsDigest", exported.developSettingsDigest}};
+  return addExportP(catalog, exported.photoId, record);
 }
 
 Running<void> ZuCatPhotoInfo::setAssetCaptionP(Catalog& catalog, std::string_view assetId,
@@ -112,33 +131,10 @@ Promise<std::string> ZuCatPhotoInfo::abuseReportingUrlP(Catalog& catalog, std::s
   checkText(rendition, "abuseReportingUrlP rendition must be a non-empty string");
   if (rendition != "thumbnail" && rendition != "preview")
     throw Error(
-        "ZuCatalogService:abuseReportingUrlP rendition did not specify a recognized rendition "
-        "type");
-  const auto& link =
-      rendition == "thumbnail" ? AssetFields::thumbnailLink : AssetFields::previewLink;
-  return Promise<std::string>(
-      photoInfoP(catalog, photoId)
-          ->mapDataP([&link, catalog = Ref(&catalog)](Table photo) -> Resolution {
-            auto href = link.href.in(photo);
-            if (!href)
-              return Outcome::error(
-                  "ZuCatalogService:abuseReportingUrlP Href for this rendition was not found in "
-                  "the payload");
-            const std::string url = ZuCatalogUrls::checkForRelativeUrlAndAppendBase(
-                *href, ZuCatalogUrls::baseServerUrl());
-            return catalog->zuUser()
-                .getP(url + "/abuse_report")
-                ->runUntilDoneP()
-                ->mapDataP([](Value body) {
-                  const Value address =
-                      LkTableUtils::derefOpt(LkJsonDecoder::decodeWebSafeJson_stripNull(body),
-                                             "links", "/rels/abuse_report", "href");
-                  if (address.isText()) return Outcome::data(address);
-                  return Outcome::error(
-                      "ZuCatalogService:abuseReportingUrlP Could not fetch the abuse reporting URL "
-                      "for this asset");
-                });
-          }));
+        "ZuCatalogService:abuseReportingUrlP rendition did not specify a recognized rendition type");
+  return abuseAddressP(
+      catalog, std::string(photoId),
+      rendition == "thumbnail" ? &AssetFields::thumbnailLink : &AssetFields::previewLink);
 }
 
 }  // namespace talvo

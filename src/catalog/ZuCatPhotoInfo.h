@@ -27,9 +27,9 @@ struct Export {
   std::optional<double> userOrientation = {};
   std::optional<Table> developSettingsDigest = {};
 };
-/// Adds it to the photo's document, also when nobody keeps the promise. Gives the export's id.
-/// Raises an Error when an id or the service's name is empty.
-Promise<std::string> recordExportP(Catalog& catalog, const Export& exported);
+/// Adds it to the photo's document, and gives the export's id. Raises an Error when an id or the
+/// service's name is empty.
+Running<std::string> recordExportP(Catalog& catalog, const Export& exported);
 
 /// An empty caption removes it.
 Running<void> setAssetCaptionP(Catalog& catalog, std::string_view assetId,

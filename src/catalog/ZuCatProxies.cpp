@@ -27,29 +27,38 @@ std::string absoluteUrl(std::string_view url) {
   return ZuCatalogUrls::checkForRelativeUrlAndAppendBase(url, ZuCatalogUrls::baseServerUrl());
 }
 
-Promise<Value> downloadP(const Ref<Catalog>& catalog, const std::string& photoId,
-                         const Table& photo, const std::string& url,
-                         const PhotoFiles::Progress& progress) {
-  auto store = [=](const Ref<DataBlob>& proxy, const Table&) -> Resolution {
-    Outcome saved = PhotoFiles::save(
-        *proxy, PhotoFiles::pathIn(catalog->originalsFolderCaches(), photo, "_proxy.dng"));
-    if (!saved.isData()) return saved;
-    Table overlay;
-    proxyFilePath.set(overlay, saved[0].toText());
-    if (auto link = proxyLink.href.in(photo)) {
-      proxyZuUrl.set(overlay, *link);
-    } else {
-      proxyZuUrl.remove(overlay);
-    }
-    proxySize.set(overlay, static_cast<double>(proxy->view().size()));
-    if (auto epoch = HxZuRenditionServerUtils::currentEpoch(*catalog))
-      proxyEpoch.set(overlay, *epoch);
-    catalog->docStore().applyOverlayToDocumentP(
-        {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}});
-    return saved;
-  };
-  return Promise<Value>(
-      AnyPromise(PhotoFiles::downloadP(*catalog, url, progress)->mapDataP(store)));
+Promise<Value> downloadP(Catalog& catalog, std::string photoId, Table photo, std::string url,
+                         PhotoFiles::Progress progress) {
+  const auto [proxy, info] = co_await PhotoFiles::downloadP(catalog, url, progress);
+  const Outcome saved = PhotoFiles::save(
+      *proxy, PhotoFiles::pathIn(catalog.originalsFolderCaches(), photo, "_proxy.dng"));
+  if (!saved.isData()) co_return saved;
+  Table overlay;
+  proxyFilePath.set(overlay, saved[0].toText());
+  if (auto link = proxyLink.href.in(photo)) {
+    proxyZuUrl.set(overlay, *link);
+  } else {
+    proxyZuUrl.remove(overlay);
+  }
+  proxySize.set(overlay, static_cast<double>(proxy->view().size()));
+  if (auto epoch = HxZuRenditionServerUtils::currentEpoch(catalog)) proxyEpoch.set(overlay, *epoch);
+  catalog.docStore().applyOverlayToDocumentP(
+      {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}});
+  co_return saved;
+}
+
+Promise<Value> pathP(Catalog& catalog, std::string photoId, PhotoFiles::Where where,
+                     PhotoFiles::Progress progress) {
+  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
+  if (photo.empty()) co_return Value();
+  if (auto path = localPathOf(photo); path && LkFileUtils::exists(*path)) {
+    HxZuRenditionServerUtils::touchRendition(catalog, photoId, "proxy");
+    co_return *path;
+  }
+  if (where == PhotoFiles::Where::onDevice) co_return Value();
+  const auto link = proxyLink.href.in(photo);
+  if (!link) co_return Outcome::error("Proxy can not be found");
+  co_return downloadP(catalog, photoId, photo, std::string(*link), progress);
 }
 
 }  // namespace
@@ -65,45 +74,30 @@ Promise<bool> ZuCatProxies::proxyAvailableP(Catalog& catalog, std::string_view p
 PhotoFiles::Wanted ZuCatProxies::proxyDataPathP(Catalog& catalog, std::string_view photoId,
                                                 Where where) {
   const PhotoFiles::Progress progress(0, 1);
-  auto find = [=, catalog = Ref(&catalog), id = std::string(photoId)](Table photo) -> Resolution {
-    if (photo.empty()) return Outcome::data(Value());
-    if (auto path = localPathOf(photo); path && LkFileUtils::exists(*path)) {
-      HxZuRenditionServerUtils::touchRendition(*catalog, id, "proxy");
-      return Outcome::data(*path);
-    }
-    if (where == Where::onDevice) return Outcome::data(Value());
-    auto link = proxyLink.href.in(photo);
-    if (!link) return Outcome::error("Proxy can not be found");
-    return downloadP(catalog, id, photo, std::string(*link), progress);
-  };
-  return {Promise<Value>(ZuCatPhotoInfo::photoInfoP(catalog, photoId)->mapDataP(find)), progress};
+  return {pathP(catalog, std::string(photoId), where, progress), progress};
 }
 
-Promise<Value> ZuCatProxies::requestZuGenerateProxyP(Catalog& catalog, std::string_view photoId) {
-  auto generate = [catalog = Ref(&catalog), id = std::string(photoId)](Table photo) -> Resolution {
-    auto pattern = proxyTemplate.in(photo);
-    if (!pattern)
-      return Outcome::error("No URL template available. Can't ask Zu to generate proxy.");
-    const std::string url = absoluteUrl(
-        ZuCatalogUrls::withId(*pattern, "{proxy_id}", LkIdGenerator::uuidInLowercaseHex()));
-    LkLogging::log("ZuCatalogService").debug("Attempting to POST %s", urlForLog(url));
-    return catalog->zuUser()
-        .putP(url, {},
-              {.requestMethod = "POST",
-               .requestHeaders = {{"Content-Type", "image/dng"},
-                                  {"X-Proxy-Type", "2048"},
-                                  {"Accept", "application/json"}}})
-        ->mapDataP([=](Ref<DataBlob> body, Table info) -> Resolution {
-          if (const ServiceAnswer answer({body, info}); answer.httpStatus != 201) {
-            LkLogging::log("ZuCatalogService")
-                .error("Unexpected result code %s on POST to %s\n\ndata = %s", answer.httpStatus,
-                       urlForLog(url), body->view());
-            return Outcome::error(body->view(), info);
-          }
-          return downloadP(catalog, id, photo, url, PhotoFiles::Progress(0, 1));
-        });
-  };
-  return Promise<Value>(ZuCatPhotoInfo::photoInfoP(catalog, photoId)->mapDataP(generate));
+Promise<Value> ZuCatProxies::requestZuGenerateProxyP(Catalog& catalog, std::string photoId) {
+  Log& log = LkLogging::log("ZuCatalogService");
+  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
+  const auto pattern = proxyTemplate.in(photo);
+  if (!pattern)
+    co_return Outcome::error("No URL template available. Can't ask Zu to generate proxy.");
+  const std::string url = absoluteUrl(
+      ZuCatalogUrls::withId(*pattern, "{proxy_id}", LkIdGenerator::uuidInLowercaseHex()));
+  log.debug("Attempting to POST %s", urlForLog(url));
+  const ServiceAnswer answer =
+      co_await catalog.zuUser().putP(url, {},
+                                     {.requestMethod = "POST",
+                                      .requestHeaders = {{"Content-Type", "image/dng"},
+                                                         {"X-Proxy-Type", "2048"},
+                                                         {"Accept", "application/json"}}});
+  if (answer.httpStatus != 201) {
+    log.error("Unexpected result code %s on POST to %s\n\ndata = %s", answer.httpStatus,
+              urlForLog(url), answer.body().toText());
+    co_return Outcome("error", Values{answer.body().toText(), answer.info()});
+  }
+  co_return downloadP(catalog, photoId, photo, url, PhotoFiles::Progress(0, 1));
 }
 
 }  // namespace talvo

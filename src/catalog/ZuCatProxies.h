@@ -15,6 +15,6 @@ Promise<bool> proxyAvailableP(Catalog& catalog, std::string_view photoId, Where 
 PhotoFiles::Wanted proxyDataPathP(Catalog& catalog, std::string_view photoId, Where where);
 
 /// Asks the service to make a proxy, and downloads it. Gives its path.
-Promise<Value> requestZuGenerateProxyP(Catalog& catalog, std::string_view photoId);
+Promise<Value> requestZuGenerateProxyP(Catalog& catalog, std::string photoId);
 
 }  // namespace talvo::ZuCatProxies

@@ -9,6 +9,10 @@ namespace talvo {
 namespace {
 
 constexpr const char* kSelected = "SELECT docId FROM selectedPhotos";
+constexpr const char* kSelectedElsewhere = R"(
+    SELECT docId
+    FROM selectedPhotos
+    WHERE docId NOT IN ( SELECT assetId FROM album_asset WHERE albumId == ? ))";
 constexpr const char* kCount = "SELECT count(*) FROM selectedPhotos";
 
 struct State {
@@ -33,7 +37,7 @@ auto countedB(Catalog& catalog, const char* sql, F map) {
       });
 }
 
-Promise<void> changeP(Catalog& catalog, const Table& photoIds, bool isSelected) {
+Running<void> changeP(Catalog& catalog, const Table& photoIds, bool isSelected) {
   Table overlay;
   if (isSelected) {
     AssetFields::isSelected.set(overlay, true);
@@ -96,7 +100,7 @@ Behavior<bool> ZuCatSelection::selectedPhotoB(Catalog& catalog, std::string_view
       ->mapB([](Value isSelected) { return isSelected == true; });
 }
 
-Promise<void> ZuCatSelection::setSelectedPhotosP(Catalog& catalog, const Table& photoIds) {
+Running<void> ZuCatSelection::setSelectedPhotosP(Catalog& catalog, const Table& photoIds) {
   return changeP(catalog, photoIds, true);
 }
 
@@ -104,28 +108,24 @@ Running<void> ZuCatSelection::clearSelectedPhotosP(Catalog& catalog, const Table
   return changeP(catalog, photoIds, false);
 }
 
-Promise<void> ZuCatSelection::toggleSelectedPhotoP(Catalog& catalog, std::string_view photoId) {
+Running<void> ZuCatSelection::toggleSelectedPhotoP(Catalog& catalog, std::string_view photoId) {
   Behavior<bool> isSelected = selectedPhotoB(catalog, photoId);
   const bool wasSelected = isSelected->valueNow() == true;
   isSelected->close();
   return changeP(catalog, Table::list({photoId}), !wasSelected);
 }
 
-Promise<void> ZuCatSelection::intersectSelectionWithSourceP(Catalog& catalog, std::string_view view,
+Running<void> ZuCatSelection::intersectSelectionWithSourceP(Catalog& catalog, std::string_view view,
                                                             std::string_view collectionId,
                                                             const PhotoScope& scope) {
   const bool showsOneCollection = !collectionId.empty() && collectionId != "grid";
   const bool isPartOfGrid = showsOneCollection || !scope.filter.empty() ||
                             view == "zuUploadStatus" || view == "dateEventsOnly" ||
                             view == "events";
-  if (!isPartOfGrid && scope.albumId.empty()) return Promise<void>(Outcome::data());
-  Promise<Rows> dropped =
-      isPartOfGrid
-          ? catalog.indexStore().queryP(kSelected)
-          : catalog.indexStore().queryP(
-                "SELECT docId FROM selectedPhotos WHERE docId NOT IN ( SELECT assetId FROM "
-                "album_asset WHERE albumId == ? )",
-                {scope.albumId});
+  if (!isPartOfGrid && scope.albumId.empty()) return Outcome::data();
+  Promise<Rows> dropped = isPartOfGrid
+                              ? catalog.indexStore().queryP(kSelected)
+                              : catalog.indexStore().queryP(kSelectedElsewhere, {scope.albumId});
   return dropped->mapDataP(
       [catalog = Ref(&catalog)](Rows rows) { return clearSelectedPhotosP(*catalog, idsIn(rows)); });
 }

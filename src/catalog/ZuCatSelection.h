@@ -2,8 +2,6 @@
 
 // The photos that the user has selected on this device. The selection outlives the program, and
 // other devices don't see it.
-//
-// What changes it happens also when nobody keeps the promise.
 
 #include "catalog/PhotoScope.h"
 #include "catalog/ZuCatalogService.h"
@@ -22,14 +20,14 @@ Behavior<bool> hasAnySelectedPhotosB(Catalog& catalog);
 Behavior<Value> hasExactlyOneSelectedPhotoB(Catalog& catalog);
 Behavior<bool> selectedPhotoB(Catalog& catalog, std::string_view photoId);
 
-Promise<void> setSelectedPhotosP(Catalog& catalog, const Table& photoIds);
+Running<void> setSelectedPhotosP(Catalog& catalog, const Table& photoIds);
 Running<void> clearSelectedPhotosP(Catalog& catalog, const Table& photoIds);
 /// Selects a photo of which nobody knows yet whether it is.
-Promise<void> toggleSelectedPhotoP(Catalog& catalog, std::string_view photoId);
+Running<void> toggleSelectedPhotoP(Catalog& catalog, std::string_view photoId);
 
 /// The grid now shows something else (an empty id, or "grid", for all photos): takes out of the
 /// selection what can't be seen any more.
-Promise<void> intersectSelectionWithSourceP(Catalog& catalog, std::string_view view,
+Running<void> intersectSelectionWithSourceP(Catalog& catalog, std::string_view view,
                                             std::string_view collectionId = {},
                                             const PhotoScope& scope = {});
 

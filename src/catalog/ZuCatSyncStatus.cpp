@@ -130,19 +130,14 @@ Behavior<bool> ZuCatSyncStatus::raw_isUploadingToZuB(Catalog& catalog) {
 }
 
 Promise<std::string> ZuCatSyncStatus::DEBUG_generatePhotoStatusReportP(Catalog& catalog,
-                                                                       std::string_view assetId) {
-  return catalog.docStore()
-      .docValueOnceP(Document::kAsset, assetId)
-      ->mapDataP([catalog = Ref(&catalog), id = std::string(assetId)](Value document) {
-        return catalog->wompa()
-            .requestP(WompaMessages::DEBUG_statusReport(catalog->getCatalogId(), id))
-            ->mapDataP([=](std::string report) {
-              return formatText(
-                  "Debug information for photo ID %s\n\ndocValue:\n\n%s\n\nlast upload status "
-                  "report:\n\n%s",
-                  id, LkJsonEncoder::encodeZuUploadJson(document), report);
-            });
-      });
+                                                                       std::string assetId) {
+  const auto [document, edits] =
+      co_await catalog.docStore().docValueOnceP(Document::kAsset, assetId);
+  const std::string report = co_await catalog.wompa().requestP(
+      WompaMessages::DEBUG_statusReport(catalog.getCatalogId(), assetId));
+  co_return formatText(
+      "Debug information for photo ID %s\n\ndocValue:\n\n%s\n\nlast upload status report:\n\n%s",
+      assetId, LkJsonEncoder::encodeZuUploadJson(document), report);
 }
 
 }  // namespace talvo

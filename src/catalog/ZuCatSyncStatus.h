@@ -34,6 +34,6 @@ Behavior<std::string, int64_t> uploadStatusB(Catalog& catalog);
 /// As `isUploadingToZuB`, but at once.
 Behavior<bool> raw_isUploadingToZuB(Catalog& catalog);
 /// All that is known of one photo's upload, as text.
-Promise<std::string> DEBUG_generatePhotoStatusReportP(Catalog& catalog, std::string_view assetId);
+Promise<std::string> DEBUG_generatePhotoStatusReportP(Catalog& catalog, std::string assetId);
 
 }  // namespace talvo::ZuCatSyncStatus

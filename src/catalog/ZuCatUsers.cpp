@@ -6,6 +6,7 @@
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatalogList.h"
 #include "core/HxArguments_uuid.h"
+#include "core/LkTableUtils.h"
 #include "documents/UserFields.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "reactive/SharedBehavior.h"
@@ -31,33 +32,14 @@ std::string urlOf(Catalog& catalog) {
   return ZuCatalogUrls::catalogsUrl() + "/" + catalog.getCatalogId();
 }
 
-const HttpOptions kPostJson{.requestMethod = "POST",
-                            .requestHeaders = {{"Content-Type", "application/json"}}};
-
 /// Asks for a change; a refusal is an error with the service's code and description.
-Promise<void> changeP(Catalog& catalog, const Table& change) {
-  return Promise<void>(
-      catalog.zuUser()
-          .putP(urlOf(catalog), LkJsonEncoder::encodeZuUploadJson(change), kPostJson)
-          ->mapP([](const ServiceAnswer& answer) -> Outcome {
-            if (answer.isData()) return Outcome::data(true);
-            if (!answer.isError()) return answer;
-            const ServiceError error = answer.serviceError();
-            return error.code ? Outcome("error", Values{*error.code, error.description})
-                              : Outcome("error", Value(false));
-          }));
-}
-
-/// Goes on with the owner's id, or ends with a message if that isn't the user of this device.
-template <class F>
-Promise<void> asOwnerP(Catalog& catalog, const char* refusal, F change) {
-  return Promise<void>(
-             ZuCatUsers::catalogOwnerIdP(catalog)->mapDataP(
-                 [catalog = Ref(&catalog), refusal, change](std::string owner) -> Resolution {
-                   if (owner != catalog->zuUserId()) return Outcome::error(refusal);
-                   return change(*catalog);
-                 }))
-      ->runUntilDoneP();
+Promise<void> changeP(Catalog& catalog, Table change) {
+  const ServiceAnswer answer =
+      co_await settled(ZuCatalogList::postP(catalog.zuUser(), catalog.getCatalogId(), change));
+  if (answer.isData()) co_return;
+  const ServiceError error = answer.serviceError();
+  if (error.code) co_await Outcome("error", Values{*error.code, error.description});
+  co_await Outcome("error", Value(false));
 }
 
 constexpr const char* kNoOwner = "owner/id missing from catalog data";
@@ -80,6 +62,49 @@ Promise<bool> isOwnAddressP(Catalog& catalog, const std::string& text) {
     const Table profile = user.isTable() ? user.table() : Table();
     return text == id || trim(UserFields::email.in(profile).value_or("")) == trim(text);
   });
+}
+
+Promise<void> inviteP(Catalog& catalog, Table change) {
+  if (co_await ZuCatUsers::catalogOwnerIdP(catalog) != catalog.zuUserId())
+    co_await Outcome::error(
+        "ZuUserMethods:inviteUserP Only the catalog owner can invite other users");
+  co_await changeP(catalog, change);
+}
+
+Promise<void> removeP(Catalog& catalog, std::string email) {
+  const bool isOwner = co_await ZuCatUsers::catalogOwnerIdP(catalog) == catalog.zuUserId();
+  const bool isOwn = co_await isOwnAddressP(catalog, email);
+  if (isOwner && isOwn)
+    co_await Outcome::error(
+        "ZuUserMethods:removeUserP The catalog owner cannot be removed from the catalog");
+  if (!isOwner && !isOwn)
+    co_await Outcome::error(
+        "ZuUserMethods:removeUserP Only the catalog owner can remove other users");
+  co_await ZuCatUsers::removeUserP_knownNonOwner(catalog, email);
+}
+
+Promise<void> removeNonOwnerP(Catalog& catalog, std::string email) {
+  const Table users = co_await ZuCatUsers::catalogUsersP(catalog);
+  const bool isPresent = std::ranges::any_of(users.items(), [&](const Value& user) {
+    const Value address = LkTableUtils::derefOpt(user, "email");
+    return address.isText() && trim(address.text()) == email;
+  });
+  if (!isPresent) co_await Outcome::error("UserNotPresent");
+  co_await changeP(catalog, {{"users", Table::list({"-mailto:" + email})}});
+  if (!co_await isOwnAddressP(catalog, email)) co_return;
+  // Only now: what has not been sent would else be lost.
+  ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog);
+  ZuCatalogList::requestSharedCatalogReload(catalog.zuUser());
+}
+
+Promise<void> renameP(Catalog& catalog, std::string name) {
+  if (trim(name).empty())
+    co_await Outcome::error("ZuCatalogService:renameCatalogP name must be a non-empty string");
+  const Outcome owner = co_await settled(ZuCatUsers::catalogOwnerIdP(catalog));
+  if (!owner.isData() || owner[0] != catalog.zuUserId())
+    co_await Outcome::error(
+        "ZuCatalogService:renameCatalogP only catalog owners can rename their catalogs");
+  co_await ZuCatalogList::postP(catalog.zuUser(), catalog.getCatalogId(), {{"name", name}});
 }
 
 }  // namespace
@@ -150,90 +175,35 @@ void ZuCatUsers::watchCatalogOwnerUserStatus(Catalog& catalog) {
 
 // Members.
 
-Promise<void> ZuCatUsers::inviteUsersP(Catalog& catalog, const Table& emails, bool notify) {
+Running<void> ZuCatUsers::inviteUsersP(Catalog& catalog, const Table& emails, bool notify) {
   if (emails.length() == 0)
     throw Error("ZuCatalogService:inviteUsersP emails must be a non-empty table");
   Table users;
   for (const Value& email : emails.items()) users.append("+mailto:" + trim(email.text()));
   Table change{{"users", users}};
   if (!notify) change.set("suppress_notification", true);
-  return asOwnerP(catalog,
-                  "ZuUserMethods:inviteUserP Only the catalog owner can invite other users",
-                  [change](Catalog& catalog) { return changeP(catalog, change); });
+  return inviteP(catalog, change);
 }
 
-Promise<void> ZuCatUsers::inviteUserP(Catalog& catalog, std::string_view email) {
+Running<void> ZuCatUsers::inviteUserP(Catalog& catalog, std::string_view email) {
   if (trim(email).empty())
     throw Error("ZuCatalogService:inviteUserP email must be a non-empty string");
   return inviteUsersP(catalog, Table::list({email}), /*notify=*/true);
 }
 
-Promise<void> ZuCatUsers::removeUserP(Catalog& catalog, std::string_view email) {
+Running<void> ZuCatUsers::removeUserP(Catalog& catalog, std::string_view email) {
   if (trim(email).empty())
     throw Error("ZuCatalogService:removeUserP email must be a non-empty string");
-  auto remove = [catalog = Ref(&catalog), email = std::string(email)](bool isOwner,
-                                                                      bool isOwn) -> Resolution {
-    if (isOwner && isOwn)
-      return Outcome::error(
-          "ZuUserMethods:removeUserP The catalog owner cannot be removed from the catalog");
-    if (!isOwner && !isOwn)
-      return Outcome::error(
-          "ZuUserMethods:removeUserP Only the catalog owner can remove other users");
-    return removeUserP_knownNonOwner(*catalog, email);
-  };
-  return Promise<void>(
-             catalogOwnerIdP(catalog)->mapDataP(
-                 [remove, catalog = Ref(&catalog), email = std::string(email)](std::string owner) {
-                   return isOwnAddressP(*catalog, email)
-                       ->mapDataP([remove, isOwner = owner == catalog->zuUserId()](bool isOwn) {
-                         return remove(isOwner, isOwn);
-                       });
-                 }))
-      ->runUntilDoneP();
+  return removeP(catalog, std::string(email));
+}
+Running<void> ZuCatUsers::removeUserP_knownNonOwner(Catalog& catalog, std::string_view email) {
+  return removeNonOwnerP(catalog, trim(email));
+}
+Running<void> ZuCatUsers::renameCatalogP(Catalog& catalog, std::string_view name) {
+  return renameP(catalog, std::string(name));
 }
 
-Promise<void> ZuCatUsers::removeUserP_knownNonOwner(Catalog& catalog, std::string_view email) {
-  const std::string address = trim(email);
-  return Promise<void>(catalogUsersP(catalog)->mapDataP([catalog = Ref(&catalog),
-                                                         address](Table users) -> Resolution {
-           bool isPresent = std::ranges::any_of(users.items(), [&](const Value& user) {
-             return user.isTable() && user.table()["email"].isText() &&
-                    trim(user.table()["email"].text()) == address;
-           });
-           if (!isPresent) return Outcome::error("UserNotPresent");
-           return changeP(*catalog, {{"users", Table::list({"-mailto:" + address})}})
-               ->mapDataP([catalog, address] { return isOwnAddressP(*catalog, address); })
-               ->mapDataP([catalog](bool isOwn) {
-                 // Only now: what has not been sent would else be lost.
-                 if (isOwn) {
-                   ZuCatCatalog::deleteLocalCatalogAndAssetsP(*catalog);
-                   ZuCatalogList::requestSharedCatalogReload(catalog->zuUser());
-                 }
-                 return true;
-               });
-         }))
-      ->runUntilDoneP();
-}
-
-Promise<void> ZuCatUsers::renameCatalogP(Catalog& catalog, std::string_view name) {
-  if (trim(name).empty())
-    return Outcome::error("ZuCatalogService:renameCatalogP name must be a non-empty string");
-  constexpr const char* kRefusal =
-      "ZuCatalogService:renameCatalogP only catalog owners can rename their catalogs";
-  return Promise<void>(
-             catalogOwnerIdP(catalog)->mapP([catalog = Ref(&catalog), name = std::string(name)](
-                                                const Outcome& owner) -> Resolution {
-               if (!owner.isData() || owner[0] != catalog->zuUserId())
-                 return Outcome::error(kRefusal);
-               return catalog->zuUser()
-                   .putP(urlOf(*catalog), LkJsonEncoder::encodeZuUploadJson(Table{{"name", name}}),
-                         kPostJson)
-                   ->mapDataP([] { return true; });
-             }))
-      ->runUntilDoneP();
-}
-
-Promise<void> ZuCatUsers::copyAssetToCatalogP(Catalog& catalog, std::string_view assetId,
+Running<void> ZuCatUsers::copyAssetToCatalogP(Catalog& catalog, std::string_view assetId,
                                               std::string_view targetCatalogId) {
   using LkIdGenerator::uuidInLowercaseHex;
   const std::string source = urlOf(catalog) + "/assets/" + std::string(Uuid(assetId));
@@ -243,8 +213,7 @@ Promise<void> ZuCatUsers::copyAssetToCatalogP(Catalog& catalog, std::string_view
       .putP(copy, LkJsonEncoder::encodeZuUploadJson(Table{{"asset_href", source}}),
             {.requestHeaders = {{"Content-Type", "application/json"},
                                 {"Accept", "application/json"}}})
-      ->mapDataP([] { return true; })
-      ->runUntilDoneP();
+      ->mapDataP([] { return true; });
 }
 
 }  // namespace talvo

@@ -6,8 +6,7 @@
 // A user is a record of `_id`, `email`, `first_name`, `last_name`, `full_name` and `role` ("owner",
 // "invitee"); of an invited person without an account only `email` and `role` are known.
 //
-// What changes something happens also when nobody keeps the promise. What the service refuses is an
-// error with its code and description.
+// What the service refuses is an error with its code and description.
 
 #include "catalog/ZuCatalogService.h"
 
@@ -31,17 +30,17 @@ Behavior<std::optional<Ref<ZuUser>>> catalogOwnerUserB(Catalog& catalog);
 void watchCatalogOwnerUserStatus(Catalog& catalog);
 
 /// Raises an Error for an empty list; an address may have blanks around it.
-Promise<void> inviteUsersP(Catalog& catalog, const Table& emails, bool notify);
-Promise<void> inviteUserP(Catalog& catalog, std::string_view email);
+Running<void> inviteUsersP(Catalog& catalog, const Table& emails, bool notify);
+Running<void> inviteUserP(Catalog& catalog, std::string_view email);
 /// Removes somebody, or lets the user of this device leave: then the catalog goes from the device,
 /// once the service has agreed.
-Promise<void> removeUserP(Catalog& catalog, std::string_view email);
+Running<void> removeUserP(Catalog& catalog, std::string_view email);
 /// The same for who is known not to be the owner, such as somebody who declines an invitation.
-Promise<void> removeUserP_knownNonOwner(Catalog& catalog, std::string_view email);
+Running<void> removeUserP_knownNonOwner(Catalog& catalog, std::string_view email);
 
-Promise<void> renameCatalogP(Catalog& catalog, std::string_view name);
+Running<void> renameCatalogP(Catalog& catalog, std::string_view name);
 /// The service copies the photo, with all its files, to another catalog of the user.
-Promise<void> copyAssetToCatalogP(Catalog& catalog, std::string_view assetId,
+Running<void> copyAssetToCatalogP(Catalog& catalog, std::string_view assetId,
                                   std::string_view targetCatalogId);
 
 }  // namespace talvo::ZuCatUsers

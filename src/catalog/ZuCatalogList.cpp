@@ -24,6 +24,9 @@ namespace {
 
 using Text = std::string_view;
 using LkTableUtils::deepEquals;
+using LkTableUtils::derefOpt;
+
+Log& log() { return LkLogging::log("ZuCatalogList"); }
 
 const HttpHeaders kJson{{"Content-Type", "application/json"}};
 
@@ -38,8 +41,7 @@ constexpr Source kShared{"role=user", Field<Table>{"_localOnly", "sharedCatalogI
 struct State {
   explicit State(ZuUser& user) {
     own->calmE(0.5)->onDataE([&user] {
-      LkLogging::log("ZuCatalogList")
-          .debug("Requesting catalog list via _calmedReloadCatalogListNowE");
+      log().debug("Requesting catalog list via _calmedReloadCatalogListNowE");
       ZuCatalogList::catalogsP(user)->runUntilDone();
     });
     shared->calmE(0.5)->onDataE([&user] { ZuCatalogList::sharedCatalogsP(user)->runUntilDone(); });
@@ -82,7 +84,6 @@ std::optional<std::string> idIn(const Table& catalog) {
 }
 
 Table entryOf(const std::string& id, const Table& catalog, const Value& base) {
-  using LkTableUtils::derefOpt;
   const Value href = derefOpt(catalog, "links", "self", "href");
   const Value& created = catalog["created"];
   return {{"id", id},
@@ -115,38 +116,67 @@ Table contentOf(const Value& document) {
   return content;
 }
 
-/// Keeps what the service says of a catalog: with the user, and in the catalog itself as long as
-/// that has never synced.
-AnyPromise keepP(const Ref<ZuUser>& user, const std::string& id, const Table& catalog) {
-  return user->documents()
-      .docValueOnceP(Document::kCatalog, id)
-      ->mapDataP([=](Value known) -> Resolution {
-        if (deepEquals(contentOf(known), catalog)) return Outcome::data(true);
-        DocumentStore::Opened own = DocumentStore::open(id);
-        return own.store->docValueOnceP(Document::kCatalog, id)
-            ->mapDataP([=](Value document) -> Resolution {
-              static constexpr Field<Text> kOwner{"owner", "id"};
-              const Table content = contentOf(document);
-              if (kOwner.in(content)) return Outcome::data(true);
-              return own.store->setServerValueP(Document::kCatalog, id, catalog);
-            })
-            ->mapP([=](const Outcome&) {
-              own.store->close();
-              if (own.slots) own.slots->close();
-              return user->documents().setServerValueP(Document::kCatalog, id, catalog);
-            });
-      });
+/// The documents of a catalog, for a moment.
+struct CatalogDocuments : DocumentStore::Opened {
+  explicit CatalogDocuments(const std::string& catalogId)
+      : Opened(DocumentStore::open(catalogId)) {}
+  CatalogDocuments(const CatalogDocuments&) = delete;
+  ~CatalogDocuments() {
+    store->close();
+    if (slots) slots->close();
+  }
+};
+
+/// What a sync has brought is newer.
+Promise<void> keepInNewCatalogP(std::string id, Table catalog) {
+  const CatalogDocuments documents(id);
+  const auto [known, overlay] = co_await documents.store->docValueOnceP(Document::kCatalog, id);
+  if (derefOpt(known, "owner", "id").isAbsent())
+    co_await documents.store->setServerValueP(Document::kCatalog, id, catalog);
 }
 
-Promise<Table> takeList(ZuUser& user, const Source& source, bool isWhole, const Value& body) {
-  const Value decoded = LkJsonDecoder::decodeWebSafeJson(body, /*quiet=*/true);
-  if (!decoded.isTable() || decoded.table().empty()) return Outcome("error", Value());
-  if (user.hasBeenOrWillBeClosed()) return Outcome::error("user info cache closed");
-  const Value& catalogs = decoded.table()["catalogs"];
+/// Keeps what the service says of a catalog: with the user, and in the catalog itself as long as
+/// that has never synced.
+Promise<void> keepP(ZuUser& user, std::string id, Table catalog) {
+  const auto [known, overlay] = co_await user.documents().docValueOnceP(Document::kCatalog, id);
+  if (deepEquals(contentOf(known), catalog)) co_return;
+  (void)co_await settled(keepInNewCatalogP(id, catalog));
+  co_await user.documents().setServerValueP(Document::kCatalog, id, catalog);
+}
+
+/// Keeps the list with the user, unless it is the one that is there.
+Promise<void> keepListP(ZuUser& user, Field<Table> place, Table list) {
+  const auto [document, state] =
+      co_await user.documents().docValueOnceP(UserFields::kType, user.id());
+  const auto before = place.in(document.isTable() ? document.table() : Table());
+  if (before && deepEquals(listIn(*before), list)) co_return;
+  list = list.copy();
+  list.set("_replace", true);
+  Table overlay;
+  place.set(overlay, list);
+  user.documents().applyOverlayToDocumentP(
+      {{"docType", UserFields::kType}, {"docId", user.id()}, {"overlay", overlay}});
+}
+
+Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
+  std::string query = source->query;
+  if (!subtype.empty())
+    query += (query.empty() ? "" : "&") + std::string("subtype=") + HxURI::escape(subtype);
+  const ServiceAnswer answer = co_await settled(
+      user.getP(ZuCatalogUrls::catalogsUrl() + (query.empty() ? "" : "?" + query)));
+  State& state = user.state<State>();
+  if (answer.isData() || answer.httpStatus == 503) state.isServiceAvailable.set(answer.isData());
+  if (source == &kOwn) ZuCatalogList::checkForForcedUpgrade(user, answer);
+  if (!answer.isData()) co_return answer;
+
+  const Value decoded = LkJsonDecoder::decodeWebSafeJson(answer.body(), /*quiet=*/true);
+  log().debug("The service's list of catalogs: %s", decoded);
+  if (!decoded.isTable() || decoded.table().empty()) co_return Outcome("error", Value());
+  if (user.hasBeenOrWillBeClosed()) co_return Outcome::error("user info cache closed");
 
   std::vector<Value> entries;
   Table known;  // lists of id and catalog
-  if (catalogs.isTable())
+  if (const Value& catalogs = decoded.table()["catalogs"]; catalogs.isTable())
     for (const Value& catalog : catalogs.table().items()) {
       auto id = catalog.isTable() ? idIn(catalog.table()) : std::nullopt;
       if (!id) continue;
@@ -158,65 +188,54 @@ Promise<Table> takeList(ZuUser& user, const Source& source, bool isWhole, const 
 
   LkPromises::allP(
       [user = Ref(&user)](Table pair) {
-        return keepP(user, std::string(pair[1].text()), pair[2].table());
+        return keepP(*user, std::string(pair[1].text()), pair[2].table());
       },
       known)
       ->runUntilDone();
-  if (!isWhole) return Outcome::data(list);
-  return user.documents()
-      .docValueOnceP(UserFields::kType, user.id())
-      ->mapDataP([=, user = Ref(&user)](Value document) {
-        const Table stored = document.isTable() ? document.table() : Table();
-        auto before = source.kept.in(stored);
-        if (before && deepEquals(listIn(*before), list)) return list;
-        Table marked = list.copy();
-        marked.set("_replace", true);
-        Table overlay;
-        source.kept.set(overlay, marked);
-        user->documents().applyOverlayToDocumentP(
-            {{"docType", UserFields::kType}, {"docId", user->id()}, {"overlay", overlay}});
-        return list;
-      });
-}
-
-Promise<Table> fetchP(ZuUser& user, const Source& source, Text subtype) {
-  std::string query = source.query;
-  if (!subtype.empty())
-    query += (query.empty() ? "" : "&") + std::string("subtype=") + HxURI::escape(subtype);
-  return Promise<Table>(
-      user.getP(ZuCatalogUrls::catalogsUrl() + (query.empty() ? "" : "?" + query))
-          ->observeP([user = Weak(&user), isOwn = &source == &kOwn](const ServiceAnswer& answer) {
-            Ref<ZuUser> open = user.lock();
-            if (!open) return;
-            const bool isData = answer.isData();
-            if (isData || answer.httpStatus == 503)
-              open->state<State>().isServiceAvailable.set(isData);
-            if (!isOwn) return;
-            // The service says so of the list of the user's own catalogs.
-            if (isData) {
-              open->state<State>().mustUpgrade.set(false);
-            } else if (answer.serviceError().code == ServiceError::kForceUpdate) {
-              open->state<State>().mustUpgrade.set(true);
-            }
-          })
-          ->mapDataP([&source, user = Ref(&user), isWhole = subtype.empty()](Value body) {
-            return takeList(*user, source, isWhole, body);
-          }));
+  if (subtype.empty()) co_await keepListP(user, source->kept, list);
+  co_return list;
 }
 
 /// Every user of the catalog sees its owner, also before the first sync.
-AnyPromise nameOwnerP(const Ref<ZuUser>& user, const std::string& catalogId) {
-  auto opened = DocumentStore::open(catalogId);
-  const Table owner{{"id", "urn:spindara:account:" + user->id()}};
-  return opened.store
-      ->applyOverlayToDocumentP({{"docType", Document::kCatalog},
-                                 {"docId", catalogId},
-                                 {"overlay", Table{{"owner", owner}}}})
-      ->mapP([opened](const Outcome&) {
-        opened.store->close();
-        if (opened.slots) opened.slots->close();
-        return Outcome::data(true);
-      });
+Promise<void> nameOwnerP(ZuUser& user, std::string catalogId) {
+  const CatalogDocuments documents(catalogId);
+  const Table owner{{"id", "urn:spindara:account:" + user.id()}};
+  co_await documents.store->applyOverlayToDocumentP({{"docType", Document::kCatalog},
+                                                     {"docId", catalogId},
+                                                     {"overlay", Table{{"owner", owner}}}});
+}
+
+Promise<std::string, bool> createP(ZuUser& user, std::string id, Table catalog, Table invited) {
+  const ServiceAnswer answer = co_await settled(
+      user.putP(urlOf(id), LkJsonEncoder::encodeZuUploadJson(catalog), {.requestHeaders = kJson}));
+  if (!answer.isData()) {
+    if (!HxHttpClient::responseContentTypeIsJson(answer.info())) co_return answer;
+    const std::string reason = answer.serviceError().description;
+    co_return Outcome::error(reason.empty() ? "unknown error" : reason);
+  }
+  if (answer.httpStatus != 201 || answer.header("Location").isAbsent())
+    co_return Outcome("error", Value(false));
+  ZuCatalogList::requestCatalogReload(user);
+  user.refreshP();  // the first catalog changes the account
+  (void)co_await settled(nameOwnerP(user, id));
+  if (invited.empty()) co_return {id, true};
+  const Outcome invitation = co_await settled(ZuCatalogList::postP(user, id, {{"users", invited}}));
+  co_return {id, invitation.isData()};
+}
+
+Promise<void> deleteP(ZuUser& user, std::string id) {
+  const ServiceAnswer answer = co_await settled(user.getP(urlOf(id), {.requestMethod = "DELETE"}));
+  if (!answer.isData() || answer.httpStatus != 204) co_await Outcome::error(answer.reason());
+  ZuCatalogList::requestCatalogReload(user);
+  ZuCatalogList::deleteLocalCatalogAndAssetsP(user, id);
+}
+
+Promise<void> acceptInviteP(ZuUser& user, std::string id) {
+  const ServiceAnswer answer =
+      co_await ZuCatalogList::postP(user, id, {{"sharing", Table{{"state", "accepted"}}}});
+  if (answer.httpStatus != 204) co_await Outcome("error", Values{answer.body(), answer.info()});
+  ZuCatalogList::requestSharedCatalogReload(user);
+  ZuCatalogList::requestCatalogReload(user);
 }
 
 }  // namespace
@@ -236,13 +255,20 @@ void ZuCatalogList::requestCatalogReload(ZuUser& user) { user.state<State>().own
 void ZuCatalogList::requestSharedCatalogReload(ZuUser& user) { user.state<State>().shared->post(); }
 
 Promise<Table> ZuCatalogList::catalogsP(ZuUser& user, std::string_view subtype) {
-  return fetchP(user, kOwn, subtype);
+  return fetchP(user, &kOwn, std::string(subtype));
 }
 Promise<Table> ZuCatalogList::sharedCatalogsP(ZuUser& user, std::string_view subtype) {
-  return fetchP(user, kShared, subtype);
+  return fetchP(user, &kShared, std::string(subtype));
 }
 Behavior<bool> ZuCatalogList::forceUpgradeB(ZuUser& user) {
   return user.state<State>().mustUpgrade->relayB();
+}
+void ZuCatalogList::checkForForcedUpgrade(ZuUser& user, const ServiceAnswer& answer) {
+  if (answer.isData()) {
+    user.state<State>().mustUpgrade.set(false);
+  } else if (answer.serviceError().code == ServiceError::kForceUpdate) {
+    user.state<State>().mustUpgrade.set(true);
+  }
 }
 Behavior<bool> ZuCatalogList::isServiceAvailableB(ZuUser& user) {
   if (!HxPlatformInfo::current().isMaelstra)
@@ -251,6 +277,8 @@ Behavior<bool> ZuCatalogList::isServiceAvailableB(ZuUser& user) {
 }
 
 void ZuCatalogList::startWatchingForCatalogUpdates(ZuUser& user, double delay, bool restart) {
+  log().info("Watching the catalogs of %s, in %s seconds, from :thread: :traceback:", user.id(),
+             delay);
   State& state = user.state<State>();
   if (state.isWatching && !restart) return;
   state.isWatching = true;
@@ -279,67 +307,26 @@ Running<std::string, bool> ZuCatalogList::createCatalogP(ZuUser& user, const New
       {"name", catalog.name}, {"subtype", catalog.subtype}, {"payload", catalog.payload}};
   Table invited;
   for (const std::string& email : catalog.invited) invited.append("+mailto:" + email);
-
-  auto invite = [=, user = Ref(&user)]() -> Promise<bool> {
-    if (invited.empty()) return Outcome::data(true);
-    return user
-        ->putP(urlOf(id), LkJsonEncoder::encodeZuUploadJson(Table{{"users", invited}}),
-               {.requestMethod = "POST", .requestHeaders = kJson})
-        ->mapP([](const Outcome& outcome) { return outcome.isData(); });
-  };
-  return Promise<std::string, bool>(
-             user.putP(urlOf(id), LkJsonEncoder::encodeZuUploadJson(body),
-                       {.requestHeaders = kJson})
-                 ->mapP([=, user = Ref(&user)](const ServiceAnswer& answer) -> Resolution {
-                   if (!answer.isData()) {
-                     if (!HxHttpClient::responseContentTypeIsJson(answer.info())) return answer;
-                     const std::string reason = answer.serviceError().description;
-                     return Outcome::error(reason.empty() ? "unknown error" : reason);
-                   }
-                   if (answer.httpStatus != 201 || answer.header("Location").isAbsent())
-                     return Outcome("error", Value(false));
-                   requestCatalogReload(*user);
-                   user->refreshP();  // the first catalog changes the account
-                   return nameOwnerP(user, id)->mapP([=](const Outcome&) {
-                     return invite()->mapDataP(
-                         [id](bool wereInvited) { return Outcome::data(id, wereInvited); });
-                   });
-                 }))
-      ->runUntilDoneP();
+  return createP(user, id, body, invited);
 }
 
-Promise<void> ZuCatalogList::deleteCatalogP(ZuUser& user, std::string_view catalogId) {
-  const std::string id(Uuid(catalogId).text());
-  return Promise<void>(user.getP(urlOf(id), {.requestMethod = "DELETE"})
-                           ->mapP([id,
-                                   user = Ref(&user)](const ServiceAnswer& answer) -> Resolution {
-                             if (!answer.isData() || answer.httpStatus != 204)
-                               return Outcome::error(answer.reason());
-                             requestCatalogReload(*user);
-                             auto catalog = Catalog::openDirectly(id, user);
-                             ZuCatCatalog::deleteLocalCatalogAndAssetsP(*catalog)
-                                 ->observeP([catalog](const Outcome&) { catalog->close(); })
-                                 ->runUntilDone();
-                             return Outcome::data(true);
-                           }))
-      ->runUntilDoneP();
+Running<void> ZuCatalogList::deleteCatalogP(ZuUser& user, std::string_view catalogId) {
+  return deleteP(user, std::string(Uuid(catalogId)));
+}
+Running<void> ZuCatalogList::deleteLocalCatalogAndAssetsP(ZuUser& user, std::string catalogId) {
+  const Ref<Catalog> catalog = Catalog::openDirectly(catalogId, Ref(&user));
+  const Outcome outcome = co_await settled(ZuCatCatalog::deleteLocalCatalogAndAssetsP(*catalog));
+  catalog->close();
+  co_await outcome;
+}
+Running<void> ZuCatalogList::acceptCatalogInviteP(ZuUser& user, std::string_view catalogId) {
+  return acceptInviteP(user, std::string(Uuid(catalogId)));
 }
 
-Promise<void> ZuCatalogList::acceptCatalogInviteP(ZuUser& user, std::string_view catalogId) {
-  return Promise<void>(user.putP(urlOf(Uuid(catalogId)),
-                                 LkJsonEncoder::encodeZuUploadJson(
-                                     Table{{"sharing", Table{{"state", "accepted"}}}}),
-                                 {.requestMethod = "POST", .requestHeaders = kJson})
-                           ->mapDataP([user = Ref(&user)](Ref<DataBlob> body, Table info) {
-                             if (ServiceAnswer({body, info}).httpStatus != 204)
-                               return Outcome("error", Values{body, info});
-                             requestSharedCatalogReload(*user);
-                             requestCatalogReload(*user);
-                             return Outcome::data(true);
-                           }))
-      ->runUntilDoneP();
+HttpResult ZuCatalogList::postP(ZuUser& user, std::string_view catalogId, const Table& change) {
+  return user.putP(urlOf(catalogId), LkJsonEncoder::encodeZuUploadJson(change),
+                   {.requestMethod = "POST", .requestHeaders = kJson});
 }
-
 Promise<Table> ZuCatalogList::catalogUsersP(ZuUser& user, std::string_view catalogId) {
   return user.getP(urlOf(Uuid(catalogId)) + "/users")->mapDataP([](Ref<DataBlob> body) {
     return LkJsonDecoder::decodeWebSafeJson_stripNull(Value(body)).table();

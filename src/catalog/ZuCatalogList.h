@@ -8,6 +8,10 @@
 
 #include "catalog/ZuCatalogService.h"
 
+namespace talvo {
+struct ServiceAnswer;
+}
+
 namespace talvo::ZuCatalogList {
 
 // As last known; absent until a list has ever come.
@@ -27,6 +31,8 @@ Promise<Table> sharedCatalogsP(ZuUser& user, std::string_view subtype = {});
 
 /// Whether the service wants a newer app.
 Behavior<bool> forceUpgradeB(ZuUser& user);
+/// Learns that from an answer of the service.
+void checkForForcedUpgrade(ZuUser& user, const ServiceAnswer& answer);
 /// Whether the service is at work, as far as the user's lists tell. Only the Maelstra platform has
 /// this; elsewhere it raises an Error.
 Behavior<bool> isServiceAvailableB(ZuUser& user);
@@ -48,8 +54,13 @@ struct NewCatalog {
 Running<std::string, bool> createCatalogP(ZuUser& user, const NewCatalog& catalog);
 /// Deletes it on the service, then on this device. What the service refuses is an error with its
 /// status.
-Promise<void> deleteCatalogP(ZuUser& user, std::string_view catalogId);
-Promise<void> acceptCatalogInviteP(ZuUser& user, std::string_view catalogId);
+Running<void> deleteCatalogP(ZuUser& user, std::string_view catalogId);
+/// Forgets it on this device only.
+Running<void> deleteLocalCatalogAndAssetsP(ZuUser& user, std::string catalogId);
+Running<void> acceptCatalogInviteP(ZuUser& user, std::string_view catalogId);
+
+/// Sends the service what is to change of a catalog.
+HttpResult postP(ZuUser& user, std::string_view catalogId, const Table& change);
 
 /// Who has a catalog; see ZuCatUsers.h.
 Promise<Table> catalogUsersP(ZuUser& user, std::string_view catalogId);

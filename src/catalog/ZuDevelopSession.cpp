@@ -85,28 +85,65 @@ void setOrRemove(Table& overlay, const Field<T>& field, const std::optional<T>& 
   }
 }
 
+/// The edit of the photo's document that saves the settings and their renditions.
+Table editOf(Catalog& catalog, const ZuDevelopSession::NewSettings& settings,
+             std::initializer_list<const NewRendition*> renditions) {
+  Table edit{{"develop", Table{{"xmpBase", settings.xmpBase},
+                               {"xmpLook", settings.xmpLook},
+                               {"userOrientation", settings.userOrientation},
+                               {"croppedWidth", settings.croppedWidth},
+                               {"croppedHeight", settings.croppedHeight}}}};
+  AssetPicture::markLookAsNew(edit);
+  std::optional<double> fullWidth = settings.croppedWidth;
+  std::optional<double> fullHeight = settings.croppedHeight;
+  if (!fullWidth || !fullHeight) {
+    auto size = ZuReferenceDimension::getReferenceDimensions(*settings.preview);
+    fullWidth = size ? std::optional<double>(size->width) : std::nullopt;
+    fullHeight = size ? std::optional<double>(size->height) : std::nullopt;
+  }
+  const auto epoch = HxZuRenditionServerUtils::currentEpoch(catalog);
+  for (const NewRendition* rendition : renditions) {
+    const Rendition& fields = rendition->picture.fields;
+    rendition->picture.markAsNew(edit);
+    fields.md5.set(edit, rendition->md5);
+    fields.size.set(edit, static_cast<double>(rendition->data->view().size()));
+    if (epoch) fields.epoch.set(edit, *epoch);
+    setOrRemove(edit, fields.referenceWidth, fullWidth);
+    setOrRemove(edit, fields.referenceHeight, fullHeight);
+    fields.zuUpdateRendition.remove(edit);
+  }
+  if (const auto& wanted = settings.negativeIsInadequate) {
+    auto ask = [&](const Rendition& fields, double w, double h) {
+      fields.zuUpdateRendition.set(edit, {{"width", w}, {"height", h}});
+    };
+    ask(thumbnail, wanted->thumbnailWidth, wanted->thumbnailHeight);
+    ask(preview, wanted->previewWidth, wanted->previewHeight);
+  }
+  return edit;
+}
+
+Promise<Table> openP(Catalog& catalog, std::string photoId, Table story) {
+  log().info("acquiring original develop settings for photo %s", photoId);
+  const Outcome photo = co_await settled(ZuCatPhotoInfo::photoInfoP(catalog, photoId));
+  log().debug("mapping originalDocValue through to develop settings");
+  story.set("docValueStatus", photo.status());
+  if (!photo.isData()) {
+    story.set("docValueError", photo[0]);
+    log().error("FAILED to acquire develop settings for photo %s %s", photoId, photo[0]);
+    co_return photo;
+  }
+  log().info("acquired initial develop settings for photo %s\n\ndocValue = %s", photoId, photo[0]);
+  story.set("docValueAtEntry", photo[0]);
+  co_return settingsOf(photo[0].table());
+}
+
 }  // namespace
 
 ZuDevelopSession::ZuDevelopSession(Catalog& catalog, std::string_view photoId)
-    : catalog_(&catalog), photoId_(photoId), story_(newStory(catalog, photoId_)) {
-  log().info("acquiring original develop settings for photo %s", photoId_);
-  auto take = [story = story_, id = photoId_](const Outcome& photo) -> Resolution {
-    log().debug("mapping originalDocValue through to develop settings");
-    Table entry = story;
-    entry.set("docValueStatus", photo.status());
-    if (!photo.isData()) {
-      entry.set("docValueError", photo[0]);
-      if (photo.isError())
-        log().error("FAILED to acquire develop settings for photo %s %s", id, photo[0]);
-      return photo;
-    }
-    log().info("acquired initial develop settings for photo %s\n\ndocValue = %s", id, photo[0]);
-    entry.set("docValueAtEntry", photo[0]);
-    return Outcome::data(settingsOf(photo[0].table()));
-  };
-  settings_ =
-      Promise<Table>(ZuCatPhotoInfo::photoInfoP(catalog, photoId_)->mapP(take))->runUntilDoneP();
-}
+    : catalog_(&catalog),
+      photoId_(photoId),
+      story_(newStory(catalog, photoId_)),
+      settings_(openP(catalog, photoId_, story_)->runUntilDoneP()) {}
 
 void ZuDevelopSession::cancel() {
   logDevelopSessionInfo({{"exitStatus", "cancel"}, {"timeAtExit", LkDate::timeInIso8601Format()}});
@@ -167,72 +204,34 @@ Running<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
                      ->observeP(noteAs("thumbnail"));
   written->mapDataP(write(newThumbnail2x))->observeP(noteAs("thumbnail2x"))->runUntilDone();
 
-  Table overlay{{"develop", Table{{"xmpBase", settings.xmpBase},
-                                  {"xmpLook", settings.xmpLook},
-                                  {"userOrientation", settings.userOrientation},
-                                  {"croppedWidth", settings.croppedWidth},
-                                  {"croppedHeight", settings.croppedHeight}}}};
-  AssetPicture::markLookAsNew(overlay);
-  std::optional<double> fullWidth = settings.croppedWidth;
-  std::optional<double> fullHeight = settings.croppedHeight;
-  if (!fullWidth || !fullHeight) {
-    auto size = ZuReferenceDimension::getReferenceDimensions(*settings.preview);
-    fullWidth = size ? std::optional<double>(size->width) : std::nullopt;
-    fullHeight = size ? std::optional<double>(size->height) : std::nullopt;
-  }
-  const auto epoch = HxZuRenditionServerUtils::currentEpoch(*catalog_);
-  for (const NewRendition* rendition : {&newPreview, &newThumbnail, &newThumbnail2x}) {
-    const Rendition& fields = rendition->picture.fields;
-    rendition->picture.markAsNew(overlay);
-    fields.md5.set(overlay, rendition->md5);
-    fields.size.set(overlay, static_cast<double>(rendition->data->view().size()));
-    if (epoch) fields.epoch.set(overlay, *epoch);
-    setOrRemove(overlay, fields.referenceWidth, fullWidth);
-    setOrRemove(overlay, fields.referenceHeight, fullHeight);
-    fields.zuUpdateRendition.remove(overlay);
-  }
-  if (const auto& wanted = settings.negativeIsInadequate) {
-    auto ask = [&](const Rendition& fields, double w, double h) {
-      fields.zuUpdateRendition.set(overlay, {{"width", w}, {"height", h}});
-    };
-    ask(thumbnail, wanted->thumbnailWidth, wanted->thumbnailHeight);
-    ask(preview, wanted->previewWidth, wanted->previewHeight);
-  }
+  const Table edit = editOf(*catalog_, settings, {&newPreview, &newThumbnail, &newThumbnail2x});
+  return saveP(written, edit)->observeP(noteAs("docValue"));
+}
 
-  auto save = [overlay, story = story_, catalog = catalog_, id = photoId_](const Table& before,
-                                                                           const Table& photo) {
-    Table edit = overlay;
-    const Table now = settingsOf(photo);
-    // The two texts take the place of the single one.
-    if (!LkTableUtils::derefOpt(photo, "develop", "TEMP_XMP").isAbsent()) tempXmp.set(edit, "");
-    Table entry = story;
-    entry.set("docValueAtSave", photo);
-    if (haveSameSettings(before, now)) {
-      log().debug("NOT flagging: \n\noriginal = %s\n\ncurrent = %s", before, now);
-    } else {
-      log().error("flagging conflict: \n\noriginal = %s\n\ncurrent = %s", before, now);
-      entry.set("generatingConflict", true);
-      Document::conflict.set(edit, {{"changedAtTime", photo["changedAtTime"]},
-                                    {"changedOnDevice", photo["changedOnDevice"]},
-                                    {"develop", photo["develop"]}});
-    }
-    entry.set("overlay", edit);
-    log().debug("writing new overlay %s", edit);
-    return catalog->docStore().applyOverlayToDocumentP({{"docType", Document::kAsset},
-                                                        {"docId", id},
-                                                        {"overlay", edit},
-                                                        {"addRevTimestamp", true}});
-  };
-  return written
-      ->mapDataP([=, opened = settings_, catalog = catalog_, id = photoId_] {
-        return opened->mapDataP([=](Table before) {
-          return ZuCatPhotoInfo::photoInfoP(*catalog, id)->mapDataP([=](Table photo) {
-            return save(before, photo);
-          });
-        });
-      })
-      ->observeP(noteAs("docValue"))
-      ->runUntilDoneP();
+Promise<void> ZuDevelopSession::saveP(AnyPromise renditions, Table edit) {
+  co_await renditions;
+  const Table before = co_await settings_;
+  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(*catalog_, photoId_);
+  const Table now = settingsOf(photo);
+  // The two texts take the place of the single one.
+  if (!LkTableUtils::derefOpt(photo, "develop", "TEMP_XMP").isAbsent()) tempXmp.set(edit, "");
+  Table story = story_;
+  story.set("docValueAtSave", photo);
+  if (haveSameSettings(before, now)) {
+    log().debug("NOT flagging: \n\noriginal = %s\n\ncurrent = %s", before, now);
+  } else {
+    log().error("flagging conflict: \n\noriginal = %s\n\ncurrent = %s", before, now);
+    story.set("generatingConflict", true);
+    Document::conflict.set(edit, {{"changedAtTime", photo["changedAtTime"]},
+                                  {"changedOnDevice", photo["changedOnDevice"]},
+                                  {"develop", photo["develop"]}});
+  }
+  story.set("overlay", edit);
+  log().debug("writing new overlay %s", edit);
+  co_await catalog_->docStore().applyOverlayToDocumentP({{"docType", Document::kAsset},
+                                                         {"docId", photoId_},
+                                                         {"overlay", edit},
+                                                         {"addRevTimestamp", true}});
 }
 
 Promise<bool> ZuDevelopSession::wantsProxyP(Catalog& catalog, std::string_view photoId) {

@@ -46,7 +46,7 @@ class ZuDevelopSession final : public Closeable {
     };
     std::optional<Wanted> negativeIsInadequate = {};
   };
-  /// It happens also when nobody keeps the promise. Raises an Error when a rendition is missing.
+  /// Raises an Error when a rendition is missing.
   Running<void> saveAndCloseP(const NewSettings& settings);
 
   /// Adds to what the diagnostic log tells of the session.
@@ -58,10 +58,13 @@ class ZuDevelopSession final : public Closeable {
   std::string_view className() const noexcept override { return "ZuDevelopSession"; }
 
  private:
+  /// The edit, once the renditions that it names are there.
+  Promise<void> saveP(AnyPromise renditions, Table edit);
+
   const Ref<Catalog> catalog_;
   const std::string photoId_;
   const Table story_;  // for the diagnostic log
-  Promise<Table> settings_;
+  const Promise<Table> settings_;
 };
 
 }  // namespace talvo
