@@ -455,10 +455,7 @@ void start() {
     worker.cancel(catalog, ImportWorker::Which::automatic);
   });
   onMessage(getStatusCallback, [&worker] { return worker.listen(); });
-  onMessage(dumpImportStats, [&worker] {
-    for (auto [name, run] : worker.stats().recentRuns())
-      LkLogging::log("LkImportJpegService :: metrics ").debug("Import stats at %s: %s", name, run);
-  });
+  onMessage(dumpImportStats, [&worker] { worker.stats().dump(); });
   onMessage(shouldPrintImportMetricsP,
             [&worker](Text name, double elapsed) { return worker.isWorthLogging(name, elapsed); });
 }

@@ -140,7 +140,8 @@ class Run final : public PhotosInTurn {
                        {"filename", nameOf(photo, isRendered)},
                        {"collisionBehavior", "GenerateUniqueName"}};
     if (isRendered) co_return LkExportJpegService::renderToFileP(target, original, photo);
-    co_return LkFileUtils::copyToUniquelyNamedFile(original, target);
+    const Outcome copied = LkFileUtils::copyToUniquelyNamedFile(original, target);
+    co_return copied.isData() ? copied : Outcome::error("Error copying original");
   }
   /// Gives true, and whether the original had to be fetched.
   AnyPromise saveToLibraryP(std::string original, Table photo, bool isRendered) {

@@ -63,6 +63,11 @@ Table indexOf(const Table& assets) {
   return index;
 }
 
+std::string_view dateOf(const Table& asset) {
+  const auto taken = originalCaptureDate.in(asset);
+  return taken ? *taken : captureDate.in(asset).value_or("");
+}
+
 /// The URLs of the assets that may be the photo, the likeliest first.
 std::vector<std::string> candidatesIn(const Table& index, const Table& asset) {
   std::vector<std::string> urls;
@@ -74,9 +79,7 @@ std::vector<std::string> candidatesIn(const Table& index, const Table& asset) {
       if (std::ranges::find(urls, url) == urls.end()) urls.push_back(std::move(url));
     }
   };
-  auto taken = originalCaptureDate.in(asset);
-  if (!taken) taken = captureDate.in(asset);
-  add(timeKey(taken.value_or("")));
+  add(timeKey(dateOf(asset)));
   if (auto source = fileName.in(asset)) {
     const std::string name = LkPathUtils::leafName(*source);
     add(nameKey(name));
@@ -105,12 +108,14 @@ struct Search final : Object {
     return localUrl.in(asset) == source;
   }
   std::string placeFor(std::string_view name) const {
-    const std::string place = PhotoFiles::pathIn(
-        ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents->catalogId()), asset);
-    const std::string folder = LkPathUtils::parent(place);
+    const std::string folder = ZuFilePaths::originalsFolderForDate(
+        ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents->catalogId()), dateOf(asset));
     (void)LkFileUtils::mkdir(folder).valuesOrThrow();
-    const Outcome named = LkPathUtils::checkedChild(folder, name);
-    return named.isData() ? named[0].toText() : place;
+    const std::string imported = LkPathUtils::leafName(fileName.in(asset).value_or(""));
+    for (const std::string_view each : {name, std::string_view(imported)})
+      if (const Outcome named = LkPathUtils::checkedChild(folder, each); named.isData())
+        return named[0].toText();
+    return LkPathUtils::child(folder, "missing_file");
   }
 
   /// Copies the file, if it is the original.
