@@ -154,10 +154,12 @@ Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   importedBy.set(info, catalog.zuUserId());
   importTimestamp.set(info, LkDate::timeInIso8601Format({}, /*isLocal=*/true));
 
+  describeFiles(info, photo, HxZuRenditionServerUtils::currentEpoch(catalog));
+  // The data cache has a thread of its own: both wait for the disk at the same time.
+  const Running<void> renditions = storeRenditionsP(catalog, info, photo);
   WrittenFiles files;
   co_await writeFiles(catalog, photo, info, files);
-  describeFiles(info, photo, HxZuRenditionServerUtils::currentEpoch(catalog));
-  co_await storeRenditionsP(catalog, info, photo);
+  co_await renditions;
 
   const std::string id = LkIdGenerator::uuidInLowercaseHex();
   // One write: what automatic import isn't offered again is in the catalog.
