@@ -22,8 +22,8 @@ namespace {
 constexpr const char* kNoDate = "0000-00-00T00:00:00";
 
 /// Fills in what the host's analysis leaves out.
-Table analyzed(const ImportItem& item, const std::string& path, const Value& original,
-               bool wantsAutoCorrect) {
+Outcome analyze(const ImportItem& item, const std::string& path, const Value& original,
+                bool wantsAutoCorrect) try {
   const Table request{
       {"filePath", path}, {"originalData", original}, {"wantAutoCorrect", wantsAutoCorrect}};
   const std::string& name = path.empty() ? item.assetUrl : path;
@@ -37,7 +37,9 @@ Table analyzed(const ImportItem& item, const std::string& path, const Value& ori
                                      : HxDigest::digestFile(path, "SHA256"))
                                    .hex);
   }
-  return analysis;
+  return Outcome::data(analysis);
+} catch (const Error& error) {
+  return Outcome::error(error.message());
 }
 
 /// Where a text stands in a record, from outside: valid UTF-8, or absent.
@@ -109,36 +111,22 @@ std::string placeholderName(std::string_view contentType) {
 
 }  // namespace
 
-Promise<Table> HxImport::analyzeAssetP(const ImportItem& item) {
-  auto analyze = [item](const std::string& path, const Value& original, bool wantsAutoCorrect) {
-    try {
-      return Outcome::data(analyzed(item, path, original, wantsAutoCorrect));
-    } catch (const Error& error) {
-      return Outcome::error(error.message());
-    }
-  };
+Promise<Table> HxImport::analyzeAssetP(ImportItem item) {
   if (item.assetUrl.empty())
-    return analyze(item.filePath, Value(item.originalData), item.wantsAutoCorrect);
-  return Promise<Table>(LkAssetsLibraryImportService::makeAssetDataRequestP(item.assetUrl)
-                            ->mapDataP([=](Table asset) -> Resolution {
-                              const std::string copy = asset["alreadyCopiedPath"].toText();
-                              const Value& original = asset["originalData"];
-                              if (asset["alreadyCopiedPath"].isAbsent() && original.isAbsent())
-                                return Outcome::error("could not copy asset");
-                              Outcome result = analyze(
-                                  asset["alreadyCopiedPath"].isText() ? copy : item.assetUrl,
-                                  original,
-                                  item.wantsAutoCorrect || asset["wantAutoCorrect"].isTrue());
-                              if (!result.isData()) {
-                                if (asset["alreadyCopiedPath"].isText())
-                                  (void)LkFileUtils::remove(copy);
-                                return result;
-                              }
-                              Table analysis = result[0].table();
-                              for (auto [key, value] : asset)
-                                if (analysis[key].isAbsent()) analysis.set(key, value);
-                              return Outcome::data(analysis);
-                            }));
+    co_return analyze(item, item.filePath, Value(item.originalData), item.wantsAutoCorrect);
+  const Table asset = co_await LkAssetsLibraryImportService::makeAssetDataRequestP(item.assetUrl);
+  const Value &copy = asset["alreadyCopiedPath"], &original = asset["originalData"];
+  if (copy.isAbsent() && original.isAbsent()) co_return Outcome::error("could not copy asset");
+  const Outcome result = analyze(item, copy.isText() ? copy.toText() : item.assetUrl, original,
+                                 item.wantsAutoCorrect || asset["wantAutoCorrect"].isTrue());
+  if (!result.isData()) {
+    if (copy.isText()) (void)LkFileUtils::remove(copy.toText());
+    co_return result;
+  }
+  Table analysis = result[0].table();
+  for (auto [key, value] : asset)
+    if (analysis[key].isAbsent()) analysis.set(key, value);
+  co_return analysis;
 }
 
 Table HxImport::convertAnalysisInfo(const ImportItem& item, const Table& analysis) {

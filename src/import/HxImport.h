@@ -14,7 +14,7 @@ namespace talvo::HxImport {
 ///   originalData       its bytes, of a photo
 ///   alreadyCopiedPath  a copy of its file that nobody else needs, where the photo library made one
 /// An error for a file that can't be read or shown.
-Promise<Table> analyzeAssetP(const ImportItem& item);
+Promise<Table> analyzeAssetP(ImportItem item);
 
 /// The document's fields.
 Table convertAnalysisInfo(const ImportItem& item, const Table& analysis);

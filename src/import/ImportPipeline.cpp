@@ -50,59 +50,50 @@ Promise<Value, Value> findDuplicateP(Catalog& catalog, const ImportItem& item,
 }
 
 /// What becomes of an item that the catalog has.
-Resolution settleDuplicate(Catalog& catalog, const ImportItem& item, const Table& analysis,
-                           const std::string& known, bool isOriginalLost, const Run& run) {
-  if (isOriginalLost)
-    return ZuCatImport::restoreOriginalP(catalog, known, newPhotoOf(item, analysis))
-        ->mapDataP([known] { return Outcome("recovered", Values{known}); });
+AnyPromise settleDuplicateP(Catalog& catalog, ImportItem item, Table analysis, std::string known,
+                            bool isOriginalLost, Run run) {
+  if (isOriginalLost) {
+    co_await ZuCatImport::restoreOriginalP(catalog, known, newPhotoOf(item, analysis));
+    co_return Outcome("recovered", Values{known});
+  }
   if (analysis["alreadyCopiedPath"].isText())
     (void)LkFileUtils::remove(analysis["alreadyCopiedPath"].toText());
   // The next automatic import needn't look at it.
   if (item.isAutoImported) ZuCatImport::recordAutoImportUrl(catalog, item.source());
-  if (item.albumId.empty()) return Outcome::error("duplicate", known);
-  auto add = [&] {
+  if (item.albumId.empty()) co_return Outcome::error("duplicate", known);
+  co_await timed(run, "addDuplicatesToAlbum", [&] {
     return ZuCatAlbums::addAssetsToAlbumP(catalog, item.albumId, Table::list({known}));
-  };
-  return timed(run, "addDuplicatesToAlbum", add)->mapDataP([] {
-    return Outcome::error("duplicateAddedToAlbum");
   });
-}
-
-AnyPromise addP(const Ref<Catalog>& catalog, const ImportItem& item, const Table& analysis,
-                const Run& run) {
-  auto add = [&] { return ZuCatImport::addPhotoP(*catalog, newPhotoOf(item, analysis)); };
-  return timed(run, "addPhoto", add)->mapDataP([=](std::string id) -> Resolution {
-    if (!item.prefToSetForAssetAdd.empty())
-      timedNow(run, "setPrefForAsset", [&] { LkPrefs::set(item.prefToSetForAssetAdd, id); });
-    if (item.albumId.empty()) return Outcome::data(id);
-    auto addToAlbum = [&] {
-      return ZuCatAlbums::addAssetsToAlbumP(*catalog, item.albumId, Table::list({id}));
-    };
-    return timed(run, "addToAlbum", addToAlbum)->mapDataP([id] { return id; });
-  });
+  co_return Outcome::error("duplicateAddedToAlbum");
 }
 
 }  // namespace
 
-AnyPromise ImportPipeline::importItemP(Catalog& catalog, const ImportItem& item, const Run& run) {
-  auto analyze = [&] { return HxImport::analyzeAssetP(item); };
-  return timed(run, "analyzeAssetP", analyze)
-      ->mapDataP([=, catalog = Ref(&catalog)](Table analysis) {
-        timedNow(run, "verify file size", [&] {
-          const Value& bytes = analysis["fileSize"];
-          const Value& width = analysis["PixelWidth"];
-          const Value& height = analysis["PixelHeight"];
-          if (bytes.isNumber() && width.isNumber() && height.isNumber())
-            run->addSize(bytes.number(), width.number() * height.number());
-        });
-        auto filter = [&] { return findDuplicateP(*catalog, item, analysis["sha256Hash"].text()); };
-        return timed(run, "filterDuplicates", filter)
-            ->mapDataP([=](Value known, Value status) -> Resolution {
-              if (!known.isText()) return addP(catalog, item, analysis, run);
-              return settleDuplicate(*catalog, item, analysis, known.toText(),
-                                     status == "originalLost", run);
-            });
-      });
+AnyPromise ImportPipeline::importItemP(Catalog& catalog, ImportItem item, Run run) {
+  const Table analysis =
+      co_await timed(run, "analyzeAssetP", [&] { return HxImport::analyzeAssetP(item); });
+  timedNow(run, "verify file size", [&] {
+    const Value& bytes = analysis["fileSize"];
+    const Value& width = analysis["PixelWidth"];
+    const Value& height = analysis["PixelHeight"];
+    if (bytes.isNumber() && width.isNumber() && height.isNumber())
+      run->addSize(bytes.number(), width.number() * height.number());
+  });
+  const auto [known, status] = co_await timed(run, "filterDuplicates", [&] {
+    return findDuplicateP(catalog, item, analysis["sha256Hash"].text());
+  });
+  if (known.isText())
+    co_return settleDuplicateP(catalog, item, analysis, known.toText(), status == "originalLost",
+                               run);
+  const std::string id = co_await timed(
+      run, "addPhoto", [&] { return ZuCatImport::addPhotoP(catalog, newPhotoOf(item, analysis)); });
+  if (!item.prefToSetForAssetAdd.empty())
+    timedNow(run, "setPrefForAsset", [&] { LkPrefs::set(item.prefToSetForAssetAdd, id); });
+  if (!item.albumId.empty())
+    co_await timed(run, "addToAlbum", [&] {
+      return ZuCatAlbums::addAssetsToAlbumP(catalog, item.albumId, Table::list({id}));
+    });
+  co_return Outcome::data(id);
 }
 
 }  // namespace talvo

@@ -15,7 +15,6 @@ namespace talvo::ImportPipeline {
 ///   "LowDiskSpace"          nothing can be imported
 /// or another message. The status is "recovered" when the catalog had the photo, but had lost its
 /// original, and has it again.
-AnyPromise importItemP(Catalog& catalog, const ImportItem& item,
-                       const std::shared_ptr<LkImportStats::Run>& run);
+AnyPromise importItemP(Catalog& catalog, ImportItem item, std::shared_ptr<LkImportStats::Run> run);
 
 }  // namespace talvo::ImportPipeline

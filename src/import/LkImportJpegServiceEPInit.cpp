@@ -62,7 +62,7 @@ class ImportWorker final : public ModuleState {
  public:
   void letGo() override {
     waiting_.clear();
-    failures_.clear();
+    untried_.clear();
     for (const Handler& handler : std::exchange(handlers_, {})) handler->close();
     listeners_.clear();
     stats_ = {};
@@ -97,14 +97,15 @@ class ImportWorker final : public ModuleState {
   /// A file that can't be imported by its name is told at the end.
   void queueFile(const Handler& handler, const std::string& path, ImportItem item) {
     if (!LkImportUtils::isValidFilePath(path))
-      return fail(handler, path, "invalid file path/extension");
+      return settle(handler, "failed", path, "invalid file path/extension");
     item.filePath = path;
     queue(handler, std::move(item));
   }
-  /// Of what can't even be tried, which is told at the end.
-  void fail(const Handler& handler, const std::string& path, const std::string& message) {
+  /// What comes of an item that isn't even tried is told at the end.
+  void settle(const Handler& handler, const char* status, const std::string& path,
+              const std::string& message = {}) {
     total_++;
-    failures_.push_back({"failed", path, message, handler->run()});
+    untried_.push_back({status, path, message, handler->run()});
     pumpLater();
   }
 
@@ -120,7 +121,7 @@ class ImportWorker final : public ModuleState {
       auto kind = kindOf(path);
       if (!kind) {
         count++;
-        fail(handler, path, "The disk can't be read");
+        settle(handler, "failed", path, "The disk can't be read");
       } else if (*kind == "file") {
         add(path);
       } else if (*kind == "directory") {
@@ -128,7 +129,7 @@ class ImportWorker final : public ModuleState {
         while (auto file = files.nextFile()) add(*file);
         for (const auto& [folder, reason] : files.failures()) {
           count++;
-          fail(handler, folder, reason);
+          settle(handler, "failed", folder, reason);
         }
       }
     }
@@ -148,37 +149,7 @@ class ImportWorker final : public ModuleState {
     if (urls.empty()) return LkPromises::resolvedPromiseP(Outcome::data(true));
     Handler handler = begin(catalogId, userId);
     handler->run()->setTotal(urls.length());
-    auto add = [=, this](std::string url) -> Resolution {
-      if (handler->hasBeenOrWillBeClosed()) return Outcome::error("canceled");
-      return ZuCatImport::hasPhotoByLocalUrlP(handler->catalog(), url)
-          ->mapP([=, this](const Outcome& known) -> Resolution {
-            if (handler->hasBeenOrWillBeClosed()) return Outcome::error("canceled");
-            if (known.isError()) {
-              fail(handler, url, known.message());
-            } else if (!known[0].isText()) {
-              queue(handler, {.assetUrl = url, .albumId = albumId.value_or("")});
-            } else if (!albumId) {
-              total_++;
-              failures_.push_back({"duplicate", url, "", handler->run()});
-            } else {
-              return ZuCatAlbums::addAssetsToAlbumP(handler->catalog(), *albumId,
-                                                    Table::list({known[0]}))
-                  ->mapP([=, this](const Outcome& added) {
-                    total_++;
-                    failures_.push_back({added.isData() ? "success" : "failed", url,
-                                         added.isData() ? "" : added.message(), handler->run()});
-                    return Outcome::data(true);
-                  });
-            }
-            return Outcome::data(true);
-          });
-    };
-    LkPromises::allP(add, urls)
-        ->observeP([=, this](const Outcome&) {
-          handler->markAllQueued();
-          pumpLater();
-        })
-        ->runUntilDone();
+    queueAssetsP(handler, urls, albumId);
     return handler->requestP();
   }
 
@@ -192,36 +163,7 @@ class ImportWorker final : public ModuleState {
     }
     Handler handler = begin(catalogId, userId, /*isAutomatic=*/true);
     isAutoImporting_ = true;
-    auto add = [=, this](Table asset) -> Resolution {
-      if (handler->hasBeenOrWillBeClosed()) return Outcome::error("canceled");
-      const std::string url = asset["url"].toText();
-      return ZuCatImport::hasAutoImportedPhotoAtUrlP(handler->catalog(), url)
-          ->mapDataP([=, this](Value known) {
-            if (known == false) {
-              queue(handler, {.assetUrl = url, .isAutoImported = true});
-            } else {
-              handler->run()->count("duplicate");
-            }
-            return Outcome::data(true);
-          });
-    };
-    const bool includeVideos = LkPrefs::get("autoImport_includeVideos").isTrue();
-    LkAssetsLibraryImportService::getAssetsListP(includeVideos)
-        ->mapDataP([=](Table assets) {
-          handler->run()->setTotal(assets.length());
-          return LkPromises::allP(add, assets);
-        })
-        ->observeP([=, this](const Outcome& outcome) {
-          if (outcome.isError()) {
-            if (outcome.message() != "canceled")
-              log().error("error in autoImport: %s", outcome.message());
-            return handler->close();
-          }
-          if (handler->isEmpty()) log().info("autoImport: Nothing found to import");
-          handler->markAllQueued();
-          pumpLater();
-        })
-        ->runUntilDone();
+    queueNewAssetsP(handler);
     return handler->requestP();
   }
 
@@ -267,12 +209,60 @@ class ImportWorker final : public ModuleState {
     Handler handler;
     ImportItem item;
   };
-  struct Failure {
+  struct Untried {
     const char* status;
     std::string path;
     std::string message;
     std::shared_ptr<LkImportStats::Run> run;
   };
+
+  /// Those that the catalog doesn't have. The others only go into the album.
+  Running<void> queueAssetsP(Handler handler, Table urls, MaybeText albumId) {
+    for (const Value& url : urls.items()) {
+      const Outcome queued = co_await settled(queueAssetP(handler, url.toText(), albumId));
+      if (handler->hasBeenOrWillBeClosed()) co_return;
+      if (queued.isError()) settle(handler, "failed", url.toText(), queued.message());
+    }
+    handler->markAllQueued();
+    pumpLater();
+  }
+  Promise<void> queueAssetP(Handler handler, std::string url, MaybeText albumId) {
+    const Value known = co_await ZuCatImport::hasPhotoByLocalUrlP(handler->catalog(), url);
+    if (handler->hasBeenOrWillBeClosed()) co_return;
+    if (!known.isText())
+      co_return queue(handler, {.assetUrl = url, .albumId = albumId.value_or("")});
+    if (albumId)
+      co_await ZuCatAlbums::addAssetsToAlbumP(handler->catalog(), *albumId, Table::list({known}));
+    settle(handler, albumId ? "success" : "duplicate", url);
+  }
+
+  /// What automatic import hasn't offered the catalog yet.
+  Running<void> queueNewAssetsP(Handler handler) {
+    const Outcome queued = co_await settled(queueEachNewAssetP(handler));
+    if (handler->hasBeenOrWillBeClosed()) co_return;
+    if (queued.isError()) {
+      log().error("error in autoImport: %s", queued.message());
+      co_return handler->close();
+    }
+    if (handler->isEmpty()) log().info("autoImport: Nothing found to import");
+    handler->markAllQueued();
+    pumpLater();
+  }
+  Promise<void> queueEachNewAssetP(Handler handler) {
+    const bool includeVideos = LkPrefs::get("autoImport_includeVideos").isTrue();
+    const Table assets = co_await LkAssetsLibraryImportService::getAssetsListP(includeVideos);
+    handler->run()->setTotal(assets.length());
+    for (const Value& asset : assets.items()) {
+      const std::string url = asset.table()["url"].toText();
+      const Value known = co_await ZuCatImport::hasAutoImportedPhotoAtUrlP(handler->catalog(), url);
+      if (handler->hasBeenOrWillBeClosed()) co_return;
+      if (known == false) {
+        queue(handler, {.assetUrl = url, .isAutoImported = true});
+      } else {
+        handler->run()->count("duplicate");
+      }
+    }
+  }
 
   Table progress() const {
     return {{"processedQueueEntries", processed_}, {"totalQueueEntries", total_}};
@@ -354,16 +344,16 @@ class ImportWorker final : public ModuleState {
   }
 
   void complete() {
-    for (const Failure& failure : std::exchange(failures_, {})) {
-      const std::string_view status = failure.status;
+    for (const Untried& item : std::exchange(untried_, {})) {
+      const std::string_view status = item.status;
       if (status == "failed") {
         error_++;
-        failure.run->count("error", {{"file", failure.path}, {"message", failure.message}});
+        item.run->count("error", {{"file", item.path}, {"message", item.message}});
       } else {
         (status == "success" ? success_ : duplicate_)++;
-        failure.run->count("duplicate");
+        item.run->count("duplicate");
       }
-      post(status == "success" ? "duplicate" : failure.status, failure.path);
+      post(status == "success" ? "duplicate" : item.status, item.path);
     }
     const Table counts = results();
     success_ = error_ = duplicate_ = processed_ = total_ = 0;
@@ -375,7 +365,7 @@ class ImportWorker final : public ModuleState {
   }
 
   std::map<std::pair<double, uint64_t>, Entry> waiting_;  // the next one first
-  std::deque<Failure> failures_;
+  std::deque<Untried> untried_;
   std::vector<Handler> handlers_;
   std::vector<SourceEvent> listeners_;
   LkImportStats stats_;
@@ -465,10 +455,7 @@ void start() {
     worker.cancel(catalog, ImportWorker::Which::automatic);
   });
   onMessage(getStatusCallback, [&worker] { return worker.listen(); });
-  onMessage(dumpImportStats, [&worker] {
-    for (auto [name, run] : worker.stats().recentRuns())
-      LkLogging::log("LkImportJpegService :: metrics ").debug("Import stats at %s: %s", name, run);
-  });
+  onMessage(dumpImportStats, [&worker] { worker.stats().dump(); });
   onMessage(shouldPrintImportMetricsP,
             [&worker](Text name, double elapsed) { return worker.isWorthLogging(name, elapsed); });
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/Format.h"
+#include "core/LkLogging.h"
 #include "core/Universe.h"
 #include "platform/HxAppMemoryUsage.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
@@ -186,6 +187,12 @@ Table LkImportStats::recentRuns() const {
   for (const auto& [startTime, run] : runs_)
     runs.set(formatText("Import started at mach_absolute_time: %f", startTime), run->toTable());
   return runs;
+}
+
+void LkImportStats::dump() const {
+  for (const auto& [startTime, run] : runs_)
+    LkLogging::log("LkImportJpegService :: metrics ")
+        .debug("Import stats at %f: %s", startTime, run->toTable());
 }
 
 }  // namespace talvo

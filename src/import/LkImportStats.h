@@ -71,6 +71,8 @@ class LkImportStats {
   std::shared_ptr<Run> start();
   void addThreadStats(const Table& stats);
   Table recentRuns() const;
+  /// Writes them to the console's log.
+  void dump() const;
 
  private:
   std::map<double, std::shared_ptr<Run>> runs_;

@@ -52,11 +52,12 @@ std::optional<Outcome> refusalOf(const NewPhoto& photo) {
 }
 
 /// The files of a photo that is being added. They go again unless it is kept.
-struct WrittenFiles final : Counted {
-  ~WrittenFiles() override {
+struct WrittenFiles {
+  WrittenFiles() = default;
+  WrittenFiles(const WrittenFiles&) = delete;
+  ~WrittenFiles() {
     for (const std::string& path : paths) (void)LkFileUtils::remove(path);
   }
-  void unreferenced() noexcept override { delete this; }
   std::vector<std::string> paths;
 };
 
@@ -117,7 +118,7 @@ void describeFiles(Table& info, const NewPhoto& photo, std::optional<int64_t> ep
   if (photo.proxyData) proxyEpoch.set(info, *epoch);
 }
 
-Promise<void> storeRenditionsP(Catalog& catalog, const Table& info, const NewPhoto& photo) {
+Running<void> storeRenditionsP(const Catalog& catalog, const Table& info, const NewPhoto& photo) {
   Table blobs;
   auto add = [&](const Rendition& rendition, const Ref<DataBlob>& data) {
     if (data) blobs.set(*rendition.md5.in(info), data);
@@ -125,10 +126,10 @@ Promise<void> storeRenditionsP(Catalog& catalog, const Table& info, const NewPho
   add(preview, photo.previewData);
   add(thumbnail, photo.thumbData);
   add(thumbnail2x, photo.thumbnail2xData);
-  if (blobs.empty()) return Outcome::data(true);
   return catalog.docStore().dataCache()->putAllP(blobs);
 }
 
+/// By which the next automatic import passes the photo over.
 Table logEdits(const NewPhoto& photo) {
   Table edits;
   if (!photo.isAutoImported) return edits;
@@ -137,114 +138,95 @@ Table logEdits(const NewPhoto& photo) {
   return edits;
 }
 
-Promise<std::string> storeP(const Ref<Catalog>& catalog, const NewPhoto& photo) {
+Promise<void> checkSpaceP(Catalog& catalog) {
+  const std::string path = co_await catalog.docStore().dataCache()->pathP();
+  const auto space = LkFileUtils::checkFreeSpaceAtPath(path);
+  if (!space) co_await Outcome::error("The free space of the disk can't be told");
+  if (space->free < HxZuPurgeSettings::minimumFreeSpace()) co_await Outcome::error("LowDiskSpace");
+}
+
+/// Adds a photo that the catalog doesn't have: its files first, its document last.
+Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   Table info = photo.imageInfo.copy();
   originalCaptureDate.set(info, *captureDate.in(info));
   info.set("version", 1);
   importedOnDevice.set(info, LkDeviceUtils::current().deviceName);
-  importedBy.set(info, catalog->zuUserId());
+  importedBy.set(info, catalog.zuUserId());
   importTimestamp.set(info, LkDate::timeInIso8601Format({}, /*isLocal=*/true));
 
-  auto files = make<WrittenFiles>();
-  if (Outcome written = writeFiles(*catalog, photo, info, *files); !written.isData())
-    return written;
-  describeFiles(info, photo, HxZuRenditionServerUtils::currentEpoch(*catalog));
-  return storeRenditionsP(*catalog, info, photo)->mapDataP([=]() -> Promise<std::string> {
-    const std::string id = LkIdGenerator::uuidInLowercaseHex();
-    // One write: what automatic import isn't offered again is in the catalog.
-    Table edits = logEdits(photo);
-    edits.append(Table{{"docType", Document::kAsset},
-                       {"docId", id},
-                       {"overlay", info},
-                       {"addRevTimestamp", true}});
-    // From now on the photo may be in the catalog, though nobody hears of it: when the app quits,
-    // for instance. Only a failure tells that it isn't.
-    return Promise<std::string>(AnyPromise(catalog->docStore().applyOverlaysP(edits)->mapP(
-        [id, paths = std::exchange(files->paths, {})](const Outcome& outcome) {
-          if (outcome.isData()) return Outcome::data(id);
-          for (const std::string& path : paths) (void)LkFileUtils::remove(path);
-          return outcome;
-        })));
-  });
+  describeFiles(info, photo, HxZuRenditionServerUtils::currentEpoch(catalog));
+  // The data cache has a thread of its own: both wait for the disk at the same time.
+  const Running<void> renditions = storeRenditionsP(catalog, info, photo);
+  WrittenFiles files;
+  co_await writeFiles(catalog, photo, info, files);
+  co_await renditions;
+
+  const std::string id = LkIdGenerator::uuidInLowercaseHex();
+  // One write: what automatic import isn't offered again is in the catalog.
+  Table edits = logEdits(photo);
+  edits.append(Table{
+      {"docType", Document::kAsset}, {"docId", id}, {"overlay", info}, {"addRevTimestamp", true}});
+  // From now on the photo may be in the catalog, though nobody hears of it: when the app quits, for
+  // instance. Only a failure tells that it isn't.
+  const auto paths = std::exchange(files.paths, {});
+  const Outcome stored = co_await settled(catalog.docStore().applyOverlaysP(edits));
+  if (stored.isError()) files.paths = paths;
+  co_return stored.isData() ? Outcome::data(id) : stored;
 }
 
-Promise<void> checkSpaceP(Catalog& catalog) {
-  return Promise<void>(
-      AnyPromise(catalog.docStore().dataCache()->pathP()->mapDataP([](std::string path) {
-        auto space = LkFileUtils::checkFreeSpaceAtPath(path);
-        if (!space) return Outcome::error("The free space of the disk can't be told");
-        if (space->free < HxZuPurgeSettings::minimumFreeSpace())
-          return Outcome::error("LowDiskSpace");
-        return Outcome::data(true);
-      })));
-}
-
-Promise<std::string> importFactP(Catalog& catalog, std::string_view assetId, Field<Text> field,
+Promise<std::string> importFactP(Catalog& catalog, std::string assetId, const Field<Text>* field,
                                  const char* missing) {
-  return Promise<std::string>(AnyPromise(
-      ZuCatPhotoInfo::photoInfoP(catalog, assetId)->mapP([=](const Outcome& photo) -> Outcome {
-        if (photo.isData())
-          if (const Table info = photo[0].table(); auto fact = field.in(info))
-            return Outcome::data(*fact);
-        return Outcome::error(missing);
-      })));
+  const Outcome photo = co_await settled(ZuCatPhotoInfo::photoInfoP(catalog, assetId));
+  const Table asset = photo.isData() ? photo[0].table() : Table();
+  const auto fact = field->in(asset);
+  if (!fact) co_return Outcome::error(missing);
+  co_return std::string(*fact);
 }
 
 }  // namespace
 
-Running<std::string> ZuCatImport::addPhotoP(Catalog& catalog, const NewPhoto& photo) {
+Running<std::string> ZuCatImport::addPhotoP(Catalog& catalog, NewPhoto photo) {
   ZuUserSettings::addToPendingUploadCountP(catalog.zuUser(), catalog.getCatalogId());
-  auto add = [=, catalog = Ref(&catalog)]() -> Resolution {
-    if (auto refusal = refusalOf(photo)) return *refusal;
-    return hasPhotoBySha256P(*catalog, *sha256.in(photo.imageInfo))
-        ->mapDataP([=](Value known) -> Promise<std::string> {
-          catalog->countPhotoAdded();
-          if (!known.isText()) return storeP(catalog, photo);
-          if (!photo.alreadyCopiedPath.empty()) (void)LkFileUtils::remove(photo.alreadyCopiedPath);
-          const Table edits = logEdits(photo);
-          if (edits.empty()) return Outcome::data(known);
-          return catalog->docStore().applyOverlaysP(edits)->mapDataP(
-              [known] { return known.toText(); });
-        });
-  };
-  return Promise<std::string>(AnyPromise(checkSpaceP(catalog)->mapDataP(add)))->runUntilDoneP();
+  co_await checkSpaceP(catalog);
+  if (auto refusal = refusalOf(photo)) co_await *refusal;
+  const auto [known, status] = co_await hasPhotoBySha256P(catalog, *sha256.in(photo.imageInfo));
+  catalog.countPhotoAdded();
+  if (!known.isText()) co_return storeP(catalog, photo);
+  if (!photo.alreadyCopiedPath.empty()) (void)LkFileUtils::remove(photo.alreadyCopiedPath);
+  if (const Table edits = logEdits(photo); !edits.empty())
+    co_await catalog.docStore().applyOverlaysP(edits);
+  co_return known.toText();
 }
 
-Promise<void> ZuCatImport::restoreOriginalP(Catalog& catalog, std::string_view assetId,
-                                            const NewPhoto& photo) {
-  auto restore = [=, catalog = Ref(&catalog),
-                  id = std::string(assetId)](Table asset) -> Resolution {
-    if (sha256.in(asset) != sha256.in(photo.imageInfo))
-      return Outcome::error("This is the original of another photo");
-    const std::string path = nameIn(*catalog, asset);
-    if (Outcome made = LkFileUtils::mkdir(LkPathUtils::parent(path)); !made.isData()) return made;
-    Outcome saved = writeOriginal(photo, path);
-    if (!saved.isData()) return saved;
-    Table overlay;
-    originalFilePath.set(overlay, saved[0].toText());
-    original.isInCacheFolder.set(overlay, false);
-    recoveryEffort.set(overlay, "mission accomplished");
-    originalStatus.remove(overlay);
-    importedOnDevice.set(overlay, LkDeviceUtils::current().deviceName);
-    // Should it get lost again, it is looked for there.
-    for (const auto* field : {&importedFilePath, &importedAssetUrl, &localUrl})
-      if (auto source = field->in(photo.imageInfo)) field->set(overlay, *source);
-    return catalog->docStore().applyOverlayToDocumentP(
-        {{"docType", Document::kAsset}, {"docId", id}, {"overlay", overlay}});
-  };
-  return Promise<void>(AnyPromise(ZuCatPhotoInfo::photoInfoP(catalog, assetId)->mapDataP(restore)))
-      ->runUntilDoneP();
+Running<void> ZuCatImport::restoreOriginalP(Catalog& catalog, std::string assetId, NewPhoto photo) {
+  const Table asset = co_await ZuCatPhotoInfo::photoInfoP(catalog, assetId);
+  if (sha256.in(asset) != sha256.in(photo.imageInfo))
+    co_await Outcome::error("This is the original of another photo");
+  const std::string path = nameIn(catalog, asset);
+  co_await LkFileUtils::mkdir(LkPathUtils::parent(path));
+  const Value saved = co_await writeOriginal(photo, path);
+  Table overlay;
+  originalFilePath.set(overlay, saved.text());
+  original.isInCacheFolder.set(overlay, false);
+  recoveryEffort.set(overlay, "mission accomplished");
+  originalStatus.remove(overlay);
+  importedOnDevice.set(overlay, LkDeviceUtils::current().deviceName);
+  // Should it get lost again, it is looked for there.
+  for (const auto* field : {&importedFilePath, &importedAssetUrl, &localUrl})
+    if (auto source = field->in(photo.imageInfo)) field->set(overlay, *source);
+  co_await catalog.docStore().applyOverlayToDocumentP(
+      {{"docType", Document::kAsset}, {"docId", assetId}, {"overlay", overlay}});
 }
 
 Promise<std::string> ZuCatImport::getImportDeviceForPhotoP(Catalog& catalog,
                                                            std::string_view assetId) {
-  return importFactP(catalog, assetId, importedOnDevice,
+  return importFactP(catalog, std::string(assetId), &importedOnDevice,
                      "ImportMethods:getImportDeviceForPhotoP no import device data for this asset");
 }
 
 Promise<std::string> ZuCatImport::getImportedByForPhotoP(Catalog& catalog,
                                                          std::string_view assetId) {
-  return importFactP(catalog, assetId, importedBy,
+  return importFactP(catalog, std::string(assetId), &importedBy,
                      "ImportMethods:getImportedByForPhotoP no import data for this asset");
 }
 

@@ -4,8 +4,7 @@
 // elsewhere when the app has them: what is added has its original, whole and on the disk, before
 // anybody hears of it.
 //
-// What changes something happens also when nobody keeps the promise. A digest is the SHA-256 of an
-// original in hexadecimal; another text raises an Error, and so does an empty path.
+// A digest is the SHA-256 of an original in hexadecimal.
 
 #include "catalog/ZuCatImport_known.h"
 
@@ -37,10 +36,10 @@ struct NewPhoto {
 /// Gives the id of the new asset, or of the one that has the same original. ("error",
 /// "LowDiskSpace"), and ("error", "incompatibleFileSize") for photos of more than 200 MiB. Add one
 /// at a time: two of the same original would become two assets.
-Running<std::string> addPhotoP(Catalog& catalog, const NewPhoto& photo);
+Running<std::string> addPhotoP(Catalog& catalog, NewPhoto photo);
 
 /// Gives an asset whose original was lost the original of this item, which has the same digest.
-Promise<void> restoreOriginalP(Catalog& catalog, std::string_view assetId, const NewPhoto& photo);
+Running<void> restoreOriginalP(Catalog& catalog, std::string assetId, NewPhoto photo);
 
 /// The device that imported the photo, and the id of the user.
 Promise<std::string> getImportDeviceForPhotoP(Catalog& catalog, std::string_view assetId);

@@ -14,6 +14,8 @@ namespace talvo {
 
 namespace {
 
+using Text = std::string_view;
+
 constexpr double kFirstSession = 20;  // seconds
 constexpr double kPause = 40;
 constexpr double kAtOnce = 0.01;
@@ -42,6 +44,21 @@ std::string victimsSql(bool purgesAll) {
          " AND epoch < ( SELECT max( epoch ) FROM cacheReferences ) ORDER BY epoch, size DESC "
          "LIMIT 10";
 }
+
+/// Whether another photo, or another rendition, has the same file.
+constexpr const char* kOtherUsesSql = R"(
+  SELECT docId FROM cacheReferences
+  WHERE md5 == ? AND ( docId != ? OR renditionName != ? )
+  LIMIT 1)";
+
+constexpr const char* kReferencesSql = R"(
+  SELECT md5, docId FROM nonOriginalsCacheReferences
+  WHERE md5 > ? AND md5 <= ?)";
+
+constexpr const char* kMovableSql = R"(
+  SELECT photoId, originalFilePath, latestOriginalFilePath
+  FROM currentOriginalsInDocuments
+  LIMIT 10)";
 
 }  // namespace
 
@@ -114,94 +131,70 @@ void HxZuPurgeAgent::endPurgeAll(const Outcome& outcome) {
 // Room on the disk.
 
 Promise<void> HxZuPurgeAgent::purgeForSpaceP() {
-  auto purge = [this](const Rows& rows) -> Promise<void> {
-    log().info("potentialVictimsP returned with status = data victims = %s", rows.size());
-    if (rows.empty()) endPurgeAll(Outcome::data(true));
-    Table victims;
-    for (Row row : rows)
-      victims.append(Table{{"docId", row.value(0)},
-                           {"renditionName", row.value(1)},
-                           {"md5", row.value(2)},
-                           {"size", row.value(3)}});
-    return LkPromises::allP([this](const Table& victim) { return purgeVictimP(victim); }, victims);
-  };
-  return cache_->pathP()->mapDataP([this, purge](const std::string& path) -> Promise<void> {
-    const auto space = LkFileUtils::checkFreeSpaceAtPath(path);
-    if (!space) return Outcome::error("The free space of the disk can't be told");
-    const bool purgesAll = purgingAll_.get();
-    spaceNeeded_ = static_cast<double>(HxZuPurgeSettings::purgeThreshold());
-    if (!purgesAll) spaceNeeded_ -= static_cast<double>(space->free);
-    if (spaceNeeded_ <= 0) return Outcome::data(true);
-    return index_->queryP(victimsSql(purgesAll))->mapDataP(purge);
-  });
+  const auto space = LkFileUtils::checkFreeSpaceAtPath(co_await cache_->pathP());
+  if (!space) co_await Outcome::error("The free space of the disk can't be told");
+  const bool purgesAll = purgingAll_.get();
+  spaceNeeded_ = static_cast<double>(HxZuPurgeSettings::purgeThreshold());
+  if (!purgesAll) spaceNeeded_ -= static_cast<double>(space->free);
+  if (spaceNeeded_ <= 0) co_return;
+  const Rows victims = co_await index_->queryP(victimsSql(purgesAll));
+  log().info("potentialVictimsP returned with status = data victims = %s", victims.size());
+  if (victims.empty()) endPurgeAll(Outcome::data(true));
+  for (auto [photoId, renditionName, key, size] : victims.as<Text, Text, Text, double>()) {
+    if (spaceNeeded_ <= 0 && !purgingAll_) co_return;
+    spaceNeeded_ -= size;
+    co_await purgeP(std::string(photoId), std::string(renditionName), std::string(key));
+  }
 }
 
-Promise<void> HxZuPurgeAgent::purgeVictimP(const Table& victim) {
-  if (spaceNeeded_ <= 0 && !purgingAll_) return Outcome::data(true);
-  spaceNeeded_ -= victim["size"].number();
-  const std::string photoId = victim["docId"].toText(), key = victim["md5"].toText(),
-                    name = victim["renditionName"].toText();
-  const OriginalKind* original = originalKind(name);
+Promise<void> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionName,
+                                     std::string key) {
+  const OriginalKind* original = originalKind(renditionName);
   std::shared_ptr<void> claim;
   if (original && !(claim = FileLocks::current().claim(key))) {
-    lockLog().warn("Not purging %s for photo %s (path %s) due to file lock", name, photoId, key);
-    return Outcome::data(true);
+    lockLog().warn("Not purging %s for photo %s (path %s) due to file lock", renditionName, photoId,
+                   key);
+    co_return;
   }
   purged_++;
+  const auto [document, state] = co_await documents_->docValueOnceP(Document::kAsset, photoId);
+  const Table photo = document.isTable() ? document.table() : Table();
+  const auto& field = original ? original->path : AssetFields::preview.md5;
+  const auto stored = field.in(photo);
+  // The index may be behind.
+  if (!stored || ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string(*stored)) != key)
+    co_return;
 
   // The file goes before its record: if the app ends between the two, the next session finds the
   // record, where nobody would find the file. Copies of a photo may share a rendition.
-  auto remove = [=, this](const Rows& others) -> Resolution {
-    if (!others.empty()) return Outcome::data(true);
-    if (!original) return cache_->removeP(key);
-    return LkFileUtils::exists(key) ? LkFileUtils::remove(key) : Outcome::data(true);
-  };
-  auto purge = [=, this](const Value& document) -> Resolution {
-    const Table photo = document.isTable() ? document.table() : Table();
-    const auto& field = original ? original->path : AssetFields::preview.md5;
-    const auto stored = field.in(photo);
-    // The index may be behind.
-    if (!stored || ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string(*stored)) != key)
-      return Outcome::data(true);
-    Table overlay;
-    (original ? original->record : AssetFields::OriginalFile("preview")).all.remove(overlay);
-    if (original == &kBaseOriginal) original->path.remove(overlay);
-    const Table edit{{"docType", Document::kAsset},
-                     {"docId", photoId},
-                     {"overlay", overlay},
-                     {"onlyWhile", Table{{"field", field.path()}, {"value", *stored}}}};
-    return index_
-        ->queryP(
-            "SELECT docId FROM cacheReferences WHERE md5 == ? AND ( docId != ? OR renditionName != "
-            "? ) LIMIT 1",
-            {key, photoId, name})
-        ->mapDataP(remove)
-        ->mapDataP([this, edit](Value) { return documents_->applyOverlayToDocumentP(edit); });
-  };
-  return Promise<void>(AnyPromise(documents_->docValueOnceP(Document::kAsset, photoId)
-                                      ->mapDataP(purge)
-                                      ->observeP([claim](const Outcome&) {})));
+  const Rows others = co_await index_->queryP(kOtherUsesSql, {key, photoId, renditionName});
+  if (others.empty() && !original) co_await cache_->removeP(key);
+  if (others.empty() && original && LkFileUtils::exists(key)) co_await LkFileUtils::remove(key);
+  Table overlay;
+  (original ? original->record : AssetFields::OriginalFile("preview")).all.remove(overlay);
+  if (original == &kBaseOriginal) original->path.remove(overlay);
+  co_await documents_->applyOverlayToDocumentP(
+      {{"docType", Document::kAsset},
+       {"docId", photoId},
+       {"overlay", overlay},
+       {"onlyWhile", Table{{"field", field.path()}, {"value", *stored}}}});
 }
 
 // What the data cache has, and the documents name.
 
 Promise<void> HxZuPurgeAgent::compareCacheP() {
-  return cache_->enumerateKeysP(comparedUpTo_)->mapDataP([this](const Table& keys) {
-    // Behind the last key, the rest of the documents; then it begins again.
-    const Value from = comparedUpTo_.value_or("");
-    const Value upTo = keys.empty() ? Value("~") : keys[keys.length()];
-    if (!keys.empty()) {
-      log().info("hadKeys == true; comparing from %s to %s", from, upTo);
-    } else if (comparedUpTo_) {
-      log().info("hadKeys == false; finishing range from %s", from);
-    } else {
-      log().info("looks like cache was completely empty");
-    }
-    return index_
-        ->queryP("SELECT md5, docId FROM nonOriginalsCacheReferences WHERE md5 > ? AND md5 <= ?",
-                 {from, upTo})
-        ->mapDataP([this, keys](const Rows& references) { compare(keys, references); });
-  });
+  const Table keys = co_await cache_->enumerateKeysP(comparedUpTo_);
+  // Behind the last key, the rest of the documents; then it begins again.
+  const Value from = comparedUpTo_.value_or("");
+  const Value upTo = keys.empty() ? Value("~") : keys[keys.length()];
+  if (!keys.empty()) {
+    log().info("hadKeys == true; comparing from %s to %s", from, upTo);
+  } else if (comparedUpTo_) {
+    log().info("hadKeys == false; finishing range from %s", from);
+  } else {
+    log().info("looks like cache was completely empty");
+  }
+  compare(keys, co_await index_->queryP(kReferencesSql, {from, upTo}));
 }
 
 void HxZuPurgeAgent::compare(const Table& keys, const Rows& references) {
@@ -246,51 +239,36 @@ void HxZuPurgeAgent::compare(const Table& keys, const Rows& references) {
 // Originals that may be purged.
 
 Promise<void> HxZuPurgeAgent::moveToCachesP() {
-  if (keepsOriginals()) return Outcome::data(true);
-  auto moveP = [this](const Table& photo, const OriginalKind& kind) -> Promise<void> {
-    const auto path = existingFileOf(photo, kind);
-    std::shared_ptr<void> claim;
-    if (path && !(claim = FileLocks::current().claim(*path))) {
-      lockLog().info("Not moving %s original for photo %s (path %s) to caches due to file lock",
-                     &kind == &kBaseOriginal ? "base" : "latest", Document::idOf(photo), *path);
-      return Outcome::data(true);
-    }
-    return moveOriginalP(documents_, photo, kind, OriginalsPlace::caches)
-        ->observeP([claim](const Outcome&) {});
-  };
-  auto movePhotoP = [this, moveP](const Table& row) {
-    return documents_->docValueOnceP(Document::kAsset, row["photoId"].text())
-        ->mapDataP([=](Value document) -> Promise<void> {
-          const Table photo = document.table();
-          Promise<void> base = Outcome::data(true);
-          if (row["base"].isTrue()) base = moveP(photo, kBaseOriginal);
-          if (!row["latest"].isTrue()) return base;
-          return base->mapDataP([=] { return moveP(photo, kLatestOriginal); });
-        });
-  };
-  return index_
-      ->queryP(
-          "SELECT photoId, originalFilePath, latestOriginalFilePath FROM "
-          "currentOriginalsInDocuments LIMIT 10")
-      ->mapDataP([movePhotoP](const Rows& rows) {
-        log().debug("Query returned %s candidates for moving to caches", rows.size());
-        Table photos;
-        for (Row row : rows)
-          photos.append(Table{
-              {"photoId", row.value(0)}, {"base", !row.isNull(1)}, {"latest", !row.isNull(2)}});
-        return LkPromises::allP(movePhotoP, photos);
-      });
+  if (keepsOriginals()) co_return;
+  const Rows photos = co_await index_->queryP(kMovableSql);
+  log().debug("Query returned %s candidates for moving to caches", photos.size());
+  for (Row row : photos) {
+    const auto [document, state] =
+        co_await documents_->docValueOnceP(Document::kAsset, row.text(0));
+    if (!row.isNull(1)) co_await moveToCachesP(document.table(), &kBaseOriginal);
+    if (!row.isNull(2)) co_await moveToCachesP(document.table(), &kLatestOriginal);
+  }
+}
+
+Promise<void> HxZuPurgeAgent::moveToCachesP(Table photo, const OriginalKind* kind) {
+  const auto path = existingFileOf(photo, *kind);
+  std::shared_ptr<void> claim;
+  if (path && !(claim = FileLocks::current().claim(*path))) {
+    lockLog().info("Not moving %s original for photo %s (path %s) to caches due to file lock",
+                   kind == &kBaseOriginal ? "base" : "latest", Document::idOf(photo), *path);
+    co_return;
+  }
+  co_await moveOriginalP(documents_, photo, *kind, OriginalsPlace::caches);
 }
 
 Promise<void> HxZuPurgeAgent::removeStraysP() {
   constexpr double kUntilNamed = 5 * 60;
-  if (!strays_)
-    return StrayOriginals::findP(*documents_, *index_)->mapDataP([this](const Table& found) {
-      strays_ = found;
-      straysFound_ = now();
-    });
-  if (now() - straysFound_ < kUntilNamed) return Outcome::data(true);
-  return StrayOriginals::removeP(*documents_, *index_, std::exchange(*strays_, Table()));
+  if (!strays_) {
+    strays_ = co_await StrayOriginals::findP(*documents_, *index_);
+    straysFound_ = now();
+  } else if (now() - straysFound_ >= kUntilNamed) {
+    co_await StrayOriginals::removeP(*documents_, *index_, std::exchange(*strays_, Table()));
+  }
 }
 
 }  // namespace talvo

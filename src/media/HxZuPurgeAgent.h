@@ -18,6 +18,7 @@
 #include "core/HxTimer.h"
 #include "docstore/overlay/ZuDocStore.h"
 #include "indexstore/HxIndexStore.h"
+#include "media/OriginalFiles.h"
 
 namespace talvo {
 
@@ -41,10 +42,11 @@ class HxZuPurgeAgent final : public Closeable {
 
   Promise<void> sessionP();
   Promise<void> purgeForSpaceP();
-  Promise<void> purgeVictimP(const Table& victim);
+  Promise<void> purgeP(std::string photoId, std::string renditionName, std::string key);
   Promise<void> compareCacheP();
   void compare(const Table& keys, const Rows& references);
   Promise<void> moveToCachesP();
+  Promise<void> moveToCachesP(Table photo, const OriginalKind* kind);
   Promise<void> removeStraysP();
 
   const std::string catalogId_;

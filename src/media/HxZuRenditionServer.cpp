@@ -222,7 +222,8 @@ AnyBehavior HxZuRenditionServer::lookedUpB(const Kind& kind, const std::string& 
                 found.set("imageFoundInLocalCache", !isMissing);
                 found.set("time_cacheRead", LkDate::timeInIso8601Format());
               }
-              if (isMissing) server->files_->replaceMissing(photoId, kind.rendition, md5.toText());
+              if (isMissing)
+                server->files_->replaceMissingP(photoId, &kind.rendition, md5.toText());
               return picture.isAbsent() ? Values{} : Values{picture, kind.name};
             });
       });

@@ -58,7 +58,7 @@ class HxZuRenditionServer final : public Closeable {
   Promise<std::optional<Ref<DataBlob>>> encodedRenditionP(std::string_view photoId,
                                                           const AssetPicture& rendition,
                                                           bool asStored = false) {
-    return files_->encodedRenditionP(photoId, rendition, asStored);
+    return files_->encodedRenditionP(std::string(photoId), &rendition, asStored);
   }
   Promise<std::optional<Ref<DataBlob>>> encodedPreviewP(std::string_view photoId,
                                                         bool asStored = false) {

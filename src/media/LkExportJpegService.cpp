@@ -87,11 +87,18 @@ class Run final : public PhotosInTurn {
   }
 
  protected:
-  AnyPromise takeP(const std::string& id) override {
-    return ZuCatPhotoInfo::photoInfoP(catalog(), id)->mapDataP([self = Ref(this), id](Table photo) {
-      self->showProgress();
-      return self->exportP(id, photo);
-    });
+  AnyPromise takeP(std::string id) override {
+    const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog(), id);
+    showProgress();
+    const bool isRendered =
+        photo["video"].isAbsent() &&
+        (kind_ == Kind::photo || (kind_ == Kind::saveEditedPhotos && photo["develop"].isTable()));
+    fileName_.set(nameOf(photo, isRendered));
+    if (!ZuCatOriginals::originalAvailable(photo)) co_return Outcome::error("originalUnavailable");
+    const Outcome path = co_await settled(ZuCatOriginals::originalDataPathP(catalog(), id).pathP);
+    if (!path.isData() || !path[0].isText()) co_return Outcome::error("networkError");
+    const auto lock = make<HxZuFileLock>(catalog(), path[0].text());
+    co_return exportP(lock, photo, isRendered)->observeP([lock](const Outcome&) { lock->close(); });
   }
   bool note(const std::string& id, const Outcome& outcome) override {
     if (outcome.isData()) {
@@ -124,35 +131,17 @@ class Run final : public PhotosInTurn {
     return kind_ == Kind::saveEditedPhotos || kind_ == Kind::saveOriginals;
   }
 
-  AnyPromise exportP(const std::string& id, const Table& photo) {
-    const bool isRendered =
-        photo["video"].isAbsent() &&
-        (kind_ == Kind::photo || (kind_ == Kind::saveEditedPhotos && photo["develop"].isTable()));
-    fileName_.set(nameOf(photo, isRendered));
+  AnyPromise exportP(Ref<HxZuFileLock> lock, Table photo, bool isRendered) {
+    const Outcome locked = co_await settled(lock->lockedFilePathP());
+    if (!locked.isData()) co_return Outcome::error("networkError");
+    const std::string original = locked[0].toText();
+    if (isForLibrary()) co_return saveToLibraryP(original, photo, isRendered);
     const Table target{{"folder", folder_},
                        {"filename", nameOf(photo, isRendered)},
                        {"collisionBehavior", "GenerateUniqueName"}};
-    if (!ZuCatOriginals::originalAvailable(photo))
-      return LkPromises::resolvedPromiseP(Outcome::error("originalUnavailable"));
-    return ZuCatOriginals::originalDataPathP(catalog(), id)
-        .pathP->mapP(
-            [self = Ref(this), target, photo, isRendered](const Outcome& path) -> Resolution {
-              if (!path.isData() || !path[0].isText()) return Outcome::error("networkError");
-              auto lock = make<HxZuFileLock>(self->catalog(), path[0].text());
-              return lock->lockedFilePathP()
-                  ->mapP([=](const Outcome& locked) -> Resolution {
-                    if (!locked.isData()) return Outcome::error("networkError");
-                    return self->writeP(target, locked[0].toText(), photo, isRendered);
-                  })
-                  ->observeP([lock](const Outcome&) { lock->close(); });
-            });
-  }
-
-  AnyPromise writeP(const Table& target, const std::string& original, const Table& photo,
-                    bool isRendered) {
-    if (isForLibrary()) return saveToLibraryP(original, photo, isRendered);
-    if (isRendered) return LkExportJpegService::renderToFileP(target, original, photo);
-    return LkPromises::resolvedPromiseP(LkFileUtils::copyToUniquelyNamedFile(original, target));
+    if (isRendered) co_return LkExportJpegService::renderToFileP(target, original, photo);
+    const Outcome copied = LkFileUtils::copyToUniquelyNamedFile(original, target);
+    co_return copied.isData() ? copied : Outcome::error("Error copying original");
   }
   /// Gives true, and whether the original had to be fetched.
   AnyPromise saveToLibraryP(std::string original, Table photo, bool isRendered) {

@@ -80,21 +80,15 @@ class Run final : public PhotosInTurn {
   LkShareJpegService::Sharing given() const { return {resultP(), progressB()}; }
 
  protected:
-  AnyPromise takeP(const std::string& id) override {
-    auto self = Ref(this);
-    return ZuCatPhotoInfo::getAssetCaptionP(catalog(), id)
-        ->mapP([self, id](const Outcome& caption) {
-          const auto title = caption.isData() && caption[0].isText()
-                                 ? std::optional(caption[0].toText())
-                                 : std::nullopt;
-          return HxZuRenditionServer::of(self->catalog())
-              .encodedPreviewP(id, /*asStored=*/true)
-              ->mapP([self, title](const Outcome& preview) -> Resolution {
-                Ref<DataBlob> jpeg(preview.isData() ? preview[0].as<DataBlob>() : nullptr);
-                if (!jpeg) return Outcome::error(self->reasonForNoPreview());
-                return LkShareJpegService::shareToServiceP(self->service_, jpeg, title);
-              });
-        });
+  AnyPromise takeP(std::string id) override {
+    const Outcome caption = co_await settled(ZuCatPhotoInfo::getAssetCaptionP(catalog(), id));
+    const auto title =
+        caption.isData() && caption[0].isText() ? std::optional(caption[0].toText()) : std::nullopt;
+    const Outcome preview =
+        co_await settled(HxZuRenditionServer::of(catalog()).encodedPreviewP(id, /*asStored=*/true));
+    const Ref<DataBlob> jpeg(preview.isData() ? preview[0].as<DataBlob>() : nullptr);
+    if (!jpeg) co_return Outcome::error(reasonForNoPreview());
+    co_return LkShareJpegService::shareToServiceP(service_, jpeg, title);
   }
   bool note(const std::string& id, const Outcome& outcome) override {
     showProgress();

@@ -24,7 +24,7 @@ class PhotosInTurn : public Closeable {
 
  protected:
   /// What is done with one photo.
-  virtual AnyPromise takeP(const std::string& id) = 0;
+  virtual AnyPromise takeP(std::string id) = 0;
   /// What came of it. False ends the run, which has its outcome.
   virtual bool note(const std::string& id, const Outcome& outcome) = 0;
   /// The outcome when all are done, or when it ended before for a reason: "NoAccess", "Cancelled".

@@ -118,26 +118,29 @@ AnyBehavior RenditionFiles::downloadedMd5B(const std::string& photoId,
 Promise<Ref<DataBlob>> RenditionFiles::downloadP(const std::string& photoId,
                                                  const AssetPicture& rendition,
                                                  const Download& download) {
-  using Jpeg = Promise<Ref<DataBlob>>;
   auto& running = Universe::current().state<Downloads>().byUrl;
   if (AnyPromise known = running.find(download.url); known && !known->isCanceled())
-    return Jpeg(known);
-
-  timings_->note(photoId, rendition.name, Stage::startDownload);
-  const auto queue = &rendition == &AssetPicture::kThumbnail ? HxHttpClient::Queue::high
-                                                             : HxHttpClient::Queue::low;
-  AnyPromise jpeg =
-      catalog_->zuUser()
-          .getP(download.url, {}, queue)
-          ->mapP([self = Ref(this), photoId, &rendition,
-                  download](const Outcome& result) -> Resolution {
-            ZuCatHelperFns::processHttpRequestResult(*self->catalog_, result);
-            self->timings_->note(photoId, rendition.name, Stage::finishDownload);
-            if (!result.isData() || &rendition == &kMaster) return result;
-            return self->storeP(photoId, rendition, download, Ref(result[0].as<DataBlob>()));
-          });
+    return Promise<Ref<DataBlob>>(known);
+  const auto jpeg = fetchP(photoId, &rendition, download);
   running.set(download.url, jpeg.get());
-  return Jpeg(jpeg);
+  return jpeg;
+}
+
+Promise<Ref<DataBlob>> RenditionFiles::fetchP(std::string photoId, const AssetPicture* rendition,
+                                              Download download) {
+  timings_->note(photoId, rendition->name, Stage::startDownload);
+  const auto queue =
+      rendition == &AssetPicture::kThumbnail ? HxHttpClient::Queue::high : HxHttpClient::Queue::low;
+  const Outcome result = co_await settled(catalog_->zuUser().getP(download.url, {}, queue));
+  ZuCatHelperFns::processHttpRequestResult(*catalog_, result);
+  timings_->note(photoId, rendition->name, Stage::finishDownload);
+  if (!result.isData()) co_return result;
+  const Ref<DataBlob> jpeg(result[0].as<DataBlob>());
+  if (rendition == &kMaster) co_return jpeg;
+  // Once it is recorded, nobody would look for a better one.
+  if (!ZuReferenceDimension::getReferenceDimensions(*jpeg))
+    co_return Outcome::error("The image data could not be decoded");
+  co_return storeP(photoId, rendition, download, jpeg);
 }
 
 void RenditionFiles::record(Table& overlay, const AssetPicture& rendition, const DataBlob& jpeg,
@@ -153,141 +156,112 @@ void RenditionFiles::record(Table& overlay, const AssetPicture& rendition, const
   }
 }
 
-Promise<Ref<DataBlob>> RenditionFiles::storeP(const std::string& photoId,
-                                              const AssetPicture& rendition,
-                                              const Download& download, const Ref<DataBlob>& jpeg) {
-  // Once it is recorded, nobody would look for a better one.
-  if (!ZuReferenceDimension::getReferenceDimensions(*jpeg))
-    return Outcome::error("The image data could not be decoded");
+Running<Ref<DataBlob>> RenditionFiles::storeP(std::string photoId, const AssetPicture* rendition,
+                                              Download download, Ref<DataBlob> jpeg) {
   const std::string md5 = LkData::digest(*jpeg, "MD5");
-  auto note = [=, self = Ref(this), &rendition](const Outcome& stored) -> Resolution {
-    if (!stored.isData()) {
-      log().error("failed to write %s data to cache for photo %s: %s", rendition.name, photoId,
-                  stored.message());
-      return Outcome::data(jpeg);
-    }
-    // Too late to record it: the purge takes it out again.
-    if (self->catalog_->hasBeenOrWillBeClosed()) return Outcome::data(jpeg);
-    Table overlay;
-    self->record(overlay, rendition, *jpeg, md5);
-    const auto ids = idsIn(download.url);
-    if (ids) {
-      rendition.fields.revId.set(overlay, ids->revision);
-      rendition.fields.renditionId.set(overlay, ids->rendition);
-      if (download.wasReverted) AssetFields::devSettingsLastSetAtRev.set(overlay, ids->revision);
-    } else {
-      rendition.fields.revId.remove(overlay);
-      rendition.fields.renditionId.remove(overlay);
-    }
-    // The photo may have been edited meanwhile.
-    return ZuCatPhotoInfo::photoInfoP(*self->catalog_, photoId)
-        ->mapDataP([=, &rendition](const Table& photo) -> Resolution {
-          if (rendition.isToBeSent(photo)) return Outcome::data(true);
-          const auto& md5Now = rendition.fields.md5;
-          return self->catalog_->docStore().applyOverlayToDocumentP(
-              {{"docType", Document::kAsset},
-               {"docId", photoId},
-               {"overlay", overlay},
-               {"onlyWhile", Table{{"field", md5Now.path()}, {"value", Value(md5Now.in(photo))}}}});
-        })
-        ->mapP([jpeg](const Outcome&) { return Outcome::data(jpeg); });
-  };
-  Promise<Ref<DataBlob>> stored(AnyPromise(cache_->putP(md5, jpeg)->mapP(note)));
+  const auto storing = cache_->putP(md5, jpeg);
   // Who shows the photo needn't wait for its document.
-  if (auto shown = downloadedMd5s_.find(keyOf(photoId, rendition))) shown->set({md5});
-  return stored->runUntilDoneP();
+  if (auto shown = downloadedMd5s_.find(keyOf(photoId, *rendition))) shown->set({md5});
+  const Outcome stored = co_await settled(storing);
+  if (!stored.isData())
+    log().error("failed to write %s data to cache for photo %s: %s", rendition->name, photoId,
+                stored.message());
+  // Too late to record it: the purge takes it out again.
+  if (!stored.isData() || catalog_->hasBeenOrWillBeClosed()) co_return jpeg;
+  Table overlay;
+  record(overlay, *rendition, *jpeg, md5);
+  if (const auto ids = idsIn(download.url)) {
+    rendition->fields.revId.set(overlay, ids->revision);
+    rendition->fields.renditionId.set(overlay, ids->rendition);
+    if (download.wasReverted) AssetFields::devSettingsLastSetAtRev.set(overlay, ids->revision);
+  } else {
+    rendition->fields.revId.remove(overlay);
+    rendition->fields.renditionId.remove(overlay);
+  }
+  // The photo may have been edited meanwhile.
+  const Outcome read = co_await settled(ZuCatPhotoInfo::photoInfoP(*catalog_, photoId));
+  if (!read.isData()) co_return jpeg;
+  const Table photo = read[0].table();
+  if (!rendition->isToBeSent(photo))
+    (void)co_await settled(
+        changeP(photoId, *rendition, Value(rendition->fields.md5.in(photo)), overlay));
+  co_return jpeg;
 }
 
 // Renditions that the data cache has lost.
 
-void RenditionFiles::replaceMissing(const std::string& photoId, const AssetPicture& rendition,
-                                    const std::string& md5) {
+Running<void> RenditionFiles::replaceMissingP(std::string photoId, const AssetPicture* rendition,
+                                              std::string md5) {
   log().warn(
       "rawGetDeviceImageB: cachedDataB for photo %s rendition %s MD5 %s was nil (cache miss)",
-      photoId, rendition.name, md5);
-  ZuCatPhotoInfo::photoInfoP(*catalog_, photoId)
-      ->mapDataP([=, self = Ref(this), &rendition](Table photo) -> Resolution {
-        const auto& fields = rendition.fields;
-        if (fields.md5.in(photo) != md5) return Outcome::data(true);
-        if (!rendition.isOnService(photo)) return self->remakeP(photoId, photo);
-        Table overlay;  // without its record, the rendition is downloaded
-        fields.all.remove(overlay);
-        return self->catalog_->docStore().applyOverlayToDocumentP(
-            {{"docType", Document::kAsset},
-             {"docId", photoId},
-             {"overlay", overlay},
-             {"onlyWhile", Table{{"field", fields.md5.path()}, {"value", md5}}}});
-      })
-      ->runUntilDone();
+      photoId, rendition->name, md5);
+  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(*catalog_, photoId);
+  if (rendition->fields.md5.in(photo) != md5) co_return;
+  if (rendition->isOnService(photo)) {
+    Table overlay;  // without its record, the rendition is downloaded
+    rendition->fields.all.remove(overlay);
+    co_await changeP(photoId, *rendition, md5, overlay);
+  } else if (const auto original = ZuCatHelperFns::findAndCorrectOriginalPath(photo);
+             original && beingRemade_.insert(photoId).second) {
+    const Outcome remade = co_await settled(remakeP(photoId, photo, *original));
+    beingRemade_.erase(photoId);
+    if (!remade.isData())
+      log().error("renditions of photo %s can't be made again: %s", photoId, remade.message());
+  }
 }
 
-Promise<void> RenditionFiles::remakeP(const std::string& photoId, const Table& photo) {
-  const auto original = ZuCatHelperFns::findAndCorrectOriginalPath(photo);
-  if (!original || !beingRemade_.insert(photoId).second) return Outcome::data(true);
-  using Jpeg = Ref<DataBlob>;
-  auto store = [=, self = Ref(this)](Jpeg thumbnail, Jpeg thumbnail2x, Jpeg preview) {
-    Table overlay;
-    AnyPromise stored = LkPromises::resolvedPromiseP(Outcome::data());
-    for (const auto& [rendition, jpeg] : {std::pair(&AssetPicture::kThumbnail, thumbnail),
-                                          {&AssetPicture::kThumbnail2x, thumbnail2x},
-                                          {&AssetPicture::kPreview, preview}}) {
-      if (rendition->isOnService(photo)) continue;
-      const std::string md5 = LkData::digest(*jpeg, "MD5");
-      self->record(overlay, *rendition, *jpeg, md5);
-      stored = stored->mapDataP(self->cache_->putP(md5, jpeg));
-    }
-    return stored->mapDataP([=] {
-      return self->catalog_->docStore().applyOverlayToDocumentP(
-          {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}});
-    });
-  };
-  return decoder()
-      .requestP(LkJpegDecodeServiceEPInit::makeRenditions(
-          *original, HxZuContentTypes::isVideo(AssetFields::contentType.in(photo)),
-          photo["develop"].isTable() ? photo["develop"].table() : Table()))
-      ->mapDataP(store)
-      ->observeP([self = Ref(this), photoId](const Outcome& remade) {
-        self->beingRemade_.erase(photoId);
-        if (!remade.isData())
-          log().error("renditions of photo %s can't be made again: %s", photoId, remade.message());
-      });
+Promise<void> RenditionFiles::remakeP(std::string photoId, Table photo, std::string original) {
+  const auto [thumbnail, thumbnail2x, preview] =
+      co_await decoder().requestP(LkJpegDecodeServiceEPInit::makeRenditions(
+          original, HxZuContentTypes::isVideo(AssetFields::contentType.in(photo)),
+          photo["develop"].isTable() ? photo["develop"].table() : Table()));
+  Table overlay, blobs;
+  for (const auto& [rendition, jpeg] : {std::pair(&AssetPicture::kThumbnail, thumbnail),
+                                        {&AssetPicture::kThumbnail2x, thumbnail2x},
+                                        {&AssetPicture::kPreview, preview}}) {
+    if (rendition->isOnService(photo)) continue;
+    const std::string md5 = LkData::digest(*jpeg, "MD5");
+    record(overlay, *rendition, *jpeg, md5);
+    blobs.set(md5, jpeg);
+  }
+  co_await cache_->putAllP(blobs);
+  co_await catalog_->docStore().applyOverlayToDocumentP(
+      {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}});
+}
+
+Running<void> RenditionFiles::changeP(const std::string& photoId, const AssetPicture& rendition,
+                                      const Value& md5, const Table& overlay) const {
+  return catalog_->docStore().applyOverlayToDocumentP(
+      {{"docType", Document::kAsset},
+       {"docId", photoId},
+       {"overlay", overlay},
+       {"onlyWhile", Table{{"field", rendition.fields.md5.path()}, {"value", md5}}}});
 }
 
 // For those who share or export photos.
 
 Promise<std::optional<Ref<DataBlob>>> RenditionFiles::encodedRenditionP(
-    std::string_view photoId, const AssetPicture& rendition, bool asStored) {
-  using Jpeg = Promise<std::optional<Ref<DataBlob>>>;
-  if (photoId.empty()) return Outcome::data(Value());
-  auto find = [self = Ref(this), id = std::string(photoId), &rendition,
-               asStored](const Table& photo) -> Resolution {
-    if (!Document::changeCounter.in(photo))
-      return Outcome::error("encodedRenditionP: no document data available");
-    if (const auto download = downloadFor(photo, rendition)) {
-      auto downloaded = self->downloadP(id, rendition, *download);
-      if (!asStored || &rendition == &kMaster) return downloaded;  // masters aren't stored
-      return downloaded->mapDataP(
-          [=, &rendition](const Ref<DataBlob>&) { return self->encodedRenditionP(id, rendition); });
-    }
-    const auto md5 = rendition.fields.md5.in(photo);
-    if (!md5)
-      return Outcome::error("encodedRendition: no rendition available either locally or on server");
-    return self->cache_->getP(std::string(*md5));
-  };
-  return Jpeg(AnyPromise(ZuCatPhotoInfo::photoInfoP(*catalog_, photoId)->mapDataP(find)));
+    std::string photoId, const AssetPicture* rendition, bool asStored) {
+  if (photoId.empty()) co_return Outcome::data(Value());
+  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(*catalog_, photoId);
+  if (!Document::changeCounter.in(photo))
+    co_return Outcome::error("encodedRenditionP: no document data available");
+  if (const auto download = downloadFor(photo, *rendition)) {
+    const Ref<DataBlob> jpeg = co_await downloadP(photoId, *rendition, *download);
+    if (!asStored || rendition == &kMaster) co_return jpeg;  // masters aren't stored
+    co_return encodedRenditionP(photoId, rendition);
+  }
+  const auto md5 = rendition->fields.md5.in(photo);
+  if (!md5)
+    co_return Outcome::error(
+        "encodedRendition: no rendition available either locally or on server");
+  co_return cache_->getP(std::string(*md5));
 }
 
-Promise<void> RenditionFiles::prepareForCopyP(const std::string& photoId) {
-  auto fetch = [self = Ref(this), photoId](const AssetPicture& rendition) {
-    return [=, &rendition] { return self->encodedRenditionP(photoId, rendition); };
-  };
-  auto inAnyCase = [](const Outcome&) { return Outcome::data(true); };
-  return Promise<void>(fetch(AssetPicture::kPreview)()
-                           ->mapP(inAnyCase)
-                           ->mapDataP(fetch(AssetPicture::kThumbnail2x))
-                           ->mapP(inAnyCase)
-                           ->mapDataP(fetch(AssetPicture::kThumbnail))
-                           ->mapDataP([](const Value&) { return true; }));
+Promise<void> RenditionFiles::prepareForCopyP(std::string photoId) {
+  (void)co_await settled(encodedRenditionP(photoId, &AssetPicture::kPreview));
+  (void)co_await settled(encodedRenditionP(photoId, &AssetPicture::kThumbnail2x));
+  co_await encodedRenditionP(photoId, &AssetPicture::kThumbnail);
 }
 
 }  // namespace talvo

@@ -23,11 +23,11 @@ class RenditionFiles final : public Object {
 
   /// The JPEG itself, downloaded if need be; absent when the data cache has lost it. With
   /// `asStored` a download is first stored, and then read.
-  Promise<std::optional<Ref<DataBlob>>> encodedRenditionP(std::string_view photoId,
-                                                          const AssetPicture& rendition,
+  Promise<std::optional<Ref<DataBlob>>> encodedRenditionP(std::string photoId,
+                                                          const AssetPicture* rendition,
                                                           bool asStored = false);
   /// See HxZuRenditionServer.
-  Promise<void> prepareForCopyP(const std::string& photoId);
+  Promise<void> prepareForCopyP(std::string photoId);
 
   // For those who show a photo.
 
@@ -38,8 +38,8 @@ class RenditionFiles final : public Object {
   AnyBehavior downloadedMd5B(const std::string& photoId, const AssetPicture& rendition,
                              const Value& md5);
   /// For one that the data cache has lost, such as when it was damaged.
-  void replaceMissing(const std::string& photoId, const AssetPicture& rendition,
-                      const std::string& md5);
+  Running<void> replaceMissingP(std::string photoId, const AssetPicture* rendition,
+                                std::string md5);
 
   /// The thread's handle of the worker that decodes and makes them.
   static HxWorkerThread& decoder();
@@ -52,9 +52,14 @@ class RenditionFiles final : public Object {
   static std::optional<Download> downloadFor(const Table& photo, const AssetPicture& rendition);
   Promise<Ref<DataBlob>> downloadP(const std::string& photoId, const AssetPicture& rendition,
                                    const Download& download);
-  Promise<Ref<DataBlob>> storeP(const std::string& photoId, const AssetPicture& rendition,
-                                const Download& download, const Ref<DataBlob>& jpeg);
-  Promise<void> remakeP(const std::string& photoId, const Table& photo);
+  Promise<Ref<DataBlob>> fetchP(std::string photoId, const AssetPicture* rendition,
+                                Download download);
+  Running<Ref<DataBlob>> storeP(std::string photoId, const AssetPicture* rendition,
+                                Download download, Ref<DataBlob> jpeg);
+  Promise<void> remakeP(std::string photoId, Table photo, std::string original);
+  /// Changes the photo's document, if it still names that MD5.
+  Running<void> changeP(const std::string& photoId, const AssetPicture& rendition, const Value& md5,
+                        const Table& overlay) const;
   /// What the document says of a rendition that is in the data cache.
   void record(Table& overlay, const AssetPicture& rendition, const DataBlob& jpeg,
               const std::string& md5) const;

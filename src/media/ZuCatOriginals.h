@@ -26,6 +26,6 @@ Promise<Ref<DataBlob>> baseOriginalDataP(Catalog& catalog, std::string_view phot
 
 /// The first one was lost before it was sent, and is there again at that path (import finds this
 /// out by itself). Sync takes it from there.
-Promise<void> recoverOriginalP(Catalog& catalog, std::string_view photoId, std::string_view path);
+Running<void> recoverOriginalP(Catalog& catalog, std::string_view photoId, std::string_view path);
 
 }  // namespace talvo::ZuCatOriginals

@@ -34,6 +34,35 @@ struct Agents final : ModuleState {
   AgentSlots<ZuOriginalsAgent> slots;
 };
 
+/// What lies among the caches comes back from there; what has gone is downloaded again.
+bool isInCaches(const Table& photo, const OriginalKind& kind) {
+  return kind.record.isInCacheFolder.in(photo).value_or(false) && existingFileOf(photo, kind);
+}
+
+Promise<Value> fetchP(Catalog& catalog, std::string photoId) {
+  const Ref<DocumentStore> documents(&catalog.docStore());
+  const auto space = LkFileUtils::checkFreeSpaceAtPath(co_await documents->dataCache()->pathP());
+  if (!space) co_return Outcome::error("The free space of the disk can't be told");
+  if (space->free < HxZuPurgeSettings::minimumFreeSpace()) {
+    log().warn("Not downloading anything: Low on disk space!");
+    co_return Outcome::error("ZuOriginalsAgent: Out of space");
+  }
+  log().info("Will download original for photo ID %s", photoId);
+  const Table before = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
+  if (isInCaches(before, kBaseOriginal)) {
+    co_await moveOriginalP(documents, before, kBaseOriginal, OriginalsPlace::documents);
+  } else {
+    co_await ZuCatOriginals::baseOriginalDataPathP(catalog, photoId).pathP;
+  }
+  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
+  if (ZuCatalogUploadStatus::assetOriginalIsValid(photo)) co_return true;
+  if (!ZuCatalogUploadStatus::assetLatestOriginalIsValid(photo) ||
+      !isInCaches(photo, kLatestOriginal))
+    co_return ZuCatOriginals::originalDataPathP(catalog, photoId).pathP;
+  co_await moveOriginalP(documents, photo, kLatestOriginal, OriginalsPlace::documents);
+  co_return true;
+}
+
 }  // namespace
 
 ZuOriginalsAgent::ZuOriginalsAgent(std::string_view catalogId, std::string_view userId)
@@ -100,7 +129,7 @@ void ZuOriginalsAgent::start(const Value& photoId) {
     return;
   }
   const std::string id = photoId.toText();
-  fetchP(id)
+  fetchP(*catalog_, id)
       ->whenResolvedDo([this, id](const Outcome& outcome) { finish(id, outcome); })
       ->attachTo(this, fetching_);
 }
@@ -132,42 +161,6 @@ void ZuOriginalsAgent::noteError(const std::string& photoId, const std::string& 
         if (photo.isData()) noted.set("docValue", photo[0]);
       })
       ->attachTo(this);
-}
-
-Promise<Value> ZuOriginalsAgent::fetchP(const std::string& photoId) {
-  const Ref<DocumentStore> documents(&catalog_->docStore());
-  auto readP = [catalog = catalog_, photoId] {
-    return ZuCatPhotoInfo::photoInfoP(*catalog, photoId);
-  };
-  // What lies among the caches comes back from there; what has gone is downloaded again.
-  auto isInCaches = [](const Table& photo, const OriginalKind& kind) {
-    return kind.record.isInCacheFolder.in(photo).value_or(false) && existingFileOf(photo, kind);
-  };
-  auto moveP = [documents](const Table& photo, const OriginalKind& kind) -> AnyPromise {
-    return moveOriginalP(documents, photo, kind, OriginalsPlace::documents);
-  };
-  auto fetchBase = [=, catalog = catalog_](const Table& photo) -> AnyPromise {
-    if (isInCaches(photo, kBaseOriginal)) return moveP(photo, kBaseOriginal);
-    return ZuCatOriginals::baseOriginalDataPathP(*catalog, photoId).pathP;
-  };
-  auto fetchLatest = [=, catalog = catalog_](const Table& photo) -> Resolution {
-    if (ZuCatalogUploadStatus::assetOriginalIsValid(photo)) return Outcome::data(true);
-    if (ZuCatalogUploadStatus::assetLatestOriginalIsValid(photo) &&
-        isInCaches(photo, kLatestOriginal))
-      return moveP(photo, kLatestOriginal);
-    return ZuCatOriginals::originalDataPathP(*catalog, photoId).pathP;
-  };
-  auto begin = [=](const std::string& path) -> Resolution {
-    const auto space = LkFileUtils::checkFreeSpaceAtPath(path);
-    if (!space) return Outcome::error("The free space of the disk can't be told");
-    if (space->free < HxZuPurgeSettings::minimumFreeSpace()) {
-      log().warn("Not downloading anything: Low on disk space!");
-      return Outcome::error("ZuOriginalsAgent: Out of space");
-    }
-    log().info("Will download original for photo ID %s", photoId);
-    return readP()->mapDataP(fetchBase)->mapDataP(readP())->mapDataP(fetchLatest);
-  };
-  return Promise<Value>(AnyPromise(documents->dataCache()->pathP()->mapDataP(begin)));
 }
 
 void ZuOriginalsAgentManager::installMessageHandlers() {

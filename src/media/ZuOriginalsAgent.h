@@ -23,7 +23,6 @@ class ZuOriginalsAgent final : public Closeable {
   void start(const Value& photoId);
   void finish(const std::string& photoId, const Outcome& outcome);
   void noteError(const std::string& photoId, const std::string& message);
-  Promise<Value> fetchP(const std::string& photoId);
 
   const Ref<Catalog> catalog_;
   const Behavior<Value> nextPhoto_;  // its id

@@ -63,6 +63,11 @@ Table indexOf(const Table& assets) {
   return index;
 }
 
+std::string_view dateOf(const Table& asset) {
+  const auto taken = originalCaptureDate.in(asset);
+  return taken ? *taken : captureDate.in(asset).value_or("");
+}
+
 /// The URLs of the assets that may be the photo, the likeliest first.
 std::vector<std::string> candidatesIn(const Table& index, const Table& asset) {
   std::vector<std::string> urls;
@@ -74,9 +79,7 @@ std::vector<std::string> candidatesIn(const Table& index, const Table& asset) {
       if (std::ranges::find(urls, url) == urls.end()) urls.push_back(std::move(url));
     }
   };
-  auto taken = originalCaptureDate.in(asset);
-  if (!taken) taken = captureDate.in(asset);
-  add(timeKey(taken.value_or("")));
+  add(timeKey(dateOf(asset)));
   if (auto source = fileName.in(asset)) {
     const std::string name = LkPathUtils::leafName(*source);
     add(nameKey(name));
@@ -89,6 +92,11 @@ std::vector<std::string> candidatesIn(const Table& index, const Table& asset) {
 /// and there will be another.
 std::string pathOf(const Outcome& written) { return written.valuesOrThrow()[0].toText(); }
 
+/// An error also where the disk can't tell.
+Promise<Table> assetP(std::string url) {
+  co_return LkAssetsLibraryImportService::makeAssetDataRequestP(url);
+}
+
 /// A search for one photo's original.
 struct Search final : Object {
   Search(const Ref<DocumentStore>& documents, const Table& asset)
@@ -100,12 +108,14 @@ struct Search final : Object {
     return localUrl.in(asset) == source;
   }
   std::string placeFor(std::string_view name) const {
-    const std::string place = PhotoFiles::pathIn(
-        ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents->catalogId()), asset);
-    const std::string folder = LkPathUtils::parent(place);
+    const std::string folder = ZuFilePaths::originalsFolderForDate(
+        ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents->catalogId()), dateOf(asset));
     (void)LkFileUtils::mkdir(folder).valuesOrThrow();
-    const Outcome named = LkPathUtils::checkedChild(folder, name);
-    return named.isData() ? named[0].toText() : place;
+    const std::string imported = LkPathUtils::leafName(fileName.in(asset).value_or(""));
+    for (const std::string_view each : {name, std::string_view(imported)})
+      if (const Outcome named = LkPathUtils::checkedChild(folder, each); named.isData())
+        return named[0].toText();
+    return LkPathUtils::child(folder, "missing_file");
   }
 
   /// Copies the file, if it is the original.
@@ -135,39 +145,27 @@ struct Search final : Object {
       }
     }
   }
-  Promise<void> tryAssetsP(const std::vector<std::string>& urls) {
-    Table list;
-    for (const std::string& url : urls) list.append(url);
-    return LkPromises::allP(
-        [self = Ref(this)](const std::string& url) -> Promise<void> {
-          if (self->path) return Outcome::data(true);
-          return Promise<void>(Outcome::data(true))
-              ->mapDataP([url] { return LkAssetsLibraryImportService::makeAssetDataRequestP(url); })
-              ->mapP([self, url](const Outcome& item) -> Resolved<void> {
-                // What the library can't give isn't the original.
-                if (item.isData()) self->tryAsset(url, item[0].table());
-                return {};
-              });
-        },
-        list);
+  Promise<void> tryAssetsP(std::vector<std::string> urls) {
+    for (const std::string& url : urls) {
+      if (path) co_return;
+      // What the library can't give isn't the original.
+      const Outcome item = co_await settled(assetP(url));
+      if (item.isData()) tryAsset(url, item[0].table());
+    }
   }
 
   Promise<void> searchLibraryP() {
-    if (path || !sha256.in(asset)) return Outcome::data(true);
     auto& index = Universe::current().state<LibraryIndex>();
     if (!index.assets)
       index.assets =
           LkAssetsLibraryImportService::getAssetsListP(/*includeVideos=*/true)->mapDataP(&indexOf);
     index.ending = HxTimer::Alarm(HxTimer::dueTick(kIndexStays),
                                   [&index](HxTimer::End) { index.assets = nullptr; });
-    return index.assets->mapP([self = Ref(this)](const Outcome& assets) -> Promise<void> {
-      if (!assets.isData()) return Outcome::data(true);
-      return self->tryAssetsP(candidatesIn(assets[0].table(), self->asset));
-    });
+    const Outcome assets = co_await settled(index.assets);
+    if (assets.isData()) co_await tryAssetsP(candidatesIn(assets[0].table(), asset));
   }
 
-  Promise<void> runP() {
-    if (importedOnDevice.in(asset) != LkDeviceUtils::current().deviceName) return noteP();
+  Promise<void> searchP() {
     std::vector<std::string> urls;
     for (const auto* field : {&localUrl, &importedFilePath, &importedAssetUrl}) {
       const std::string source(field->in(asset).value_or(""));
@@ -177,14 +175,17 @@ struct Search final : Object {
         tryFile(source);
       }
     }
-    if (path || urls.empty()) return noteP();
-    return tryAssetsP(urls)
-        ->mapDataP([self = Ref(this)] { return self->searchLibraryP(); })
-        ->mapDataP([self = Ref(this)] { return self->noteP(); });
+    if (path || urls.empty()) co_return;
+    co_await tryAssetsP(urls);
+    if (!path && sha256.in(asset)) co_await searchLibraryP();
+  }
+  Promise<void> runP() {
+    if (importedOnDevice.in(asset) == LkDeviceUtils::current().deviceName) co_await searchP();
+    co_await noteP();
   }
 
   /// Writes into the asset's document how the search has ended.
-  Promise<void> noteP() const {
+  Running<void> noteP() const {
     Table overlay;
     if (path) {
       originalFilePath.set(overlay, *path);
@@ -205,24 +206,20 @@ struct Search final : Object {
 
 }  // namespace
 
-Promise<void> ZuOriginalsRecovery::recoveryEffortOriginalP(const Ref<DocumentStore>& documents,
+Running<void> ZuOriginalsRecovery::recoveryEffortOriginalP(const Ref<DocumentStore>& documents,
                                                            const Table& asset) {
-  return Promise<void>(Outcome::data(true))->mapDataP([search = make<Search>(documents, asset)] {
-    return search->runP();
-  });
+  return make<Search>(documents, asset)->runP();
 }
 
-Promise<void> ZuOriginalsRecovery::recoverLostOriginalP(const Ref<DocumentStore>& documents,
+Running<void> ZuOriginalsRecovery::recoverLostOriginalP(const Ref<DocumentStore>& documents,
                                                         std::string_view assetId,
                                                         std::string_view path) {
   Table overlay;
   importedFilePath.set(overlay, path);
   importedOnDevice.set(overlay, LkDeviceUtils::current().deviceName);
   recoveryEffort.set(overlay, "original");
-  return documents
-      ->applyOverlayToDocumentP(
-          {{"docType", Document::kAsset}, {"docId", assetId}, {"overlay", overlay}})
-      ->runUntilDoneP();
+  return documents->applyOverlayToDocumentP(
+      {{"docType", Document::kAsset}, {"docId", assetId}, {"overlay", overlay}});
 }
 
 }  // namespace talvo

@@ -14,10 +14,10 @@ namespace talvo::ZuOriginalsRecovery {
 /// Notes in the asset how it ended: it has its original again, or that is lost for good, unless
 /// somebody imports it once more. An error when the disk can't tell now: then it is to be tried
 /// again.
-Promise<void> recoveryEffortOriginalP(const Ref<DocumentStore>& documents, const Table& asset);
+Running<void> recoveryEffortOriginalP(const Ref<DocumentStore>& documents, const Table& asset);
 
 /// A lost original is there again, at that path on this device: the next effort looks for it there.
-Promise<void> recoverLostOriginalP(const Ref<DocumentStore>& documents, std::string_view assetId,
+Running<void> recoverLostOriginalP(const Ref<DocumentStore>& documents, std::string_view assetId,
                                    std::string_view path);
 
 }  // namespace talvo::ZuOriginalsRecovery
