@@ -35,8 +35,8 @@ Promise<std::string> createAndShareP(const Ref<Catalog>& catalog, const std::str
       ->mapDataP([=](std::string album) {
         const PendingError notAdded{
             .title = fromZString("$$$/CreateAlbum/AddPhotosError/Title=Couldn't Add Photos"),
-            .message = fromZString("$$$/CreateAlbum/AddPhotosError/Message=Something went wrong "
-                                   "when adding photos to this album. Please try again.")};
+            .message = fromZString(
+                "$$$/CreateAlbum/AddPhotosError/Message=Something went wrong when adding photos to this album. Please try again.")};
         auto share = [=](const Outcome&) -> Resolution {
           if (!isShared) return Outcome::data(album);
           return ZuCatSharing::shareAlbumP(*catalog, album)

@@ -167,13 +167,13 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
             return telling(
                 ZuCatEvents::removeEventFromPhotosP(*catalog, ids),
                 fromZString("$$$/Tumblevane/RemoveEvent/ErrorTitle=Error Removing Event"),
-                fromZString("$$$/Tumblevane/RemoveEvent/ErrorMessage=There was an error while "
-                            "trying to remove the event."));
+                fromZString(
+                    "$$$/Tumblevane/RemoveEvent/ErrorMessage=There was an error while trying to remove the event."));
           return telling(
               ZuCatEvents::renameEventP(*catalog, *name, ids),
               fromZString("$$$/Tumblevane/RenameEvent/ErrorTitle=Error Renaming Event"),
-              fromZString("$$$/Tumblevane/RenameEvent/ErrorMessage=There was an error while trying "
-                          "to rename the event."));
+              fromZString(
+                  "$$$/Tumblevane/RenameEvent/ErrorMessage=There was an error while trying to rename the event."));
         });
       });
   // One after the other, since each goes on from the date that the one before has set.
@@ -191,8 +191,8 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
                       ->mapDataP([=] { dates.captured.set(date); });
                 }),
             dateErrorTitle(),
-            fromZString("$$$/Tumblevane/AdjustDate/ErrorMessageTrack=There was an error adjusting "
-                        "the date and time on these photos."));
+            fromZString(
+                "$$$/Tumblevane/AdjustDate/ErrorMessageTrack=There was an error adjusting the date and time on these photos."));
         return *last;
       });
   return model;
@@ -213,8 +213,8 @@ Ref<HxModel> TalEditEventModel::trackSplitModel(const Ref<Catalog>& catalog, con
             isNamed ? ZuCatEvents::attachEventToPhotosP(*catalog, assetIds, *name)
                     : ZuCatEvents::removeEventFromPhotosP(*catalog, assetIds),
             fromZString("$$$/Tumblevane/AddEvent/ErrorTitle=Error Naming Event"),
-            fromZString("$$$/Tumblevane/AddEvent/ErrorMessage=There was an error while trying to "
-                        "name the event."));
+            fromZString(
+                "$$$/Tumblevane/AddEvent/ErrorMessage=There was an error while trying to name the event."));
       });
   return model;
 }
@@ -232,8 +232,8 @@ Ref<HxModel> TalEditEventModel::assetDateEditModel(const Ref<Catalog>& catalog,
     return telling(
         ZuCatDateCorrection::correctCaptureDateP(*catalog, Table::list({assetId}), date),
         dateErrorTitle(),
-        fromZString("$$$/Tumblevane/AdjustDate/ErrorMessageSingle=There was an error adjusting "
-                    "the date and time on this photo."));
+        fromZString(
+            "$$$/Tumblevane/AdjustDate/ErrorMessageSingle=There was an error adjusting the date and time on this photo."));
   });
   return model;
 }

@@ -31,12 +31,10 @@ constexpr int kLongestName = 1024;
 
 PendingError collaboratorsError() {
   return {
-      .title = fromZString("$$$/Tumblevane/SettingsPopover/CollaboratorsErrorTitle=Could not "
-                           "update sharing list"),
+      .title = fromZString(
+          "$$$/Tumblevane/SettingsPopover/CollaboratorsErrorTitle=Could not update sharing list"),
       .message = fromZString(
-          "$$$/Tumblevane/SettingsPopover/CollaboratorsErrorMessage=There was an error updating "
-          "the list of people you're sharing with.  Please check your network connection, and "
-          "that you entered a valid email address.")};
+          "$$$/Tumblevane/SettingsPopover/CollaboratorsErrorMessage=There was an error updating the list of people you're sharing with.  Please check your network connection, and that you entered a valid email address.")};
 }
 
 void reloadLists(ZuUser& user) {
@@ -135,15 +133,9 @@ Table cacheRow(bool isPurging, bool isRequested) {
            {"title",
             isAndroid
                 ? fromZString(
-                      "$$$/Tumblevane/SettingsPanel/ConfirmPurge/Title=Clear Cache removes "
-                      "Talvo^}s copies of photos/videos on this device. This will help free "
-                      "space. A network connection will be needed to access photos/videos again.")
+                      "$$$/Tumblevane/SettingsPanel/ConfirmPurge/Title=Clear Cache removes Talvo^}s copies of photos/videos on this device. This will help free space. A network connection will be needed to access photos/videos again.")
                 : fromZString(
-                      "$$$/Tumblevane/SettingsPanel/ConfirmPurge/Title=Clear Cache removes "
-                      "Talvo^}s copies of photos on this device. A network connection will be "
-                      "needed to access them again.^n^nTo protect your data, make sure that Talvo "
-                      "is also installed on your computer and is set to ^{Keep All "
-                      "Originals^}.")}}}};
+                      "$$$/Tumblevane/SettingsPanel/ConfirmPurge/Title=Clear Cache removes Talvo^}s copies of photos on this device. A network connection will be needed to access them again.^n^nTo protect your data, make sure that Talvo is also installed on your computer and is set to ^{Keep All Originals^}.")}}}};
 }
 
 Table endRow(bool isOwner, bool isLast) {
@@ -157,19 +149,24 @@ Table endRow(bool isOwner, bool isLast) {
     row.set("event", "deleteNotAllowed");
   } else if (isOwner) {
     row.set("event", "deleteCatalog");
-    row.set("confirm",
-            Table{{"title", fromZString("$$$/Tumblevane/SettingsPanel/ConfirmDelete/Title=Delete "
-                                        "library? This action cannot be undone.")},
-                  {"destroy", fromZString("$$$/Tumblevane/SettingsPanel/ConfirmDelete/"
-                                          "DeleteButton=Delete")}});
+    row.set(
+        "confirm",
+        Table{
+            {"title",
+             fromZString(
+                 "$$$/Tumblevane/SettingsPanel/ConfirmDelete/Title=Delete library? This action cannot be undone.")},
+            {"destroy",
+             fromZString("$$$/Tumblevane/SettingsPanel/ConfirmDelete/DeleteButton=Delete")}});
   } else {
     row.set("event", "leaveCatalog");
     row.set(
         "confirm",
-        Table{{"title", fromZString("$$$/Tumblevane/SettingsPanel/ConfirmLeave/Title=Leave this "
-                                    "library? This action cannot be undone.")},
-              {"destroy",
-               fromZString("$$$/Tumblevane/SettingsPanel/ConfirmLeave/LeaveButton=Leave")}});
+        Table{
+            {"title",
+             fromZString(
+                 "$$$/Tumblevane/SettingsPanel/ConfirmLeave/Title=Leave this library? This action cannot be undone.")},
+            {"destroy",
+             fromZString("$$$/Tumblevane/SettingsPanel/ConfirmLeave/LeaveButton=Leave")}});
   }
   return row;
 }
@@ -257,12 +254,10 @@ class Info final : public Closeable {
             self->shownName_.set(text);
           } else if (outcome.isError()) {
             TalErrors::post(
-                {.title = fromZString("$$$/Sidebar/CatalogInfo/RenameCatalogErrorTitle=Could not "
-                                      "rename library"),
+                {.title = fromZString(
+                     "$$$/Sidebar/CatalogInfo/RenameCatalogErrorTitle=Could not rename library"),
                  .message = fromZString(
-                     "$$$/Sidebar/CatalogInfo/RenameCatalogErrorMessage=There was an error "
-                     "renaming "
-                     "the library ^1 to ^2. Please check your network connection and try again.",
+                     "$$$/Sidebar/CatalogInfo/RenameCatalogErrorMessage=There was an error renaming the library ^1 to ^2. Please check your network connection and try again.",
                      before, text)});
           }
           reloadLists(*self->user_);
@@ -279,13 +274,10 @@ class Info final : public Closeable {
   Promise<void> deleteP() {
     return ZuCatalogList::deleteCatalogP(*user_, catalog_->getCatalogId())
         ->observeP(TalErrors::postOnError(
-            {.title =
-                 fromZString("$$$/Tumblevane/SettingsPopover/DeleteCatalogErrorTitle=Could not "
-                             "delete library"),
+            {.title = fromZString(
+                 "$$$/Tumblevane/SettingsPopover/DeleteCatalogErrorTitle=Could not delete library"),
              .message = fromZString(
-                 "$$$/Tumblevane/SettingsPopover/DeleteCatalogErrorMessage=There was an error "
-                 "deleting the library: ^[^1^]. Please check your network connection and try "
-                 "again.",
+                 "$$$/Tumblevane/SettingsPopover/DeleteCatalogErrorMessage=There was an error deleting the library: ^[^1^]. Please check your network connection and try again.",
                  name_)}));
   }
 
@@ -296,11 +288,10 @@ class Info final : public Closeable {
                                return ZuCatUsers::removeUserP_knownNonOwner(*self->catalog_, email);
                              }))
         ->observeP(TalErrors::postOnError(
-            {.title = fromZString("$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorTitle=Could not "
-                                  "leave library"),
-             .message = fromZString("$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorMessage=There "
-                                    "was an error leaving the library. Please check your network "
-                                    "connection and try again.")}));
+            {.title = fromZString(
+                 "$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorTitle=Could not leave library"),
+             .message = fromZString(
+                 "$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorMessage=There was an error leaving the library. Please check your network connection and try again.")}));
   }
 
   /// One after the other; the first that fails ends it.
@@ -317,12 +308,10 @@ class Info final : public Closeable {
           if (outcome[0] != ServiceError::kTooManyUsers)
             return TalErrors::post(collaboratorsError());
           TalErrors::post(
-              {.title =
-                   fromZString("$$$/LibraryInfo/Error/MaxNumberOfUsersExceeded/Title=Could not "
-                               "invite user"),
+              {.title = fromZString(
+                   "$$$/LibraryInfo/Error/MaxNumberOfUsersExceeded/Title=Could not invite user"),
                .message = fromZString(
-                   "$$$/LibraryInfo/Error/MaxNumberOfUsersExceeded/Message=The maximum number of "
-                   "users this library can be shared with has been reached.")});
+                   "$$$/LibraryInfo/Error/MaxNumberOfUsersExceeded/Message=The maximum number of users this library can be shared with has been reached.")});
         });
   }
 
@@ -374,8 +363,8 @@ Ref<HxModel> TalLibraryInfo::catalogInfoModel(const std::string& libraryId,
     TalErrors::post(
         {.title = fromZString(
              "$$$/Tumblevane/SettingsPopover/LastCatalogErrorTitle=Could not delete library"),
-         .message = fromZString("$$$/Tumblevane/SettingsPopover/LastCatalogErrorMessage=Could not "
-                                "delete the last active library.")});
+         .message = fromZString(
+             "$$$/Tumblevane/SettingsPopover/LastCatalogErrorMessage=Could not delete the last active library.")});
   });
   model->onEvent("leaveCatalog", "leaves the library of somebody else",
                  [info] { return info->leaveP(); });
@@ -448,8 +437,7 @@ Ref<HxModel> TalLibraryInfo::createCatalogModel() {
                   {.title =
                        fromZString("$$$/Sidebar/CreateCatalog/ErrorTitle=Could not create library"),
                    .message = fromZString(
-                       "$$$/Sidebar/CreateCatalog/ErrorMessage=There was an error creating the "
-                       "library ^[^1^]. Please check your network connection and try again.",
+                       "$$$/Sidebar/CreateCatalog/ErrorMessage=There was an error creating the library ^[^1^]. Please check your network connection and try again.",
                        name)});
             })
             ->mapDataP([](Value id) { return id; })

@@ -55,41 +55,30 @@ AnyBehavior canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId)
     return Outcome::data(can ? Table::list({true}) : Table::list({false, reason}));
   };
   return promiseToBehavior(
-      ZuCatOriginals::originalAvailableP(*catalog, assetId)
-          ->mapP([=](const Outcome& available) -> Resolution {
-            if (!available.isData())
-              return Outcome::error(
-                  fromZString("$$$/LoupeView/OriginalError=An error occurred while fetching your "
-                              "photo. Please try again."));
-            if (available[0] != true)
-              return importDeviceP(catalog, assetId)->mapDataP([=](const Value& device) {
-                return verdict(
-                    false,
-                    waitingFor(
-                        device,
-                        "$$$/LoupeView/OriginalRequiredAlert/DevelopMessageWithDevice=Before "
-                        "you can develop this photo, Talvo needs to finish uploading the "
-                        "original from ^1. Make sure Talvo is open on that device to "
-                        "complete the upload.",
-                        "$$$/LoupeView/OriginalRequiredAlert/DevelopMessageNoDevice=Before "
-                        "you can develop this photo, Talvo needs to finish uploading the "
-                        "original from the device it was imported on. Make sure Talvo is "
-                        "open on that device to complete the upload."));
-              });
-            return ZuCatPhotoInfo::canDevelopP(*catalog, assetId)
-                ->mapDataP([=](bool can, const Value& reason) {
-                  if (can) return verdict(true);
-                  return verdict(
-                      false,
-                      reason == "unsupportedFileType"
-                          ? fromZString("$$$/LoupeView/OriginalUnsupportedFileType/"
-                                        "DevelopMessage=This file cannot be developed with this "
-                                        "version of Talvo.  Check for a newer version of Talvo to "
-                                        "make adjustments to this file.")
-                          : fromZString("$$$/LoupeView/OriginalCantBeDeveloped/NotSureWhy/"
-                                        "DevelopMessage=This file cannot be developed."));
-                });
-          }));
+      ZuCatOriginals::originalAvailableP(*catalog, assetId)->mapP([=](const Outcome& available) -> Resolution {
+        if (!available.isData())
+          return Outcome::error(fromZString(
+              "$$$/LoupeView/OriginalError=An error occurred while fetching your photo. Please try again."));
+        if (available[0] != true)
+          return importDeviceP(catalog, assetId)->mapDataP([=](const Value& device) {
+            return verdict(
+                false,
+                waitingFor(
+                    device,
+                    "$$$/LoupeView/OriginalRequiredAlert/DevelopMessageWithDevice=Before you can develop this photo, Talvo needs to finish uploading the original from ^1. Make sure Talvo is open on that device to complete the upload.",
+                    "$$$/LoupeView/OriginalRequiredAlert/DevelopMessageNoDevice=Before you can develop this photo, Talvo needs to finish uploading the original from the device it was imported on. Make sure Talvo is open on that device to complete the upload."));
+          });
+        return ZuCatPhotoInfo::canDevelopP(*catalog, assetId)->mapDataP([=](bool can, const Value& reason) {
+          if (can) return verdict(true);
+          return verdict(
+              false,
+              reason == "unsupportedFileType"
+                  ? fromZString(
+                        "$$$/LoupeView/OriginalUnsupportedFileType/DevelopMessage=This file cannot be developed with this version of Talvo.  Check for a newer version of Talvo to make adjustments to this file.")
+                  : fromZString(
+                        "$$$/LoupeView/OriginalCantBeDeveloped/NotSureWhy/DevelopMessage=This file cannot be developed."));
+        });
+      }));
 }
 
 struct Byline {
@@ -129,19 +118,12 @@ AnyPromise duplicateP(const Ref<Catalog>& catalog, const std::string& assetId,
         importDeviceP(catalog, assetId)
             ->mapDataP([](const Value& device) {
               TalErrors::post(
-                  {.title = fromZString("$$$/LoupeView/OriginalRequiredAlert/DuplicateTitle=Can't "
-                                        "duplicate yet"),
+                  {.title = fromZString(
+                       "$$$/LoupeView/OriginalRequiredAlert/DuplicateTitle=Can't duplicate yet"),
                    .message = waitingFor(
                        device,
-                       "$$$/LoupeView/OriginalRequiredAlert/DuplicateMessageWithDevice=Before you "
-                       "can duplicate this photo, Talvo needs to finish uploading the original "
-                       "from ^1. Make sure Talvo is open on that device to complete the upload.",
-                       "$$$/LoupeView/OriginalRequiredAlert/DuplicateMessageNoDevice=Before you "
-                       "can "
-                       "duplicate this photo, Talvo needs to finish uploading the original from "
-                       "the "
-                       "device it was imported on. Make sure Talvo is open on that device to "
-                       "complete the upload.")});
+                       "$$$/LoupeView/OriginalRequiredAlert/DuplicateMessageWithDevice=Before you can duplicate this photo, Talvo needs to finish uploading the original from ^1. Make sure Talvo is open on that device to complete the upload.",
+                       "$$$/LoupeView/OriginalRequiredAlert/DuplicateMessageNoDevice=Before you can duplicate this photo, Talvo needs to finish uploading the original from the device it was imported on. Make sure Talvo is open on that device to complete the upload.")});
             })
             ->runUntilDone();
         return Outcome::error("noOriginal");
@@ -210,11 +192,10 @@ void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& asse
     return AnyPromise(
         ZuCatPhotoInfo::abuseReportingUrlP(*catalog, assetId, "preview")
             ->observeP(TalErrors::postOnError(
-                {.title = fromZString("$$$/LoupeView/MoreActions/AbuseReportingAlert/Title=Service "
-                                      "unavailable"),
+                {.title = fromZString(
+                     "$$$/LoupeView/MoreActions/AbuseReportingAlert/Title=Service unavailable"),
                  .message = fromZString(
-                     "$$$/LoupeView/MoreActions/AbuseReportingAlert/Message=Unable to contact the "
-                     "service.  Please check your network connection and try again.")})));
+                     "$$$/LoupeView/MoreActions/AbuseReportingAlert/Message=Unable to contact the service.  Please check your network connection and try again.")})));
   });
   model.onOpen("shareUrl", "shares it at once, and gives its web address",
                [=] { return AnyPromise(TalLoupeModel::assetShareUrlP(catalog, assetId)); });
@@ -236,9 +217,8 @@ void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& asse
         ZuCatSharing::unshareAssetAndWaitP(*catalog, assetId)
             ->observeP(TalErrors::postOnError(
                 {.title = fromZString("$$$/AssetUnshare/Error/Title=Couldn^}t Stop Sharing"),
-                 .message = fromZString("$$$/AssetUnshare/Error/Message=Something went wrong "
-                                        "disabling sharing. Please check your network connection "
-                                        "or try again later.")}))
+                 .message = fromZString(
+                     "$$$/AssetUnshare/Error/Message=Something went wrong disabling sharing. Please check your network connection or try again later.")}))
             ->runUntilDoneP());
   });
 }
@@ -254,9 +234,8 @@ Promise<Value, bool> TalLoupeModel::assetShareUrlP(const Ref<Catalog>& catalog,
           })
           ->observeP(TalErrors::postOnError(
               {.title = fromZString("$$$/AssetShare/Error/Title=Couldn^}t Share"),
-               .message = fromZString("$$$/AssetShare/Error/Message=Something went wrong enabling "
-                                      "sharing for this item. Please check your network connection "
-                                      "or try again later.")}))));
+               .message = fromZString(
+                   "$$$/AssetShare/Error/Message=Something went wrong enabling sharing for this item. Please check your network connection or try again later.")}))));
 }
 
 Promise<Table> TalLoupeModel::shareUrlRecordP(const Ref<Catalog>& catalog,
@@ -281,12 +260,10 @@ AnyPromise TalLoupeModel::streamingPlaybackP(const Ref<Catalog>& catalog,
         const std::string reason = outcome.message();
         if (reason == "no_hls")
           return Outcome::error(fromZString(
-              "$$$/Library/Loupe/Video/Play/CantPlayNoHlsStream=Sorry, this video is still "
-              "processing and cannot be played yet.  Try again later."));
+              "$$$/Library/Loupe/Video/Play/CantPlayNoHlsStream=Sorry, this video is still processing and cannot be played yet.  Try again later."));
         if (reason == "missing_original")
-          return Outcome::error(
-              fromZString("$$$/Library/Loupe/Video/Play/CantPlayNoOriginal=Sorry, this video has "
-                          "not finished uploading.  Try again later."));
+          return Outcome::error(fromZString(
+              "$$$/Library/Loupe/Video/Play/CantPlayNoOriginal=Sorry, this video has not finished uploading.  Try again later."));
         if (reason == "not_authorized")
           return Outcome::error(fromZString(
               "$$$/Library/Loupe/Video/Play/NotAuthorized=Access forbidden due to copyright."));

@@ -37,34 +37,26 @@ std::string exportText(const Table& tally, const Value& reason) {
     if (number > 0) lines.push_back(fromZString(number == 1 ? one : several, number));
   };
   if (reason == "NoAccess")
-    lines.push_back(
-        fromZString("$$$/Tumblevane/MultiSelectSaveFinishedAlert/NoAccessMessage=Save to Camera "
-                    "Roll could not be completed because this library is no longer accessible."));
+    lines.push_back(fromZString(
+        "$$$/Tumblevane/MultiSelectSaveFinishedAlert/NoAccessMessage=Save to Camera Roll could not be completed because this library is no longer accessible."));
   if (reason == "Cancelled")
-    lines.push_back(
-        fromZString("$$$/Tumblevane/MultiSelectSaveFinishedAlert/"
-                    "CancelledMessage=Save to Camera Roll canceled."));
+    lines.push_back(fromZString(
+        "$$$/Tumblevane/MultiSelectSaveFinishedAlert/CancelledMessage=Save to Camera Roll canceled."));
   if (reason == "another_export_in_progress")
-    lines.push_back(
-        fromZString("$$$/Tumblevane/MultiSelectSaveFinishedAlert/another_export_in_progress=An "
-                    "internal error has occurred."));
+    lines.push_back(fromZString(
+        "$$$/Tumblevane/MultiSelectSaveFinishedAlert/another_export_in_progress=An internal error has occurred."));
   add(count("completed"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleCompleted=Saved ^1 photo successfully.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiCompleted=Saved ^1 photos successfully.");
   add(count("networkError"),
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleNetworkError=Could not save ^1 photo "
-      "because a network connection is not available.",
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiNetworkError=Could not save ^1 photos "
-      "because a network connection is not available.");
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleNetworkError=Could not save ^1 photo because a network connection is not available.",
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiNetworkError=Could not save ^1 photos because a network connection is not available.");
   add(count("miscError") + count("originalUnavailable"),
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleMiscError=Could not save ^1 photo because "
-      "an error occurred.",
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiMiscError=Could not save ^1 photos because "
-      "an error occurred.");
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleMiscError=Could not save ^1 photo because an error occurred.",
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiMiscError=Could not save ^1 photos because an error occurred.");
   if (lines.empty())
-    lines.push_back(
-        fromZString("$$$/Tumblevane/MultiSelectSaveFinishedAlert/UnknownError=An "
-                    "unknown error has occurred."));
+    lines.push_back(fromZString(
+        "$$$/Tumblevane/MultiSelectSaveFinishedAlert/UnknownError=An unknown error has occurred."));
   std::string text;
   for (const std::string& line : lines) text += (text.empty() ? "" : "\n") + line;
   return text;
@@ -182,11 +174,11 @@ Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
                   if (outcome.message() != "NameExists")
                     return TalErrors::post(AlbumErrors::createError());
                   TalErrors::post(
-                      {.title = fromZString("$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/"
-                                            "Title=Album Already Exists"),
-                       .message = fromZString("$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/"
-                                              "Message=An album named ^1 already exists.",
-                                              name)});
+                      {.title = fromZString(
+                           "$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/Title=Album Already Exists"),
+                       .message = fromZString(
+                           "$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/Message=An album named ^1 already exists.",
+                           name)});
                 })
                 ->mapDataP([=](std::string album) {
                   return ZuCatAlbums::addAssetsToAlbumP(*catalog, album, ids)
@@ -243,9 +235,8 @@ Ref<HxModel> TalPhotoActions::removeEventName(const Ref<Catalog>& catalog) {
         return ZuCatEvents::removeEventFromPhotosP(*catalog, assetIds)
             ->observeP(TalErrors::postOnError(
                 {.title = fromZString("$$$/Tumblevane/RemoveEvent/ErrorTitle=Error Removing Event"),
-                 .message =
-                     fromZString("$$$/Tumblevane/RemoveEvent/ErrorMessage=There was an error "
-                                 "while trying to remove the event.")}));
+                 .message = fromZString(
+                     "$$$/Tumblevane/RemoveEvent/ErrorMessage=There was an error while trying to remove the event.")}));
       });
   return model;
 }

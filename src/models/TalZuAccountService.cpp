@@ -67,11 +67,10 @@ AnyPromise endSessionP(const Ref<ZuUser>& user) {
 AnyPromise acceptInvitationP(const std::string& libraryId) {
   return ZuCatalogList::acceptCatalogInviteP(*neededUser(), libraryId)
       ->observeP(TalErrors::postOnError(
-          {.title = fromZString("$$$/Tumblevane/CatalogInvitation/AcceptErrorTitle=Could not "
-                                "accept invitation"),
+          {.title = fromZString(
+               "$$$/Tumblevane/CatalogInvitation/AcceptErrorTitle=Could not accept invitation"),
            .message = fromZString(
-               "$$$/Tumblevane/CatalogInvitation/AcceptErrorMessage=There was an error accepting "
-               "the invitation. Please check your network connection and try again.")}))
+               "$$$/Tumblevane/CatalogInvitation/AcceptErrorMessage=There was an error accepting the invitation. Please check your network connection and try again.")}))
       ->runUntilDoneP();
 }
 
@@ -90,11 +89,10 @@ AnyPromise declineInvitationP(const std::string& libraryId) {
             });
       })
       ->observeP(TalErrors::postOnError(
-          {.title = fromZString("$$$/Tumblevane/CatalogInvitation/RejectErrorTitle=Could not "
-                                "reject invitation"),
+          {.title = fromZString(
+               "$$$/Tumblevane/CatalogInvitation/RejectErrorTitle=Could not reject invitation"),
            .message = fromZString(
-               "$$$/Tumblevane/CatalogInvitation/RejectErrorMessage=There was an error rejecting "
-               "the invitation. Please check your network connection and try again.")}))
+               "$$$/Tumblevane/CatalogInvitation/RejectErrorMessage=There was an error rejecting the invitation. Please check your network connection and try again.")}))
       ->runUntilDoneP();
 }
 
@@ -161,8 +159,8 @@ AnyPromise TalZuAccountService::logoutP() {
         if (LkOAuth2Session::isWithoutTokens(outcome)) return;
         TalErrors::post(
             {.title = fromZString("$$$/Logout/Error/Title=Error Logging Out"),
-             .message = fromZString("$$$/Logout/Error/Message=Logout could not be completed. "
-                                    "Check your network connection and try again."),
+             .message = fromZString(
+                 "$$$/Logout/Error/Message=Logout could not be completed. Check your network connection and try again."),
              .type = "toast"});
       })
       ->runUntilDoneP();
