@@ -43,7 +43,7 @@ void reportRefusal(size_t requested, const Outcome& outcome) {
 
 }  // namespace
 
-Promise<void> PhotoChanges::deleteP(const Ref<Catalog>& catalog, const Table& assetIds) {
+Running<void> PhotoChanges::deleteP(const Ref<Catalog>& catalog, const Table& assetIds) {
   return ZuCatDeletion::deletePhotosP(*catalog, assetIds)
       ->observeP([requested = assetIds.length()](const Outcome& outcome) {
         if (outcome.isError()) reportRefusal(requested, outcome);
@@ -63,16 +63,12 @@ PendingError PhotoChanges::copyError() {
               "$$$/LoupeView/MoreActions/DuplicateAlert/Message=Failed to duplicate photo.")};
 }
 
-Promise<std::string> PhotoChanges::copyP(const Ref<Catalog>& catalog, const std::string& assetId,
-                                         const std::optional<std::string>& albumId) {
-  return HxZuRenditionServer::of(*catalog)
-      .prepareForCopyP(assetId)
-      ->mapDataP([=] {
-        return ZuCatCopying::copyPhotoP(
-            *catalog, assetId,
-            albumId ? ZuCatCopying::Albums::only(*albumId) : ZuCatCopying::Albums::all());
-      })
-      ->runUntilDoneP();
+Running<std::string> PhotoChanges::copyP(Ref<Catalog> catalog, std::string assetId,
+                                         std::optional<std::string> albumId) {
+  using ZuCatCopying::Albums;
+  co_await HxZuRenditionServer::of(*catalog).prepareForCopyP(assetId);
+  co_return ZuCatCopying::copyPhotoP(*catalog, assetId,
+                                     albumId ? Albums::only(*albumId) : Albums::all());
 }
 
 }  // namespace talvo

@@ -62,6 +62,55 @@ std::string exportText(const Table& tally, const Value& reason) {
   return text;
 }
 
+/// By their ids, a JPEG of each photo and its caption.
+Promise<Table> readyToShareP(Ref<Catalog> catalog, Table assetIds, Variable<double> progress) {
+  constexpr double kCaptionsAtATime = 20, kPreviewsAtATime = 10;
+  auto captionP = [catalog](std::string id) {
+    return ZuCatPhotoInfo::getAssetCaptionP(*catalog, id);
+  };
+  auto previewP = [=, done = std::make_shared<double>(0)](std::string id) {
+    return HxZuRenditionServer::of(*catalog).encodedPreviewP(id)->mapDataP(
+        [=] { progress.set(++*done / static_cast<double>(assetIds.length())); });
+  };
+  const Table read = co_await LkPromises::tableP(
+      {{"captions", LkPromises::mapArrayP(captionP, assetIds, kCaptionsAtATime)},
+       {"previews", LkPromises::mapArrayP(previewP, assetIds, kPreviewsAtATime)}});
+  const Table captions = read["captions"].table(), previews = read["previews"].table();
+  Table result;
+  for (size_t i = 1; i <= assetIds.length(); i++)
+    result.set(assetIds[i], Table{{"preview", previews[i]}, {"caption", captions[i]}});
+  co_return result;
+}
+
+PendingError nameTakenError(const std::string& name) {
+  return {
+      .title = fromZString(
+          "$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/Title=Album Already Exists"),
+      .message = fromZString(
+          "$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/Message=An album named ^1 already exists.",
+          name)};
+}
+
+Running<std::string> createAlbumP(Ref<Catalog> catalog, std::string name, Table assetIds) {
+  if (LkStringUtils::trim(name).empty()) co_return Outcome::error("InvalidName");
+  const Outcome created = co_await settled(ZuCatAlbums::createAlbumP(*catalog, name));
+  if (created.isError()) {
+    TalErrors::post(created.message() == "NameExists" ? nameTakenError(name)
+                                                      : AlbumErrors::createError());
+    co_return created;
+  }
+  const std::string album = created[0].toText();
+  co_await ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)
+      ->observeP(TalErrors::postOnError(AlbumErrors::addError()));
+  co_return album;
+}
+
+/// Gives the album's web address.
+Promise<Value> shareAlbumP(Ref<Catalog> catalog, std::string albumId) {
+  co_await ZuCatSharing::shareAlbumP(*catalog, albumId);
+  co_return ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere);
+}
+
 }  // namespace
 
 Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const Table& assetIds) {
@@ -91,28 +140,9 @@ Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const 
 }
 
 Ref<HxModel> TalPhotoActions::photoSharing(const Ref<Catalog>& catalog, const Table& assetIds) {
-  constexpr double kAtATime = 10;
   const Variable<double> progress(0);
-  const auto wanted = static_cast<double>(assetIds.length());
-  auto done = std::make_shared<int>(0);
-  Table result;
-  auto gathered =
-      LkPromises::allP(
-          [=](std::string id) {
-            return HxZuRenditionServer::of(*catalog).encodedPreviewP(id)->mapDataP(
-                [=](std::optional<Ref<DataBlob>> preview) {
-                  progress.set(++*done / wanted);
-                  return ZuCatPhotoInfo::getAssetCaptionP(*catalog, id)
-                      ->mapDataP([=](const Value& caption) mutable {
-                        result.set(id, Table{{"preview", preview ? Value(*preview) : Value()},
-                                             {"caption", caption}});
-                        return true;
-                      });
-                });
-          },
-          assetIds, kAtATime)
-          ->mapDataP([result] { return result; });
-  const AnyBehavior shown = LkReactivePromiseBridge::promiseToBehavior(gathered);
+  const AnyBehavior shown =
+      LkReactivePromiseBridge::promiseToBehavior(readyToShareP(catalog, assetIds, progress));
   auto model = make<HxModel>(LkReactive::tableB(Table{{"progress", progress}, {"result", shown}}));
   model->onEvent("cancelSharing", "ends it", [shown] { shown->close(); });
   return model;
@@ -162,39 +192,14 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
 Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(
       LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(catalog)}}));
-  model->onOpen(
-      "createAlbum(name, assetIds)", "makes an album of photos, and gives its id",
-      [catalog](std::string name, Table ids) {
-        if (LkStringUtils::trim(name).empty())
-          return LkPromises::resolvedPromiseP(Outcome::error("InvalidName"));
-        return AnyPromise(
-            ZuCatAlbums::createAlbumP(*catalog, name)
-                ->observeP([name](const Outcome& outcome) {
-                  if (!outcome.isError()) return;
-                  if (outcome.message() != "NameExists")
-                    return TalErrors::post(AlbumErrors::createError());
-                  TalErrors::post(
-                      {.title = fromZString(
-                           "$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/Title=Album Already Exists"),
-                       .message = fromZString(
-                           "$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/Message=An album named ^1 already exists.",
-                           name)});
-                })
-                ->mapDataP([=](std::string album) {
-                  return ZuCatAlbums::addAssetsToAlbumP(*catalog, album, ids)
-                      ->observeP(TalErrors::postOnError(AlbumErrors::addError()))
-                      ->mapDataP([album] { return album; });
-                })
-                ->runUntilDoneP());
-      });
+  model->onOpen("createAlbum(name, assetIds)", "makes an album of photos, and gives its id",
+                [catalog](std::string name, Table ids) {
+                  return AnyPromise(createAlbumP(catalog, name, ids));
+                });
   model->onOpen(
       "shareAlbum(albumId)", "shares an album, and gives its web address",
       [catalog](std::string albumId) {
-        return AnyPromise(ZuCatSharing::shareAlbumP(*catalog, albumId)
-                              ->mapDataP([=] {
-                                return ZuCatSharing::sharedAlbumUrlP(*catalog, albumId,
-                                                                     ZuCatSharing::Link::onceThere);
-                              })
+        return AnyPromise(shareAlbumP(catalog, albumId)
                               ->observeP(TalErrors::postOnError(AlbumErrors::shareError())));
       });
   model->onOpen("albumSettingsViewModel(albumId)", "an album's name, web link and deletion",
