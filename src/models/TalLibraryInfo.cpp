@@ -37,11 +37,6 @@ PendingError collaboratorsError() {
           "$$$/Tumblevane/SettingsPopover/CollaboratorsErrorMessage=There was an error updating the list of people you're sharing with.  Please check your network connection, and that you entered a valid email address.")};
 }
 
-void reloadLists(ZuUser& user) {
-  ZuCatalogList::requestCatalogReload(user);
-  ZuCatalogList::requestSharedCatalogReload(user);
-}
-
 Table insertRow(const char* channel, const char* state) {
   return {{"title", fromZString("$$$/CreateCatalog/Sharing/Item/InviteUsers=Invite users")},
           {"action", "inviteUsers"},
@@ -244,7 +239,7 @@ class Info final : public Closeable {
   Promise<void> renameP(const std::string& text) {
     const std::string before = name_;
     if (LkStringUtils::trim(text).empty() || text == before) {
-      reloadLists(*user_);
+      TalLibraryInfo::reloadLists(*user_);
       return Outcome::data(true);
     }
     return ZuCatUsers::renameCatalogP(*catalog_, text)
@@ -260,7 +255,7 @@ class Info final : public Closeable {
                      "$$$/Sidebar/CatalogInfo/RenameCatalogErrorMessage=There was an error renaming the library ^1 to ^2. Please check your network connection and try again.",
                      before, text)});
           }
-          reloadLists(*self->user_);
+          TalLibraryInfo::reloadLists(*self->user_);
         });
   }
 
@@ -282,16 +277,11 @@ class Info final : public Closeable {
   }
 
   Promise<void> leaveP() {
-    return Promise<void>(LkReactivePromiseBridge::behaviorToPromise(
-                             user_->emailB(), [](std::string_view email) { return !email.empty(); })
-                             ->mapDataP([self = Ref(this)](std::string_view email) {
-                               return ZuCatUsers::removeUserP_knownNonOwner(*self->catalog_, email);
-                             }))
-        ->observeP(TalErrors::postOnError(
-            {.title = fromZString(
-                 "$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorTitle=Could not leave library"),
-             .message = fromZString(
-                 "$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorMessage=There was an error leaving the library. Please check your network connection and try again.")}));
+    return TalLibraryInfo::leaveP(catalog_)->observeP(TalErrors::postOnError(
+        {.title = fromZString(
+             "$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorTitle=Could not leave library"),
+         .message = fromZString(
+             "$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorMessage=There was an error leaving the library. Please check your network connection and try again.")}));
   }
 
   /// One after the other; the first that fails ends it.
@@ -346,6 +336,17 @@ class Info final : public Closeable {
 };
 
 }  // namespace
+
+Running<void> TalLibraryInfo::leaveP(Ref<Catalog> catalog) {
+  const std::string email = co_await LkReactivePromiseBridge::behaviorToPromise(
+      catalog->zuUser().emailB(), [](std::string_view known) { return !known.empty(); });
+  co_await ZuCatUsers::removeUserP_knownNonOwner(*catalog, email);
+}
+
+void TalLibraryInfo::reloadLists(ZuUser& user) {
+  ZuCatalogList::requestCatalogReload(user);
+  ZuCatalogList::requestSharedCatalogReload(user);
+}
 
 Ref<HxModel> TalLibraryInfo::catalogInfoModel(const std::string& libraryId,
                                               const std::string& name) {
@@ -430,7 +431,7 @@ Ref<HxModel> TalLibraryInfo::createCatalogModel() {
             ->observeP([=](const Outcome& outcome) {
               if (outcome.isData()) {
                 if (outcome[1] == false) TalErrors::post(collaboratorsError());
-                return reloadLists(*user);
+                return TalLibraryInfo::reloadLists(*user);
               }
               if (!outcome.isError()) return;
               TalErrors::post(

@@ -62,11 +62,6 @@ AnyPromise endSessionP(const Ref<ZuUser>& user) {
   return user->logoutP();
 }
 
-void reloadLibraries(ZuUser& user) {
-  ZuCatalogList::requestSharedCatalogReload(user);
-  ZuCatalogList::requestCatalogReload(user);
-}
-
 // Invitations.
 
 AnyPromise acceptInvitationP(const std::string& libraryId) {
@@ -80,13 +75,11 @@ AnyPromise acceptInvitationP(const std::string& libraryId) {
 }
 
 Running<void> declineP(Ref<ZuUser> user, std::string libraryId) {
-  const std::string email = co_await LkReactivePromiseBridge::behaviorToPromise(
-      user->emailB(), [](std::string_view known) { return !known.empty(); });
   const auto catalog = Catalog::openDirectly(libraryId, user);
-  const Outcome removed = co_await settled(ZuCatUsers::removeUserP_knownNonOwner(*catalog, email));
+  const Outcome left = co_await settled(TalLibraryInfo::leaveP(catalog));
   catalog->close();
-  co_await removed;
-  reloadLibraries(*user);
+  co_await left;
+  TalLibraryInfo::reloadLists(*user);
 }
 
 AnyPromise declineInvitationP(const std::string& libraryId) {
@@ -232,7 +225,7 @@ Ref<HxModel> TalZuAccountService::appStateModel() {
   model->onEvent("saveDefaultCatalog(libraryId)", "chooses the library that the app opens",
                  [](std::string_view libraryId) { saveDefaultCatalog(libraryId); });
   model->onEvent("updateCatalogList", "has the lists of libraries fetched",
-                 [&state] { forEachUser(state.reload, reloadLibraries); });
+                 [&state] { forEachUser(state.reload, TalLibraryInfo::reloadLists); });
   return model;
 }
 
