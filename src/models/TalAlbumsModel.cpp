@@ -261,21 +261,17 @@ const char* renameCode(const Outcome& outcome) {
 }
 
 /// A mail that shows the album to friends.
-AnyPromise sharingInfoP(const Ref<Catalog>& catalog, const std::string& albumId) {
-  return ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere)
-      ->mapDataP([catalog](Value url) {
-        return LkReactivePromiseBridge::behaviorToPromise(
-                   catalog->zuUser().firstNameB(),
-                   [](std::string_view name) { return name != "(unknown)"; })
-            ->mapDataP([url](std::string_view name) {
-              return Table{
-                  {"sharedAlbumUrl", url},
-                  {"emailBodyText",
-                   fromZString(
-                       "$$$/AlbumShare/EmailMessageBody=<html><body>Hi,<br/><br/>I^}ve got some photos I really want you to see, so I^}ve shared an Zorva Talvo web gallery with you. Click <a href='^1'>here</a> to take a look!<br/><br/>^2</body></html>",
-                       LkStringUtils::escapeHtmlAttribute(url), LkStringUtils::escapeHtml(name))}};
-            });
-      });
+Promise<Table> sharingInfoP(Ref<Catalog> catalog, std::string albumId) {
+  const Value url =
+      co_await ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere);
+  const std::string name = co_await LkReactivePromiseBridge::behaviorToPromise(
+      catalog->zuUser().firstNameB(), [](std::string_view known) { return known != "(unknown)"; });
+  co_return Table{
+      {"sharedAlbumUrl", url},
+      {"emailBodyText",
+       fromZString(
+           "$$$/AlbumShare/EmailMessageBody=<html><body>Hi,<br/><br/>I^}ve got some photos I really want you to see, so I^}ve shared an Zorva Talvo web gallery with you. Click <a href='^1'>here</a> to take a look!<br/><br/>^2</body></html>",
+           LkStringUtils::escapeHtmlAttribute(url), LkStringUtils::escapeHtml(name))}};
 }
 
 }  // namespace
@@ -377,7 +373,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
         ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere));
   });
   model->onOpen("sharingInfo", "the web address, and a mail that tells friends of it",
-                [=] { return sharingInfoP(catalog, albumId); });
+                [=] { return AnyPromise(sharingInfoP(catalog, albumId)); });
   if (generation == Generation::newer)
     model->onOpen("TEMP_extendedModel(function)", "what a function of the host's makes of these",
                   [=](std::string_view function) {

@@ -209,6 +209,13 @@ void tellIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outcome
                                                               : PhotoChanges::saveError());
 }
 
+Running<void> resolveP(Ref<Catalog> catalog, std::string assetId,
+                       ZuCatConflicts::ResolveWith choice) {
+  if (choice == ZuCatConflicts::ResolveWith::fork)
+    co_await HxZuRenditionServer::of(*catalog).prepareForCopyP(assetId);
+  co_await ZuCatConflicts::resolveConflictP(*catalog, assetId, choice);
+}
+
 Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& assetId) {
   const Variable<bool> isResolving(false);
   auto details =
@@ -223,21 +230,13 @@ Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& ass
                 {&Conflict::isResolving, isResolving}}));
   model->onEvent("resolveConflict(assetId, resolveWith)",
                  "keeps one version, \"local\" or \"server\", or both: \"fork\"",
-                 [=](std::string_view id, std::string_view resolveWith) {
+                 [=](const std::string& id, std::string_view resolveWith) {
                    const auto choice = ZuCatConflicts::toResolveWith(resolveWith);
                    isResolving.set(true);
-                   const Promise<void> ready =
-                       choice == ZuCatConflicts::ResolveWith::fork
-                           ? HxZuRenditionServer::of(*catalog).prepareForCopyP(std::string(id))
-                           : Promise<void>(Outcome::data(true));
-                   return ready
-                       ->mapDataP([=, id = std::string(id)] {
-                         return ZuCatConflicts::resolveConflictP(*catalog, id, choice);
-                       })
-                       ->observeP([=](const Outcome& outcome) {
-                         isResolving.set(false);
-                         tellIfUnresolved(choice, outcome);
-                       });
+                   return resolveP(catalog, id, choice)->observeP([=](const Outcome& outcome) {
+                     isResolving.set(false);
+                     tellIfUnresolved(choice, outcome);
+                   });
                  });
   return model;
 }
