@@ -83,10 +83,12 @@ SharedBytes bodyOf(const Value& data, const HttpOptions& options) {
     auto file = files.openToRead(path);
     auto attributes = files.attributes(path);
     uint64_t size = attributes ? attributes->size : 0;
-    std::string bytes(options.length.value_or(size - std::min(start, size)), '\0');
+    const size_t length = options.length.value_or(size - std::min(start, size));
+    auto bytes = std::make_shared_for_overwrite<char[]>(length);
     // A file that has become shorter must not arrive as if it were whole.
-    if (file->read(start, bytes) < bytes.size()) throw Error("The file " + path + " has changed");
-    return bytes;
+    if (file->read(start, {bytes.get(), length}) < length)
+      throw Error("The file " + path + " has changed");
+    return {{bytes.get(), length}, bytes};
   }
   SharedBytes all =
       data.isText() ? SharedBytes(std::string(data.text())) : data.as<DataBlob>()->bytes();

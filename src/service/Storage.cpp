@@ -1,10 +1,11 @@
 #include "service/Storage.h"
 
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "core/Format.h"
 #include "core/Universe.h"
-#include "util/HxDigest.h"
 #include "util/LkDate.h"
 #include "util/LkFileUtils.h"
 
@@ -55,9 +56,11 @@ LkDatabaseSchema schema() {
   schema.addTable(
       "CREATE TABLE uploads( id TEXT PRIMARY KEY, catalog, asset, revision, type, isFinished )");
   schema.addIndex("CREATE INDEX uploads_asset ON uploads( catalog, asset )");
+  // Older databases also have a table "parts", which had a file for each.
   schema.addTable(
-      "CREATE TABLE parts( upload, number INTEGER, file, PRIMARY KEY( upload, number ) )");
-  schema.addIndex("CREATE INDEX parts_file ON parts( file )");
+      "CREATE TABLE uploadedParts( upload, number INTEGER, file, start INTEGER, size INTEGER, "
+      "PRIMARY KEY( upload, number ) )");
+  schema.addIndex("CREATE INDEX uploadedParts_file ON uploadedParts( file )");
   return schema;
 }
 
@@ -109,25 +112,65 @@ std::string Storage::write(const std::vector<SharedBytes>& pieces) {
 
 std::string Storage::keep(std::string_view bytes) { return write({SharedBytes(bytes, nullptr)}); }
 
-std::string Storage::join(const std::vector<std::string>& names) {
-  std::vector<SharedBytes> pieces;
-  for (const std::string& name : names) pieces.push_back(open(name));
-  return write(pieces);
+SharedBytes Storage::open(const std::string& name) { return files_.map(pathOf(name)); }
+
+Storage::Part Storage::keepPart(const std::string& upload, std::string_view bytes) {
+  // If this fails, nobody knows what the file holds, and the next part begins another.
+  auto known = growing_.extract(upload);
+  Growing growing = known ? std::move(known.mapped()) : Growing();
+  giveUp(growing.file);  // unless the transaction speaks of it
+  auto file = files_.openToAppend(pathOf(growing.file));
+  file->write(bytes);
+  file->sync();
+  if (growing.size == 0) files_.syncFolder(folder_);
+  Part part{.file = growing.file, .start = growing.size, .size = bytes.size()};
+  growing.digest.update(bytes);
+  growing.size += bytes.size();
+  growing_.emplace(upload, std::move(growing));
+  return part;
 }
 
-SharedBytes Storage::open(const std::string& name) { return files_.map(pathOf(name)); }
+SharedBytes Storage::open(const Part& part) {
+  auto file = std::make_shared<SharedBytes>(open(part.file));
+  return {file->view().substr(part.start, part.size), file};
+}
+
+std::string Storage::join(const std::string& upload, const std::vector<Part>& parts) {
+  // Even if this fails, nothing more is added to the file: it may have two names by then.
+  if (const auto growing = growing_.extract(upload)) {
+    const auto& [file, size, digest] = growing.mapped();
+    uint64_t end = 0;
+    const bool isInOrder = std::ranges::all_of(parts, [&](const Part& part) {
+      return part.file == file && part.start == std::exchange(end, end + part.size);
+    });
+    if (isInOrder && end == size) {
+      const std::string name = digest.digest().hex;
+      giveUp(name);  // unless the transaction speaks of it
+      try {
+        files_.addName(pathOf(file), pathOf(name));  // where the same bytes may be already
+        files_.syncFolder(folder_);
+        return name;
+      } catch (const DiskError&) {
+        // Some volumes can't do this.
+      }
+    }
+  }
+  std::vector<SharedBytes> pieces;
+  for (const Part& part : parts) pieces.push_back(open(part));
+  return write(pieces);
+}
 
 void Storage::deleteBinaries(std::string_view catalog, std::optional<std::string_view> asset) {
   Values ids{catalog};
   if (asset) ids.push(*asset);
   const std::string theirs = asset ? " WHERE catalog = ?1 AND asset = ?2" : " WHERE catalog = ?1";
   const std::string uploads = "( SELECT id FROM uploads" + theirs + " )";
-  Table files =
-      database_->gatherArrayOfArray("SELECT file FROM binaries" + theirs +
-                                        " UNION SELECT file FROM parts WHERE upload IN " + uploads,
-                                    ids);
+  Table files = database_->gatherArrayOfArray(
+      "SELECT file FROM binaries" + theirs +
+          " UNION SELECT file FROM uploadedParts WHERE upload IN " + uploads,
+      ids);
   for (const Value& row : files.items()) giveUp(row.table()[1].toText());
-  database_->exec("DELETE FROM parts WHERE upload IN " + uploads, ids);
+  database_->exec("DELETE FROM uploadedParts WHERE upload IN " + uploads, ids);
   for (const char* table : {"uploads", "binaries", "revisions"})
     database_->exec("DELETE FROM " + std::string(table) + theirs, ids);
 }
@@ -141,8 +184,8 @@ void Storage::giveUp(const std::string& name) {
 bool Storage::isSpokenOf(const std::string& name) {
   return database_
       ->exec(
-          "SELECT 1 FROM binaries WHERE file = ?1 UNION ALL SELECT 1 FROM parts WHERE file = ?1 "
-          "LIMIT 1",
+          "SELECT 1 FROM binaries WHERE file = ?1 UNION ALL "
+          "SELECT 1 FROM uploadedParts WHERE file = ?1 LIMIT 1",
           name)
       .has_value();
 }
@@ -150,7 +193,9 @@ bool Storage::isSpokenOf(const std::string& name) {
 void Storage::deleteGivenUp() noexcept {
   for (const std::string& name : std::exchange(givenUp_, {})) {
     try {
-      if (!isSpokenOf(name)) files_.remove(pathOf(name));
+      if (isSpokenOf(name)) continue;
+      std::erase_if(growing_, [&](const auto& each) { return each.second.file == name; });
+      files_.remove(pathOf(name));
     } catch (const Error&) {
       // It goes when the service starts anew.
     }

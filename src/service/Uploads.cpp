@@ -11,6 +11,10 @@ std::string masterOf(const Exchange& exchange) {
   return exchange.path.substr(0, exchange.path.find("/parts"));
 }
 
+std::string tagOf(const Storage::Part& part) {
+  return part.file + "-" + std::to_string(part.start);
+}
+
 }  // namespace
 
 Uploads::Uploads(Storage& storage, Binaries& binaries, const std::string& url, Routes& routes)
@@ -44,16 +48,29 @@ Table Uploads::uploadOf(const Exchange& exchange) {
   return *upload;
 }
 
+std::optional<Storage::Part> Uploads::partOf(const std::string& upload, double number) {
+  const auto row = storage_.database().exec(
+      "SELECT file, start, size FROM uploadedParts WHERE upload = ? AND number = ?", upload,
+      number);
+  if (!row) return std::nullopt;
+  return Storage::Part{.file = (*row)["file"].toText(),
+                       .start = static_cast<uint64_t>((*row)["start"].number()),
+                       .size = static_cast<uint64_t>((*row)["size"].number())};
+}
+
 HttpResponse Uploads::putPart(const Exchange& exchange) {
   if (uploadOf(exchange)["isFinished"] == Value(1)) refuseAsUnknown("The upload has ended");
   const std::string& upload = exchange.id("upload");
   int number = std::stoi(exchange.id("number"));
-  auto before = storage_.database().exec("SELECT file FROM parts WHERE upload = ? AND number = ?",
-                                         upload, number);
-  if (before) storage_.giveUp((*before)["file"].toText());
-  std::string file = storage_.keep(exchange.request.body.view());
-  storage_.database().exec("INSERT OR REPLACE INTO parts VALUES( ?, ?, ? )", upload, number, file);
-  return emptyAnswer(201, {{"ETag", "\"" + file + "\""}});
+  const std::string_view bytes = exchange.request.body.view();
+  auto part = partOf(upload, number);
+  if (!part || storage_.open(*part).view() != bytes) {
+    if (part) storage_.giveUp(part->file);
+    part = storage_.keepPart(upload, bytes);
+    storage_.database().exec("INSERT OR REPLACE INTO uploadedParts VALUES( ?, ?, ?, ?, ? )", upload,
+                             number, part->file, part->start, part->size);
+  }
+  return emptyAnswer(201, {{"ETag", "\"" + tagOf(*part) + "\""}});
 }
 
 HttpResponse Uploads::finish(const Exchange& exchange) {
@@ -63,20 +80,19 @@ HttpResponse Uploads::finish(const Exchange& exchange) {
 
   Value parts = exchange.json()["parts"];
   if (!parts.isTable() || parts.table().empty()) refuseAsInvalid();
-  std::vector<std::string> files;
+  std::vector<Storage::Part> known;
   double last = 0;
   for (const Value& part : parts.table().items()) {
     if (!part.isTable() || !part.table()["part_number"].isNumber()) refuseAsInvalid();
     double number = part.table()["part_number"].number();
-    auto known = storage_.database().exec("SELECT file FROM parts WHERE upload = ? AND number = ?",
-                                          exchange.id("upload"), number);
-    if (!known || (*known)["file"] != part.table()["etag"] || number <= last) refuseAsInvalid();
-    files.push_back((*known)["file"].toText());
+    auto stored = partOf(exchange.id("upload"), number);
+    if (!stored || part.table()["etag"] != tagOf(*stored) || number <= last) refuseAsInvalid();
+    known.push_back(std::move(*stored));
     last = number;
   }
   Document asset = binaries_.assetOf(exchange);
   binaries_.putMaster(exchange, std::move(asset), masterOf(exchange), upload["type"].toText(),
-                      storage_.join(files));
+                      storage_.join(exchange.id("upload"), known));
   deleteParts(exchange.id("upload"));
   storage_.database().exec("UPDATE uploads SET isFinished = 1 WHERE id = ?", exchange.id("upload"));
   return response;
@@ -91,7 +107,7 @@ HttpResponse Uploads::giveUp(const Exchange& exchange) {
 
 void Uploads::deleteParts(const std::string& upload) {
   Table files = storage_.database().gatherArrayOfArray(
-      "DELETE FROM parts WHERE upload = ? RETURNING file", upload);
+      "DELETE FROM uploadedParts WHERE upload = ? RETURNING file", upload);
   for (const Value& row : files.items()) storage_.giveUp(row.table()[1].toText());
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Masters that come in parts, so that a large one survives interruptions. Each part is a file of
-// its own until the client says that all are there.
+// Masters that come in parts, so that a large one survives interruptions. A part's ETag says where
+// it is kept, and so stays good as long as the part.
 
 #include "service/Binaries.h"
 
@@ -18,6 +18,7 @@ class Uploads {
   HttpResponse giveUp(const Exchange& exchange);
   /// The row of the exchange's upload. Refuses one that isn't there.
   Table uploadOf(const Exchange& exchange);
+  std::optional<Storage::Part> partOf(const std::string& upload, double number);
   void deleteParts(const std::string& upload);
 
   Storage& storage_;

@@ -80,8 +80,8 @@ class Call final : public Object {
         });
   }
 
-  Promise<bool> noteP(const Table& overlay, bool isComplete = false) {
-    return upload_->applyOverlayP(overlay)->mapDataP([isComplete] { return isComplete; });
+  Promise<bool> noteP(const Table& overlay) {
+    return upload_->applyOverlayP(overlay)->mapDataP([] { return false; });
   }
   static void warn(const std::string& why) {
     HxLogger::get("ZuCentralChunkedUpload")->warnf("Chunked upload encountered error: %s", why);
@@ -192,14 +192,10 @@ class Call final : public Object {
   Promise<bool> pollP() {
     const std::string url(*AssetFields::assemblyUrl.in(upload_->document));
     return upload_->putP(url, {}, withoutHeaders("HEAD"))
-        ->mapDataP([self = Ref(this), url](const Ref<DataBlob>& body, const Table& info) {
+        ->mapDataP([self = Ref(this)](const Ref<DataBlob>& body, const Table& info) {
           const ServiceAnswer answer({body, info});
           if (answer.isRefusal()) return self->restartP("Status Code: " + answer.reason());
-          if (answer.httpStatus / 100 != 2) return Promise<bool>(Outcome::data(false));
-          Table overlay;
-          AssetFields::chunkedUpload.remove(overlay);
-          AssetFields::masterLink.href.set(overlay, HxURI::parse(url).path);
-          return self->noteP(overlay, true);
+          return Promise<bool>(Outcome::data(answer.httpStatus / 100 == 2));
         });
   }
 

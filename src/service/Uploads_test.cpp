@@ -1,0 +1,117 @@
+#include "service/ServiceFixture.h"
+#include "util/LkStringUtils.h"
+
+namespace talvo::cloud {
+namespace {
+
+struct UploadsTest : ServiceFixture {
+  /// Begins with another photo.
+  void begin() {
+    tags.clear();
+    photo++;
+    revision = kCatalog + "/assets/" + id(photo) + "/revisions/" + id(photo);
+    expect(201, ann, "PUT", revision, R"({"subtype":"jpeg","payload":{}})");
+    expect(201, ann, "PUT", revision + "/master/parts", "", {{"Content-Type", "image/jpeg"}});
+    address = json()["links"].table()["self"].table()["href"].toText();
+  }
+  /// Whether the service confirms it.
+  bool put(int number, const std::string& bytes) {
+    response = service->answer(ann.request("PUT", address + "/" + std::to_string(number), bytes));
+    if (response.status != 201) return false;
+    const std::string tag(response.headers["ETag"]);
+    tags[number] = tag.substr(1, tag.size() - 2);
+    return true;
+  }
+  bool finish() {
+    std::string parts;
+    for (const auto& [number, tag] : tags)
+      parts +=
+          (parts.empty() ? "" : ",") + formatText(R"({"part_number":%d,"etag":"%s"})", number, tag);
+    response = service->answer(ann.request("POST", address, R"({"parts":[)" + parts + "]}"));
+    return response.status == 202;
+  }
+  std::string master() {
+    return std::string(service->answer(ann.request("GET", revision + "/master")).body.view());
+  }
+  size_t countFiles() { return device.disk().list(device.disk().root() + "/service/files").size(); }
+
+  int photo = 0;
+  std::string revision, address;
+  std::map<int, std::string> tags;
+};
+
+TEST_F(UploadsTest, ComeOutRightHoweverTheirPartsCame) {
+  constexpr size_t kPart = 1'000'000;
+  struct Case {
+    const char* steps;  // parts by number; "|" restarts the service
+    const char* result;
+    bool isCopied;
+    bool hasNoLinks = false;
+  };
+  const Case cases[] = {{"a1 b2 c3", "abc", false}, {"a1 a1 b2 a1 c3 b2", "abc", false},
+                        {"b2 a1", "ab", true},      {"a1 b2 c2", "ac", true},
+                        {"a1 b1", "b", true},       {"a1 | b2 c3", "abc", true},
+                        {"a1 b2 |", "ab", true},    {"a1 | b1", "b", false},
+                        {"a1 b2", "ab", true, true}};
+  for (const auto& [steps, result, isCopied, hasNoLinks] : cases) {
+    SCOPED_TRACE(steps);
+    begin();
+    for (const std::string& step : LkStringUtils::split(steps, " ")) {
+      if (step == "|") {
+        start();
+      } else {
+        EXPECT_TRUE(put(step[1] - '0', std::string(kPart, step[0])));
+      }
+    }
+    device.disk().faults = {.hasNoLinks = hasNoLinks, .room = kPart / 2};
+    EXPECT_EQ(finish(), !isCopied);
+    device.disk().faults = {.hasNoLinks = hasNoLinks};
+    EXPECT_TRUE(finish());
+    std::string whole;
+    for (const char* each = result; *each; each++) whole += std::string(kPart, *each);
+    EXPECT_TRUE(master() == whole);
+    EXPECT_EQ(countFiles(), 1U);
+    expect(204, ann, "DELETE", kCatalog + "/assets/" + id(photo));
+    EXPECT_EQ(countFiles(), 0U);
+  }
+}
+
+TEST_F(UploadsTest, GoOnWithTheConfirmedPartsWhicheverStepFails) {
+  for (const bool isKilled : {false, true}) {
+    bool isThrough = false;
+    for (uint64_t steps = 0; !isThrough; steps++) {
+      SCOPED_TRACE(steps);
+      begin();
+      auto bytesOf = [&](int part) {
+        return "\xff\xd8\xff" + std::to_string(photo) + std::string(1000, static_cast<char>(part));
+      };
+      auto sendRest = [&] {
+        for (int part : {1, 2, 3})
+          if (!tags.contains(part) && !put(part, bytesOf(part))) return false;
+        return finish();
+      };
+      device.disk().faults = {.worksFor = steps};
+      isThrough = sendRest();
+      if (isKilled) service->close();
+      device.disk().faults = {};
+      if (isKilled) {
+        device.disk().losePower();
+        start();
+      }
+      // What is added now mustn't get into the file of a finish that failed.
+      const auto confirmed = tags;
+      if (!isThrough) put(4, "unwanted");
+      tags = confirmed;
+      const std::string whole = bytesOf(1) + bytesOf(2) + bytesOf(3);
+      ASSERT_TRUE(sendRest()) << response.status;
+      ASSERT_TRUE(master() == whole);
+      begin();
+      expect(201, ann, "PUT", revision + "/master", whole, {{"Content-Type", "image/jpeg"}});
+      ASSERT_TRUE(master() == whole);
+    }
+    EXPECT_GT(photo, 20);
+  }
+}
+
+}  // namespace
+}  // namespace talvo::cloud
