@@ -255,6 +255,7 @@ TEST_F(CoroutineTest, TellsWhereItWasWhenItThrows) {
 struct Counter final : Closeable {
   std::string_view className() const noexcept override { return "Counter"; }
   Running<void> addP(double number) {
+    if (number == 0) co_return;
     co_await HxTimer::afterDelayP(1);
     sum += number;
   }
@@ -275,6 +276,7 @@ TEST_F(CoroutineTest, IsCarriedOutWhoeverKeepsItIfItSaysSo) {
   static_assert(std::same_as<PromisedBy<decltype(add)>, Promise<void>>);
   counter->addP(1);
   counter->addAllP("ab");
+  EXPECT_TRUE(counter->addP(0)->isResolved());
   EXPECT_EQ(outcomeOf(counter->addAllP("")), "error, There are no numbers.");
   (void)counter->sumP();  // what it has begun goes on
   EXPECT_EQ(counter->sum, 0);

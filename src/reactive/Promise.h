@@ -153,8 +153,9 @@ class [[nodiscard]] Promise : public AnyPromise, public PromiseMethods<T...> {
 template <class... T>
 class Running : public Promise<T...> {
  public:
+  /// (By reference: a coroutine that has ended at once has no place left for a copy.)
   template <std::convertible_to<Promise<T...>> P>
-  Running(P promise, Closeable* pool = nullptr) : Promise<T...>(std::move(promise)) {
+  Running(const P& promise, Closeable* pool = nullptr) : Promise<T...>(promise) {
     (*this)->runUntilDone(pool);
   }
 };
