@@ -209,7 +209,7 @@ void mapOriginalsInDocuments(const Table& asset, Emit& emit) {
 
 IndexTables::Definition IndexTables::ofTransfers() {
   // What is lost is looked for by the device that imported it: so its name decides, too.
-  const std::string version = Universe::current().process().use<LkDeviceUtils>().deviceName;
+  const std::string version = "2 " + Universe::current().process().use<LkDeviceUtils>().deviceName;
   return {
       .tables =
           {{.sql = "CREATE TABLE zuUploadStatus( zuUploadStatus, docType, captureDate, albumId, "

@@ -112,7 +112,8 @@ HxIndexStoreSchema ZuCatalogIndexDefinitions::indexStoreSchema() {
     schema.addTable(
         declared(description.table(), known == own.end() ? native(map) : known->second));
   }
-  if (HxCapabilities::getCapability("ZuDocStore.disable"))
+  if (HxCapabilities::getCapability("ZuDocStore.disable") &&
+      !schema.tables().contains("zuSyncStatusForUI"))
     HxZuSyncStatus::generateIndexSchema(schema);
   for (auto [name, sql] : indexes) schema.addIndex(std::string(sql.text()));
   return schema;

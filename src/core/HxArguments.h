@@ -40,3 +40,13 @@ void registerChecker(std::string_view name, const Table& set);
 void unregisterChecker(std::string_view name);
 
 }  // namespace talvo::HxArguments
+
+namespace talvo {
+
+/// The former name.
+namespace [[deprecated(
+    "LkArguments namespace was renamed to HxArguments. Please update code.")]] LkArguments {
+using namespace HxArguments;
+}
+
+}  // namespace talvo

@@ -20,4 +20,8 @@ void logError(std::string_view name) noexcept {
     LkLogging::log("debug").error("Error in '" + std::string(name) + "': " + currentErrorMessage());
 }
 
+void logMissing(std::string_view name) noexcept {
+  LkLogging::log("debug").error("No function for '" + std::string(name) + "'");
+}
+
 }  // namespace talvo::LkLuaUtils::detail

@@ -16,6 +16,7 @@ bool isTrue(const T& value) noexcept {
 }
 [[noreturn]] void failLoudly(const std::string& message);
 void logError(std::string_view name) noexcept;
+void logMissing(std::string_view name) noexcept;
 
 }  // namespace detail
 
@@ -34,9 +35,12 @@ V assertft(V value, std::string_view format, const T&... values) {
   detail::failLoudly(sizeof...(T) ? formatText(format, values...) : std::string(format));
 }
 
-/// Runs the work. An error is logged with the name, unless it is the cancel error; false then.
+/// Runs the work. An error is logged with the name, unless it is the cancel error, and so is an
+/// empty function; false then.
 template <class F>
 bool dpcall(std::string_view name, F&& work) noexcept {
+  if constexpr (std::is_constructible_v<bool, F&>)
+    if (!static_cast<bool>(work)) return detail::logMissing(name), false;
   try {
     work();
     return true;

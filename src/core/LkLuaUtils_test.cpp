@@ -42,8 +42,10 @@ TEST_F(LkLuaUtilsTest, AProtectedCallLogsFailuresButNoCancel) {
   }));
   EXPECT_EQ(x, 42);
   EXPECT_FALSE(dpcall("canceled", [] { LkCancelErrors::throwCancelError(); }));
+  EXPECT_FALSE(dpcall("missing", std::function<void()>()));
   EXPECT_THAT(device.printed(),
-              ElementsAre("> LkLog debug: ERROR Error in 'decrement': broken 100%"));
+              ElementsAre("> LkLog debug: ERROR Error in 'decrement': broken 100%",
+                          "> LkLog debug: ERROR No function for 'missing'"));
 }
 
 }  // namespace

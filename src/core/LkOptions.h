@@ -56,6 +56,8 @@ class LkOptions {
 
   /// The one of these names that was given. Raises an Error when there are several, or none.
   constexpr std::string_view exactlyOneOf(std::string_view names) const {
+    if (names.find_first_not_of(" |") == names.npos)
+      throw Error("Allowed set for LkOptions.exactlyOneOf should not be empty");
     std::string_view found;
     while (true) {
       std::string_view name = detail::takeOption(names);

@@ -22,6 +22,8 @@ TEST(LkOptionsTest, RefusesWhatDoesNotFit) {
             "Options table has both key a and key b");
   EXPECT_EQ(errorOf([] { Options("long").exactlyOneOf("a | b"); }),
             "Options table did not have any of the specified options");
+  EXPECT_EQ(errorOf([] { Options("a").exactlyOneOf(" | "); }),
+            "Allowed set for LkOptions.exactlyOneOf should not be empty");
 }
 
 }  // namespace

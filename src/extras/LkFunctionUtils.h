@@ -1,7 +1,8 @@
 #pragma once
 
-// Functions that remember.
+// Functions made of functions, and functions that remember.
 
+#include "core/LkTableUtils.h"
 #include "core/WeakCache.h"
 
 namespace talvo {
@@ -31,6 +32,27 @@ requires(std::tuple_size_v<ParametersOf<F>> == 1) class MemoizedFunction {
 };
 
 namespace LkFunctionUtils {
+
+/// Take anything; one gives nothing, the other what it is given.
+inline constexpr auto nop = [](Args) {};
+inline constexpr auto identity = [](Args values) { return Values(values); };
+/// Always gives these values.
+inline Function constantFn(const Values& values) {
+  return Function([values](Args) { return values; });
+}
+/// The function with its first argument filled in.
+inline Function bind1stFn(const Function& function, const Value& first) {
+  return Function([function, first](Args rest) {
+    Values arguments{first};
+    arguments.append(rest);
+    return function(Args(arguments));
+  });
+}
+/// Gives a table's field.
+inline auto fieldExtractorFn(const Value& field) {
+  if (field.isAbsent()) throw Error("nil field selectors are not allowed");
+  return [field](const Value& table) { return LkTableUtils::derefOpt(table, field); };
+}
 
 template <class F>
 MemoizedFunction<F> memoizeFn(F function) {

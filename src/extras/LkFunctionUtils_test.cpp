@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "core/Outcome.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -53,6 +54,20 @@ TEST_F(LkFunctionUtilsTest, AMemoizedFunctionRemembersPlainResultsButNoErrors) {
   EXPECT_TRUE(nothing("x").isAbsent());
   EXPECT_TRUE(nothing("x").isAbsent());
   EXPECT_EQ(calls, 10);
+}
+
+TEST_F(LkFunctionUtilsTest, FunctionsMadeOfFunctionsKeepEachArgumentInItsPlace) {
+  using namespace LkFunctionUtils;
+  const Function both = [](double a, double b) { return Values{a + b, a - b}; };
+  EXPECT_EQ(Outcome("data", bind1stFn(both, 30)(4)).toText(), "data, 34, 26");
+  EXPECT_EQ(Function(identity)(1, Value(), 3).size(), 3);
+  EXPECT_EQ(Function(nop)(1, 2).size(), 0);
+  EXPECT_EQ(constantFn({"x", Value()})(5).size(), 2);
+
+  const Table photos =
+      Table::list({Table{{"id", "a"}}, Table{{"id", "b"}}, Table(), Table{{"id", "a"}}});
+  const Table ids = LkTableUtils::mapArrayToSet(fieldExtractorFn("id"), photos);
+  EXPECT_TRUE(LkTableUtils::deepEquals(ids, Table{{"a", "a"}, {"b", "b"}}));
 }
 
 }  // namespace

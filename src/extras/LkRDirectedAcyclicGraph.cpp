@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Error.h"
+#include "core/HxDebugTraceback.h"
 
 namespace talvo::LkRDirectedAcyclicGraph {
 
@@ -15,7 +16,9 @@ bool isAmong(const std::vector<GraphNode*>& nodes, const DAGNode& node) {
 }  // namespace
 
 DAGNode& DAGFunctions::assertNode(const DAGRef& node, const char* context) const {
-  if (!isNode(node)) throw Error("Expected to be passed a node (" + std::string(context) + ")");
+  if (!isNode(node))
+    throw Error("Expected to be passed a node (" + std::string(context) +
+                "): " + HxDebugTraceback::traceback().toText());
   return *node;
 }
 
@@ -80,7 +83,7 @@ void DAGFunctions::markNodeAsBase(const DAGRef& ref) {
   NodeGraph::setBase(node);
 }
 
-std::vector<DAGRef> DAGFunctions::successors(const DAGRef& node) const {
+std::vector<DAGRef> DAGFunctions::iterSuccessors(const DAGRef& node) const {
   std::vector<DAGRef> result;
   for (GraphNode* successor : NodeGraph::successors(assertNode(node, "iterSuccessors")))
     result.emplace_back(static_cast<DAGNode*>(successor));

@@ -53,6 +53,8 @@ class DAGFunctions {
   DAGRef initNode(DAGRef node, std::string kind, std::initializer_list<DAGRef> predecessors = {},
                   bool isBase = false);
   bool isNode(const Value& value) const noexcept;
+  /// Gives the node; raises an Error for anything else, which names the context.
+  DAGNode& assertNode(const DAGRef& node, const char* context) const;
 
   /// Raises the Error "Cannot add cyclic link" for a link that would close a cycle.
   void addLink(const DAGRef& predecessor, const DAGRef& successor);
@@ -60,7 +62,7 @@ class DAGFunctions {
   void disconnectNodeAndMarkAsDone(const DAGRef& node);
   void markNodeAsBase(const DAGRef& node);
 
-  std::vector<DAGRef> successors(const DAGRef& node) const;
+  std::vector<DAGRef> iterSuccessors(const DAGRef& node) const;
   bool nodeHasPredecessor(const DAGRef& node) const;
   bool nodeIsBase(const DAGRef& node) const;
   bool nodeIsDone(const DAGRef& node) const;
@@ -73,7 +75,6 @@ class DAGFunctions {
   void checkSuccessors(const DAGRef& node, const std::vector<DAGRef>& expected) const;
 
  private:
-  DAGNode& assertNode(const DAGRef& node, const char* context) const;
   std::string nameOf(const DAGNode& node) const;
   void link(DAGNode& predecessor, DAGNode& successor);
   void unlink(DAGNode& predecessor, DAGNode& successor);

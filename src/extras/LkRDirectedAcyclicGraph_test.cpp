@@ -78,7 +78,8 @@ TEST_F(Graph, tellsOfSuccessorsAndKnowsItsOwnNodes) {
 
   EXPECT_FALSE(graph.isNode(b));
   EXPECT_THAT([&] { graph.addLink(node(), b); },
-              ThrowsMessage<Error>("Expected to be passed a node (addLink: successor)"));
+              ThrowsMessage<Error>(testing::StartsWith(
+                  "Expected to be passed a node (addLink: successor): stack traceback:\n")));
   EXPECT_THAT([&] { watched.initNode(b, "again"); },
               ThrowsMessage<Error>("Node table appears to have already been used."));
   EXPECT_THAT([&] { watched.checkSuccessors(b, {b}); },

@@ -2,6 +2,8 @@
 
 // Loops that go on when one item fails.
 
+#include <iterator>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -37,6 +39,15 @@ std::optional<std::string> pdrain(Next next, Action action, OnError onError) {
       }
     }
   }
+}
+
+/// The same over the elements of a container.
+template <class Container, class Action, class OnError>
+std::optional<std::string> pdoWithIterator(Container& container, Action action, OnError onError) {
+  auto next = std::begin(container);
+  return pdrain([&] { return next == std::end(container) ? nullptr : std::addressof(*next++); },
+                [&](auto* element) { action(*element); },
+                [&](const std::string& message, auto* element) { onError(message, *element); });
 }
 
 }  // namespace talvo::LkPCallLoops

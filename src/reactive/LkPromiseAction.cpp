@@ -118,7 +118,8 @@ void LkPromiseAction::onClose() {
   if (state_ == State::waiting) {
     state_ = State::done;
     if (engine_.debug() && !suppressesCloseLogging_ && HxCloseSupport::isProcessingCloseNetwork())
-      engine_.print("Closing action " + describeCallback());
+      engine_.print("Closing action " + describeCallback() +
+                    " from traceback: " + HxDebugTraceback::traceback().toText());
     dropCallback();
   }
   if (const Ref<LkPromise> source = source_) {
@@ -130,7 +131,7 @@ void LkPromiseAction::onClose() {
 
 void LkPromiseAction::unreferenced() noexcept {
   if (state_ == State::waiting && !isOwned_)
-    engine_.reportLimbo("Action left in limbo. Closing." + describeCallback());
+    engine_.reportLimbo("Action", "Action left in limbo. Closing." + describeCallback());
   PromiseTarget::unreferenced();
 }
 

@@ -88,6 +88,13 @@ template <Callback F>
 AnyPromise callP(F fn, Values arguments) {
   return argTupleP(std::move(arguments))->mapDataP_new(std::move(fn));
 }
+/// `fn` as a function that takes promises too: `liftP(add)(widthP, 7)`.
+template <Callback F>
+auto liftP(F fn) {
+  return [fn = std::move(fn)](const auto&... arguments) {
+    return callP(fn, Values{Value(arguments)...});
+  };
+}
 /// A copy of a table in which promises, at any depth, are replaced by their data.
 Promise<Table> tableP(const Table& pattern);
 /// Calls `step` until its first value is true, and gives that pass's outcome.

@@ -116,7 +116,9 @@ TEST_F(LkPromisesTest, AnActionThatNobodyOwnsNeverRuns) {
   bool hasRun = false;
   (void)promise->whenResolvedDo([&] { hasRun = true; });
   EXPECT_EQ(DEBUG_getLimboCount(), 1);
-  EXPECT_THAT(device.printed(), ElementsAre(HasSubstr("Action left in limbo. Closing.")));
+  EXPECT_THAT(device.printed(),
+              ElementsAre(AllOf(HasSubstr("Action left in limbo. Closing.function "),
+                                HasSubstr("LkPromises_test.cpp"))));
   resolver->resolve(Outcome::data());
   EXPECT_FALSE(hasRun);
 }
@@ -435,6 +437,7 @@ TEST_F(LkPromisesTest, TuplesJoinWhatPromisesBring) {
            {1}),
        "data, Hi, 1, 2"},
       {callP([] {}, {1, 2}), "data, 1, 2"},
+      {liftP(sum)(late, 4), "data, 7"},
   };
   for (auto& [promise, outcome] : cases) promise->runUntilDone();
   resolvePending();

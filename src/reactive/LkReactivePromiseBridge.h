@@ -30,3 +30,12 @@ requires(sizeof...(T) > 0) Promise<T...> behaviorToPromise(const Behavior<T...>&
 }
 
 }  // namespace talvo::LkReactivePromiseBridge
+
+namespace talvo {
+
+template <class... T>
+AnyBehavior PromiseMethods<T...>::untilResolvedB(Packed value) const {
+  return LkReactivePromiseBridge::promiseToBehavior(self(), std::move(value));
+}
+
+}  // namespace talvo

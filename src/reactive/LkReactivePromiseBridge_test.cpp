@@ -24,7 +24,7 @@ struct PromiseBridge : sim::Simulated {
 
 TEST_F(PromiseBridge, aBehaviourHoldsTheOutcomeOnceItIsThere) {
   auto [promise, resolver] = LkPromises::promiseP(/*obeysStop=*/true);
-  Behavior now = promiseToBehavior(promise, "loading");
+  Behavior now = promise->untilResolvedB("loading");
   EXPECT_EQ(now->valueNow(), "loading");
   resolver->resolve(Outcome::error("offline"));
   EXPECT_EQ(now->errorNow(), "offline");

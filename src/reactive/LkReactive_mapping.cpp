@@ -78,14 +78,15 @@ class SkipErrorsNode final : public Base {
   }
 };
 
-/// What the function makes of the current value; `none` if that is nothing.
+/// What the function makes of the current value; `none` if it skips that.
 Packed startWith(Reaction reaction, const Packed& now, Packed none) {
   switch (reaction.kind) {
     case Reaction::Kind::same:
       return now;
     case Reaction::Kind::skip:
-    case Reaction::Kind::done:
       return none;
+    case Reaction::Kind::done:
+      return Value();
     default:
       return std::move(reaction.value);
   }

@@ -273,6 +273,7 @@ TEST_F(Reactive, markersForTheFirstValueOfABehaviour) {
   EXPECT_TRUE(variable->mapB(done)->isDone());
   EXPECT_THAT(variable->mapB(skip), Reads("nil"));
   EXPECT_THAT(variable->rawMapB(skip), Reads(""));
+  EXPECT_THAT(variable->rawMapB(done), Reads("nil"));
   Behavior mapped = variable->mapB(same), rawMapped = variable->rawMapB(rawSame);
   EXPECT_THAT(mapped, Reads("Hello!"));
   for (int i = 1; i <= 10; i++) {

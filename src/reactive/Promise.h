@@ -8,6 +8,10 @@
 
 namespace talvo {
 
+class Packed;
+template <class... T>
+class Behavior;
+
 namespace LkPromises {
 /// One that has resolved.
 AnyPromise resolvedPromiseP(Outcome outcome);
@@ -74,6 +78,10 @@ class PromiseMethods {
   /// Runs `fn` over the elements of the list that this promise gives; see LkPromises::allP.
   template <Callback F>
   Promise<bool> mapAllP(F fn, double limit = 1) const;
+
+  /// A behaviour that holds the value until the outcome is there, and then that
+  /// (LkReactivePromiseBridge.h).
+  Behavior<> untilResolvedB(Packed value) const;
 
   // Consuming.
 

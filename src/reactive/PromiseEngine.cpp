@@ -43,6 +43,8 @@ void PromiseEngine::deliver(PromiseTarget& target) {
   if (!target.source_) return;  // an action that was closed meanwhile
   if (target.priority_ <= kMinimumPriority && target.canStall(target.source_->outcome_)) {
     target.isStalled_ = true;
+    if (debug_)
+      print("Stalling promise transform: " + static_cast<LkPromise&>(target).describeTransform());
   } else {
     target.arrive();
   }
@@ -194,9 +196,11 @@ void PromiseEngine::setPriority(PromiseTarget& first, double priority) {
 
 // What was left behind.
 
-void PromiseEngine::reportLimbo(const std::string& what) {
+void PromiseEngine::reportLimbo(const char* kind, const std::string& what) {
   ++limboCount_;
-  print(what);
+  print(debug_ ? what + "\n" + kind + " limbo check failed at " +
+                     HxDebugTraceback::traceback().toText({"PromiseEngine", "LkPromiseAction"})
+               : what);
 }
 
 void PromiseEngine::cancelWhenIdle(LkPromise* promise) {
@@ -243,7 +247,7 @@ void LkPromise::unreferenced() noexcept {
     if (resolver->isStarted_) engine_.stopWhenIdle(Ref<PromiseResolver>(resolver));
   }
   if (!isUsed_ && engine_.debug())
-    engine_.reportLimbo("Promise was made and never used: " + describeTransform());
+    engine_.reportLimbo("Promise", "Promise was made and never used: " + describeTransform());
   PromiseTarget::unreferenced();
 }
 

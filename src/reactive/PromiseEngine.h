@@ -50,8 +50,8 @@ class PromiseEngine final : public ModuleState {
 
   static Ref<LkPromise> forResolver(Ref<PromiseResolver> resolver, LkPromises::ResolverLink link);
 
-  /// Something was made, and dropped before anybody used it.
-  void reportLimbo(const std::string& what);
+  /// An "Action" or a "Promise" was made, and dropped before anybody used it.
+  void reportLimbo(const char* kind, const std::string& what);
   size_t limboCount() const noexcept { return limboCount_; }
 
   // Left behind: a promise whose resolver has gone is canceled, a resolver whose promise has gone

@@ -1,5 +1,6 @@
 #include "sync/HxZuSyncCycle.h"
 
+#include "reactive/Coroutine.h"
 #include "sync/UploadQueues.h"
 
 namespace talvo {
@@ -9,93 +10,60 @@ namespace {
 using HxZuSyncCycle::Context;
 using namespace UploadQueues;
 
-class CycleRun final : public Object {
- public:
-  explicit CycleRun(const Context& context) : context_(context) {}
-  std::string_view className() const noexcept override { return "HxZuSyncCycle"; }
+constexpr const char* kEditsSince = R"(
+    SELECT docId FROM zuUploadStatus
+    WHERE validRev >= ? AND zuUploadStatus != '_conflict'
+      AND docId NOT IN ( SELECT docId FROM TEMP_ids ) LIMIT 1)";
 
-  Promise<bool, int> runP() {
-    capture_->set("runOneCycleP", true);
-    Ref<CycleRun> self(this);
-    return context_.download.docStore->docChangeCounterP()
-        ->mapDataP([self](int64_t counter) {
-          self->begunAt_ = counter;
-          return HxZuDownloadTask::downloadLatestFromZuP(self->context_.download);
-        })
-        ->mapDataP([self](bool hadUpdates, int count) {
-          self->received_ = count;
-          self->note(hadUpdates);
-          return reviewPostponedP(self->context_);
-        })
-        ->mapDataP([self] {
-          return self->stepP("processDeleteAssetQueueP_DONE", processDeleteQueueP(self->context_));
-        })
-        ->mapDataP([self] {
-          return self->stepP("processUploadQueueP_DONE",
-                             processUploadQueueP(self->context_, Urgency::beforeMemberships));
-        })
-        ->mapDataP([self](bool hasSent) {
-          self->hasSent_ = hasSent;
-          return self->stepP("processAlbumAssetQueueP_DONE",
-                             hasSent ? nothingP() : processAlbumAssetQueueP(self->context_));
-        })
-        ->mapDataP([self](bool hasSent) {
-          return self->stepP("processSlowUploadQueueP_DONE",
-                             hasSent || self->hasSent_
-                                 ? nothingP()
-                                 : processUploadQueueP(self->context_, Urgency::all));
-        })
-        ->mapDataP([self] { return self->endP(); });
-  }
-
-  const SourceEvent activityE = LkReactive::sourceE();
-
- private:
-  static Promise<bool> nothingP() { return Outcome::data(false); }
-
-  void note(bool didSomething) {
-    didAnything_ = didAnything_ || didSomething;
+Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
+  const Ref<ErrorCapture> capture = context.download.errorCapture->begin("syncCycle");
+  capture->set("runOneCycleP", true);
+  bool didAnything = false;
+  auto note = [&](bool didSomething) {
+    didAnything = didAnything || didSomething;
     if (didSomething && !activityE->hasBeenOrWillBeClosed()) activityE->post(true);
-  }
-  Promise<bool> stepP(const char* mark, const Promise<bool>& step) {
-    return step->mapDataP([self = Ref(this), mark](bool hasMoved) {
-      self->capture_->set(mark, true);
-      self->note(hasMoved);
-      return hasMoved;
-    });
-  }
+  };
+  const int64_t begunAt = co_await context.download.docStore->docChangeCounterP();
 
-  /// An edit that came after its step had passed is a reason for another cycle.
-  Promise<bool, int> endP() {
-    if (didAnything_) return Outcome::data(true, received_);
-    return context_.download.docStore->docChangeCounterP()
-        ->mapDataP([self = Ref(this)](int64_t counter) {
-          self->context_.memory->seenUpTo = counter;
-          return self->context_.download.indexStore->queryP(
-              "SELECT docId FROM zuUploadStatus WHERE validRev >= ? AND zuUploadStatus != "
-              "'_conflict' AND docId NOT IN ( SELECT docId FROM TEMP_ids ) LIMIT 1",
-              {self->begunAt_}, self->context_.memory->postponed.ids());
-        })
-        ->mapDataP([self = Ref(this)](const Rows& edits) -> Resolved<bool, int> {
-          const Postponed& postponed = self->context_.memory->postponed;
-          if (edits.empty() && !postponed.empty()) return Outcome::error(postponed.failure());
-          return {!edits.empty(), self->received_};
-        });
-  }
+  const auto [hadUpdates, received] =
+      co_await HxZuDownloadTask::downloadLatestFromZuP(context.download);
+  note(hadUpdates);
 
-  const Context context_;
-  const Ref<ErrorCapture> capture_ = context_.download.errorCapture->begin("syncCycle");
-  int64_t begunAt_ = 0;  // the next change counter then
-  int received_ = 0;
-  bool didAnything_ = false;
-  bool hasSent_ = false;
-};
+  co_await reviewPostponedP(context);
+  note(co_await processDeleteQueueP(context));
+  capture->set("processDeleteAssetQueueP_DONE", true);
+
+  // Albums, shares, and the fields of photos. The service has to know a new photo before anything
+  // else of it can follow.
+  const bool hasSentFields = co_await processUploadQueueP(context, Urgency::beforeMemberships);
+  note(hasSentFields);
+  capture->set("processUploadQueueP_DONE", true);
+
+  // Which albums it lies in.
+  const bool hasSentMemberships = !hasSentFields && co_await processAlbumAssetQueueP(context);
+  note(hasSentMemberships);
+  capture->set("processAlbumAssetQueueP_DONE", true);
+
+  // Its renditions; and its original, once no photo has renditions to send.
+  if (!hasSentFields && !hasSentMemberships)
+    note(co_await processUploadQueueP(context, Urgency::all));
+  capture->set("processSlowUploadQueueP_DONE", true);
+  if (didAnything) co_return {true, received};
+
+  // An edit that came after its step had passed is a reason for another cycle.
+  context.memory->seenUpTo = co_await context.download.docStore->docChangeCounterP();
+  const Postponed& postponed = context.memory->postponed;
+  const Rows edits =
+      co_await context.download.indexStore->queryP(kEditsSince, {begunAt}, postponed.ids());
+  if (edits.empty() && !postponed.empty()) co_return Outcome::error(postponed.failure());
+  co_return {!edits.empty(), received};
+}
 
 }  // namespace
 
 HxZuSyncCycle::Cycle HxZuSyncCycle::runOneCycleP(const Context& context) {
-  auto run = make<CycleRun>(context);
-  return {run->runP(), run->activityE};
+  const SourceEvent activityE = LkReactive::sourceE();
+  return {cycleP(context, activityE), activityE};
 }
 
 }  // namespace talvo

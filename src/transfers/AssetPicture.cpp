@@ -56,14 +56,18 @@ bool AssetPicture::isLookNew(const Table& asset) {
 }
 void AssetPicture::markLookAsNew(Table& overlay) { devSettingsLastSetAtRev.set(overlay, kNew); }
 
-// Its link comes once the service has all parts, which it then joins at the `assemblyUrl`.
+bool AssetPicture::isOriginalUnderWay(const Table& asset) {
+  return !chunkedUpload.in(asset).value_or(Table()).empty();
+}
+
+// Its link comes once the service has all parts, but has still to join them.
 bool AssetPicture::isOriginalToBeSent(const Table& asset) {
   return (hasFile(asset, originalFilePath) || copyMasterFrom.in(asset)) &&
-         (!masterLink.href.in(asset) || assemblyUrl.in(asset));
+         (!masterLink.href.in(asset) || isOriginalUnderWay(asset));
 }
 
 bool AssetPicture::isOriginalSent(const Table& asset) {
-  return isLinked(asset, masterLink, original.revId) && !chunkedUpload.in(asset);
+  return isLinked(asset, masterLink, original.revId) && !isOriginalUnderWay(asset);
 }
 
 bool AssetPicture::isProxyToBeSent(const Table& asset) {

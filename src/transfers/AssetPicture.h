@@ -41,6 +41,8 @@ struct AssetPicture {
 
   // The original.
 
+  /// Whether it is being sent in parts, and the service hasn't joined them yet.
+  static bool isOriginalUnderWay(const Table& asset);
   static bool isOriginalToBeSent(const Table& asset);
   static bool isOriginalSent(const Table& asset);
 

@@ -7,6 +7,7 @@
 #include "core/LkTableUtils.h"
 #include "documents/AssetFields.h"
 #include "net/HxURI.h"
+#include "reactive/Coroutine.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "transfers/HxVideoTranscodingOptions.h"
 #include "transfers/HxZuContentTypes.h"
@@ -31,103 +32,84 @@ Values readiness(const Table& asset, bool hasOriginal) {
   return {false, masterLink.href.in(asset) ? "transcoding" : "uploading"};
 }
 
-/// Asks the service how to play one video.
-class Authorization final : public Object {
- public:
-  Authorization(Ref<ZuUser> user, Table asset) : user_(std::move(user)), asset_(std::move(asset)) {}
-  std::string_view className() const noexcept override { return "HxZuVideoAuth"; }
+/// What a refusal means for the user.
+Outcome explained(const ServiceAnswer& refusal) {
+  const ServiceError error = refusal.serviceError();
+  if (LkTableUtils::derefOpt(error.record, "errors", "master", 1) == "does not exist")
+    return Outcome::error("missing_original");
+  if (error.code == 4302) return Outcome::error("not_authorized");
+  if (!error.code) return refusal;
+  if (!error.description.empty())
+    LkLogging::log("HxZuVideoAuth")
+        .error("video playback error code (" + std::to_string(*error.code) +
+               "):" + error.description);
+  return Outcome::error("unknown_code", *error.code);
+}
 
-  /// A video that is one file.
-  Promise<Table> authorizeProgressiveP() {
-    auto link = video720pLink.href.in(asset_);
-    if (!link) link = video360pLink.href.in(asset_);
-    if (!link) return requestTranscodingP(/*isShort=*/false);
-    return askP(*link, {.requestHeaders = {{"X-Authentication-Method", "presigned"},
-                                           {"Accept", "application/json"},
-                                           {"Range", "bytes=0-1024"}}})
-        ->mapDataP(
-            [self = Ref(this)](const Ref<DataBlob>& body, const Table& info) -> Promise<Table> {
-              const ServiceAnswer answer({body, info});
-              Value location = answer.header("Location");
-              if (location.isAbsent() && HxHttpClient::responseContentTypeIsJson(info)) {
-                const Table record = answer.serviceError().record;
-                location = record["url"];
-                if (location.isAbsent() && !record["error"].isAbsent())
-                  return Outcome::error("no_hls", record["error"]);
-              }
-              if (location.isText())
-                return Outcome::data(Table{{"url", location}, {"auth_type", "none"}});
-              if (answer.httpStatus == 206) return self->authorizeHlsP();
-              return Outcome::error("no_hls");
-            });
+HttpResult askP(Ref<ZuUser> user, std::string link, HttpOptions options) {
+  using namespace ZuCatalogUrls;
+  options.followRedirects = false;
+  const ServiceAnswer answer = co_await settled(
+      user->getP(checkForRelativeUrlAndAppendBase(link, baseServerUrl()), options));
+  if (answer.isError()) co_return explained(answer);
+  co_return answer;
+}
+
+Promise<Table> requestTranscodingP(Ref<ZuUser> user, Table asset, bool isShort) {
+  const auto revision = latestRevisionLink.href.in(asset);
+  if (!revision) co_return Outcome::error("cannot stream because no url");
+  auto [name, value] = HxVideoTranscodingOptions::zuTranscodingHeaders(isShort);
+  co_await askP(user, std::string(*revision) + "/renditions",
+                {.requestMethod = "POST", .requestHeaders = {{name, value}}});
+  co_return Outcome::error("no_hls");
+}
+
+/// A video that is streamed in pieces.
+Promise<Table> authorizeHlsP(Ref<ZuUser> user, Table asset) {
+  const auto link = hlsLink.href.in(asset);
+  if (!link) co_return requestTranscodingP(user, asset, /*isShort=*/true);
+  const ServiceAnswer answer = co_await askP(
+      user, std::string(*link),
+      {.requestHeaders = {{"X-Authentication-Method", "aws"}, {"Accept", "application/json"}}});
+  const Value access = LkJsonDecoder::decodeWebSafeJson_stripNull(answer.body());
+  if (answer.httpStatus != 307 || !access.isTable())
+    co_return Outcome::error("Unexpected server response; cannot authorize");
+
+  constexpr const char* kKeys[] = {"access_key_id", "session_token", "secret_access_key",
+                                   "bucket_name"};
+  const Value location = answer.header("Location");
+  Table result{{"url", location}, {"auth_type", "s3"}};
+  for (const char* key : kKeys) result.set(key, access.table()[key]);
+  if (result["bucket_name"].isAbsent() && location.isText()) {
+    const std::string host = HxURI::parse(location.text()).host();
+    if (!host.empty()) result.set("bucket_name", host.substr(0, host.find('.')));
   }
+  for (const char* key : kKeys)
+    if (result[key].isAbsent()) co_return Outcome::error("Missing " + std::string(key));
+  co_return result;
+}
 
- private:
-  HttpResult askP(std::string_view link, HttpOptions options) {
-    options.followRedirects = false;
-    return user_
-        ->getP(
-            ZuCatalogUrls::checkForRelativeUrlAndAppendBase(link, ZuCatalogUrls::baseServerUrl()),
-            options)
-        ->mapP([](const ServiceAnswer& answer) -> Resolved<Ref<DataBlob>, Table> {
-          if (answer.isError()) return explained(answer);
-          return answer;
-        });
+/// A video that is one file.
+Promise<Table> authorizeProgressiveP(Ref<ZuUser> user, Table asset) {
+  auto link = video720pLink.href.in(asset);
+  if (!link) link = video360pLink.href.in(asset);
+  if (!link) co_return requestTranscodingP(user, asset, /*isShort=*/false);
+  const ServiceAnswer answer =
+      co_await askP(user, std::string(*link),
+                    {.requestHeaders = {{"X-Authentication-Method", "presigned"},
+                                        {"Accept", "application/json"},
+                                        {"Range", "bytes=0-1024"}}});
+  Value location = answer.header("Location");
+  if (location.isAbsent() && HxHttpClient::responseContentTypeIsJson(answer.info().table())) {
+    const Table record = answer.serviceError().record;
+    location = record["url"];
+    if (location.isAbsent() && !record["error"].isAbsent())
+      co_return Outcome::error("no_hls", record["error"]);
   }
-
-  /// What a refusal means for the user.
-  static Outcome explained(const ServiceAnswer& refusal) {
-    const ServiceError error = refusal.serviceError();
-    if (LkTableUtils::derefOpt(error.record, "errors", "master", 1) == "does not exist")
-      return Outcome::error("missing_original");
-    if (error.code == 4302) return Outcome::error("not_authorized");
-    if (!error.code) return refusal;
-    if (!error.description.empty())
-      LkLogging::log("HxZuVideoAuth")
-          .error("video playback error code (" + std::to_string(*error.code) +
-                 "):" + error.description);
-    return Outcome::error("unknown_code", *error.code);
-  }
-
-  /// A video that is streamed in pieces.
-  Promise<Table> authorizeHlsP() {
-    const auto link = hlsLink.href.in(asset_);
-    if (!link) return requestTranscodingP(/*isShort=*/true);
-    return askP(*link, {.requestHeaders = {{"X-Authentication-Method", "aws"},
-                                           {"Accept", "application/json"}}})
-        ->mapDataP([](const Ref<DataBlob>& body, const Table& info) -> Promise<Table> {
-          const Value answer = LkJsonDecoder::decodeWebSafeJson_stripNull(Value(body));
-          if (ServiceAnswer({body, info}).httpStatus != 307 || !answer.isTable())
-            return Outcome::error("Unexpected server response; cannot authorize");
-          Table result{{"url", info["Location"]}, {"auth_type", "s3"}};
-          for (const char* key :
-               {"access_key_id", "session_token", "secret_access_key", "bucket_name"})
-            result.set(key, answer.table()[key]);
-          if (result["bucket_name"].isAbsent() && info["Location"].isText()) {
-            const std::string host = HxURI::parse(info["Location"].text()).host();
-            if (!host.empty()) result.set("bucket_name", host.substr(0, host.find('.')));
-          }
-          for (const char* key :
-               {"access_key_id", "session_token", "secret_access_key", "bucket_name"})
-            if (result[key].isAbsent()) return Outcome::error("Missing " + std::string(key));
-          return Outcome::data(result);
-        });
-  }
-
-  Promise<Table> requestTranscodingP(bool isShort) {
-    const auto revision = latestRevisionLink.href.in(asset_);
-    if (!revision) return Outcome::error("cannot stream because no url");
-    auto [name, value] = HxVideoTranscodingOptions::zuTranscodingHeaders(isShort);
-    return askP(std::string(*revision) + "/renditions",
-                {.requestMethod = "POST", .requestHeaders = {{name, value}}})
-        ->mapDataP([](const Ref<DataBlob>&, const Table&) {
-          return Resolved<Table>(Outcome::error("no_hls"));
-        });
-  }
-
-  const Ref<ZuUser> user_;
-  const Table asset_;
-};
+  if (location.isText()) co_return Table{{"url", location}, {"auth_type", "none"}};
+  if (answer.httpStatus == 206) co_return authorizeHlsP(user, asset);
+  co_return Outcome::error("no_hls");
+}
 
 }  // namespace
 
@@ -145,17 +127,12 @@ Behavior<bool, Value> HxZuVideoAuth::isReadyToPlayB(const Video& video) {
   }));
 }
 
-Promise<Table> HxZuVideoAuth::getStreamingPlaybackAuthInfoP(const Video& video) {
-  return video.originalDataPathP(video.assetId)
-      ->mapDataP([video](const std::optional<std::string>& path) -> Promise<Table> {
-        if (path)
-          return Outcome::data(
-              Table{{"auth_type", "none"}, {"url", "file:" + HxURI::filePathToURIPath(*path)}});
-        return video.docStore->docValueOnceP("asset", video.assetId)
-            ->mapDataP([user = video.zuUser](const Table& asset, const Value&) {
-              return make<Authorization>(user, asset)->authorizeProgressiveP();
-            });
-      });
+Promise<Table> HxZuVideoAuth::getStreamingPlaybackAuthInfoP(Video video) {
+  const std::optional<std::string> path = co_await video.originalDataPathP(video.assetId);
+  if (path)
+    co_return Table{{"auth_type", "none"}, {"url", "file:" + HxURI::filePathToURIPath(*path)}};
+  const auto [asset, localOverlay] = co_await video.docStore->docValueOnceP("asset", video.assetId);
+  co_return authorizeProgressiveP(video.zuUser, asset.table());
 }
 
 }  // namespace talvo

@@ -25,6 +25,6 @@ Behavior<bool, Value> isReadyToPlayB(const Video& video);
 ///
 /// Of the errors, the user is to be told of "no_hls" (the service has been asked to prepare the
 /// video), "missing_original", "not_authorized" and "unknown_code", with the code.
-Promise<Table> getStreamingPlaybackAuthInfoP(const Video& video);
+Promise<Table> getStreamingPlaybackAuthInfoP(Video video);
 
 }  // namespace talvo::HxZuVideoAuth

@@ -3,6 +3,7 @@
 #include "accounts/ZuCatalogUrls.h"
 #include "core/JsonNull.h"
 #include "core/LkTableUtils.h"
+#include "reactive/Coroutine.h"
 #include "reactive/HxIdle_promises.h"
 #include "util/brisko.h"
 
@@ -54,11 +55,11 @@ std::string Upload::latestRevision() const {
   return link && link->size() > kLength ? std::string(link->substr(link->size() - kLength)) : "";
 }
 
-Promise<void> Upload::applyOverlayP(const Table& overlay) const {
+Running<void> Upload::applyOverlayP(const Table& overlay) const {
   return applyOverlaysP({{overlay}});
 }
 
-Promise<void> Upload::applyOverlaysP(const std::vector<Edit>& edits) const {
+Running<void> Upload::applyOverlaysP(const std::vector<Edit>& edits) const {
   Table list;
   for (const Edit& edit : edits) {
     Table entry{
@@ -71,7 +72,7 @@ Promise<void> Upload::applyOverlaysP(const std::vector<Edit>& edits) const {
   return arguments.docStore->applyOverlaysP(list);
 }
 
-Promise<void> Upload::setServerValueP(const Table& value) const {
+Running<void> Upload::setServerValueP(const Table& value) const {
   return arguments.docStore->setServerValueP(arguments.docType, arguments.docId, value);
 }
 
@@ -84,13 +85,13 @@ Table Upload::payload() const {
   return payload;
 }
 
-Promise<void> Upload::noteSendingP(const Table& payload) const {
+Promise<void> Upload::noteSendingP(Table payload) const {
   constexpr size_t kMost = 5;
   const Table unanswered = kUnansweredValues.in(localOverlay).value_or(Table());
   const bool isKnown = std::ranges::any_of(unanswered.items(), [&](const Value& sent) {
     return LkTableUtils::deepEquals(sent, payload, brisko::kDeepest);
   });
-  if (isKnown) return Outcome::data(true);
+  if (isKnown) co_return;
   // After many failures the latest takes the place of the one before.
   const size_t place = std::min(unanswered.length() + 1, kMost);
   auto put = [place](const Table& entry) {
@@ -99,10 +100,7 @@ Promise<void> Upload::noteSendingP(const Table& payload) const {
     return edit;
   };
   // It is sent in any case.
-  return Promise<void>(
-      applyOverlaysP({put({{"_delete", true}}), put(payload)})->mapP([](const Outcome&) {
-        return Outcome::data(true);
-      }));
+  (void)co_await settled(applyOverlaysP({put({{"_delete", true}}), put(payload)}));
 }
 
 Table Upload::withNulls(const Table& payload) {

@@ -32,21 +32,21 @@ class Upload final : public Object {
   std::string latestRevision() const;
 
   /// Notes something in the document.
-  Promise<void> applyOverlayP(const Table& overlay) const;
+  Running<void> applyOverlayP(const Table& overlay) const;
   /// The same for several overlays, all or none. One with a field is only for a document that still
   /// has there what it had when the upload began.
   struct Edit {
     Table overlay;
     const Field<std::string_view>* onlyWhile = nullptr;
   };
-  Promise<void> applyOverlaysP(const std::vector<Edit>& edits) const;
+  Running<void> applyOverlaysP(const std::vector<Edit>& edits) const;
   /// What the service has of the document, or of another.
-  Promise<void> setServerValueP(const Table& value) const;
+  Running<void> setServerValueP(const Table& value) const;
 
   /// The edits that the service doesn't have yet; with marks where something was removed.
   Table payload() const;
   /// Notes what is sent now. Should its answer be lost, the device knows its own edit again.
-  Promise<void> noteSendingP(const Table& payload) const;
+  Promise<void> noteSendingP(Table payload) const;
   /// As it is sent: with JSON's null for those marks.
   static Table withNulls(const Table& payload);
   /// For a step without anything to send.
@@ -60,13 +60,13 @@ class Upload final : public Object {
 
 namespace UploadSteps {
 
-using Step = Promise<void>(const Ref<Upload>& upload);
+using Step = Promise<void>(Upload& upload);
 
 Step uploadAssetMetadataP;
 Step uploadAssetProxyP;
 Step uploadAssetOriginalP;
 
-Promise<void> uploadAssetRenditionP(const Ref<Upload>& upload, const AssetPicture& picture);
+Promise<void> uploadAssetRenditionP(Upload& upload, const AssetPicture* picture);
 
 Step uploadAlbumP;
 Step uploadCommentP;

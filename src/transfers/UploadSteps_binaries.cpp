@@ -5,6 +5,7 @@
 #include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
 #include "kernel/NyUri.h"
+#include "reactive/Coroutine.h"
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/AppFolders.h"
 #include "transfers/FileLocks.h"
@@ -81,151 +82,134 @@ std::string linkPath(const std::string& url) { return NyUri(url).rawPath; }
 
 bool isThere(const std::string& path) { return LkFileUtils::exists(path).has_value(); }
 
-Promise<void> updateRenditionP(const Ref<Upload>& upload, const AssetPicture& picture,
-                               const std::string& revision) {
-  const auto size = picture.fields.zuUpdateRendition.in(upload->document);
-  if (!size) return Outcome::data(true);
-  upload->nop = false;
-  Binary binary = ZuCentralUploadUtils::rendition(picture.type);
-  const std::string url = revisionUrl(*upload, revision) + binary.path;
-  upload->arguments.errorCaptureForDoc->set(std::string(picture.name) + "-updateRenditionPostUrl",
-                                            url);
-  return upload
-      ->putP(url, {},
-             {.requestMethod = "POST",
-              .requestHeaders = {{"Accept", "application/json"},
-                                 {"X-Rendition-Type", picture.type},
-                                 {"X-Rendition-Width", (*size)["width"].toText()},
-                                 {"X-Rendition-Height", (*size)["height"].toText()}},
-              .returnHttpErrorsAsData = true})
-      ->mapDataP(filter201(picture.name, url))
-      ->mapDataP([upload, &picture, url](const Ref<DataBlob>&, const Table&) {
-        Table overlay;
-        picture.fields.zuUpdateRendition.remove(overlay);
-        picture.link.href.set(overlay, linkPath(url));
-        return upload->applyOverlayP(overlay);
-      });
+Promise<void> updateRenditionP(Upload& upload, const AssetPicture* picture, std::string revision) {
+  const auto size = picture->fields.zuUpdateRendition.in(upload.document);
+  if (!size) co_return;
+  upload.nop = false;
+  const std::string url =
+      revisionUrl(upload, revision) + ZuCentralUploadUtils::rendition(picture->type).path;
+  upload.arguments.errorCaptureForDoc->set(std::string(picture->name) + "-updateRenditionPostUrl",
+                                           url);
+  const HttpOptions options{.requestMethod = "POST",
+                            .requestHeaders = {{"Accept", "application/json"},
+                                               {"X-Rendition-Type", picture->type},
+                                               {"X-Rendition-Width", (*size)["width"].toText()},
+                                               {"X-Rendition-Height", (*size)["height"].toText()}},
+                            .returnHttpErrorsAsData = true};
+  const ServiceAnswer answer = co_await upload.putP(url, {}, options);
+  co_await filter201(picture->name, url)(answer);
+  Table overlay;
+  picture->fields.zuUpdateRendition.remove(overlay);
+  picture->link.href.set(overlay, linkPath(url));
+  co_await upload.applyOverlayP(overlay);
 }
 
 /// A picture that the device doesn't have, or that the service won't take, mustn't hold up those
 /// behind it, nor the original.
-Promise<void> giveUpRenditionP(const Ref<Upload>& upload, const AssetPicture& picture,
+Running<void> giveUpRenditionP(const Upload& upload, const AssetPicture& picture,
                                const std::string& revision) {
   Table mark;
   picture.fields.md5.set(mark, "missing");
   picture.fields.revId.set(mark, revision);
-  return upload->applyOverlaysP({{mark, &picture.fields.md5}});
+  return upload.applyOverlaysP({{mark, &picture.fields.md5}});
 }
 
-Promise<void> putRenditionP(const Ref<Upload>& upload, const AssetPicture& picture,
-                            const std::string& revision, const Ref<DataBlob>& jpeg) {
-  upload->nop = false;
-  Binary binary = ZuCentralUploadUtils::rendition(picture.type);
-  const std::string url = revisionUrl(*upload, revision) + binary.path;
-  const std::string id = binary.path.substr(binary.path.rfind('/') + 1);
-  const std::string name = picture.name;
-  upload->arguments.errorCaptureForDoc->set(name + "-putUrl", url);
-  const std::string md5(*picture.fields.md5.in(upload->document));
-  return Promise<void>(
-      upload->putP(url, jpeg, {.requestHeaders = binary.headers})
-          ->mapDataP(filter201(name, url, md5))
-          ->mapDataP([upload, &picture, revision, url, id](const Ref<DataBlob>&, const Table&) {
-            Table link, mark;
-            picture.link.href.set(link, linkPath(url));
-            picture.link.invalid.remove(link);
-            picture.fields.renditionId.set(mark, id);
-            if (picture.isNew(upload->document)) picture.fields.revId.set(mark, revision);
-            // A picture that has come since has still to be sent.
-            return upload->applyOverlaysP({{link}, {mark, &picture.fields.md5}});
-          })
-          ->mapP([upload, &picture, revision](const ServiceAnswer& answer) -> Resolution {
-            if (!answer.isError() || answer.httpStatus != 415) return answer;
-            log().error("The service doesn't take %s of photo ID %s", picture.name,
-                        upload->arguments.docId);
-            return giveUpRenditionP(upload, picture, revision);
-          }));
+Promise<void> putRenditionP(Upload& upload, const AssetPicture* picture, std::string revision,
+                            Ref<DataBlob> jpeg) {
+  upload.nop = false;
+  const Binary binary = ZuCentralUploadUtils::rendition(picture->type);
+  const std::string url = revisionUrl(upload, revision) + binary.path;
+  const std::string name = picture->name;
+  upload.arguments.errorCaptureForDoc->set(name + "-putUrl", url);
+  const ServiceAnswer answer =
+      co_await settled(upload.putP(url, jpeg, {.requestHeaders = binary.headers}));
+  if (answer.isError() && answer.httpStatus == 415) {
+    log().error("The service doesn't take %s of photo ID %s", name, upload.arguments.docId);
+    co_return co_await giveUpRenditionP(upload, *picture, revision);
+  }
+  const std::string md5(*picture->fields.md5.in(upload.document));
+  co_await filter201(name, url, md5)(answer);
+
+  Table link, mark;
+  picture->link.href.set(link, linkPath(url));
+  picture->link.invalid.remove(link);
+  picture->fields.renditionId.set(mark, binary.path.substr(binary.path.rfind('/') + 1));
+  if (picture->isNew(upload.document)) picture->fields.revId.set(mark, revision);
+  // A picture that has come since has still to be sent.
+  co_await upload.applyOverlaysP({{link}, {mark, &picture->fields.md5}});
 }
 
 }  // namespace
 
-Promise<void> UploadSteps::uploadAssetRenditionP(const Ref<Upload>& upload,
-                                                 const AssetPicture& picture) {
-  const Table& asset = upload->document;
-  const auto md5 = picture.fields.md5.in(asset);
-  if (!md5) return Upload::restP();
-  const std::string revision = revisionFor(*upload, Kind::rendition);
-  if (!AssetPicture::isLookNew(asset) && !picture.isToBeSent(asset, revision))
-    return Upload::restP();
-  return Promise<Value>(upload->arguments.docStore->dataCache()->getP(std::string(*md5)))
-      ->mapDataP([upload, &picture, revision](const Value& jpeg) -> Promise<void> {
-        if (auto* data = jpeg.as<DataBlob>())
-          return putRenditionP(upload, picture, revision, Ref(data));
-        log().warn("No data in cache for %s for photo ID %s. Huh.", picture.name,
-                   upload->arguments.docId);
-        return giveUpRenditionP(upload, picture, revision);
-      })
-      ->mapDataP(
-          [upload, &picture, revision] { return updateRenditionP(upload, picture, revision); });
+Promise<void> UploadSteps::uploadAssetRenditionP(Upload& upload, const AssetPicture* picture) {
+  const Table& asset = upload.document;
+  const auto md5 = picture->fields.md5.in(asset);
+  if (!md5) co_return co_await Upload::restP();
+  const std::string revision = revisionFor(upload, Kind::rendition);
+  if (!AssetPicture::isLookNew(asset) && !picture->isToBeSent(asset, revision))
+    co_return co_await Upload::restP();
+  const auto jpeg = co_await upload.arguments.docStore->dataCache()->getP(std::string(*md5));
+  if (jpeg) {
+    co_await putRenditionP(upload, picture, revision, *jpeg);
+  } else {
+    log().warn("No data in cache for %s for photo ID %s. Huh.", picture->name,
+               upload.arguments.docId);
+    co_await giveUpRenditionP(upload, *picture, revision);
+  }
+  co_await updateRenditionP(upload, picture, revision);
 }
 
-Promise<void> UploadSteps::uploadAssetProxyP(const Ref<Upload>& upload) {
-  const Table& asset = upload->document;
-  if (!AssetPicture::isProxyToBeSent(asset)) return Upload::restP();
+Promise<void> UploadSteps::uploadAssetProxyP(Upload& upload) {
+  const Table& asset = upload.document;
+  if (!AssetPicture::isProxyToBeSent(asset)) co_return co_await Upload::restP();
   const std::string path = checkAndCorrectLocalPath(std::string(*proxyFilePath.in(asset)));
   if (!isThere(path)) {
     Table missing;
     proxyFilePath.set(missing, "missing");
-    return upload->applyOverlayP(missing);
+    co_return co_await upload.applyOverlayP(missing);
   }
-  upload->nop = false;
-  Binary binary = ZuCentralUploadUtils::proxy("2048");
-  const std::string url = revisionUrl(*upload, revisionFor(*upload, Kind::file)) + binary.path;
-  upload->arguments.errorCaptureForDoc->set("proxy-putUrl", url);
-  return upload
-      ->putP(url, path,
-             {.requestHeaders = binary.headers,
-              .returnHttpErrorsAsData = true,
-              .dataFormat = HttpOptions::DataFormat::filePath})
-      ->mapDataP(filter201("proxy", url, path))
-      ->mapDataP([upload, url, path](const Ref<DataBlob>&, const Table&) {
-        return moveToCachesP(path, [upload, url](const std::string& place) {
-          Table overlay;
-          proxyFilePath.set(overlay, place);
-          proxyZuUrl.set(overlay, linkPath(url));
-          proxyLink.href.set(overlay, linkPath(url));
-          return upload->applyOverlayP(overlay);
-        });
-      });
+  upload.nop = false;
+  const Binary binary = ZuCentralUploadUtils::proxy("2048");
+  const std::string url = revisionUrl(upload, revisionFor(upload, Kind::file)) + binary.path;
+  upload.arguments.errorCaptureForDoc->set("proxy-putUrl", url);
+  const HttpOptions options{.requestHeaders = binary.headers,
+                            .returnHttpErrorsAsData = true,
+                            .dataFormat = HttpOptions::DataFormat::filePath};
+  const ServiceAnswer answer = co_await upload.putP(url, path, options);
+  co_await filter201("proxy", url, path)(answer);
+  co_await moveToCachesP(path, [upload = Ref(&upload), url](const std::string& place) {
+    Table overlay;
+    proxyFilePath.set(overlay, place);
+    proxyZuUrl.set(overlay, linkPath(url));
+    proxyLink.href.set(overlay, linkPath(url));
+    return upload->applyOverlayP(overlay);
+  });
 }
 
 namespace {
 
 /// The service copies another asset's master, so that nothing needs to be sent.
-Promise<void> copyMasterP(const Ref<Upload>& upload) {
-  upload->nop = false;
-  const std::string url = revisionUrl(*upload, revisionFor(*upload, Kind::file)) + "/master";
+Promise<void> copyMasterP(Upload& upload) {
+  upload.nop = false;
+  const std::string url = revisionUrl(upload, revisionFor(upload, Kind::file)) + "/master";
   const std::string body =
-      LkJsonEncoder::encodeZuUploadJson(Table{{"file_href", copyMasterFrom.in(upload->document)}});
-  return upload->putP(url, body, ZuCentralUploadUtils::jsonOptions())
-      ->mapDataP(filter201("assetOriginalViaCopy", url, body))
-      ->mapP([upload, url](const ServiceAnswer& answer) -> Promise<void> {
-        const bool isSourceGone = answer.isError() && answer.isMissing();
-        if (!answer.isData() && !isSourceGone) return answer;
-        Table overlay;
-        copyMasterFrom.remove(overlay);
-        if (!isSourceGone) {  // else there may be a file of its own to send
-          original.zuUrl.set(overlay, linkPath(url));
-          masterLink.href.set(overlay, linkPath(url));
-        }
-        return upload->applyOverlayP(overlay);
-      });
+      LkJsonEncoder::encodeZuUploadJson(Table{{"file_href", copyMasterFrom.in(upload.document)}});
+  const ServiceAnswer answer = co_await upload.putP(url, body, ZuCentralUploadUtils::jsonOptions());
+  Table overlay;
+  copyMasterFrom.remove(overlay);
+  // If the source is gone, there may be a file of its own to send.
+  if (!answer.isMissing()) {
+    co_await filter201("assetOriginalViaCopy", url, body)(answer);
+    original.zuUrl.set(overlay, linkPath(url));
+    masterLink.href.set(overlay, linkPath(url));
+  }
+  co_await upload.applyOverlayP(overlay);
 }
 
 /// The service has the original.
-Promise<void> noteOriginalP(const Ref<Upload>& upload, const std::string& url,
-                            const std::string& path) {
-  RefusedOriginals::current().remove(upload->arguments.docId);
-  auto noteP = [upload, url](const std::string& place) {
+Promise<void> noteOriginalP(const Upload& upload, const std::string& url, const std::string& path) {
+  RefusedOriginals::current().remove(upload.arguments.docId);
+  auto noteP = [upload = Ref(&upload), url](const std::string& place) {
     Table overlay;
     original.zuUrl.set(overlay, linkPath(url));
     original.doNotBackUpFlagSet.set(overlay, true);
@@ -258,45 +242,38 @@ HttpOptions optionsForOriginal(const Table& asset) {
 
 }  // namespace
 
-Promise<void> UploadSteps::uploadAssetOriginalP(const Ref<Upload>& upload) {
-  const Table& asset = upload->document;
-  if (AssetPicture::isOriginalSent(asset)) return Upload::restP();
-  if (copyMasterFrom.in(asset)) return copyMasterP(upload);
+Promise<void> UploadSteps::uploadAssetOriginalP(Upload& upload) {
+  const Table& asset = upload.document;
+  const std::string& id = upload.arguments.docId;
+  if (AssetPicture::isOriginalSent(asset)) co_return co_await Upload::restP();
+  if (copyMasterFrom.in(asset)) co_return co_await copyMasterP(upload);
   const auto stored = originalFilePath.in(asset);
-  if (!stored || stored == "missing") return Upload::restP();
+  if (!stored || stored == "missing") co_return co_await Upload::restP();
   const std::string path = checkAndCorrectLocalPath(std::string(*stored));
   if (!isThere(path)) {
     Table missing;
     originalFilePath.set(missing, "missing");
     recoveryEffort.set(missing, "original");
-    return upload->applyOverlayP(missing);
+    co_return co_await upload.applyOverlayP(missing);
   }
 
-  upload->nop = false;
+  upload.nop = false;
   RefusedOriginals& refused = RefusedOriginals::current();
-  const bool isUnderWay = !chunkedUpload.in(asset).value_or(Table()).empty();
-  if (!isUnderWay && refused.isPausing(upload->arguments.docId)) return Outcome::data(true);
+  if (!AssetPicture::isOriginalUnderWay(asset) && refused.isPausing(id)) co_return;
 
-  const std::string url = revisionUrl(*upload, revisionFor(*upload, Kind::file)) + "/master";
-  upload->arguments.errorCaptureForDoc->set("original-putUrl", url);
+  const std::string url = revisionUrl(upload, revisionFor(upload, Kind::file)) + "/master";
+  upload.arguments.errorCaptureForDoc->set("original-putUrl", url);
   HttpOptions options = optionsForOriginal(asset);
   const auto attributes = LkFileUtils::fileAttributesAtPath(path);
-  if (attributes && attributes->fileSize > ZuCentralChunkedUpload::minSizeForChunking())
-    return ZuCentralChunkedUpload::doChunkedUploadP(upload, url, options, path)
-        ->mapDataP([upload, url, path](bool isComplete) -> Promise<void> {
-          if (!isComplete) return Outcome::data(true);
-          return noteOriginalP(upload, url, path);
-        });
-  options.dataFormat = HttpOptions::DataFormat::filePath;
-  return upload->putP(url, path, options)
-      ->mapDataP([&refused, upload](const Ref<DataBlob>& answer, const Table& info) {
-        if (ServiceAnswer({answer, info}).isRefusal()) refused.add(upload->arguments.docId);
-        return Resolved<Ref<DataBlob>, Table>(answer, info);
-      })
-      ->mapDataP(filter201("original", url, path))
-      ->mapDataP([upload, url, path](const Ref<DataBlob>&, const Table&) {
-        return noteOriginalP(upload, url, path);
-      });
+  if (attributes && attributes->fileSize > ZuCentralChunkedUpload::minSizeForChunking()) {
+    if (!co_await ZuCentralChunkedUpload::doChunkedUploadP(upload, url, options, path)) co_return;
+  } else {
+    options.dataFormat = HttpOptions::DataFormat::filePath;
+    const ServiceAnswer answer = co_await upload.putP(url, path, options);
+    if (answer.isRefusal()) refused.add(id);
+    co_await filter201("original", url, path)(answer);
+  }
+  co_await noteOriginalP(upload, url, path);
 }
 
 }  // namespace talvo

@@ -5,6 +5,7 @@
 #include "core/LkLogging.h"
 #include "documents/CommentFields.h"
 #include "documents/SpaceFields.h"
+#include "reactive/Coroutine.h"
 #include "transfers/HxZuDownloadTask.h"
 #include "transfers/UploadSteps.h"
 #include "transfers/ZuCentralUploadUtils.h"
@@ -23,7 +24,7 @@ Table deleted() { return {{"_deleted", true}}; }
 Log& log() { return LkLogging::log("ZuCentralUploadTask"); }
 
 /// The service's answer as an error, for whoever looks into the log as well.
-Promise<void> refusedP(const std::string& sent, const ServiceAnswer& answer) {
+Outcome refusal(const std::string& sent, const ServiceAnswer& answer) {
   log().error(
       "Got status %s back from Zu\n\nwhat we uploaded in body was:\n\n%s\n\nHTML response body "
       "was:\n\n%s\n\n",
@@ -32,13 +33,12 @@ Promise<void> refusedP(const std::string& sent, const ServiceAnswer& answer) {
 }
 
 /// Takes the document as the service has it now that it has taken the payload.
-Promise<void> reloadP(const Ref<Upload>& upload, const Table& payload) {
-  const ZuCentralUploadTask::Arguments& arguments = upload->arguments;
+HttpResult reloadP(const Upload& upload, const Table& payload) {
+  const ZuCentralUploadTask::Arguments& arguments = upload.arguments;
   return HxZuDownloadTask::reloadDocumentP({.docStore = arguments.docStore,
                                             .indexStore = arguments.indexStore,
                                             .zuUser = arguments.zuUser},
-                                           arguments.docType, upload->docUrl, payload)
-      ->mapDataP([](const Ref<DataBlob>&, const Table&) { return Resolved<void>(); });
+                                           arguments.docType, upload.docUrl, payload);
 }
 
 /// What of a document the service can have.
@@ -55,22 +55,19 @@ const char* methodFor(const Table& document) {
 
 }  // namespace
 
-Promise<void> UploadSteps::uploadAlbumP(const Ref<Upload>& upload) {
-  const Table payload = upload->payload();
-  if (payload.empty()) return upload->nothingToUploadP();
-  upload->nop = false;
+Promise<void> UploadSteps::uploadAlbumP(Upload& upload) {
+  const Table payload = upload.payload();
+  if (payload.empty()) co_return co_await upload.nothingToUploadP();
+  upload.nop = false;
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
-  return upload->noteSendingP(payload)
-      ->mapDataP([upload, body] {
-        return upload->putP(upload->docUrl, body, jsonOptions(methodFor(upload->document)));
-      })
-      ->mapDataP([upload, payload, sent = body](const Ref<DataBlob>& body, const Table& info) {
-        const ServiceAnswer answer({body, info});
-        // One that the service never had can't be gone there.
-        if (answer.isMissing() && Document::created.in(upload->document))
-          return upload->setServerValueP(deleted());
-        return answer.isTaken() ? reloadP(upload, payload) : refusedP(sent, answer);
-      });
+  co_await upload.noteSendingP(payload);
+  const ServiceAnswer answer =
+      co_await upload.putP(upload.docUrl, body, jsonOptions(methodFor(upload.document)));
+  // One that the service never had can't be gone there.
+  if (answer.isMissing() && Document::created.in(upload.document))
+    co_return co_await upload.setServerValueP(deleted());
+  if (!answer.isTaken()) co_await refusal(body, answer);
+  co_await reloadP(upload, payload);
 }
 
 namespace {
@@ -92,24 +89,22 @@ std::string commentUrl(const Upload& upload) {
 
 }  // namespace
 
-Promise<void> UploadSteps::uploadCommentP(const Ref<Upload>& upload) {
-  const std::string url = commentUrl(*upload);
-  if (url.empty()) return Outcome::error("Can't parse catalogUrl");
-  upload->docUrl = url;
-  const Table payload = upload->payload();
-  if (payload.empty()) return upload->nothingToUploadP();
-  upload->nop = false;
-  if (Document::created.in(upload->document))  // comments don't change once they are sent
-    return upload->setServerValueP(withoutNotes(upload->document));
+Promise<void> UploadSteps::uploadCommentP(Upload& upload) {
+  const std::string url = commentUrl(upload);
+  if (url.empty()) co_await Outcome::error("Can't parse catalogUrl");
+  upload.docUrl = url;
+  const Table payload = upload.payload();
+  if (payload.empty()) co_return co_await upload.nothingToUploadP();
+  upload.nop = false;
+  if (Document::created.in(upload.document))  // comments don't change once they are sent
+    co_return co_await upload.setServerValueP(withoutNotes(upload.document));
 
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
-  return upload->putP(url, body, jsonOptions())
-      ->mapDataP(ZuCentralUploadUtils::filter201("comment", url, body))
-      ->mapDataP([upload, payload](const Ref<DataBlob>&, const Table&) {
-        Table overlay;
-        Document::uploadedValues.set(overlay, payload);
-        return upload->applyOverlayP(overlay);
-      });
+  const ServiceAnswer answer = co_await upload.putP(url, body, jsonOptions());
+  co_await ZuCentralUploadUtils::filter201("comment", url, body)(answer);
+  Table overlay;
+  Document::uploadedValues.set(overlay, payload);
+  co_await upload.applyOverlayP(overlay);
 }
 
 namespace {
@@ -118,39 +113,36 @@ namespace {
 constexpr Field<std::string_view> kSpaceAlbum{"_localOnly", "album", "space_album_id"};
 constexpr Field<std::string_view> kSpaceAsset{"_localOnly", "asset", "space_asset_id"};
 
-/// Whether the device has still to delete a space from the service.
-Promise<bool> hasSpaceToDeleteP(const Upload& upload) {
-  return upload.arguments.indexStore
-      ->queryP(
-          "SELECT 1 FROM zuUploadStatus WHERE docType == 'space' AND zuUploadStatus == "
-          "'deleted' LIMIT 1")
-      ->mapDataP([](const Rows& rows) { return !rows.empty(); });
-}
+constexpr const char* kSpaceToDelete = R"(
+    SELECT 1 FROM zuUploadStatus
+    WHERE docType == 'space' AND zuUploadStatus == 'deleted' LIMIT 1)";
 
 /// Another space shares the same already: this one goes, with its membership.
-Promise<void> giveUpSpaceP(const Ref<Upload>& upload) {
+Promise<void> giveUpSpaceP(Upload& upload) {
   const Table gone{{"_deleted", true}, {"_zuMetadataUploadStatus", "uploaded"}};
-  const Table& space = upload->document;
-  return upload->setServerValueP(gone)->mapDataP([upload, gone, space]() -> Promise<void> {
-    DocumentStore& store = *upload->arguments.docStore;
-    if (auto id = kSpaceAlbum.in(space)) return store.setServerValueP("space_album", *id, gone);
-    if (auto id = kSpaceAsset.in(space)) return store.setServerValueP("space_asset", *id, gone);
+  DocumentStore& store = *upload.arguments.docStore;
+  co_await upload.setServerValueP(gone);
+  const auto album = kSpaceAlbum.in(upload.document), asset = kSpaceAsset.in(upload.document);
+  if (album) {
+    co_await store.setServerValueP("space_album", *album, gone);
+  } else if (asset) {
+    co_await store.setServerValueP("space_asset", *asset, gone);
+  } else {
     log().error("No asset or album, but we somehow got a 412/1028");
-    return Outcome::data(true);
-  });
+  }
 }
 
 }  // namespace
 
-Promise<void> UploadSteps::uploadSpaceP(const Ref<Upload>& upload) {
-  const Table& space = upload->document;
-  const Table payload = upload->payload();
+Promise<void> UploadSteps::uploadSpaceP(Upload& upload) {
+  const Table& space = upload.document;
+  const Table payload = upload.payload();
   if (payload.empty()) {
-    if (Document::metadataUploadStatus.in(space) == "uploaded") return Upload::restP();
-    upload->nop = false;
-    return upload->setServerValueP(withoutNotes(space));
+    if (Document::metadataUploadStatus.in(space) == "uploaded") co_return co_await Upload::restP();
+    upload.nop = false;
+    co_return co_await upload.setServerValueP(withoutNotes(space));
   }
-  upload->nop = false;
+  upload.nop = false;
   HttpOptions options = jsonOptions(methodFor(space));
   Table record = Upload::withNulls(payload);
   if (options.requestMethod == "PUT") {
@@ -168,68 +160,62 @@ Promise<void> UploadSteps::uploadSpaceP(const Ref<Upload>& upload) {
       options.requestHeaders.add("If-None-Match", std::string(asset ? *asset : *album));
   }
   const std::string body = LkJsonEncoder::encodeZuUploadJson(record);
-  return upload->noteSendingP(payload)
-      ->mapDataP([=] { return upload->putP(upload->docUrl, body, options); })
-      ->mapDataP([upload, payload, sent = body](const Ref<DataBlob>& body, const Table& info) {
-        const ServiceAnswer answer({body, info});
-        if (answer.httpStatus == 412 && answer.serviceError().code == 1028)
-          return hasSpaceToDeleteP(*upload)->mapDataP([=](bool has) {
-            // It may be the one that shares the same: this one is tried again after that.
-            return has ? refusedP(sent, answer) : giveUpSpaceP(upload);
-          });
-        return answer.isTaken() ? reloadP(upload, payload) : refusedP(sent, answer);
-      });
+  co_await upload.noteSendingP(payload);
+  const ServiceAnswer answer = co_await upload.putP(upload.docUrl, body, options);
+  if (answer.httpStatus == 412 && answer.serviceError().code == 1028) {
+    // One that this device has still to delete may share the same: then this one is tried again.
+    const Rows spaces = co_await upload.arguments.indexStore->queryP(kSpaceToDelete);
+    if (spaces.empty()) co_return co_await giveUpSpaceP(upload);
+  }
+  if (!answer.isTaken()) co_await refusal(body, answer);
+  co_await reloadP(upload, payload);
 }
 
 namespace {
 
-Promise<void> deleteP(const Ref<Upload>& upload, const std::string& url, const Table& value) {
-  upload->nop = false;
-  return upload->putP(url, {}, {.requestMethod = "DELETE", .returnHttpErrorsAsData = true})
-      ->mapDataP([upload, url, value](const Ref<DataBlob>& body, const Table& info) {
-        const ServiceAnswer answer({body, info});
-        if (answer.isDeleted()) return upload->setServerValueP(value);
-        log().error("Unexpected result code %s on DELETE to %s\n\ndata = %s", answer.httpStatus,
-                    url, body->toText());
-        return Promise<void>(Outcome("error", Values{body, info}));
-      });
+Promise<void> deleteP(Upload& upload, std::string url, Table value) {
+  upload.nop = false;
+  const ServiceAnswer answer =
+      co_await upload.putP(url, {}, {.requestMethod = "DELETE", .returnHttpErrorsAsData = true});
+  if (answer.isDeleted()) co_return co_await upload.setServerValueP(value);
+  log().error("Unexpected result code %s on DELETE to %s\n\ndata = %s", answer.httpStatus, url,
+              answer.message());
+  co_await Outcome("error", answer.values());
 }
 
 }  // namespace
 
-Promise<void> UploadSteps::deleteAssetP(const Ref<Upload>& upload) {
+Promise<void> UploadSteps::deleteAssetP(Upload& upload) {
   constexpr Field<bool> kDeletedAtZu{"_localOnly", "deletedAtZu"};
-  if (kDeletedAtZu.in(upload->document) == true) {
-    upload->nop = false;
-    return upload->setServerValueP(deleted());
+  if (kDeletedAtZu.in(upload.document) == true) {
+    upload.nop = false;
+    return upload.setServerValueP(deleted());
   }
-  return deleteP(upload, upload->docUrl,
+  return deleteP(upload, upload.docUrl,
                  {{"_deleted", true}, {"_zuMetadataUploadStatus", "uploaded"}});
 }
 
-Promise<void> UploadSteps::deleteAlbumP(const Ref<Upload>& upload) {
-  return deleteP(upload, upload->docUrl, deleted());
+Promise<void> UploadSteps::deleteAlbumP(Upload& upload) {
+  return deleteP(upload, upload.docUrl, deleted());
 }
 
-Promise<void> UploadSteps::deleteSpaceP(const Ref<Upload>& upload) {
-  return deleteP(upload, upload->docUrl, deleted());
+Promise<void> UploadSteps::deleteSpaceP(Upload& upload) {
+  return deleteP(upload, upload.docUrl, deleted());
 }
 
-Promise<void> UploadSteps::deleteCommentP(const Ref<Upload>& upload) {
+Promise<void> UploadSteps::deleteCommentP(Upload& upload) {
   constexpr Field<std::string_view> kSelf{"links", "self", "href"};
   // One that was sent just now has no link yet.
-  const auto self = kSelf.in(upload->document);
+  const auto self = kSelf.in(upload.document);
   const std::string url =
-      self ? ZuCatalogUrls::checkForRelativeUrlAndAppendBase(*self, upload->baseUrl)
-           : commentUrl(*upload);
-  if (url.empty()) return upload->setServerValueP(deleted());
-  return deleteP(upload, url, deleted())
-      ->mapP([upload](const ServiceAnswer& answer) -> Promise<void> {
-        // Somebody else's stays, also here.
-        if (answer.isError() && answer.httpStatus == 403 && answer.isFromService())
-          return upload->applyOverlayP({{"_deleted", Table{{"_delete", true}}}});
-        return answer;
-      });
+      self ? ZuCatalogUrls::checkForRelativeUrlAndAppendBase(*self, upload.baseUrl)
+           : commentUrl(upload);
+  if (url.empty()) co_return co_await upload.setServerValueP(deleted());
+  const ServiceAnswer answer = co_await settled(deleteP(upload, url, deleted()));
+  // Somebody else's stays, also here.
+  if (answer.isError() && answer.httpStatus == 403 && answer.isFromService())
+    co_return co_await upload.applyOverlayP({{"_deleted", Table{{"_delete", true}}}});
+  co_await answer;
 }
 
 }  // namespace talvo

@@ -6,6 +6,7 @@
 #include "core/Format.h"
 #include "core/LkTableUtils.h"
 #include "net/HxURI.h"
+#include "reactive/Coroutine.h"
 #include "runtime/HxCapabilities.h"
 #include "runtime/diagnostics/HxLogger.h"
 #include "transfers/RefusedOriginals.h"
@@ -64,27 +65,14 @@ class Call final : public Object {
   }
 
  private:
-  using Answered = std::function<Promise<bool>(const Ref<DataBlob>& body, const Table& info)>;
-  using Refused = Promise<bool> (Call::*)(const std::string& why);
-
-  /// Sends a request. Of its answer, only the filter's status counts.
-  Promise<bool> askP(const std::string& url, const Value& data, const HttpOptions& options,
-                     const ZuCentralUploadUtils::StatusFilter& filter, Refused refused,
-                     const Answered& answered) {
-    return upload_->putP(url, data, options)
-        ->mapDataP([self = Ref(this), filter, refused, answered](const Ref<DataBlob>& body,
-                                                                 const Table& info) {
-          const ServiceAnswer answer({body, info});
-          if (answer.isRefusal()) return ((*self).*refused)("Status Code: " + answer.reason());
-          return HttpResult(Outcome::data(body, info))->mapDataP(filter)->mapDataP(answered);
-        });
-  }
-
   Promise<bool> noteP(const Table& overlay) {
     return upload_->applyOverlayP(overlay)->mapDataP([] { return false; });
   }
   static void warn(const std::string& why) {
     HxLogger::get("ZuCentralChunkedUpload")->warnf("Chunked upload encountered error: %s", why);
+  }
+  static std::string refusal(const ServiceAnswer& answer) {
+    return "Status Code: " + answer.reason();
   }
   /// The next call asks the same.
   Promise<bool> askAgainP(const std::string& why) {
@@ -121,18 +109,17 @@ class Call final : public Object {
 
   Promise<bool> startP() {
     const std::string url = masterUrl_ + "/parts";
-    return askP(
-        url, {}, options_, ZuCentralUploadUtils::filter201("initiate master multipart", url),
-        &Call::askAgainP, [self = Ref(this)](const Ref<DataBlob>& body, const Table&) {
-          const Value answer = LkJsonDecoder::decodeWebSafeJson_stripNull_ignoreEmpty(Value(body));
-          const Value part = derefOpt(answer, "link_templates", "/rels/create_part", "href");
-          const Value finish = derefOpt(answer, "links", "self", "href");
-          if (!part.isText()) return self->askAgainP("The answer names no parts");
-          Table overlay;
-          kPartTemplate.set(overlay, part.text());
-          if (finish.isText()) kFinishHref.set(overlay, finish.text());
-          return self->noteP(overlay);
-        });
+    const ServiceAnswer answer = co_await upload_->putP(url, {}, options_);
+    if (answer.isRefusal()) co_return askAgainP(refusal(answer));
+    co_await ZuCentralUploadUtils::filter201("initiate master multipart", url)(answer);
+    const Value body = LkJsonDecoder::decodeWebSafeJson_stripNull_ignoreEmpty(answer.body());
+    const Value part = derefOpt(body, "link_templates", "/rels/create_part", "href");
+    const Value finish = derefOpt(body, "links", "self", "href");
+    if (!part.isText()) co_return askAgainP("The answer names no parts");
+    Table overlay;
+    kPartTemplate.set(overlay, part.text());
+    if (finish.isText()) kFinishHref.set(overlay, finish.text());
+    co_return noteP(overlay);
   }
 
   Promise<bool> sendPartP(size_t number, uint64_t start, uint64_t length) {
@@ -146,12 +133,11 @@ class Call final : public Object {
     options.offset = start;
     options.length = length;
     options.requestHeaders.remove("X-Generate-Renditions");
+    const ServiceAnswer answer = co_await upload_->putP(url, path_, options);
+    if (answer.isRefusal()) co_return restartP(refusal(answer));
     const std::string name = "master part " + std::to_string(number);
-    return askP(
-        url, path_, options, ZuCentralUploadUtils::filter201(name, url, path_), &Call::restartP,
-        [self = Ref(this), number, next = start + length](const Ref<DataBlob>&, const Table& info) {
-          return self->takePartP(number, next, info["ETag"]);
-        });
+    co_await ZuCentralUploadUtils::filter201(name, url, path_)(answer);
+    co_return takePartP(number, start + length, answer.header("ETag"));
   }
 
   Promise<bool> takePartP(size_t number, uint64_t next, const Value& header) {
@@ -169,7 +155,7 @@ class Call final : public Object {
     return noteP(overlay);
   }
 
-  Promise<bool> finishP(const Table& parts) {
+  Promise<bool> finishP(Table parts) {
     Table list;
     for (size_t i = 1; i <= parts.length(); i++)
       list.append(Table{{"part_number", i}, {"etag", derefOpt(parts[i], "ETag")}});
@@ -178,34 +164,28 @@ class Call final : public Object {
     options.requestHeaders.remove("Content-Type");
     options.requestHeaders.add("Content-Type", "application/json");
     const std::string url = finishUrl();
-    return askP(url, LkJsonEncoder::encodeZuUploadJson(Table{{"parts", list}}), options,
-                ZuCentralUploadUtils::filter202("finish multipart", url), &Call::restartP,
-                [self = Ref(this)](const Ref<DataBlob>&, const Table& info) {
-                  if (!info["Location"].isText()) return self->askAgainP("No address to ask at");
-                  Table overlay;
-                  const std::string url = HxURI::resolve(self->masterUrl_, info["Location"].text());
-                  AssetFields::assemblyUrl.set(overlay, url);
-                  return self->noteP(overlay);
-                });
+    const std::string body = LkJsonEncoder::encodeZuUploadJson(Table{{"parts", list}});
+    const ServiceAnswer answer = co_await upload_->putP(url, body, options);
+    if (answer.isRefusal()) co_return restartP(refusal(answer));
+    co_await ZuCentralUploadUtils::filter202("finish multipart", url)(answer);
+    const Value location = answer.header("Location");
+    if (!location.isText()) co_return askAgainP("No address to ask at");
+    Table overlay;
+    AssetFields::assemblyUrl.set(overlay, HxURI::resolve(masterUrl_, location.text()));
+    co_return noteP(overlay);
   }
 
   Promise<bool> pollP() {
     const std::string url(*AssetFields::assemblyUrl.in(upload_->document));
-    return upload_->putP(url, {}, withoutHeaders("HEAD"))
-        ->mapDataP([self = Ref(this)](const Ref<DataBlob>& body, const Table& info) {
-          const ServiceAnswer answer({body, info});
-          if (answer.isRefusal()) return self->restartP("Status Code: " + answer.reason());
-          return Promise<bool>(Outcome::data(answer.httpStatus / 100 == 2));
-        });
+    const ServiceAnswer answer = co_await upload_->putP(url, {}, withoutHeaders("HEAD"));
+    if (answer.isRefusal()) co_return restartP(refusal(answer));
+    co_return answer.httpStatus / 100 == 2;
   }
 
   Promise<bool> abortP() {
-    return upload_->putP(finishUrl(), {}, withoutHeaders("DELETE"))
-        ->mapDataP([self = Ref(this)](const Ref<DataBlob>& body, const Table& info) {
-          const ServiceAnswer answer({body, info});
-          if (answer.httpStatus / 100 == 2 || answer.isRefusal()) return self->resetP();
-          return Promise<bool>(Outcome::data(false));
-        });
+    const ServiceAnswer answer = co_await upload_->putP(finishUrl(), {}, withoutHeaders("DELETE"));
+    if (answer.httpStatus / 100 == 2 || answer.isRefusal()) co_return resetP();
+    co_return false;
   }
 
   const Ref<Upload> upload_;
@@ -229,11 +209,10 @@ uint64_t ZuCentralChunkedUpload::minSizeForChunking() {
   return Universe::current().state<PartSize>().bytes;
 }
 
-Promise<bool> ZuCentralChunkedUpload::doChunkedUploadP(const Ref<Upload>& upload,
-                                                       const std::string& masterUrl,
+Promise<bool> ZuCentralChunkedUpload::doChunkedUploadP(Upload& upload, const std::string& masterUrl,
                                                        const HttpOptions& options,
                                                        const std::string& path) {
-  return make<Call>(upload, masterUrl, options, path)->runP();
+  return make<Call>(Ref(&upload), masterUrl, options, path)->runP();
 }
 
 }  // namespace talvo

@@ -13,7 +13,7 @@ uint64_t minSizeForChunking();
 
 /// Makes the next request. `options` are those of the original sent whole. Gives whether the
 /// service has all of it now; then the caller notes that, and that no upload is under way.
-Promise<bool> doChunkedUploadP(const Ref<Upload>& upload, const std::string& masterUrl,
+Promise<bool> doChunkedUploadP(Upload& upload, const std::string& masterUrl,
                                const HttpOptions& options, const std::string& path);
 
 }  // namespace talvo::ZuCentralChunkedUpload

@@ -143,6 +143,15 @@ TEST_F(SmallPartsTest, MayBePutTogetherAtARelativeAddress) {
   EXPECT_EQ(finish(), "start 1 2 finish HEAD ");
 }
 
+TEST_F(SmallPartsTest, EndWhenTheLinkComesBeforeTheAnswer) {
+  importLarge(2500);
+  world.network().fate = [toLose = 1](const HttpRequest& request) mutable {
+    return request.method == "POST" && toLose-- > 0 ? sim::Network::Fate::answerLost
+                                                    : sim::Network::Fate::arrives;
+  };
+  EXPECT_EQ(finish(), "start 1 2 finish finish HEAD ");
+}
+
 TEST_F(SmallPartsTest, BeginsAnewWhenTheFileHasChanged) {
   importLarge(2500);
   for (int i = 0; i < 2; i++) upload("asset", photo);

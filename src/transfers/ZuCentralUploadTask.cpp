@@ -4,6 +4,7 @@
 #include "core/Format.h"
 #include "core/LkLogging.h"
 #include "platform/HxAppMemoryUsage.h"
+#include "reactive/Coroutine.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "transfers/HxZuContentTypes.h"
 #include "transfers/UploadSteps.h"
@@ -66,38 +67,36 @@ class Statistics final : public ModuleState {
 };
 
 /// The fields; and the original of a copy at once, before somebody deletes the photo that has it.
-Promise<void> uploadAssetFieldsP(const Ref<Upload>& upload) {
-  return uploadAssetMetadataP(upload)->mapDataP([upload]() -> Promise<void> {
-    if (!copyMasterFrom.in(upload->document)) return Outcome::data(true);
-    return Promise<void>(uploadAssetOriginalP(upload)->mapP([](const Outcome& outcome) {
-      // It has a turn of its own later.
-      return outcome.isError() ? Outcome::data(true) : outcome;
-    }));
-  });
+Promise<void> uploadAssetFieldsP(Upload& upload) {
+  co_await uploadAssetMetadataP(upload);
+  // After a failure it has a turn of its own.
+  if (copyMasterFrom.in(upload.document)) (void)co_await settled(uploadAssetOriginalP(upload));
 }
 
 /// Fields, renditions and proxy.
-Promise<void> uploadAssetStage1P(const Ref<Upload>& upload) {
-  auto next = [upload](const char* name, const AssetPicture& picture) {
-    return [upload, name, &picture] {
-      LkLogging::log("ZuCentralUploadTask").debug("uploadAssetStage1P -> %s", name);
-      return uploadAssetRenditionP(upload, picture);
-    };
+Promise<void> uploadAssetStage1P(Upload& upload) {
+  Log& log = LkLogging::log("ZuCentralUploadTask");
+  co_await uploadAssetFieldsP(upload);
+  static constexpr std::pair<const AssetPicture*, const char*> kRenditionSteps[] = {
+      {&AssetPicture::kThumbnail, "uploadThumbnailP"},
+      {&AssetPicture::kThumbnail2x, "uploadThumbnail2xP"},
+      {&AssetPicture::kPreview, "uploadPreviewP"},
   };
-  Promise<void> done =
-      uploadAssetFieldsP(upload)->mapDataP(next("uploadThumbnailP", AssetPicture::kThumbnail));
-  if (thumbnail2x.all.in(upload->document))
-    done = done->mapDataP(next("uploadThumbnail2xP", AssetPicture::kThumbnail2x));
-  done = done->mapDataP(next("uploadPreviewP", AssetPicture::kPreview));
-  if (!proxyFilePath.in(upload->document)) return done;
-  return done->mapDataP([upload] { return uploadAssetProxyP(upload); });
+  for (auto [picture, name] : kRenditionSteps) {
+    if (!picture->fields.all.in(upload.document)) continue;
+    log.debug("uploadAssetStage1P -> %s", name);
+    co_await uploadAssetRenditionP(upload, picture);
+  }
+  if (!proxyFilePath.in(upload.document)) co_return;
+  log.debug("uploadAssetStage1P -> uploadProxyP");
+  co_await uploadAssetProxyP(upload);
 }
 
-Promise<void> recoverOriginalP(const Ref<Upload>& upload) {
-  const auto& recover = upload->arguments.recoveryEffortOriginalP;
+Promise<void> recoverOriginalP(Upload& upload) {
+  const auto& recover = upload.arguments.recoveryEffortOriginalP;
   if (!recover) return Outcome::error("Nobody here looks for lost originals");
-  upload->nop = false;
-  return recover(upload->arguments.docStore, upload->document);
+  upload.nop = false;
+  return recover(upload.arguments.docStore, upload.document);
 }
 
 Step* stepFor(std::string_view docType, std::string_view status) {
@@ -134,35 +133,35 @@ Outcome failure(const Upload& upload, const Outcome& outcome) {
   return Outcome(outcome.status(), values);
 }
 
+Promise<void> carryOutP(Upload& upload, Step* step) {
+  const ZuCentralUploadTask::Arguments& arguments = upload.arguments;
+  const auto [document, localOverlay] =
+      co_await arguments.docStore->docValueOnceP(arguments.docType, arguments.docId);
+  upload.document = document.table();
+  upload.localOverlay = localOverlay.table();
+  arguments.errorCaptureForDoc->set("docValue", document);
+  arguments.errorCaptureForDoc->set("localOverlay", localOverlay);
+  co_await step(upload);
+}
+
 }  // namespace
 
-Promise<void> ZuCentralUploadTask::uploadP(const Arguments& arguments) {
+Promise<void> ZuCentralUploadTask::uploadP(Arguments arguments) {
   const std::string& status = arguments.uploadStatus;
   Step* step = stepFor(arguments.docType, status);
   if (!step)
-    return Outcome::error(
+    co_await Outcome::error(
         formatText("ZuCentralUploadTask.uploadP: unknown docType %s and/or uploadStatus %s",
                    arguments.docType, status));
   LkLogging::log("ZuCentralUploadTask")
       .info("starting upload task for %s %s: %s", arguments.docType, arguments.docId, status);
   auto upload = make<Upload>(arguments);
   Statistics::current().begin(status);
-  return Promise<void>(
-      arguments.docStore->docValueOnceP(arguments.docType, arguments.docId)
-          ->mapDataP([upload, step](const Table& document, const Table& localOverlay) {
-            upload->document = document;
-            upload->localOverlay = localOverlay;
-            upload->arguments.errorCaptureForDoc->set("docValue", document);
-            upload->arguments.errorCaptureForDoc->set("localOverlay", localOverlay);
-            return step(upload);
-          })
-          ->mapP([upload](const Outcome& outcome) -> Resolution {
-            Statistics::current().end(upload->arguments.uploadStatus, !outcome.isData());
-            if (!outcome.isData()) return failure(*upload, outcome);
-            if (!upload->nop) return Outcome::data(true);
-            // So that the index looks at the document anew.
-            return upload->applyOverlayP({{"_bump", LkIdGenerator::uuidInLowercaseHex()}});
-          }));
+  const Outcome outcome = co_await settled(carryOutP(*upload, step));
+  Statistics::current().end(status, !outcome.isData());
+  if (!outcome.isData()) co_await failure(*upload, outcome);
+  // So that the index looks at the document anew.
+  if (upload->nop) co_await upload->applyOverlayP({{"_bump", LkIdGenerator::uuidInLowercaseHex()}});
 }
 
 namespace {
@@ -184,59 +183,52 @@ void attachPictures(const Upload& upload, const std::string& revision,
 
 /// For an asset whose fields the service has. The answer to a new look may have been lost: then the
 /// latest revision has it.
-Promise<void> noFieldsToUploadP(const Ref<Upload>& upload) {
-  const std::string latest = upload->latestRevision();
-  if (latest.empty() || !AssetPicture::isLookNew(upload->document))
-    return upload->nothingToUploadP();
-  upload->nop = false;
-  upload->newRevId = latest;
+Promise<void> noFieldsToUploadP(Upload& upload) {
+  const std::string latest = upload.latestRevision();
+  if (latest.empty() || !AssetPicture::isLookNew(upload.document)) return upload.nothingToUploadP();
+  upload.nop = false;
+  upload.newRevId = latest;
   std::vector<Upload::Edit> edits;
-  attachPictures(*upload, latest, edits);
-  return upload->applyOverlaysP(edits);
+  attachPictures(upload, latest, edits);
+  return upload.applyOverlaysP(edits);
 }
 
 }  // namespace
 
-Promise<void> UploadSteps::uploadAssetMetadataP(const Ref<Upload>& upload) {
-  const Table& document = upload->document;
+Promise<void> UploadSteps::uploadAssetMetadataP(Upload& upload) {
+  const Table& document = upload.document;
   const bool isNew = !document["_serverProvidedMetadata"].isTable();
-  const bool hasNewLook = isNew || !upload->localOverlay["develop"].isAbsent();
-  const Table payload = upload->payload();
-  if (payload.empty()) return noFieldsToUploadP(upload);
+  const bool hasNewLook = isNew || !upload.localOverlay["develop"].isAbsent();
+  const Table payload = upload.payload();
+  if (payload.empty()) co_return co_await noFieldsToUploadP(upload);
 
-  upload->nop = false;
-  const std::string revision = upload->newRevId = LkIdGenerator::uuidInLowercaseHex();
-  std::string url = upload->docUrl + "/revisions/" + revision;
+  upload.nop = false;
+  const std::string revision = upload.newRevId = LkIdGenerator::uuidInLowercaseHex();
+  std::string url = upload.docUrl + "/revisions/" + revision;
   if (auto href = childRevisionTemplate.in(document))
-    url = upload->baseUrl + ZuCatalogUrls::withId(*href, "{revision_id}", revision);
+    url = upload.baseUrl + ZuCatalogUrls::withId(*href, "{revision_id}", revision);
 
-  Table record{{"user_id", upload->arguments.zuUser->id()},
-               {"payload", Upload::withNulls(payload)}};
+  Table record{{"user_id", upload.arguments.zuUser->id()}, {"payload", Upload::withNulls(payload)}};
   if (isNew)
     record.set("subtype", HxZuContentTypes::isVideo(contentType.in(document)) ? "video" : "jpeg");
   const std::string body = LkJsonEncoder::encodeZuUploadJson(record);
-  ErrorCapture& capture = *upload->arguments.errorCaptureForDoc;
+  ErrorCapture& capture = *upload.arguments.errorCaptureForDoc;
   capture.set("metadataPutUrl", url);
   capture.set("metadataPutContent", body);
   LkLogging::log("ZuCentralUploadTask").debug("PUT %s\n%s", url, body);
 
-  return upload->noteSendingP(payload)
-      ->mapDataP([=] { return upload->putP(url, body, ZuCentralUploadUtils::jsonOptions()); })
-      ->mapDataP([body](const Ref<DataBlob>& answer, const Table& info) {
-        if (const ServiceAnswer refusal({answer, info});
-            refusal.httpStatus == 403 && refusal.serviceError().code == 1002)
-          Universe::current().process().print("We attempted to upload a duplicate asset: " + body);
-        return Resolved<Ref<DataBlob>, Table>(answer, info);
-      })
-      ->mapDataP(ZuCentralUploadUtils::filter201("metadata", url, body))
-      ->mapDataP([upload, payload, revision, hasNewLook](const Ref<DataBlob>&, const Table&) {
-        std::vector<Upload::Edit> edits(1);
-        centralRevisionId.set(edits[0].overlay, revision);
-        Document::uploadedValues.set(edits[0].overlay, payload);
-        kUnansweredValues.remove(edits[0].overlay);
-        if (hasNewLook) attachPictures(*upload, revision, edits);
-        return upload->applyOverlaysP(edits);
-      });
+  co_await upload.noteSendingP(payload);
+  const ServiceAnswer answer = co_await upload.putP(url, body, ZuCentralUploadUtils::jsonOptions());
+  if (answer.httpStatus == 403 && answer.serviceError().code == 1002)
+    Universe::current().process().print("We attempted to upload a duplicate asset: " + body);
+  co_await ZuCentralUploadUtils::filter201("metadata", url, body)(answer);
+
+  std::vector<Upload::Edit> edits(1);
+  centralRevisionId.set(edits[0].overlay, revision);
+  Document::uploadedValues.set(edits[0].overlay, payload);
+  kUnansweredValues.remove(edits[0].overlay);
+  if (hasNewLook) attachPictures(upload, revision, edits);
+  co_await upload.applyOverlaysP(edits);
 }
 
 }  // namespace talvo

@@ -35,7 +35,7 @@ struct Arguments {
 };
 
 /// How it ended is a `Result`.
-Promise<void> uploadP(const Arguments& arguments);
+Promise<void> uploadP(Arguments arguments);
 
 /// An error has the service's answer, or a message and nothing, and then the document's address.
 struct Result : ServiceAnswer {

@@ -1,6 +1,5 @@
 #include "transfers/ZuCentralUploadUtils.h"
 
-#include "accounts/ServiceAnswer.h"
 #include "core/LkLogging.h"
 #include "util/LkIdGenerator.h"
 
@@ -19,18 +18,16 @@ Binary binary(const std::string& path, const char* typeHeader, std::string_view 
 
 }  // namespace
 
-Resolved<Ref<DataBlob>, Table> StatusFilter::operator()(const Ref<DataBlob>& body,
-                                                        const Table& info) const {
-  const ServiceAnswer answer({body, info});
-  if (answer.httpStatus == status_) return {body, info};
+Outcome StatusFilter::operator()(const ServiceAnswer& answer) const {
+  if (!answer.isData() || answer.httpStatus == status_) return answer;
   std::string message = "Got status " + answer.reason() + " back from Zu\n\n";
   if (!url_.empty()) message += "url we sent data to was:\n\n" + urlForLog(url_) + "\n\n";
   if (!sent_.empty()) message += "what we uploaded in body was:\n\n" + sent_ + "\n\n";
   LkLogging::log("ZuCentralUploadTask")
-      .error(message + "HTML response body was:\n\n" + body->toText() + "\n\n");
-  Table marked = info.copy();
+      .error(message + "HTML response body was:\n\n" + answer.message() + "\n\n");
+  Table marked = answer.info().table().copy();
   marked.set("errorCaptureKey", key_);
-  return Outcome("error", Values{body, marked});
+  return Outcome("error", Values{answer.body(), marked});
 }
 
 HttpOptions jsonOptions(std::string method) {

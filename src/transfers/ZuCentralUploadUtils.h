@@ -2,18 +2,20 @@
 
 // What requests that send something to the service have in common.
 
+#include "accounts/ServiceAnswer.h"
 #include "net/HxHttpClient.h"
 
 namespace talvo::ZuCentralUploadUtils {
 
-/// For `mapDataP` of a request whose HTTP errors are data: an answer with any other status becomes
-/// an error, whose info names what failed under `errorCaptureKey`. Whoever reads the log finds the
-/// address and what was sent there.
+/// Makes an error of an answer with any other status. Its info names what failed under
+/// `errorCaptureKey`, and whoever reads the log finds the address and what was sent there.
+///
+///   co_await filter201("comment", url, body)(answer);
 class StatusFilter {
  public:
   StatusFilter(int status, std::string key, std::string url, std::string sent)
       : status_(status), key_(std::move(key)), url_(std::move(url)), sent_(std::move(sent)) {}
-  Resolved<Ref<DataBlob>, Table> operator()(const Ref<DataBlob>& body, const Table& info) const;
+  Outcome operator()(const ServiceAnswer& answer) const;
 
  private:
   int status_;

@@ -7,6 +7,7 @@
 #include "core/LkTableUtils.h"
 #include "documents/AlbumFields.h"
 #include "documents/AssetFields.h"
+#include "reactive/Coroutine.h"
 #include "transfers/HxZuContentTypes.h"
 #include "transfers/MembershipRequest.h"
 #include "transfers/UpdatesFeed.h"
@@ -21,7 +22,10 @@ namespace talvo {
 
 namespace {
 
+using HxZuSyncUtils::refusal;
 using LkTableUtils::derefOpt;
+
+Log& log() { return LkLogging::log("HxZuSyncPeer :: upload"); }
 
 constexpr size_t kErrorsShown = 30;
 
@@ -115,8 +119,6 @@ std::string jsonOf(const Table& fields) {
   return LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(fields));
 }
 
-Table refusal(std::string_view message) { return {{"message", message}, {"permanent", true}}; }
-
 std::string idIn(const Value& membership, const char* of) {
   const Value id = derefOpt(membership, of, "_id");
   return HxArguments_uuid::isUuid(id) ? std::string(id.text()) : "";
@@ -128,53 +130,38 @@ HxZuSyncPeer::HxZuSyncPeer(HxZuCatalog catalog, Options options)
     : catalog_(std::move(catalog)), options_(options) {}
 
 Promise<Table> HxZuSyncPeer::changedDocsP(const Value& since) {
-  const std::string path =
-      since.isText() ? std::string(since.text()) : catalog_.catalogHref() + "/updates";
-  return catalog_.getP(path, {.requestHeaders = {{"Content-Type", "application/json"}}})
-      ->mapP([](const ServiceAnswer& answer) -> Promise<Table> {
-        if (answer.isData()) return Outcome::data(answerFrom(UpdatesFeed::pageIn(answer.body())));
-        LkLogging::log("HxZuSyncPeer :: download")
-            .error("the feed can't be read: %s", answer.reason());
-        return Outcome::error(answer.reason());
-      });
+  return readFeedP(since.isText() ? std::string(since.text())
+                                  : catalog_.catalogHref() + "/updates");
+}
+
+Promise<Table> HxZuSyncPeer::readFeedP(std::string path) {
+  const ServiceAnswer answer = co_await settled(
+      catalog_.getP(path, {.requestHeaders = {{"Content-Type", "application/json"}}}));
+  if (answer.isData()) co_return answerFrom(UpdatesFeed::pageIn(answer.body()));
+  LkLogging::log("HxZuSyncPeer :: download").error("the feed can't be read: %s", answer.reason());
+  co_return Outcome::error(answer.reason());
 }
 
 Promise<Table> HxZuSyncPeer::sendUpdatesP(const Table& updates) {
-  Table refusals;
-  auto sendOneP = [self = Ref(this), refusals](const Table& update) {
-    return self->sendP(update)->mapP([refusals, id = update["_id"]](const Outcome& outcome) {
-      const Value refusal = outcome.isData() ? outcome[0] : Value(outcome.message());
-      if (refusal == false) return true;
-      LkLogging::log("HxZuSyncPeer :: upload")
-          .warn("Document ID %s failed with message %s", id, refusal);
-      Table(refusals).set(id, refusal);
-      return true;
-    });
+  auto by = [self = Ref(this)](Refusal (HxZuSyncPeer::*sendP)(const Table& update)) {
+    return [self, sendP](const Table& update) { return ((*self).*sendP)(update); };
   };
-  return LkPromises::allP(sendOneP, updates)->mapDataP([refusals] { return refusals; });
-}
-
-HxZuSyncPeer::Refusal HxZuSyncPeer::sendP(const Table& update) {
-  const Refusal accepted = Outcome::data(false);
-  Value type = derefOpt(update, "_fullDocValue", "type");
-  if (type.isAbsent()) type = derefOpt(update, "_previouslyAgreedValue", "type");
-  const bool isDeletion = update["_deleted"].isTrue();
-  if (type.isAbsent() && isDeletion) return accepted;
-  if (!type.isText())
-    return Outcome::data(refusal("Can not upload documents without a 'type' member"));
   // The service knows the catalog itself, and needn't know what automatic import has seen.
-  if (type == Document::kCatalog || type == Document::kAutoImport) return accepted;
-  if (type == Document::kAsset) return sendAssetP(update);
-  if (type == Document::kAlbum) return sendAlbumP(update);
-  if (type == Document::kAlbumAsset) return sendMembershipP(update);
-  return Outcome::data(refusal("No upload function for doc type " + type.toText()));
+  return HxZuSyncUtils::sendUpdatesP_imp(updates,
+                                         {{"asset", by(&HxZuSyncPeer::sendAssetP)},
+                                          {"album", by(&HxZuSyncPeer::sendAlbumP)},
+                                          {"album_asset", by(&HxZuSyncPeer::sendMembershipP)},
+                                          {"catalog", nullptr},
+                                          {"autoImport", nullptr}});
 }
 
 HxZuSyncPeer::Refusal HxZuSyncPeer::sendAssetP(const Table& update) {
   const std::string path = catalog_.catalogHref() + "/assets/" + update["_id"].toText();
   if (update["_deleted"].isTrue()) return requestP({"DELETE", path});
-  if (update["_timestamp"] == ":new:" && update["width"].isAbsent())
+  if (update["_timestamp"] == ":new:" && update["width"].isAbsent()) {
+    log().error("Attempt to upload incomplete doc value as new: %s", update);
     return Outcome::data(refusal("Apparently incomplete 'new' delta"));
+  }
 
   const Table full = tableOrEmpty(update["_fullDocValue"]);
   Table payload = fieldsOf(update);
@@ -210,8 +197,8 @@ HxZuSyncPeer::Refusal HxZuSyncPeer::sendMembershipP(const Table& update) {
   const Value& membership = update[isDeletion ? "_previouslyAgreedValue" : "_fullDocValue"];
   const std::string album = idIn(membership, "album"), asset = idIn(membership, "asset");
   if (album.empty() || asset.empty()) {
-    LkLogging::log("HxZuSyncPeer :: upload")
-        .warn("unable to find asset ID or album ID in %s", membership);
+    if (isDeletion)
+      log().warn("unable to find asset ID or album ID in previously agreed value %s", membership);
     return Outcome::data(false);
   }
   const std::string path = catalog_.catalogHref() + "/albums/" + album + "/assets";
@@ -221,21 +208,21 @@ HxZuSyncPeer::Refusal HxZuSyncPeer::sendMembershipP(const Table& update) {
   return requestP({"PUT", path, MembershipRequest::body({{id, asset}}), id});
 }
 
-HxZuSyncPeer::Refusal HxZuSyncPeer::requestP(const Request& request) {
-  const HttpOptions options = ZuCentralUploadUtils::jsonOptions(request.method);
-  return catalog_.putP(request.path, request.body.empty() ? Value() : Value(request.body), options)
-      ->mapP([request](const ServiceAnswer& answer) {
-        const Value refusal = refusalIn(request, answer);
-        if (refusal == false) return refusal;
-        auto& latest = Failures::current().latest;
-        latest.push_back(Table{{"time", LkDate::timeInIso8601FormatWithTimeZone()},
-                               {"method", request.method},
-                               {"url", request.path},
-                               {"headers", answer.info()},
-                               {"body", request.body}});
-        if (latest.size() > kErrorsShown) latest.pop_front();
-        return refusal;
-      });
+HxZuSyncPeer::Refusal HxZuSyncPeer::requestP(Request request) {
+  const Value body = request.body.empty() ? Value() : Value(request.body);
+  const ServiceAnswer answer = co_await settled(
+      catalog_.putP(request.path, body, ZuCentralUploadUtils::jsonOptions(request.method)));
+  const Value refusal = refusalIn(request, answer);
+  if (refusal == false) co_return refusal;
+  log().error("%s %s failed: %s", request.method, request.path, answer.reason());
+  auto& latest = Failures::current().latest;
+  latest.push_back(Table{{"time", LkDate::timeInIso8601FormatWithTimeZone()},
+                         {"method", request.method},
+                         {"url", request.path},
+                         {"headers", answer.info()},
+                         {"body", request.body}});
+  if (latest.size() > kErrorsShown) latest.pop_front();
+  co_return refusal;
 }
 
 /// False when the service has done it.

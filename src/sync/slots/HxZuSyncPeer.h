@@ -33,9 +33,9 @@ class HxZuSyncPeer final : public HxSyncPeer {
   std::string_view className() const noexcept override { return "HxZuSyncPeer"; }
 
  private:
+  Promise<Table> readFeedP(std::string path);
   /// Gives why the service refuses the update, or false when it has taken it.
   using Refusal = Promise<Value>;
-  Refusal sendP(const Table& update);
   Refusal sendAssetP(const Table& update);
   Refusal sendAlbumP(const Table& update);
   Refusal sendMembershipP(const Table& update);
@@ -46,7 +46,7 @@ class HxZuSyncPeer final : public HxSyncPeer {
     std::string membership = {};  ///< that it makes
   };
   static Value refusalIn(const Request& request, const ServiceAnswer& answer);
-  Refusal requestP(const Request& request);
+  Refusal requestP(Request request);
 
   const HxZuCatalog catalog_;
   const Options options_;

@@ -5,6 +5,7 @@
 #include "core/HxArguments.h"
 #include "core/HxUnknown.h"
 #include "core/LkTableUtils.h"
+#include "core/ModuleRegistry.h"
 #include "documents/AssetFields.h"
 #include "indexstore/HxIndexStoreSchema.h"
 #include "transfers/slots/HxZuBinaryUploadUtils.h"
@@ -33,8 +34,9 @@ bool hasError(const Table& asset, const Types& renditions, const Types& proxies)
          derefOpt(asset, "_localOnly", "master", "error").isTrue();
 }
 
-/// Null when there is nothing left to send.
+/// Null when there is nothing left to send, and for other documents.
 const char* statusOf(const Table& asset, const Types& renditions, const Types& proxies) {
+  if (Document::typeOf(asset) != Document::kAsset) return nullptr;
   if (hasError(asset, renditions, proxies)) return "error";
   const Value metadata = asset["_serverProvidedMetadata"];
   if (derefOpt(metadata, "links").isAbsent() ||
@@ -50,6 +52,16 @@ const char* statusOf(const Table& asset, const Types& renditions, const Types& p
   return shouldUploadMaster(asset).upload ? "master" : nullptr;
 }
 
+constexpr const char* kTable = "CREATE TABLE zuSyncStatusForUI( status )";
+
+template <class Emitter>
+auto mapTo() {
+  return [renditions = getRenditionTypes(), proxies = getProxyTypes()](const Table& document,
+                                                                       Emitter emit) {
+    if (const char* status = statusOf(document, renditions, proxies)) emit(status);
+  };
+}
+
 /// The first value of an answer; of one without rows, another.
 Behavior<Value> firstB(const AnyBehavior& answers, const Value& otherwise) {
   return Behavior<Value>(answers->closingMapB([otherwise](const Value& answer) -> Value {
@@ -62,12 +74,18 @@ Behavior<Value> firstB(const AnyBehavior& answers, const Value& otherwise) {
 }  // namespace
 
 void HxZuSyncStatus::generateIndexSchema(HxIndexStoreSchema& schema) {
-  schema.addTable({.sql = "CREATE TABLE zuSyncStatusForUI( status )",
-                   .map = [renditions = getRenditionTypes(), proxies = getProxyTypes()](
-                              const Table& document, Emit& emit) {
-                     if (Document::typeOf(document) != Document::kAsset) return;
-                     if (const char* status = statusOf(document, renditions, proxies)) emit(status);
-                   }});
+  schema.addTable({.sql = kTable, .map = mapTo<Emit&>()});
+}
+
+void HxZuSyncStatus::addTo(ModuleRegistry& registry) {
+  registry.add("HxZuSyncStatus", [](Module& module) {
+    module.functions.emplace(
+        "filterIndexDefinitions", Function([](Table definitions) {
+          definitions.set("zuSyncStatusForUI",
+                          Table{{"sql", kTable}, {"map", Function(mapTo<const Function&>())}});
+          return definitions;
+        }));
+  });
 }
 
 Behavior<Value> HxZuSyncStatus::countAssetsToBeUploadedB(HxIndexStore& index) {

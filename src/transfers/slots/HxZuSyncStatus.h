@@ -7,16 +7,21 @@
 //   Behavior<Value> status = HxZuSyncStatus::syncStatusForAssetB(index, assetId);
 //
 // The catalog's index has the table for it, `zuSyncStatusForUI`, when the app keeps its documents
-// in that store. HxZuBinaryUploadUtils.h says which binaries there are to send.
+// in that store, or the host adds the filter "HxZuSyncStatus.filterIndexDefinitions" to
+// "ZuCatalogIndexDefinitions.tableDefinitions". HxZuBinaryUploadUtils.h says which binaries there
+// are to send.
 
 #include "indexstore/HxIndexStore.h"
 
 namespace talvo {
 
 class HxIndexStoreSchema;
+class ModuleRegistry;
 
 namespace HxZuSyncStatus {
 
+/// Makes the filter known.
+void addTo(ModuleRegistry& registry);
 void generateIndexSchema(HxIndexStoreSchema& schema);
 
 // Both are unknown until the index has answered.

@@ -60,5 +60,16 @@ TEST_F(HxZuSyncStatusTest, NamesWhatIsSentNext) {
   EXPECT_EQ(status(), "error 1");
 }
 
+TEST_F(HxZuSyncStatusTest, CanBeAddedToAnIndexByTheHost) {
+  HxZuSyncStatus::addTo(device.process().modules());
+  HxCapabilities::addFilter("tables", "host", "HxZuSyncStatus.filterIndexDefinitions");
+  const Table tables = HxCapabilities::callFilters("tables", {Table()})[0].table();
+  const Table definition = tables["zuSyncStatusForUI"].table();
+  Value status;
+  definition["map"].function()(tableOf("{_docType = \"asset\"}"),
+                               Function([&](Value emitted) { status = emitted; }));
+  EXPECT_EQ(status, "metadata");
+}
+
 }  // namespace
 }  // namespace talvo
