@@ -61,24 +61,18 @@ HxZuAlbumAssetUploader::HxZuAlbumAssetUploader(const HxZuCatalog& catalog,
   addCloseTarget(albums_);
 }
 
-Promise<void> HxZuAlbumAssetUploader::uploadAssetsForAlbumP(const std::string& albumId) {
+Promise<void> HxZuAlbumAssetUploader::uploadAssetsForAlbumP(std::string albumId) {
   const int most = kMostPerTurn + static_cast<int>(refused_.size());
-  return index_->queryP(kAssetsToSend, {albumId, most})
-      ->mapDataP([this, albumId](const Rows& rows) {
-        Memberships pending = pendingIn(rows);
-        log().info("uploadAssetsForAlbumP has %d for album %s", pending.size(), albumId);
-        // What is left here was refused, and would only keep others from their turn.
-        if (pending.empty()) return Promise<void>(Outcome::error("Nothing can be sent"));
-        Promise<void> sent = Outcome::data(true);
-        for (size_t i = 0; i < pending.size(); i += MembershipRequest::kMost) {
-          auto begin = pending.begin() + static_cast<std::ptrdiff_t>(i);
-          auto end = begin + static_cast<std::ptrdiff_t>(
-                                 std::min(MembershipRequest::kMost, pending.size() - i));
-          sent = sent->mapDataP(
-              [this, albumId, batch = Memberships(begin, end)] { return sendP(albumId, batch); });
-        }
-        return sent;
-      });
+  const Rows rows = co_await index_->queryP(kAssetsToSend, {albumId, most});
+  const Memberships pending = pendingIn(rows);
+  log().info("uploadAssetsForAlbumP has %d for album %s", pending.size(), albumId);
+  // What is left here was refused, and would only keep others from their turn.
+  if (pending.empty()) co_await Outcome::error("Nothing can be sent");
+  for (size_t i = 0; i < pending.size(); i += MembershipRequest::kMost) {
+    const auto begin = pending.begin() + static_cast<std::ptrdiff_t>(i);
+    const size_t count = std::min(MembershipRequest::kMost, pending.size() - i);
+    co_await sendP(albumId, {begin, begin + static_cast<std::ptrdiff_t>(count)});
+  }
 }
 
 HxZuAlbumAssetUploader::Memberships HxZuAlbumAssetUploader::pendingIn(const Rows& rows) const {
@@ -89,20 +83,17 @@ HxZuAlbumAssetUploader::Memberships HxZuAlbumAssetUploader::pendingIn(const Rows
   return pending;
 }
 
-Promise<void> HxZuAlbumAssetUploader::sendP(const std::string& albumId, const Memberships& batch) {
-  return catalog_
-      .putP(catalog_.catalogHref() + "/albums/" + albumId + "/assets",
-            MembershipRequest::body(batch), ZuCentralUploadUtils::jsonOptions())
-      ->mapDataP([this, batch](const Ref<DataBlob>& body, const Table& info) {
-        log().debug("Zu returned %s", ServiceAnswer({body, info}).httpStatus);
-        const MembershipRequest::Answer answer{Value(body)};
-        for (const auto& membership : batch) {
-          auto isThis = [&](const auto& refusal) { return refusal.asset == membership.asset; };
-          if (answer.isAlbumGone || std::ranges::any_of(answer.refused, isThis))
-            refused_.insert(membership.id);
-        }
-        return Resolved<void>();
-      });
+Promise<void> HxZuAlbumAssetUploader::sendP(std::string albumId, Memberships batch) {
+  const auto [body, info] =
+      co_await catalog_.putP(catalog_.catalogHref() + "/albums/" + albumId + "/assets",
+                             MembershipRequest::body(batch), ZuCentralUploadUtils::jsonOptions());
+  log().debug("Zu returned %s", ServiceAnswer({body, info}).httpStatus);
+  const MembershipRequest::Answer answer{Value(body)};
+  for (const auto& membership : batch) {
+    auto isThis = [&](const auto& refusal) { return refusal.asset == membership.asset; };
+    if (answer.isAlbumGone || std::ranges::any_of(answer.refused, isThis))
+      refused_.insert(membership.id);
+  }
 }
 
 LogSection HxZuAlbumAssetUploader::sendDiagnosticLogData() const {

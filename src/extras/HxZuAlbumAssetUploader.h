@@ -37,9 +37,9 @@ class HxZuAlbumAssetUploader final : public Closeable {
 
  private:
   using Memberships = std::vector<MembershipRequest::Membership>;
-  Promise<void> uploadAssetsForAlbumP(const std::string& albumId);
+  Promise<void> uploadAssetsForAlbumP(std::string albumId);
   Memberships pendingIn(const Rows& rows) const;
-  Promise<void> sendP(const std::string& albumId, const Memberships& batch);
+  Promise<void> sendP(std::string albumId, Memberships batch);
 
   const HxZuCatalog catalog_;
   const Ref<HxIndexStore> index_;

@@ -45,11 +45,10 @@ void HxZuBinaryUploader::startUploading(Order order) {
   addCloseTarget(rows_);
 }
 
-Promise<void> HxZuBinaryUploader::uploadOneBinaryP(std::string_view assetId,
+Running<void> HxZuBinaryUploader::uploadOneBinaryP(std::string_view assetId,
                                                    std::string_view binaryType,
                                                    std::string_view renditionType) {
-  return uploadP({std::string(assetId), std::string(binaryType), std::string(renditionType)})
-      ->runUntilDoneP();
+  return uploadP({std::string(assetId), std::string(binaryType), std::string(renditionType)});
 }
 
 Behavior<bool> HxZuBinaryUploader::currentlyUploadingBinariesForAssetB(std::string_view assetId) {
@@ -64,49 +63,44 @@ Promise<void> HxZuBinaryUploader::uploadP(const Item& item) {
   log_.info("uploadOneP asset = %s, binaryType = %s, renditionType = %s", item.assetId,
             item.binaryType, item.renditionType);
   begin(item.assetId);
-  return arguments_.docStore->docValueP(item.assetId)
-      ->mapDataP([this, item](const Table& asset) {
-        BinaryProvider& provider = *arguments_.binaryProvider;
-        auto binary = item.binaryType == "rendition"
-                          ? provider.getRenditionP(asset, item.renditionType)
-                      : item.binaryType == "proxy" ? provider.getProxyP(asset, item.renditionType)
-                                                   : provider.getMasterP(asset);
-        return binary->mapDataP(
-            [this, item, asset](const Value& bytes, std::optional<std::string> contentType) {
-              if (bytes.isAbsent()) return markP(item, "missing", true);
-              return sendP(item, asset, bytes, contentType);
-            });
-      })
-      ->observeP([this, item](const Outcome& outcome) { end(item, outcome); });
+  return sendP(item)->observeP(
+      [self = Ref(this), item](const Outcome& outcome) { self->end(item, outcome); });
 }
 
-Promise<void> HxZuBinaryUploader::sendP(const Item& item, const Table& asset, const Value& bytes,
-                                        const std::optional<std::string>& contentType) {
+BinaryProvider::Binary HxZuBinaryUploader::bytesP(const Item& item, const Table& asset) const {
+  BinaryProvider& provider = *arguments_.binaryProvider;
+  if (item.binaryType == "rendition") return provider.getRenditionP(asset, item.renditionType);
+  if (item.binaryType == "proxy") return provider.getProxyP(asset, item.renditionType);
+  return provider.getMasterP(asset);
+}
+
+Promise<void> HxZuBinaryUploader::sendP(Item item) {
+  const Table asset = co_await arguments_.docStore->docValueP(item.assetId);
+  const auto [bytes, contentType] = co_await bytesP(item, asset);
+  if (bytes.isAbsent()) co_return co_await markP(item, "missing", true);
   const auto revision = AssetFields::latestRevisionLink.href.in(asset);
   if (!revision) {
     log_.error("No latest_revision URL in doc value\n\n%s", asset);
-    return Outcome::error("No latest_revision URL; can not upload");
+    co_await Outcome::error("No latest_revision URL; can not upload");
   }
   using namespace ZuCentralUploadUtils;
-  Binary binary = item.binaryType == "rendition"
-                      ? rendition(item.renditionType, contentType.value_or("image/jpeg"))
-                  : item.binaryType == "proxy"
-                      ? proxy(item.renditionType, contentType.value_or("image/dng"))
-                      : master(contentType.value_or("image/jpeg"));
+  const Binary binary = item.binaryType == "rendition"
+                            ? rendition(item.renditionType, contentType.value_or("image/jpeg"))
+                        : item.binaryType == "proxy"
+                            ? proxy(item.renditionType, contentType.value_or("image/dng"))
+                            : master(contentType.value_or("image/jpeg"));
   const std::string path = std::string(*revision) + binary.path;
   log_.debug("Attempting to PUT %s", path);
-  return Promise<void>(arguments_.catalog.putP(path, bytes, {.requestHeaders = binary.headers})
-                           ->mapP([this, item, path](const ServiceAnswer& answer) {
-                             return judgeP(item, path, answer);
-                           }));
+  const ServiceAnswer answer =
+      co_await settled(arguments_.catalog.putP(path, bytes, {.requestHeaders = binary.headers}));
+  co_await judgeP(item, path, answer);
 }
 
 Promise<void> HxZuBinaryUploader::judgeP(const Item& item, const std::string& path,
                                          const ServiceAnswer& answer) {
   if (answer.httpStatus == 201) return Outcome::data(true);
   log_.error(
-      "Got status %s back from Zu\n\nurl we sent data to was:\n\n%s\n\nHTML response body "
-      "was:\n\n%s\n\n",
+      "Got status %s back from Zu\n\nurl we sent data to was:\n\n%s\n\nHTML response body was:\n\n%s\n\n",
       answer.httpStatus, path, answer.message());
   if (answer.isLastingRefusal()) return markP(item, "error", answer.reason());
   return Outcome("error", answer.values());

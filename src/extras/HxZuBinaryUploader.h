@@ -50,7 +50,7 @@ class HxZuBinaryUploader final : public Closeable {
   /// Once begun, the order stays.
   void startUploading(Order order = Order::renditionsFirst);
   /// Sends "rendition", "proxy" or "master" now, whatever the table says, and whoever waits.
-  Promise<void> uploadOneBinaryP(std::string_view assetId, std::string_view binaryType,
+  Running<void> uploadOneBinaryP(std::string_view assetId, std::string_view binaryType,
                                  std::string_view renditionType = "");
   /// Whether anything of the asset is being sent.
   Behavior<bool> currentlyUploadingBinariesForAssetB(std::string_view assetId);
@@ -71,8 +71,8 @@ class HxZuBinaryUploader final : public Closeable {
     int fails = 0;
   };
   Promise<void> uploadP(const Item& item);
-  Promise<void> sendP(const Item& item, const Table& asset, const Value& bytes,
-                      const std::optional<std::string>& contentType);
+  Promise<void> sendP(Item item);
+  BinaryProvider::Binary bytesP(const Item& item, const Table& asset) const;
   Promise<void> judgeP(const Item& item, const std::string& path, const ServiceAnswer& answer);
   Promise<void> markP(const Item& item, const char* field, const Value& value);
   void begin(const std::string& assetId);

@@ -30,26 +30,11 @@ class Import final : public Closeable {
   }
   std::string_view className() const noexcept override { return "Import"; }
 
-  AnyPromise runP(const std::string& libraryId, const std::string& userId, const Table& paths) {
-    // The status stream is open before anything happens.
-    return worker_.threadIsReadyP()
-        ->mapDataP([=, self = Ref(this)] {
-          return self->worker_.requestP(
-              ImportMessages::importFilesAndFolders(libraryId, userId, paths, {}));
-        })
-        ->mapDataP([self = Ref(this)] {
-          // What couldn't even be tried is told at the end.
-          return LkReactivePromiseBridge::behaviorToPromise(
-              self->isOver_, [](Value isOver) { return isOver.isTrue(); });
-        })
-        ->mapP([self = Ref(this)](const Outcome& outcome) {
-          const Table counts{{"imported", self->imported_},
-                             {"duplicates", self->duplicates_},
-                             {"failed", self->failed_}};
-          self->close();
-          return outcome.isData() ? Outcome::data(counts) : outcome;
-        })
-        ->runUntilDoneP();
+  Running<Table> runP(std::string libraryId, std::string userId, Table paths) {
+    const Outcome outcome = co_await settled(importP(libraryId, userId, paths));
+    close();
+    if (!outcome.isData()) co_return outcome;
+    co_return Table{{"imported", imported_}, {"duplicates", duplicates_}, {"failed", failed_}};
   }
 
  protected:
@@ -59,6 +44,15 @@ class Import final : public Closeable {
   }
 
  private:
+  Promise<void> importP(std::string libraryId, std::string userId, Table paths) {
+    // The status stream is open before anything happens.
+    co_await worker_.threadIsReadyP();
+    co_await worker_.requestP(ImportMessages::importFilesAndFolders(libraryId, userId, paths, {}));
+    // What couldn't even be tried is told at the end.
+    co_await LkReactivePromiseBridge::behaviorToPromise(
+        isOver_, [](Value isOver) { return isOver.isTrue(); });
+  }
+
   void note(std::string_view status, const Value& path, const Value& record) {
     imported_ += status == "imported";
     duplicates_ += status == "duplicate";

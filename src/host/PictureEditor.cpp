@@ -81,40 +81,37 @@ bool isReady(const Value& editor) {
          editor.table()["originalAndOrProxy"].isTable();
 }
 /// Opens the photo's editor, and gives what that shows.
-Promise<Ref<PromptModel>, Table> openP(const Ref<PromptModel>& photo) {
-  return Promise<Ref<PromptModel>, Table>(
-      photo->openP("develop", {})->mapDataP([](Ref<PromptModel> editor) {
-        editor->isShown = false;  // whoever edits a photo watches the photo
-        return LkReactivePromiseBridge::behaviorToPromise(editor->valueB(), isReady)
-            ->mapDataP([editor](const Table& shown) { return Outcome::data(editor, shown); });
-      }));
+Promise<Ref<PromptModel>, Table> openP(Ref<PromptModel> photo) {
+  const auto editor = co_await Promise<Ref<PromptModel>>(photo->openP("develop", {}));
+  editor->isShown = false;  // whoever edits a photo watches the photo
+  const Value shown =
+      co_await LkReactivePromiseBridge::behaviorToPromise(editor->valueB(), isReady);
+  co_return {editor, shown.table()};
 }
 
 /// An editor doesn't hear when its photo is saved; the next one sees it. (Why it wasn't is among
 /// the pending errors.)
-AnyPromise whenSavedP(const Ref<PromptModel>& photo, const Table& settings, int looks = 100) {
+AnyPromise whenSavedP(Ref<PromptModel> photo, Table settings) {
   constexpr double kPause = 0.1;
-  return HxTimer::afterDelayP(kPause)
-      ->mapDataP([photo] { return openP(photo); })
-      ->mapDataP([=](Ref<PromptModel> editor, const Table& shown) -> Resolution {
-        editor->close();
-        const Table now = shown["settings"].table();
-        if (now["xmpBase"] == settings["xmpBase"] &&
-            now["userOrientation"] == settings["userOrientation"])
-          return Outcome::data();
-        if (looks == 1) return Outcome::error("The photo is as it was");
-        return whenSavedP(photo, settings, looks - 1);
-      });
+  constexpr int kLooks = 100;
+  for (int look = 0; look < kLooks; look++) {
+    co_await HxTimer::afterDelayP(kPause);
+    const auto [editor, shown] = co_await openP(photo);
+    editor->close();
+    const Table now = shown["settings"].table();
+    if (now["xmpBase"] == settings["xmpBase"] &&
+        now["userOrientation"] == settings["userOrientation"])
+      co_return Outcome::data();
+  }
+  co_return Outcome::error("The photo is as it was");
 }
 
-AnyPromise developP(const Ref<PromptModel>& photo, const Table& changes) {
-  return openP(photo)->mapDataP([=](Ref<PromptModel> editor, const Table& shown) {
-    const Table settings = rendered(shown, changes);
-    return editor->sendP("apply", Values{settings})->mapDataP([=] {
-      editor->close();
-      return whenSavedP(photo, settings);
-    });
-  });
+AnyPromise developP(Ref<PromptModel> photo, Table changes) {
+  const auto [editor, shown] = co_await openP(photo);
+  const Table settings = rendered(shown, changes);
+  co_await editor->sendP("apply", Values{settings});
+  editor->close();
+  co_return whenSavedP(photo, settings);
 }
 
 }  // namespace

@@ -45,13 +45,7 @@ class Form final : public LoginView {
     if (!resolver_) return;
     if (isSent_) return end(Outcome::data("A mail is on its way"));
     isSent_ = true;
-    const std::string address = argumentOf(html, setter_);
-    ask_()
-        ->mapP([self = Ref(this), address](const Outcome& fields) {
-          if (!fields.isData()) return self->fail(fields.message());
-          self->send(address, fields[0].table());
-        })
-        ->runUntilDone();
+    fillInP(Ref<Form>(this), argumentOf(html, setter_));
   }
   void loadUrl(const std::string& url) override { fail("The page " + url + " is for a browser"); }
   void runJavascriptWithWebView(const std::string& script) override {
@@ -72,22 +66,23 @@ class Form final : public LoginView {
   void load(const std::string& address) {
     TalLoginService::webViewDidStartLoad(Ref<LoginView>(this), address);
   }
-  void send(const std::string& address, const Table& fields) {
-    HxURI::Query form;
-    for (auto [name, text] : fields) form.emplace(name.text(), text.toText());
-    load(address);
-    HxHttpClient::putP(address, HxURI::buildQueryString(form),
-                       {.requestMethod = "POST",
-                        .requestHeaders = {{"Content-Type", "application/x-www-form-urlencoded"}},
-                        .followRedirects = false})
-        ->mapP([self = Ref(this)](const ServiceAnswer& answer) {
-          if (!answer.isData()) return self->fail(answer.message());
-          const Value next = answer.header("Location");
-          if (next.isText()) return self->load(std::string(next.text()));
-          // The page again, which says what is wrong.
-          self->fail(between(answer.body().toText(), "<p role=\"alert\">", "</p>"));
-        })
-        ->runUntilDone();
+  /// Sends the form, and goes where the answer leads.
+  static Running<void> fillInP(Ref<Form> form, std::string address) {
+    const Outcome fields = co_await settled(form->ask_());
+    if (!fields.isData()) co_return form->fail(fields.message());
+    HxURI::Query query;
+    for (auto [name, text] : fields[0].table()) query.emplace(name.text(), text.toText());
+    form->load(address);
+    const ServiceAnswer answer = co_await settled(HxHttpClient::putP(
+        address, HxURI::buildQueryString(query),
+        {.requestMethod = "POST",
+         .requestHeaders = {{"Content-Type", "application/x-www-form-urlencoded"}},
+         .followRedirects = false}));
+    if (!answer.isData()) co_return form->fail(answer.message());
+    const Value next = answer.header("Location");
+    if (next.isText()) co_return form->load(std::string(next.text()));
+    // The page again, which says what is wrong.
+    form->fail(between(answer.body().toText(), "<p role=\"alert\">", "</p>"));
   }
   void fail(const std::string& reason) {
     end(Outcome::error(reason.empty() ? "The service didn't say what is wrong" : reason));
@@ -110,18 +105,15 @@ struct Field {
 };
 
 /// Asks for what isn't there, one after the other.
-Fields fieldsP(const SignIn::Question& ask, std::vector<Field> fields, Table known = {}) {
-  if (fields.empty()) return Outcome::data(known);
-  const Field next = fields.front();
-  fields.erase(fields.begin());
-  Promise<std::string> answer = next.text ? Promise<std::string>(Outcome::data(*next.text))
-                                          : ask(next.question, next.isSecret);
-  return Fields(answer->mapDataP([=](std::string text) -> Resolution {
-    if (text.empty()) return Outcome::error(std::string(next.question) + " is missing");
-    Table more = known.copy();
-    more.set(next.name, text);
-    return fieldsP(ask, fields, more);
-  }));
+Fields fieldsP(SignIn::Question ask, std::vector<Field> fields) {
+  Table known;
+  for (const Field& field : fields) {
+    const std::string text =
+        field.text ? *field.text : co_await ask(field.question, field.isSecret);
+    if (text.empty()) co_return Outcome::error(std::string(field.question) + " is missing");
+    known.set(field.name, text);
+  }
+  co_return known;
 }
 
 AnyPromise sendFormP(const char* setter, const SignIn::Question& ask,
@@ -130,15 +122,14 @@ AnyPromise sendFormP(const char* setter, const SignIn::Question& ask,
 }
 
 /// On a device that is new to the user, an app looks for the library to open.
-Resolution chooseLibrary(const Table& signedIn) {
-  if (TalZuAccountService::defaultCatalog()) return Outcome::data(signedIn);
-  return TalZuAccountService::findCatalogToSwitchToP()->mapP([signedIn](const Outcome& found) {
-    if (!found.isData() || !found[0].isText()) return Outcome::data(signedIn);
-    TalZuAccountService::saveDefaultCatalog(found[0].text());
-    Table result = signedIn.copy();
-    result.set("libraryId", found[0]);
-    return Outcome::data(result);
-  });
+Promise<Table> chooseLibraryP(Table signedIn) {
+  if (TalZuAccountService::defaultCatalog()) co_return signedIn;
+  const Outcome found = co_await settled(TalZuAccountService::findCatalogToSwitchToP());
+  if (!found.isData() || !found[0].isText()) co_return signedIn;
+  TalZuAccountService::saveDefaultCatalog(found[0].text());
+  Table result = signedIn.copy();
+  result.set("libraryId", found[0]);
+  co_return result;
 }
 
 }  // namespace
@@ -152,7 +143,7 @@ std::vector<Described<Value>> SignIn::commands(const Question& ask) {
          return Value(
              sendFormP("setZorvaLoginFormSubmitUrl", ask,
                        {{"username", kEmail, email}, {"password", "Password", password, true}})
-                 ->mapDataP(chooseLibrary));
+                 ->mapDataP(chooseLibraryP));
        }},
       {"signUp(email, password, firstName, lastName)", "makes an account, and signs in",
        [=](Text email, Text password, Text firstName, Text lastName) {

@@ -27,48 +27,29 @@ auto postUnlessCreated(const std::string& name) {
   };
 }
 
-/// Makes an album, fills and shares it. Gives its id; what fails after it was made is only told.
-Promise<std::string> createAndShareP(const Ref<Catalog>& catalog, const std::string& name,
-                                     bool isShared, const Table& assetIds) {
-  return ZuCatAlbums::createAlbumP(*catalog, name)
-      ->observeP(postUnlessCreated(name))
-      ->mapDataP([=](std::string album) {
-        const PendingError notAdded{
-            .title = fromZString("$$$/CreateAlbum/AddPhotosError/Title=Couldn't Add Photos"),
-            .message = fromZString("$$$/CreateAlbum/AddPhotosError/Message=Something went wrong "
-                                   "when adding photos to this album. Please try again.")};
-        auto share = [=](const Outcome&) -> Resolution {
-          if (!isShared) return Outcome::data(album);
-          return ZuCatSharing::shareAlbumP(*catalog, album)
-              ->observeP(postOnError(kNewer, AlbumErrors::shareError(), "album_share_error"))
-              ->mapP([album](const Outcome&) { return Outcome::data(album); });
-        };
-        if (assetIds.empty())
-          return Promise<std::string>(AnyPromise(Promise<void>(Outcome::data(true))->mapP(share)));
-        return Promise<std::string>(
-            AnyPromise(ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)
-                           ->observeP(postOnError(kNewer, notAdded, "album_add_assets_error"))
-                           ->mapP(share)));
-      })
-      ->runUntilDoneP();
+Promise<std::string> createP(const Ref<Catalog>& catalog, const std::string& name) {
+  return ZuCatAlbums::createAlbumP(*catalog, name)->observeP(postUnlessCreated(name));
+}
+Promise<std::string> shareP(const Ref<Catalog>& catalog, const std::string& album) {
+  return ZuCatSharing::shareAlbumP(*catalog, album)
+      ->observeP(postOnError(kNewer, AlbumErrors::shareError(), "album_share_error"));
 }
 
-/// Shares photos as an album of their own, and gives its id; the first failure ends it.
-Promise<std::string> shareAsAlbumP(const Ref<Catalog>& catalog, const std::string& name,
-                                   const Table& assetIds) {
-  return ZuCatAlbums::createAlbumP(*catalog, name)
-      ->mapDataP([=](std::string album) {
-        return ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)->mapDataP([album] {
-          return album;
-        });
-      })
-      ->observeP(postUnlessCreated(name))
-      ->mapDataP([=](std::string album) {
-        return ZuCatSharing::shareAlbumP(*catalog, album)
-            ->observeP(postOnError(kNewer, AlbumErrors::shareError(), "album_share_error"))
-            ->mapDataP([album] { return album; });
-      })
-      ->runUntilDoneP();
+/// Makes an album, fills and shares it. Gives its id; what fails after it was made is only told.
+Running<std::string> createAndShareP(Ref<Catalog> catalog, std::string name, bool isShared,
+                                     Table assetIds) {
+  const std::string album = co_await createP(catalog, name);
+  if (!assetIds.empty()) {
+    const PendingError notAdded{
+        .title = fromZString("$$$/CreateAlbum/AddPhotosError/Title=Couldn't Add Photos"),
+        .message = fromZString(
+            "$$$/CreateAlbum/AddPhotosError/Message=Something went wrong when adding photos to this album. Please try again.")};
+    static_cast<void>(
+        co_await settled(ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)
+                             ->observeP(postOnError(kNewer, notAdded, "album_add_assets_error"))));
+  }
+  if (isShared) static_cast<void>(co_await settled(shareP(catalog, album)));
+  co_return album;
 }
 
 /// "Shared May 2, 2012 8:07 AM"; with seconds if there is one of that minute.
@@ -83,6 +64,16 @@ std::string nameForSharing(const Table& albums) {
   for (const Value& album : albums.items())
     if (album.table()["name"] == name) return named(LkDate::DateStyle::kMedium);
   return name;
+}
+
+/// Shares photos as an album of their own, and gives its id; the first failure ends it.
+Running<std::string> shareAsAlbumP(Ref<Catalog> catalog, Table assetIds) {
+  const std::string name = nameForSharing(co_await ZuCatAlbums::albumsP(*catalog));
+  const std::string album = co_await createP(catalog, name);
+  co_await ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)
+      ->observeP(postUnlessCreated(name));
+  co_await shareP(catalog, album);
+  co_return album;
 }
 
 void letMakeAlbums(ModelMembers& model, const Ref<Catalog>& catalog) {
@@ -106,11 +97,7 @@ void letMakeAlbums(ModelMembers& model, const Ref<Catalog>& catalog) {
     picker->onOpen(
         "createAndShareUniquelyNamedAlbum(assetIds)",
         "shares photos as an album that is called after the time, and gives its id",
-        [catalog](const Table& assetIds) {
-          return AnyPromise(ZuCatAlbums::albumsP(*catalog)->mapDataP([=](const Table& albums) {
-            return shareAsAlbumP(catalog, nameForSharing(albums), assetIds);
-          }));
-        });
+        [catalog](const Table& assetIds) { return AnyPromise(shareAsAlbumP(catalog, assetIds)); });
     return picker;
   });
   model.onOpen("photoAddToExistingAlbum(assetIds)", "puts photos into an album",

@@ -15,29 +15,20 @@ using HxZString::fromZString;
 std::string refusalText(size_t deleted, size_t refused) {
   if (deleted == 0)
     return fromZString(
-        "$$$/LoupeView/Deletion/MultiDelete/AllFailedMessage=We're sorry, these photos were added "
-        "by other users. You can delete only the photos you add.");
+        "$$$/LoupeView/Deletion/MultiDelete/AllFailedMessage=We're sorry, these photos were added by other users. You can delete only the photos you add.");
   if (deleted == 1 && refused == 1)
     return fromZString(
-        "$$$/LoupeView/Deletion/MultiDelete/OneSuccessAndOneDisallowedMessage=One photo was "
-        "deleted. However, the other photo was added by another user, and was not deleted. You can "
-        "delete only the photos you add.");
+        "$$$/LoupeView/Deletion/MultiDelete/OneSuccessAndOneDisallowedMessage=One photo was deleted. However, the other photo was added by another user, and was not deleted. You can delete only the photos you add.");
   if (deleted == 1)
     return fromZString(
-        "$$$/LoupeView/Deletion/MultiDelete/OneSuccessAmongManyDisallowedMessage=One photo was "
-        "deleted. However, ^1 of these photos were added by other users, and were not deleted. You "
-        "can delete only the photos you add.",
+        "$$$/LoupeView/Deletion/MultiDelete/OneSuccessAmongManyDisallowedMessage=One photo was deleted. However, ^1 of these photos were added by other users, and were not deleted. You can delete only the photos you add.",
         refused);
   if (refused == 1)
     return fromZString(
-        "$$$/LoupeView/Deletion/MultiDelete/SeveralSuccessAmongOneDisallowedMessage=^1 photos were "
-        "deleted. However, one of these photos was added by another user, and was not deleted. You "
-        "can delete only the photos you add.",
+        "$$$/LoupeView/Deletion/MultiDelete/SeveralSuccessAmongOneDisallowedMessage=^1 photos were deleted. However, one of these photos was added by another user, and was not deleted. You can delete only the photos you add.",
         deleted);
   return fromZString(
-      "$$$/LoupeView/Deletion/MultiDelete/SeveralSuccessAmongManyDisallowedMessage=^1 photos were "
-      "deleted. However, ^2 of these photos were added by other users, and were not deleted. You "
-      "can delete only the photos you add.",
+      "$$$/LoupeView/Deletion/MultiDelete/SeveralSuccessAmongManyDisallowedMessage=^1 photos were deleted. However, ^2 of these photos were added by other users, and were not deleted. You can delete only the photos you add.",
       deleted, refused);
 }
 
@@ -52,7 +43,7 @@ void reportRefusal(size_t requested, const Outcome& outcome) {
 
 }  // namespace
 
-Promise<void> PhotoChanges::deleteP(const Ref<Catalog>& catalog, const Table& assetIds) {
+Running<void> PhotoChanges::deleteP(const Ref<Catalog>& catalog, const Table& assetIds) {
   return ZuCatDeletion::deletePhotosP(*catalog, assetIds)
       ->observeP([requested = assetIds.length()](const Outcome& outcome) {
         if (outcome.isError()) reportRefusal(requested, outcome);
@@ -60,28 +51,24 @@ Promise<void> PhotoChanges::deleteP(const Ref<Catalog>& catalog, const Table& as
 }
 
 PendingError PhotoChanges::saveError() {
-  return {.title = fromZString("$$$/SaveError/Title=Could not save"),
-          .message = fromZString("$$$/SaveError/Message=Something went wrong when saving your "
-                                 "change. Please make sure that this device has enough free space, "
-                                 "and try again.")};
+  return {
+      .title = fromZString("$$$/SaveError/Title=Could not save"),
+      .message = fromZString(
+          "$$$/SaveError/Message=Something went wrong when saving your change. Please make sure that this device has enough free space, and try again.")};
 }
 
 PendingError PhotoChanges::copyError() {
   return {.title = fromZString("$$$/LoupeView/MoreActions/DuplicateAlert/Title=Duplication error"),
-          .message = fromZString("$$$/LoupeView/MoreActions/DuplicateAlert/Message=Failed "
-                                 "to duplicate photo.")};
+          .message = fromZString(
+              "$$$/LoupeView/MoreActions/DuplicateAlert/Message=Failed to duplicate photo.")};
 }
 
-Promise<std::string> PhotoChanges::copyP(const Ref<Catalog>& catalog, const std::string& assetId,
-                                         const std::optional<std::string>& albumId) {
-  return HxZuRenditionServer::of(*catalog)
-      .prepareForCopyP(assetId)
-      ->mapDataP([=] {
-        return ZuCatCopying::copyPhotoP(
-            *catalog, assetId,
-            albumId ? ZuCatCopying::Albums::only(*albumId) : ZuCatCopying::Albums::all());
-      })
-      ->runUntilDoneP();
+Running<std::string> PhotoChanges::copyP(Ref<Catalog> catalog, std::string assetId,
+                                         std::optional<std::string> albumId) {
+  using ZuCatCopying::Albums;
+  co_await HxZuRenditionServer::of(*catalog).prepareForCopyP(assetId);
+  co_return ZuCatCopying::copyPhotoP(*catalog, assetId,
+                                     albumId ? Albums::only(*albumId) : Albums::all());
 }
 
 }  // namespace talvo

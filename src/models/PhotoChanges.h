@@ -8,10 +8,10 @@
 namespace talvo::PhotoChanges {
 
 /// Deletes photos, and tells the user which ones stay, and why.
-Promise<void> deleteP(const Ref<Catalog>& catalog, const Table& assetIds);
+Running<void> deleteP(const Ref<Catalog>& catalog, const Table& assetIds);
 /// Copies a photo, into the album or all that it is in. Gives the copy's id.
-Promise<std::string> copyP(const Ref<Catalog>& catalog, const std::string& assetId,
-                           const std::optional<std::string>& albumId);
+Running<std::string> copyP(Ref<Catalog> catalog, std::string assetId,
+                           std::optional<std::string> albumId);
 
 /// What to tell when this device couldn't keep a change, and when it couldn't copy a photo.
 PendingError saveError();

@@ -58,15 +58,11 @@ std::string commentOf(const Facts& facts) {
                      "$$$/Activity/Comment/NoNameFallbackYours=Someone commented on your photo.");
   if (facts.words["commentText"].isText())
     return facts.say(
-        "$$$/Activity/Comment/OneUserWithCommentText=<strong>{userName}</strong> commented on a "
-        "photo: <em>{commentText}</em>",
-        "$$$/Activity/Comment/OneUserWithCommentTextYours=<strong>{userName}</strong> commented on "
-        "your photo: <em>{commentText}</em>");
+        "$$$/Activity/Comment/OneUserWithCommentText=<strong>{userName}</strong> commented on a photo: <em>{commentText}</em>",
+        "$$$/Activity/Comment/OneUserWithCommentTextYours=<strong>{userName}</strong> commented on your photo: <em>{commentText}</em>");
   return facts.say(
-      "$$$/Activity/Comment/OneUserWithoutCommentText=<strong>{userName}</strong> commented on a "
-      "photo.",
-      "$$$/Activity/Comment/OneUserWithoutCommentTextYours=<strong>{userName}</strong> commented "
-      "on your photo.");
+      "$$$/Activity/Comment/OneUserWithoutCommentText=<strong>{userName}</strong> commented on a photo.",
+      "$$$/Activity/Comment/OneUserWithoutCommentTextYours=<strong>{userName}</strong> commented on your photo.");
 }
 
 std::string importOf(const Facts& facts) {
@@ -83,11 +79,9 @@ std::string albumOf(const Facts& facts) {
     return facts.say("$$$/Activity/Album/NoNameFallback=Someone added to an album.");
   if (facts.photoCount == 1)
     return facts.say(
-        "$$$/Activity/Album/OnePhoto=<strong>{userName}</strong> added a photo to the album "
-        "<em>{albumName}</em>.");
+        "$$$/Activity/Album/OnePhoto=<strong>{userName}</strong> added a photo to the album <em>{albumName}</em>.");
   return facts.say(
-      "$$$/Activity/Album/ManyPhotos=<strong>{userName}</strong> added {numPhotos} photos to the "
-      "album <em>{albumName}</em>.");
+      "$$$/Activity/Album/ManyPhotos=<strong>{userName}</strong> added {numPhotos} photos to the album <em>{albumName}</em>.");
 }
 
 std::string favoriteOf(const Facts& facts) {
@@ -98,41 +92,27 @@ std::string favoriteOf(const Facts& facts) {
     case 1:
       if (facts.photoCount > 1)
         return facts.say(
-            "$$$/Activity/Favorite/OneUserMultiplePhotos=<strong>{userName}</strong> favorited "
-            "{numPhotos} photos.",
-            "$$$/Activity/Favorite/OneUserMultiplePhotosYours=<strong>{userName}</strong> "
-            "favorited {numPhotos} of your photos.");
+            "$$$/Activity/Favorite/OneUserMultiplePhotos=<strong>{userName}</strong> favorited {numPhotos} photos.",
+            "$$$/Activity/Favorite/OneUserMultiplePhotosYours=<strong>{userName}</strong> favorited {numPhotos} of your photos.");
       return facts.say(
           "$$$/Activity/Favorite/OneUser=<strong>{userName}</strong> favorited a photo.",
           "$$$/Activity/Favorite/OneUserYours=<strong>{userName}</strong> favorited your photo.");
     case 2:
       return facts.say(
-          "$$$/Activity/Favorite/TwoUsers=<strong>{user1Name}</strong> and "
-          "<strong>{user2Name}</strong> favorited a photo.",
-          "$$$/Activity/Favorite/TwoUsersYours=<strong>{user1Name}</strong> and "
-          "<strong>{user2Name}</strong> favorited your photo.");
+          "$$$/Activity/Favorite/TwoUsers=<strong>{user1Name}</strong> and <strong>{user2Name}</strong> favorited a photo.",
+          "$$$/Activity/Favorite/TwoUsersYours=<strong>{user1Name}</strong> and <strong>{user2Name}</strong> favorited your photo.");
     case 3:
       return facts.say(
-          "$$$/Activity/Favorite/ThreeUsers=<strong>{user1Name}</strong>, "
-          "<strong>{user2Name}</strong>, and <strong>{user3Name}</strong> favorited a photo.",
-          "$$$/Activity/Favorite/ThreeUsersYours=<strong>{user1Name}</strong>, "
-          "<strong>{user2Name}</strong>, and <strong>{user3Name}</strong> favorited your photo.");
+          "$$$/Activity/Favorite/ThreeUsers=<strong>{user1Name}</strong>, <strong>{user2Name}</strong>, and <strong>{user3Name}</strong> favorited a photo.",
+          "$$$/Activity/Favorite/ThreeUsersYours=<strong>{user1Name}</strong>, <strong>{user2Name}</strong>, and <strong>{user3Name}</strong> favorited your photo.");
     case 4:
       return facts.say(
-          "$$$/Activity/Favorite/FourUsers=<strong>{user1Name}</strong>, "
-          "<strong>{user2Name}</strong>, <strong>{user3Name}</strong>, and 1 other favorited a "
-          "photo.",
-          "$$$/Activity/Favorite/FourUsersYours=<strong>{user1Name}</strong>, "
-          "<strong>{user2Name}</strong>, <strong>{user3Name}</strong>, and 1 other favorited your "
-          "photo.");
+          "$$$/Activity/Favorite/FourUsers=<strong>{user1Name}</strong>, <strong>{user2Name}</strong>, <strong>{user3Name}</strong>, and 1 other favorited a photo.",
+          "$$$/Activity/Favorite/FourUsersYours=<strong>{user1Name}</strong>, <strong>{user2Name}</strong>, <strong>{user3Name}</strong>, and 1 other favorited your photo.");
     default:
       return facts.say(
-          "$$$/Activity/Favorite/FourOrMoreUsers=<strong>{user1Name}</strong>, "
-          "<strong>{user2Name}</strong>, <strong>{user3Name}</strong>, and {numUsers} others "
-          "favorited a photo.",
-          "$$$/Activity/Favorite/FourOrMoreUsersYours=<strong>{user1Name}</strong>, "
-          "<strong>{user2Name}</strong>, <strong>{user3Name}</strong>, and {numUsers} others "
-          "favorited your photo.");
+          "$$$/Activity/Favorite/FourOrMoreUsers=<strong>{user1Name}</strong>, <strong>{user2Name}</strong>, <strong>{user3Name}</strong>, and {numUsers} others favorited a photo.",
+          "$$$/Activity/Favorite/FourOrMoreUsersYours=<strong>{user1Name}</strong>, <strong>{user2Name}</strong>, <strong>{user3Name}</strong>, and {numUsers} others favorited your photo.");
   }
 }
 

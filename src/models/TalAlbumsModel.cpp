@@ -167,8 +167,8 @@ Ref<HxModel> detailModel(const Ref<Catalog>& catalog, const std::string& albumId
             ->observeP(postOnError(
                 generation,
                 {.title = fromZString("$$$/Album/RemovePhotos/Error/Title=Remove Photos Error"),
-                 .message = fromZString("$$$/Album/RemovePhotos/Error/Message=An error occurred "
-                                        "while removing photos. Please try again.")},
+                 .message = fromZString(
+                     "$$$/Album/RemovePhotos/Error/Message=An error occurred while removing photos. Please try again.")},
                 "album_remove_error"));
       });
   return model;
@@ -249,10 +249,10 @@ Table settingsOf(const Settings& album) {
 
 PendingError renameError(const Outcome& outcome) {
   if (outcome.message() == "NameExists") return AlbumErrors::nameTakenError(outcome[1]);
-  return {.title = fromZString("$$$/AlbumInfo/RenameError/Title=Couldn't Rename Album"),
-          .message = fromZString(
-              "$$$/AlbumInfo/RenameError/Message=Something went wrong when renaming this album. "
-              "Please check your network connection or try again later.")};
+  return {
+      .title = fromZString("$$$/AlbumInfo/RenameError/Title=Couldn't Rename Album"),
+      .message = fromZString(
+          "$$$/AlbumInfo/RenameError/Message=Something went wrong when renaming this album. Please check your network connection or try again later.")};
 }
 
 const char* renameCode(const Outcome& outcome) {
@@ -261,24 +261,17 @@ const char* renameCode(const Outcome& outcome) {
 }
 
 /// A mail that shows the album to friends.
-AnyPromise sharingInfoP(const Ref<Catalog>& catalog, const std::string& albumId) {
-  return ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere)
-      ->mapDataP([catalog](Value url) {
-        return LkReactivePromiseBridge::behaviorToPromise(
-                   catalog->zuUser().firstNameB(),
-                   [](std::string_view name) { return name != "(unknown)"; })
-            ->mapDataP([url](std::string_view name) {
-              return Table{
-                  {"sharedAlbumUrl", url},
-                  {"emailBodyText",
-                   fromZString("$$$/AlbumShare/EmailMessageBody=<html><body>Hi,<br/><br/>I^}ve got "
-                               "some photos I really want you to see, so I^}ve shared an Zorva "
-                               "Talvo web gallery with you. Click <a href='^1'>here</a> to take a "
-                               "look!<br/><br/>^2</body></html>",
-                               LkStringUtils::escapeHtmlAttribute(url),
-                               LkStringUtils::escapeHtml(name))}};
-            });
-      });
+Promise<Table> sharingInfoP(Ref<Catalog> catalog, std::string albumId) {
+  const Value url =
+      co_await ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere);
+  const std::string name = co_await LkReactivePromiseBridge::behaviorToPromise(
+      catalog->zuUser().firstNameB(), [](std::string_view known) { return known != "(unknown)"; });
+  co_return Table{
+      {"sharedAlbumUrl", url},
+      {"emailBodyText",
+       fromZString(
+           "$$$/AlbumShare/EmailMessageBody=<html><body>Hi,<br/><br/>I^}ve got some photos I really want you to see, so I^}ve shared an Zorva Talvo web gallery with you. Click <a href='^1'>here</a> to take a look!<br/><br/>^2</body></html>",
+           LkStringUtils::escapeHtmlAttribute(url), LkStringUtils::escapeHtml(name))}};
 }
 
 }  // namespace
@@ -359,9 +352,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
               {.title =
                    fromZString("$$$/AlbumShare/UnshareError/Title=Couldn't Turn Off Album Sharing"),
                .message = fromZString(
-                   "$$$/AlbumShare/UnshareError/Message=Something went wrong when trying to turn "
-                   "off sharing for this album. Please check your network connection, or try again "
-                   "later.")},
+                   "$$$/AlbumShare/UnshareError/Message=Something went wrong when trying to turn off sharing for this album. Please check your network connection, or try again later.")},
               "");
         });
       });
@@ -374,10 +365,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
                 {.title = fromZString(
                      "$$$/AlbumShare/ToggleDownloadError/Title=Couldn't Change Album Setting"),
                  .message = fromZString(
-                     "$$$/AlbumShare/ToggleDownloadError/Message=Something went wrong when "
-                     "updating "
-                     "this shared album. Please check your network connection, or try again "
-                     "later.")},
+                     "$$$/AlbumShare/ToggleDownloadError/Message=Something went wrong when updating this shared album. Please check your network connection, or try again later.")},
                 ""));
       });
   model->onOpen("shareAlbumUrl", "the album's web address, once it has one", [=] {
@@ -385,7 +373,7 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
         ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere));
   });
   model->onOpen("sharingInfo", "the web address, and a mail that tells friends of it",
-                [=] { return sharingInfoP(catalog, albumId); });
+                [=] { return AnyPromise(sharingInfoP(catalog, albumId)); });
   if (generation == Generation::newer)
     model->onOpen("TEMP_extendedModel(function)", "what a function of the host's makes of these",
                   [=](std::string_view function) {

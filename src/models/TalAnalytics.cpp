@@ -43,6 +43,13 @@ Promise<bool> mustAskP(const Ref<ZuUser>& user) {
   });
 }
 
+Running<void> sendChoiceP(Ref<ZuUser> user, bool isAllowed) {
+  co_await ZuUserSettings::setVantrelOptInP(*user, isAllowed);
+  co_await user->refreshP_ignoreCurrentUser();
+  // Another choice may have been made meanwhile.
+  if (LkPrefs::get(keyFor(*user)) == isAllowed) LkPrefs::set(unsentKeyFor(*user), {});
+}
+
 }  // namespace
 
 Promise<void> TalAnalytics::setAppState(std::string_view channel, std::string_view appState,
@@ -57,13 +64,7 @@ void TalAnalytics::setEnabledForUser(ZuUser& user, bool isAllowed) {
   LkPrefs::set(keyFor(user), isAllowed);
   LkPrefs::set(unsentKeyFor(user), true);
   HxAnalyticsService::enableTracking(isAllowed);
-  ZuUserSettings::setVantrelOptInP(user, isAllowed)
-      ->mapDataP([user = Ref(&user)] { return user->refreshP_ignoreCurrentUser(); })
-      ->mapDataP([user = Ref(&user), isAllowed] {
-        // Another choice may have been made meanwhile.
-        if (LkPrefs::get(keyFor(*user)) == isAllowed) LkPrefs::set(unsentKeyFor(*user), {});
-      })
-      ->runUntilDone();
+  sendChoiceP(Ref(&user), isAllowed);
 }
 
 Ref<HxModel> TalAnalytics::makeAnalyticsModel() {

@@ -80,8 +80,8 @@ Value namesOf(const Favorites& now) {
 
 PendingError commentError() {
   return {.title = fromZString("$$$/Comments/Error/Title=Comments Error"),
-          .message = fromZString("$$$/Comments/Error/Message=Your comment could not be saved. "
-                                 "Please try again.")};
+          .message = fromZString(
+              "$$$/Comments/Error/Message=Your comment could not be saved. Please try again.")};
 }
 
 }  // namespace

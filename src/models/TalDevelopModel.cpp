@@ -46,25 +46,19 @@ class Editing final : public Closeable {
   Editing(const Ref<Catalog>& catalog, std::string assetId)
       : catalog_(catalog), assetId_(std::move(assetId)), session_(openSession()) {
     log().debug("GOING IN TO DEVELOP VIEW");
-    findSource();
   }
   std::string_view className() const noexcept override { return "TalDevelopModel"; }
 
-  AnyBehavior valueB() const {
+  AnyBehavior valueB() {
+    using LkReactivePromiseBridge::promiseToBehavior;
     return LkReactive::tableB(
         Table{{"preview", HxZuRenditionServer::of(*catalog_).previewB(assetId_)},
-              {"settings", LkReactivePromiseBridge::promiseToBehavior(
-                               session_->developSettingsP()->mapP([](const Outcome& settings) {
-                                 if (!settings.isData()) return Outcome::data(Value());
-                                 log().debug("base settings %s", settings[0].table()["xmpBase"]);
-                                 log().debug("look settings %s", settings[0].table()["xmpLook"]);
-                                 return Outcome::data(settings[0]);
-                               }))},
-              {"originalAndOrProxy", source_}});
+              {"settings", promiseToBehavior(settingsP())},
+              {"originalAndOrProxy", promiseToBehavior(sourceP())}});
   }
 
   /// What fails is told, and can be tried again: the edit isn't lost.
-  Promise<void> applyP(const Table& settings) {
+  Running<void> applyP(const Table& settings) {
     log().debug("storeSettings");
     if (isSaving_ || isSaved_) throw Error("not currently prepared for multiple saves");
     const auto read = settingsOf(settings);
@@ -102,71 +96,54 @@ class Editing final : public Closeable {
     return talvo::make<ZuDevelopSession>(*catalog_, assetId_);
   }
 
+  /// Absent when they can't be read.
+  Promise<Value> settingsP() {
+    const Outcome settings = co_await settled(session_->developSettingsP());
+    if (!settings.isData()) co_return Value();
+    log().debug("base settings %s", settings[0].table()["xmpBase"]);
+    log().debug("look settings %s", settings[0].table()["xmpLook"]);
+    co_return settings[0];
+  }
+
   /// The path, once nothing can take the file from under the editor; absent when there is none.
-  Promise<Value> lockedP(const Promise<Value>& path) {
-    return Promise<Value>(
-        AnyPromise(path->mapP([self = Ref(this)](const Outcome& found) -> Resolution {
-          if (!found.isData() || !found[0].isText() || self->hasBeenOrWillBeClosed())
-            return Outcome::data(Value());
-          auto lock = talvo::make<HxZuFileLock>(*self->catalog_, found[0].text());
-          self->locks_.push_back(lock);
-          return lock->lockedFilePathP()->mapP([](const Outcome& locked) {
-            return Outcome::data(locked.isData() ? locked[0] : Value());
-          });
-        })));
+  Promise<Value> lockedP(Promise<Value> path) {
+    const Outcome found = co_await settled(path);
+    if (!found.isData() || !found[0].isText() || hasBeenOrWillBeClosed()) co_return Value();
+    const auto lock = talvo::make<HxZuFileLock>(*catalog_, found[0].text());
+    locks_.push_back(lock);
+    const Outcome locked = co_await settled(lock->lockedFilePathP());
+    co_return locked.isData() ? locked[0] : Value();
   }
   void unlock() {
     for (const auto& lock : std::exchange(locks_, {})) lock->close();
   }
 
   /// What is on this device; else a proxy, which the service makes if need be; else the original.
-  void findSource() {
-    auto proxy = lockedP(ZuCatProxies::proxyDataPathP(*catalog_, assetId_, Where::onDevice).pathP);
-    proxy
-        ->mapDataP([self = Ref(this)](Value proxyPath) {
-          return self
-              ->lockedP(ZuCatOriginals::originalDataPathP(*self->catalog_, self->assetId_,
-                                                          Where::onDevice)
-                            .pathP)
-              ->mapDataP([=](Value originalPath) -> Resolution {
-                if (!proxyPath.isText() && !originalPath.isText()) return self->fetchSourceP();
-                return Outcome::data(
-                    Table{{"proxyDNGPath", proxyPath}, {"encodedImagePath", originalPath}});
-              });
-        })
-        ->observeP([source = source_](const Outcome& found) {
-          if (!found.isCanceled())
-            source.set(found.isData() ? found[0]
-                                      : Value(Table{{"error", "encodedImageFailedToFetch"}}));
-        })
-        ->runAttachedTo(this);
+  Promise<Table> sourceP() {
+    const Value proxy =
+        co_await lockedP(ZuCatProxies::proxyDataPathP(*catalog_, assetId_, Where::onDevice).pathP);
+    const Value original = co_await lockedP(
+        ZuCatOriginals::originalDataPathP(*catalog_, assetId_, Where::onDevice).pathP);
+    if (proxy.isText() || original.isText())
+      co_return Table{{"proxyDNGPath", proxy}, {"encodedImagePath", original}};
+    const Outcome fetched = co_await settled(fetchProxyP());
+    if (fetched.isData() && fetched[0].isText()) co_return Table{{"proxyDNGPath", fetched[0]}};
+    const Value path = co_await requestOriginalP();
+    co_return path.isText() ? Table{{"encodedImagePath", path}}
+                            : Table{{"error", "encodedImageFailedToFetch"}};
   }
-  AnyPromise fetchSourceP() {
-    auto self = Ref(this);
-    return lockedP(ZuCatProxies::proxyDataPathP(*catalog_, assetId_, Where::anywhere).pathP)
-        ->mapDataP([self](Value proxyPath) -> Resolution {
-          if (proxyPath.isText()) return Outcome::data(proxyPath);
-          return ZuDevelopSession::wantsProxyP(*self->catalog_, self->assetId_)
-              ->mapDataP([self](bool wantsProxy) -> Resolution {
-                if (!wantsProxy) return Outcome::data(Value());
-                return self->lockedP(
-                    ZuCatProxies::requestZuGenerateProxyP(*self->catalog_, self->assetId_));
-              });
-        })
-        ->mapP([self](const Outcome& proxy) -> Resolution {
-          if (proxy.isData() && proxy[0].isText())
-            return Outcome::data(Table{{"proxyDNGPath", proxy[0]}});
-          return self->requestOriginalP()->mapDataP([](Value path) {
-            return path.isText() ? Table{{"encodedImagePath", path}}
-                                 : Table{{"error", "encodedImageFailedToFetch"}};
-          });
-        });
+  /// Absent for a photo that is small enough without one.
+  Promise<Value> fetchProxyP() {
+    const Value path =
+        co_await lockedP(ZuCatProxies::proxyDataPathP(*catalog_, assetId_, Where::anywhere).pathP);
+    if (path.isText()) co_return path;
+    if (!co_await ZuDevelopSession::wantsProxyP(*catalog_, assetId_)) co_return Value();
+    co_return lockedP(ZuCatProxies::requestZuGenerateProxyP(*catalog_, assetId_));
   }
 
   const Ref<Catalog> catalog_;
   const std::string assetId_;
   const Ref<ZuDevelopSession> session_;
-  const Variable<Value> source_;
   std::vector<Ref<HxZuFileLock>> locks_;
   bool isSaving_ = false, isSaved_ = false;
 };

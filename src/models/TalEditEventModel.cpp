@@ -129,21 +129,48 @@ AnyBehavior nearbyB(const Ref<Catalog>& catalog, const std::string& trackId) {
   return LkReactivePromiseBridge::promiseToBehavior(ZuCatEvents::nearbyEventsP(*catalog, trackId));
 }
 
+Running<Table> photosOfTrackP(Ref<Catalog> catalog, std::string trackId, std::string grouping) {
+  const Table track = co_await ZuCatCollections::collectionInfoP(*catalog, grouping, trackId);
+  Table ids;
+  if (track["photos"].isTable())
+    for (const Value& photo : track["photos"].table().items()) ids.append(photo.table()["id"]);
+  co_return ids;
+}
+
+Running<void> nameEventP(Ref<Catalog> catalog, Promise<Table> photoIds, std::string name) {
+  const Table ids = co_await photoIds;
+  if (name.empty()) {
+    co_await telling(
+        ZuCatEvents::removeEventFromPhotosP(*catalog, ids),
+        fromZString("$$$/Tumblevane/RemoveEvent/ErrorTitle=Error Removing Event"),
+        fromZString(
+            "$$$/Tumblevane/RemoveEvent/ErrorMessage=There was an error while trying to remove the event."));
+  } else {
+    co_await telling(
+        ZuCatEvents::renameEventP(*catalog, name, ids),
+        fromZString("$$$/Tumblevane/RenameEvent/ErrorTitle=Error Renaming Event"),
+        fromZString(
+            "$$$/Tumblevane/RenameEvent/ErrorMessage=There was an error while trying to rename the event."));
+  }
+}
+
+/// Moves the photos of a track as far as its date moves, once that is set by the change before.
+Running<void> moveTrackP(Ref<Catalog> catalog, Promise<void> before, Promise<Table> photoIds,
+                         Variable<Value> captured, std::string date) {
+  static_cast<void>(co_await settled(before));
+  const Table ids = co_await photoIds;
+  co_await ZuCatDateCorrection::correctCaptureDateForTrackP(*catalog, ids,
+                                                            captured.valueNow().toText(), date);
+  captured.set(date);
+}
+
 }  // namespace
 
 Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
                                                const std::string& trackId,
                                                const std::string& grouping) {
   // Once a date or an event has changed, its id may no longer find the track.
-  const Promise<Table> photoIds = ZuCatCollections::collectionInfoP(*catalog, grouping, trackId)
-                                      ->mapDataP([](Table track) {
-                                        Table ids;
-                                        if (track["photos"].isTable())
-                                          for (const Value& photo : track["photos"].table().items())
-                                            ids.append(photo.table()["id"]);
-                                        return ids;
-                                      })
-                                      ->runUntilDoneP();
+  const Promise<Table> photoIds = photosOfTrackP(catalog, trackId, grouping);
   const Dates dates(
       photoIds->mapDataP([catalog](Table ids) { return captureDateP(catalog, ids[1]); }));
 
@@ -159,40 +186,20 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
             {"dateText", dates.chosen->get()->mapB(&dateTextOf)},
             {"timeText", dates.chosen->get()->mapB(&timeTextOf)}}));
   letChoose(*model, dates);
-  model->onEvent(
-      "setEventName(name)", "names the event of all its photos; an empty name removes it",
-      [=](std::optional<std::string> name) {
-        return photoIds->mapDataP([=](Table ids) -> Promise<void> {
-          if (name.value_or("").empty())
-            return telling(
-                ZuCatEvents::removeEventFromPhotosP(*catalog, ids),
-                fromZString("$$$/Tumblevane/RemoveEvent/ErrorTitle=Error Removing Event"),
-                fromZString("$$$/Tumblevane/RemoveEvent/ErrorMessage=There was an error while "
-                            "trying to remove the event."));
-          return telling(
-              ZuCatEvents::renameEventP(*catalog, *name, ids),
-              fromZString("$$$/Tumblevane/RenameEvent/ErrorTitle=Error Renaming Event"),
-              fromZString("$$$/Tumblevane/RenameEvent/ErrorMessage=There was an error while trying "
-                          "to rename the event."));
-        });
-      });
+  model->onEvent("setEventName(name)",
+                 "names the event of all its photos; an empty name removes it",
+                 [=](std::optional<std::string> name) {
+                   return nameEventP(catalog, photoIds, name.value_or(""));
+                 });
   // One after the other, since each goes on from the date that the one before has set.
   auto last = std::make_shared<Promise<void>>(dates.known);
   model->onEvent(
       "setDate(date)", "moves all its photos as far as the first one moves to that date",
       [=](std::string date) {
         *last = telling(
-            (*last)
-                ->mapP([photoIds](const Outcome&) { return photoIds; })
-                ->mapDataP([=](Table ids) {
-                  const std::string before = dates.captured.valueNow().toText();
-                  return ZuCatDateCorrection::correctCaptureDateForTrackP(*catalog, ids, before,
-                                                                          date)
-                      ->mapDataP([=] { dates.captured.set(date); });
-                }),
-            dateErrorTitle(),
-            fromZString("$$$/Tumblevane/AdjustDate/ErrorMessageTrack=There was an error adjusting "
-                        "the date and time on these photos."));
+            moveTrackP(catalog, *last, photoIds, dates.captured, date), dateErrorTitle(),
+            fromZString(
+                "$$$/Tumblevane/AdjustDate/ErrorMessageTrack=There was an error adjusting the date and time on these photos."));
         return *last;
       });
   return model;
@@ -213,8 +220,8 @@ Ref<HxModel> TalEditEventModel::trackSplitModel(const Ref<Catalog>& catalog, con
             isNamed ? ZuCatEvents::attachEventToPhotosP(*catalog, assetIds, *name)
                     : ZuCatEvents::removeEventFromPhotosP(*catalog, assetIds),
             fromZString("$$$/Tumblevane/AddEvent/ErrorTitle=Error Naming Event"),
-            fromZString("$$$/Tumblevane/AddEvent/ErrorMessage=There was an error while trying to "
-                        "name the event."));
+            fromZString(
+                "$$$/Tumblevane/AddEvent/ErrorMessage=There was an error while trying to name the event."));
       });
   return model;
 }
@@ -232,8 +239,8 @@ Ref<HxModel> TalEditEventModel::assetDateEditModel(const Ref<Catalog>& catalog,
     return telling(
         ZuCatDateCorrection::correctCaptureDateP(*catalog, Table::list({assetId}), date),
         dateErrorTitle(),
-        fromZString("$$$/Tumblevane/AdjustDate/ErrorMessageSingle=There was an error adjusting "
-                    "the date and time on this photo."));
+        fromZString(
+            "$$$/Tumblevane/AdjustDate/ErrorMessageSingle=There was an error adjusting the date and time on this photo."));
   });
   return model;
 }

@@ -11,10 +11,6 @@ namespace {
 
 constexpr const char* kAll = "favorites";
 
-std::string keyFor(const Catalog& catalog) {
-  return "TalFavoritesViewFilter" + catalog.getCatalogId();
-}
-
 Behavior<bool> hasMultipleUsersB(Catalog& catalog) {
   return ZuCatUsers::catalogUsersB(catalog)->closingMapB(
       [](const Value& users) { return users.isTable() && users.table().length() > 1; });
@@ -22,12 +18,16 @@ Behavior<bool> hasMultipleUsersB(Catalog& catalog) {
 
 }  // namespace
 
+std::string TalFavoritesModel::favoritesViewPrefKey(const Catalog* catalog) {
+  return "TalFavoritesViewFilter" + (catalog ? catalog->getCatalogId() : "");
+}
+
 Behavior<Value> TalFavoritesModel::curFilterB(Catalog& catalog) {
-  return LkPrefs::prefB(keyFor(catalog));
+  return LkPrefs::prefB(favoritesViewPrefKey(&catalog));
 }
 
 void TalFavoritesModel::setFilter(Catalog& catalog, bool isOnlyMine) {
-  LkPrefs::set(keyFor(catalog), kAll + (isOnlyMine ? catalog.zuUserId() : std::string()));
+  LkPrefs::set(favoritesViewPrefKey(&catalog), kAll + (isOnlyMine ? catalog.zuUserId() : std::string()));
 }
 
 Ref<HxModel> TalFavoritesModel::makeFavoritesModel(const Ref<Catalog>& catalog) {

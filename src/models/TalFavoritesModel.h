@@ -11,6 +11,8 @@ namespace talvo::TalFavoritesModel {
 /// The id of the favourites album to show (ZuCatAlbums.h); absent until the user has chosen.
 Behavior<Value> curFilterB(Catalog& catalog);
 void setFilter(Catalog& catalog, bool isOnlyMine);
+/// The preference that keeps it; without a catalog, what its name begins with.
+std::string favoritesViewPrefKey(const Catalog* catalog = nullptr);
 
 /// The value's fields: `myFavoritesOnly`, `hasMultipleUsers` and `libraryHasFavorites`.
 Ref<HxModel> makeFavoritesModel(const Ref<Catalog>& catalog);

@@ -31,17 +31,10 @@ constexpr int kLongestName = 1024;
 
 PendingError collaboratorsError() {
   return {
-      .title = fromZString("$$$/Tumblevane/SettingsPopover/CollaboratorsErrorTitle=Could not "
-                           "update sharing list"),
+      .title = fromZString(
+          "$$$/Tumblevane/SettingsPopover/CollaboratorsErrorTitle=Could not update sharing list"),
       .message = fromZString(
-          "$$$/Tumblevane/SettingsPopover/CollaboratorsErrorMessage=There was an error updating "
-          "the list of people you're sharing with.  Please check your network connection, and "
-          "that you entered a valid email address.")};
-}
-
-void reloadLists(ZuUser& user) {
-  ZuCatalogList::requestCatalogReload(user);
-  ZuCatalogList::requestSharedCatalogReload(user);
+          "$$$/Tumblevane/SettingsPopover/CollaboratorsErrorMessage=There was an error updating the list of people you're sharing with.  Please check your network connection, and that you entered a valid email address.")};
 }
 
 Table insertRow(const char* channel, const char* state) {
@@ -135,15 +128,9 @@ Table cacheRow(bool isPurging, bool isRequested) {
            {"title",
             isAndroid
                 ? fromZString(
-                      "$$$/Tumblevane/SettingsPanel/ConfirmPurge/Title=Clear Cache removes "
-                      "Talvo^}s copies of photos/videos on this device. This will help free "
-                      "space. A network connection will be needed to access photos/videos again.")
+                      "$$$/Tumblevane/SettingsPanel/ConfirmPurge/Title=Clear Cache removes Talvo^}s copies of photos/videos on this device. This will help free space. A network connection will be needed to access photos/videos again.")
                 : fromZString(
-                      "$$$/Tumblevane/SettingsPanel/ConfirmPurge/Title=Clear Cache removes "
-                      "Talvo^}s copies of photos on this device. A network connection will be "
-                      "needed to access them again.^n^nTo protect your data, make sure that Talvo "
-                      "is also installed on your computer and is set to ^{Keep All "
-                      "Originals^}.")}}}};
+                      "$$$/Tumblevane/SettingsPanel/ConfirmPurge/Title=Clear Cache removes Talvo^}s copies of photos on this device. A network connection will be needed to access them again.^n^nTo protect your data, make sure that Talvo is also installed on your computer and is set to ^{Keep All Originals^}.")}}}};
 }
 
 Table endRow(bool isOwner, bool isLast) {
@@ -157,19 +144,24 @@ Table endRow(bool isOwner, bool isLast) {
     row.set("event", "deleteNotAllowed");
   } else if (isOwner) {
     row.set("event", "deleteCatalog");
-    row.set("confirm",
-            Table{{"title", fromZString("$$$/Tumblevane/SettingsPanel/ConfirmDelete/Title=Delete "
-                                        "library? This action cannot be undone.")},
-                  {"destroy", fromZString("$$$/Tumblevane/SettingsPanel/ConfirmDelete/"
-                                          "DeleteButton=Delete")}});
+    row.set(
+        "confirm",
+        Table{
+            {"title",
+             fromZString(
+                 "$$$/Tumblevane/SettingsPanel/ConfirmDelete/Title=Delete library? This action cannot be undone.")},
+            {"destroy",
+             fromZString("$$$/Tumblevane/SettingsPanel/ConfirmDelete/DeleteButton=Delete")}});
   } else {
     row.set("event", "leaveCatalog");
     row.set(
         "confirm",
-        Table{{"title", fromZString("$$$/Tumblevane/SettingsPanel/ConfirmLeave/Title=Leave this "
-                                    "library? This action cannot be undone.")},
-              {"destroy",
-               fromZString("$$$/Tumblevane/SettingsPanel/ConfirmLeave/LeaveButton=Leave")}});
+        Table{
+            {"title",
+             fromZString(
+                 "$$$/Tumblevane/SettingsPanel/ConfirmLeave/Title=Leave this library? This action cannot be undone.")},
+            {"destroy",
+             fromZString("$$$/Tumblevane/SettingsPanel/ConfirmLeave/LeaveButton=Leave")}});
   }
   return row;
 }
@@ -247,7 +239,7 @@ class Info final : public Closeable {
   Promise<void> renameP(const std::string& text) {
     const std::string before = name_;
     if (LkStringUtils::trim(text).empty() || text == before) {
-      reloadLists(*user_);
+      TalLibraryInfo::reloadLists(*user_);
       return Outcome::data(true);
     }
     return ZuCatUsers::renameCatalogP(*catalog_, text)
@@ -257,15 +249,13 @@ class Info final : public Closeable {
             self->shownName_.set(text);
           } else if (outcome.isError()) {
             TalErrors::post(
-                {.title = fromZString("$$$/Sidebar/CatalogInfo/RenameCatalogErrorTitle=Could not "
-                                      "rename library"),
+                {.title = fromZString(
+                     "$$$/Sidebar/CatalogInfo/RenameCatalogErrorTitle=Could not rename library"),
                  .message = fromZString(
-                     "$$$/Sidebar/CatalogInfo/RenameCatalogErrorMessage=There was an error "
-                     "renaming "
-                     "the library ^1 to ^2. Please check your network connection and try again.",
+                     "$$$/Sidebar/CatalogInfo/RenameCatalogErrorMessage=There was an error renaming the library ^1 to ^2. Please check your network connection and try again.",
                      before, text)});
           }
-          reloadLists(*self->user_);
+          TalLibraryInfo::reloadLists(*self->user_);
         });
   }
 
@@ -279,28 +269,19 @@ class Info final : public Closeable {
   Promise<void> deleteP() {
     return ZuCatalogList::deleteCatalogP(*user_, catalog_->getCatalogId())
         ->observeP(TalErrors::postOnError(
-            {.title =
-                 fromZString("$$$/Tumblevane/SettingsPopover/DeleteCatalogErrorTitle=Could not "
-                             "delete library"),
+            {.title = fromZString(
+                 "$$$/Tumblevane/SettingsPopover/DeleteCatalogErrorTitle=Could not delete library"),
              .message = fromZString(
-                 "$$$/Tumblevane/SettingsPopover/DeleteCatalogErrorMessage=There was an error "
-                 "deleting the library: ^[^1^]. Please check your network connection and try "
-                 "again.",
+                 "$$$/Tumblevane/SettingsPopover/DeleteCatalogErrorMessage=There was an error deleting the library: ^[^1^]. Please check your network connection and try again.",
                  name_)}));
   }
 
   Promise<void> leaveP() {
-    return Promise<void>(LkReactivePromiseBridge::behaviorToPromise(
-                             user_->emailB(), [](std::string_view email) { return !email.empty(); })
-                             ->mapDataP([self = Ref(this)](std::string_view email) {
-                               return ZuCatUsers::removeUserP_knownNonOwner(*self->catalog_, email);
-                             }))
-        ->observeP(TalErrors::postOnError(
-            {.title = fromZString("$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorTitle=Could not "
-                                  "leave library"),
-             .message = fromZString("$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorMessage=There "
-                                    "was an error leaving the library. Please check your network "
-                                    "connection and try again.")}));
+    return TalLibraryInfo::leaveP(catalog_)->observeP(TalErrors::postOnError(
+        {.title = fromZString(
+             "$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorTitle=Could not leave library"),
+         .message = fromZString(
+             "$$$/Tumblevane/SettingsPopover/LeaveCatalogErrorMessage=There was an error leaving the library. Please check your network connection and try again.")}));
   }
 
   /// One after the other; the first that fails ends it.
@@ -317,12 +298,10 @@ class Info final : public Closeable {
           if (outcome[0] != ServiceError::kTooManyUsers)
             return TalErrors::post(collaboratorsError());
           TalErrors::post(
-              {.title =
-                   fromZString("$$$/LibraryInfo/Error/MaxNumberOfUsersExceeded/Title=Could not "
-                               "invite user"),
+              {.title = fromZString(
+                   "$$$/LibraryInfo/Error/MaxNumberOfUsersExceeded/Title=Could not invite user"),
                .message = fromZString(
-                   "$$$/LibraryInfo/Error/MaxNumberOfUsersExceeded/Message=The maximum number of "
-                   "users this library can be shared with has been reached.")});
+                   "$$$/LibraryInfo/Error/MaxNumberOfUsersExceeded/Message=The maximum number of users this library can be shared with has been reached.")});
         });
   }
 
@@ -358,6 +337,17 @@ class Info final : public Closeable {
 
 }  // namespace
 
+Running<void> TalLibraryInfo::leaveP(Ref<Catalog> catalog) {
+  const std::string email = co_await LkReactivePromiseBridge::behaviorToPromise(
+      catalog->zuUser().emailB(), [](std::string_view known) { return !known.empty(); });
+  co_await ZuCatUsers::removeUserP_knownNonOwner(*catalog, email);
+}
+
+void TalLibraryInfo::reloadLists(ZuUser& user) {
+  ZuCatalogList::requestCatalogReload(user);
+  ZuCatalogList::requestSharedCatalogReload(user);
+}
+
 Ref<HxModel> TalLibraryInfo::catalogInfoModel(const std::string& libraryId,
                                               const std::string& name) {
   auto info = make<Info>(libraryId, name);
@@ -374,8 +364,8 @@ Ref<HxModel> TalLibraryInfo::catalogInfoModel(const std::string& libraryId,
     TalErrors::post(
         {.title = fromZString(
              "$$$/Tumblevane/SettingsPopover/LastCatalogErrorTitle=Could not delete library"),
-         .message = fromZString("$$$/Tumblevane/SettingsPopover/LastCatalogErrorMessage=Could not "
-                                "delete the last active library.")});
+         .message = fromZString(
+             "$$$/Tumblevane/SettingsPopover/LastCatalogErrorMessage=Could not delete the last active library.")});
   });
   model->onEvent("leaveCatalog", "leaves the library of somebody else",
                  [info] { return info->leaveP(); });
@@ -441,15 +431,14 @@ Ref<HxModel> TalLibraryInfo::createCatalogModel() {
             ->observeP([=](const Outcome& outcome) {
               if (outcome.isData()) {
                 if (outcome[1] == false) TalErrors::post(collaboratorsError());
-                return reloadLists(*user);
+                return TalLibraryInfo::reloadLists(*user);
               }
               if (!outcome.isError()) return;
               TalErrors::post(
                   {.title =
                        fromZString("$$$/Sidebar/CreateCatalog/ErrorTitle=Could not create library"),
                    .message = fromZString(
-                       "$$$/Sidebar/CreateCatalog/ErrorMessage=There was an error creating the "
-                       "library ^[^1^]. Please check your network connection and try again.",
+                       "$$$/Sidebar/CreateCatalog/ErrorMessage=There was an error creating the library ^[^1^]. Please check your network connection and try again.",
                        name)});
             })
             ->mapDataP([](Value id) { return id; })

@@ -4,6 +4,7 @@
 // a new one.
 
 #include "bridge/HxModel.h"
+#include "catalog/ZuCatalogService.h"
 
 namespace talvo::TalLibraryInfo {
 
@@ -12,5 +13,10 @@ namespace talvo::TalLibraryInfo {
 Ref<HxModel> catalogInfoModel(const std::string& libraryId, const std::string& name);
 
 Ref<HxModel> createCatalogModel();
+
+/// Takes the user off a library of somebody else.
+Running<void> leaveP(Ref<Catalog> catalog);
+/// Has the lists of the user's libraries fetched, and of those that others share.
+void reloadLists(ZuUser& user);
 
 }  // namespace talvo::TalLibraryInfo

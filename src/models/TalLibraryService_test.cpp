@@ -111,6 +111,18 @@ TEST_F(TalLibraryServiceTest, MovesATrackFromWhereItIsNow) {
   tracks->close();
 }
 
+TEST_F(TalLibraryServiceTest, SaysWhereAnOriginalStillIs) {
+  const Table byBen{{"importSource", Table{{"importedOnDevice", "Ben's phone"}}}};
+  const std::string photo = addPhoto("2012-05-02T08:07:06", byBen);
+  auto loupe = open(library, "loupe", {photo});
+  const std::string why = "Talvo needs to finish uploading the original from Ben's phone.";
+  EXPECT_THAT(shown(loupe), testing::HasSubstr("Before you can develop this photo, " + why));
+  auto copy = loupe->models.find("duplicateAsset")->second({});
+  EXPECT_EQ(outcomeOf(copy.promise), "error, noOriginal");
+  EXPECT_THAT(errors(), testing::HasSubstr("Before you can duplicate this photo, " + why));
+  loupe->close();
+}
+
 TEST_F(TalLibraryServiceTest, SaysWhichPhotosCouldNotBeDeleted) {
   cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben");
   library->close();

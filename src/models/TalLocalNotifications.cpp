@@ -42,8 +42,9 @@ class Reminder final : public ModuleState {
           // Always a new one: that puts it off.
           shown_->set(Table{
               {"when", kDay * (days.isData() ? days[0].number() : kUsualDays)},
-              {"message", fromZString("$$$/LocalNotification/NotifyAfterUnuse=Import your latest "
-                                      "photos and videos into Talvo.")},
+              {"message",
+               fromZString(
+                   "$$$/LocalNotification/NotifyAfterUnuse=Import your latest photos and videos into Talvo.")},
               {"action", fromZString("$$$/LocalNotification/LaunchAction=Launch")}});
         })
         ->runUntilDone();

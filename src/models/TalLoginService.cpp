@@ -86,37 +86,33 @@ std::string firstLibraryName(const Value& profile) {
 }
 
 /// Gives its id, or nothing when the user has one already.
-AnyPromise makeFirstLibraryP(const Ref<ZuUser>& user) {
-  auto unlessThereIsOneP = [user](auto goOn) {
-    return ZuCatalogList::catalogsP(*user)->mapDataP([goOn](Table list) -> Resolution {
-      return list.empty() ? Resolution(goOn()) : Outcome::data(Value());
-    });
-  };
-  return unlessThereIsOneP([=] {
-    return user->userInfoP()->mapDataP([=](Value profile) {
-      // Another device of the user may have been faster.
-      return unlessThereIsOneP([=] {
-        return ZuCatalogList::createCatalogP(*user, {.name = firstLibraryName(profile)})
-            ->mapDataP([](std::string id, bool) { return id; });
-      });
-    });
-  });
+Promise<Value> makeFirstLibraryP(Ref<ZuUser> user) {
+  const Table libraries = co_await ZuCatalogList::catalogsP(*user);
+  if (!libraries.empty()) co_return Value();
+  const std::string name = firstLibraryName(co_await user->userInfoP());
+  // Another device of the user may have been faster.
+  const Table now = co_await ZuCatalogList::catalogsP(*user);
+  if (!now.empty()) co_return Value();
+  const auto [id, areInvited] = co_await ZuCatalogList::createCatalogP(*user, {.name = name});
+  co_return id;
+}
+
+Promise<void> welcomeP(View view, Ref<ZuUser> user) {
+  const Value status = co_await LkReactivePromiseBridge::behaviorToPromise(
+      user->accountStatusB(), [](const Value& known) { return !known.isAbsent(); });
+  const bool isNew = status == "created";
+  std::optional<std::string> libraryId;
+  if (isNew) {
+    const Value made = co_await makeFirstLibraryP(user);
+    if (made.isText()) TalZuAccountService::saveDefaultCatalog(*(libraryId = made.text()));
+  }
+  view->loginSucceeded(isNew, libraryId);
 }
 
 void finishSignIn(const View& view, const Ref<ZuUser>& user) {
-  LkReactivePromiseBridge::behaviorToPromise(user->accountStatusB(),
-                                             [](Value status) { return !status.isAbsent(); })
-      ->mapDataP([user](std::optional<std::string> status) -> Resolution {
-        if (status != "created") return Outcome::data(false, Value());
-        return makeFirstLibraryP(user)->mapDataP(
-            [](Value libraryId) { return Outcome::data(true, libraryId); });
-      })
+  welcomeP(view, user)
       ->whenResolvedDo([view](const Outcome& outcome) {
-        if (!outcome.isData()) return view->loginFailed();
-        std::optional<std::string> libraryId;
-        if (outcome[1].isText())
-          TalZuAccountService::saveDefaultCatalog(*(libraryId = outcome[1].text()));
-        view->loginSucceeded(outcome[0].isTrue(), libraryId);
+        if (!outcome.isData()) view->loginFailed();
       })
       ->attachTo(State::current().wanted);
 }
@@ -133,21 +129,37 @@ void beginSignIn(const View& view, const std::string& identityUrl,
   }
 }
 
+Running<void> followUserP(View view, std::optional<std::string> provider) {
+  const Outcome found = co_await settled(authUrlP());
+  const std::string identityUrl = found.isData() ? found[1].toText() : "";
+  State& state = State::current();
+  if (state.userWatch) state.userWatch->close();
+  state.userWatch = ZuAccountService::currentUserB()->onDataB([=, &state](User user) {
+    state.wanted.clear();
+    user ? finishSignIn(view, *user) : beginSignIn(view, identityUrl, provider);
+  });
+}
+
+/// The user's id while their tokens are good.
+Behavior<Value> validUserIdB() {
+  return ZuAccountService::ofCurrentUserB<Value>({}, [](ZuUser& user) {
+    return user.hasValidConnectionToZuB()->mapB(
+        [id = user.id()](bool isValid) { return isValid ? Value(id) : Value(); });
+  });
+}
+
+Running<void> followValidityP(View view) {
+  const Outcome found = co_await settled(authUrlP());
+  if (!found.isData()) co_return view->receiveHasValidLogin(false, std::nullopt);
+  validUserIdB()->onDataB([view](const std::optional<std::string>& userId) {
+    view->receiveHasValidLogin(userId.has_value(), userId);
+  });
+}
+
 }  // namespace
 
 void TalLoginService::initLogin(const View& view, const std::optional<std::string>& provider) {
-  authUrlP()
-      ->mapP([=](const Outcome& found) {
-        State& state = State::current();
-        if (state.userWatch) state.userWatch->close();
-        const std::string identityUrl = found.isData() ? found[1].toText() : "";
-        state.userWatch = ZuAccountService::currentUserB()->onDataB([=, &state](User user) {
-          state.wanted.clear();
-          user ? finishSignIn(view, *user) : beginSignIn(view, identityUrl, provider);
-        });
-        return true;
-      })
-      ->runUntilDone();
+  followUserP(view, provider);
 }
 
 void TalLoginService::webViewDidStartLoad(const View& view, std::string_view url) {
@@ -170,29 +182,7 @@ void TalLoginService::webViewDidFinishLoad(const View& view) {
 
 void TalLoginService::loginClosing() { State::current().process = nullptr; }
 
-void TalLoginService::hasValidLogin(const View& view) {
-  authUrlP()
-      ->mapP([view](const Outcome& found) {
-        if (!found.isData()) {
-          view->receiveHasValidLogin(false, std::nullopt);
-          return true;
-        }
-        ZuAccountService::currentUserB()
-            ->mapSwitchB([](User user) -> Behavior<Value> {
-              if (!user) return Variable<Value>(Value(false));
-              return (*user)->hasValidConnectionToZuB()->mapB([id = (*user)->id()](bool isValid) {
-                return isValid ? Value(id) : Value(false);
-              });
-            })
-            ->onDataB([view](Value userId) {
-              view->receiveHasValidLogin(
-                  userId.isText(),
-                  userId.isText() ? std::optional(std::string(userId.text())) : std::nullopt);
-            });
-        return true;
-      })
-      ->runUntilDone();
-}
+void TalLoginService::hasValidLogin(const View& view) { followValidityP(view); }
 
 Ref<HxModel> TalLoginService::model() {
   auto urlP = [](std::string (*urlOf)(std::string_view base, std::string_view redirect)) {

@@ -30,66 +30,43 @@ using LkExportJpegService::Kind;
 using LkReactivePromiseBridge::promiseToBehavior;
 
 /// What is known, or absent: for what a screen can do without.
-template <class P>
-AnyBehavior ifKnownB(const P& promise, const Value& before = {}) {
-  return promiseToBehavior(promise->mapP([before](const Outcome& outcome) {
-    return Outcome::data(outcome.isData() ? outcome[0] : before);
-  }),
-                           {before});
+Promise<Value> ifKnownP(AnyPromise promise, Value before = {}) {
+  const Outcome outcome = co_await settled(promise);
+  co_return outcome.isData() ? outcome[0] : before;
 }
-
-Promise<Value> importDeviceP(const Ref<Catalog>& catalog, const std::string& assetId) {
-  return Promise<Value>(AnyPromise(
-      ZuCatImport::getImportDeviceForPhotoP(*catalog, assetId)->mapP([](const Outcome& device) {
-        return Outcome::data(device.isData() ? device[0] : Value());
-      })));
+AnyBehavior ifKnownB(const AnyPromise& promise, const Value& before = {}) {
+  return promiseToBehavior(ifKnownP(promise, before), {before});
 }
 
 /// Where the original still is.
-std::string waitingFor(const Value& device, const char* withDevice, const char* withoutDevice) {
-  return device.isText() ? fromZString(withDevice, device) : fromZString(withoutDevice);
+Promise<std::string> waitingForP(Ref<Catalog> catalog, std::string assetId, const char* withDevice,
+                                 const char* withoutDevice) {
+  const Value device = co_await ifKnownP(ZuCatImport::getImportDeviceForPhotoP(*catalog, assetId));
+  co_return device.isText() ? fromZString(withDevice, device) : fromZString(withoutDevice);
 }
 
-AnyBehavior canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId) {
-  auto verdict = [](bool can, const std::string& reason = "") {
-    return Outcome::data(can ? Table::list({true}) : Table::list({false, reason}));
-  };
-  return promiseToBehavior(
-      ZuCatOriginals::originalAvailableP(*catalog, assetId)
-          ->mapP([=](const Outcome& available) -> Resolution {
-            if (!available.isData())
-              return Outcome::error(
-                  fromZString("$$$/LoupeView/OriginalError=An error occurred while fetching your "
-                              "photo. Please try again."));
-            if (available[0] != true)
-              return importDeviceP(catalog, assetId)->mapDataP([=](const Value& device) {
-                return verdict(
-                    false,
-                    waitingFor(
-                        device,
-                        "$$$/LoupeView/OriginalRequiredAlert/DevelopMessageWithDevice=Before "
-                        "you can develop this photo, Talvo needs to finish uploading the "
-                        "original from ^1. Make sure Talvo is open on that device to "
-                        "complete the upload.",
-                        "$$$/LoupeView/OriginalRequiredAlert/DevelopMessageNoDevice=Before "
-                        "you can develop this photo, Talvo needs to finish uploading the "
-                        "original from the device it was imported on. Make sure Talvo is "
-                        "open on that device to complete the upload."));
-              });
-            return ZuCatPhotoInfo::canDevelopP(*catalog, assetId)
-                ->mapDataP([=](bool can, const Value& reason) {
-                  if (can) return verdict(true);
-                  return verdict(
-                      false,
-                      reason == "unsupportedFileType"
-                          ? fromZString("$$$/LoupeView/OriginalUnsupportedFileType/"
-                                        "DevelopMessage=This file cannot be developed with this "
-                                        "version of Talvo.  Check for a newer version of Talvo to "
-                                        "make adjustments to this file.")
-                          : fromZString("$$$/LoupeView/OriginalCantBeDeveloped/NotSureWhy/"
-                                        "DevelopMessage=This file cannot be developed."));
-                });
-          }));
+/// A list of true, or of false and the reason for the user.
+Promise<Table> canDevelopP(Ref<Catalog> catalog, std::string assetId) {
+  const Outcome available = co_await settled(ZuCatOriginals::originalAvailableP(*catalog, assetId));
+  if (!available.isData())
+    co_return Outcome::error(fromZString(
+        "$$$/LoupeView/OriginalError=An error occurred while fetching your photo. Please try again."));
+  if (available[0] != true)
+    co_return Table::list(
+        {false,
+         co_await waitingForP(
+             catalog, assetId,
+             "$$$/LoupeView/OriginalRequiredAlert/DevelopMessageWithDevice=Before you can develop this photo, Talvo needs to finish uploading the original from ^1. Make sure Talvo is open on that device to complete the upload.",
+             "$$$/LoupeView/OriginalRequiredAlert/DevelopMessageNoDevice=Before you can develop this photo, Talvo needs to finish uploading the original from the device it was imported on. Make sure Talvo is open on that device to complete the upload.")});
+  const auto [can, reason] = co_await ZuCatPhotoInfo::canDevelopP(*catalog, assetId);
+  if (can) co_return Table::list({true});
+  co_return Table::list(
+      {false,
+       reason == "unsupportedFileType"
+           ? fromZString(
+                 "$$$/LoupeView/OriginalUnsupportedFileType/DevelopMessage=This file cannot be developed with this version of Talvo.  Check for a newer version of Talvo to make adjustments to this file.")
+           : fromZString(
+                 "$$$/LoupeView/OriginalCantBeDeveloped/NotSureWhy/DevelopMessage=This file cannot be developed.")});
 }
 
 struct Byline {
@@ -119,34 +96,32 @@ HxZuVideoAuth::Video videoOf(const Ref<Catalog>& catalog, const std::string& ass
           }};
 }
 
-AnyPromise duplicateP(const Ref<Catalog>& catalog, const std::string& assetId,
-                      const std::optional<std::string>& albumId) {
-  return ZuCatOriginals::originalAvailableP(*catalog, assetId)
-      ->mapP([=](const Outcome& available) -> Resolution {
-        if (available.isData() && available[0] == true)
-          return PhotoChanges::copyP(catalog, assetId, albumId)
-              ->observeP(TalErrors::postOnError(PhotoChanges::copyError()));
-        importDeviceP(catalog, assetId)
-            ->mapDataP([](const Value& device) {
-              TalErrors::post(
-                  {.title = fromZString("$$$/LoupeView/OriginalRequiredAlert/DuplicateTitle=Can't "
-                                        "duplicate yet"),
-                   .message = waitingFor(
-                       device,
-                       "$$$/LoupeView/OriginalRequiredAlert/DuplicateMessageWithDevice=Before you "
-                       "can duplicate this photo, Talvo needs to finish uploading the original "
-                       "from ^1. Make sure Talvo is open on that device to complete the upload.",
-                       "$$$/LoupeView/OriginalRequiredAlert/DuplicateMessageNoDevice=Before you "
-                       "can "
-                       "duplicate this photo, Talvo needs to finish uploading the original from "
-                       "the "
-                       "device it was imported on. Make sure Talvo is open on that device to "
-                       "complete the upload.")});
-            })
-            ->runUntilDone();
-        return Outcome::error("noOriginal");
-      })
-      ->runUntilDoneP();
+/// Tells the user why the photo can't be copied yet.
+Running<void> refuseCopyP(Ref<Catalog> catalog, std::string assetId) {
+  const std::string message = co_await waitingForP(
+      catalog, assetId,
+      "$$$/LoupeView/OriginalRequiredAlert/DuplicateMessageWithDevice=Before you can duplicate this photo, Talvo needs to finish uploading the original from ^1. Make sure Talvo is open on that device to complete the upload.",
+      "$$$/LoupeView/OriginalRequiredAlert/DuplicateMessageNoDevice=Before you can duplicate this photo, Talvo needs to finish uploading the original from the device it was imported on. Make sure Talvo is open on that device to complete the upload.");
+  TalErrors::post({.title = fromZString(
+                       "$$$/LoupeView/OriginalRequiredAlert/DuplicateTitle=Can't duplicate yet"),
+                   .message = message});
+}
+
+Running<std::string> duplicateP(Ref<Catalog> catalog, std::string assetId,
+                                std::optional<std::string> albumId) {
+  const Outcome available = co_await settled(ZuCatOriginals::originalAvailableP(*catalog, assetId));
+  if (available.isData() && available[0] == true)
+    co_return PhotoChanges::copyP(catalog, assetId, albumId)
+        ->observeP(TalErrors::postOnError(PhotoChanges::copyError()));
+  refuseCopyP(catalog, assetId);
+  co_return Outcome::error("noOriginal");
+}
+
+/// A JPEG of the photo, and what it shows.
+Promise<Table> previewAndCaptionP(Ref<Catalog> catalog, std::string assetId) {
+  const Value caption = co_await ifKnownP(ZuCatPhotoInfo::getAssetCaptionP(*catalog, assetId));
+  const auto data = co_await HxZuRenditionServer::of(*catalog).encodedPreviewP(assetId);
+  co_return Table{{"data", data ? Value(*data) : Value()}, {"caption", caption}};
 }
 
 /// Into the folder that the host names, or among the user's pictures; on a phone into its photo
@@ -210,35 +185,25 @@ void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& asse
     return AnyPromise(
         ZuCatPhotoInfo::abuseReportingUrlP(*catalog, assetId, "preview")
             ->observeP(TalErrors::postOnError(
-                {.title = fromZString("$$$/LoupeView/MoreActions/AbuseReportingAlert/Title=Service "
-                                      "unavailable"),
+                {.title = fromZString(
+                     "$$$/LoupeView/MoreActions/AbuseReportingAlert/Title=Service unavailable"),
                  .message = fromZString(
-                     "$$$/LoupeView/MoreActions/AbuseReportingAlert/Message=Unable to contact the "
-                     "service.  Please check your network connection and try again.")})));
+                     "$$$/LoupeView/MoreActions/AbuseReportingAlert/Message=Unable to contact the service.  Please check your network connection and try again.")})));
   });
   model.onOpen("shareUrl", "shares it at once, and gives its web address",
                [=] { return AnyPromise(TalLoupeModel::assetShareUrlP(catalog, assetId)); });
   model.onOpen("shareUrlAndCaption", "the same with what it shows", [=] {
     return AnyPromise(TalLoupeModel::shareUrlRecordP(catalog, assetId, /*withCaption=*/true));
   });
-  model.onOpen("shareDataAndCaption", "a JPEG of it to share, with what it shows", [=] {
-    return AnyPromise(HxZuRenditionServer::of(*catalog).encodedPreviewP(assetId)->mapDataP(
-        [=](std::optional<Ref<DataBlob>> data) {
-          return ZuCatPhotoInfo::getAssetCaptionP(*catalog, assetId)
-              ->mapP([data](const Outcome& caption) {
-                return Outcome::data(Table{{"data", data ? Value(*data) : Value()},
-                                           {"caption", caption.isData() ? caption[0] : Value()}});
-              });
-        }));
-  });
+  model.onOpen("shareDataAndCaption", "a JPEG of it to share, with what it shows",
+               [=] { return AnyPromise(previewAndCaptionP(catalog, assetId)); });
   model.onOpen("unshare", "ends its web link at once", [=] {
     return AnyPromise(
         ZuCatSharing::unshareAssetAndWaitP(*catalog, assetId)
             ->observeP(TalErrors::postOnError(
                 {.title = fromZString("$$$/AssetUnshare/Error/Title=Couldn^}t Stop Sharing"),
-                 .message = fromZString("$$$/AssetUnshare/Error/Message=Something went wrong "
-                                        "disabling sharing. Please check your network connection "
-                                        "or try again later.")}))
+                 .message = fromZString(
+                     "$$$/AssetUnshare/Error/Message=Something went wrong disabling sharing. Please check your network connection or try again later.")}))
             ->runUntilDoneP());
   });
 }
@@ -254,23 +219,19 @@ Promise<Value, bool> TalLoupeModel::assetShareUrlP(const Ref<Catalog>& catalog,
           })
           ->observeP(TalErrors::postOnError(
               {.title = fromZString("$$$/AssetShare/Error/Title=Couldn^}t Share"),
-               .message = fromZString("$$$/AssetShare/Error/Message=Something went wrong enabling "
-                                      "sharing for this item. Please check your network connection "
-                                      "or try again later.")}))));
+               .message = fromZString(
+                   "$$$/AssetShare/Error/Message=Something went wrong enabling sharing for this item. Please check your network connection or try again later.")}))));
 }
 
-Promise<Table> TalLoupeModel::shareUrlRecordP(const Ref<Catalog>& catalog,
-                                              const std::string& assetId, bool withCaption) {
-  return assetShareUrlP(catalog, assetId)->mapDataP([=](const Value& url, bool wasShared) {
-    const Table record{{"shareUrl", url}, {"wasAlreadyShared", wasShared}};
-    if (!withCaption) return Promise<Table>(Outcome::data(record));
-    return Promise<Table>(AnyPromise(
-        ZuCatPhotoInfo::getAssetCaptionP(*catalog, assetId)->mapP([record](const Outcome& caption) {
-          Table whole = record.copy();
-          if (caption.isData()) whole.set("caption", caption[0]);
-          return Outcome::data(whole);
-        })));
-  });
+Promise<Table> TalLoupeModel::shareUrlRecordP(Ref<Catalog> catalog, std::string assetId,
+                                              bool withCaption) {
+  Table record;
+  if (withCaption)
+    record.set("caption", co_await ifKnownP(ZuCatPhotoInfo::getAssetCaptionP(*catalog, assetId)));
+  const auto [url, wasShared] = co_await assetShareUrlP(catalog, assetId);
+  record.set("shareUrl", url);
+  record.set("wasAlreadyShared", wasShared);
+  co_return record;
 }
 
 AnyPromise TalLoupeModel::streamingPlaybackP(const Ref<Catalog>& catalog,
@@ -281,12 +242,10 @@ AnyPromise TalLoupeModel::streamingPlaybackP(const Ref<Catalog>& catalog,
         const std::string reason = outcome.message();
         if (reason == "no_hls")
           return Outcome::error(fromZString(
-              "$$$/Library/Loupe/Video/Play/CantPlayNoHlsStream=Sorry, this video is still "
-              "processing and cannot be played yet.  Try again later."));
+              "$$$/Library/Loupe/Video/Play/CantPlayNoHlsStream=Sorry, this video is still processing and cannot be played yet.  Try again later."));
         if (reason == "missing_original")
-          return Outcome::error(
-              fromZString("$$$/Library/Loupe/Video/Play/CantPlayNoOriginal=Sorry, this video has "
-                          "not finished uploading.  Try again later."));
+          return Outcome::error(fromZString(
+              "$$$/Library/Loupe/Video/Play/CantPlayNoOriginal=Sorry, this video has not finished uploading.  Try again later."));
         if (reason == "not_authorized")
           return Outcome::error(fromZString(
               "$$$/Library/Loupe/Video/Play/NotAuthorized=Access forbidden due to copyright."));
@@ -316,7 +275,7 @@ Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string&
       {"canCaption", true},
       {"captionText", ZuCatPhotoInfo::getAssetCaptionB(*catalog, assetId)},
       {"caption", ZuCatPhotoInfo::getAssetCaptionB(*catalog, assetId)},
-      {"canDevelop", canDevelopB(catalog, assetId)},
+      {"canDevelop", promiseToBehavior(canDevelopP(catalog, assetId))},
       {"isReadyToPlayVideo", HxZuVideoAuth::isReadyToPlayB(videoOf(catalog, assetId))},
       {"canDelete",
        ifKnownB(ZuCatDeletion::canDeletePhotosP(*catalog, Table::list({assetId})), false)},

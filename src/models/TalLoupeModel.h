@@ -19,8 +19,7 @@ Ref<HxModel> make(const Ref<Catalog>& catalog, const std::string& assetId,
 /// The photo's web address, and whether it was shared before.
 Promise<Value, bool> assetShareUrlP(const Ref<Catalog>& catalog, const std::string& assetId);
 /// The same as a record of `shareUrl` and `wasAlreadyShared`, with the `caption` if wanted.
-Promise<Table> shareUrlRecordP(const Ref<Catalog>& catalog, const std::string& assetId,
-                               bool withCaption);
+Promise<Table> shareUrlRecordP(Ref<Catalog> catalog, std::string assetId, bool withCaption);
 /// What a player needs for a video. Errors are for the user.
 AnyPromise streamingPlaybackP(const Ref<Catalog>& catalog, const std::string& assetId);
 

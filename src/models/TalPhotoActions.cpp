@@ -37,37 +37,78 @@ std::string exportText(const Table& tally, const Value& reason) {
     if (number > 0) lines.push_back(fromZString(number == 1 ? one : several, number));
   };
   if (reason == "NoAccess")
-    lines.push_back(
-        fromZString("$$$/Tumblevane/MultiSelectSaveFinishedAlert/NoAccessMessage=Save to Camera "
-                    "Roll could not be completed because this library is no longer accessible."));
+    lines.push_back(fromZString(
+        "$$$/Tumblevane/MultiSelectSaveFinishedAlert/NoAccessMessage=Save to Camera Roll could not be completed because this library is no longer accessible."));
   if (reason == "Cancelled")
-    lines.push_back(
-        fromZString("$$$/Tumblevane/MultiSelectSaveFinishedAlert/"
-                    "CancelledMessage=Save to Camera Roll canceled."));
+    lines.push_back(fromZString(
+        "$$$/Tumblevane/MultiSelectSaveFinishedAlert/CancelledMessage=Save to Camera Roll canceled."));
   if (reason == "another_export_in_progress")
-    lines.push_back(
-        fromZString("$$$/Tumblevane/MultiSelectSaveFinishedAlert/another_export_in_progress=An "
-                    "internal error has occurred."));
+    lines.push_back(fromZString(
+        "$$$/Tumblevane/MultiSelectSaveFinishedAlert/another_export_in_progress=An internal error has occurred."));
   add(count("completed"),
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleCompleted=Saved ^1 photo successfully.",
       "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiCompleted=Saved ^1 photos successfully.");
   add(count("networkError"),
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleNetworkError=Could not save ^1 photo "
-      "because a network connection is not available.",
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiNetworkError=Could not save ^1 photos "
-      "because a network connection is not available.");
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleNetworkError=Could not save ^1 photo because a network connection is not available.",
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiNetworkError=Could not save ^1 photos because a network connection is not available.");
   add(count("miscError") + count("originalUnavailable"),
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleMiscError=Could not save ^1 photo because "
-      "an error occurred.",
-      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiMiscError=Could not save ^1 photos because "
-      "an error occurred.");
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/SingleMiscError=Could not save ^1 photo because an error occurred.",
+      "$$$/Tumblevane/MultiSelectSaveFinishedAlert/MultiMiscError=Could not save ^1 photos because an error occurred.");
   if (lines.empty())
-    lines.push_back(
-        fromZString("$$$/Tumblevane/MultiSelectSaveFinishedAlert/UnknownError=An "
-                    "unknown error has occurred."));
+    lines.push_back(fromZString(
+        "$$$/Tumblevane/MultiSelectSaveFinishedAlert/UnknownError=An unknown error has occurred."));
   std::string text;
   for (const std::string& line : lines) text += (text.empty() ? "" : "\n") + line;
   return text;
+}
+
+/// By their ids, a JPEG of each photo and its caption.
+Promise<Table> readyToShareP(Ref<Catalog> catalog, Table assetIds, Variable<double> progress) {
+  constexpr double kCaptionsAtATime = 20, kPreviewsAtATime = 10;
+  auto captionP = [catalog](std::string id) {
+    return ZuCatPhotoInfo::getAssetCaptionP(*catalog, id);
+  };
+  auto previewP = [=, done = std::make_shared<double>(0)](std::string id) {
+    return HxZuRenditionServer::of(*catalog).encodedPreviewP(id)->mapDataP(
+        [=] { progress.set(++*done / static_cast<double>(assetIds.length())); });
+  };
+  const Table read = co_await LkPromises::tableP(
+      {{"captions", LkPromises::mapArrayP(captionP, assetIds, kCaptionsAtATime)},
+       {"previews", LkPromises::mapArrayP(previewP, assetIds, kPreviewsAtATime)}});
+  const Table captions = read["captions"].table(), previews = read["previews"].table();
+  Table result;
+  for (size_t i = 1; i <= assetIds.length(); i++)
+    result.set(assetIds[i], Table{{"preview", previews[i]}, {"caption", captions[i]}});
+  co_return result;
+}
+
+PendingError nameTakenError(const std::string& name) {
+  return {
+      .title = fromZString(
+          "$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/Title=Album Already Exists"),
+      .message = fromZString(
+          "$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/Message=An album named ^1 already exists.",
+          name)};
+}
+
+Running<std::string> createAlbumP(Ref<Catalog> catalog, std::string name, Table assetIds) {
+  if (LkStringUtils::trim(name).empty()) co_return Outcome::error("InvalidName");
+  const Outcome created = co_await settled(ZuCatAlbums::createAlbumP(*catalog, name));
+  if (created.isError()) {
+    TalErrors::post(created.message() == "NameExists" ? nameTakenError(name)
+                                                      : AlbumErrors::createError());
+    co_return created;
+  }
+  const std::string album = created[0].toText();
+  co_await ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)
+      ->observeP(TalErrors::postOnError(AlbumErrors::addError()));
+  co_return album;
+}
+
+/// Gives the album's web address.
+Promise<Value> shareAlbumP(Ref<Catalog> catalog, std::string albumId) {
+  co_await ZuCatSharing::shareAlbumP(*catalog, albumId);
+  co_return ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere);
 }
 
 }  // namespace
@@ -99,28 +140,9 @@ Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const 
 }
 
 Ref<HxModel> TalPhotoActions::photoSharing(const Ref<Catalog>& catalog, const Table& assetIds) {
-  constexpr double kAtATime = 10;
   const Variable<double> progress(0);
-  const auto wanted = static_cast<double>(assetIds.length());
-  auto done = std::make_shared<int>(0);
-  Table result;
-  auto gathered =
-      LkPromises::allP(
-          [=](std::string id) {
-            return HxZuRenditionServer::of(*catalog).encodedPreviewP(id)->mapDataP(
-                [=](std::optional<Ref<DataBlob>> preview) {
-                  progress.set(++*done / wanted);
-                  return ZuCatPhotoInfo::getAssetCaptionP(*catalog, id)
-                      ->mapDataP([=](const Value& caption) mutable {
-                        result.set(id, Table{{"preview", preview ? Value(*preview) : Value()},
-                                             {"caption", caption}});
-                        return true;
-                      });
-                });
-          },
-          assetIds, kAtATime)
-          ->mapDataP([result] { return result; });
-  const AnyBehavior shown = LkReactivePromiseBridge::promiseToBehavior(gathered);
+  const AnyBehavior shown =
+      LkReactivePromiseBridge::promiseToBehavior(readyToShareP(catalog, assetIds, progress));
   auto model = make<HxModel>(LkReactive::tableB(Table{{"progress", progress}, {"result", shown}}));
   model->onEvent("cancelSharing", "ends it", [shown] { shown->close(); });
   return model;
@@ -170,39 +192,14 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
 Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(
       LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(catalog)}}));
-  model->onOpen(
-      "createAlbum(name, assetIds)", "makes an album of photos, and gives its id",
-      [catalog](std::string name, Table ids) {
-        if (LkStringUtils::trim(name).empty())
-          return LkPromises::resolvedPromiseP(Outcome::error("InvalidName"));
-        return AnyPromise(
-            ZuCatAlbums::createAlbumP(*catalog, name)
-                ->observeP([name](const Outcome& outcome) {
-                  if (!outcome.isError()) return;
-                  if (outcome.message() != "NameExists")
-                    return TalErrors::post(AlbumErrors::createError());
-                  TalErrors::post(
-                      {.title = fromZString("$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/"
-                                            "Title=Album Already Exists"),
-                       .message = fromZString("$$$/Tumblevane/AddPhotosToNewAlbum/AlbumExistsError/"
-                                              "Message=An album named ^1 already exists.",
-                                              name)});
-                })
-                ->mapDataP([=](std::string album) {
-                  return ZuCatAlbums::addAssetsToAlbumP(*catalog, album, ids)
-                      ->observeP(TalErrors::postOnError(AlbumErrors::addError()))
-                      ->mapDataP([album] { return album; });
-                })
-                ->runUntilDoneP());
-      });
+  model->onOpen("createAlbum(name, assetIds)", "makes an album of photos, and gives its id",
+                [catalog](std::string name, Table ids) {
+                  return AnyPromise(createAlbumP(catalog, name, ids));
+                });
   model->onOpen(
       "shareAlbum(albumId)", "shares an album, and gives its web address",
       [catalog](std::string albumId) {
-        return AnyPromise(ZuCatSharing::shareAlbumP(*catalog, albumId)
-                              ->mapDataP([=] {
-                                return ZuCatSharing::sharedAlbumUrlP(*catalog, albumId,
-                                                                     ZuCatSharing::Link::onceThere);
-                              })
+        return AnyPromise(shareAlbumP(catalog, albumId)
                               ->observeP(TalErrors::postOnError(AlbumErrors::shareError())));
       });
   model->onOpen("albumSettingsViewModel(albumId)", "an album's name, web link and deletion",
@@ -243,9 +240,8 @@ Ref<HxModel> TalPhotoActions::removeEventName(const Ref<Catalog>& catalog) {
         return ZuCatEvents::removeEventFromPhotosP(*catalog, assetIds)
             ->observeP(TalErrors::postOnError(
                 {.title = fromZString("$$$/Tumblevane/RemoveEvent/ErrorTitle=Error Removing Event"),
-                 .message =
-                     fromZString("$$$/Tumblevane/RemoveEvent/ErrorMessage=There was an error "
-                                 "while trying to remove the event.")}));
+                 .message = fromZString(
+                     "$$$/Tumblevane/RemoveEvent/ErrorMessage=There was an error while trying to remove the event.")}));
       });
   return model;
 }

@@ -212,10 +212,8 @@ Ref<HxModel> TalSettings::loginInfoModel() {
 Ref<HxModel> TalSettings::debugSettingsModel() {
   TalErrors::post(
       {.title = "Be Careful",
-       .message = "These settings are designed for specific testing scenarios, and can interfere "
-                  "with normal app behavior if left on. You must relaunch for settings to take "
-                  "effect. Delete and re-install when you are done to ensure no lingering "
-                  "side-effects."});
+       .message =
+           "These settings are designed for specific testing scenarios, and can interfere with normal app behavior if left on. You must relaunch for settings to take effect. Delete and re-install when you are done to ensure no lingering side-effects."});
   return make<HxModel>(LkReactive::constantB({Table{
       {"sections",
        Table::list(
@@ -287,10 +285,8 @@ Ref<HxModel> TalSettings::autoImportCatalogModel() {
              {"title", fromZString("$$$/Settings/AutoImport/Title=Choose Auto-Import Library")},
              {"rows", libraryRows(now)},
              {"footer",
-              fromZString("$$$/SettingsPanel/AutoImport/Footer=Auto import adds all photos from "
-                          "this device^'s camera roll to the selected library. Talvo will continue "
-                          "importing any new photos automatically, whenever that library is open "
-                          "on this device.")}}})}};
+              fromZString(
+                  "$$$/SettingsPanel/AutoImport/Footer=Auto import adds all photos from this device^'s camera roll to the selected library. Talvo will continue importing any new photos automatically, whenever that library is open on this device.")}}})}};
   };
   auto model = make<HxModel>(combineB(screen, libraries));
   letSelectCatalog(*model);
@@ -307,9 +303,8 @@ Ref<HxModel> TalSettings::analyticsModel() {
             Table{{"title", fromZString("$$$/Settings/Analytics/UsageData/DontAllow=Don^}t Allow")},
                   {"event", "dontAllowSelected"},
                   {"accessory", eitherB(optInB(), {}, "check")}}},
-           fromZString("$$$/SettingsPanel/UsageData/Footer=In order to help us improve Talvo, "
-                       "we would like to periodically send anonymous, non-personalized usage "
-                       "data back to Zorva.")),
+           fromZString(
+               "$$$/SettingsPanel/UsageData/Footer=In order to help us improve Talvo, we would like to periodically send anonymous, non-personalized usage data back to Zorva.")),
        section({}, {Table{{"cellType", "bevelButton"},
                           {"title", fromZString("$$$/Settings/Analytics/LearnMore=Learn More")},
                           {"url", pageAt("maker", "/go/talvo_usage_" + language())}}})})));
@@ -327,14 +322,14 @@ Ref<HxModel> TalSettings::notificationsModel() {
   return make<HxModel>(LkReactive::constantB({Table{
       {"sections",
        Table::list({section(
-           fromZString("$$$/Settings/Notifications/ImportReminder/SectionHeader=Periodic "
-                       "Reminders"),
-           {preference(fromZString("$$$/Settings/Notifications/Local/ImportOftenReminder=Reminder "
-                                   "to Import"),
-                       "localNotification_remindToImport")},
-           fromZString("$$$/Settings/Notifications/Local/Import/Footer=For auto import to do its "
-                       "work, you have to run Talvo periodically. This reminds you when you "
-                       "haven^}t run Talvo for several days."))})}}}));
+           fromZString(
+               "$$$/Settings/Notifications/ImportReminder/SectionHeader=Periodic Reminders"),
+           {preference(
+               fromZString(
+                   "$$$/Settings/Notifications/Local/ImportOftenReminder=Reminder to Import"),
+               "localNotification_remindToImport")},
+           fromZString(
+               "$$$/Settings/Notifications/Local/Import/Footer=For auto import to do its work, you have to run Talvo periodically. This reminds you when you haven^}t run Talvo for several days."))})}}}));
 }
 
 }  // namespace talvo

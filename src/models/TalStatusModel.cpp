@@ -91,21 +91,15 @@ Value messageOf(const Table& overall, const Value& uploadStatus) {
   if (status == "error")
     return uploadStatus == "photos" || uploadStatus == "originals"
                ? fromZString(
-                     "$$$/Status/Sheet/SyncErrorWithUploadsRemaining/Message=Uh-oh. Talvo "
-                     "can't upload your changes because the server can't be reached. "
-                     "Please check your network connection or try again later.")
+                     "$$$/Status/Sheet/SyncErrorWithUploadsRemaining/Message=Uh-oh. Talvo can't upload your changes because the server can't be reached. Please check your network connection or try again later.")
                : fromZString(
-                     "$$$/Status/Sheet/SyncError/Message=Uh-oh. Talvo isn't syncing "
-                     "because the server can't be reached. Please check your network "
-                     "connection or try again later.");
+                     "$$$/Status/Sheet/SyncError/Message=Uh-oh. Talvo isn't syncing because the server can't be reached. Please check your network connection or try again later.");
   if (status != "conflicts") return {};
   if (conflicts == 1)
     return fromZString(
-        "$$$/Status/Sheet/SyncConflicts/One/Message=One photo has a conflicting version in the "
-        "cloud.  Tap to resolve.");
+        "$$$/Status/Sheet/SyncConflicts/One/Message=One photo has a conflicting version in the cloud.  Tap to resolve.");
   return counted(
-      "$$$/Status/Sheet/SyncConflicts/MoreThanOne/Message={numPhotos} photos have conflicting "
-      "version in the cloud.  Tap to resolve.",
+      "$$$/Status/Sheet/SyncConflicts/MoreThanOne/Message={numPhotos} photos have conflicting version in the cloud.  Tap to resolve.",
       conflicts);
 }
 
@@ -189,8 +183,9 @@ Table resolutionOf(const Conflict& now) {
       {"previewImage", now.previewImage},
       {"resolving", now.isResolving},
       {"areYouSureTitle", fromZString("$$$/Status/Conflict/Resolution/Confirm/Title=Confirm")},
-      {"topMessage", fromZString("$$$/Status/Conflict/Resolution/TopMessage=Talvo has two versions "
-                                 "of this photo.^nChoose one version or keep both.")},
+      {"topMessage",
+       fromZString(
+           "$$$/Status/Conflict/Resolution/TopMessage=Talvo has two versions of this photo.^nChoose one version or keep both.")},
       {"keepFirstOption", named("changedBy_local", kKeep,
                                 "$$$/Status/Conflict/Resolution/KeepLocal=Keep Local Version")},
       {"areYouSureFirst",
@@ -214,6 +209,13 @@ void tellIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outcome
                                                               : PhotoChanges::saveError());
 }
 
+Running<void> resolveP(Ref<Catalog> catalog, std::string assetId,
+                       ZuCatConflicts::ResolveWith choice) {
+  if (choice == ZuCatConflicts::ResolveWith::fork)
+    co_await HxZuRenditionServer::of(*catalog).prepareForCopyP(assetId);
+  co_await ZuCatConflicts::resolveConflictP(*catalog, assetId, choice);
+}
+
 Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& assetId) {
   const Variable<bool> isResolving(false);
   auto details =
@@ -228,21 +230,13 @@ Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& ass
                 {&Conflict::isResolving, isResolving}}));
   model->onEvent("resolveConflict(assetId, resolveWith)",
                  "keeps one version, \"local\" or \"server\", or both: \"fork\"",
-                 [=](std::string_view id, std::string_view resolveWith) {
+                 [=](const std::string& id, std::string_view resolveWith) {
                    const auto choice = ZuCatConflicts::toResolveWith(resolveWith);
                    isResolving.set(true);
-                   const Promise<void> ready =
-                       choice == ZuCatConflicts::ResolveWith::fork
-                           ? HxZuRenditionServer::of(*catalog).prepareForCopyP(std::string(id))
-                           : Promise<void>(Outcome::data(true));
-                   return ready
-                       ->mapDataP([=, id = std::string(id)] {
-                         return ZuCatConflicts::resolveConflictP(*catalog, id, choice);
-                       })
-                       ->observeP([=](const Outcome& outcome) {
-                         isResolving.set(false);
-                         tellIfUnresolved(choice, outcome);
-                       });
+                   return resolveP(catalog, id, choice)->observeP([=](const Outcome& outcome) {
+                     isResolving.set(false);
+                     tellIfUnresolved(choice, outcome);
+                   });
                  });
   return model;
 }

@@ -67,34 +67,28 @@ AnyPromise endSessionP(const Ref<ZuUser>& user) {
 AnyPromise acceptInvitationP(const std::string& libraryId) {
   return ZuCatalogList::acceptCatalogInviteP(*neededUser(), libraryId)
       ->observeP(TalErrors::postOnError(
-          {.title = fromZString("$$$/Tumblevane/CatalogInvitation/AcceptErrorTitle=Could not "
-                                "accept invitation"),
+          {.title = fromZString(
+               "$$$/Tumblevane/CatalogInvitation/AcceptErrorTitle=Could not accept invitation"),
            .message = fromZString(
-               "$$$/Tumblevane/CatalogInvitation/AcceptErrorMessage=There was an error accepting "
-               "the invitation. Please check your network connection and try again.")}))
+               "$$$/Tumblevane/CatalogInvitation/AcceptErrorMessage=There was an error accepting the invitation. Please check your network connection and try again.")}))
       ->runUntilDoneP();
 }
 
+Running<void> declineP(Ref<ZuUser> user, std::string libraryId) {
+  const auto catalog = Catalog::openDirectly(libraryId, user);
+  const Outcome left = co_await settled(TalLibraryInfo::leaveP(catalog));
+  catalog->close();
+  co_await left;
+  TalLibraryInfo::reloadLists(*user);
+}
+
 AnyPromise declineInvitationP(const std::string& libraryId) {
-  const Ref<ZuUser> user = neededUser();
-  return LkReactivePromiseBridge::behaviorToPromise(
-             user->emailB(), [](std::string_view email) { return !email.empty(); })
-      ->mapDataP([=](std::string email) {
-        auto catalog = Catalog::openDirectly(libraryId, user);
-        return ZuCatUsers::removeUserP_knownNonOwner(*catalog, email)
-            ->observeP([=](const Outcome& outcome) {
-              catalog->close();
-              if (!outcome.isData()) return;
-              ZuCatalogList::requestSharedCatalogReload(*user);
-              ZuCatalogList::requestCatalogReload(*user);
-            });
-      })
+  return declineP(neededUser(), libraryId)
       ->observeP(TalErrors::postOnError(
-          {.title = fromZString("$$$/Tumblevane/CatalogInvitation/RejectErrorTitle=Could not "
-                                "reject invitation"),
+          {.title = fromZString(
+               "$$$/Tumblevane/CatalogInvitation/RejectErrorTitle=Could not reject invitation"),
            .message = fromZString(
-               "$$$/Tumblevane/CatalogInvitation/RejectErrorMessage=There was an error rejecting "
-               "the invitation. Please check your network connection and try again.")}))
+               "$$$/Tumblevane/CatalogInvitation/RejectErrorMessage=There was an error rejecting the invitation. Please check your network connection and try again.")}))
       ->runUntilDoneP();
 }
 
@@ -141,31 +135,28 @@ Behavior<Value> invitationsB(ZuUser& user) {
 
 // Signing out.
 
-AnyPromise TalZuAccountService::logoutP() {
+Running<Value> TalZuAccountService::logoutP() {
   State& state = State::current();
-  User current = currentUser();
-  if (!current) return LkPromises::resolvedPromiseP(Outcome::data(Value()));
+  const User current = currentUser();
+  if (!current) co_return Value();
   const Ref<ZuUser> user = *current;
   LkPrefs::set("login_clearCookiesBeforeNextLogin", true);
-  return ZuUserSettings::deleteDeviceTokenP(*user)
-      ->mapP([user, &state, before = state.signOuts](const Outcome& deleted) -> Resolution {
-        // Another one was faster, and the user may have signed in again since.
-        if (state.signOuts != before) return Outcome::data("done");
-        if (deleted.isError() && deleted.message() != "no_token") return deleted;
-        return endSessionP(user);
-      })
-      ->observeP([&state](const Outcome& outcome) {
-        if (!outcome.isError()) return;
-        state.log.error("Error logging out: %s", outcome.message());
-        // There was nothing to sign out of.
-        if (LkOAuth2Session::isWithoutTokens(outcome)) return;
-        TalErrors::post(
-            {.title = fromZString("$$$/Logout/Error/Title=Error Logging Out"),
-             .message = fromZString("$$$/Logout/Error/Message=Logout could not be completed. "
-                                    "Check your network connection and try again."),
-             .type = "toast"});
-      })
-      ->runUntilDoneP();
+  const unsigned before = state.signOuts;
+  Outcome outcome = co_await settled(ZuUserSettings::deleteDeviceTokenP(*user));
+  // Another one was faster, and the user may have signed in again since.
+  if (state.signOuts != before) co_return "done";
+  if (!outcome.isError() || outcome.message() == "no_token")
+    outcome = co_await settled(endSessionP(user));
+  if (!outcome.isError()) co_return outcome;
+  state.log.error("Error logging out: %s", outcome.message());
+  // There was nothing to sign out of.
+  if (LkOAuth2Session::isWithoutTokens(outcome)) co_return outcome;
+  TalErrors::post(
+      {.title = fromZString("$$$/Logout/Error/Title=Error Logging Out"),
+       .message = fromZString(
+           "$$$/Logout/Error/Message=Logout could not be completed. Check your network connection and try again."),
+       .type = "toast"});
+  co_return outcome;
 }
 
 void TalZuAccountService::logoutForRelogin() {
@@ -233,12 +224,8 @@ Ref<HxModel> TalZuAccountService::appStateModel() {
                  });
   model->onEvent("saveDefaultCatalog(libraryId)", "chooses the library that the app opens",
                  [](std::string_view libraryId) { saveDefaultCatalog(libraryId); });
-  model->onEvent("updateCatalogList", "has the lists of libraries fetched", [&state] {
-    forEachUser(state.reload, [](ZuUser& user) {
-      ZuCatalogList::requestSharedCatalogReload(user);
-      ZuCatalogList::requestCatalogReload(user);
-    });
-  });
+  model->onEvent("updateCatalogList", "has the lists of libraries fetched",
+                 [&state] { forEachUser(state.reload, TalLibraryInfo::reloadLists); });
   return model;
 }
 

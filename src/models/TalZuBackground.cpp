@@ -25,17 +25,20 @@ Table backgroundOf(const Work& now) {
   Table shown{{"running", isImporting || isUploading || isDownloading},
               {"disableIdleTimer", isImporting || isUploading}};
   if (isImporting) {
-    shown.set("unfinishedMessage",
-              fromZString("$$$/BackgroundTask/UnfinishedTask/Import=Your import was interrupted. "
-                          "Open Talvo to finish importing."));
+    shown.set(
+        "unfinishedMessage",
+        fromZString(
+            "$$$/BackgroundTask/UnfinishedTask/Import=Your import was interrupted. Open Talvo to finish importing."));
   } else if (isUploading) {
-    shown.set("unfinishedMessage",
-              fromZString("$$$/BackgroundTask/Upload/Unfinished=Your upload was interrupted. Open "
-                          "Talvo to finish uploading."));
+    shown.set(
+        "unfinishedMessage",
+        fromZString(
+            "$$$/BackgroundTask/Upload/Unfinished=Your upload was interrupted. Open Talvo to finish uploading."));
   } else if (isDownloading) {
-    shown.set("unfinishedMessage",
-              fromZString("$$$/BackgroundTask/UnfinishedTask/Download=Library download was "
-                          "interrupted. Open Talvo to finish downloading."));
+    shown.set(
+        "unfinishedMessage",
+        fromZString(
+            "$$$/BackgroundTask/UnfinishedTask/Download=Library download was interrupted. Open Talvo to finish downloading."));
   }
   return shown;
 }

@@ -49,24 +49,17 @@ std::string skipSentence(int duplicates, int invalid) {
                      invalid);
   if (duplicates == 1 && invalid == 1)
     return fromZString(
-        "$$$/ImportCompleteIncompatibleSingularDupsSingular=1 file was a duplicate, and 1 file "
-        "that "
-        "was invalid was skipped.");
+        "$$$/ImportCompleteIncompatibleSingularDupsSingular=1 file was a duplicate, and 1 file that was invalid was skipped.");
   if (duplicates == 1)
     return fromZString(
-        "$$$/ImportCompleteIncompatiblePluralDupsSingular=1 file was a duplicate, and ^1 files "
-        "that "
-        "were invalid were skipped.",
+        "$$$/ImportCompleteIncompatiblePluralDupsSingular=1 file was a duplicate, and ^1 files that were invalid were skipped.",
         invalid);
   if (invalid == 1)
     return fromZString(
-        "$$$/ImportCompleteIncompatibleSingularDupsPlural=^1 files were duplicates, and 1 file "
-        "that "
-        "was invalid was skipped.",
+        "$$$/ImportCompleteIncompatibleSingularDupsPlural=^1 files were duplicates, and 1 file that was invalid was skipped.",
         duplicates);
   return fromZString(
-      "$$$/ImportCompleteIncompatiblePluralDupsPlural=^1 files were duplicates, and ^2 files that "
-      "were invalid were skipped.",
+      "$$$/ImportCompleteIncompatiblePluralDupsPlural=^1 files were duplicates, and ^2 files that were invalid were skipped.",
       duplicates, invalid);
 }
 
@@ -77,10 +70,7 @@ void report(std::string_view status, const Value& counts) {
         {.title =
              fromZString("$$$/Tumblevane/ImportStoppedLowDiskSpace/Title=Not enough local storage"),
          .message = fromZString(
-             "$$$/Tumblevane/ImportStoppedLowDiskSpace/Message=The import was stopped because "
-             "there "
-             "is not enough storage available for Talvo on this device.  Please free up space and "
-             "try again.")});
+             "$$$/Tumblevane/ImportStoppedLowDiskSpace/Message=The import was stopped because there is not enough storage available for Talvo on this device.  Please free up space and try again.")});
   if (status != "complete") return;
   const std::string skipped = skipSentence(countOf(counts, "duplicate"), countOf(counts, "error"));
   if (skipped.empty()) return;

@@ -61,6 +61,16 @@ TEST_F(WholeAppTest, KeepsAnEditThoughTheDiskIsFullAndTheCacheCleared) {
   cell.shows("picture 200 × 400");
 }
 
+TEST_F(WholeAppTest, GetsPhotosReadyToShare) {
+  const std::string fjord = phone.import(160), town = phone.import(170);
+  phone.library.open("loupe", {fjord}).send("setCaption", {"Fjord"});
+  auto sharing = phone.library.open("photoSharing", {Table::list({town, fjord})});
+  sharing.shows("result = {");
+  EXPECT_THAT(sharing.text(), HasSubstr("progress = 1, "));
+  EXPECT_THAT(sharing.text(), HasSubstr(fjord + " = {caption = Fjord, preview = "));
+  EXPECT_THAT(sharing.text(), HasSubstr(town + " = {preview = "));
+}
+
 TEST_F(WholeAppTest, SyncsUntilTheLastModelOfALibraryCloses) {
   const std::string photo = phone.import(160);
   auto other = phone.keep([&] { return TalLibraryService::makeLibraryModel(catalogId); });

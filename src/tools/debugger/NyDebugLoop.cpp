@@ -119,8 +119,7 @@ void NyDebugLoop::halt(std::string_view reason, lua_State* script) noexcept {
   if (!thread_ || isHalted_) return;
   if (isRunningCode_) {
     log().error(
-        "Halting from inside a task started by Ostrel is not supported. You can work around this "
-        "with an event loop post.");
+        "Halting from inside a task started by Ostrel is not supported. You can work around this with an event loop post.");
     return;
   }
   isHalted_ = true;

@@ -12,38 +12,33 @@ namespace {
 
 /// Runs a function of the module, and adds what it logs to the log. What it leaves behind has
 /// closed when this resolves.
-AnyPromise callP(const Module& module, std::string_view name, const Function& function,
-                 const std::shared_ptr<std::string>& log, std::optional<Value> argument = {}) {
-  auto test = make<LkLuaTestCase>(module.name, name, function, std::move(argument));
-  return LkPromises::promiseForResolverP(test, {.retained = true, .closeTarget = true})
-      ->mapP([test, log](const Outcome& outcome) {
-        *log += test->logged();
-        return HxIdle::laterP()->mapDataP([outcome] { return outcome; });
-      });
+AnyPromise callP(std::string module, std::string name, Function function,
+                 std::shared_ptr<std::string> log, std::optional<Value> argument = {}) {
+  const auto test = make<LkLuaTestCase>(module, name, function, argument);
+  const Outcome outcome = co_await settled(
+      LkPromises::promiseForResolverP(test, {.retained = true, .closeTarget = true}));
+  *log += test->logged();
+  co_await HxIdle::laterP();
+  co_return outcome;
 }
 
 /// The same for one of the functions around the tests, which a module may have.
 Promise<void> hookP(const Module& module, std::string_view name, const Folder& coverage = {}) {
   const Function* hook = module.function(name);
   if (!hook) return Outcome::data(true);
-  return Promise<void>(
-      callP(module, name, *hook, std::make_shared<std::string>(), Value(coverage)));
+  return Promise<void>(callP(module.name, std::string(name), *hook, std::make_shared<std::string>(),
+                             Value(coverage)));
 }
 
-Promise<std::string> runTestP(const Module& module, std::string_view name, const Folder& coverage) {
-  const Function* test = name.starts_with("test") ? module.function(name) : nullptr;
-  if (!test) throw Error(module.name + " has no test " + std::string(name));
-  auto log = std::make_shared<std::string>();
-  AnyPromise tested =
-      hookP(module, "setUp")->mapDataP([&module, name = std::string(name), test = *test, log] {
-        return callP(module, name, test, log);
-      });
-  return Promise<std::string>(tested->mapP([&module, coverage, log](const Outcome& result) {
-    return hookP(module, "tearDown", coverage)->mapP([result, log](const Outcome& tearDown) {
-      const Outcome& first = result.isData() ? tearDown : result;
-      return first.isData() ? Outcome::data(*log) : Outcome::error(first.message(), *log);
-    });
-  }));
+Promise<std::string> runTestP(const Module* module, std::string name, Folder coverage) {
+  const Function* test = name.starts_with("test") ? module->function(name) : nullptr;
+  if (!test) co_return Outcome::error(module->name + " has no test " + name);
+  const auto log = std::make_shared<std::string>();
+  Outcome result = co_await settled(hookP(*module, "setUp"));
+  if (result.isData()) result = co_await settled(callP(module->name, name, *test, log));
+  const Outcome tearDown = co_await settled(hookP(*module, "tearDown", coverage));
+  if (result.isData()) result = tearDown;
+  co_return result.isData() ? Outcome::data(*log) : Outcome::error(result.message(), *log);
 }
 
 Table listTestsOf(const Module& module) {
@@ -58,8 +53,8 @@ void loadTest(const std::string& name) {
   auto module = [name]() -> const Module& { return ModuleRegistry::load(name); };
   HxRequestDispatcher::onMessage(listTests, [module] { return listTestsOf(module()); });
   HxRequestDispatcher::onMessage(setUp, [module] { return hookP(module(), "setUpClass"); });
-  HxRequestDispatcher::onMessage(runTest, [module](std::string_view test, Folder coverage) {
-    return runTestP(module(), test, coverage);
+  HxRequestDispatcher::onMessage(runTest, [module](std::string test, Folder coverage) {
+    return runTestP(&module(), test, coverage);
   });
   HxRequestDispatcher::onMessage(tearDown, [module](Folder coverage) {
     return hookP(module(), "tearDownClass", coverage)->mapDataP([coverage] {

@@ -8,7 +8,6 @@
 #include "catalog/ZuCatalogList.h"
 #include "core/HxDebugTraceback.h"
 #include "net/HxURI.h"
-#include "reactive/Coroutine.h"
 #include "reactive/HxTimer_promises.h"
 #include "sync/slots/HxZuSyncPeer.h"
 #include "util/LkIdGenerator.h"
@@ -132,18 +131,15 @@ Promise<Ref<HxSyncAgent>> HxZuCatalogTestSession::exchangeP() {
   co_return agent;
 }
 
-Promise<void> HxZuCatalogTestSession::releaseTestUserP() {
+Running<void> HxZuCatalogTestSession::releaseTestUserP() {
   const Ref<ZuUser> user = std::exchange(user_, nullptr);
   steps_ = {};
   close();
-  if (!user) return Outcome::data(true);
-  return Promise<void>(user->deleteAccountP()->mapP([user](const Outcome& deleted) {
-           return user->logoutP()->mapP([user, deleted](const Outcome&) {
-             user->close();
-             return deleted.isData() ? Outcome::data(true) : deleted;
-           });
-         }))
-      ->runUntilDoneP();
+  if (!user) co_return;
+  const Outcome deleted = co_await settled(user->deleteAccountP());
+  static_cast<void>(co_await settled(user->logoutP()));
+  user->close();
+  co_await deleted;
 }
 
 }  // namespace talvo

@@ -26,7 +26,7 @@ class HxZuCatalogTestSession final : public Closeable {
   Promise<std::string> zuUserIdP();
   /// Gives the id of the library, which is empty.
   Promise<std::string> catalogP();
-  Promise<void> releaseTestUserP();
+  Running<void> releaseTestUserP();
 
   // For tests of sync with the slot store (sync/slots/HxZuSyncPeer.h).
 
