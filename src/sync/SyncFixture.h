@@ -17,6 +17,7 @@
 #include "catalog/ZuCatalogList.h"
 #include "catalog/ZuCatalogService.h"
 #include "documents/AssetFields.h"
+#include "platform/PhotoLibrary.h"
 #include "runtime/HxCapabilities.h"
 #include "runtime/cache/LkDataCache.h"
 #include "sync/SyncModules.h"
@@ -24,7 +25,9 @@
 #include "testing/Simulated.h"
 #include "util/HxDigest.h"
 #include "util/LkData.h"
+#include "util/LkFileUtils.h"
 #include "util/LkIdGenerator.h"
+#include "util/LkPathUtils.h"
 
 namespace talvo {
 
@@ -52,6 +55,11 @@ struct SyncFixture : testing::Test {
       SyncModules::addTo(modules);
       fixture_.addMoreTo(modules);
       in([&] {
+        // Every phone has a photo library; this one's is empty.
+        const std::string photos =
+            LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), "PhotoLibrary");
+        (void)LkFileUtils::mkdir(photos);
+        process->process().provide(std::make_shared<PhotoLibrary>(PhotoLibrary{photos}));
         if (fixture_.usesSlotStore) HxCapabilities::setCapability("ZuDocStore.disable", "yes");
         open();
       });
