@@ -70,10 +70,8 @@ TEST_F(ZuCatProxiesTest, AreMadeByTheServiceOnRequest) {
                  Table{{"/rels/proxy_generate", Table{{"href", "/proxies/{proxy_id}"}}}}}}}});
   cloud.faults().add({.path = "*/proxies/*", .times = 1, .answer = HttpResponse{.status = 200}});
   EXPECT_TRUE(requested().starts_with("error, ")) << "no new proxy";
-  cloud.faults().add({.method = "POST",
-                      .path = "*/proxies/*",
-                      .times = 1,
-                      .answer = HttpResponse{.status = 201}});
+  cloud.faults().add(
+      {.method = "POST", .path = "*/proxies/*", .times = 1, .answer = HttpResponse{.status = 201}});
   cloud.faults().add(
       {.method = "GET",
        .path = "*/proxies/*",

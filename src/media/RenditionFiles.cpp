@@ -55,8 +55,7 @@ std::string keyOf(const std::string& photoId, const AssetPicture& rendition) {
 
 }  // namespace
 
-RenditionFiles::RenditionFiles(Catalog& catalog,
-                               std::shared_ptr<RenditionTimings> timings)
+RenditionFiles::RenditionFiles(Catalog& catalog, std::shared_ptr<RenditionTimings> timings)
     : catalog_(&catalog), cache_(catalog.docStore().dataCache()), timings_(std::move(timings)) {}
 
 HxWorkerThread& RenditionFiles::decoder() {

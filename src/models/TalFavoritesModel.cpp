@@ -27,7 +27,8 @@ Behavior<Value> TalFavoritesModel::curFilterB(Catalog& catalog) {
 }
 
 void TalFavoritesModel::setFilter(Catalog& catalog, bool isOnlyMine) {
-  LkPrefs::set(favoritesViewPrefKey(&catalog), kAll + (isOnlyMine ? catalog.zuUserId() : std::string()));
+  LkPrefs::set(favoritesViewPrefKey(&catalog),
+               kAll + (isOnlyMine ? catalog.zuUserId() : std::string()));
 }
 
 Ref<HxModel> TalFavoritesModel::makeFavoritesModel(const Ref<Catalog>& catalog) {

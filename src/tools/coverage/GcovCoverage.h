@@ -14,8 +14,8 @@ struct Paths {
   std::string symbols;
   std::string log;
 };
-/// In the symbols a source file is a chunk with one base. Each script is a chunk too; what ran of it
-/// stands in logs of its own. Raises an Error when a file can't be read or written.
+/// In the symbols a source file is a chunk with one base. Each script is a chunk too; what ran of
+/// it stands in logs of its own. Raises an Error when a file can't be read or written.
 void convert(const Paths& paths);
 
 }  // namespace talvo::GcovCoverage

@@ -12,7 +12,8 @@
 //
 //   <!DOCTYPE html><html>…  (48213 characters)
 //
-//   Web Sharing                          a screen of sections and rows, each with what it stands for
+//   Web Sharing                          a screen of sections and rows, each with what it stands
+//   for
 //     Allow Downloads   off              setAllowDownloads(on or off)
 //
 // A picture is drawn where there are colours; else it is "picture 432 × 288".
