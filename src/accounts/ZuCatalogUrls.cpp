@@ -23,6 +23,10 @@ std::string ZuCatalogUrls::baseAdminServerUrl() {
 
 std::string ZuCatalogUrls::catalogsUrl() { return baseServerUrl() + "/v1.0/catalogs"; }
 
+std::string ZuCatalogUrls::catalogUrl(std::string_view catalogId) {
+  return catalogsUrl() + "/" + std::string(catalogId);
+}
+
 std::string ZuCatalogUrls::checkForRelativeUrlAndAppendBase(std::string_view url,
                                                             std::string_view base) {
   return std::string(url.starts_with('/') ? base : "") + std::string(url);

@@ -5,6 +5,7 @@
 // preference "zuServerOverrideUrl" goes before both, from the moment that it is set.
 
 #include <string>
+#include <string_view>
 
 namespace talvo::ZuCatalogUrls {
 
@@ -13,6 +14,7 @@ std::string baseServerUrl();
 /// The same for what only the service's administration does.
 std::string baseAdminServerUrl();
 std::string catalogsUrl();
+std::string catalogUrl(std::string_view catalogId);
 
 /// An address that the service gave: one that begins with "/" lies below the base.
 std::string checkForRelativeUrlAndAppendBase(std::string_view url, std::string_view base);

@@ -1,13 +1,11 @@
 #include "catalog/ZuCatDeletion.h"
 
-#include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/HxUnknown.h"
 #include "documents/AssetFields.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "transfers/ZuCatalogUploadStatus.h"
-#include "util/LkFileUtils.h"
 
 namespace talvo {
 
@@ -17,18 +15,6 @@ constexpr const char* kDenied = "permissionDenied";
 
 bool isOwnImport(Catalog& catalog, const Table& photo) {
   return AssetFields::importedBy.in(photo).value_or(catalog.zuUserId()) == catalog.zuUserId();
-}
-
-/// Frees the room that the photo takes here. What can't be deleted stays, but the photo is gone all
-/// the same.
-void discardFiles(const Table& photo) {
-  using ZuCatalogUploadStatus::checkAndCorrectLocalPath;
-  if (auto path = ZuCatHelperFns::findAndCorrectOriginalPath(photo))
-    (void)LkFileUtils::moveToTrash(*path);
-  if (auto path = AssetFields::latestOriginalFilePath.in(photo))
-    (void)LkFileUtils::moveToTrash(checkAndCorrectLocalPath(std::string(*path)));
-  if (auto path = AssetFields::proxyFilePath.in(photo))
-    (void)LkFileUtils::remove(checkAndCorrectLocalPath(std::string(*path)));
 }
 
 constexpr const char* kCommentsOfPhoto = "SELECT docId FROM comment WHERE assetId == ?";
@@ -74,7 +60,7 @@ Running<void> ZuCatDeletion::deletePhotoP(Catalog& catalog, std::string photoId)
   // First the document: a photo that is still listed has its original.
   co_await catalog.docStore().applyOverlayToDocumentP(
       {{"docType", Document::kAsset}, {"docId", photoId}, {"overlay", overlay}});
-  discardFiles(photo);
+  ZuCatalogUploadStatus::discardFiles(photo);
   co_await deleteCommentsP(catalog, photoId);
 }
 

@@ -64,7 +64,7 @@ Table membershipOf(const Item& item, const std::string& space) {
 }
 
 std::string urlOf(Catalog& catalog, const std::string& space) {
-  return ZuCatalogUrls::catalogsUrl() + "/" + catalog.getCatalogId() + "/spaces/" + space;
+  return ZuCatalogUrls::catalogUrl(catalog.getCatalogId()) + "/spaces/" + space;
 }
 
 Value linkIn(const Table& space) { return SpaceFields::webLink.in(space); }
@@ -78,7 +78,7 @@ HxZuDownloadTask::Context downloadContext(Catalog& catalog) {
           .indexStore = Ref(&catalog.indexStore()),
           .zuUser = Ref(&catalog.zuUser()),
           .catalogId = catalog.getCatalogId(),
-          .catalogUrl = ZuCatalogUrls::catalogsUrl() + "/" + catalog.getCatalogId()};
+          .catalogUrl = ZuCatalogUrls::catalogUrl(catalog.getCatalogId())};
 }
 
 SharedUrl createP(Catalog& catalog, Item item, bool isRetry = false) {

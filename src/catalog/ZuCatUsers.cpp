@@ -28,9 +28,7 @@ struct State {
   Ref<ZuUser> owner;  // who is watched
 };
 
-std::string urlOf(Catalog& catalog) {
-  return ZuCatalogUrls::catalogsUrl() + "/" + catalog.getCatalogId();
-}
+std::string urlOf(Catalog& catalog) { return ZuCatalogUrls::catalogUrl(catalog.getCatalogId()); }
 
 /// Asks for a change; a refusal is an error with the service's code and description.
 Promise<void> changeP(Catalog& catalog, Table change) {
@@ -207,8 +205,8 @@ Running<void> ZuCatUsers::copyAssetToCatalogP(Catalog& catalog, std::string_view
                                               std::string_view targetCatalogId) {
   using LkIdGenerator::uuidInLowercaseHex;
   const std::string source = urlOf(catalog) + "/assets/" + std::string(Uuid(assetId));
-  const std::string copy = ZuCatalogUrls::catalogsUrl() + "/" + std::string(Uuid(targetCatalogId)) +
-                           "/assets/" + uuidInLowercaseHex() + "/revisions/" + uuidInLowercaseHex();
+  const std::string copy = ZuCatalogUrls::catalogUrl(Uuid(targetCatalogId)) + "/assets/" +
+                           uuidInLowercaseHex() + "/revisions/" + uuidInLowercaseHex();
   return catalog.zuUser()
       .putP(copy, LkJsonEncoder::encodeZuUploadJson(Table{{"asset_href", source}}),
             {.requestHeaders = {{"Content-Type", "application/json"},

@@ -22,6 +22,7 @@ namespace talvo {
 
 namespace {
 
+using ZuCatalogUrls::catalogUrl;
 using Text = std::string_view;
 using LkTableUtils::deepEquals;
 using LkTableUtils::derefOpt;
@@ -58,10 +59,6 @@ struct State {
   HxTimer::Alarm watch;
   bool isWatching = false;
 };
-
-std::string urlOf(Text catalogId) {
-  return ZuCatalogUrls::catalogsUrl() + "/" + std::string(catalogId);
-}
 
 /// Absent for what is no list, and without the mark that the store keeps.
 Value listIn(const Value& kept) {
@@ -206,8 +203,8 @@ Promise<void> nameOwnerP(ZuUser& user, std::string catalogId) {
 }
 
 Promise<std::string, bool> createP(ZuUser& user, std::string id, Table catalog, Table invited) {
-  const ServiceAnswer answer = co_await settled(
-      user.putP(urlOf(id), LkJsonEncoder::encodeZuUploadJson(catalog), {.requestHeaders = kJson}));
+  const ServiceAnswer answer = co_await settled(user.putP(
+      catalogUrl(id), LkJsonEncoder::encodeZuUploadJson(catalog), {.requestHeaders = kJson}));
   if (!answer.isData()) {
     if (!HxHttpClient::responseContentTypeIsJson(answer.info())) co_return answer;
     const std::string reason = answer.serviceError().description;
@@ -224,7 +221,8 @@ Promise<std::string, bool> createP(ZuUser& user, std::string id, Table catalog, 
 }
 
 Promise<void> deleteP(ZuUser& user, std::string id) {
-  const ServiceAnswer answer = co_await settled(user.getP(urlOf(id), {.requestMethod = "DELETE"}));
+  const ServiceAnswer answer =
+      co_await settled(user.getP(catalogUrl(id), {.requestMethod = "DELETE"}));
   if (!answer.isData() || answer.httpStatus != 204) co_await Outcome::error(answer.reason());
   ZuCatalogList::requestCatalogReload(user);
   ZuCatalogList::deleteLocalCatalogAndAssetsP(user, id);
@@ -324,18 +322,18 @@ Running<void> ZuCatalogList::acceptCatalogInviteP(ZuUser& user, std::string_view
 }
 
 HttpResult ZuCatalogList::postP(ZuUser& user, std::string_view catalogId, const Table& change) {
-  return user.putP(urlOf(catalogId), LkJsonEncoder::encodeZuUploadJson(change),
+  return user.putP(catalogUrl(catalogId), LkJsonEncoder::encodeZuUploadJson(change),
                    {.requestMethod = "POST", .requestHeaders = kJson});
 }
 Promise<Table> ZuCatalogList::catalogUsersP(ZuUser& user, std::string_view catalogId) {
-  return user.getP(urlOf(Uuid(catalogId)) + "/users")->mapDataP([](Ref<DataBlob> body) {
+  return user.getP(catalogUrl(Uuid(catalogId)) + "/users")->mapDataP([](Ref<DataBlob> body) {
     return LkJsonDecoder::decodeWebSafeJson_stripNull(Value(body)).table();
   });
 }
 
 Promise<bool, std::string> ZuCatalogList::canAccessP(ZuUser& user, std::string_view catalogId) {
   return Promise<bool, std::string>(
-      user.getP(urlOf(Uuid(catalogId)))->mapP([](const ServiceAnswer& answer) -> Outcome {
+      user.getP(catalogUrl(Uuid(catalogId)))->mapP([](const ServiceAnswer& answer) -> Outcome {
         if (answer.isData()) return Outcome::data(true, "");
         if (!answer.isError()) return answer;
         if (answer.isMissing()) return Outcome::data(false, "doesNotExist");

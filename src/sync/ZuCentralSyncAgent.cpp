@@ -31,7 +31,7 @@ ZuCentralSyncAgent::ZuCentralSyncAgent(const std::string& catalogId, const Ref<Z
                .indexStore = make<HxIndexStore>(docStore_, "ZuCatalogIndexDefinitions"),
                .zuUser = user,
                .catalogId = catalogId,
-               .catalogUrl = ZuCatalogUrls::catalogsUrl() + "/" + catalogId},
+               .catalogUrl = ZuCatalogUrls::catalogUrl(catalogId)},
       log_(LkLogging::log("ZuCentralSyncAgent::Download (idle)")),
       longestPause_(longestPauseOn("default")),
       reachability_(HxReachability::hostIsReachableB(ZuCatalogUrls::baseServerUrl())),

@@ -11,7 +11,6 @@
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "transfers/UpdatesFeed.h"
 #include "transfers/ZuCatalogUploadStatus.h"
-#include "util/LkFileUtils.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
@@ -106,18 +105,6 @@ std::string sinceIn(const std::string& url) {
   return plain.substr(begin, plain.find('&', begin) - begin);
 }
 
-/// Puts an asset's files where the user finds them. A proxy can be made again.
-void discardFiles(const Table& asset) {
-  using ZuCatalogUploadStatus::checkAndCorrectLocalPath;
-  for (const auto& place : {AssetFields::originalFilePath, AssetFields::latestOriginalFilePath})
-    if (auto path = place.in(asset))
-      if (Outcome moved = LkFileUtils::moveToTrash(checkAndCorrectLocalPath(std::string(*path)));
-          !moved.isData())
-        Downloads::current().log.warn("the file of a deleted photo stays: %s", moved.message());
-  if (auto path = AssetFields::proxyFilePath.in(asset))
-    (void)LkFileUtils::remove(checkAndCorrectLocalPath(std::string(*path)));
-}
-
 /// Stores what the service sends of one catalog.
 class Receiver final : public Object {
  public:
@@ -158,7 +145,7 @@ class Receiver final : public Object {
   Promise<void> deleteP(std::string type, std::string id) {
     if (type == Document::kAsset) {
       const auto [asset, state] = co_await store_->docValueOnceP(type, id);
-      discardFiles(asset.table());
+      ZuCatalogUploadStatus::discardFiles(asset.table());
     }
     co_await store_->setServerValueP(type, id, {{"_deleted", true}});
     // The service tells nothing of the memberships that went with an asset, an album or a space.

@@ -93,7 +93,7 @@ struct TransfersFixture : sim::Simulated {
             .indexStore = index,
             .zuUser = user,
             .catalogId = catalogId,
-            .catalogUrl = ZuCatalogUrls::catalogsUrl() + "/" + catalogId};
+            .catalogUrl = ZuCatalogUrls::catalogUrl(catalogId)};
   }
   /// Passes until nothing is new.
   void download() {

@@ -6,6 +6,7 @@
 #include "platform/HxPlatformInfo.h"
 #include "platform/LkDeviceUtils.h"
 #include "transfers/HxZuSyncConstants.h"
+#include "util/LkFileUtils.h"
 
 namespace talvo {
 
@@ -113,6 +114,17 @@ std::string ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string path) {
     if (std::regex_search(path, pattern)) return std::regex_replace(path, pattern, current);
   }
   return path;
+}
+
+void ZuCatalogUploadStatus::discardFiles(const Table& asset) {
+  for (const auto& place : {AssetFields::originalFilePath, AssetFields::latestOriginalFilePath})
+    if (auto path = place.in(asset); path && path != "missing")
+      if (Outcome moved = LkFileUtils::moveToTrash(checkAndCorrectLocalPath(std::string(*path)));
+          !moved.isData())
+        LkLogging::log("ZuCatalogUploadStatus")
+            .warn("the file of a deleted photo stays: %s", moved.message());
+  if (auto path = AssetFields::proxyFilePath.in(asset))
+    (void)LkFileUtils::remove(checkAndCorrectLocalPath(std::string(*path)));
 }
 
 }  // namespace talvo

@@ -38,4 +38,8 @@ bool assetProxyIsValid(const Table& asset);
 /// Whoever opens a stored path passes it through this.
 std::string checkAndCorrectLocalPath(std::string path);
 
+/// Puts the files of a deleted photo where the user finds them; a proxy can be made again. What
+/// can't be moved stays.
+void discardFiles(const Table& asset);
+
 }  // namespace talvo::ZuCatalogUploadStatus
