@@ -90,9 +90,10 @@ Promise<void> checkExistsP(Catalog& catalog, std::string albumId) {
   if (!exists) co_await Outcome::error("invalidAlbum");
 }
 
+// CROSS JOIN looks up each id; else SQLite goes through all ids for each photo in the album.
 constexpr const char* kMemberships = R"(
-    SELECT assetId, album_asset.docId FROM album_asset
-    INNER JOIN TEMP_ids ON assetId == TEMP_ids.docId
+    SELECT assetId, album_asset.docId FROM TEMP_ids
+    CROSS JOIN album_asset ON assetId == TEMP_ids.docId
     WHERE albumId == ?)";
 
 // The changes, each in its turn.
