@@ -114,9 +114,10 @@ class Universe {
   uint64_t messagesDelivered() const noexcept { return messagesDelivered_; }
 
   /// Runs work whose failure must not stop what comes after it. An error shows in debug mode only:
-  /// whoever waits for a result is told by the engine that runs the work.
+  /// whoever waits for a result is told by the engine that runs the work. Inlined, since each value
+  /// that reaches a sink goes through this.
   template <class F>
-  void guarded(std::string_view what, F&& work) noexcept {
+  [[gnu::always_inline]] void guarded(std::string_view what, F&& work) noexcept {
     try {
       work();
     } catch (...) {

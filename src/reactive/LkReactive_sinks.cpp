@@ -65,8 +65,9 @@ class SinkNode : public Base {
   explicit SinkNode(T&&... arguments) : Base(std::forward<T>(arguments)..., true) {}
 
  protected:
-  /// The name is passed in since only the class itself knows it at no cost.
-  void call(std::string_view name, Args values) {
+  /// The name is passed in since only the class itself knows it at no cost. Inlined for the same
+  /// reason as `guarded`.
+  [[gnu::always_inline]] void call(std::string_view name, Args values) {
     if (this->function_) Universe::current().guarded(name, [&] { this->function_(values); });
   }
 
