@@ -19,6 +19,7 @@ expect() {
 }
 
 expect 0 "Müller, 北京" -e '"Müller, 北京"'
+[ "$(echo '6 * 7' | "$talvo" --data data)" = 42 ]
 expect 1 "There is no opne; did you mean open?" -e 'opne "x"'
 expect 1 "There is no command servce" servce
 expect 1 "Expected a port" service http
@@ -157,7 +158,7 @@ rm data/config.lua
 
 # One program at a time works with the data.
 starts "report.progress  0"
-expect 1 "Another program is at work with the data in $folder/data" -e 1
+expect 1 "Another program is at work with the data in $folder/data; --data FOLDER" -e 1
 kill $!
 wait $! || true
 expect 0 1 -e 1
