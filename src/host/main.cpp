@@ -8,6 +8,7 @@
 #include <fstream>
 #include <iostream>
 
+#include "core/HxTimer.h"
 #include "core/ModuleRegistry.h"
 #include "host/Host.h"
 #include "host/LibraryCommands.h"
@@ -115,6 +116,8 @@ std::string folderOf(const std::optional<std::string>& script) {
 }
 
 class Session {
+  static constexpr double kPatience = 5;  // seconds until a person at the prompt begins to wonder
+
  public:
   Session(Terminal& terminal, Universe& universe, Questions& questions)
       : terminal_(terminal), universe_(universe), questions_(questions) {}
@@ -126,6 +129,11 @@ class Session {
     auto isOver = [&] { return promise->isResolved(); };
     bool isWell = true;
     while (isWell && !isOver()) {
+      HxTimer::Alarm hint;
+      if (isTalking_)
+        hint = HxTimer::Alarm(HxTimer::dueTick(kPatience), [this](HxTimer::End end) {
+          if (end == HxTimer::End::due) terminal_.print({"(still at work; Ctrl-C stops it)"});
+        });
       isWell = terminal_.runUntil(universe_, [&] { return isOver() || questions_.isAnyOpen(); });
       if (isWell && questions_.isAnyOpen()) questions_.answerNext(terminal_, universe_);
     }
@@ -141,6 +149,7 @@ class Session {
     LineEditor::Rules rules = prompt.rules();
     rules.history = PromptHistory::read();
     LineEditor editor(std::move(rules));
+    isTalking_ = true;
     while (auto text = terminal_.readText(universe_, editor)) {
       constexpr std::string_view kGoodbyes[] = {"exit", "exit()", "quit", "quit()"};
       if (std::ranges::find(kGoodbyes, *text) != std::end(kGoodbyes)) break;
@@ -154,6 +163,7 @@ class Session {
   Terminal& terminal_;
   Universe& universe_;
   Questions& questions_;
+  bool isTalking_ = false;
 };
 
 int statusOf(bool isWell, Terminal& terminal) {
