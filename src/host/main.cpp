@@ -35,7 +35,7 @@ constexpr const char* kUsage = R"(Talvo is the logic of a photo library.
 
   talvo                        a prompt that explains itself
   talvo FILE [ARGUMENT...]     runs a script; - is standard input
-  talvo -e CODE                runs a line, and prints what it gives
+  talvo -e CODE                runs a line, and prints what it gives; so does a pipe: echo 6*7 | talvo
   talvo service [PORT]         shares its cloud service with other programs on this machine
   talvo lint FILE...           finds faults in scripts without running them
   talvo selftest [TEST...]     tries what the app needs of this machine; no library is touched
@@ -178,10 +178,12 @@ int run(const Arguments& arguments) {
       throw Error(*arguments.file + " is a folder, and no script");
     std::ifstream file(*arguments.file);
     script = {readText(file, *arguments.file), LkPathUtils::leafName(*arguments.file)};
-  } else if (arguments.file ||
-             (!arguments.line && arguments.command == Command::none && !terminal.isInteractive())) {
+  } else if (arguments.file) {
     script = {readText(std::cin, "Standard input"), "stdin"};
   }
+  std::optional<std::string> line = arguments.line;
+  if (!script && !line && arguments.command == Command::none && !terminal.isInteractive())
+    line = readText(std::cin, "Standard input");
 
   auto phone = arguments.phone;
   if (phone && !std::filesystem::is_directory(*phone)) throw Error("There is no folder " + *phone);
@@ -235,7 +237,7 @@ int run(const Arguments& arguments) {
             return ReadableForm{terminal.columns(), terminal.colours()};
           },
       .commands = commands,
-      .showsChanges = !script && !arguments.line,
+      .showsChanges = !script && !line,
   });
 
   Session session(terminal, universe, questions);
@@ -245,8 +247,8 @@ int run(const Arguments& arguments) {
     isWell = session.run(ScriptEngine::current().runP(*script));
   } else if (arguments.command == Command::lint) {
     isWell = LintCommand::run(terminal, arguments.rest);
-  } else if (arguments.line) {
-    isWell = session.run(prompt->evaluateP(*arguments.line));
+  } else if (line) {
+    isWell = session.run(prompt->evaluateP(*line));
   } else {
     session.talk(*prompt);
   }
