@@ -239,10 +239,19 @@ void Prompt::help(const Value& about) {
     if (!model->models.empty())
       lines.push_back("Sub-models, opened as " + name + ":open(\"name\", arguments...):");
     addMembers("", model->models);
-  } else if (about.isFunction()) {
-    const std::string name = ScriptEngine::current().nameOf(about);
-    for (const Command& command : commands_)
-      if (command.usage.name() == name) add(command.usage.toText(), command.usage.purpose);
+  } else if (about.isFunction() || about.isText()) {
+    const std::string name =
+        about.isText() ? about.toText() : ScriptEngine::current().nameOf(about);
+    std::vector<std::string> names;
+    auto addNamed = [&](const Usage& usage) {
+      if (usage.name() == name) add(usage.toText(), usage.purpose);
+      names.emplace_back(usage.name());
+    };
+    for (const Command& command : commands_) addNamed(command.usage);
+    for (const ModelMaker& maker : setup_.makers) addNamed(maker.usage);
+    if (lines.empty())
+      throw Error(name.empty() ? "There is no help about it"
+                               : "There is no help about " + name + didYouMean(name, names));
   } else {
     lines.push_back("Models:");
     for (const ModelMaker& maker : setup_.makers) add(maker.usage.toText(), maker.usage.purpose);
