@@ -1,5 +1,16 @@
-// An example to follow: a model with stored data, and its test. In the app the two functions would
-// be a module of src/models/, listed in Models.cpp.
+// An example to follow: a model with stored data, and its test. In the app:
+//
+// 1. Documents of a catalog or a user are kept by the overlay store, `ZuDocStore`: it holds local
+//    edits until the service has them. (The slot store, `HxDocStore`, belongs to another way to
+//    sync, which an app can choose with the capability "ZuDocStore.disable"; it sends no pictures,
+//    only their documents, and can't resolve conflicts.)
+// 2. src/documents/ names each field of a document once, with its type. An edit is an overlay: a
+//    table with what changes.
+// 3. The function that makes the model is part of a module in src/models/, listed in Models.cpp.
+//    The model's value follows the store, and its events change the store.
+// 4. What takes long, or writes files, gets a worker: declare what it can be asked
+//    (runtime/workers/Ask.h), and list it in its folder's XModules.cpp.
+// 5. Tests run in the simulated world (testing/Simulated.h). `./talvo` opens the model by its name.
 
 #include "bridge/HxModels.h"
 #include "core/ModuleRegistry.h"
