@@ -138,7 +138,7 @@ std::vector<Described<Value>> LibraryCommands::commands(const Print& print,
            [=](Value files, MaybeText libraryId) { return importPaths(print, files, libraryId); }},
           {"mail(assetIds, libraryId)", "opens a mail with each photo, and tells how many",
            [](Value ids, MaybeText libraryId) { return mailPhotos(ids, libraryId); }},
-          {"phonePhotos", "the photos of the phone, with the addresses that startImport takes",
+          {"phonePhotos", "the photos of the phone; startImport takes a list of their urls",
            [] { return phonePhotos(); }},
           {"here", "the folder of the script that runs", [=] { return Value(scriptFolder); }}};
 }
