@@ -29,8 +29,6 @@
 namespace talvo {
 namespace {
 
-constexpr int kInterrupted = 130;  // as shells have it
-
 constexpr const char* kUsage = R"(Talvo is the logic of a photo library.
 
   talvo                        a prompt that explains itself
@@ -167,7 +165,7 @@ class Session {
 };
 
 int statusOf(bool isWell, Terminal& terminal) {
-  return isWell ? 0 : terminal.isInterrupted() ? kInterrupted : 1;
+  return isWell ? 0 : terminal.isInterrupted() ? Terminal::kInterrupted : 1;
 }
 
 int run(const Arguments& arguments) {
