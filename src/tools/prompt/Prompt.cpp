@@ -257,6 +257,7 @@ void Prompt::help(const Value& about) {
     for (const ModelMaker& maker : setup_.makers) add(maker.usage.toText(), maker.usage.purpose);
     lines.push_back("Functions:");
     for (const Command& command : commands_) add(command.usage.toText(), command.usage.purpose);
+    add("require(name)", "a module for scripts: LkFileUtils, LkStringUtils, LkDate, Json");
     // What a beginner needs is at the end, which stays on the screen.
     std::ranges::copy(ScreenText::linesOf(kIntroduction), std::back_inserter(lines));
   }
