@@ -25,8 +25,6 @@ using CatalogDocuments::editP;
 using ZuCatAlbums::Duplicates;
 using Text = std::string_view;
 
-constexpr size_t kAtOnce = 100;  // edits in one transaction
-
 struct State {
   SharedBehavior<Table> byDate;
   SharedBehavior<Table> byCaptureDate;
@@ -49,17 +47,6 @@ void checkText(Text text, const char* operation, const char* what) {
 Table touched(Table overlay = {}) {
   AlbumFields::localUpdateTime.set(overlay, LkDate::timeInIso8601Format());
   return overlay;
-}
-
-/// Carries out any number of edits, a hundred at a time; the first failure ends it.
-Promise<void> applyAllP(Catalog& catalog, Table edits) {
-  Table group;
-  for (const Value& edit : edits.items()) {
-    group.append(edit);
-    if (group.length() == kAtOnce)
-      co_await catalog.docStore().applyOverlaysP(std::exchange(group, Table()));
-  }
-  if (group.length() > 0) co_await catalog.docStore().applyOverlaysP(group);
 }
 
 Log& log() { return LkLogging::log("ZuCatalogService :: albums "); }
@@ -127,7 +114,7 @@ Promise<Table> addP(Catalog& catalog, std::string albumId, Table assetIds) {
     AlbumAssetFields::asset.set(membership, Uuid(asset.text()));
     edits.append(editOf(Document::kAlbumAsset, LkIdGenerator::uuidInLowercaseHex(), membership));
   }
-  co_await applyAllP(catalog, edits);
+  co_await CatalogDocuments::editAllP(catalog, edits);
   ZuCatAlbums::touchAlbumP(catalog, albumId);
   co_return added;
 }
@@ -151,7 +138,7 @@ Promise<void> removeP(Catalog& catalog, std::string albumId, Table assetIds) {
   if (auto cover = AlbumFields::cover.in(album); cover && removed.contains(*cover))
     AlbumFields::cover.remove(change);
   edits.append(editOf(Document::kAlbum, albumId, change));
-  co_await applyAllP(catalog, edits);
+  co_await CatalogDocuments::editAllP(catalog, edits);
 }
 
 Running<void> deleteP(Catalog& catalog, std::string albumId) {
