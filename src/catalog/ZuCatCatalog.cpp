@@ -7,6 +7,7 @@
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatalogIndexDefinitions.h"
 #include "docstore/slots/HxDocStore.h"
+#include "documents/Document.h"
 #include "reactive/Coroutine.h"
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/WompaMessages.h"
@@ -82,6 +83,8 @@ Promise<void> deleteP(Catalog& catalog) {
   documents.store->retire();
   index->retire();
   previews->retire();
+  // Name and owner come with the user's list, which tells only what is new.
+  catalog.zuUser().documents().setServerValueP(Document::kCatalog, id, {});
 
   // Those who write into the stores and the folders, or hold them, end first. All are told at once:
   // a moment later they may be those of the library that was entered again.
