@@ -40,9 +40,11 @@ PhotoQuery gridQuery(const PhotoScope& scope, Order order) {
   return ordered(query.in(scope), order);
 }
 
+/// No join: SQLite would go through all photos in their order, and look for each among the ids.
 PhotoQuery adHocQuery(const PhotoScope& scope, Order order) {
   PhotoQuery query(kPhotoColumns, "coreInfo");
-  return ordered(query.join("TEMP_ids ON coreInfo.docId == TEMP_ids.docId").in(scope), order);
+  query.where("coreInfo.docId IN ( SELECT docId FROM TEMP_ids )");
+  return ordered(query.in(scope), order);
 }
 
 constexpr const char* kMaelstraColumns = R"(

@@ -113,6 +113,25 @@ TEST_F(ZuCatCollectionsTest, CountsWhatMatchesAllFilters) {
             "no error");
 }
 
+TEST_F(ZuCatCollectionsTest, ShowsAPhotoOnceHoweverOftenItWasNamed) {
+  const std::string norway = LkIdGenerator::uuidInLowercaseHex();
+  const std::string photo = addPhoto("2013-01-01T10:00:00");
+  const std::string other = addPhoto("2013-01-02T10:00:00");
+  // Two devices put it into the album.
+  for (const char* digit : {"1", "2"})
+    write("album_asset", std::string(31, '0') + digit,
+          {{"album", Table{{"_id", norway}}}, {"asset", Table{{"_id", photo}}}});
+  const PhotoScope album{.albumId = norway};
+  EXPECT_THAT(photosIn(dataOf(ZuCatCollections::globalGridCollectionInfoP(library(), album))),
+              ElementsAre(photo));
+  EXPECT_EQ(settled(ZuCatCollections::rootCollectionCountB(library(), "date", album)), 1);
+  const Table ids = Table::list({photo, other, photo});
+  EXPECT_THAT(photosIn(dataOf(ZuCatCollections::adHocCollectionInfoP(library(), ids))),
+              ElementsAre(other, photo));
+  EXPECT_THAT(photosIn(dataOf(ZuCatCollections::adHocCollectionInfoP(library(), ids, album))),
+              ElementsAre(photo));
+}
+
 TEST_F(ZuCatCollectionsTest, KnowsAnEmptyCatalogFromAnUnknownOne) {
   Behavior<bool> isEmpty = ZuCatCollections::catalogIsEmptyB(library());
   Behavior<Table> grid = ZuCatCollections::globalGridCollectionInfoB(library());
