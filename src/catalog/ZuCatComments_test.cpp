@@ -131,9 +131,9 @@ TEST_F(ZuCatCommentsTest, StandBesideFavoritesAndFlags) {
 }
 
 TEST_F(ZuCatCommentsTest, AppearInTheDiagnosticReport) {
-  write("catalog", catalogId, {{"name", "Ada's <Library>"}});
-  world.runFor(1);
+  // The name comes when the report has begun.
   auto [page, progress] = HxDiagnosticLog::generateHtmlReportP("Talvo");
+  write("catalog", catalogId, {{"name", "Ada's <Library>"}});
   page->runUntilDone();
   world.runFor(30);
   ASSERT_TRUE(page->isResolved());
