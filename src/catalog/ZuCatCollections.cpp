@@ -128,6 +128,12 @@ Behavior<Rows> ZuCatCollections::globalGridRowsB(Catalog& catalog, const PhotoSc
   return gridQuery(scope, order).askB(catalog.indexStore());
 }
 
+Behavior<Value> ZuCatCollections::encodedGridB(Catalog& catalog, std::string_view encoder,
+                                               const PhotoScope& scope, Order order) {
+  const PhotoQuery query = gridQuery(scope, order);
+  return catalog.indexStore().encodedB(encoder, query.sql(), query.arguments());
+}
+
 Behavior<Table> ZuCatCollections::globalGridCollectionInfoB(Catalog& catalog,
                                                             const PhotoScope& scope, Order order) {
   return infoB(globalGridRowsB(catalog, scope, order), gridHead("grid"));

@@ -132,6 +132,23 @@ TEST_F(ZuCatCollectionsTest, ShowsAPhotoOnceHoweverOftenItWasNamed) {
               ElementsAre(photo));
 }
 
+TEST_F(ZuCatCollectionsTest, GivesWhatAnEncoderMakesOfTheGrid) {
+  device.process().modules().add("PhotoGrid", [](Module& module) {
+    module.functions.emplace("years", Function([](const Rows& rows) {
+                               std::string years;
+                               for (const Row& row : rows) years += row.text(4).substr(0, 5);
+                               return years;
+                             }));
+  });
+  const std::string liked = addPhoto("2011-01-01T10:00:00");
+  addPhoto("2013-01-01T10:00:00");
+  write("asset", liked, {{"favorites", Table{{ada.id, true}}}});
+  using ZuCatCollections::encodedGridB;
+  EXPECT_EQ(settled(encodedGridB(library(), "PhotoGrid.years")), "2013-2011-");
+  EXPECT_EQ(settled(encodedGridB(library(), "PhotoGrid.years", {.albumId = "favorites" + ada.id})),
+            "2011-");
+}
+
 TEST_F(ZuCatCollectionsTest, KnowsAnEmptyCatalogFromAnUnknownOne) {
   Behavior<bool> isEmpty = ZuCatCollections::catalogIsEmptyB(library());
   Behavior<Table> grid = ZuCatCollections::globalGridCollectionInfoB(library());
