@@ -84,7 +84,8 @@ Promise<void> deleteP(Catalog& catalog) {
   index->retire();
   previews->retire();
   // Name and owner come with the user's list, which tells only what is new.
-  catalog.zuUser().documents().setServerValueP(Document::kCatalog, id, {});
+  if (ZuUser& user = catalog.zuUser(); !user.hasBeenOrWillBeClosed())
+    user.documents().setServerValueP(Document::kCatalog, id, {});
 
   // Those who write into the stores and the folders, or hold them, end first. All are told at once:
   // a moment later they may be those of the library that was entered again.
