@@ -79,6 +79,10 @@ Promise<void> deleteP(Catalog& catalog) {
   const DocumentStore::Opened documents = DocumentStore::open(id);
   const Ref<HxIndexStore> index = ZuCatalogIndexDefinitions::indexOver(documents);
   const Ref<LkDataCache> previews = documents.store->dataCache();
+  // An index that only starts, since no screen shows the library, has yet to open the documents: it
+  // would make them anew once they have gone.
+  if (!catalog.isShared() || catalog.hasBeenOrWillBeClosed())
+    (void)co_await settled(index->queryP("SELECT 1"));
   // Who enters the library again from now on gets new ones, which wait until these have closed.
   documents.store->retire();
   index->retire();
