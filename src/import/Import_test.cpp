@@ -140,6 +140,22 @@ TEST_F(ImportTest, TakesInBytesWithOrWithoutAName) {
   expectWholePhotos();
 }
 
+TEST_F(ImportTest, WritesALargeOriginalBeforeItsRenditions) {
+  // Purging would take renditions that are without their photo for minutes.
+  const auto jpeg = LkData::make("thumbnail");
+  const Table source{{"fileName", "film.mov"}, {"fileSize", 5e9}, {"sha256", std::string(64, 'a')}};
+  EXPECT_THAT(outcomeOf(ZuCatImport::addPhotoP(
+                  library(), {.imageInfo = {{"captureDate", "2012-05-02T08:07:06"},
+                                            {"importSource", source},
+                                            {"video", Table{{"videoCodec", "avc1"}}}},
+                              .thumbData = jpeg,
+                              .previewData = jpeg,
+                              .originalPath = card + "/film.mov"})),
+              testing::StartsWith("error, "));
+  world.runFor(1);
+  EXPECT_TRUE(dataOf(library().docStore().dataCache()->enumerateKeysP()).table().empty());
+}
+
 TEST_F(ImportTest, GoesOnWhenTheDiskFailsAtAnyStep) {
   int width = 41;
   for (uint64_t steps = 0, isWhole = 0; !isWhole; steps += 1 + steps / 8) {

@@ -155,10 +155,14 @@ Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   importTimestamp.set(info, LkDate::timeInIso8601Format({}, /*isLocal=*/true));
 
   describeFiles(info, photo, HxZuRenditionServerUtils::currentEpoch(catalog));
-  // The data cache has a thread of its own: both wait for the disk at the same time.
-  const Running<void> renditions = storeRenditionsP(catalog, info, photo);
+  // The data cache has a thread of its own: both wait for the disk at the same time. But a large
+  // original may take minutes, and renditions without a photo are purged before that.
+  constexpr double kLarge = 50 << 20;
+  const bool isLarge = *fileSize.in(info) > kLarge;
   WrittenFiles files;
-  co_await writeFiles(catalog, photo, info, files);
+  if (isLarge) co_await writeFiles(catalog, photo, info, files);
+  const Running<void> renditions = storeRenditionsP(catalog, info, photo);
+  if (!isLarge) co_await writeFiles(catalog, photo, info, files);
   co_await renditions;
 
   const std::string id = LkIdGenerator::uuidInLowercaseHex();
