@@ -156,6 +156,16 @@ TEST_F(ImportTest, WritesALargeOriginalBeforeItsRenditions) {
   EXPECT_TRUE(dataOf(library().docStore().dataCache()->enumerateKeysP()).table().empty());
 }
 
+TEST_F(ImportTest, LeavesNoCopyOfAPhonesFilmWhenTheDiskIsFull) {
+  const std::string copy = put("film.mov", "film");
+  LkPrefs::set("HxZuPurgeSettings_minimumSpaceOverride", 1e9);
+  EXPECT_EQ(outcomeOf(ZuCatImport::addPhotoP(
+                library(),
+                {.imageInfo = {}, .thumbData = {}, .previewData = {}, .alreadyCopiedPath = copy})),
+            "error, LowDiskSpace");
+  EXPECT_FALSE(LkFileUtils::exists(copy));
+}
+
 TEST_F(ImportTest, GoesOnWhenTheDiskFailsAtAnyStep) {
   int width = 41;
   for (uint64_t steps = 0, isWhole = 0; !isWhole; steps += 1 + steps / 8) {

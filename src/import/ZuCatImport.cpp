@@ -53,7 +53,7 @@ std::optional<Outcome> refusalOf(const NewPhoto& photo) {
 
 /// The files of a photo that is being added. They go again unless it is kept.
 struct WrittenFiles {
-  WrittenFiles() = default;
+  explicit WrittenFiles(std::vector<std::string> paths = {}) : paths(std::move(paths)) {}
   WrittenFiles(const WrittenFiles&) = delete;
   ~WrittenFiles() {
     for (const std::string& path : paths) (void)LkFileUtils::remove(path);
@@ -190,13 +190,18 @@ Promise<std::string> importFactP(Catalog& catalog, std::string assetId, const Fi
 }  // namespace
 
 Running<std::string> ZuCatImport::addPhotoP(Catalog& catalog, NewPhoto photo) {
+  // The photo library's copy may be a whole film, and the disk full.
+  WrittenFiles copy({photo.alreadyCopiedPath});
   ZuUserSettings::addToPendingUploadCountP(catalog.zuUser(), catalog.getCatalogId());
   co_await checkSpaceP(catalog);
   if (auto refusal = refusalOf(photo)) co_await *refusal;
   const auto [known, status] = co_await hasPhotoBySha256P(catalog, *sha256.in(photo.imageInfo));
   catalog.countPhotoAdded();
-  if (!known.isText()) co_return storeP(catalog, photo);
-  if (!photo.alreadyCopiedPath.empty()) (void)LkFileUtils::remove(photo.alreadyCopiedPath);
+  if (!known.isText()) {
+    const std::string id = co_await storeP(catalog, photo);
+    copy.paths.clear();  // it has been moved
+    co_return id;
+  }
   if (const Table edits = logEdits(photo); !edits.empty())
     co_await catalog.docStore().applyOverlaysP(edits);
   co_return known.toText();
