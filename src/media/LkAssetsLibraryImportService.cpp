@@ -4,6 +4,7 @@
 
 #include "images/LkImageImportUtils.h"
 #include "images/LkImportUtils.h"
+#include "media/ForADay.h"
 #include "platform/PhotoLibrary.h"
 #include "util/LkData.h"
 #include "util/LkDirectoryEnumerator.h"
@@ -70,9 +71,11 @@ Promise<Table> LkAssetsLibraryImportService::makeAssetDataRequestP(std::string_v
   const std::string file = found[0].toText();
   Table asset = recordOf(file, "originalFilename");
   if (LkImageImportUtils::isVideoFilePath(file)) {
-    const std::string name = LkPathUtils::leafName(file);
+    // The app may be killed before the copy is taken.
+    Outcome folder = folderForADay("FromPhotoLibrary");
+    if (!folder.isData()) return folder;
     Outcome copy = LkFileUtils::copyToUniquelyNamedFile(
-        file, LkPathUtils::child(LkPathUtils::getStandardFilePath("spindaraDocuments"), name));
+        file, LkPathUtils::child(folder[0].text(), LkPathUtils::leafName(file)));
     if (!copy.isData()) return copy;
     asset.set("alreadyCopiedPath", copy[0]);
   } else {
