@@ -142,18 +142,24 @@ TEST_F(ImportTest, TakesInBytesWithOrWithoutAName) {
 
 TEST_F(ImportTest, WritesALargeOriginalBeforeItsRenditions) {
   // Purging would take renditions that are without their photo for minutes.
-  const auto jpeg = LkData::make("thumbnail");
-  const Table source{{"fileName", "film.mov"}, {"fileSize", 5e9}, {"sha256", std::string(64, 'a')}};
-  EXPECT_THAT(outcomeOf(ZuCatImport::addPhotoP(
-                  library(), {.imageInfo = {{"captureDate", "2012-05-02T08:07:06"},
-                                            {"importSource", source},
-                                            {"video", Table{{"videoCodec", "avc1"}}}},
-                              .thumbData = jpeg,
-                              .previewData = jpeg,
-                              .originalPath = card + "/film.mov"})),
-              testing::StartsWith("error, "));
+  auto add = [&] {
+    const std::string path = card + "/film.mov", sha256 = HxDigest::digest("film", "SHA256").hex;
+    const Table source{{"fileName", "film.mov"}, {"fileSize", 5e9}, {"sha256", sha256}};
+    const auto jpeg = LkData::make("picture");
+    return outcomeOf(
+        ZuCatImport::addPhotoP(library(), {.imageInfo = {{"captureDate", "2012-05-02T08:07:06"},
+                                                         {"importSource", source},
+                                                         {"video", Table{{"videoCodec", "avc1"}}}},
+                                           .thumbData = jpeg,
+                                           .previewData = jpeg,
+                                           .originalPath = path}));
+  };
+  EXPECT_THAT(add(), testing::StartsWith("error, ")) << "the card is gone";
   world.runFor(1);
   EXPECT_TRUE(dataOf(library().docStore().dataCache()->enumerateKeysP()).table().empty());
+  put("film.mov", "film");
+  EXPECT_THAT(add(), testing::StartsWith("data, "));
+  expectWholePhotos();
 }
 
 TEST_F(ImportTest, LeavesNoCopyOfAPhonesFilmWhenTheDiskIsFull) {
