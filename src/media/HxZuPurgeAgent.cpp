@@ -140,11 +140,19 @@ Promise<void> HxZuPurgeAgent::purgeForSpaceP() {
   const Rows victims = co_await index_->queryP(victimsSql(purgesAll));
   log().info("potentialVictimsP returned with status = data victims = %s", victims.size());
   if (victims.empty()) endPurgeAll(Outcome::data(true));
+  // One that can't be deleted doesn't keep the others.
+  Outcome latestFailure = Outcome::data(true);
   for (auto [photoId, renditionName, key, size] : victims.as<Text, Text, Text, double>()) {
-    if (spaceNeeded_ <= 0 && !purgingAll_) co_return;
-    spaceNeeded_ -= size;
-    co_await purgeP(std::string(photoId), std::string(renditionName), std::string(key));
+    if (spaceNeeded_ <= 0 && !purgingAll_) break;
+    const Outcome purged = co_await settled(
+        purgeP(std::string(photoId), std::string(renditionName), std::string(key)));
+    if (purged.isData()) {
+      spaceNeeded_ -= size;
+    } else {
+      latestFailure = purged;
+    }
   }
+  co_await latestFailure;
 }
 
 Promise<void> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionName,

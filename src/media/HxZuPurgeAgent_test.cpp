@@ -76,6 +76,19 @@ TEST_F(HxZuPurgeAgentTest, DeletesWhatWasUsedLeastLatelyWhenTheDiskGetsFull) {
   EXPECT_THAT(originalsInCaches(), ElementsAre("on its way", "unsent", "used lately"));
 }
 
+TEST_F(HxZuPurgeAgentTest, MakesRoomAlsoBehindAFileThatCantBeDeleted) {
+  const std::string stuck = library().originalsFolderCaches() + "/stuck";
+  addOriginal("stuck", 1, 100);
+  EXPECT_TRUE(LkFileUtils::remove(stuck).isData());
+  EXPECT_TRUE(LkFileUtils::mkdir(stuck + "/folder").isData());
+  addOriginal("old", 1, 50);
+  addOriginal("used lately", 2, 50);
+  device.disk().faults = {.room = 1000 * kMebibyte};
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(100);
+  EXPECT_THAT(originalsInCaches(), ElementsAre("used lately"));
+}
+
 TEST_F(HxZuPurgeAgentTest, ACopysRenditionsStay) {
   const std::string sent = addPhoto("2012-05-02T08:07:06"), copy = addPhoto("2012-05-02T08:07:06");
   const std::string shared = storePreview("shared"), own = storePreview("own");
