@@ -131,6 +131,9 @@ void HxZuPurgeAgent::endPurgeAll(const Outcome& outcome) {
 // Room on the disk.
 
 Promise<void> HxZuPurgeAgent::purgeForSpaceP() {
+  // The data cache keeps the room of what it has lost until it is told. Where that fails, because
+  // the disk is full, originals have to go first.
+  (void)co_await settled(cache_->vacuum());
   const auto space = LkFileUtils::checkFreeSpaceAtPath(co_await cache_->pathP());
   if (!space) co_await Outcome::error("The free space of the disk can't be told");
   const bool purgesAll = purgingAll_.get();

@@ -89,6 +89,19 @@ TEST_F(HxZuPurgeAgentTest, MakesRoomAlsoBehindAFileThatCantBeDeleted) {
   EXPECT_THAT(originalsInCaches(), ElementsAre("used lately"));
 }
 
+TEST_F(HxZuPurgeAgentTest, TheRoomOfPreviewsGoesBackToTheDisk) {
+  for (int i = 0; i < 10; i++) {
+    const std::string photo = addPhoto("2012-05-02T08:07:06");
+    link(photo, "/rels/rendition_type/1024", "/preview", "preview");
+    showPreview(photo, storePreview(std::string(1 << 20, static_cast<char>('a' + i))), 1);
+  }
+  const std::string file = dataOf(library().docStore().dataCache()->pathP()).toText() + "/blobs";
+  EXPECT_GT(LkFileUtils::fileAttributesAtPath(file)->fileSize, 5 * kMebibyte);
+  purgeAll();
+  world.runFor(60);
+  EXPECT_LT(LkFileUtils::fileAttributesAtPath(file)->fileSize, kMebibyte);
+}
+
 TEST_F(HxZuPurgeAgentTest, ACopysRenditionsStay) {
   const std::string sent = addPhoto("2012-05-02T08:07:06"), copy = addPhoto("2012-05-02T08:07:06");
   const std::string shared = storePreview("shared"), own = storePreview("own");
