@@ -242,6 +242,11 @@ TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
   put("copy of a.png", picture(41));
   EXPECT_EQ(importNew(), "complete 1 0 0 2");
   EXPECT_EQ(importNew(), "complete 0 0 0 0");
+  // Cameras begin again with the same names, and some have never been told the date.
+  EXPECT_TRUE(LkFileUtils::setFileAttributesAtPath(put("b.png", picture(44)),
+                                                   {.fileModificationDate = "1980-01-01T00:00:00"})
+                  .isData());
+  EXPECT_EQ(importNew(), "complete 1 0 0 1");
   expectWholePhotos();
 }
 
