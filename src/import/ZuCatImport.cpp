@@ -53,7 +53,7 @@ std::optional<Outcome> refusalOf(const NewPhoto& photo) {
 
 /// The files of a photo that is being added. They go again unless it is kept.
 struct WrittenFiles {
-  explicit WrittenFiles(std::vector<std::string> paths = {}) : paths(std::move(paths)) {}
+  WrittenFiles() = default;
   WrittenFiles(const WrittenFiles&) = delete;
   ~WrittenFiles() {
     for (const std::string& path : paths) (void)LkFileUtils::remove(path);
@@ -191,7 +191,8 @@ Promise<std::string> importFactP(Catalog& catalog, std::string assetId, const Fi
 
 Running<std::string> ZuCatImport::addPhotoP(Catalog& catalog, NewPhoto photo) {
   // The photo library's copy may be a whole film, and the disk full.
-  WrittenFiles copy({photo.alreadyCopiedPath});
+  WrittenFiles copy;
+  if (!photo.alreadyCopiedPath.empty() && !photo.isOnlyCopy) copy.paths = {photo.alreadyCopiedPath};
   ZuUserSettings::addToPendingUploadCountP(catalog.zuUser(), catalog.getCatalogId());
   co_await checkSpaceP(catalog);
   if (auto refusal = refusalOf(photo)) co_await *refusal;
