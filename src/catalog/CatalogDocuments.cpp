@@ -20,7 +20,7 @@ Table CatalogDocuments::editOf(std::string_view type, std::string_view id, const
   return {{"docType", type}, {"docId", Uuid(id).text()}, {"overlay", overlay}};
 }
 
-Promise<void> CatalogDocuments::editAllP(Catalog& catalog, Table edits) {
+Running<void> CatalogDocuments::editAllP(Catalog& catalog, Table edits) {
   Table group;
   for (const Value& edit : edits.items()) {
     group.append(edit);

@@ -18,6 +18,6 @@ Table editOf(std::string_view type, std::string_view id, const Table& overlay);
 /// How many of these one write may carry out.
 inline constexpr size_t kMostInOneWrite = 100;
 /// Carries out any number of them; the first write that fails ends it.
-Promise<void> editAllP(Catalog& catalog, Table edits);
+Running<void> editAllP(Catalog& catalog, Table edits);
 
 }  // namespace talvo::CatalogDocuments
