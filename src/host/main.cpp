@@ -33,7 +33,7 @@ constexpr const char* kUsage = R"(Talvo is the logic of a photo library.
 
   talvo                        a prompt that explains itself
   talvo FILE [ARGUMENT...]     runs a script; - is standard input
-  talvo -e CODE                runs a line, and prints what it gives; so does a pipe: echo 6*7 | talvo
+  talvo -e CODE                runs a line, as from a pipe, and prints what it gives
   talvo service [PORT]         shares its cloud service with other programs on this machine
   talvo lint FILE...           finds faults in scripts without running them
   talvo selftest [TEST...]     tries what the app needs of this machine; no library is touched
