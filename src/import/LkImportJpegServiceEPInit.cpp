@@ -63,7 +63,10 @@ class ImportWorker final : public ModuleState {
   void letGo() override {
     waiting_.clear();
     untried_.clear();
-    for (const Handler& handler : std::exchange(handlers_, {})) handler->close();
+    for (const Handler& handler : std::exchange(handlers_, {})) {
+      handler->close();
+      handler->catalog().close();
+    }
     listeners_.clear();
     stats_ = {};
   }
@@ -298,6 +301,7 @@ class ImportWorker final : public ModuleState {
 
   void import(const Entry& entry) {
     isImporting_ = true;
+    entry.handler->startOne();
     AnyPromise importing;
     try {
       importing =
