@@ -202,5 +202,31 @@ TEST_F(OpenScreensTest, FollowAPhotoAndTheClock) {
   track.shows("eventName = Norway");
 }
 
+TEST_F(OpenScreensTest, TellWhichVersionsThereAreToChooseFrom) {
+  const std::string photo = phone.import(160);
+  laptop.library.open("allPhotos").shows(photo);
+  auto edit = [&](App& app, const char* look) {
+    Table settings = edited({400, 800});
+    settings.set("xmpLook", look);
+    app.library.open("loupe", {photo}).open("develop").send("apply", {settings});
+  };
+  laptop.device.process->reachability().set("unreachable");
+  edit(laptop, "dark");
+  edit(phone, "light");
+  settle();
+  laptop.device.process->reachability().set("wifi");
+  auto conflicts = laptop.library.open("detailedStatusView").open("conflictedPhotos");
+  conflicts.shows(photo);
+  auto choice = conflicts.open("resolve", {photo});
+  choice.shows("secondChangeMessage = Last Changed: ");
+  const std::string before = choice.text();
+  edit(phone, "dim");
+  settle();
+  EXPECT_NE(choice.text(), before);
+  auto fresh = conflicts.open("resolve", {photo});
+  settle(5);
+  EXPECT_EQ(choice.text(), fresh.text());
+}
+
 }  // namespace
 }  // namespace talvo
