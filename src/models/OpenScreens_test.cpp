@@ -228,5 +228,17 @@ TEST_F(OpenScreensTest, TellWhichVersionsThereAreToChooseFrom) {
   EXPECT_EQ(choice.text(), fresh.text());
 }
 
+struct SlotStoreScreensTest : AppFixture {
+  const bool isSlotStore = usesSlotStore = true;  // before there is a device
+  App phone{*this, "phone", ann};
+};
+
+TEST_F(SlotStoreScreensTest, ShowWhatTheLibraryIsCalled) {
+  phone.library.shows("catalogName = Ann's Library");
+  phone.keep([&] { return TalLibraryInfo::catalogInfoModel(catalogId, "Ann's Library"); })
+      .send("commit", {"Our Library"});
+  phone.library.shows("catalogName = Our Library");
+}
+
 }  // namespace
 }  // namespace talvo
