@@ -2,10 +2,7 @@
 
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatDeletion.h"
-#include "catalog/ZuCatUsers.h"
-#include "core/HxUnknown.h"
 #include "media/HxZuRenditionServer.h"
-#include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 
 namespace talvo {
@@ -44,27 +41,12 @@ void reportRefusal(size_t requested, const Outcome& outcome) {
        .message = refusalText(requested - refused, refused)});
 }
 
-Promise<bool> canDeleteP(Ref<Catalog> catalog, Table assetIds, size_t limit) {
-  const Outcome can = co_await settled(ZuCatDeletion::canDeletePhotosP(*catalog, assetIds, limit));
-  co_return can.isData() && can[0].isTrue();
-}
-
 }  // namespace
 
 Running<void> PhotoChanges::deleteP(const Ref<Catalog>& catalog, const Table& assetIds) {
   return ZuCatDeletion::deletePhotosP(*catalog, assetIds)
       ->observeP([requested = assetIds.length()](const Outcome& outcome) {
         if (outcome.isError()) reportRefusal(requested, outcome);
-      });
-}
-
-AnyBehavior PhotoChanges::canDeleteB(const Ref<Catalog>& catalog, const Table& assetIds,
-                                     size_t limit) {
-  // Whose library it is may be told later.
-  return ZuCatUsers::catalogOwnerIdB(*catalog)->closingMapSwitchB(
-      [=](const Value& owner) -> AnyBehavior {
-        if (!owner.isText()) return LkReactive::constantB({HxUnknown::value()});
-        return canDeleteP(catalog, assetIds, limit)->untilResolvedB({HxUnknown::value()});
       });
 }
 

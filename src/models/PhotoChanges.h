@@ -9,9 +9,6 @@ namespace talvo::PhotoChanges {
 
 /// Deletes photos, and tells the user which ones stay, and why.
 Running<void> deleteP(const Ref<Catalog>& catalog, const Table& assetIds);
-/// Whether any of the photos may be deleted, as far as so many of them tell; the unknown value
-/// (core/HxUnknown.h) until that is known.
-AnyBehavior canDeleteB(const Ref<Catalog>& catalog, const Table& assetIds, size_t limit);
 /// Copies a photo, into the album or all that it is in. Gives the copy's id.
 Running<std::string> copyP(Ref<Catalog> catalog, std::string assetId,
                            std::optional<std::string> albumId);

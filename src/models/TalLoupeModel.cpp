@@ -2,11 +2,13 @@
 
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatFavorites.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/HxUnknown.h"
+#include "documents/AssetFields.h"
 #include "import/ZuCatImport.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/LkExportJpegService.h"
@@ -27,7 +29,6 @@ namespace {
 
 using HxZString::fromZString;
 using LkExportJpegService::Kind;
-using LkReactivePromiseBridge::promiseToBehavior;
 
 /// What is known, or absent: for what a screen can do without.
 Promise<Value> ifKnownP(AnyPromise promise) {
@@ -68,13 +69,18 @@ Promise<Table> canDevelopP(Ref<Catalog> catalog, std::string assetId) {
 
 /// The same, again once there is an original that can be had.
 AnyBehavior canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId) {
+  auto whereIsOriginal = [](const Value& info) {
+    const Table photo = info.isTable() ? info.table() : Table();
+    return ZuCatOriginals::originalAvailable(photo, PhotoFiles::Where::anywhere)
+               ? Value(true)
+               : Value(AssetFields::importedOnDevice.in(photo));
+  };
   return ZuCatPhotoInfo::photoInfoB(*catalog, assetId)
-      ->closingMapB([](const Value& photo) {
-        return photo.isTable() &&
-               ZuCatOriginals::originalAvailable(photo.table(), PhotoFiles::Where::anywhere);
+      ->closingMapB(whereIsOriginal)
+      ->get()
+      ->closingMapSwitchB([=](const Value&) {
+        return canDevelopP(catalog, assetId)->untilResolvedB({HxUnknown::value()});
       })
-      ->closingMapSwitchB(
-          [=](bool) { return canDevelopP(catalog, assetId)->untilResolvedB({HxUnknown::value()}); })
       ->filterB(&HxUnknown::isKnown);
 }
 
@@ -269,7 +275,10 @@ AnyPromise TalLoupeModel::streamingPlaybackP(const Ref<Catalog>& catalog,
 Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string& assetId,
                                  const std::optional<std::string>& albumId) {
   auto importerB = [&] {
-    return promiseToBehavior(ifKnownP(ZuCatImport::getImportedByForPhotoP(*catalog, assetId)));
+    return ZuCatPhotoInfo::photoInfoB(*catalog, assetId)->closingMapB([](const Value& info) {
+      const Table photo = info.isTable() ? info.table() : Table();
+      return Value(AssetFields::importedBy.in(photo));
+    });
   };
   auto commentsB = [&] { return TalComments::numberOfCommentsB(catalog, albumId, assetId); };
   auto model = talvo::make<HxModel>(LkReactive::tableB(Table{
@@ -288,7 +297,7 @@ Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string&
       {"caption", ZuCatPhotoInfo::getAssetCaptionB(*catalog, assetId)},
       {"canDevelop", canDevelopB(catalog, assetId)},
       {"isReadyToPlayVideo", HxZuVideoAuth::isReadyToPlayB(videoOf(catalog, assetId))},
-      {"canDelete", PhotoChanges::canDeleteB(catalog, Table::list({assetId}), 1)
+      {"canDelete", ZuCatDeletion::canDeletePhotosB(*catalog, Table::list({assetId}))
                         ->filterB(&HxUnknown::isKnown, {false})},
       {"canRemove", albumId.has_value()},
       {"isShared", ZuCatSharing::isAssetSharedB(*catalog, assetId)},

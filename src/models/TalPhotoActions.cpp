@@ -1,6 +1,7 @@
 #include "models/TalPhotoActions.h"
 
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatDeletion.h"
 #include "catalog/ZuCatEvents.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSelection.h"
@@ -174,10 +175,12 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
       ->runUntilDone();
   const Variable<Table> assets{Table()};
   const Variable<Value> result;
-  auto canDelete = assets->mapSwitchB(
-      [=](const Table& ids) { return PhotoChanges::canDeleteB(catalog, ids, limit.value_or(50)); });
+  auto canDelete = assets->mapSwitchB([=](const Table& ids) {
+    return ZuCatDeletion::canDeletePhotosB(*catalog, ids, limit.value_or(50));
+  });
   auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"canDelete", canDelete->filterB(&HxUnknown::isKnown, {false})}, {"result", result}}));
+      Table{{"canDelete", canDelete->get()->filterB(&HxUnknown::isKnown, {false})->toBooleanB()},
+            {"result", result}}));
   model->onEvent("setAssets(assetIds)", "tells which photos are picked",
                  [assets](std::optional<Table> ids) { assets.set(ids.value_or(Table())); });
   model->onEvent("deleteAssets(assetIds)", "deletes photos", [=](const Table& ids) {
