@@ -91,8 +91,9 @@ Promise<void> removeNonOwnerP(Catalog& catalog, std::string email) {
     return address.isText() && trim(address.text()) == email;
   });
   if (!isPresent) co_await Outcome::error("UserNotPresent");
+  const bool isOwn = co_await isOwnAddressP(catalog, email);  // while the user is signed in
   co_await changeP(catalog, {{"users", Table::list({"-mailto:" + email})}});
-  if (!co_await isOwnAddressP(catalog, email)) co_return;
+  if (!isOwn) co_return;
   // Only now: what has not been sent would else be lost.
   ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog);
   ZuCatalogList::requestSharedCatalogReload(catalog.zuUser());

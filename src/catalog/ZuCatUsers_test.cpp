@@ -78,6 +78,18 @@ TEST_F(ZuCatUsersTest, LeaveNothingBehindOnceTheServiceAgrees) {
   shared->close();
 }
 
+TEST_F(ZuCatUsersTest, LeaveNothingBehindWhenTheySignOutMeanwhile) {
+  auto shared = enterBensLibrary();
+  const std::string folder = shared->shared()->originalsFolderDocuments();
+  cloud.faults().add({.method = "POST", .times = 1, .delay = 3});
+  ZuCatUsers::removeUserP(*shared, "ada@example.com");
+  world.runFor(2);
+  user->logoutP();
+  world.runFor(10);
+  EXPECT_FALSE(device.disk().attributes(folder));
+  shared->close();
+}
+
 TEST_F(ZuCatUsersTest, MayComeBackAndLeaveAgainWhileTheirScreensClose) {
   auto shared = enterBensLibrary();
   const std::string folder =
