@@ -1,7 +1,8 @@
-// An example to follow: a model with stored data, and its test. In the app the two functions would
-// be a module of src/models/, listed in Models.cpp.
+// An example to follow: a model with stored data, and its test. In the app the function would be a
+// module of src/models/, listed in Models.cpp.
 
 #include "bridge/HxModels.h"
+#include "core/HxArguments_uuid.h"
 #include "core/ModuleRegistry.h"
 #include "docstore/DocStoreModules.h"
 #include "docstore/overlay/ZuDocStore.h"
@@ -14,8 +15,9 @@ namespace {
 constexpr const char* kCatalog = "0123456789abcdef0123456789abcdef";
 constexpr const char* kAlbum = "00000000000000000000000000000001";
 
-/// Shows the name of an album, and changes it.
-Ref<HxModel> albumNameModel(std::string_view catalogId, std::string albumId) {
+/// Shows the name of an album, and changes it. As a Uuid the id is checked when the model is
+/// opened: the service would never take a document with a wrong one, nor whatever waits behind it.
+Ref<HxModel> albumNameModel(std::string_view catalogId, Uuid albumId) {
   auto store = make<ZuDocStore>(catalogId);
   auto model = make<HxModel>(store->docValueB("album", albumId)->mapB([](Table album) {
     return std::string(AlbumFields::name.in(album).value_or("Untitled"));
@@ -25,7 +27,7 @@ Ref<HxModel> albumNameModel(std::string_view catalogId, std::string albumId) {
                    Table overlay;
                    AlbumFields::name.set(overlay, name);
                    return store->applyOverlayToDocumentP(
-                       {{"docType", "album"}, {"docId", albumId}, {"overlay", overlay}});
+                       {{"docType", "album"}, {"docId", albumId.text()}, {"overlay", overlay}});
                  });
   model->addCloseTarget(store);
   return model;
