@@ -2,9 +2,9 @@
 //
 // 1. Documents of a catalog or a user are kept by the overlay store, `ZuDocStore`: it holds local
 //    edits until the service has them. catalog/CatalogDocuments.h reads and edits those of an open
-//    catalog. (The slot store, `HxDocStore`, belongs to another way to sync, which an app can choose
-//    with the capability "ZuDocStore.disable"; it sends no pictures, only their documents, and can't
-//    resolve conflicts.)
+//    catalog. (The slot store, `HxDocStore`, belongs to another way to sync, which an app can
+//    choose with the capability "ZuDocStore.disable"; it sends no pictures, only their documents,
+//    and can't resolve conflicts.)
 // 2. src/documents/ names each field of a document once, with its type. An edit is an overlay: a
 //    table with what changes. What a grid sorts or filters by is also a column in
 //    catalog/IndexTables_*.cpp, and the filter a term in catalog/PhotoScope.cpp.
@@ -12,8 +12,8 @@
 //    for a screen of a library in TalLibraryService.cpp. The model's value follows the store, and
 //    its events change the store.
 // 4. What takes long, or writes files, gets a worker: declare what it can be asked
-//    (runtime/workers/Ask.h), and list it in its folder's XModules.cpp. Tests add the modules of each
-//    folder whose workers they need.
+//    (runtime/workers/Ask.h), and list it in its folder's XModules.cpp. Tests add the modules of
+//    each folder whose workers they need.
 // 5. Tests run in the simulated world: models/ModelsFixture.h has one device, models/AppFixture.h
 //    several with the service between them. What two devices may edit at once becomes a case in
 //    sync/SyncHistory_test.cpp. `./talvo` opens the model by its name.
