@@ -69,9 +69,9 @@ AnyPromise settleDuplicateP(Catalog& catalog, ImportItem item, Table analysis, s
 
 }  // namespace
 
-AnyPromise ImportPipeline::importItemP(Catalog& catalog, ImportItem item, Run run) {
-  const Table analysis =
-      co_await timed(run, "analyzeAssetP", [&] { return HxImport::analyzeAssetP(item); });
+AnyPromise ImportPipeline::importItemP(Catalog& catalog, ImportItem item, Promise<Table> reading,
+                                       Run run) {
+  const Table analysis = co_await timed(run, "analyzeAssetP", [&] { return reading; });
   timedNow(run, "verify file size", [&] {
     const Value& bytes = analysis["fileSize"];
     const Value& width = analysis["PixelWidth"];

@@ -11,6 +11,7 @@
 #include "images/LkImportUtils.h"
 #include "import/ImportMessages.h"
 #include "import/ImportPipeline.h"
+#include "import/ImportReader.h"
 #include "import/LkImportHandler.h"
 #include "import/ZuCatImport.h"
 #include "media/LkAssetsLibraryImportService.h"
@@ -208,6 +209,11 @@ class ImportWorker final : public ModuleState {
   struct Entry {
     Handler handler;
     ImportItem item;
+    Promise<Table> reading = {};
+
+    void read() {
+      if (!reading) reading = ImportReader::readP(item)->runUntilDoneP();
+    }
   };
   struct Untried {
     const char* status;
@@ -296,16 +302,15 @@ class ImportWorker final : public ModuleState {
     if (handlers_.empty()) complete();
   }
 
-  void import(const Entry& entry) {
+  void import(Entry entry) {
     isImporting_ = true;
-    AnyPromise importing;
-    try {
-      importing =
-          ImportPipeline::importItemP(entry.handler->catalog(), entry.item, entry.handler->run());
-    } catch (const Error& error) {
-      importing = LkPromises::resolvedPromiseP(Outcome::error(error.message()));
-    }
-    importing
+    entry.read();
+    // The next one is read meanwhile. (Of an asset, the library may make a copy, which would stay
+    // if the import were canceled.)
+    if (!waiting_.empty())
+      if (Entry& next = waiting_.begin()->second; next.item.assetUrl.empty()) next.read();
+    ImportPipeline::importItemP(entry.handler->catalog(), entry.item, entry.reading,
+                                entry.handler->run())
         ->observeP([=, this](const Outcome& outcome) {
           const double start = LkDate::timeNowForAnimation();
           report(entry, outcome);
