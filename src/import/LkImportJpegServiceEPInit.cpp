@@ -304,6 +304,7 @@ class ImportWorker final : public ModuleState {
 
   void import(Entry entry) {
     isImporting_ = true;
+    entry.handler->beginOne();
     entry.read();
     // The next one is read meanwhile. (Of an asset, the library may make a copy, which would stay
     // if the import were canceled.)

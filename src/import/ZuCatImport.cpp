@@ -166,10 +166,11 @@ Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   Table edits = logEdits(photo);
   edits.append(Table{
       {"docType", Document::kAsset}, {"docId", id}, {"overlay", info}, {"addRevTimestamp", true}});
+  const Running<void> document = catalog.docStore().applyOverlaysP(edits);
   // From now on the photo may be in the catalog, though nobody hears of it: when the app quits, for
   // instance. Only a failure tells that it isn't.
   const auto paths = std::exchange(files.paths, {});
-  const Outcome stored = co_await settled(catalog.docStore().applyOverlaysP(edits));
+  const Outcome stored = co_await settled(document);
   if (stored.isError()) files.paths = paths;
   co_return stored.isData() ? Outcome::data(id) : stored;
 }
