@@ -40,7 +40,8 @@ ZuCatImport::NewPhoto newPhotoOf(const ImportItem& item, const Table& analysis) 
           .alreadyCopiedPath =
               analysis["alreadyCopiedPath"].isText() ? analysis["alreadyCopiedPath"].toText() : "",
           .isOnlyCopy = static_cast<bool>(item.originalData),
-          .isAutoImported = item.isAutoImported};
+          .isAutoImported = item.isAutoImported,
+          .isKnownToBeNew = true};
 }
 
 Promise<Value, Value> findDuplicateP(Catalog& catalog, const ImportItem& item,
