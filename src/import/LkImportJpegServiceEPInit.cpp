@@ -10,8 +10,8 @@
 #include "core/ModuleRegistry.h"
 #include "images/LkImportUtils.h"
 #include "import/ImportMessages.h"
-#include "import/ImportPipeline.h"
 #include "import/ImportReader.h"
+#include "import/ImportSteps.h"
 #include "import/LkImportHandler.h"
 #include "import/ZuCatImport.h"
 #include "media/LkAssetsLibraryImportService.h"
@@ -310,8 +310,8 @@ class ImportWorker final : public ModuleState {
     // if the import were canceled.)
     if (!waiting_.empty())
       if (Entry& next = waiting_.begin()->second; next.item.assetUrl.empty()) next.read();
-    ImportPipeline::importItemP(entry.handler->catalog(), entry.item, entry.reading,
-                                entry.handler->run())
+    ImportSteps::importItemP(entry.handler->catalog(), entry.item, entry.reading,
+                             entry.handler->run())
         ->observeP([=, this](const Outcome& outcome) {
           const double start = LkDate::timeNowForAnimation();
           report(entry, outcome);

@@ -6,7 +6,7 @@
 //
 // A digest is the SHA-256 of an original in hexadecimal.
 
-#include "catalog/ZuCatImport_known.h"
+#include "catalog/ZuCatImport_duplicates.h"
 
 namespace talvo::ZuCatImport {
 

@@ -1,4 +1,4 @@
-#include "import/ImportPipeline.h"
+#include "import/ImportSteps.h"
 
 #include "catalog/ZuCatAlbums.h"
 #include "import/HxImport.h"
@@ -70,8 +70,8 @@ AnyPromise settleDuplicateP(Catalog& catalog, ImportItem item, Table analysis, s
 
 }  // namespace
 
-AnyPromise ImportPipeline::importItemP(Catalog& catalog, ImportItem item, Promise<Table> reading,
-                                       Run run) {
+AnyPromise ImportSteps::importItemP(Catalog& catalog, ImportItem item, Promise<Table> reading,
+                                    Run run) {
   const Table analysis = co_await timed(run, "analyzeAssetP", [&] { return reading; });
   timedNow(run, "verify file size", [&] {
     const Value& bytes = analysis["fileSize"];

@@ -1,13 +1,13 @@
 #pragma once
 
-// Brings one item into a catalog: ImportReader.h looks at it, ZuCatImport_known.h tells whether the
-// catalog has it, ZuCatImport.h adds it, and then it goes into its album.
+// Brings one item into a catalog: ImportReader.h looks at it, ZuCatImport_duplicates.h tells
+// whether the catalog has it, ZuCatImport.h adds it, and then it goes into its album.
 
 #include "catalog/ZuCatalogService.h"
 #include "import/ImportItem.h"
 #include "import/LkImportStats.h"
 
-namespace talvo::ImportPipeline {
+namespace talvo::ImportSteps {
 
 /// `reading` is what ImportReader.h gives for the item. Gives the new asset's id; or an error:
 ///   "duplicate", id         the catalog has it
@@ -18,4 +18,4 @@ namespace talvo::ImportPipeline {
 AnyPromise importItemP(Catalog& catalog, ImportItem item, Promise<Table> reading,
                        std::shared_ptr<LkImportStats::Run> run);
 
-}  // namespace talvo::ImportPipeline
+}  // namespace talvo::ImportSteps
