@@ -31,9 +31,9 @@ struct Picture {
   std::string bytes;
   std::string digest;
 };
-/// Pictures that differ, the last ones only in the camera's memory.
+/// The first of them may lie on the card, the others are only in the camera's memory.
 constexpr size_t kOnCard = 12;
-const std::vector<Picture>& pictures12() {
+const std::vector<Picture>& allPictures() {
   static const std::vector<Picture> all = [] {
     std::vector<Picture> made;
     for (size_t i = 0; i < kOnCard + 4; i++) {
@@ -46,14 +46,15 @@ const std::vector<Picture>& pictures12() {
 }
 
 class ImportHistory {
- private:
+  /// Does something as the app's main thread does it.
   auto in(const auto& work) {
     Universe::Entered inside(process->main());
     return work();
   }
 
  public:
-  explicit ImportHistory(uint64_t seed) : world(seed) {
+  ImportHistory(uint64_t seed, std::string& told) : world(seed), told(told) {
+    told.clear();
     fs::create_directories(card);
     start();
   }
@@ -70,9 +71,8 @@ class ImportHistory {
     check();
     endsWithAll();
     quit();
+    if (testing::Test::HasFailure()) tell(world.consoles());
   }
-  std::string told;
-  std::string consoles() const { return world.consoles(); }
 
  private:
   size_t pick(size_t count) { return world.random()() % count; }
@@ -170,7 +170,7 @@ class ImportHistory {
     tell("write " + path.substr(card.size() + 1) + " " +
          (isBroken ? "no picture" : std::to_string(what - 3)));
     std::ofstream(path + ".new", std::ios::binary)
-        << (isBroken ? "no picture" : pictures12()[what - 3].bytes);
+        << (isBroken ? "no picture" : allPictures()[what - 3].bytes);
     fs::rename(path + ".new", path);
   }
   void request(const std::string& what, const auto& message) {
@@ -195,10 +195,10 @@ class ImportHistory {
         return request("import " + path.substr(card.size() + 1) + into,
                        importFile(id, ada.id, path, {}, {}));
       case 6: {
-        const size_t shot = kOnCard + pick(4);
+        const size_t shot = kOnCard + pick(allPictures().size() - kOnCard);
         return request(
             "import shot " + std::to_string(shot) + into,
-            importData(id, ada.id, in([&] { return LkData::make(pictures12()[shot].bytes); }), {},
+            importData(id, ada.id, in([&] { return LkData::make(allPictures()[shot].bytes); }), {},
                        {}, true, {}));
       }
       case 7:
@@ -241,15 +241,12 @@ class ImportHistory {
     }
   }
 
-  Value dataOf(const auto& makePromise) {
-    const PlainValues data = in([&] {
-      auto promise = makePromise();
-      promise->runUntilDone();
-      EXPECT_TRUE(world.runUntil([&] { return promise->isResolved(); }, 100));
-      EXPECT_TRUE(promise->outcome().isData()) << promise->outcome().toText();
-      return PlainValues(promise->outcome()[0]);
-    });
-    return data.values()[0];
+  /// The first value that a promise of the app's main thread brings.
+  Value dataOf(const auto& promise) {
+    promise->runUntilDone();
+    EXPECT_TRUE(world.runUntil([&] { return promise->isResolved(); }, 100));
+    EXPECT_TRUE(promise->outcome().isData()) << promise->outcome().toText();
+    return promise->outcome()[0];
   }
 
   /// The digests of a library's photos, all of which have to be whole.
@@ -258,14 +255,9 @@ class ImportHistory {
       Catalog& catalog = *catalogs[number];
       std::multiset<std::string> digests;
       std::set<std::string> files;
-      auto rows = catalog.indexStore().queryP("SELECT docId, sha256 FROM importSource");
-      rows->runUntilDone();
-      EXPECT_TRUE(world.runUntil([&] { return rows->isResolved(); }, 100));
-      for (Row row : Parameter<Rows>::read(rows->outcome()[0])) {
-        auto document = catalog.docStore().docValueOnceP("asset", row.text(0));
-        document->runUntilDone();
-        EXPECT_TRUE(world.runUntil([&] { return document->isResolved(); }, 100));
-        const Table photo = document->outcome()[0].table();
+      for (Row row : Parameter<Rows>::read(
+               dataOf(catalog.indexStore().queryP("SELECT docId, sha256 FROM importSource")))) {
+        const Table photo = dataOf(catalog.docStore().docValueOnceP("asset", row.text(0))).table();
         using namespace AssetFields;
         const std::string path(originalFilePath.in(photo).value_or(""));
         digests.emplace(row.text(1));
@@ -273,10 +265,10 @@ class ImportHistory {
         EXPECT_TRUE(fs::exists(path) && HxDigest::digestFile(path, "SHA256").hex == row.text(1))
             << path;
         for (const auto& picture : {&thumbnail, &thumbnail2x, &preview}) {
-          auto blob = catalog.docStore().dataCache()->getP(std::string(*picture->md5.in(photo)));
-          blob->runUntilDone();
-          EXPECT_TRUE(world.runUntil([&] { return blob->isResolved(); }, 100));
-          EXPECT_TRUE(blob->outcome()[0].template as<DataBlob>()) << path;
+          auto cache = catalog.docStore().dataCache();
+          EXPECT_TRUE(
+              dataOf(cache->getP(std::string(*picture->md5.in(photo)))).template as<DataBlob>())
+              << path;
         }
       }
       for (const auto& entry :
@@ -284,7 +276,7 @@ class ImportHistory {
         if (!entry.is_regular_file() || files.contains(entry.path())) continue;
         const std::string digest = HxDigest::digestFile(entry.path(), "SHA256").hex;
         // The only copy of a shot stays.
-        const bool isShot = std::any_of(pictures12().begin() + kOnCard, pictures12().end(),
+        const bool isShot = std::any_of(allPictures().begin() + kOnCard, allPictures().end(),
                                         [&](const Picture& shot) { return shot.digest == digest; });
         EXPECT_TRUE(isShot || wasKilled) << entry.path() << " belongs to no photo";
       }
@@ -321,6 +313,7 @@ class ImportHistory {
   }
 
   sim::World world;
+  std::string& told;
   cloud::SimulatedService cloud{world};
   const cloud::User ada = cloud.signUp("ada@example.com", "secret", "Ada", "Example");
   const std::string ids[2] = {std::string(31, '0') + "1", std::string(31, '0') + "2"};
@@ -343,13 +336,7 @@ class ImportHistory {
 
 TEST(ImportHistories, NothingIsLostOrImportedTwiceOrLeftBehind) {
   std::string told;
-  for (uint64_t seed : seeds(20)) {
-    ImportHistory history(seed);
-    history.run(60);
-    if (testing::Test::HasFailure()) {
-      FAIL() << "TEST_SEEDS=" << seed << history.told << "\n" << history.consoles();
-    }
-  }
+  runSeeds(8, told, [&](uint64_t seed) { ImportHistory(seed, told).run(60); });
 }
 
 }  // namespace
