@@ -8,6 +8,7 @@
 #include "core/HxIdle.h"
 #include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
+#include "images/LkImageImportUtils.h"
 #include "images/LkImportUtils.h"
 #include "import/ImportMessages.h"
 #include "import/ImportReader.h"
@@ -314,10 +315,12 @@ class ImportWorker final : public ModuleState {
     isImporting_ = true;
     entry.handler->beginOne();
     entry.read();
-    // The next one is read meanwhile. (Of an asset, the library may make a copy, which would stay
+    // The next one is read meanwhile. (Of a film, the photo library makes a copy, which would stay
     // if the import were canceled.)
     if (!waiting_.empty())
-      if (Entry& next = waiting_.begin()->second; next.item.assetUrl.empty()) next.read();
+      if (Entry& next = waiting_.begin()->second;
+          !LkImageImportUtils::isVideoFilePath(next.item.assetUrl))
+        next.read();
     ImportSteps::importItemP(entry.handler->catalog(), entry.item, entry.reading,
                              entry.handler->run())
         ->observeP([=, this](const Outcome& outcome) {
