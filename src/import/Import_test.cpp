@@ -264,6 +264,8 @@ TEST_F(ImportTest, CanBeCanceledAtAnyMoment) {
     ASSERT_EQ(outcomeOf(request), "data, true") << steps;
   }
   world.runFor(5);
+  EXPECT_THAT(posts, testing::Not(testing::Contains(testing::StartsWith("failed"))))
+      << "what is in work goes to its end";
   expectWholePhotos();
 }
 

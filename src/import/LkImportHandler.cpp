@@ -20,24 +20,19 @@ LkImportHandler::LkImportHandler(const std::string& catalogId, const std::string
     if (canAccess != false || reason == "doesNotExist") return;
     LkLogging::log("LkImportJpegService")
         .info("Can't access import catalog any more; shutting down import");
-    shutOut();
+    close();
   });
   isCurrentUser_->onDataB([this](bool isCurrent) {
-    if (!isCurrent) shutOut();
+    if (!isCurrent) close();
   });
-}
-
-void LkImportHandler::shutOut() {
-  isAtWork_ = false;
-  close();
 }
 
 void LkImportHandler::finishOne() {
-  isAtWork_ = false;
-  if (hasBeenOrWillBeClosed()) catalog_->close();
+  isInWork_ = false;
   processed_++;
   if (areAllQueued_) run_->noteProgress(processed_, total_);
   closeIfDone();
+  if (hasBeenOrWillBeClosed()) catalog_->close();
 }
 
 void LkImportHandler::markAllQueued() {
@@ -53,7 +48,7 @@ void LkImportHandler::onClose() {
   run_->endTimedCheckpoints();
   access_->close();
   isCurrentUser_->close();
-  if (!isAtWork_) catalog_->close();
+  if (!isInWork_) catalog_->close();
   resolver_->resolve(Outcome::data(true));
 }
 
