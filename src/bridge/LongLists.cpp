@@ -16,50 +16,39 @@ Args longListIn(const Value& record, const Value& field) {
   return list.table().length() == list.table().count() ? list.table().items() : Args();
 }
 
-/// A list as parts of the one before, and new items.
+/// How a list became another one: the places that have changed, and the new items there.
 class Difference {
  public:
   Difference(Args before, Args now) : before_(before), now_(now), patience_(now.size()) {
     size_t old = 0, next = 0;
-    while (next < now.size()) {
-      size_t same = 0;
-      while (isSame(old + same, next + same)) same++;
-      addPart(old + 1, same);
-      old += same;
-      next += same;
+    while (true) {
+      while (isSame(old, next)) old++, next++;
       const auto [gone, come] = untilSame(old, next);
-      addPart(0, come);
+      if (gone + come == 0) return;
+      for (size_t number : {old, gone, come}) places_.append(number);
       for (const Value& item : Args(now.begin() + next, come)) added_.append(item);
       old += gone;
       next += come;
     }
   }
-  Table toTable() const { return {{"parts", parts_}, {"added", added_}}; }
+  Table toTable() const { return {{"places", places_}, {"added", added_}}; }
 
-  static Table apply(Args before, const Table& difference) {
-    const Args parts = difference["parts"].table().items();
+  static void apply(Table& list, const Table& difference) {
+    const Args places = difference["places"].table().items();
     Args added = difference["added"].table().items();
-    std::vector<Value> items;
-    for (size_t i = 0; i < parts.size(); i += 2) {
-      const auto first = static_cast<size_t>(parts[i].number());
-      const auto count = static_cast<size_t>(parts[i + 1].number());
-      const Args from =
-          first > 0 ? before.from(first - 1) : std::exchange(added, added.from(count));
-      items.insert(items.end(), from.begin(), from.begin() + count);
+    std::vector<Splice> changes;
+    for (size_t i = 0; i < places.size(); i += 3) {
+      auto number = [&](size_t j) { return static_cast<size_t>(places[i + j].number()); };
+      changes.push_back({number(0), number(1), {added.begin(), number(2)}});
+      added = added.from(number(2));
     }
-    return Table::takeList(items);
+    list.splice(changes);
   }
 
  private:
   bool isSame(size_t old, size_t next) const {
     return old < before_.size() && next < now_.size() &&
            LkTableUtils::deepEquals(before_[old], now_[next]);
-  }
-  /// Where the part begins in the list before, from 1; or 0 for the next of the new items.
-  void addPart(size_t first, size_t count) {
-    if (count == 0) return;
-    parts_.append(first);
-    parts_.append(count);
   }
   /// How many items have gone, and how many have come, before the lists go on alike.
   std::pair<size_t, size_t> untilSame(size_t old, size_t next) {
@@ -68,13 +57,16 @@ class Difference {
       if (isSame(old + count, next)) return {count, 0};
       if (isSame(old + count, next + count)) return {count, count};
     }
-    return {0, now_.size() - next};
+    return {before_.size() - old, now_.size() - next};
   }
 
   const Args before_, now_;
   size_t patience_;  // a list in another order isn't worth a long search
-  Table parts_, added_;
+  Table places_, added_;
 };
+
+/// Whether nobody else has the table.
+bool isOwn(const Value& table) { return table.isTable() && table.identity()->references() == 1; }
 
 }  // namespace
 
@@ -101,17 +93,30 @@ Values LongLists::leaveOut(Args now) {
 
 Values LongLists::putBack(Args sent) {
   Values now(sent.from(1));
+  Table differences;
   if (sent[0].isTable()) {
     if (sent[0].table()["behind"] != count_)
       throw Error("A part of the model's value is missing, since the one before can't travel");
+    differences = sent[0].table()["differences"].table();
     Table record = sent[1].table().copy();
-    for (auto [field, difference] : sent[0].table()["differences"].table())
-      record.set(field, Difference::apply(longListIn(last_, field), difference.table()));
+    for (auto [field, difference] : differences)
+      record.set(field, listAfter(field, difference.table()));
     now = {record};
     now.append(sent.from(2));
   }
+  older_ = differences.empty() ? Value() : last_;
+  differences_ = differences;
   remember(now[0]);
   return now;
+}
+
+Table LongLists::listAfter(const Value& field, const Table& difference) const {
+  const Value& missed = differences_[field];
+  const bool isFree = missed.isTable() && isOwn(older_) && isOwn(older_.table()[field]);
+  Table list = isFree ? older_.table()[field].table() : last_.table()[field].table().copy();
+  if (isFree) Difference::apply(list, missed.table());
+  Difference::apply(list, difference);
+  return list;
 }
 
 void LongLists::remember(const Value& value) {
