@@ -25,7 +25,7 @@ using CatalogDocuments::editP;
 using ZuCatAlbums::Duplicates;
 using Text = std::string_view;
 
-constexpr size_t kAtOnce = 100;  // edits in one transaction
+constexpr size_t kAtOnce = 1000;  // edits in one transaction
 
 struct State {
   SharedBehavior<Table> byDate;
@@ -51,7 +51,7 @@ Table touched(Table overlay = {}) {
   return overlay;
 }
 
-/// Carries out any number of edits, a hundred at a time; the first failure ends it.
+/// Carries out any number of edits, a thousand at a time; the first failure ends it.
 Promise<void> applyAllP(Catalog& catalog, Table edits) {
   Table group;
   for (const Value& edit : edits.items()) {
