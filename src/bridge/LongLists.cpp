@@ -1,8 +1,7 @@
 #include "bridge/LongLists.h"
 
-#include <vector>
-
 #include "core/Error.h"
+#include "core/ListChanges.h"
 #include "core/LkTableUtils.h"
 
 namespace talvo {
@@ -17,53 +16,29 @@ Args longListIn(const Value& record, const Value& field) {
 }
 
 /// How a list became another one: the places that have changed, and the new items there.
-class Difference {
- public:
-  Difference(Args before, Args now) : before_(before), now_(now), patience_(now.size()) {
-    size_t old = 0, next = 0;
-    while (true) {
-      while (isSame(old, next)) old++, next++;
-      const auto [gone, come] = untilSame(old, next);
-      if (gone + come == 0) return;
-      for (size_t number : {old, gone, come}) places_.append(number);
-      for (const Value& item : Args(now.begin() + next, come)) added_.append(item);
-      old += gone;
-      next += come;
-    }
+Table differenceOf(Args before, Args now) {
+  Table places, added;
+  for (const ListChange& change :
+       listChanges(before.size(), now.size(), [&](size_t old, size_t next) {
+         return LkTableUtils::deepEquals(before[old], now[next]);
+       })) {
+    for (size_t number : {change.old, change.gone, change.come}) places.append(number);
+    for (const Value& item : Args(now.begin() + change.next, change.come)) added.append(item);
   }
-  Table toTable() const { return {{"places", places_}, {"added", added_}}; }
+  return {{"places", places}, {"added", added}};
+}
 
-  static void apply(Table& list, const Table& difference) {
-    const Args places = difference["places"].table().items();
-    Args added = difference["added"].table().items();
-    std::vector<Splice> changes;
-    for (size_t i = 0; i < places.size(); i += 3) {
-      auto number = [&](size_t j) { return static_cast<size_t>(places[i + j].number()); };
-      changes.push_back({number(0), number(1), {added.begin(), number(2)}});
-      added = added.from(number(2));
-    }
-    list.splice(changes);
+void apply(Table& list, const Table& difference) {
+  const Args places = difference["places"].table().items();
+  Args added = difference["added"].table().items();
+  std::vector<Splice> changes;
+  for (size_t i = 0; i < places.size(); i += 3) {
+    auto number = [&](size_t j) { return static_cast<size_t>(places[i + j].number()); };
+    changes.push_back({number(0), number(1), {added.begin(), number(2)}});
+    added = added.from(number(2));
   }
-
- private:
-  bool isSame(size_t old, size_t next) const {
-    return old < before_.size() && next < now_.size() &&
-           LkTableUtils::deepEquals(before_[old], now_[next]);
-  }
-  /// How many items have gone, and how many have come, before the lists go on alike.
-  std::pair<size_t, size_t> untilSame(size_t old, size_t next) {
-    for (size_t count = 1; next + count <= now_.size() && patience_ > 0; count++, patience_--) {
-      if (isSame(old, next + count)) return {0, count};
-      if (isSame(old + count, next)) return {count, 0};
-      if (isSame(old + count, next + count)) return {count, count};
-    }
-    return {before_.size() - old, now_.size() - next};
-  }
-
-  const Args before_, now_;
-  size_t patience_;  // a list in another order isn't worth a long search
-  Table places_, added_;
-};
+  list.splice(changes);
+}
 
 /// Whether nobody else has the table.
 bool isOwn(const Value& table) { return table.isTable() && table.identity()->references() == 1; }
@@ -75,8 +50,7 @@ Values LongLists::leaveOut(Args now) {
   if (now[0].isTable())
     for (auto [field, value] : now[0].table()) {
       const Args before = longListIn(last_, field), items = longListIn(now[0], field);
-      if (!before.empty() && !items.empty())
-        differences.set(field, Difference(before, items).toTable());
+      if (!before.empty() && !items.empty()) differences.set(field, differenceOf(before, items));
     }
   Values sent{Value()};
   if (differences.empty()) {
@@ -114,8 +88,8 @@ Table LongLists::listAfter(const Value& field, const Table& difference) const {
   const Value& missed = differences_[field];
   const bool isFree = missed.isTable() && isOwn(older_) && isOwn(older_.table()[field]);
   Table list = isFree ? older_.table()[field].table() : last_.table()[field].table().copy();
-  if (isFree) Difference::apply(list, missed.table());
-  Difference::apply(list, difference);
+  if (isFree) apply(list, missed.table());
+  apply(list, difference);
   return list;
 }
 
