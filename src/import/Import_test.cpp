@@ -267,6 +267,18 @@ TEST_F(ImportTest, CanBeCanceledAtAnyMoment) {
   expectWholePhotos();
 }
 
+TEST_F(ImportTest, BringsThePhotoInWorkToItsEndWhenCanceled) {
+  for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
+  for (int steps = 0; steps < 400; steps += 1 + steps / 5) {
+    worker->requestP(importFolder(catalogId, ada.id, card, {}))->runUntilDone();
+    for (int i = 0; i < steps; i++) world.step();
+    outcomeOf(worker->requestP(cancelAllImportRequests(catalogId)));
+    world.runFor(5);
+    ASSERT_THAT(device.printed(), testing::Each(testing::Not(testing::HasSubstr("Error"))));
+  }
+  expectWholePhotos();
+}
+
 TEST_F(ImportTest, TellsDevelopersHowALargeImportWent) {
   LkPrefs::set("HxTroubleshooting_automationOutputEnabled", true);
   for (int i = 0; i < 105; i++) put(std::to_string(i) + ".png", picture(41 + i));

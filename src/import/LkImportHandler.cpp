@@ -20,14 +20,21 @@ LkImportHandler::LkImportHandler(const std::string& catalogId, const std::string
     if (canAccess != false || reason == "doesNotExist") return;
     LkLogging::log("LkImportJpegService")
         .info("Can't access import catalog any more; shutting down import");
-    close();
+    shutOut();
   });
   isCurrentUser_->onDataB([this](bool isCurrent) {
-    if (!isCurrent) close();
+    if (!isCurrent) shutOut();
   });
 }
 
+void LkImportHandler::shutOut() {
+  isAtWork_ = false;
+  close();
+}
+
 void LkImportHandler::finishOne() {
+  isAtWork_ = false;
+  if (hasBeenOrWillBeClosed()) catalog_->close();
   processed_++;
   if (areAllQueued_) run_->noteProgress(processed_, total_);
   closeIfDone();
@@ -46,7 +53,7 @@ void LkImportHandler::onClose() {
   run_->endTimedCheckpoints();
   access_->close();
   isCurrentUser_->close();
-  catalog_->close();
+  if (!isAtWork_) catalog_->close();
   resolver_->resolve(Outcome::data(true));
 }
 

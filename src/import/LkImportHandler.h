@@ -21,6 +21,9 @@ class LkImportHandler final : public Closeable {
   const std::shared_ptr<LkImportStats::Run>& run() const noexcept { return run_; }
 
   void addOne() noexcept { total_++; }
+  /// The catalog stays open for an item from here on until it is finished, also when the import is
+  /// canceled meanwhile.
+  void startOne() noexcept { isAtWork_ = true; }
   void finishOne();
   /// No item comes any more.
   void markAllQueued();
@@ -36,6 +39,8 @@ class LkImportHandler final : public Closeable {
 
  private:
   void closeIfDone();
+  /// The user has no business in the catalog any more.
+  void shutOut();
 
   const Ref<ZuCatalogService> catalog_;
   const bool isAutomatic_;
@@ -45,6 +50,7 @@ class LkImportHandler final : public Closeable {
   size_t total_ = 0;
   size_t processed_ = 0;
   bool areAllQueued_ = false;
+  bool isAtWork_ = false;
   Ref<LkPromiseResolver> resolver_;
   Promise<bool> request_;
 };
