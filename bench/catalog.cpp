@@ -1,6 +1,5 @@
-// A catalog of 100,000 photos, or as many as the argument says: the view by
-// days, an album of 1,000 photos, and beside each what SQLite needs for the
-// same.
+// A catalog of 100,000 photos, or as many as the argument says: the view by days, an album of 1,000
+// photos, and beside each what SQLite needs for the same.
 
 #include "App.h"
 #include "accounts/ZuAccountService.h"
@@ -22,10 +21,8 @@ double median(std::vector<double> seconds) {
 
 /// The statement behind the view, as the catalog's index answers it.
 constexpr const char* kDays =
-    "SELECT displayDate, eventName, eventNameLC, MIN(captureDate) AS "
-    "minCaptureDate FROM coreInfo "
-    "GROUP BY displayDate, eventName ORDER BY displayDate DESC, case when "
-    "eventName != '' then 1 "
+    "SELECT displayDate, eventName, eventNameLC, MIN(captureDate) AS minCaptureDate FROM coreInfo "
+    "GROUP BY displayDate, eventName ORDER BY displayDate DESC, case when eventName != '' then 1 "
     "else '9999-01-01' end, minCaptureDate DESC";
 
 double measureDays(App& app, Catalog& catalog) {
@@ -41,8 +38,7 @@ double measureDays(App& app, Catalog& catalog) {
   return median(seconds);
 }
 
-// What SQLite needs alone, with the catalog's own files. The catalog has
-// closed.
+// What SQLite needs alone, with the catalog's own files. The catalog has closed.
 
 std::filesystem::path folderOfDatabases(const std::string& folder) {
   for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
@@ -80,8 +76,8 @@ constexpr const char* kMemberships = R"(
 constexpr const char* kAddDocument = R"(
     INSERT INTO documents( docId, docType, changeCounter, localOverlay ) VALUES( ?, ?, ?, ? ))";
 
-/// The same documents once more, and their rows in the index: in tables as
-/// large, with the same indexes.
+/// The same documents once more, and their rows in the index: in tables as large, with the same
+/// indexes.
 double measureAlbumsAlone(App& app, HxSQLiteDatabase& documents, HxSQLiteDatabase& index) {
   auto read = [](HxSQLiteDatabase& database, const char* sql) {
     auto statement = database.prepare(sql);
