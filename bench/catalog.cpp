@@ -38,13 +38,16 @@ double measureDays(App& app, Catalog& catalog) {
   return median(seconds);
 }
 
-/// The catalog has closed; its worker lets go of the file soon.
-double measureDaysAlone(App& app, const std::string& folder) {
-  std::string path;
+// What SQLite needs alone, with the catalog's own files. The catalog has closed.
+
+std::filesystem::path folderOfDatabases(const std::string& folder) {
   for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
-    if (entry.path().filename() == "index") path = entry.path();
+    if (entry.path().filename() == "index") return entry.path().parent_path();
+  throw Error("There is no index");
+}
+
+double measureDaysAlone(App& app, HxSQLiteDatabase& index) {
   std::vector<double> seconds;
-  HxSQLiteDatabase index(path);
   for (int round = 0; round < kRounds; round++) {
     const double start = app.clock.monotonic();
     index.prepare(kDays).run();
@@ -53,39 +56,60 @@ double measureDaysAlone(App& app, const std::string& folder) {
   return median(seconds);
 }
 
-/// As many rows as the album gets documents, a hundred at a time.
-double writeAlone(App& app, HxSQLiteDatabase& database, const std::vector<std::string>& ids) {
-  database.exec("CREATE TABLE IF NOT EXISTS rows( id PRIMARY KEY, type, document, counter )");
-  auto insert = database.prepare("INSERT INTO rows VALUES( ?, ?, ?, ? )");
-  const double start = app.clock.monotonic();
-  for (size_t i = 0; i < ids.size(); i++) {
-    if (i % kBatch == 0) database.exec("BEGIN IMMEDIATE");
-    insert.run(LkIdGenerator::uuidInLowercaseHex(), "album_asset",
-               "{\"album\":{\"_id\":\"" + ids[0] + "\"},\"asset\":{\"_id\":\"" + ids[i] + "\"}}",
-               i);
-    if (i % kBatch == kBatch - 1) database.exec("COMMIT");
-  }
-  return app.clock.monotonic() - start;
-}
+constexpr size_t kInAlbum = 1000;
 
-void measureAlbum(App& app, Catalog& catalog, const std::string& folder,
-                  const std::vector<std::string>& photos) {
-  constexpr size_t kPhotos = 1000;
-  HxSQLiteDatabase database(folder + "/alone");
-  database.exec("PRAGMA journal_mode = WAL");
-  std::vector<double> ours, raw;
+double measureAlbums(App& app, Catalog& catalog, const std::vector<std::string>& photos) {
+  Table list;
+  for (size_t i = 0; i < kInAlbum; i++) list.append(photos[i]);
+  std::vector<double> seconds;
   for (int round = 0; round < kRounds; round++) {
-    const std::vector<std::string> ids(photos.begin(), photos.begin() + kPhotos);
-    Table list;
-    for (const std::string& id : ids) list.append(id);
     auto album = ZuCatAlbums::createAlbumP(catalog, "Album " + std::to_string(round));
     app.runUntilDone(album);
     const std::string albumId = album->outcome()[0].toText();
-    ours.push_back(app.runUntilDone(ZuCatAlbums::addAssetsToAlbumP(catalog, albumId, list)));
-    raw.push_back(writeAlone(app, database, ids));
+    seconds.push_back(app.runUntilDone(ZuCatAlbums::addAssetsToAlbumP(catalog, albumId, list)));
   }
-  std::printf("1,000 photos into an album: %.0f ms; SQLite alone %.0f ms; ratio %.2f\n",
-              median(ours) * 1e3, median(raw) * 1e3, median(ours) / median(raw));
+  return median(seconds);
+}
+
+constexpr const char* kMemberships = R"(
+    SELECT docType, localOverlay FROM documents WHERE docType == 'album_asset' LIMIT ?)";
+constexpr const char* kAddDocument = R"(
+    INSERT INTO documents( docId, docType, changeCounter, localOverlay ) VALUES( ?, ?, ?, ? ))";
+
+/// The same documents once more, and their rows in the index: in tables as large, with the same
+/// indexes.
+double measureAlbumsAlone(App& app, HxSQLiteDatabase& documents, HxSQLiteDatabase& index) {
+  auto read = [](HxSQLiteDatabase& database, const char* sql) {
+    auto statement = database.prepare(sql);
+    statement.bind(kInAlbum);
+    return statement.gatherArrayOfArray();
+  };
+  const Table stored = read(documents, kMemberships);
+  const Table rows = read(index, "SELECT * FROM album_asset LIMIT ?");
+  auto addDocument = documents.prepare(kAddDocument);
+  auto addRow = index.prepare("INSERT INTO album_asset VALUES( ?, ?, ?, ?, ?, ? )");
+  index.exec("PRAGMA synchronous = NORMAL; PRAGMA cache_size = -65536");
+  int64_t counter = 1'000'000;
+  std::vector<double> seconds;
+  for (int round = 0; round < kRounds; round++) {
+    std::vector<std::string> ids;
+    for (size_t i = 0; i < kInAlbum; i++) ids.push_back(LkIdGenerator::uuidInLowercaseHex());
+    const double start = app.clock.monotonic();
+    documents.exec("BEGIN");
+    for (size_t i = 0; i < kInAlbum; i++) {
+      const Table document = stored[i + 1].table();
+      addDocument.run(ids[i], document[1], counter++, document[2]);
+    }
+    documents.exec("COMMIT");
+    index.exec("BEGIN");
+    for (size_t i = 0; i < kInAlbum; i++) {
+      const Table row = rows[i + 1].table();
+      addRow.run(ids[i], row[2], row[3], row[4], row[5], row[6]);
+    }
+    index.exec("COMMIT");
+    seconds.push_back(app.clock.monotonic() - start);
+  }
+  return median(seconds);
 }
 
 void run(const std::string& folder, int count) {
@@ -98,14 +122,20 @@ void run(const std::string& folder, int count) {
   std::printf("%d photos\n", count);
 
   const double days = measureDays(app, *catalog);
-  measureAlbum(app, *catalog, folder, photos);
+  const double albums = measureAlbums(app, *catalog, photos);
   catalog->close();
   catalog = nullptr;
+  // Its workers let go of the files soon.
   const double start = app.clock.monotonic();
   app.runUntil([&] { return app.clock.monotonic() > start + 3; });
-  const double alone = measureDaysAlone(app, folder);
-  std::printf("the days: %.1f ms; SQLite alone %.1f ms; ratio %.2f\n", days * 1e3, alone * 1e3,
-              days / alone);
+  const auto place = folderOfDatabases(folder);
+  HxSQLiteDatabase documents(place / "database"), index(place / "index");
+  const double daysAlone = measureDaysAlone(app, index);
+  const double albumsAlone = measureAlbumsAlone(app, documents, index);
+  std::printf("1,000 photos into an album: %.0f ms; SQLite alone %.0f ms; ratio %.2f\n",
+              albums * 1e3, albumsAlone * 1e3, albums / albumsAlone);
+  std::printf("the days: %.1f ms; SQLite alone %.1f ms; ratio %.2f\n", days * 1e3, daysAlone * 1e3,
+              days / daysAlone);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "App.h"
 #include "accounts/ZuAccountService.h"
 #include "bridge/HxModels.h"
+#include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatCollectionQueries.h"
 #include "images/Jpeg.h"
 #include "images/Renditions.h"
@@ -33,26 +34,35 @@ double worked() {
   return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
 }
 
-/// The grid, which looks at each photo whenever the list changes, to lay itself out.
+/// A grid of photos. Whenever the list changes, it looks at those that it shows, not at all that
+/// the user could scroll to.
 class Grid {
  public:
-  explicit Grid(HxModelHandle& library) : model_(library.openModel("allPhotos")) {
+  explicit Grid(HxModelHandle& library, const char* model = "allPhotos", Values arguments = {})
+      : model_(library.openModel(model, std::move(arguments))) {
     model_->valueB()->onDataB([this](const Value& now) {
       if (!now.isTable() || !now.table()["photos"].isTable()) return;
       photos = now.table()["photos"].table();
-      width = 0;
-      for (const Value& photo : photos.items()) {
-        const Table shown = photo.table();
-        if (shown["id"].isText()) width += shown["aspectRatio"].number();
-      }
+      changes++;
+      look(kShown);
     });
   }
   ~Grid() { model_->close(); }
 
+  void look(size_t count) {
+    width = 0;
+    for (const Value& photo : Args(photos.items().begin(), std::min(count, photos.length()))) {
+      const Table shown = photo.table();
+      if (shown["id"].isText()) width += shown["aspectRatio"].number();
+    }
+  }
+
   Table photos;
+  int changes = 0;
   double width = 0;
 
  private:
+  static constexpr size_t kShown = 100;
   const Ref<HxModelHandle> model_;
 };
 
@@ -66,7 +76,7 @@ class Screens {
     app_.runUntilDone(user->session().storeTokensP("refresh", "access"));
     models_ = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
     catalog_ = make<ZuCatalogService>(catalogId_, user);
-    addPhotos(app_, *catalog_, kPhotos);
+    photos_ = addPhotos(app_, *catalog_, kPhotos);
     library_ = models_->openModel("TalLibraryService.makeCatalogModel", {catalogId_});
     library_->postEvent("stopSync");  // there is no service
     letPicturesLoad();
@@ -90,7 +100,11 @@ class Screens {
     std::vector<double> seconds;
     for (int round = 0; round < 9; round++) {
       std::optional<Grid> grid(*library_);
-      seconds.push_back(app_.runUntil([&] { return grid->photos.length() == kPhotos; }));
+      seconds.push_back(app_.runUntil([&] {
+        if (grid->photos.length() < kPhotos) return false;
+        grid->look(kPhotos);
+        return true;
+      }));
     }
     return std::ranges::min(seconds);
   }
@@ -119,23 +133,55 @@ class Screens {
     return std::ranges::min(seconds);
   }
 
-  /// For how long the screen can't draw when a photo comes in.
+  /// For how long the screen can't draw when one photo changes.
   void measureChanges() {
+    auto edit = [this](const std::string& photo, const Table& overlay) {
+      app_.runUntilDone(catalog_->shared()->docStore().applyOverlaysP(
+          Table::list({Table{{"docType", "asset"}, {"docId", photo}, {"overlay", overlay}}})));
+    };
     Grid grid(*library_);
     app_.runUntil([&] { return grid.photos.length() == kPhotos; });
+    measureChange("a photo more in the open grid", grid,
+                  [&](size_t) { addPhotos(app_, *catalog_, 1); });
+    measureChange("a photo less", grid, [&](size_t i) { edit(photos_[i], {{"_deleted", true}}); });
+    measureChange("a photo with another date", grid, [&](size_t i) {
+      edit(photos_[kPhotos / 2 + i], {{"captureDate", "2010-06-15T12:00:00"}});
+    });
+
+    constexpr size_t kInAlbum = 10'000;
+    auto idsFrom = [this](size_t first, size_t count) {
+      Table ids;
+      for (size_t i = 0; i < count; i++) ids.append(photos_[first + i]);
+      return ids;
+    };
+    auto created = ZuCatAlbums::createAlbumP(*catalog_->shared(), "Album");
+    app_.runUntilDone(created);
+    const std::string album = created->outcome()[0].toText();
+    auto add = [&](const Table& ids) {
+      app_.runUntilDone(ZuCatAlbums::addAssetsToAlbumP(*catalog_->shared(), album, ids));
+    };
+    add(idsFrom(kPhotos / 2, kInAlbum));
+    Grid inAlbum(*library_, "album", {album});
+    app_.runUntil([&] { return inAlbum.photos.length() == kInAlbum; });
+    measureChange("a photo more in an album of 10,000", inAlbum,
+                  [&](size_t i) { add(idsFrom(kPhotos / 4 + i, 1)); });
+  }
+
+  void measureChange(const char* what, const Grid& grid,
+                     const std::function<void(size_t)>& change) {
     std::vector<double> longest;
-    for (size_t i = 1; i <= 9; i++) {
-      addPhotos(app_, *catalog_, 1);
+    for (size_t i = 0; i < 9; i++) {
+      const int before = grid.changes;
+      change(i);
       double last = worked();
       longest.push_back(0);
       app_.runUntil([&] {
         const double now = worked();
         longest.back() = std::max(longest.back(), now - std::exchange(last, now));
-        return grid.photos.length() == kPhotos + i;
+        return grid.changes != before;
       });
     }
-    std::printf("a photo more in the open grid: its thread is busy for %.1f ms\n",
-                median(longest) * 1e3);
+    std::printf("%s: its thread is busy for %.2f ms\n", what, median(longest) * 1e3);
   }
 
   std::vector<std::string> card(int number) {
@@ -247,6 +293,7 @@ class Screens {
   const std::string catalogId_ = LkIdGenerator::uuidInLowercaseHex();
   Ref<HxModels> models_;
   Ref<ZuCatalogService> catalog_;
+  std::vector<std::string> photos_;  // their ids
   Ref<HxModelHandle> library_, epochs_;
   Ref<HxWorkerThread> importer_ = make<HxWorkerThread>(ImportMessages::kWorker);
 };

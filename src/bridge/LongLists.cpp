@@ -1,8 +1,7 @@
 #include "bridge/LongLists.h"
 
-#include <vector>
-
 #include "core/Error.h"
+#include "core/ListChanges.h"
 #include "core/LkTableUtils.h"
 
 namespace talvo {
@@ -16,65 +15,33 @@ Args longListIn(const Value& record, const Value& field) {
   return list.table().length() == list.table().count() ? list.table().items() : Args();
 }
 
-/// A list as parts of the one before, and new items.
-class Difference {
- public:
-  Difference(Args before, Args now) : before_(before), now_(now), patience_(now.size()) {
-    size_t old = 0, next = 0;
-    while (next < now.size()) {
-      size_t same = 0;
-      while (isSame(old + same, next + same)) same++;
-      addPart(old + 1, same);
-      old += same;
-      next += same;
-      const auto [gone, come] = untilSame(old, next);
-      addPart(0, come);
-      for (const Value& item : Args(now.begin() + next, come)) added_.append(item);
-      old += gone;
-      next += come;
-    }
+/// How a list became another one: the places that have changed, and the new items there.
+Table differenceOf(Args before, Args now) {
+  Table places, added;
+  for (const ListChange& change :
+       listChanges(before.size(), now.size(), [&](size_t old, size_t next) {
+         return LkTableUtils::deepEquals(before[old], now[next]);
+       })) {
+    for (size_t number : {change.old, change.gone, change.come}) places.append(number);
+    for (const Value& item : Args(now.begin() + change.next, change.come)) added.append(item);
   }
-  Table toTable() const { return {{"parts", parts_}, {"added", added_}}; }
+  return {{"places", places}, {"added", added}};
+}
 
-  static Table apply(Args before, const Table& difference) {
-    const Args parts = difference["parts"].table().items();
-    Args added = difference["added"].table().items();
-    std::vector<Value> items;
-    for (size_t i = 0; i < parts.size(); i += 2) {
-      const auto first = static_cast<size_t>(parts[i].number());
-      const auto count = static_cast<size_t>(parts[i + 1].number());
-      const Args from =
-          first > 0 ? before.from(first - 1) : std::exchange(added, added.from(count));
-      items.insert(items.end(), from.begin(), from.begin() + count);
-    }
-    return Table::takeList(items);
+void apply(Table& list, const Table& difference) {
+  const Args places = difference["places"].table().items();
+  Args added = difference["added"].table().items();
+  std::vector<Splice> changes;
+  for (size_t i = 0; i < places.size(); i += 3) {
+    auto number = [&](size_t j) { return static_cast<size_t>(places[i + j].number()); };
+    changes.push_back({number(0), number(1), {added.begin(), number(2)}});
+    added = added.from(number(2));
   }
+  list.splice(changes);
+}
 
- private:
-  bool isSame(size_t old, size_t next) const {
-    return old < before_.size() && next < now_.size() &&
-           LkTableUtils::deepEquals(before_[old], now_[next]);
-  }
-  /// Where the part begins in the list before, from 1; or 0 for the next of the new items.
-  void addPart(size_t first, size_t count) {
-    if (count == 0) return;
-    parts_.append(first);
-    parts_.append(count);
-  }
-  /// How many items have gone, and how many have come, before the lists go on alike.
-  std::pair<size_t, size_t> untilSame(size_t old, size_t next) {
-    for (size_t count = 1; next + count <= now_.size() && patience_ > 0; count++, patience_--) {
-      if (isSame(old, next + count)) return {0, count};
-      if (isSame(old + count, next)) return {count, 0};
-      if (isSame(old + count, next + count)) return {count, count};
-    }
-    return {0, now_.size() - next};
-  }
-
-  const Args before_, now_;
-  size_t patience_;  // a list in another order isn't worth a long search
-  Table parts_, added_;
-};
+/// Whether nobody else has the table.
+bool isOwn(const Value& table) { return table.isTable() && table.identity()->references() == 1; }
 
 }  // namespace
 
@@ -83,8 +50,7 @@ Values LongLists::leaveOut(Args now) {
   if (now[0].isTable())
     for (auto [field, value] : now[0].table()) {
       const Args before = longListIn(last_, field), items = longListIn(now[0], field);
-      if (!before.empty() && !items.empty())
-        differences.set(field, Difference(before, items).toTable());
+      if (!before.empty() && !items.empty()) differences.set(field, differenceOf(before, items));
     }
   Values sent{Value()};
   if (differences.empty()) {
@@ -101,17 +67,30 @@ Values LongLists::leaveOut(Args now) {
 
 Values LongLists::putBack(Args sent) {
   Values now(sent.from(1));
+  Table differences;
   if (sent[0].isTable()) {
     if (sent[0].table()["behind"] != count_)
       throw Error("A part of the model's value is missing, since the one before can't travel");
+    differences = sent[0].table()["differences"].table();
     Table record = sent[1].table().copy();
-    for (auto [field, difference] : sent[0].table()["differences"].table())
-      record.set(field, Difference::apply(longListIn(last_, field), difference.table()));
+    for (auto [field, difference] : differences)
+      record.set(field, listAfter(field, difference.table()));
     now = {record};
     now.append(sent.from(2));
   }
+  older_ = differences.empty() ? Value() : last_;
+  differences_ = differences;
   remember(now[0]);
   return now;
+}
+
+Table LongLists::listAfter(const Value& field, const Table& difference) const {
+  const Value& missed = differences_[field];
+  const bool isFree = missed.isTable() && isOwn(older_) && isOwn(older_.table()[field]);
+  Table list = isFree ? older_.table()[field].table() : last_.table()[field].table().copy();
+  if (isFree) apply(list, missed.table());
+  apply(list, difference);
+  return list;
 }
 
 void LongLists::remember(const Value& value) {

@@ -23,10 +23,17 @@ class LongLists {
   Values putBack(Args sent);
 
  private:
+  Table listAfter(const Value& field, const Table& difference) const;
   void remember(const Value& value);
 
   Value last_;
   size_t count_ = 0;  // of values so far
+
+  // Where lists are put back: the value before the last one, and what has changed in its lists
+  // since. Once the screens have let go of it, these lists become the next ones: making new ones
+  // would count a reference to each record.
+  Value older_;
+  Table differences_;
 };
 
 }  // namespace talvo

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <deque>
+#include <random>
 #include <set>
 
 #include "core/LkTableUtils.h"
@@ -71,6 +73,30 @@ TEST_F(LongListsTest, SendsOnlyWhatIsNew) {
                                     [&](auto& photo) { return !known.contains(photo.identity()); }),
               sentAtMost)
         << what;
+  }
+}
+
+TEST_F(LongListsTest, LeavesAListAloneThatSomebodyStillHas) {
+  std::mt19937 random(1);
+  LongLists models, screens;
+  std::vector<int> ids = numbers(kPhotos);
+  std::deque<std::pair<Table, std::vector<int>>> held;
+  for (int round = 0; round < 60; round++) {
+    for (size_t changes = random() % 4; changes > 0; changes--) {
+      const auto place = ids.begin() + static_cast<ptrdiff_t>(random() % ids.size());
+      if (random() % 2 == 0) {
+        ids.insert(place, kPhotos + round);
+      } else {
+        ids.erase(place);
+      }
+    }
+    // A short list travels whole.
+    const std::vector<int> now = round % 20 == 19 ? numbers(10) : ids;
+    held.emplace_back(
+        screens.putBack(PlainValues(models.leaveOut(Value(grid(now)))).values())[0].table(), now);
+    for (auto& [value, shown] : held)
+      ASSERT_TRUE(LkTableUtils::deepEquals(value, grid(shown))) << round;
+    while (held.size() > random() % 4 + 1) held.pop_front();
   }
 }
 

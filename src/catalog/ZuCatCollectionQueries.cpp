@@ -6,6 +6,7 @@
 #include "catalog/LiveQuery.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/HxUnknown.h"
+#include "core/ListChanges.h"
 #include "runtime/HxZString.h"
 #include "transfers/HxZuContentTypes.h"
 #include "util/LkPrefs.h"
@@ -24,6 +25,19 @@ using Text = std::string_view;
 std::optional<Rows> rowsOf(const Value& answer) {
   if (!Parameter<Rows>::fits(answer)) return std::nullopt;
   return Parameter<Rows>::read(answer);
+}
+
+Table photoOf(const Row& row) {
+  auto type = row.as<std::optional<int>>(5);
+  // In the order of their names, in which a table keeps them: that spares sorting each record.
+  return {{"aspectRatio", row.value(1)},
+          {"captureDate", row.value(4)},
+          {"contentType",
+           type ? Value(HxZuContentTypes::contentTypeForContentTypeNumber(*type, true)) : Value()},
+          {"duration", row.value(6)},
+          {"favoritedCount", row.as<int>(3)},
+          {"id", row.value(0)},
+          {"thumbnailMD5", row.value(2)}};
 }
 
 /// Root collection info, made of the rows of a live query by a function that gives the entries.
@@ -374,34 +388,38 @@ const Builder& ZuCatCollectionQueries::getBuilder(std::string_view view) {
   return *found->second;
 }
 
-Table ZuCatCollectionQueries::makeCollectionInfo(Table head, const Value& answer) {
-  Table photos;
-  int favorites = 0;
-  auto rows = rowsOf(answer);
-  if (rows) {
-    photos.reserve(rows->size());
-    for (Row row : *rows) {
-      const int favoritedCount = row.as<int>(3);
-      if (favoritedCount > 0) favorites++;
-      auto type = row.as<std::optional<int>>(5);
-      // In the order of their names, in which a table keeps them: that spares sorting each record.
-      photos.append(Table{
-          {"aspectRatio", row.value(1)},
-          {"captureDate", row.value(4)},
-          {"contentType",
-           type ? Value(HxZuContentTypes::contentTypeForContentTypeNumber(*type, true)) : Value()},
-          {"duration", row.value(6)},
-          {"favoritedCount", favoritedCount},
-          {"id", row.value(0)},
-          {"thumbnailMD5", row.value(2)}});
-    }
+Table ZuCatCollectionQueries::CollectionInfos::photosOf(const Rows& rows) {
+  const auto changes = listChanges(rows_.size(), rows.size(), [&](size_t old, size_t next) {
+    return rows_.bytes(old) == rows.bytes(next);
+  });
+  Table added;
+  for (const ListChange& change : changes)
+    for (size_t i = 0; i < change.come; i++) added.append(photoOf(rows[change.next + i]));
+  std::vector<Splice> splices;
+  Args rest = added.items();
+  for (const ListChange& change : changes) {
+    splices.push_back({change.old, change.gone, {rest.begin(), change.come}});
+    rest = rest.from(change.come);
   }
-  if (photos.empty()) head.set("eventNameFirst", {});
-  if (!rows) head.set("photosUnknown", true);
-  head.set("assetCount", photos.length());
-  head.set("favoritedAssets", favorites);
-  head.set("photos", photos);
-  return head;
+  photos_ = photos_.copy();  // others have the list before
+  photos_.splice(splices);
+  rows_ = rows;
+  return photos_;
+}
+
+Table ZuCatCollectionQueries::CollectionInfos::of(const Value& answer) {
+  const auto rows = rowsOf(answer);
+  const Table photos = rows ? photosOf(*rows) : Table();
+  int favorites = 0;
+  if (rows)
+    for (Row row : *rows) favorites += row.as<int>(3) > 0;
+  Table info = head_.copy();
+  if (photos.empty()) info.set("eventNameFirst", {});
+  if (!rows) info.set("photosUnknown", true);
+  info.set("assetCount", photos.length());
+  info.set("favoritedAssets", favorites);
+  info.set("photos", photos);
+  return info;
 }
 
 Table ZuCatCollectionQueries::maelstra_makeCollectionInfo(const Value& answer) {

@@ -53,8 +53,23 @@ bool isValidViewGrouping(std::string_view view);
 /// Raises an Error for an unknown view.
 const Builder& getBuilder(std::string_view view);
 
-/// Adds the photos to what a collection info has beside them. The rows may be unknown or absent.
-Table makeCollectionInfo(Table head, const Value& rows);
+/// Makes the collection infos of one query.
+class CollectionInfos {
+ public:
+  /// The head is what they have beside their photos.
+  explicit CollectionInfos(Table head) : head_(std::move(head)) {}
+  /// The rows may be unknown or absent.
+  Table of(const Value& rows);
+
+ private:
+  /// Photos whose rows are as before keep their records: that spares making 100,000 of them because
+  /// one photo has changed.
+  Table photosOf(const Rows& rows);
+
+  const Table head_;
+  Rows rows_;  // before
+  Table photos_;
+};
 /// The same for screens that show who added and who likes a photo, from rows of docId, aspectRatio,
 /// favoritedCount, captureDate, importedBy, favoritedUsers and contentType.
 Table maelstra_makeCollectionInfo(const Value& rows);

@@ -10,9 +10,9 @@ namespace talvo {
 
 namespace {
 
+using ZuCatCollectionQueries::CollectionInfos;
 using ZuCatCollectionQueries::getBuilder;
 using ZuCatCollectionQueries::kPhotoColumns;
-using ZuCatCollectionQueries::makeCollectionInfo;
 using ZuCatCollections::Order;
 
 struct State {
@@ -21,11 +21,11 @@ struct State {
 
 Behavior<Table> infoB(const Behavior<Rows>& rows, const Table& head) {
   return Behavior<Table>(AnyBehavior(rows->get()->closingMapB(
-      [head](Value answer) { return makeCollectionInfo(head.copy(), answer); })));
+      [infos = CollectionInfos(head)](Value answer) mutable { return infos.of(answer); })));
 }
 
 Promise<Table> infoP(const Promise<Rows>& rows, const Table& head) {
-  return rows->mapDataP([head](Rows rows) { return makeCollectionInfo(head.copy(), rows); });
+  return rows->mapDataP([head](Rows rows) { return CollectionInfos(head).of(rows); });
 }
 
 Table gridHead(const char* name) { return {{"name", name}, {"displayDate", true}}; }

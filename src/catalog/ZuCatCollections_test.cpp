@@ -1,10 +1,13 @@
 #include "catalog/ZuCatCollections.h"
 
+#include <random>
+
 #include "catalog/CatalogFixture.h"
 #include "catalog/CollectionId.h"
 #include "catalog/ZuCatEvents.h"
 #include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatSelection.h"
+#include "core/Format.h"
 #include "testing/ErrorOf.h"
 
 namespace talvo {
@@ -183,6 +186,40 @@ TEST_F(ZuCatCollectionsTest, RemembersTheSelection) {
   EXPECT_EQ(dataOf(selectedPhotosCountP(library())), 2);
   outcomeOf(intersectSelectionWithSourceP(library(), "events"));
   EXPECT_EQ(dataOf(selectedPhotosCountP(library())), 0);
+}
+
+TEST_F(ZuCatCollectionsTest, AnOpenGridAgreesWithOneThatIsAskedAnew) {
+  std::mt19937 random(1);
+  auto anyDate = [&] { return formatText("2013-02-%02d", static_cast<int>(random() % 9 + 1)); };
+  std::vector<std::string> photos;
+  for (int i = 0; i < 20; i++) photos.push_back(addPhoto(anyDate()));
+  auto open = ZuCatCollections::globalGridCollectionInfoB(library());
+  std::vector<std::pair<Value, std::string>> shown;
+  for (int round = 0; round < 40; round++) {
+    for (size_t i = random() % 4; i > 0; i--) {
+      const std::string& photo = photos[random() % photos.size()];
+      switch (random() % 4) {
+        case 0:
+          photos.push_back(addPhoto(anyDate()));
+          break;
+        case 1:
+          write("asset", photo, {{"_deleted", true}});
+          break;
+        case 2:
+          write("asset", photo, {{"captureDate", anyDate()}});
+          break;
+        default:
+          write("asset", photo, {{"favorites", Table{{ada.id, Table{{"rating", 1}}}}}});
+      }
+    }
+    world.runFor(3);
+    const Value now = open->valueNow();
+    const Value anew = dataOf(ZuCatCollections::globalGridCollectionInfoP(library()));
+    ASSERT_EQ(onOneLine(now), onOneLine(anew)) << round;
+    shown.emplace_back(now, onOneLine(now));
+  }
+  for (auto& [value, text] : shown) EXPECT_EQ(onOneLine(value), text);
+  open->close();
 }
 
 TEST(ZuCatHelperFnsTest, NamesFilesSafely) {

@@ -145,6 +145,38 @@ void TableStorage::append(Value value) {
   measureList(place);
 }
 
+void TableStorage::splice(std::span<const Splice> changes) {
+  if (changes.empty()) return;
+  size_t added = 0;
+  bool addsNodes = false;
+  for (const Splice& change : changes) {
+    added += change.added.size();
+    addsNodes = addsNodes || std::ranges::any_of(change.added, Table::isOrHoldsNode);
+  }
+  // A list without nodes needn't be searched again.
+  knowsOfNodes_ = knowsOfNodes_ && !holdsNodes_;
+  holdsNodes_ = addsNodes;
+  makeRoom(places_, places_.size + added);
+  // A value may be moved by its bytes.
+  auto move = [](Value* to, const Value* from, size_t count) {
+    if (count > 0) std::memmove(static_cast<void*>(to), from, count * sizeof(Value));
+    return to + count;
+  };
+  // First the values behind the first place leave a gap. Then each goes where it belongs.
+  size_t old = changes.front().first;
+  Value* to = places_.first + old;
+  Value* const behindGap = places_.first + added;
+  move(to + added, to, places_.size - old);
+  for (const Splice& change : changes) {
+    to = move(to, behindGap + old, change.first - old);
+    old = change.first + change.removed;
+    std::destroy(behindGap + change.first, behindGap + old);
+    to = std::uninitialized_copy(change.added.begin(), change.added.end(), to);
+  }
+  to = move(to, behindGap + old, places_.size - old);
+  length_ = places_.size = toSize(static_cast<size_t>(to - places_.first));
+}
+
 void TableStorage::measureList(size_t changed) noexcept {
   while (places_.size > 0 && places_.end()[-1].isAbsent()) {
     --places_.size;

@@ -19,6 +19,13 @@
 
 namespace talvo {
 
+/// A change of a list: values that go, and others that come in their place.
+struct Splice {
+  size_t first;  // counted from 0, in the list as it was
+  size_t removed;
+  Args added;
+};
+
 /// What a table holds. Most tables are small records or lists made in one go: then all of it is one
 /// piece of memory.
 class TableStorage final : public Counted {
@@ -65,6 +72,7 @@ class TableStorage final : public Counted {
   void set(Value key, Value value);
   void replace(Value& old, Value value) noexcept;
   void append(Value value);
+  void splice(std::span<const Splice> changes);
   void addEntry(Value key, Value value, bool isLast);
   void order();
   void tookList(size_t size) noexcept;
@@ -126,6 +134,9 @@ class Table {
   void set(Value key, Value value);
   /// Puts the value under length() + 1.
   void append(Value value) { set(length() + 1, std::move(value)); }
+  /// Carries out changes of a list, given in their order. However many they are, that only moves
+  /// the other values. None that comes may be absent.
+  void splice(std::span<const Splice> changes) { storage_->splice(changes); }
   /// Makes room for a list of so many values and for so many other keys.
   void reserve(size_t length, size_t others = 0);
 

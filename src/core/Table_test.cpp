@@ -7,6 +7,7 @@
 #include <random>
 
 #include "core/Error.h"
+#include "core/Format.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -112,6 +113,36 @@ TEST_F(TableTest, TakesValuesFromWhereTheyAre) {
   }
   std::vector<Value> values{"a", {}, "c"};
   EXPECT_EQ(keysOf(Table::takeList(values)), "1 3 ");
+}
+
+TEST_F(TableTest, ChangesAListInManyPlacesAtOnce) {
+  std::mt19937 random(1);
+  auto upTo = [&](size_t most) { return random() % (most + 1); };
+  std::vector<Value> expected;
+  Table list;
+  for (int round = 0; round < 300; round++) {
+    std::vector<Value> added, next;
+    for (size_t i = 0; i < 50; i++)
+      added.emplace_back(formatText("text %d of round %d", static_cast<int>(i), round));
+    std::vector<Splice> changes;
+    size_t old = 0, used = 0;
+    for (size_t i = upTo(4); i > 0; i--) {
+      const size_t first = old + upTo(expected.size() - old);
+      const size_t removed = upTo(std::min<size_t>(expected.size() - first, 12));
+      changes.push_back({first, removed, {&added[used], upTo(10)}});
+      next.insert(next.end(), expected.begin() + old, expected.begin() + first);
+      next.insert(next.end(), changes.back().added.begin(), changes.back().added.end());
+      old = first + removed;
+      used += changes.back().added.size();
+    }
+    next.insert(next.end(), expected.begin() + old, expected.end());
+    expected = next;
+    list.splice(changes);
+    ASSERT_EQ(list.length(), list.count());
+    ASSERT_TRUE(std::ranges::equal(list.items(), expected)) << round;
+  }
+  list.append("behind them");
+  EXPECT_EQ(list[expected.size() + 1], Value("behind them"));
 }
 
 /// The same operations on a table and on a simple model, of which every answer must agree.

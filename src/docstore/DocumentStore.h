@@ -65,8 +65,8 @@ class DocumentStore : public Closeable {
   /// Edits the document `docId`, or all of `docIds`, by an `overlay`. Raises an Error for arguments
   /// that make no sense.
   virtual Running<void> applyOverlayToDocumentP(const Table& args) = 0;
-  /// Carries out a list of up to 100 such edits, all or none; a hundred at once take a fraction of
-  /// the time.
+  /// Carries out a list of up to 1000 such edits, all or none; together they take a fraction of the
+  /// time.
   virtual Running<void> applyOverlaysP(const Table& edits) = 0;
   /// Ends a conflict with "local" or "server", if the document still has that number.
   virtual Promise<void> resolveConflictP(std::string_view docType, std::string_view docId,

@@ -121,6 +121,8 @@ class Rows {
   size_t size() const noexcept { return storage_->size_; }
   bool empty() const noexcept { return size() == 0; }
   Row operator[](size_t row) const noexcept;
+  /// A row that is there, as it is packed: the same for equal rows of one query.
+  std::string_view bytes(size_t row) const noexcept;
   Iterator<Row> begin() const noexcept;
   Iterator<Row> end() const noexcept;
   /// The rows as tuples of these types (see Row::as), which stand for the first columns. Raises an
@@ -177,6 +179,16 @@ inline Row Rows::operator[](size_t row) const noexcept {
   if (row >= size()) return {storage_, nullptr};
   auto start = Row::load<uint32_t>(storage_->starts_ + row * sizeof(uint32_t));
   return {storage_, storage_->block_.view().data() + start};
+}
+
+inline std::string_view Rows::bytes(size_t row) const noexcept {
+  const char* block = storage_->block_.view().data();
+  auto startOf = [&](size_t index) {
+    return index < size()
+               ? block + Row::load<uint32_t>(storage_->starts_ + index * sizeof(uint32_t))
+               : storage_->starts_;
+  };
+  return {startOf(row), startOf(row + 1)};
 }
 
 template <class T>

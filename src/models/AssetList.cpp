@@ -11,7 +11,9 @@ bool haveSameLayout(const Value& a, const Value& b) {
   if (a.table().length() != b.table().length()) return false;
   auto other = b.table().items().begin();
   for (const Value& photo : a.table().items()) {
-    const Table before = photo.table(), after = (*other++).table();
+    const Value& now = *other++;
+    if (photo == now) continue;
+    const Table before = photo.table(), after = now.table();
     if (before["id"] != after["id"] || before["aspectRatio"] != after["aspectRatio"]) return false;
   }
   return true;

@@ -178,7 +178,7 @@ void ZuDocStoreImp::applyOverlay(const Table& args) {
 }
 
 void ZuDocStoreImp::applyOverlays(const Table& edits) {
-  constexpr size_t kMost = 100;
+  constexpr size_t kMost = 1000;
   if (edits.length() != edits.count() || edits.length() > kMost)
     throw Error(
         formatText("ZuDocStoreImp:applyOverlays: edits must be a list of at most %d", kMost));

@@ -45,7 +45,7 @@ class ZuDocStoreImp final : public Closeable {
   /// "_localOnly/preview/md5", value = "0f3a..."}, it leaves documents alone in which that field
   /// has another value by now.
   void applyOverlay(const Table& args);
-  /// The same for a list of up to 100 such edits, all or none.
+  /// The same for a list of up to 1000 such edits, all or none.
   void applyOverlays(const Table& edits);
   /// Keeps what the service has now. When it had the same before, only edits end that say the same,
   /// too. With `clearsLocalOverlay` the local edits are given up.
