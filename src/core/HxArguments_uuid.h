@@ -4,6 +4,8 @@
 // know them as "uuid", callbacks as a parameter of type Uuid:
 //
 //   promise->mapDataP([](Uuid album, Table document) { ... });
+//
+// A table takes one as text: {"docId", album.text()}.
 
 #include <array>
 #include <compare>

@@ -8,7 +8,7 @@
 // for it.
 //
 //   registry.add("HxEchoWorker", [](Module& module) {
-//     HxRequestDispatcher::registerHandler("echo", ...);
+//     HxRequestDispatcher::onMessage(echo, ...);
 //     module.functions.emplace("initMessageProcessor", Function(begin));
 //   });
 

@@ -11,7 +11,8 @@
 // `co_await` gives a promise's data, several as a tuple. With any other outcome the function ends,
 // and its promise has that outcome; so `co_await Outcome::error("...")` ends one that gives
 // nothing. `co_await settled(promise)` gives errors too, so only a cancel ends it. What it throws
-// is an error outcome.
+// is an error outcome. `co_return` takes data, an outcome, or another promise, as which it then
+// ends: the way to pass on several values.
 //
 // It runs at once up to the first promise that has no outcome yet, and from there on only while
 // somebody wants its own promise, like every callback of a promise. When that promise is dropped,
@@ -19,8 +20,7 @@
 // `Running<T>`, which goes on whoever keeps it.
 //
 // Its parameters live as long as it does: objects, its own among them, are kept; all else has to be
-// a value, or a pointer to a constant. So a lambda that captures something can't be a coroutine; it
-// may call one.
+// a value, or a pointer to a constant. So a lambda can't be a coroutine; it may call one.
 //
 // What is easily overlooked:
 // - Promises are lazy: two that are made first and then awaited run one after the other. `allP`
@@ -165,8 +165,11 @@ constexpr bool livesOn() {
   using Pointee = std::remove_pointer_t<P>;
   if constexpr (std::is_reference_v<P>) {
     using Value = std::remove_cvref_t<P>;
+    // Nobody knows yet what a lambda captures whose body is being read.
+    if constexpr (!requires { sizeof(Value); }) return false;
     // A module's state outlives all promises of its thread.
-    return kIsObject<P> || std::derived_from<Value, ModuleState> || std::is_empty_v<Value>;
+    else
+      return kIsObject<P> || std::derived_from<Value, ModuleState> || std::is_empty_v<Value>;
   } else if constexpr (std::is_pointer_v<P>) {
     return std::is_function_v<Pointee> || (std::is_const_v<Pointee> && !kIsObject<Pointee>);
   } else {
@@ -270,8 +273,8 @@ struct std::coroutine_traits<talvo::Promise<T...>, P...> {
   static_assert(
       (talvo::detail::LivesOn<P> && ...),
       "A coroutine's parameters have to live as long as it does. Take a std::string for a "
-      "std::string_view, a Ref<T> for a T*, and a value for a reference; a lambda that "
-      "captures something has to call a coroutine instead of being one.");
+      "std::string_view, a Ref<T> for a T*, and a value for a reference; a lambda has to "
+      "call a coroutine instead of being one.");
   using promise_type =
       talvo::detail::Coroutine<(size_t(talvo::detail::kIsObject<P>) + ... + 0), T...>;
 };
