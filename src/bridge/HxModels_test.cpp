@@ -1,6 +1,7 @@
 #include "bridge/HxModels.h"
 
 #include "bridge/DwUtils.h"
+#include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
 #include "reactive/HxTimer_promises.h"
 #include "testing/Simulated.h"
@@ -93,6 +94,19 @@ TEST_F(HxModelsTest, ShowsAValueAndTakesEvents) {
   model->close();
   EXPECT_THAT(seen(), ElementsAre());
   EXPECT_THAT(closed, ElementsAre("word"));
+}
+
+TEST_F(HxModelsTest, KeepsWhatIsShownAndSentOutOfLogs) {
+  device.process().shared<LogDefaults>().level = Log::Level::DEBUG;
+  auto models = make<HxModels>(make<HxWorkerThread>("Models"));
+  auto word = models->openModel("TestModels.wordModel", {"S3CRET"});
+  Behavior value = watch(word->openModel("upper")->valueB());
+  word->postEvent("say", {"S3CRET too"});
+  EXPECT_THAT(seen(), ElementsAre("nil", "S3CRET", "S3CRET TOO"));
+  std::string log;
+  for (const std::string& line : device.printed()) log += line + "\n";
+  EXPECT_THAT(log, HasSubstr("HxModels_receiveEvent"));
+  EXPECT_THAT(log, testing::Not(HasSubstr("S3CRET")));
 }
 
 TEST_F(HxModelsTest, OpensSubModels) {
@@ -228,6 +242,7 @@ TEST_F(HxModelsTest, ExtendsModels) {
   ModelSource promised = extended.model->models.at("changePromise")(Value("change"));
   EXPECT_EQ(promised.promise->outcome()[0], Value("You did not just say Promises change promises"));
 
+  EXPECT_THROW(DwUtils::extendModel(Ref<HxModel>(), {}), Error);
   DwUtils::Makers makers;
   EXPECT_THROW(DwUtils::aggregateModels(makers, {&base->models, &extended.model->models}), Error);
   extended.model->close();

@@ -124,20 +124,25 @@ struct CatalogDocuments : DocumentStore::Opened {
   }
 };
 
-/// What a sync has brought is newer.
-Promise<void> keepInNewCatalogP(std::string id, Table catalog) {
+/// What a sync has brought is newer. With the slot store none brings this document.
+Promise<void> keepInCatalogP(ZuUser& user, std::string id, Table catalog) {
   const CatalogDocuments documents(id);
   const auto [known, overlay] = co_await documents.store->docValueOnceP(Document::kCatalog, id);
-  if (derefOpt(known, "owner", "id").isAbsent())
-    co_await documents.store->setServerValueP(Document::kCatalog, id, catalog);
+  if (!documents.slots && !derefOpt(known, "owner", "id").isAbsent()) co_return;
+  if (documents.slots) {
+    const Outcome users = co_await settled(ZuCatalogList::catalogUsersP(user, id));
+    catalog = catalog.copy();
+    catalog.set("catalogUsers", users.isData() ? users[0] : derefOpt(known, "catalogUsers"));
+  }
+  co_await documents.store->setServerValueP(Document::kCatalog, id, catalog);
 }
 
-/// Keeps what the service says of a catalog: with the user, and in the catalog itself as long as
-/// that has never synced.
+/// Keeps what the service says of a catalog: with the user, and in the catalog itself where that
+/// has nothing newer.
 Promise<void> keepP(ZuUser& user, std::string id, Table catalog) {
   const auto [known, overlay] = co_await user.documents().docValueOnceP(Document::kCatalog, id);
   if (deepEquals(contentOf(known), catalog)) co_return;
-  (void)co_await settled(keepInNewCatalogP(id, catalog));
+  (void)co_await settled(keepInCatalogP(user, id, catalog));
   co_await user.documents().setServerValueP(Document::kCatalog, id, catalog);
 }
 
@@ -220,12 +225,23 @@ Promise<std::string, bool> createP(ZuUser& user, std::string id, Table catalog, 
   co_return {id, invitation.isData()};
 }
 
+Running<void> deleteLocalP(Ref<Catalog> catalog) {
+  const Outcome outcome = co_await settled(ZuCatCatalog::deleteLocalCatalogAndAssetsP(*catalog));
+  catalog->close();
+  co_await outcome;
+}
+
 Promise<void> deleteP(ZuUser& user, std::string id) {
+  // Who has signed out when the service answers can't open it any more.
+  const Ref<Catalog> catalog = Catalog::openDirectly(id, Ref(&user));
   const ServiceAnswer answer =
       co_await settled(user.getP(catalogUrl(id), {.requestMethod = "DELETE"}));
-  if (!answer.isData() || answer.httpStatus != 204) co_await Outcome::error(answer.reason());
+  if (!answer.isData() || answer.httpStatus != 204) {
+    catalog->close();
+    co_await Outcome::error(answer.reason());
+  }
+  deleteLocalP(catalog);
   ZuCatalogList::requestCatalogReload(user);
-  ZuCatalogList::deleteLocalCatalogAndAssetsP(user, id);
 }
 
 Promise<void> acceptInviteP(ZuUser& user, std::string id) {
@@ -312,10 +328,7 @@ Running<void> ZuCatalogList::deleteCatalogP(ZuUser& user, std::string_view catal
   return deleteP(user, std::string(Uuid(catalogId)));
 }
 Running<void> ZuCatalogList::deleteLocalCatalogAndAssetsP(ZuUser& user, std::string catalogId) {
-  const Ref<Catalog> catalog = Catalog::openDirectly(catalogId, Ref(&user));
-  const Outcome outcome = co_await settled(ZuCatCatalog::deleteLocalCatalogAndAssetsP(*catalog));
-  catalog->close();
-  co_await outcome;
+  co_await deleteLocalP(Catalog::openDirectly(catalogId, Ref(&user)));
 }
 Running<void> ZuCatalogList::acceptCatalogInviteP(ZuUser& user, std::string_view catalogId) {
   return acceptInviteP(user, std::string(Uuid(catalogId)));

@@ -65,6 +65,7 @@ class ImportWorker final : public ModuleState {
     untried_.clear();
     for (const Handler& handler : std::exchange(handlers_, {})) handler->close();
     listeners_.clear();
+    shownProgress_.reset();
     stats_ = {};
   }
 
@@ -191,6 +192,7 @@ class ImportWorker final : public ModuleState {
     listeners_.push_back(LkReactive::sourceE());
     return listeners_.back();
   }
+  Behavior<Value> progressB() const { return (*shownProgress_)->relayB(); }
 
   LkImportStats& stats() noexcept { return stats_; }
   bool isWorthLogging(const std::string& name, double elapsed) {
@@ -274,6 +276,12 @@ class ImportWorker final : public ModuleState {
     std::erase_if(listeners_, [](const SourceEvent& listener) { return listener->isDone(); });
     for (const SourceEvent& listener : std::vector(listeners_))
       listener->post({status, path.empty() ? Value() : Value(path), record});
+    const std::string_view what = status;
+    if (what == "importStarted" || what.ends_with("QueueEntries")) {
+      shownProgress_->set(progress());
+    } else if (handlers_.empty() && (what == "complete" || what == "canceled")) {
+      shownProgress_->set({});
+    }
   }
 
   /// Between two items messages are handled: pauses, cancels, new requests.
@@ -368,6 +376,7 @@ class ImportWorker final : public ModuleState {
   std::deque<Untried> untried_;
   std::vector<Handler> handlers_;
   std::vector<SourceEvent> listeners_;
+  std::optional<Variable<Value>> shownProgress_ = Variable<Value>();
   LkImportStats stats_;
   std::map<std::string, double> logged_;
   uint64_t sequence_ = 0;
@@ -455,6 +464,7 @@ void start() {
     worker.cancel(catalog, ImportWorker::Which::automatic);
   });
   onMessage(getStatusCallback, [&worker] { return worker.listen(); });
+  onMessage(progressB, [&worker] { return worker.progressB(); });
   onMessage(dumpImportStats, [&worker] { worker.stats().dump(); });
   onMessage(shouldPrintImportMetricsP,
             [&worker](Text name, double elapsed) { return worker.isWorthLogging(name, elapsed); });

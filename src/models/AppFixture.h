@@ -13,6 +13,7 @@
 #include "bridge/PendingErrors.h"
 #include "core/PlainValues.h"
 #include "images/ImagesModules.h"
+#include "images/Jpeg.h"
 #include "images/PicturesFixture.h"
 #include "import/ImportMessages.h"
 #include "import/ImportModules.h"
@@ -34,6 +35,22 @@ struct AppFixture : SyncFixture {
   }
 
   class App;
+
+  /// What the picture editor sends.
+  static Table edited(Size size) {
+    auto picture = [&](int part) {
+      return LkData::make(
+          Jpeg::encode(pictures::flag({size.width / part, size.height / part}), 80));
+    };
+    return {{"xmpBase", ""},
+            {"xmpLook", "dark"},
+            {"userOrientation", 1},
+            {"preview", picture(1)},
+            {"thumbnail", picture(4)},
+            {"highDpiThumbnail", picture(2)},
+            {"croppedWidth", size.width},
+            {"croppedHeight", size.height}};
+  }
 
   /// "{image = picture 160 × 120, photoCount = 3, }"
   static std::string onOneLine(const Value& value) {

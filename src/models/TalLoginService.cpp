@@ -6,6 +6,7 @@
 #include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatalogList.h"
 #include "documents/UserFields.h"
+#include "models/AskAgain.h"
 #include "models/TalZuAccountService.h"
 #include "net/HxURI.h"
 #include "reactive/LkReactivePromiseBridge.h"
@@ -32,11 +33,13 @@ struct State final : ModuleState {
     service = userWatch = nullptr;
     authUrl = nullptr;
     process = nullptr;
+    view = nullptr;
     wanted.clear();
   }
   AnyBehavior service;
   Promise<std::string, std::string> authUrl;  // asked once, unless that fails
   Ref<HxLoginProcess> process;                // the sign-in that goes on
+  View view;                                  // of the last one
   AnyBehavior userWatch;
   ActionSlot wanted;  // what follows a sign-in
   Log& log = LkLogging::log("TalLoginService");
@@ -159,6 +162,7 @@ Running<void> followValidityP(View view) {
 }  // namespace
 
 void TalLoginService::initLogin(const View& view, const std::optional<std::string>& provider) {
+  State::current().view = view;
   followUserP(view, provider);
 }
 
@@ -189,16 +193,36 @@ Ref<HxModel> TalLoginService::model() {
     return authUrlP()->mapDataP(
         [urlOf](std::string, std::string base) { return urlOf(base, IdentityUrls::kRedirect); });
   };
-  auto urlB = [&](auto urlOf) { return LkReactivePromiseBridge::promiseToBehavior(urlP(urlOf)); };
+  const AnyBehavior base = askAgainB(
+      [] { return authUrlP()->mapDataP([](std::string, std::string base) { return base; }); });
+  auto urlB = [&](std::string (*urlOf)(std::string_view base, std::string_view redirect)) {
+    return base->mapB([urlOf](const Value& known) {
+      return known.isText() ? Value(urlOf(known.text(), IdentityUrls::kRedirect)) : Value();
+    });
+  };
   auto model = make<HxModel>(
       LkReactive::tableB(Table{{"facebook", urlB(IdentityUrls::facebookUrl)},
                                {"google", urlB(IdentityUrls::googleUrl)},
                                {"zorvaId", IdentityUrls::kOwnPage},
                                {"createAccount", urlB(IdentityUrls::createAccountUrl)}}));
+  (*model).addCloseAction([base] { base->close(); });
   model->onOpen("facebookUrl", "where sign-in with Facebook begins",
                 [urlP] { return AnyPromise(urlP(IdentityUrls::facebookUrl)); });
   model->onOpen("googleUrl", "where sign-in with Google begins",
                 [urlP] { return AnyPromise(urlP(IdentityUrls::googleUrl)); });
+
+  model->onEvent("initLogin(provider)", "shows the login view's first page",
+                 [](std::optional<std::string> provider) {
+                   if (const View view = State::current().view) initLogin(view, provider);
+                 });
+  model->onEvent("webViewDidStartLoad(url)", "the login view is about to load an address",
+                 [](std::string_view url) {
+                   if (const View view = State::current().view) webViewDidStartLoad(view, url);
+                 });
+  model->onEvent("webViewDidFinishLoad", "the login view has loaded a page", [] {
+    if (const View view = State::current().view) webViewDidFinishLoad(view);
+  });
+  model->onEvent("loginClosing", "the login view closes", loginClosing);
   return model;
 }
 

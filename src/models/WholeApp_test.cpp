@@ -1,11 +1,11 @@
 // What people do on several devices, through the screens alone.
 
-#include "images/Jpeg.h"
 #include "models/AppFixture.h"
 #include "models/TalLibraryInfo.h"
 #include "models/TalLocalNotifications.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
+#include "testing/ErrorOf.h"
 
 namespace talvo {
 namespace {
@@ -15,22 +15,6 @@ using testing::Not;
 
 struct WholeAppTest : AppFixture {
   App phone{*this, "phone", ann}, laptop{*this, "laptop", ann};
-
-  /// What the picture editor sends.
-  static Table edited(Size size) {
-    auto picture = [&](int part) {
-      return LkData::make(
-          Jpeg::encode(pictures::flag({size.width / part, size.height / part}), 80));
-    };
-    return {{"xmpBase", ""},
-            {"xmpLook", "dark"},
-            {"userOrientation", 1},
-            {"preview", picture(1)},
-            {"thumbnail", picture(4)},
-            {"highDpiThumbnail", picture(2)},
-            {"croppedWidth", size.width},
-            {"croppedHeight", size.height}};
-  }
 };
 
 TEST_F(WholeAppTest, KeepsAnEditThoughTheDiskIsFullAndTheCacheCleared) {
@@ -49,6 +33,10 @@ TEST_F(WholeAppTest, KeepsAnEditThoughTheDiskIsFullAndTheCacheCleared) {
   settle();
   EXPECT_TRUE(isThere()) << path;
 
+  Table unreadable = edited({400, 800});
+  unreadable.set("xmpLook", 7);
+  EXPECT_EQ(errorOf([&] { editor.send("apply", {unreadable}); }),
+            "ZuDevelopSession:saveAndCloseP: develop look settings should be a string");
   phone.device.process->disk().faults.room = 0;
   editor.send("apply", {edited({400, 800})});
   EXPECT_THAT(phone.errors.text(), HasSubstr("make sure that this device has enough free space"));
