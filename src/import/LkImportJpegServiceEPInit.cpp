@@ -8,9 +8,11 @@
 #include "core/HxIdle.h"
 #include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
+#include "images/LkImageImportUtils.h"
 #include "images/LkImportUtils.h"
 #include "import/ImportMessages.h"
-#include "import/ImportPipeline.h"
+#include "import/ImportReader.h"
+#include "import/ImportSteps.h"
 #include "import/LkImportHandler.h"
 #include "import/ZuCatImport.h"
 #include "media/LkAssetsLibraryImportService.h"
@@ -63,7 +65,10 @@ class ImportWorker final : public ModuleState {
   void letGo() override {
     waiting_.clear();
     untried_.clear();
-    for (const Handler& handler : std::exchange(handlers_, {})) handler->close();
+    for (const Handler& handler : std::exchange(handlers_, {})) {
+      handler->close();
+      handler->catalog().close();
+    }
     listeners_.clear();
     shownProgress_.reset();
     stats_ = {};
@@ -210,6 +215,11 @@ class ImportWorker final : public ModuleState {
   struct Entry {
     Handler handler;
     ImportItem item;
+    Promise<Table> reading = {};
+
+    void read() {
+      if (!reading) reading = ImportReader::readP(item)->runUntilDoneP();
+    }
   };
   struct Untried {
     const char* status;
@@ -304,16 +314,18 @@ class ImportWorker final : public ModuleState {
     if (handlers_.empty()) complete();
   }
 
-  void import(const Entry& entry) {
+  void import(Entry entry) {
     isImporting_ = true;
-    AnyPromise importing;
-    try {
-      importing =
-          ImportPipeline::importItemP(entry.handler->catalog(), entry.item, entry.handler->run());
-    } catch (const Error& error) {
-      importing = LkPromises::resolvedPromiseP(Outcome::error(error.message()));
-    }
-    importing
+    entry.handler->beginOne();
+    entry.read();
+    // The next one is read meanwhile. (Of a film, the photo library makes a copy, which would stay
+    // if the import were canceled.)
+    if (!waiting_.empty())
+      if (Entry& next = waiting_.begin()->second;
+          !LkImageImportUtils::isVideoFilePath(next.item.assetUrl))
+        next.read();
+    ImportSteps::importItemP(entry.handler->catalog(), entry.item, entry.reading,
+                             entry.handler->run())
         ->observeP([=, this](const Outcome& outcome) {
           const double start = LkDate::timeNowForAnimation();
           report(entry, outcome);

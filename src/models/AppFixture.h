@@ -3,9 +3,10 @@
 // What the tests of the whole app share: people with their devices, on which the screens of a
 // library are open, and the cloud service between them, with nothing faked.
 //
-//   struct AppTest : AppFixture {};
+//   struct AppTest : AppFixture {
+//     App phone{*this, "phone", ann}, laptop{*this, "laptop", ann};  // close after the test
+//   };
 //   TEST_F(AppTest, ...) {
-//     App phone(*this, "phone", ann), laptop(*this, "laptop", ann);
 //     const std::string photo = phone.import(160);
 //     phone.library.open("loupe", {photo}).send("setCaption", {"Fjord"});
 //     laptop.library.open("loupe", {photo}).shows("Fjord");

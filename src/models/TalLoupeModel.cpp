@@ -188,11 +188,13 @@ void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& asse
                [=] { return TalDevelopModel::make(catalog, assetId, albumId); });
   model.onOpen("duplicateAsset", "copies it",
                [=] { return duplicateP(catalog, assetId, albumId); });
-  model.onOpen("saveToCameraRoll(folder)", "saves it as it is shown, as a file",
+  model.onOpen("saveToCameraRoll(folder)",
+               "saves it as it is shown, among your pictures or in the folder",
                [=](std::optional<std::string> folder) {
                  return saveP(catalog, assetId, folder, Kind::photo, Kind::saveEditedPhotos);
                });
-  model.onOpen("saveOriginalToCameraRoll(folder)", "saves it as it was taken, as a file",
+  model.onOpen("saveOriginalToCameraRoll(folder)",
+               "saves it as it was taken, among your pictures or in the folder",
                [=](std::optional<std::string> folder) {
                  return saveP(catalog, assetId, folder, Kind::original, Kind::saveOriginals);
                });
