@@ -224,6 +224,19 @@ TEST_F(ImportTest, GivesAPhotoItsLostOriginalBack) {
   expectWholePhotos();
 }
 
+TEST_F(ImportTest, APhotoThatHasLostItsFileDoesntGetThatOfAnother) {
+  put("photo.png", picture(41));
+  importCard();
+  const std::string id = rowsOf("SELECT docId FROM importSource");
+  const Table photo = dataOf(ZuCatPhotoInfo::photoInfoP(library(), id)).table();
+  const std::string path(*AssetFields::originalFilePath.in(photo));
+  EXPECT_TRUE(LkFileUtils::remove(path).isData());
+  put("photo.png", picture(42));
+  importCard();
+  EXPECT_EQ(posts.back(), "complete 1 0 0 1");
+  EXPECT_FALSE(LkFileUtils::exists(path));
+}
+
 TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
   auto phone = std::make_shared<HxPlatformInfo>();
   phone->isPhone = true;

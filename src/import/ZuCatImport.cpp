@@ -179,6 +179,10 @@ Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   const Running<void> renditions = storeRenditionsP(catalog, info, photo);
   if (!isLarge) co_await writeFiles(catalog, photo, info, files);
   co_await renditions;
+  const std::string path =
+      co_await PhotoFiles::ownPathP(catalog, std::string(*originalFilePath.in(info)));
+  originalFilePath.set(info, path);
+  if (!photo.isOnlyCopy) files.paths.back() = path;
 
   const std::string id = LkIdGenerator::uuidInLowercaseHex();
   // One write: what automatic import isn't offered again is in the catalog.

@@ -1,5 +1,8 @@
 #include "media/ForADay.h"
 
+#include <cmath>
+#include <ranges>
+
 #include "util/LkDate.h"
 #include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
@@ -9,12 +12,17 @@ namespace talvo {
 
 Outcome folderForADay(const char* name) {
   constexpr double kDay = 24 * 60 * 60;
-  const std::string folder = LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), name);
+  // Copies keep the dates of their files, so each day has a folder of its own.
+  const auto today = static_cast<int64_t>(std::floor(LkDate::timeNow() / kDay));
+  const std::string all = LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), name);
+  auto folderOf = [&](int64_t day) { return LkPathUtils::child(all, std::to_string(day)); };
+  const std::string folder = folderOf(today), yesterdays = folderOf(today - 1);
   if (Outcome made = LkFileUtils::mkdir(folder); !made.isData()) return made;
-  for (LkDirectoryEnumerator files(folder); auto path = files.nextFile();)
-    if (auto file = LkFileUtils::fileAttributesAtPath(*path);
-        file && file->fileModificationDate < LkDate::timeNow() - kDay)
-      (void)LkFileUtils::remove(*path);
+  std::vector<std::string> old;
+  for (LkDirectoryEnumerator files(all); auto path = files.next();)
+    if (!path->starts_with(folder) && !path->starts_with(yesterdays)) old.push_back(*path);
+  // What lies in a folder goes before it.
+  for (const std::string& path : std::views::reverse(old)) (void)LkFileUtils::remove(path);
   return Outcome::data(folder);
 }
 

@@ -1,8 +1,8 @@
 #include "media/ForADay.h"
 
 #include "testing/Simulated.h"
-#include "util/LkDate.h"
 #include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
 
 namespace talvo {
 namespace {
@@ -10,18 +10,22 @@ namespace {
 struct ForADayTest : sim::Simulated {};
 
 TEST_F(ForADayTest, WhatNobodyCameForIsRemoved) {
-  auto putAt = [](const char* name, double hoursAgo) {
+  auto put = [](const char* name) {
     const std::string path = folderForADay("Shared")[0].toText() + "/" + name;
-    const std::string time = LkDate::formatDateTimeAsLocal(LkDate::timeNow() - hoursAgo * 3600);
     EXPECT_TRUE(LkFileUtils::replaceFile(path, "film").isData());
+    // It may be a copy of an old one.
     EXPECT_TRUE(
-        LkFileUtils::setFileAttributesAtPath(path, {.fileModificationDate = time}).isData());
+        LkFileUtils::setFileAttributesAtPath(path, {.fileModificationDate = "2003-03-08T00:30:00"})
+            .isData());
     return path;
   };
-  const std::string late = putAt("late.mov", 23), old = putAt("old.mov", 25);
+  const std::string old = put("old.mov");
+  world.runFor(25 * 3600);
+  const std::string late = put("late.mov");
+  world.runFor(23 * 3600);
   ASSERT_TRUE(folderForADay("Shared").isData());
   EXPECT_TRUE(LkFileUtils::exists(late));
-  EXPECT_FALSE(LkFileUtils::exists(old));
+  EXPECT_FALSE(LkFileUtils::exists(LkPathUtils::parent(old)));
 }
 
 }  // namespace

@@ -36,7 +36,9 @@ const OriginalKind* originalKind(std::string_view renditionName) {
 }
 
 std::string victimsSql(bool purgesAll) {
-  std::string sql = "SELECT docId, renditionName, md5, size FROM cacheReferences WHERE hasUploaded";
+  std::string sql =
+      "SELECT docId, renditionName, md5, size FROM cacheReferences WHERE hasUploaded"
+      " AND docId NOT IN ( SELECT docId FROM TEMP_ids )";
   sql += keepsOriginals() ? " AND renditionName == 'preview'"
                           : " AND renditionName NOT IN ( 'thumbnail', 'thumbnail2x' )";
   if (purgesAll) return sql + " LIMIT 100";
@@ -117,6 +119,7 @@ Promise<void> HxZuPurgeAgent::purgeAllP() {
   if (!purgingAll_) {
     auto [promise, resolver] = LkPromises::promiseP();
     purgingAll_ = resolver;
+    stuck_ = Table();
     purgeAll_ = Promise<void>(promise);
     scheduleSession(kAtOnce);
   }
@@ -140,22 +143,27 @@ Promise<void> HxZuPurgeAgent::purgeForSpaceP() {
   spaceNeeded_ = static_cast<double>(HxZuPurgeSettings::purgeThreshold());
   if (!purgesAll) spaceNeeded_ -= static_cast<double>(space->free);
   if (spaceNeeded_ <= 0) co_return;
-  const Rows victims = co_await index_->queryP(victimsSql(purgesAll));
+  const Rows victims = co_await index_->queryP(victimsSql(purgesAll), {}, stuck_);
   log().info("potentialVictimsP returned with status = data victims = %s", victims.size());
-  if (victims.empty()) endPurgeAll(Outcome::data(true));
-  // One that can't be deleted doesn't keep the others.
-  Outcome latestFailure = Outcome::data(true);
+  if (victims.empty()) {
+    endPurgeAll(stuck_.empty() ? Outcome::data(true)
+                               : Outcome::error("Some files couldn't be deleted"));
+    stuck_ = Table();
+  }
+  // One that can't be deleted doesn't keep the others; when none can, something else is wrong.
+  size_t failures = 0;
   for (auto [photoId, renditionName, key, size] : victims.as<Text, Text, Text, double>()) {
-    if (spaceNeeded_ <= 0 && !purgingAll_) break;
+    if (spaceNeeded_ <= 0 && !purgingAll_) co_return;
     const Outcome purged = co_await settled(
         purgeP(std::string(photoId), std::string(renditionName), std::string(key)));
     if (purged.isData()) {
       spaceNeeded_ -= size;
-    } else {
-      latestFailure = purged;
+      continue;
     }
+    log().warn("%s of photo %s can't be purged: %s", renditionName, photoId, purged.message());
+    stuck_.append(photoId);
+    if (++failures == victims.size()) co_await purged;
   }
-  co_await latestFailure;
 }
 
 Promise<void> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionName,

@@ -62,6 +62,7 @@ class HxZuPurgeAgent final : public Closeable {
   Promise<void> purgeAll_;
   double spaceNeeded_ = 0;
   int purged_ = 0;  // in this session
+  Table stuck_;     // photos with files that couldn't be deleted, until all others had their turn
 
   // The comparison of the data cache with the documents, which takes several sessions.
   std::optional<std::string> comparedUpTo_;

@@ -76,17 +76,25 @@ TEST_F(HxZuPurgeAgentTest, DeletesWhatWasUsedLeastLatelyWhenTheDiskGetsFull) {
   EXPECT_THAT(originalsInCaches(), ElementsAre("on its way", "unsent", "used lately"));
 }
 
-TEST_F(HxZuPurgeAgentTest, MakesRoomAlsoBehindAFileThatCantBeDeleted) {
-  const std::string stuck = library().originalsFolderCaches() + "/stuck";
-  addOriginal("stuck", 1, 100);
-  EXPECT_TRUE(LkFileUtils::remove(stuck).isData());
-  EXPECT_TRUE(LkFileUtils::mkdir(stuck + "/folder").isData());
+TEST_F(HxZuPurgeAgentTest, MakesRoomAlsoBehindFilesThatCantBeDeleted) {
+  for (int i = 0; i < 12; i++) {
+    const std::string name = "stuck " + std::to_string(i);
+    const std::string stuck = library().originalsFolderCaches() + "/" + name;
+    addOriginal(name, 1, 100);
+    EXPECT_TRUE(LkFileUtils::remove(stuck).isData());
+    EXPECT_TRUE(LkFileUtils::mkdir(stuck + "/folder").isData());
+  }
   addOriginal("old", 1, 50);
   addOriginal("used lately", 2, 50);
+  const std::string sent = library().originalsFolderDocuments() + "/sent";
+  addOriginal("sent", 2, 50, sent);
   device.disk().faults = {.room = 1000 * kMebibyte};
   ZuCatCache::setPurgeEnabled(library(), true);
   world.runFor(100);
-  EXPECT_THAT(originalsInCaches(), ElementsAre("used lately"));
+  EXPECT_THAT(originalsInCaches(), ElementsAre("sent", "used lately"));
+  purgeAll();
+  world.runFor(100);
+  EXPECT_THAT(originalsInCaches(), IsEmpty());
 }
 
 TEST_F(HxZuPurgeAgentTest, TheRoomOfPreviewsGoesBackToTheDisk) {

@@ -1,5 +1,6 @@
 #include "media/RenditionFiles.h"
 
+#include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/HxZuRenditionServerUtils.h"
 #include "catalog/ZuCatHelperFns.h"
@@ -8,6 +9,7 @@
 #include "images/LkJpegDecodeServiceEPInit.h"
 #include "images/ZuReferenceDimension.h"
 #include "reactive/LkReactivePromiseBridge.h"
+#include "reactive/LkReactiveTimer.h"
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/HxZuContentTypes.h"
 #include "util/LkData.h"
@@ -105,18 +107,27 @@ AnyBehavior RenditionFiles::downloaderB(const std::string& photoId, const AssetP
           });
 }
 
-/// For a screen that goes on showing the photo: what has failed is tried again once the way to the
-/// service has changed.
+/// For a screen that goes on showing the photo: what has failed is tried again, after ever longer
+/// pauses. When the way to the service has changed the rest of a pause is left out, unless the
+/// service itself has refused.
 Promise<Ref<DataBlob>> RenditionFiles::untilDownloadedP(std::string photoId,
                                                         const AssetPicture* rendition,
                                                         Download download) {
+  constexpr double kShortestPause = 5, kLongestPause = 10 * 60;  // seconds
   const AnyBehavior& wayB = catalog_->zuHostIsReachableB();
-  while (true) {
+  for (double pause = 2 * kShortestPause;; pause = std::min(2 * pause, kLongestPause)) {
     const Value way = wayB->valueNow();
-    const Outcome jpeg = co_await settled(downloadP(photoId, *rendition, download));
+    const ServiceAnswer jpeg = co_await settled(downloadP(photoId, *rendition, download));
     if (!jpeg.isError()) co_return jpeg;
-    co_await LkReactivePromiseBridge::behaviorToPromise(
-        wayB, [way](const Value& now) { return now != way; });
+    const bool isRefused = jpeg.isLastingRefusal();
+    const auto isOverB = LkReactive::callB(
+        [=](Value now, Value isRested, Value isOver) {
+          return isOver == true || (isRested == true && now != way && !isRefused);
+        },
+        {wayB->relayB(), LkReactiveTimer::falseThenTrueB(kShortestPause),
+         LkReactiveTimer::falseThenTrueB(pause)});
+    co_await LkReactivePromiseBridge::behaviorToPromise(isOverB,
+                                                        [](const Value& isOver) { return isOver; });
   }
 }
 

@@ -71,7 +71,7 @@ Running<Value> keepP(Download download, Ref<DataBlob> bytes) {
       *bytes, PhotoFiles::pathIn(staysHere ? catalog->originalsFolderDocuments()
                                            : catalog->originalsFolderCaches(),
                                  photo));
-  const std::string path = saved.toText();
+  const std::string path = co_await PhotoFiles::ownPathP(*catalog, saved.toText(), photoId);
   if (auto created = fileCreationDate.in(photo))
     (void)LkFileUtils::setFileAttributesAtPath(path, {.fileCreationDate = std::string(*created)});
   (void)LkFileUtils::setDoNotBackUpFlag(path);

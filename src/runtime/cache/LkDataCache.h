@@ -52,7 +52,7 @@ class LkDataCache final : public Closeable {
   /// The keys that come next, as a list: from the beginning, or behind the given one. The list is
   /// empty when there are no more.
   Promise<Table> enumerateKeysP(const std::optional<std::string>& from = {});
-  /// Gives the room of removed blobs back to the disk.
+  /// Gives the room of removed blobs back to the disk, as much as it can in a second.
   Promise<void> vacuum();
   Promise<std::string> pathP();
   /// Who opens a cache at the same path from now on gets a new one, once this and all others that

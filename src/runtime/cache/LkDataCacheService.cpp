@@ -102,13 +102,17 @@ void LkDataCacheService::checkpoint() {
 }
 
 void LkDataCacheService::vacuum() {
-  mending([this] {
+  // Of a large store each step takes longer, and whoever wants to write waits.
+  constexpr double kLongest = 1;  // seconds
+  const Clock& clock = Universe::current().process().clock();
+  const double end = clock.monotonic() + kLongest;
+  mending([&] {
     auto count = database_->prepare("PRAGMA freelist_count");
     for (int64_t before = -1;;) {
       count.step();
       int64_t freePages = count.integer(0);
       count.reset();
-      if (freePages == 0 || freePages == before) return;
+      if (freePages == 0 || freePages == before || clock.monotonic() > end) return;
       before = freePages;
       database_->exec("PRAGMA incremental_vacuum( 1000 )");
       checkpoint();

@@ -34,7 +34,8 @@ class LkDataCacheService {
   bool remove(std::string_view key);
   /// Moves what was written lately to its place, and gives back the room that it took.
   void checkpoint();
-  /// Gives the room of removed blobs back to the disk, in steps that need little room themselves.
+  /// Gives the room of removed blobs back to the disk, in steps that need little room themselves;
+  /// about a second long. The next call goes on.
   void vacuum();
   const std::string& path() const noexcept { return path_; }
   /// Closes the store. Whoever closes it last also deletes its files.
