@@ -1,5 +1,8 @@
 #include "media/ZuOriginalsAgent.h"
 
+#include <algorithm>
+
+#include "accounts/ServiceAnswer.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "core/LkLogging.h"
 #include "media/AgentSlots.h"
@@ -23,6 +26,7 @@ constexpr int64_t kLongQueue = 50;
 constexpr double kCalmIndex = 10;  // seconds
 constexpr double kBeginning = 12;
 constexpr double kRetry = 30;
+constexpr double kLongestRetry = 300;
 
 Log& log() { return LkLogging::log("ZuOriginalsAgent"); }
 
@@ -143,7 +147,11 @@ void ZuOriginalsAgent::finish(const std::string& photoId, const Outcome& outcome
   log().error("downloadOriginalP failed with status %s and message %s", outcome.status(),
               outcome.message());
   noteError(photoId, outcome.message());
-  retry_ = HxTimer::Alarm(HxTimer::dueTick(kRetry), [this, photoId](HxTimer::End end) {
+  // The service may never have it, so it is asked less and less.
+  const bool isStillMissing =
+      ServiceAnswer(outcome).httpStatus == 404 && std::exchange(missing_, photoId) == photoId;
+  retryPause_ = isStillMissing ? std::min(2 * retryPause_, kLongestRetry) : kRetry;
+  retry_ = HxTimer::Alarm(HxTimer::dueTick(retryPause_), [this, photoId](HxTimer::End end) {
     if (end != HxTimer::End::due) return;
     log().info("downloadOriginalP retrying download of photo ID %s after delay", photoId);
     start(photoId);

@@ -28,6 +28,8 @@ class ZuOriginalsAgent final : public Closeable {
   const Behavior<Value> nextPhoto_;  // its id
   HxTimer::Alarm beginning_;
   HxTimer::Alarm retry_;
+  double retryPause_ = 0;
+  std::string missing_;  // the photo whose original the service didn't have last
   ActionSlot fetching_;
   std::deque<Table> recentErrors_;
 };

@@ -43,6 +43,17 @@ TEST_F(ZuOriginalsAgentTest, BringsTheOldestFirstAndLastWhatTheServiceHasNot) {
   EXPECT_EQ(requests.back(), "/lost");
 }
 
+TEST_F(ZuOriginalsAgentTest, AsksLessAndLessForWhatTheServiceHasNot) {
+  const std::string lost = addMissing("2010-01-01", "/lost");
+  files.erase("/lost");
+  start();
+  world.runFor(3600);
+  EXPECT_LE(requests.size(), 16);
+  files["/lost"] = "found";
+  world.runFor(310);
+  EXPECT_EQ(contentsOf(fieldOf(lost, "_localOnly", "originalFilePath")), "found");
+}
+
 TEST_F(ZuOriginalsAgentTest, TakesBackWhatLiesAmongTheCaches) {
   const std::string photo = addMissing("2012-01-01", "/photo"),
                     gone = addMissing("2012-01-02", "/gone");
