@@ -139,8 +139,10 @@ void SessionTokens::renew(unsigned generation, const ServiceAnswer& refusal) {
   AnyPromise renewed = renewP(tokens_->outcome()[1].toText(), identityUrlOf(refusal));
   changeTokens(Tokens(renewed->mapP(
       [this, lastGood = tokens_, mine = generation_ + 1](const Outcome& outcome) -> Resolution {
-        if (generation_ != mine) return tokens_;  // somebody has signed in or out meanwhile
-        return takeRenewed(lastGood, outcome);
+        if (generation_ == mine) return takeRenewed(lastGood, outcome);
+        // Somebody has signed in or out meanwhile.
+        if (outcome.isData()) renewedTooLate_ = LkTableUtils::derefOpt(outcome[0], "access_token");
+        return tokens_;
       })));
 }
 
@@ -179,23 +181,32 @@ std::string identityAddress(const char* path, const std::string& accessToken) {
                                   {"access_token", accessToken}});
 }
 
-}  // namespace
-
-Running<std::string> SessionTokens::signOutP() {
-  hasValidLogin_.set(true);
-  const unsigned signIns = signIns_;
-  const Outcome tokens = co_await settled(tokens_);
-  // A renewal may have taken so long that the user has signed in again meanwhile.
-  if (signIns_ != signIns) co_return "done";
-  signOutLocally();
-  if (!tokens.isData()) co_return tokens;
-  const std::string address = identityAddress("/logout", tokens[0].toText());
+/// Has the identity service end both tokens of a sign-in.
+Promise<std::string> endP(std::string accessToken) {
+  const std::string address = identityAddress("/logout", accessToken);
   const ServiceAnswer answer =
       co_await LkOAuth2Impl::sendSecretP(address, {}, {.requestMethod = "GET"});
   if (answer.httpStatus == 200) co_return "done";
   co_return Outcome::error(HxZString::fromZString(
       "$$$/IdentityManagement/LogoutError=Received unexpected response code: ^1\nResponse:^2",
       answer.httpStatus, answer.body().toText()));
+}
+
+}  // namespace
+
+Running<std::string> SessionTokens::signOutP() {
+  hasValidLogin_.set(true);
+  const unsigned signIns = signIns_;
+  const Outcome tokens = co_await settled(tokens_);
+  if (signIns_ != signIns) {
+    // A renewal took so long that the user has signed in again. Only the earlier sign-in ends.
+    const Value earlier = std::exchange(renewedTooLate_, {});
+    if (!earlier.isText()) co_return "done";
+    co_return endP(earlier.toText());
+  }
+  signOutLocally();
+  if (!tokens.isData()) co_return tokens;
+  co_return endP(tokens[0].toText());
 }
 
 SessionTokens::OtherToken SessionTokens::exchangeP() {

@@ -215,6 +215,7 @@ Running<void> ZuUserSettings::setDownloadBookmarkP(ZuUser& user, std::string cat
   log().debug("download bookmark of catalog %s: %d, done counting: %s", catalogId, count,
               doneCounting ? "YES" : "NO");
   Counts& known = user.state<State>().downloaded[catalogId];
+  const Counts before = known;
   const Table progress{{"download_progress", Table{{catalogId, count}}}};
   const bool isNewToService = doneCounting && known.onService < count;
   Table overlay;
@@ -223,7 +224,13 @@ Running<void> ZuUserSettings::setDownloadBookmarkP(ZuUser& user, std::string cat
   if (isNewToService) known.onService = count;
   known.onDevice = std::max(known.onDevice, count);
 
-  if (isNewToService) co_await settingP(user, progress);
+  if (isNewToService) {
+    const Outcome told = co_await settled(settingP(user, progress));
+    // The next call tries again, unless another one has counted on.
+    if (!told.isData() && known.onService == count) known.onService = before.onService;
+    if (!told.isData() && known.onDevice == count) known.onDevice = before.onDevice;
+    co_await told;
+  }
   if (!overlay.empty()) co_await changeP(user, overlay);
 }
 

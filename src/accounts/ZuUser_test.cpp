@@ -255,9 +255,20 @@ TEST_F(ZuUserTest, StaysSignedInThoughAnEarlierSignOutIsSlow) {
   world.runFor(2);
   Promise<std::string> signedOut = user->logoutP();
   world.runFor(2);
-  user->session().storeTokensP(account.refreshToken, account.accessToken);
-  outcomeOf(signedOut);
+  const cloud::User next = cloud.signUp("ada@example.org");
+  user->session().storeTokensP(next.refreshToken, next.accessToken);
+  EXPECT_EQ(outcomeOf(signedOut), "data, done");
   EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
+  // Nobody can use the earlier sign-in any more.
+  const HttpResponse renewed =
+      cloud.answer({.method = "POST",
+                    .url = "/identity/token",
+                    .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
+                    .body = HxURI::buildQueryString({{"grant_type", "refresh_token"},
+                                                     {"refresh_token", account.refreshToken},
+                                                     {"client_id", cloud.client().id},
+                                                     {"client_secret", cloud.client().secret}})});
+  EXPECT_EQ(renewed.status, 400);
 }
 
 TEST_F(ZuUserTest, SignsOut) {

@@ -22,6 +22,7 @@ struct ModelNumbers {
   std::atomic<uint64_t> last = 0;
 };
 
+// What screens show and send reaches no log: it may be the user's token, or a password.
 constexpr const char* kOpen = "HxModels_openModel";
 constexpr const char* kOpenSubModel = "HxModels_openSubModel";
 constexpr const char* kEvent = "HxModels_receiveEvent";
@@ -43,7 +44,7 @@ class HxModelHandle::Connection final : public Closeable {
   std::string_view className() const noexcept override { return "HxModelHandle::Connection"; }
 
   void send(const char* message, const Values& values) const {
-    worker->requestP(message, values)->runUntilDone();
+    worker->requestP(MessageName::secret(message), values)->runUntilDone();
   }
 
   const Ref<HxWorkerThread> worker;
@@ -66,7 +67,7 @@ Ref<HxModelHandle> HxModelHandle::open(const Ref<HxWorkerThread>& worker, const 
   numbered.append(values);
   // Dropping the updates only stops them. The model closes when it is told so, after all that was
   // posted before.
-  Event updates = worker->requestE(message, std::move(numbered));
+  Event updates = worker->requestE(MessageName::secret(message), std::move(numbered));
 
   auto handle = make<HxModelHandle>();
   handle->connection_ = make<Connection>(worker, parent, number);
@@ -111,7 +112,7 @@ Promise<void> HxModelHandle::checkEventP(std::string_view name, Values arguments
   checkIsOpen();
   Values values{connection_->number, name};
   values.append(arguments);
-  return Promise<void>(connection_->worker->requestP(kCheckEvent, values));
+  return Promise<void>(connection_->worker->requestP(MessageName::secret(kCheckEvent), values));
 }
 
 Ref<HxModelHandle> HxModelHandle::openModel(std::string_view selector, Values arguments) {

@@ -1,6 +1,7 @@
 #include "bridge/HxModels.h"
 
 #include "bridge/DwUtils.h"
+#include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
 #include "reactive/HxTimer_promises.h"
 #include "testing/Simulated.h"
@@ -93,6 +94,19 @@ TEST_F(HxModelsTest, ShowsAValueAndTakesEvents) {
   model->close();
   EXPECT_THAT(seen(), ElementsAre());
   EXPECT_THAT(closed, ElementsAre("word"));
+}
+
+TEST_F(HxModelsTest, KeepsWhatIsShownAndSentOutOfLogs) {
+  device.process().shared<LogDefaults>().level = Log::Level::DEBUG;
+  auto models = make<HxModels>(make<HxWorkerThread>("Models"));
+  auto word = models->openModel("TestModels.wordModel", {"S3CRET"});
+  Behavior value = watch(word->openModel("upper")->valueB());
+  word->postEvent("say", {"S3CRET too"});
+  EXPECT_THAT(seen(), ElementsAre("nil", "S3CRET", "S3CRET TOO"));
+  std::string log;
+  for (const std::string& line : device.printed()) log += line + "\n";
+  EXPECT_THAT(log, HasSubstr("HxModels_receiveEvent"));
+  EXPECT_THAT(log, testing::Not(HasSubstr("S3CRET")));
 }
 
 TEST_F(HxModelsTest, OpensSubModels) {

@@ -1,6 +1,7 @@
 #include "catalog/CatalogDocuments.h"
 
 #include "core/HxArguments_uuid.h"
+#include "reactive/Coroutine.h"
 
 namespace talvo {
 
@@ -17,6 +18,16 @@ Running<void> CatalogDocuments::editP(Catalog& catalog, std::string_view type, s
 
 Table CatalogDocuments::editOf(std::string_view type, std::string_view id, const Table& overlay) {
   return {{"docType", type}, {"docId", Uuid(id).text()}, {"overlay", overlay}};
+}
+
+Running<void> CatalogDocuments::editAllP(Catalog& catalog, Table edits) {
+  Table group;
+  for (const Value& edit : edits.items()) {
+    group.append(edit);
+    if (group.length() == kMostInOneWrite)
+      co_await catalog.docStore().applyOverlaysP(std::exchange(group, Table()));
+  }
+  if (group.length() > 0) co_await catalog.docStore().applyOverlaysP(group);
 }
 
 }  // namespace talvo

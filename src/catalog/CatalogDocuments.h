@@ -15,5 +15,9 @@ Running<void> editP(Catalog& catalog, std::string_view type, std::string_view id
                     const Table& overlay);
 /// The same edit in a list for `applyOverlaysP`.
 Table editOf(std::string_view type, std::string_view id, const Table& overlay);
+/// How many of these one write may carry out.
+inline constexpr size_t kMostInOneWrite = 100;
+/// Carries out any number of them; the first write that fails ends it.
+Running<void> editAllP(Catalog& catalog, Table edits);
 
 }  // namespace talvo::CatalogDocuments

@@ -5,6 +5,7 @@
 #include "documents/Document.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/SharedBehavior.h"
+#include "transfers/AssetPicture.h"
 
 namespace talvo {
 
@@ -66,8 +67,23 @@ std::optional<int64_t> HxZuRenditionServerUtils::currentEpoch(Catalog& catalog) 
   return epoch.isNumber() ? std::optional(static_cast<int64_t>(epoch.number())) : std::nullopt;
 }
 
+std::optional<std::string> HxZuRenditionServerUtils::zuLinkNameForRenditionName(
+    std::string_view renditionName) {
+  for (const AssetPicture* picture : AssetPicture::kRenditions)
+    if (renditionName == picture->name) return std::string("/rels/rendition_type/") + picture->type;
+  return renditionName == "master" ? std::optional("/rels/master") : std::nullopt;
+}
+
+std::optional<std::string_view> HxZuRenditionServerUtils::renditionKindForRenditionName(
+    std::string_view renditionName) {
+  if (renditionName == "thumbnail2x") return "thumbnail";
+  for (const std::string_view kind : {"thumbnail", "preview", "master"})
+    if (renditionName == kind) return kind;
+  return std::nullopt;
+}
+
 bool HxZuRenditionServerUtils::shouldTouchRendition(std::string_view renditionName) {
-  return renditionName != "thumbnail" && renditionName != "thumbnail2x";
+  return renditionKindForRenditionName(renditionName) != "thumbnail";
 }
 
 void HxZuRenditionServerUtils::touchRendition(Catalog& catalog, std::string_view assetId,

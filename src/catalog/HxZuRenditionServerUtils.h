@@ -19,6 +19,11 @@ Behavior<Value> cacheEpochB(Catalog& catalog);
 /// For the record of a file that has just come.
 std::optional<int64_t> currentEpoch(Catalog& catalog);
 
+/// Under which relation the service has a rendition of an asset, such as "/rels/master"; and
+/// whether that is a "thumbnail", a "preview" or a "master". Nothing for other names.
+std::optional<std::string> zuLinkNameForRenditionName(std::string_view renditionName);
+std::optional<std::string_view> renditionKindForRenditionName(std::string_view renditionName);
+
 /// Thumbnails don't count: they are never purged by age.
 bool shouldTouchRendition(std::string_view renditionName);
 /// Notes in the asset's document that the file was used now. The name is that of its record, such

@@ -34,10 +34,10 @@ PhotoQuery& PhotoQuery::in(const PhotoScope& scope) {
   const bool seesCoreInfo = table_ == "coreInfo" || joins_.find("JOIN coreInfo") != joins_.npos;
   if (!scope.filter.empty() && !seesCoreInfo)
     join("coreInfo ON " + table_ + ".docId == coreInfo.docId");
-  if (!scope.albumId.empty()) {
-    join("album_asset ON " + table_ + ".docId == album_asset.assetId");
-    where("album_asset.albumId == ?", scope.albumId);
-  }
+  // No join: two devices may have put a photo into the album.
+  if (!scope.albumId.empty())
+    where(table_ + ".docId IN ( SELECT assetId FROM album_asset WHERE albumId == ? )",
+          scope.albumId);
   for (const std::string& filter : scope.filter)
     if (std::string term = termFor(filter); !term.empty()) where(term);
   return *this;

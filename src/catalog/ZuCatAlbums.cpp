@@ -25,11 +25,13 @@ using CatalogDocuments::editP;
 using ZuCatAlbums::Duplicates;
 using Text = std::string_view;
 
-constexpr size_t kAtOnce = 100;  // edits in one transaction
-
 struct State {
-  SharedBehavior<Table> byDate;
-  SharedBehavior<Table> byCaptureDate;
+  ~State() {
+    for (const auto& list : {byDate, byCaptureDate})
+      if (list) list->close();
+  }
+  Behavior<Table> byDate;
+  Behavior<Table> byCaptureDate;
   SharedBehavior<Table> smart;
   ChangeQueue changes;
 };
@@ -51,29 +53,24 @@ Table touched(Table overlay = {}) {
   return overlay;
 }
 
-/// Carries out any number of edits, a hundred at a time; the first failure ends it.
-Promise<void> applyAllP(Catalog& catalog, Table edits) {
-  Table group;
-  for (const Value& edit : edits.items()) {
-    group.append(edit);
-    if (group.length() == kAtOnce)
-      co_await catalog.docStore().applyOverlaysP(std::exchange(group, Table()));
-  }
-  if (group.length() > 0) co_await catalog.docStore().applyOverlaysP(group);
-}
-
 Log& log() { return LkLogging::log("ZuCatalogService :: albums "); }
 
 std::string favoritesOf(Catalog& catalog) { return "favorites" + catalog.zuUserId(); }
 
+/// A list that all share. The query goes through all memberships, so it ends with the last who
+/// shows the list; whoever shows it again begins with the latest answer.
 template <class F>
-Behavior<Table> listB(const Behavior<Rows>& rows, const char* message, F entry) {
-  return mapRowsB<Table>(rows, [=](const std::optional<Rows>& rows) {
-    Table list;
-    for (Row row : rows.value_or(Rows())) list.append(entry(row));
-    log().debug(message, list);
-    return list;
-  });
+Behavior<Table> listB(Catalog& catalog, Behavior<Table>& shared, const char* sql,
+                      const char* message, F entry) {
+  if (HxCloseSupport::hasBeenOrWillBeClosed(shared.get()))
+    shared = mapRowsB<Table>(catalog.indexStore().queryB(sql, {}, {.cacheKey = sql}),
+                             [=](const std::optional<Rows>& rows) {
+                               Table list;
+                               for (Row row : rows.value_or(Rows())) list.append(entry(row));
+                               log().debug(message, list);
+                               return list;
+                             });
+  return shared->relayB(/*autoClose=*/true);
 }
 
 constexpr const char* kOfThisName = "SELECT 1 FROM albums WHERE nameLC == ? AND id != ? LIMIT 1";
@@ -127,7 +124,7 @@ Promise<Table> addP(Catalog& catalog, std::string albumId, Table assetIds) {
     AlbumAssetFields::asset.set(membership, Uuid(asset.text()));
     edits.append(editOf(Document::kAlbumAsset, LkIdGenerator::uuidInLowercaseHex(), membership));
   }
-  co_await applyAllP(catalog, edits);
+  co_await CatalogDocuments::editAllP(catalog, edits);
   ZuCatAlbums::touchAlbumP(catalog, albumId);
   co_return added;
 }
@@ -151,7 +148,7 @@ Promise<void> removeP(Catalog& catalog, std::string albumId, Table assetIds) {
   if (auto cover = AlbumFields::cover.in(album); cover && removed.contains(*cover))
     AlbumFields::cover.remove(change);
   edits.append(editOf(Document::kAlbum, albumId, change));
-  co_await applyAllP(catalog, edits);
+  co_await CatalogDocuments::editAllP(catalog, edits);
 }
 
 Running<void> deleteP(Catalog& catalog, std::string albumId) {
@@ -227,11 +224,11 @@ constexpr const char* kByDate = R"(
     FROM albums ORDER BY latest DESC)";
 
 Behavior<Table> ZuCatAlbums::albumsDateSortedB(Catalog& catalog) {
-  return catalog.state<State>().byDate.get([&] {
-    return listB(catalog.indexStore().queryB(kByDate), "Albums date sorted: %s", [](Row row) {
-      return Table{{"id", row.value(0)}, {"name", row.value(1)}, {"updateTimeStamp", row.value(2)}};
-    });
-  });
+  return listB(
+      catalog, catalog.state<State>().byDate, kByDate, "Albums date sorted: %s", [](Row row) {
+        return Table{
+            {"id", row.value(0)}, {"name", row.value(1)}, {"updateTimeStamp", row.value(2)}};
+      });
 }
 
 constexpr const char* kByCaptureDate = R"(
@@ -243,15 +240,13 @@ constexpr const char* kByCaptureDate = R"(
     FROM albums ORDER BY ifnull( latest, updateTimeStamp ) DESC)";
 
 Behavior<Table> ZuCatAlbums::albumsCaptureDateSortedB(Catalog& catalog) {
-  return catalog.state<State>().byCaptureDate.get([&] {
-    return listB(catalog.indexStore().queryB(kByCaptureDate),
-                 "Albums sorted by max captureDate: %s", [](Row row) {
-                   return Table{{"id", row.value(0)},
-                                {"name", row.value(1)},
-                                {"updateTimeStamp", row.value(2)},
-                                {"captureDate", row.value(3)}};
-                 });
-  });
+  return listB(catalog, catalog.state<State>().byCaptureDate, kByCaptureDate,
+               "Albums sorted by max captureDate: %s", [](Row row) {
+                 return Table{{"id", row.value(0)},
+                              {"name", row.value(1)},
+                              {"updateTimeStamp", row.value(2)},
+                              {"captureDate", row.value(3)}};
+               });
 }
 
 Promise<Table> ZuCatAlbums::albumsP(Catalog& catalog) {

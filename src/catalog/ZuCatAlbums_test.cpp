@@ -49,6 +49,17 @@ TEST_F(ZuCatAlbumsTest, HaveNamesOfTheirOwn) {
             "ZuCatalogService:createAlbumP: The album name must be a non-empty string");
 }
 
+TEST_F(ZuCatAlbumsTest, AreThereAtOnceWhenTheirListIsShownAgain) {
+  makeAlbum("Norway");
+  for (auto listB : {&albumsDateSortedB, &albumsCaptureDateSortedB}) {
+    Behavior<Table> list = listB(library());
+    EXPECT_EQ(names(list), "Norway ");
+    list->close();
+    world.runFor(1);
+    EXPECT_EQ(listB(library())->valueNow().table().length(), 1);
+  }
+}
+
 TEST_F(ZuCatAlbumsTest, HoldPhotosOnceAndShowACover) {
   const std::string norway = makeAlbum("Norway");
   const std::string early = addPhoto("2012-01-01T10:00:00");

@@ -7,6 +7,7 @@
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatalogIndexDefinitions.h"
 #include "docstore/slots/HxDocStore.h"
+#include "documents/Document.h"
 #include "reactive/Coroutine.h"
 #include "runtime/cache/LkDataCache.h"
 #include "transfers/WompaMessages.h"
@@ -78,10 +79,17 @@ Promise<void> deleteP(Catalog& catalog) {
   const DocumentStore::Opened documents = DocumentStore::open(id);
   const Ref<HxIndexStore> index = ZuCatalogIndexDefinitions::indexOver(documents);
   const Ref<LkDataCache> previews = documents.store->dataCache();
+  // An index that only starts, since no screen shows the library, has yet to open the documents: it
+  // would make them anew once they have gone.
+  if (!catalog.isShared() || catalog.hasBeenOrWillBeClosed())
+    (void)co_await settled(index->queryP("SELECT 1"));
   // Who enters the library again from now on gets new ones, which wait until these have closed.
   documents.store->retire();
   index->retire();
   previews->retire();
+  // Name and owner come with the user's list, which tells only what is new.
+  if (ZuUser& user = catalog.zuUser(); !user.hasBeenOrWillBeClosed())
+    user.documents().setServerValueP(Document::kCatalog, id, {});
 
   // Those who write into the stores and the folders, or hold them, end first. All are told at once:
   // a moment later they may be those of the library that was entered again.

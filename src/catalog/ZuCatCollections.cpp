@@ -40,9 +40,11 @@ PhotoQuery gridQuery(const PhotoScope& scope, Order order) {
   return ordered(query.in(scope), order);
 }
 
+/// No join: SQLite would go through all photos in their order, and look for each among the ids.
 PhotoQuery adHocQuery(const PhotoScope& scope, Order order) {
   PhotoQuery query(kPhotoColumns, "coreInfo");
-  return ordered(query.join("TEMP_ids ON coreInfo.docId == TEMP_ids.docId").in(scope), order);
+  query.where("coreInfo.docId IN ( SELECT docId FROM TEMP_ids )");
+  return ordered(query.in(scope), order);
 }
 
 constexpr const char* kMaelstraColumns = R"(
@@ -124,6 +126,12 @@ Promise<Table> ZuCatCollections::collectionInfoP(Catalog& catalog, std::string_v
 Behavior<Rows> ZuCatCollections::globalGridRowsB(Catalog& catalog, const PhotoScope& scope,
                                                  Order order) {
   return gridQuery(scope, order).askB(catalog.indexStore());
+}
+
+Behavior<Value> ZuCatCollections::encodedGridB(Catalog& catalog, std::string_view encoder,
+                                               const PhotoScope& scope, Order order) {
+  const PhotoQuery query = gridQuery(scope, order);
+  return catalog.indexStore().encodedB(encoder, query.sql(), query.arguments());
 }
 
 Behavior<Table> ZuCatCollections::globalGridCollectionInfoB(Catalog& catalog,

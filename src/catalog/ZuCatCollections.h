@@ -40,6 +40,9 @@ enum class Order : uint8_t { latestFirst, earliestFirst };
 /// The columns are those of ZuCatCollectionQueries::kPhotoColumns.
 Behavior<Rows> globalGridRowsB(Catalog& catalog, const PhotoScope& scope = {},
                                Order order = Order::latestFirst);
+/// What an encoder on the index's worker makes of these rows (HxIndexStore.h).
+Behavior<Value> encodedGridB(Catalog& catalog, std::string_view encoder,
+                             const PhotoScope& scope = {}, Order order = Order::latestFirst);
 Behavior<Table> globalGridCollectionInfoB(Catalog& catalog, const PhotoScope& scope = {},
                                           Order order = Order::latestFirst);
 Promise<Table> globalGridCollectionInfoP(Catalog& catalog, const PhotoScope& scope = {},

@@ -113,6 +113,42 @@ TEST_F(ZuCatCollectionsTest, CountsWhatMatchesAllFilters) {
             "no error");
 }
 
+TEST_F(ZuCatCollectionsTest, ShowsAPhotoOnceHoweverOftenItWasNamed) {
+  const std::string norway = LkIdGenerator::uuidInLowercaseHex();
+  const std::string photo = addPhoto("2013-01-01T10:00:00");
+  const std::string other = addPhoto("2013-01-02T10:00:00");
+  // Two devices put it into the album.
+  for (const char* digit : {"1", "2"})
+    write("album_asset", std::string(31, '0') + digit,
+          {{"album", Table{{"_id", norway}}}, {"asset", Table{{"_id", photo}}}});
+  const PhotoScope album{.albumId = norway};
+  EXPECT_THAT(photosIn(dataOf(ZuCatCollections::globalGridCollectionInfoP(library(), album))),
+              ElementsAre(photo));
+  EXPECT_EQ(settled(ZuCatCollections::rootCollectionCountB(library(), "date", album)), 1);
+  const Table ids = Table::list({photo, other, photo});
+  EXPECT_THAT(photosIn(dataOf(ZuCatCollections::adHocCollectionInfoP(library(), ids))),
+              ElementsAre(other, photo));
+  EXPECT_THAT(photosIn(dataOf(ZuCatCollections::adHocCollectionInfoP(library(), ids, album))),
+              ElementsAre(photo));
+}
+
+TEST_F(ZuCatCollectionsTest, GivesWhatAnEncoderMakesOfTheGrid) {
+  device.process().modules().add("PhotoGrid", [](Module& module) {
+    module.functions.emplace("years", Function([](const Rows& rows) {
+                               std::string years;
+                               for (const Row& row : rows) years += row.text(4).substr(0, 5);
+                               return years;
+                             }));
+  });
+  const std::string liked = addPhoto("2011-01-01T10:00:00");
+  addPhoto("2013-01-01T10:00:00");
+  write("asset", liked, {{"favorites", Table{{ada.id, true}}}});
+  using ZuCatCollections::encodedGridB;
+  EXPECT_EQ(settled(encodedGridB(library(), "PhotoGrid.years")), "2013-2011-");
+  EXPECT_EQ(settled(encodedGridB(library(), "PhotoGrid.years", {.albumId = "favorites" + ada.id})),
+            "2011-");
+}
+
 TEST_F(ZuCatCollectionsTest, KnowsAnEmptyCatalogFromAnUnknownOne) {
   Behavior<bool> isEmpty = ZuCatCollections::catalogIsEmptyB(library());
   Behavior<Table> grid = ZuCatCollections::globalGridCollectionInfoB(library());

@@ -113,6 +113,17 @@ TEST_F(ZuCatCommentsTest, StandBesideFavoritesAndFlags) {
   world.runFor(1);
   EXPECT_EQ(count->valueNow(), 2);
   EXPECT_EQ(isMine->valueNow(), true);
+  // Undone, it is there since the same time, of which the others have heard.
+  auto since = [&] {
+    world.runFor(1);
+    const Table info = dataOf(ZuCatPhotoInfo::photoInfoP(library(), photo)).table();
+    return info["favorites"].table()[ada.id].toText();
+  };
+  const std::string before = since();
+  toggleMyFavorite(library(), photo);
+  EXPECT_EQ(since(), "nil");
+  LkUndoManager::undo();
+  EXPECT_EQ(since(), before);
   LkUndoManager::undo();
   world.runFor(1);
   EXPECT_EQ(count->valueNow(), 1);
@@ -131,9 +142,9 @@ TEST_F(ZuCatCommentsTest, StandBesideFavoritesAndFlags) {
 }
 
 TEST_F(ZuCatCommentsTest, AppearInTheDiagnosticReport) {
-  write("catalog", catalogId, {{"name", "Ada's <Library>"}});
-  world.runFor(1);
+  // The name comes when the report has begun.
   auto [page, progress] = HxDiagnosticLog::generateHtmlReportP("Talvo");
+  write("catalog", catalogId, {{"name", "Ada's <Library>"}});
   page->runUntilDone();
   world.runFor(30);
   ASSERT_TRUE(page->isResolved());

@@ -105,7 +105,7 @@ Running<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string phot
   if (!path && !isOnService) co_return Outcome::error("originalNotFound");
 
   const std::string copyId = LkIdGenerator::uuidInLowercaseHex();
-  Table edits = co_await membershipsP(catalog, photoId, copyId, albums.id);
+  const Table memberships = co_await membershipsP(catalog, photoId, copyId, albums.id);
   Table copy = copyOf(photo);
   std::optional<std::string> file;
   if (path) {
@@ -117,12 +117,18 @@ Running<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string phot
   log.debug("copyPhotoP\n\ndupe photo = %s", copy);
   Table edit = CatalogDocuments::editOf(Document::kAsset, copyId, copy);
   edit.set("addRevTimestamp", true);
-  edits.append(edit);
-  // One write: who hears of a failure can try again, and gets one copy.
+  // One write, as long as that has room for all albums: who hears of a failure can try again, and
+  // gets one copy.
+  Table edits = Table::list({edit}), others;
+  for (const Value& membership : memberships.items())
+    (edits.length() < CatalogDocuments::kMostInOneWrite ? edits : others).append(membership);
   const Outcome written = co_await settled(catalog.docStore().applyOverlaysP(edits));
-  if (written.isData()) co_return copyId;
-  if (file) (void)LkFileUtils::remove(*file);
-  co_return written;
+  if (!written.isData()) {
+    if (file) (void)LkFileUtils::remove(*file);
+    co_return written;
+  }
+  co_await CatalogDocuments::editAllP(catalog, others);
+  co_return copyId;
 }
 
 }  // namespace talvo

@@ -64,6 +64,20 @@ TEST_F(ZuCatDeletionTest, LeavesACopyItsOriginal) {
             "error, originalNotFound");
 }
 
+TEST_F(ZuCatDeletionTest, PutsACopyIntoAllAlbumsHoweverMany) {
+  const std::string photo = import("one", library().originalsFolderDocuments());
+  constexpr int kAlbums = 120;
+  for (int i = 0; i < kAlbums; i++) {
+    const std::string album = LkIdGenerator::uuidInLowercaseHex();
+    write("album", album, {{"name", "Album " + std::to_string(i)}});
+    write("album_asset", LkIdGenerator::uuidInLowercaseHex(),
+          {{"album", Table{{"_id", album}}}, {"asset", Table{{"_id", photo}}}});
+  }
+  const std::string copy(dataOf(ZuCatCopying::copyPhotoP(library(), photo)).text());
+  EXPECT_EQ(rowsOf("SELECT count( DISTINCT albumId ) FROM album_asset WHERE assetId == ?", {copy}),
+            std::to_string(kAlbums));
+}
+
 TEST_F(ZuCatDeletionTest, IsForTheOwnerAndWhoImported) {
   cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben");
   const std::string his = LkIdGenerator::uuidInLowercaseHex();

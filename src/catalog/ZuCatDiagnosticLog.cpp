@@ -9,6 +9,8 @@
 #include "catalog/ZuCatSelection.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatUsers.h"
+#include "reactive/Coroutine.h"
+#include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 
 namespace talvo {
@@ -66,13 +68,23 @@ LogSection sectionOf(Catalog& catalog, const Value& name) {
           .body = body};
 }
 
+Promise<void> addSectionP(Catalog& catalog) {
+  const Behavior<Value> known = catalog.nameB();
+  const Value name = co_await LkReactivePromiseBridge::behaviorToPromise(
+      known, [](Value name) { return name.isText(); });
+  HxDiagnosticLog::addSectionToLog(sectionOf(catalog, name));
+}
+
 }  // namespace
 
+void ZuCatDiagnosticLog::sendDiagnosticLogData(Catalog& catalog) {
+  addSectionP(catalog)->runUntilDone();
+}
+
 void ZuCatDiagnosticLog::takePart(Catalog& catalog) {
-  Behavior<Value> name = catalog.nameB();
-  HxDiagnosticLog::addLogProvider(&catalog, [&catalog, name]() -> std::optional<LogSection> {
-    if (!name->valueNow().isText()) return std::nullopt;
-    return sectionOf(catalog, name->valueNow());
+  HxDiagnosticLog::addLogProvider(&catalog, [&catalog]() -> std::optional<LogSection> {
+    sendDiagnosticLogData(catalog);
+    return std::nullopt;
   });
 }
 

@@ -8,7 +8,10 @@ class ZuCatalogServiceImp;
 
 namespace ZuCatDiagnosticLog {
 
-/// Has every report get a section about the catalog, from now on until it closes.
+/// Adds a section about the catalog to the report that is being made, once the catalog's name is
+/// known.
+void sendDiagnosticLogData(ZuCatalogServiceImp& catalog);
+/// Has every report get that section, from now on until the catalog closes.
 void takePart(ZuCatalogServiceImp& catalog);
 
 }  // namespace ZuCatDiagnosticLog

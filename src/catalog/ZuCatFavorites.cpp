@@ -25,6 +25,12 @@ Running<void> changeFavoriteP(Catalog& catalog, std::string_view photoId, const 
 Behavior<Value, bool> mineB(Catalog& catalog, std::string_view photoId, const std::string& path) {
   return catalog.docStore().fieldValueB(Document::kAsset, photoId, path);
 }
+/// Since when the user has it among the favourites, or true; absent for other photos.
+Behavior<Value> favoriteSinceB(Catalog& catalog, std::string_view photoId) {
+  return mineB(catalog, photoId, "favorites/" + catalog.zuUserId())->mapB([](Value since) {
+    return since.isText() || since == true ? since : Value();
+  });
+}
 
 Table usersIn(const Value& favorites) {
   Table users;
@@ -47,18 +53,15 @@ Behavior<int64_t> ZuCatFavorites::countFavoritesB(Catalog& catalog, std::string_
 }
 
 Behavior<bool> ZuCatFavorites::isMyFavoriteB(Catalog& catalog, std::string_view photoId) {
-  return mineB(catalog, photoId, "favorites/" + catalog.zuUserId())->mapB([](Value since) {
-    return since.isText() || since == true;
-  });
+  return favoriteSinceB(catalog, photoId)->mapB([](Value since) { return !since.isAbsent(); });
 }
 
 void ZuCatFavorites::toggleMyFavorite(Catalog& catalog, std::string_view photoId) {
   log().debug("toggleMyFavorite for photo %s called by %s", photoId, ":traceback:");
-  Behavior<bool> isFavorite = isMyFavoriteB(catalog, photoId);
-  const bool wasOne = isFavorite->valueNow() == true;
-  isFavorite->close();
-  const Value before = wasOne ? Value(true) : Value();
-  const Value after = wasOne ? Value() : Value(LkDate::timeInIso8601Format());
+  const Behavior<Value> since = favoriteSinceB(catalog, photoId);
+  const Value before = since->valueNow();
+  since->close();
+  const Value after = before.isAbsent() ? Value(LkDate::timeInIso8601Format()) : Value();
 
   LkUndoManager::beginTransaction(
       HxZString::fromZString("$$$/Commands/ToggleMyFavorite=Toggle Favorite"));

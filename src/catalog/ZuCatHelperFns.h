@@ -12,6 +12,13 @@ namespace talvo::ZuCatHelperFns {
 /// Whether everything that the service had when it was asked last has been downloaded.
 Behavior<bool> hasDownloadedSuccessfullyB(std::string_view catalogId);
 
+/// The progress of what hasn't begun: 0 of 1.
+inline Behavior<double, double> progressIncompleteB() {
+  return Behavior<double, double>(LkReactive::constantB({0, 1}));
+}
+/// The file of no photo.
+inline Promise<Value> nilP() { return Outcome::data(Value()); }
+
 /// Where the photo's original lies on this device; nothing while it has none.
 std::optional<std::string> findAndCorrectOriginalPath(const Table& asset);
 

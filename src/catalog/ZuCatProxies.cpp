@@ -3,6 +3,7 @@
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "catalog/HxZuRenditionServerUtils.h"
+#include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "core/LkLogging.h"
 #include "documents/AssetFields.h"
@@ -50,7 +51,7 @@ Promise<Value> downloadP(Catalog& catalog, std::string photoId, Table photo, std
 Promise<Value> pathP(Catalog& catalog, std::string photoId, PhotoFiles::Where where,
                      PhotoFiles::Progress progress) {
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
-  if (photo.empty()) co_return Value();
+  if (!Document::changeCounter.in(photo)) co_return Value();
   if (auto path = localPathOf(photo); path && LkFileUtils::exists(*path)) {
     HxZuRenditionServerUtils::touchRendition(catalog, photoId, "proxy");
     co_return *path;
@@ -73,11 +74,13 @@ Promise<bool> ZuCatProxies::proxyAvailableP(Catalog& catalog, std::string_view p
 
 PhotoFiles::Wanted ZuCatProxies::proxyDataPathP(Catalog& catalog, std::string_view photoId,
                                                 Where where) {
+  if (photoId.empty()) return {ZuCatHelperFns::nilP(), ZuCatHelperFns::progressIncompleteB()};
   const PhotoFiles::Progress progress(0, 1);
   return {pathP(catalog, std::string(photoId), where, progress), progress};
 }
 
 Promise<Value> ZuCatProxies::requestZuGenerateProxyP(Catalog& catalog, std::string photoId) {
+  if (photoId.empty()) co_return Value();
   Log& log = LkLogging::log("ZuCatalogService");
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
   const auto pattern = proxyTemplate.in(photo);

@@ -11,6 +11,8 @@ namespace talvo::ZuCatProxies {
 using PhotoFiles::Where;
 Promise<bool> proxyAvailableP(Catalog& catalog, std::string_view photoId, Where where);
 
+// Without an id there is no file.
+
 /// The proxy's file, downloaded if need be.
 PhotoFiles::Wanted proxyDataPathP(Catalog& catalog, std::string_view photoId, Where where);
 

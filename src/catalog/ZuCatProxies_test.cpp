@@ -58,6 +58,11 @@ TEST_F(ZuCatProxiesTest, AreDownloadedOnceAndWhenTheyChange) {
   EXPECT_EQ(isAvailable(), true);
 }
 
+TEST_F(ZuCatProxiesTest, AreNowhereForPhotosThatDontExist) {
+  for (const std::string& id : {std::string(), std::string(32, 'b')})
+    EXPECT_EQ(pathOf(id), Value());
+}
+
 TEST_F(ZuCatProxiesTest, AreMadeByTheServiceOnRequest) {
   const std::string photo = addPhoto("2012-05-02T08:07:06");
   auto requested = [&] {

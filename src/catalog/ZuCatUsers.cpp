@@ -8,7 +8,6 @@
 #include "core/HxArguments_uuid.h"
 #include "core/LkTableUtils.h"
 #include "documents/UserFields.h"
-#include "reactive/LkReactivePromiseBridge.h"
 #include "reactive/SharedBehavior.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkJsonDecoder.h"
@@ -40,17 +39,21 @@ Promise<void> changeP(Catalog& catalog, Table change) {
   co_await Outcome("error", Value(false));
 }
 
+constexpr Field<std::string_view> kOwner{"owner", "id"};
 constexpr const char* kNoOwner = "owner/id missing from catalog data";
+
+/// The user's id in the address that names the owner; absent for anything else.
+Value ownerIdIn(const Value& address) {
+  constexpr std::string_view kPrefix = "urn:spindara:account:";
+  std::string_view id = address.isText() ? address.text() : "";
+  if (id.starts_with(kPrefix)) id.remove_prefix(kPrefix.size());
+  return HxArguments_uuid::isUuid(id) ? Value(id) : Value();
+}
 
 Promise<std::string> readOwnerIdP(Catalog& catalog) {
   return Promise<std::string>(ZuCatUsers::catalogInfoP(catalog)->mapDataP([](Table info) {
-    static constexpr Field<std::string_view> kOwner{"owner", "id"};
-    constexpr std::string_view kPrefix = "urn:spindara:account:";
-    auto owner = kOwner.in(info);
-    if (!owner) return Outcome::error(kNoOwner);
-    if (owner->starts_with(kPrefix)) owner->remove_prefix(kPrefix.size());
-    if (!HxArguments_uuid::isUuid(*owner)) return Outcome::error(kNoOwner);
-    return Outcome::data(*owner);
+    const Value id = ownerIdIn(kOwner.in(info));
+    return id.isText() ? Outcome::data(id) : Outcome::error(kNoOwner);
   }));
 }
 
@@ -88,8 +91,9 @@ Promise<void> removeNonOwnerP(Catalog& catalog, std::string email) {
     return address.isText() && trim(address.text()) == email;
   });
   if (!isPresent) co_await Outcome::error("UserNotPresent");
+  const bool isOwn = co_await isOwnAddressP(catalog, email);  // while the user is signed in
   co_await changeP(catalog, {{"users", Table::list({"-mailto:" + email})}});
-  if (!co_await isOwnAddressP(catalog, email)) co_return;
+  if (!isOwn) co_return;
   // Only now: what has not been sent would else be lost.
   ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog);
   ZuCatalogList::requestSharedCatalogReload(catalog.zuUser());
@@ -146,7 +150,9 @@ Promise<std::string> ZuCatUsers::catalogOwnerIdP(Catalog& catalog) {
 }
 
 Behavior<Value> ZuCatUsers::catalogOwnerIdB(Catalog& catalog) {
-  return LkReactivePromiseBridge::promiseToBehavior(catalogOwnerIdP(catalog));
+  return catalog.docStore()
+      .fieldValueB(Document::kCatalog, catalog.getCatalogId(), kOwner.path())
+      ->mapB(&ownerIdIn);
 }
 
 Promise<Ref<ZuUser>> ZuCatUsers::catalogOwnerUserP(Catalog& catalog) {
@@ -154,10 +160,8 @@ Promise<Ref<ZuUser>> ZuCatUsers::catalogOwnerUserP(Catalog& catalog) {
 }
 
 Behavior<std::optional<Ref<ZuUser>>> ZuCatUsers::catalogOwnerUserB(Catalog& catalog) {
-  return Behavior<std::optional<Ref<ZuUser>>>(LkReactivePromiseBridge::promiseToBehavior(
-      catalogOwnerUserP(catalog)->mapP([](const Outcome& outcome) {
-        return outcome.isData() ? outcome : Outcome::data(Value());
-      })));
+  return Behavior<std::optional<Ref<ZuUser>>>(AnyBehavior(catalogOwnerIdB(catalog)->mapB(
+      [](Value id) { return id.isText() ? Value(ZuUser::make(id.text())) : Value(); })));
 }
 
 void ZuCatUsers::watchCatalogOwnerUserStatus(Catalog& catalog) {

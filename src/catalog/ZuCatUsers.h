@@ -20,10 +20,9 @@ Promise<Table> catalogUsersP(Catalog& catalog);
 Promise<Table> catalogInfoP(Catalog& catalog);
 
 Promise<std::string> catalogOwnerIdP(Catalog& catalog);
-/// Absent until it is known.
-Behavior<Value> catalogOwnerIdB(Catalog& catalog);
 Promise<Ref<ZuUser>> catalogOwnerUserP(Catalog& catalog);
-/// Absent until it is known, and when it can't be.
+// The same for screens: absent until it is known.
+Behavior<Value> catalogOwnerIdB(Catalog& catalog);
 Behavior<std::optional<Ref<ZuUser>>> catalogOwnerUserB(Catalog& catalog);
 /// Keeps the profile of another owner current as long as the catalog is open, for screens that show
 /// it.

@@ -46,6 +46,19 @@ TEST_F(ZuCatUsersTest, AreInvitedAndRemovedByTheOwner) {
   EXPECT_EQ(outcomeOf(renameCatalogP(library(), "Our Library")), "data, true");
 }
 
+TEST_F(ZuCatUsersTest, HaveAnOwnerForScreensThatWereThereBeforeTheFirstSync) {
+  Behavior<Value> id = ZuCatUsers::catalogOwnerIdB(library());
+  auto owner = ZuCatUsers::catalogOwnerUserB(library());
+  world.runFor(1);
+  EXPECT_EQ(id->valueNow(), Value());
+  setOwner(ada);
+  world.runFor(1);
+  EXPECT_EQ(id->valueNow(), ada.id);
+  EXPECT_EQ(owner->valueNow().as<ZuUser>(), user.get());
+  id->close();
+  owner->close();
+}
+
 TEST_F(ZuCatUsersTest, LeaveNothingBehindOnceTheServiceAgrees) {
   auto shared = enterBensLibrary();
   const std::string folder = shared->shared()->originalsFolderDocuments();
@@ -62,6 +75,18 @@ TEST_F(ZuCatUsersTest, LeaveNothingBehindOnceTheServiceAgrees) {
   EXPECT_EQ(access->valuesNow()[1], "doesNotExist");
   EXPECT_FALSE(device.disk().attributes(folder));
   access->close();
+  shared->close();
+}
+
+TEST_F(ZuCatUsersTest, LeaveNothingBehindWhenTheySignOutMeanwhile) {
+  auto shared = enterBensLibrary();
+  const std::string folder = shared->shared()->originalsFolderDocuments();
+  cloud.faults().add({.method = "POST", .times = 1, .delay = 3});
+  ZuCatUsers::removeUserP(*shared, "ada@example.com");
+  world.runFor(2);
+  user->logoutP();
+  world.runFor(10);
+  EXPECT_FALSE(device.disk().attributes(folder));
   shared->close();
 }
 

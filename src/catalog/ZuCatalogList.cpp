@@ -220,12 +220,23 @@ Promise<std::string, bool> createP(ZuUser& user, std::string id, Table catalog, 
   co_return {id, invitation.isData()};
 }
 
+Running<void> deleteLocalP(Ref<Catalog> catalog) {
+  const Outcome outcome = co_await settled(ZuCatCatalog::deleteLocalCatalogAndAssetsP(*catalog));
+  catalog->close();
+  co_await outcome;
+}
+
 Promise<void> deleteP(ZuUser& user, std::string id) {
+  // Who has signed out when the service answers can't open it any more.
+  const Ref<Catalog> catalog = Catalog::openDirectly(id, Ref(&user));
   const ServiceAnswer answer =
       co_await settled(user.getP(catalogUrl(id), {.requestMethod = "DELETE"}));
-  if (!answer.isData() || answer.httpStatus != 204) co_await Outcome::error(answer.reason());
+  if (!answer.isData() || answer.httpStatus != 204) {
+    catalog->close();
+    co_await Outcome::error(answer.reason());
+  }
+  deleteLocalP(catalog);
   ZuCatalogList::requestCatalogReload(user);
-  ZuCatalogList::deleteLocalCatalogAndAssetsP(user, id);
 }
 
 Promise<void> acceptInviteP(ZuUser& user, std::string id) {
@@ -312,10 +323,7 @@ Running<void> ZuCatalogList::deleteCatalogP(ZuUser& user, std::string_view catal
   return deleteP(user, std::string(Uuid(catalogId)));
 }
 Running<void> ZuCatalogList::deleteLocalCatalogAndAssetsP(ZuUser& user, std::string catalogId) {
-  const Ref<Catalog> catalog = Catalog::openDirectly(catalogId, Ref(&user));
-  const Outcome outcome = co_await settled(ZuCatCatalog::deleteLocalCatalogAndAssetsP(*catalog));
-  catalog->close();
-  co_await outcome;
+  co_await deleteLocalP(Catalog::openDirectly(catalogId, Ref(&user)));
 }
 Running<void> ZuCatalogList::acceptCatalogInviteP(ZuUser& user, std::string_view catalogId) {
   return acceptInviteP(user, std::string(Uuid(catalogId)));

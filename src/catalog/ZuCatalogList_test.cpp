@@ -58,6 +58,22 @@ TEST_F(ZuCatalogListTest, CreatesDeletesAndJoins) {
       [&] { return shared->valueNow().table()[1].table()["acceptedInvite"] == true; }));
 }
 
+TEST_F(ZuCatalogListTest, LeavesNothingOfADeletedCatalog) {
+  for (bool signsOutMeanwhile : {false, true}) {
+    auto created = createCatalogP(*user, {.name = "Norway"});
+    outcomeOf(created);
+    const std::string norway(created->outcome()[0].text());
+    const std::string folder = device.disk().folders().paths.at("spindaraDocuments") + "/" + norway;
+    EXPECT_TRUE(device.disk().attributes(folder));
+    cloud.faults().add({.method = "DELETE", .times = 1, .delay = 3});
+    deleteCatalogP(*user, norway);
+    world.runFor(2);
+    if (signsOutMeanwhile) user->logoutP();
+    world.runFor(10);
+    EXPECT_FALSE(device.disk().attributes(folder)) << signsOutMeanwhile;
+  }
+}
+
 TEST_F(ZuCatalogListTest, TellsWhenTheAppIsTooOld) {
   Behavior<bool> mustUpgrade = forceUpgradeB(*user);
   cloud.faults().add(

@@ -67,7 +67,8 @@ Ref<ZuCatalogServiceImp> ZuCatalogServiceImp::openDirectly(std::string_view cata
 
 ZuCatalogServiceImp::ZuCatalogServiceImp(std::string_view catalogId, const Ref<ZuUser>& user,
                                          Mode mode)
-    : catalogId_(Uuid(catalogId).text()),
+    : mode_(mode),
+      catalogId_(Uuid(catalogId).text()),
       user_(user),
       isCurrentUser_(watchedUser(*user)),
       documents_(DocumentStore::open(catalogId_)),

@@ -23,6 +23,8 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
   /// For who needs a catalog without taking part in its sync, and closes it: the handles don't
   /// share this one. Raises an Error for an id that isn't one, and for a user who isn't signed in.
   static Ref<ZuCatalogServiceImp> openDirectly(std::string_view catalogId, const Ref<ZuUser>& user);
+  /// Whether handles share it.
+  bool isShared() const noexcept { return mode_ == Mode::shared; }
 
   const std::string& getCatalogId() const noexcept { return catalogId_; }
   ZuUser& zuUser() const noexcept { return *user_; }
@@ -75,6 +77,7 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
  private:
   void noteReachability(const Value& status);
 
+  const Mode mode_;
   const std::string catalogId_;
   const Ref<ZuUser> user_;
   Behavior<bool> isCurrentUser_;

@@ -33,13 +33,20 @@ void HxZuAlbumAssetUploadUtils::generateIndexSchema(HxIndexStoreSchema& schema) 
   constexpr Field<std::string_view> kSelf{"_serverProvidedMetadata", "links", "self", "href"};
   schema.addTable({.sql = "CREATE TABLE albumAssetUploads( type, album, asset )",
                    .map = [kSelf](const Table& document, Emit& emit) {
+                     Log& log = LkLogging::log("HxZuAlbumAssetUploaderIndex");
+                     log.debug("indexing %s", document);
                      const std::string_view type = Document::typeOf(document);
                      const bool isUploaded = kSelf.in(document).has_value();
-                     if (type == Document::kAlbumAsset && !isUploaded)
-                       emit(type, AlbumAssetFields::album.in(document),
-                            AlbumAssetFields::asset.in(document));
-                     if ((type == Document::kAsset || type == Document::kAlbum) && isUploaded)
+                     if (type == Document::kAlbumAsset && !isUploaded) {
+                       const auto album = AlbumAssetFields::album.in(document);
+                       const auto asset = AlbumAssetFields::asset.in(document);
+                       log.debug("emit not uploaded %s, %s, %s", type, album, asset);
+                       emit(type, album, asset);
+                     }
+                     if ((type == Document::kAsset || type == Document::kAlbum) && isUploaded) {
+                       log.debug("emit uploaded %s", type);
                        emit(type);
+                     }
                    }});
 }
 

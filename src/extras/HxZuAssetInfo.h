@@ -12,6 +12,10 @@
 #include "indexstore/Rows.h"
 #include "transfers/HxZuContentTypes.h"
 
+namespace talvo {
+class ModuleRegistry;
+}
+
 namespace talvo::HxZuAssetInfo {
 
 /// Its texts are valid as long as the answer is.
@@ -26,6 +30,8 @@ struct AssetInfo {
 class Photos {
  public:
   explicit Photos(Rows rows) noexcept : rows_(std::move(rows)) {}
+  /// Those that `encodeSql` gave.
+  explicit Photos(const Table& encoded) : rows_(encoded["photos"].as<DataBlob>()->bytes()) {}
   size_t count() const noexcept { return rows_.size(); }
 
   // By their places in the answer, from 0.
@@ -42,5 +48,12 @@ class Photos {
  private:
   Rows rows_;
 };
+
+/// For those who know a grid by its module's name. That has
+///   makeAssetInfo(id, aspectRatio, thumbnailMD5, isVideo, duration)
+///              a record of these; only the first two are needed
+///   encodeSql  an encoder (see HxIndexStore::encodedB), which gives `count`, and `photos` in one
+///              block
+void addTo(ModuleRegistry& registry);
 
 }  // namespace talvo::HxZuAssetInfo

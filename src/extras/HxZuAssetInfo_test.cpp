@@ -1,6 +1,8 @@
 #include "extras/HxZuAssetInfo.h"
 
+#include "core/ModuleRegistry.h"
 #include "platform/HxSQLiteDatabase.h"
+#include "testing/Documents.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -24,6 +26,24 @@ TEST_F(HxZuAssetInfoTest, ReadsAGrid) {
   auto photo = photos.getAsset(1);
   EXPECT_FALSE(photo.thumbnailMD5 || photo.isVideo || photo.duration);
   EXPECT_EQ(photos.approxDateForAssetAtIndex(1), "2012-05-03");
+}
+
+TEST_F(HxZuAssetInfoTest, IsFoundByItsName) {
+  HxZuAssetInfo::addTo(device.process().modules());
+  const Module& module = ModuleRegistry::load("HxZuAssetInfo");
+  const Function& makeAssetInfo = *module.function("makeAssetInfo");
+  const std::string id(32, 'a'), md5(32, 'b');
+  EXPECT_EQ(onOneLine(makeAssetInfo(id, 1.5, md5, true, 1234)[0]),
+            "{aspectRatio = 1.5,duration = 1234,id = \"" + id +
+                "\",isVideo = true,thumbnailMD5 = \"" + md5 + "\",}");
+  EXPECT_THROW(makeAssetInfo(), Error);
+  EXPECT_THROW(makeAssetInfo("a", 1.5), Error);
+
+  HxSQLiteDatabase database(":memory:");
+  auto query = database.prepare("SELECT 'a', 1.5 UNION ALL SELECT 'c', 1");
+  const Table encoded = (*module.function("encodeSql"))(Rows::of(query))[0].table();
+  EXPECT_EQ(encoded["count"], 2);
+  EXPECT_EQ(HxZuAssetInfo::Photos(encoded).getAsset(1).id, "c");
 }
 
 }  // namespace

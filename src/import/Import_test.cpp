@@ -140,6 +140,38 @@ TEST_F(ImportTest, TakesInBytesWithOrWithoutAName) {
   expectWholePhotos();
 }
 
+TEST_F(ImportTest, WritesALargeOriginalBeforeItsRenditions) {
+  // Purging would take renditions that are without their photo for minutes.
+  auto add = [&] {
+    const std::string path = card + "/film.mov", sha256 = HxDigest::digest("film", "SHA256").hex;
+    const Table source{{"fileName", "film.mov"}, {"fileSize", 5e9}, {"sha256", sha256}};
+    const auto jpeg = LkData::make("picture");
+    return outcomeOf(
+        ZuCatImport::addPhotoP(library(), {.imageInfo = {{"captureDate", "2012-05-02T08:07:06"},
+                                                         {"importSource", source},
+                                                         {"video", Table{{"videoCodec", "avc1"}}}},
+                                           .thumbData = jpeg,
+                                           .previewData = jpeg,
+                                           .originalPath = path}));
+  };
+  EXPECT_THAT(add(), testing::StartsWith("error, ")) << "the card is gone";
+  world.runFor(1);
+  EXPECT_TRUE(dataOf(library().docStore().dataCache()->enumerateKeysP()).table().empty());
+  put("film.mov", "film");
+  EXPECT_THAT(add(), testing::StartsWith("data, "));
+  expectWholePhotos();
+}
+
+TEST_F(ImportTest, LeavesNoCopyOfAPhonesFilmWhenTheDiskIsFull) {
+  const std::string copy = put("film.mov", "film");
+  LkPrefs::set("HxZuPurgeSettings_minimumSpaceOverride", 1e9);
+  EXPECT_EQ(outcomeOf(ZuCatImport::addPhotoP(
+                library(),
+                {.imageInfo = {}, .thumbData = {}, .previewData = {}, .alreadyCopiedPath = copy})),
+            "error, LowDiskSpace");
+  EXPECT_FALSE(LkFileUtils::exists(copy));
+}
+
 TEST_F(ImportTest, GoesOnWhenTheDiskFailsAtAnyStep) {
   int width = 41;
   for (uint64_t steps = 0, isWhole = 0; !isWhole; steps += 1 + steps / 8) {
@@ -210,6 +242,11 @@ TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
   put("copy of a.png", picture(41));
   EXPECT_EQ(importNew(), "complete 1 0 0 2");
   EXPECT_EQ(importNew(), "complete 0 0 0 0");
+  // Cameras begin again with the same names, and some have never been told the date.
+  EXPECT_TRUE(LkFileUtils::setFileAttributesAtPath(put("b.png", picture(44)),
+                                                   {.fileModificationDate = "1980-01-01T00:00:00"})
+                  .isData());
+  EXPECT_EQ(importNew(), "complete 1 0 0 1");
   expectWholePhotos();
 }
 

@@ -155,10 +155,14 @@ Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   importTimestamp.set(info, LkDate::timeInIso8601Format({}, /*isLocal=*/true));
 
   describeFiles(info, photo, HxZuRenditionServerUtils::currentEpoch(catalog));
-  // The data cache has a thread of its own: both wait for the disk at the same time.
-  const Running<void> renditions = storeRenditionsP(catalog, info, photo);
+  // The data cache has a thread of its own: both wait for the disk at the same time. But a large
+  // original may take minutes, and renditions without a photo are purged before that.
+  constexpr double kLarge = 50 << 20;
+  const bool isLarge = *fileSize.in(info) > kLarge;
   WrittenFiles files;
-  co_await writeFiles(catalog, photo, info, files);
+  if (isLarge) co_await writeFiles(catalog, photo, info, files);
+  const Running<void> renditions = storeRenditionsP(catalog, info, photo);
+  if (!isLarge) co_await writeFiles(catalog, photo, info, files);
   co_await renditions;
 
   const std::string id = LkIdGenerator::uuidInLowercaseHex();
@@ -186,13 +190,19 @@ Promise<std::string> importFactP(Catalog& catalog, std::string assetId, const Fi
 }  // namespace
 
 Running<std::string> ZuCatImport::addPhotoP(Catalog& catalog, NewPhoto photo) {
+  // The photo library's copy may be a whole film, and the disk full.
+  WrittenFiles copy;
+  if (!photo.alreadyCopiedPath.empty() && !photo.isOnlyCopy) copy.paths = {photo.alreadyCopiedPath};
   ZuUserSettings::addToPendingUploadCountP(catalog.zuUser(), catalog.getCatalogId());
   co_await checkSpaceP(catalog);
   if (auto refusal = refusalOf(photo)) co_await *refusal;
   const auto [known, status] = co_await hasPhotoBySha256P(catalog, *sha256.in(photo.imageInfo));
   catalog.countPhotoAdded();
-  if (!known.isText()) co_return storeP(catalog, photo);
-  if (!photo.alreadyCopiedPath.empty()) (void)LkFileUtils::remove(photo.alreadyCopiedPath);
+  if (!known.isText()) {
+    const std::string id = co_await storeP(catalog, photo);
+    copy.paths.clear();  // it has been moved
+    co_return id;
+  }
   if (const Table edits = logEdits(photo); !edits.empty())
     co_await catalog.docStore().applyOverlaysP(edits);
   co_return known.toText();

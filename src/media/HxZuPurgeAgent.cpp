@@ -131,6 +131,9 @@ void HxZuPurgeAgent::endPurgeAll(const Outcome& outcome) {
 // Room on the disk.
 
 Promise<void> HxZuPurgeAgent::purgeForSpaceP() {
+  // The data cache keeps the room of what it has lost until it is told. Where that fails, because
+  // the disk is full, originals have to go first.
+  (void)co_await settled(cache_->vacuum());
   const auto space = LkFileUtils::checkFreeSpaceAtPath(co_await cache_->pathP());
   if (!space) co_await Outcome::error("The free space of the disk can't be told");
   const bool purgesAll = purgingAll_.get();
@@ -140,11 +143,19 @@ Promise<void> HxZuPurgeAgent::purgeForSpaceP() {
   const Rows victims = co_await index_->queryP(victimsSql(purgesAll));
   log().info("potentialVictimsP returned with status = data victims = %s", victims.size());
   if (victims.empty()) endPurgeAll(Outcome::data(true));
+  // One that can't be deleted doesn't keep the others.
+  Outcome latestFailure = Outcome::data(true);
   for (auto [photoId, renditionName, key, size] : victims.as<Text, Text, Text, double>()) {
-    if (spaceNeeded_ <= 0 && !purgingAll_) co_return;
-    spaceNeeded_ -= size;
-    co_await purgeP(std::string(photoId), std::string(renditionName), std::string(key));
+    if (spaceNeeded_ <= 0 && !purgingAll_) break;
+    const Outcome purged = co_await settled(
+        purgeP(std::string(photoId), std::string(renditionName), std::string(key)));
+    if (purged.isData()) {
+      spaceNeeded_ -= size;
+    } else {
+      latestFailure = purged;
+    }
   }
+  co_await latestFailure;
 }
 
 Promise<void> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionName,

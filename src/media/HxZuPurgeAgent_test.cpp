@@ -76,6 +76,32 @@ TEST_F(HxZuPurgeAgentTest, DeletesWhatWasUsedLeastLatelyWhenTheDiskGetsFull) {
   EXPECT_THAT(originalsInCaches(), ElementsAre("on its way", "unsent", "used lately"));
 }
 
+TEST_F(HxZuPurgeAgentTest, MakesRoomAlsoBehindAFileThatCantBeDeleted) {
+  const std::string stuck = library().originalsFolderCaches() + "/stuck";
+  addOriginal("stuck", 1, 100);
+  EXPECT_TRUE(LkFileUtils::remove(stuck).isData());
+  EXPECT_TRUE(LkFileUtils::mkdir(stuck + "/folder").isData());
+  addOriginal("old", 1, 50);
+  addOriginal("used lately", 2, 50);
+  device.disk().faults = {.room = 1000 * kMebibyte};
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(100);
+  EXPECT_THAT(originalsInCaches(), ElementsAre("used lately"));
+}
+
+TEST_F(HxZuPurgeAgentTest, TheRoomOfPreviewsGoesBackToTheDisk) {
+  for (int i = 0; i < 10; i++) {
+    const std::string photo = addPhoto("2012-05-02T08:07:06");
+    link(photo, "/rels/rendition_type/1024", "/preview", "preview");
+    showPreview(photo, storePreview(std::string(1 << 20, static_cast<char>('a' + i))), 1);
+  }
+  const std::string file = dataOf(library().docStore().dataCache()->pathP()).toText() + "/blobs";
+  EXPECT_GT(LkFileUtils::fileAttributesAtPath(file)->fileSize, 5 * kMebibyte);
+  purgeAll();
+  world.runFor(60);
+  EXPECT_LT(LkFileUtils::fileAttributesAtPath(file)->fileSize, kMebibyte);
+}
+
 TEST_F(HxZuPurgeAgentTest, ACopysRenditionsStay) {
   const std::string sent = addPhoto("2012-05-02T08:07:06"), copy = addPhoto("2012-05-02T08:07:06");
   const std::string shared = storePreview("shared"), own = storePreview("own");

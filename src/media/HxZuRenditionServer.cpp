@@ -34,6 +34,11 @@ double smallPreviewSize() {
   return device.isHighDPIDevice ? 640 : 320;
 }
 
+/// It is kept for two generations.
+void forgetWhatWasUsedLast() {
+  for (int i = 0; i < 2; i++) Universe::current().endGeneration();
+}
+
 /// What is cached under the key, or made now, for one more who closes it when he is done.
 template <class F>
 AnyBehavior shared(WeakRegistry<std::string, BehaviorNode>& cache, const std::string& key, F make) {
@@ -306,8 +311,9 @@ Behavior<Value> HxZuRenditionServer::knownMd5B(const AssetPicture& rendition,
       },
       {Value(catalog_->docStore().docValueB(Document::kAsset, photoId)), indexed});
   return Behavior<Value>(known->mapB([server = Ref(this), &rendition, photoId](Value md5) {
-    if (md5.isText())
-      HxZuRenditionServerUtils::touchRendition(*server->catalog_, photoId, rendition.name);
+    if (!md5.isText()) return md5;
+    HxZuRenditionServerUtils::touchRendition(*server->catalog_, photoId, rendition.name);
+    if (&rendition == &AssetPicture::kPreview) server->noteKnownMd5(photoId, md5);
     return md5;
   }));
 }
@@ -324,10 +330,14 @@ void HxZuRenditionServer::letGoOfPictures() {
   shown_ = {};
 }
 
-void HxZuRenditionServer::flushPreviewCache() { previews_.flush(); }
+void HxZuRenditionServer::flushPreviewCache() {
+  previews_.flush();
+  forgetWhatWasUsedLast();
+}
 
 void HxZuRenditionServer::setUseMinimalThumbnailCache(bool isMinimal) {
   thumbnails_.adjustMaximumEntries(mostThumbnails(isMinimal));
+  if (isMinimal) forgetWhatWasUsedLast();
 }
 
 // The diagnostic log.
@@ -340,6 +350,14 @@ Table HxZuRenditionServer::noteRecentPreview(const Kind& kind, const std::string
                                             {"md5hint", hint.empty() ? Value() : Value(hint)},
                                             {"renditionName", kind.name},
                                             {"time_00", LkDate::timeInIso8601Format()}});
+}
+
+void HxZuRenditionServer::noteKnownMd5(const std::string& photoId, const Value& md5) {
+  for (Table& preview : recentPreviews_) {
+    if (preview["photoId"] != photoId) continue;
+    preview.set("md5", md5);
+    preview.set("time_md5", LkDate::timeInIso8601Format());
+  }
 }
 
 LogSection HxZuRenditionServer::logSection() {

@@ -109,6 +109,7 @@ class HxZuRenditionServer final : public Closeable {
   void letGoOfPictures();
 
   Table noteRecentPreview(const Kind& kind, const std::string& photoId, const std::string& hint);
+  void noteKnownMd5(const std::string& photoId, const Value& md5);
   LogSection logSection();
 
   const Ref<Catalog> catalog_;

@@ -115,6 +115,30 @@ TEST_F(HxZuRenditionServerTest, TheBetterThumbnailWaitsUntilScrollingStops) {
   next->close();
 }
 
+TEST_F(HxZuRenditionServerTest, WhatCouldntBeFetchedIsFetchedLater) {
+  const std::string photo = addRemotePhoto();
+  const auto there = std::exchange(files, {});
+  Picture cell = server().thumbnailB(photo);
+  EXPECT_EQ(shownAfter(cell, 20), "nil");
+  // The photo is shown anew.
+  files = there;
+  cell->close();
+  world.runFor(1);
+  cell = server().thumbnailB(photo);
+  EXPECT_EQ(shownAfter(cell, 20), "picture 432 × 288");
+
+  // Or it is still on the screen when the phone leaves a tunnel.
+  files.clear();
+  device.reachability().set("unreachable");
+  const Picture preview = server().previewB(photo, {.isSingle = true});
+  EXPECT_EQ(shownAfter(preview, 20), "nil");
+  files = there;
+  device.reachability().set("wwan");
+  EXPECT_EQ(shownAfter(preview, 20), "picture 1024 × 683");
+  cell->close();
+  preview->close();
+}
+
 TEST_F(HxZuRenditionServerTest, WhatIsNoPictureIsNeverKept) {
   const std::string photo = addRemotePhoto();
   auto& preview =

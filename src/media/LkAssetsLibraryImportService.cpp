@@ -4,6 +4,7 @@
 
 #include "images/LkImageImportUtils.h"
 #include "images/LkImportUtils.h"
+#include "media/ForADay.h"
 #include "platform/PhotoLibrary.h"
 #include "util/LkData.h"
 #include "util/LkDirectoryEnumerator.h"
@@ -15,7 +16,14 @@ namespace talvo {
 
 namespace {
 
+// Behind the path in the library stands when the file was written, since cameras begin again with
+// the same names: "assets-library://asset/DCIM/IMG_0042.JPG?820484542.403".
 constexpr std::string_view kScheme = "assets-library://asset/";
+std::string_view pathIn(std::string_view url) {
+  const size_t end = url.rfind('?');
+  const bool isTime = end != url.npos && url.find_first_not_of("-0123456789.", end + 1) == url.npos;
+  return url.substr(kScheme.size(), isTime ? end - kScheme.size() : url.npos);
+}
 
 const std::string& folder() { return Universe::current().process().use<PhotoLibrary>().folder; }
 
@@ -23,7 +31,7 @@ const std::string& folder() { return Universe::current().process().use<PhotoLibr
 Outcome fileOf(std::string_view url) {
   if (!url.starts_with(kScheme)) return Outcome::error("This is no asset of the photo library");
   std::string path = folder();
-  for (const std::string& name : LkStringUtils::split(url.substr(kScheme.size()), "/")) {
+  for (const std::string& name : LkStringUtils::split(pathIn(url), "/")) {
     Outcome next = LkPathUtils::checkedChild(path, name);
     if (!next.isData()) return next;
     path = next[0].toText();
@@ -61,7 +69,9 @@ Promise<Table> LkAssetsLibraryImportService::getAssetsListP(bool includeVideos) 
 }
 
 std::string LkAssetsLibraryImportService::urlOf(const std::string& path) {
-  return std::string(kScheme) + path.substr(folder().size() + 1);
+  const auto attributes = LkFileUtils::fileAttributesAtPath(path);
+  return std::string(kScheme) + path.substr(folder().size() + 1) +
+         (attributes ? "?" + Value(attributes->fileModificationDate).toText() : "");
 }
 
 Promise<Table> LkAssetsLibraryImportService::makeAssetDataRequestP(std::string_view url) {
@@ -70,9 +80,11 @@ Promise<Table> LkAssetsLibraryImportService::makeAssetDataRequestP(std::string_v
   const std::string file = found[0].toText();
   Table asset = recordOf(file, "originalFilename");
   if (LkImageImportUtils::isVideoFilePath(file)) {
-    const std::string name = LkPathUtils::leafName(file);
+    // The app may be killed before the copy is taken.
+    Outcome folder = folderForADay("FromPhotoLibrary");
+    if (!folder.isData()) return folder;
     Outcome copy = LkFileUtils::copyToUniquelyNamedFile(
-        file, LkPathUtils::child(LkPathUtils::getStandardFilePath("spindaraDocuments"), name));
+        file, LkPathUtils::child(folder[0].text(), LkPathUtils::leafName(file)));
     if (!copy.isData()) return copy;
     asset.set("alreadyCopiedPath", copy[0]);
   } else {

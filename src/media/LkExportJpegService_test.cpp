@@ -94,6 +94,20 @@ TEST_F(LkExportJpegServiceTest, CanBeCanceledBetweenPhotos) {
   EXPECT_EQ(contentsOf(folder + "/a.jpg"), jpeg(80, 60));
 }
 
+TEST_F(LkExportJpegServiceTest, WhoHearsOfItsEndMayBeginTheNext) {
+  const Table photos = Table::list({edited("a.jpg"), edited("b.jpg")});
+  auto exportP = [&] {
+    return LkExportJpegService::exportMultiplePhotosP(library(), photos, folder, Kind::original)
+        .resultP;
+  };
+  const AnyPromise next = exportP()->mapP([&](const Outcome&) { return exportP(); });
+  next->runUntilDone();
+  LkExportJpegService::pauseMultipleExport();
+  world.runFor(5);
+  LkExportJpegService::cancelMultipleExport();
+  EXPECT_EQ(dataOf(next).table()["completed"], 2);
+}
+
 struct RecordingMail final : Mail {
   bool compose(const std::string& subject, const std::string& attachment) override {
     subjects.push_back(subject + " " + std::to_string(LkFileUtils::exists(attachment).has_value()));

@@ -6,6 +6,7 @@
 #include "catalog/ZuCatPhotoInfo.h"
 #include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
+#include "media/ForADay.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/PhotosInTurn.h"
 #include "platform/HxCurrentThread.h"
@@ -13,8 +14,6 @@
 #include "reactive/Coroutine.h"
 #include "runtime/HxReachability.h"
 #include "runtime/workers/HxRequestDispatcher.h"
-#include "util/LkDate.h"
-#include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
@@ -32,23 +31,12 @@ const char* statusOf(std::string_view service) {
   return service == "email" ? "authorized" : "unauthorized";
 }
 
-/// What was mailed long ago.
-void removeOldFiles(const std::string& folder) {
-  constexpr double kDay = 24 * 60 * 60;
-  for (LkDirectoryEnumerator files(folder); auto path = files.nextFile();)
-    if (auto file = LkFileUtils::fileAttributesAtPath(*path);
-        file && file->fileModificationDate < LkDate::timeNow() - kDay)
-      (void)LkFileUtils::remove(*path);
-}
-
 /// The mail program reads the file when the user sends it, so it stays among the caches for a day.
 Outcome mail(const DataBlob& jpeg, const std::string& title) {
-  const std::string folder =
-      LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), "Shared");
-  if (Outcome made = LkFileUtils::mkdir(folder); !made.isData()) return made;
-  removeOldFiles(folder);
-  Outcome file =
-      LkFileUtils::saveToUniquelyNamedFile(jpeg.view(), LkPathUtils::child(folder, "photo.jpg"));
+  Outcome folder = folderForADay("Shared");
+  if (!folder.isData()) return folder;
+  Outcome file = LkFileUtils::saveToUniquelyNamedFile(
+      jpeg.view(), LkPathUtils::child(folder[0].text(), "photo.jpg"));
   if (!file.isData()) return file;
   if (Universe::current().process().use<Mail>().compose(title, file[0].toText()))
     return Outcome::data(true);

@@ -56,8 +56,9 @@ void PhotosInTurn::resume() {
 
 void PhotosInTurn::end(const Outcome& outcome) {
   Ref<PhotosInTurn> alive(this);
-  resolver_->resolve(outcome);
+  // Whoever hears of it may begin the next run.
   close();
+  resolver_->resolve(outcome);
 }
 
 void PhotosInTurn::onClose() {

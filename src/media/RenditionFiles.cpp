@@ -101,8 +101,23 @@ AnyBehavior RenditionFiles::downloaderB(const std::string& photoId, const AssetP
                                                   std::optional<bool> wasReverted) -> AnyBehavior {
             if (!url) return LkReactive::constantB();
             return LkReactivePromiseBridge::promiseToBehavior(
-                self->downloadP(photoId, rendition, {*url, wasReverted == true}), {false});
+                self->untilDownloadedP(photoId, &rendition, {*url, wasReverted == true}), {false});
           });
+}
+
+/// For a screen that goes on showing the photo: what has failed is tried again once the way to the
+/// service has changed.
+Promise<Ref<DataBlob>> RenditionFiles::untilDownloadedP(std::string photoId,
+                                                        const AssetPicture* rendition,
+                                                        Download download) {
+  const AnyBehavior& wayB = catalog_->zuHostIsReachableB();
+  while (true) {
+    const Value way = wayB->valueNow();
+    const Outcome jpeg = co_await settled(downloadP(photoId, *rendition, download));
+    if (!jpeg.isError()) co_return jpeg;
+    co_await LkReactivePromiseBridge::behaviorToPromise(
+        wayB, [way](const Value& now) { return now != way; });
+  }
 }
 
 AnyBehavior RenditionFiles::downloadedMd5B(const std::string& photoId,
@@ -118,7 +133,8 @@ Promise<Ref<DataBlob>> RenditionFiles::downloadP(const std::string& photoId,
                                                  const AssetPicture& rendition,
                                                  const Download& download) {
   auto& running = Universe::current().state<Downloads>().byUrl;
-  if (AnyPromise known = running.find(download.url); known && !known->isCanceled())
+  if (AnyPromise known = running.find(download.url);
+      known && (!known->isResolved() || known->outcome().isData()))
     return Promise<Ref<DataBlob>>(known);
   const auto jpeg = fetchP(photoId, &rendition, download);
   running.set(download.url, jpeg.get());

@@ -52,6 +52,8 @@ class RenditionFiles final : public Object {
   static std::optional<Download> downloadFor(const Table& photo, const AssetPicture& rendition);
   Promise<Ref<DataBlob>> downloadP(const std::string& photoId, const AssetPicture& rendition,
                                    const Download& download);
+  Promise<Ref<DataBlob>> untilDownloadedP(std::string photoId, const AssetPicture* rendition,
+                                          Download download);
   Promise<Ref<DataBlob>> fetchP(std::string photoId, const AssetPicture* rendition,
                                 Download download);
   Running<Ref<DataBlob>> storeP(std::string photoId, const AssetPicture* rendition,

@@ -1,5 +1,8 @@
 #include "media/RenditionTimings.h"
 
+#include <algorithm>
+#include <ranges>
+
 #include "core/Universe.h"
 
 namespace talvo {
@@ -35,13 +38,14 @@ void RenditionTimings::note(const std::string& photoId, const char* rendition, S
       return row;
     });
   }
+  auto isDelivered = [](const std::shared_ptr<Times>& times) {
+    return (*times)[static_cast<size_t>(Stage::deliver)].has_value();
+  };
+  if (isDelivered(times)) return;
   auto& time = (*times)[static_cast<size_t>(stage)];
   if (!time) time = now() - request.start;
-
-  auto isDelivered = [](const auto& entry) {
-    return (*entry.second)[static_cast<size_t>(Stage::deliver)].has_value();
-  };
-  if (stage == Stage::deliver && std::ranges::all_of(request.renditions, isDelivered))
+  if (stage == Stage::deliver &&
+      std::ranges::all_of(std::views::values(request.renditions), isDelivered))
     requests_.erase(found);
 }
 

@@ -2,6 +2,7 @@
 
 #include "accounts/ServiceAnswer.h"
 #include "catalog/HxZuRenditionServerUtils.h"
+#include "catalog/ZuCatHelperFns.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "core/LkLogging.h"
 #include "documents/AssetFields.h"
@@ -21,6 +22,8 @@ using PhotoFiles::Progress;
 using PhotoFiles::Wanted;
 using ZuCatalogUploadStatus::assetLatestOriginalIsValid;
 using ZuCatalogUploadStatus::assetOriginalIsValid;
+using ZuCatHelperFns::nilP;
+using ZuCatHelperFns::progressIncompleteB;
 using ZuCatOriginals::Where;
 using namespace AssetFields;
 
@@ -130,10 +133,7 @@ Promise<Value> sharedDownloadP(const Download& download, const Progress& progres
   return path;
 }
 
-// Without a photo there is no path.
-
 Promise<Value> latestPathP(Catalog& catalog, std::string photoId, Where where, Progress progress) {
-  if (photoId.empty()) co_return Value();
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
   if (!Document::changeCounter.in(photo)) co_return Value();
   const OriginalKind& kind = assetOriginalIsValid(photo) ? kBaseOriginal : kLatestOriginal;
@@ -151,7 +151,6 @@ Promise<Value> latestPathP(Catalog& catalog, std::string photoId, Where where, P
 }
 
 Promise<Value> basePathP(Catalog& catalog, std::string photoId, Progress progress) {
-  if (photoId.empty()) co_return Value();
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
   if (!Document::changeCounter.in(photo)) co_return Value();
   if (auto path = existingFileOf(photo, kBaseOriginal)) {
@@ -189,18 +188,20 @@ bool ZuCatOriginals::originalAvailable(const Table& photo, Where where) {
 
 Promise<Value> ZuCatOriginals::originalAvailableP(Catalog& catalog, std::string_view photoId,
                                                   Where where) {
-  if (photoId.empty()) return Outcome::data(Value());
+  if (photoId.empty()) return nilP();
   return ZuCatPhotoInfo::photoInfoP(catalog, photoId)->mapDataP([where](Table photo) {
     return Value(originalAvailable(photo, where));
   });
 }
 
 Wanted ZuCatOriginals::originalDataPathP(Catalog& catalog, std::string_view photoId, Where where) {
+  if (photoId.empty()) return {nilP(), progressIncompleteB()};
   const Progress progress(0, 1);
   return {latestPathP(catalog, std::string(photoId), where, progress), progress};
 }
 
 Wanted ZuCatOriginals::baseOriginalDataPathP(Catalog& catalog, std::string_view photoId) {
+  if (photoId.empty()) return {nilP(), progressIncompleteB()};
   const Progress progress(0, 1);
   return {basePathP(catalog, std::string(photoId), progress), progress};
 }

@@ -1,8 +1,5 @@
 #include "media/ZuOriginalsAgent.h"
 
-#include <algorithm>
-
-#include "accounts/ServiceAnswer.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "core/LkLogging.h"
 #include "media/AgentSlots.h"
@@ -26,9 +23,14 @@ constexpr int64_t kLongQueue = 50;
 constexpr double kCalmIndex = 10;  // seconds
 constexpr double kBeginning = 12;
 constexpr double kRetry = 30;
-constexpr double kLongestRetry = 300;
 
 Log& log() { return LkLogging::log("ZuOriginalsAgent"); }
+
+constexpr const char* kNext = R"(
+    SELECT photoId FROM missingOriginals
+    WHERE docId NOT IN ( SELECT docId FROM TEMP_ids )
+    ORDER BY missingInZu, captureDate, docId
+    LIMIT 1)";
 
 struct Agents final : ModuleState {
   static AgentSlots<ZuOriginalsAgent>& current() {
@@ -74,7 +76,10 @@ ZuOriginalsAgent::ZuOriginalsAgent(std::string_view catalogId, std::string_view 
       nextPhoto_(nextPhotoB()),
       beginning_(HxTimer::dueTick(kBeginning), [this](HxTimer::End end) {
         if (end == HxTimer::End::due)
-          nextPhoto_->onDataB([this](Value photoId) { start(photoId); });
+          nextPhoto_->onDataB([this](Value photoId) {
+            if (photoId == false && !failed_->valueNow().table().empty()) failed_.set(Table());
+            start(photoId);
+          });
       }) {
   log().info("Starting originals agent for catalog %s", catalogId);
   HxDiagnosticLog::addLogProvider(this, [this] {
@@ -110,15 +115,18 @@ Behavior<Value> ZuOriginalsAgent::nextPhotoB() const {
     return isBusy ? Behavior<bool>(LkReactive::constantB({true}))
                   : LkReactiveTimer::trueThenFalseB(kCalmIndex);
   });
-  auto next = mustWait->mapSwitchB([catalog = catalog_](bool mustWait) -> AnyBehavior {
-    if (mustWait) return LkReactive::constantB();
+  auto nextButB = [catalog = catalog_](const Table& failed) {
     return catalog->indexStore()
-        .queryB(
-            "SELECT photoId FROM missingOriginals ORDER BY missingInZu, captureDate, docId LIMIT 1",
-            {}, {.calm = 2})
-        ->mapB([](Value rows) {
-          return Parameter<Rows>::fits(rows) ? Parameter<Rows>::read(rows)[0].value(0) : Value();
+        .queryB(kNext, {}, {.calm = 2, .tempIds = failed})
+        ->mapB([](Value answer) -> Value {
+          if (!Parameter<Rows>::fits(answer)) return {};
+          const Rows rows = Parameter<Rows>::read(answer);
+          return rows.empty() ? Value(false) : rows[0].value(0);
         });
+  };
+  auto next = mustWait->mapSwitchB([nextButB, failed = failed_](bool mustWait) -> AnyBehavior {
+    if (mustWait) return LkReactive::constantB();
+    return failed->mapSwitchB(nextButB);
   });
   return Behavior<Value>(next->mapB([](Value photoId) {
     log().info("photoToDownloadB updated to %s", photoId);
@@ -147,14 +155,11 @@ void ZuOriginalsAgent::finish(const std::string& photoId, const Outcome& outcome
   log().error("downloadOriginalP failed with status %s and message %s", outcome.status(),
               outcome.message());
   noteError(photoId, outcome.message());
-  // The service may never have it, so it is asked less and less.
-  const bool isStillMissing =
-      ServiceAnswer(outcome).httpStatus == 404 && std::exchange(missing_, photoId) == photoId;
-  retryPause_ = isStillMissing ? std::min(2 * retryPause_, kLongestRetry) : kRetry;
-  retry_ = HxTimer::Alarm(HxTimer::dueTick(retryPause_), [this, photoId](HxTimer::End end) {
+  retry_ = HxTimer::Alarm(HxTimer::dueTick(kRetry), [this, photoId](HxTimer::End end) {
     if (end != HxTimer::End::due) return;
-    log().info("downloadOriginalP retrying download of photo ID %s after delay", photoId);
-    start(photoId);
+    Table failed = failed_->valueNow().table().copy();
+    failed.append(photoId);
+    failed_.set(failed);
   });
 }
 

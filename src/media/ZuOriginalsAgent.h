@@ -2,7 +2,8 @@
 
 // Brings the originals of a catalog to this device, for users who want to keep all of them here:
 // one after the other, the oldest photo first, and last those that the service didn't have when it
-// was asked. It rests while the index has much to do. Lives on the sync worker.
+// was asked. One that can't be fetched waits until the others have had their turn. The agent rests
+// while the index has much to do. Lives on the sync worker.
 
 #include "catalog/ZuCatalogService.h"
 #include "core/HxTimer.h"
@@ -25,11 +26,10 @@ class ZuOriginalsAgent final : public Closeable {
   void noteError(const std::string& photoId, const std::string& message);
 
   const Ref<Catalog> catalog_;
-  const Behavior<Value> nextPhoto_;  // its id
+  const Variable<Table> failed_{Table()};  // ids of photos, since all others had their turn
+  const Behavior<Value> nextPhoto_;        // its id; false when there is none
   HxTimer::Alarm beginning_;
   HxTimer::Alarm retry_;
-  double retryPause_ = 0;
-  std::string missing_;  // the photo whose original the service didn't have last
   ActionSlot fetching_;
   std::deque<Table> recentErrors_;
 };

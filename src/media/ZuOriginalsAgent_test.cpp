@@ -43,15 +43,21 @@ TEST_F(ZuOriginalsAgentTest, BringsTheOldestFirstAndLastWhatTheServiceHasNot) {
   EXPECT_EQ(requests.back(), "/lost");
 }
 
-TEST_F(ZuOriginalsAgentTest, AsksLessAndLessForWhatTheServiceHasNot) {
-  const std::string lost = addMissing("2010-01-01", "/lost");
+TEST_F(ZuOriginalsAgentTest, OneThatFailsDoesntHoldUpTheOthers) {
+  addMissing("2010-01-01", "/broken");
+  files["/broken"] = "";
+  const std::string young = addMissing("2013-01-01", "/young");
+  addMissing("2011-01-01", "/lost");
+  const std::string late = addMissing("2012-01-01", "/late");
   files.erase("/lost");
+  files.erase("/late");
   start();
-  world.runFor(3600);
-  EXPECT_LE(requests.size(), 16);
-  files["/lost"] = "found";
-  world.runFor(310);
-  EXPECT_EQ(contentsOf(fieldOf(lost, "_localOnly", "originalFilePath")), "found");
+  world.runFor(300);
+  EXPECT_EQ(contentsOf(fieldOf(young, "_localOnly", "originalFilePath")), "bytes of /young");
+  // The service has joined its parts by now.
+  files["/late"] = "found";
+  world.runFor(300);
+  EXPECT_EQ(contentsOf(fieldOf(late, "_localOnly", "originalFilePath")), "found");
 }
 
 TEST_F(ZuOriginalsAgentTest, TakesBackWhatLiesAmongTheCaches) {

@@ -107,13 +107,15 @@ TEST_F(ModelsTest, LeaveNothingBehind) {
               {"md5", photo},
               {"name", "Summer"},
               {"onlyMine", true},
+              {"provider", "zorvaId"},
               {"requestTime", 1},
               {"resolveWith", "local"},
               {"row", Table{{"email", "ben@example.com"}}},
               {"settings", Table{{"userOrientation", 6}}},
               {"text", "Lovely"},
               {"token", "token"},
-              {"trackId", "date\t2012-05-02"}};
+              {"trackId", "date\t2012-05-02"},
+              {"url", "resource:///ivq_workflow.html"}};
   auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
   for (bool isLast : {false, true}) {
     isEnding = isLast;

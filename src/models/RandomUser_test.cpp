@@ -113,6 +113,7 @@ struct RandomUser : AppFixture {
     if (name == "folder") return phone.device.process->disk().root() + "/words " + number;
     if (name == "date") return "20" + std::to_string(10 + pick(15)) + "-02-03T04:05:06";
     if (name == "grouping") return std::array{"date", "events", "keywords", "people"}[pick(4)];
+    if (name == "url") return "resource:///ivq_workflow.html";
     if (name == "assetUrls") return Table::list({"assets://none"});
     if (name == "emails") return Table::list({"friend" + number + "@example.com"});
     if (name == "row") return Table{{"email", "friend" + number + "@example.com"}};

@@ -3,6 +3,7 @@
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatProxies.h"
 #include "catalog/ZuDevelopSession.h"
+#include "core/Format.h"
 #include "core/LkLogging.h"
 #include "media/HxZuFileLock.h"
 #include "media/HxZuRenditionServer.h"
@@ -19,14 +20,20 @@ using PhotoFiles::Where;
 Log& log() { return LkLogging::log("TalDevelopModel"); }
 
 ZuDevelopSession::NewSettings settingsOf(const Table& given) {
-  auto text = [&](const char* key) { return given[key].isText() ? given[key].toText() : ""; };
+  auto text = [&](const char* key, const char* kind) -> std::string {
+    if (given[key].isAbsent()) return "";
+    if (!given[key].isText())
+      throw Error(formatText(
+          "ZuDevelopSession:saveAndCloseP: develop %s settings should be a string", kind));
+    return given[key].toText();
+  };
   auto blob = [&](const char* key) { return Ref<DataBlob>(given[key].as<DataBlob>()); };
   auto number = [&](const char* key) {
     return given[key].isNumber() ? std::optional(given[key].number()) : std::nullopt;
   };
   if (!number("userOrientation")) throw Error("New orientation should be a number");
-  ZuDevelopSession::NewSettings settings{.xmpBase = text("xmpBase"),
-                                         .xmpLook = text("xmpLook"),
+  ZuDevelopSession::NewSettings settings{.xmpBase = text("xmpBase", "base"),
+                                         .xmpLook = text("xmpLook", "look"),
                                          .userOrientation = *number("userOrientation"),
                                          .preview = blob("preview"),
                                          .thumbnail = blob("thumbnail"),

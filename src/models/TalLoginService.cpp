@@ -32,11 +32,13 @@ struct State final : ModuleState {
     service = userWatch = nullptr;
     authUrl = nullptr;
     process = nullptr;
+    view = nullptr;
     wanted.clear();
   }
   AnyBehavior service;
   Promise<std::string, std::string> authUrl;  // asked once, unless that fails
   Ref<HxLoginProcess> process;                // the sign-in that goes on
+  View view;                                  // of the last one
   AnyBehavior userWatch;
   ActionSlot wanted;  // what follows a sign-in
   Log& log = LkLogging::log("TalLoginService");
@@ -159,6 +161,7 @@ Running<void> followValidityP(View view) {
 }  // namespace
 
 void TalLoginService::initLogin(const View& view, const std::optional<std::string>& provider) {
+  State::current().view = view;
   followUserP(view, provider);
 }
 
@@ -199,6 +202,19 @@ Ref<HxModel> TalLoginService::model() {
                 [urlP] { return AnyPromise(urlP(IdentityUrls::facebookUrl)); });
   model->onOpen("googleUrl", "where sign-in with Google begins",
                 [urlP] { return AnyPromise(urlP(IdentityUrls::googleUrl)); });
+
+  model->onEvent("initLogin(provider)", "shows the login view's first page",
+                 [](std::optional<std::string> provider) {
+                   if (const View view = State::current().view) initLogin(view, provider);
+                 });
+  model->onEvent("webViewDidStartLoad(url)", "the login view is about to load an address",
+                 [](std::string_view url) {
+                   if (const View view = State::current().view) webViewDidStartLoad(view, url);
+                 });
+  model->onEvent("webViewDidFinishLoad", "the login view has loaded a page", [] {
+    if (const View view = State::current().view) webViewDidFinishLoad(view);
+  });
+  model->onEvent("loginClosing", "the login view closes", loginClosing);
   return model;
 }
 

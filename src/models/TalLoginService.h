@@ -25,7 +25,9 @@ void loginClosing();
 void hasValidLogin(const Ref<LoginView>& view);
 
 /// For buttons outside of the pages. The value has the addresses where sign-in begins: `facebook`,
-/// `google`, `zorvaId` and `createAccount`, absent until they are known.
+/// `google`, `zorvaId` and `createAccount`, absent until they are known. The events do what the
+/// functions above do, with the view of the last `initLogin`: so a screen on another thread tells
+/// of its pages.
 Ref<HxModel> model();
 
 }  // namespace talvo::TalLoginService

@@ -56,6 +56,28 @@ TEST_F(TalLoginServiceTest, LetsPeopleTryAgain) {
   EXPECT_TRUE(hears("ivq_workflow_zorva.html")) << view->told;
 }
 
+TEST_F(TalLoginServiceTest, HearsOfPagesFromAScreenElsewhere) {
+  Ref<HxModel> screen = model();
+  auto send = [&](const char* event, const Value& value = {}) {
+    (void)screen->events.at(event)(Args(value));
+  };
+  send("initLogin");  // there is no view yet
+  initLogin(view);
+  ASSERT_TRUE(hears("ivq_workflow.html")) << view->told;
+  send("webViewDidStartLoad", "resource:///ivq_workflow_zorva.html?authentication_service=zorva");
+  EXPECT_TRUE(hears("ivq_workflow_zorva.html")) << view->told;
+  EXPECT_EQ(LkPrefs::get("authentication_service"), "zorva");
+  send("webViewDidFinishLoad");
+  EXPECT_THAT(view->told, testing::HasSubstr("Spindara_ModifyLinkTargets"));
+  send("loginClosing");
+  send("webViewDidStartLoad", "talvo://spindara?error_reason=user_denied");
+  world.runFor(1);
+  EXPECT_NE(view->told, "failed");
+  send("initLogin", "zorvaId");
+  EXPECT_TRUE(hears("ivq_workflow_zorva.html")) << view->told;
+  screen->close();
+}
+
 TEST_F(TalLoginServiceTest, LeavesNoSecretBehind) {
   device.process().shared<LogDefaults>().level = Log::Level::DEBUG;
   HxDiagnosticLog::takePart();

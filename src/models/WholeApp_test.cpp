@@ -6,6 +6,7 @@
 #include "models/TalLocalNotifications.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
+#include "testing/ErrorOf.h"
 
 namespace talvo {
 namespace {
@@ -49,6 +50,10 @@ TEST_F(WholeAppTest, KeepsAnEditThoughTheDiskIsFullAndTheCacheCleared) {
   settle();
   EXPECT_TRUE(isThere()) << path;
 
+  Table unreadable = edited({400, 800});
+  unreadable.set("xmpLook", 7);
+  EXPECT_EQ(errorOf([&] { editor.send("apply", {unreadable}); }),
+            "ZuDevelopSession:saveAndCloseP: develop look settings should be a string");
   phone.device.process->disk().faults.room = 0;
   editor.send("apply", {edited({400, 800})});
   EXPECT_THAT(phone.errors.text(), HasSubstr("make sure that this device has enough free space"));

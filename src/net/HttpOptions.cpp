@@ -1,5 +1,8 @@
 #include "net/HttpOptions.h"
 
+#include "core/LkLogging.h"
+#include "core/LkTableUtils.h"
+
 namespace talvo {
 
 namespace {
@@ -17,9 +20,15 @@ HttpOptions HttpOptions::of(const Table& record) {
   HttpOptions options;
   options.requestMethod = optionalOf<std::string>(record["requestMethod"]).value_or("");
   if (const Value& headers = record["requestHeaders"]; headers.isTable())
-    for (const Value& header : headers.table().items())
-      options.requestHeaders.add(std::string(header.table()["header"].text()),
-                                 std::string(header.table()["value"].text()));
+    for (const Value& header : headers.table().items()) {
+      const Value name = LkTableUtils::derefOpt(header, "header");
+      const Value value = LkTableUtils::derefOpt(header, "value");
+      if (name.isText() && value.isText()) {
+        options.requestHeaders.add(name.toText(), value.toText());
+      } else {
+        LkLogging::log("HxHttpClient").warn("Leaving out the request header %s, not a text", name);
+      }
+    }
   options.timeout = optionalOf<double>(record["timeout"]);
   options.returnHttpErrorsAsData = record["returnHttpErrorsAsData"].isTrue();
   options.returnHttpErrorsAsStatusCode = record["returnHttpErrorsAsStatusCode"].isTrue();

@@ -27,4 +27,19 @@ HttpHeaders HxHttpClientHeaderParser::parseHeaderString(std::string_view text) {
   return headers;
 }
 
+std::vector<std::string> HxHttpClientHeaderParser::splitCookies(std::string_view joined) {
+  constexpr std::string_view kDate = "xpires=";  // its first letter may be a capital one
+  constexpr size_t kToComma = 12;                // and a day such as "Wed"
+  std::vector<std::string> cookies;
+  size_t begin = 0;
+  for (size_t comma = 0; (comma = joined.find(',', comma)) != joined.npos; comma++) {
+    const size_t date = joined.rfind(kDate, comma);
+    if (date != joined.npos && comma - date < kToComma) continue;
+    cookies.emplace_back(joined.substr(begin, comma - begin));
+    begin = std::min(joined.find_first_not_of(" \t", comma + 1), joined.size());
+  }
+  cookies.emplace_back(joined.substr(begin));
+  return cookies;
+}
+
 }  // namespace talvo

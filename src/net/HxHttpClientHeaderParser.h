@@ -10,4 +10,8 @@ namespace talvo::HxHttpClientHeaderParser {
 /// isn't a header, such as the status line, is passed over.
 HttpHeaders parseHeaderString(std::string_view text);
 
+/// The values of several headers "Set-Cookie", for transports of systems that join them with
+/// commas. The comma in a date is no end.
+std::vector<std::string> splitCookies(std::string_view joined);
+
 }  // namespace talvo::HxHttpClientHeaderParser

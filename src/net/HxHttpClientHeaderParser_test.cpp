@@ -1,6 +1,6 @@
 #include "net/HxHttpClientHeaderParser.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace talvo {
 namespace {
@@ -20,6 +20,16 @@ TEST(HxHttpClientHeaderParser, ParsesHeaders) {
   EXPECT_EQ(parsed("a: 1\n b\nempty:\n lost\n: none\nblank: \nb: x:y\nb: z"),
             "a=1 b|blank= |b=x:y|b=z|");
   EXPECT_EQ(parsed(""), "");
+}
+
+TEST(HxHttpClientHeaderParser, SplitsCookies) {
+  using HxHttpClientHeaderParser::splitCookies;
+  using testing::ElementsAre;
+  EXPECT_THAT(splitCookies("a=1; expires=Wed, 09-Jun-2027 10:18:14 GMT; path=/, b=2,\tc=3"),
+              ElementsAre("a=1; expires=Wed, 09-Jun-2027 10:18:14 GMT; path=/", "b=2", "c=3"));
+  EXPECT_THAT(splitCookies("a=1; Expires=Wed, 09 Jun 2027 10:18:14 GMT, b=2"),
+              ElementsAre("a=1; Expires=Wed, 09 Jun 2027 10:18:14 GMT", "b=2"));
+  EXPECT_THAT(splitCookies("a=1"), ElementsAre("a=1"));
 }
 
 }  // namespace

@@ -154,6 +154,16 @@ TEST_F(HxHttpClientTest, SendsMethodHeadersAndBody) {
   EXPECT_EQ(headers, "User-Agent: Test; Accept: image/jpeg; ");
 }
 
+TEST_F(HxHttpClientTest, LeavesOutHeadersThatScriptsGetWrong) {
+  const Table record = tableOf(
+      R"({requestHeaders = {{header = 7, value = "a"}, {header = "X-Type", value = {}}, "b",)"
+      R"( {header = "Accept", value = "image/jpeg"}}})");
+  answerTo(getP(kServer, HttpOptions::of(record)));
+  ASSERT_EQ(requests.size(), 1);
+  EXPECT_EQ(requests[0].headers["Accept"], "image/jpeg");
+  EXPECT_FALSE(requests[0].headers.find("X-Type"));
+}
+
 TEST_F(HxHttpClientTest, IntroducesItselfWithAVersion) {
   for (auto [build, expected] : {std::pair{"1.2", "1.2.0"},
                                  {"1.2.3", "1.2.3"},

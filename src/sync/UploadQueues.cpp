@@ -169,10 +169,14 @@ class UploadPass final : public Object {
   Promise<void> takeFailureP(Ref<Upload> upload, Result failure) {
     if (failure.errorCode() == "hx_err_timeout") timeouts_++;
     upload->isRefused = failure.isRefusal();
-    if (failure.isMissing()) co_return co_await takeMissingP(upload);
+    if (failure.httpStatus == 0) co_return;
     // A comment has no address of its own before it is sent, and never changes after that.
-    if (failure.httpStatus == 0 || upload->type == Document::kComment) co_return;
+    if (upload->type == Document::kComment) {
+      if (failure.isMissing()) co_await takeMissingP(upload);
+      co_return;
+    }
 
+    // Of a photo only a revision may be missing.
     Table because = whatCame(failure);
     because.set("docUrl", failure.docUrl());
     upload->capture->set("didAttemptReload", true);

@@ -112,6 +112,17 @@ TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoThatOnlyAProxyDenies) {
   EXPECT_EQ(phone.document("asset", photo)["_zuMetadataUploadStatus"], "uploaded");
 }
 
+TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoOfWhichTheServiceOnlyMissesARevision) {
+  settle();
+  for (const char* path : {"*/renditions/*", "*/master"})
+    cloud.faults().add(refusal("PUT", path, 404, "1000", 1));
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  EXPECT_THAT(phone.column("SELECT docId FROM coreInfo"), ElementsAre(photo));
+  EXPECT_TRUE(
+      LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "files", "/rels/master").isText());
+}
+
 TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutAShareOfWhatIsNoAlbum) {
   const std::string photo = phone.import("2012-05-02T08:07:06");
   settle();

@@ -134,9 +134,21 @@ void addIndex(Module& module) {
 }
 
 void addHttp(Module& module) {
-  method(module, "getP", [](std::string_view url, std::optional<HttpOptions> options) {
-    return AnyPromise(HxHttpClient::getP(url, options.value_or(HttpOptions())));
+  using Options = std::optional<HttpOptions>;
+  using Queue = HxHttpClient::Queue;
+  // The queue is "FIFO", "LIFO", "High" or "Low".
+  method(module, "getP", [](std::string_view url, Options options, Value queue) {
+    return AnyPromise(HxHttpClient::getP(url, options.value_or(HttpOptions()),
+                                         queue == "LIFO"   ? Queue::newestFirst
+                                         : queue == "High" ? Queue::high
+                                         : queue == "Low"  ? Queue::low
+                                                           : Queue::oldestFirst));
   });
+  method(module, "putP", [](std::string_view url, Value data, Options options) {
+    return AnyPromise(HxHttpClient::putP(url, data, options.value_or(HttpOptions())));
+  });
+  method(module, "responseMatchesContentType", HxHttpClient::responseMatchesContentType);
+  method(module, "responseContentTypeIsJson", HxHttpClient::responseContentTypeIsJson);
 }
 
 void addPictures(Module& module) {

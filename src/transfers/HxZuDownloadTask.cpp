@@ -279,7 +279,7 @@ class Pass final : public Object {
     for (const Value& entry : tableOrNone(page[backfill.array]).items())
       if (backfill.array != std::string_view("updates") || derefOpt(entry, "type") == backfill.type)
         entries.append(entry);
-    co_await receiveP(entries, backfill.type);
+    co_await make<Receiver>(context_)->receiveP(entries, backfill.type);
     Value next = derefOpt(page, "links", "next", "href");
     if (!next.isText() || next == link) next = "done";
     co_await rememberP(backfill.key, next);
@@ -314,7 +314,8 @@ class Pass final : public Object {
 
     noteGoodPage();
     const Table updates = tableOrNone(page["updates"]);
-    co_await receiveP(updates, "");
+    if (updates.length() == 0) co_await rememberP(kIsInitialSync, false);
+    co_await make<Receiver>(context_)->receiveP(updates, "");
     UpdatesFeed::addToHistory(updates);
     const Value href = derefOpt(page, "links", "next", "href");
     std::string next = href.isText() ? absolute(href, page) : "";
@@ -358,11 +359,6 @@ class Pass final : public Object {
     if (fetch && fetch->url == url && fetch->user == context_.zuUser) return fetch;
     if (fetch) fetch->close();
     return make<Fetch>(context_.zuUser, url);
-  }
-
-  Promise<void> receiveP(const Table& entries, const std::string& defaultType) {
-    if (entries.length() == 0) return rememberP(kIsInitialSync, false);
-    return make<Receiver>(context_)->receiveP(entries, defaultType);
   }
 
   static std::string absolute(const Value& link, const Table& page) {

@@ -195,6 +195,18 @@ TEST_F(HxZuDownloadTaskTest, TellsWhyItFails) {
   EXPECT_EQ(context.existsOnZuB->valueNow(), true);
 }
 
+TEST_F(HxZuDownloadTaskTest, IsInItsFirstSyncUntilTheFeedHasNothingMore) {
+  for (int i = 10; i < 15; i++) serveAsset(i);
+  // An earlier version of the app has begun it, and has never read the lists beside the feed.
+  dataOf(store->setLocalStateP("isDoingInitialSync", true));
+  dataOf(store->setLocalStateP("zuNextUpdatesLink",
+                               context().catalogUrl + "/updates?updated_since=2001-01-01"));
+  passOnce();
+  EXPECT_EQ(dataOf(store->localStateP("isDoingInitialSync")), true);
+  download();
+  EXPECT_EQ(dataOf(store->localStateP("isDoingInitialSync")), false);
+}
+
 TEST_F(HxZuDownloadTaskTest, AsksForTheCatalogOnceInAWhile) {
   serveAsset(10);
   cloud.served().clear();

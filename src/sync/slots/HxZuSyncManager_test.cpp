@@ -1,6 +1,7 @@
 #include "sync/slots/HxZuSyncManager.h"
 
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatUsers.h"
 #include "sync/SyncFixture.h"
 
 namespace talvo {
@@ -71,6 +72,29 @@ TEST_F(HxZuSyncManagerTest, PutsAPhotoIntoAnAlbumOnce) {
   settle();
   for (Device* device : {phone, tablet})
     EXPECT_THAT(device->column("SELECT assetId FROM album_asset"), testing::IsEmpty());
+}
+
+TEST_F(HxZuSyncManagerTest, LetsAGuestLeaveALibraryAsOftenAsTheyEnterIt) {
+  const cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
+  auto enter = [&] {
+    const std::string address = "/v1.0/catalogs/" + catalogId;
+    cloud.answer(ann.request("POST", address, R"({"users":["+mailto:ben@example.com"]})"));
+    cloud.answer(ben.request("POST", address, R"({"sharing":{"state":"accepted"}})"));
+  };
+  enter();
+  Device& guest = add("ben's phone", ben);
+  settle();
+  for (int round = 0; round < 3; round++) {
+    EXPECT_EQ(
+        guest.outcomeOf([&] { return ZuCatUsers::removeUserP(*guest.catalog, "ben@example.com"); }),
+        "data, true");
+    enter();
+    guest.in([&] {
+      guest.catalog = make<ZuCatalogService>(catalogId, guest.user);
+      ZuCatSyncStatus::setSyncEnabled(*guest.catalog, true);
+    });
+    settle();
+  }
 }
 
 TEST_F(HxZuSyncManagerTest, LeavesAPhotoInTheAlbumIntoWhichItWasPutAgain) {

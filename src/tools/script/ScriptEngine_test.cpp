@@ -2,6 +2,7 @@
 
 #include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
+#include "net/NetModules.h"
 #include "reactive/HxTimer_promises.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "testing/Simulated.h"
@@ -169,6 +170,22 @@ TEST_F(ScriptEngineTest, AsksWorkers) {
     return a, b, c, heard, node:valueNow()
   )"),
             "data, a, nil, 5, 7, 7");
+}
+
+TEST_F(ScriptEngineTest, AsksServers) {
+  NetModules::addTo(device.process().modules());
+  device.serve("https://photos.example", [](const HttpRequest& request) {
+    return HttpResponse{.headers = {{"Content-Type", "application/json;version=1"}},
+                        .body = request.method + " " + std::string(request.body.view())};
+  });
+  EXPECT_EQ(run(R"(
+    require "HxHttpClient"
+    local url = "https://photos.example"
+    local got = wait(HxHttpClient.getP(url, nil, "High"))
+    local sent, info = wait(HxHttpClient.putP(url, "Norway", {requestMethod = "POST"}))
+    return got, sent, HxHttpClient.responseContentTypeIsJson(info)
+  )"),
+            "data, GET , POST Norway, true");
 }
 
 TEST_F(ScriptEngineTest, SwitchesLogsAndFilters) {

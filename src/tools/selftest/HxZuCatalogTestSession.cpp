@@ -9,7 +9,6 @@
 #include "core/HxDebugTraceback.h"
 #include "net/HxURI.h"
 #include "reactive/HxTimer_promises.h"
-#include "sync/slots/HxZuSyncPeer.h"
 #include "util/LkIdGenerator.h"
 
 namespace talvo {
@@ -67,11 +66,12 @@ Promise<std::string> HxZuCatalogTestSession::catalogP() {
 Promise<std::string> HxZuCatalogTestSession::catalogWithThreePhotosP() {
   return once(steps_.catalogWithPhotos, [this] { return writePhotosP(); });
 }
-Promise<Ref<HxSyncAgent>> HxZuCatalogTestSession::zuSyncAgentP() {
-  return once(steps_.agent, [this] { return makeAgentP(); });
+Promise<Ref<HxSyncAgent>> HxZuCatalogTestSession::zuSyncAgentP(HxZuSyncPeer::Options options) {
+  return once(steps_.agent, [=, this] { return makeAgentP(options); });
 }
-Promise<Ref<HxSyncAgent>> HxZuCatalogTestSession::zuSyncAgentWithMetadataSyncCompletedP() {
-  return once(steps_.agentAfterExchange, [this] { return exchangeP(); });
+Promise<Ref<HxSyncAgent>> HxZuCatalogTestSession::zuSyncAgentWithMetadataSyncCompletedP(
+    HxZuSyncPeer::Options options) {
+  return once(steps_.agentAfterExchange, [=, this] { return exchangeP(options); });
 }
 
 Promise<std::string> HxZuCatalogTestSession::signUpP() {
@@ -117,14 +117,15 @@ Promise<std::string> HxZuCatalogTestSession::writePhotosP() {
   co_return catalogId;
 }
 
-Promise<Ref<HxSyncAgent>> HxZuCatalogTestSession::makeAgentP() {
+Promise<Ref<HxSyncAgent>> HxZuCatalogTestSession::makeAgentP(HxZuSyncPeer::Options options) {
   const std::string catalogId = co_await catalogWithThreePhotosP();
-  auto peer = make<HxZuSyncPeer>(HxZuCatalog(ZuCatalogUrls::baseServerUrl(), catalogId, user_));
+  auto peer =
+      make<HxZuSyncPeer>(HxZuCatalog(ZuCatalogUrls::baseServerUrl(), catalogId, user_), options);
   co_return make<HxSyncAgent>(store_, peer, "zu_TEST");  // the store closes it
 }
 
-Promise<Ref<HxSyncAgent>> HxZuCatalogTestSession::exchangeP() {
-  const Ref<HxSyncAgent> agent = co_await zuSyncAgentP();
+Promise<Ref<HxSyncAgent>> HxZuCatalogTestSession::exchangeP(HxZuSyncPeer::Options options) {
+  const Ref<HxSyncAgent> agent = co_await zuSyncAgentP(options);
   co_await agent->sendUpdatesP();
   co_await HxTimer::afterDelayP(10);
   co_await agent->getChangesP();

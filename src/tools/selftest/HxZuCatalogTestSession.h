@@ -12,7 +12,7 @@
 
 #include "docstore/slots/HxDocStore.h"
 #include "docstore/slots/HxSyncAgent.h"
-#include "transfers/slots/HxZuCatalog.h"
+#include "sync/slots/HxZuSyncPeer.h"
 
 namespace talvo {
 
@@ -36,10 +36,10 @@ class HxZuCatalogTestSession final : public Closeable {
   Promise<std::string> catalogWithThreePhotosP();
   /// The photos' ids.
   const Table& fakePhotoIdsByCaptureDate() const noexcept { return photoIds_; }
-  /// Syncs the store with the library.
-  Promise<Ref<HxSyncAgent>> zuSyncAgentP();
+  /// Syncs the store with the library. The options of who asks first count.
+  Promise<Ref<HxSyncAgent>> zuSyncAgentP(HxZuSyncPeer::Options options);
   /// The same once the photos have been sent, and what the service says of them has come back.
-  Promise<Ref<HxSyncAgent>> zuSyncAgentWithMetadataSyncCompletedP();
+  Promise<Ref<HxSyncAgent>> zuSyncAgentWithMetadataSyncCompletedP(HxZuSyncPeer::Options options);
 
   std::string_view className() const noexcept override { return "HxZuCatalogTestSession"; }
 
@@ -51,8 +51,8 @@ class HxZuCatalogTestSession final : public Closeable {
   Promise<std::string> signUpP();
   Promise<std::string> makeCatalogP();
   Promise<std::string> writePhotosP();
-  Promise<Ref<HxSyncAgent>> makeAgentP();
-  Promise<Ref<HxSyncAgent>> exchangeP();
+  Promise<Ref<HxSyncAgent>> makeAgentP(HxZuSyncPeer::Options options);
+  Promise<Ref<HxSyncAgent>> exchangeP(HxZuSyncPeer::Options options);
 
   const Traceback madeAt_;
   const Ref<HxDocStore> store_;

@@ -69,6 +69,11 @@ void addMetrics(Module& module) {
 
 // Libraries.
 
+/// {suppressAlbumAssetUploads = true}
+HxZuSyncPeer::Options peerOptions(const std::optional<Table>& given) {
+  return {.suppressAlbumAssetUploads = given && (*given)["suppressAlbumAssetUploads"].isTrue()};
+}
+
 void addSession(Module& module) {
   using Session = HxZuCatalogTestSession;
   method(module, "make", [] { return make<Session>(); });
@@ -80,9 +85,13 @@ void addSession(Module& module) {
   method(module, "fakePhotoIdsByCaptureDate",
          [](Ref<Session> session) { return session->fakePhotoIdsByCaptureDate(); });
   method(module, "docStore", [](Ref<Session> session) { return session->docStore(); });
-  method(module, "zuSyncAgentP", &Session::zuSyncAgentP);
+  method(module, "zuSyncAgentP", [](Ref<Session> session, std::optional<Table> options) {
+    return session->zuSyncAgentP(peerOptions(options));
+  });
   method(module, "zuSyncAgentWithMetadataSyncCompletedP",
-         &Session::zuSyncAgentWithMetadataSyncCompletedP);
+         [](Ref<Session> session, std::optional<Table> options) {
+           return session->zuSyncAgentWithMetadataSyncCompletedP(peerOptions(options));
+         });
   method(module, "close", &Closeable::close);
 }
 
