@@ -1,4 +1,5 @@
--- An album gets a web link, and Ben, who is invited to the library, sees the album too.
+-- An album gets a web link, and Ben, who is invited to the library, sees the album too. (No browser
+-- can follow the link: it leads to the cloud service inside the program.)
 --
 --   ./talvo examples/share.lua
 

@@ -20,6 +20,8 @@ void aggregateModels(Makers& target, std::initializer_list<const Makers*> source
 }
 
 ModelSource extendModel(ModelSource base, Extension extension) {
+  constexpr const char* kNoBase = "attempt to extend a nil model or non-existant submodel";
+  if (!base.model && !base.promise) throw Error(kNoBase);
   if (!base.model) {
     if (!extension.valueMapFn || !extension.models.empty() || !extension.extendedModels.empty() ||
         !extension.events.empty())
@@ -41,8 +43,7 @@ ModelSource extendModel(ModelSource base, Extension extension) {
   model->models = std::move(extension.models);
   for (auto& [selector, extended] : extension.extendedModels) {
     auto found = base.model->models.find(selector);
-    if (found == base.model->models.end())
-      throw Error("attempt to extend a nil model or non-existant submodel");
+    if (found == base.model->models.end()) throw Error(kNoBase);
     const ModelMaker& maker = found->second;
     model->models.insert_or_assign(selector,
                                    ModelMaker(maker.usage, [maker, extended](Args arguments) {

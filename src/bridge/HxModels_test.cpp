@@ -242,6 +242,7 @@ TEST_F(HxModelsTest, ExtendsModels) {
   ModelSource promised = extended.model->models.at("changePromise")(Value("change"));
   EXPECT_EQ(promised.promise->outcome()[0], Value("You did not just say Promises change promises"));
 
+  EXPECT_THROW(DwUtils::extendModel(Ref<HxModel>(), {}), Error);
   DwUtils::Makers makers;
   EXPECT_THROW(DwUtils::aggregateModels(makers, {&base->models, &extended.model->models}), Error);
   extended.model->close();

@@ -1,7 +1,25 @@
-// An example to follow: a model with stored data, and its test. In the app the two functions would
-// be a module of src/models/, listed in Models.cpp.
+// An example to follow: a model with stored data, and its test. In the app:
+//
+// 1. Documents of a catalog or a user are kept by the overlay store, `ZuDocStore`: it holds local
+//    edits until the service has them. catalog/CatalogDocuments.h reads and edits those of an open
+//    catalog. (The slot store, `HxDocStore`, belongs to another way to sync, which an app can
+//    choose with the capability "ZuDocStore.disable"; it sends no pictures, only their documents,
+//    and can't resolve conflicts.)
+// 2. src/documents/ names each field of a document once, with its type. An edit is an overlay: a
+//    table with what changes. What a grid sorts or filters by is also a column in
+//    catalog/IndexTables_*.cpp, and the filter a term in catalog/PhotoScope.cpp.
+// 3. The function that makes the model is part of a module in src/models/, listed in Models.cpp, or
+//    for a screen of a library in TalLibraryService.cpp. The model's value follows the store, and
+//    its events change the store.
+// 4. What takes long, or writes files, gets a worker: declare what it can be asked
+//    (runtime/workers/Ask.h), and list it in its folder's XModules.cpp. Tests add the modules of
+//    each folder whose workers they need.
+// 5. Tests run in the simulated world: models/ModelsFixture.h has one device, models/AppFixture.h
+//    several with the service between them. What two devices may edit at once becomes a case in
+//    sync/SyncHistory_test.cpp. `./talvo` opens the model by its name.
 
 #include "bridge/HxModels.h"
+#include "core/HxArguments_uuid.h"
 #include "core/ModuleRegistry.h"
 #include "docstore/DocStoreModules.h"
 #include "docstore/overlay/ZuDocStore.h"
@@ -14,8 +32,9 @@ namespace {
 constexpr const char* kCatalog = "0123456789abcdef0123456789abcdef";
 constexpr const char* kAlbum = "00000000000000000000000000000001";
 
-/// Shows the name of an album, and changes it.
-Ref<HxModel> albumNameModel(std::string_view catalogId, std::string albumId) {
+/// Shows the name of an album, and changes it. As a Uuid the id is checked when the model is
+/// opened: the service would never take a document with a wrong one, nor whatever waits behind it.
+Ref<HxModel> albumNameModel(std::string_view catalogId, Uuid albumId) {
   auto store = make<ZuDocStore>(catalogId);
   auto model = make<HxModel>(store->docValueB("album", albumId)->mapB([](Table album) {
     return std::string(AlbumFields::name.in(album).value_or("Untitled"));
@@ -25,7 +44,7 @@ Ref<HxModel> albumNameModel(std::string_view catalogId, std::string albumId) {
                    Table overlay;
                    AlbumFields::name.set(overlay, name);
                    return store->applyOverlayToDocumentP(
-                       {{"docType", "album"}, {"docId", albumId}, {"overlay", overlay}});
+                       {{"docType", "album"}, {"docId", albumId.text()}, {"overlay", overlay}});
                  });
   model->addCloseTarget(store);
   return model;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
 #include <vector>
 
 #include "core/LkTableUtils.h"
@@ -14,48 +13,26 @@ namespace talvo {
 
 namespace {
 
+using HxActivity::DayOf;
+using HxActivity::Places;
 using LkTableUtils::derefOpt;
 
 std::string textAt(const Value& value) { return value.isText() ? std::string(value.text()) : ""; }
 
-/// One way of folding: events of a type that share a key.
-struct Way {
-  const char* type;
-  int rank;  // between groups of the same size
-  std::string (*keyOf)(const Table& event);
-};
-
 std::string userOf(const Table& event) { return textAt(derefOpt(event, "users", 1, "id")); }
 
-constexpr Way kWays[] = {
-    {"new favorite", 1,
-     [](const Table& event) {
-       return (event["yourPhotos"].isTrue() ? "your-photo-" : "") + userOf(event);
-     }},
-    {"new favorite", 1, [](const Table& event) { return textAt(derefOpt(event, "photos", 1)); }},
-    {"new asset in album", 0,
-     [](const Table& event) { return textAt(derefOpt(event, "album", "id")) + userOf(event); }},
-    {"new asset", 3, [](const Table& event) { return userOf(event); }},
+/// A list in which each is once: by its id, or by itself.
+struct Gathered {
+  void add(const Value& more) {
+    if (!more.isTable()) return;
+    for (const Value& element : more.table().items()) {
+      const Value id = element.isTable() ? element.table()["id"] : element;
+      if (known.insert(id.toText()).second) list.append(element);
+    }
+  }
+  Table list;
+  std::set<std::string> known;
 };
-
-struct Group {
-  int rank;
-  std::vector<size_t> events;
-  bool isEmitted = false;
-  size_t fit() const { return events.size() * 10 + static_cast<size_t>(rank); }
-};
-
-/// Adds what isn't there yet: by their ids, or by themselves.
-void merge(Table& list, const Value& more) {
-  if (!more.isTable()) return;
-  auto idOf = [](const Value& element) {
-    return element.isTable() ? element.table()["id"] : element;
-  };
-  for (const Value& element : more.table().items())
-    if (!std::ranges::any_of(list.items(),
-                             [&](const Value& known) { return idOf(known) == idOf(element); }))
-      list.append(element);
-}
 
 Table byName(const Table& users) {
   std::vector<Value> sorted(users.items().begin(), users.items().end());
@@ -71,19 +48,58 @@ Table byName(const Table& users) {
 }
 
 /// The latest event of a group, with the people and photos of all.
-Table itemOf(const Table& events, const Group& group) {
-  Table item = events[group.events[0] + 1].table().copy();
-  Table users, photos;
-  for (size_t place : group.events) {
-    const Table event = events[place + 1].table();
-    merge(users, event["users"]);
-    merge(photos, event["photos"]);
+Table itemOf(const Table& events, const std::vector<size_t>& places) {
+  Table item = events[places[0]].table().copy();
+  Gathered users, photos;
+  for (size_t place : places) {
+    const Table event = events[place].table();
+    users.add(event["users"]);
+    photos.add(event["photos"]);
     for (auto [key, value] : event)
       if (item[key].isAbsent()) item.set(key, value);
   }
-  item.set("users", byName(users));
-  item.set("photos", photos);
+  item.set("users", byName(users.list));
+  item.set("photos", photos.list);
   return item;
+}
+
+/// What an item has only while it is a candidate.
+constexpr const char *kFit = "fit", *kPlaces = "usedIndices", *kWay = "rollupAlgorithm";
+
+/// A way of folding: events of a type that share a key.
+struct Folding {
+  const char* type;
+  const char* name;
+  std::string (*keyOf)(const Table& event);
+};
+Table candidatesOf(const Folding& way, const Table& events, const Places& used,
+                   const DayOf& dayOf) {
+  const auto [m, b] = HxActivity::activityCoefficients(way.type);
+  std::vector<std::vector<size_t>> groups;
+  std::map<std::string, size_t> byKey;
+  for (size_t place = 1; place <= events.length(); place++) {
+    const Table event = events[place].table();
+    if (event["type"] != way.type) continue;
+    const Value& date = event["date"];
+    const std::string key =
+        way.keyOf(event) + "\n" +
+        dayOf(date.isNumber() ? LkDate::timeInIso8601Format(date.number()) : textAt(date));
+    auto [known, isNew] = byKey.emplace(key, groups.size());
+    if (isNew) groups.emplace_back();
+    groups[known->second].push_back(place);
+  }
+  Table candidates;
+  for (const std::vector<size_t>& group : groups) {
+    if (std::ranges::all_of(group, [&](size_t place) { return used.contains(place); })) continue;
+    Table places;
+    for (size_t place : group) places.set(place, true);
+    Table item = itemOf(events, group);
+    item.set(kFit, m * static_cast<double>(group.size()) + b);
+    item.set(kPlaces, places);
+    item.set(kWay, std::string(way.type) + " by " + way.name);
+    candidates.append(item);
+  }
+  return candidates;
 }
 
 std::string idOf(const Table& item) {
@@ -104,37 +120,62 @@ std::string HxActivity::localDayOf(const std::string& date) {
   return seconds ? LkDate::dateInIso8601Format(*seconds, /*isLocal=*/true) : "";
 }
 
-Table HxActivity::rollUpActivity(const Table& events, const DayOf& dayOf) {
-  std::vector<std::string> days;
-  for (const Value& event : events.items()) days.push_back(dayOf(textAt(event.table()["date"])));
+HxActivity::Coefficients HxActivity::activityCoefficients(std::string_view type) {
+  if (type == "new asset in album") return {10, 0};
+  if (type == "new favorite") return {10, 1};
+  if (type == "new comment") return {10, 2};
+  if (type == "new asset") return {10, 3};
+  throw Error("Invalid activity type");
+}
 
-  std::vector<Group> groups;
-  for (const Way& way : kWays) {
-    std::map<std::string, size_t> byKey;
-    for (size_t place = 0; place < events.length(); place++) {
-      const Table event = events[place + 1].table();
-      if (event["type"] != way.type) continue;
-      auto [known, isNew] = byKey.emplace(way.keyOf(event) + "\n" + days[place], groups.size());
-      if (isNew) groups.push_back({way.rank, {}});
-      groups[known->second].events.push_back(place);
-    }
+Table HxActivity::rollUpFavoritesByUserId(const Table& events, const Places& used,
+                                          const DayOf& dayOf) {
+  auto keyOf = [](const Table& event) {
+    return (event["yourPhotos"].isTrue() ? "your-photo-" : "") + userOf(event);
+  };
+  return candidatesOf({"new favorite", "byUserId", keyOf}, events, used, dayOf);
+}
+Table HxActivity::rollUpFavoritesByPhotoId(const Table& events, const Places& used,
+                                           const DayOf& dayOf) {
+  auto keyOf = [](const Table& event) { return textAt(derefOpt(event, "photos", 1)); };
+  return candidatesOf({"new favorite", "byPhotoId", keyOf}, events, used, dayOf);
+}
+Table HxActivity::rollUpAlbumAssetsByUserId(const Table& events, const Places& used,
+                                            const DayOf& dayOf) {
+  auto keyOf = [](const Table& event) {
+    return textAt(derefOpt(event, "album", "id")) + userOf(event);
+  };
+  return candidatesOf({"new asset in album", "byUserId", keyOf}, events, used, dayOf);
+}
+Table HxActivity::rollUpNewAssetsByUserId(const Table& events, const Places& used,
+                                          const DayOf& dayOf) {
+  return candidatesOf({"new asset", "byUserId", &userOf}, events, used, dayOf);
+}
+
+Table HxActivity::rollUpActivity(const Table& events, const DayOf& dayOf,
+                                 std::initializer_list<Way> ways) {
+  std::vector<Value> candidates;
+  for (Way way : ways) {
+    const Table made = way(events, {}, dayOf);
+    candidates.insert(candidates.end(), made.items().begin(), made.items().end());
   }
 
   // The largest choose first.
-  std::vector<Group*> bySize;
-  for (Group& group : groups) bySize.push_back(&group);
-  std::ranges::stable_sort(bySize, std::greater(), [](Group* group) { return group->fit(); });
-  std::vector<Group*> claimedBy(events.length());
-  for (Group* group : bySize)
-    for (size_t place : group->events)
-      if (!claimedBy[place]) claimedBy[place] = group;
+  std::ranges::stable_sort(candidates, std::greater(),
+                           [](const Value& item) { return item.table()[kFit].number(); });
+  std::map<size_t, size_t> claims;  // candidates by the places that are theirs
+  for (size_t i = 0; i < candidates.size(); i++)
+    for (auto [place, _] : candidates[i].table()[kPlaces].table())
+      claims.emplace(static_cast<size_t>(place.number()), i);
 
   Table items;
+  std::set<size_t> emitted;
   std::set<std::string> ids;
-  for (size_t place = 0; place < events.length(); place++) {
-    Group* group = claimedBy[place];
-    if (group && std::exchange(group->isEmitted, true)) continue;
-    Table item = group ? itemOf(events, *group) : events[place + 1].table().copy();
+  for (size_t place = 1; place <= events.length(); place++) {
+    const auto claim = claims.find(place);
+    if (claim != claims.end() && !emitted.insert(claim->second).second) continue;
+    Table item = (claim == claims.end() ? events[place] : candidates[claim->second]).table().copy();
+    for (const char* field : {kFit, kPlaces, kWay}) item.set(field, {});
     const std::string id = idOf(item);
     if (!ids.insert(id).second) continue;
     item.set("id", id);

@@ -1,6 +1,7 @@
 #include "catalog/HxActivity.h"
 
 #include "core/Format.h"
+#include "testing/Documents.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -8,7 +9,7 @@ namespace {
 
 struct HxActivityTest : sim::Simulated {
   /// Events as "TYPE USER PHOTO", an hour apart, the latest first.
-  Table rollUp(std::initializer_list<const char*> events) {
+  static Table eventsOf(std::initializer_list<const char*> events) {
     Table list;
     int hour = 23;
     for (std::string_view event : events) {
@@ -26,8 +27,11 @@ struct HxActivityTest : sim::Simulated {
       if (isComment) record.set("comment", Table{{"id", date}});
       list.append(record);
     }
-    return HxActivity::rollUpActivity(list,
-                                      [](const std::string& date) { return date.substr(0, 10); });
+    return list;
+  }
+  static std::string dayOf(const std::string& date) { return date.substr(0, 10); }
+  static Table rollUp(std::initializer_list<const char*> events) {
+    return HxActivity::rollUpActivity(eventsOf(events), &dayOf);
   }
   static std::string shown(const Table& items) {
     std::string text;
@@ -51,6 +55,26 @@ TEST_F(HxActivityTest, GivesTheLargerGroupThePlace) {
   Table once = rollUp({"f A 1"});
   EXPECT_EQ(once[1].table()["id"].text().size(), 32);
   EXPECT_EQ(once[1].table()["id"], rollUp({"f A 1"})[1].table()["id"]);
+}
+
+TEST_F(HxActivityTest, TellsWhatEachWayOfFoldingMakes) {
+  const Table events = eventsOf({"f D 1", "f B 1", "f C 1", "a A 1", "f E 2", "f B 2"});
+  auto told = [](const Table& items) {
+    std::string text;
+    for (const Value& item : items.items())
+      text += formatText("%s at %s, ", item.table()["fit"], onOneLine(item.table()["usedIndices"]));
+    return text;
+  };
+  const Table byPhoto = HxActivity::rollUpFavoritesByPhotoId(events, {}, &dayOf);
+  EXPECT_EQ(shown(byPhoto), "new favorite:BCD 1, new favorite:BE 2, ");
+  EXPECT_EQ(told(byPhoto), "31 at {true,true,true,}, 21 at {[5] = true,[6] = true,}, ");
+  EXPECT_EQ(byPhoto[1].table()["rollupAlgorithm"], "new favorite by byPhotoId");
+  EXPECT_EQ(shown(HxActivity::rollUpFavoritesByUserId(events, {1, 3, 5}, &dayOf)),
+            "new favorite:B 12, ");
+  EXPECT_EQ(
+      shown(HxActivity::rollUpActivity(events, &dayOf, {&HxActivity::rollUpFavoritesByUserId})),
+      "new favorite:D 1, new favorite:B 12, new favorite:C 1, new asset in album:A 1, "
+      "new favorite:E 2, ");
 }
 
 }  // namespace

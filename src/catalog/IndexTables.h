@@ -1,6 +1,7 @@
 #pragma once
 
 // The parts of ZuCatalogIndexDefinitions: tables with the further indexes that their readers need.
+// indexstore/HxIndexStoreSchema.h says how to declare one, and what to do when its map changes.
 
 #include <string_view>
 #include <vector>

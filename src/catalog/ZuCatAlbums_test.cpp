@@ -132,8 +132,12 @@ TEST_F(ZuCatAlbumsTest, AreSharedAtOnceOrLater) {
   EXPECT_EQ(dataOf(isAssetSharedP(library(), kAsset)), false);
 
   // Before the service has it.
-  dataOf(shareAssetP(library(), kAsset));
-  EXPECT_EQ(outcomeOf(unshareAssetAndWaitP(library(), kAsset)), "data, true");
+  const std::string photo = addPhoto("2012-05-02T08:07:06");
+  dataOf(shareAssetP(library(), photo));
+  EXPECT_EQ(outcomeOf(unshareAssetAndWaitP(library(), photo)), "data, true");
+  EXPECT_THAT(outcomeOf(shareAlbumP(library(), photo)), testing::StartsWith("error, "));
+  EXPECT_EQ(outcomeOf(shareAlbumP(library(), std::string(32, 'b'))),
+            "error, There is no such album");
   EXPECT_EQ(rowsOf("SELECT docId FROM zuUploadStatus WHERE docType == 'space' AND zuUploadStatus "
                    "!= 'deleted'"),
             "");

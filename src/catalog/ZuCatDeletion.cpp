@@ -82,6 +82,19 @@ Promise<Value> ZuCatDeletion::canDeletePhotosP(Catalog& catalog, Table photoIds,
   co_return scanP(catalog, photoIds, limit);
 }
 
+Behavior<Value> ZuCatDeletion::canDeletePhotosB(Catalog& catalog, const Table& photoIds,
+                                                size_t limit) {
+  return ZuCatUsers::catalogOwnerIdB(catalog)->closingMapSwitchB(
+      [=, catalog = Weak(&catalog)](Value owner) -> Behavior<Value> {
+        Ref<Catalog> open = catalog.lock();
+        if (!owner.isText() || !open)
+          return Behavior<Value>(LkReactive::constantB({HxUnknown::value()}));
+        if (owner == open->zuUserId()) return Behavior<Value>(LkReactive::constantB({true}));
+        return Behavior<Value>(LkReactivePromiseBridge::promiseToBehavior(
+            scanP(*open, photoIds, limit), {HxUnknown::value()}));
+      });
+}
+
 Behavior<Value> ZuCatDeletion::canDeleteSelectedPhotosB(Catalog& catalog, size_t limit) {
   return ZuCatUsers::catalogOwnerIdB(catalog)->closingMapSwitchB(
       [limit, catalog = Weak(&catalog)](Value owner) -> Behavior<Value> {

@@ -19,6 +19,8 @@ Promise<Value> canDeletePhotosP(Catalog& catalog, Table photoIds, size_t limit =
 inline Promise<Value> canDeletePhotoP(Catalog& catalog, std::string_view photoId) {
   return canDeletePhotosP(catalog, Table::list({photoId}));
 }
+/// For screens: the unknown value until it is told, which also means who owns the catalog.
+Behavior<Value> canDeletePhotosB(Catalog& catalog, const Table& photoIds, size_t limit = 50);
 Behavior<Value> canDeleteSelectedPhotosB(Catalog& catalog, size_t limit = 10);
 
 }  // namespace talvo::ZuCatDeletion

@@ -2,6 +2,7 @@
 
 #include "catalog/CollectionId.h"
 #include "catalog/EventGrouping.h"
+#include "catalog/LiveQuery.h"
 #include "catalog/PhotoScope.h"
 #include "core/HxArguments_uuid.h"
 #include "documents/AssetFields.h"
@@ -48,6 +49,25 @@ Table namesIn(const Rows& rows, size_t limit) {
   return names;
 }
 
+PhotoQuery nearbyEvents(std::string_view collectionId, std::string_view albumId) {
+  if (collectionId.empty())
+    throw Error("ZuCatalogService:nearbyEventsP: The collectionId must be non-empty string");
+  const CollectionId id(collectionId);
+  const bool isEvent = id.fields.size() >= 2;
+  const std::string first = id[isEvent ? 1 : 0];
+  const std::string last = isEvent ? id[2] : first;
+  const int span = LkDate::differenceInDays(first, last).value_or(0);
+
+  PhotoQuery query(kNearbyColumns, "coreInfo");
+  query.argument(span > 1 ? movedBy(first, span / 2) : first)
+      .where("eventNameLC != ''")
+      .where("displayDate >= ?", movedBy(first, -kWindow))
+      .where("displayDate <= ?", movedBy(last, kWindow));
+  if (isEvent) query.where("eventNameLC != ?", id[3]);
+  return query.in({.albumId = std::string(albumId)})
+      .end("ORDER BY distance ASC, displayDate DESC, eventName ASC");
+}
+
 }  // namespace
 
 Running<void> ZuCatEvents::attachEventToPhotosP(Catalog& catalog, const Table& photoIds,
@@ -74,25 +94,17 @@ Running<void> ZuCatEvents::renameEventP(Catalog& catalog, std::string_view newEv
 
 Promise<Table> ZuCatEvents::nearbyEventsP(Catalog& catalog, std::string_view collectionId,
                                           std::string_view albumId, size_t limit) {
-  if (collectionId.empty())
-    throw Error("ZuCatalogService:nearbyEventsP: The collectionId must be non-empty string");
-  const CollectionId id(collectionId);
-  const bool isEvent = id.fields.size() >= 2;
-  const std::string first = id[isEvent ? 1 : 0];
-  const std::string last = isEvent ? id[2] : first;
-  const int span = LkDate::differenceInDays(first, last).value_or(0);
+  return nearbyEvents(collectionId, albumId)
+      .askP(catalog.indexStore())
+      ->mapDataP([limit](Rows rows) { return namesIn(rows, limit); });
+}
 
-  PhotoQuery query(kNearbyColumns, "coreInfo");
-  query.argument(span > 1 ? movedBy(first, span / 2) : first)
-      .where("eventNameLC != ''")
-      .where("displayDate >= ?", movedBy(first, -kWindow))
-      .where("displayDate <= ?", movedBy(last, kWindow));
-  if (isEvent) query.where("eventNameLC != ?", id[3]);
-  query.in({.albumId = std::string(albumId)})
-      .end("ORDER BY distance ASC, displayDate DESC, eventName ASC");
-  return query.askP(catalog.indexStore())->mapDataP([limit](Rows rows) {
-    return namesIn(rows, limit);
-  });
+Behavior<Value> ZuCatEvents::nearbyEventsB(Catalog& catalog, std::string_view collectionId,
+                                           std::string_view albumId, size_t limit) {
+  return mapRowsB<Value>(nearbyEvents(collectionId, albumId).askB(catalog.indexStore()),
+                         [limit](const std::optional<Rows>& rows) {
+                           return rows ? Value(namesIn(*rows, limit)) : Value();
+                         });
 }
 
 }  // namespace talvo

@@ -18,5 +18,8 @@ Running<void> renameEventP(Catalog& catalog, std::string_view newEventName, cons
 /// first; for the whole catalog or one album.
 Promise<Table> nearbyEventsP(Catalog& catalog, std::string_view collectionId,
                              std::string_view albumId = {}, size_t limit = 4);
+/// The same, as the photos change; absent until the index has answered.
+Behavior<Value> nearbyEventsB(Catalog& catalog, std::string_view collectionId,
+                              std::string_view albumId = {}, size_t limit = 4);
 
 }  // namespace talvo::ZuCatEvents

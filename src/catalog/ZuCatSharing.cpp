@@ -120,6 +120,9 @@ Promise<std::string> makeSpaceP(Catalog& catalog, Item item, std::optional<std::
   const Value present = co_await spaceIdP(catalog, item);
   if (present.isText()) co_return present.toText();
   const Words& words = wordsFor(item);
+  const Table shared = co_await documentP(catalog, words.kind, item.id);
+  if (!Document::changeCounter.in(shared) || Document::isDeleted(shared))
+    co_await Outcome::error(std::string("There is no such ") + words.kind);
   const std::string space = uuidInLowercaseHex(), membership = uuidInLowercaseHex();
   const Table local{{words.itemKey, Uuid(item.id).text()}, {words.membershipKey, membership}};
   const Table overlay{{"_localOnly", Table{{words.kind, local}}},

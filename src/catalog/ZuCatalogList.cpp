@@ -124,20 +124,25 @@ struct CatalogDocuments : DocumentStore::Opened {
   }
 };
 
-/// What a sync has brought is newer.
-Promise<void> keepInNewCatalogP(std::string id, Table catalog) {
+/// What a sync has brought is newer. With the slot store none brings this document.
+Promise<void> keepInCatalogP(ZuUser& user, std::string id, Table catalog) {
   const CatalogDocuments documents(id);
   const auto [known, overlay] = co_await documents.store->docValueOnceP(Document::kCatalog, id);
-  if (derefOpt(known, "owner", "id").isAbsent())
-    co_await documents.store->setServerValueP(Document::kCatalog, id, catalog);
+  if (!documents.slots && !derefOpt(known, "owner", "id").isAbsent()) co_return;
+  if (documents.slots) {
+    const Outcome users = co_await settled(ZuCatalogList::catalogUsersP(user, id));
+    catalog = catalog.copy();
+    catalog.set("catalogUsers", users.isData() ? users[0] : derefOpt(known, "catalogUsers"));
+  }
+  co_await documents.store->setServerValueP(Document::kCatalog, id, catalog);
 }
 
-/// Keeps what the service says of a catalog: with the user, and in the catalog itself as long as
-/// that has never synced.
+/// Keeps what the service says of a catalog: with the user, and in the catalog itself where that
+/// has nothing newer.
 Promise<void> keepP(ZuUser& user, std::string id, Table catalog) {
   const auto [known, overlay] = co_await user.documents().docValueOnceP(Document::kCatalog, id);
   if (deepEquals(contentOf(known), catalog)) co_return;
-  (void)co_await settled(keepInNewCatalogP(id, catalog));
+  (void)co_await settled(keepInCatalogP(user, id, catalog));
   co_await user.documents().setServerValueP(Document::kCatalog, id, catalog);
 }
 

@@ -1,5 +1,7 @@
 #include "core/Usage.h"
 
+#include "core/HxArguments_uuid.h"
+
 namespace talvo {
 
 namespace {
@@ -39,8 +41,10 @@ std::string Usage::misfitOf(Args values) const {
     std::string name(nextName(names));
     const Value& value = values[i];
     if (checks_[i].fits(value)) continue;
+    const bool isWrongId = value.isText() && checks_[i].name == Parameter<Uuid>::name;
     return toText() + ": " + name +
            (value.isAbsent()   ? " is missing"
+            : isWrongId        ? " isn't 32 lower-case hexadecimal digits"
             : value.isNumber() ? " is " + value.toText()
                                : " is a " + std::string(value.kindName()));
   }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "core/HxArguments_uuid.h"
+
 namespace talvo {
 namespace {
 
@@ -19,6 +21,9 @@ TEST(UsageTest, TellsWhatAFunctionTakes) {
   EXPECT_EQ(resize.usage.misfitOf({}), resize.usage.toText() + ": width is missing");
   EXPECT_EQ(resize.usage.misfitOf(Values{3, "4"}), resize.usage.toText() + ": height is a string");
   EXPECT_EQ(resize.usage.misfitOf(Values{3.5}), resize.usage.toText() + ": width is 3.5");
+  Described<int> open("open(id)", "opens an album", [](std::optional<Uuid>) { return 1; });
+  EXPECT_EQ(open.usage.misfitOf(Values{"Norway"}),
+            "open([id: uuid]): id isn't 32 lower-case hexadecimal digits");
   EXPECT_EQ(Described<int>("count", "counts", [] { return 1; }).usage.toText(), "count()");
 }
 

@@ -12,7 +12,11 @@
 // A write is carried out from the call on, also when its promise is dropped or the client closes.
 // Reading, and resolving a conflict, begin when somebody wants the result; behaviours end when the
 // client is closed. What the store refuses, or the disk, is an error outcome with a message.
-// ZuDocStoreImp.h says what the operations do.
+//
+// An edit's id has to be 32 hexadecimal digits. A store takes others, but the service doesn't, and
+// nothing that waits behind such a document is ever sent: catalog/CatalogDocuments.h refuses them.
+//
+// ZuDocStoreImp.h says more of what the operations do, and LocalOverlay.h what an overlay can say.
 
 #include "core/WeakRegistry.h"
 #include "reactive/LkPromises.h"
@@ -27,7 +31,7 @@ class DocumentStore : public Closeable {
  public:
   struct Opened {
     Ref<DocumentStore> store;
-    /// The slot store under it; null for an overlay store.
+    /// The slot store under it; null for an overlay store. Who opens stores includes its header.
     Ref<HxDocStore> slots;
   };
   /// The id is that of a catalog or a user. Raises an Error for any other text. Whoever opens them

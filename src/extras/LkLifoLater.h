@@ -3,7 +3,9 @@
 // Deferred work, the latest request first. Whoever wants to put work off takes the current *epoch*
 // and starts when it turns true:
 //
-//   LkLifoLater::epochB(LkLifoLater::Moment::idle)->onDoneE([this] { loadThumbnail(); });
+//   LkLifoLater::epochB(LkLifoLater::Moment::idle)->onDataB([this](bool hasTurn) {
+//     if (hasTurn) loadThumbnail();
+//   });
 //
 // Requests that come close together share an epoch. Epochs wait on a stack, and the newest has its
 // turn first: what the user looks at now is loaded before what has scrolled away.

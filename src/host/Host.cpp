@@ -45,7 +45,11 @@ Host::Host(Options options)
                        .language = localization->getLanguageCode(),
                        .data = std::move(options.data)};
   auto found = std::make_shared<StandardFolders>(folders.find());
-  data_.emplace(found->paths["zorvaAppData"]);
+  try {
+    data_.emplace(found->paths["zorvaAppData"]);
+  } catch (const Error& error) {
+    throw Error(error.message() + "; --data FOLDER gives this one its own");
+  }
   auto files = std::make_shared<LinuxFiles>(folders.trash());
   process_.provide<Files>(files);
   process_.provide<Randomness>(std::make_shared<LinuxRandomness>());

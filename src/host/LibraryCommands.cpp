@@ -19,10 +19,12 @@ namespace {
 
 using MaybeText = std::optional<std::string>;
 
-/// Follows one import, and counts what became of its files.
+/// Follows one import, and counts what became of its files. The import ends with it.
 class Import final : public Closeable {
  public:
-  explicit Import(LibraryCommands::Print print) : print_(std::move(print)) {
+  Import(LibraryCommands::Print print, std::string libraryId)
+      : print_(std::move(print)), libraryId_(std::move(libraryId)) {
+    mustClose();
     status_ = worker_.requestE(ImportMessages::getStatusCallback());
     status_->onDataE([this](std::string_view status, const Value& path, const Value& record) {
       note(status, path, record);
@@ -30,24 +32,26 @@ class Import final : public Closeable {
   }
   std::string_view className() const noexcept override { return "Import"; }
 
-  Running<Table> runP(std::string libraryId, std::string userId, Table paths) {
-    const Outcome outcome = co_await settled(importP(libraryId, userId, paths));
+  Promise<Table> runP(std::string userId, Table paths) {
+    const Outcome outcome = co_await settled(importP(userId, paths));
     close();
     if (!outcome.isData()) co_return outcome;
+    if (isDiskFull_) co_return Outcome::error("The disk is nearly full, so the import has ended");
     co_return Table{{"imported", imported_}, {"duplicates", duplicates_}, {"failed", failed_}};
   }
 
  protected:
   void onClose() override {
     status_->close();
+    if (!isOver_->valueNow().isTrue()) TalZuImportService::cancelImports(libraryId_);
     isOver_->close();
   }
 
  private:
-  Promise<void> importP(std::string libraryId, std::string userId, Table paths) {
+  Promise<void> importP(std::string userId, Table paths) {
     // The status stream is open before anything happens.
     co_await worker_.threadIsReadyP();
-    co_await worker_.requestP(ImportMessages::importFilesAndFolders(libraryId, userId, paths, {}));
+    co_await worker_.requestP(ImportMessages::importFilesAndFolders(libraryId_, userId, paths, {}));
     // What couldn't even be tried is told at the end.
     co_await LkReactivePromiseBridge::behaviorToPromise(
         isOver_, [](Value isOver) { return isOver.isTrue(); });
@@ -58,8 +62,7 @@ class Import final : public Closeable {
     duplicates_ += status == "duplicate";
     failed_ += status.starts_with("failed");
     if (status == "failed") print_({path.toText() + " can't be imported"}, "");
-    if (status == "failedLowDiskSpace")
-      print_({"The disk is nearly full, so the import ends at " + path.toText()}, "");
+    isDiskFull_ = isDiskFull_ || status == "failedLowDiskSpace";
     if (status == "complete" || status == "canceled") isOver_.set(true);
     if (status != "processedQueueEntries") return;
     print_({formatText("%s of %s", record.table()["processedQueueEntries"],
@@ -68,10 +71,12 @@ class Import final : public Closeable {
   }
 
   const LibraryCommands::Print print_;
+  const std::string libraryId_;
   HxWorkerThread& worker_ = TalZuImportService::importWorker();
   Event status_;
   const Variable<bool> isOver_{false};
   size_t imported_ = 0, duplicates_ = 0, failed_ = 0;
+  bool isDiskFull_ = false;
 };
 
 std::string neededUser() {
@@ -103,7 +108,7 @@ Value importPaths(const LibraryCommands::Print& print, const Value& what,
     if (!std::filesystem::exists(path)) throw Error("There is no file or folder '" + path + "'");
     paths.append(std::filesystem::canonical(path).string());
   }
-  return make<Import>(print)->runP(library, userId, paths);
+  return make<Import>(print, library)->runP(userId, paths);
 }
 
 Value mailPhotos(const Value& ids, const MaybeText& libraryId) {
@@ -133,7 +138,7 @@ std::vector<Described<Value>> LibraryCommands::commands(const Print& print,
            [=](Value files, MaybeText libraryId) { return importPaths(print, files, libraryId); }},
           {"mail(assetIds, libraryId)", "opens a mail with each photo, and tells how many",
            [](Value ids, MaybeText libraryId) { return mailPhotos(ids, libraryId); }},
-          {"phonePhotos", "the photos of the phone, with the addresses that startImport takes",
+          {"phonePhotos", "the photos of the phone; startImport takes a list of their urls",
            [] { return phonePhotos(); }},
           {"here", "the folder of the script that runs", [=] { return Value(scriptFolder); }}};
 }

@@ -120,7 +120,8 @@ Described<Value> PictureEditor::command() {
   return {"develop(photo, changes)", "edits an open \"loupe\": {turn = 90, exposure = 0.5}",
           [](const Value& photo, const Table& changes) {
             Ref<PromptModel> model(photo.as<PromptModel>());
-            if (!model) throw Error("develop takes a photo: library:open(\"loupe\", id)");
+            if (!model || !model->models["develop"].isTable())
+              throw Error("develop takes a photo: library:open(\"loupe\", id)");
             changed({}, changes);  // a mistake is told before anything opens
             return Value(developP(model, changes));
           }};

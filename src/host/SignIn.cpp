@@ -158,7 +158,7 @@ std::vector<Described<Value>> SignIn::commands(const Question& ask) {
          return Value(
              sendFormP("setZorvaResetPasswordFormSubmitUrl", ask, {{"username", kEmail, email}}));
        }},
-      {"signOut", "ends the sign-in on this device",
+      {"signOut", "ends the sign-in on this device, and closes its libraries",
        [] { return Value(TalZuAccountService::logoutP()); }},
   };
 }

@@ -39,15 +39,42 @@ winsize sizeOfScreen() {
 Terminal::Terminal()
     : wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
       signals_(claimSignals()),
-      isInteractive_(isatty(STDIN_FILENO) && isatty(STDOUT_FILENO)) {
+      isInteractive_(isatty(STDIN_FILENO) && isatty(STDOUT_FILENO)),
+      end_(eventfd(0, EFD_CLOEXEC)) {
   if (isInteractive_) tcgetattr(STDIN_FILENO, &usualMode_);
+  watcher_ = std::thread([this] { watch(); });
 }
 
 Terminal::~Terminal() {
   giveBack();
   print({});
-  ::close(wake_);
-  ::close(signals_);
+  eventfd_write(end_, 1);
+  watcher_.join();
+  for (int file : {wake_, signals_, end_}) ::close(file);
+}
+
+/// The main thread can hang where nothing interrupts it, such as in a pattern of a script that
+/// takes for ever to match. Ctrl-C ends the program then.
+void Terminal::watch() const {
+  constexpr int kPause = 100;  // milliseconds
+  constexpr int kLooks = 20;   // before it counts as hanging
+  auto isEndWanted = [] {
+    sigset_t waiting;
+    sigpending(&waiting);
+    return sigismember(&waiting, SIGINT) || sigismember(&waiting, SIGTERM) ||
+           sigismember(&waiting, SIGHUP);
+  };
+  pollfd sources[] = {{end_, POLLIN, 0}, {signals_, POLLIN, 0}};
+  while (poll(sources, 2, -1) > 0 && !sources[0].revents) {
+    for (int looks = 0; isEndWanted() && poll(sources, 1, kPause) == 0; looks++) {
+      if (looks < kLooks) continue;
+      if (isInteractive_) tcsetattr(STDIN_FILENO, TCSANOW, &usualMode_);
+      constexpr std::string_view kReason = "What runs can't be stopped, so the program ends\n";
+      (void)!::write(STDERR_FILENO, kReason.data(), kReason.size());
+      std::_Exit(kInterrupted);
+    }
+    poll(sources, 1, kPause);  // other signals may wait as well
+  }
 }
 
 void Terminal::giveBack() {

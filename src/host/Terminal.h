@@ -9,6 +9,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "core/Universe.h"
@@ -19,6 +20,8 @@ namespace talvo {
 
 class Terminal {
  public:
+  static constexpr int kInterrupted = 130;  ///< what the program exits with, as shells have it
+
   /// Made before any other thread starts: then signals reach nobody else.
   Terminal();
   ~Terminal();
@@ -54,6 +57,7 @@ class Terminal {
   bool hasEnded() const noexcept { return hasEnded_; }
 
  private:
+  void watch() const;
   void takeSignals();
   void takeInput();
   void enterRawMode() const;
@@ -74,6 +78,9 @@ class Terminal {
 
   std::mutex mutex_;
   std::vector<std::string> reports_;
+
+  const int end_;  // tells the watcher
+  std::thread watcher_;
 };
 
 }  // namespace talvo

@@ -8,6 +8,7 @@
 #include <fstream>
 #include <iostream>
 
+#include "core/HxTimer.h"
 #include "core/ModuleRegistry.h"
 #include "host/Host.h"
 #include "host/LibraryCommands.h"
@@ -28,13 +29,11 @@
 namespace talvo {
 namespace {
 
-constexpr int kInterrupted = 130;  // as shells have it
-
 constexpr const char* kUsage = R"(Talvo is the logic of a photo library.
 
   talvo                        a prompt that explains itself
   talvo FILE [ARGUMENT...]     runs a script; - is standard input
-  talvo -e CODE                runs a line, and prints what it gives
+  talvo -e CODE                runs a line, as from a pipe, and prints what it gives
   talvo service [PORT]         shares its cloud service with other programs on this machine
   talvo lint FILE...           finds faults in scripts without running them
   talvo selftest [TEST...]     tries what the app needs of this machine; no library is touched
@@ -115,6 +114,8 @@ std::string folderOf(const std::optional<std::string>& script) {
 }
 
 class Session {
+  static constexpr double kPatience = 5;  // seconds until a person at the prompt begins to wonder
+
  public:
   Session(Terminal& terminal, Universe& universe, Questions& questions)
       : terminal_(terminal), universe_(universe), questions_(questions) {}
@@ -126,6 +127,11 @@ class Session {
     auto isOver = [&] { return promise->isResolved(); };
     bool isWell = true;
     while (isWell && !isOver()) {
+      HxTimer::Alarm hint;
+      if (isTalking_)
+        hint = HxTimer::Alarm(HxTimer::dueTick(kPatience), [this](HxTimer::End end) {
+          if (end == HxTimer::End::due) terminal_.print({"(still at work; Ctrl-C stops it)"});
+        });
       isWell = terminal_.runUntil(universe_, [&] { return isOver() || questions_.isAnyOpen(); });
       if (isWell && questions_.isAnyOpen()) questions_.answerNext(terminal_, universe_);
     }
@@ -141,6 +147,7 @@ class Session {
     LineEditor::Rules rules = prompt.rules();
     rules.history = PromptHistory::read();
     LineEditor editor(std::move(rules));
+    isTalking_ = true;
     while (auto text = terminal_.readText(universe_, editor)) {
       constexpr std::string_view kGoodbyes[] = {"exit", "exit()", "quit", "quit()"};
       if (std::ranges::find(kGoodbyes, *text) != std::end(kGoodbyes)) break;
@@ -154,10 +161,11 @@ class Session {
   Terminal& terminal_;
   Universe& universe_;
   Questions& questions_;
+  bool isTalking_ = false;
 };
 
 int statusOf(bool isWell, Terminal& terminal) {
-  return isWell ? 0 : terminal.isInterrupted() ? kInterrupted : 1;
+  return isWell ? 0 : terminal.isInterrupted() ? Terminal::kInterrupted : 1;
 }
 
 int run(const Arguments& arguments) {
@@ -168,10 +176,12 @@ int run(const Arguments& arguments) {
       throw Error(*arguments.file + " is a folder, and no script");
     std::ifstream file(*arguments.file);
     script = {readText(file, *arguments.file), LkPathUtils::leafName(*arguments.file)};
-  } else if (arguments.file ||
-             (!arguments.line && arguments.command == Command::none && !terminal.isInteractive())) {
+  } else if (arguments.file) {
     script = {readText(std::cin, "Standard input"), "stdin"};
   }
+  std::optional<std::string> line = arguments.line;
+  if (!script && !line && arguments.command == Command::none && !terminal.isInteractive())
+    line = readText(std::cin, "Standard input");
 
   auto phone = arguments.phone;
   if (phone && !std::filesystem::is_directory(*phone)) throw Error("There is no folder " + *phone);
@@ -225,7 +235,7 @@ int run(const Arguments& arguments) {
             return ReadableForm{terminal.columns(), terminal.colours()};
           },
       .commands = commands,
-      .showsChanges = !script && !arguments.line,
+      .showsChanges = !script && !line,
   });
 
   Session session(terminal, universe, questions);
@@ -235,8 +245,8 @@ int run(const Arguments& arguments) {
     isWell = session.run(ScriptEngine::current().runP(*script));
   } else if (arguments.command == Command::lint) {
     isWell = LintCommand::run(terminal, arguments.rest);
-  } else if (arguments.line) {
-    isWell = session.run(prompt->evaluateP(*arguments.line));
+  } else if (line) {
+    isWell = session.run(prompt->evaluateP(*line));
   } else {
     session.talk(*prompt);
   }

@@ -19,6 +19,7 @@ expect() {
 }
 
 expect 0 "Müller, 北京" -e '"Müller, 北京"'
+[ "$(echo '6 * 7' | "$talvo" --data data)" = 42 ]
 expect 1 "There is no opne; did you mean open?" -e 'opne "x"'
 expect 1 "There is no command servce" servce
 expect 1 "Expected a port" service http
@@ -48,11 +49,14 @@ mkdir "$long"
 echo 'x = = 1' >"$long/wrong.lua"
 expect 1 "$long/wrong.lua:1: unexpected symbol near '='" lint "./$long/wrong.lua"
 
-# Ctrl-C ends an endless loop.
+# Ctrl-C ends an endless loop, and a pattern that takes for ever to match.
 echo 'while true do pcall(function() while true do end end) end' >loop.lua
-status=0
-timeout --preserve-status -s INT -k 5 0.5 "$talvo" --data data loop.lua || status=$?
-[ "$status" = 130 ]
+echo 'string.find(string.rep("a", 40), string.rep("a?", 40) .. string.rep("a", 40))' >match.lua
+for script in loop.lua match.lua; do
+  status=0
+  timeout --preserve-status -s INT -k 5 0.5 "$talvo" --data data $script || status=$?
+  [ "$status" = 130 ]
+done
 
 # At a terminal, with a text pasted over several lines, a tab in it, and changes in between.
 type=$'report = open "TalDiagnosticLog.diagnosticModel"\r'
@@ -157,7 +161,7 @@ rm data/config.lua
 
 # One program at a time works with the data.
 starts "report.progress  0"
-expect 1 "Another program is at work with the data in $folder/data" -e 1
+expect 1 "Another program is at work with the data in $folder/data; --data FOLDER" -e 1
 kill $!
 wait $! || true
 expect 0 1 -e 1

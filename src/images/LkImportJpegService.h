@@ -2,7 +2,7 @@
 
 // Looks at a photo of any format, or a video, that is about to be imported: what its file says, and
 // the renditions in which the app will show it. import/HxImport.h makes a document's fields of
-// that. For the import worker, whose thread it keeps busy.
+// that. It keeps its thread busy.
 //
 // A request holds:
 //   filePath         the file; not needed beside `originalData`

@@ -6,7 +6,6 @@
 #include "images/LkImportJpegService.h"
 #include "images/LkImportUtils.h"
 #include "media/LkAssetsLibraryImportService.h"
-#include "platform/HxPlatformInfo.h"
 #include "runtime/HxRatio.h"
 #include "runtime/HxZString.h"
 #include "util/HxDigest.h"
@@ -37,6 +36,11 @@ Outcome analyze(const ImportItem& item, const std::string& path, const Value& or
                                      : HxDigest::digestFile(path, "SHA256"))
                                    .hex);
   }
+  // Its card may be taken out before the photo is added.
+  if (!item.filePath.empty())
+    if (auto attributes = LkFileUtils::fileAttributesAtPath(item.filePath))
+      if (attributes->fileCreationDate)
+        analysis.set("fileCreationDate", *attributes->fileCreationDate);
   return Outcome::data(analysis);
 } catch (const Error& error) {
   return Outcome::error(error.message());
@@ -62,22 +66,11 @@ std::optional<std::string> dateOf(const Value& text) {
   return LkStringUtils::toUtf8(date);
 }
 
-std::optional<std::string> localDateOf(const Value& time) {
-  if (!time.isNumber()) return std::nullopt;
-  return LkDate::formatDateTimeAsLocal(time.number());
-}
-
 std::optional<std::string> fileCreationDateOf(const ImportItem& item, const Table& analysis) {
-  auto ofFile = [&]() -> std::optional<std::string> {
-    if (item.filePath.empty()) return std::nullopt;
-    auto attributes = LkFileUtils::fileAttributesAtPath(item.filePath);
-    if (!attributes || !attributes->fileCreationDate) return std::nullopt;
-    return LkDate::formatDateTimeAsLocal(*attributes->fileCreationDate);
-  };
-  if (HxPlatformInfo::current().isDesktop && !item.filePath.empty()) return ofFile();
-  if (auto date = localDateOf(analysis["fileCreationDate"])) return date;
+  if (analysis["fileCreationDate"].isNumber())
+    return LkDate::formatDateTimeAsLocal(analysis["fileCreationDate"].number());
   if (item.isFromInAppCamera) return LkDate::formatDateTimeAsLocal(LkDate::timeNow());
-  return ofFile();
+  return std::nullopt;
 }
 
 std::string captureDateOf(const ImportItem& item, const Table& analysis,

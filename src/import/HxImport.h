@@ -1,8 +1,7 @@
 #pragma once
 
 // Looks at what is to be imported, and turns what it finds into the fields of an asset's document
-// (documents/AssetFields.h). It brings nothing in: ZuCatImport.h does, and ImportPipeline.h calls
-// both. For the import worker, whose thread it keeps busy.
+// (documents/AssetFields.h). It brings nothing in: ZuCatImport.h does.
 
 #include "import/ImportItem.h"
 #include "reactive/LkPromises.h"
@@ -12,8 +11,9 @@ namespace talvo::HxImport {
 /// What the file says, and its renditions, as images/LkImportJpegService.h gives them. Besides:
 ///   sha256Hash         of the original
 ///   originalData       its bytes, of a photo
+///   fileCreationDate   of a file
 ///   alreadyCopiedPath  a copy of its file that nobody else needs, where the photo library made one
-/// An error for a file that can't be read or shown.
+/// An error for a file that can't be read or shown. For ImportReader.h, whose thread it keeps busy.
 Promise<Table> analyzeAssetP(ImportItem item);
 
 /// The document's fields.

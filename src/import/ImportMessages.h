@@ -55,6 +55,9 @@ inline constexpr Ask<void(MaybeText catalogId)> cancelAllAutoImportRequests{
 ///   failedLowDiskSpace                         the same; everything is canceled
 ///   complete, canceled                         success, error, duplicate, total since the last one
 inline constexpr Ask<Event()> getStatusCallback{"getStatusCallback"};
+/// How far the imports are, as the last `processedQueueEntries` and `totalQueueEntries` of them;
+/// absent while nothing is imported.
+inline constexpr Ask<Behavior<Value>()> progressB{"progressB"};
 
 /// Writes the statistics of the last imports to the log.
 inline constexpr Ask<void()> dumpImportStats{"dumpImportStats"};

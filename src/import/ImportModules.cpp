@@ -1,9 +1,13 @@
 #include "import/ImportModules.h"
 
+#include "import/ImportReader.h"
 #include "import/LkImportJpegServiceEPInit.h"
 
 namespace talvo {
 
-void ImportModules::addTo(ModuleRegistry& registry) { LkImportJpegServiceEPInit::addTo(registry); }
+void ImportModules::addTo(ModuleRegistry& registry) {
+  LkImportJpegServiceEPInit::addTo(registry);
+  ImportReader::addTo(registry);
+}
 
 }  // namespace talvo

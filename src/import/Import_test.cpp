@@ -264,6 +264,20 @@ TEST_F(ImportTest, CanBeCanceledAtAnyMoment) {
     ASSERT_EQ(outcomeOf(request), "data, true") << steps;
   }
   world.runFor(5);
+  EXPECT_THAT(posts, testing::Not(testing::Contains(testing::StartsWith("failed"))))
+      << "what is in work goes to its end";
+  expectWholePhotos();
+}
+
+TEST_F(ImportTest, BringsThePhotoInWorkToItsEndWhenCanceled) {
+  for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
+  for (int steps = 0; steps < 400; steps += 1 + steps / 5) {
+    worker->requestP(importFolder(catalogId, ada.id, card, {}))->runUntilDone();
+    for (int i = 0; i < steps; i++) world.step();
+    outcomeOf(worker->requestP(cancelAllImportRequests(catalogId)));
+    world.runFor(5);
+    ASSERT_THAT(device.printed(), testing::Each(testing::Not(testing::HasSubstr("Error"))));
+  }
   expectWholePhotos();
 }
 

@@ -28,9 +28,11 @@ LkImportHandler::LkImportHandler(const std::string& catalogId, const std::string
 }
 
 void LkImportHandler::finishOne() {
+  isInWork_ = false;
   processed_++;
   if (areAllQueued_) run_->noteProgress(processed_, total_);
   closeIfDone();
+  if (hasBeenOrWillBeClosed()) catalog_->close();
 }
 
 void LkImportHandler::markAllQueued() {
@@ -46,7 +48,7 @@ void LkImportHandler::onClose() {
   run_->endTimedCheckpoints();
   access_->close();
   isCurrentUser_->close();
-  catalog_->close();
+  if (!isInWork_) catalog_->close();
   resolver_->resolve(Outcome::data(true));
 }
 

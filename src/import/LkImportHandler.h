@@ -21,6 +21,8 @@ class LkImportHandler final : public Closeable {
   const std::shared_ptr<LkImportStats::Run>& run() const noexcept { return run_; }
 
   void addOne() noexcept { total_++; }
+  /// An item in work goes to its end: until then the catalog stays open, also when this closes.
+  void beginOne() noexcept { isInWork_ = true; }
   void finishOne();
   /// No item comes any more.
   void markAllQueued();
@@ -44,6 +46,7 @@ class LkImportHandler final : public Closeable {
   Behavior<bool> isCurrentUser_;
   size_t total_ = 0;
   size_t processed_ = 0;
+  bool isInWork_ = false;
   bool areAllQueued_ = false;
   Ref<LkPromiseResolver> resolver_;
   Promise<bool> request_;

@@ -8,9 +8,11 @@
 #include "core/HxIdle.h"
 #include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
+#include "images/LkImageImportUtils.h"
 #include "images/LkImportUtils.h"
 #include "import/ImportMessages.h"
-#include "import/ImportPipeline.h"
+#include "import/ImportReader.h"
+#include "import/ImportSteps.h"
 #include "import/LkImportHandler.h"
 #include "import/ZuCatImport.h"
 #include "media/LkAssetsLibraryImportService.h"
@@ -63,8 +65,12 @@ class ImportWorker final : public ModuleState {
   void letGo() override {
     waiting_.clear();
     untried_.clear();
-    for (const Handler& handler : std::exchange(handlers_, {})) handler->close();
+    for (const Handler& handler : std::exchange(handlers_, {})) {
+      handler->close();
+      handler->catalog().close();
+    }
     listeners_.clear();
+    shownProgress_.reset();
     stats_ = {};
   }
 
@@ -191,6 +197,7 @@ class ImportWorker final : public ModuleState {
     listeners_.push_back(LkReactive::sourceE());
     return listeners_.back();
   }
+  Behavior<Value> progressB() const { return (*shownProgress_)->relayB(); }
 
   LkImportStats& stats() noexcept { return stats_; }
   bool isWorthLogging(const std::string& name, double elapsed) {
@@ -208,6 +215,11 @@ class ImportWorker final : public ModuleState {
   struct Entry {
     Handler handler;
     ImportItem item;
+    Promise<Table> reading = {};
+
+    void read() {
+      if (!reading) reading = ImportReader::readP(item)->runUntilDoneP();
+    }
   };
   struct Untried {
     const char* status;
@@ -274,6 +286,12 @@ class ImportWorker final : public ModuleState {
     std::erase_if(listeners_, [](const SourceEvent& listener) { return listener->isDone(); });
     for (const SourceEvent& listener : std::vector(listeners_))
       listener->post({status, path.empty() ? Value() : Value(path), record});
+    const std::string_view what = status;
+    if (what == "importStarted" || what.ends_with("QueueEntries")) {
+      shownProgress_->set(progress());
+    } else if (handlers_.empty() && (what == "complete" || what == "canceled")) {
+      shownProgress_->set({});
+    }
   }
 
   /// Between two items messages are handled: pauses, cancels, new requests.
@@ -296,16 +314,18 @@ class ImportWorker final : public ModuleState {
     if (handlers_.empty()) complete();
   }
 
-  void import(const Entry& entry) {
+  void import(Entry entry) {
     isImporting_ = true;
-    AnyPromise importing;
-    try {
-      importing =
-          ImportPipeline::importItemP(entry.handler->catalog(), entry.item, entry.handler->run());
-    } catch (const Error& error) {
-      importing = LkPromises::resolvedPromiseP(Outcome::error(error.message()));
-    }
-    importing
+    entry.handler->beginOne();
+    entry.read();
+    // The next one is read meanwhile. (Of a film, the photo library makes a copy, which would stay
+    // if the import were canceled.)
+    if (!waiting_.empty())
+      if (Entry& next = waiting_.begin()->second;
+          !LkImageImportUtils::isVideoFilePath(next.item.assetUrl))
+        next.read();
+    ImportSteps::importItemP(entry.handler->catalog(), entry.item, entry.reading,
+                             entry.handler->run())
         ->observeP([=, this](const Outcome& outcome) {
           const double start = LkDate::timeNowForAnimation();
           report(entry, outcome);
@@ -368,6 +388,7 @@ class ImportWorker final : public ModuleState {
   std::deque<Untried> untried_;
   std::vector<Handler> handlers_;
   std::vector<SourceEvent> listeners_;
+  std::optional<Variable<Value>> shownProgress_ = Variable<Value>();
   LkImportStats stats_;
   std::map<std::string, double> logged_;
   uint64_t sequence_ = 0;
@@ -455,6 +476,7 @@ void start() {
     worker.cancel(catalog, ImportWorker::Which::automatic);
   });
   onMessage(getStatusCallback, [&worker] { return worker.listen(); });
+  onMessage(progressB, [&worker] { return worker.progressB(); });
   onMessage(dumpImportStats, [&worker] { worker.stats().dump(); });
   onMessage(shouldPrintImportMetricsP,
             [&worker](Text name, double elapsed) { return worker.isWorthLogging(name, elapsed); });

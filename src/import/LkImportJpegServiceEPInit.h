@@ -5,7 +5,7 @@ namespace talvo {
 class ModuleRegistry;
 
 /// The import worker, for files of all kinds: it takes requests (ImportMessages.h), puts their
-/// items in order, and hands one after the other to ImportPipeline.h.
+/// items in order, and hands one after the other to ImportSteps.h.
 namespace LkImportJpegServiceEPInit {
 
 void addTo(ModuleRegistry& registry);

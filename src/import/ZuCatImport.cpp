@@ -4,6 +4,7 @@
 #include "catalog/HxZuRenditionServerUtils.h"
 #include "catalog/PhotoFiles.h"
 #include "catalog/ZuCatPhotoInfo.h"
+#include "core/HxTimer.h"
 #include "media/HxZuPurgeSettings.h"
 #include "platform/LkDeviceUtils.h"
 #include "runtime/cache/LkDataCache.h"
@@ -138,6 +139,20 @@ Table logEdits(const NewPhoto& photo) {
   return edits;
 }
 
+/// For the progress of uploads. Hundreds of photos may come in a second, and each count is a write
+/// that the disk would do beside theirs.
+void countPendingUpload(Catalog& catalog) {
+  struct Uncounted final : ModuleState {
+    std::map<std::string, int64_t> photos;  // by catalog
+  };
+  const std::string& id = catalog.getCatalogId();
+  int64_t& photos = Universe::current().state<Uncounted>().photos[id];
+  if (photos++ > 0) return;
+  HxTimer::afterDelayDo(0.25, [&photos, id, user = Ref(&catalog.zuUser())] {
+    ZuUserSettings::addToPendingUploadCountP(*user, id, std::exchange(photos, 0));
+  });
+}
+
 Promise<void> checkSpaceP(Catalog& catalog) {
   const std::string path = co_await catalog.docStore().dataCache()->pathP();
   const auto space = LkFileUtils::checkFreeSpaceAtPath(path);
@@ -170,10 +185,11 @@ Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   Table edits = logEdits(photo);
   edits.append(Table{
       {"docType", Document::kAsset}, {"docId", id}, {"overlay", info}, {"addRevTimestamp", true}});
+  const Running<void> document = catalog.docStore().applyOverlaysP(edits);
   // From now on the photo may be in the catalog, though nobody hears of it: when the app quits, for
   // instance. Only a failure tells that it isn't.
   const auto paths = std::exchange(files.paths, {});
-  const Outcome stored = co_await settled(catalog.docStore().applyOverlaysP(edits));
+  const Outcome stored = co_await settled(document);
   if (stored.isError()) files.paths = paths;
   co_return stored.isData() ? Outcome::data(id) : stored;
 }
@@ -193,10 +209,12 @@ Running<std::string> ZuCatImport::addPhotoP(Catalog& catalog, NewPhoto photo) {
   // The photo library's copy may be a whole film, and the disk full.
   WrittenFiles copy;
   if (!photo.alreadyCopiedPath.empty() && !photo.isOnlyCopy) copy.paths = {photo.alreadyCopiedPath};
-  ZuUserSettings::addToPendingUploadCountP(catalog.zuUser(), catalog.getCatalogId());
+  countPendingUpload(catalog);
   co_await checkSpaceP(catalog);
   if (auto refusal = refusalOf(photo)) co_await *refusal;
-  const auto [known, status] = co_await hasPhotoBySha256P(catalog, *sha256.in(photo.imageInfo));
+  Value known;
+  if (!photo.isKnownToBeNew)
+    known = std::get<0>(co_await hasPhotoBySha256P(catalog, *sha256.in(photo.imageInfo)));
   catalog.countPhotoAdded();
   if (!known.isText()) {
     const std::string id = co_await storeP(catalog, photo);

@@ -6,7 +6,7 @@
 //
 // A digest is the SHA-256 of an original in hexadecimal.
 
-#include "catalog/ZuCatImport_known.h"
+#include "catalog/ZuCatImport_duplicates.h"
 
 namespace talvo::ZuCatImport {
 
@@ -32,6 +32,8 @@ struct NewPhoto {
   bool isOnlyCopy = false;
   /// The next automatic import passes it over.
   bool isAutoImported = false;
+  /// The caller has looked whether the catalog has it.
+  bool isKnownToBeNew = false;
 };
 /// Gives the id of the new asset, or of the one that has the same original. ("error",
 /// "LowDiskSpace"), and ("error", "incompatibleFileSize") for photos of more than 200 MiB. Add one

@@ -1,7 +1,7 @@
 #include "media/LkExportJpegService.h"
 
 #include "catalog/ZuCatHelperFns.h"
-#include "catalog/ZuCatImport_known.h"
+#include "catalog/ZuCatImport_duplicates.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "core/ModuleRegistry.h"
 #include "documents/AssetFields.h"

@@ -1,6 +1,6 @@
 #include "media/LkExportJpegService.h"
 
-#include "catalog/ZuCatImport_known.h"
+#include "catalog/ZuCatImport_duplicates.h"
 #include "catalog/ZuFilePaths.h"
 #include "images/DevelopSettings.h"
 #include "media/LkAssetsLibraryImportService.h"

@@ -14,6 +14,66 @@ void AlbumErrors::post(Generation generation, PendingError error, const char* co
   TalvoErrors::post(error);
 }
 
+AlbumErrors::Report AlbumErrors::reportIfError_rename(const std::string& name,
+                                                      Generation generation) {
+  return [=](const Outcome& outcome) {
+    if (!outcome.isError()) return;
+    if (outcome.message() == "NameExists")
+      return post(generation, nameTakenError(outcome[1]), "rename_album_already_exists_error",
+                  name);
+    post(
+        generation,
+        {.title = fromZString("$$$/AlbumInfo/RenameError/Title=Couldn't Rename Album"),
+         .message = fromZString(
+             "$$$/AlbumInfo/RenameError/Message=Something went wrong when renaming this album. Please check your network connection or try again later.")},
+        "rename_cant_rename_error", name);
+  };
+}
+
+AlbumErrors::Report AlbumErrors::reportIfError_createAlbum(const std::string& name) {
+  return [name](const Outcome& outcome) {
+    if (!outcome.isError()) return;
+    const bool isTaken = outcome.message() == "NameExists";
+    post(Generation::newer, isTaken ? nameTakenError(name) : createError(),
+         isTaken ? "create_album_already_exists_error" : "create_album_error", name);
+  };
+}
+
+AlbumErrors::Report AlbumErrors::reportIfError_addAssets() {
+  return postOnError(
+      Generation::newer,
+      {.title = fromZString("$$$/CreateAlbum/AddPhotosError/Title=Couldn't Add Photos"),
+       .message = fromZString(
+           "$$$/CreateAlbum/AddPhotosError/Message=Something went wrong when adding photos to this album. Please try again.")},
+      "album_add_assets_error");
+}
+
+AlbumErrors::Report AlbumErrors::reportIfError_enableSharing(Generation generation) {
+  return postOnError(generation, shareError(), "album_share_error");
+}
+
+AlbumErrors::Report AlbumErrors::reportIfError_disableSharing(Generation generation) {
+  return [generation](const Outcome& outcome) {
+    if (!outcome.isError() || outcome.message() == "album is not shared") return;
+    post(
+        generation,
+        {.title = fromZString("$$$/AlbumShare/UnshareError/Title=Couldn't Turn Off Album Sharing"),
+         .message = fromZString(
+             "$$$/AlbumShare/UnshareError/Message=Something went wrong when trying to turn off sharing for this album. Please check your network connection, or try again later.")},
+        "");
+  };
+}
+
+AlbumErrors::Report AlbumErrors::reportIfError_changeSetting(Generation generation) {
+  return postOnError(
+      generation,
+      {.title =
+           fromZString("$$$/AlbumShare/ToggleDownloadError/Title=Couldn't Change Album Setting"),
+       .message = fromZString(
+           "$$$/AlbumShare/ToggleDownloadError/Message=Something went wrong when updating this shared album. Please check your network connection, or try again later.")},
+      "");
+}
+
 PendingError AlbumErrors::createError() {
   return {
       .title = fromZString("$$$/CreateAlbum/Error/Title=Error"),

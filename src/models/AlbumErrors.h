@@ -19,6 +19,18 @@ inline auto postOnError(Generation generation, const PendingError& error, const 
   };
 }
 
+// Each of these gives what posts the error of a change, if that has failed: to observe its promise
+// with.
+
+using Report = std::function<void(const Outcome&)>;
+Report reportIfError_rename(const std::string& name, Generation generation = Generation::newer);
+Report reportIfError_createAlbum(const std::string& name);
+/// Of photos for an album that has just been made.
+Report reportIfError_addAssets();
+Report reportIfError_enableSharing(Generation generation = Generation::newer);
+Report reportIfError_disableSharing(Generation generation = Generation::newer);
+Report reportIfError_changeSetting(Generation generation = Generation::newer);
+
 PendingError createError();
 PendingError nameTakenError(const Value& name);
 PendingError addError();

@@ -3,9 +3,10 @@
 // What the tests of the whole app share: people with their devices, on which the screens of a
 // library are open, and the cloud service between them, with nothing faked.
 //
-//   struct AppTest : AppFixture {};
+//   struct AppTest : AppFixture {
+//     App phone{*this, "phone", ann}, laptop{*this, "laptop", ann};  // close after the test
+//   };
 //   TEST_F(AppTest, ...) {
-//     App phone(*this, "phone", ann), laptop(*this, "laptop", ann);
 //     const std::string photo = phone.import(160);
 //     phone.library.open("loupe", {photo}).send("setCaption", {"Fjord"});
 //     laptop.library.open("loupe", {photo}).shows("Fjord");
@@ -13,6 +14,7 @@
 #include "bridge/PendingErrors.h"
 #include "core/PlainValues.h"
 #include "images/ImagesModules.h"
+#include "images/Jpeg.h"
 #include "images/PicturesFixture.h"
 #include "import/ImportMessages.h"
 #include "import/ImportModules.h"
@@ -34,6 +36,22 @@ struct AppFixture : SyncFixture {
   }
 
   class App;
+
+  /// What the picture editor sends.
+  static Table edited(Size size) {
+    auto picture = [&](int part) {
+      return LkData::make(
+          Jpeg::encode(pictures::flag({size.width / part, size.height / part}), 80));
+    };
+    return {{"xmpBase", ""},
+            {"xmpLook", "dark"},
+            {"userOrientation", 1},
+            {"preview", picture(1)},
+            {"thumbnail", picture(4)},
+            {"highDpiThumbnail", picture(2)},
+            {"croppedWidth", size.width},
+            {"croppedHeight", size.height}};
+  }
 
   /// "{image = picture 160 × 120, photoCount = 3, }"
   static std::string onOneLine(const Value& value) {

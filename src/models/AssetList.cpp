@@ -17,6 +17,11 @@ bool haveSameLayout(const Value& a, const Value& b) {
   return true;
 }
 
+/// Absent until they are known.
+Value photosIn(const Table& info) {
+  return info["photosUnknown"].isTrue() ? Value() : info["photos"];
+}
+
 Table listOf(const Value& photos) {
   if (!photos.isTable()) return {};
   HxDigest ids("MD5");
@@ -29,11 +34,15 @@ Table listOf(const Value& photos) {
 
 Behavior<Table> AssetList::assetListModelB(const Behavior<Table>& collectionInfo) {
   return collectionInfo->closingMapB([shown = Table()](const Table& info) mutable {
-    const Value photos = info["photosUnknown"].isTrue() ? Value() : info["photos"];
+    const Value photos = photosIn(info);
     // The same table again is no change.
     if (!haveSameLayout(shown["photos"], photos)) shown = listOf(photos);
     return shown;
   });
+}
+
+Behavior<Table> AssetList::everyChangeB(const Behavior<Table>& collectionInfo) {
+  return collectionInfo->closingMapB([](const Table& info) { return listOf(photosIn(info)); });
 }
 
 }  // namespace talvo

@@ -11,5 +11,7 @@ namespace talvo::AssetList {
 ///   listHash  changes with the photos and their order
 /// It changes only when the grid looks different: other photos, another order or another shape.
 Behavior<Table> assetListModelB(const Behavior<Table>& collectionInfo);
+/// The same, but it changes with anything that is told of the photos.
+Behavior<Table> everyChangeB(const Behavior<Table>& collectionInfo);
 
 }  // namespace talvo::AssetList

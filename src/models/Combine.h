@@ -11,6 +11,7 @@
 //
 //   combineB(&shownOf, {{&Feed::rows, rows}, {&Feed::isRefreshing, refreshing}});
 
+#include "core/LkTableUtils.h"
 #include "reactive/LkReactive.h"
 
 namespace talvo {
@@ -48,6 +49,12 @@ AnyBehavior combineB(F function,
         for (size_t i = 0; i < shows.size(); i++) shows[i](record, now[i]);
         return function(record);
       });
+}
+
+/// What is shown already, if the new value says the same: so it isn't sent again.
+inline Value showIfNew(Value& shown, const Value& now) {
+  if (!LkTableUtils::deepEquals(shown, now)) shown = now;
+  return shown;
 }
 
 }  // namespace talvo

@@ -11,43 +11,26 @@ namespace talvo {
 
 namespace {
 
-using AlbumErrors::post;
-using AlbumErrors::postOnError;
 using HxZString::fromZString;
 
 constexpr auto kNewer = AlbumErrors::Generation::newer;
 
-/// Tells that an album couldn't be made.
-auto postUnlessCreated(const std::string& name) {
-  return [name](const Outcome& outcome) {
-    if (!outcome.isError()) return;
-    const bool isTaken = outcome.message() == "NameExists";
-    post(kNewer, isTaken ? AlbumErrors::nameTakenError(name) : AlbumErrors::createError(),
-         isTaken ? "create_album_already_exists_error" : "create_album_error", name);
-  };
-}
-
 Promise<std::string> createP(const Ref<Catalog>& catalog, const std::string& name) {
-  return ZuCatAlbums::createAlbumP(*catalog, name)->observeP(postUnlessCreated(name));
+  return ZuCatAlbums::createAlbumP(*catalog, name)
+      ->observeP(AlbumErrors::reportIfError_createAlbum(name));
 }
 Promise<std::string> shareP(const Ref<Catalog>& catalog, const std::string& album) {
   return ZuCatSharing::shareAlbumP(*catalog, album)
-      ->observeP(postOnError(kNewer, AlbumErrors::shareError(), "album_share_error"));
+      ->observeP(AlbumErrors::reportIfError_enableSharing());
 }
 
 /// Makes an album, fills and shares it. Gives its id; what fails after it was made is only told.
 Running<std::string> createAndShareP(Ref<Catalog> catalog, std::string name, bool isShared,
                                      Table assetIds) {
   const std::string album = co_await createP(catalog, name);
-  if (!assetIds.empty()) {
-    const PendingError notAdded{
-        .title = fromZString("$$$/CreateAlbum/AddPhotosError/Title=Couldn't Add Photos"),
-        .message = fromZString(
-            "$$$/CreateAlbum/AddPhotosError/Message=Something went wrong when adding photos to this album. Please try again.")};
-    static_cast<void>(
-        co_await settled(ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)
-                             ->observeP(postOnError(kNewer, notAdded, "album_add_assets_error"))));
-  }
+  if (!assetIds.empty())
+    static_cast<void>(co_await settled(ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)
+                                           ->observeP(AlbumErrors::reportIfError_addAssets())));
   if (isShared) static_cast<void>(co_await settled(shareP(catalog, album)));
   co_return album;
 }
@@ -71,7 +54,7 @@ Running<std::string> shareAsAlbumP(Ref<Catalog> catalog, Table assetIds) {
   const std::string name = nameForSharing(co_await ZuCatAlbums::albumsP(*catalog));
   const std::string album = co_await createP(catalog, name);
   co_await ZuCatAlbums::addAssetsToAlbumP(*catalog, album, assetIds)
-      ->observeP(postUnlessCreated(name));
+      ->observeP(AlbumErrors::reportIfError_createAlbum(name));
   co_await shareP(catalog, album);
   co_return album;
 }

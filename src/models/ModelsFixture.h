@@ -1,7 +1,14 @@
 #pragma once
 
 // What the tests of screens share: Ada's library (catalog/CatalogFixture.h), and a person who looks
-// at models, sends them events and opens others from them.
+// at models, sends them events and opens others from them. AppFixture.h has several devices.
+//
+//   struct CaptionsTest : ModelsFixture {};
+//   TEST_F(CaptionsTest, ...) {
+//     auto photo = TalLoupeModel::make(catalog->shared(), addPhoto("2012-05-02T08:07:06"), {});
+//     send(photo, "setCaption", {"Fjord"});
+//     EXPECT_THAT(shown(photo), testing::HasSubstr("Fjord"));
+//     photo->close();
 
 #include "bridge/PendingErrors.h"
 #include "catalog/CatalogFixture.h"

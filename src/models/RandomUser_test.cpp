@@ -294,11 +294,25 @@ struct RandomUser : AppFixture {
     phone.restart();
   }
 
+  /// Some of the laptop's: of the library, and of a photo.
+  std::vector<Screen> openScreens(const std::string& photo) {
+    std::vector<Screen> opened;
+    for (const char* name :
+         {"albumList", "albumsViewModel", "conciseStatusBar", "detailedStatusView",
+          "favoritesViewModel", "makeActivityBadgeModel", "tracksArray"})
+      opened.push_back(laptop.library.open(name));
+    for (const char* name : {"loupe", "previewImage"})
+      if (!deleted.contains(photo)) opened.push_back(laptop.library.open(name, {photo}));
+    return opened;
+  }
+
   void run() {
     for (int i = 0; i < 4; i++) takeIn(100 + i);
     phone.library.open("albumsViewModel").open("createAlbum", {"Norway"});
     world.runFor(1);
     lookAround();
+    const std::string shown = photos[0];
+    const std::vector<Screen> screens = openScreens(shown);
     for (int i = 0; i < 150; i++) step();
 
     cloud.faults() = {};
@@ -308,6 +322,10 @@ struct RandomUser : AppFixture {
     lookAround();
     restart();
     settle(600);
+    const std::vector<Screen> fresh = openScreens(shown);
+    settle(10);
+    for (size_t i = 0; i < fresh.size(); i++)
+      EXPECT_EQ(screens[i].text(), fresh[i].text()) << "on a screen that stayed open";
     for (App* app : apps) {
       if (usesSlotStore) break;  // its photos wait for ever, since it sends no pictures
       const Screen bar = app->library.open("conciseStatusBar");

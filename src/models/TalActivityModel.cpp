@@ -132,10 +132,11 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog
   // All that were shown, by their ids: the user may tap on one that the feed no longer has.
   auto seen = std::make_shared<std::map<std::string, Table, std::less<>>>();
   const Variable<bool> refreshing = catalog->state<Refreshing>().now;
-  // While the library syncs the rows stay as they are. Each refresh makes their times anew.
+  // While the library syncs the rows stay as they are.
   struct Source {
     Value items;
     bool isRefreshing;
+    Value minute;  // in which their times are told
   };
   auto rows = combineB(
       [seen, shown = Value()](const Source& now) mutable {
@@ -143,9 +144,11 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog
         if (now.items.isTable())
           for (const Value& item : now.items.table().items())
             (*seen)[item.table()["id"].toText()] = item.table();
-        return shown = rowsOf(now.items);
+        return showIfNew(shown, rowsOf(now.items));
       },
-      {{&Source::items, items->relayB()}, {&Source::isRefreshing, refreshing->relayB()}});
+      {{&Source::items, items->relayB()},
+       {&Source::isRefreshing, refreshing->relayB()},
+       {&Source::minute, TalRelativeDates::minuteB()}});
   auto model = make<HxModel>(combineB(&feedOf, {{&Feed::rows, rows},
                                                 {&Feed::isRefreshing, refreshing->relayB()},
                                                 {&Feed::isOldEnough, patienceB()}}));

@@ -26,7 +26,6 @@ namespace talvo {
 namespace {
 
 using AlbumErrors::Generation;
-using AlbumErrors::post;
 using AlbumErrors::postOnError;
 using HxZString::fromZString;
 
@@ -247,19 +246,6 @@ Table settingsOf(const Settings& album) {
           {"sections", Table::list({name, sharing, deletion})}};
 }
 
-PendingError renameError(const Outcome& outcome) {
-  if (outcome.message() == "NameExists") return AlbumErrors::nameTakenError(outcome[1]);
-  return {
-      .title = fromZString("$$$/AlbumInfo/RenameError/Title=Couldn't Rename Album"),
-      .message = fromZString(
-          "$$$/AlbumInfo/RenameError/Message=Something went wrong when renaming this album. Please check your network connection or try again later.")};
-}
-
-const char* renameCode(const Outcome& outcome) {
-  return outcome.message() == "NameExists" ? "rename_album_already_exists_error"
-                                           : "rename_cant_rename_error";
-}
-
 /// A mail that shows the album to friends.
 Promise<Table> sharingInfoP(Ref<Catalog> catalog, std::string albumId) {
   const Value url =
@@ -333,41 +319,24 @@ Ref<HxModel> TalAlbumsModel::makeAlbumsSettingsViewModel(const Ref<Catalog>& cat
     const std::string name = LkStringUtils::trim(text);
     if (name.empty()) return Promise<void>(Outcome::data(true));
     return ZuCatAlbums::renameAlbumP(*catalog, albumId, name)
-        ->observeP([=](const Outcome& outcome) {
-          if (outcome.isError()) post(generation, renameError(outcome), renameCode(outcome), name);
-        });
+        ->observeP(AlbumErrors::reportIfError_rename(name, generation));
   });
   model->onEvent(
       "setSharingEnabled(isShared)", "shares the album on the web, or ends that",
       [=](bool isShared) {
         if (isShared)
           return Promise<void>(ZuCatSharing::shareAlbumP(*catalog, albumId)
-                                   ->observeP(postOnError(generation, AlbumErrors::shareError(),
-                                                          "album_share_error"))
+                                   ->observeP(AlbumErrors::reportIfError_enableSharing(generation))
                                    ->mapDataP([] {}));
-        return ZuCatSharing::unshareAlbumP(*catalog, albumId)->observeP([=](const Outcome& result) {
-          if (!result.isError() || result.message() == "album is not shared") return;
-          post(
-              generation,
-              {.title =
-                   fromZString("$$$/AlbumShare/UnshareError/Title=Couldn't Turn Off Album Sharing"),
-               .message = fromZString(
-                   "$$$/AlbumShare/UnshareError/Message=Something went wrong when trying to turn off sharing for this album. Please check your network connection, or try again later.")},
-              "");
-        });
+        return Promise<void>(ZuCatSharing::unshareAlbumP(*catalog, albumId)
+                                 ->observeP(AlbumErrors::reportIfError_disableSharing(generation)));
       });
-  model->onEvent(
-      "setAllowDownloads(isAllowed)", "lets those who see the shared album download its photos",
-      [=](bool isAllowed) {
-        return ZuCatAlbumSharing::setAllowDownloadsForAlbumP(*catalog, albumId, isAllowed)
-            ->observeP(postOnError(
-                generation,
-                {.title = fromZString(
-                     "$$$/AlbumShare/ToggleDownloadError/Title=Couldn't Change Album Setting"),
-                 .message = fromZString(
-                     "$$$/AlbumShare/ToggleDownloadError/Message=Something went wrong when updating this shared album. Please check your network connection, or try again later.")},
-                ""));
-      });
+  model->onEvent("setAllowDownloads(isAllowed)",
+                 "lets those who see the shared album download its photos", [=](bool isAllowed) {
+                   return ZuCatAlbumSharing::setAllowDownloadsForAlbumP(*catalog, albumId,
+                                                                        isAllowed)
+                       ->observeP(AlbumErrors::reportIfError_changeSetting(generation));
+                 });
   model->onOpen("shareAlbumUrl", "the album's web address, once it has one", [=] {
     return AnyPromise(
         ZuCatSharing::sharedAlbumUrlP(*catalog, albumId, ZuCatSharing::Link::onceThere));

@@ -3,6 +3,7 @@
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuUserSettings.h"
 #include "kernel/NyConfiguration.h"
+#include "models/Combine.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/diagnostics/HxAnalyticsService.h"
@@ -60,6 +61,18 @@ Promise<void> TalAnalytics::setAppState(std::string_view channel, std::string_vi
   return HxAnalyticsService::send(record);
 }
 
+Behavior<Value> TalAnalytics::choiceB(ZuUser& user) {
+  struct Source {
+    bool isUnsent;
+    Value ofDevice, ofAccount;
+  };
+  return Behavior<Value>(
+      combineB([](const Source& now) { return now.isUnsent ? now.ofDevice : now.ofAccount; },
+               {{&Source::isUnsent, LkPrefs::prefB(unsentKeyFor(user))},
+                {&Source::ofDevice, LkPrefs::prefB(keyFor(user))},
+                {&Source::ofAccount, ZuUserSettings::vantrelOptInB(user)}}));
+}
+
 void TalAnalytics::setEnabledForUser(ZuUser& user, bool isAllowed) {
   LkPrefs::set(keyFor(user), isAllowed);
   LkPrefs::set(unsentKeyFor(user), true);
@@ -73,7 +86,14 @@ Ref<HxModel> TalAnalytics::makeAnalyticsModel() {
       [](std::optional<Ref<ZuUser>> user) -> AnyBehavior {
         HxAnalyticsService::enableTracking(false);  // until it is known that this user allows it
         if (!user) return LkReactive::constantB({false});
-        return LkReactivePromiseBridge::promiseToBehavior(mustAskP(*user), {false});
+        struct Source {
+          bool mustAsk;
+          Value choice;  // which may be made now, here or on another device
+        };
+        return combineB([](const Source& now) { return now.mustAsk && now.choice.isAbsent(); },
+                        {{&Source::mustAsk,
+                          LkReactivePromiseBridge::promiseToBehavior(mustAskP(*user), {false})},
+                         {&Source::choice, TalAnalytics::choiceB(**user)}});
       }));
   model->onEvent("userOptIn(isAllowed)", "the user's answer", [](bool isAllowed) {
     if (auto userId = ZuAccountService::getCurrentUserId())

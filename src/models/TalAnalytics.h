@@ -14,7 +14,8 @@ Ref<HxModel> makeAnalyticsModel();
 /// A screen is shown. More fields may go with it.
 Promise<void> setAppState(std::string_view channel, std::string_view appState,
                           const Table& extra = {});
-/// The user's choice.
+/// The user's choice, also while the account doesn't have it yet; absent before there is one.
+Behavior<Value> choiceB(ZuUser& user);
 void setEnabledForUser(ZuUser& user, bool isAllowed);
 
 }  // namespace talvo::TalAnalytics

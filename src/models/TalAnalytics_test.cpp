@@ -1,6 +1,8 @@
 #include "models/TalAnalytics.h"
 
+#include "accounts/ZuUserSettings.h"
 #include "models/ModelsFixture.h"
+#include "models/TalSettings.h"
 #include "runtime/diagnostics/AnalyticsFile.h"
 #include "runtime/diagnostics/HxAnalyticsServiceImp.h"
 #include "util/LkFileUtils.h"
@@ -31,6 +33,11 @@ TEST_F(TalAnalyticsTest, ReportsOnlyOfPeopleWhoAllowItAndAsksThemOnce) {
   device.reachability().set("unreachable");
   send(model, "userOptIn", {false});
   look("refused");
+  auto settings = TalSettings::mainSettingsModel();
+  outcomeOf(ZuUserSettings::addToPendingUploadCountP(*user, catalogId, 1));
+  EXPECT_THAT(shown(settings), testing::HasSubstr("valueTitle = \"Off\""))
+      << "whatever else changes of the account";
+  settings->close();
   device.reachability().set("wifi");
   again = TalAnalytics::makeAnalyticsModel();
   EXPECT_EQ(shown(again), "false");

@@ -35,6 +35,7 @@ std::string titleOf(const Table& group) {
 
 struct Comments {
   Value groups, ownerId, userId;
+  Value minute;  // in which it is told how long ago they were written
 };
 Value sectionsOf(const Comments& now) {
   if (!now.groups.isTable()) return {};
@@ -112,10 +113,12 @@ Ref<HxModel> TalComments::makeModel(const Ref<Catalog>& catalog, const std::stri
                                     const std::optional<std::string>& albumId) {
   const std::string userId = catalog->zuUserId();
   auto comments = combineB(
-      &sectionsOf, {{&Comments::groups,
-                     ZuCatComments::getCommentsOnAssetB(*catalog, assetId, sourcesFor(albumId))},
-                    {&Comments::ownerId, ZuCatUsers::catalogOwnerIdB(*catalog)},
-                    {&Comments::userId, userId}});
+      [shown = Value()](const Comments& now) mutable { return showIfNew(shown, sectionsOf(now)); },
+      {{&Comments::groups,
+        ZuCatComments::getCommentsOnAssetB(*catalog, assetId, sourcesFor(albumId))},
+       {&Comments::ownerId, ZuCatUsers::catalogOwnerIdB(*catalog)},
+       {&Comments::userId, userId},
+       {&Comments::minute, TalRelativeDates::minuteB()}});
   auto names =
       combineB(&namesOf, {{&Favorites::ids, ZuCatFavorites::favoritedByB(*catalog, assetId)},
                           {&Favorites::users, ZuCatUsers::catalogUsersB(*catalog)},

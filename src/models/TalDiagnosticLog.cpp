@@ -1,6 +1,7 @@
 #include "models/TalDiagnosticLog.h"
 
 #include "core/Universe.h"
+#include "platform/HxPlatformInfo.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "util/Json.h"
 #include "util/LkFileUtils.h"
@@ -13,9 +14,13 @@ namespace {
 /// The path, or absent when nothing was saved.
 Value saveForAutomation(const Value& data) {
   if (!data.isTable() || Universe::current().process().distribution()) return {};
-  std::string path =
-      LkPathUtils::child(LkPathUtils::getStandardFilePath("temp"), "automation_json_output.txt");
-  Outcome saved = LkFileUtils::saveToUniquelyNamedFile(Json::to_string(data), path);
+  // On a Mac it lies beside the documents, where people look.
+  const std::string folder =
+      HxPlatformInfo::current().isMac
+          ? LkPathUtils::parent(LkPathUtils::getStandardFilePath("spindaraDocuments"))
+          : LkPathUtils::getStandardFilePath("temp");
+  Outcome saved = LkFileUtils::saveToUniquelyNamedFile(
+      Json::to_string(data), LkPathUtils::child(folder, "automation_json_output.txt"));
   return saved.isData() ? saved[0] : Value();
 }
 

@@ -18,13 +18,16 @@ namespace {
 
 using HxZString::fromZString;
 
-/// "2012-03-03T09:12:34" of the photo; absent when it has no date.
-Promise<Value> captureDateP(const Ref<Catalog>& catalog, const Value& photoId) {
-  if (!photoId.isText()) return Outcome::data(Value());
-  return ZuCatPhotoInfo::photoInfoP(*catalog, photoId.text())->mapDataP([](Table photo) -> Value {
-    auto date = AssetFields::captureDate.in(photo);
-    return date ? Value(LkDate::splitIso8601DateUptoSeconds(*date).first) : Value();
-  });
+/// "2012-03-03T09:12:34"; absent for a photo without a date.
+Value captureDateOf(const Value& info) {
+  const Table photo = info.isTable() ? info.table() : Table();
+  const auto date = AssetFields::captureDate.in(photo);
+  return date ? Value(LkDate::splitIso8601DateUptoSeconds(*date).first) : Value();
+}
+Value eventNameOf(const Value& info) {
+  const Table photo = info.isTable() ? info.table() : Table();
+  const auto name = AssetFields::eventName.in(photo);
+  return name && !name->empty() ? Value(*name) : Value();
 }
 
 int yearOf(const Value& date) {
@@ -97,18 +100,19 @@ Value shiftOf(const Value& from, const Value& to) {
   return "";
 }
 
-/// The dates on a sheet: what the photos have, and what the user chooses.
+/// The dates on a sheet: what the photo has, and what the user chooses.
 struct Dates {
-  explicit Dates(const Promise<Value>& date)
-      : known(date->mapDataP([captured = captured, chosen = chosen](const Value& date) {
-                    captured.set(date);
-                    if (!chosen.valueNow().isText()) chosen.set(date);
-                  })
-                  ->runUntilDoneP()) {}
-  Variable<Value> captured;
-  Variable<Value> chosen;
-  /// Ends once it is known what the photos have.
-  Promise<void> known;
+  explicit Dates(const AnyBehavior& photo) : captured(photo->mapB(&captureDateOf)) {}
+  /// What the photo has, until the user has chosen.
+  AnyBehavior shownB() const {
+    return LkReactive::callB(
+        [](const Value& chosen, const Value& captured) {
+          return chosen.isText() ? chosen : captured;
+        },
+        {chosen, captured});
+  }
+  const AnyBehavior captured;
+  const Variable<Value> chosen;
 };
 
 void letChoose(HxModel& model, const Dates& dates) {
@@ -125,16 +129,25 @@ std::string dateErrorTitle() {
   return fromZString("$$$/Tumblevane/AdjustDate/ErrorTitle=Error Setting Date and Time");
 }
 
-AnyBehavior nearbyB(const Ref<Catalog>& catalog, const std::string& trackId) {
-  return LkReactivePromiseBridge::promiseToBehavior(ZuCatEvents::nearbyEventsP(*catalog, trackId));
-}
-
 Running<Table> photosOfTrackP(Ref<Catalog> catalog, std::string trackId, std::string grouping) {
   const Table track = co_await ZuCatCollections::collectionInfoP(*catalog, grouping, trackId);
   Table ids;
   if (track["photos"].isTable())
     for (const Value& photo : track["photos"].table().items()) ids.append(photo.table()["id"]);
   co_return ids;
+}
+
+/// Absent without an id.
+AnyBehavior photoB(const Ref<Catalog>& catalog, const Value& id) {
+  return ZuCatPhotoInfo::photoInfoB(*catalog, id.isText() ? id.text() : "");
+}
+/// The first of the photos, as it is now.
+AnyBehavior firstOfB(const Ref<Catalog>& catalog, const Promise<Table>& photoIds) {
+  return AnyBehavior(LkReactivePromiseBridge::promiseToBehavior(AnyPromise(photoIds)))
+      ->skipErrorsB()
+      ->closingMapSwitchB([catalog](const Value& ids) -> AnyBehavior {
+        return photoB(catalog, ids.isTable() ? ids.table()[1] : Value());
+      });
 }
 
 Running<void> nameEventP(Ref<Catalog> catalog, Promise<Table> photoIds, std::string name) {
@@ -154,14 +167,15 @@ Running<void> nameEventP(Ref<Catalog> catalog, Promise<Table> photoIds, std::str
   }
 }
 
-/// Moves the photos of a track as far as its date moves, once that is set by the change before.
+/// Moves the photos of a track as far as the first one moves to the date, after the change before.
 Running<void> moveTrackP(Ref<Catalog> catalog, Promise<void> before, Promise<Table> photoIds,
-                         Variable<Value> captured, std::string date) {
+                         std::string date) {
   static_cast<void>(co_await settled(before));
   const Table ids = co_await photoIds;
+  if (ids.empty()) co_await Outcome::error("The track has no photos");
+  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(*catalog, ids[1].text());
   co_await ZuCatDateCorrection::correctCaptureDateForTrackP(*catalog, ids,
-                                                            captured.valueNow().toText(), date);
-  captured.set(date);
+                                                            captureDateOf(photo).toText(), date);
 }
 
 }  // namespace
@@ -171,20 +185,18 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
                                                const std::string& grouping) {
   // Once a date or an event has changed, its id may no longer find the track.
   const Promise<Table> photoIds = photosOfTrackP(catalog, trackId, grouping);
-  const Dates dates(
-      photoIds->mapDataP([catalog](Table ids) { return captureDateP(catalog, ids[1]); }));
+  const AnyBehavior first = firstOfB(catalog, photoIds);
+  const Dates dates(first);
+  const bool isByEvent = grouping == "date" || grouping == "events";
 
   auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"eventName", ZuCatCollections::collectionInfoB(*catalog, grouping, trackId)
-                              ->get()
-                              ->closingMapB([](Value track) {
-                                return track.isTable() ? track.table()["eventName"] : Value();
-                              })},
-            {"nearbyEventNames", nearbyB(catalog, trackId)},
+      Table{{"eventName", isByEvent ? Value(first->mapB(&eventNameOf)) : Value()},
+            {"nearbyEventNames", ZuCatEvents::nearbyEventsB(*catalog, trackId)},
             {"captureDate", dates.captured},
-            {"relativeDateTitle", LkReactive::dataCallB(&shiftOf, {dates.captured, dates.chosen})},
-            {"dateText", dates.chosen->get()->mapB(&dateTextOf)},
-            {"timeText", dates.chosen->get()->mapB(&timeTextOf)}}));
+            {"relativeDateTitle", LkReactive::callB(&shiftOf, {dates.captured, dates.shownB()})},
+            {"dateText", dates.shownB()->mapB(&dateTextOf)},
+            {"timeText", dates.shownB()->mapB(&timeTextOf)}}));
+  (*model).addCloseAction([first] { first->close(); });
   letChoose(*model, dates);
   model->onEvent("setEventName(name)",
                  "names the event of all its photos; an empty name removes it",
@@ -192,12 +204,12 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
                    return nameEventP(catalog, photoIds, name.value_or(""));
                  });
   // One after the other, since each goes on from the date that the one before has set.
-  auto last = std::make_shared<Promise<void>>(dates.known);
+  auto last = std::make_shared<Promise<void>>(Outcome::data(true));
   model->onEvent(
       "setDate(date)", "moves all its photos as far as the first one moves to that date",
       [=](std::string date) {
         *last = telling(
-            moveTrackP(catalog, *last, photoIds, dates.captured, date), dateErrorTitle(),
+            moveTrackP(catalog, *last, photoIds, date), dateErrorTitle(),
             fromZString(
                 "$$$/Tumblevane/AdjustDate/ErrorMessageTrack=There was an error adjusting the date and time on these photos."));
         return *last;
@@ -208,9 +220,8 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
 Ref<HxModel> TalEditEventModel::trackSplitModel(const Ref<Catalog>& catalog, const Table& assetIds,
                                                 const std::string& trackId) {
   auto model = make<HxModel>(LkReactive::tableB(
-      Table{{"nearbyEventNames", nearbyB(catalog, trackId)},
-            {"captureDate",
-             LkReactivePromiseBridge::promiseToBehavior(captureDateP(catalog, assetIds[1]))},
+      Table{{"nearbyEventNames", ZuCatEvents::nearbyEventsB(*catalog, trackId)},
+            {"captureDate", photoB(catalog, assetIds[1])->closingMapB(&captureDateOf)},
             {"includeDateEdit", false}}));
   model->onEvent(
       "setEventName(name)", "makes the photos an event of that name; an empty name removes theirs",
@@ -228,12 +239,14 @@ Ref<HxModel> TalEditEventModel::trackSplitModel(const Ref<Catalog>& catalog, con
 
 Ref<HxModel> TalEditEventModel::assetDateEditModel(const Ref<Catalog>& catalog,
                                                    const std::string& assetId) {
-  const Dates dates(captureDateP(catalog, assetId));
+  const AnyBehavior photo = ZuCatPhotoInfo::photoInfoB(*catalog, assetId);
+  const Dates dates(photo);
   auto model =
       make<HxModel>(LkReactive::tableB(Table{{"captureDate", dates.captured},
-                                             {"dateText", dates.chosen->get()->mapB(&dateTextOf)},
-                                             {"timeText", dates.chosen->get()->mapB(&timeTextOf)},
+                                             {"dateText", dates.shownB()->mapB(&dateTextOf)},
+                                             {"timeText", dates.shownB()->mapB(&timeTextOf)},
                                              {"includeNameEdit", false}}));
+  (*model).addCloseAction([photo] { photo->close(); });
   letChoose(*model, dates);
   model->onEvent("setDate(date)", "gives the photo that date", [=](std::string_view date) {
     return telling(

@@ -9,6 +9,7 @@
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatUsers.h"
 #include "catalog/ZuCatalogList.h"
+#include "core/HxTimer.h"
 #include "core/LkLogging.h"
 #include "models/Combine.h"
 #include "models/TableView.h"
@@ -194,16 +195,15 @@ class Info final : public Closeable {
         catalog_(Catalog::openDirectly(libraryId, user_)),
         name_(std::move(name)) {
     load();
+    // Others invite people too, and these accept.
+    synced_->onDataE([this](const Value&) { load(); });
   }
   std::string_view className() const noexcept override { return "TalLibraryInfo"; }
 
   AnyBehavior screenB() {
     auto owner = [this](auto follow) {
-      return LkReactivePromiseBridge::promiseToBehavior(
-                 ZuCatUsers::catalogOwnerUserP(*catalog_)->mapP([](const Outcome& owner) {
-                   return Outcome::data(owner.isData() ? owner[0] : Value());
-                 }))
-          ->closingMapSwitchB([follow](Value owner) -> AnyBehavior {
+      return ZuCatUsers::catalogOwnerUserB(*catalog_)->get()->closingMapSwitchB(
+          [follow](Value owner) -> AnyBehavior {
             if (auto* user = owner.as<ZuUser>()) return follow(*user);
             return LkReactive::constantB();
           });
@@ -229,8 +229,11 @@ class Info final : public Closeable {
 
   void load() {
     ZuCatUsers::catalogUsersP(*catalog_)
-        ->observeP([users = users_](const Outcome& outcome) {
-          users.set(outcome.isData() ? outcome[0] : Value(false));
+        ->observeP([info = Weak(this)](const Outcome& outcome) {
+          const Ref<Info> open = info.lock();
+          if (!open || open->hasBeenOrWillBeClosed()) return;
+          open->users_.set(outcome.isData() ? outcome[0] : Value(false));
+          if (outcome.isError()) open->loadAgainLater();
         })
         ->runUntilDone();
   }
@@ -292,7 +295,7 @@ class Info final : public Closeable {
                },
                emails)
         ->observeP([self = Ref(this)](const Outcome& outcome) {
-          if (outcome.isData()) return self->load();
+          if (!outcome.isCanceled()) self->load();  // some may be invited before one fails
           if (!outcome.isError()) return;
           LkLogging::log("TalLibraryInfo").error("inviteUserP error: %s", outcome.toText());
           if (outcome[0] != ServiceError::kTooManyUsers)
@@ -315,9 +318,19 @@ class Info final : public Closeable {
   }
 
  protected:
-  void onClose() override { catalog_->close(); }
+  void onClose() override {
+    again_.cancel();
+    synced_->close();
+    catalog_->close();
+  }
 
  private:
+  void loadAgainLater() {
+    constexpr double kPause = 15;
+    again_ = HxTimer::Alarm(HxTimer::dueTick(kPause), [this](HxTimer::End end) {
+      if (end == HxTimer::End::due) load();
+    });
+  }
   /// False where the slot store keeps the documents: there nothing is purged.
   AnyBehavior isPurgingB() const {
     const AnyBehavior told = Catalog::wompa().requestB(
@@ -329,10 +342,12 @@ class Info final : public Closeable {
 
   const Ref<ZuUser> user_;
   const Ref<Catalog> catalog_;
+  const Behavior<Value> synced_ = ZuCatUsers::catalogUsersB(*catalog_);
   std::string name_;
   const Variable<Value> shownName_{Value(name_)};
   const Variable<Value> users_;  // false when they couldn't be fetched
   const Variable<bool> isRequested_{false};
+  HxTimer::Alarm again_;
 };
 
 }  // namespace

@@ -23,20 +23,19 @@ struct Late final : ModuleState {
 TEST_F(TalLibraryInfoTest, InvitesUntilTheServiceRefuses) {
   auto info = TalLibraryInfo::catalogInfoModel(catalogId, "Ada's Library");
   EXPECT_THAT(shown(info), testing::HasSubstr("Invite users"));
-  cloud.faults().add({.method = "POST",
-                      .times = 1,
-                      .answer = HttpResponse{.status = 200, .body = std::string("{}")}});
   cloud.faults().add(
       {.method = "POST",
        .times = 1,
        .answer = HttpResponse{.status = 403, .body = std::string(R"({"code":1014})")}});
+  cloud.faults().add({.method = "POST", .times = 1, .delay = 0.1});  // befalls the first
   send(info, "addInvitedEmails",
        {Table::list({"b@example.com", "c@example.com", "third@example.com"})});
   for (const cloud::Served& served : cloud.served())
     EXPECT_EQ(served.request.body.view().find("third"), std::string_view::npos);
   EXPECT_THAT(errors(), testing::HasSubstr("The maximum number of users this library can be "
                                            "shared with has been reached."));
-  send(info, "addInvitedEmails", {Table::list({"d@example.com"})});
+  EXPECT_THAT(shown(info), testing::AllOf(testing::HasSubstr("b@example.com"),
+                                          testing::Not(testing::HasSubstr("c@example.com"))));
   send(info, "addInvitedEmails", {Table::list({"e@example.com"})});
   EXPECT_THAT(shown(info), testing::HasSubstr("e@example.com"));
 

@@ -1,5 +1,6 @@
 #include "models/TalLibraryService.h"
 
+#include "accounts/TalZuSetup.h"
 #include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatCache.h"
@@ -13,6 +14,7 @@
 #include "core/LkLogging.h"
 #include "import/ImportMessages.h"
 #include "media/HxZuRenditionServer.h"
+#include "models/AskAgain.h"
 #include "models/AssetList.h"
 #include "models/Combine.h"
 #include "models/DwAlbums.h"
@@ -30,7 +32,6 @@
 #include "models/TalZuBackground.h"
 #include "models/TalZuImportService.h"
 #include "platform/HxPlatformInfo.h"
-#include "reactive/LkReactivePromiseBridge.h"
 #include "transfers/WompaMessages.h"
 #include "util/LkPrefs.h"
 #include "util/LkSystemNotifications.h"
@@ -43,6 +44,7 @@ using MaybeText = std::optional<std::string>;
 
 /// How many models of each library are open: the last one stops its sync and its imports.
 struct OpenLibraries final : ModuleState {
+  OpenLibraries() { TalZuSetup::setupCredentials(); }
   std::map<std::string, int> counts;
 };
 
@@ -62,27 +64,32 @@ AnyBehavior isDownloadingB(const Ref<Catalog>& catalog) {
       });
 }
 
-AnyBehavior sharedUserCountB(const Ref<Catalog>& catalog) {
-  return LkReactivePromiseBridge::promiseToBehavior(
-      ZuCatUsers::catalogUsersP(*catalog)->mapP([](const Outcome& users) {
-        // What only the service knows is absent while it can't be asked.
-        if (!users.isData()) return Outcome::data(Value());
-        return Outcome::data(std::max<double>(0, double(users[0].table().length()) - 1));
-      }));
+/// The list of the last sync; before it, and where the slot store keeps the documents, the one that
+/// the service gives.
+AnyBehavior usersB(const Ref<Catalog>& catalog) {
+  struct Source {
+    Value synced, asked;
+  };
+  return combineB(
+      [](const Source& now) { return now.synced.isTable() ? now.synced : now.asked; },
+      {{&Source::synced, ZuCatUsers::catalogUsersB(*catalog)},
+       {&Source::asked, askAgainB([catalog] { return ZuCatUsers::catalogUsersP(*catalog); })}});
 }
 
 AnyBehavior libraryB(const Ref<Catalog>& catalog) {
   struct Source {
     Value catalogName;
     bool isEmpty, isDownloading;
-    Value cantAccessReason, sharedUserCount;
+    Value cantAccessReason, users;
   };
   return combineB(
       [](const Source& now) {
-        return Table{{"catalogName", now.catalogName},
-                     {"hasAnyAssets", !now.isEmpty || now.isDownloading},
-                     {"cantAccessReason", now.cantAccessReason},
-                     {"sharedUserCount", now.sharedUserCount}};
+        Table shown{{"catalogName", now.catalogName},
+                    {"hasAnyAssets", !now.isEmpty || now.isDownloading},
+                    {"cantAccessReason", now.cantAccessReason}};
+        if (now.users.isTable())
+          shown.set("sharedUserCount", std::max(1.0, double(now.users.table().length())) - 1);
+        return shown;
       },
       {{&Source::catalogName, catalog->nameB()},
        {&Source::isEmpty, ZuCatCollections::catalogIsEmptyB(*catalog)},
@@ -90,7 +97,7 @@ AnyBehavior libraryB(const Ref<Catalog>& catalog) {
        {&Source::cantAccessReason,
         ZuCatCatalog::canAccessB(*catalog)->closingMapB(
             [](Value canAccess, Value reason) { return canAccess == false ? reason : Value(); })},
-       {&Source::sharedUserCount, sharedUserCountB(catalog)}});
+       {&Source::users, usersB(catalog)}});
 }
 
 // Automatic import: when the library opens, and whenever there is cause to look again.
@@ -168,7 +175,8 @@ void letShowGrids(HxModel& model, const Ref<Catalog>& catalog) {
   model.onOpen("favorites", "the favourites, of everybody or the user's own", [=] {
     return TalFavoritesModel::curFilterB(*catalog)
         ->closingMapSwitchB([=](Value filter) {
-          return gridB({.albumId = filter.isText() ? filter.toText() : "favorites"});
+          return AssetList::everyChangeB(ZuCatCollections::globalGridCollectionInfoB(
+              *catalog, {.albumId = filter.isText() ? filter.toText() : "favorites"}));
         })
         // Once there is another choice, the grid stays as it is until the photos are known.
         ->filterB([](const Table& grid) { return grid["photos"].isTable(); }, {Table()});

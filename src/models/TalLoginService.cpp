@@ -6,6 +6,7 @@
 #include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatalogList.h"
 #include "documents/UserFields.h"
+#include "models/AskAgain.h"
 #include "models/TalZuAccountService.h"
 #include "net/HxURI.h"
 #include "reactive/LkReactivePromiseBridge.h"
@@ -192,12 +193,19 @@ Ref<HxModel> TalLoginService::model() {
     return authUrlP()->mapDataP(
         [urlOf](std::string, std::string base) { return urlOf(base, IdentityUrls::kRedirect); });
   };
-  auto urlB = [&](auto urlOf) { return LkReactivePromiseBridge::promiseToBehavior(urlP(urlOf)); };
+  const AnyBehavior base = askAgainB(
+      [] { return authUrlP()->mapDataP([](std::string, std::string base) { return base; }); });
+  auto urlB = [&](std::string (*urlOf)(std::string_view base, std::string_view redirect)) {
+    return base->mapB([urlOf](const Value& known) {
+      return known.isText() ? Value(urlOf(known.text(), IdentityUrls::kRedirect)) : Value();
+    });
+  };
   auto model = make<HxModel>(
       LkReactive::tableB(Table{{"facebook", urlB(IdentityUrls::facebookUrl)},
                                {"google", urlB(IdentityUrls::googleUrl)},
                                {"zorvaId", IdentityUrls::kOwnPage},
                                {"createAccount", urlB(IdentityUrls::createAccountUrl)}}));
+  (*model).addCloseAction([base] { base->close(); });
   model->onOpen("facebookUrl", "where sign-in with Facebook begins",
                 [urlP] { return AnyPromise(urlP(IdentityUrls::facebookUrl)); });
   model->onOpen("googleUrl", "where sign-in with Google begins",

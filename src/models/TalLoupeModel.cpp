@@ -7,6 +7,8 @@
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatUsers.h"
+#include "core/HxUnknown.h"
+#include "documents/AssetFields.h"
 #include "import/ZuCatImport.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/LkExportJpegService.h"
@@ -27,15 +29,11 @@ namespace {
 
 using HxZString::fromZString;
 using LkExportJpegService::Kind;
-using LkReactivePromiseBridge::promiseToBehavior;
 
 /// What is known, or absent: for what a screen can do without.
-Promise<Value> ifKnownP(AnyPromise promise, Value before = {}) {
+Promise<Value> ifKnownP(AnyPromise promise) {
   const Outcome outcome = co_await settled(promise);
-  co_return outcome.isData() ? outcome[0] : before;
-}
-AnyBehavior ifKnownB(const AnyPromise& promise, const Value& before = {}) {
-  return promiseToBehavior(ifKnownP(promise, before), {before});
+  co_return outcome.isData() ? outcome[0] : Value();
 }
 
 /// Where the original still is.
@@ -67,6 +65,23 @@ Promise<Table> canDevelopP(Ref<Catalog> catalog, std::string assetId) {
                  "$$$/LoupeView/OriginalUnsupportedFileType/DevelopMessage=This file cannot be developed with this version of Talvo.  Check for a newer version of Talvo to make adjustments to this file.")
            : fromZString(
                  "$$$/LoupeView/OriginalCantBeDeveloped/NotSureWhy/DevelopMessage=This file cannot be developed.")});
+}
+
+/// The same, again once there is an original that can be had.
+AnyBehavior canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId) {
+  auto whereIsOriginal = [](const Value& info) {
+    const Table photo = info.isTable() ? info.table() : Table();
+    return ZuCatOriginals::originalAvailable(photo, PhotoFiles::Where::anywhere)
+               ? Value(true)
+               : Value(AssetFields::importedOnDevice.in(photo));
+  };
+  return ZuCatPhotoInfo::photoInfoB(*catalog, assetId)
+      ->closingMapB(whereIsOriginal)
+      ->get()
+      ->closingMapSwitchB([=](const Value&) {
+        return canDevelopP(catalog, assetId)->untilResolvedB({HxUnknown::value()});
+      })
+      ->filterB(&HxUnknown::isKnown);
 }
 
 struct Byline {
@@ -173,11 +188,13 @@ void letAct(HxModel& model, const Ref<Catalog>& catalog, const std::string& asse
                [=] { return TalDevelopModel::make(catalog, assetId, albumId); });
   model.onOpen("duplicateAsset", "copies it",
                [=] { return duplicateP(catalog, assetId, albumId); });
-  model.onOpen("saveToCameraRoll(folder)", "saves it as it is shown, as a file",
+  model.onOpen("saveToCameraRoll(folder)",
+               "saves it as it is shown, among your pictures or in the folder",
                [=](std::optional<std::string> folder) {
                  return saveP(catalog, assetId, folder, Kind::photo, Kind::saveEditedPhotos);
                });
-  model.onOpen("saveOriginalToCameraRoll(folder)", "saves it as it was taken, as a file",
+  model.onOpen("saveOriginalToCameraRoll(folder)",
+               "saves it as it was taken, among your pictures or in the folder",
                [=](std::optional<std::string> folder) {
                  return saveP(catalog, assetId, folder, Kind::original, Kind::saveOriginals);
                });
@@ -259,7 +276,12 @@ AnyPromise TalLoupeModel::streamingPlaybackP(const Ref<Catalog>& catalog,
 
 Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string& assetId,
                                  const std::optional<std::string>& albumId) {
-  auto importerB = [&] { return ifKnownB(ZuCatImport::getImportedByForPhotoP(*catalog, assetId)); };
+  auto importerB = [&] {
+    return ZuCatPhotoInfo::photoInfoB(*catalog, assetId)->closingMapB([](const Value& info) {
+      const Table photo = info.isTable() ? info.table() : Table();
+      return Value(AssetFields::importedBy.in(photo));
+    });
+  };
   auto commentsB = [&] { return TalComments::numberOfCommentsB(catalog, albumId, assetId); };
   auto model = talvo::make<HxModel>(LkReactive::tableB(Table{
       {"preview", HxZuRenditionServer::of(*catalog).previewB(assetId)},
@@ -275,10 +297,10 @@ Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string&
       {"canCaption", true},
       {"captionText", ZuCatPhotoInfo::getAssetCaptionB(*catalog, assetId)},
       {"caption", ZuCatPhotoInfo::getAssetCaptionB(*catalog, assetId)},
-      {"canDevelop", promiseToBehavior(canDevelopP(catalog, assetId))},
+      {"canDevelop", canDevelopB(catalog, assetId)},
       {"isReadyToPlayVideo", HxZuVideoAuth::isReadyToPlayB(videoOf(catalog, assetId))},
-      {"canDelete",
-       ifKnownB(ZuCatDeletion::canDeletePhotosP(*catalog, Table::list({assetId})), false)},
+      {"canDelete", ZuCatDeletion::canDeletePhotosB(*catalog, Table::list({assetId}))
+                        ->filterB(&HxUnknown::isKnown, {false})},
       {"canRemove", albumId.has_value()},
       {"isShared", ZuCatSharing::isAssetSharedB(*catalog, assetId)},
       {"byline", combineB(&bylineOf, {{&Byline::users, ZuCatUsers::catalogUsersB(*catalog)},

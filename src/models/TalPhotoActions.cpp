@@ -8,13 +8,14 @@
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "core/HxUnknown.h"
+#include "import/ImportMessages.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/LkExportJpegService.h"
 #include "models/AlbumErrors.h"
 #include "models/Combine.h"
 #include "models/PhotoChanges.h"
 #include "models/TalAlbumsModel.h"
-#include "models/TalZuBackground.h"
+#include "models/TalZuImportService.h"
 #include "platform/HxPlatformInfo.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
@@ -150,13 +151,16 @@ Ref<HxModel> TalPhotoActions::photoSharing(const Ref<Catalog>& catalog, const Ta
 
 Promise<bool> TalPhotoActions::hasOngoingCatalogWorkP(Catalog& catalog) {
   struct Source {
-    Value isUploading;
-    bool isImporting;
+    Value isUploading, imports;
   };
-  const AnyBehavior work =
-      combineB([](const Source& now) { return now.isImporting ? Value(true) : now.isUploading; },
-               {{&Source::isUploading, ZuCatSyncStatus::isUploadingToZuB(catalog)},
-                {&Source::isImporting, TalZuBackground::isImportingB()}});
+  const AnyBehavior work = combineB(
+      [](const Source& now) {
+        if (HxUnknown::isUnknown(now.imports)) return Value();
+        return now.imports.isTable() ? Value(true) : now.isUploading;
+      },
+      {{&Source::isUploading, ZuCatSyncStatus::isUploadingToZuB(catalog)},
+       {&Source::imports, TalZuImportService::importWorker().requestB(ImportMessages::progressB(),
+                                                                      {HxUnknown::value()})}});
   // Who is about to sign out waits until it is known.
   return Promise<bool>(LkReactivePromiseBridge::behaviorToPromise(work, [](const Value& isOngoing) {
                          return !isOngoing.isAbsent();
@@ -171,14 +175,12 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
       ->runUntilDone();
   const Variable<Table> assets{Table()};
   const Variable<Value> result;
-  auto canDelete = assets->mapSwitchB([=](Table ids) {
-    return LkReactivePromiseBridge::promiseToBehavior(
-        ZuCatDeletion::canDeletePhotosP(*catalog, ids, limit.value_or(50)), {HxUnknown::value()});
+  auto canDelete = assets->mapSwitchB([=](const Table& ids) {
+    return ZuCatDeletion::canDeletePhotosB(*catalog, ids, limit.value_or(50));
   });
-  auto model = make<HxModel>(LkReactive::tableB(Table{
-      {"canDelete", canDelete->filterB([](Value can) { return HxUnknown::isKnown(can); }, {false})
-                        ->toBooleanB()},
-      {"result", result}}));
+  auto model = make<HxModel>(LkReactive::tableB(
+      Table{{"canDelete", canDelete->get()->filterB(&HxUnknown::isKnown, {false})->toBooleanB()},
+            {"result", result}}));
   model->onEvent("setAssets(assetIds)", "tells which photos are picked",
                  [assets](std::optional<Table> ids) { assets.set(ids.value_or(Table())); });
   model->onEvent("deleteAssets(assetIds)", "deletes photos", [=](const Table& ids) {

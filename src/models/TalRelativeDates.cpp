@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "core/Table.h"
+#include "reactive/LkReactiveTimer.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
 
@@ -99,6 +100,12 @@ std::string TalRelativeDates::shortDate(std::string_view stamp, Older older) {
 
 std::string TalRelativeDates::longDate(std::string_view stamp, Older older) {
   return relative(stamp, older, kLong);
+}
+
+AnyBehavior TalRelativeDates::minuteB() {
+  return LkReactiveTimer::repeatingE(kMinute)
+      ->closingMapE([](Value) { return LkDate::timeNow(); })
+      ->closingHoldB();
 }
 
 }  // namespace talvo

@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "reactive/LkReactive.h"
+
 namespace talvo::TalRelativeDates {
 
 /// What becomes of a date of thirty days or more: "Mar 05", or "2mo".
@@ -13,5 +15,8 @@ enum class Older : uint8_t { dated, counted };
 
 std::string shortDate(std::string_view stamp, Older older = Older::dated);
 std::string longDate(std::string_view stamp, Older older = Older::dated);
+
+/// Changes every minute, for screens that show such texts.
+AnyBehavior minuteB();
 
 }  // namespace talvo::TalRelativeDates

@@ -1,7 +1,6 @@
 #include "models/TalSettings.h"
 
 #include "accounts/ZuAccountService.h"
-#include "accounts/ZuUserSettings.h"
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatalogList.h"
 #include "import/ImportMessages.h"
@@ -51,7 +50,7 @@ AnyBehavior loginTypeB() {
 AnyBehavior emailB() {
   return ofCurrentUserB<Value>({}, [](ZuUser& user) { return user.emailB(); });
 }
-AnyBehavior optInB() { return ofCurrentUserB<Value>({}, ZuUserSettings::vantrelOptInB); }
+AnyBehavior optInB() { return ofCurrentUserB<Value>({}, TalAnalytics::choiceB); }
 
 /// A text that depends on whether something is set.
 AnyBehavior eitherB(const AnyBehavior& source, const Value& ifSet, const Value& ifNot) {

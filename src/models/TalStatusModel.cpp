@@ -7,6 +7,8 @@
 #include "catalog/ZuCatErrors.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatUsers.h"
+#include "core/HxUnknown.h"
+#include "documents/Document.h"
 #include "media/HxZuRenditionServer.h"
 #include "models/AssetList.h"
 #include "models/Combine.h"
@@ -202,6 +204,23 @@ Table resolutionOf(const Conflict& now) {
        fromZString("$$$/Status/Conflict/Resolution/KeepBothOption=Keep Both Versions")}};
 }
 
+/// Who has changed the photo here and elsewhere, and when; again when somebody changes it once
+/// more.
+AnyBehavior changeDetailsB(const Ref<Catalog>& catalog, const std::string& assetId) {
+  auto detailsP = [=] {
+    return ZuCatConflicts::getChangeDetailsP(*catalog, assetId)->mapP([](const Outcome& outcome) {
+      return Outcome::data(outcome.isData() ? outcome[0] : Value());
+    });
+  };
+  return catalog->docStore()
+      .fieldValueB(Document::kAsset, assetId, Document::conflict.path())
+      ->get()
+      ->filterB([](const Value& conflict) { return conflict.isTable(); })
+      ->closingMapSwitchB(
+          [=](const Value&) { return detailsP()->untilResolvedB({HxUnknown::value()}); })
+      ->filterB(&HxUnknown::isKnown);
+}
+
 void tellIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outcome) {
   // Another device, or an earlier tap, may have been faster.
   if (!outcome.isError() || outcome.message() == "There was no conflict to resolve.") return;
@@ -218,15 +237,11 @@ Running<void> resolveP(Ref<Catalog> catalog, std::string assetId,
 
 Ref<HxModel> resolutionModel(const Ref<Catalog>& catalog, const std::string& assetId) {
   const Variable<bool> isResolving(false);
-  auto details =
-      ZuCatConflicts::getChangeDetailsP(*catalog, assetId)->mapP([](const Outcome& outcome) {
-        return Outcome::data(outcome.isData() ? outcome[0] : Value());
-      });
   auto model = make<HxModel>(
       combineB(&resolutionOf,
                {{&Conflict::assetId, assetId},
                 {&Conflict::previewImage, HxZuRenditionServer::of(*catalog).previewB(assetId)},
-                {&Conflict::details, LkReactivePromiseBridge::promiseToBehavior(details)},
+                {&Conflict::details, changeDetailsB(catalog, assetId)},
                 {&Conflict::isResolving, isResolving}}));
   model->onEvent("resolveConflict(assetId, resolveWith)",
                  "keeps one version, \"local\" or \"server\", or both: \"fork\"",

@@ -6,11 +6,11 @@
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatUsers.h"
 #include "catalog/ZuCatalogList.h"
+#include "models/AskAgain.h"
 #include "models/TalLibraryInfo.h"
 #include "models/TalLocalNotifications.h"
 #include "models/TalSettings.h"
 #include "platform/HxPlatformInfo.h"
-#include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkPrefs.h"
 
@@ -92,16 +92,15 @@ AnyPromise declineInvitationP(const std::string& libraryId) {
       ->runUntilDoneP();
 }
 
-/// Absent as long as it isn't known, and when it can't be: the list is there without it.
 AnyBehavior ownerNameB(const Ref<ZuUser>& user, const Value& libraryId) {
-  return LkReactivePromiseBridge::promiseToBehavior(
-      ZuCatalogList::catalogUsersP(*user, libraryId.text())->mapP([](const Outcome& users) {
-        if (users.isData())
-          for (const Value& member : users[0].table().items())
-            if (member.isTable() && member.table()["role"] == "owner")
-              return member.table()["full_name"];
-        return Value();
-      }));
+  return askAgainB([=] {
+    return ZuCatalogList::catalogUsersP(*user, libraryId.text())->mapDataP([](const Table& users) {
+      for (const Value& member : users.items())
+        if (member.isTable() && member.table()["role"] == "owner")
+          return member.table()["full_name"];
+      return Value();
+    });
+  });
 }
 
 bool isAccepted(const Value& library) { return library.table()["acceptedInvite"].isTrue(); }

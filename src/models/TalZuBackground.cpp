@@ -46,12 +46,9 @@ Table backgroundOf(const Work& now) {
 }  // namespace
 
 Behavior<bool> TalZuBackground::isImportingB() {
-  Event posts = TalZuImportService::importWorker().requestE(ImportMessages::getStatusCallback());
-  return Behavior<bool>(posts
-                            ->closingMapE([](std::string_view status) {
-                              return status != "canceled" && status != "complete";
-                            })
-                            ->closingHoldB({false}));
+  return TalZuImportService::importWorker()
+      .requestB(ImportMessages::progressB())
+      ->closingMapB([](const Value& progress) { return progress.isTable(); });
 }
 
 Ref<HxModel> TalZuBackground::makeBackgroundModel(Catalog& catalog) {

@@ -79,18 +79,13 @@ void report(std::string_view status, const Value& counts) {
                    .message = uploading + (uploading.empty() ? "" : " ") + skipped});
 }
 
-/// Whatever doesn't tell how far an import is leaves it as it was.
-Reaction statusOf(std::string_view status, const Value&, const Value& record) {
-  const Value total = record.isTable() ? record.table()["totalQueueEntries"] : Value();
-  if (!total.isNumber())
-    return record.isAbsent() || status == "complete" || status == "canceled"
-               ? Reaction(Value(Table()))
-               : Reaction(LkReactive::SKIP);
-  const int processed = countOf(record, "processedQueueEntries");
-  Table shown{{"importStatusString",
-               fromZString("$$$/Status/Bar/ImportStatus/Progress=^1 of ^2", processed, total)}};
-  if (total.number() > 0) shown.set("importProgress", processed / total.number());
-  return Value(shown);
+Table statusOf(const Value& progress) {
+  const int total = countOf(progress, "totalQueueEntries");
+  if (total == 0) return {};
+  const int processed = countOf(progress, "processedQueueEntries");
+  return {{"importStatusString",
+           fromZString("$$$/Status/Bar/ImportStatus/Progress=^1 of ^2", processed, total)},
+          {"importProgress", static_cast<double>(processed) / total}};
 }
 
 }  // namespace
@@ -129,10 +124,7 @@ Ref<HxModel> TalZuImportService::makeImportModel(const Ref<Catalog>& catalog) {
 }
 
 Behavior<Table> TalZuImportService::importStatusB() {
-  return Behavior<Table>(importWorker()
-                             .requestE(ImportMessages::getStatusCallback())
-                             ->closingMapE(&statusOf)
-                             ->closingHoldB({Table()}));
+  return importWorker().requestB(ImportMessages::progressB())->closingMapB(&statusOf);
 }
 
 Ref<HxModel> TalZuImportService::makeImportStatusModel() {

@@ -3,6 +3,7 @@
 #include "images/PicturesFixture.h"
 #include "import/ImportMessages.h"
 #include "models/ModelsFixture.h"
+#include "models/TalPhotoActions.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo {
@@ -38,6 +39,22 @@ TEST_F(TalZuImportServiceTest, ShowsAnImportAndTellsWhatWasSkipped) {
   EXPECT_THAT(errors(),
               testing::HasSubstr("Now uploading 2 new photos. 1 file was a duplicate, and 1 file "
                                  "that was invalid was skipped."));
+  status->close();
+}
+
+TEST_F(TalZuImportServiceTest, ShowsAnImportThatRunsAlready) {
+  HxWorkerThread& worker = TalZuImportService::importWorker();
+  const std::string path = device.disk().root() + "/a.png";
+  ASSERT_TRUE(LkFileUtils::replaceFile(path, pictures::pngOf(pictures::flag({41, 40}))).isData());
+  worker.requestP(ImportMessages::pauseImport())->runUntilDone();
+  worker.requestP(ImportMessages::importFile(catalogId, ada.id, path, {}, {}))->runUntilDone();
+  world.runFor(5);
+  auto status = TalZuImportService::makeImportStatusModel();
+  EXPECT_THAT(shown(status), testing::HasSubstr("0 of 1"));
+  EXPECT_EQ(dataOf(TalPhotoActions::hasOngoingCatalogWorkP(*catalog)), true);
+  worker.requestP(ImportMessages::resumeImport())->runUntilDone();
+  EXPECT_EQ(shown(status, 5), "{}");
+  EXPECT_EQ(dataOf(TalPhotoActions::hasOngoingCatalogWorkP(*catalog)), false);
   status->close();
 }
 

@@ -1,6 +1,5 @@
 // What people do on several devices, through the screens alone.
 
-#include "images/Jpeg.h"
 #include "models/AppFixture.h"
 #include "models/TalLibraryInfo.h"
 #include "models/TalLocalNotifications.h"
@@ -16,22 +15,6 @@ using testing::Not;
 
 struct WholeAppTest : AppFixture {
   App phone{*this, "phone", ann}, laptop{*this, "laptop", ann};
-
-  /// What the picture editor sends.
-  static Table edited(Size size) {
-    auto picture = [&](int part) {
-      return LkData::make(
-          Jpeg::encode(pictures::flag({size.width / part, size.height / part}), 80));
-    };
-    return {{"xmpBase", ""},
-            {"xmpLook", "dark"},
-            {"userOrientation", 1},
-            {"preview", picture(1)},
-            {"thumbnail", picture(4)},
-            {"highDpiThumbnail", picture(2)},
-            {"croppedWidth", size.width},
-            {"croppedHeight", size.height}};
-  }
 };
 
 TEST_F(WholeAppTest, KeepsAnEditThoughTheDiskIsFullAndTheCacheCleared) {

@@ -45,6 +45,7 @@ Outcome CoroutinePromise::thrown() noexcept {
 }
 
 std::string CoroutinePromise::describeTransform() const {
+  if (where_.line() == 0) return "a coroutine";  // that hasn't waited yet
   return std::string("a coroutine, behind ") + where_.file_name() + ":" +
          std::to_string(where_.line()) + " in " + where_.function_name();
 }

@@ -46,6 +46,7 @@ class FirstOccurrence final : public PromiseResolver {
 
 AnyBehavior promiseToBehavior(const AnyPromise& promise, Packed startingValue) {
   if (promise->isResolved()) {
+    promise.get()->markUsed();
     Packed outcome = packed(promise->outcome());
     return LkReactive::constantB(outcome);
   }

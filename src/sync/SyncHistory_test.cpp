@@ -8,10 +8,13 @@
 //
 // A seed that fails tells its steps. It can be run alone, and with fewer of them:
 //
-//   SYNC_SEEDS=7 SYNC_STEPS=0-20,34 SYNC_DOC=(a photo's id) build/dev/sync_test
-//   --gtest_filter='*History*'
+//   SYNC_SEEDS=7 SYNC_STEPS=0-20,34 build/dev/sync_test --gtest_filter='*EndsInAgreement*'
 //
-// scripts/histories runs new seeds on all cores.
+// With SYNC_DOC=(a photo's id) it also tells what everybody has of that. scripts/histories runs
+// new seeds on all cores.
+//
+// A new kind of edit is a case of `editAnything`. If it writes the step's own `value`, the history
+// finds out whether that is lost.
 
 #include <array>
 #include <set>

@@ -21,9 +21,12 @@
 #include "tools/prompt/PromptModel.h"
 #include "tools/script/ScriptMethods.h"
 #include "tools/selftest/SelfTestModules.h"
+#include "util/Json.h"
 #include "util/LkDate.h"
+#include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
 
@@ -62,16 +65,19 @@ void addNodeMethods(Module& module) {
          [](AnyBehavior node, Function callback) { return node->onDataB(callback); });
 }
 
-// What self-tests try.
+// What the language lacks, and self-tests try.
 
 void addClock(Module& module) {
   method(module, "timeNow", LkDate::timeNow);
   method(module, "timeNowForAnimation", LkDate::timeNowForAnimation);
   method(module, "timeInIso8601FormatWithTimeZone",
-         [] { return LkDate::timeInIso8601FormatWithTimeZone(); });
+         [](std::optional<double> time) { return LkDate::timeInIso8601FormatWithTimeZone(time); });
 }
 
 void addFiles(Module& module) {
+  method(module, "exists", LkFileUtils::exists);  // "file", "directory" or nothing
+  method(module, "copy", orFail(LkFileUtils::copy));
+  method(module, "move", orFail(LkFileUtils::move));
   method(module, "mkdir", orFail(LkFileUtils::mkdir));
   method(module, "readFile", orFail(LkFileUtils::readFile));
   method(module, "replaceFile", orFail(LkFileUtils::replaceFile));
@@ -88,9 +94,32 @@ void addFiles(Module& module) {
   });
 }
 
+/// All files below a folder, at every depth.
+Table filesBelow(const std::string& folder) {
+  Table paths;
+  LkDirectoryEnumerator files(folder);
+  while (auto path = files.nextFile()) paths.append(*path);
+  for (const auto& [unread, reason] : files.failures()) throw Error(unread + ": " + reason);
+  return paths;
+}
+
 void addPaths(Module& module) {
   method(module, "child", LkPathUtils::child);
+  method(module, "parent", LkPathUtils::parent);
+  method(module, "leafName", LkPathUtils::leafName);
   method(module, "getStandardFilePath", LkPathUtils::getStandardFilePath);
+}
+
+/// The language's own functions know English letters only.
+void addTexts(Module& module) {
+  method(module, "lower", LkStringUtils::lower);
+  method(module, "upper", LkStringUtils::upper);
+  method(module, "trim", LkStringUtils::trim);
+  method(module, "split", [](std::string_view text, std::string_view separator) {
+    Table parts;
+    for (const std::string& part : LkStringUtils::split(text, separator)) parts.append(part);
+    return parts;
+  });
 }
 
 void addKeychain(Module& module) {
@@ -214,6 +243,7 @@ void ToolsModules::addTo(ModuleRegistry& registry) {
   registry.add("LkKeychainService", addKeychain);
   registry.add("LkLogging", addLogs);
   registry.add("LkPathUtils", addPaths);
+  registry.add("LkStringUtils", addTexts);
   registry.add("LkTableUtils", addTables);
   registry.add("ZuDocStore", addStore);
   // Those with one function.
@@ -224,6 +254,8 @@ void ToolsModules::addTo(ModuleRegistry& registry) {
   add("HxReachability", "hostIsReachableB", HxReachability::hostIsReachableB);
   add("HxTimer", "afterDelayP", HxTimer::afterDelayP);
   add("HxZuPurgeSettings", "minimumFreeSpace", HxZuPurgeSettings::minimumFreeSpace);
+  add("Json", "to_value", Json::to_value);
+  add("LkDirectoryEnumerator", "files", filesBelow);
   add("LkTableArchiving", "simpleTableToChunkString", LkTableArchiving::simpleTableToChunkString);
   add("ServiceAccess", "url", [] { return ServiceAccess::current().url; });
   CoverageModules::addTo(registry);

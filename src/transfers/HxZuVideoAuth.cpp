@@ -114,8 +114,19 @@ Promise<Table> authorizeProgressiveP(Ref<ZuUser> user, Table asset) {
 }  // namespace
 
 Behavior<bool, Value> HxZuVideoAuth::isReadyToPlayB(const Video& video) {
-  const AnyBehavior localPath = LkReactivePromiseBridge::promiseToBehavior(
-      video.originalDataPathP(video.assetId), {HxUnknown::value()});
+  // The original may come to this device, or go, at any time.
+  const AnyBehavior files =
+      video.docStore->docValueB("asset", video.assetId)->mapB([](const Table& asset) {
+        return std::string(originalFilePath.in(asset).value_or("")) + "\n" +
+               std::string(latestOriginalFilePath.in(asset).value_or(""));
+      });
+  const AnyBehavior localPath =
+      files
+          ->closingMapSwitchB([video](const Value&) {
+            return LkReactivePromiseBridge::promiseToBehavior(
+                video.originalDataPathP(video.assetId), {HxUnknown::value()});
+          })
+          ->filterB(&HxUnknown::isKnown, {HxUnknown::value()});
   return Behavior<bool, Value>(localPath->closingMapSwitchB([docStore = video.docStore,
                                                              id = video.assetId](
                                                                 const Value& path) -> AnyBehavior {

@@ -4,7 +4,7 @@
 // service last sent them, with the local edits that it doesn't have yet. A worker of its own keeps
 // them; all clients of one store, on whatever threads, reach the same worker.
 //
-// DocumentStore.h says what the operations do, and opens the store that the app has chosen.
+// DocumentStore.h has the operations, and opens the store that the app has chosen.
 
 #include "core/LkLogging.h"
 #include "core/WeakRegistry.h"

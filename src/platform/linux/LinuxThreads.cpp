@@ -10,7 +10,7 @@
 namespace talvo {
 
 namespace {
-constexpr int kYieldsBeforeSleep = 20;
+constexpr double kPauseBeforeSleep = 1e-5;
 constexpr double kLongestSleep = 86400;  // an endless one would overflow the clock
 }  // namespace
 
@@ -44,14 +44,16 @@ void ThreadLoop::run() {
 
 void ThreadLoop::sleepUntil(double due) {
   // Messages in bulk come faster than a thread can fall asleep and be woken. After a short pause
-  // there are several to take at once.
-  int yields = 0;
-  do std::this_thread::yield();
-  while (!woken_ && ++yields < kYieldsBeforeSleep);
+  // there are several to take at once. (To yield meanwhile would cost the thread its turns on a
+  // busy machine: the system counts a yield as if the whole turn had been used.)
+  const Clock& clock = universe_.process().clock();
+  const double pauseEnd = clock.monotonic() + kPauseBeforeSleep;
+  while (!woken_ && clock.monotonic() < pauseEnd) {
+  }
   if (!woken_) {
     std::unique_lock lock(mutex_);
     asleep_ = true;
-    double wait = std::min(due - universe_.process().clock().monotonic(), kLongestSleep);
+    double wait = std::min(due - clock.monotonic(), kLongestSleep);
     wakeUp_.wait_for(lock, std::chrono::duration<double>(wait), [this] { return woken_.load(); });
     asleep_ = false;
   }

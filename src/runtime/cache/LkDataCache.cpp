@@ -169,7 +169,9 @@ Promise<Table> LkDataCache::enumerateKeysP(const std::optional<std::string>& fro
 Promise<void> LkDataCache::vacuum() { return askWriterP(Messages::vacuum()); }
 
 Promise<std::string> LkDataCache::pathP() {
-  if (!path_) path_ = reader_->requestP(Messages::path())->runUntilDoneP();
+  // One that couldn't be opened may open later.
+  if (!path_ || (path_->isResolved() && !path_->outcome().isData()))
+    path_ = reader_->requestP(Messages::path())->runUntilDoneP();
   return path_;
 }
 

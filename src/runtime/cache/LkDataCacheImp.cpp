@@ -58,8 +58,8 @@ void LkDataCacheImp::commitCachedData() { store().checkpoint(); }
 
 void LkDataCacheImp::vacuum() { store().vacuum(); }
 
-std::optional<std::string> LkDataCacheImp::path() const {
-  return store_ ? std::optional(store_->path()) : std::nullopt;
+std::optional<std::string> LkDataCacheImp::path() {
+  return isClosed_ ? std::nullopt : std::optional(store().path());
 }
 
 void LkDataCacheImp::haltAndDelete(bool isLast) {

@@ -34,7 +34,7 @@ class LkDataCacheImp final : public Closeable {
   void commitCachedData();
   void vacuum();
   /// Nothing once the store has been closed.
-  std::optional<std::string> path() const;
+  std::optional<std::string> path();
   /// The writer gets false first, then the reader true.
   void haltAndDelete(bool isLast);
 

@@ -98,6 +98,15 @@ TEST_F(LkDataCacheTest, FindsWhatIsUsedWithoutTheDisk) {
   EXPECT_EQ(outcomeOf(cache->getP("a")), "data, photo");
 }
 
+TEST_F(LkDataCacheTest, TellsItsPathOnceTheDiskLetsItOpen) {
+  disk.faults = {.worksFor = 0};
+  auto late = make<LkDataCache>(path + "-late");
+  EXPECT_THAT(outcomeOf(late->pathP()), testing::StartsWith("error, "));
+  disk.faults = {};
+  EXPECT_EQ(outcomeOf(late->pathP()), "data, " + path + "-late");
+  late->close();
+}
+
 TEST_F(LkDataCacheTest, AFailedWriteCanBeRepeated) {
   EXPECT_EQ(outcomeOf(cache->pathP()), "data, " + path);
   disk.faults = {.room = 0};

@@ -3,8 +3,8 @@
 // Reports what the user does: page views, when a record has an `appState`, and events, when it has
 // an `eventName`. Its other fields go with them.
 //
-//   HxAnalyticsService::send({{"appState", "album"}, {"channel", "library"}, {"photos", 12}});
-//   HxAnalyticsService::send({{"eventName", "share"}, {"to", "friends"}});
+//   HxAnalyticsService::send(Table{{"appState", "album"}, {"channel", "library"}, {"photos", 12}});
+//   HxAnalyticsService::send(Table{{"eventName", "share"}, {"to", "friends"}});
 //
 // Any thread may call this, and needn't hold what it gives: everything asked for is carried out, on
 // a worker of its own.

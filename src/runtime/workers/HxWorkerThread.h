@@ -8,8 +8,14 @@
 //   auto store = make<HxWorkerThread>("HxDocStoreMessageProcessor", path);
 //   Promise<Table> document = store->requestP(docValue(id, slot));
 //
+// Who asks again and again keeps the handle, so that the worker doesn't start anew each time: as a
+// member, or in a ModuleState (core/Universe.h) for functions.
+//
 // What a worker can be asked is declared once, for both sides (Ask.h). Values are copied: absent
 // values, booleans, numbers, texts, tables of these, data blobs.
+//
+// When a worker can't start, such as in a test that lacks its folder's modules, requests end with
+// "Request was orphaned by worker thread", and the console tells why.
 
 #include "core/HxCloseSupport.h"
 #include "reactive/LkPromises.h"
@@ -25,7 +31,7 @@ class HxWorkerThread final : public Closeable {
   /// ":self:", without an argument, is the calling thread.
   explicit HxWorkerThread(std::string_view initModuleName, const Value& argument = {});
 
-  /// ("data", true) once the worker answers, or the reason why it doesn't.
+  /// True once the worker answers; an error when it can't start.
   Promise<bool> threadIsReadyP();
 
   /// The worker is to give up what it was started for, such as a store that is deleted. It goes on

@@ -18,10 +18,13 @@
 //
 // (All commands are in NyDebugBottleneck_commands.cpp.)
 //
-// Who reaches it can do whatever the app can. So it is off unless the configuration has
-// ObDebugger.port, and never there in a build for customers. Each request carries a token that is
-// new at each start and lies in a file that only the user can read: as the header "Authorization:
-// Bearer TOKEN", which is what the file holds, or as the first part of the path.
+// To switch it on, put `ObDebugger.port = 8907` into config.lua in the folder that `--data` names,
+// or in ~/.local/share/talvo. At its start the program then tells how to ask it with `curl`.
+//
+// Who reaches it can do whatever the app can. So it is off without that line, and never there in a
+// build for customers. Each request carries a token that is new at each start and lies in a file
+// that only the user can read: as the header "Authorization: Bearer TOKEN", which is what the file
+// holds, or as the first part of the path.
 //
 // A debugger with windows may wait at port 19570, or at the address ObDebugger.ostrelUrl. The app
 // asks it for breakpoints and scripts, and for all commands if ObDebugger.activeDebugger is true.

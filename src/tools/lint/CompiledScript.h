@@ -3,8 +3,8 @@
 // What a script looks like once it's compiled: its functions, each with its instructions, locals
 // and constants. Tools read here what a script would do, without running it.
 //
-//   FunctionDescription main = CompiledScript::describe({.text = "return x + 1", .name =
-//   "Foo.lua"}); main.code[0].opcode == Opcode::GETGLOBAL
+//   auto main = CompiledScript::describe({.text = "return x + 1", .name = "Foo.lua"});
+//   main.code[0].opcode == Opcode::GETGLOBAL
 //
 // Instructions are counted as the engine counts them: a local is live from `startpc` up to, not
 // including, `endpc`, both from 0. A position is one more than that, and so is the position of a

@@ -21,18 +21,20 @@ constexpr int kDeepest = 100;     // levels of tables, as in messages
 constexpr size_t kUsageColumns = 39;
 
 constexpr const char* kIntroduction =
-    R"(Talvo is the logic of a photo library. Here you do what the screens of its
-app do: open models, read their values, send them events. This is Lua 5.1, and
-Ctrl-D ends it. A first walk:
+    R"(
+Here you do what the screens of a photo app do: open models, read their values,
+send them events. This is Lua 5.1; Tab completes names, Ctrl-C stops what runs,
+Ctrl-D ends the program. A first walk:
 
   signUp()                            -- the next time: signIn()
-  import "a folder of photos"
+  import "examples/pictures"          -- or a folder of yours
   account = open "TalZuAccountService.appStateModel"
   library = open("TalLibraryService.makeCatalogModel",
                  account.value.defaultCatalogId)
   photos = library:open "allPhotos"
-  photos.value.photos[1].id           -- the latest photo
-  help(library)                       -- what else there is
+  photo = library:open("loupe", photos.value.photos[1].id)
+  photo:setCaption "My latest"
+  help(photo)                         -- what else it can do; so for each model
 )";
 
 /// Whether a person sees no difference. A picture comes anew with each record that it is in.
@@ -237,16 +239,27 @@ void Prompt::help(const Value& about) {
     if (!model->models.empty())
       lines.push_back("Sub-models, opened as " + name + ":open(\"name\", arguments...):");
     addMembers("", model->models);
-  } else if (about.isFunction()) {
-    const std::string name = ScriptEngine::current().nameOf(about);
-    for (const Command& command : commands_)
-      if (command.usage.name() == name) add(command.usage.toText(), command.usage.purpose);
+  } else if (about.isFunction() || about.isText()) {
+    const std::string name =
+        about.isText() ? about.toText() : ScriptEngine::current().nameOf(about);
+    std::vector<std::string> names;
+    auto addNamed = [&](const Usage& usage) {
+      if (usage.name() == name) add(usage.toText(), usage.purpose);
+      names.emplace_back(usage.name());
+    };
+    for (const Command& command : commands_) addNamed(command.usage);
+    for (const ModelMaker& maker : setup_.makers) addNamed(maker.usage);
+    if (lines.empty())
+      throw Error(name.empty() ? "There is no help about it"
+                               : "There is no help about " + name + didYouMean(name, names));
   } else {
-    lines = ScreenText::linesOf(kIntroduction);
-    lines.push_back("Functions:");
-    for (const Command& command : commands_) add(command.usage.toText(), command.usage.purpose);
     lines.push_back("Models:");
     for (const ModelMaker& maker : setup_.makers) add(maker.usage.toText(), maker.usage.purpose);
+    lines.push_back("Functions:");
+    for (const Command& command : commands_) add(command.usage.toText(), command.usage.purpose);
+    add("require(name)", "a module for scripts: LkFileUtils, LkStringUtils, LkDate, Json");
+    // What a beginner needs is at the end, which stays on the screen.
+    std::ranges::copy(ScreenText::linesOf(kIntroduction), std::back_inserter(lines));
   }
   setup_.print(lines, "");
 }

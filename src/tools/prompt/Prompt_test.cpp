@@ -139,6 +139,7 @@ TEST_F(PromptTest, SaysWhatWouldBeRight) {
       {"album.title", "The model albumModel has no event title; its value has title: value.title"},
       {"wait(album)",
        "wait takes a function or a promise, such as wait(function() return x.value end)"},
+      {"help 'saev'", "There is no help about saev; did you mean save?"},
       {"save({}, 'x')",
        "save takes a text, data or a picture; json(value) makes a text of any value"},
   };

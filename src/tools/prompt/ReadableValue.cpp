@@ -42,8 +42,9 @@ bool couldBeSomethingElse(std::string_view text) {
 
 std::string numberText(double number) {
   bool isWhole = std::trunc(number) == number;
-  std::string text =
-      isWhole || std::abs(number) < 1e-3 ? formatText("%.14g", number) : formatText("%.4f", number);
+  std::string text = isWhole                   ? formatText("%.14g", number)
+                     : std::abs(number) < 1e-3 ? formatText("%.4g", number)
+                                               : formatText("%.4f", number);
   if (!isWhole && text.find('e') == text.npos) text.erase(text.find_last_not_of('0') + 1);
   return text;
 }

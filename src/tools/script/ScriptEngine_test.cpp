@@ -202,6 +202,22 @@ TEST_F(ScriptEngineTest, SwitchesLogsAndFilters) {
   EXPECT_EQ(LkLogging::log("HxRequestDispatcher").level(), LkLogging::DEBUG);
 }
 
+TEST_F(ScriptEngineTest, HasWhatTheLanguageLacks) {
+  EXPECT_EQ(run(R"(
+    require "Json" require "LkDate" require "LkDirectoryEnumerator" require "LkFileUtils"
+    require "LkPathUtils" require "LkStringUtils"
+    local folder = LkPathUtils.child(LkPathUtils.getStandardFilePath("temp"), "Müller")
+    LkFileUtils.mkdir(folder)
+    LkFileUtils.replaceFile(LkPathUtils.child(folder, "a.json"), '{"places": ["Oslo, Bergen"]}')
+    local files = LkDirectoryEnumerator.files(folder)
+    local places = Json.to_value(LkFileUtils.readFile(files[1])).places
+    return #files, LkPathUtils.leafName(files[1]), LkFileUtils.exists(folder),
+      LkStringUtils.upper(LkPathUtils.leafName(folder)), LkStringUtils.split(places[1], ", ")[2],
+      LkDate.timeInIso8601FormatWithTimeZone(0)
+  )"),
+            "data, 1, a.json, directory, MÜLLER, Bergen, 2001-01-01T00:00:00+00:00");
+}
+
 TEST_F(ScriptEngineTest, RefusesPrecompiledChunks) {
   EXPECT_THAT(run("return loadstring(string.dump(function() end))"),
               HasSubstr("A precompiled script isn't run"));

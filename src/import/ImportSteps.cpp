@@ -1,4 +1,4 @@
-#include "import/ImportPipeline.h"
+#include "import/ImportSteps.h"
 
 #include "catalog/ZuCatAlbums.h"
 #include "import/HxImport.h"
@@ -40,7 +40,8 @@ ZuCatImport::NewPhoto newPhotoOf(const ImportItem& item, const Table& analysis) 
           .alreadyCopiedPath =
               analysis["alreadyCopiedPath"].isText() ? analysis["alreadyCopiedPath"].toText() : "",
           .isOnlyCopy = static_cast<bool>(item.originalData),
-          .isAutoImported = item.isAutoImported};
+          .isAutoImported = item.isAutoImported,
+          .isKnownToBeNew = true};
 }
 
 Promise<Value, Value> findDuplicateP(Catalog& catalog, const ImportItem& item,
@@ -69,9 +70,9 @@ AnyPromise settleDuplicateP(Catalog& catalog, ImportItem item, Table analysis, s
 
 }  // namespace
 
-AnyPromise ImportPipeline::importItemP(Catalog& catalog, ImportItem item, Run run) {
-  const Table analysis =
-      co_await timed(run, "analyzeAssetP", [&] { return HxImport::analyzeAssetP(item); });
+AnyPromise ImportSteps::importItemP(Catalog& catalog, ImportItem item, Promise<Table> reading,
+                                    Run run) {
+  const Table analysis = co_await timed(run, "analyzeAssetP", [&] { return reading; });
   timedNow(run, "verify file size", [&] {
     const Value& bytes = analysis["fileSize"];
     const Value& width = analysis["PixelWidth"];

@@ -1,4 +1,4 @@
-#include "catalog/ZuCatImport_known.h"
+#include "catalog/ZuCatImport_duplicates.h"
 
 #include "core/Format.h"
 #include "util/LkIdGenerator.h"

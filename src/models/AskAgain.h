@@ -1,0 +1,24 @@
+#pragma once
+
+// For screens that open without a network, and show what only the service knows once there is one.
+
+#include "reactive/HxTimer_promises.h"
+#include "reactive/LkReactivePromiseBridge.h"
+
+namespace talvo {
+
+/// The first answer; it is asked for again after each failure, with longer and longer pauses.
+inline Promise<Value> askAgainP(std::function<AnyPromise()> ask) {
+  constexpr double kFirstPause = 15, kLongestPause = 300;
+  for (double pause = kFirstPause;; pause = std::min(2 * pause, kLongestPause)) {
+    const Outcome answer = co_await settled(ask());
+    if (answer.isData()) co_return answer[0];
+    co_await HxTimer::afterDelayP(pause);
+  }
+}
+/// The same as a behaviour, absent until then.
+inline AnyBehavior askAgainB(std::function<AnyPromise()> ask) {
+  return LkReactivePromiseBridge::promiseToBehavior(askAgainP(std::move(ask)));
+}
+
+}  // namespace talvo

@@ -1,0 +1,244 @@
+// Screens that stay open while things change: each has to show what a new one shows.
+
+#include <regex>
+
+#include "models/AppFixture.h"
+#include "models/TalAnalytics.h"
+#include "models/TalLibraryInfo.h"
+#include "models/TalLoginService.h"
+#include "models/TalSettings.h"
+#include "models/TalZuAccountService.h"
+
+namespace talvo {
+namespace {
+
+/// Ann has two devices, and Ben has joined her library.
+struct OpenScreensTest : AppFixture {
+  void ask(const cloud::User& user, const char* method, const std::string& id, const char* body) {
+    cloud.answer(user.request(method, "/v1.0/catalogs/" + id, body));
+  }
+  cloud::User join() {
+    cloud::User user = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
+    ask(ann, "POST", catalogId, R"({"users":["+mailto:ben@example.com"]})");
+    ask(user, "POST", catalogId, R"({"sharing":{"state":"accepted"}})");
+    return user;
+  }
+  const cloud::User ben = join();
+  App phone{*this, "phone", ann}, laptop{*this, "laptop", ann}, tablet{*this, "tablet", ben};
+
+  struct Kind {
+    std::string name;
+    std::function<Screen(App&)> open;
+  };
+  /// Opens one of each on every device.
+  void open(std::vector<Kind> all) {
+    kinds = std::move(all);
+    for (App* app : apps) screens[app] = openAll(*app);
+  }
+  std::vector<Screen> openAll(App& app) const {
+    std::vector<Screen> opened;
+    for (const Kind& kind : kinds) opened.push_back(kind.open(app));
+    return opened;
+  }
+  /// A grid only tells when it looks different, and the time is told each minute.
+  static std::string shownBy(const Screen& screen) {
+    const std::string text = screen.text();
+    if (text.starts_with("{listHash")) return text.substr(0, text.find(','));
+    return std::regex_replace(text, std::regex("displayDate = \\w+"), "");
+  }
+  void compareAfter(const char* change, double seconds = 300) {
+    settle(seconds);
+    for (App* app : apps) {
+      const std::vector<Screen> now = openAll(*app);
+      settle(10);
+      for (size_t i = 0; i < kinds.size(); i++)
+        EXPECT_EQ(shownBy(screens[app][i]), shownBy(now[i]))
+            << kinds[i].name << " after " << change << " on the "
+            << (app == &phone    ? "phone"
+                : app == &laptop ? "laptop"
+                                 : "tablet");
+      for (const Screen& screen : now) screen.close();
+    }
+  }
+
+  void TearDown() override {
+    kinds.clear();
+    AppFixture::TearDown();
+  }
+  std::vector<Kind> kinds;
+  std::map<App*, std::vector<Screen>> screens;
+};
+
+TEST_F(OpenScreensTest, ShowWhatBecomesOfALibrary) {
+  const std::string photo = phone.import(160), other = phone.import(170);
+  phone.library.open("assetDateEditModel", {photo}).send("setDate", {"2012-05-02T08:00:00"});
+  auto albums = phone.library.open("albumsViewModel");
+  albums.open("createAlbum", {"Norway"});
+  settle();
+  const std::string album = phone.device.column("SELECT id FROM albums")[0];
+  const std::string day = "date\t2012-05-02";
+
+  std::vector<Kind> all;
+  const std::pair<const char*, Values> ofLibrary[] = {
+      {"allPhotos", {}},
+      {"favorites", {}},
+      {"favoritesViewModel", {}},
+      {"album", {album}},
+      {"tracksArray", {}},
+      {"tracksArray", {"events"}},
+      {"tracksArray", {"addedBy"}},
+      {"tracksArray", {"keywords"}},
+      {"tracksArray", {"zuUploadStatus"}},
+      {"viewMenuOptionsAvailability", {}},
+      {"trackCollection", {Value(), "date", Value(), day}},
+      {"trackSplitModel", {Table::list({photo}), day}},
+      {"assetDateEditModel", {photo}},
+      {"albumList", {}},
+      {"albumsViewModel", {}},
+      {"photoAddToNewAlbum", {}},
+      {"backgroundModel", {}},
+      {"conciseStatusBar", {}},
+      {"detailedStatusView", {}},
+      {"showCloudyButtonModel", {}},
+      {"activityViewModel", {}},
+      {"makeActivityBadgeModel", {}},
+      {"loupe", {photo}},
+      {"loupe", {photo, album}},
+      {"comments", {photo}},
+      {"comments", {photo, album}},
+      {"largeCell", {photo}},
+      {"previewImage", {photo}}};
+  for (const auto& [name, values] : ofLibrary)
+    all.push_back({name, [=](App& app) { return app.library.open(name, values); }});
+  for (const char* name : {"albumDetailViewModelForAlbumId", "albumListCellViewModelForAlbumId",
+                           "albumSharingViewModel"})
+    all.push_back(
+        {name, [=](App& app) { return app.library.open("albumsViewModel").open(name, {album}); }});
+  open(all);
+
+  auto loupe = phone.library.open("loupe", {photo});
+  loupe.send("setCaption", {"Fjord #sea"});
+  loupe.send("toggleFavorite");
+  tablet.library.open("loupe", {photo}).send("toggleFavorite");
+  tablet.library.open("comments", {photo}).send("addComment", {"So green"});
+  compareAfter("what people say");
+  albums.open("renameAlbum", {album, "Norge"});
+  albums.send("addToAlbum", {album, Table::list({photo})});
+  phone.library.open("assetDateEditModel", {photo}).send("setDate", {"2012-05-02T09:00:00"});
+  compareAfter("another name and another date");
+  auto sharing = albums.open("albumSharingViewModel", {album});
+  sharing.send("setSharingEnabled", {true});
+  loupe.resultOf("shareUrl");
+  settle();
+  sharing.send("setAllowDownloads", {true});
+  compareAfter("sharing");
+  sharing.send("setSharingEnabled", {false});
+  loupe.resultOf("unshare");
+  loupe.open("develop").send("apply", {edited({400, 800})});
+  compareAfter("an edit");
+  phone.library.open("trackEditModel", {day}).send("setEventName", {"Trip"});
+  phone.import(180);
+  phone.library.open("loupe", {other}).send("deleteAssetFromLibrary");
+  ask(ann, "POST", catalogId, R"({"users":["+mailto:eve@example.com"]})");
+  compareAfter("an event, other photos and people");
+  albums.send("deleteAlbum", {album});
+  compareAfter("the end of an album");
+}
+
+TEST_F(OpenScreensTest, ShowPeopleAndLibrariesOnceThereIsANetwork) {
+  const cloud::User eve = cloud.signUp("eve@example.com", "secret", "Eve", "Example");
+  const std::string hers = LkIdGenerator::uuidInLowercaseHex();
+  ask(eve, "PUT", hers, R"({"name":"Eve's Library"})");
+  settle();
+  cloud.kill();
+  for (App* app : apps) app->restart();
+  const std::string id = catalogId;
+  auto top = [](auto make) { return [make](App& app) { return app.keep(make); }; };
+  open({{"the account", top(TalZuAccountService::appStateModel)},
+        {"libraries", top(TalZuAccountService::libraryListModel)},
+        {"a library", top([id] { return TalLibraryService::makeLibraryModel(id); })},
+        {"its people", top([id] { return TalLibraryInfo::catalogInfoModel(id, "Ann's Library"); })},
+        {"signing in", top(TalLoginService::model)},
+        {"analytics", top(TalAnalytics::makeAnalyticsModel)},
+        {"settings", top(TalSettings::mainSettingsModel)},
+        {"import", top(TalSettings::importAndUploadModel)},
+        {"libraries for it", top(TalSettings::autoImportCatalogModel)},
+        {"reports", top(TalSettings::analyticsModel)}});
+  settle(60);
+  cloud.start();
+  constexpr double kUntilListsAreFetched = 1900;
+  compareAfter("a time without a network", kUntilListsAreFetched);
+  screens[&phone][7].send("selectCatalog", {catalogId});
+  screens[&phone][9].send("allowSelected");
+  screens[&phone][3].send("commit", {"Our Library"});
+  screens[&phone][3].send("commit", {"Ann's Library"});
+  screens[&phone][3].send("addInvitedEmails", {Table::list({"eve@example.com"})});
+  ask(eve, "POST", hers, R"({"users":["+mailto:ann@example.com"]})");
+  compareAfter("choices and invitations", kUntilListsAreFetched);
+  ask(eve, "POST", catalogId, R"({"sharing":{"state":"accepted"}})");
+  screens[&phone][1].resultOf("acceptInvitation", {hers});
+  compareAfter("their acceptance", kUntilListsAreFetched);
+}
+
+TEST_F(OpenScreensTest, FollowAPhotoAndTheClock) {
+  const int late = cloud.faults().add({.path = "*/master", .answer = HttpResponse{.status = 503}});
+  const std::string photo = phone.import(160);
+  laptop.library.open("allPhotos").shows(photo);
+  auto loupe = laptop.library.open("loupe", {photo});
+  loupe.shows("Talvo needs to finish uploading the original");
+  cloud.faults().takeBack(late);
+  loupe.shows("canDevelop = {1 = true, }");
+
+  auto comments = laptop.library.open("comments", {photo});
+  comments.send("addComment", {"Nice"});
+  settle(600);
+  EXPECT_THAT(comments.text(), testing::ContainsRegex("displayDate = (9|10|11)m"));
+
+  // A track has another id once its event has another name.
+  phone.library.open("assetDateEditModel", {photo}).send("setDate", {"2012-05-02T09:00:00"});
+  settle();
+  auto track = laptop.library.open("trackEditModel", {"date\t2012-05-02"});
+  phone.library.open("trackEditModel", {"date\t2012-05-02"}).send("setEventName", {"Norway"});
+  track.shows("eventName = Norway");
+}
+
+TEST_F(OpenScreensTest, TellWhichVersionsThereAreToChooseFrom) {
+  const std::string photo = phone.import(160);
+  laptop.library.open("allPhotos").shows(photo);
+  auto edit = [&](App& app, const char* look) {
+    Table settings = edited({400, 800});
+    settings.set("xmpLook", look);
+    app.library.open("loupe", {photo}).open("develop").send("apply", {settings});
+  };
+  laptop.device.process->reachability().set("unreachable");
+  edit(laptop, "dark");
+  edit(phone, "light");
+  settle();
+  laptop.device.process->reachability().set("wifi");
+  auto conflicts = laptop.library.open("detailedStatusView").open("conflictedPhotos");
+  conflicts.shows(photo);
+  auto choice = conflicts.open("resolve", {photo});
+  choice.shows("secondChangeMessage = Last Changed: ");
+  const std::string before = choice.text();
+  edit(phone, "dim");
+  settle();
+  EXPECT_NE(choice.text(), before);
+  auto fresh = conflicts.open("resolve", {photo});
+  settle(5);
+  EXPECT_EQ(choice.text(), fresh.text());
+}
+
+struct SlotStoreScreensTest : AppFixture {
+  const bool isSlotStore = usesSlotStore = true;  // before there is a device
+  App phone{*this, "phone", ann};
+};
+
+TEST_F(SlotStoreScreensTest, ShowWhatTheLibraryIsCalled) {
+  phone.library.shows("catalogName = Ann's Library");
+  phone.keep([&] { return TalLibraryInfo::catalogInfoModel(catalogId, "Ann's Library"); })
+      .send("commit", {"Our Library"});
+  phone.library.shows("catalogName = Our Library");
+}
+
+}  // namespace
+}  // namespace talvo
