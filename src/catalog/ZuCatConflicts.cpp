@@ -54,9 +54,13 @@ Promise<void> resolveP(Catalog& catalog, std::string assetId, ResolveWith resolv
     co_await ZuCatCopying::copyPhotoP(catalog, assetId);
     co_return co_await ZuCatConflicts::resolveConflictP(catalog, assetId, ResolveWith::server);
   }
-  co_await catalog.docStore().resolveConflictP(Document::kAsset, assetId,
-                                               Document::changeCounter.in(photo).value_or(0),
-                                               nameOf(resolveWith));
+  const Outcome resolved = co_await settled(catalog.docStore().resolveConflictP(
+      Document::kAsset, assetId, Document::changeCounter.in(photo).value_or(0),
+      nameOf(resolveWith)));
+  // The sync, too, writes into the document.
+  if (resolved == Outcome::error("document has evolved since expected change counter"))
+    co_return co_await resolveP(catalog, assetId, resolveWith);
+  co_await resolved;
   if (resolveWith == ResolveWith::server)
     co_await forgetOwnRenditionsP(catalog, assetId, photo, edits.table());
 }

@@ -84,7 +84,10 @@ TEST_F(ZuDevelopSessionTest, KeepsWhatAnotherDeviceChangedMeanwhile) {
 
   Behavior<bool> any = ZuCatConflicts::anyPhotoHasConflictB(library());
   EXPECT_TRUE(world.runUntil([&] { return any->valueNow() == true; }));
-  dataOf(ZuCatConflicts::resolveConflictP(library(), photo, ZuCatConflicts::ResolveWith::local));
+  const Running<void> resolved =
+      ZuCatConflicts::resolveConflictP(library(), photo, ZuCatConflicts::ResolveWith::local);
+  write("asset", photo, {{"_localOnly", Table{{"uploadWave", 2}}}});  // as the sync does
+  dataOf(resolved);
   EXPECT_TRUE(world.runUntil([&] { return any->valueNow() == false; }));
   any->close();
   EXPECT_EQ(photoOf(photo)["develop"].table()["xmpLook"], "bright");

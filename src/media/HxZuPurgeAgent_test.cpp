@@ -192,5 +192,16 @@ TEST_F(HxZuPurgeAgentTest, RemovesWhatAKilledImportHasLeft) {
   EXPECT_THAT(filesIn(folder), ElementsAre("only copy.jpg", "photo-2.jpg"));
 }
 
+TEST_F(HxZuPurgeAgentTest, RemovesWhatWasOnItsWayToTheCaches) {
+  addOriginal("photo-2.jpg", 1, 1);
+  EXPECT_TRUE(
+      LkFileUtils::replaceFile(library().originalsFolderCaches() + "/photo.jpg", "photo").isData());
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(200);
+  EXPECT_EQ(originalsInCaches().size(), 2) << "its photo may still name it";
+  world.runFor(200);
+  EXPECT_THAT(originalsInCaches(), ElementsAre("photo-2.jpg"));
+}
+
 }  // namespace
 }  // namespace talvo

@@ -4,6 +4,7 @@
 #include "core/LkLogging.h"
 #include "media/OriginalFiles.h"
 #include "reactive/Coroutine.h"
+#include "transfers/AppFolders.h"
 #include "transfers/FileLocks.h"
 #include "util/HxDigest.h"
 #include "util/LkDirectoryEnumerator.h"
@@ -45,13 +46,17 @@ Promise<bool> isThereTwiceP(ZuDocStore& documents, HxIndexStore& index, std::str
 
 Promise<Table> StrayOriginals::findP(ZuDocStore& documents, HxIndexStore& index) {
   Table strays, paths;
-  LkDirectoryEnumerator files(
-      ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents.catalogId()));
-  while (auto path = files.nextFile()) {
-    if (path->ends_with("_proxy.dng")) continue;
-    if (!paths.empty() && LkPathUtils::parent(*path) != LkPathUtils::parent(paths[1].text()))
-      co_await addStraysP(index, std::exchange(paths, Table()), strays);
-    paths.append(*path);
+  const std::string folders[] = {
+      ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents.catalogId()),
+      ZuFilePaths::getStandardOriginalFolderCachesPath(documents.catalogId())};
+  for (const std::string& folder : folders) {
+    LkDirectoryEnumerator files(folder);
+    while (auto path = files.nextFile()) {
+      if (path->ends_with("_proxy.dng")) continue;
+      if (!paths.empty() && LkPathUtils::parent(*path) != LkPathUtils::parent(paths[1].text()))
+        co_await addStraysP(index, std::exchange(paths, Table()), strays);
+      paths.append(*path);
+    }
   }
   co_await addStraysP(index, paths, strays);
   co_return strays;
@@ -64,9 +69,10 @@ Promise<void> StrayOriginals::removeP(ZuDocStore& documents, HxIndexStore& index
     const Rows photos =
         co_await index.queryP("SELECT 1 FROM cacheReferences WHERE md5 == ?", {path});
     if (!claim || !photos.empty() || !LkFileUtils::exists(path)) continue;
-    if (!co_await isThereTwiceP(documents, index, path)) continue;
+    const bool isCached = AppFolders::placeIn("spindaraCaches", path).has_value();
+    if (!isCached && !co_await isThereTwiceP(documents, index, path)) continue;
     LkLogging::log("StrayOriginals").info("%s belongs to no photo", path);
-    co_await LkFileUtils::moveToTrash(path);
+    co_await (isCached ? LkFileUtils::remove(path) : LkFileUtils::moveToTrash(path));
   }
 }
 

@@ -1,8 +1,9 @@
 #pragma once
 
-// Originals that no photo names: an import has copied one, and the app was killed before the photo
-// was in the catalog. They go to the trash, but only if the catalog has the same original once
-// more, since it may have been the only copy.
+// Originals that no photo names: the app was killed when an import had copied one, or when one had
+// come among the caches, and the photo's document didn't say so yet. Those of imports go to the
+// trash, but only if the catalog has the same original once more, since it may have been the only
+// copy. What lies among the caches is deleted: the service has it.
 
 #include "docstore/overlay/ZuDocStore.h"
 #include "indexstore/HxIndexStore.h"

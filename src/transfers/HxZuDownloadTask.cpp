@@ -289,7 +289,9 @@ class Pass final : public Object {
 
   Promise<bool, int> updatesP() {
     const Value timestamp = co_await markP(kTimestamp);
-    const Value link = co_await markP(kNextLink);
+    Value link = co_await markP(kNextLink);
+    // From before the service moved.
+    if (link.isText() && originOf(link.text()) != originOf(context_.catalogUrl)) link = {};
     if (timestamp.isAbsent() && link.isAbsent()) {
       capture_->set("flaggedForInitialSync", true);
       co_await rememberP(kIsInitialSync, true);

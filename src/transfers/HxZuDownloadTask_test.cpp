@@ -78,8 +78,8 @@ TEST_F(HxZuDownloadTaskTest, TakesNoNotesFromOtherMembers) {
 
 TEST_F(HxZuDownloadTaskTest, ReadsOnAfterAPageThatLeadsNowhere) {
   int number = 10;
-  for (const std::string& link :
-       {"/v1.0/catalogs/" + catalogId + "/updates", std::string("next")}) {
+  for (const std::string& link : {"/v1.0/catalogs/" + catalogId + "/updates", std::string("next"),
+                                  std::string("https://elsewhere.example/updates")}) {
     answer("/updates", 200, R"({"updates":[{}],"links":{"next":{"href":")" + link + "\"}}}");
     passOnce();
     serveAsset(number, R"({"caption":"Hello"})");
