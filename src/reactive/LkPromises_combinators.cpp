@@ -29,7 +29,8 @@ class LkParallelResolver final : public PromiseResolver {
     priority_ = priority;
     std::vector<Ref<LkPromiseAction>> running;
     for (auto& [position, action] : running_) running.push_back(action);
-    for (auto& action : running) action->setPriority(priority);
+    // The first may resolve at once, and what follows from that change the priority again.
+    for (auto& action : running) action->setPriority(priority_);
     startPromises();
   }
 
