@@ -5,7 +5,6 @@
 #include "catalog/ZuCatAlbums.h"
 #include "core/HxIdle.h"
 #include "core/LkLogging.h"
-#include "images/LkImageImportUtils.h"
 #include "images/LkImportUtils.h"
 #include "import/ImportReader.h"
 #include "import/ImportSteps.h"
@@ -264,7 +263,7 @@ void ImportQueue::import(Entry entry) {
   // if the import were canceled.)
   if (!waiting_.empty())
     if (Entry& next = waiting_.begin()->second;
-        !LkImageImportUtils::isVideoFilePath(next.item.assetUrl))
+        !LkAssetsLibraryImportService::isVideo(next.item.assetUrl))
       next.read();
   ImportSteps::importItemP(entry.handler->catalog(), entry.item, entry.reading,
                            entry.handler->run())

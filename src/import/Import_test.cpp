@@ -8,6 +8,7 @@
 #include "import/ImportMessages.h"
 #include "import/ImportModules.h"
 #include "import/ZuCatImport.h"
+#include "media/LkAssetsLibraryImportService.h"
 #include "media/MediaFixture.h"
 #include "platform/HxPlatformInfo.h"
 #include "platform/PhotoLibrary.h"
@@ -280,6 +281,31 @@ TEST_F(ImportTest, CanBeCanceledAtAnyMoment) {
   EXPECT_THAT(posts, testing::Not(testing::Contains(testing::StartsWith("failed"))))
       << "what is in work goes to its end";
   expectWholePhotos();
+}
+
+TEST_F(ImportTest, LeavesNoCopyOfAPhonesFilmWhenCanceled) {
+  auto phone = std::make_shared<HxPlatformInfo>();
+  phone->isPhone = true;
+  device.process().provide<HxPlatformInfo>(phone);
+  device.process().provide<PhotoLibrary>(std::make_shared<PhotoLibrary>(PhotoLibrary{card}));
+  const std::string film = pictures::fileAt(pictures::kPhones / "movie1/VID_20191220_170832.mp4");
+  const Table urls = Table::list({LkAssetsLibraryImportService::urlOf(put("a.png", picture(41))),
+                                  LkAssetsLibraryImportService::urlOf(put("b.mp4", film))});
+  bool isInWork = false;
+  for (int steps = 0; !isInWork; steps++) {
+    posts.clear();
+    outcomeOf(worker->requestP(pauseImport()));
+    worker->requestP(importAssets(catalogId, ada.id, urls, {}, {}))->runUntilDone();
+    world.runFor(1);
+    outcomeOf(worker->requestP(resumeImport()));
+    for (int i = 0; i < steps; i++) world.step();
+    outcomeOf(worker->requestP(cancelAllImportRequests(catalogId)));
+    world.runFor(5);
+    isInWork = testing::Value(posts, testing::Contains(testing::StartsWith("imported a.png")));
+  }
+  LkDirectoryEnumerator copies(
+      LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), "FromPhotoLibrary"));
+  EXPECT_FALSE(copies.nextFile());
 }
 
 TEST_F(ImportTest, BringsThePhotoInWorkToItsEndWhenCanceled) {
