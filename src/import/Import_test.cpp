@@ -68,6 +68,13 @@ struct ImportTest : CatalogFixture {
     EXPECT_TRUE(LkFileUtils::replaceFile(path, bytes).isData());
     return path;
   }
+  /// Its photo library is the card.
+  void beAPhone() {
+    auto phone = std::make_shared<HxPlatformInfo>();
+    phone->isPhone = true;
+    device.process().provide<HxPlatformInfo>(phone);
+    device.process().provide<PhotoLibrary>(std::make_shared<PhotoLibrary>(PhotoLibrary{card}));
+  }
   std::string importCard() {
     posts.clear();
     std::string outcome = outcomeOf(worker->requestP(importFolder(catalogId, ada.id, card, {})));
@@ -239,10 +246,7 @@ TEST_F(ImportTest, APhotoThatHasLostItsFileDoesntGetThatOfAnother) {
 }
 
 TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
-  auto phone = std::make_shared<HxPlatformInfo>();
-  phone->isPhone = true;
-  device.process().provide<HxPlatformInfo>(phone);
-  device.process().provide<PhotoLibrary>(std::make_shared<PhotoLibrary>(PhotoLibrary{card}));
+  beAPhone();
   auto importNew = [&] {
     posts.clear();
     EXPECT_EQ(outcomeOf(worker->requestP(autoImport(catalogId, ada.id))), "data, true");
@@ -265,10 +269,7 @@ TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
 }
 
 TEST_F(ImportTest, CanBeCanceledAtAnyMoment) {
-  auto phone = std::make_shared<HxPlatformInfo>();
-  phone->isPhone = true;
-  device.process().provide<HxPlatformInfo>(phone);
-  device.process().provide<PhotoLibrary>(std::make_shared<PhotoLibrary>(PhotoLibrary{card}));
+  beAPhone();
   for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
   for (int steps = 0; steps < 400; steps += 1 + steps / 5) {
     auto request = worker->requestP(autoImport(catalogId, ada.id));
@@ -284,10 +285,7 @@ TEST_F(ImportTest, CanBeCanceledAtAnyMoment) {
 }
 
 TEST_F(ImportTest, LeavesNoCopyOfAPhonesFilmWhenCanceled) {
-  auto phone = std::make_shared<HxPlatformInfo>();
-  phone->isPhone = true;
-  device.process().provide<HxPlatformInfo>(phone);
-  device.process().provide<PhotoLibrary>(std::make_shared<PhotoLibrary>(PhotoLibrary{card}));
+  beAPhone();
   const std::string film = pictures::fileAt(pictures::kPhones / "movie1/VID_20191220_170832.mp4");
   const Table urls = Table::list({LkAssetsLibraryImportService::urlOf(put("a.png", picture(41))),
                                   LkAssetsLibraryImportService::urlOf(put("b.mp4", film))});
