@@ -39,16 +39,4 @@ Outcome PhotoFiles::save(const DataBlob& bytes, const std::string& path) {
   return LkData::saveToUniquelyNamedFile(bytes, path);
 }
 
-constexpr const char* kOthersAtPath = R"(
-    SELECT docId FROM cacheReferences WHERE md5 == ? AND docId != ? LIMIT 1)";
-
-Promise<std::string> PhotoFiles::ownPathP(Catalog& catalog, std::string path, std::string photoId) {
-  while (true) {
-    const Rows others = co_await catalog.indexStore().queryP(kOthersAtPath, {path, photoId});
-    if (others.empty()) co_return path;
-    const Value moved = co_await LkFileUtils::moveToUniquelyNamedFile(path, path);
-    path = moved.toText();
-  }
-}
-
 }  // namespace talvo

@@ -28,8 +28,5 @@ HttpResult downloadP(Catalog& catalog, std::string url, Progress progress);
 std::string pathIn(const std::string& folder, const Table& photo, std::string_view ending = {});
 /// Writes a file there, or beside one that is there already. Gives its path.
 Outcome save(const DataBlob& bytes, const std::string& path);
-/// For an original that was just written, before its photo names it. Another photo may still name
-/// that path, whose own file has gone: then the file moves beside it. Gives its path.
-Promise<std::string> ownPathP(Catalog& catalog, std::string path, std::string photoId = {});
 
 }  // namespace talvo::PhotoFiles

@@ -5,6 +5,7 @@
 #include "catalog/ZuFilePaths.h"
 #include "documents/AlbumFields.h"
 #include "documents/AssetFields.h"
+#include "transfers/AppFolders.h"
 #include "transfers/AssetPicture.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkDate.h"
@@ -111,7 +112,8 @@ Running<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string phot
   if (path) {
     const Outcome named = nameAnew(catalog, photo, *path);
     if (!named.isData() && !isOnService) co_return named;
-    if (named.isData()) file = named[0].toText();
+    if (named.isData())
+      file = co_await AppFolders::ownPathP(catalog.indexStore(), named[0].toText());
     if (file) originalFilePath.set(copy, *file);
   }
   log.debug("copyPhotoP\n\ndupe photo = %s", copy);

@@ -8,6 +8,7 @@
 #include "import/ImportMessages.h"
 #include "import/ImportModules.h"
 #include "import/ZuCatImport.h"
+#include "media/LkAssetsLibraryImportService.h"
 #include "media/MediaFixture.h"
 #include "platform/HxPlatformInfo.h"
 #include "platform/PhotoLibrary.h"
@@ -66,6 +67,13 @@ struct ImportTest : CatalogFixture {
     EXPECT_TRUE(LkFileUtils::mkdir(LkPathUtils::parent(path)).isData());
     EXPECT_TRUE(LkFileUtils::replaceFile(path, bytes).isData());
     return path;
+  }
+  /// Its photo library is the card.
+  void beAPhone() {
+    auto phone = std::make_shared<HxPlatformInfo>();
+    phone->isPhone = true;
+    device.process().provide<HxPlatformInfo>(phone);
+    device.process().provide<PhotoLibrary>(std::make_shared<PhotoLibrary>(PhotoLibrary{card}));
   }
   std::string importCard() {
     posts.clear();
@@ -238,10 +246,7 @@ TEST_F(ImportTest, APhotoThatHasLostItsFileDoesntGetThatOfAnother) {
 }
 
 TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
-  auto phone = std::make_shared<HxPlatformInfo>();
-  phone->isPhone = true;
-  device.process().provide<HxPlatformInfo>(phone);
-  device.process().provide<PhotoLibrary>(std::make_shared<PhotoLibrary>(PhotoLibrary{card}));
+  beAPhone();
   auto importNew = [&] {
     posts.clear();
     EXPECT_EQ(outcomeOf(worker->requestP(autoImport(catalogId, ada.id))), "data, true");
@@ -264,10 +269,7 @@ TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
 }
 
 TEST_F(ImportTest, CanBeCanceledAtAnyMoment) {
-  auto phone = std::make_shared<HxPlatformInfo>();
-  phone->isPhone = true;
-  device.process().provide<HxPlatformInfo>(phone);
-  device.process().provide<PhotoLibrary>(std::make_shared<PhotoLibrary>(PhotoLibrary{card}));
+  beAPhone();
   for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
   for (int steps = 0; steps < 400; steps += 1 + steps / 5) {
     auto request = worker->requestP(autoImport(catalogId, ada.id));
@@ -280,6 +282,28 @@ TEST_F(ImportTest, CanBeCanceledAtAnyMoment) {
   EXPECT_THAT(posts, testing::Not(testing::Contains(testing::StartsWith("failed"))))
       << "what is in work goes to its end";
   expectWholePhotos();
+}
+
+TEST_F(ImportTest, LeavesNoCopyOfAPhonesFilmWhenCanceled) {
+  beAPhone();
+  const std::string film = pictures::fileAt(pictures::kPhones / "movie1/VID_20191220_170832.mp4");
+  const Table urls = Table::list({LkAssetsLibraryImportService::urlOf(put("a.png", picture(41))),
+                                  LkAssetsLibraryImportService::urlOf(put("b.mp4", film))});
+  bool isInWork = false;
+  for (int steps = 0; !isInWork; steps++) {
+    posts.clear();
+    outcomeOf(worker->requestP(pauseImport()));
+    worker->requestP(importAssets(catalogId, ada.id, urls, {}, {}))->runUntilDone();
+    world.runFor(1);
+    outcomeOf(worker->requestP(resumeImport()));
+    for (int i = 0; i < steps; i++) world.step();
+    outcomeOf(worker->requestP(cancelAllImportRequests(catalogId)));
+    world.runFor(5);
+    isInWork = testing::Value(posts, testing::Contains(testing::StartsWith("imported a.png")));
+  }
+  LkDirectoryEnumerator copies(
+      LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), "FromPhotoLibrary"));
+  EXPECT_FALSE(copies.nextFile());
 }
 
 TEST_F(ImportTest, BringsThePhotoInWorkToItsEndWhenCanceled) {

@@ -4,8 +4,8 @@ namespace talvo {
 
 class ModuleRegistry;
 
-/// The import worker, for files of all kinds: it takes requests (ImportMessages.h), puts their
-/// items in order, and hands one after the other to ImportSteps.h.
+/// The import worker, for files of all kinds: it takes requests (ImportMessages.h) for
+/// ImportQueue.h.
 namespace LkImportJpegServiceEPInit {
 
 void addTo(ModuleRegistry& registry);

@@ -8,6 +8,7 @@
 #include "media/HxZuPurgeSettings.h"
 #include "platform/LkDeviceUtils.h"
 #include "runtime/cache/LkDataCache.h"
+#include "transfers/AppFolders.h"
 #include "transfers/AssetPicture.h"
 #include "util/HxDigest.h"
 #include "util/LkDate.h"
@@ -178,11 +179,12 @@ Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   if (isLarge) co_await writeFiles(catalog, photo, info, files);
   const Running<void> renditions = storeRenditionsP(catalog, info, photo);
   if (!isLarge) co_await writeFiles(catalog, photo, info, files);
-  co_await renditions;
+  // The index answers while the disk stores them.
   const std::string path =
-      co_await PhotoFiles::ownPathP(catalog, std::string(*originalFilePath.in(info)));
+      co_await AppFolders::ownPathP(catalog.indexStore(), std::string(*originalFilePath.in(info)));
   originalFilePath.set(info, path);
   if (!photo.isOnlyCopy) files.paths.back() = path;
+  co_await renditions;
 
   const std::string id = LkIdGenerator::uuidInLowercaseHex();
   // One write: what automatic import isn't offered again is in the catalog.
@@ -238,7 +240,8 @@ Running<void> ZuCatImport::restoreOriginalP(Catalog& catalog, std::string assetI
   co_await LkFileUtils::mkdir(LkPathUtils::parent(path));
   const Value saved = co_await writeOriginal(photo, path);
   Table overlay;
-  originalFilePath.set(overlay, saved.text());
+  originalFilePath.set(overlay,
+                       co_await AppFolders::ownPathP(catalog.indexStore(), saved.toText()));
   original.isInCacheFolder.set(overlay, false);
   recoveryEffort.set(overlay, "mission accomplished");
   originalStatus.remove(overlay);

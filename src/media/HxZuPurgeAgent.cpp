@@ -277,7 +277,7 @@ Promise<void> HxZuPurgeAgent::moveToCachesP(Table photo, const OriginalKind* kin
                    kind == &kBaseOriginal ? "base" : "latest", Document::idOf(photo), *path);
     co_return;
   }
-  co_await moveOriginalP(documents_, photo, *kind, OriginalsPlace::caches);
+  co_await moveOriginalP(documents_, *index_, photo, *kind, OriginalsPlace::caches);
 }
 
 Promise<void> HxZuPurgeAgent::removeStraysP() {

@@ -196,11 +196,14 @@ TEST_F(HxZuPurgeAgentTest, RemovesWhatWasOnItsWayToTheCaches) {
   addOriginal("photo-2.jpg", 1, 1);
   EXPECT_TRUE(
       LkFileUtils::replaceFile(library().originalsFolderCaches() + "/photo.jpg", "photo").isData());
+  EXPECT_TRUE(
+      LkFileUtils::replaceFile(library().originalsFolderCaches() + "/photo_proxy-2.dng", "proxy")
+          .isData());
   ZuCatCache::setPurgeEnabled(library(), true);
   world.runFor(200);
-  EXPECT_EQ(originalsInCaches().size(), 2) << "its photo may still name it";
+  EXPECT_EQ(originalsInCaches().size(), 3) << "its photo may still name it";
   world.runFor(200);
-  EXPECT_THAT(originalsInCaches(), ElementsAre("photo-2.jpg"));
+  EXPECT_THAT(originalsInCaches(), ElementsAre("photo-2.jpg", "photo_proxy-2.dng"));
 }
 
 }  // namespace

@@ -68,6 +68,10 @@ Promise<Table> LkAssetsLibraryImportService::getAssetsListP(bool includeVideos) 
   return Outcome::data(list);
 }
 
+bool LkAssetsLibraryImportService::isVideo(std::string_view url) {
+  return url.starts_with(kScheme) && LkImageImportUtils::isVideoFilePath(pathIn(url));
+}
+
 std::string LkAssetsLibraryImportService::urlOf(const std::string& path) {
   const auto attributes = LkFileUtils::fileAttributesAtPath(path);
   return std::string(kScheme) + path.substr(folder().size() + 1) +

@@ -12,6 +12,8 @@ Promise<Table> getAssetsListP(bool includeVideos);
 /// One asset: `originalFilename`, `creationDate`, and either its bytes as `originalData` or the
 /// path of a copy that belongs to the caller, `alreadyCopiedPath`.
 Promise<Table> makeAssetDataRequestP(std::string_view url);
+/// Whether that is the URL of a film, of which a request makes a copy.
+bool isVideo(std::string_view url);
 /// The URL of a file in the library's folder.
 std::string urlOf(const std::string& path);
 

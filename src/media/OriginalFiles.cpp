@@ -13,8 +13,8 @@ std::optional<std::string> existingFileOf(const Table& photo, const OriginalKind
   return LkFileUtils::exists(path) ? std::optional(path) : std::nullopt;
 }
 
-Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, const Table& photo,
-                            const OriginalKind& kind, OriginalsPlace place) {
+Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, HxIndexStore& index,
+                            const Table& photo, const OriginalKind& kind, OriginalsPlace place) {
   auto writeP = [=, id = std::string(Document::idOf(photo))](const Table& overlay) {
     return documents->applyOverlayToDocumentP(
         {{"docType", Document::kAsset}, {"docId", id}, {"overlay", overlay}});
@@ -34,8 +34,9 @@ Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, const Table& ph
   };
   constexpr const char* kDocuments = "spindaraDocuments";
   constexpr const char* kCaches = "spindaraCaches";
-  if (place == OriginalsPlace::caches) return AppFolders::moveP(*path, kDocuments, kCaches, noteP);
-  return AppFolders::moveP(*path, AppFolders::placeIn(kCaches, *path) ? kCaches : "caches",
+  if (place == OriginalsPlace::caches)
+    return AppFolders::moveP(index, *path, kDocuments, kCaches, noteP);
+  return AppFolders::moveP(index, *path, AppFolders::placeIn(kCaches, *path) ? kCaches : "caches",
                            kDocuments, noteP);
 }
 

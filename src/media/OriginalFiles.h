@@ -4,6 +4,7 @@
 
 #include "docstore/DocumentStore.h"
 #include "documents/AssetFields.h"
+#include "indexstore/HxIndexStore.h"
 
 namespace talvo {
 
@@ -25,7 +26,7 @@ std::optional<std::string> existingFileOf(const Table& photo, const OriginalKind
 /// Moves the original among the documents, where it stays, or among the caches, where it may be
 /// purged. The document is that of now; if the file has gone, it forgets it.
 enum class OriginalsPlace : uint8_t { documents, caches };
-Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, const Table& photo,
-                            const OriginalKind& kind, OriginalsPlace place);
+Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, HxIndexStore& index,
+                            const Table& photo, const OriginalKind& kind, OriginalsPlace place);
 
 }  // namespace talvo

@@ -15,6 +15,11 @@ namespace talvo {
 
 namespace {
 
+/// The index doesn't know them. One may be called "IMG_0042_proxy-2.dng".
+bool isProxy(const std::string& path) {
+  return path.ends_with(".dng") && LkPathUtils::leafName(path).find("_proxy") != std::string::npos;
+}
+
 /// Adds those of one folder.
 Promise<void> addStraysP(HxIndexStore& index, Table paths, Table strays) {
   if (paths.empty()) co_return;
@@ -52,7 +57,7 @@ Promise<Table> StrayOriginals::findP(ZuDocStore& documents, HxIndexStore& index)
   for (const std::string& folder : folders) {
     LkDirectoryEnumerator files(folder);
     while (auto path = files.nextFile()) {
-      if (path->ends_with("_proxy.dng")) continue;
+      if (isProxy(*path)) continue;
       if (!paths.empty() && LkPathUtils::parent(*path) != LkPathUtils::parent(paths[1].text()))
         co_await addStraysP(index, std::exchange(paths, Table()), strays);
       paths.append(*path);

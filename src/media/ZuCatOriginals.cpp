@@ -9,6 +9,7 @@
 #include "media/HxZuFileLock.h"
 #include "media/OriginalFiles.h"
 #include "media/ZuOriginalsRecovery.h"
+#include "transfers/AppFolders.h"
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "util/LkData.h"
 #include "util/LkFileUtils.h"
@@ -71,7 +72,7 @@ Running<Value> keepP(Download download, Ref<DataBlob> bytes) {
       *bytes, PhotoFiles::pathIn(staysHere ? catalog->originalsFolderDocuments()
                                            : catalog->originalsFolderCaches(),
                                  photo));
-  const std::string path = co_await PhotoFiles::ownPathP(*catalog, saved.toText(), photoId);
+  const std::string path = co_await AppFolders::ownPathP(catalog->indexStore(), saved.toText());
   if (auto created = fileCreationDate.in(photo))
     (void)LkFileUtils::setFileAttributesAtPath(path, {.fileCreationDate = std::string(*created)});
   (void)LkFileUtils::setDoNotBackUpFlag(path);

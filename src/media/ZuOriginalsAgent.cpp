@@ -56,7 +56,8 @@ Promise<Value> fetchP(Catalog& catalog, std::string photoId) {
   log().info("Will download original for photo ID %s", photoId);
   const Table before = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
   if (isInCaches(before, kBaseOriginal)) {
-    co_await moveOriginalP(documents, before, kBaseOriginal, OriginalsPlace::documents);
+    co_await moveOriginalP(documents, catalog.indexStore(), before, kBaseOriginal,
+                           OriginalsPlace::documents);
   } else {
     co_await ZuCatOriginals::baseOriginalDataPathP(catalog, photoId).pathP;
   }
@@ -65,7 +66,8 @@ Promise<Value> fetchP(Catalog& catalog, std::string photoId) {
   if (!ZuCatalogUploadStatus::assetLatestOriginalIsValid(photo) ||
       !isInCaches(photo, kLatestOriginal))
     co_return ZuCatOriginals::originalDataPathP(catalog, photoId).pathP;
-  co_await moveOriginalP(documents, photo, kLatestOriginal, OriginalsPlace::documents);
+  co_await moveOriginalP(documents, catalog.indexStore(), photo, kLatestOriginal,
+                         OriginalsPlace::documents);
   co_return true;
 }
 

@@ -6,6 +6,7 @@
 #include "documents/AssetFields.h"
 #include "media/LkAssetsLibraryImportService.h"
 #include "platform/LkDeviceUtils.h"
+#include "transfers/AppFolders.h"
 #include "util/HxDigest.h"
 #include "util/LkData.h"
 #include "util/LkDate.h"
@@ -99,8 +100,8 @@ Promise<Table> assetP(std::string url) {
 
 /// A search for one photo's original.
 struct Search final : Object {
-  Search(const Ref<DocumentStore>& documents, const Table& asset)
-      : documents(documents), asset(asset) {}
+  Search(const Ref<DocumentStore>& documents, const Ref<HxIndexStore>& index, const Table& asset)
+      : documents(documents), index(index), asset(asset) {}
   std::string_view className() const noexcept override { return "Search"; }
 
   bool isOriginal(std::string_view source, const std::string& digest) const {
@@ -155,13 +156,13 @@ struct Search final : Object {
   }
 
   Promise<void> searchLibraryP() {
-    auto& index = Universe::current().state<LibraryIndex>();
-    if (!index.assets)
-      index.assets =
+    auto& library = Universe::current().state<LibraryIndex>();
+    if (!library.assets)
+      library.assets =
           LkAssetsLibraryImportService::getAssetsListP(/*includeVideos=*/true)->mapDataP(&indexOf);
-    index.ending = HxTimer::Alarm(HxTimer::dueTick(kIndexStays),
-                                  [&index](HxTimer::End) { index.assets = nullptr; });
-    const Outcome assets = co_await settled(index.assets);
+    library.ending = HxTimer::Alarm(HxTimer::dueTick(kIndexStays),
+                                    [&library](HxTimer::End) { library.assets = nullptr; });
+    const Outcome assets = co_await settled(library.assets);
     if (assets.isData()) co_await tryAssetsP(candidatesIn(assets[0].table(), asset));
   }
 
@@ -181,6 +182,7 @@ struct Search final : Object {
   }
   Promise<void> runP() {
     if (importedOnDevice.in(asset) == LkDeviceUtils::current().deviceName) co_await searchP();
+    if (path) path = co_await AppFolders::ownPathP(*index, *path);
     co_await noteP();
   }
 
@@ -200,6 +202,7 @@ struct Search final : Object {
   }
 
   const Ref<DocumentStore> documents;
+  const Ref<HxIndexStore> index;
   const Table asset;
   std::optional<std::string> path;  // of the original, once it is there again
 };
@@ -207,8 +210,9 @@ struct Search final : Object {
 }  // namespace
 
 Running<void> ZuOriginalsRecovery::recoveryEffortOriginalP(const Ref<DocumentStore>& documents,
+                                                           const Ref<HxIndexStore>& index,
                                                            const Table& asset) {
-  return make<Search>(documents, asset)->runP();
+  return make<Search>(documents, index, asset)->runP();
 }
 
 Running<void> ZuOriginalsRecovery::recoverLostOriginalP(const Ref<DocumentStore>& documents,

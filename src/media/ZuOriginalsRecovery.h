@@ -8,13 +8,15 @@
 // only what this device itself has noted.
 
 #include "docstore/DocumentStore.h"
+#include "indexstore/HxIndexStore.h"
 
 namespace talvo::ZuOriginalsRecovery {
 
 /// Notes in the asset how it ended: it has its original again, or that is lost for good, unless
 /// somebody imports it once more. An error when the disk can't tell now: then it is to be tried
 /// again.
-Running<void> recoveryEffortOriginalP(const Ref<DocumentStore>& documents, const Table& asset);
+Running<void> recoveryEffortOriginalP(const Ref<DocumentStore>& documents,
+                                      const Ref<HxIndexStore>& index, const Table& asset);
 
 /// A lost original is there again, at that path on this device: the next effort looks for it there.
 Running<void> recoverLostOriginalP(const Ref<DocumentStore>& documents, std::string_view assetId,

@@ -35,8 +35,8 @@ struct ZuOriginalsRecoveryTest : MediaFixture {
   }
   /// "mission accomplished" and the original's bytes, or "situation hopeless", or an error.
   std::string recover(const std::string& photo) {
-    std::string outcome = outcomeOf(
-        ZuOriginalsRecovery::recoveryEffortOriginalP(Ref(&library().docStore()), document(photo)));
+    std::string outcome = outcomeOf(ZuOriginalsRecovery::recoveryEffortOriginalP(
+        Ref(&library().docStore()), Ref(&library().indexStore()), document(photo)));
     if (outcome != "data, true") return outcome;
     const std::string effort = fieldOf(photo, "_localOnly", "recoveryEffort");
     if (effort != "mission accomplished") {
@@ -71,6 +71,18 @@ TEST_F(ZuOriginalsRecoveryTest, NeverTakesAnythingElse) {
   write("asset", elsewhere, {{"importSource", Table{{"importedOnDevice", "Bob's phone"}}}});
   EXPECT_EQ(recover(elsewhere), "situation hopeless");
   EXPECT_THAT(kept(), IsEmpty());
+}
+
+TEST_F(ZuOriginalsRecoveryTest, GivesNoFileToTwoPhotos) {
+  auto pathOf = [&](const std::string& id) {
+    return fieldOf(id, "_localOnly", "originalFilePath");
+  };
+  const std::string first = addLost("first", put("IMG_0001.JPG", "first"));
+  EXPECT_EQ(recover(first), "mission accomplished: first");
+  EXPECT_TRUE(LkFileUtils::remove(pathOf(first)).isData());
+  EXPECT_EQ(recover(addLost("second", put("IMG_0001.JPG", "second"))),
+            "mission accomplished: second");
+  EXPECT_EQ(contentsOf(pathOf(first)), "no file");
 }
 
 TEST_F(ZuOriginalsRecoveryTest, LooksAgainOnceTheFileIsBack) {

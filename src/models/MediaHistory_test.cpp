@@ -70,9 +70,11 @@ struct MediaHistory : AppFixture {
     const std::string path =
         LkPathUtils::child(Universe::current().process().use<PhotoLibrary>().folder, name);
     if (!LkFileUtils::replaceFile(path, bytes).isData()) return;
+    // The library tells pictures of the same name by it.
     (void)LkFileUtils::setFileAttributesAtPath(
         path, {.fileModificationDate = "20" + std::to_string(10 + pick(10)) +
-                                       "-02-03T04:05:" + std::to_string(10 + acts % 50)});
+                                       "-02-03T04:" + std::to_string(10 + acts / 50) + ":" +
+                                       std::to_string(10 + acts % 50)});
   }
   void importTaken() {
     TalZuImportService::importWorker()

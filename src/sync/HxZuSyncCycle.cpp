@@ -25,6 +25,7 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
   };
   const int64_t begunAt = co_await context.download.docStore->docChangeCounterP();
 
+  // Documents come without their pictures: media/HxZuRenditionServer fetches those that are shown.
   const auto [hadUpdates, received] =
       co_await HxZuDownloadTask::downloadLatestFromZuP(context.download);
   note(hadUpdates);

@@ -478,6 +478,9 @@ Promise<bool> UploadQueues::processDeleteQueueP(Context context) {
   co_return true;
 }
 
+// The index keeps one row for each document that has something to send
+// (catalog/IndexTables_transfers.cpp). Its order rises as its parts are sent: first come the fields
+// of all photos, then their pictures, and their originals last.
 constexpr const char* kNextToSend = R"(
     SELECT docId, docType, zuUploadStatus, uploadOrder FROM zuUploadStatus
     WHERE zuUploadStatus != '_conflict' AND docType != 'album_asset'

@@ -6,7 +6,7 @@
 #include <functional>
 #include <optional>
 
-#include "reactive/LkPromises.h"
+#include "indexstore/HxIndexStore.h"
 
 namespace talvo::AppFolders {
 
@@ -14,10 +14,15 @@ namespace talvo::AppFolders {
 /// leads elsewhere.
 std::optional<std::string> placeIn(const char* folder, const std::string& path);
 
+/// For an original that was just written, before its photo names it. A photo whose file has gone
+/// may still name that path, and would take this one for its own: then the file moves beside it.
+/// Gives its path. The index is that of the catalog.
+Promise<std::string> ownPathP(HxIndexStore& index, std::string path);
+
 /// Moves a file from one standard folder to the other. It gets its new name first, and loses the
 /// old one once `noteP` has written the new one into its photo's document: whenever the app is
 /// killed, the photo has its file. One that lies elsewhere stays there, which is noted too.
-Promise<void> moveP(const std::string& path, const char* from, const char* to,
-                    const std::function<Promise<void>(const std::string& path)>& noteP);
+Running<void> moveP(HxIndexStore& index, std::string path, const char* from, const char* to,
+                    std::function<Promise<void>(const std::string& path)> noteP);
 
 }  // namespace talvo::AppFolders

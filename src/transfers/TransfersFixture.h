@@ -8,6 +8,7 @@
 #include "core/Format.h"
 #include "docstore/overlay/ZuDocStore.h"
 #include "documents/AlbumFields.h"
+#include "documents/AssetFields.h"
 #include "documents/SpaceFields.h"
 #include "indexstore/HxIndexStoreImp.h"
 #include "testing/Documents.h"
@@ -56,7 +57,7 @@ struct TransfersFixture : sim::Simulated {
     store = nullptr;
     user = nullptr;
   }
-  /// The tables that tell what lies in an album or a space.
+  /// The tables that tell what lies in an album or a space, and which files photos name.
   static HxIndexStoreSchema memberships() {
     HxIndexStoreSchema schema;
     auto add = [&](const char* table, const char* columns, const auto& first, const auto& second) {
@@ -69,6 +70,10 @@ struct TransfersFixture : sim::Simulated {
     add("album_asset", "albumId, assetId", AlbumAssetFields::album, AlbumAssetFields::asset);
     add("space_asset", "spaceId, assetId", SpaceFields::space, SpaceFields::asset);
     add("space_album", "spaceId, albumId", SpaceFields::space, SpaceFields::album);
+    schema.addTable({.sql = "CREATE TABLE cacheReferences( md5 )",
+                     .map = [](const Table& document, Emit& emit) {
+                       if (auto path = AssetFields::originalFilePath.in(document)) emit(path);
+                     }});
     return schema;
   }
 

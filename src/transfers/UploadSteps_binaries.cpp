@@ -34,11 +34,12 @@ constexpr double kShortVideo = 600;  // seconds
 Log& log() { return LkLogging::log("ZuCentralUploadTask"); }
 
 /// Puts a file that the service has, too, where it may be purged; but not while somebody reads it.
-Promise<void> moveToCachesP(const std::string& path,
+Promise<void> moveToCachesP(const Upload& upload, const std::string& path,
                             const std::function<Promise<void>(const std::string& path)>& noteP) {
   const auto claim = FileLocks::current().claim(path);
   if (!claim) return noteP(path);
-  return AppFolders::moveP(path, "spindaraDocuments", "spindaraCaches", noteP)
+  return AppFolders::moveP(*upload.arguments.indexStore, path, "spindaraDocuments",
+                           "spindaraCaches", noteP)
       ->observeP([claim](const Outcome&) {});
 }
 
@@ -177,7 +178,7 @@ Promise<void> UploadSteps::uploadAssetProxyP(Upload& upload) {
                             .dataFormat = HttpOptions::DataFormat::filePath};
   const ServiceAnswer answer = co_await upload.putP(url, path, options);
   co_await filter201("proxy", url, path)(answer);
-  co_await moveToCachesP(path, [upload = Ref(&upload), url](const std::string& place) {
+  co_await moveToCachesP(upload, path, [upload = Ref(&upload), url](const std::string& place) {
     Table overlay;
     proxyFilePath.set(overlay, place);
     proxyZuUrl.set(overlay, linkPath(url));
@@ -219,7 +220,7 @@ Promise<void> noteOriginalP(const Upload& upload, const std::string& url, const 
     if (chunkedUpload.in(upload->document)) chunkedUpload.remove(overlay);
     return upload->applyOverlayP(overlay);
   };
-  if (!LkPrefs::get("DownloadOriginals").isTrue()) return moveToCachesP(path, noteP);
+  if (!LkPrefs::get("DownloadOriginals").isTrue()) return moveToCachesP(upload, path, noteP);
   if (AppFolders::placeIn("spindaraDocuments", path)) (void)LkFileUtils::setDoNotBackUpFlag(path);
   return noteP(path);
 }

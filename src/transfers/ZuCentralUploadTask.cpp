@@ -96,7 +96,7 @@ Promise<void> recoverOriginalP(Upload& upload) {
   const auto& recover = upload.arguments.recoveryEffortOriginalP;
   if (!recover) return Outcome::error("Nobody here looks for lost originals");
   upload.nop = false;
-  return recover(upload.arguments.docStore, upload.document);
+  return recover(upload.arguments.docStore, upload.arguments.indexStore, upload.document);
 }
 
 Step* stepFor(std::string_view docType, std::string_view status) {

@@ -28,7 +28,8 @@ struct Arguments {
   Ref<ZuUser> zuUser;
   std::string catalogUrl;
   /// Looks for an original that is lost on this device, and notes in the document how that ended.
-  std::function<Promise<void>(const Ref<DocumentStore>& store, const Table& asset)>
+  std::function<Promise<void>(const Ref<DocumentStore>& store, const Ref<HxIndexStore>& index,
+                              const Table& asset)>
       recoveryEffortOriginalP = {};
   /// Of this upload, for the diagnostic log.
   Ref<ErrorCapture> errorCaptureForDoc = make<ErrorCapture>();

@@ -290,6 +290,16 @@ TEST_F(ZuCentralUploadTaskTest, MovesOriginalsToTheCaches) {
   EXPECT_TRUE(isPurgeable(10));
   EXPECT_FALSE(phone->disk().attributes(originalPath(10)));
 
+  // The system has cleaned them, and another photo has been imported under the same name.
+  phone->disk().remove(pathNow(10));
+  import(14, jpeg("of the same name"));
+  phone->disk().rename(originalPath(14), originalPath(10));
+  edit("asset", 14, "{_localOnly = {originalFilePath = \"" + originalPath(10) + "\"}}");
+  sync();
+  EXPECT_TRUE(phone->disk().attributes(pathNow(14)));
+  EXPECT_TRUE(isPurgeable(14));
+  EXPECT_FALSE(phone->disk().attributes(pathNow(10)));
+
   // Not from under an editor.
   import(13, jpeg("edited"));
   EXPECT_TRUE(FileLocks::current().lock(originalPath(13), "editor"));
