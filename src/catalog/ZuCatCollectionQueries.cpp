@@ -392,17 +392,17 @@ Table ZuCatCollectionQueries::CollectionInfos::photosOf(const Rows& rows) {
   const auto changes = listChanges(rows_.size(), rows.size(), [&](size_t old, size_t next) {
     return rows_.bytes(old) == rows.bytes(next);
   });
-  Table added;
-  for (const ListChange& change : changes)
-    for (size_t i = 0; i < change.come; i++) added.append(photoOf(rows[change.next + i]));
-  std::vector<Splice> splices;
-  Args rest = added.items();
+  std::vector<Value> photos;
+  photos.reserve(rows.size());
+  const Value* before = photos_.items().begin();
+  size_t old = 0;
   for (const ListChange& change : changes) {
-    splices.push_back({change.old, change.gone, {rest.begin(), change.come}});
-    rest = rest.from(change.come);
+    photos.insert(photos.end(), before + old, before + change.old);
+    for (size_t i = 0; i < change.come; i++) photos.emplace_back(photoOf(rows[change.next + i]));
+    old = change.old + change.gone;
   }
-  photos_ = photos_.copy();  // others have the list before
-  photos_.splice(splices);
+  photos.insert(photos.end(), before + old, before + photos_.length());
+  photos_ = Table::takeList(photos);
   rows_ = rows;
   return photos_;
 }

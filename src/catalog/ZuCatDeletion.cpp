@@ -44,6 +44,21 @@ Promise<Value> scanP(Catalog& catalog, Table photoIds, size_t limit) {
   }
   co_return false;
 }
+AnyBehavior scanB(Catalog& catalog, const Table& photoIds, size_t limit) {
+  return scanP(catalog, photoIds, limit)->untilResolvedB({HxUnknown::value()});
+}
+
+/// True for the catalog's owner, and what the function tells for others.
+template <class F>
+Behavior<Value> unlessOwnerB(Catalog& catalog, const Value& untilKnown, F forOthersB) {
+  return ZuCatUsers::catalogOwnerIdB(catalog)->closingMapSwitchB(
+      [=, catalog = Weak(&catalog)](Value owner) {
+        Ref<Catalog> open = catalog.lock();
+        if (!owner.isText() || !open) return Behavior<Value>(LkReactive::constantB({untilKnown}));
+        if (owner == open->zuUserId()) return Behavior<Value>(LkReactive::constantB({true}));
+        return Behavior<Value>(AnyBehavior(forOthersB(*open)));
+      });
+}
 
 }  // namespace
 
@@ -84,34 +99,22 @@ Promise<Value> ZuCatDeletion::canDeletePhotosP(Catalog& catalog, Table photoIds,
 
 Behavior<Value> ZuCatDeletion::canDeletePhotosB(Catalog& catalog, const Table& photoIds,
                                                 size_t limit) {
-  return ZuCatUsers::catalogOwnerIdB(catalog)->closingMapSwitchB(
-      [=, catalog = Weak(&catalog)](Value owner) -> Behavior<Value> {
-        Ref<Catalog> open = catalog.lock();
-        if (!owner.isText() || !open)
-          return Behavior<Value>(LkReactive::constantB({HxUnknown::value()}));
-        if (owner == open->zuUserId()) return Behavior<Value>(LkReactive::constantB({true}));
-        return Behavior<Value>(LkReactivePromiseBridge::promiseToBehavior(
-            scanP(*open, photoIds, limit), {HxUnknown::value()}));
-      });
+  return unlessOwnerB(catalog, HxUnknown::value(),
+                      [=](Catalog& open) { return scanB(open, photoIds, limit); });
 }
 
 Behavior<Value> ZuCatDeletion::canDeleteSelectedPhotosB(Catalog& catalog, size_t limit) {
-  return ZuCatUsers::catalogOwnerIdB(catalog)->closingMapSwitchB(
-      [limit, catalog = Weak(&catalog)](Value owner) -> Behavior<Value> {
-        Ref<Catalog> open = catalog.lock();
-        if (!owner.isText() || !open) return Behavior<Value>(LkReactive::constantB({false}));
-        if (owner == open->zuUserId()) return Behavior<Value>(LkReactive::constantB({true}));
-        AnyBehavior selected =
-            open->indexStore().queryB("SELECT docId FROM selectedPhotos LIMIT ?", {limit});
-        return Behavior<Value>(selected->closingMapSwitchB([=](Value answer) -> AnyBehavior {
-          Ref<Catalog> open = catalog.lock();
-          if (!Parameter<Rows>::fits(answer) || !open) return LkReactive::constantB({false});
-          Table ids;
-          for (Row row : Parameter<Rows>::read(answer)) ids.append(row.value(0));
-          return LkReactivePromiseBridge::promiseToBehavior(scanP(*open, ids, limit),
-                                                            {HxUnknown::value()});
-        }));
-      });
+  return unlessOwnerB(catalog, false, [limit](Catalog& open) {
+    const AnyBehavior selected =
+        open.indexStore().queryB("SELECT docId FROM selectedPhotos LIMIT ?", {limit});
+    return selected->closingMapSwitchB([limit, catalog = Weak(&open)](Value answer) -> AnyBehavior {
+      Ref<Catalog> open = catalog.lock();
+      if (!Parameter<Rows>::fits(answer) || !open) return LkReactive::constantB({false});
+      Table ids;
+      for (Row row : Parameter<Rows>::read(answer)) ids.append(row.value(0));
+      return scanB(*open, ids, limit);
+    });
+  });
 }
 
 }  // namespace talvo

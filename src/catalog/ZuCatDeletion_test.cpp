@@ -8,6 +8,7 @@
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuCatSelection.h"
 #include "catalog/ZuFilePaths.h"
 #include "documents/AssetFields.h"
 #include "util/LkFileUtils.h"
@@ -93,6 +94,13 @@ TEST_F(ZuCatDeletionTest, IsForTheOwnerAndWhoImported) {
   const std::string bens = addPhoto("2012-05-02T08:07:06", byBen);
   EXPECT_EQ(dataOf(ZuCatDeletion::canDeletePhotosP(library(), Table::list({bens}))), false);
   EXPECT_EQ(dataOf(ZuCatDeletion::canDeletePhotosP(library(), Table::list({bens, mine}))), true);
+  auto canDeleteSelected = ZuCatDeletion::canDeleteSelectedPhotosB(library(), 2);
+  for (const std::string& selected : {bens, mine}) {
+    dataOf(ZuCatSelection::setSelectedPhotosP(library(), Table::list({selected})));
+    world.runFor(1);
+    EXPECT_EQ(canDeleteSelected->valueNow(), selected == mine);
+  }
+  canDeleteSelected->close();
   EXPECT_EQ(outcomeOf(ZuCatDeletion::deletePhotoP(library(), bens)), "error, permissionDenied");
 
   auto both = ZuCatDeletion::deletePhotosP(library(), Table::list({bens, mine}));

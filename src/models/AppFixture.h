@@ -10,6 +10,7 @@
 //     const std::string photo = phone.import(160);
 //     phone.library.open("loupe", {photo}).send("setCaption", {"Fjord"});
 //     laptop.library.open("loupe", {photo}).shows("Fjord");
+//   }
 
 #include "bridge/PendingErrors.h"
 #include "core/PlainValues.h"

@@ -1,7 +1,9 @@
 #pragma once
 
-// For screens that open without a network, and show what only the service knows once there is one.
+// For screens whose answers come late or change: what only the service knows comes once there is a
+// network.
 
+#include "core/HxUnknown.h"
 #include "reactive/HxTimer_promises.h"
 #include "reactive/LkReactivePromiseBridge.h"
 
@@ -19,6 +21,16 @@ inline Promise<Value> askAgainP(std::function<AnyPromise()> ask) {
 /// The same as a behaviour, absent until then.
 inline AnyBehavior askAgainB(std::function<AnyPromise()> ask) {
   return LkReactivePromiseBridge::promiseToBehavior(askAgainP(std::move(ask)));
+}
+
+/// The answer, asked for anew with each change of the cause. Until that is there the one before
+/// stays.
+inline AnyBehavior askWithEachB(const AnyBehavior& cause, std::function<AnyPromise()> ask) {
+  return cause
+      ->closingMapSwitchB([ask = std::move(ask)](const Value&) {
+        return ask()->untilResolvedB({HxUnknown::value()});
+      })
+      ->filterB(&HxUnknown::isKnown);
 }
 
 }  // namespace talvo

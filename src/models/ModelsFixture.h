@@ -9,6 +9,7 @@
 //     send(photo, "setCaption", {"Fjord"});
 //     EXPECT_THAT(shown(photo), testing::HasSubstr("Fjord"));
 //     photo->close();
+//   }
 
 #include "bridge/PendingErrors.h"
 #include "catalog/CatalogFixture.h"

@@ -9,8 +9,8 @@
 #include "bridge/PendingErrors.h"
 #include "catalog/ZuCatUsers.h"
 #include "catalog/ZuCatalogList.h"
-#include "core/HxTimer.h"
 #include "core/LkLogging.h"
+#include "models/AskAgain.h"
 #include "models/Combine.h"
 #include "models/TableView.h"
 #include "platform/HxPlatformInfo.h"
@@ -227,15 +227,14 @@ class Info final : public Closeable {
          {&Screen::isRequested, isRequested_}});
   }
 
+  /// The latest request counts.
   void load() {
-    ZuCatUsers::catalogUsersP(*catalog_)
-        ->observeP([info = Weak(this)](const Outcome& outcome) {
-          const Ref<Info> open = info.lock();
-          if (!open || open->hasBeenOrWillBeClosed()) return;
-          open->users_.set(outcome.isData() ? outcome[0] : Value(false));
-          if (outcome.isError()) open->loadAgainLater();
-        })
-        ->runUntilDone();
+    askAgainP([catalog = catalog_, users = users_] {
+      return ZuCatUsers::catalogUsersP(*catalog)->observeP([users](const Outcome& outcome) {
+        if (!outcome.isCanceled()) users.set(outcome.isData() ? outcome[0] : Value(false));
+      });
+    })->whenResolvedDo([] {
+      })->attachTo(loading_);
   }
 
   /// The library may get its old name back: what counts is what it is called now.
@@ -319,18 +318,12 @@ class Info final : public Closeable {
 
  protected:
   void onClose() override {
-    again_.cancel();
+    loading_.clear();
     synced_->close();
     catalog_->close();
   }
 
  private:
-  void loadAgainLater() {
-    constexpr double kPause = 15;
-    again_ = HxTimer::Alarm(HxTimer::dueTick(kPause), [this](HxTimer::End end) {
-      if (end == HxTimer::End::due) load();
-    });
-  }
   /// False where the slot store keeps the documents: there nothing is purged.
   AnyBehavior isPurgingB() const {
     const AnyBehavior told = Catalog::wompa().requestB(
@@ -347,7 +340,7 @@ class Info final : public Closeable {
   const Variable<Value> shownName_{Value(name_)};
   const Variable<Value> users_;  // false when they couldn't be fetched
   const Variable<bool> isRequested_{false};
-  HxTimer::Alarm again_;
+  ActionSlot loading_;
 };
 
 }  // namespace

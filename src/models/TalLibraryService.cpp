@@ -64,16 +64,13 @@ AnyBehavior isDownloadingB(const Ref<Catalog>& catalog) {
       });
 }
 
-/// The list of the last sync; before it, and where the slot store keeps the documents, the one that
-/// the service gives.
+/// The list that the last sync has brought; before it, the one that the service gives.
 AnyBehavior usersB(const Ref<Catalog>& catalog) {
-  struct Source {
-    Value synced, asked;
-  };
-  return combineB(
-      [](const Source& now) { return now.synced.isTable() ? now.synced : now.asked; },
-      {{&Source::synced, ZuCatUsers::catalogUsersB(*catalog)},
-       {&Source::asked, askAgainB([catalog] { return ZuCatUsers::catalogUsersP(*catalog); })}});
+  return ZuCatUsers::catalogUsersB(*catalog)->get()->closingMapSwitchB(
+      [catalog](const Value& synced) -> AnyBehavior {
+        if (synced.isTable()) return LkReactive::constantB({synced});
+        return askAgainB([catalog] { return ZuCatUsers::catalogUsersP(*catalog); });
+      });
 }
 
 AnyBehavior libraryB(const Ref<Catalog>& catalog) {

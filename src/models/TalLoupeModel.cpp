@@ -13,6 +13,7 @@
 #include "media/HxZuRenditionServer.h"
 #include "media/LkExportJpegService.h"
 #include "media/ZuCatOriginals.h"
+#include "models/AskAgain.h"
 #include "models/Combine.h"
 #include "models/PhotoChanges.h"
 #include "models/TalComments.h"
@@ -75,13 +76,8 @@ AnyBehavior canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId)
                ? Value(true)
                : Value(AssetFields::importedOnDevice.in(photo));
   };
-  return ZuCatPhotoInfo::photoInfoB(*catalog, assetId)
-      ->closingMapB(whereIsOriginal)
-      ->get()
-      ->closingMapSwitchB([=](const Value&) {
-        return canDevelopP(catalog, assetId)->untilResolvedB({HxUnknown::value()});
-      })
-      ->filterB(&HxUnknown::isKnown);
+  return askWithEachB(ZuCatPhotoInfo::photoInfoB(*catalog, assetId)->closingMapB(whereIsOriginal),
+                      [=] { return canDevelopP(catalog, assetId); });
 }
 
 struct Byline {

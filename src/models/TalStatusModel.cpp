@@ -7,14 +7,13 @@
 #include "catalog/ZuCatErrors.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatUsers.h"
-#include "core/HxUnknown.h"
 #include "documents/Document.h"
 #include "media/HxZuRenditionServer.h"
+#include "models/AskAgain.h"
 #include "models/AssetList.h"
 #include "models/Combine.h"
 #include "models/PhotoChanges.h"
 #include "models/TalZuImportService.h"
-#include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
 
@@ -212,13 +211,9 @@ AnyBehavior changeDetailsB(const Ref<Catalog>& catalog, const std::string& asset
       return Outcome::data(outcome.isData() ? outcome[0] : Value());
     });
   };
-  return catalog->docStore()
-      .fieldValueB(Document::kAsset, assetId, Document::conflict.path())
-      ->get()
-      ->filterB([](const Value& conflict) { return conflict.isTable(); })
-      ->closingMapSwitchB(
-          [=](const Value&) { return detailsP()->untilResolvedB({HxUnknown::value()}); })
-      ->filterB(&HxUnknown::isKnown);
+  const AnyBehavior conflict =
+      catalog->docStore().fieldValueB(Document::kAsset, assetId, Document::conflict.path());
+  return askWithEachB(conflict->filterB([](const Value& now) { return now.isTable(); }), detailsP);
 }
 
 void tellIfUnresolved(ZuCatConflicts::ResolveWith choice, const Outcome& outcome) {
