@@ -61,9 +61,7 @@ constexpr int kSteps = 100;
 struct History : SyncFixture {
   explicit History(int seed) : SyncFixture(static_cast<uint64_t>(seed) + 1), seed(seed) {
     usesSlotStore = seed % 4 == 3;
-    const std::string users = "/v1.0/catalogs/" + catalogId;
-    cloud.answer(ann.request("POST", users, R"({"users":["+mailto:ben@example.com"]})"));
-    cloud.answer(ben.request("POST", users, R"({"sharing":{"state":"accepted"}})"));
+    letIn(ben, "ben@example.com");
     for (const char* name : {"phone", "tablet", "laptop"}) add(name, ann);
     add("ben's phone", ben);
   }
