@@ -5,6 +5,7 @@
 #include "core/LkTableUtils.h"
 #include "reactive/Coroutine.h"
 #include "reactive/HxIdle_promises.h"
+#include "runtime/HxReachability.h"
 #include "util/brisko.h"
 
 namespace talvo {
@@ -86,6 +87,9 @@ Table Upload::payload() const {
 }
 
 Promise<void> Upload::noteSendingP(Table payload) const {
+  // What can't arrive mustn't be noted: it would give way to an older edit of another device.
+  if (HxReachability::hostIsReachableB(baseUrl)->valueNow() == "unreachable")
+    co_await Outcome::error("The network is unreachable");
   constexpr size_t kMost = 5;
   const Table unanswered = kUnansweredValues.in(localOverlay).value_or(Table());
   const bool isKnown = std::ranges::any_of(unanswered.items(), [&](const Value& sent) {

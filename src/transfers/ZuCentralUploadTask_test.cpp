@@ -33,6 +33,18 @@ TEST_F(ZuCentralUploadTaskTest, SendsAPhotoStepByStep) {
   EXPECT_EQ(files["/rels/master"], sha256(jpeg("original")));
 }
 
+TEST_F(ZuCentralUploadTaskTest, AnEditThatCouldntBeSentCountsAfterAnOlderOneHasArrived) {
+  edit("album", 20, R"({name = "Norway"})");
+  EXPECT_GT(sync(), 0);
+  phone->reachability().set("unreachable");
+  edit("album", 20, R"({name = "Fjords"})");
+  EXPECT_THAT(upload("album", 20), testing::StartsWith("error, "));
+  phone->reachability().set("wifi");
+  serve("POST", "/albums/" + id(20), R"({"name":"Oslo"})");
+  EXPECT_GT(sync(), 0);
+  EXPECT_EQ(cloud.contentsOf(catalogId)[id(20)].table()["name"], "Fjords");
+}
+
 struct LostAnswersTest : ZuCentralUploadTaskTest, testing::WithParamInterface<int> {};
 INSTANTIATE_TEST_SUITE_P(Seed, LostAnswersTest, testing::Range(1, 9));
 
