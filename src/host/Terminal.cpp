@@ -54,27 +54,24 @@ Terminal::~Terminal() {
 }
 
 /// The main thread can hang where nothing interrupts it, such as in a pattern of a script that
-/// takes for ever to match. Ctrl-C ends the program then.
+/// takes for ever to match. When it hasn't heard Ctrl-C for seconds, the program ends.
 void Terminal::watch() const {
-  constexpr int kPause = 100;  // milliseconds
-  constexpr int kLooks = 20;   // before it counts as hanging
   auto isEndWanted = [] {
     sigset_t waiting;
     sigpending(&waiting);
     return sigismember(&waiting, SIGINT) || sigismember(&waiting, SIGTERM) ||
            sigismember(&waiting, SIGHUP);
   };
-  pollfd sources[] = {{end_, POLLIN, 0}, {signals_, POLLIN, 0}};
-  while (poll(sources, 2, -1) > 0 && !sources[0].revents) {
-    for (int looks = 0; isEndWanted() && poll(sources, 1, kPause) == 0; looks++) {
-      if (looks < kLooks) continue;
-      if (isInteractive_) tcsetattr(STDIN_FILENO, TCSANOW, &usualMode_);
-      constexpr std::string_view kReason = "What runs can't be stopped, so the program ends\n";
-      (void)!::write(STDERR_FILENO, kReason.data(), kReason.size());
-      std::_Exit(kInterrupted);
-    }
-    poll(sources, 1, kPause);  // other signals may wait as well
+  pollfd end{end_, POLLIN, 0};
+  for (int looks = 0; looks < 3; looks = isEndWanted() ? looks + 1 : 0)
+    if (poll(&end, 1, 1000) > 0) return;
+  // Not through stdout, which the main thread may have locked.
+  dprintf(STDERR_FILENO, "What runs can't be stopped, so the program ends\n");
+  if (isInteractive_) {
+    dprintf(STDOUT_FILENO, "%s", LineEditor::kEnd.data());
+    tcsetattr(STDIN_FILENO, TCSANOW, &usualMode_);
   }
+  std::_Exit(kInterrupted);
 }
 
 void Terminal::giveBack() {

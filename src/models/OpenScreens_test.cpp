@@ -19,8 +19,7 @@ struct OpenScreensTest : AppFixture {
   }
   cloud::User join() {
     cloud::User user = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
-    ask(ann, "POST", catalogId, R"({"users":["+mailto:ben@example.com"]})");
-    ask(user, "POST", catalogId, R"({"sharing":{"state":"accepted"}})");
+    letIn(user, "ben@example.com");
     return user;
   }
   const cloud::User ben = join();

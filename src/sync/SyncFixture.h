@@ -204,6 +204,12 @@ struct SyncFixture : testing::Test {
   Device& add(std::string name, const cloud::User& owner) {
     return *devices.emplace_back(std::make_unique<Device>(*this, std::move(name), owner));
   }
+  /// Ann invites somebody to her library, who accepts.
+  void letIn(const cloud::User& guest, const std::string& email) {
+    const std::string library = "/v1.0/catalogs/" + catalogId;
+    cloud.answer(ann.request("POST", library, R"({"users":["+mailto:)" + email + R"("]})"));
+    cloud.answer(guest.request("POST", library, R"({"sharing":{"state":"accepted"}})"));
+  }
   /// Lets the devices sync until they wait for news.
   void settle(double seconds = 120) { world.runFor(seconds); }
 

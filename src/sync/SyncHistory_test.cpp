@@ -8,7 +8,7 @@
 //
 // A seed that fails tells its steps. It can be run alone, and with fewer of them:
 //
-//   SYNC_SEEDS=7 SYNC_STEPS=0-20,34 build/dev/sync_test --gtest_filter='*EndsInAgreement*'
+//   TEST_SEEDS=7 SYNC_STEPS=0-20,34 build/dev/sync_test --gtest_filter='*EndsInAgreement*'
 //
 // With SYNC_DOC=(a photo's id) it also tells what everybody has of that. scripts/histories runs
 // new seeds on all cores.
@@ -35,6 +35,7 @@
 #include "core/LkTableUtils.h"
 #include "documents/AlbumFields.h"
 #include "sync/SyncFixture.h"
+#include "testing/Seeds.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
@@ -59,16 +60,14 @@ struct Numbers {
 constexpr int kSteps = 100;
 
 struct History : SyncFixture {
-  explicit History(int seed) : SyncFixture(static_cast<uint64_t>(seed) + 1), seed(seed) {
+  explicit History(uint64_t seed) : SyncFixture(seed + 1), seed(seed) {
     usesSlotStore = seed % 4 == 3;
-    const std::string users = "/v1.0/catalogs/" + catalogId;
-    cloud.answer(ann.request("POST", users, R"({"users":["+mailto:ben@example.com"]})"));
-    cloud.answer(ben.request("POST", users, R"({"sharing":{"state":"accepted"}})"));
+    letIn(ben, "ben@example.com");
     for (const char* name : {"phone", "tablet", "laptop"}) add(name, ann);
     add("ben's phone", ben);
   }
 
-  const int seed;
+  const uint64_t seed;
   void TestBody() override {}
 
   // Chance. Each step has its own, so that it stays what it is when others are left out.
@@ -317,7 +316,7 @@ struct History : SyncFixture {
   }
 
   void step(int number) {
-    random.seed(static_cast<uint64_t>(seed) * 1000 + static_cast<uint64_t>(number));
+    random.seed(seed * 1000 + static_cast<uint64_t>(number));
     const int on = pick(devices.size());
     sim::SimulatedReachability& way = device(on).process->reachability();
     const int kind = pick(100);
@@ -593,7 +592,7 @@ struct History : SyncFixture {
 
 void History::run() {
   const Numbers steps(std::getenv("SYNC_STEPS"), "0-1000");
-  random.seed(static_cast<uint64_t>(seed));
+  random.seed(seed);
   for (int i = 0; i < 5; i++) {
     const std::string id = device(0).import("201" + std::to_string(i) + "-01-01T00:00:00");
     edits.push_back({0, "photo " + id, "new", true});
@@ -627,7 +626,7 @@ void History::run() {
   if (HasFailure()) std::cout << "seed " << seed << "\n" << told;
 }
 
-struct SyncHistoryTest : testing::TestWithParam<int> {};
+struct SyncHistoryTest : testing::TestWithParam<uint64_t> {};
 
 TEST_P(SyncHistoryTest, EndsInAgreement) {
   History history(GetParam());
@@ -651,7 +650,7 @@ TEST(SyncHistoriesTest, SendTheSameRequestsForOneSeed) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, SyncHistoryTest,
-                         testing::ValuesIn(Numbers(std::getenv("SYNC_SEEDS"), "0-19").all));
+                         testing::Range(seeds(20).front(), seeds(20).back() + 1));
 
 }  // namespace
 }  // namespace talvo

@@ -463,13 +463,8 @@ TEST_F(ZuCentralSyncAgentTest, LetsALaterChoiceForAnAlbumStandWhenAnAnswerWasLos
 
 TEST_F(ZuCentralSyncAgentTest, BringsALibraryBackToAGuestWhoHadLeft) {
   const cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
-  auto enter = [&] {
-    const std::string address = "/v1.0/catalogs/" + catalogId;
-    cloud.answer(ann.request("POST", address, R"({"users":["+mailto:ben@example.com"]})"));
-    cloud.answer(ben.request("POST", address, R"({"sharing":{"state":"accepted"}})"));
-  };
   std::vector<std::string> photos{phone.import("2012-05-02T08:07:06")};
-  enter();
+  letIn(ben, "ben@example.com");
   Device& guest = add("ben's phone", ben);
   settle();
   for (double pause : {0.0, 0.001, 0.005, 0.02, 0.05, 0.2, 1.0}) {
@@ -477,7 +472,7 @@ TEST_F(ZuCentralSyncAgentTest, BringsALibraryBackToAGuestWhoHadLeft) {
     EXPECT_EQ(
         guest.outcomeOf([&] { return ZuCatUsers::removeUserP(*guest.catalog, "ben@example.com"); }),
         "data, true");
-    enter();
+    letIn(ben, "ben@example.com");
     settle(pause);
     guest.in([&] {
       guest.catalog = make<ZuCatalogService>(catalogId, guest.user);

@@ -76,19 +76,14 @@ TEST_F(HxZuSyncManagerTest, PutsAPhotoIntoAnAlbumOnce) {
 
 TEST_F(HxZuSyncManagerTest, LetsAGuestLeaveALibraryAsOftenAsTheyEnterIt) {
   const cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
-  auto enter = [&] {
-    const std::string address = "/v1.0/catalogs/" + catalogId;
-    cloud.answer(ann.request("POST", address, R"({"users":["+mailto:ben@example.com"]})"));
-    cloud.answer(ben.request("POST", address, R"({"sharing":{"state":"accepted"}})"));
-  };
-  enter();
+  letIn(ben, "ben@example.com");
   Device& guest = add("ben's phone", ben);
   settle();
   for (int round = 0; round < 3; round++) {
     EXPECT_EQ(
         guest.outcomeOf([&] { return ZuCatUsers::removeUserP(*guest.catalog, "ben@example.com"); }),
         "data, true");
-    enter();
+    letIn(ben, "ben@example.com");
     guest.in([&] {
       guest.catalog = make<ZuCatalogService>(catalogId, guest.user);
       ZuCatSyncStatus::setSyncEnabled(*guest.catalog, true);
