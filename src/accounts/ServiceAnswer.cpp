@@ -18,6 +18,11 @@ Value ServiceAnswer::header(std::string_view name) const {
   return LkTableUtils::derefOpt(info(), name);
 }
 
+bool ServiceAnswer::isSurelyNotTaken() const {
+  return (httpStatus >= 400 && httpStatus < 500) || httpStatus == 503 ||
+         LkTableUtils::derefOpt((*this)[2], "errorCodeString") == "hx_err_unreachable";
+}
+
 bool ServiceAnswer::isRefusal() const {
   const bool mayTryAgain = httpStatus == 401 || httpStatus == 408 || httpStatus == 429;
   return httpStatus >= 400 && httpStatus < 500 && !mayTryAgain;

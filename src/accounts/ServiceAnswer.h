@@ -42,6 +42,9 @@ struct ServiceAnswer : Outcome {
   bool isFromService() const { return !header("X-Result-Code").isAbsent(); }
   /// The service has taken what was sent.
   bool isTaken() const { return httpStatus == 201 || httpStatus == 204; }
+  /// The service surely hasn't taken it: nobody was reached, or whoever was has refused it. After
+  /// other failures it may have.
+  bool isSurelyNotTaken() const;
   /// The service has no such thing.
   bool isMissing() const { return httpStatus == 404 && isFromService(); }
   /// For a deletion: what wasn't there is deleted, too.

@@ -103,11 +103,14 @@ class CurlHttp::Transfer {
     long proxyStatus = 0;
     curl_easy_getinfo(easy_, CURLINFO_HTTP_CONNECTCODE, &proxyStatus);
     bool isImpossible = code == CURLE_URL_MALFORMAT || code == CURLE_UNSUPPORTED_PROTOCOL;
+    bool isUnreachable = code == CURLE_COULDNT_CONNECT || code == CURLE_COULDNT_RESOLVE_HOST ||
+                         code == CURLE_COULDNT_RESOLVE_PROXY;
     std::string message = !problem_.empty() ? problem_
                           : error_[0]       ? error_
                                             : curl_easy_strerror(code);
     tell(Failure{isImpossible         ? impossible
                  : proxyStatus == 407 ? needsAuthentication
+                 : isUnreachable      ? unreachable
                                       : other,
                  std::move(message)});
   }

@@ -33,6 +33,7 @@ std::string messageOf(const Transport::Failure& failure) {
     case Transport::Failure::Reason::impossible:
       return fromZString(
           "$$$/HttpTransport/UnableToCreateRequestError=Unable to create request (bad url?)");
+    case Transport::Failure::Reason::unreachable:
     case Transport::Failure::Reason::other:
       return failure.message;
   }
@@ -167,6 +168,7 @@ class HttpRequestSherpa final : public Closeable {
       Value code;
       if (failure->reason == Transport::Failure::Reason::timedOut) code = "hx_err_timeout";
       if (failure->reason == Transport::Failure::Reason::canceled) code = "hx_err_canceled";
+      if (failure->reason == Transport::Failure::Reason::unreachable) code = "hx_err_unreachable";
       fail(messageOf(*failure), code.isText() ? Value(Table{{"errorCodeString", code}}) : Value());
     } else {
       const auto& response = std::get<HttpResponse>(event);

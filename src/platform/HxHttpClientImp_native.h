@@ -35,10 +35,11 @@ class HxHttpClientImp_native {
       needsAuthentication,  ///< by a proxy; a server's refusal is a response
       canceled,             ///< by the system
       impossible,           ///< there can't be such a request
+      unreachable,          ///< there was no connection, so nothing was sent
       other,
     };
     Reason reason = Reason::other;
-    std::string message = {};  ///< of others: why, for whoever looks into it
+    std::string message = {};  ///< of the last two: why, for whoever looks into it
   };
   /// A response or a failure is the last event of a request.
   using Event = std::variant<Progress, HttpResponse, Failure>;

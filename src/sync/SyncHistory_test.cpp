@@ -502,11 +502,13 @@ struct History : SyncFixture {
     });
   }
 
-  /// What the service has been sent, and carried out.
-  std::string sent() {
+  /// What the service has been sent, and carried out; or what got lost on the way.
+  enum class Sent : uint8_t { carriedOut, lost };
+  std::string sent(Sent which = Sent::carriedOut) {
     std::string bodies;
     for (const cloud::Served& served : cloud.served())
-      if (served.status >= 200 && served.status < 300) bodies += served.request.body.view();
+      if (which == Sent::lost ? served.status == 0 : served.status >= 200 && served.status < 300)
+        bodies += served.request.body.view();
     return bodies;
   }
   /// Originals, and edits that can be told from all others, were sent again only if somebody may
@@ -543,9 +545,12 @@ struct History : SyncFixture {
     EXPECT_EQ(std::ranges::count(inAlbum, photo), added > 0 ? 1 : 0) << edit.what;
   }
 
-  /// Of two names that an event gets on different devices the later one counts.
-  bool hasRival(const Edit& edit) const {
-    return edit.what.starts_with("event") && std::ranges::any_of(edits, [&](const Edit& other) {
+  /// Of two names that an event gets on different devices the later one counts. So it is with
+  /// albums, but a device can't tell that its request got lost: it takes the other name for later.
+  bool gaveWay(const Edit& edit, const std::string& lost) const {
+    const bool mayGiveWay = edit.what.starts_with("event") ||
+                            (edit.what.starts_with("name") && lost.find(edit.value) != lost.npos);
+    return mayGiveWay && std::ranges::any_of(edits, [&](const Edit& other) {
              return other.what == edit.what && other.device != edit.device;
            });
   }
@@ -556,7 +561,7 @@ struct History : SyncFixture {
   }
 
   void expectNothingIsLost(const Table& service) {
-    const std::string bodies = sent();
+    const std::string bodies = sent(), lost = sent(Sent::lost);
     std::string texts = onOneLine(service);
     for (size_t i = 0; i < edits.size(); i++) {
       const Edit& edit = edits[i];
@@ -573,7 +578,7 @@ struct History : SyncFixture {
         expectMembership(edit);
       } else if (edit.value.starts_with('v') && !deleted.contains(id)) {
         // The same device may have changed it again before anything was sent.
-        bool isThere = hasRival(edit);
+        bool isThere = gaveWay(edit, lost);
         for (size_t later = i; later < edits.size() && !isThere; later++)
           isThere = edits[later].what == edit.what && edits[later].device == edit.device &&
                     (edits[later].isGivenUp || bodies.find(edits[later].value) != bodies.npos ||

@@ -5,7 +5,6 @@
 #include "core/LkTableUtils.h"
 #include "reactive/Coroutine.h"
 #include "reactive/HxIdle_promises.h"
-#include "runtime/HxReachability.h"
 #include "util/brisko.h"
 
 namespace talvo {
@@ -28,6 +27,12 @@ void subtract(Table& payload, const Table& sent) {
       payload.set(key, {});
     }
   }
+}
+
+Upload::Edit unansweredAt(const Value& place, const Table& payload) {
+  Upload::Edit edit;
+  kUnansweredValues.set(edit.overlay, Table{{place, payload}});
+  return edit;
 }
 
 void markNulls(Table& table) {
@@ -86,25 +91,27 @@ Table Upload::payload() const {
   return payload;
 }
 
-Promise<void> Upload::noteSendingP(Table payload) const {
-  // What can't arrive mustn't be noted: it would give way to an older edit of another device.
-  if (HxReachability::hostIsReachableB(baseUrl)->valueNow() == "unreachable")
-    co_await Outcome::error("The network is unreachable");
+Promise<Value> Upload::noteSendingP(Table payload) const {
   constexpr size_t kMost = 5;
   const Table unanswered = kUnansweredValues.in(localOverlay).value_or(Table());
   const bool isKnown = std::ranges::any_of(unanswered.items(), [&](const Value& sent) {
     return LkTableUtils::deepEquals(sent, payload, brisko::kDeepest);
   });
-  if (isKnown) co_return;
+  if (isKnown) co_return Value();
   // After many failures the latest takes the place of the one before.
   const size_t place = std::min(unanswered.length() + 1, kMost);
-  auto put = [place](const Table& entry) {
-    Edit edit;
-    kUnansweredValues.set(edit.overlay, Table{{place, entry}});
-    return edit;
-  };
   // It is sent in any case.
-  (void)co_await settled(applyOverlaysP({put({{"_delete", true}}), put(payload)}));
+  (void)co_await settled(
+      applyOverlaysP({unansweredAt(place, {{"_delete", true}}), unansweredAt(place, payload)}));
+  co_return Value(place);
+}
+
+HttpResult Upload::sendP(Table payload, std::string body, HttpOptions options) const {
+  const Value note = co_await noteSendingP(payload);
+  const ServiceAnswer answer = co_await settled(putP(docUrl, body, options));
+  if (note.isNumber() && answer.isSurelyNotTaken())
+    (void)co_await settled(applyOverlaysP({unansweredAt(note, {{"_delete", true}})}));
+  co_return Outcome(answer);
 }
 
 Table Upload::withNulls(const Table& payload) {

@@ -45,8 +45,12 @@ class Upload final : public Object {
 
   /// The edits that the service doesn't have yet; with marks where something was removed.
   Table payload() const;
-  /// Notes what is sent now. Should its answer be lost, the device knows its own edit again.
-  Promise<void> noteSendingP(Table payload) const;
+  /// Notes what is sent now. Should its answer be lost, the device knows its own edit again. Gives
+  /// the place of the note; absent when it was there already.
+  Promise<Value> noteSendingP(Table payload) const;
+  /// Sends the edits of an album or a share, with that note. It goes again when they can't have
+  /// arrived: else they would give way to an older edit of another device.
+  HttpResult sendP(Table payload, std::string body, HttpOptions options) const;
   /// As it is sent: with JSON's null for those marks.
   static Table withNulls(const Table& payload);
   /// For a step without anything to send.

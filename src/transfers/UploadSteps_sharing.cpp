@@ -60,9 +60,8 @@ Promise<void> UploadSteps::uploadAlbumP(Upload& upload) {
   if (payload.empty()) co_return co_await upload.nothingToUploadP();
   upload.nop = false;
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
-  co_await upload.noteSendingP(payload);
   const ServiceAnswer answer =
-      co_await upload.putP(upload.docUrl, body, jsonOptions(methodFor(upload.document)));
+      co_await upload.sendP(payload, body, jsonOptions(methodFor(upload.document)));
   // One that the service never had can't be gone there.
   if (answer.isMissing() && Document::created.in(upload.document))
     co_return co_await upload.setServerValueP(deleted());
@@ -160,8 +159,7 @@ Promise<void> UploadSteps::uploadSpaceP(Upload& upload) {
       options.requestHeaders.add("If-None-Match", std::string(asset ? *asset : *album));
   }
   const std::string body = LkJsonEncoder::encodeZuUploadJson(record);
-  co_await upload.noteSendingP(payload);
-  const ServiceAnswer answer = co_await upload.putP(upload.docUrl, body, options);
+  const ServiceAnswer answer = co_await upload.sendP(payload, body, options);
   if (answer.httpStatus == 412 && answer.serviceError().code == 1028) {
     // One that this device has still to delete may share the same: then this one is tried again.
     const Rows spaces = co_await upload.arguments.indexStore->queryP(kSpaceToDelete);

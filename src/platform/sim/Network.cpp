@@ -31,7 +31,7 @@ std::shared_ptr<void> SimulatedHttp::getOrPut(HttpRequest request, Options optio
   auto transfer =
       std::make_shared<Transfer>(Transfer{std::move(handler), options, world_.now(), false});
   if (!isOnline()) {
-    later(0, transfer, Failure{.message = "The network is unreachable"});
+    later(0, transfer, Failure{Failure::Reason::unreachable, "The network is unreachable"});
     return transfer;
   }
   giveUpAfterSilence(transfer);
@@ -48,7 +48,8 @@ void SimulatedHttp::arriveAtServer(const std::weak_ptr<Transfer>& transfer, Http
   Network& network = world_.network();
   auto server = network.servers_.find(originOf(request.url));
   if (server == network.servers_.end())
-    return later(network.travelTime(), transfer, Failure{.message = "Nobody answers there"});
+    return later(network.travelTime(), transfer,
+                 Failure{Failure::Reason::unreachable, "Nobody answers there"});
   HttpAnswer answer = [this, transfer, isAnswerLost](HttpResponse response) {
     if (isAnswerLost) return;
     world_.after(world_.network().travelTime(), [this, transfer, response = std::move(response)] {
