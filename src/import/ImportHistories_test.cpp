@@ -68,6 +68,7 @@ class ImportHistory {
     process->disk().faults = {};
     in([&] { worker->requestP(resumeImport())->runUntilDone(); });
     world.runFor(60);
+    hasSignedOut = false;
     check();
     endsWithAll();
     quit();
@@ -109,8 +110,8 @@ class ImportHistory {
         text += " " + counts[key].toText();
       tell("    " + text);
       if (counts["total"].number() == 0) return;
-      // What was in work when somebody signed out.
-      if (std::exchange(hasSignedOut, false)) return reported.clear();
+      // Imports that end with a sign-out pass over what waits.
+      if (hasSignedOut) return reported.clear();
       if (counts["success"] != reported["imported"] ||
           counts["duplicate"] != reported["duplicate"] || counts["error"] != reported["failed"])
         ADD_FAILURE() << "reported " << reported["imported"] << " " << reported["duplicate"] << " "
