@@ -3,7 +3,7 @@
 #include "core/HxTimer.h"
 #include "core/ModuleRegistry.h"
 #include "platform/HxCurrentThread.h"
-#include "reactive/LkReactivePromiseBridge.h"
+#include "reactive/HxTimer_promises.h"
 #include "runtime/cache/LkDataCacheImp.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "util/LkData.h"
@@ -15,8 +15,29 @@ using LkReactive::constantB;
 using Blob = LkDataCache::Blob;
 
 namespace {
+
 constexpr size_t kReads = 3;    // at a time, of each priority
 constexpr double kRecent = 10;  // seconds
+constexpr double kPause = 5;    // until what couldn't be read is tried again for those who watch it
+
+/// Tells those who watch a key what is stored under it. A disk that is full now, or fails, may be
+/// read later, and the screen still waits.
+Promise<void> tellP(Weak<LkDataCache> cache, std::string key, LkDataCache::Priority priority,
+                    Weak<VariableNode> watched) {
+  do {
+    const Outcome read = co_await settled(cache.get()->getP(key, priority));
+    const VariableBehavior watchers = watched.lock();
+    if (read.isData()) {
+      const bool isFound = !read[0].isAbsent();
+      watchers->set(isFound ? Values{read[0]} : Values{{}, "cache miss"});
+      if (isFound) watchers->close();
+      co_return;
+    }
+    watchers->setError(read[0]);
+    co_await HxTimer::afterDelayP(kPause);
+  } while (cache && !cache.get()->hasBeenOrWillBeClosed());
+}
+
 }  // namespace
 
 void LkDataCache::addWorkersTo(ModuleRegistry& registry) {
@@ -108,22 +129,13 @@ Behavior<std::optional<Blob>, std::optional<std::string>> LkDataCache::getB(cons
                                                                             Priority priority) {
   using Preview = Behavior<std::optional<Blob>, std::optional<std::string>>;
   if (Blob data = blobs_.find(key)) return Preview(constantB(data));
-  if (AnyBehavior shared = watched_.find(key); shared && !shared->isErrorNow())
-    return Preview(shared->relayB(true));
-
-  VariableBehavior write = LkReactive::variableB();
-  Promise read =
-      getP(key, priority)->mapDataP([write = Weak(write.get())](std::optional<Blob> found) {
-        if (!found) return Values{{}, "cache miss"};
-        if (Ref<VariableNode> open = write.lock()) open->close();
-        return Values{*found};
-      });
-  Behavior reading = LkReactivePromiseBridge::promiseToBehavior(read, {{}, "reading"});
-  Behavior shared = write->closingMapSwitchB(
-      [reading](Value written) { return written.isAbsent() ? reading : constantB(written); });
-  writes_.set(key, write.get());
-  watched_.set(key, shared.get());
-  return Preview(shared->relayB(true));
+  VariableBehavior watched = watched_.find(key);
+  if (!watched || watched->isErrorNow()) {
+    watched = LkReactive::variableB({{}, "reading"});
+    watched_.set(key, watched.get());
+    tellP(this, key, priority, watched.get())->runAttachedTo(watched.get());
+  }
+  return Preview(watched->relayB(/*autoClose=*/true));
 }
 
 /// What is being written is there for all who ask; as a blob to keep.
@@ -138,9 +150,9 @@ Blob LkDataCache::remember(const std::string& key, const Blob& data) {
   written_(stored);
   forgetting_ =
       HxTimer::Alarm(HxTimer::dueTick(kRecent), [this](HxTimer::End) { written_.purge(); });
-  if (Ref<VariableNode> write = writes_.find(key)) {
-    write->set(stored);
-    write->close();
+  if (Ref<VariableNode> watched = watched_.find(key)) {
+    watched->set(stored);
+    watched->close();
   }
   return stored;
 }
@@ -179,7 +191,6 @@ Promise<void> LkDataCache::haltAndDeleteP() {
   written_.purge();
   blobs_ = {};
   watched_ = {};
-  writes_ = {};
   isBeingDeleted_ = true;
   retire();
   Promise<void> deleted = askWriterP(Messages::haltAndDelete(false))->mapDataP([reader = reader_] {

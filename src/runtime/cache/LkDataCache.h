@@ -36,7 +36,8 @@ class LkDataCache final : public Closeable {
   /// The blob; absent when there is none.
   Promise<std::optional<Blob>> getP(const std::string& key, Priority priority = Priority::low);
   /// Holds the blob, or (absent, "reading") and (absent, "cache miss") as long as there is none. It
-  /// follows what is written through this cache. All who watch a key share one read.
+  /// follows what is written through this cache. All who watch a key share one read, which is tried
+  /// again after an error.
   Behavior<std::optional<Blob>, std::optional<std::string>> getB(const std::string& key,
                                                                  Priority priority = Priority::low);
 
@@ -78,9 +79,7 @@ class LkDataCache final : public Closeable {
   WeakRegistry<std::string, DataBlob> blobs_;
   LkBucketBrigade written_{2};
   HxTimer::Alarm forgetting_;  // what was written, once nothing more is
-  // What is watched, and the variable that brings what is written to those who watch.
-  WeakRegistry<std::string, BehaviorNode> watched_;
-  WeakRegistry<std::string, VariableNode> writes_;
+  WeakRegistry<std::string, VariableNode> watched_;
 };
 
 }  // namespace talvo

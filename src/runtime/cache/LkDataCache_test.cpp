@@ -77,6 +77,20 @@ TEST_F(LkDataCacheTest, WatchersShareABehaviourUntilTheLastCloses) {
   EXPECT_EQ(now(cache->getB("norway")), kReading);
 }
 
+TEST_F(LkDataCacheTest, WatchersSeeWhatCanBeReadOnlyLater) {
+  put("norway", "fjord");
+  world.runFor(20);  // it leaves the memory
+  disk.faults = {.worksFor = 0};
+  Behavior stored = cache->getB("norway"), missing = cache->getB("sweden");
+  world.runFor(20);
+  EXPECT_TRUE(stored->isErrorNow());
+  EXPECT_TRUE(missing->isErrorNow());
+  disk.faults = {};
+  world.runFor(20);
+  EXPECT_EQ(stored->packedNow().toText(), "fjord");
+  EXPECT_EQ(missing->packedNow().toText(), kMiss);
+}
+
 TEST_F(LkDataCacheTest, FindsWhatIsUsedWithoutTheDisk) {
   EXPECT_EQ(outcomeOf(cache->getP("a")), "data, nil");
   auto photo = LkData::make("photo");
