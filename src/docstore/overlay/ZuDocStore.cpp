@@ -68,6 +68,7 @@ ZuDocStore::ZuDocStore(std::string_view storeId)
 }
 
 void ZuDocStore::onClose() {
+  retry_.cancel();
   for (const std::string& docId : documents_.keys())
     if (VariableBehavior document = documents_.find(docId)) document->close();
 }
@@ -155,7 +156,9 @@ void ZuDocStore::takeFirstValue(const std::string& docId, const Outcome& outcome
   bool isWaiting = document && (document->valuesNow().empty() || document->isErrorNow());
   if (!isWaiting) return;
   if (outcome.isData()) document->set(announced({}, outcome[0]));
-  if (outcome.isError()) document->setError(outcome[0]);
+  if (!outcome.isError()) return;
+  document->setError(outcome[0]);
+  refreshLater();
 }
 
 void ZuDocStore::refreshDocuments() {
@@ -194,11 +197,22 @@ void ZuDocStore::takeChanges(const Outcome& outcome) {
                outcome.message());
     for (const std::string& docId : documents_.keys())
       if (VariableBehavior document = documents_.find(docId)) document->setError(outcome[0]);
-    // Not again before something else changes; but then from the beginning.
-    hasMissedChanges_ = true;
     if (counter.isNumber()) currentDocChangeCounter_ = counter.number();
+    refreshLater();
   }
   if (counter.isNumber() && currentDocChangeCounter_ < counter.number()) refreshDocuments();
+}
+
+/// What a full disk or another failure has hidden is shown as soon as it can be read, also when
+/// nothing changes any more.
+void ZuDocStore::refreshLater() {
+  constexpr double kPause = 5;  // seconds
+  hasMissedChanges_ = true;
+  retry_ = HxTimer::Alarm(HxTimer::dueTick(kPause), [this](HxTimer::End end) {
+    if (end == HxTimer::End::canceled) return;
+    docChangeCounterB();
+    refreshDocuments();
+  });
 }
 
 // Changes.

@@ -6,6 +6,7 @@
 //
 // DocumentStore.h has the operations, and opens the store that the app has chosen.
 
+#include "core/HxTimer.h"
 #include "core/LkLogging.h"
 #include "core/WeakRegistry.h"
 #include "docstore/DocumentStore.h"
@@ -61,6 +62,7 @@ class ZuDocStore final : public DocumentStore {
   Table checkedEdit(const Table& args) const;
   void takeFirstValue(const std::string& docId, const Outcome& outcome);
   void refreshDocuments();
+  void refreshLater();
   void takeChanges(const Outcome& outcome);
 
   std::string catalogId_;
@@ -72,6 +74,7 @@ class ZuDocStore final : public DocumentStore {
   double currentDocChangeCounter_ = 0;
   bool isUpdatingDocValues_ = false;
   bool hasMissedChanges_ = false;
+  HxTimer::Alarm retry_;
 };
 
 }  // namespace talvo

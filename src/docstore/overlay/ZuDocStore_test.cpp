@@ -265,6 +265,21 @@ TEST_F(ZuDocStoreTest, ShowsWatchedDocumentsAgainAfterAFailure) {
   EXPECT_EQ(document->valueNow().table()["_changeCounter"], 1);
 }
 
+TEST_F(ZuDocStoreTest, ShowsWatchedDocumentsOnceTheyCanBeRead) {
+  auto store = make<ZuDocStore>(kCatalog);
+  outcomeOf(store->applyOverlayToDocumentP(edit("{n = 1}")));
+  store->close();
+  world.runFor(1);  // its worker ends
+  device.disk().faults = {.worksFor = 0};
+  store = make<ZuDocStore>(kCatalog);
+  Behavior document = store->docValueB("asset", kDoc);
+  world.runFor(20);
+  EXPECT_TRUE(document->isErrorNow());
+  device.disk().faults = {};
+  world.runFor(20);
+  EXPECT_EQ(shown(document->valueNow()), "{_changeCounter = 1,n = 1,}");
+}
+
 TEST_F(ZuDocStoreTest, FollowsDocumentsOnceTheirFileIsMended) {
   auto store = make<ZuDocStore>(kCatalog);
   outcomeOf(store->applyOverlayToDocumentP(edit("{n = 1}")));
