@@ -52,7 +52,8 @@ class App {
     process.provide<HxReachabilityImp>(std::make_shared<LinuxReachability>());
     process.provide<LkDeviceUtils>(std::make_shared<LkDeviceUtils>(linuxDevice(folder)));
     // Nobody answers there: a benchmark that wants a service says where it is.
-    process.provide(std::make_shared<ServiceAccess>(ServiceAccess{"http://127.0.0.1:1", "", ""}));
+    process.provide(
+        std::make_shared<ServiceAccess>(ServiceAccess{"http://127.0.0.1:1", "talvo", "secret"}));
     process.provide<HxPlatformInfo>(std::make_shared<HxPlatformInfo>(linuxPlatformInfo()));
     for (auto add : {RuntimeModules::addTo, DocStoreModules::addTo, NetModules::addTo,
                      AccountsModules::addTo, ImagesModules::addTo, CatalogModules::addTo,

@@ -71,7 +71,6 @@ class Screens {
   explicit Screens(const std::string& folder) : folder_(folder), app_(folder) {
     Models::addTo(app_.process.modules());
     ZuAccountService::setCurrentUser(ada_);
-    HxIvqAppIdentity::setClientIdAndSecret("talvo", "secret");
     const Ref<ZuUser> user = ZuUser::make(ada_);
     app_.runUntilDone(user->session().storeTokensP("refresh", "access"));
     models_ = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
