@@ -1,9 +1,8 @@
 #pragma once
 
-// One request for an import, as ImportQueue.h keeps it. It is
-// done when all of its items are, and ends before that when the service refuses its user the
-// catalog or wants a newer app, when the user signs out, or when it is canceled: items that still
-// wait are passed over then.
+// One request for an import, as ImportQueue.h keeps it. It is done when all of its items are, and
+// ends before that when the service refuses its user the catalog or wants a newer app, when the
+// user signs out, or when it is canceled: items that still wait are passed over then.
 
 #include "catalog/ZuCatalogService.h"
 #include "import/LkImportStats.h"
