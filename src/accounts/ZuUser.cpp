@@ -162,7 +162,7 @@ Promise<std::string, std::string> ZuUser::getAccessTokenRefreshTokenFromIvqP(std
   const auto [body, info] = co_await LkOAuth2Impl::sendSecretP(url, form, options);
   if (ServiceAnswer({body, info}).httpStatus != 200) co_return Outcome::error(body->view());
   const Value answer = LkJsonDecoder::decodeWebSafeJson(body, /*quiet=*/true);
-  const Table tokens = answer.isTable() ? answer.table() : Table();
+  const Table tokens = answer.tableOrEmpty();
   if (!tokens["access_token"].isText() || !tokens["refresh_token"].isText())
     co_return Outcome::error("The identity service has sent no tokens");
   co_return {tokens["access_token"].toText(), tokens["refresh_token"].toText()};

@@ -8,7 +8,7 @@ namespace talvo {
 Promise<Table> CatalogDocuments::documentP(Catalog& catalog, std::string_view type,
                                            std::string_view id) {
   return catalog.docStore().docValueOnceP(type, id)->mapDataP(
-      [](Value document) { return document.isTable() ? document.table() : Table(); });
+      [](Value document) { return document.tableOrEmpty(); });
 }
 
 Running<void> CatalogDocuments::editP(Catalog& catalog, std::string_view type, std::string_view id,

@@ -94,7 +94,7 @@ Promise<std::string> addP(Catalog& catalog, std::string albumId, std::string ass
     if (!space.isText()) co_return Outcome::error("Album is not shared");
   }
   const Value user = co_await catalog.zuUser().userInfoP();
-  const Table profile = user.isTable() ? user.table() : Table();
+  const Table profile = user.tableOrEmpty();
   Table comment;
   CommentFields::body.set(comment, body);
   CommentFields::localCreated.set(comment, LkDate::timeInIso8601Format());

@@ -48,7 +48,7 @@ Promise<void> resolveP(Catalog& catalog, std::string assetId, ResolveWith resolv
   const auto [document, edits] =
       co_await catalog.docStore().docValueOnceP(Document::kAsset, assetId);
   log().debug("docValue before resolving conflict was %s", document);
-  const Table photo = document.isTable() ? document.table() : Table();
+  const Table photo = document.tableOrEmpty();
   if (!Document::conflict.in(photo)) co_await Outcome::error("There was no conflict to resolve.");
   if (resolveWith == ResolveWith::fork) {
     co_await ZuCatCopying::copyPhotoP(catalog, assetId);

@@ -49,7 +49,7 @@ Table copyOf(const Table& photo) {
 
   // Nothing of it has been sent, and no other device knows it.
   const Value& known = photo["_localOnly"];
-  Table local = known.isTable() ? known.table().copy() : Table();
+  Table local = known.tableOrEmpty().copy();
   for (const char* key :
        {"_uploadedValues", "_unansweredValues", "chunkedUpload", "localUrl", "latestOriginal",
         "originalFilePath", "original", "selected", "uploadWave", "proxy"})

@@ -68,7 +68,7 @@ Behavior<Value> ZuCatPhotoInfo::photoInfoB(Catalog& catalog, std::string_view ph
 
 Promise<Table> ZuCatPhotoInfo::photoInfoP(Catalog& catalog, std::string_view photoId) {
   return catalog.docStore().docValueOnceP(Document::kAsset, photoId)->mapDataP([](Value photo) {
-    return photo.isTable() ? photo.table() : Table();
+    return photo.tableOrEmpty();
   });
 }
 

@@ -60,7 +60,7 @@ Promise<std::string> readOwnerIdP(Catalog& catalog) {
 /// Whether the text is the id or the address of the user of this device.
 Promise<bool> isOwnAddressP(Catalog& catalog, const std::string& text) {
   return catalog.zuUser().userInfoP()->mapDataP([text, id = catalog.zuUserId()](Value user) {
-    const Table profile = user.isTable() ? user.table() : Table();
+    const Table profile = user.tableOrEmpty();
     return text == id || trim(UserFields::email.in(profile).value_or("")) == trim(text);
   });
 }
@@ -126,7 +126,7 @@ Promise<Table> ZuCatUsers::catalogUsersP(Catalog& catalog) {
 Promise<Table> ZuCatUsers::catalogInfoP(Catalog& catalog) {
   return catalog.docStore()
       .docValueOnceP(Document::kCatalog, catalog.getCatalogId())
-      ->mapDataP([](Value info) { return info.isTable() ? info.table() : Table(); });
+      ->mapDataP([](Value info) { return info.tableOrEmpty(); });
 }
 
 // The owner.

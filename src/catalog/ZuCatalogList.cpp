@@ -107,7 +107,7 @@ bool isBefore(const Value& a, const Value& b) {
 
 /// What a document holds beside what the store adds.
 Table contentOf(const Value& document) {
-  Table content = document.isTable() ? document.table().copy() : Table();
+  Table content = document.tableOrEmpty().copy();
   for (const char* key : {"_changeCounter", "_docId", "_docType", "_zuMetadataUploadStatus"})
     content.set(key, {});
   return content;
@@ -150,7 +150,7 @@ Promise<void> keepP(ZuUser& user, std::string id, Table catalog) {
 Promise<void> keepListP(ZuUser& user, Field<Table> place, Table list) {
   const auto [document, state] =
       co_await user.documents().docValueOnceP(UserFields::kType, user.id());
-  const auto before = place.in(document.isTable() ? document.table() : Table());
+  const auto before = place.in(document.tableOrEmpty());
   if (before && deepEquals(listIn(*before), list)) co_return;
   list = list.copy();
   list.set("_replace", true);

@@ -212,5 +212,6 @@ inline Table Value::table() const {
   expect(Kind::table);
   return Table(Ref<TableStorage>(static_cast<TableStorage*>(counted())));
 }
+inline Table Value::tableOrEmpty() const { return isTable() ? table() : Table(); }
 
 }  // namespace talvo

@@ -97,6 +97,8 @@ class Value {
   Table table() const;
   Function function() const;
   Object* object() const { return expect(Kind::object), objectUnchecked(); }
+  /// An empty table for any value that is none.
+  Table tableOrEmpty() const;
 
   /// The object, if it is one of class T; else null.
   template <class T>

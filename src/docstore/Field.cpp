@@ -6,7 +6,7 @@ namespace {
 
 /// A copy of the table, with a value where the names lead.
 Table with(const Value& table, const char* const* names, const Value& value) {
-  Table copy = table.isTable() ? table.table().copy() : Table();
+  Table copy = table.tableOrEmpty().copy();
   if (copy["_delete"] == true) copy = {{"_replace", true}};  // it comes back with this field alone
   copy.set(*names, names[1] ? Value(with(copy[*names], names + 1, value)) : value);
   return copy;

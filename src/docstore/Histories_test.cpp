@@ -244,13 +244,13 @@ TEST_F(ZuDocStoreHistoryTest, HasNoConflictWithItself) {
     enum Fate { answered, unanswered, lost };
     auto send = [&](Fate fate, bool isEditedMeanwhile) {
       const Table overlay = store->docValue(type, id)[1].table();
-      const Table notes = LocalOverlay::tableOrEmpty(overlay["_localOnly"]);
+      const Table notes = overlay["_localOnly"].tableOrEmpty();
       Table payload;
       for (auto [key, value] : overlay)
         if (!key.text().starts_with('_')) payload.set(key, value);
       if (payload.empty() || !notes["_uploadedValues"].isAbsent()) return;
       told += "\nsend " + std::to_string(fate) + " " + onOneLine(payload);
-      const Table before = LocalOverlay::tableOrEmpty(notes["_unansweredValues"]);
+      const Table before = notes["_unansweredValues"].tableOrEmpty();
       Table sent;
       sent.set(before.length() + 1, payload);
       apply({{"_localOnly", Table{{"_unansweredValues", sent}}}});

@@ -96,7 +96,7 @@ Table with(const Table& table, Args keys, const Value& value) {
 
 Table Configuration::section(std::string_view name) const {
   const Value& found = sections_[name];
-  return found.isTable() ? found.table() : Table();
+  return found.tableOrEmpty();
 }
 
 void Configuration::set(std::string_view section, const Value& key, const Value& value) {

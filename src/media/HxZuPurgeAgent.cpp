@@ -177,7 +177,7 @@ Promise<void> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionN
   }
   purged_++;
   const auto [document, state] = co_await documents_->docValueOnceP(Document::kAsset, photoId);
-  const Table photo = document.isTable() ? document.table() : Table();
+  const Table photo = document.tableOrEmpty();
   const auto& field = original ? original->path : AssetFields::preview.md5;
   const auto stored = field.in(photo);
   // The index may be behind.

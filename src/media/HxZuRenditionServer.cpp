@@ -305,7 +305,7 @@ Behavior<Value> HxZuRenditionServer::knownMd5B(const AssetPicture& rendition,
   const size_t column = std::ranges::find(kColumns, &rendition) - std::begin(kColumns);
   AnyBehavior known = LkReactive::callB(
       [&rendition, column](Value photo, Value rows) -> Value {
-        const Table document = photo.isTable() ? photo.table() : Table();
+        const Table document = photo.tableOrEmpty();
         if (auto md5 = rendition.fields.md5.in(document)) return *md5;
         return Parameter<Rows>::fits(rows) ? Parameter<Rows>::read(rows)[0].value(column) : Value();
       },

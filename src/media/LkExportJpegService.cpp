@@ -32,7 +32,7 @@ LkExportJpegServiceNativeImp::Photo describe(const Table& photo) {
   auto text = [](std::optional<std::string_view> value) {
     return value ? std::optional<std::string>(*value) : std::nullopt;
   };
-  return {.develop = photo["develop"].isTable() ? photo["develop"].table() : Table(),
+  return {.develop = photo["develop"].tableOrEmpty(),
           .caption = text(AssetFields::caption.in(photo)),
           .captureDate = text(AssetFields::captureDate.in(photo))};
 }

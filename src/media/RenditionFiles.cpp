@@ -240,7 +240,7 @@ Promise<void> RenditionFiles::remakeP(std::string photoId, Table photo, std::str
   const auto [thumbnail, thumbnail2x, preview] =
       co_await decoder().requestP(LkJpegDecodeServiceEPInit::makeRenditions(
           original, HxZuContentTypes::isVideo(AssetFields::contentType.in(photo)),
-          photo["develop"].isTable() ? photo["develop"].table() : Table()));
+          photo["develop"].tableOrEmpty()));
   Table overlay, blobs;
   for (const auto& [rendition, jpeg] : {std::pair(&AssetPicture::kThumbnail, thumbnail),
                                         {&AssetPicture::kThumbnail2x, thumbnail2x},

@@ -155,7 +155,7 @@ struct MediaHistory : AppFixture {
     run.fileNameB->close();
     run.resultP
         ->observeP([this, number = acts](const Outcome& outcome) {
-          const Table tally = outcome[0].isTable() ? outcome[0].table() : Table();
+          const Table tally = outcome[0].tableOrEmpty();
           told += "  export " + std::to_string(number) + ": " + onOneLine(tally) + "\n";
         })
         ->runUntilDone();

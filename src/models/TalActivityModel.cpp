@@ -32,7 +32,7 @@ AnyBehavior patienceB() {
 
 Table rowOf(const Table& item) {
   constexpr size_t kMostThumbnails = 4;
-  const Table photos = item["photos"].isTable() ? item["photos"].table() : Table();
+  const Table photos = item["photos"].tableOrEmpty();
   Table thumbnails;
   for (const Value& photo : photos.items())
     if (thumbnails.length() < kMostThumbnails) thumbnails.append(photo);

@@ -13,9 +13,9 @@ using HxZString::fromZString;
 struct Facts {
   explicit Facts(const Table& item)
       : isYours(item["yourPhotos"].isTrue()),
-        users(item["users"].isTable() ? item["users"].table() : Table()),
+        users(item["users"].tableOrEmpty()),
         userCount(users.length()),
-        photoCount(item["photos"].isTable() ? item["photos"].table().length() : 0) {
+        photoCount(item["photos"].tableOrEmpty().length()) {
     words.set("userName", nameOf(1));
     for (const char* place : {"1", "2", "3"})
       words.set(std::string("user") + place + "Name", nameOf(static_cast<size_t>(*place - '0')));

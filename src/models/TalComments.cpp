@@ -46,7 +46,7 @@ Value sectionsOf(const Comments& now) {
     Table comments;
     for (const Value& each : group["comments"].table().items()) {
       const Table comment = each.table();
-      const Table author = comment["author"].isTable() ? comment["author"].table() : Table();
+      const Table author = comment["author"].tableOrEmpty();
       comments.append(
           Table{{"id", comment["id"]},
                 {"body", comment["body"]},

@@ -20,12 +20,12 @@ using HxZString::fromZString;
 
 /// "2012-03-03T09:12:34"; absent for a photo without a date.
 Value captureDateOf(const Value& info) {
-  const Table photo = info.isTable() ? info.table() : Table();
+  const Table photo = info.tableOrEmpty();
   const auto date = AssetFields::captureDate.in(photo);
   return date ? Value(LkDate::splitIso8601DateUptoSeconds(*date).first) : Value();
 }
 Value eventNameOf(const Value& info) {
-  const Table photo = info.isTable() ? info.table() : Table();
+  const Table photo = info.tableOrEmpty();
   const auto name = AssetFields::eventName.in(photo);
   return name && !name->empty() ? Value(*name) : Value();
 }
@@ -146,7 +146,7 @@ AnyBehavior firstOfB(const Ref<Catalog>& catalog, const Promise<Table>& photoIds
   return AnyBehavior(LkReactivePromiseBridge::promiseToBehavior(AnyPromise(photoIds)))
       ->skipErrorsB()
       ->closingMapSwitchB([catalog](const Value& ids) -> AnyBehavior {
-        return photoB(catalog, ids.isTable() ? ids.table()[1] : Value());
+        return photoB(catalog, ids.tableOrEmpty()[1]);
       });
 }
 

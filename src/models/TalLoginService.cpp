@@ -80,7 +80,7 @@ void carryOut(const View& view, const HxLoginProcess::Action& action) {
 // A new account gets a library.
 
 std::string firstLibraryName(const Value& profile) {
-  const Table account = profile.isTable() ? profile.table() : Table();
+  const Table account = profile.tableOrEmpty();
   auto firstName = UserFields::firstName.in(account);
   if (firstName && !firstName->empty())
     return HxZString::fromZString("$$$/Tumblevane/DefaultCatalogFirstName=^1's Library",

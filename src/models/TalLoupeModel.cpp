@@ -71,7 +71,7 @@ Promise<Table> canDevelopP(Ref<Catalog> catalog, std::string assetId) {
 /// The same, again once there is an original that can be had.
 AnyBehavior canDevelopB(const Ref<Catalog>& catalog, const std::string& assetId) {
   auto whereIsOriginal = [](const Value& info) {
-    const Table photo = info.isTable() ? info.table() : Table();
+    const Table photo = info.tableOrEmpty();
     return ZuCatOriginals::originalAvailable(photo, PhotoFiles::Where::anywhere)
                ? Value(true)
                : Value(AssetFields::importedOnDevice.in(photo));
@@ -274,7 +274,7 @@ Ref<HxModel> TalLoupeModel::make(const Ref<Catalog>& catalog, const std::string&
                                  const std::optional<std::string>& albumId) {
   auto importerB = [&] {
     return ZuCatPhotoInfo::photoInfoB(*catalog, assetId)->closingMapB([](const Value& info) {
-      const Table photo = info.isTable() ? info.table() : Table();
+      const Table photo = info.tableOrEmpty();
       return Value(AssetFields::importedBy.in(photo));
     });
   };

@@ -122,7 +122,7 @@ Ref<HxModel> TalPhotoActions::photoExporting(const Ref<Catalog>& catalog, const 
       &LkExportJpegService::resumeMultipleExport);
   fileName->close();
   auto told = result->mapP([wanted = assetIds.length()](const Outcome& outcome) {
-    const Table tally = outcome[0].isTable() ? outcome[0].table() : Table();
+    const Table tally = outcome[0].tableOrEmpty();
     if (outcome.isData() && (wanted == 0 || tally["completed"] == wanted))
       return Outcome::data(true);
     return Outcome::error(exportText(tally, outcome[0].isTable() ? outcome[1] : outcome[0]));

@@ -158,7 +158,7 @@ struct Conflict {
   bool isResolving;
 };
 Table resolutionOf(const Conflict& now) {
-  const Table details = now.details.isTable() ? now.details.table() : Table();
+  const Table details = now.details.tableOrEmpty();
   // Some edits leave no trace of when and where. Then the photo has those of an earlier one.
   const bool isDated = details["changedAtTime_remote"].isText();
   const bool isNamed = isDated || details["changedBy_remote"].isText();

@@ -21,7 +21,7 @@ struct Client final : ModuleState {
 };
 
 int countOf(const Value& record, const char* field) {
-  const Value& count = record.isTable() ? record.table()[field] : Value();
+  const Value count = record.tableOrEmpty()[field];
   return count.isNumber() ? static_cast<int>(count.number()) : 0;
 }
 

@@ -166,8 +166,7 @@ Table Documents::entryOf(const Document& document) const {
     entry.set("deleted_by", "urn:spindara:account:" + document.deletedBy);
     return entry;
   }
-  Table links =
-      document.value["links"].isTable() ? document.value["links"].table().copy() : Table();
+  Table links = document.value["links"].tableOrEmpty().copy();
   links.set("self", linkTo(document.address()));
   if (document.type == "album") {
     links.set("/rels/album_assets", linkTo(document.address() + "/assets"));

@@ -434,7 +434,7 @@ struct History : SyncFixture {
     for (auto& d : devices)
       for (const auto& [id, text] : documents.emplace_back(documentsOf(*d)).texts) ids.insert(id);
     for (const std::string& id : ids) {
-      const Table there = service[id].isTable() ? service[id].table() : Table();
+      const Table there = service[id].tableOrEmpty();
       std::string expected;
       for (int number = 0; number < static_cast<int>(devices.size()); number++) {
         const auto& [texts, heldBack] = documents[static_cast<size_t>(number)];

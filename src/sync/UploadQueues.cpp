@@ -151,10 +151,10 @@ class UploadPass final : public Object {
       return;
     }
     const Value& info = result.info();
-    std::string text = formatText(
-        "upload task for %s %s %s finished with status %s %s %s", upload.type, upload.id,
-        upload.uploadStatus, result.status(), result.message(),
-        LkTableArchiving::simpleTableToChunkString(info.isTable() ? info.table() : Table()));
+    std::string text =
+        formatText("upload task for %s %s %s finished with status %s %s %s", upload.type, upload.id,
+                   upload.uploadStatus, result.status(), result.message(),
+                   LkTableArchiving::simpleTableToChunkString(info.tableOrEmpty()));
     // When the app ends, it goes on at the next start.
     if (result.errorCode() != "hx_err_canceled") log().warn("%s", text);
     reports[upload.id] = text + "\n\n" + HxDebugTraceback::traceback().toText() + "\n\n";

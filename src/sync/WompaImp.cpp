@@ -77,7 +77,7 @@ void serve() {
   onMessage(photoBinContentsE,
             []() -> Behavior<Table> { return (*ScreenState::current().photoBin)->relayB(); });
   onMessageNoCancel(setPhotoBinContents, [](const Value& contents) {
-    ScreenState::current().photoBin->set(contents.isTable() ? contents.table() : Table());
+    ScreenState::current().photoBin->set(contents.tableOrEmpty());
   });
 }
 

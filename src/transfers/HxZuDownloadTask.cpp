@@ -68,8 +68,6 @@ struct Downloads final : ModuleState {
   Log& log = LkLogging::log("HxZuDownloadTask");
 };
 
-Table tableOrNone(const Value& value) { return value.isTable() ? value.table() : Table(); }
-
 /// What the service has of a document. Notes that only a device may make are left out: another
 /// member's would read as this device's own, and name its files.
 Table withoutNotes(const Table& entry) {
@@ -88,7 +86,7 @@ Table documentOf(std::string_view type, const Table& entry) {
   Table value = withoutNotes(entry);
   value.set("base", {});
   if (type == Document::kAsset) {
-    Table metadata = std::exchange(value, withoutNotes(tableOrNone(entry["payload"])));
+    Table metadata = std::exchange(value, withoutNotes(entry["payload"].tableOrEmpty()));
     for (const char* key : {"payload", "id"}) metadata.set(key, {});
     value.set("_serverProvidedMetadata", metadata);
   }
@@ -116,7 +114,7 @@ class Receiver final : public Object {
   Promise<void> receiveP(Table entries, std::string defaultType, Value taken = {}) {
     Table documents;
     for (const Value& value : entries.items()) {
-      const Table entry = tableOrNone(value);
+      const Table entry = value.tableOrEmpty();
       const std::string type(entry["type"].isText() ? entry["type"].text() : defaultType);
       if (type.empty()) continue;
       ++Downloads::current().receivedByType[type];
@@ -276,7 +274,7 @@ class Pass final : public Object {
     if (page.empty()) co_return;
     noteGoodPage();
     Table entries;
-    for (const Value& entry : tableOrNone(page[backfill.array]).items())
+    for (const Value& entry : page[backfill.array].tableOrEmpty().items())
       if (backfill.array != std::string_view("updates") || derefOpt(entry, "type") == backfill.type)
         entries.append(entry);
     co_await make<Receiver>(context_)->receiveP(entries, backfill.type);
@@ -313,7 +311,7 @@ class Pass final : public Object {
     if (page.empty()) co_return {false, 0};
 
     noteGoodPage();
-    const Table updates = tableOrNone(page["updates"]);
+    const Table updates = page["updates"].tableOrEmpty();
     if (updates.length() == 0) co_await rememberP(kIsInitialSync, false);
     co_await make<Receiver>(context_)->receiveP(updates, "");
     UpdatesFeed::addToHistory(updates);

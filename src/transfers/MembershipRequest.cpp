@@ -27,7 +27,7 @@ Answer::Answer(const Value& body) {
   for (const Value& entry : errors.table().items()) {
     const Value code = derefOpt(entry, "code"), existing = derefOpt(entry, "album_asset");
     refused.push_back({assetOf(entry), Parameter<int>::fits(code) ? Parameter<int>::read(code) : 0,
-                       existing.isTable() ? existing.table() : Table()});
+                       existing.tableOrEmpty()});
   }
   for (const char* field : {"album", "album_id"})
     isAlbumGone = isAlbumGone || !derefOpt(errors, field, 1).isAbsent();

@@ -10,8 +10,6 @@
 
 namespace talvo::LocalOverlay {
 
-Table tableOrEmpty(const Value& value) { return value.isTable() ? value.table() : Table(); }
-
 namespace {
 
 constexpr const char* kUploadStatus = "_zuMetadataUploadStatus";
@@ -37,7 +35,7 @@ void mergeField(Table& target, const Value& key, const Value& value, Marks marks
   Value below = isReplacement(value) ? Value() : target[key];
   if (!below.isAbsent() && !below.isTable())
     LkLogging::log("ZuDocStoreImp").warn("Replacing key %s with a table", key);
-  target.set(key, mergeOverlay(tableOrEmpty(below), value.table(), marks));
+  target.set(key, mergeOverlay(below.tableOrEmpty(), value.table(), marks));
 }
 
 }  // namespace
@@ -127,7 +125,7 @@ bool isSamePlace(const Value& key, const Value& a, const Value& b) {
 }
 
 Table without(const Value& record, std::initializer_list<const char*> keys) {
-  Table rest = tableOrEmpty(record).copy();
+  Table rest = record.tableOrEmpty().copy();
   for (const char* key : keys) rest.set(key, {});
   return rest;
 }
@@ -179,7 +177,7 @@ Table baseAfter(const Table& base, const Table& sent, const Table& server) {
         (now.isAbsent() && onlyDeletes(value))) {
       result.set(key, now);
     } else if (value.isTable() && now.isTable()) {
-      result.set(key, baseAfter(tableOrEmpty(base[key]), value.table(), now.table()));
+      result.set(key, baseAfter(base[key].tableOrEmpty(), value.table(), now.table()));
     }
   }
   return result;
@@ -201,7 +199,7 @@ Rebased rebaseLocalOverlay(const Sides& sides) {
   if (isReplacement(sides.local)) return rebaseReplacement(sides);
   Table keys;
   for (const Value& side : {sides.base, sides.local, sides.server, sides.conflict})
-    for (auto [key, value] : tableOrEmpty(side)) keys.set(key, true);
+    for (auto [key, value] : side.tableOrEmpty()) keys.set(key, true);
   keys.set("_conflict", {});
   Rebased result;
   for (auto [key, value] : keys) rebaseField(key, fieldOf(sides, key), result);

@@ -62,8 +62,6 @@ bool hasNeedlessEdits(const Table& localOverlay, const Table& server);
 /// Takes out the conflicts that nobody has to decide.
 void settleConflicts(std::string_view docType, Rebased& rebased);
 
-/// An empty table for whatever is none.
-Table tableOrEmpty(const Value& value);
 /// Whether two values are the same at any depth that can be stored.
 bool areEqual(const Value& a, const Value& b);
 

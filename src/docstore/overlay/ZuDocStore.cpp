@@ -186,7 +186,7 @@ void ZuDocStore::takeChanges(const Outcome& outcome) {
       VariableBehavior document = documents_.find(changed.table()["_docId"].text());
       if (!document) continue;
       Value before = document->valueNow();
-      Value known = before.isTable() ? before.table()["_changeCounter"] : Value();
+      Value known = before.tableOrEmpty()["_changeCounter"];
       if (known.isAbsent() || known.number() < changed.table()["_changeCounter"].number())
         document->set(announced(before, changed));
     }

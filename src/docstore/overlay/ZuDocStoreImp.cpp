@@ -22,7 +22,6 @@ namespace {
 
 using LocalOverlay::areEqual;
 using LocalOverlay::Marks;
-using LocalOverlay::tableOrEmpty;
 
 /// A stored table whose text here changes makes the store refuse the database: the edits in it are
 /// worth more than an answer.
@@ -80,7 +79,7 @@ void noteDevelopRevision(Table& localOverlay, const Table& serverValue) {
   Value link = LkTableUtils::derefOpt(serverValue, "_serverProvidedMetadata", "links",
                                       "/rels/latest_revision", "href");
   std::string_view href = link.isText() ? link.text() : "";
-  Table notes = tableOrEmpty(localOverlay["_localOnly"]).copy();
+  Table notes = localOverlay["_localOnly"].tableOrEmpty().copy();
   notes.set(
       "devSettingsLastSetAtRev",
       link.isText() ? Value(href.substr(href.size() - std::min(href.size(), kRevision))) : Value());
@@ -139,7 +138,7 @@ std::optional<ZuDocStoreImp::Row> ZuDocStoreImp::findRow(std::string_view docId,
 }
 
 Table ZuDocStoreImp::Row::document(std::string_view docId) const {
-  Table document = tableOrEmpty(serverValue).copy();
+  Table document = serverValue.tableOrEmpty().copy();
   if (!localOverlay.isAbsent())
     document = LocalOverlay::mergeOverlay(document, localOverlay.table(), Marks::apply);
   document.set("_docId", docId);
@@ -161,7 +160,7 @@ Values ZuDocStoreImp::docValue(std::string_view docType, std::string_view docId,
   Table document = row->document(docId);
   if (!document["_conflict"].isAbsent()) document.set("_zuMetadataUploadStatus", "conflict");
   trace(docType, "docValue %s is %s", docId, document);
-  return {document, LocalOverlay::withoutReplaceMarks(tableOrEmpty(row->localOverlay))};
+  return {document, LocalOverlay::withoutReplaceMarks(row->localOverlay.tableOrEmpty())};
 }
 
 Table ZuDocStoreImp::changedDocs(const Table& args) {
@@ -248,7 +247,7 @@ void ZuDocStoreImp::mergeInto(std::string_view docId, std::optional<std::string_
     insert(docId, *docType, {}, localOverlay);
     return;
   }
-  Table before = tableOrEmpty(stored->localOverlay);
+  Table before = stored->localOverlay.tableOrEmpty();
   if (edits == Edits::giveUp) before = LocalOverlay::withoutEdits(before);
   Table after = LocalOverlay::mergeOverlay(before, overlay, Marks::keep);
   const Value& replaces = overlay["_replace"].isAbsent() ? before["_replace"] : overlay["_replace"];
@@ -311,9 +310,9 @@ Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view d
     insert(docId, docType, serverValue, {{"_zuMetadataUploadStatus", "uploaded"}});
     return {};
   }
-  if (taken.isAbsent() && areEqual(tableOrEmpty(stored->serverValue), serverValue) &&
+  if (taken.isAbsent() && areEqual(stored->serverValue.tableOrEmpty(), serverValue) &&
       (clearsLocalOverlay ||
-       !LocalOverlay::hasNeedlessEdits(tableOrEmpty(stored->localOverlay), serverValue)))
+       !LocalOverlay::hasNeedlessEdits(stored->localOverlay.tableOrEmpty(), serverValue)))
     return {};
   return rebase(docType, docId, *stored, serverValue, clearsLocalOverlay, taken);
 }
@@ -332,11 +331,11 @@ constexpr const char* kChangeBoth = R"(
 
 Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, const Row& stored,
                             const Table& serverValue, bool clearsLocalOverlay, const Value& taken) {
-  Table base = tableOrEmpty(stored.serverValue);
-  Table before = tableOrEmpty(stored.localOverlay).copy();
+  Table base = stored.serverValue.tableOrEmpty();
+  Table before = stored.localOverlay.tableOrEmpty().copy();
   if (clearsLocalOverlay) before = {{"_localOnly", before["_localOnly"]}};
   Value uploaded = takeNote(before, "_uploadedValues");
-  const Table unanswered = tableOrEmpty(takeNote(before, "_unansweredValues"));
+  const Table unanswered = takeNote(before, "_unansweredValues").tableOrEmpty();
   if (!taken.isAbsent()) {
     uploaded = taken;
   } else {
@@ -373,10 +372,10 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
   }
   // Whatever else is in conflict: who doesn't know whose settings these are sends old renditions.
   // To settings that were made here belong renditions that may still have to be sent.
-  const Table develop = tableOrEmpty(serverValue["develop"]);
+  const Table develop = serverValue["develop"].tableOrEmpty();
   if (conflict["develop"].isAbsent() && after["develop"].isAbsent() &&
-      !areEqual(tableOrEmpty(base["develop"]), develop) &&
-      !areEqual(tableOrEmpty(stored.document(docId)["develop"]), develop))
+      !areEqual(base["develop"].tableOrEmpty(), develop) &&
+      !areEqual(stored.document(docId)["develop"].tableOrEmpty(), develop))
     noteDevelopRevision(after, serverValue);
   trace(docType, "setServerValue %s from %s with %s to %s with %s", docId, base,
         stored.localOverlay, serverValue, after);

@@ -91,8 +91,7 @@ MergedField mergeField(const Value& base, const Value& mine, const Value& theirs
   if (mine == theirs || base == theirs) return {mine, {}};
   if (base == mine) return {theirs, {}};
   if (mine.isTable() && theirs.isTable()) {
-    Merged inner =
-        threeWayMerge(base.isTable() ? base.table() : Table(), mine.table(), theirs.table());
+    Merged inner = threeWayMerge(base.tableOrEmpty(), mine.table(), theirs.table());
     return {inner.result, inner.conflict ? Value(*inner.conflict) : Value()};
   }
   // One side has put something else in place of a table. It wins if the other side left the table

@@ -10,8 +10,6 @@ namespace {
 
 constexpr int kDeepest = 100;  // more than any document
 
-Table tableOrEmpty(const Value& value) { return value.isTable() ? value.table() : Table(); }
-
 Table without(const Table& document, std::initializer_list<const char*> keys) {
   Table rest = document.copy();
   for (const char* key : keys) rest.set(key, {});
@@ -42,8 +40,8 @@ Table restoreAgreedValuesAtConflicts(const Table& incoming, const Table& agreed,
   for (auto [key, value] : conflict) {
     if (key == "_replace") continue;
     if (value.isTable()) {
-      result.set(key, restoreAgreedValuesAtConflicts(tableOrEmpty(incoming[key]),
-                                                     tableOrEmpty(agreed[key]), value.table()));
+      result.set(key, restoreAgreedValuesAtConflicts(incoming[key].tableOrEmpty(),
+                                                     agreed[key].tableOrEmpty(), value.table()));
     } else {
       result.set(key, agreed[key]);
     }
@@ -54,7 +52,7 @@ Table restoreAgreedValuesAtConflicts(const Table& incoming, const Table& agreed,
 }  // namespace
 
 Table SyncMerge::statusOf(const Table& document, std::string_view agent) {
-  return tableOrEmpty(tableOrEmpty(document["_syncStatus"])[agent]);
+  return document["_syncStatus"].tableOrEmpty()[agent].tableOrEmpty();
 }
 
 Table SyncMerge::statusOverlay(const Value& docId, std::string_view agent, const Table& change) {
@@ -83,7 +81,7 @@ SyncMerge::Merged SyncMerge::merge(std::string_view agent, const Table& incoming
   Table own = without(statusOf(main, agent), {"conflicts"});
   if (!received["timestamp"].isAbsent()) own.set("timestamp", received["timestamp"]);
   // The peer may well take the document on top of its new version.
-  if (tableOrEmpty(own["error"])["permanent"].isTrue()) own.set("error", {});
+  if (own["error"].tableOrEmpty()["permanent"].isTrue()) own.set("error", {});
 
   auto [result, conflict] = HxTableMerge::threeWayMerge(base, mine, theirs);
   const bool isDeletion = theirs["_deleted"].isTrue();
@@ -102,7 +100,7 @@ SyncMerge::Merged SyncMerge::merge(std::string_view agent, const Table& incoming
   } else if (isDeletion) {
     result.set("_deleted", true);
   }
-  const Table others = tableOrEmpty(main["_syncStatus"]);
+  const Table others = main["_syncStatus"].tableOrEmpty();
   return {withStatus(DocumentFormat::withoutFieldsIfDeleted(result), others, agent, own),
           withStatus(DocumentFormat::withoutFieldsIfDeleted(theirs), others, agent, received)};
 }
@@ -126,7 +124,7 @@ std::optional<Table> SyncMerge::updateFor(std::string_view agent, const Table& o
     // Where the peer's value was taken here, there is nothing to tell.
     if (status["conflicts"].isTable())
       for (const Value& record : {statusOf(agreed, agent)["conflicts"], status["conflicts"]})
-        known = HxTableMerge::applyOverlay(known, tableOrEmpty(record));
+        known = HxTableMerge::applyOverlay(known, record.tableOrEmpty());
     update = HxTableMerge::createOverlay(known, value);
     bool hasNews = false;
     for (auto [key, change] : update) hasNews = hasNews || !isNote(key) || key == "_deleted";

@@ -31,7 +31,7 @@ Table toSlots(std::string_view docType, const Value& docId, const Table& value) 
   // Notes of the device, which are never sent.
   for (const char* note : {"_bump", "_conflict"}) {
     if (value[note].isAbsent()) continue;
-    Table notes = result["_localOnly"].isTable() ? result["_localOnly"].table().copy() : Table();
+    Table notes = result["_localOnly"].tableOrEmpty().copy();
     notes.set(note, value[note]);
     result.set("_localOnly", notes);
     result.set(note, {});

@@ -39,8 +39,6 @@ bool isNote(const Value& key) { return !key.isText() || key.text().starts_with('
 
 bool isRemoval(const Value& value) { return derefOpt(value, "_delete") == true; }
 
-Table tableOrEmpty(const Value& value) { return value.isTable() ? value.table() : Table(); }
-
 // Receiving.
 
 /// What the agent gets of an entry of the feed. Notes that another member may have put into it stay
@@ -72,7 +70,7 @@ Table itemOf(const Table& entry) {
 }
 
 Table answerFrom(const Table& page) {
-  const Table entries = tableOrEmpty(page["updates"]);
+  const Table entries = page["updates"].tableOrEmpty();
   UpdatesFeed::addToHistory(entries);
   Table answer{{"continueFrom", derefOpt(page, "links", "next", "href")}};
   for (const Value& entry : entries.items())
@@ -163,7 +161,7 @@ HxZuSyncPeer::Refusal HxZuSyncPeer::sendAssetP(const Table& update) {
     return Outcome::data(refusal("Apparently incomplete 'new' delta"));
   }
 
-  const Table full = tableOrEmpty(update["_fullDocValue"]);
+  const Table full = update["_fullDocValue"].tableOrEmpty();
   Table payload = fieldsOf(update);
   for (auto [key, value] : fieldsOf(update))
     if (value.isTable() && !isRemoval(value))
@@ -187,7 +185,7 @@ HxZuSyncPeer::Refusal HxZuSyncPeer::sendAlbumP(const Table& update) {
   if (update["_deleted"].isTrue()) return requestP({"DELETE", path});
   Table fields = fieldsOf(update);
   fields.set("type", {});
-  const Table full = tableOrEmpty(update["_fullDocValue"]);
+  const Table full = update["_fullDocValue"].tableOrEmpty();
   const bool isKnown = Document::createdOnService.in(full).has_value();
   return requestP({isKnown ? "POST" : "PUT", path, jsonOf(fields)});
 }

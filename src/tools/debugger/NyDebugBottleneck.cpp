@@ -41,7 +41,7 @@ Value argumentsOf(const NyUri& uri, std::string_view body) {
   Value value = readBody(body);
   if (value.isAbsent()) value = Table();
   if (!uri.query) return value;
-  Table arguments = value.isTable() ? value.table().copy() : Table();
+  Table arguments = value.tableOrEmpty().copy();
   for (const auto& [name, text] : HxURI::parseQueryString(*uri.query))
     if (!text.empty() && text.find('=') == text.npos) arguments.set(name, NyUri::decode(text));
   return arguments;

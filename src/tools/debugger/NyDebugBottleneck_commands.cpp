@@ -140,7 +140,7 @@ Table NyDebugBottleneck::carryOut(const std::string& path, const Value& argument
     if (path == "/updateCodeLoading") {
       outcome = Outcome::data(setCodeLoading(arguments) ? "ok" : "malformed request");
     } else if (const Command* command = find(path)) {
-      outcome = command->check(arguments.isTable() ? arguments.table() : Table(), name);
+      outcome = command->check(arguments.tableOrEmpty(), name);
       if (outcome.isData()) outcome = command->carryOut(*this, outcome[0].table());
       if (!command->message.empty()) message = command->message;
     }

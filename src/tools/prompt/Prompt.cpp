@@ -48,7 +48,7 @@ bool looksTheSame(const Value& a, const Value& b) {
 Function fieldOf(const Ref<PromptModel>& model, const std::string& field) {
   return Function([model, field] {
     const Value now = model->value();
-    const Value found = now.isTable() ? now.table()[field] : Value();
+    const Value found = now.tableOrEmpty()[field];
     return found.isTable() && found.table().empty() ? Value() : found;
   });
 }
