@@ -26,14 +26,14 @@ Promise<void> tellP(Weak<LkDataCache> cache, std::string key, LkDataCache::Prior
                     Weak<VariableNode> watched) {
   do {
     const Outcome read = co_await settled(cache.get()->getP(key, priority));
-    const VariableBehavior watchers = watched.lock();
     if (read.isData()) {
+      const VariableBehavior watchers = watched.lock();
       const bool isFound = !read[0].isAbsent();
       watchers->set(isFound ? Values{read[0]} : Values{{}, "cache miss"});
       if (isFound) watchers->close();
       co_return;
     }
-    watchers->setError(read[0]);
+    watched.get()->setError(read[0]);
     co_await HxTimer::afterDelayP(kPause);
   } while (cache && !cache.get()->hasBeenOrWillBeClosed());
 }
@@ -130,7 +130,7 @@ Behavior<std::optional<Blob>, std::optional<std::string>> LkDataCache::getB(cons
   using Preview = Behavior<std::optional<Blob>, std::optional<std::string>>;
   if (Blob data = blobs_.find(key)) return Preview(constantB(data));
   VariableBehavior watched = watched_.find(key);
-  if (!watched || watched->isErrorNow()) {
+  if (!watched) {
     watched = LkReactive::variableB({{}, "reading"});
     watched_.set(key, watched.get());
     tellP(this, key, priority, watched.get())->runAttachedTo(watched.get());

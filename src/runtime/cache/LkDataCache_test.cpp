@@ -91,6 +91,19 @@ TEST_F(LkDataCacheTest, WatchersSeeWhatCanBeReadOnlyLater) {
   EXPECT_EQ(missing->packedNow().toText(), kMiss);
 }
 
+TEST_F(LkDataCacheTest, WatchersFromBeforeAndAfterAFailureSeeWhatIsWritten) {
+  disk.faults = {.worksFor = 0};
+  Behavior before = cache->getB("norway");
+  world.runUntilQuiet();
+  EXPECT_TRUE(before->isErrorNow());
+  disk.faults = {};
+  Behavior after = cache->getB("norway");
+  world.runFor(20);
+  put("norway", "fjord");
+  EXPECT_EQ(before->packedNow().toText(), "fjord");
+  EXPECT_EQ(after->packedNow().toText(), "fjord");
+}
+
 TEST_F(LkDataCacheTest, FindsWhatIsUsedWithoutTheDisk) {
   EXPECT_EQ(outcomeOf(cache->getP("a")), "data, nil");
   auto photo = LkData::make("photo");
