@@ -38,7 +38,7 @@ NyUri::NyUri(std::string_view text) : uri(text) {
 }
 
 std::string NyUri::host() const {
-  std::string host = authority ? *authority : rawPath.substr(0, rawPath.find('/'));
+  std::string host = authority ? *authority : uri.substr(0, uri.find_first_of("/?#"));
   host.erase(0, host.rfind('@') + 1);
   if (host.starts_with('[')) return host.substr(1, host.find(']') - 1);  // a number of IPv6
   return host.substr(0, host.find(':'));

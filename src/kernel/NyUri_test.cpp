@@ -37,5 +37,17 @@ TEST(NyUri, SplitsWithoutChecking) {
   }
 }
 
+TEST(NyUri, NamesTheHost) {
+  const struct {
+    const char *text, *host;
+  } cases[] = {{"https://ann@photos.example:8080/albums", "photos.example"},
+               {"ann@photos.example:8080/albums", "photos.example"},
+               {"photos.example:8080", "photos.example"},
+               {"photos.example/albums?at=12:30", "photos.example"},
+               {"http://[2001:db8::1]:80/", "2001:db8::1"},
+               {"file:///home", ""}};
+  for (const auto& [text, host] : cases) EXPECT_EQ(NyUri(text).host(), host) << text;
+}
+
 }  // namespace
 }  // namespace talvo
