@@ -94,10 +94,7 @@ Table with(const Table& table, Args keys, const Value& value) {
 
 }  // namespace
 
-Table Configuration::section(std::string_view name) const {
-  const Value& found = sections_[name];
-  return found.tableOrEmpty();
-}
+Table Configuration::section(std::string_view name) const { return sections_[name].tableOrEmpty(); }
 
 void Configuration::set(std::string_view section, const Value& key, const Value& value) {
   sections_.set(section, with(this->section(section), key, value));
