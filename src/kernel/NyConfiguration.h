@@ -34,9 +34,9 @@ void start(NativeSwitches& switches);
 /// A copy of a section as it was at the start; empty when no file has it. From any thread.
 Table section(std::string_view name);
 
-/// Rewrites config-kernel.lua: `change` gets what the file holds. This takes effect at the next
-/// start. When writing fails, at whatever moment, the file is as it was and this gives the error.
-/// From any thread.
+/// Rewrites config-kernel.lua: `change` gets what the file holds, or nothing when that can't be
+/// understood. This takes effect at the next start. When writing fails, this gives the error, and
+/// the file holds the old settings or the new ones. From any thread.
 Outcome update(const std::function<void(Configuration&)>& change);
 
 }  // namespace NyConfiguration

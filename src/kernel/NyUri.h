@@ -25,7 +25,8 @@ struct NyUri {
   std::optional<std::string> query;
   std::optional<std::string> fragment;
 
-  /// "photos.example" of "https://ann@photos.example:8080/albums", also where "https://" is missing.
+  /// "photos.example" of "https://ann@photos.example:8080/albums", also where "https://" is
+  /// missing.
   std::string host() const;
 
   /// The text with its escapes replaced, as `path` has them. "%" without two hexadecimal digits
