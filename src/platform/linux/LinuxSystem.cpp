@@ -47,7 +47,8 @@ std::string deviceName(const std::string& folder) {
     draft->write(unique + "\n");
     draft->sync();
     if (!draft->publish(path)) {
-      files.remove(path);  // an empty file
+      (void)files.read(path);  // one that can't be read now may be at the next start
+      files.remove(path);      // it is empty
       draft->publish(path);
     }
     files.syncFolder(folder);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <set>
 #include <vector>
@@ -40,6 +41,13 @@ TEST(LinuxSystem, KeepsTheDevicesName) {
   EXPECT_EQ(linuxDevice(folder).deviceName, "Ann's laptop");
   std::ofstream(folder + "/DeviceName") << "";
   EXPECT_THAT(linuxDevice(folder).deviceName, testing::MatchesRegex(".+-[0-9]{6}"));
+
+  // What can't be read now may be read at the next start.
+  sim::Disk other;
+  const std::string unreadable = other.root() + "/DeviceName";
+  std::filesystem::create_directory(unreadable);
+  linuxDevice(other.root());
+  EXPECT_TRUE(std::filesystem::is_directory(unreadable));
 }
 
 TEST(LinuxSystem, ReadsTheLanguageFromTheEnvironment) {
