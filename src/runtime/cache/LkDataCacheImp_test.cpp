@@ -44,6 +44,7 @@ TEST_F(LkDataCacheImpTest, StoresForBothThreads) {
   EXPECT_EQ(textOf(writer->storeCachedData("a", LkData::make(photo))), photo);
   writer->storeCachedData("a", LkData::make("another"));
   EXPECT_EQ(textOf(reader->fetchCachedData("a")), photo);
+  writer->storeAll({});
   EXPECT_EQ(reader->path(), folder);
 
   writer->removeData("a");

@@ -69,6 +69,7 @@ Table LkDataCacheService::enumerateKeys(std::optional<std::string_view> from) {
 }
 
 bool LkDataCacheService::store(const Table& blobs) {
+  if (blobs.empty()) return true;
   // In one statement, so that the disk is waited for once.
   std::string rows;
   Values values;
