@@ -205,8 +205,15 @@ Traceback Traceback::ofBytes(std::string_view bytes) {
 }
 
 std::string HxDebugTraceback::describeFunction(const std::type_info& callable) {
-  std::string name = readableName(demangled(callable.name()));
-  return name.empty() ? "native code" : "function " + name;
+  const std::string full = demangled(callable.name());
+  std::string_view name = full;
+  // Methods such as mapDataP wrap what they are given: talvo::detail::DataMapping<...>.
+  if (name.starts_with("talvo::detail::") && name.ends_with('>')) {
+    name.remove_prefix(name.find('<') + 1);
+    name.remove_suffix(1);
+  }
+  const std::string readable = readableName(name);
+  return readable.empty() ? "native code" : "function " + readable;
 }
 
 std::string HxDebugTraceback::readableName(std::string_view name) {

@@ -31,7 +31,8 @@ Traceback traceback();
 /// works in a signal handler, whatever the thread was doing.
 size_t unwind(const void** addresses, size_t most) noexcept;
 
-/// What kind of function a callable is, by its type: "function ZuCatalog::addAlbum::lambda".
+/// What kind of function a callable is, by its type: "function ZuCatalog::addAlbum::lambda". One
+/// that a template of `detail` wraps is looked for in there.
 std::string describeFunction(const std::type_info& callable);
 
 /// "talvo::(anonymous namespace)::Album::open(int)::{lambda()#1}" becomes "Album::open::lambda".

@@ -5,6 +5,12 @@
 #include "testing/Simulated.h"
 
 namespace talvo {
+
+namespace detail {
+template <class F>
+struct Wrapper {};
+}  // namespace detail
+
 namespace {
 
 using testing::AllOf;
@@ -93,6 +99,8 @@ TEST(HxDebugTracebackNames, DescribeCallables) {
   auto callback = [](int) {};
   EXPECT_THAT(HxDebugTraceback::describeFunction(typeid(callback)),
               AllOf(StartsWith("function "), EndsWith("::TestBody::lambda")));
+  EXPECT_EQ(HxDebugTraceback::describeFunction(typeid(detail::Wrapper<decltype(callback)>)),
+            HxDebugTraceback::describeFunction(typeid(callback)));
   EXPECT_EQ(HxDebugTraceback::describeFunction(typeid(void (*)(int))), "native code");
 }
 

@@ -2,10 +2,9 @@
 
 // The options of an operation, written as one text that the compiler checks:
 //
-//   using LinkOptions = LkOptions<"retained | unretained | closeTarget | noClose">;
-//   Promise promiseForResolverP(Ref<Resolver> resolver, LinkOptions options);
+//   void save(LkOptions<"replace | keepDates"> options);
 //
-//   promiseForResolverP(resolver, "retained | closeTarget");  // "retaind" wouldn't compile
+//   save("replace | keepDates");  // "replase" wouldn't compile
 //
 // Names are separated by blanks and bars, and compared exactly.
 

@@ -111,7 +111,6 @@ class Object : public Counted {
 template <class T>
 class Ref {
  public:
-  using element_type = T;
   constexpr Ref() noexcept = default;
   constexpr Ref(std::nullptr_t) noexcept {}
   explicit Ref(T* object) noexcept : object_(object) {

@@ -9,7 +9,8 @@ namespace talvo {
 
 class ChangeQueue {
  public:
-  /// Begins the change, which gives a promise, once all before are done.
+  /// Begins the change, which gives a promise, once all before are done. A cancel ends those that
+  /// still wait.
   template <class F>
   auto addP(F change) {
     const auto changed = !latest_ || latest_->isResolved()

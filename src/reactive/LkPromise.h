@@ -101,8 +101,6 @@ class LkPromise : public PromiseTarget {
 
 namespace detail {
 
-std::string describeCallable(const std::type_info& type);
-
 /// A promise with a transform: any callable from an Outcome to a Resolution.
 template <class F>
 class MappedPromise final : public LkPromise {
@@ -112,7 +110,9 @@ class MappedPromise final : public LkPromise {
  private:
   Resolution transform(const Outcome& outcome) override { return (*transform_)(outcome); }
   void dropTransform() override { transform_.reset(); }
-  std::string describeTransform() const override { return describeCallable(typeid(F)); }
+  std::string describeTransform() const override {
+    return HxDebugTraceback::describeFunction(typeid(F));
+  }
   std::optional<F> transform_;
 };
 

@@ -107,7 +107,9 @@ class CallbackAction final : public LkPromiseAction {
     resolveBy(callback_->callable, outcome, Reads::statusAndValues, "whenResolvedDo");
   }
   void dropCallback() override { callback_.reset(); }
-  std::string describeCallback() const override { return describeCallable(typeid(F)); }
+  std::string describeCallback() const override {
+    return HxDebugTraceback::describeFunction(typeid(F));
+  }
   std::optional<Held<F>> callback_;
 };
 

@@ -1,25 +1,10 @@
 #include "reactive/LkPromises.h"
 
-#include <cxxabi.h>
-
 #include "reactive/PromiseEngine.h"
 
 namespace talvo {
 
 // Callbacks.
-
-std::string detail::describeCallable(const std::type_info& type) {
-  int status = 0;
-  std::unique_ptr<char, void (*)(void*)> name(
-      abi::__cxa_demangle(type.name(), nullptr, nullptr, &status), std::free);
-  std::string_view callback = status == 0 ? name.get() : type.name();
-  // Methods such as mapDataP wrap what they are given: talvo::detail::DataMapping<...>.
-  if (callback.starts_with("talvo::detail::") && callback.ends_with('>')) {
-    callback.remove_prefix(callback.find('<') + 1);
-    callback.remove_suffix(1);
-  }
-  return "function " + HxDebugTraceback::readableName(callback);
-}
 
 Handlers&& Handlers::on(std::string_view status, Ref<LkPromise> promise) && {
   promise->markUsed();

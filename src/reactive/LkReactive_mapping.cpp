@@ -10,9 +10,6 @@ namespace talvo {
 namespace {
 
 template <class Base>
-constexpr bool kIsEvent = std::same_as<Base, Node>;
-
-template <class Base>
 class MapNode final : public Base {
  public:
   using Base::Base;

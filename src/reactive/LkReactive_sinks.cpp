@@ -31,9 +31,6 @@ class AutoClose {
 namespace {
 
 template <class Base>
-constexpr bool kIsEvent = std::same_as<Base, Node>;
-
-template <class Base>
 class RelayNode final : public Base {
  public:
   template <class... T>

@@ -57,7 +57,7 @@ class AccumulateNode final : public Base {
   explicit AccumulateNode(Value state, T&&... arguments)
       : Base(std::forward<T>(arguments)...), state_(this->holder(), std::move(state)) {}
   std::string_view className() const noexcept override {
-    return std::same_as<Base, Node> ? "accumulateE" : "accumulateB";
+    return kIsEvent<Base> ? "accumulateE" : "accumulateB";
   }
 
  private:

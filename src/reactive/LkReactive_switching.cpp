@@ -31,7 +31,7 @@ class SwitchNode final : public Base {
         inner_(this->holder()),
         chosen_(this->holder()) {}
   std::string_view className() const noexcept override {
-    return std::same_as<Base, Node> ? "mapSwitchE" : "mapSwitchB";
+    return kIsEvent<Base> ? "mapSwitchE" : "mapSwitchB";
   }
 
   /// Follows the node that was chosen; null for none. One that has ended counts with the value that

@@ -23,6 +23,10 @@
 
 namespace talvo {
 
+/// For an operator that has one class for both its forms: which of them derives from this base.
+template <class Base>
+inline constexpr bool kIsEvent = std::same_as<Base, Node>;
+
 class ReactiveEngine final : public ModuleState {
  public:
   explicit ReactiveEngine(Universe& universe);
