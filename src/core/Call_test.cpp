@@ -1,6 +1,7 @@
 #include "core/Call.h"
 
 #include "core/JsonNull.h"
+#include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -8,13 +9,8 @@ namespace {
 
 struct CallTest : sim::Simulated {};
 
-std::string errorOf(auto callable, Values values) {
-  try {
-    callWith(callable, values);
-    return "";
-  } catch (const Error& error) {
-    return error.message();
-  }
+std::string misfitOf(auto callable, Values values) {
+  return errorOf([&] { callWith(callable, values); });
 }
 
 TEST_F(CallTest, WholeNumbersFitOnlyTheirRange) {
@@ -43,13 +39,13 @@ TEST_F(CallTest, WholeNumbersFitOnlyTheirRange) {
 
 TEST_F(CallTest, NamesTheFirstValueThatDoesNotFit) {
   auto callback = [](std::string_view, std::optional<int>, Table) {};
-  EXPECT_EQ(errorOf(callback, {"a", {}, Table()}), "");
-  EXPECT_EQ(errorOf(callback, {"a", 1, Table(), "further values are ignored"}), "");
-  EXPECT_EQ(errorOf(callback, {1, 1, 1}), "bad argument #1 (string expected, got number)");
-  EXPECT_EQ(errorOf(callback, {"a", 1.5, 1}),
+  EXPECT_EQ(misfitOf(callback, {"a", {}, Table()}), "no error");
+  EXPECT_EQ(misfitOf(callback, {"a", 1, Table(), "further values are ignored"}), "no error");
+  EXPECT_EQ(misfitOf(callback, {1, 1, 1}), "bad argument #1 (string expected, got number)");
+  EXPECT_EQ(misfitOf(callback, {"a", 1.5, 1}),
             "bad argument #2 (whole number expected, got number)");
-  EXPECT_EQ(errorOf(callback, {"a"}), "bad argument #3 (table expected, got nil)");
-  EXPECT_EQ(errorOf([](Ref<DataBlob>) {}, {JsonNull::value()}),
+  EXPECT_EQ(misfitOf(callback, {"a"}), "bad argument #3 (table expected, got nil)");
+  EXPECT_EQ(misfitOf([](Ref<DataBlob>) {}, {JsonNull::value()}),
             "bad argument #1 (object expected, got userdata)");
 }
 

@@ -4,6 +4,7 @@
 #include "core/HxArguments_uuid.h"
 #include "core/LkTableUtils.h"
 #include "core/PlainValues.h"
+#include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -13,18 +14,13 @@ class HxArgumentsTest : public sim::Simulated {
  protected:
   using Specs = std::initializer_list<std::string_view>;
   static std::string refusal(const Values& args, Specs specs) {
-    try {
-      HxArguments::check(args, specs);
-      return "";
-    } catch (const Error& error) {
-      return error.message();
-    }
+    return errorOf([&] { HxArguments::check(args, specs); });
   }
   static void expect(bool good, Specs specs, std::initializer_list<Values> cases) {
     for (const Values& args : cases) {
       std::string shown;
       for (const Value& value : args) shown += value.toText() + ", ";
-      EXPECT_EQ(refusal(args, specs).empty(), good) << *specs.begin() << " with " << shown;
+      EXPECT_EQ(refusal(args, specs) == "no error", good) << *specs.begin() << " with " << shown;
     }
   }
   static void accepts(Specs specs, std::initializer_list<Values> cases) {
@@ -92,15 +88,12 @@ TEST_F(HxArgumentsTest, KnowsRegisteredKinds) {
 
 TEST_F(HxArgumentsTest, ChecksTheFieldsOfTables) {
   auto fits = [](const Value& value) {
-    try {
-      HxArguments::checkTable(value, {{"foo", "number"},
-                                      {"baz", "string | boolean"},
-                                      {"bleen", "?number"},
-                                      {"blech", "!nil"}});
-      return true;
-    } catch (const Error&) {
-      return false;
-    }
+    return errorOf([&] {
+             HxArguments::checkTable(value, {{"foo", "number"},
+                                             {"baz", "string | boolean"},
+                                             {"bleen", "?number"},
+                                             {"blech", "!nil"}});
+           }) == "no error";
   };
   EXPECT_TRUE(fits(Table{{"foo", 4}, {"baz", false}, {"blech", Table()}}));
   EXPECT_TRUE(fits(Table{{"foo", 4}, {"baz", "!"}, {"bleen", 7}, {"blech", 1}, {"more", 1}}));

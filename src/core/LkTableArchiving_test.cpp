@@ -6,6 +6,7 @@
 #include "core/Call.h"
 #include "core/HxUnknown.h"
 #include "core/LkTableUtils.h"
+#include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -182,14 +183,8 @@ TEST_F(LkTableArchivingTest, RefusesTablesThatAreNoTree) {
                           selfish,
                           {{"a", 1}, {"f", Function([] {})}},
                           {{"a", 1}, {"u", HxUnknown::value()}}};
-  for (const Table& table : tables) {
-    try {
-      simpleTableToChunkString(table);
-      ADD_FAILURE() << "was written";
-    } catch (const Error& error) {
-      EXPECT_EQ(error.message(), "table not simple");
-    }
-  }
+  for (const Table& table : tables)
+    EXPECT_EQ(errorOf([&] { simpleTableToChunkString(table); }), "table not simple");
   selfish.set("inner", {});
   // Held elsewhere too, but only once in this table.
   EXPECT_EQ(simpleTableToChunkString({{"b", shared}}), "{\n\tb = {\n\t\ta = 1,\n\t},\n}");

@@ -150,7 +150,6 @@ TEST_F(UniverseTest, TakesPlainValuesAlongThatItStillKeeps) {
   struct Plain final : Counted {
     explicit Plain(Universe*& place) : endedIn(place) {}
     ~Plain() override { endedIn = &Universe::current(); }
-    void unreferenced() noexcept override { delete this; }
     Universe*& endedIn;
   };
   Universe* endedIn = nullptr;

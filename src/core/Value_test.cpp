@@ -4,6 +4,7 @@
 
 #include "core/Call.h"
 #include "core/JsonNull.h"
+#include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -88,12 +89,7 @@ TEST_F(ValueTest, ShowsItselfInMessages) {
 }
 
 TEST_F(ValueTest, AskingForAnotherKindRaisesAnErrorThatNamesBoth) {
-  try {
-    Value("5").number();
-    FAIL();
-  } catch (const Error& error) {
-    EXPECT_EQ(error.message(), "number expected, got string");
-  }
+  EXPECT_EQ(errorOf([] { Value("5").number(); }), "number expected, got string");
   EXPECT_THROW(Value().table(), Error);
   EXPECT_EQ(Value("x").as<DataBlob>(), nullptr);
 }

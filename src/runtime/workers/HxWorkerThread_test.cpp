@@ -5,6 +5,7 @@
 #include "reactive/HxTimer_promises.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "runtime/workers/HxRequestTestHandler.h"
+#include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -27,14 +28,9 @@ TEST_F(HxWorkerThreadTest, AnswersRequests) {
   EXPECT_EQ(outcomeOf(worker->requestP("nonsense")),
             "error, No message handler defined for message: nonsense");
   worker->close();
-  try {
-    (void)worker->requestP("echo");
-    FAIL();
-  } catch (const Error& error) {
-    EXPECT_THAT(error.message(),
-                AllOf(HasSubstr("requestP: thread HxRequestTestHandler"),
-                      HasSubstr("created in thread main"), HasSubstr("HxWorkerThread_test.cpp")));
-  }
+  EXPECT_THAT(errorOf([&] { (void)worker->requestP("echo"); }),
+              AllOf(HasSubstr("requestP: thread HxRequestTestHandler"),
+                    HasSubstr("created in thread main"), HasSubstr("HxWorkerThread_test.cpp")));
 }
 
 TEST_F(HxWorkerThreadTest, AWorkerThatCannotStartAnswersOrphaned) {
