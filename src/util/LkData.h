@@ -22,7 +22,7 @@ Ref<DataBlob> memoryMappedContentsOfFile(const std::string& path);
 /// Gives the path that was written: the given one, or a free variant of it.
 Outcome saveToUniquelyNamedFile(const DataBlob& data, const std::string& path);
 
-/// In lower-case hexadecimal. The algorithm is "MD5", "SHA1", "SHA256", "SHA384" or "SHA512".
+/// In lower-case hexadecimal. The algorithms are those of HxDigest.h.
 std::string digest(std::string_view bytes, std::string_view algorithm);
 inline std::string digest(const DataBlob& data, std::string_view algorithm) {
   return digest(data.view(), algorithm);

@@ -43,8 +43,8 @@ class HxDiagnosticLogRingBuffer {
   void put(Row row);
 
   Options options_;
-  std::deque<std::shared_ptr<Row>>
-      rows_;  // the oldest first; one that is worked out may add others
+  // The oldest first. Shared, since one that is worked out may add others.
+  std::deque<std::shared_ptr<Row>> rows_;
 };
 
 }  // namespace talvo
