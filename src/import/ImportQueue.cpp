@@ -320,10 +320,10 @@ void ImportQueue::complete() {
   success_ = error_ = duplicate_ = processed_ = total_ = 0;
   logged_.clear();
   shownProgress_->set({});
-  if (std::exchange(isCanceling_, false)) return post("canceled", {}, counts);
+  // Also when a request before it was canceled: else there would be no automatic import any more.
   if (std::exchange(isAutoImporting_, false))
     log().info("set autoImportIsRunning = false upon completion");
-  post("complete", {}, counts);
+  post(std::exchange(isCanceling_, false) ? "canceled" : "complete", {}, counts);
 }
 
 // What becomes of them.

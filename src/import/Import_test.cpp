@@ -268,6 +268,19 @@ TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
   expectWholePhotos();
 }
 
+TEST_F(ImportTest, TakesWhatIsNewAlsoAfterAnImportWasCanceled) {
+  beAPhone();
+  put("a.png", picture(41));
+  auto importNew = [&] { return worker->requestP(autoImport(catalogId, ada.id)); };
+  importNew()->runUntilDone();
+  worker->requestP(cancelAllImportRequests(catalogId))->runUntilDone();
+  EXPECT_EQ(outcomeOf(importNew()), "data, true");
+  world.runFor(1);
+  put("b.png", picture(42));
+  EXPECT_EQ(outcomeOf(importNew()), "data, true");
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "2");
+}
+
 TEST_F(ImportTest, CanBeCanceledAtAnyMoment) {
   beAPhone();
   for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
