@@ -60,6 +60,7 @@ constexpr const char* kReferencesSql = R"(
 constexpr const char* kMovableSql = R"(
   SELECT photoId, originalFilePath, latestOriginalFilePath
   FROM currentOriginalsInDocuments
+  WHERE docId NOT IN ( SELECT docId FROM TEMP_ids )
   LIMIT 10)";
 
 }  // namespace
@@ -259,22 +260,29 @@ void HxZuPurgeAgent::compare(const Table& keys, const Rows& references) {
 
 Promise<void> HxZuPurgeAgent::moveToCachesP() {
   if (keepsOriginals()) co_return;
-  const Rows photos = co_await index_->queryP(kMovableSql);
+  const Rows photos = co_await index_->queryP(kMovableSql, {}, unmovable_);
   log().debug("Query returned %s candidates for moving to caches", photos.size());
-  for (Row row : photos) {
-    const auto [document, state] =
-        co_await documents_->docValueOnceP(Document::kAsset, row.text(0));
-    if (!row.isNull(1)) co_await moveToCachesP(document.table(), &kBaseOriginal);
-    if (!row.isNull(2)) co_await moveToCachesP(document.table(), &kLatestOriginal);
-  }
+  if (photos.empty()) unmovable_ = Table();
+  for (Row row : photos)
+    for (const auto& [column, kind] : {std::pair(1, &kBaseOriginal), {2, &kLatestOriginal}}) {
+      if (row.isNull(column)) continue;
+      const std::string photoId(row.text(0));
+      const Outcome moved = co_await settled(moveToCachesP(photoId, kind));
+      if (moved.isData()) continue;
+      log().warn("%s of photo %s can't be moved to caches: %s", kind->name, photoId,
+                 moved.message());
+      unmovable_.append(photoId);
+    }
 }
 
-Promise<void> HxZuPurgeAgent::moveToCachesP(Table photo, const OriginalKind* kind) {
+Promise<void> HxZuPurgeAgent::moveToCachesP(std::string photoId, const OriginalKind* kind) {
+  const auto [document, state] = co_await documents_->docValueOnceP(Document::kAsset, photoId);
+  const Table photo = document.table();
   const auto path = existingFileOf(photo, *kind);
   std::shared_ptr<void> claim;
   if (path && !(claim = FileLocks::current().claim(*path))) {
     lockLog().info("Not moving %s original for photo %s (path %s) to caches due to file lock",
-                   kind == &kBaseOriginal ? "base" : "latest", Document::idOf(photo), *path);
+                   kind == &kBaseOriginal ? "base" : "latest", photoId, *path);
     co_return;
   }
   co_await moveOriginalP(documents_, *index_, photo, *kind, OriginalsPlace::caches);

@@ -176,6 +176,24 @@ TEST_F(HxZuPurgeAgentTest, OriginalsThatTheServiceHasMoveToWhereTheyMayBePurged)
   EXPECT_EQ(fieldOf(photo, "_localOnly", "original", "isInCacheFolder"), "true");
 }
 
+TEST_F(HxZuPurgeAgentTest, OriginalsThatCantMoveDontKeepTheOthers) {
+  const std::string documents = library().originalsFolderDocuments();
+  EXPECT_TRUE(LkFileUtils::mkdir(documents + "/stuck").isData());
+  for (int i = 0; i < 12; i++) {
+    const std::string name = "stuck/" + std::to_string(i);
+    addOriginal(name, 1, 1, documents + "/" + name);
+  }
+  const std::string inTheWay = library().originalsFolderCaches() + "/stuck";
+  EXPECT_TRUE(LkFileUtils::replaceFile(inTheWay, "no folder").isData());
+  addOriginal("photo", 1, 1, documents + "/photo");
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(100);
+  EXPECT_THAT(originalsInCaches(), ElementsAre("photo", "stuck"));
+  EXPECT_TRUE(LkFileUtils::remove(inTheWay).isData());
+  world.runFor(200);
+  EXPECT_EQ(originalsInCaches().size(), 13);
+}
+
 TEST_F(HxZuPurgeAgentTest, RemovesWhatAKilledImportHasLeft) {
   LkPrefs::set("DownloadOriginals", true);
   const std::string folder = library().originalsFolderDocuments() + "/2012";
