@@ -42,7 +42,8 @@ class HxZuPurgeAgent final : public Closeable {
 
   Promise<void> sessionP();
   Promise<void> purgeForSpaceP();
-  Promise<void> purgeP(std::string photoId, std::string renditionName, std::string key);
+  /// False when the file stays, such as while somebody reads it.
+  Promise<bool> purgeP(std::string photoId, std::string renditionName, std::string key);
   Promise<void> compareCacheP();
   void compare(const Table& keys, const Rows& references);
   Promise<void> moveToCachesP();
@@ -60,7 +61,6 @@ class HxZuPurgeAgent final : public Closeable {
 
   Ref<LkPromiseResolver> purgingAll_;  // while all is purged
   Promise<void> purgeAll_;
-  double spaceNeeded_ = 0;
   int purged_ = 0;  // in this session
   // Photos with files that couldn't be deleted, or moved, until all others had their turn.
   Table stuck_;

@@ -97,6 +97,18 @@ TEST_F(HxZuPurgeAgentTest, MakesRoomAlsoBehindFilesThatCantBeDeleted) {
   EXPECT_THAT(originalsInCaches(), IsEmpty());
 }
 
+TEST_F(HxZuPurgeAgentTest, MakesRoomWhileSomebodyReadsALargeFile) {
+  addOriginal("film", 1, 900);
+  addOriginal("old", 1, 50);
+  addOriginal("used lately", 2, 50);
+  auto lock = make<HxZuFileLock>(library(), library().originalsFolderCaches() + "/film");
+  device.disk().faults = {.room = 1500 * kMebibyte};
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(30);
+  EXPECT_THAT(originalsInCaches(), ElementsAre("film", "used lately"));
+  lock->close();
+}
+
 TEST_F(HxZuPurgeAgentTest, TheRoomOfPreviewsGoesBackToTheDisk) {
   for (int i = 0; i < 10; i++) {
     const std::string photo = addPhoto("2012-05-02T08:07:06");
