@@ -9,12 +9,12 @@
 namespace talvo {
 
 template <class Agent>
-class AgentSlots {
+class AgentSlots final : public ModuleState {
  public:
+  static AgentSlots& current() { return Universe::current().state<AgentSlots>(); }
   AgentSlots() {
     Universe::current().addTerminateHandler([this] { stopAll(); });
   }
-  AgentSlots(const AgentSlots&) = delete;
 
   /// Null while the catalog has none.
   Ref<Agent> find(std::string_view catalogId) {
@@ -34,13 +34,13 @@ class AgentSlots {
     slot(catalogId).set(Value());
     agent->close();
   }
+  Behavior<bool> isRunningB(std::string_view catalogId) { return slot(catalogId)->toBooleanB(); }
+
+ private:
   void stopAll() {
     for (const auto& [catalogId, agent] : slots_) stop(catalogId);
     slots_.clear();
   }
-  Behavior<bool> isRunningB(std::string_view catalogId) { return slot(catalogId)->toBooleanB(); }
-
- private:
   Variable<Value>& slot(std::string_view catalogId) {
     return slots_.try_emplace(std::string(catalogId), Value()).first->second;
   }
