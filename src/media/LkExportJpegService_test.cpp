@@ -108,6 +108,27 @@ TEST_F(LkExportJpegServiceTest, WhoHearsOfItsEndMayBeginTheNext) {
   EXPECT_EQ(dataOf(next).table()["completed"], 2);
 }
 
+TEST_F(LkExportJpegServiceTest, EndsWhenTheUserSignsOut) {
+  for (int steps = 0; steps < 25; steps++) {
+    const Table photos = Table::list({edited("a.jpg"), edited("b.jpg"), edited("c.jpg")});
+    auto run =
+        LkExportJpegService::exportMultiplePhotosP(library(), photos, folder, Kind::original);
+    run.resultP->runUntilDone();
+    for (int i = 0; i < steps; i++) world.step();
+    if (steps == 0) {
+      LkExportJpegService::pauseMultipleExport();
+      world.runFor(5);
+    }
+    ZuAccountService::setCurrentUser({});
+    world.runFor(5);
+    ASSERT_TRUE(run.resultP->isResolved()) << steps;
+    EXPECT_EQ(run.resultP->outcome()[1], "NoAccess") << steps;
+    user->close();
+    user = signIn(cloud, ada);
+    catalog = make<ZuCatalogService>(catalogId, user);
+  }
+}
+
 struct RecordingMail final : Mail {
   bool compose(const std::string& subject, const std::string& attachment) override {
     subjects.push_back(subject + " " + std::to_string(LkFileUtils::exists(attachment).has_value()));
