@@ -227,6 +227,20 @@ TEST_F(HxZuRenditionServerTest, ACopyLooksLikeTheLatestEdit) {
   EXPECT_EQ(requests.size(), 3);
 }
 
+TEST_F(HxZuRenditionServerTest, ALibraryMayBeLeftAndEnteredAgainWhileAPictureComes) {
+  for (int steps = 0; steps < 60; steps += 2) {
+    const std::string photo = addRemotePhoto();
+    const Picture before = server().previewB(photo, {.isSingle = true});
+    world.runFor(steps * 0.005);
+    before->close();
+    catalog->close();
+    catalog = make<ZuCatalogService>(catalogId, user);
+    const Picture preview = server().previewB(photo, {.isSingle = true});
+    EXPECT_EQ(shownAfter(preview, 5), "picture 1024 × 683") << steps;
+    preview->close();
+  }
+}
+
 TEST_F(HxZuRenditionServerTest, CatalogsMayCloseWhileAPictureIsStored) {
   for (int steps = 0; steps < 60; steps++) {
     requests.clear();

@@ -22,11 +22,6 @@ using Stage = RenditionTimings::Stage;
 
 Log& log() { return LkLogging::log("HxZuRenditionServer"); }
 
-/// What the thread is downloading, by address: screens share it.
-struct Downloads final : ModuleState {
-  WeakRegistry<std::string, LkPromise> byUrl;
-};
-
 /// Which revision and rendition an address names, if it does.
 struct Ids {
   std::string revision;
@@ -143,12 +138,11 @@ AnyBehavior RenditionFiles::downloadedMd5B(const std::string& photoId,
 Promise<Ref<DataBlob>> RenditionFiles::downloadP(const std::string& photoId,
                                                  const AssetPicture& rendition,
                                                  const Download& download) {
-  auto& running = Universe::current().state<Downloads>().byUrl;
-  if (AnyPromise known = running.find(download.url);
+  if (AnyPromise known = downloads_.find(download.url);
       known && (!known->isResolved() || known->outcome().isData()))
     return Promise<Ref<DataBlob>>(known);
   const auto jpeg = fetchP(photoId, &rendition, download);
-  running.set(download.url, jpeg.get());
+  downloads_.set(download.url, jpeg.get());
   return jpeg;
 }
 

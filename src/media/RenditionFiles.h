@@ -70,6 +70,7 @@ class RenditionFiles final : public Object {
   const Ref<LkDataCache> cache_;
   const std::shared_ptr<RenditionTimings> timings_;
   WeakRegistry<std::string, VariableNode> downloadedMd5s_;  // by rendition and photo
+  WeakRegistry<std::string, LkPromise> downloads_;          // by address: screens share them
   std::set<std::string> beingRemade_;
 };
 
