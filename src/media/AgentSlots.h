@@ -20,10 +20,11 @@ class AgentSlots final : public ModuleState {
   Ref<Agent> find(std::string_view catalogId) {
     return Ref<Agent>(slot(catalogId)->valueNow().template as<Agent>());
   }
-  /// Makes one with those arguments unless it has one.
+  /// Makes one with those arguments unless an open one is there.
   template <class... A>
   Ref<Agent> start(std::string_view catalogId, const A&... arguments) {
-    if (Ref<Agent> running = find(catalogId)) return running;
+    if (Ref<Agent> running = find(catalogId); running && !running->hasBeenOrWillBeClosed())
+      return running;
     auto agent = make<Agent>(catalogId, arguments...);
     slot(catalogId).set(Value(agent));
     return agent;

@@ -78,6 +78,7 @@ ZuOriginalsAgent::ZuOriginalsAgent(std::string_view catalogId, std::string_view 
           });
       }) {
   log().info("Starting originals agent for catalog %s", catalogId);
+  catalog_->addCloseTarget(this);  // when the user signs out
   HxDiagnosticLog::addLogProvider(this, [this] {
     Table errors;
     for (const Table& error : recentErrors_) errors.append(error);
