@@ -15,7 +15,11 @@ PhotosInTurn::PhotosInTurn(Catalog& catalog, const Table& ids, std::function<voi
   auto [promise, resolver] = LkPromises::promiseP();
   result_ = promise;
   resolver_ = resolver;
-  // When the user signs out. Else a run that is paused would keep others from beginning.
+  // A paused run ends, too, when the library is left or the user signs out: else no other could
+  // begin.
+  access_->onDataB([this](const Value& canAccess) {
+    if (canAccess == false && place_ > 0) next();
+  });
   this->catalog().addCloseAction([run = Weak(this)] {
     if (Ref<PhotosInTurn> open = run.lock()) open->next();
   });
