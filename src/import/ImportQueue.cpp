@@ -211,10 +211,17 @@ Promise<void> ImportQueue::addEachNewAssetP(Handler handler) {
 }
 
 void ImportQueue::cancel(const MaybeText& catalogId, Which which) {
+  // A shot from the camera may be nowhere else.
+  auto waitsWithBytes = [&](const Handler& handler) {
+    return std::ranges::any_of(waiting_, [&](const auto& waiting) {
+      return waiting.second.handler == handler && waiting.second.item.originalData;
+    });
+  };
   bool hasCanceled = false;
   for (const Handler& handler : std::vector(handlers_)) {
     if (which == Which::automatic && !handler->isAutomatic()) continue;
     if (catalogId && handler->catalog().getCatalogId() != *catalogId) continue;
+    if (waitsWithBytes(handler)) continue;
     handler->run()->cancel();
     handler->close();
     hasCanceled = true;

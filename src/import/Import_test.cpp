@@ -148,6 +148,21 @@ TEST_F(ImportTest, TakesInBytesWithOrWithoutAName) {
   expectWholePhotos();
 }
 
+TEST_F(ImportTest, KeepsAShotThatWaitsWhenImportsAreCanceled) {
+  for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
+  worker->requestP(importFolder(catalogId, ada.id, card, {}))->runUntilDone();
+  const auto shot = LkData::make(picture(50));
+  const auto taken = worker->requestP(importData(catalogId, ada.id, shot, {}, {}, true, {}));
+  taken->runUntilDone();
+  EXPECT_EQ(outcomeOf(worker->requestP(cancelAllImportRequests(catalogId))), "data, true");
+  EXPECT_EQ(outcomeOf(taken), "data, true");
+  world.runFor(1);
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource WHERE sha256 == ?",
+                   {HxDigest::digest(shot->view(), "SHA256").hex}),
+            "1");
+  EXPECT_THAT(posts.back(), testing::StartsWith("canceled"));
+}
+
 TEST_F(ImportTest, WritesALargeOriginalBeforeItsRenditions) {
   // Purging would take renditions that are without their photo for minutes.
   auto add = [&] {
