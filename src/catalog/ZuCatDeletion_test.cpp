@@ -11,6 +11,7 @@
 #include "catalog/ZuCatSelection.h"
 #include "catalog/ZuFilePaths.h"
 #include "documents/AssetFields.h"
+#include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
@@ -77,6 +78,24 @@ TEST_F(ZuCatDeletionTest, PutsACopyIntoAllAlbumsHoweverMany) {
   const std::string copy(dataOf(ZuCatCopying::copyPhotoP(library(), photo)).text());
   EXPECT_EQ(rowsOf("SELECT count( DISTINCT albumId ) FROM album_asset WHERE assetId == ?", {copy}),
             std::to_string(kAlbums));
+}
+
+TEST_F(ZuCatDeletionTest, ACopyThatFailsLeavesNoFile) {
+  const std::string photo = import("one", library().originalsFolderDocuments());
+  auto countFiles = [&] {
+    LkDirectoryEnumerator files(library().originalsFolderDocuments());
+    size_t count = 0;
+    while (files.nextFile()) count++;
+    return std::to_string(count);
+  };
+  for (uint64_t steps = 0, isOver = 0; !isOver; steps++) {
+    world.runFor(1);
+    device.disk().faults = {.worksFor = steps, .failsFor = 1};
+    outcomeOf(ZuCatCopying::copyPhotoP(library(), photo));
+    isOver = device.disk().faults.worksFor > 0;
+    device.disk().faults = {};
+    ASSERT_EQ(countFiles(), rowsOf("SELECT count(*) FROM coreInfo")) << steps;
+  }
 }
 
 TEST_F(ZuCatDeletionTest, IsForTheOwnerAndWhoImported) {

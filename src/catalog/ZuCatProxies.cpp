@@ -24,6 +24,15 @@ std::optional<std::string> localPathOf(const Table& photo) {
   return ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string(*path));
 }
 
+/// The same, if it is there. The system may have cleaned the caches, and another photo of the same
+/// name have its proxy there now: that has another size.
+std::optional<std::string> existingFileOf(const Table& photo) {
+  auto path = localPathOf(photo);
+  const auto file = path ? LkFileUtils::fileAttributesAtPath(*path) : std::nullopt;
+  if (!file || file->fileSize != proxySize.in(photo).value_or(file->fileSize)) return std::nullopt;
+  return path;
+}
+
 std::string absoluteUrl(std::string_view url) {
   return ZuCatalogUrls::checkForRelativeUrlAndAppendBase(url, ZuCatalogUrls::baseServerUrl());
 }
@@ -52,7 +61,7 @@ Promise<Value> pathP(Catalog& catalog, std::string photoId, PhotoFiles::Where wh
                      PhotoFiles::Progress progress) {
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
   if (!Document::changeCounter.in(photo)) co_return Value();
-  if (auto path = localPathOf(photo); path && LkFileUtils::exists(*path)) {
+  if (const auto path = existingFileOf(photo)) {
     HxZuRenditionServerUtils::touchRendition(catalog, photoId, "proxy");
     co_return *path;
   }

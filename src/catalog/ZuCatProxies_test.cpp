@@ -58,6 +58,23 @@ TEST_F(ZuCatProxiesTest, AreDownloadedOnceAndWhenTheyChange) {
   EXPECT_EQ(isAvailable(), true);
 }
 
+TEST_F(ZuCatProxiesTest, NoPhotoGetsThatOfAnother) {
+  sim::SimulatedProcess& host = world.startProcess("host");
+  host.serve("https://photos.example", [](const HttpRequest& request, auto answer) {
+    answer(HttpResponse{.status = 200, .body = request.url});
+  });
+  std::vector<std::string> photos;
+  for (const char* url : {"https://photos.example/1", "https://photos.example/second"}) {
+    const std::string photo = photos.emplace_back(addPhoto("2012-05-02T08:07:06"));
+    link(photo, url);
+    EXPECT_EQ(LkFileUtils::readFile(pathOf(photo).toText())[0].toText(), url);
+    // The system cleans the caches.
+    if (photos.size() == 1) EXPECT_TRUE(LkFileUtils::remove(pathOf(photo).toText()).isData());
+  }
+  EXPECT_EQ(pathOf(photos[0], Where::onDevice), Value());
+  EXPECT_NE(pathOf(photos[0]), pathOf(photos[1]));
+}
+
 TEST_F(ZuCatProxiesTest, AreNowhereForPhotosThatDontExist) {
   for (const std::string& id : {std::string(), std::string(32, 'b')})
     EXPECT_EQ(pathOf(id), Value());

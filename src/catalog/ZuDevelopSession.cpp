@@ -186,7 +186,8 @@ Running<void> ZuDevelopSession::saveAndCloseP(const NewSettings& settings) {
     };
   };
 
-  // The renditions first: a document never names one that isn't there.
+  // The document comes after the preview and the thumbnail that it names. It doesn't wait for the
+  // large thumbnail, which can be made again.
   const NewRendition newPreview{AssetPicture::kPreview, settings.preview};
   const NewRendition newThumbnail{AssetPicture::kThumbnail, settings.thumbnail};
   const NewRendition newThumbnail2x{AssetPicture::kThumbnail2x, settings.highDpiThumbnail};

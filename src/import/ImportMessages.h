@@ -42,7 +42,7 @@ inline constexpr Ask<void(Text, Text)> autoImport{"autoImport"};
 /// What is in work goes to its end.
 inline constexpr Ask<void()> pauseImport{"pauseImport"};
 inline constexpr Ask<void()> resumeImport{"resumeImport"};
-/// Of one catalog, or of all.
+/// Of one catalog, or of all. What came as bytes is imported nevertheless.
 inline constexpr Ask<void(MaybeText catalogId)> cancelAllImportRequests{"cancelAllImportRequests"};
 inline constexpr Ask<void(MaybeText catalogId)> cancelAllAutoImportRequests{
     "cancelAllAutoImportRequests"};

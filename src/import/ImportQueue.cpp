@@ -211,10 +211,17 @@ Promise<void> ImportQueue::addEachNewAssetP(Handler handler) {
 }
 
 void ImportQueue::cancel(const MaybeText& catalogId, Which which) {
+  // A shot from the camera may be nowhere else.
+  auto waitsWithBytes = [&](const Handler& handler) {
+    return std::ranges::any_of(waiting_, [&](const auto& waiting) {
+      return waiting.second.handler == handler && waiting.second.item.originalData;
+    });
+  };
   bool hasCanceled = false;
   for (const Handler& handler : std::vector(handlers_)) {
     if (which == Which::automatic && !handler->isAutomatic()) continue;
     if (catalogId && handler->catalog().getCatalogId() != *catalogId) continue;
+    if (waitsWithBytes(handler)) continue;
     handler->run()->cancel();
     handler->close();
     hasCanceled = true;
@@ -320,10 +327,10 @@ void ImportQueue::complete() {
   success_ = error_ = duplicate_ = processed_ = total_ = 0;
   logged_.clear();
   shownProgress_->set({});
-  if (std::exchange(isCanceling_, false)) return post("canceled", {}, counts);
+  // Also when a request before it was canceled: else there would be no automatic import any more.
   if (std::exchange(isAutoImporting_, false))
     log().info("set autoImportIsRunning = false upon completion");
-  post("complete", {}, counts);
+  post(std::exchange(isCanceling_, false) ? "canceled" : "complete", {}, counts);
 }
 
 // What becomes of them.

@@ -148,6 +148,21 @@ TEST_F(ImportTest, TakesInBytesWithOrWithoutAName) {
   expectWholePhotos();
 }
 
+TEST_F(ImportTest, KeepsAShotThatWaitsWhenImportsAreCanceled) {
+  for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
+  worker->requestP(importFolder(catalogId, ada.id, card, {}))->runUntilDone();
+  const auto shot = LkData::make(picture(50));
+  const auto taken = worker->requestP(importData(catalogId, ada.id, shot, {}, {}, true, {}));
+  taken->runUntilDone();
+  EXPECT_EQ(outcomeOf(worker->requestP(cancelAllImportRequests(catalogId))), "data, true");
+  EXPECT_EQ(outcomeOf(taken), "data, true");
+  world.runFor(1);
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource WHERE sha256 == ?",
+                   {HxDigest::digest(shot->view(), "SHA256").hex}),
+            "1");
+  EXPECT_THAT(posts.back(), testing::StartsWith("canceled"));
+}
+
 TEST_F(ImportTest, WritesALargeOriginalBeforeItsRenditions) {
   // Purging would take renditions that are without their photo for minutes.
   auto add = [&] {
@@ -266,6 +281,19 @@ TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
                   .isData());
   EXPECT_EQ(importNew(), "complete 1 0 0 1");
   expectWholePhotos();
+}
+
+TEST_F(ImportTest, TakesWhatIsNewAlsoAfterAnImportWasCanceled) {
+  beAPhone();
+  put("a.png", picture(41));
+  auto importNew = [&] { return worker->requestP(autoImport(catalogId, ada.id)); };
+  importNew()->runUntilDone();
+  worker->requestP(cancelAllImportRequests(catalogId))->runUntilDone();
+  EXPECT_EQ(outcomeOf(importNew()), "data, true");
+  world.runFor(1);
+  put("b.png", picture(42));
+  EXPECT_EQ(outcomeOf(importNew()), "data, true");
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "2");
 }
 
 TEST_F(ImportTest, CanBeCanceledAtAnyMoment) {

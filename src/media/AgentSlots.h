@@ -9,21 +9,22 @@
 namespace talvo {
 
 template <class Agent>
-class AgentSlots {
+class AgentSlots final : public ModuleState {
  public:
+  static AgentSlots& current() { return Universe::current().state<AgentSlots>(); }
   AgentSlots() {
     Universe::current().addTerminateHandler([this] { stopAll(); });
   }
-  AgentSlots(const AgentSlots&) = delete;
 
   /// Null while the catalog has none.
   Ref<Agent> find(std::string_view catalogId) {
     return Ref<Agent>(slot(catalogId)->valueNow().template as<Agent>());
   }
-  /// Makes one with those arguments unless it has one.
+  /// Makes one with those arguments unless an open one is there.
   template <class... A>
   Ref<Agent> start(std::string_view catalogId, const A&... arguments) {
-    if (Ref<Agent> running = find(catalogId)) return running;
+    if (Ref<Agent> running = find(catalogId); running && !running->hasBeenOrWillBeClosed())
+      return running;
     auto agent = make<Agent>(catalogId, arguments...);
     slot(catalogId).set(Value(agent));
     return agent;
@@ -34,13 +35,13 @@ class AgentSlots {
     slot(catalogId).set(Value());
     agent->close();
   }
+  Behavior<bool> isRunningB(std::string_view catalogId) { return slot(catalogId)->toBooleanB(); }
+
+ private:
   void stopAll() {
     for (const auto& [catalogId, agent] : slots_) stop(catalogId);
     slots_.clear();
   }
-  Behavior<bool> isRunningB(std::string_view catalogId) { return slot(catalogId)->toBooleanB(); }
-
- private:
   Variable<Value>& slot(std::string_view catalogId) {
     return slots_.try_emplace(std::string(catalogId), Value()).first->second;
   }

@@ -60,6 +60,7 @@ constexpr const char* kReferencesSql = R"(
 constexpr const char* kMovableSql = R"(
   SELECT photoId, originalFilePath, latestOriginalFilePath
   FROM currentOriginalsInDocuments
+  WHERE docId NOT IN ( SELECT docId FROM TEMP_ids )
   LIMIT 10)";
 
 }  // namespace
@@ -140,9 +141,9 @@ Promise<void> HxZuPurgeAgent::purgeForSpaceP() {
   const auto space = LkFileUtils::checkFreeSpaceAtPath(co_await cache_->pathP());
   if (!space) co_await Outcome::error("The free space of the disk can't be told");
   const bool purgesAll = purgingAll_.get();
-  spaceNeeded_ = static_cast<double>(HxZuPurgeSettings::purgeThreshold());
-  if (!purgesAll) spaceNeeded_ -= static_cast<double>(space->free);
-  if (spaceNeeded_ <= 0) co_return;
+  double spaceNeeded = static_cast<double>(HxZuPurgeSettings::purgeThreshold());
+  if (!purgesAll) spaceNeeded -= static_cast<double>(space->free);
+  if (spaceNeeded <= 0) co_return;
   const Rows victims = co_await index_->queryP(victimsSql(purgesAll), {}, stuck_);
   log().info("potentialVictimsP returned with status = data victims = %s", victims.size());
   if (victims.empty()) {
@@ -153,11 +154,11 @@ Promise<void> HxZuPurgeAgent::purgeForSpaceP() {
   // One that can't be deleted doesn't keep the others; when none can, something else is wrong.
   size_t failures = 0;
   for (auto [photoId, renditionName, key, size] : victims.as<Text, Text, Text, double>()) {
-    if (spaceNeeded_ <= 0 && !purgingAll_) co_return;
+    if (spaceNeeded <= 0 && !purgingAll_) co_return;
     const Outcome purged = co_await settled(
         purgeP(std::string(photoId), std::string(renditionName), std::string(key)));
     if (purged.isData()) {
-      spaceNeeded_ -= size;
+      if (purged[0].isTrue()) spaceNeeded -= size;
       continue;
     }
     log().warn("%s of photo %s can't be purged: %s", renditionName, photoId, purged.message());
@@ -166,14 +167,14 @@ Promise<void> HxZuPurgeAgent::purgeForSpaceP() {
   }
 }
 
-Promise<void> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionName,
+Promise<bool> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionName,
                                      std::string key) {
   const OriginalKind* original = originalKind(renditionName);
   std::shared_ptr<void> claim;
   if (original && !(claim = FileLocks::current().claim(key))) {
     lockLog().warn("Not purging %s for photo %s (path %s) due to file lock", renditionName, photoId,
                    key);
-    co_return;
+    co_return false;
   }
   purged_++;
   const auto [document, state] = co_await documents_->docValueOnceP(Document::kAsset, photoId);
@@ -182,7 +183,7 @@ Promise<void> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionN
   const auto stored = field.in(photo);
   // The index may be behind.
   if (!stored || ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string(*stored)) != key)
-    co_return;
+    co_return false;
 
   // The file goes before its record: if the app ends between the two, the next session finds the
   // record, where nobody would find the file. Copies of a photo may share a rendition.
@@ -197,6 +198,7 @@ Promise<void> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionN
        {"docId", photoId},
        {"overlay", overlay},
        {"onlyWhile", Table{{"field", field.path()}, {"value", *stored}}}});
+  co_return true;
 }
 
 // What the data cache has, and the documents name.
@@ -259,22 +261,29 @@ void HxZuPurgeAgent::compare(const Table& keys, const Rows& references) {
 
 Promise<void> HxZuPurgeAgent::moveToCachesP() {
   if (keepsOriginals()) co_return;
-  const Rows photos = co_await index_->queryP(kMovableSql);
+  const Rows photos = co_await index_->queryP(kMovableSql, {}, unmovable_);
   log().debug("Query returned %s candidates for moving to caches", photos.size());
-  for (Row row : photos) {
-    const auto [document, state] =
-        co_await documents_->docValueOnceP(Document::kAsset, row.text(0));
-    if (!row.isNull(1)) co_await moveToCachesP(document.table(), &kBaseOriginal);
-    if (!row.isNull(2)) co_await moveToCachesP(document.table(), &kLatestOriginal);
-  }
+  if (photos.empty()) unmovable_ = Table();
+  for (Row row : photos)
+    for (const auto& [column, kind] : {std::pair(1, &kBaseOriginal), {2, &kLatestOriginal}}) {
+      if (row.isNull(column)) continue;
+      const std::string photoId(row.text(0));
+      const Outcome moved = co_await settled(moveToCachesP(photoId, kind));
+      if (moved.isData()) continue;
+      log().warn("%s of photo %s can't be moved to caches: %s", kind->name, photoId,
+                 moved.message());
+      unmovable_.append(photoId);
+    }
 }
 
-Promise<void> HxZuPurgeAgent::moveToCachesP(Table photo, const OriginalKind* kind) {
+Promise<void> HxZuPurgeAgent::moveToCachesP(std::string photoId, const OriginalKind* kind) {
+  const auto [document, state] = co_await documents_->docValueOnceP(Document::kAsset, photoId);
+  const Table photo = document.table();
   const auto path = existingFileOf(photo, *kind);
   std::shared_ptr<void> claim;
   if (path && !(claim = FileLocks::current().claim(*path))) {
     lockLog().info("Not moving %s original for photo %s (path %s) to caches due to file lock",
-                   kind == &kBaseOriginal ? "base" : "latest", Document::idOf(photo), *path);
+                   kind == &kBaseOriginal ? "base" : "latest", photoId, *path);
     co_return;
   }
   co_await moveOriginalP(documents_, *index_, photo, *kind, OriginalsPlace::caches);

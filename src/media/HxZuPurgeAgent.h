@@ -42,11 +42,12 @@ class HxZuPurgeAgent final : public Closeable {
 
   Promise<void> sessionP();
   Promise<void> purgeForSpaceP();
-  Promise<void> purgeP(std::string photoId, std::string renditionName, std::string key);
+  /// False when the file stays, such as while somebody reads it.
+  Promise<bool> purgeP(std::string photoId, std::string renditionName, std::string key);
   Promise<void> compareCacheP();
   void compare(const Table& keys, const Rows& references);
   Promise<void> moveToCachesP();
-  Promise<void> moveToCachesP(Table photo, const OriginalKind* kind);
+  Promise<void> moveToCachesP(std::string photoId, const OriginalKind* kind);
   Promise<void> removeStraysP();
 
   const std::string catalogId_;
@@ -60,9 +61,10 @@ class HxZuPurgeAgent final : public Closeable {
 
   Ref<LkPromiseResolver> purgingAll_;  // while all is purged
   Promise<void> purgeAll_;
-  double spaceNeeded_ = 0;
   int purged_ = 0;  // in this session
-  Table stuck_;     // photos with files that couldn't be deleted, until all others had their turn
+  // Photos with files that couldn't be deleted, or moved, until all others had their turn.
+  Table stuck_;
+  Table unmovable_;
 
   // The comparison of the data cache with the documents, which takes several sessions.
   std::optional<std::string> comparedUpTo_;

@@ -22,10 +22,11 @@ bool isCurrentCatalog(const std::string& catalogId) {
   return user && LkPrefs::get("CurrentCatalogFor" + *user) == catalogId;
 }
 
+using Agents = AgentSlots<HxZuPurgeAgent>;
+
 struct Manager final : ModuleState {
   static Manager& current() { return Universe::current().state<Manager>(); }
   void letGo() override {
-    agents.stopAll();
     isPurging.clear();
     queue.clear();
   }
@@ -46,7 +47,8 @@ struct Manager final : ModuleState {
     const std::string catalogId = queue.front();
     queue.pop_front();
     log().debug("Purging all eligible originals/previews for catalog %s", catalogId);
-    agents.start(catalogId)
+    Agents::current()
+        .start(catalogId)
         ->purgeAllP()
         ->whenResolvedDo([this, catalogId](const Outcome& outcome) { finish(catalogId, outcome); })
         ->runUntilDone();
@@ -56,11 +58,10 @@ struct Manager final : ModuleState {
       Universe::current().process().print(" Purge all failed for catalog" + catalogId);
     log().debug("Completed a purge all for catalog %s", catalogId);
     if (std::ranges::find(queue, catalogId) == queue.end()) purgingFlag(catalogId).set(false);
-    if (!isCurrentCatalog(catalogId)) agents.stop(catalogId);
+    if (!isCurrentCatalog(catalogId)) Agents::current().stop(catalogId);
     purgeNext();
   }
 
-  AgentSlots<HxZuPurgeAgent> agents;
   std::map<std::string, Variable<bool>, std::less<>> isPurging;
   std::deque<std::string> queue;
   bool isBusy = false;
@@ -73,12 +74,9 @@ void HxZuPurgeAgentManager::installMessageHandlers() {
   using HxRequestDispatcher::onMessage;
   using HxRequestDispatcher::onMessageNoCancel;
 
-  onMessageNoCancel(startPurgeAgent,
-                    [](Text catalogId) { Manager::current().agents.start(catalogId); });
-  onMessageNoCancel(stopPurgeAgent,
-                    [](Text catalogId) { Manager::current().agents.stop(catalogId); });
-  onMessage(purgeEnabledB,
-            [](Text catalogId) { return Manager::current().agents.isRunningB(catalogId); });
+  onMessageNoCancel(startPurgeAgent, [](Text catalogId) { Agents::current().start(catalogId); });
+  onMessageNoCancel(stopPurgeAgent, [](Text catalogId) { Agents::current().stop(catalogId); });
+  onMessage(purgeEnabledB, [](Text catalogId) { return Agents::current().isRunningB(catalogId); });
   onMessageNoCancel(purgeAllEligible,
                     [](Text catalogId) { Manager::current().purgeAll(catalogId); });
   onMessage(isNowOrWillBePurgingB, [](Text catalogId) -> Behavior<bool> {

@@ -97,6 +97,18 @@ TEST_F(HxZuPurgeAgentTest, MakesRoomAlsoBehindFilesThatCantBeDeleted) {
   EXPECT_THAT(originalsInCaches(), IsEmpty());
 }
 
+TEST_F(HxZuPurgeAgentTest, MakesRoomWhileSomebodyReadsALargeFile) {
+  addOriginal("film", 1, 900);
+  addOriginal("old", 1, 50);
+  addOriginal("used lately", 2, 50);
+  auto lock = make<HxZuFileLock>(library(), library().originalsFolderCaches() + "/film");
+  device.disk().faults = {.room = 1500 * kMebibyte};
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(30);
+  EXPECT_THAT(originalsInCaches(), ElementsAre("film", "used lately"));
+  lock->close();
+}
+
 TEST_F(HxZuPurgeAgentTest, TheRoomOfPreviewsGoesBackToTheDisk) {
   for (int i = 0; i < 10; i++) {
     const std::string photo = addPhoto("2012-05-02T08:07:06");
@@ -174,6 +186,24 @@ TEST_F(HxZuPurgeAgentTest, OriginalsThatTheServiceHasMoveToWhereTheyMayBePurged)
   EXPECT_EQ(contentsOf(now), "photo.jpg");
   EXPECT_EQ(fieldOf(photo, "_localOnly", "originalFilePath"), now);
   EXPECT_EQ(fieldOf(photo, "_localOnly", "original", "isInCacheFolder"), "true");
+}
+
+TEST_F(HxZuPurgeAgentTest, OriginalsThatCantMoveDontKeepTheOthers) {
+  const std::string documents = library().originalsFolderDocuments();
+  EXPECT_TRUE(LkFileUtils::mkdir(documents + "/stuck").isData());
+  for (int i = 0; i < 12; i++) {
+    const std::string name = "stuck/" + std::to_string(i);
+    addOriginal(name, 1, 1, documents + "/" + name);
+  }
+  const std::string inTheWay = library().originalsFolderCaches() + "/stuck";
+  EXPECT_TRUE(LkFileUtils::replaceFile(inTheWay, "no folder").isData());
+  addOriginal("photo", 1, 1, documents + "/photo");
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(100);
+  EXPECT_THAT(originalsInCaches(), ElementsAre("photo", "stuck"));
+  EXPECT_TRUE(LkFileUtils::remove(inTheWay).isData());
+  world.runFor(200);
+  EXPECT_EQ(originalsInCaches().size(), 13);
 }
 
 TEST_F(HxZuPurgeAgentTest, RemovesWhatAKilledImportHasLeft) {

@@ -91,6 +91,21 @@ TEST_F(HxZuRenditionServerTest, WhatTheCacheHasLostComesBack) {
   for (const Picture* each : {&theirs, &mine, &cell}) (*each)->close();
 }
 
+TEST_F(HxZuRenditionServerTest, AnEditThatWasntSentKeepsItsLook) {
+  const std::string photo = addOwnPhoto();
+  link(photo, "/rels/rendition_type/1024",
+       "/revisions/" + std::string(32, 'a') + "/renditions/" + std::string(32, '3'),
+       jpeg(1024, 768));
+  // The user has turned it, and the data cache has lost the new preview.
+  write("asset", photo,
+        {{"develop", Table{{"userOrientation", 6}}},
+         {"_localOnly", Table{{"devSettingsLastSetAtRev", "pending"}}}});
+  const Picture preview = server().previewB(photo, {.isSingle = true});
+  EXPECT_EQ(shownAfter(preview, 20), "picture 768 × 1024");
+  EXPECT_EQ(fieldOf(photo, "_localOnly", "preview", "revId"), "pending") << "to be sent";
+  preview->close();
+}
+
 TEST_F(HxZuRenditionServerTest, TheBetterThumbnailWaitsUntilScrollingStops) {
   const std::string photo = addRemotePhoto();
   const Variable<bool> isReady(false), hasStopped(false);
@@ -225,6 +240,20 @@ TEST_F(HxZuRenditionServerTest, ACopyLooksLikeTheLatestEdit) {
   EXPECT_EQ(fieldOf(photo, "_localOnly", "preview", "md5"), "edited preview");
   EXPECT_EQ(fieldOf(photo, "_localOnly", "thumbnail", "md5"), "edited thumbnail");
   EXPECT_EQ(requests.size(), 3);
+}
+
+TEST_F(HxZuRenditionServerTest, ALibraryMayBeLeftAndEnteredAgainWhileAPictureComes) {
+  for (int steps = 0; steps < 60; steps += 2) {
+    const std::string photo = addRemotePhoto();
+    const Picture before = server().previewB(photo, {.isSingle = true});
+    world.runFor(steps * 0.005);
+    before->close();
+    catalog->close();
+    catalog = make<ZuCatalogService>(catalogId, user);
+    const Picture preview = server().previewB(photo, {.isSingle = true});
+    EXPECT_EQ(shownAfter(preview, 5), "picture 1024 × 683") << steps;
+    preview->close();
+  }
 }
 
 TEST_F(HxZuRenditionServerTest, CatalogsMayCloseWhileAPictureIsStored) {

@@ -1,5 +1,6 @@
 #include "media/LkExportJpegService.h"
 
+#include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatImport_duplicates.h"
 #include "catalog/ZuFilePaths.h"
 #include "images/DevelopSettings.h"
@@ -106,6 +107,44 @@ TEST_F(LkExportJpegServiceTest, WhoHearsOfItsEndMayBeginTheNext) {
   world.runFor(5);
   LkExportJpegService::cancelMultipleExport();
   EXPECT_EQ(dataOf(next).table()["completed"], 2);
+}
+
+TEST_F(LkExportJpegServiceTest, EndsWhenTheUserSignsOut) {
+  for (int steps = 0; steps < 25; steps++) {
+    const Table photos = Table::list({edited("a.jpg"), edited("b.jpg"), edited("c.jpg")});
+    auto run =
+        LkExportJpegService::exportMultiplePhotosP(library(), photos, folder, Kind::original);
+    run.resultP->runUntilDone();
+    for (int i = 0; i < steps; i++) world.step();
+    if (steps == 0) {
+      LkExportJpegService::pauseMultipleExport();
+      world.runFor(5);
+    }
+    ZuAccountService::setCurrentUser({});
+    world.runFor(5);
+    ASSERT_TRUE(run.resultP->isResolved()) << steps;
+    EXPECT_EQ(run.resultP->outcome()[1], "NoAccess") << steps;
+    user->close();
+    user = signIn(cloud, ada);
+    catalog = make<ZuCatalogService>(catalogId, user);
+  }
+}
+
+TEST_F(LkExportJpegServiceTest, EndsWhenItsLibraryCantBeUsedAlsoWhilePaused) {
+  const Table photos = Table::list({edited("a.jpg"), edited("b.jpg")});
+  library().accessErrorB().set(Value(4300));
+  auto run = LkExportJpegService::exportMultiplePhotosP(library(), photos, folder, Kind::original);
+  outcomeOf(run.resultP);
+  EXPECT_EQ(run.resultP->outcome()[1], "NoAccess");
+  library().accessErrorB().set(Value(false));
+  run = LkExportJpegService::exportMultiplePhotosP(library(), photos, folder, Kind::original);
+  run.resultP->runUntilDone();
+  LkExportJpegService::pauseMultipleExport();
+  world.runFor(5);
+  outcomeOf(ZuCatCatalog::deleteLocalCatalogAndAssetsP(library()));
+  world.runFor(5);
+  ASSERT_TRUE(run.resultP->isResolved());
+  EXPECT_EQ(run.resultP->outcome()[1], "NoAccess");
 }
 
 struct RecordingMail final : Mail {

@@ -21,7 +21,6 @@ struct MediaFixture : CatalogFixture {
   MediaFixture()
       : CatalogFixture([] {
           HxZuPurgeAgentManager::installMessageHandlers();
-          HxZuPurgeAgentManager::installFileLocks();
           ZuOriginalsAgentManager::installMessageHandlers();
         }) {
     ImagesModules::addTo(device.process().modules());

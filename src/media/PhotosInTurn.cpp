@@ -15,6 +15,14 @@ PhotosInTurn::PhotosInTurn(Catalog& catalog, const Table& ids, std::function<voi
   auto [promise, resolver] = LkPromises::promiseP();
   result_ = promise;
   resolver_ = resolver;
+  // A paused run ends, too, when the library is left or the user signs out: else no other could
+  // begin.
+  access_->onDataB([this](const Value& canAccess) {
+    if (canAccess == false && place_ > 0) next();
+  });
+  this->catalog().addCloseAction([run = Weak(this)] {
+    if (Ref<PhotosInTurn> open = run.lock()) open->next();
+  });
   if (HxPlatformInfo::current().isDesktop) return;
   notices_[0] = LkSystemNotifications::notificationStreamE("didEnterBackground");
   notices_[0]->onDataE([this](const Value&) { leaveScreen(); });
@@ -29,7 +37,8 @@ void PhotosInTurn::returnToScreen() {
 void PhotosInTurn::next() {
   if (isBusy_ || hasBeenOrWillBeClosed()) return;
   if (place_ == ids_.length()) return end(outcome(nullptr));
-  if (access_->valueNow() == false) return end(outcome("NoAccess"));
+  if (access_->valueNow() == false || catalog().hasBeenOrWillBeClosed())
+    return end(outcome("NoAccess"));
   if (isCanceled_) return end(outcome("Cancelled"));
   if (isPaused_) return;
   isBusy_ = true;
@@ -37,7 +46,7 @@ void PhotosInTurn::next() {
   takeP(id)
       ->observeP([self = Ref(this), id](const Outcome& outcome) {
         self->isBusy_ = false;
-        if (outcome.isData())
+        if (outcome.isData() && !self->catalog().hasBeenOrWillBeClosed())
           ZuCatSelection::clearSelectedPhotosP(self->catalog(), Table::list({id}));
         if (self->note(id, outcome)) self->next();
       })

@@ -1,8 +1,9 @@
 #pragma once
 
 // Does something with photos, one after the other. In between it can be paused, resumed and
-// canceled; on phones it pauses by itself while the app is in the background. The photos with which
-// it has succeeded are no longer selected.
+// canceled; on phones it pauses by itself while the app is in the background. It ends when its user
+// signs out, or may no longer use the catalog. The photos with which it has succeeded are no longer
+// selected.
 
 #include "catalog/ZuCatalogService.h"
 #include "runtime/workers/HxWorkerThread.h"

@@ -8,6 +8,7 @@
 #include "core/LkLogging.h"
 #include "images/LkJpegDecodeServiceEPInit.h"
 #include "images/ZuReferenceDimension.h"
+#include "media/OriginalFiles.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "reactive/LkReactiveTimer.h"
 #include "runtime/cache/LkDataCache.h"
@@ -21,11 +22,6 @@ namespace {
 using Stage = RenditionTimings::Stage;
 
 Log& log() { return LkLogging::log("HxZuRenditionServer"); }
-
-/// What the thread is downloading, by address: screens share it.
-struct Downloads final : ModuleState {
-  WeakRegistry<std::string, LkPromise> byUrl;
-};
 
 /// Which revision and rendition an address names, if it does.
 struct Ids {
@@ -143,12 +139,11 @@ AnyBehavior RenditionFiles::downloadedMd5B(const std::string& photoId,
 Promise<Ref<DataBlob>> RenditionFiles::downloadP(const std::string& photoId,
                                                  const AssetPicture& rendition,
                                                  const Download& download) {
-  auto& running = Universe::current().state<Downloads>().byUrl;
-  if (AnyPromise known = running.find(download.url);
+  if (AnyPromise known = downloads_.find(download.url);
       known && (!known->isResolved() || known->outcome().isData()))
     return Promise<Ref<DataBlob>>(known);
   const auto jpeg = fetchP(photoId, &rendition, download);
-  running.set(download.url, jpeg.get());
+  downloads_.set(download.url, jpeg.get());
   return jpeg;
 }
 
@@ -223,16 +218,18 @@ Running<void> RenditionFiles::replaceMissingP(std::string photoId, const AssetPi
       photoId, rendition->name, md5);
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(*catalog_, photoId);
   if (rendition->fields.md5.in(photo) != md5) co_return;
-  if (rendition->isOnService(photo)) {
-    Table overlay;  // without its record, the rendition is downloaded
-    rendition->fields.all.remove(overlay);
-    co_await changeP(photoId, *rendition, md5, overlay);
-  } else if (const auto original = ZuCatHelperFns::findAndCorrectOriginalPath(photo);
-             original && beingRemade_.insert(photoId).second) {
+  // The service may have one of before the last edit.
+  if (const auto original = existingFileOf(photo, kBaseOriginal);
+      original && !rendition->isSent(photo)) {
+    if (!beingRemade_.insert(photoId).second) co_return;
     const Outcome remade = co_await settled(remakeP(photoId, photo, *original));
     beingRemade_.erase(photoId);
     if (!remade.isData())
       log().error("renditions of photo %s can't be made again: %s", photoId, remade.message());
+  } else if (rendition->isOnService(photo)) {
+    Table overlay;  // without its record, the rendition is downloaded
+    rendition->fields.all.remove(overlay);
+    co_await changeP(photoId, *rendition, md5, overlay);
   }
 }
 
@@ -245,7 +242,7 @@ Promise<void> RenditionFiles::remakeP(std::string photoId, Table photo, std::str
   for (const auto& [rendition, jpeg] : {std::pair(&AssetPicture::kThumbnail, thumbnail),
                                         {&AssetPicture::kThumbnail2x, thumbnail2x},
                                         {&AssetPicture::kPreview, preview}}) {
-    if (rendition->isOnService(photo)) continue;
+    if (rendition->isSent(photo)) continue;
     const std::string md5 = LkData::digest(*jpeg, "MD5");
     record(overlay, *rendition, *jpeg, md5);
     blobs.set(md5, jpeg);

@@ -2,7 +2,8 @@
 
 // The JPEGs behind the pictures that HxZuRenditionServer.h shows. They lie in the catalog's data
 // cache, each under its MD5, which the photo's document names. One that this device lacks is
-// downloaded; if the service has none either, it is made again from the original.
+// downloaded; one that the service doesn't have, or not as it is since the last edit, is made again
+// from the original.
 
 #include <set>
 
@@ -70,6 +71,7 @@ class RenditionFiles final : public Object {
   const Ref<LkDataCache> cache_;
   const std::shared_ptr<RenditionTimings> timings_;
   WeakRegistry<std::string, VariableNode> downloadedMd5s_;  // by rendition and photo
+  WeakRegistry<std::string, LkPromise> downloads_;          // by address: screens share them
   std::set<std::string> beingRemade_;
 };
 

@@ -32,13 +32,7 @@ constexpr const char* kNext = R"(
     ORDER BY missingInZu, captureDate, docId
     LIMIT 1)";
 
-struct Agents final : ModuleState {
-  static AgentSlots<ZuOriginalsAgent>& current() {
-    return Universe::current().state<Agents>().slots;
-  }
-  void letGo() override { slots.stopAll(); }
-  AgentSlots<ZuOriginalsAgent> slots;
-};
+using Agents = AgentSlots<ZuOriginalsAgent>;
 
 /// What lies among the caches comes back from there; what has gone is downloaded again.
 bool isInCaches(const Table& photo, const OriginalKind& kind) {
@@ -84,6 +78,7 @@ ZuOriginalsAgent::ZuOriginalsAgent(std::string_view catalogId, std::string_view 
           });
       }) {
   log().info("Starting originals agent for catalog %s", catalogId);
+  catalog_->addCloseTarget(this);  // when the user signs out
   HxDiagnosticLog::addLogProvider(this, [this] {
     Table errors;
     for (const Table& error : recentErrors_) errors.append(error);

@@ -60,6 +60,20 @@ TEST_F(ZuOriginalsAgentTest, OneThatFailsDoesntHoldUpTheOthers) {
   EXPECT_EQ(contentsOf(fieldOf(late, "_localOnly", "originalFilePath")), "found");
 }
 
+TEST_F(ZuOriginalsAgentTest, GoesOnWhenItsUserSignsInAgain) {
+  start();
+  world.runFor(20);
+  ZuAccountService::setCurrentUser({});
+  world.runFor(1);
+  user->close();
+  user = signIn(cloud, ada);
+  catalog = make<ZuCatalogService>(catalogId, user);
+  start();
+  addMissing("2012-01-01", "/photo");
+  world.runFor(60);
+  EXPECT_THAT(requests, ElementsAre("/photo"));
+}
+
 TEST_F(ZuOriginalsAgentTest, TakesBackWhatLiesAmongTheCaches) {
   const std::string photo = addMissing("2012-01-01", "/photo"),
                     gone = addMissing("2012-01-02", "/gone");
