@@ -247,15 +247,17 @@ class UploadPass final : public Object {
   int refused_ = 0;
 };
 
-/// The first rows of the queue without what is postponed; if there are none, those whose pause is
-/// over.
+/// What to send next: the first rows of the queue without what is postponed; if there are none,
+/// those whose pause is over.
 Promise<Rows> rowsP(Context context, const char* sql, Values arguments = {},
                     Postponed::Which without = Postponed::Which::all) {
   const Ref<HxIndexStore> index = context.download.indexStore;
   const Postponed& postponed = context.memory->postponed;
-  const Rows fresh = co_await index->queryP(sql, arguments, postponed.ids(without));
-  if (!fresh.empty() || postponed.empty() || without == Postponed::Which::pausing) co_return fresh;
-  co_return index->queryP(sql, arguments, postponed.ids(Postponed::Which::pausing));
+  Rows rows = co_await index->queryP(sql, arguments, postponed.ids(without));
+  if (rows.empty() && !postponed.empty() && without == Postponed::Which::all)
+    rows = co_await index->queryP(sql, arguments, postponed.ids(Postponed::Which::pausing));
+  if (!rows.empty()) HxZuDownloadTask::forgetNextPage();
+  co_return rows;
 }
 
 // Memberships in albums.

@@ -21,7 +21,9 @@ using HxZuDownloadTask::Context;
 using LkTableUtils::derefOpt;
 using ZuCatalogUrls::checkForRelativeUrlAndAppendBase;
 
-constexpr double kRootStaysGood = 5;  // seconds
+// Seconds.
+constexpr double kRootStaysGood = 5;
+constexpr double kNextPageStaysGood = 5;
 
 // What the catalog's store remembers of the feed.
 constexpr const char* kTimestamp = "zuCentralTimestamp";
@@ -36,10 +38,16 @@ class Fetch final : public Closeable {
     page->runAttachedTo(this);
   }
   std::string_view className() const noexcept override { return "Fetch"; }
+  /// Whether this is that page, and not from before a pause in which more may have changed.
+  bool brings(std::string_view address, const ZuUser& reader) const {
+    return url == address && user.get() == &reader &&
+           Universe::current().age() - begun < kNextPageStaysGood;
+  }
 
   const Ref<ZuUser> user;
   const std::string url;
   const HttpResult page;
+  const double begun = Universe::current().age();
 };
 
 /// What all passes of a thread share.
@@ -353,9 +361,9 @@ class Pass final : public Object {
 
   /// The page that is on its way already, if it is this one.
   Ref<Fetch> takeFetch(const std::string& url) const {
-    Ref<Fetch> fetch = std::exchange(Downloads::current().prefetched, nullptr);
-    if (fetch && fetch->url == url && fetch->user == context_.zuUser) return fetch;
-    if (fetch) fetch->close();
+    Ref<Fetch>& next = Downloads::current().prefetched;
+    if (next && next->brings(url, *context_.zuUser)) return std::exchange(next, nullptr);
+    HxZuDownloadTask::forgetNextPage();
     return make<Fetch>(context_.zuUser, url);
   }
 
@@ -393,6 +401,10 @@ class Pass final : public Object {
 
 Promise<bool, int> HxZuDownloadTask::downloadLatestFromZuP(const Context& context) {
   return make<Pass>(context)->runP();
+}
+
+void HxZuDownloadTask::forgetNextPage() {
+  if (Ref<Fetch> fetch = std::exchange(Downloads::current().prefetched, nullptr)) fetch->close();
 }
 
 namespace {

@@ -40,6 +40,10 @@ struct Context {
 /// One pass. Gives whether there were changes, and how many.
 Promise<bool, int> downloadLatestFromZuP(const Context& context);
 
+/// Has the next page be asked for anew: one that is on its way may not show yet what is sent now,
+/// and would bring back what was there before.
+void forgetNextPage();
+
 /// Fetches one document and stores it. Gives the response; it is carried out also when nobody keeps
 /// the promise. `taken` has the fields that the service was sent just now, if that is the reason.
 HttpResult reloadDocumentP(const Context& context, std::string_view docType,

@@ -93,6 +93,25 @@ TEST_F(HxZuDownloadTaskTest, ReadsOnAfterAPageThatLeadsNowhere) {
   EXPECT_EQ(document("asset", number)["caption"], "Hello");
 }
 
+TEST_F(HxZuDownloadTaskTest, ReadsNoPageFromBeforeAPauseOrAnUpload) {
+  for (int number = 10; number < 14; number++) serveAsset(number);
+  download();
+  int number = 14;
+  for (const bool pauses : {true, false}) {
+    serveAsset(number++);
+    passOnce();  // the next page is on its way
+    world.runFor(1);
+    serveAsset(number, R"({"caption":"Hello"})");
+    if (pauses) {
+      world.runFor(60);
+    } else {
+      HxZuDownloadTask::forgetNextPage();
+    }
+    passOnce();
+    EXPECT_EQ(document("asset", number++)["caption"], "Hello") << (pauses ? "pause" : "upload");
+  }
+}
+
 TEST_F(HxZuDownloadTaskTest, DeletesWithFilesAndMemberships) {
   serveAsset(10);
   serveAsset(11);
