@@ -166,7 +166,8 @@ void ZuDocStore::refreshDocuments() {
   Table docIds;
   for (const std::string& docId : documents_.keys()) docIds.append(docId);
   if (docIds.empty()) {
-    currentDocChangeCounter_ = docChangeCounterB_->valueNow().number();
+    const Value counter = docChangeCounterB_->valueNow();
+    if (counter.isNumber()) currentDocChangeCounter_ = counter.number();
     return;
   }
   isUpdatingDocValues_ = true;

@@ -280,6 +280,20 @@ TEST_F(ZuDocStoreTest, ShowsWatchedDocumentsOnceTheyCanBeRead) {
   EXPECT_EQ(shown(document->valueNow()), "{_changeCounter = 1,n = 1,}");
 }
 
+TEST_F(ZuDocStoreTest, NeedsNoWatcherToTryAgain) {
+  outcomeOf(make<ZuDocStore>(kCatalog)->docChangeCounterP());
+  world.runFor(1);  // its worker ends
+  device.disk().faults = {.worksFor = 0};
+  auto store = make<ZuDocStore>(kCatalog);
+  Behavior document = store->docValueB("asset", kDoc);
+  world.runFor(2);
+  EXPECT_TRUE(document->isErrorNow());
+  document = nullptr;
+  device.printed().clear();
+  world.runFor(20);
+  EXPECT_THAT(device.printed(), testing::IsEmpty());
+}
+
 TEST_F(ZuDocStoreTest, FollowsDocumentsOnceTheirFileIsMended) {
   auto store = make<ZuDocStore>(kCatalog);
   outcomeOf(store->applyOverlayToDocumentP(edit("{n = 1}")));
