@@ -13,8 +13,8 @@
 // Reading, and resolving a conflict, begin when somebody wants the result; behaviours end when the
 // client is closed. What the store refuses, or the disk, is an error outcome with a message.
 //
-// An edit's id has to be 32 hexadecimal digits. A store takes others, but the service doesn't, and
-// nothing that waits behind such a document is ever sent: catalog/CatalogDocuments.h refuses them.
+// An edit's id has to be 32 hexadecimal digits: the service takes no document with another. In
+// debug mode the overlay store refuses to make one; catalog/CatalogDocuments.h always does.
 //
 // ZuDocStoreImp.h says more of what the operations do, and LocalOverlay.h what an overlay can say.
 
