@@ -95,6 +95,8 @@ class DocumentStore : public Closeable {
 
  protected:
   void beginClosing() override;
+  /// The ids of the documents that an edit is for. Raises an Error where it lacks something.
+  static Table docIdsOf(const Table& edit);
   /// What a behaviour of a document becomes.
   static Packed announced(const Value& before, const Value& document);
 

@@ -106,16 +106,9 @@ Running<void> ZuDocStore::applyOverlaysP(const Table& edits) {
 }
 
 Table ZuDocStore::checkedEdit(const Table& args) const {
-  auto fail = [](const char* fault) {
-    throw Error("ZuDocStore:applyOverlayToDocument: " + std::string(fault));
-  };
-  if (!args["overlay"].isTable()) fail("missing overlay argument");
+  const Table docIds = docIdsOf(args);
   ZuDocStoreArguments::checkOverlayKeys("ZuDocStore:applyOverlayToDocument",
                                         args["overlay"].table());
-  Value docIds = args["docIds"].isTrue() ? args["docIds"] : args["docId"];
-  if (!docIds.isTrue()) fail("missing docId or docIds argument");
-  if (docIds.isText()) docIds = Table::list({docIds});
-  if (!args["docType"].isText()) fail("missing docType argument");
   traceWrite(log_, args["docType"].text(), "applyOverlayToDocumentP( %s )", args);
   return {{"docType", args["docType"]},
           {"docIds", docIds},
