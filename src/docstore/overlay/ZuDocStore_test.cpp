@@ -276,11 +276,13 @@ TEST_F(ZuDocStoreTest, ShowsWatchedDocumentsOnceTheyCanBeRead) {
   device.disk().faults = {.worksFor = 0};
   store = make<ZuDocStore>(kCatalog);
   Behavior document = store->docValueB("asset", kDoc);
+  Behavior field = store->fieldValueB("asset", kDoc, "n");
   world.runFor(20);
   EXPECT_TRUE(document->isErrorNow());
   device.disk().faults = {};
   world.runFor(20);
   EXPECT_EQ(shown(document->valueNow()), "{_changeCounter = 1,n = 1,}");
+  EXPECT_EQ(field->valueNow(), 1);
 }
 
 TEST_F(ZuDocStoreTest, ShowsThatADocumentIsMissingOnceItCanTell) {
