@@ -46,7 +46,7 @@ class DocumentStore : public Closeable {
   virtual Promise<Value, Value> docValueOnceP(std::string_view docType, std::string_view docId,
                                               const Table& options = {}) = 0;
   /// The document; and behind it true when it is the first that isn't empty. It has no value until
-  /// the first one has come.
+  /// the first one has come. After an error it is read again every few seconds.
   virtual Behavior<Table, std::optional<bool>> docValueB(std::string_view docType,
                                                          std::string_view docId) = 0;
   /// One field of a document (see FieldPath.h), and whether it is the first value. It has no value
