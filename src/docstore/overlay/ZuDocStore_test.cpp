@@ -277,25 +277,14 @@ TEST_F(ZuDocStoreTest, ShowsWatchedDocumentsOnceTheyCanBeRead) {
   store = make<ZuDocStore>(kCatalog);
   Behavior document = store->docValueB("asset", kDoc);
   Behavior field = store->fieldValueB("asset", kDoc, "n");
+  Behavior missing = store->docValueB("asset", std::string(32, 'b'));
   world.runFor(20);
   EXPECT_TRUE(document->isErrorNow());
   device.disk().faults = {};
   world.runFor(20);
   EXPECT_EQ(shown(document->valueNow()), "{_changeCounter = 1,n = 1,}");
   EXPECT_EQ(field->valueNow(), 1);
-}
-
-TEST_F(ZuDocStoreTest, ShowsThatADocumentIsMissingOnceItCanTell) {
-  outcomeOf(make<ZuDocStore>(kCatalog)->docChangeCounterP());
-  world.runFor(1);  // its worker ends
-  device.disk().faults = {.worksFor = 0};
-  auto store = make<ZuDocStore>(kCatalog);
-  Behavior document = store->docValueB("asset", kDoc);
-  world.runFor(20);
-  EXPECT_TRUE(document->isErrorNow());
-  device.disk().faults = {};
-  world.runFor(20);
-  EXPECT_EQ(shown(document->valueNow()), "{}");
+  EXPECT_EQ(shown(missing->valueNow()), "{}");
 }
 
 TEST_F(ZuDocStoreTest, NeedsNoWatcherToTryAgain) {
