@@ -29,6 +29,18 @@ DocumentStore::Opened DocumentStore::open(std::string_view storeId) {
   return {make<ZuDocStoreViaHxDocStore>(slots, storeId), slots};
 }
 
+Table DocumentStore::docIdsOf(const Table& edit) {
+  auto fail = [](const char* fault) {
+    throw Error("ZuDocStore:applyOverlayToDocument: " + std::string(fault));
+  };
+  if (!edit["overlay"].isTable()) fail("missing overlay argument");
+  if (!edit["docType"].isText()) fail("missing docType argument");
+  const Value& docIds = edit["docIds"].isTrue() ? edit["docIds"] : edit["docId"];
+  if (docIds.isText()) return Table::list({docIds});
+  if (!docIds.isTable()) fail("missing docId or docIds argument");
+  return docIds.table();
+}
+
 Packed DocumentStore::announced(const Value& before, const Value& document) {
   bool isFirst = isEmptyDocument(before) && !isEmptyDocument(document);
   return isFirst ? Packed{document, true} : Packed(document);

@@ -13,8 +13,8 @@
 // Reading, and resolving a conflict, begin when somebody wants the result; behaviours end when the
 // client is closed. What the store refuses, or the disk, is an error outcome with a message.
 //
-// An edit's id has to be 32 hexadecimal digits. A store takes others, but the service doesn't, and
-// nothing that waits behind such a document is ever sent: catalog/CatalogDocuments.h refuses them.
+// An edit's id has to be 32 hexadecimal digits: the service takes no document with another. In
+// debug mode the overlay store refuses to make one; catalog/CatalogDocuments.h always does.
 //
 // ZuDocStoreImp.h says more of what the operations do, and LocalOverlay.h what an overlay can say.
 
@@ -46,7 +46,7 @@ class DocumentStore : public Closeable {
   virtual Promise<Value, Value> docValueOnceP(std::string_view docType, std::string_view docId,
                                               const Table& options = {}) = 0;
   /// The document; and behind it true when it is the first that isn't empty. It has no value until
-  /// the first one has come.
+  /// the first one has come. After an error it is read again every few seconds.
   virtual Behavior<Table, std::optional<bool>> docValueB(std::string_view docType,
                                                          std::string_view docId) = 0;
   /// One field of a document (see FieldPath.h), and whether it is the first value. It has no value
@@ -95,6 +95,8 @@ class DocumentStore : public Closeable {
 
  protected:
   void beginClosing() override;
+  /// The ids of the documents that an edit is for. Raises an Error where it lacks something.
+  static Table docIdsOf(const Table& edit);
   /// What a behaviour of a document becomes.
   static Packed announced(const Value& before, const Value& document);
 

@@ -36,8 +36,6 @@ inline constexpr Field<Text> updated{"updated"};
 inline constexpr Field<Text> metadataUploadStatus{"_zuMetadataUploadStatus"};
 /// The fields that were sent last, until they come back from the service.
 inline constexpr Field<Table> uploadedValues{"_localOnly", "_uploadedValues"};
-/// Changed only so that the document's change counter moves.
-inline constexpr Field<Text> bump{"_localOnly", "_bump"};
 /// The later the wave, the later the document is sent; 1 if absent.
 inline constexpr Field<int64_t> uploadWave{"_localOnly", "uploadWave"};
 /// What another device changed at the same time.

@@ -70,6 +70,14 @@ TEST_F(LkImportJpegServiceTest, TellsAllThatAnImportNeedsOfAVideo) {
   EXPECT_EQ(colorsOf(upright["thumbData"]), "red black, white black");
 }
 
+TEST_F(LkImportJpegServiceTest, BelievesNoVideoThatItsPixelsAreStrips) {
+  std::string file = fileAt(kPhones / "movie1/VID_20191220_170832.mp4");
+  file.replace(file.find("pasp") + 4, 2, "\3\0", 2);  // 768 times as wide as high
+  const Table video = analyzeVideo(request(file));
+  EXPECT_EQ(video["PixelWidth"], Value(1920));
+  EXPECT_EQ(sizeOf(video["previewData"]), (Size{1024, 576}));
+}
+
 TEST_F(LkImportJpegServiceTest, ReadsVideosFromTheDiskAndFailsWithIt) {
   const Table video{{"filePath", (kPhones / "movie1/VID_20191220_170832.mp4").string()}};
   EXPECT_EQ(analyzeVideo(video)["fileSize"], Value(2942343));

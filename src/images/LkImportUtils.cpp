@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Universe.h"
+#include "images/Codec.h"
 #include "images/LkImageImportUtils.h"
 #include "util/LkStringUtils.h"
 
@@ -24,10 +25,11 @@ std::optional<std::string> extensionOf(std::string_view path) {
 
 std::optional<std::string_view> contentTypeForFilePath(std::string_view path) {
   const std::optional<std::string> extension = extensionOf(path);
-  for (const char* jpeg : {"jpg", "jpeg", "jpe", "jif", "jfif", "jfi"})
-    if (extension == jpeg) return "image/jpeg";
-  if (extension == "mov") return "video/quicktime";
-  if (extension == "png") return "image/png";
+  if (!extension) return std::nullopt;
+  if (*extension == "mov") return "video/quicktime";
+  for (const Codec* codec : {&kJpegCodec, &kPngCodec})
+    if (std::ranges::find(codec->extensions, *extension) != codec->extensions.end())
+      return codec->contentType;
   return std::nullopt;
 }
 

@@ -179,9 +179,10 @@ Video readFrom(const Source& source) {
   if (!video.recorded) video.recorded = textOf(format->metadata, "creation_time");
 
   const libav::Frame frame = firstFrame(*format, stream, *codec);
-  const AVRational shape =
-      av_guess_sample_aspect_ratio(format.get(), format->streams[index], frame.get());
-  const double stretch = shape.num > 0 && shape.den > 0 ? av_q2d(shape) : 1;
+  // How wide a pixel is for its height. Some files hold nonsense, which could ask for gigabytes.
+  const double shape =
+      av_q2d(av_guess_sample_aspect_ratio(format.get(), format->streams[index], frame.get()));
+  const double stretch = shape > 0.1 && shape < 10 ? shape : 1;
   const Size size{std::max(1, static_cast<int>(std::lround(frame->width * stretch))),
                   frame->height};
   const int orientation = orientationOf(stream);

@@ -39,8 +39,9 @@ TEST_P(HxIndexStoreTest, FollowsWhatIsWritten) {
 TEST_P(HxIndexStoreTest, AnswersOnceWithAllThatWasWrittenBefore) {
   for (int i = 0; i < 71; i++) send("p" + std::to_string(i), "{height = 150, width = 100}");
   EXPECT_EQ(ask("SELECT count(*), sum( aspectRatio ) FROM aspectRatio"), "71 106.5");
-  EXPECT_EQ(ask("SELECT docId FROM aspectRatio WHERE docId > ? AND aspectRatio > ?", {"p8", 1}),
-            "p9");
+  EXPECT_EQ(
+      ask("SELECT docId FROM aspectRatio WHERE docId > ? AND aspectRatio > ?", {idOf("p8"), 1}),
+      "p9");
   EXPECT_EQ(ask("SELECT ?1 IS NULL, ?2 FROM aspectRatio LIMIT 1", {Value(), 7}), "1 7");
   EXPECT_EQ(ask("SELECT 1 FROM noSuchTable"),
             "HxIndexStoreQueryServer:queryP: did not find any relevant tables in query SELECT 1 "
@@ -85,10 +86,10 @@ TEST_P(HxIndexStoreTest, FollowsItsInputs) {
 TEST_P(HxIndexStoreTest, LooksForGivenDocuments) {
   constexpr const char* kSql = "SELECT docId FROM aspectRatio JOIN TEMP_ids USING( docId )";
   for (auto id : {"a", "b", "c"}) write(id, "{height = 150, width = 100}");
-  Table some = Table::list({"b", "c", "d"});
+  Table some = Table::list({idOf("b"), idOf("c"), idOf("d")});
   auto& seen = follow(index->queryB(kSql, {}, {.tempIds = some}));
   world.runFor(1);
-  Promise others = index->queryP(kSql, {}, Table::list({"a"}));
+  Promise others = index->queryP(kSql, {}, Table::list({idOf("a")}));
   outcomeOf(others);
   EXPECT_EQ(shown(others->outcome()[0]), "a");
   write("d", "{height = 150, width = 100}");

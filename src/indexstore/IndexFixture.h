@@ -5,6 +5,7 @@
 
 #include <deque>
 
+#include "core/HxArguments_uuid.h"
 #include "core/HxUnknown.h"
 #include "docstore/DocStoreModules.h"
 #include "docstore/Field.h"
@@ -14,8 +15,24 @@
 #include "indexstore/HxIndexStoreImp.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"
+#include "util/LkStringUtils.h"
 
 namespace talvo {
+
+/// The id of the photo that a test calls "p7". Ids have the order of their names.
+inline std::string idOf(std::string_view name) {
+  std::string id = LkStringUtils::convertToHex(name);
+  id.resize(32, '0');
+  return id;
+}
+/// Back again; any other text stays.
+inline std::string nameOf(const std::string& text) {
+  if (!HxArguments_uuid::isUuid(std::string_view(text))) return text;
+  std::string name;
+  for (size_t i = 0; text.substr(i, 2) != "00"; i += 2)
+    name += static_cast<char>(std::stoi(text.substr(i, 2), nullptr, 16));
+  return name;
+}
 
 /// Rows, or what is there in their place, on one line: "a 1.5, b 1.3".
 inline std::string shown(const Value& answer) {
@@ -24,7 +41,8 @@ inline std::string shown(const Value& answer) {
   std::string text;
   for (Row row : Parameter<Rows>::read(answer)) {
     text += text.empty() ? "" : ", ";
-    for (size_t i = 0; i < row.size(); i++) text += (i > 0 ? " " : "") + row.value(i).toText();
+    for (size_t i = 0; i < row.size(); i++)
+      text += (i > 0 ? " " : "") + nameOf(row.value(i).toText());
   }
   return text;
 }
@@ -89,7 +107,8 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
   }
 
   /// Changes a document by an overlay.
-  Running<> send(const std::string& id, std::string_view overlay) {
+  Running<> send(std::string_view name, std::string_view overlay) {
+    const std::string id = idOf(name);
     Table changes = tableOf(overlay);
     if (overlayStore)
       return overlayStore->applyOverlayToDocumentP(
@@ -104,7 +123,7 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
       Table ids;
       Table documents;
       for (int n = i; n < std::min(count, i + 100); n++) {
-        ids.append("p" + std::to_string(n));
+        ids.append(idOf("p" + std::to_string(n)));
         Table document = tableOf(overlay);
         document.set("_id", ids[ids.length()]);
         document.set("_slot", "main");
@@ -119,8 +138,8 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
     }
   }
   /// Changes one, and gives everybody time to take notice.
-  void write(const std::string& id, std::string_view overlay) {
-    outcomeOf(send(id, overlay));
+  void write(std::string_view name, std::string_view overlay) {
+    outcomeOf(send(name, overlay));
     world.runFor(1);
   }
   /// The rows, or why there are none.
@@ -157,14 +176,15 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
     }
     std::string ratios, keywords;
     for (auto& [id, photo] : documents) {
+      const std::string name = nameOf(id);
       if (photo["width"].isNumber() && photo["width"] != 0 && photo["height"].isNumber())
-        ratios += (ratios.empty() ? "" : ", ") + id + " " +
+        ratios += (ratios.empty() ? "" : ", ") + name + " " +
                   Value(photo["height"].number() / photo["width"].number()).toText() + " " +
                   photo["md5"].toText();
       if (photo["keywords"].isTable())
         for (auto [keyword, value] : photo["keywords"].table())
           if (keyword != "_replace")
-            keywords += (keywords.empty() ? "" : ", ") + id + " " + keyword.toText();
+            keywords += (keywords.empty() ? "" : ", ") + name + " " + keyword.toText();
     }
     return ratios + "; " + keywords;
   }

@@ -106,16 +106,9 @@ Running<void> ZuDocStore::applyOverlaysP(const Table& edits) {
 }
 
 Table ZuDocStore::checkedEdit(const Table& args) const {
-  auto fail = [](const char* fault) {
-    throw Error("ZuDocStore:applyOverlayToDocument: " + std::string(fault));
-  };
-  if (!args["overlay"].isTable()) fail("missing overlay argument");
+  const Table docIds = docIdsOf(args);
   ZuDocStoreArguments::checkOverlayKeys("ZuDocStore:applyOverlayToDocument",
                                         args["overlay"].table());
-  Value docIds = args["docIds"].isTrue() ? args["docIds"] : args["docId"];
-  if (!docIds.isTrue()) fail("missing docId or docIds argument");
-  if (docIds.isText()) docIds = Table::list({docIds});
-  if (!args["docType"].isText()) fail("missing docType argument");
   traceWrite(log_, args["docType"].text(), "applyOverlayToDocumentP( %s )", args);
   return {{"docType", args["docType"]},
           {"docIds", docIds},
@@ -144,34 +137,39 @@ Behavior<Table, std::optional<bool>> ZuDocStore::docValueB(std::string_view docT
       document = LkReactive::variableB();
       documents_.set(key, document.get());
     }
-    docValueOnceP(docType, docId)
-        ->whenResolvedDo([this, key](const Outcome& outcome) { takeFirstValue(key, outcome); })
-        ->attachTo(this);
+    readDocument(std::string(docType), key);
   }
   return Behavior<Table, std::optional<bool>>(document->relayB(/*autoClose=*/true));
 }
 
-void ZuDocStore::takeFirstValue(const std::string& docId, const Outcome& outcome) {
-  VariableBehavior document = documents_.find(docId);
-  bool isWaiting = document && (document->valuesNow().empty() || document->isErrorNow());
-  if (!isWaiting) return;
-  if (outcome.isData()) document->set(announced({}, outcome[0]));
-  if (!outcome.isError()) return;
-  document->setError(outcome[0]);
-  refreshLater();
+void ZuDocStore::readDocument(const std::string& docType, const std::string& docId) {
+  docValueOnceP(docType, docId)
+      ->whenResolvedDo([this, docType, docId](const Outcome& outcome) {
+        VariableBehavior document = documents_.find(docId);
+        bool isWaiting = document && (document->valuesNow().empty() || document->isErrorNow());
+        if (!isWaiting) return;
+        if (outcome.isData()) document->set(announced({}, outcome[0]));
+        if (!outcome.isError()) return;
+        document->setError(outcome[0]);
+        unread_[docId] = docType;
+        refreshLater();
+      })
+      ->attachTo(this);
 }
 
 void ZuDocStore::refreshDocuments() {
+  for (const auto& [docId, docType] : std::exchange(unread_, {}))
+    if (documents_.find(docId)) readDocument(docType, docId);
   if (isUpdatingDocValues_) return;
   Table docIds;
   for (const std::string& docId : documents_.keys()) docIds.append(docId);
   if (docIds.empty()) {
-    currentDocChangeCounter_ = docChangeCounterB_->valueNow().number();
+    const Value counter = docChangeCounterB_->valueNow();
+    if (counter.isNumber()) currentDocChangeCounter_ = counter.number();
     return;
   }
   isUpdatingDocValues_ = true;
-  double from = std::exchange(hasMissedChanges_, false) ? 0 : currentDocChangeCounter_;
-  changedDocsP({{"fromChangeCounter", from}, {"docs", docIds}})
+  changedDocsP({{"fromChangeCounter", currentDocChangeCounter_}, {"docs", docIds}})
       ->whenResolvedDo([this](const Outcome& outcome) { takeChanges(outcome); })
       ->attachTo(this);
 }
@@ -195,8 +193,14 @@ void ZuDocStore::takeChanges(const Outcome& outcome) {
   } else {
     log_.error("Failed to update doc values. :changedDocsP failed with error %s",
                outcome.message());
-    for (const std::string& docId : documents_.keys())
-      if (VariableBehavior document = documents_.find(docId)) document->setError(outcome[0]);
+    for (const std::string& docId : documents_.keys()) {
+      VariableBehavior document = documents_.find(docId);
+      if (!document) continue;
+      // One without a value is being read, or will be again.
+      if (const Value before = document->valueNow(); before.isTable())
+        unread_[docId] = before.table()["_docType"].toText();
+      document->setError(outcome[0]);
+    }
     if (counter.isNumber()) currentDocChangeCounter_ = counter.number();
     refreshLater();
   }
@@ -207,7 +211,6 @@ void ZuDocStore::takeChanges(const Outcome& outcome) {
 /// nothing changes any more.
 void ZuDocStore::refreshLater() {
   constexpr double kPause = 5;  // seconds
-  hasMissedChanges_ = true;
   retry_ = HxTimer::Alarm(HxTimer::dueTick(kPause), [this](HxTimer::End end) {
     if (end == HxTimer::End::canceled) return;
     docChangeCounterB();
@@ -220,7 +223,6 @@ void ZuDocStore::refreshLater() {
 Behavior<int64_t> ZuDocStore::docChangeCounterB() {
   // One that has ended couldn't be read; now it may be possible.
   if (!docChangeCounterB_ || docChangeCounterB_->isDone()) {
-    hasMissedChanges_ = true;
     Behavior counter = worker_->requestB(Messages::addDocChangeCounterRequest());
     docChangeCounterB_ = counter->calmB(0.25);
     addCloseTarget(counter.get());

@@ -60,7 +60,7 @@ class ZuDocStore final : public DocumentStore {
   }
   /// What the worker is told of an edit.
   Table checkedEdit(const Table& args) const;
-  void takeFirstValue(const std::string& docId, const Outcome& outcome);
+  void readDocument(const std::string& docType, const std::string& docId);
   void refreshDocuments();
   void refreshLater();
   void takeChanges(const Outcome& outcome);
@@ -73,7 +73,7 @@ class ZuDocStore final : public DocumentStore {
   // Up to which number the documents here are current.
   double currentDocChangeCounter_ = 0;
   bool isUpdatingDocValues_ = false;
-  bool hasMissedChanges_ = false;
+  std::map<std::string, std::string> unread_;  // types by id, of documents that show an error
   HxTimer::Alarm retry_;
 };
 

@@ -96,6 +96,30 @@ Value takeNote(Table& localOverlay, const char* name) {
   return note;
 }
 
+/// What a document's edits are compared with when the service's new value comes. The notes of what
+/// was sent leave the local overlay, and so do edits that somebody's later one has overtaken.
+LocalOverlay::Sides sidesOf(std::string_view docType, const Value& lastServerValue,
+                            Table& localOverlay, const Table& serverValue, const Value& taken) {
+  Table base = lastServerValue.tableOrEmpty();
+  Value uploaded = takeNote(localOverlay, "_uploadedValues");
+  const Table unanswered = takeNote(localOverlay, "_unansweredValues").tableOrEmpty();
+  if (!taken.isAbsent()) {
+    uploaded = taken;
+  } else {
+    for (const Value& sent : unanswered.items()) {
+      base = LocalOverlay::baseAfter(base, sent.table(), serverValue);
+      if (uploaded.isTable())
+        uploaded = LocalOverlay::baseAfter(uploaded.table(), sent.table(), serverValue);
+    }
+    LocalOverlay::dropOvertakenEdits(docType, localOverlay, unanswered, base, serverValue);
+    // A document that was made here is there because that arrived.
+    if (uploaded.isAbsent() && lastServerValue.isAbsent() && unanswered.length() == 1 &&
+        !serverValue["_deleted"].isTrue())
+      uploaded = unanswered[1];
+  }
+  return {base, localOverlay, serverValue, localOverlay["_conflict"], uploaded};
+}
+
 }  // namespace
 
 ZuDocStoreImp::ZuDocStoreImp(std::string_view storeId) : database_(openDatabase(storeId)) {
@@ -242,6 +266,7 @@ void ZuDocStoreImp::mergeInto(std::string_view docId, std::optional<std::string_
     if (!docType)
       throw Error(
           "ZuDocStoreImp:applyOverlay: docType must be provided when creating new documents");
+    checkAddress("ZuDocStoreImp:applyOverlay", *docType, docId);
     Table localOverlay = overlay.copy();
     if (overlay["_deleted"] != true) localOverlay.set("_deleted", {});
     insert(docId, *docType, {}, localOverlay);
@@ -331,29 +356,12 @@ constexpr const char* kChangeBoth = R"(
 
 Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, const Row& stored,
                             const Table& serverValue, bool clearsLocalOverlay, const Value& taken) {
-  Table base = stored.serverValue.tableOrEmpty();
   Table before = stored.localOverlay.tableOrEmpty().copy();
   if (clearsLocalOverlay) before = {{"_localOnly", before["_localOnly"]}};
-  Value uploaded = takeNote(before, "_uploadedValues");
-  const Table unanswered = takeNote(before, "_unansweredValues").tableOrEmpty();
-  if (!taken.isAbsent()) {
-    uploaded = taken;
-  } else {
-    for (const Value& sent : unanswered.items()) {
-      base = LocalOverlay::baseAfter(base, sent.table(), serverValue);
-      if (uploaded.isTable())
-        uploaded = LocalOverlay::baseAfter(uploaded.table(), sent.table(), serverValue);
-    }
-    LocalOverlay::dropOvertakenEdits(docType, before, unanswered, base, serverValue);
-    // A document that was made here is there because that arrived.
-    if (uploaded.isAbsent() && stored.serverValue.isAbsent() && unanswered.length() == 1 &&
-        !serverValue["_deleted"].isTrue())
-      uploaded = unanswered[1];
-  }
-  const Value& previousConflict = before["_conflict"];
+  const auto sides = sidesOf(docType, stored.serverValue, before, serverValue, taken);
+  const Table base = sides.base.table();
 
-  auto rebased =
-      LocalOverlay::rebaseLocalOverlay({base, before, serverValue, previousConflict, uploaded});
+  auto rebased = LocalOverlay::rebaseLocalOverlay(sides);
   LocalOverlay::settleConflicts(docType, rebased);
   auto& [after, conflict] = rebased;
   LocalOverlay::noteUploadStatus(after);
@@ -384,7 +392,7 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
         .debug("favorites of %s from %s to %s", docId, base["favorites"], serverValue["favorites"]);
   database_->exec(kChangeBoth, encoded(serverValue), encoded(after), docId);
 
-  if (conflict.empty() && previousConflict.isAbsent()) return {};
+  if (conflict.empty() && sides.conflict.isAbsent()) return {};
   auto orMissing = [](const Value& value) { return value.isAbsent() ? "(missing)" : value; };
   return Table{{"docId", docId},
                {"docType", docType},

@@ -80,6 +80,10 @@ TEST_F(ZuDocStoreImpTest, RefusesFaultyEditsAsAWhole) {
             "docType mismatch: expected asset got album (id = " + idOf(1) + ")");
   EXPECT_EQ(attempt({{"docIds", ids}, {"overlay", overlay}}),
             "ZuDocStoreImp:applyOverlay: docType must be provided when creating new documents");
+  EXPECT_EQ(attempt({{"docType", "asset"},
+                     {"docIds", Table::list({idOf(1), "short"})},
+                     {"overlay", overlay}}),
+            "ZuDocStoreImp:applyOverlay: docID must be a 32-digit lowercase hex ID");
   EXPECT_EQ(attempt({{"docIds", ids}, {"overlay", 1}}),
             "ZuDocStoreImp:applyOverlay: overlay must be a table");
   EXPECT_EQ(attempt({{"docIds", ids}, {"overlay", Table{{"_docType", 1}}}}),

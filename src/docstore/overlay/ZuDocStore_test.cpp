@@ -252,17 +252,20 @@ TEST_F(ZuDocStoreTest, LeavesAloneWhatHasChangedSinceItWasRead) {
 TEST_F(ZuDocStoreTest, ShowsWatchedDocumentsAgainAfterAFailure) {
   auto store = make<ZuDocStore>(kCatalog);
   Behavior document = store->docValueB("asset", kDoc);
+  Behavior missing = store->docValueB("asset", std::string(32, 'b'));
   world.runFor(1);
   // So large that SQLite has to read it from the disk again.
   Table large{{"text", std::string(8 << 20, 'x')}};
   outcomeOf(store->setServerValueP("asset", kDoc, large));
   device.disk().faults = {.worksFor = 0, .failsFor = sim::Disk::kEndless};
   world.runFor(1);
-  EXPECT_THAT(document->errorNow(), HasSubstr("I/O"));
+  for (const Behavior<Table, std::optional<bool>>& watched : {document, missing})
+    EXPECT_THAT(watched->errorNow(), HasSubstr("I/O"));
   device.disk().faults = {};
   store->setServerValueP("asset", std::string(32, 'a'), {{"n", 1}});
   world.runFor(1);
   EXPECT_EQ(document->valueNow().table()["_changeCounter"], 1);
+  EXPECT_EQ(shown(missing->valueNow()), "{}");
 }
 
 TEST_F(ZuDocStoreTest, ShowsWatchedDocumentsOnceTheyCanBeRead) {
@@ -273,11 +276,29 @@ TEST_F(ZuDocStoreTest, ShowsWatchedDocumentsOnceTheyCanBeRead) {
   device.disk().faults = {.worksFor = 0};
   store = make<ZuDocStore>(kCatalog);
   Behavior document = store->docValueB("asset", kDoc);
+  Behavior field = store->fieldValueB("asset", kDoc, "n");
+  Behavior missing = store->docValueB("asset", std::string(32, 'b'));
   world.runFor(20);
   EXPECT_TRUE(document->isErrorNow());
   device.disk().faults = {};
   world.runFor(20);
   EXPECT_EQ(shown(document->valueNow()), "{_changeCounter = 1,n = 1,}");
+  EXPECT_EQ(field->valueNow(), 1);
+  EXPECT_EQ(shown(missing->valueNow()), "{}");
+}
+
+TEST_F(ZuDocStoreTest, NeedsNoWatcherToTryAgain) {
+  outcomeOf(make<ZuDocStore>(kCatalog)->docChangeCounterP());
+  world.runFor(1);  // its worker ends
+  device.disk().faults = {.worksFor = 0};
+  auto store = make<ZuDocStore>(kCatalog);
+  Behavior document = store->docValueB("asset", kDoc);
+  world.runFor(2);
+  EXPECT_TRUE(document->isErrorNow());
+  document = nullptr;
+  device.printed().clear();
+  world.runFor(20);
+  EXPECT_THAT(device.printed(), testing::IsEmpty());
 }
 
 TEST_F(ZuDocStoreTest, FollowsDocumentsOnceTheirFileIsMended) {

@@ -6,6 +6,7 @@
 #include "docstore/HxZuDocStorePath.h"
 #include "docstore/slots/DocumentFormat.h"
 #include "docstore/slots/HxDocStoreMessages.h"
+#include "reactive/HxTimer_promises.h"
 #include "util/LkDate.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkPathUtils.h"
@@ -25,6 +26,27 @@ void checkTexts(const Values& texts) {
 /// couldn't be read; now it may be possible.
 bool isReadable(const AnyBehavior& behavior) {
   return behavior && !behavior->isDone() && !behavior->isErrorNow();
+}
+
+/// A document as the worker tells it. After an error the worker is asked again: the disk may work
+/// by then.
+Behavior<Table> followB(const Ref<HxWorkerThread>& worker, const std::string& docId,
+                        const std::string& slot) {
+  constexpr double kPause = 5;  // seconds
+  Variable<int64_t> attempt{1};
+  auto ask = [worker, docId, slot](int64_t) {
+    return worker->requestB(Messages::docValueB(docId, slot), HxUnknown::value());
+  };
+  Behavior<Table> document = LkReactive::dataCallB(ask, Behavior<int64_t>(attempt));
+  document.get()->onErrorE([attempt, self = Weak(document.get())](std::string_view) {
+    if (!self) return;
+    HxTimer::afterDelayP(kPause)
+        ->whenResolvedDo([attempt](const Outcome& outcome) {
+          if (outcome.isData()) attempt->set(attempt->valueNow().number() + 1);
+        })
+        ->attachTo(self.get());
+  });
+  return document;
 }
 
 }  // namespace
@@ -86,7 +108,7 @@ Behavior<Table> HxDocStore::docValueB(std::string_view docId, std::string_view s
   std::string key = DocumentFormat::keyOf(docId, slot);
   Behavior document = documents_.find(key);
   if (!isReadable(document)) {
-    document = worker_->requestB(Messages::docValueB(docId, slot), HxUnknown::value());
+    document = followB(worker_, std::string(docId), std::string(slot));
     documents_.put(key, document);
     addCloseTarget(document.get());
     document.get()->keep(Ref<Closeable>(this));  // it goes on when nobody else holds this handle

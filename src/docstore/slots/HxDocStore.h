@@ -36,6 +36,7 @@ class HxDocStore final : public Closeable {
   Promise<Table> docValueP(std::string_view docId, std::string_view slot = "main");
   /// Up to 50 documents of a slot, by their ids.
   Promise<Table> docValuesP(const Table& docIds, std::string_view slot = "main");
+  /// After an error the document is read again every few seconds.
   Behavior<Table> docValueB(std::string_view docId, std::string_view slot = "main");
   /// One field of a document; see FieldPath.h.
   Behavior<Value> fieldValueB(std::string_view docId, std::string_view fieldPath,

@@ -55,22 +55,6 @@ Table withType(const Table& document, std::string_view docType) {
   return result;
 }
 
-void addEdits(Table& edits, const Table& args) {
-  auto fail = [](const char* fault) {
-    throw Error("ZuDocStore:applyOverlayToDocument: " + std::string(fault));
-  };
-  if (!args["overlay"].isTable()) fail("missing overlay argument");
-  if (!args["docType"].isText()) fail("missing docType argument");
-  Value docIds = args["docIds"].isTrue() ? args["docIds"] : args["docId"];
-  if (docIds.isText()) docIds = Table::list({docIds});
-  if (!docIds.isTable()) fail("missing docId or docIds argument");
-  for (const Value& docId : docIds.table().items()) {
-    Table overlay = toSlots(args["docType"].text(), docId, args["overlay"].table());
-    overlay.set("_slot", "main");
-    edits.append(Table{{"overlay", overlay}, {"onlyWhile", args["onlyWhile"]}});
-  }
-}
-
 Promise<Value, Value> valueAndEditsP(HxDocStore& store, std::string docType, std::string docId) {
   const Table current = withType(co_await store.docValueP(docId), docType);
   const Table served =
@@ -151,7 +135,14 @@ Running<void> ZuDocStoreViaHxDocStore::applyOverlayToDocumentP(const Table& args
 
 Running<void> ZuDocStoreViaHxDocStore::applyOverlaysP(const Table& edits) {
   Table overlays;
-  for (const Value& edit : edits.items()) addEdits(overlays, edit.table());
+  for (const Value& edit : edits.items()) {
+    const Table args = edit.table(), docIds = docIdsOf(args);
+    for (const Value& docId : docIds.items()) {
+      Table overlay = toSlots(args["docType"].text(), docId, args["overlay"].table());
+      overlay.set("_slot", "main");
+      overlays.append(Table{{"overlay", overlay}, {"onlyWhile", args["onlyWhile"]}});
+    }
+  }
   return store_->applyOverlaysP(overlays);
 }
 

@@ -127,6 +127,22 @@ TEST_F(ZuDocStoreViaHxDocStoreTest, FollowsDocumentsAndLocalState) {
   EXPECT_THAT(seen, ElementsAre("nil nil", "bar nil", "nil nil"));
 }
 
+TEST_F(ZuDocStoreViaHxDocStoreTest, ShowsWatchedDocumentsOnceTheyCanBeRead) {
+  edit("{n = 1}");
+  store->close();
+  opened.slots->close();
+  world.runFor(1);  // the worker ends
+  device.disk().faults = {.worksFor = 0};
+  opened = DocumentStore::open(kCatalog);
+  store = opened.store;
+  Behavior field = store->fieldValueB("sample", id(1), "n");
+  world.runFor(20);
+  EXPECT_TRUE(field->isErrorNow());
+  device.disk().faults = {};
+  world.runFor(20);
+  EXPECT_EQ(field->valueNow(), 1);
+}
+
 TEST_F(ZuDocStoreViaHxDocStoreTest, RefusesWhatOnlyTheOverlayStoreCan) {
   EXPECT_EQ(errorOf([&] {
               (void)store->docValueOnceP("sample", id(1), {{"separateValues", true}});
