@@ -195,8 +195,9 @@ Promise<std::string> endP(std::string accessToken) {
 }  // namespace
 
 Running<std::string> SessionTokens::signOutP() {
-  hasValidLogin_.set(true);
   const unsigned signIns = signIns_;
+  // A renewal may be under way. If it fails there are the tokens before, or it has signed out.
+  (void)co_await settled(tokens_);
   const Outcome tokens = co_await settled(tokens_);
   if (signIns_ != signIns) {
     // A renewal took so long that the user has signed in again. Only the earlier sign-in ends.
@@ -204,6 +205,7 @@ Running<std::string> SessionTokens::signOutP() {
     if (!earlier.isText()) co_return "done";
     co_return endP(earlier.toText());
   }
+  hasValidLogin_.set(true);
   signOutLocally();
   if (!tokens.isData()) co_return tokens;
   co_return endP(tokens[0].toText());

@@ -271,6 +271,31 @@ TEST_F(ZuUserTest, StaysSignedInThoughAnEarlierSignOutIsSlow) {
   EXPECT_EQ(renewed.status, 400);
 }
 
+TEST_F(ZuUserTest, SignsOutHoweverARenewalUnderWayEnds) {
+  for (int status : {200, 400, 503}) {
+    SCOPED_TRACE(status);
+    const cloud::User now = cloud.signUp("ada" + std::to_string(status) + "@example.com");
+    user->session().storeTokensP(now.refreshToken, now.accessToken);
+    world.runFor(4000);
+    cloud::Fault renewal{.path = "*/token", .times = 1, .delay = 5};
+    if (status != 200) renewal.answer = HttpResponse{.status = status};
+    cloud.faults().add(renewal);
+    user->getP(catalogs())->runUntilDone();
+    world.runFor(2);
+    Promise<std::string> signedOut = user->logoutP();
+    outcomeOf(signedOut);
+    const Outcome& outcome = signedOut->outcome();
+    // Who is refused has no sign-in left to end.
+    EXPECT_TRUE(status == 400 ? LkOAuth2Session::isWithoutTokens(outcome) : outcome.isData())
+        << outcome.toText();
+    world.runFor(1);
+    EXPECT_EQ(countServed("/identity/logout"), status == 400 ? 0 : 1);
+    cloud.served().clear();
+    EXPECT_EQ(user->hasValidConnectionToZuB()->valueNow(), true);
+    EXPECT_TRUE(device.keychain().entries.empty());
+  }
+}
+
 TEST_F(ZuUserTest, SignsOut) {
   EXPECT_EQ(outcomeOf(user->logoutP()), "data, done");
   EXPECT_FALSE(ZuAccountService::getCurrentUserId());
