@@ -297,7 +297,15 @@ TEST_F(ZuUserTest, SignsOutHoweverARenewalUnderWayEnds) {
 }
 
 TEST_F(ZuUserTest, SignsOut) {
+  world.runFor(10);
+  cloud.faults().add({.path = "*/accounts/*", .times = 1, .delay = 5});
+  user->refreshP();
+  world.runFor(1);
   EXPECT_EQ(outcomeOf(user->logoutP()), "data, done");
+  world.runFor(10);  // now the profile has come
+  Promise<Value> profile = user->userInfoP();
+  outcomeOf(profile);
+  EXPECT_EQ(profile->outcome()[0].table()["_deleted"], true);
   EXPECT_FALSE(ZuAccountService::getCurrentUserId());
   EXPECT_TRUE(device.keychain().entries.empty());
   EXPECT_EQ(cloud.answer(account.request("GET", "/v1.0/catalogs")).status, 401);
