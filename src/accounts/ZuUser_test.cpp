@@ -128,6 +128,13 @@ TEST_F(ZuUserTest, StaysSignedInUnlessTheIdentityServiceRefuses) {
   }
   EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
 
+  // The cloud service refuses the new token, too.
+  world.runFor(4000);
+  cloud.faults().add({.path = "*/token",
+                      .times = 1,
+                      .answer = HttpResponse{.body = std::string(R"({"access_token":"void"})")}});
+  EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
+
   world.runFor(4000);
   cloud.faults().add({.path = "*/token", .times = 1, .answer = HttpResponse{.status = 400}});
   Behavior<bool> isSignedIn = user->hasValidConnectionToZuB();
