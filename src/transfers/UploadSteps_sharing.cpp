@@ -100,7 +100,7 @@ Promise<void> UploadSteps::uploadCommentP(Upload& upload) {
 
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
   const ServiceAnswer answer = co_await upload.putP(url, body, jsonOptions());
-  co_await ZuCentralUploadUtils::filter201("comment", url, body)(answer);
+  co_await ZuCentralUploadUtils::filter201(answer, "comment", url, body);
   Table overlay;
   Document::uploadedValues.set(overlay, payload);
   co_await upload.applyOverlayP(overlay);
