@@ -251,13 +251,10 @@ Value HxZuSyncPeer::refusalIn(const Request& request, const ServiceAnswer& answe
 Table HxZuSyncPeer::diagnosticLogEntries() {
   Table errors;
   for (const Value& failure : Failures::current().latest) errors.append(failure);
-  return {{"zuApiServer", catalog_.serverBase()},
-          {"zuCatalogId", catalog_.catalogId()},
-          {"zuCatalogHref", catalog_.catalogHref()},
-          {"zuUserId", catalog_.zuUserId()},
-          {"zuUserInfo", catalog_.zuUser().userInfoP()},
-          {"syncHistory", UpdatesFeed::history()},
-          {"recentErrors", errors}};
+  Table entries = catalog_.describe();
+  entries.set("syncHistory", UpdatesFeed::history());
+  entries.set("recentErrors", errors);
+  return entries;
 }
 
 }  // namespace talvo
