@@ -99,6 +99,12 @@ TEST_F(ZuUserSettingsTest, LeaveNoRegistrationForPushMessages) {
   EXPECT_EQ(outcomeOf(deleteDeviceTokenP(*user)), "data, true");
   EXPECT_TRUE(cloud.served().empty());
 
+  // The host tells of the token twice, and the user signs out at once.
+  for (int times = 0; times < 2; times++)
+    registerDeviceTokenP(*user, "talvo", "production", "token");
+  EXPECT_EQ(outcomeOf(deleteDeviceTokenP(*user)), "data, true");
+  EXPECT_EQ(registrations(), 0);
+
   // The device learns only now that the user's tokens are void.
   outcomeOf(registerDeviceTokenP(*user, "talvo", "production", "token"));
   world.runFor(90'000);
