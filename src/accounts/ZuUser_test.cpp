@@ -40,6 +40,15 @@ struct ZuUserTest : sim::Simulated {
     }));
   }
   std::string catalogs() { return ZuCatalogUrls::catalogsUrl(); }
+  /// Has the app renew its tokens, which takes a while and ends with that status.
+  void renewSlowly(int status, double seconds) {
+    world.runFor(4000);
+    cloud::Fault fault{.path = "*/token", .times = 1, .delay = seconds};
+    if (status != 200) fault.answer = HttpResponse{.status = status};
+    cloud.faults().add(fault);
+    user->getP(catalogs())->runUntilDone();
+    world.runFor(2);
+  }
 
   cloud::SimulatedService cloud{world, {.folder = "", .accounts = {.tokenLifetime = 3600}}};
   cloud::User account = cloud.signUp("ada@example.com", "secret", "Ada", "Example");
@@ -256,26 +265,27 @@ TEST_F(ZuUserTest, AsksForANewSignInWhenTheKeychainHasNoTokens) {
 }
 
 TEST_F(ZuUserTest, StaysSignedInThoughAnEarlierSignOutIsSlow) {
-  world.runFor(4000);
-  cloud.faults().add({.path = "*/token", .times = 1, .delay = 30});
-  user->getP(catalogs())->runUntilDone();
-  world.runFor(2);
-  Promise<std::string> signedOut = user->logoutP();
-  world.runFor(2);
-  const cloud::User next = cloud.signUp("ada@example.org");
-  user->session().storeTokensP(next.refreshToken, next.accessToken);
-  EXPECT_EQ(outcomeOf(signedOut), "data, done");
-  EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
-  // Nobody can use the earlier sign-in any more.
-  const HttpResponse renewed =
-      cloud.answer({.method = "POST",
-                    .url = "/identity/token",
-                    .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
-                    .body = HxURI::buildQueryString({{"grant_type", "refresh_token"},
-                                                     {"refresh_token", account.refreshToken},
-                                                     {"client_id", cloud.client().id},
-                                                     {"client_secret", cloud.client().secret}})});
-  EXPECT_EQ(renewed.status, 400);
+  for (int status : {200, 503}) {
+    SCOPED_TRACE(status);
+    const cloud::User earlier = cloud.signUp("ada" + std::to_string(status) + "@example.com");
+    user->session().storeTokensP(earlier.refreshToken, earlier.accessToken);
+    renewSlowly(status, 30);
+    Promise<std::string> signedOut = user->logoutP();
+    world.runFor(2);
+    user->session().storeTokensP(account.refreshToken, account.accessToken);
+    EXPECT_EQ(outcomeOf(signedOut), "data, done");
+    EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
+    // Nobody can use the earlier sign-in any more.
+    const HttpResponse renewed =
+        cloud.answer({.method = "POST",
+                      .url = "/identity/token",
+                      .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
+                      .body = HxURI::buildQueryString({{"grant_type", "refresh_token"},
+                                                       {"refresh_token", earlier.refreshToken},
+                                                       {"client_id", cloud.client().id},
+                                                       {"client_secret", cloud.client().secret}})});
+    EXPECT_EQ(renewed.status, 400);
+  }
 }
 
 TEST_F(ZuUserTest, SignsOutHoweverARenewalUnderWayEnds) {
@@ -283,12 +293,7 @@ TEST_F(ZuUserTest, SignsOutHoweverARenewalUnderWayEnds) {
     SCOPED_TRACE(status);
     const cloud::User now = cloud.signUp("ada" + std::to_string(status) + "@example.com");
     user->session().storeTokensP(now.refreshToken, now.accessToken);
-    world.runFor(4000);
-    cloud::Fault renewal{.path = "*/token", .times = 1, .delay = 5};
-    if (status != 200) renewal.answer = HttpResponse{.status = status};
-    cloud.faults().add(renewal);
-    user->getP(catalogs())->runUntilDone();
-    world.runFor(2);
+    renewSlowly(status, 5);
     Promise<std::string> signedOut = user->logoutP();
     outcomeOf(signedOut);
     const Outcome& outcome = signedOut->outcome();
