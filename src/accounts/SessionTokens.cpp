@@ -197,6 +197,7 @@ Promise<std::string> endP(std::string accessToken) {
 
 Running<std::string> SessionTokens::signOutP() {
   const unsigned signIns = signIns_;
+  LkKeychainService::deleteP(userId_);  // at once: who waits too long closes the app
   // A renewal may be under way. If it fails there are the tokens before, or it has signed out.
   (void)co_await settled(tokens_);
   const Outcome tokens = co_await settled(tokens_);

@@ -295,6 +295,8 @@ TEST_F(ZuUserTest, SignsOutHoweverARenewalUnderWayEnds) {
     user->session().storeTokensP(now.refreshToken, now.accessToken);
     renewSlowly(status, 5);
     Promise<std::string> signedOut = user->logoutP();
+    world.runFor(1);
+    EXPECT_TRUE(device.keychain().entries.empty()) << "in case the app is closed now";
     outcomeOf(signedOut);
     const Outcome& outcome = signedOut->outcome();
     // Who is refused has no sign-in left to end.
