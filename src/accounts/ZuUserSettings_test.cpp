@@ -79,6 +79,20 @@ TEST_F(ZuUserSettingsTest, ShowAtOnceWhatWasSet) {
   EXPECT_EQ(now(getActivityBookmarkB(*user, norway)), "{\"2013-01-01T10:00:00Z\",}");
 }
 
+TEST_F(ZuUserSettingsTest, TellWhichDevicesTheUserHas) {
+  outcomeOf(setDeviceClassUsedP(*user, "phone", "2013-01-01T10:00:00Z"));
+  outcomeOf(setDeviceClassUsedP(*user, "web"));
+  refresh();
+  Promise<Table> used = deviceClassesUsedP(*user);
+  outcomeOf(used);
+  EXPECT_TRUE(used->outcome()[0].table()["web"].isText());
+  outcomeOf(DEBUG_clearDeviceClassUsedP(*user, "web"));
+  refresh();
+  used = deviceClassesUsedP(*user);
+  outcomeOf(used);
+  EXPECT_EQ(onOneLine(used->outcome()[0]), R"({phone = "2013-01-01T10:00:00Z",})");
+}
+
 TEST_F(ZuUserSettingsTest, LeaveNoRegistrationForPushMessages) {
   auto registrations = [&] {
     int count = 0;
