@@ -198,7 +198,7 @@ Promise<std::string> endP(std::string accessToken) {
 Running<std::string> SessionTokens::signOutP() {
   const unsigned signIns = signIns_;
   LkKeychainService::deleteP(userId_);  // at once: who waits too long closes the app
-  // A renewal may be under way. If it fails there are the tokens before, or it has signed out.
+  // A renewal may be under way. One that fails leaves the tokens before, or has signed out itself.
   (void)co_await settled(tokens_);
   const Outcome tokens = co_await settled(tokens_);
   if (signIns_ != signIns) {
