@@ -42,7 +42,8 @@ class LkOAuth2Session final : public Closeable {
 
   /// Signs in. Done once the tokens are in the keychain.
   Running<void> storeTokensP(std::string_view refreshToken, std::string_view accessToken);
-  /// Forgets the tokens, and has the identity service end them.
+  /// Forgets the tokens, and has the identity service end them. If that fails, or there were none,
+  /// this gives an error; the user is signed out all the same.
   Running<std::string> logoutP();
   Running<void> simulateForcedLogoutP();
   /// Has the worker write which lines of scripts it has run (tools/coverage/DumpCoverage.h).

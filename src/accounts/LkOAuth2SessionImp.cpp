@@ -71,8 +71,8 @@ class Session final : public Object {
     const bool isOurs = origin == originOf(ZuCatalogUrls::baseServerUrl()) ||
                         origin == originOf(ZuCatalogUrls::baseAdminServerUrl());
     if (!isOurs) return send(withHeaders(options, ""))->mapP(resultFor(options));
-    return tokens_->accessTokenP()->mapDataP([=, this,
-                                              used = tokens_->generation()](std::string access) {
+    return tokens_->accessTokenP()->mapDataP([=, this](std::string access) {
+      const unsigned used = tokens_->generation();
       HttpOptions complete = withHeaders(options, access);
       complete.returnHttpErrorsAsData = true;
       return AnyPromise(send(complete)->mapP([=, this](const ServiceAnswer& answer) -> Resolution {

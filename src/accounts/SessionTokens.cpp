@@ -141,7 +141,8 @@ void SessionTokens::renew(unsigned generation, const ServiceAnswer& refusal) {
       [this, lastGood = tokens_, mine = generation_ + 1](const Outcome& outcome) -> Resolution {
         if (generation_ == mine) return takeRenewed(lastGood, outcome);
         // Somebody has signed in or out meanwhile.
-        if (outcome.isData()) renewedTooLate_ = LkTableUtils::derefOpt(outcome[0], "access_token");
+        replaced_ = LkTableUtils::derefOpt(outcome[0], "access_token");
+        if (!replaced_.isText()) replaced_ = lastGood->outcome()[0];
         return tokens_;
       })));
 }
@@ -195,15 +196,18 @@ Promise<std::string> endP(std::string accessToken) {
 }  // namespace
 
 Running<std::string> SessionTokens::signOutP() {
-  hasValidLogin_.set(true);
   const unsigned signIns = signIns_;
+  LkKeychainService::deleteP(userId_);  // at once: who waits too long closes the app
+  // A renewal may be under way. One that fails leaves the tokens before, or has signed out itself.
+  (void)co_await settled(tokens_);
   const Outcome tokens = co_await settled(tokens_);
   if (signIns_ != signIns) {
     // A renewal took so long that the user has signed in again. Only the earlier sign-in ends.
-    const Value earlier = std::exchange(renewedTooLate_, {});
+    const Value earlier = std::exchange(replaced_, {});
     if (!earlier.isText()) co_return "done";
     co_return endP(earlier.toText());
   }
+  hasValidLogin_.set(true);
   signOutLocally();
   if (!tokens.isData()) co_return tokens;
   co_return endP(tokens[0].toText());

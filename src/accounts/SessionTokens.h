@@ -51,8 +51,8 @@ class SessionTokens final : public Closeable {
   Tokens tokens_;
   unsigned generation_ = 0;
   unsigned signIns_ = 0;
-  /// An access token that came once nobody needed it any more, as long as it is good.
-  Value renewedTooLate_;
+  /// The access token of a sign-in that another one has replaced while it was being renewed.
+  Value replaced_;
   Variable<Table> userInfo_{Table()};
   Variable<bool> hasValidLogin_{true};
 };

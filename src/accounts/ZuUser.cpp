@@ -116,23 +116,24 @@ ZuUser::Profile ZuUser::refreshP(bool ignoresCurrentUser) {
     wantsRefresh_ = true;
     return refresh_;
   }
-  Weak<ZuUser> weak(this);
-  refresh_ = Profile(fetchP(ignoresCurrentUser)->mapP([weak](const Outcome& outcome) -> Resolution {
-               Ref<ZuUser> self = weak.lock();
-               if (!self) return outcome;
-               self->refreshEnds_ =
-                   HxTimer::Alarm(HxTimer::dueTick(5), [self = self.get()](HxTimer::End end) {
-                     if (end == HxTimer::End::due) self->endRefresh();
-                   });
-               if (outcome.isData()) {
-                 self->storeProfile(outcome[0]);
-                 return outcome;
-               }
-               const ServiceAnswer answer(outcome);
-               self->log_.info("refreshP got an error: %s", answer.reason());
-               if (answer.httpStatus) return outcome;
-               return self->userInfoP();
-             }))->runUntilDoneP();
+  auto take = [weak = Weak(this), before = ZuAccountService::getCurrentUserId()](
+                  const Outcome& outcome) -> Resolution {
+    Ref<ZuUser> self = weak.lock();
+    if (!self) return outcome;
+    self->refreshEnds_ = HxTimer::Alarm(HxTimer::dueTick(5), [self = self.get()](HxTimer::End end) {
+      if (end == HxTimer::End::due) self->endRefresh();
+    });
+    if (outcome.isData()) {
+      // Who has signed out meanwhile leaves no profile here.
+      if (!before || before == ZuAccountService::getCurrentUserId()) self->storeProfile(outcome[0]);
+      return outcome;
+    }
+    const ServiceAnswer answer(outcome);
+    self->log_.info("refreshP got an error: %s", answer.reason());
+    if (answer.httpStatus) return outcome;
+    return self->userInfoP();
+  };
+  refresh_ = Profile(fetchP(ignoresCurrentUser)->mapP(take))->runUntilDoneP();
   return refresh_;
 }
 

@@ -28,6 +28,7 @@ struct State {
   Variable<Value> localOptIn{Value()};
   std::map<std::string, Counts> downloaded;  // as last known, by catalog
   ChangeQueue pendingUploads;
+  ChangeQueue registrations;
 };
 
 Log& log() { return LkLogging::log("ZuUser"); }
@@ -279,11 +280,18 @@ Running<void> ZuUserSettings::resetPendingUploadCountP(ZuUser& user, const std::
 Running<void> ZuUserSettings::registerDeviceTokenP(ZuUser& user, std::string_view appId,
                                                    std::string_view pushEnvironment,
                                                    const Value& token) {
-  return registerP(user, {{"push_env", pushEnvironment},
-                          {"app_id", appId},
-                          {"device_token", LkStringUtils::convertToHex(token.toText())}});
+  const Table registration{{"push_env", pushEnvironment},
+                           {"app_id", appId},
+                           {"device_token", LkStringUtils::convertToHex(token.toText())}};
+  return user.state<State>().registrations.addP(
+      [=, user = Ref(&user)] { return registerP(*user, registration); });
 }
 
-Running<void> ZuUserSettings::deleteDeviceTokenP(ZuUser& user) { return removeOthersP(user, ""); }
+Running<void> ZuUserSettings::deleteDeviceTokenP(ZuUser& user) {
+  // One that is under way would stay.
+  co_await user.state<State>().registrations.addP(
+      [] { return Promise<void>(Outcome::data(true)); });
+  co_await removeOthersP(user, "");
+}
 
 }  // namespace talvo

@@ -47,7 +47,8 @@ Running<void> DEBUG_clearDeviceClassUsedP(ZuUser& user, const std::string& devic
 /// registration. The token is a text or a data blob.
 Running<void> registerDeviceTokenP(ZuUser& user, std::string_view appId,
                                    std::string_view pushEnvironment, const Value& token);
-/// ("error", "no_token") when the user has signed out already.
+/// Ends that, also if the registration is still under way. ("error", "no_token") when the user has
+/// signed out already.
 Running<void> deleteDeviceTokenP(ZuUser& user);
 
 }  // namespace talvo::ZuUserSettings

@@ -79,6 +79,20 @@ TEST_F(ZuUserSettingsTest, ShowAtOnceWhatWasSet) {
   EXPECT_EQ(now(getActivityBookmarkB(*user, norway)), "{\"2013-01-01T10:00:00Z\",}");
 }
 
+TEST_F(ZuUserSettingsTest, TellWhichDevicesTheUserHas) {
+  outcomeOf(setDeviceClassUsedP(*user, "phone", "2013-01-01T10:00:00Z"));
+  outcomeOf(setDeviceClassUsedP(*user, "web"));
+  refresh();
+  Promise<Table> used = deviceClassesUsedP(*user);
+  outcomeOf(used);
+  EXPECT_TRUE(used->outcome()[0].table()["web"].isText());
+  outcomeOf(DEBUG_clearDeviceClassUsedP(*user, "web"));
+  refresh();
+  used = deviceClassesUsedP(*user);
+  outcomeOf(used);
+  EXPECT_EQ(onOneLine(used->outcome()[0]), R"({phone = "2013-01-01T10:00:00Z",})");
+}
+
 TEST_F(ZuUserSettingsTest, LeaveNoRegistrationForPushMessages) {
   auto registrations = [&] {
     int count = 0;
@@ -98,6 +112,12 @@ TEST_F(ZuUserSettingsTest, LeaveNoRegistrationForPushMessages) {
   cloud.served().clear();
   EXPECT_EQ(outcomeOf(deleteDeviceTokenP(*user)), "data, true");
   EXPECT_TRUE(cloud.served().empty());
+
+  // The host tells of the token twice, and the user signs out at once.
+  for (int times = 0; times < 2; times++)
+    registerDeviceTokenP(*user, "talvo", "production", "token");
+  EXPECT_EQ(outcomeOf(deleteDeviceTokenP(*user)), "data, true");
+  EXPECT_EQ(registrations(), 0);
 
   // The device learns only now that the user's tokens are void.
   outcomeOf(registerDeviceTokenP(*user, "talvo", "production", "token"));

@@ -40,6 +40,15 @@ struct ZuUserTest : sim::Simulated {
     }));
   }
   std::string catalogs() { return ZuCatalogUrls::catalogsUrl(); }
+  /// Has the app renew its tokens, which takes a while and ends with that status.
+  void renewSlowly(int status, double seconds) {
+    world.runFor(4000);
+    cloud::Fault fault{.path = "*/token", .times = 1, .delay = seconds};
+    if (status != 200) fault.answer = HttpResponse{.status = status};
+    cloud.faults().add(fault);
+    user->getP(catalogs())->runUntilDone();
+    world.runFor(2);
+  }
 
   cloud::SimulatedService cloud{world, {.folder = "", .accounts = {.tokenLifetime = 3600}}};
   cloud::User account = cloud.signUp("ada@example.com", "secret", "Ada", "Example");
@@ -126,6 +135,13 @@ TEST_F(ZuUserTest, StaysSignedInUnlessTheIdentityServiceRefuses) {
     EXPECT_THAT(statusOf(user->getP(catalogs())), testing::StartsWith("error")) << status;
     EXPECT_EQ(user->hasValidConnectionToZuB()->valueNow(), true);
   }
+  EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
+
+  // The cloud service refuses the new token, too.
+  world.runFor(4000);
+  cloud.faults().add({.path = "*/token",
+                      .times = 1,
+                      .answer = HttpResponse{.body = std::string(R"({"access_token":"void"})")}});
   EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
 
   world.runFor(4000);
@@ -249,30 +265,61 @@ TEST_F(ZuUserTest, AsksForANewSignInWhenTheKeychainHasNoTokens) {
 }
 
 TEST_F(ZuUserTest, StaysSignedInThoughAnEarlierSignOutIsSlow) {
-  world.runFor(4000);
-  cloud.faults().add({.path = "*/token", .times = 1, .delay = 30});
-  user->getP(catalogs())->runUntilDone();
-  world.runFor(2);
-  Promise<std::string> signedOut = user->logoutP();
-  world.runFor(2);
-  const cloud::User next = cloud.signUp("ada@example.org");
-  user->session().storeTokensP(next.refreshToken, next.accessToken);
-  EXPECT_EQ(outcomeOf(signedOut), "data, done");
-  EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
-  // Nobody can use the earlier sign-in any more.
-  const HttpResponse renewed =
-      cloud.answer({.method = "POST",
-                    .url = "/identity/token",
-                    .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
-                    .body = HxURI::buildQueryString({{"grant_type", "refresh_token"},
-                                                     {"refresh_token", account.refreshToken},
-                                                     {"client_id", cloud.client().id},
-                                                     {"client_secret", cloud.client().secret}})});
-  EXPECT_EQ(renewed.status, 400);
+  for (int status : {200, 503}) {
+    SCOPED_TRACE(status);
+    const cloud::User earlier = cloud.signUp("ada" + std::to_string(status) + "@example.com");
+    user->session().storeTokensP(earlier.refreshToken, earlier.accessToken);
+    renewSlowly(status, 30);
+    Promise<std::string> signedOut = user->logoutP();
+    world.runFor(2);
+    user->session().storeTokensP(account.refreshToken, account.accessToken);
+    EXPECT_EQ(outcomeOf(signedOut), "data, done");
+    EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
+    // Nobody can use the earlier sign-in any more.
+    const HttpResponse renewed =
+        cloud.answer({.method = "POST",
+                      .url = "/identity/token",
+                      .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
+                      .body = HxURI::buildQueryString({{"grant_type", "refresh_token"},
+                                                       {"refresh_token", earlier.refreshToken},
+                                                       {"client_id", cloud.client().id},
+                                                       {"client_secret", cloud.client().secret}})});
+    EXPECT_EQ(renewed.status, 400);
+  }
+}
+
+TEST_F(ZuUserTest, SignsOutHoweverARenewalUnderWayEnds) {
+  for (int status : {200, 400, 503}) {
+    SCOPED_TRACE(status);
+    const cloud::User now = cloud.signUp("ada" + std::to_string(status) + "@example.com");
+    user->session().storeTokensP(now.refreshToken, now.accessToken);
+    renewSlowly(status, 5);
+    Promise<std::string> signedOut = user->logoutP();
+    world.runFor(1);
+    EXPECT_TRUE(device.keychain().entries.empty()) << "in case the app is closed now";
+    outcomeOf(signedOut);
+    const Outcome& outcome = signedOut->outcome();
+    // Who is refused has no sign-in left to end.
+    EXPECT_TRUE(status == 400 ? LkOAuth2Session::isWithoutTokens(outcome) : outcome.isData())
+        << outcome.toText();
+    world.runFor(1);
+    EXPECT_EQ(countServed("/identity/logout"), status == 400 ? 0 : 1);
+    cloud.served().clear();
+    EXPECT_EQ(user->hasValidConnectionToZuB()->valueNow(), true);
+    EXPECT_TRUE(device.keychain().entries.empty());
+  }
 }
 
 TEST_F(ZuUserTest, SignsOut) {
+  world.runFor(10);
+  cloud.faults().add({.path = "*/accounts/*", .times = 1, .delay = 5});
+  user->refreshP();
+  world.runFor(1);
   EXPECT_EQ(outcomeOf(user->logoutP()), "data, done");
+  world.runFor(10);  // now the profile has come
+  Promise<Value> profile = user->userInfoP();
+  outcomeOf(profile);
+  EXPECT_EQ(profile->outcome()[0].table()["_deleted"], true);
   EXPECT_FALSE(ZuAccountService::getCurrentUserId());
   EXPECT_TRUE(device.keychain().entries.empty());
   EXPECT_EQ(cloud.answer(account.request("GET", "/v1.0/catalogs")).status, 401);

@@ -145,7 +145,8 @@ std::optional<std::string> Accounts::refresh(std::string_view refreshToken,
 
 void Accounts::endSession(std::string_view accessToken) {
   storage_.database().exec(
-      "DELETE FROM tokens WHERE session = ( SELECT session FROM tokens WHERE digest = ? )",
+      "DELETE FROM tokens WHERE session = "
+      "( SELECT session FROM tokens WHERE digest = ? AND kind = 'access' )",
       digestOf(accessToken));
 }
 

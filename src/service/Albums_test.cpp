@@ -38,6 +38,19 @@ TEST_F(AlbumsTest, AreMadeChangedAndDeleted) {
   EXPECT_THAT(news(), ElementsAre("album deleted 10"));
 }
 
+TEST_F(AlbumsTest, AreListedPageByPage) {
+  for (int n = 10; n < 15; n++)
+    expect(201, ann, "PUT", kCatalog + "/albums/" + id(n), R"({"name":"Norway"})");
+  expect(204, ann, "DELETE", kAlbum);
+  std::vector<size_t> lengths;
+  for (std::string next = kCatalog + "/albums"; !next.empty();) {
+    const Table page = json(ann, next);
+    lengths.push_back(page["albums"].table().length());
+    next = page["links"].isTable() ? page["links"].table()["next"].table()["href"].toText() : "";
+  }
+  EXPECT_THAT(lengths, ElementsAre(3, 1));
+}
+
 TEST_F(AlbumsTest, SayWhatBecameOfEachPhoto) {
   addAssets({1, 2, 3});
   expect(201, ann, "PUT", kAlbum, R"({"name":"Norway"})");

@@ -56,10 +56,10 @@ std::optional<std::pair<size_t, size_t>> rangeOf(std::string_view header, size_t
   auto first = numberAt(header.substr(0, dash));
   auto last = numberAt(header.substr(dash + 1));
   if ((!first && !last) || size == 0) return std::nullopt;
-  if (!first) return std::pair(size - std::min(*last, size), size - 1);
-  if (last && *last < *first) return std::nullopt;
-  if (*first >= size) throw Refusal(416);
-  return std::pair(*first, std::min(last.value_or(size - 1), size - 1));
+  if (first && last && *last < *first) return std::nullopt;
+  const size_t begin = first ? *first : size - std::min(*last, size);  // "-2": the last two
+  if (begin >= size) throw Refusal(416);
+  return std::pair(begin, first && last ? std::min(*last, size - 1) : size - 1);
 }
 
 }  // namespace

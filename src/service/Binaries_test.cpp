@@ -81,13 +81,10 @@ TEST_F(BinariesTest, GiveTheBytesOfARange) {
     int status;
     const char* bytes;
   };
-  const Case cases[] = {{"bytes=0-3", 206, "0123"},
-                        {"bytes=7-", 206, "789"},
-                        {"bytes=-2", 206, "89"},
-                        {"bytes=8-99", 206, "89"},
-                        {"bytes=10-", 416, ""},
-                        {"bytes=5-3", 200, "0123456789"},
-                        {"bytes=0-1,3-4", 200, "0123456789"},
+  const Case cases[] = {{"bytes=0-3", 206, "0123"},       {"bytes=7-", 206, "789"},
+                        {"bytes=-2", 206, "89"},          {"bytes=8-99", 206, "89"},
+                        {"bytes=10-", 416, ""},           {"bytes=-0", 416, ""},
+                        {"bytes=5-3", 200, "0123456789"}, {"bytes=0-1,3-4", 200, "0123456789"},
                         {"lines=1-2", 200, "0123456789"}};
   for (const Case& each : cases) {
     expect(each.status, ann, "GET", kRevision + "/master", "", {{"Range", each.range}});

@@ -228,10 +228,7 @@ void Documents::remove(Document document, std::string_view user) {
 
 HttpResponse Documents::answerDeletion(const Exchange& exchange, std::string_view type,
                                        const std::string& id) {
-  auto document = find(exchange.id("catalog"), id);
-  if (!document || document->isDeleted() || document->type != type)
-    refuseAsUnknown("There is no such " + std::string(type));
-  remove(std::move(*document), exchange.user);
+  remove(get(exchange.id("catalog"), id, type), exchange.user);
   return emptyAnswer(204);
 }
 

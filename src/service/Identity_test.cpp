@@ -1,5 +1,4 @@
 #include "service/ServiceFixture.h"
-#include "testing/Documents.h"
 
 namespace talvo::cloud {
 namespace {
@@ -83,6 +82,9 @@ TEST_F(IdentityTest, GivesTokensOnceForASignedCode) {
              HxDigest::hmac(signedText, "SHA1", key).hex +
              R"(", oauth_timestamp="812345678", oauth_nonce="a-1", oauth_version="1.0")"}};
   };
+  // Who signs out with anything but an access token ends nobody else's sign-in.
+  EXPECT_EQ(ask("POST", "/authorize" + kAsked, "username=ann%40example.com&password=secret"), 302);
+  EXPECT_EQ(ask("GET", "/logout?" + secrets() + "&access_token=" + sentBack("code")), 200);
   const std::string form = "grant_type=authorization_code&code=" + code + "&" + secrets();
   EXPECT_EQ(ask("POST", "/token", form), 400);
   EXPECT_EQ(ask("POST", "/token", form, headers("guessed&")), 400);
@@ -101,8 +103,7 @@ TEST_F(IdentityTest, MakesAccounts) {
   EXPECT_EQ(ask("POST", "/login/code" + kAsked + "&client_secret=" + secret,
                 "username=ben%40example.com&password=p%26w"),
             302);
-  Table tokens = tableOf("{}");
-  tokens = LkJsonDecoder::decodeWebSafeJson(sentBack("page_login_response")).table();
+  Table tokens = LkJsonDecoder::decodeWebSafeJson(sentBack("page_login_response")).table();
   User ben{.id = {}, .accessToken = tokens["access_token"].toText(), .refreshToken = {}};
   Table profile = json(ben, "/v1.0/accounts/" + std::string(32, '0'));
   EXPECT_EQ(profile["full_name"], Value("Ben Hur"));

@@ -219,6 +219,16 @@ TEST_F(ServiceTest, DeletesOnlyWhatWasGivenUp) {
   expect(404, ann, "GET", kCatalog + "/assets/" + id(2));
   EXPECT_EQ(count(), 1U);
 
+  // The disk fails once, and goes on.
+  for (int photo = 4; photo < 44; photo++) {
+    EXPECT_TRUE(sender.send(ask, photo));
+    device.disk().faults = {.worksFor = static_cast<uint64_t>(photo) - 4, .failsFor = 1};
+    for (int times = 0; times < 2; times++)
+      service->answer(ann.request("DELETE", kCatalog + "/assets/" + id(photo)));
+    device.disk().faults = {};
+    ASSERT_EQ(count(), 1U) << photo;
+  }
+
   // Without its database it knows nothing of the photo, which may be the only copy.
   service->close();
   files.remove(folder + "/service.db");

@@ -99,12 +99,13 @@ HttpResponse Sharing::putComment(const Exchange& exchange) {
 }
 
 HttpResponse Sharing::deleteComment(const Exchange& exchange) {
-  const std::string &catalog = exchange.id("catalog"), &id = exchange.id("comment");
+  const Document comment =
+      documents_.get(exchange.id("catalog"), exchange.id("comment"), "comment");
   // Nobody but the owner takes back what others say.
-  if (auto comment = documents_.find(catalog, id); comment && !comment->isDeleted())
-    if (LkTableUtils::derefOpt(comment->value, "author", "_id") != exchange.user)
-      catalogs_.check(catalog, exchange.user, Access::owner);
-  return documents_.answerDeletion(exchange, "comment", id);
+  if (LkTableUtils::derefOpt(comment.value, "author", "_id") != exchange.user)
+    catalogs_.check(comment.catalog, exchange.user, Access::owner);
+  documents_.remove(comment, exchange.user);
+  return emptyAnswer(204);
 }
 
 }  // namespace talvo::cloud

@@ -191,15 +191,16 @@ bool Storage::isSpokenOf(const std::string& name) {
 }
 
 void Storage::deleteGivenUp() noexcept {
-  for (const std::string& name : std::exchange(givenUp_, {})) {
+  std::erase_if(givenUp_, [this](const std::string& name) {
     try {
-      if (isSpokenOf(name)) continue;
+      if (isSpokenOf(name)) return true;
       std::erase_if(growing_, [&](const auto& each) { return each.second.file == name; });
       files_.remove(pathOf(name));
+      return true;
     } catch (const Error&) {
-      // It goes when the service starts anew.
+      return false;  // It goes after the next change, or when the service starts anew.
     }
-  }
+  });
 }
 
 }  // namespace talvo::cloud

@@ -81,7 +81,7 @@ class Storage {
   Files& files_;
   std::string folder_;
   Ref<LkDatabase> database_;
-  std::set<std::string> givenUp_;           // by the present change; the database has them too
+  std::set<std::string> givenUp_;           // and still there; the database has them too
   std::map<std::string, Growing> growing_;  // by upload, since the service runs
 };
 

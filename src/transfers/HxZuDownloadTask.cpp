@@ -308,7 +308,7 @@ class Pass final : public Object {
     log_.info("HTTP GET %s", url);
     const Ref<Fetch> fetch = takeFetch(url);
     const ServiceAnswer answer = co_await settled(fetch->page);
-    if (link.isText() && isRefused(answer)) {
+    if (link.isText() && UpdatesFeed::isRefused(answer)) {
       log_.warn("The service refuses the link to the next updates; those since %s follow",
                 timestamp);
       co_await rememberP(kNextLink, {});
@@ -351,12 +351,6 @@ class Pass final : public Object {
     if (link.empty()) co_return;
     stored->set(kNextLink, link);
     co_await rememberP(kNextLink, link);
-  }
-
-  /// Whether the service has no such page, and never will.
-  static bool isRefused(const ServiceAnswer& answer) {
-    return answer.isError() &&
-           (answer.httpStatus == 400 || answer.httpStatus == 410 || answer.isMissing());
   }
 
   /// The page that is on its way already, if it is this one.

@@ -22,6 +22,11 @@ Table UpdatesFeed::pageIn(const Value& body) {
   return LkJsonDecoder::decodeWebSafeJson_stripNull_ignoreEmpty(body).table();
 }
 
+bool UpdatesFeed::isRefused(const ServiceAnswer& answer) {
+  return answer.isError() &&
+         (answer.httpStatus == 400 || answer.httpStatus == 410 || answer.isMissing());
+}
+
 void UpdatesFeed::addToHistory(const Table& entries) {
   int deletions = 0, assets = 0;
   for (const Value& entry : entries.items()) {

@@ -2,12 +2,14 @@
 
 // The service's feed of what has changed in a catalog, as all who follow it read a page.
 
-#include "core/Table.h"
+#include "accounts/ServiceAnswer.h"
 
 namespace talvo::UpdatesFeed {
 
 /// The page in the body of an answer.
 Table pageIn(const Value& body);
+/// Whether the service has no such page, and never will: who follows its link has to begin anew.
+bool isRefused(const ServiceAnswer& answer);
 
 /// Counts a page's entries for the diagnostic log.
 void addToHistory(const Table& entries);

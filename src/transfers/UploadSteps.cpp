@@ -83,10 +83,7 @@ Running<void> Upload::setServerValueP(const Table& value) const {
 }
 
 Table Upload::payload() const {
-  Table payload;
-  for (auto [key, value] : localOverlay)
-    if (!key.isText() || !key.text().starts_with('_')) payload.set(key, value);
-  payload = LkTableUtils::deepCopy(payload);
+  Table payload = LkTableUtils::deepCopy(withoutNotes(localOverlay));
   if (auto sent = Document::uploadedValues.in(localOverlay)) subtract(payload, *sent);
   return payload;
 }
@@ -118,6 +115,13 @@ Table Upload::withNulls(const Table& payload) {
   Table body = LkTableUtils::deepCopy(payload);
   markNulls(body);
   return body;
+}
+
+Table Upload::withoutNotes(const Table& document) {
+  Table value;
+  for (auto [key, field] : document)
+    if (!key.isText() || !key.text().starts_with('_')) value.set(key, field);
+  return value;
 }
 
 Promise<void> Upload::restP() { return Promise<void>(HxIdle::onIdleP()); }

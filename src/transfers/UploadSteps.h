@@ -53,6 +53,8 @@ class Upload final : public Object {
   HttpResult sendP(Table payload, std::string body, HttpOptions options) const;
   /// As it is sent: with JSON's null for those marks.
   static Table withNulls(const Table& payload);
+  /// What of a document the service can have.
+  static Table withoutNotes(const Table& document);
   /// For a step without anything to send.
   static Promise<void> restP();
   Promise<void> nothingToUploadP();

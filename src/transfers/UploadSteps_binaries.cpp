@@ -98,7 +98,7 @@ Promise<void> updateRenditionP(Upload& upload, const AssetPicture* picture, std:
                                                {"X-Rendition-Height", (*size)["height"].toText()}},
                             .returnHttpErrorsAsData = true};
   const ServiceAnswer answer = co_await upload.putP(url, {}, options);
-  co_await filter201(picture->name, url)(answer);
+  co_await filter201(answer, picture->name, url);
   Table overlay;
   picture->fields.zuUpdateRendition.remove(overlay);
   picture->link.href.set(overlay, linkPath(url));
@@ -129,7 +129,7 @@ Promise<void> putRenditionP(Upload& upload, const AssetPicture* picture, std::st
     co_return co_await giveUpRenditionP(upload, *picture, revision);
   }
   const std::string md5(*picture->fields.md5.in(upload.document));
-  co_await filter201(name, url, md5)(answer);
+  co_await filter201(answer, name, url, md5);
 
   Table link, mark;
   picture->link.href.set(link, linkPath(url));
@@ -177,7 +177,7 @@ Promise<void> UploadSteps::uploadAssetProxyP(Upload& upload) {
                             .returnHttpErrorsAsData = true,
                             .dataFormat = HttpOptions::DataFormat::filePath};
   const ServiceAnswer answer = co_await upload.putP(url, path, options);
-  co_await filter201("proxy", url, path)(answer);
+  co_await filter201(answer, "proxy", url, path);
   co_await moveToCachesP(upload, path, [upload = Ref(&upload), url](const std::string& place) {
     Table overlay;
     proxyFilePath.set(overlay, place);
@@ -200,7 +200,7 @@ Promise<void> copyMasterP(Upload& upload) {
   copyMasterFrom.remove(overlay);
   // If the source is gone, there may be a file of its own to send.
   if (!answer.isMissing()) {
-    co_await filter201("assetOriginalViaCopy", url, body)(answer);
+    co_await filter201(answer, "assetOriginalViaCopy", url, body);
     original.zuUrl.set(overlay, linkPath(url));
     masterLink.href.set(overlay, linkPath(url));
   }
@@ -272,7 +272,7 @@ Promise<void> UploadSteps::uploadAssetOriginalP(Upload& upload) {
     options.dataFormat = HttpOptions::DataFormat::filePath;
     const ServiceAnswer answer = co_await upload.putP(url, path, options);
     if (answer.isRefusal()) refused.add(id);
-    co_await filter201("original", url, path)(answer);
+    co_await filter201(answer, "original", url, path);
   }
   co_await noteOriginalP(upload, url, path);
 }

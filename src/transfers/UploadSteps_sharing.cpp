@@ -41,14 +41,6 @@ HttpResult reloadP(const Upload& upload, const Table& payload) {
                                            arguments.docType, upload.docUrl, payload);
 }
 
-/// What of a document the service can have.
-Table withoutNotes(const Table& document) {
-  Table value;
-  for (auto [key, field] : document)
-    if (!key.isText() || !key.text().starts_with('_')) value.set(key, field);
-  return value;
-}
-
 const char* methodFor(const Table& document) {
   return Document::created.in(document) ? "POST" : "PUT";
 }
@@ -96,11 +88,11 @@ Promise<void> UploadSteps::uploadCommentP(Upload& upload) {
   if (payload.empty()) co_return co_await upload.nothingToUploadP();
   upload.nop = false;
   if (Document::created.in(upload.document))  // comments don't change once they are sent
-    co_return co_await upload.setServerValueP(withoutNotes(upload.document));
+    co_return co_await upload.setServerValueP(Upload::withoutNotes(upload.document));
 
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
   const ServiceAnswer answer = co_await upload.putP(url, body, jsonOptions());
-  co_await ZuCentralUploadUtils::filter201("comment", url, body)(answer);
+  co_await ZuCentralUploadUtils::filter201(answer, "comment", url, body);
   Table overlay;
   Document::uploadedValues.set(overlay, payload);
   co_await upload.applyOverlayP(overlay);
@@ -139,7 +131,7 @@ Promise<void> UploadSteps::uploadSpaceP(Upload& upload) {
   if (payload.empty()) {
     if (Document::metadataUploadStatus.in(space) == "uploaded") co_return co_await Upload::restP();
     upload.nop = false;
-    co_return co_await upload.setServerValueP(withoutNotes(space));
+    co_return co_await upload.setServerValueP(Upload::withoutNotes(space));
   }
   upload.nop = false;
   HttpOptions options = jsonOptions(methodFor(space));

@@ -1,9 +1,7 @@
 #pragma once
 
 // What the sync worker can be asked, by catalog. It keeps catalogs in step with the service, and
-// the device's disk within bounds. Behaviours follow the catalog's agents; while none runs they
-// hold what is said here. (Others ask for uploads, purging and originals; those messages stand
-// below.)
+// the device's disk within bounds. Behaviours follow the catalog's agents.
 
 #include "reactive/LkReactive.h"
 #include "runtime/workers/Ask.h"
@@ -19,25 +17,27 @@ inline constexpr const char* kWorker = "WompaImp";
 
 inline constexpr Ask<void(Text catalogId)> startSync{"startSync"};
 inline constexpr Ask<void(Text catalogId)> stopSync{"stopSync"};
-/// Whether anything was sent, and whether anything came.
+/// Syncs until nothing is left. An error while no agent runs.
 inline constexpr Ask<Promise<Value, Value>(Text catalogId)> syncNowP{"syncNowP"};
-inline constexpr Ask<Behavior<bool>(Text catalogId)> syncEnabledB{"syncEnabledB"};  // false
+
+// These are false while no agent runs.
+inline constexpr Ask<Behavior<bool>(Text catalogId)> syncEnabledB{"syncEnabledB"};
 /// Absent until the agent knows.
-inline constexpr Ask<Behavior<Value>(Text catalogId)> isUploadingToZuB{
-    "isUploadingToZuB"};  // false
-inline constexpr Ask<Behavior<Value>(Text catalogId)> isDownloadingFromZuB{
-    "isDownloadingFromZuB"};  // false
+inline constexpr Ask<Behavior<Value>(Text catalogId)> isUploadingToZuB{"isUploadingToZuB"};
+inline constexpr Ask<Behavior<Value>(Text catalogId)> isDownloadingFromZuB{"isDownloadingFromZuB"};
 inline constexpr Ask<Behavior<Value, Value>(Text catalogId)> downloadingFromZuProgressB{
-    "downloadingFromZuProgressB"};  // false
+    "downloadingFromZuProgressB"};
 inline constexpr Ask<Behavior<bool>(Text catalogId)> hasDownloadedSuccessfullyB{
-    "hasDownloadedSuccessfullyB"};                                                       // false
-inline constexpr Ask<Behavior<Value>(Text catalogId)> uploadErrorB{"uploadErrorB"};      // absent
-inline constexpr Ask<Behavior<Value>(Text catalogId)> downloadErrorB{"downloadErrorB"};  // absent
-inline constexpr Ask<Behavior<Value>(Text catalogId)> existsOnZuB{"existsOnZuB"};        // true
-inline constexpr Ask<Behavior<Value>(Text catalogId)> storeLinkB{"storeLinkB"};          // absent
-inline constexpr Ask<Behavior<Value>(Text catalogId)> accessErrorB{"accessErrorB"};      // false
-inline constexpr Ask<Behavior<Value>(Text catalogId)> serviceAvailableB{
-    "serviceAvailableB"};  // true
+    "hasDownloadedSuccessfullyB"};
+inline constexpr Ask<Behavior<Value>(Text catalogId)> accessErrorB{"accessErrorB"};
+// These are absent then.
+inline constexpr Ask<Behavior<Value>(Text catalogId)> uploadErrorB{"uploadErrorB"};
+inline constexpr Ask<Behavior<Value>(Text catalogId)> downloadErrorB{"downloadErrorB"};
+inline constexpr Ask<Behavior<Value>(Text catalogId)> storeLinkB{"storeLinkB"};
+// These are true then.
+inline constexpr Ask<Behavior<Value>(Text catalogId)> existsOnZuB{"existsOnZuB"};
+inline constexpr Ask<Behavior<Value>(Text catalogId)> serviceAvailableB{"serviceAvailableB"};
+
 inline constexpr Ask<std::string(Text catalogId, Text assetId)> DEBUG_statusReport{
     "DEBUG_statusReport"};
 

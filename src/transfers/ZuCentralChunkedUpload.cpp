@@ -111,7 +111,7 @@ class Call final : public Object {
     const std::string url = masterUrl_ + "/parts";
     const ServiceAnswer answer = co_await upload_->putP(url, {}, options_);
     if (answer.isRefusal()) co_return askAgainP(refusal(answer));
-    co_await ZuCentralUploadUtils::filter201("initiate master multipart", url)(answer);
+    co_await ZuCentralUploadUtils::filter201(answer, "initiate master multipart", url);
     const Value body = LkJsonDecoder::decodeWebSafeJson_stripNull_ignoreEmpty(answer.body());
     const Value part = derefOpt(body, "link_templates", "/rels/create_part", "href");
     const Value finish = derefOpt(body, "links", "self", "href");
@@ -136,7 +136,7 @@ class Call final : public Object {
     const ServiceAnswer answer = co_await upload_->putP(url, path_, options);
     if (answer.isRefusal()) co_return restartP(refusal(answer));
     const std::string name = "master part " + std::to_string(number);
-    co_await ZuCentralUploadUtils::filter201(name, url, path_)(answer);
+    co_await ZuCentralUploadUtils::filter201(answer, name, url, path_);
     co_return takePartP(number, start + length, answer.header("ETag"));
   }
 
@@ -167,7 +167,7 @@ class Call final : public Object {
     const std::string body = LkJsonEncoder::encodeZuUploadJson(Table{{"parts", list}});
     const ServiceAnswer answer = co_await upload_->putP(url, body, options);
     if (answer.isRefusal()) co_return restartP(refusal(answer));
-    co_await ZuCentralUploadUtils::filter202("finish multipart", url)(answer);
+    co_await ZuCentralUploadUtils::filter202(answer, "finish multipart", url);
     const Value location = answer.header("Location");
     if (!location.isText()) co_return askAgainP("No address to ask at");
     Table overlay;

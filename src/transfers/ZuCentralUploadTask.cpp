@@ -221,7 +221,7 @@ Promise<void> UploadSteps::uploadAssetMetadataP(Upload& upload) {
   const ServiceAnswer answer = co_await upload.putP(url, body, ZuCentralUploadUtils::jsonOptions());
   if (answer.httpStatus == 403 && answer.serviceError().code == 1002)
     Universe::current().process().print("We attempted to upload a duplicate asset: " + body);
-  co_await ZuCentralUploadUtils::filter201("metadata", url, body)(answer);
+  co_await ZuCentralUploadUtils::filter201(answer, "metadata", url, body);
 
   std::vector<Upload::Edit> edits(1);
   centralRevisionId.set(edits[0].overlay, revision);

@@ -16,18 +16,27 @@ Binary binary(const std::string& path, const char* typeHeader, std::string_view 
   return result;
 }
 
-}  // namespace
-
-Outcome StatusFilter::operator()(const ServiceAnswer& answer) const {
-  if (!answer.isData() || answer.httpStatus == status_) return answer;
-  std::string message = "Got status " + answer.reason() + " back from Zu\n\n";
-  if (!url_.empty()) message += "url we sent data to was:\n\n" + urlForLog(url_) + "\n\n";
-  if (!sent_.empty()) message += "what we uploaded in body was:\n\n" + sent_ + "\n\n";
+Outcome filter(int status, const ServiceAnswer& answer, std::string_view key, std::string_view url,
+               std::string_view sent) {
+  if (!answer.isData() || answer.httpStatus == status) return answer;
+  std::string message = "Got status " + answer.reason() +
+                        " back from Zu\n\nurl we sent data to was:\n\n" + urlForLog(url) + "\n\n";
+  if (!sent.empty()) message += "what we uploaded in body was:\n\n" + std::string(sent) + "\n\n";
   LkLogging::log("ZuCentralUploadTask")
       .error(message + "HTML response body was:\n\n" + answer.message() + "\n\n");
   Table marked = answer.info().table().copy();
-  marked.set("errorCaptureKey", key_);
+  marked.set("errorCaptureKey", key);
   return Outcome("error", Values{answer.body(), marked});
+}
+
+}  // namespace
+
+Outcome filter201(const ServiceAnswer& answer, std::string_view key, std::string_view url,
+                  std::string_view sent) {
+  return filter(201, answer, key, url, sent);
+}
+Outcome filter202(const ServiceAnswer& answer, std::string_view key, std::string_view url) {
+  return filter(202, answer, key, url, {});
 }
 
 HttpOptions jsonOptions(std::string method) {

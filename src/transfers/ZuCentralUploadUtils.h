@@ -10,23 +10,10 @@ namespace talvo::ZuCentralUploadUtils {
 /// Makes an error of an answer with any other status. Its info names what failed under
 /// `errorCaptureKey`, and whoever reads the log finds the address and what was sent there.
 ///
-///   co_await filter201("comment", url, body)(answer);
-class StatusFilter {
- public:
-  StatusFilter(int status, std::string key, std::string url, std::string sent)
-      : status_(status), key_(std::move(key)), url_(std::move(url)), sent_(std::move(sent)) {}
-  Outcome operator()(const ServiceAnswer& answer) const;
-
- private:
-  int status_;
-  std::string key_, url_, sent_;
-};
-inline StatusFilter filter201(std::string key, std::string url = {}, std::string sent = {}) {
-  return {201, std::move(key), std::move(url), std::move(sent)};
-}
-inline StatusFilter filter202(std::string key, std::string url = {}, std::string sent = {}) {
-  return {202, std::move(key), std::move(url), std::move(sent)};
-}
+///   co_await filter201(answer, "comment", url, body);
+Outcome filter201(const ServiceAnswer& answer, std::string_view key, std::string_view url,
+                  std::string_view sent = {});
+Outcome filter202(const ServiceAnswer& answer, std::string_view key, std::string_view url);
 
 /// For a body and an answer in JSON, with HTTP errors as data.
 HttpOptions jsonOptions(std::string method = {});

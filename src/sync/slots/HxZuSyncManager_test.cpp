@@ -53,6 +53,19 @@ TEST_F(HxZuSyncManagerTest, BringsEditsToTheOtherDevice) {
   EXPECT_TRUE(cloud.contentsOf(catalogId)[photo].isAbsent());
 }
 
+TEST_F(HxZuSyncManagerTest, ReadsOnAfterAPageThatLeadsNowhere) {
+  const std::string entry = R"({"_id":")" + std::string(32, '9') +
+                            R"(","type":"album","updated":"2012-05-02T08:07:06Z"})";
+  for (std::string link : {"next", "https://elsewhere.example/updates", "/v1.0/catalogs/x"}) {
+    const std::string page =
+        R"({"updates":[)" + entry + R"(],"links":{"next":{"href":")" + link + "\"}}}";
+    cloud.faults().add({.path = "*/updates", .times = 2, .answer = HttpResponse{.body = page}});
+    const std::string photo = phone->import("2012-05-02T08:07:06");
+    settle();
+    EXPECT_EQ(tablet->document("asset", photo)["captureDate"], "2012-05-02T08:07:06") << link;
+  }
+}
+
 TEST_F(HxZuSyncManagerTest, PutsAPhotoIntoAnAlbumOnce) {
   const std::string photo = phone->import("2012-05-02T08:07:06");
   const std::string album =

@@ -72,7 +72,11 @@ Table itemOf(const Table& entry) {
 Table answerFrom(const Table& page) {
   const Table entries = page["updates"].tableOrEmpty();
   UpdatesFeed::addToHistory(entries);
-  Table answer{{"continueFrom", derefOpt(page, "links", "next", "href")}};
+  Table answer;
+  // One that leads nowhere would end the sync of this catalog for good.
+  if (const Value next = derefOpt(page, "links", "next", "href");
+      next.isText() && next.text().starts_with('/'))
+    answer.set("continueFrom", next);
   for (const Value& entry : entries.items())
     if (HxArguments_uuid::isUuid(derefOpt(entry, "_id")) && entry.table()["updated"].isText())
       answer.append(itemOf(entry.table()));
@@ -128,15 +132,16 @@ HxZuSyncPeer::HxZuSyncPeer(HxZuCatalog catalog, Options options)
     : catalog_(std::move(catalog)), options_(options) {}
 
 Promise<Table> HxZuSyncPeer::changedDocsP(const Value& since) {
-  return readFeedP(since.isText() ? std::string(since.text())
-                                  : catalog_.catalogHref() + "/updates");
+  return readFeedP(since.isText() ? std::string(since.text()) : "");
 }
 
-Promise<Table> HxZuSyncPeer::readFeedP(std::string path) {
-  const ServiceAnswer answer = co_await settled(
-      catalog_.getP(path, {.requestHeaders = {{"Content-Type", "application/json"}}}));
+Promise<Table> HxZuSyncPeer::readFeedP(std::string link) {
+  const ServiceAnswer answer =
+      co_await settled(catalog_.getP(link.empty() ? catalog_.catalogHref() + "/updates" : link,
+                                     {.requestHeaders = {{"Content-Type", "application/json"}}}));
   if (answer.isData()) co_return answerFrom(UpdatesFeed::pageIn(answer.body()));
   LkLogging::log("HxZuSyncPeer :: download").error("the feed can't be read: %s", answer.reason());
+  if (!link.empty() && UpdatesFeed::isRefused(answer)) co_return readFeedP("");
   co_return Outcome::error(answer.reason());
 }
 
@@ -251,13 +256,10 @@ Value HxZuSyncPeer::refusalIn(const Request& request, const ServiceAnswer& answe
 Table HxZuSyncPeer::diagnosticLogEntries() {
   Table errors;
   for (const Value& failure : Failures::current().latest) errors.append(failure);
-  return {{"zuApiServer", catalog_.serverBase()},
-          {"zuCatalogId", catalog_.catalogId()},
-          {"zuCatalogHref", catalog_.catalogHref()},
-          {"zuUserId", catalog_.zuUserId()},
-          {"zuUserInfo", catalog_.zuUser().userInfoP()},
-          {"syncHistory", UpdatesFeed::history()},
-          {"recentErrors", errors}};
+  Table entries = catalog_.describe();
+  entries.set("syncHistory", UpdatesFeed::history());
+  entries.set("recentErrors", errors);
+  return entries;
 }
 
 }  // namespace talvo

@@ -33,7 +33,8 @@ class HxZuSyncPeer final : public HxSyncPeer {
   std::string_view className() const noexcept override { return "HxZuSyncPeer"; }
 
  private:
-  Promise<Table> readFeedP(std::string path);
+  /// The page behind a link of the service, or the first one.
+  Promise<Table> readFeedP(std::string link);
   /// Gives why the service refuses the update, or false when it has taken it.
   using Refusal = Promise<Value>;
   Refusal sendAssetP(const Table& update);

@@ -18,9 +18,7 @@ class HxZuCatalog {
   const std::string& catalogId() const noexcept { return id_; }
   /// "/v1.0/catalogs/" and the id.
   const std::string& catalogHref() const noexcept { return href_; }
-  const std::string& serverBase() const noexcept { return serverBase_; }
   const std::string& zuUserId() const noexcept { return user_->id(); }
-  ZuUser& zuUser() const noexcept { return *user_; }
 
   // See ZuUser. Both raise an Error for a path that doesn't begin with "/".
 
