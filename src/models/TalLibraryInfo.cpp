@@ -14,6 +14,7 @@
 #include "models/Combine.h"
 #include "models/TableView.h"
 #include "platform/HxPlatformInfo.h"
+#include "reactive/ChangeQueue.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "transfers/WompaMessages.h"
@@ -362,8 +363,10 @@ Ref<HxModel> TalLibraryInfo::catalogInfoModel(const std::string& libraryId,
   auto model = make<HxModel>(info->screenB());
   (*model).addCloseAction([info] { info->close(); });
   model->onEvent("onViewAppear", "fetches the list of people", [info] { info->load(); });
-  model->onEvent("commit(name)", "renames the library",
-                 [info](const std::string& text) { return info->renameP(text); });
+  auto renames = std::make_shared<ChangeQueue>();
+  model->onEvent("commit(name)", "renames the library", [=](const std::string& text) {
+    return renames->addP([=] { return info->renameP(text); });
+  });
   model->onEvent("clearCache", "deletes what this device can fetch again",
                  [info] { return info->clearCacheP(); });
   model->onEvent("deleteCatalog", "deletes the library everywhere",
