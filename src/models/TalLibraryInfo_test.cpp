@@ -65,6 +65,16 @@ TEST_F(TalLibraryInfoTest, HasTheNameThatItWasGivenLast) {
   info->close();
 }
 
+TEST_F(TalLibraryInfoTest, RemindsNobodyWhoDoesNotWantIt) {
+  auto reminder = TalLocalNotifications::model(catalogId);
+  for (bool isOn : {true, false}) LkPrefs::set("localNotification_remindToImport", isOn);
+  EXPECT_EQ(shown(reminder), "{}");
+  LkPrefs::set("localNotification_remindToImport", true);
+  send(reminder, "setCatalog");
+  EXPECT_EQ(shown(reminder), "{}");
+  reminder->close();
+}
+
 TEST_F(TalLibraryInfoTest, MakesALibraryWithPeople) {
   auto screen = TalLibraryInfo::createCatalogModel();
   send(screen, "addInvitedEmails", {Table::list({"x@example.com", "b@example.com"})});
