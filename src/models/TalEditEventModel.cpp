@@ -133,8 +133,7 @@ std::string dateErrorTitle() {
 Running<Table> photosOfTrackP(Ref<Catalog> catalog, std::string trackId, std::string grouping) {
   const Table track = co_await ZuCatCollections::collectionInfoP(*catalog, grouping, trackId);
   Table ids;
-  if (track["photos"].isTable())
-    for (const Value& photo : track["photos"].table().items()) ids.append(photo.table()["id"]);
+  for (const Value& photo : track["photos"].tableOrEmpty().items()) ids.append(photo.table()["id"]);
   co_return ids;
 }
 
