@@ -230,12 +230,12 @@ class Info final : public Closeable {
 
   /// The latest request counts.
   void load() {
-    askAgainP([catalog = catalog_, users = users_] {
+    const Promise<Value> loaded = askAgainP([catalog = catalog_, users = users_] {
       return ZuCatUsers::catalogUsersP(*catalog)->observeP([users](const Outcome& outcome) {
         if (!outcome.isCanceled()) users.set(outcome.isData() ? outcome[0] : Value(false));
       });
-    })->whenResolvedDo([] {
-      })->attachTo(loading_);
+    });
+    loaded->whenResolvedDo([] {})->attachTo(loading_);
   }
 
   /// The library may get its old name back: what counts is what it is called now.
