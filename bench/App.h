@@ -2,6 +2,7 @@
 
 // The app as benchmarks use it: on this machine's disk, clock and threads, in a folder of its own.
 
+#include <algorithm>
 #include <cstdio>
 
 #include "accounts/AccountsModules.h"
@@ -84,6 +85,11 @@ class App {
   ThreadLoop loop{process, "main"};
   Universe::Entered entered{loop.universe()};
 };
+
+inline double median(std::vector<double> seconds) {
+  std::ranges::sort(seconds);
+  return seconds[seconds.size() / 2];
+}
 
 /// The thumbnail of all photos that `addPhotos` adds.
 inline constexpr std::string_view kThumbnail = "0123456789abcdef0123456789abcdef";

@@ -1,8 +1,6 @@
 // What the user's session adds to a request: 1,000 small ones over HTTP to a service in another
 // process, through the HTTP client alone and through ZuUser, in turns.
 
-#include <algorithm>
-
 #include "App.h"
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
@@ -82,8 +80,7 @@ void run(const std::string& folder) {
   };
   next();
   app.loop.run();
-  for (auto* times : {&alone, &signedIn}) std::ranges::sort(*times);
-  const double a = alone[kRounds / 2], b = signedIn[kRounds / 2];
+  const double a = median(alone), b = median(signedIn);
   std::printf("HTTP client alone: %.0f us a request, through ZuUser: %.0f us, ratio %.2f\n",
               a / kRequests * 1e6, b / kRequests * 1e6, b / a);
   user->close();

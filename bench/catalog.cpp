@@ -14,11 +14,6 @@ namespace {
 
 constexpr int kRounds = 7;
 
-double median(std::vector<double> seconds) {
-  std::ranges::sort(seconds);
-  return seconds[seconds.size() / 2];
-}
-
 /// The statement behind the view, as the catalog's index answers it.
 constexpr const char* kDays =
     "SELECT displayDate, eventName, eventNameLC, MIN(captureDate) AS minCaptureDate FROM coreInfo "

@@ -1,7 +1,6 @@
 // What importing adds to reading photos, making their renditions and keeping their files: twelve
 // photos of 12 megapixels; and whether an import gets slower as the catalog grows.
 
-#include <algorithm>
 #include <fstream>
 #include <iterator>
 
@@ -81,10 +80,9 @@ void run(const std::string& folder) {
     ours.push_back(importAll(app, *worker, catalogId, ada, card));
     alone.push_back(importAlone(app, card, folder + "/alone" + std::to_string(round)));
   }
-  std::ranges::sort(ours);
-  std::ranges::sort(alone);
+  const double with = median(ours) / kLarge, without = median(alone) / kLarge;
   std::printf("a photo of 12 megapixels: %.0f ms; without a catalog %.0f ms; ratio %.2f\n",
-              ours[2] / kLarge * 1e3, alone[2] / kLarge * 1e3, ours[2] / alone[2]);
+              with * 1e3, without * 1e3, with / without);
 
   constexpr int kSmall = 1000, kThousands = 10;
   Bitmap small = photo.cropped(0, 0, {64, 48});

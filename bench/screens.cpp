@@ -22,11 +22,6 @@ namespace {
 constexpr size_t kPhotos = 100'000;
 constexpr int kImported = 1000;  // at a time
 
-double median(std::vector<double> seconds) {
-  std::ranges::sort(seconds);
-  return seconds[seconds.size() / 2];
-}
-
 /// For how long this thread has had a processor.
 double worked() {
   timespec time;

@@ -12,7 +12,7 @@ namespace talvo {
 
 namespace {
 
-constexpr int64_t kMost = 500;
+constexpr size_t kMost = 500;
 
 std::string folder() { return LkPathUtils::getStandardFilePath("zorvaAppData"); }
 std::string path() { return LkPathUtils::child(folder(), "prompt-history"); }
@@ -29,9 +29,8 @@ std::vector<std::string> PromptHistory::read() {
   const Outcome file = LkFileUtils::readFile(path());
   if (!file.isData()) return texts;
   try {
-    const Value kept = Json::to_value(file[0].text());
-    if (kept.isTable())
-      for (const Value& text : kept.table().items()) texts.push_back(text.toText());
+    const Table kept = Json::to_value(file[0].text()).tableOrEmpty();
+    for (const Value& text : kept.items()) texts.push_back(text.toText());
   } catch (const Error&) {  // somebody has changed it
   }
   return texts;
@@ -39,10 +38,8 @@ std::vector<std::string> PromptHistory::read() {
 
 void PromptHistory::keep(const std::vector<std::string>& texts) {
   Table kept;
-  const auto count = static_cast<int64_t>(texts.size());
-  for (int64_t i = std::max<int64_t>(0, count - kMost); i < count; i++)
-    if (const std::string& text = texts[static_cast<size_t>(i)]; !hasSecret(text))
-      kept.append(text);
+  for (size_t i = texts.size() - std::min(texts.size(), kMost); i < texts.size(); i++)
+    if (!hasSecret(texts[i])) kept.append(texts[i]);
   try {
     auto& files = Universe::current().process().use<Files>();
     auto file = files.makeDraft(folder());

@@ -168,20 +168,80 @@ int statusOf(bool isWell, Terminal& terminal) {
   return isWell ? 0 : terminal.isInterrupted() ? Terminal::kInterrupted : 1;
 }
 
-int run(const Arguments& arguments) {
-  Terminal terminal;
+/// What there is to run; with neither, a person types.
+struct Input {
   std::optional<Script> script;
+  std::optional<std::string> line;
+};
+
+Input readInput(const Arguments& arguments, const Terminal& terminal) {
+  Input input{.script = {}, .line = arguments.line};
   if (arguments.file && *arguments.file != "-") {
     if (std::filesystem::is_directory(*arguments.file))
       throw Error(*arguments.file + " is a folder, and no script");
     std::ifstream file(*arguments.file);
-    script = {readText(file, *arguments.file), LkPathUtils::leafName(*arguments.file)};
+    input.script = {readText(file, *arguments.file), LkPathUtils::leafName(*arguments.file)};
   } else if (arguments.file) {
-    script = {readText(std::cin, "Standard input"), "stdin"};
+    input.script = {readText(std::cin, "Standard input"), "stdin"};
+  } else if (!input.line && arguments.command == Command::none && !terminal.isInteractive()) {
+    input.line = readText(std::cin, "Standard input");
   }
-  std::optional<std::string> line = arguments.line;
-  if (!script && !line && arguments.command == Command::none && !terminal.isInteractive())
-    line = readText(std::cin, "Standard input");
+  return input;
+}
+
+/// Runs the input, or what a person types, with all that can be done at the prompt.
+int runInput(Terminal& terminal, Universe& universe, const Arguments& arguments, Input input) {
+  ModuleRegistry& modules = universe.process().modules();
+  if (arguments.file && *arguments.file != "-") addScriptsBeside(*arguments.file, modules);
+  ScriptModules::addScripts(modules, LkPathUtils::getStandardFilePath("Resources"));
+  ScriptEngine::current().stopWhen([&] { return terminal.isInterrupted(); });
+  Questions questions;
+  auto print = [&](auto& lines, auto& topic) { terminal.print(lines, topic); };
+  auto commands =
+      SignIn::commands([&](auto& text, bool isSecret) { return questions.askP(text, isSecret); });
+  std::ranges::move(LibraryCommands::commands(print, folderOf(arguments.file)),
+                    std::back_inserter(commands));
+  commands.push_back(PictureEditor::command());
+  auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
+  auto loading = LibraryCommands::letPicturesLoad(*models);
+  const Ref<HxModelHandle> failures[] = {
+      LibraryCommands::tellWhatFails(*models, "TalErrors.pendingErrorsModel", print),
+      LibraryCommands::tellWhatFails(*models, "TalvoErrors.pendingErrorsModel", print)};
+  auto prompt = make<Prompt>(Prompt::Setup{
+      .makers = Models::list(),
+      .models = models,
+      .print = print,
+      .form =
+          [&] {
+            return ReadableForm{terminal.columns(), terminal.colours()};
+          },
+      .commands = commands,
+      .showsChanges = !input.script && !input.line,
+  });
+
+  Session session(terminal, universe, questions);
+  bool isWell = true;
+  if (input.script) {
+    for (const std::string& argument : arguments.rest) input.script->arguments.push(argument);
+    isWell = session.run(ScriptEngine::current().runP(*input.script));
+  } else if (arguments.command == Command::lint) {
+    isWell = LintCommand::run(terminal, arguments.rest);
+  } else if (input.line) {
+    isWell = session.run(prompt->evaluateP(*input.line));
+  } else {
+    session.talk(*prompt);
+  }
+  int status = statusOf(isWell, terminal);
+  loading->close();
+  for (const auto& queue : failures) queue->close();
+  prompt->close();
+  terminal.giveBack();  // workers may still have something to finish
+  return status;
+}
+
+int run(const Arguments& arguments) {
+  Terminal terminal;
+  Input input = readInput(arguments, terminal);
 
   auto phone = arguments.phone;
   if (phone && !std::filesystem::is_directory(*phone)) throw Error("There is no folder " + *phone);
@@ -209,53 +269,7 @@ int run(const Arguments& arguments) {
   }
   if (arguments.command == Command::selftest)
     return statusOf(SelfTestCommand::run(terminal, universe, arguments.rest), terminal);
-
-  ModuleRegistry& modules = host.process().modules();
-  if (arguments.file && *arguments.file != "-") addScriptsBeside(*arguments.file, modules);
-  ScriptModules::addScripts(modules, LkPathUtils::getStandardFilePath("Resources"));
-  ScriptEngine::current().stopWhen([&] { return terminal.isInterrupted(); });
-  Questions questions;
-  auto print = [&](auto& lines, auto& topic) { terminal.print(lines, topic); };
-  auto commands =
-      SignIn::commands([&](auto& text, bool isSecret) { return questions.askP(text, isSecret); });
-  std::ranges::move(LibraryCommands::commands(print, folderOf(arguments.file)),
-                    std::back_inserter(commands));
-  commands.push_back(PictureEditor::command());
-  auto models = make<HxModels>(make<HxWorkerThread>(Models::kWorker));
-  auto loading = LibraryCommands::letPicturesLoad(*models);
-  const Ref<HxModelHandle> failures[] = {
-      LibraryCommands::tellWhatFails(*models, "TalErrors.pendingErrorsModel", print),
-      LibraryCommands::tellWhatFails(*models, "TalvoErrors.pendingErrorsModel", print)};
-  auto prompt = make<Prompt>(Prompt::Setup{
-      .makers = Models::list(),
-      .models = models,
-      .print = print,
-      .form =
-          [&] {
-            return ReadableForm{terminal.columns(), terminal.colours()};
-          },
-      .commands = commands,
-      .showsChanges = !script && !line,
-  });
-
-  Session session(terminal, universe, questions);
-  bool isWell = true;
-  if (script) {
-    for (const std::string& argument : arguments.rest) script->arguments.push(argument);
-    isWell = session.run(ScriptEngine::current().runP(*script));
-  } else if (arguments.command == Command::lint) {
-    isWell = LintCommand::run(terminal, arguments.rest);
-  } else if (line) {
-    isWell = session.run(prompt->evaluateP(*line));
-  } else {
-    session.talk(*prompt);
-  }
-  int status = statusOf(isWell, terminal);
-  loading->close();
-  for (const auto& queue : failures) queue->close();
-  prompt->close();
-  terminal.giveBack();  // workers may still have something to finish
-  return status;
+  return runInput(terminal, universe, arguments, std::move(input));
 }
 
 }  // namespace

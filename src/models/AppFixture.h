@@ -118,9 +118,10 @@ struct AppFixture : SyncFixture {
   /// The app as somebody uses it on a device.
   class App {
    public:
-    App(AppFixture& fixture, const std::string& name, const cloud::User& user)
-        : world(fixture.world),
-          device(fixture.add(name, user)),
+    App(AppFixture& fixture, std::string name, const cloud::User& user)
+        : name(std::move(name)),
+          world(fixture.world),
+          device(fixture.add(this->name, user)),
           libraryId_(fixture.catalogId),
           user_(user) {
       fixture.apps.push_back(this);
@@ -150,9 +151,9 @@ struct AppFixture : SyncFixture {
     std::string import(int width) {
       const char* kPhotos = "SELECT docId FROM coreInfo";
       const std::vector<std::string> before = device.column(kPhotos);
-      const std::string name = std::to_string(width) + ".png";
+      const std::string file = std::to_string(width) + ".png";
       device.dataOf([&] {
-        const std::string path = device.process->disk().root() + "/" + name;
+        const std::string path = device.process->disk().root() + "/" + file;
         const std::string picture = pictures::pngOf(pictures::flag({width, 120}));
         EXPECT_TRUE(LkFileUtils::replaceFile(path, picture).isData());
         return TalZuImportService::importWorker().requestP(
@@ -161,7 +162,7 @@ struct AppFixture : SyncFixture {
       // A copy of another photo may have come meanwhile.
       for (const std::string& id : device.column(kPhotos))
         if (std::ranges::find(before, id) == before.end() &&
-            device.document("asset", id)["importSource"].table()["fileName"] == name)
+            device.document("asset", id)["importSource"].table()["fileName"] == file)
           return id;
       return "";
     }
@@ -169,6 +170,7 @@ struct AppFixture : SyncFixture {
     /// All that were opened; for the device's main thread.
     std::vector<Ref<HxModel>>& models() { return models_; }
 
+    const std::string name;  // "phone"
     sim::World& world;
     Device& device;
     Screen library;

@@ -299,8 +299,7 @@ struct MediaHistory : AppFixture {
     });
   }
   void check(App& app) {
-    const bool isLaptop = &app == &laptop;
-    const std::string where = isLaptop ? " on the laptop" : " on the phone";
+    const std::string where = " on the " + app.name;
     std::map<std::string, Picture> previews;
     app.device.in([&] {
       for (auto& [id, photo] : photos)

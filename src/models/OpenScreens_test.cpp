@@ -52,10 +52,7 @@ struct OpenScreensTest : AppFixture {
       settle(10);
       for (size_t i = 0; i < kinds.size(); i++)
         EXPECT_EQ(shownBy(screens[app][i]), shownBy(now[i]))
-            << kinds[i].name << " after " << change << " on the "
-            << (app == &phone    ? "phone"
-                : app == &laptop ? "laptop"
-                                 : "tablet");
+            << kinds[i].name << " after " << change << " on the " << app->name;
       for (const Screen& screen : now) screen.close();
     }
   }

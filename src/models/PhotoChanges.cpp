@@ -34,8 +34,7 @@ std::string refusalText(size_t deleted, size_t refused) {
 
 void reportRefusal(size_t requested, const Outcome& outcome) {
   if (!outcome[0].isTable()) return TalErrors::post(PhotoChanges::saveError());
-  size_t refused = 0;
-  for ([[maybe_unused]] auto [id, reason] : outcome[0].table()) refused++;
+  const size_t refused = outcome[0].table().count();
   TalErrors::post(
       {.title = fromZString("$$$/LoupeView/Deletion/NotPermittedTitle=Unable to Delete"),
        .message = refusalText(requested - refused, refused)});

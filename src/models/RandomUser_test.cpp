@@ -331,14 +331,14 @@ struct RandomUser : AppFixture {
       const Screen bar = app->library.open("conciseStatusBar");
       settle(20);
       EXPECT_THAT(bar.text(), testing::ContainsRegex("Up-to-date|Conflict"))
-          << "on the " << (app == &phone ? "phone" : "laptop");
+          << "on the " << app->name;
     }
     for (const std::string& photo : photos) {
       if (deleted.contains(photo)) continue;
       for (App* app : apps) {
         const Table document = app->device.document("asset", photo);
         EXPECT_TRUE(document["_deleted"].isAbsent() && document["width"].isNumber())
-            << photo << " is lost on " << (app == &phone ? "phone" : "laptop");
+            << photo << " is lost on the " << app->name;
         if (!captions.contains(photo)) continue;  // a copy, which says what the photo said
         const std::string caption =
             document["caption"].isText() ? document["caption"].toText() : "";

@@ -32,7 +32,7 @@ AnyBehavior patienceB() {
 
 Table rowOf(const Table& item) {
   constexpr size_t kMostThumbnails = 4;
-  const Table photos = item["photos"].tableOrEmpty();
+  const Table photos = item["photos"].tableOrEmpty(), comment = item["comment"].tableOrEmpty();
   Table thumbnails;
   for (const Value& photo : photos.items())
     if (thumbnails.length() < kMostThumbnails) thumbnails.append(photo);
@@ -43,17 +43,15 @@ Table rowOf(const Table& item) {
             {"yourPhotos", item["yourPhotos"]},
             {"album", item["album"]},
             {"id", item["id"]},
+            {"comment", comment["body"]},
+            {"commentId", comment["id"]},
             {"thumbnailIds", thumbnails},
             {"openInGrid", photos.length() > 1}};
-  if (item["comment"].isTable()) {
-    row.set("comment", item["comment"].table()["body"]);
-    row.set("commentId", item["comment"].table()["id"]);
-  }
   if (item["type"] == "new comment") {
+    const Table users = item["users"].tableOrEmpty();
     row.set("oneUpInCaptionMode", true);
-    row.set("captionBody", row["comment"]);
-    if (item["users"].isTable() && !item["users"].table().empty())
-      row.set("captionUserName", item["users"].table()[1].table()["fullName"]);
+    row.set("captionBody", comment["body"]);
+    row.set("captionUserName", users[1].tableOrEmpty()["fullName"]);
   }
   return row;
 }
@@ -70,25 +68,23 @@ struct Feed {
   bool isRefreshing, isOldEnough;
 };
 Table feedOf(const Feed& now) {
-  const Value& rows = now.rows;
-  const bool isEmpty = !rows.isTable() || rows.table().empty();
+  const Table rows = now.rows.tableOrEmpty();
   Value hash;
-  if (!isEmpty) {
+  if (!rows.empty()) {
     HxDigest digest("MD5");
-    for (const Value& row : rows.table().items())
+    for (const Value& row : rows.items())
       digest.update(row.table()["id"].toText() + row.table()["timestamp"].toText());
     hash = digest.digest().hex;
   }
   return {{"refreshing", now.isRefreshing},
-          {"activityData", rows},
-          {"showEmptyState", now.isOldEnough && !now.isRefreshing && isEmpty},
+          {"activityData", now.rows},
+          {"showEmptyState", now.isOldEnough && !now.isRefreshing && rows.empty()},
           {"listHash", hash}};
 }
 
 Table itemOf(const Value& items, std::string_view id) {
-  if (items.isTable())
-    for (const Value& item : items.table().items())
-      if (item.table()["id"] == id) return item.table();
+  for (const Value& item : items.tableOrEmpty().items())
+    if (item.table()["id"] == id) return item.table();
   return {};
 }
 
@@ -141,9 +137,8 @@ Ref<HxModel> TalActivityModel::makeActivityViewModel(const Ref<Catalog>& catalog
   auto rows = combineB(
       [seen, shown = Value()](const Source& now) mutable {
         if (now.isRefreshing) return shown;
-        if (now.items.isTable())
-          for (const Value& item : now.items.table().items())
-            (*seen)[item.table()["id"].toText()] = item.table();
+        for (const Value& item : now.items.tableOrEmpty().items())
+          (*seen)[item.table()["id"].toText()] = item.table();
         return showIfNew(shown, rowsOf(now.items));
       },
       {{&Source::items, items->relayB()},

@@ -23,8 +23,8 @@ struct Facts {
     words.set("numUsers", static_cast<double>(userCount) - 3);
     for (const auto& [record, field, word] :
          {std::tuple("album", "name", "albumName"), {"comment", "body", "commentText"}})
-      if (item[record].isTable() && item[record].table()[field].isText())
-        words.set(word, LkStringUtils::escapeHtml(item[record].table()[field]));
+      if (const Value text = item[record].tableOrEmpty()[field]; text.isText())
+        words.set(word, LkStringUtils::escapeHtml(text));
   }
 
   std::string nameOf(size_t place) const {

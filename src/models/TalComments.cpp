@@ -42,9 +42,8 @@ Value sectionsOf(const Comments& now) {
   Table sections;
   for (const Value& entry : now.groups.table().items()) {
     const Table group = entry.table();
-    if (!group["comments"].isTable() || group["comments"].table().empty()) continue;
     Table comments;
-    for (const Value& each : group["comments"].table().items()) {
+    for (const Value& each : group["comments"].tableOrEmpty().items()) {
       const Table comment = each.table();
       const Table author = comment["author"].tableOrEmpty();
       comments.append(
@@ -54,7 +53,8 @@ Value sectionsOf(const Comments& now) {
                 {"authorTitle", author["fullName"]},
                 {"canDelete", author["id"] == now.userId || now.ownerId == now.userId}});
     }
-    sections.append(Table{{"title", titleOf(group)}, {"comments", comments}});
+    if (!comments.empty())
+      sections.append(Table{{"title", titleOf(group)}, {"comments", comments}});
   }
   return sections;
 }
@@ -64,7 +64,8 @@ struct Favorites {
 };
 /// Who likes the photo; the user comes first.
 Value namesOf(const Favorites& now) {
-  if (!now.ids.isTable() || now.ids.table().empty() || !now.users.isTable()) return {};
+  const Table ids = now.ids.tableOrEmpty();
+  if (ids.empty() || !now.users.isTable()) return {};
   Table names;
   auto nameOf = [&](const Value& id) -> Value {
     for (const Value& user : now.users.table().items())
@@ -72,9 +73,9 @@ Value namesOf(const Favorites& now) {
         return user.table()["full_name"];
     return fromZString("$$$/Comments/FavoritingUser/Unknown=Unknown");
   };
-  for (const Value& id : now.ids.table().items())
+  for (const Value& id : ids.items())
     if (id == now.userId) names.append(fromZString("$$$/Comments/FavoritingUser/You=You"));
-  for (const Value& id : now.ids.table().items())
+  for (const Value& id : ids.items())
     if (id != now.userId) names.append(nameOf(id));
   return names;
 }

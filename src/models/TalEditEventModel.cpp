@@ -8,6 +8,7 @@
 #include "catalog/ZuCatEvents.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "documents/AssetFields.h"
+#include "reactive/ChangeQueue.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
@@ -132,8 +133,7 @@ std::string dateErrorTitle() {
 Running<Table> photosOfTrackP(Ref<Catalog> catalog, std::string trackId, std::string grouping) {
   const Table track = co_await ZuCatCollections::collectionInfoP(*catalog, grouping, trackId);
   Table ids;
-  if (track["photos"].isTable())
-    for (const Value& photo : track["photos"].table().items()) ids.append(photo.table()["id"]);
+  for (const Value& photo : track["photos"].tableOrEmpty().items()) ids.append(photo.table()["id"]);
   co_return ids;
 }
 
@@ -167,10 +167,8 @@ Running<void> nameEventP(Ref<Catalog> catalog, Promise<Table> photoIds, std::str
   }
 }
 
-/// Moves the photos of a track as far as the first one moves to the date, after the change before.
-Running<void> moveTrackP(Ref<Catalog> catalog, Promise<void> before, Promise<Table> photoIds,
-                         std::string date) {
-  static_cast<void>(co_await settled(before));
+/// Moves the photos of a track as far as the first one moves to the date.
+Running<void> moveTrackP(Ref<Catalog> catalog, Promise<Table> photoIds, std::string date) {
   const Table ids = co_await photoIds;
   if (ids.empty()) co_await Outcome::error("The track has no photos");
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(*catalog, ids[1].text());
@@ -203,16 +201,17 @@ Ref<HxModel> TalEditEventModel::trackEditModel(const Ref<Catalog>& catalog,
                  [=](std::optional<std::string> name) {
                    return nameEventP(catalog, photoIds, name.value_or(""));
                  });
-  // One after the other, since each goes on from the date that the one before has set.
-  auto last = std::make_shared<Promise<void>>(Outcome::data(true));
+  // Each goes on from the date that the one before has set.
+  auto moves = std::make_shared<ChangeQueue>();
   model->onEvent(
       "setDate(date)", "moves all its photos as far as the first one moves to that date",
       [=](std::string date) {
-        *last = telling(
-            moveTrackP(catalog, *last, photoIds, date), dateErrorTitle(),
-            fromZString(
-                "$$$/Tumblevane/AdjustDate/ErrorMessageTrack=There was an error adjusting the date and time on these photos."));
-        return *last;
+        return moves->addP([=] {
+          return telling(
+              moveTrackP(catalog, photoIds, date), dateErrorTitle(),
+              fromZString(
+                  "$$$/Tumblevane/AdjustDate/ErrorMessageTrack=There was an error adjusting the date and time on these photos."));
+        });
       });
   return model;
 }

@@ -13,7 +13,7 @@ constexpr const char* kAll = "favorites";
 
 Behavior<bool> hasMultipleUsersB(Catalog& catalog) {
   return ZuCatUsers::catalogUsersB(catalog)->closingMapB(
-      [](const Value& users) { return users.isTable() && users.table().length() > 1; });
+      [](const Value& users) { return users.tableOrEmpty().length() > 1; });
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include "models/Combine.h"
 #include "models/TableView.h"
 #include "platform/HxPlatformInfo.h"
+#include "reactive/ChangeQueue.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "transfers/WompaMessages.h"
@@ -229,12 +230,12 @@ class Info final : public Closeable {
 
   /// The latest request counts.
   void load() {
-    askAgainP([catalog = catalog_, users = users_] {
+    const Promise<Value> loaded = askAgainP([catalog = catalog_, users = users_] {
       return ZuCatUsers::catalogUsersP(*catalog)->observeP([users](const Outcome& outcome) {
         if (!outcome.isCanceled()) users.set(outcome.isData() ? outcome[0] : Value(false));
       });
-    })->whenResolvedDo([] {
-      })->attachTo(loading_);
+    });
+    loaded->whenResolvedDo([] {})->attachTo(loading_);
   }
 
   /// The library may get its old name back: what counts is what it is called now.
@@ -362,8 +363,10 @@ Ref<HxModel> TalLibraryInfo::catalogInfoModel(const std::string& libraryId,
   auto model = make<HxModel>(info->screenB());
   (*model).addCloseAction([info] { info->close(); });
   model->onEvent("onViewAppear", "fetches the list of people", [info] { info->load(); });
-  model->onEvent("commit(name)", "renames the library",
-                 [info](const std::string& text) { return info->renameP(text); });
+  auto renames = std::make_shared<ChangeQueue>();
+  model->onEvent("commit(name)", "renames the library", [=](const std::string& text) {
+    return renames->addP([=] { return info->renameP(text); });
+  });
   model->onEvent("clearCache", "deletes what this device can fetch again",
                  [info] { return info->clearCacheP(); });
   model->onEvent("deleteCatalog", "deletes the library everywhere",

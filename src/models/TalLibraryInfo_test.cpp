@@ -52,6 +52,29 @@ TEST_F(TalLibraryInfoTest, InvitesUntilTheServiceRefuses) {
   info->close();
 }
 
+TEST_F(TalLibraryInfoTest, HasTheNameThatItWasGivenLast) {
+  auto info = TalLibraryInfo::catalogInfoModel(catalogId, "Ada's Library");
+  for (const char* last : {"Ada's Library", "My Library"}) {
+    cloud.faults().add({.method = "POST", .times = 1, .delay = 5});  // befalls the first
+    for (const char* name : {"Our Library", last})
+      info->events.find("commit")->second(Values{name})->runUntilDone();
+    EXPECT_THAT(shown(info, 10), testing::HasSubstr("title = \"" + std::string(last)));
+    EXPECT_THAT(cloud.answer(ada.request("GET", "/v1.0/catalogs/" + catalogId)).body.view(),
+                testing::HasSubstr("\"" + std::string(last) + "\""));
+  }
+  info->close();
+}
+
+TEST_F(TalLibraryInfoTest, RemindsNobodyWhoDoesNotWantIt) {
+  auto reminder = TalLocalNotifications::model(catalogId);
+  for (bool isOn : {true, false}) LkPrefs::set("localNotification_remindToImport", isOn);
+  EXPECT_EQ(shown(reminder), "{}");
+  LkPrefs::set("localNotification_remindToImport", true);
+  send(reminder, "setCatalog");
+  EXPECT_EQ(shown(reminder), "{}");
+  reminder->close();
+}
+
 TEST_F(TalLibraryInfoTest, MakesALibraryWithPeople) {
   auto screen = TalLibraryInfo::createCatalogModel();
   send(screen, "addInvitedEmails", {Table::list({"x@example.com", "b@example.com"})});

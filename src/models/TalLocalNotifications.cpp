@@ -18,27 +18,29 @@ class Reminder final : public ModuleState {
  public:
   void letGo() override {
     if (auto watched = std::exchange(preference_, nullptr)) watched->close();
+    computing_.clear();
     shown_.reset();
   }
   Behavior<Value> shownB() const { return shown_->relayB(); }
 
   void watch(const Library& library) {
     if (auto before = std::exchange(preference_, nullptr)) before->close();
-    if (!library) return shown_->set({});
+    if (!library) return compute(library, false);
     preference_ = LkPrefs::prefB("localNotification_remindToImport");
     preference_->onDataB([this, library](Value isOn) { compute(library, isOn.isTrue()); });
   }
 
  private:
   void compute(const Library& library, bool isOn) {
+    computing_.clear();
     if (!isOn) return shown_->set({});
     constexpr double kDay = 86400, kUsualDays = 14;
     ZuCatUsers::catalogOwnerUserP(*library)
         ->mapDataP([](Ref<ZuUser> owner) {
           return ZuUserSettings::daysToNotifyLocallyWithoutAppLaunchP(*owner);
         })
-        ->observeP([this](const Outcome& days) {
-          if (!shown_ || days.isCanceled()) return;
+        ->whenResolvedDo([this](const Outcome& days) {
+          if (days.isCanceled()) return;
           // Always a new one: that puts it off.
           shown_->set(Table{
               {"when", kDay * (days.isData() ? days[0].number() : kUsualDays)},
@@ -47,11 +49,12 @@ class Reminder final : public ModuleState {
                    "$$$/LocalNotification/NotifyAfterUnuse=Import your latest photos and videos into Talvo.")},
               {"action", fromZString("$$$/LocalNotification/LaunchAction=Launch")}});
         })
-        ->runUntilDone();
+        ->attachTo(computing_);
   }
 
   std::optional<Variable<Value>> shown_ = Variable<Value>();
   AnyBehavior preference_;
+  ActionSlot computing_;
 };
 
 }  // namespace

@@ -115,6 +115,17 @@ TEST_F(LkPromiseActionTest, AStalledPromiseMayGoAsSoonAsItIsWanted) {
   EXPECT_FALSE(owner);
 }
 
+TEST_F(LkPromiseActionTest, ACallbackMayBeTheLastToKnowWhatWaitsForIt) {
+  auto [source, resolver] = promiseP();
+  auto owner = make<Owner>();
+  AnyPromise promise = source->mapDataP([owner] {});
+  owner->promise = promise->mapDataP([] {});
+  owner = nullptr;
+  promise->whenResolvedDo(note("called"))->runUntilDone();
+  resolver->resolve(Outcome::data());
+  EXPECT_THAT(seen, ElementsAre("called"));
+}
+
 TEST_F(LkPromiseActionTest, APromiseBearsAHundredThousandConsumers) {
   // Takes minutes if each one looks at all the others.
   constexpr int kMany = 100000;

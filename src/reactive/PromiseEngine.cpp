@@ -54,8 +54,6 @@ void PromiseEngine::settle(LkPromise& promise, Outcome outcome) {
   require(!promise.isResolved_, "We can only set the value once.");
   promise.outcome_ = std::move(outcome);
   promise.isResolved_ = true;
-  if (promise.role_ != LkPromise::Role::follower) promise.dropTransform();
-  promise.keptResolver_ = nullptr;
   // From now on the targets are held by the queue, and hold the promise until they have its
   // outcome.
   PromiseTarget* next = std::exchange(promise.firstTarget_, nullptr);
@@ -64,6 +62,9 @@ void PromiseEngine::settle(LkPromise& promise, Outcome outcome) {
     target->previous_ = nullptr;
     targets_.push(*target);
   }
+  // Only now: what these let go of may have held the targets.
+  if (promise.role_ != LkPromise::Role::follower) promise.dropTransform();
+  promise.keptResolver_ = nullptr;
 }
 
 void PromiseEngine::resolve(LkPromise& promise, Resolution&& resolution, const Outcome& source) {

@@ -110,7 +110,7 @@ void NyDebugBottleneck::begin(const std::optional<std::string>& url) {
   const Value list = readBody(text.value_or(""));
   if (!text) log().debug("Breakpoints unavailable or not pulled.");
   if (text && !list.isTable()) log().debug("Unexpected breakpoint data: %s", *text);
-  (void)installBreakpoints(list.isTable() ? list : Table());
+  (void)installBreakpoints(list.tableOrEmpty());
 }
 
 std::string NyDebugBottleneck::urlOf(const Value& port, const Value& service) {

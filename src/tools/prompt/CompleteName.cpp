@@ -22,7 +22,12 @@ size_t startOfLast(std::string_view text, std::string_view letters) {
 Value ownerIn(std::string_view text) {
   std::vector<std::string> names =
       LkStringUtils::split(text.substr(startOfLast(text, kInPaths)), ".");
-  Value value = ScriptEngine::current().global(names[0]);
+  Value value;
+  try {
+    value = ScriptEngine::current().global(names[0]);
+  } catch (const Error&) {  // a table that holds itself, such as _G
+    return {};
+  }
   for (size_t i = 1; i < names.size(); i++) {
     auto* model = value.as<PromptModel>();
     value = model && names[i] == "value" ? model->valueB()->valueNow()

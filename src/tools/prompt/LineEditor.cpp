@@ -258,11 +258,12 @@ std::string LineEditor::draw(size_t columns, size_t rows) {
   }
 
   // Of a long text the part around the cursor.
+  const size_t room = std::max(rows, size_t{2}) - 1;
   size_t first = 0;
-  if (lines.size() >= rows) {
-    first = std::min(cursorRow - std::min(cursorRow, rows / 2), lines.size() + 1 - rows);
+  if (lines.size() > room) {
+    first = std::min(cursorRow - std::min(cursorRow, room / 2), lines.size() - room);
     lines.erase(lines.begin(), lines.begin() + static_cast<std::ptrdiff_t>(first));
-    lines.resize(std::min(lines.size(), rows - 1));
+    lines.resize(room);
   }
   for (const std::string& line : lines) codes += (&line == &lines[0] ? "" : "\r\n") + line;
   cursorRow_ = cursorRow - first;

@@ -91,6 +91,10 @@ TEST_F(LineEditorTest, Draws) {
       "\x15"
       "1\x1b[200~\n2\n3\n4\n5\n6\x1b[201~");
   EXPECT_EQ(editor.draw(8, 4), "\x1b[1A\r\x1b[J  4\r\n  5\r\n  6\r\x1b[3C");
+  for (size_t rows : {2, 1}) {
+    editor.leave();
+    EXPECT_EQ(editor.draw(8, rows), "\r\x1b[J  6\r\x1b[3C");
+  }
 }
 
 }  // namespace

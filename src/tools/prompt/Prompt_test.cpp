@@ -184,7 +184,7 @@ TEST_F(PromptTest, KnowsWhatIsUnfinished) {
   auto isUnfinished = prompt->rules().isUnfinished;
   for (const char* text : {"for i = 1, 2 do", "save([[a", "f(", "x ="})
     EXPECT_TRUE(isUnfinished(text)) << text;
-  for (const char* text : {"", "x", "x = 5", "f()", "x y", "end", "open 'x"})
+  for (const char* text : {"", "x", "x = 5", "f()", "x y", "end", "open 'x", "\x1bLua"})
     EXPECT_FALSE(isUnfinished(text)) << text;
 }
 
@@ -198,6 +198,7 @@ TEST_F(PromptTest, CompletesNames) {
       {"show(album:open('", 17, {"cover", "next"}},
       {"list.first.s", 11, {"second"}},
       {"nothing.first", 8, {}},
+      {"_G.op", 3, {}},  // which holds itself
   };
   for (auto& [text, start, names] : cases) {
     auto completion = prompt->rules().complete(text);
@@ -217,6 +218,8 @@ struct RandomTyper : PromptTest {
     for (int i = 0; i < 5; i++) {
       const std::string text = scripts.next();
       SCOPED_TRACE(text);
+      for (size_t length = 0; length < text.size(); length += 7)
+        prompt->rules().complete(std::string_view(text).substr(0, length));
       if (engine.canRun(text)) {
         LkLuaDecompiler::findSeriousWarningsInLuaSource({text});
         LkLuaDecompiler::findWarningsInLuaSource({text});

@@ -149,10 +149,11 @@ class Writer {
   static std::vector<std::string> screen(const Table& screen, const Table& sections) {
     constexpr size_t kTitle = 28, kValue = 28;
     std::vector<std::string> result;
-    if (screen["title"].isText()) result.push_back(screen["title"].toText());
+    if (screen["title"].isText()) result.push_back(ScreenText::onOneLine(screen["title"].text()));
     for (const Value& each : sections.items()) {
       const Table section = each.table();
-      result.push_back(section["title"].isText() ? section["title"].toText() : "");
+      const Value& heading = section["title"];
+      result.push_back(heading.isText() ? ScreenText::onOneLine(heading.text()) : "");
       for (const Value& entry : section["rows"].table().items()) {
         const Table row = entry.table();
         const Value& name = row[row["title"].isAbsent() ? "initialValue" : "title"];
@@ -166,7 +167,8 @@ class Writer {
                                   : value == false ? "off"
                                                    : value.toText();
         std::string line = ScreenText::pad("  " + ScreenText::onOneLine(title), kTitle) +
-                           ScreenText::pad(ScreenText::onOneLine(shown), kValue) + purposeOf(row);
+                           ScreenText::pad(ScreenText::onOneLine(shown), kValue) +
+                           ScreenText::onOneLine(purposeOf(row));
         line.erase(line.find_last_not_of(' ') + 1);
         if (!line.empty()) result.push_back(line);  // else it isn't known yet
       }

@@ -108,6 +108,10 @@ TEST_F(ReadableValueTest, NothingSteersTheTerminal) {
                   "c\r"),
             "\n\"a [2Jb? c \"\n");
   EXPECT_EQ(shown("a\x1b]0;b\nc", true), "\na ]0;b\nc\n");
+  const Table row{{"title", "a\x1b[2J"}, {"event", "select"}, {"eventId", "b\x1b[2J"}};
+  const Table section{{"title", "c\x1b[2J"}, {"rows", Table::list({row})}};
+  EXPECT_THAT(shown(Table{{"title", "d\x1b[2J"}, {"sections", Table::list({section})}}),
+              testing::Not(testing::HasSubstr("\x1b")));
 }
 
 TEST_F(ReadableValueTest, CutsByColumns) {

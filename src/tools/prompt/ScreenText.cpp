@@ -33,7 +33,8 @@ std::vector<std::string> ScreenText::linesOf(std::string_view text) {
 size_t ScreenText::columnsOf(std::string_view line) {
   size_t columns = 0;
   while (!line.empty()) {
-    while (line.starts_with('\x1b')) line.remove_prefix(std::min(line.find('m') + 1, line.size()));
+    while (line.starts_with('\x1b'))
+      line.remove_prefix(std::min(line.find('m'), line.size() - 1) + 1);
     if (!line.empty()) columns += static_cast<size_t>(Icu::columnsOf(Icu::takeCharacter(line)));
   }
   return columns;

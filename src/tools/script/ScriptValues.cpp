@@ -243,7 +243,10 @@ Values ScriptValues::readFrom(lua_State* lua, int index) {
 }
 
 bool ScriptValues::compile(lua_State* lua, std::string_view text, const std::string& name) {
-  if (text.starts_with(*LUA_SIGNATURE)) throw Error("A precompiled script isn't run");
+  if (text.starts_with(*LUA_SIGNATURE)) {
+    lua_pushliteral(lua, "A precompiled script isn't run");
+    return false;
+  }
   // The first line may say how to run the file.
   if (text.starts_with('#')) text.remove_prefix(std::min(text.find('\n'), text.size()));
   std::string chunk = name.empty() ? "=prompt" : "@" + name;
