@@ -548,11 +548,12 @@ struct History : SyncFixture {
   /// Of two names that an event gets on different devices the later one counts. So it is with
   /// albums, but a device can't tell that its request got lost: it takes the other name for later.
   bool gaveWay(const Edit& edit, const std::string& lost) const {
-    const bool mayGiveWay = edit.what.starts_with("event") ||
-                            (edit.what.starts_with("name") && lost.find(edit.value) != lost.npos);
-    return mayGiveWay && std::ranges::any_of(edits, [&](const Edit& other) {
-             return other.what == edit.what && other.device != edit.device;
-           });
+    const bool isName = edit.what.starts_with("name");
+    if (!isName && !edit.what.starts_with("event")) return false;
+    return std::ranges::any_of(edits, [&](const Edit& other) {
+      const bool mayWin = !isName || &other > &edit || lost.find(edit.value) != lost.npos;
+      return mayWin && other.what == edit.what && other.device != edit.device;
+    });
   }
 
   bool isInConflict(const std::string& what) const {
