@@ -39,7 +39,6 @@ ZuCatImport::NewPhoto newPhotoOf(const ImportItem& item, const Table& analysis) 
           .originalPath = item.filePath,
           .alreadyCopiedPath =
               analysis["alreadyCopiedPath"].isText() ? analysis["alreadyCopiedPath"].toText() : "",
-          .isOnlyCopy = static_cast<bool>(item.originalData),
           .isAutoImported = item.isAutoImported,
           .isKnownToBeNew = true};
 }
@@ -68,10 +67,7 @@ AnyPromise settleDuplicateP(Catalog& catalog, ImportItem item, Table analysis, s
   co_return Outcome::error("duplicateAddedToAlbum");
 }
 
-}  // namespace
-
-AnyPromise ImportSteps::importItemP(Catalog& catalog, ImportItem item, Promise<Table> reading,
-                                    Run run) {
+AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Run run) {
   const Table analysis = co_await timed(run, "analyzeAssetP", [&] { return reading; });
   timedNow(run, "verify file size", [&] {
     const Value& bytes = analysis["fileSize"];
@@ -95,6 +91,21 @@ AnyPromise ImportSteps::importItemP(Catalog& catalog, ImportItem item, Promise<T
       return ZuCatAlbums::addAssetsToAlbumP(catalog, item.albumId, Table::list({id}));
     });
   co_return Outcome::data(id);
+}
+
+}  // namespace
+
+AnyPromise ImportSteps::importItemP(Catalog& catalog, ImportItem item, Promise<Table> reading,
+                                    Run run) {
+  const Outcome outcome = co_await settled(importP(catalog, item, reading, run));
+  if (item.keptPath.empty()) co_return outcome;
+  // Also when it couldn't go into its album, the photo may be there.
+  const Table analysis = co_await reading;
+  const Outcome known =
+      co_await settled(findDuplicateP(catalog, item, analysis["sha256Hash"].text()));
+  if (known.isData() && known[0].isText() && known[1] != "originalLost")
+    (void)LkFileUtils::remove(item.keptPath);
+  co_return outcome;
 }
 
 }  // namespace talvo

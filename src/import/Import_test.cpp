@@ -163,6 +163,41 @@ TEST_F(ImportTest, KeepsAShotThatWaitsWhenImportsAreCanceled) {
   EXPECT_THAT(posts.back(), testing::StartsWith("canceled"));
 }
 
+TEST_F(ImportTest, KeepsAShotUntilTheLibraryHasIt) {
+  auto take = [&](int width) {
+    auto taken = worker->requestP(
+        importData(catalogId, ada.id, LkData::make(picture(width)), "shots/DSC.png", {}, true, {}));
+    taken->runUntilDone();
+    return outcomeOf(taken);
+  };
+  LkPrefs::set("HxZuPurgeSettings_minimumSpaceOverride", 1e9);
+  take(41);
+  EXPECT_THAT(posts, testing::Contains("failedLowDiskSpace DSC.png"));
+  LkPrefs::set("HxZuPurgeSettings_minimumSpaceOverride", {});
+  take(42);
+  world.runFor(1);
+  EXPECT_THAT(posts, testing::Contains("imported DSC.png").Times(2));
+
+  outcomeOf(worker->requestP(pauseImport()));
+  worker->requestP(importData(catalogId, ada.id, LkData::make(picture(43)), {}, {}, true, {}))
+      ->runUntilDone();
+  world.runFor(1);
+  ZuAccountService::setCurrentUser({});
+  world.runFor(1);
+  catalog->close();
+  user = signIn(cloud, ada);
+  catalog = make<ZuCatalogService>(catalogId, user);
+  world.runFor(1);
+  outcomeOf(worker->requestP(resumeImport()));
+  world.runFor(1);
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "3");
+
+  device.disk().faults = {.room = 100};
+  EXPECT_THAT(take(44), testing::StartsWith("error, ")) << "whoever has it hears of it";
+  device.disk().faults = {};
+  expectWholePhotos();
+}
+
 TEST_F(ImportTest, WritesALargeOriginalBeforeItsRenditions) {
   // Purging would take renditions that are without their photo for minutes.
   auto add = [&] {

@@ -96,7 +96,7 @@ Outcome writeFiles(const Catalog& catalog, const NewPhoto& photo, Table& info,
   }
   Outcome saved = writeOriginal(photo, path);
   if (!saved.isData()) return saved;
-  if (!photo.isOnlyCopy) written.paths.push_back(saved[0].toText());
+  written.paths.push_back(saved[0].toText());
   originalFilePath.set(info, saved[0].toText());
   return saved;
 }
@@ -183,7 +183,7 @@ Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   const std::string path =
       co_await AppFolders::ownPathP(catalog.indexStore(), std::string(*originalFilePath.in(info)));
   originalFilePath.set(info, path);
-  if (!photo.isOnlyCopy) files.paths.back() = path;
+  files.paths.back() = path;
   co_await renditions;
 
   const std::string id = LkIdGenerator::uuidInLowercaseHex();
@@ -214,7 +214,7 @@ Promise<std::string> importFactP(Catalog& catalog, std::string assetId, const Fi
 Running<std::string> ZuCatImport::addPhotoP(Catalog& catalog, NewPhoto photo) {
   // The photo library's copy may be a whole film, and the disk full.
   WrittenFiles copy;
-  if (!photo.alreadyCopiedPath.empty() && !photo.isOnlyCopy) copy.paths = {photo.alreadyCopiedPath};
+  if (!photo.alreadyCopiedPath.empty()) copy.paths = {photo.alreadyCopiedPath};
   countPendingUpload(catalog);
   co_await checkSpaceP(catalog);
   if (auto refusal = refusalOf(photo)) co_await *refusal;

@@ -27,9 +27,6 @@ struct NewPhoto {
   /// It is moved into the catalog. If it isn't needed, it is deleted.
   std::string alreadyCopiedPath = {};
 
-  /// The bytes may be all that there is: when the photo can't be added, its original stays in the
-  /// catalog's folder.
-  bool isOnlyCopy = false;
   /// The next automatic import passes it over.
   bool isAutoImported = false;
   /// The caller has looked whether the catalog has it.
