@@ -199,7 +199,10 @@ Running<void> ImportQueue::addNewAssetsP(Handler handler) {
 
 Promise<void> ImportQueue::addEachNewAssetP(Handler handler) {
   const bool includeVideos = LkPrefs::get("autoImport_includeVideos").isTrue();
-  const Table assets = co_await LkAssetsLibraryImportService::getAssetsListP(includeVideos);
+  const auto [assets, failure] =
+      co_await LkAssetsLibraryImportService::getAssetsListP(includeVideos);
+  // The next automatic import looks there again.
+  if (failure) log().error("error in autoImport: %s", *failure);
   handler->run()->setTotal(assets.length());
   for (const Value& asset : assets.items()) {
     const std::string url = asset.table()["url"].toText();

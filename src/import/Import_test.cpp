@@ -318,6 +318,21 @@ TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
   expectWholePhotos();
 }
 
+TEST_F(ImportTest, TakesWhatCanBeReadOfAPhonesLibrary) {
+  beAPhone();
+  put("a/1.png", picture(41));
+  put("b/2.png", picture(42));
+  for (uint64_t steps = 1; steps < 8; steps++) {
+    device.disk().faults = {.worksFor = steps, .failsFor = 1};
+    const Outcome outcome = LkAssetsLibraryImportService::getAssetsListP(true)->outcome();
+    const bool hasFailed = device.disk().faults.failsFor == 0;
+    device.disk().faults = {};
+    ASSERT_TRUE(outcome.isData()) << steps << outcome.toText();
+    EXPECT_EQ(outcome[0].table().length(), hasFailed ? 1 : 2) << steps;
+    EXPECT_EQ(outcome[1].isText(), hasFailed) << steps;
+  }
+}
+
 TEST_F(ImportTest, TakesWhatIsNewAlsoAfterAnImportWasCanceled) {
   beAPhone();
   put("a.png", picture(41));
