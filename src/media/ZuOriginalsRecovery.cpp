@@ -25,8 +25,9 @@ constexpr double kIndexStays = 5;  // seconds
 /// The device's photo library by what is known of its assets: the time at which they were taken,
 /// their names, and the ids in their URLs. Searches that follow one another share one listing.
 struct LibraryIndex final : ModuleState {
-  void letGo() override { assets = nullptr; }
-  Promise<Table> assets;  // lists of assets by such a key
+  void letGo() override { listing = nullptr; }
+  /// Lists of assets by such a key; and why some are missing.
+  Promise<Table, std::optional<std::string>> listing;
   HxTimer::Alarm ending;
 };
 
@@ -62,6 +63,12 @@ Table indexOf(const Table& assets) {
     if (auto id = idIn(url); !id.empty()) add(idKey(id), entry);
   }
   return index;
+}
+
+Promise<Table, std::optional<std::string>> listLibraryP() {
+  const auto [assets, failure] =
+      co_await LkAssetsLibraryImportService::getAssetsListP(/*includeVideos=*/true);
+  co_return {indexOf(assets), failure};
 }
 
 std::string_view dateOf(const Table& asset) {
@@ -146,24 +153,30 @@ struct Search final : Object {
       }
     }
   }
-  Promise<void> tryAssetsP(std::vector<std::string> urls) {
+  /// Gives why some couldn't be read.
+  Promise<std::optional<std::string>> tryAssetsP(std::vector<std::string> urls) {
+    std::optional<std::string> failure;
     for (const std::string& url : urls) {
-      if (path) co_return;
-      // What the library can't give isn't the original.
+      if (path) break;
       const Outcome item = co_await settled(assetP(url));
-      if (item.isData()) tryAsset(url, item[0].table());
+      if (item.isData()) {
+        tryAsset(url, item[0].table());
+      } else {
+        failure = item.message();
+      }
     }
+    co_return failure;
   }
 
   Promise<void> searchLibraryP() {
     auto& library = Universe::current().state<LibraryIndex>();
-    if (!library.assets)
-      library.assets =
-          LkAssetsLibraryImportService::getAssetsListP(/*includeVideos=*/true)->mapDataP(&indexOf);
+    if (!library.listing) library.listing = listLibraryP();
     library.ending = HxTimer::Alarm(HxTimer::dueTick(kIndexStays),
-                                    [&library](HxTimer::End) { library.assets = nullptr; });
-    const Outcome assets = co_await settled(library.assets);
-    if (assets.isData()) co_await tryAssetsP(candidatesIn(assets[0].table(), asset));
+                                    [&library](HxTimer::End) { library.listing = nullptr; });
+    const auto [assets, unlisted] = co_await library.listing;
+    const auto unread = co_await tryAssetsP(candidatesIn(assets, asset));
+    // It may be what can't be read just now.
+    if (!path && (unlisted || unread)) co_await Outcome::error(unlisted ? *unlisted : *unread);
   }
 
   Promise<void> searchP() {
@@ -177,7 +190,8 @@ struct Search final : Object {
       }
     }
     if (path || urls.empty()) co_return;
-    co_await tryAssetsP(urls);
+    // Those that have gone may have other addresses now.
+    (void)co_await tryAssetsP(urls);
     if (!path && sha256.in(asset)) co_await searchLibraryP();
   }
   Promise<void> runP() {

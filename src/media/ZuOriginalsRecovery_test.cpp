@@ -109,6 +109,18 @@ TEST_F(ZuOriginalsRecoveryTest, SearchesThePhotoLibraryOfAPhone) {
   world.runFor(10);
   EXPECT_EQ(recover(lost("gone")), "mission accomplished: photo");
   EXPECT_EQ(kept().size(), 2);
+
+  const std::string photo = lost("gone");
+  for (uint64_t steps = 0, isWhole = 0; !isWhole; steps++) {
+    world.runFor(10);
+    device.disk().faults = {.worksFor = steps, .failsFor = 1};
+    const std::string outcome = recover(photo);
+    isWhole = device.disk().faults.failsFor > 0;
+    device.disk().faults = {};
+    EXPECT_NE(outcome, "situation hopeless") << "it is still there " << steps;
+    write("asset", photo,
+          {{"_localOnly", Table{{"originalFilePath", "missing"}, {"recoveryEffort", "original"}}}});
+  }
 }
 
 }  // namespace
