@@ -1,8 +1,11 @@
 #include "import/ImportSteps.h"
 
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "documents/AssetFields.h"
 #include "import/HxImport.h"
 #include "import/ZuCatImport.h"
+#include "media/OriginalFiles.h"
 #include "util/LkDate.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPrefs.h"
@@ -49,15 +52,24 @@ Promise<Value, Value> findDuplicateP(Catalog& catalog, const ImportItem& item,
                              : ZuCatImport::hasPhotoBySha256P(catalog, sha256);
 }
 
+/// Whether neither the service nor this device has the photo's original. Another device may have
+/// it, or nobody.
+Promise<bool> lacksOriginalP(Catalog& catalog, std::string photoId) {
+  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
+  co_return Document::changeCounter.in(photo) && !AssetFields::masterLink.href.in(photo) &&
+      !existingFileOf(photo, kBaseOriginal);
+}
+
 /// What becomes of an item that the catalog has.
 AnyPromise settleDuplicateP(Catalog& catalog, ImportItem item, Table analysis, std::string known,
                             bool isOriginalLost, Run run) {
-  if (isOriginalLost) {
+  // Who imports a photo may delete it elsewhere then. (A phone's library keeps its own.)
+  if (isOriginalLost || (!item.isAutoImported && co_await lacksOriginalP(catalog, known))) {
     co_await ZuCatImport::restoreOriginalP(catalog, known, newPhotoOf(item, analysis));
-    co_return Outcome("recovered", Values{known});
-  }
-  if (analysis["alreadyCopiedPath"].isText())
+    if (isOriginalLost) co_return Outcome("recovered", Values{known});
+  } else if (analysis["alreadyCopiedPath"].isText()) {
     (void)LkFileUtils::remove(analysis["alreadyCopiedPath"].toText());
+  }
   // The next automatic import needn't look at it.
   if (item.isAutoImported) ZuCatImport::recordAutoImportUrl(catalog, item.source());
   if (item.albumId.empty()) co_return Outcome::error("duplicate", known);
@@ -103,7 +115,8 @@ AnyPromise ImportSteps::importItemP(Catalog& catalog, ImportItem item, Promise<T
   const Table analysis = co_await reading;
   const Outcome known =
       co_await settled(findDuplicateP(catalog, item, analysis["sha256Hash"].text()));
-  if (known.isData() && known[0].isText() && known[1] != "originalLost")
+  if (!known.isData() || !known[0].isText()) co_return outcome;
+  if (!co_await lacksOriginalP(catalog, known[0].toText()))
     (void)LkFileUtils::remove(item.keptPath);
   co_return outcome;
 }

@@ -236,6 +236,7 @@ Running<void> ZuCatImport::restoreOriginalP(Catalog& catalog, std::string assetI
   const Table asset = co_await ZuCatPhotoInfo::photoInfoP(catalog, assetId);
   if (sha256.in(asset) != sha256.in(photo.imageInfo))
     co_await Outcome::error("This is the original of another photo");
+  co_await checkSpaceP(catalog);
   const std::string path = nameIn(catalog, asset);
   co_await LkFileUtils::mkdir(LkPathUtils::parent(path));
   const Value saved = co_await writeOriginal(photo, path);
@@ -244,11 +245,14 @@ Running<void> ZuCatImport::restoreOriginalP(Catalog& catalog, std::string assetI
                        co_await AppFolders::ownPathP(catalog.indexStore(), saved.toText()));
   original.isInCacheFolder.set(overlay, false);
   recoveryEffort.set(overlay, "mission accomplished");
-  originalStatus.remove(overlay);
-  importedOnDevice.set(overlay, LkDeviceUtils::current().deviceName);
   // Should it get lost again, it is looked for there.
-  for (const auto* field : {&importedFilePath, &importedAssetUrl, &localUrl})
-    if (auto source = field->in(photo.imageInfo)) field->set(overlay, *source);
+  if (auto source = localUrl.in(photo.imageInfo)) localUrl.set(overlay, *source);
+  if (originalStatus.in(asset)) {
+    originalStatus.remove(overlay);
+    importedOnDevice.set(overlay, LkDeviceUtils::current().deviceName);
+    for (const auto* field : {&importedFilePath, &importedAssetUrl})
+      if (auto source = field->in(photo.imageInfo)) field->set(overlay, *source);
+  }
   co_await catalog.docStore().applyOverlayToDocumentP(
       {{"docType", Document::kAsset}, {"docId", assetId}, {"overlay", overlay}});
 }

@@ -37,7 +37,7 @@ struct NewPhoto {
 /// at a time: two of the same original would become two assets.
 Running<std::string> addPhotoP(Catalog& catalog, NewPhoto photo);
 
-/// Gives an asset whose original was lost the original of this item, which has the same digest.
+/// Gives an asset without an original that of this item, which has the same digest.
 Running<void> restoreOriginalP(Catalog& catalog, std::string assetId, NewPhoto photo);
 
 /// The device that imported the photo, and the id of the user.
