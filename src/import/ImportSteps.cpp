@@ -105,19 +105,23 @@ AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Ru
   co_return Outcome::data(id);
 }
 
+/// Deletes the copy of a shot (CameraShots.h) once the catalog has the photo, also when that
+/// couldn't go into its album.
+Promise<void> dropKeptP(Catalog& catalog, ImportItem item, Promise<Table> reading) {
+  const Table analysis = co_await reading;
+  const auto [known, status] =
+      co_await findDuplicateP(catalog, item, analysis["sha256Hash"].text());
+  if (known.isText() && !co_await lacksOriginalP(catalog, known.toText()))
+    co_await LkFileUtils::remove(item.keptPath);
+}
+
 }  // namespace
 
 AnyPromise ImportSteps::importItemP(Catalog& catalog, ImportItem item, Promise<Table> reading,
                                     Run run) {
   const Outcome outcome = co_await settled(importP(catalog, item, reading, run));
-  if (item.keptPath.empty()) co_return outcome;
-  // Also when it couldn't go into its album, the photo may be there.
-  const Table analysis = co_await reading;
-  const Outcome known =
-      co_await settled(findDuplicateP(catalog, item, analysis["sha256Hash"].text()));
-  if (!known.isData() || !known[0].isText()) co_return outcome;
-  if (!co_await lacksOriginalP(catalog, known[0].toText()))
-    (void)LkFileUtils::remove(item.keptPath);
+  // After a failure the copy stays, and is imported once more.
+  if (!item.keptPath.empty()) (void)co_await settled(dropKeptP(catalog, item, reading));
   co_return outcome;
 }
 
