@@ -149,6 +149,19 @@ class ImportHistory {
     drop();
     EXPECT_THAT(process->end(), testing::IsEmpty()) << "still alive";
   }
+  void restart() {
+    quit();
+    start();
+  }
+  void signOutAndIn() {
+    tell("sign out and in");
+    hasSignedOut = true;
+    in([] { ZuAccountService::setCurrentUser({}); });
+    for (size_t left = pick(100); left > 0; left--) world.step();
+    drop();
+    hasSignedOut = true;
+    in([&] { open(); });
+  }
   void kill() {
     tell("kill");
     process->disk().faults = {.worksFor = 0};
@@ -200,7 +213,13 @@ class ImportHistory {
         request("import shot " + std::to_string(shot) + into,
                 importData(id, ada.id, in([&] { return LkData::make(allPictures()[shot].bytes); }),
                            {}, {}, true, {}));
-        // The worker has taken it once it answers what was asked next.
+        // Whatever comes right behind it, it is kept.
+        if (const size_t next = pick(4); next < 2) {
+          process->disk().faults = {};
+          shots[id].insert(allPictures()[shot].digest);
+          return next == 0 ? restart() : signOutAndIn();
+        }
+        // Unless the disk refuses it. The worker has taken it once it answers what was asked next.
         in([&] { dataOf(worker->requestP(shouldPrintImportMetricsP("", 0))); });
         const AnyPromise& taken = requests.back();
         if (taken->isResolved() && taken->outcome().isError()) return tell("    refused");
@@ -229,19 +248,12 @@ class ImportHistory {
         process->disk().faults = {};
         return tell("disk is well");
       case 16:
-        quit();
-        return start();
+        return restart();
       case 17:
         kill();
         return start();
       case 18:
-        tell("sign out and in");
-        hasSignedOut = true;
-        in([] { ZuAccountService::setCurrentUser({}); });
-        for (size_t left = pick(100); left > 0; left--) world.step();
-        drop();
-        hasSignedOut = true;
-        return in([&] { open(); });
+        return signOutAndIn();
       default:
         changeCard();
     }
@@ -304,8 +316,7 @@ class ImportHistory {
       const std::string bytes = pictures::fileAt(entry.path());
       if (bytes != "no picture") onCard.insert(HxDigest::digest(bytes, "SHA256").hex);
     }
-    quit();
-    start();
+    restart();
     for (size_t i = 0; i < 2; i++) {
       request("import all into " + ids[i].substr(31), importFolder(ids[i], ada.id, card, {}));
       world.runFor(20);
