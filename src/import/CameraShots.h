@@ -2,8 +2,8 @@
 
 // Shots that a camera hands over as bytes, which may be all that there is of them. Each lies among
 // its library's files until the library has it, so neither a full disk nor a sign-out loses it, nor
-// the app's end. What is left is imported when its user signs in, when the app starts, and when
-// another shot comes.
+// the app's end. What is left is imported when its user signs in, when the app starts, and with the
+// next shot or automatic import.
 
 #include <vector>
 

@@ -175,6 +175,7 @@ Promise<void> ImportQueue::addAssetP(Handler handler, std::string url, MaybeText
 AnyPromise ImportQueue::autoImport(const std::string& catalogId, const std::string& userId) {
   if (HxPlatformInfo::current().isDesktop)
     throw Error("autoImport cannot be performed on non-iOS platforms.");
+  takeUpShotsOf(userId);
   if (isAutoImporting_) {
     log().info("Another auto-import request is already running; ignoring this duplicate request.");
     return LkPromises::resolvedPromiseP(Outcome::data(true));
@@ -228,7 +229,6 @@ AnyPromise ImportQueue::importShot(const std::string& catalogId, const std::stri
   }
   handler->markAllQueued();
   if (!kept.isData()) return LkPromises::resolvedPromiseP(kept);
-  // Those for which the disk was too full, for instance.
   takeUpShotsOf(userId);
   return handler->requestP();
 }

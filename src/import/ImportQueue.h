@@ -73,6 +73,7 @@ class ImportQueue final : public ModuleState {
   /// Those that the catalog doesn't have. The others only go into the album.
   Running<void> addAssetsP(Handler handler, Table urls, MaybeText albumId);
   Promise<void> addAssetP(Handler handler, std::string url, MaybeText albumId);
+  /// For some the disk was too full, for instance.
   void takeUpShotsOf(const std::string& userId);
   bool isWaiting(const std::string& keptPath) const;
   /// What automatic import hasn't offered the catalog yet.
