@@ -137,7 +137,8 @@ class ImportHistory {
       user = nullptr;
     });
     reported.clear();
-    isAutomatic = hasSignedOut = false;
+    isAutomatic = !shots.empty();  // those that were kept are imported again
+    hasSignedOut = false;
   }
   void quit() {
     tell("quit");

@@ -354,12 +354,16 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
     success_++;
   } else if (outcome.message() == "duplicate") {
     run.count("duplicate");
-    if (!entry.item.isAutoImported) post("duplicate", path, Table{{"duplicate", ++duplicate_}});
+    if (!entry.handler->isAutomatic()) post("duplicate", path, Table{{"duplicate", ++duplicate_}});
   } else {
     run.count("error", {{"file", path}, {"message", outcome[0]}});
-    error_++;
     const bool isFull = outcome.message() == "LowDiskSpace";
-    post(isFull ? "failedLowDiskSpace" : "failed", path);
+    // What is wrong with a shot was told when it came.
+    const bool isShotAgain = entry.handler->isAutomatic() && !entry.item.isAutoImported;
+    if (isFull || !isShotAgain) {
+      error_++;
+      post(isFull ? "failedLowDiskSpace" : "failed", path);
+    }
     if (isFull) {
       cancel({}, Which::shotsToo);
       isCanceling_ = true;

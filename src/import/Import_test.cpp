@@ -164,12 +164,12 @@ TEST_F(ImportTest, KeepsAShotThatWaitsWhenImportsAreCanceled) {
 }
 
 TEST_F(ImportTest, KeepsAShotUntilTheLibraryHasIt) {
-  auto take = [&](int width) {
-    auto taken = worker->requestP(
-        importData(catalogId, ada.id, LkData::make(picture(width)), "shots/DSC.png", {}, true, {}));
-    taken->runUntilDone();
-    return outcomeOf(taken);
+  auto takeBytes = [&](const std::string& bytes) {
+    return outcomeOf(worker->requestP(
+        importData(catalogId, ada.id, LkData::make(bytes), "shots/DSC.png", {}, true, {})));
   };
+  auto take = [&](int width) { return takeBytes(picture(width)); };
+  takeBytes("no picture");
   LkPrefs::set("HxZuPurgeSettings_minimumSpaceOverride", 1e9);
   take(41);
   EXPECT_THAT(posts, testing::Contains("failedLowDiskSpace DSC.png"));
@@ -177,6 +177,7 @@ TEST_F(ImportTest, KeepsAShotUntilTheLibraryHasIt) {
   take(42);
   world.runFor(1);
   EXPECT_THAT(posts, testing::Contains("imported DSC.png").Times(2));
+  EXPECT_THAT(posts, testing::Contains("failed DSC.png").Times(1)) << "though it is tried again";
 
   outcomeOf(worker->requestP(pauseImport()));
   worker->requestP(importData(catalogId, ada.id, LkData::make(picture(43)), {}, {}, true, {}))
