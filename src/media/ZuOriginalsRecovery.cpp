@@ -10,6 +10,7 @@
 #include "util/HxDigest.h"
 #include "util/LkData.h"
 #include "util/LkDate.h"
+#include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
@@ -126,16 +127,23 @@ struct Search final : Object {
     return LkPathUtils::child(folder, "missing_file");
   }
 
-  /// Copies the file, if it is the original.
-  void tryFile(const std::string& source) {
+  /// Keeps the file by a name of the photo's own, if it is the original.
+  void tryFile(const std::string& source, Outcome (*keep)(const std::string&, const std::string&)) {
     const auto found = LkFileUtils::fileAttributesAtPath(source);
     // What has no size may be endless, and a file of another size needn't be read.
     if (!found || found->fileSize == 0 ||
         found->fileSize != fileSize.in(asset).value_or(found->fileSize))
       return;
     if (isOriginal(source, HxDigest::digestFile(source, "SHA256").hex))
-      path = pathOf(
-          LkFileUtils::copyToUniquelyNamedFile(source, placeFor(LkPathUtils::leafName(source))));
+      path = pathOf(keep(source, placeFor(LkPathUtils::leafName(source))));
+  }
+
+  /// The app's folder may have moved, with all originals in it.
+  void searchOwnFolder() {
+    LkDirectoryEnumerator files(LkPathUtils::parent(placeFor("")));
+    while (auto file = path ? std::nullopt : files.nextFile())
+      tryFile(*file, LkFileUtils::addUniqueName);
+    if (!path && !files.failures().empty()) throw Error(files.failures().front().reason);
   }
 
   /// Keeps what the photo library gave, if it is the original.
@@ -186,7 +194,9 @@ struct Search final : Object {
       if (source.starts_with(kLibrary)) {
         urls.push_back(source);
       } else if (!source.empty() && !path) {
-        tryFile(source);
+        tryFile(source, [](const std::string& from, const std::string& to) {
+          return LkFileUtils::copyToUniquelyNamedFile(from, to);
+        });
       }
     }
     if (path || urls.empty()) co_return;
@@ -195,7 +205,9 @@ struct Search final : Object {
     if (!path && sha256.in(asset)) co_await searchLibraryP();
   }
   Promise<void> runP() {
-    if (importedOnDevice.in(asset) == LkDeviceUtils::current().deviceName) co_await searchP();
+    if (sha256.in(asset)) searchOwnFolder();
+    if (!path && importedOnDevice.in(asset) == LkDeviceUtils::current().deviceName)
+      co_await searchP();
     if (path) path = co_await AppFolders::ownPathP(*index, *path);
     co_await noteP();
   }
