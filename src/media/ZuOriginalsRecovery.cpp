@@ -117,8 +117,6 @@ struct Search final : Object {
     return localUrl.in(asset) == source;
   }
   std::string placeFor(std::string_view name) const {
-    const std::string folder = ZuFilePaths::originalsFolderForDate(
-        ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents->catalogId()), dateOf(asset));
     (void)LkFileUtils::mkdir(folder).valuesOrThrow();
     const std::string imported = LkPathUtils::leafName(fileName.in(asset).value_or(""));
     for (const std::string_view each : {name, std::string_view(imported)})
@@ -140,7 +138,8 @@ struct Search final : Object {
 
   /// The app's folder may have moved, with all originals in it.
   void searchOwnFolder() {
-    LkDirectoryEnumerator files(LkPathUtils::parent(placeFor("")));
+    if (!LkFileUtils::exists(folder)) return;
+    LkDirectoryEnumerator files(folder);
     while (auto file = path ? std::nullopt : files.nextFile())
       tryFile(*file, LkFileUtils::addUniqueName);
     if (!path && !files.failures().empty()) throw Error(files.failures().front().reason);
@@ -230,6 +229,8 @@ struct Search final : Object {
   const Ref<DocumentStore> documents;
   const Ref<HxIndexStore> index;
   const Table asset;
+  const std::string folder = ZuFilePaths::originalsFolderForDate(  // of the photo's day
+      ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents->catalogId()), dateOf(asset));
   std::optional<std::string> path;  // of the original, once it is there again
 };
 
