@@ -49,8 +49,13 @@ ImportItem CameraShots::read(const std::string& path) {
 }
 
 std::vector<CameraShots::Kept> CameraShots::keptFor(std::string_view userId) {
+  std::vector<Files::Entry> folders;
+  try {
+    folders = Universe::current().process().use<Files>().list(libraries());
+  } catch (const DiskError&) {
+  }
   std::vector<Kept> all;
-  for (const auto& [name, kind] : Universe::current().process().use<Files>().list(libraries())) {
+  for (const auto& [name, kind] : folders) {
     if (!HxArguments_uuid::isUuid(std::string_view(name))) continue;
     Kept kept{name, {}};
     LkDirectoryEnumerator shots(folderOf(Uuid(name), Uuid(userId)));

@@ -17,7 +17,7 @@ Outcome keep(std::string_view catalogId, std::string_view userId, const ImportIt
 /// What is kept at the path. Raises an Error when it can't be read.
 ImportItem read(const std::string& path);
 
-/// Those of a user in one library.
+/// Those of a user in one library, as far as the disk can tell now.
 struct Kept {
   std::string catalogId;
   std::vector<std::string> paths;

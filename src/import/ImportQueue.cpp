@@ -240,17 +240,19 @@ void ImportQueue::takeUpShots() {
   });
 }
 
-void ImportQueue::takeUpShotsOf(const std::string& userId) try {
+void ImportQueue::takeUpShotsOf(const std::string& userId) {
   for (auto& [catalogId, paths] : CameraShots::keptFor(userId)) {
     std::erase_if(paths, [&](const std::string& path) { return isWaiting(path); });
     if (paths.empty()) continue;
-    Handler handler = begin(catalogId, userId, /*isAutomatic=*/true);
-    handler->run()->setTotal(paths.size());
-    for (const std::string& path : paths) add(handler, {.keptPath = path});
-    handler->markAllQueued();
+    try {
+      Handler handler = begin(catalogId, userId, /*isAutomatic=*/true);
+      handler->run()->setTotal(paths.size());
+      for (const std::string& path : paths) add(handler, {.keptPath = path});
+      handler->markAllQueued();
+    } catch (const Error& error) {
+      log().error("Shots that were kept wait for the next time: %s", error.message());
+    }
   }
-} catch (const Error& error) {
-  log().error("Shots that were kept wait for the next time: %s", error.message());
 }
 
 bool ImportQueue::isWaiting(const std::string& keptPath) const {
