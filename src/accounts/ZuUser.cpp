@@ -32,6 +32,8 @@ Ref<ZuUser> ZuUser::make(std::string_view userId) {
   if (Ref<ZuUser> known = users.find(userId)) return known;
   Ref<ZuUser> made = talvo::make<ZuUser>(userId);
   users.set(made->id(), made.get());
+  // Only now: while this user signs out, the request looks for this very user.
+  made->refreshP();
   return made;
 }
 
@@ -41,7 +43,6 @@ ZuUser::ZuUser(std::string_view userId)
       session_(talvo::make<LkOAuth2Session>(id_)),
       log_(LkLogging::log("ZuUser")) {
   mustClose();
-  refreshP();
 }
 
 void ZuUser::onClose() {

@@ -73,6 +73,24 @@ TEST_F(ZuUserTest, KnowsTheProfileAlsoOffline) {
   EXPECT_EQ(stored->outcome()[0].table()["email"], "ada@example.com");
 }
 
+TEST_F(ZuUserTest, CanBeMadeByAnyThreadWhileSigningOut) {
+  device.process().modules().add("Maker", [id = user->id()](Module&) {
+    HxRequestDispatcher::onMessage(
+        "make", [id, followed = ZuAccountService::currentUserIdB()] { ZuUser::make(id)->close(); });
+  });
+  for (int steps = 0; steps < 30; steps++) {
+    ZuAccountService::setCurrentUser(account.id);
+    auto worker = make<HxWorkerThread>("Maker");
+    outcomeOf(worker->threadIsReadyP());
+    auto made = worker->requestP("make");
+    made->runUntilDone();
+    for (int i = 0; i < steps; i++) world.step();
+    ZuAccountService::setCurrentUser({});
+    EXPECT_EQ(outcomeOf(made), "data, true");
+    worker->close();
+  }
+}
+
 TEST_F(ZuUserTest, SharesOneRenewalOfItsTokens) {
   world.runFor(4000);  // the access token ends
   cloud.served().clear();

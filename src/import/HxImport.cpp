@@ -69,7 +69,7 @@ std::optional<std::string> dateOf(const Value& text) {
 std::optional<std::string> fileCreationDateOf(const ImportItem& item, const Table& analysis) {
   if (analysis["fileCreationDate"].isNumber())
     return LkDate::formatDateTimeAsLocal(analysis["fileCreationDate"].number());
-  if (item.isFromInAppCamera) return LkDate::formatDateTimeAsLocal(LkDate::timeNow());
+  if (item.inAppCameraTime) return LkDate::formatDateTimeAsLocal(*item.inAppCameraTime);
   return std::nullopt;
 }
 
@@ -149,7 +149,7 @@ Table HxImport::convertAnalysisInfo(const ImportItem& item, const Table& analysi
                              {"assetUrl", item.assetUrl.empty() ? Value() : Value(item.assetUrl)},
                              {"fileSize", analysis["fileSize"]},
                              {"sha256", analysis["sha256Hash"]},
-                             {"type", item.isFromInAppCamera ? Value("inAppCamera") : Value()},
+                             {"type", item.inAppCameraTime ? Value("inAppCamera") : Value()},
                              {"fileCreationDate", created},
                              {"fileName", textAt(fileName)}}}};
   if (Value keywords = LkTableUtils::derefOpt(analysis, "{IPTC}", "Keywords"); keywords.isTable()) {

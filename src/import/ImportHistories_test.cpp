@@ -1,8 +1,8 @@
 // Random histories of imports into two libraries, while the files on the card come, change and go,
 // the disk fails or is full, and the app is paused, quit and killed. Whatever happens, a library
 // has each picture once and whole, all that was reported as imported, and no file without a photo;
-// each item is reported once, and each import ends. Once nothing is in the way any more, an import
-// brings all that is on the card.
+// each item is reported once, and each import ends. Once nothing is in the way any more, a library
+// has all shots that a camera has handed over, and an import brings all that is on the card.
 
 #include <filesystem>
 #include <fstream>
@@ -137,7 +137,8 @@ class ImportHistory {
       user = nullptr;
     });
     reported.clear();
-    isAutomatic = hasSignedOut = false;
+    isAutomatic = !shots.empty();  // those that were kept are imported again
+    hasSignedOut = false;
   }
   void quit() {
     tell("quit");
@@ -148,6 +149,19 @@ class ImportHistory {
     });
     drop();
     EXPECT_THAT(process->end(), testing::IsEmpty()) << "still alive";
+  }
+  void restart() {
+    quit();
+    start();
+  }
+  void signOutAndIn() {
+    tell("sign out and in");
+    hasSignedOut = true;
+    in([] { ZuAccountService::setCurrentUser({}); });
+    for (size_t left = pick(100); left > 0; left--) world.step();
+    drop();
+    hasSignedOut = true;
+    in([&] { open(); });
   }
   void kill() {
     tell("kill");
@@ -197,10 +211,21 @@ class ImportHistory {
                        importFile(id, ada.id, path, {}, {}));
       case 6: {
         const size_t shot = kOnCard + pick(allPictures().size() - kOnCard);
-        return request(
-            "import shot " + std::to_string(shot) + into,
-            importData(id, ada.id, in([&] { return LkData::make(allPictures()[shot].bytes); }), {},
-                       {}, true, {}));
+        request("import shot " + std::to_string(shot) + into,
+                importData(id, ada.id, in([&] { return LkData::make(allPictures()[shot].bytes); }),
+                           {}, {}, true, {}));
+        // Whatever comes right behind it, it is kept.
+        if (const size_t next = pick(4); next < 2) {
+          process->disk().faults = {};
+          shots[id].insert(allPictures()[shot].digest);
+          return next == 0 ? restart() : signOutAndIn();
+        }
+        // Unless the disk refuses it. The worker has taken it once it answers what was asked next.
+        in([&] { dataOf(worker->requestP(shouldPrintImportMetricsP("", 0))); });
+        const AnyPromise& taken = requests.back();
+        if (taken->isResolved() && taken->outcome().isError()) return tell("    refused");
+        shots[id].insert(allPictures()[shot].digest);
+        return;
       }
       case 7:
         isAutomatic = true;
@@ -224,19 +249,12 @@ class ImportHistory {
         process->disk().faults = {};
         return tell("disk is well");
       case 16:
-        quit();
-        return start();
+        return restart();
       case 17:
         kill();
         return start();
       case 18:
-        tell("sign out and in");
-        hasSignedOut = true;
-        in([] { ZuAccountService::setCurrentUser({}); });
-        for (size_t left = pick(100); left > 0; left--) world.step();
-        drop();
-        hasSignedOut = true;
-        return in([&] { open(); });
+        return signOutAndIn();
       default:
         changeCard();
     }
@@ -275,11 +293,7 @@ class ImportHistory {
       for (const auto& entry :
            fs::recursive_directory_iterator(catalog.originalsFolderDocuments())) {
         if (!entry.is_regular_file() || files.contains(entry.path())) continue;
-        const std::string digest = HxDigest::digestFile(entry.path(), "SHA256").hex;
-        // The only copy of a shot stays.
-        const bool isShot = std::any_of(allPictures().begin() + kOnCard, allPictures().end(),
-                                        [&](const Picture& shot) { return shot.digest == digest; });
-        EXPECT_TRUE(isShot || wasKilled) << entry.path() << " belongs to no photo";
+        EXPECT_TRUE(wasKilled) << entry.path() << " belongs to no photo";
       }
       return digests;
     });
@@ -303,10 +317,13 @@ class ImportHistory {
       const std::string bytes = pictures::fileAt(entry.path());
       if (bytes != "no picture") onCard.insert(HxDigest::digest(bytes, "SHA256").hex);
     }
+    restart();
     for (size_t i = 0; i < 2; i++) {
       request("import all into " + ids[i].substr(31), importFolder(ids[i], ada.id, card, {}));
       world.runFor(20);
       const auto found = photosIn(i);
+      for (const std::string& digest : shots[ids[i]])
+        EXPECT_TRUE(found.contains(digest)) << "handed over, but not imported";
       for (const std::string& digest : onCard)
         EXPECT_TRUE(found.contains(digest)) << "on the card, but not imported";
     }
@@ -328,8 +345,9 @@ class ImportHistory {
   Ref<HxWorkerThread> worker;
   Event status;
   std::vector<AnyPromise> requests;
-  std::map<std::string, double> reported;  // since the last completion
-  size_t imported = 0;                     // as reported, in all
+  std::map<std::string, std::set<std::string>> shots;  // by library, the digests of what it took
+  std::map<std::string, double> reported;              // since the last completion
+  size_t imported = 0;                                 // as reported, in all
   bool isAutomatic = false;
   bool hasSignedOut = false;
   bool wasKilled = false;

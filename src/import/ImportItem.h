@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "core/PlainValues.h"
@@ -12,8 +13,11 @@ struct ImportItem {
   std::string filePath = {};
   std::string assetUrl = {};
   Ref<DataBlob> originalData = {};
+  /// Where the bytes are kept (CameraShots.h) until the catalog has them.
+  std::string keptPath = {};
 
-  bool isFromInAppCamera = false;
+  /// When the app's own camera took it.
+  std::optional<double> inAppCameraTime = {};
   bool isAutoImported = false;
   bool wantsAutoCorrect = false;
   std::string albumId = {};    ///< the album into which it goes, too

@@ -27,7 +27,8 @@ inline constexpr Ask<void(Text, Text, Text path, MaybeText albumId, MaybeText pr
 /// Options are `albumId`, `autoCorrect` and `eventName`.
 inline constexpr Ask<void(Text, Text, Table paths, std::optional<Table> options)>
     importFilesAndFolders{"importFilesAndFolders"};
-/// Bytes that may be all that there is of a photo. The path says what it is called.
+/// Bytes that may be all that there is of a photo. They are kept (CameraShots.h) until the catalog
+/// has it; an error tells that they aren't. The path says what the photo is called.
 inline constexpr Ask<void(Text, Text, Ref<DataBlob>, MaybeText path, MaybeText locationName,
                           std::optional<bool> isFromInAppCamera, MaybeText albumId)>
     importData{"importData"};

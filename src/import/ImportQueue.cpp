@@ -2,10 +2,12 @@
 
 #include <cmath>
 
+#include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatAlbums.h"
 #include "core/HxIdle.h"
 #include "core/LkLogging.h"
 #include "images/LkImportUtils.h"
+#include "import/CameraShots.h"
 #include "import/ImportReader.h"
 #include "import/ImportSteps.h"
 #include "import/ZuCatImport.h"
@@ -49,6 +51,7 @@ std::optional<std::string_view> kindOf(const std::string& path) {
 }  // namespace
 
 void ImportQueue::letGo() {
+  currentUserId_ = nullptr;
   waiting_.clear();
   untried_.clear();
   for (const Handler& handler : std::exchange(handlers_, {})) {
@@ -81,7 +84,7 @@ ImportQueue::Handler ImportQueue::begin(const std::string& catalogId, const std:
 void ImportQueue::add(const Handler& handler, ImportItem item) {
   if (handler->hasBeenOrWillBeClosed()) return post("canceled", {}, results());
   constexpr double kBytesFirst = 20000000000;
-  const double order = item.originalData        ? kBytesFirst
+  const double order = !item.keptPath.empty()   ? kBytesFirst
                        : !item.filePath.empty() ? orderOf(item.filePath)
                                                 : 0;
   waiting_.emplace(std::pair(-order, ++sequence_), Entry{handler, std::move(item)});
@@ -172,6 +175,7 @@ Promise<void> ImportQueue::addAssetP(Handler handler, std::string url, MaybeText
 AnyPromise ImportQueue::autoImport(const std::string& catalogId, const std::string& userId) {
   if (HxPlatformInfo::current().isDesktop)
     throw Error("autoImport cannot be performed on non-iOS platforms.");
+  takeUpShotsOf(userId);
   if (isAutoImporting_) {
     log().info("Another auto-import request is already running; ignoring this duplicate request.");
     return LkPromises::resolvedPromiseP(Outcome::data(true));
@@ -196,7 +200,10 @@ Running<void> ImportQueue::addNewAssetsP(Handler handler) {
 
 Promise<void> ImportQueue::addEachNewAssetP(Handler handler) {
   const bool includeVideos = LkPrefs::get("autoImport_includeVideos").isTrue();
-  const Table assets = co_await LkAssetsLibraryImportService::getAssetsListP(includeVideos);
+  const auto [assets, failure] =
+      co_await LkAssetsLibraryImportService::getAssetsListP(includeVideos);
+  // The next automatic import looks there again.
+  if (failure) log().error("error in autoImport: %s", *failure);
   handler->run()->setTotal(assets.length());
   for (const Value& asset : assets.items()) {
     const std::string url = asset.table()["url"].toText();
@@ -210,18 +217,62 @@ Promise<void> ImportQueue::addEachNewAssetP(Handler handler) {
   }
 }
 
+AnyPromise ImportQueue::importShot(const std::string& catalogId, const std::string& userId,
+                                   const ImportItem& shot) {
+  const Outcome kept = CameraShots::keep(catalogId, userId, shot);
+  Handler handler = begin(catalogId, userId);
+  handler->run()->setTotal(1);
+  if (kept.isData()) {
+    add(handler, {.filePath = shot.filePath, .keptPath = kept[0].toText()});
+  } else {
+    settle(handler, "failed", shot.filePath, kept.message());
+  }
+  handler->markAllQueued();
+  if (!kept.isData()) return LkPromises::resolvedPromiseP(kept);
+  takeUpShotsOf(userId);
+  return handler->requestP();
+}
+
+void ImportQueue::takeUpShots() {
+  currentUserId_ = ZuAccountService::currentUserIdB();
+  currentUserId_->onDataB([this](const std::optional<std::string>& userId) {
+    if (userId) takeUpShotsOf(*userId);
+  });
+}
+
+void ImportQueue::takeUpShotsOf(const std::string& userId) {
+  for (auto& [catalogId, paths] : CameraShots::keptFor(userId)) {
+    std::erase_if(paths, [&](const std::string& path) { return isWaiting(path); });
+    if (paths.empty()) continue;
+    try {
+      Handler handler = begin(catalogId, userId, /*isAutomatic=*/true);
+      handler->run()->setTotal(paths.size());
+      for (const std::string& path : paths) add(handler, {.keptPath = path});
+      handler->markAllQueued();
+    } catch (const Error& error) {
+      log().error("Shots that were kept wait for the next time: %s", error.message());
+    }
+  }
+}
+
+bool ImportQueue::isWaiting(const std::string& keptPath) const {
+  return keptPath == keptPathInWork_ || std::ranges::any_of(waiting_, [&](const auto& waiting) {
+           const Entry& entry = waiting.second;
+           return entry.item.keptPath == keptPath && !entry.handler->hasBeenOrWillBeClosed();
+         });
+}
+
 void ImportQueue::cancel(const MaybeText& catalogId, Which which) {
-  // A shot from the camera may be nowhere else.
-  auto waitsWithBytes = [&](const Handler& handler) {
+  auto isForShots = [&](const Handler& handler) {
     return std::ranges::any_of(waiting_, [&](const auto& waiting) {
-      return waiting.second.handler == handler && waiting.second.item.originalData;
+      return waiting.second.handler == handler && !waiting.second.item.keptPath.empty();
     });
   };
   bool hasCanceled = false;
   for (const Handler& handler : std::vector(handlers_)) {
     if (which == Which::automatic && !handler->isAutomatic()) continue;
     if (catalogId && handler->catalog().getCatalogId() != *catalogId) continue;
-    if (waitsWithBytes(handler)) continue;
+    if (which != Which::shotsToo && isForShots(handler)) continue;
     handler->run()->cancel();
     handler->close();
     hasCanceled = true;
@@ -239,7 +290,13 @@ void ImportQueue::setPaused(bool isPaused) {
 // One item after the other.
 
 void ImportQueue::Entry::read() {
-  if (!reading) reading = ImportReader::readP(item)->runUntilDoneP();
+  if (reading) return;
+  try {
+    if (!item.keptPath.empty()) item = CameraShots::read(item.keptPath);
+    reading = ImportReader::readP(item)->runUntilDoneP();
+  } catch (const Error& error) {
+    reading = Outcome::error(error.message());
+  }
 }
 
 void ImportQueue::pumpLater() {
@@ -264,6 +321,7 @@ void ImportQueue::pump() {
 
 void ImportQueue::import(Entry entry) {
   isImporting_ = true;
+  keptPathInWork_ = entry.item.keptPath;
   entry.handler->beginOne();
   entry.read();
   // The next one is read meanwhile. (Of a film, the photo library makes a copy, which would stay
@@ -280,6 +338,7 @@ void ImportQueue::import(Entry entry) {
         entry.handler->run()->endStep("reportStatus", start);
         entry.handler->finishOne();
         isImporting_ = false;
+        keptPathInWork_.clear();
         pumpLater();
       })
       ->runUntilDone();
@@ -297,14 +356,18 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
     success_++;
   } else if (outcome.message() == "duplicate") {
     run.count("duplicate");
-    if (!entry.item.isAutoImported) post("duplicate", path, Table{{"duplicate", ++duplicate_}});
+    if (!entry.handler->isAutomatic()) post("duplicate", path, Table{{"duplicate", ++duplicate_}});
   } else {
     run.count("error", {{"file", path}, {"message", outcome[0]}});
-    error_++;
     const bool isFull = outcome.message() == "LowDiskSpace";
-    post(isFull ? "failedLowDiskSpace" : "failed", path);
+    // What is wrong with a shot was told when it came.
+    const bool isShotAgain = entry.handler->isAutomatic() && !entry.item.isAutoImported;
+    if (isFull || !isShotAgain) {
+      error_++;
+      post(isFull ? "failedLowDiskSpace" : "failed", path);
+    }
     if (isFull) {
-      cancel({}, Which::all);
+      cancel({}, Which::shotsToo);
       isCanceling_ = true;
     }
   }

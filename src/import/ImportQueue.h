@@ -32,8 +32,14 @@ class ImportQueue final : public ModuleState {
   AnyPromise importAssets(const std::string& catalogId, const std::string& userId,
                           const Table& urls, const MaybeText& albumId);
   AnyPromise autoImport(const std::string& catalogId, const std::string& userId);
+  /// Keeps the shot before it does anything else.
+  AnyPromise importShot(const std::string& catalogId, const std::string& userId,
+                        const ImportItem& shot);
+  /// From now on, whoever signs in gets the shots that were kept but not imported.
+  void takeUpShots();
 
-  enum class Which : uint8_t { all, automatic };
+  /// `all` leaves the shots of cameras, which the user can't choose again.
+  enum class Which : uint8_t { all, automatic, shotsToo };
   void cancel(const MaybeText& catalogId, Which which);
   void setPaused(bool isPaused);
 
@@ -67,6 +73,9 @@ class ImportQueue final : public ModuleState {
   /// Those that the catalog doesn't have. The others only go into the album.
   Running<void> addAssetsP(Handler handler, Table urls, MaybeText albumId);
   Promise<void> addAssetP(Handler handler, std::string url, MaybeText albumId);
+  /// For some the disk was too full, for instance.
+  void takeUpShotsOf(const std::string& userId);
+  bool isWaiting(const std::string& keptPath) const;
   /// What automatic import hasn't offered the catalog yet.
   Running<void> addNewAssetsP(Handler handler);
   Promise<void> addEachNewAssetP(Handler handler);
@@ -87,12 +96,14 @@ class ImportQueue final : public ModuleState {
   std::deque<Untried> untried_;
   std::vector<Handler> handlers_;
   std::vector<SourceEvent> listeners_;
+  Behavior<std::optional<std::string>> currentUserId_;
   std::optional<Variable<Value>> shownProgress_ = Variable<Value>();
   LkImportStats stats_;
   std::map<std::string, double> logged_;
   uint64_t sequence_ = 0;
   bool willPump_ = false;
   bool isImporting_ = false;
+  std::string keptPathInWork_;
   bool isPaused_ = false;
   bool isCanceling_ = false;
   bool isAutoImporting_ = false;

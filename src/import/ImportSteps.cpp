@@ -1,8 +1,11 @@
 #include "import/ImportSteps.h"
 
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "documents/AssetFields.h"
 #include "import/HxImport.h"
 #include "import/ZuCatImport.h"
+#include "media/OriginalFiles.h"
 #include "util/LkDate.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPrefs.h"
@@ -39,7 +42,6 @@ ZuCatImport::NewPhoto newPhotoOf(const ImportItem& item, const Table& analysis) 
           .originalPath = item.filePath,
           .alreadyCopiedPath =
               analysis["alreadyCopiedPath"].isText() ? analysis["alreadyCopiedPath"].toText() : "",
-          .isOnlyCopy = static_cast<bool>(item.originalData),
           .isAutoImported = item.isAutoImported,
           .isKnownToBeNew = true};
 }
@@ -50,15 +52,24 @@ Promise<Value, Value> findDuplicateP(Catalog& catalog, const ImportItem& item,
                              : ZuCatImport::hasPhotoBySha256P(catalog, sha256);
 }
 
+/// Whether neither the service nor this device has the photo's original. Another device may have
+/// it, or nobody.
+Promise<bool> lacksOriginalP(Catalog& catalog, std::string photoId) {
+  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
+  co_return Document::changeCounter.in(photo) && !AssetFields::masterLink.href.in(photo) &&
+      !existingFileOf(photo, kBaseOriginal);
+}
+
 /// What becomes of an item that the catalog has.
 AnyPromise settleDuplicateP(Catalog& catalog, ImportItem item, Table analysis, std::string known,
                             bool isOriginalLost, Run run) {
-  if (isOriginalLost) {
+  // Who imports a photo may delete it elsewhere then. (A phone's library keeps its own.)
+  if (isOriginalLost || (!item.isAutoImported && co_await lacksOriginalP(catalog, known))) {
     co_await ZuCatImport::restoreOriginalP(catalog, known, newPhotoOf(item, analysis));
-    co_return Outcome("recovered", Values{known});
-  }
-  if (analysis["alreadyCopiedPath"].isText())
+    if (isOriginalLost) co_return Outcome("recovered", Values{known});
+  } else if (analysis["alreadyCopiedPath"].isText()) {
     (void)LkFileUtils::remove(analysis["alreadyCopiedPath"].toText());
+  }
   // The next automatic import needn't look at it.
   if (item.isAutoImported) ZuCatImport::recordAutoImportUrl(catalog, item.source());
   if (item.albumId.empty()) co_return Outcome::error("duplicate", known);
@@ -68,10 +79,7 @@ AnyPromise settleDuplicateP(Catalog& catalog, ImportItem item, Table analysis, s
   co_return Outcome::error("duplicateAddedToAlbum");
 }
 
-}  // namespace
-
-AnyPromise ImportSteps::importItemP(Catalog& catalog, ImportItem item, Promise<Table> reading,
-                                    Run run) {
+AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Run run) {
   const Table analysis = co_await timed(run, "analyzeAssetP", [&] { return reading; });
   timedNow(run, "verify file size", [&] {
     const Value& bytes = analysis["fileSize"];
@@ -95,6 +103,26 @@ AnyPromise ImportSteps::importItemP(Catalog& catalog, ImportItem item, Promise<T
       return ZuCatAlbums::addAssetsToAlbumP(catalog, item.albumId, Table::list({id}));
     });
   co_return Outcome::data(id);
+}
+
+/// Deletes the copy of a shot (CameraShots.h) once the catalog has the photo, also when that
+/// couldn't go into its album.
+Promise<void> dropKeptP(Catalog& catalog, ImportItem item, Promise<Table> reading) {
+  const Table analysis = co_await reading;
+  const auto [known, status] =
+      co_await findDuplicateP(catalog, item, analysis["sha256Hash"].text());
+  if (known.isText() && !co_await lacksOriginalP(catalog, known.toText()))
+    co_await LkFileUtils::remove(item.keptPath);
+}
+
+}  // namespace
+
+AnyPromise ImportSteps::importItemP(Catalog& catalog, ImportItem item, Promise<Table> reading,
+                                    Run run) {
+  const Outcome outcome = co_await settled(importP(catalog, item, reading, run));
+  // After a failure the copy stays, and is imported once more.
+  if (!item.keptPath.empty()) (void)co_await settled(dropKeptP(catalog, item, reading));
+  co_return outcome;
 }
 
 }  // namespace talvo

@@ -163,6 +163,42 @@ TEST_F(ImportTest, KeepsAShotThatWaitsWhenImportsAreCanceled) {
   EXPECT_THAT(posts.back(), testing::StartsWith("canceled"));
 }
 
+TEST_F(ImportTest, KeepsAShotUntilTheLibraryHasIt) {
+  auto takeBytes = [&](const std::string& bytes) {
+    return outcomeOf(worker->requestP(
+        importData(catalogId, ada.id, LkData::make(bytes), "shots/DSC.png", {}, true, {})));
+  };
+  auto take = [&](int width) { return takeBytes(picture(width)); };
+  takeBytes("no picture");
+  LkPrefs::set("HxZuPurgeSettings_minimumSpaceOverride", 1e9);
+  take(41);
+  EXPECT_THAT(posts, testing::Contains("failedLowDiskSpace DSC.png"));
+  LkPrefs::set("HxZuPurgeSettings_minimumSpaceOverride", {});
+  take(42);
+  world.runFor(1);
+  EXPECT_THAT(posts, testing::Contains("imported DSC.png").Times(2));
+  EXPECT_THAT(posts, testing::Contains("failed DSC.png").Times(1)) << "though it is tried again";
+
+  outcomeOf(worker->requestP(pauseImport()));
+  worker->requestP(importData(catalogId, ada.id, LkData::make(picture(43)), {}, {}, true, {}))
+      ->runUntilDone();
+  world.runFor(1);
+  ZuAccountService::setCurrentUser({});
+  world.runFor(1);
+  catalog->close();
+  user = signIn(cloud, ada);
+  catalog = make<ZuCatalogService>(catalogId, user);
+  world.runFor(1);
+  outcomeOf(worker->requestP(resumeImport()));
+  world.runFor(1);
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "3");
+
+  device.disk().faults = {.room = 100};
+  EXPECT_THAT(take(44), testing::StartsWith("error, ")) << "whoever has it hears of it";
+  device.disk().faults = {};
+  expectWholePhotos();
+}
+
 TEST_F(ImportTest, WritesALargeOriginalBeforeItsRenditions) {
   // Purging would take renditions that are without their photo for minutes.
   auto add = [&] {
@@ -281,6 +317,21 @@ TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
                   .isData());
   EXPECT_EQ(importNew(), "complete 1 0 0 1");
   expectWholePhotos();
+}
+
+TEST_F(ImportTest, TakesWhatCanBeReadOfAPhonesLibrary) {
+  beAPhone();
+  put("a/1.png", picture(41));
+  put("b/2.png", picture(42));
+  for (uint64_t steps = 1; steps < 8; steps++) {
+    device.disk().faults = {.worksFor = steps, .failsFor = 1};
+    const Outcome outcome = LkAssetsLibraryImportService::getAssetsListP(true)->outcome();
+    const bool hasFailed = device.disk().faults.failsFor == 0;
+    device.disk().faults = {};
+    ASSERT_TRUE(outcome.isData()) << steps << outcome.toText();
+    EXPECT_EQ(outcome[0].table().length(), hasFailed ? 1 : 2) << steps;
+    EXPECT_EQ(outcome[1].isText(), hasFailed) << steps;
+  }
 }
 
 TEST_F(ImportTest, TakesWhatIsNewAlsoAfterAnImportWasCanceled) {

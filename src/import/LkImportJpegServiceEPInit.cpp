@@ -8,6 +8,7 @@
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "runtime/workers/HxWorkerThread.h"
+#include "util/LkDate.h"
 #include "util/LkSystemNotifications.h"
 
 namespace talvo {
@@ -36,6 +37,8 @@ void start() {
   LkSystemNotifications::notificationStreamE("receiveThreadStats")
       ->onDataE([&queue](const Table& stats) { queue.stats().addThreadStats(stats); });
 
+  queue.takeUpShots();
+
   onMessageNoCancel(importFolder, [&queue](Text catalog, Text user, Text folder, MaybeText album) {
     return queue.importPaths(catalog, user, {folder}, {.albumId = album.value_or("")});
   });
@@ -59,18 +62,17 @@ void start() {
                               .albumId = text("albumId"),
                               .eventName = text("eventName")});
   });
-  onMessageNoCancel(importData,
-                    [&queue](Text catalog, Text user, const Ref<DataBlob>& data, MaybeText path,
-                             MaybeText, std::optional<bool> isCamera, MaybeText album) {
-                      auto handler = queue.begin(catalog, user);
-                      handler->run()->setTotal(1);
-                      queue.add(handler, {.filePath = path.value_or(""),
-                                          .originalData = data,
-                                          .isFromInAppCamera = isCamera.value_or(false),
-                                          .albumId = album.value_or("")});
-                      handler->markAllQueued();
-                      return handler->requestP();
-                    });
+  onMessageNoCancel(
+      importData, [&queue](Text catalog, Text user, const Ref<DataBlob>& data, MaybeText path,
+                           MaybeText, std::optional<bool> isCamera, MaybeText album) {
+        return queue.importShot(
+            catalog, user,
+            {.filePath = path.value_or(""),
+             .originalData = data,
+             .inAppCameraTime =
+                 isCamera.value_or(false) ? std::optional(LkDate::timeNow()) : std::nullopt,
+             .albumId = album.value_or("")});
+      });
   onMessageNoCancel(importAssets, [&queue](Text catalog, Text user, const Table& urls, MaybeText,
                                            MaybeText album) {
     return queue.importAssets(catalog, user, urls, album);

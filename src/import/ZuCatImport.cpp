@@ -96,7 +96,7 @@ Outcome writeFiles(const Catalog& catalog, const NewPhoto& photo, Table& info,
   }
   Outcome saved = writeOriginal(photo, path);
   if (!saved.isData()) return saved;
-  if (!photo.isOnlyCopy) written.paths.push_back(saved[0].toText());
+  written.paths.push_back(saved[0].toText());
   originalFilePath.set(info, saved[0].toText());
   return saved;
 }
@@ -183,7 +183,7 @@ Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   const std::string path =
       co_await AppFolders::ownPathP(catalog.indexStore(), std::string(*originalFilePath.in(info)));
   originalFilePath.set(info, path);
-  if (!photo.isOnlyCopy) files.paths.back() = path;
+  files.paths.back() = path;
   co_await renditions;
 
   const std::string id = LkIdGenerator::uuidInLowercaseHex();
@@ -214,7 +214,7 @@ Promise<std::string> importFactP(Catalog& catalog, std::string assetId, const Fi
 Running<std::string> ZuCatImport::addPhotoP(Catalog& catalog, NewPhoto photo) {
   // The photo library's copy may be a whole film, and the disk full.
   WrittenFiles copy;
-  if (!photo.alreadyCopiedPath.empty() && !photo.isOnlyCopy) copy.paths = {photo.alreadyCopiedPath};
+  if (!photo.alreadyCopiedPath.empty()) copy.paths = {photo.alreadyCopiedPath};
   countPendingUpload(catalog);
   co_await checkSpaceP(catalog);
   if (auto refusal = refusalOf(photo)) co_await *refusal;
@@ -236,6 +236,7 @@ Running<void> ZuCatImport::restoreOriginalP(Catalog& catalog, std::string assetI
   const Table asset = co_await ZuCatPhotoInfo::photoInfoP(catalog, assetId);
   if (sha256.in(asset) != sha256.in(photo.imageInfo))
     co_await Outcome::error("This is the original of another photo");
+  co_await checkSpaceP(catalog);
   const std::string path = nameIn(catalog, asset);
   co_await LkFileUtils::mkdir(LkPathUtils::parent(path));
   const Value saved = co_await writeOriginal(photo, path);
@@ -244,11 +245,14 @@ Running<void> ZuCatImport::restoreOriginalP(Catalog& catalog, std::string assetI
                        co_await AppFolders::ownPathP(catalog.indexStore(), saved.toText()));
   original.isInCacheFolder.set(overlay, false);
   recoveryEffort.set(overlay, "mission accomplished");
-  originalStatus.remove(overlay);
-  importedOnDevice.set(overlay, LkDeviceUtils::current().deviceName);
   // Should it get lost again, it is looked for there.
-  for (const auto* field : {&importedFilePath, &importedAssetUrl, &localUrl})
-    if (auto source = field->in(photo.imageInfo)) field->set(overlay, *source);
+  if (auto source = localUrl.in(photo.imageInfo)) localUrl.set(overlay, *source);
+  if (originalStatus.in(asset)) {
+    originalStatus.remove(overlay);
+    importedOnDevice.set(overlay, LkDeviceUtils::current().deviceName);
+    for (const auto* field : {&importedFilePath, &importedAssetUrl})
+      if (auto source = field->in(photo.imageInfo)) field->set(overlay, *source);
+  }
   co_await catalog.docStore().applyOverlayToDocumentP(
       {{"docType", Document::kAsset}, {"docId", assetId}, {"overlay", overlay}});
 }

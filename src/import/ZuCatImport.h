@@ -27,9 +27,6 @@ struct NewPhoto {
   /// It is moved into the catalog. If it isn't needed, it is deleted.
   std::string alreadyCopiedPath = {};
 
-  /// The bytes may be all that there is: when the photo can't be added, its original stays in the
-  /// catalog's folder.
-  bool isOnlyCopy = false;
   /// The next automatic import passes it over.
   bool isAutoImported = false;
   /// The caller has looked whether the catalog has it.
@@ -40,7 +37,7 @@ struct NewPhoto {
 /// at a time: two of the same original would become two assets.
 Running<std::string> addPhotoP(Catalog& catalog, NewPhoto photo);
 
-/// Gives an asset whose original was lost the original of this item, which has the same digest.
+/// Gives an asset without an original that of this item, which has the same digest.
 Running<void> restoreOriginalP(Catalog& catalog, std::string assetId, NewPhoto photo);
 
 /// The device that imported the photo, and the id of the user.

@@ -48,24 +48,30 @@ Table recordOf(const std::string& path, const char* nameKey) {
 
 }  // namespace
 
-Promise<Table> LkAssetsLibraryImportService::getAssetsListP(bool includeVideos) {
+Promise<Table, std::optional<std::string>> LkAssetsLibraryImportService::getAssetsListP(
+    bool includeVideos) {
   const std::string& library = folder();
   LkDirectoryEnumerator files(library, /*skipsHidden=*/true);
   std::vector<Table> assets;
+  std::optional<std::string> failure;
   while (auto path = files.nextFile()) {
     if (!LkImportUtils::isValidFilePath(*path)) continue;
     if (!includeVideos && LkImageImportUtils::isVideoFilePath(*path)) continue;
-    Table asset = recordOf(*path, "filename");
-    asset.set("url", urlOf(*path));
-    assets.push_back(asset);
+    try {
+      Table asset = recordOf(*path, "filename");
+      asset.set("url", urlOf(*path));
+      assets.push_back(asset);
+    } catch (const Error& error) {
+      failure = error.message();
+    }
   }
-  if (!files.failures().empty()) return Outcome::error(files.failures().front().reason);
+  if (!files.failures().empty()) failure = files.failures().front().reason;
   std::ranges::stable_sort(assets, [](const Table& a, const Table& b) {
     return a["creationDate"].number() > b["creationDate"].number();
   });
   Table list;
   for (const Table& asset : assets) list.append(asset);
-  return Outcome::data(list);
+  return Outcome::data(list, failure);
 }
 
 bool LkAssetsLibraryImportService::isVideo(std::string_view url) {

@@ -7,8 +7,9 @@
 
 namespace talvo::LkAssetsLibraryImportService {
 
-/// A list of all assets, the latest first: `url`, `filename` and `creationDate`.
-Promise<Table> getAssetsListP(bool includeVideos);
+/// A list of all assets, the latest first: `url`, `filename` and `creationDate`. Then why some are
+/// missing, when not all could be read.
+Promise<Table, std::optional<std::string>> getAssetsListP(bool includeVideos);
 /// One asset: `originalFilename`, `creationDate`, and either its bytes as `originalData` or the
 /// path of a copy that belongs to the caller, `alreadyCopiedPath`.
 Promise<Table> makeAssetDataRequestP(std::string_view url);

@@ -10,6 +10,7 @@
 #include "util/HxDigest.h"
 #include "util/LkData.h"
 #include "util/LkDate.h"
+#include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
 
@@ -25,8 +26,9 @@ constexpr double kIndexStays = 5;  // seconds
 /// The device's photo library by what is known of its assets: the time at which they were taken,
 /// their names, and the ids in their URLs. Searches that follow one another share one listing.
 struct LibraryIndex final : ModuleState {
-  void letGo() override { assets = nullptr; }
-  Promise<Table> assets;  // lists of assets by such a key
+  void letGo() override { listing = nullptr; }
+  /// Lists of assets by such a key; and why some are missing.
+  Promise<Table, std::optional<std::string>> listing;
   HxTimer::Alarm ending;
 };
 
@@ -62,6 +64,12 @@ Table indexOf(const Table& assets) {
     if (auto id = idIn(url); !id.empty()) add(idKey(id), entry);
   }
   return index;
+}
+
+Promise<Table, std::optional<std::string>> listLibraryP() {
+  const auto [assets, failure] =
+      co_await LkAssetsLibraryImportService::getAssetsListP(/*includeVideos=*/true);
+  co_return {indexOf(assets), failure};
 }
 
 std::string_view dateOf(const Table& asset) {
@@ -109,8 +117,6 @@ struct Search final : Object {
     return localUrl.in(asset) == source;
   }
   std::string placeFor(std::string_view name) const {
-    const std::string folder = ZuFilePaths::originalsFolderForDate(
-        ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents->catalogId()), dateOf(asset));
     (void)LkFileUtils::mkdir(folder).valuesOrThrow();
     const std::string imported = LkPathUtils::leafName(fileName.in(asset).value_or(""));
     for (const std::string_view each : {name, std::string_view(imported)})
@@ -119,16 +125,24 @@ struct Search final : Object {
     return LkPathUtils::child(folder, "missing_file");
   }
 
-  /// Copies the file, if it is the original.
-  void tryFile(const std::string& source) {
+  /// Keeps the file by a name of the photo's own, if it is the original.
+  void tryFile(const std::string& source, Outcome (*keep)(const std::string&, const std::string&)) {
     const auto found = LkFileUtils::fileAttributesAtPath(source);
     // What has no size may be endless, and a file of another size needn't be read.
     if (!found || found->fileSize == 0 ||
         found->fileSize != fileSize.in(asset).value_or(found->fileSize))
       return;
     if (isOriginal(source, HxDigest::digestFile(source, "SHA256").hex))
-      path = pathOf(
-          LkFileUtils::copyToUniquelyNamedFile(source, placeFor(LkPathUtils::leafName(source))));
+      path = pathOf(keep(source, placeFor(LkPathUtils::leafName(source))));
+  }
+
+  /// The app's folder may have moved, with all originals in it.
+  void searchOwnFolder() {
+    if (!LkFileUtils::exists(folder)) return;
+    LkDirectoryEnumerator files(folder);
+    while (auto file = path ? std::nullopt : files.nextFile())
+      tryFile(*file, LkFileUtils::addUniqueName);
+    if (!path && !files.failures().empty()) throw Error(files.failures().front().reason);
   }
 
   /// Keeps what the photo library gave, if it is the original.
@@ -146,24 +160,30 @@ struct Search final : Object {
       }
     }
   }
-  Promise<void> tryAssetsP(std::vector<std::string> urls) {
+  /// Gives why some couldn't be read.
+  Promise<std::optional<std::string>> tryAssetsP(std::vector<std::string> urls) {
+    std::optional<std::string> failure;
     for (const std::string& url : urls) {
-      if (path) co_return;
-      // What the library can't give isn't the original.
+      if (path) break;
       const Outcome item = co_await settled(assetP(url));
-      if (item.isData()) tryAsset(url, item[0].table());
+      if (item.isData()) {
+        tryAsset(url, item[0].table());
+      } else {
+        failure = item.message();
+      }
     }
+    co_return failure;
   }
 
   Promise<void> searchLibraryP() {
     auto& library = Universe::current().state<LibraryIndex>();
-    if (!library.assets)
-      library.assets =
-          LkAssetsLibraryImportService::getAssetsListP(/*includeVideos=*/true)->mapDataP(&indexOf);
+    if (!library.listing) library.listing = listLibraryP();
     library.ending = HxTimer::Alarm(HxTimer::dueTick(kIndexStays),
-                                    [&library](HxTimer::End) { library.assets = nullptr; });
-    const Outcome assets = co_await settled(library.assets);
-    if (assets.isData()) co_await tryAssetsP(candidatesIn(assets[0].table(), asset));
+                                    [&library](HxTimer::End) { library.listing = nullptr; });
+    const auto [assets, unlisted] = co_await library.listing;
+    const auto unread = co_await tryAssetsP(candidatesIn(assets, asset));
+    // It may be what can't be read just now.
+    if (!path && (unlisted || unread)) co_await Outcome::error(unlisted ? *unlisted : *unread);
   }
 
   Promise<void> searchP() {
@@ -173,15 +193,20 @@ struct Search final : Object {
       if (source.starts_with(kLibrary)) {
         urls.push_back(source);
       } else if (!source.empty() && !path) {
-        tryFile(source);
+        tryFile(source, [](const std::string& from, const std::string& to) {
+          return LkFileUtils::copyToUniquelyNamedFile(from, to);
+        });
       }
     }
     if (path || urls.empty()) co_return;
-    co_await tryAssetsP(urls);
+    // Those that have gone may have other addresses now.
+    (void)co_await tryAssetsP(urls);
     if (!path && sha256.in(asset)) co_await searchLibraryP();
   }
   Promise<void> runP() {
-    if (importedOnDevice.in(asset) == LkDeviceUtils::current().deviceName) co_await searchP();
+    if (sha256.in(asset)) searchOwnFolder();
+    if (!path && importedOnDevice.in(asset) == LkDeviceUtils::current().deviceName)
+      co_await searchP();
     if (path) path = co_await AppFolders::ownPathP(*index, *path);
     co_await noteP();
   }
@@ -204,6 +229,8 @@ struct Search final : Object {
   const Ref<DocumentStore> documents;
   const Ref<HxIndexStore> index;
   const Table asset;
+  const std::string folder = ZuFilePaths::originalsFolderForDate(  // of the photo's day
+      ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents->catalogId()), dateOf(asset));
   std::optional<std::string> path;  // of the original, once it is there again
 };
 

@@ -1,7 +1,8 @@
 #pragma once
 
-// Looks for an original that has gone before it was sent: where the photo was imported from, and in
-// the device's photo library. Only the device that imported a photo can find it.
+// Looks for an original that has gone before it was sent: in the app's own folder, which may have
+// moved; where the photo was imported from; and in the device's photo library. The latter two are
+// only known to the device that imported the photo.
 //
 // Documents come from other members too, who must not get files of this device that way. What is
 // found therefore counts only if it has the digest of the original; of a photo without a digest,

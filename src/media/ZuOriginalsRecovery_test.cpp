@@ -60,6 +60,18 @@ TEST_F(ZuOriginalsRecoveryTest, FindsWhatIsStillWhereItWasImportedFrom) {
             "mission accomplished: from an older release");
 }
 
+TEST_F(ZuOriginalsRecoveryTest, FindsWhatHasMovedWithTheApp) {
+  // The user has moved the app's folder, or has a new device with everything from the old one: the
+  // paths that photos name lead nowhere.
+  const std::string day = library().originalsFolderDocuments() + "/2003/2003-09/2003-09-23";
+  EXPECT_TRUE(LkFileUtils::mkdir(day).isData());
+  for (const char* name : {"first", "other"})
+    EXPECT_TRUE(LkFileUtils::replaceFile(day + "/" + name + ".jpg", name).isData());
+  const std::string photo = addLost("other", "");
+  write("asset", photo, {{"importSource", Table{{"importedOnDevice", "the old one"}}}});
+  EXPECT_EQ(recover(photo), "mission accomplished: other");
+}
+
 TEST_F(ZuOriginalsRecoveryTest, NeverTakesAnythingElse) {
   // Another card has other photos under the same names.
   EXPECT_EQ(recover(addLost("photo", put("IMG_0001.JPG", "other"))), "situation hopeless");
@@ -99,16 +111,29 @@ TEST_F(ZuOriginalsRecoveryTest, SearchesThePhotoLibraryOfAPhone) {
   const std::string folder = LkPathUtils::parent(put("IMG_0001.JPG", "other"));
   device.process().provide(std::make_shared<PhotoLibrary>(PhotoLibrary{folder}));
   put("IMG_0007.JPG", "photo");
-  auto lost = [&](const std::string& name) {
-    return addLost("photo", "assets-library://asset/" + name);
+  auto lost = [&](const std::string& bytes, const std::string& name) {
+    return addLost(bytes, "assets-library://asset/" + name);
   };
-  EXPECT_EQ(recover(lost("IMG_0007.JPG")), "mission accomplished: photo");
+  EXPECT_EQ(recover(lost("photo", "IMG_0007.JPG")), "mission accomplished: photo");
   // The library has been moved to a new phone, where its assets have other addresses.
-  EXPECT_EQ(recover(lost("gone")), "situation hopeless");
-  put("moved/IMG_0001.JPG", "photo");
+  EXPECT_EQ(recover(lost("second", "gone")), "situation hopeless");
+  put("moved/IMG_0001.JPG", "second");
   world.runFor(10);
-  EXPECT_EQ(recover(lost("gone")), "mission accomplished: photo");
+  EXPECT_EQ(recover(lost("second", "gone")), "mission accomplished: second");
   EXPECT_EQ(kept().size(), 2);
+
+  put("moved/again/IMG_0001.JPG", "third");
+  const std::string photo = lost("third", "gone");
+  for (uint64_t steps = 0, isWhole = 0; !isWhole; steps++) {
+    world.runFor(10);
+    device.disk().faults = {.worksFor = steps, .failsFor = 1};
+    const std::string outcome = recover(photo);
+    isWhole = device.disk().faults.failsFor > 0;
+    device.disk().faults = {};
+    ASSERT_NE(outcome, "situation hopeless") << "it is still there " << steps;
+    if (outcome == "mission accomplished: third")
+      EXPECT_TRUE(LkFileUtils::remove(fieldOf(photo, "_localOnly", "originalFilePath")).isData());
+  }
 }
 
 }  // namespace

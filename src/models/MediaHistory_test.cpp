@@ -81,6 +81,32 @@ struct MediaHistory : AppFixture {
         .requestP(ImportMessages::autoImport(catalogId, ann.id))
         ->runUntilDone();
   }
+  void takeShot() {
+    const std::string bytes = pngOf(1000 + acts);
+    TalZuImportService::importWorker()
+        .requestP(
+            ImportMessages::importData(catalogId, ann.id, LkData::make(bytes), {}, {}, true, {}))
+        ->observeP([this, digest = HxDigest::digest(bytes, "SHA256").hex](const Outcome& outcome) {
+          if (outcome.isData()) onlyHere.insert(digest);
+        })
+        ->runUntilDone();
+  }
+  /// As people do once the app has them.
+  void deleteTaken() {
+    if (laptop.device.process->disk().faults.room != sim::Disk::kEndless) return;
+    const auto known = laptop.device.column("SELECT sha256 FROM importSource");
+    laptop.device.in([&] {
+      LkDirectoryEnumerator files(Universe::current().process().use<PhotoLibrary>().folder);
+      while (auto path = files.nextFile()) {
+        const std::string digest = HxDigest::digestFile(*path, "SHA256").hex;
+        if (std::ranges::find(known, digest) == known.end()) continue;
+        EXPECT_TRUE(LkFileUtils::remove(*path).isData());
+        onlyHere.insert(digest);
+      }
+    });
+  }
+  /// The digests of pictures that nobody has but the app.
+  std::set<std::string> onlyHere;
   const std::string film = pictures::fileAt(pictures::kPhones / "movie1/VID_20191220_170832.mp4");
 
   // How often each file was asked for.
@@ -188,6 +214,8 @@ struct MediaHistory : AppFixture {
         EXPECT_TRUE(known.contains(HxDigest::digestFile(*path, "SHA256").hex))
             << *path << " wasn't taken in";
     });
+    for (const std::string& digest : onlyHere)
+      EXPECT_TRUE(known.contains(digest)) << digest << " was only here";
     for (auto& [sha256, id] : known) {
       const std::string path =
           laptop.device
@@ -213,7 +241,7 @@ struct MediaHistory : AppFixture {
 
   void act() {
     const std::string photo = anyPhoto();
-    const size_t kind = pick(24);
+    const size_t kind = pick(25);
     if (kind < 9) {
       tell("scrolls to " + photo);
       show(photo, false);
@@ -231,6 +259,9 @@ struct MediaHistory : AppFixture {
       for (size_t i = pick(3); i > 0; i--) takePicture();
       importTaken();
     } else if (kind < 22) {
+      tell("takes a shot");
+      takeShot();
+    } else if (kind < 23) {
       tell("purges");
       library().wompa().requestP(WompaMessages::purgeAllEligible(catalogId))->runUntilDone();
     } else {
@@ -284,6 +315,9 @@ struct MediaHistory : AppFixture {
     } else if (kind < 29) {
       tell("another photo");
       takeIn(phone, 100 + acts);
+    } else if (kind < 32) {
+      tell("deletes what was taken in");
+      deleteTaken();
     } else {
       laptop.device.in([&] { act(); });
     }

@@ -14,32 +14,24 @@ namespace talvo {
 namespace {
 
 struct OriginalsTest : SyncFixture {
-  OriginalsTest() {
-    ImportModules::addTo(phone.process->process().modules());
-    worker = phone.in([] { return make<HxWorkerThread>(ImportMessages::kWorker); });
-  }
-  void TearDown() override {
-    phone.in([&] {
-      worker->close();
-      worker = nullptr;
-    });
-    SyncFixture::TearDown();
-  }
+  void addMoreTo(ModuleRegistry& modules) override { ImportModules::addTo(modules); }
 
   /// Imports the photo from a card, which is pulled out at once.
-  void import() {
-    const std::string path = phone.process->disk().root() + "/card/IMG_0001.PNG";
-    phone.in([&] {
+  void import(Device& device) {
+    const std::string path = device.process->disk().root() + "/card/IMG_0001.PNG";
+    device.in([&] {
       EXPECT_TRUE(LkFileUtils::mkdir(LkPathUtils::parent(path)).isData());
       EXPECT_TRUE(LkFileUtils::replaceFile(path, bytes).isData());
     });
-    EXPECT_EQ(phone.outcomeOf([&] {
-      return worker->requestP(ImportMessages::importFile(catalogId, ann.id, path, {}, {}));
+    EXPECT_EQ(device.outcomeOf([&] {
+      return make<HxWorkerThread>(ImportMessages::kWorker)
+          ->requestP(ImportMessages::importFile(catalogId, ann.id, path, {}, {}));
     }),
               "data, true");
-    phone.in([&] { EXPECT_TRUE(LkFileUtils::remove(path).isData()); });
-    photo = phone.column("SELECT docId FROM importSource").at(0);
+    device.in([&] { EXPECT_TRUE(LkFileUtils::remove(path).isData()); });
+    photo = device.column("SELECT docId FROM importSource").at(0);
   }
+  void import() { import(phone); }
   std::string pathNow() {
     const Table document = phone.document("asset", photo);
     return std::string(AssetFields::originalFilePath.in(document).value_or("none"));
@@ -53,7 +45,6 @@ struct OriginalsTest : SyncFixture {
   }
 
   Device& phone = add("phone", ann);
-  Ref<HxWorkerThread> worker;
   const std::string bytes = pictures::pngOf(pictures::flag({400, 300}));
   const std::string sha256 = HxDigest::digest(bytes, "SHA256").hex;
   std::string photo;
@@ -71,6 +62,30 @@ TEST_F(OriginalsTest, LostOnesGoOutOnceTheirPhotoIsImportedAgain) {
   import();
   settle();
   EXPECT_EQ(statusNow(), "none");
+  EXPECT_EQ(masterOnService(), sha256);
+}
+
+TEST_F(OriginalsTest, GoOutWhenTheirPhotoIsImportedAgainBeforeTheyAreMissed) {
+  const int fault = cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
+  import();
+  settle();
+  phone.in([&] { EXPECT_TRUE(LkFileUtils::remove(pathNow()).isData()); });
+  import();
+  cloud.faults().takeBack(fault);
+  settle(1000);
+  EXPECT_EQ(masterOnService(), sha256);
+}
+
+TEST_F(OriginalsTest, AreTakenFromWhoeverHasThemWhileTheServiceDoesnt) {
+  Device& tablet = add("tablet", ann);
+  const int fault = cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
+  import();
+  settle();
+  // The phone gets lost, and Ann has deleted the photo from the card since the tablet has it.
+  phone.in([] { ZuAccountService::setCurrentUser({}); });
+  import(tablet);
+  cloud.faults().takeBack(fault);
+  settle(1000);
   EXPECT_EQ(masterOnService(), sha256);
 }
 
