@@ -1,7 +1,9 @@
 // People who share a library, and sometimes a device.
 
+#include "catalog/ZuCatComments.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatUsers.h"
+#include "core/LkTableUtils.h"
 #include "sync/SyncFixture.h"
 
 namespace talvo {
@@ -14,8 +16,37 @@ struct GuestsTest : SyncFixture {
     cloud.answer(ann.request("POST", "/v1.0/catalogs/" + catalogId,
                              R"({"users":["-mailto:ben@example.com"]})"));
   }
+  /// Who has written comments, as the service has it.
+  std::string authors() {
+    std::string ids;
+    for (auto [id, document] : cloud.contentsOf(catalogId))
+      if (document.table()["type"] == Document::kComment)
+        ids += LkTableUtils::derefOpt(document, "author", "_id").toText();
+    return ids;
+  }
   const cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
 };
+
+TEST_F(GuestsTest, SayNothingInTheNameOfOthers) {
+  Device& tablet = add("tablet", ann);
+  const std::string photo = tablet.import("2012-05-02T08:07:06");
+  settle();
+  tablet.process->reachability().set("unreachable");
+  tablet.dataOf([&] { return ZuCatComments::addCommentP(*tablet.catalog, "", photo, "Mine"); });
+  tablet.handTo(ben);
+  tablet.process->reachability().set("wifi");
+  settle();
+  EXPECT_EQ(authors(), "");
+  tablet.in([&] {
+    const Behavior<bool> isUploading = ZuCatSyncStatus::raw_isUploadingToZuB(*tablet.catalog);
+    settle(1);
+    EXPECT_EQ(isUploading->valueNow(), false);
+    isUploading->close();
+  });
+  tablet.handTo(ann);
+  settle();
+  EXPECT_EQ(authors(), ann.id);
+}
 
 TEST_F(GuestsTest, LeaveOthersWhatTheyHaveOnTheDevice) {
   Device& tablet = add("tablet", ann);
