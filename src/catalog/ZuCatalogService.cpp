@@ -82,7 +82,7 @@ ZuCatalogServiceImp::ZuCatalogServiceImp(std::string_view catalogId, const Ref<Z
   if (isCurrentUser_->valueNow() != true)
     throw Error("ZuCatalogService: zuUser is not current user");
   isCurrentUser_->onDataB([this](bool isCurrent) {
-    if (!isCurrent) close();
+    if (!isCurrent && !outlivesSignOut_) close();
   });
   if (mode == Mode::shared) {
     storeLink_ = wompa().requestB(WompaMessages::storeLinkB(catalogId_), {Value()});

@@ -23,6 +23,9 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
   /// For who needs a catalog without taking part in its sync, and closes it: the handles don't
   /// share this one. Raises an Error for an id that isn't one, and for a user who isn't signed in.
   static Ref<ZuCatalogServiceImp> openDirectly(std::string_view catalogId, const Ref<ZuUser>& user);
+  /// From now on it stays open until its handles close, also when its user signs out: for what
+  /// would be lost otherwise.
+  void outliveSignOut() noexcept { outlivesSignOut_ = true; }
   /// Whether handles share it.
   bool isShared() const noexcept { return mode_ == Mode::shared; }
 
@@ -78,6 +81,7 @@ class ZuCatalogServiceImp final : public WithStates<ZuCatalogServiceImp> {
   void noteReachability(const Value& status);
 
   const Mode mode_;
+  bool outlivesSignOut_ = false;
   const std::string catalogId_;
   const Ref<ZuUser> user_;
   Behavior<bool> isCurrentUser_;

@@ -163,6 +163,18 @@ TEST_F(ImportTest, KeepsAShotThatWaitsWhenImportsAreCanceled) {
   EXPECT_THAT(posts.back(), testing::StartsWith("canceled"));
 }
 
+TEST_F(ImportTest, KeepsShotsThatWaitWhenTheUserSignsOut) {
+  for (int i = 0; i < 3; i++)
+    worker->requestP(importData(catalogId, ada.id, LkData::make(picture(50 + i)), {}, {}, true, {}))
+        ->runUntilDone();
+  world.runUntil([&] { return !posts.empty(); });
+  ZuAccountService::setCurrentUser({});
+  world.runFor(5);
+  ZuAccountService::setCurrentUser(ada.id);
+  catalog = make<ZuCatalogService>(catalogId, user);
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "3");
+}
+
 TEST_F(ImportTest, WritesALargeOriginalBeforeItsRenditions) {
   // Purging would take renditions that are without their photo for minutes.
   auto add = [&] {

@@ -23,8 +23,13 @@ LkImportHandler::LkImportHandler(const std::string& catalogId, const std::string
     close();
   });
   isCurrentUser_->onDataB([this](bool isCurrent) {
-    if (!isCurrent) close();
+    if (!isCurrent && !outlivesSignOut_) close();
   });
+}
+
+void LkImportHandler::outliveSignOut() noexcept {
+  outlivesSignOut_ = true;
+  catalog().outliveSignOut();
 }
 
 void LkImportHandler::finishOne() {

@@ -2,7 +2,8 @@
 
 // One request for an import, as ImportQueue.h keeps it. It is done when all of its items are, and
 // ends before that when the service refuses its user the catalog or wants a newer app, when the
-// user signs out, or when it is canceled: items that still wait are passed over then.
+// user signs out, or when it is canceled: items that still wait are passed over then. Only what may
+// be nowhere else is taken in also after a sign-out.
 
 #include "catalog/ZuCatalogService.h"
 #include "import/LkImportStats.h"
@@ -19,6 +20,7 @@ class LkImportHandler final : public Closeable {
   bool isAutomatic() const noexcept { return isAutomatic_; }
   const std::shared_ptr<LkImportStats::Run>& run() const noexcept { return run_; }
 
+  void outliveSignOut() noexcept;
   void addOne() noexcept { total_++; }
   /// An item in work goes to its end: until then the catalog stays open, also when this closes.
   void beginOne() noexcept { isInWork_ = true; }
@@ -46,6 +48,7 @@ class LkImportHandler final : public Closeable {
   size_t total_ = 0;
   size_t processed_ = 0;
   bool isInWork_ = false;
+  bool outlivesSignOut_ = false;
   bool areAllQueued_ = false;
   Ref<LkPromiseResolver> resolver_;
   Promise<bool> request_;

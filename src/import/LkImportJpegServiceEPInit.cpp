@@ -63,6 +63,7 @@ void start() {
                     [&queue](Text catalog, Text user, const Ref<DataBlob>& data, MaybeText path,
                              MaybeText, std::optional<bool> isCamera, MaybeText album) {
                       auto handler = queue.begin(catalog, user);
+                      handler->outliveSignOut();
                       handler->run()->setTotal(1);
                       queue.add(handler, {.filePath = path.value_or(""),
                                           .originalData = data,
