@@ -2,6 +2,7 @@
 
 #include "catalog/ZuCatComments.h"
 #include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/LkTableUtils.h"
 #include "sync/SyncFixture.h"
@@ -92,6 +93,27 @@ TEST_F(GuestsTest, KeepTheirEditsUntilTheyAreLetInAgain) {
   settle();
   EXPECT_EQ(cloud.contentsOf(catalogId).count(), 2);
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), testing::IsEmpty());
+}
+
+TEST_F(GuestsTest, SeeNothingThatWasSharedForAMomentOnly) {
+  Device& phone = add("phone", ann);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle(10);
+  for (int steps = 0; steps < 240; steps += 6) {
+    phone.in([&] {
+      if (steps % 12 == 0) {
+        ZuCatSharing::shareAssetP(*phone.catalog, photo);
+      } else {
+        ZuCatSharing::createSharedAssetUrlP(*phone.catalog, photo);
+      }
+    });
+    for (int i = 0; i < steps; i++)
+      if (!world.step()) world.runFor(0.002);
+    phone.dataOf([&] { return ZuCatSharing::unshareAssetAndWaitP(*phone.catalog, photo); });
+    settle(10);
+    EXPECT_EQ(cloud.contentsOf(catalogId).count(), 1) << "still shared after " << steps;
+    EXPECT_THAT(phone.column("SELECT docId FROM space_asset"), testing::IsEmpty());
+  }
 }
 
 }  // namespace
