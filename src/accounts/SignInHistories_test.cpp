@@ -59,8 +59,12 @@ struct SignInHistory : sim::Simulated {
     const Table tokens =
         Json::to_value(HxURI::unescape(response.substr(response.find('=') + 1))).table();
     accessToken = tokens["access_token"].toText();
-    signIn =
-        ZuAccountService::storeNewIvqCredentialsP(accessToken, tokens["refresh_token"].toText());
+    // The view may tell of the same address twice.
+    for (size_t times = 1 + pick(2); times > 0; times--) {
+      runSteps(pick(2) * pick(40));
+      signIn =
+          ZuAccountService::storeNewIvqCredentialsP(accessToken, tokens["refresh_token"].toText());
+    }
     wanted = person;
     isVoid = false;
   }

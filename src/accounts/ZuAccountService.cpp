@@ -29,12 +29,15 @@ struct State final : ModuleState {
     user = nullptr;
     if (session) session->close();
     session = nullptr;
+    signIn = nullptr;
     kept = {};
   }
   CurrentUser user;
   /// Of the last sign-in, so that its worker stays.
   Ref<LkOAuth2Session> session;
   unsigned signIns = 0;
+  std::string accessToken;  // of the last one
+  Promise<void> signIn;
   ChangeQueue kept;  // those whose tokens are being kept
   Log& log = LkLogging::log("ZuAccountService");
 };
@@ -191,8 +194,14 @@ Promise<std::string, std::string> ZuAccountService::getIvqAuthUrlP() {
 
 Running<void> ZuAccountService::storeNewIvqCredentialsP(const std::string& accessToken,
                                                         const std::string& refreshToken) {
-  State::current().log.info("new credentials have come");
-  return signInP(accessToken, refreshToken);
+  State& state = State::current();
+  state.log.info("new credentials have come");
+  // A login view may tell of them twice. They would else end with the sign-in that gives way.
+  if (state.signIn && !state.signIn->isResolved() && state.accessToken == accessToken)
+    return state.signIn;
+  state.accessToken = accessToken;
+  state.signIn = signInP(accessToken, refreshToken);
+  return state.signIn;
 }
 
 }  // namespace talvo
