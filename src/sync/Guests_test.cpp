@@ -1,11 +1,13 @@
 // People who share a library, and sometimes a device.
 
+#include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatComments.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/LkTableUtils.h"
 #include "sync/SyncFixture.h"
+#include "testing/Seeds.h"
 
 namespace talvo {
 namespace {
@@ -95,24 +97,77 @@ TEST_F(GuestsTest, KeepTheirEditsUntilTheyAreLetInAgain) {
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), testing::IsEmpty());
 }
 
-TEST_F(GuestsTest, SeeNothingThatWasSharedForAMomentOnly) {
-  Device& phone = add("phone", ann);
-  const std::string photo = phone.import("2012-05-02T08:07:06");
-  settle(10);
-  for (int steps = 0; steps < 240; steps += 6) {
-    phone.in([&] {
-      if (steps % 12 == 0) {
-        ZuCatSharing::shareAssetP(*phone.catalog, photo);
-      } else {
-        ZuCatSharing::createSharedAssetUrlP(*phone.catalog, photo);
-      }
-    });
-    for (int i = 0; i < steps; i++)
-      if (!world.step()) world.runFor(0.002);
-    phone.dataOf([&] { return ZuCatSharing::unshareAssetAndWaitP(*phone.catalog, photo); });
+/// Somebody shares a photo or an album and thinks better of it, again and again, in both ways and
+/// over a bad network. What was wished last, and said to be done, is so in the end.
+struct SharingHistory : SyncFixture {
+  explicit SharingHistory(uint64_t seed)
+      : SyncFixture(seed), random(seed), isAlbum(seed % 2 == 0) {}
+  void TestBody() override {}
+  size_t pick(size_t count) { return random() % count; }
+
+  AnyPromise wishP(Catalog& catalog, bool wanted) {
+    using namespace ZuCatSharing;
+    const bool atOnce = pick(2) == 0;
+    told += std::string(wanted ? "share" : "unshare") + (atOnce ? " at once, " : ", ");
+    if (!wanted && atOnce)
+      return isAlbum ? unshareAlbumAndWaitP(catalog, item) : unshareAssetAndWaitP(catalog, item);
+    if (!wanted) return isAlbum ? unshareAlbumP(catalog, item) : unshareAssetP(catalog, item);
+    if (atOnce)
+      return isAlbum ? createSharedAlbumUrlP(catalog, item) : createSharedAssetUrlP(catalog, item);
+    return isAlbum ? shareAlbumP(catalog, item) : shareAssetP(catalog, item);
+  }
+
+  void run() {
+    Device& phone = add("phone", ann);
+    item = isAlbum
+               ? phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); })
+                     .toText()
+               : phone.import("2012-05-02T08:07:06");
     settle(10);
-    EXPECT_EQ(cloud.contentsOf(catalogId).count(), 1) << "still shared after " << steps;
-    EXPECT_THAT(phone.column("SELECT docId FROM space_asset"), testing::IsEmpty());
+    for (int wish = 0; wish < 12; wish++) {
+      if (pick(4) == 0) {
+        const size_t kind = pick(3);
+        cloud.faults().add({.path = "*/spaces/*",
+                            .times = 1,
+                            .losesRequest = kind == 0,
+                            .losesAnswer = kind == 1,
+                            .delay = kind == 2 ? 10.0 : 0});
+      }
+      const bool wanted = pick(2) == 0;
+      phone.in([&] {
+        wishP(*phone.catalog, wanted)
+            ->observeP([this, wanted](const Outcome& outcome) {
+              const bool wasNotShared =
+                  outcome.isError() && outcome.message().ends_with("not shared");
+              isShared = outcome.isData() || wasNotShared ? std::optional(wanted) : std::nullopt;
+            })
+            ->runUntilDone();
+      });
+      for (size_t steps = pick(3) * pick(150); steps > 0; steps--)
+        if (!world.step()) world.runFor(0.01);
+    }
+    cloud.faults() = {};
+    settle(600);
+    if (!isShared) return;
+    const size_t expected = *isShared ? 1 : 0;
+    const std::string table = isAlbum ? "space_album" : "space_asset";
+    EXPECT_EQ(phone.column("SELECT docId FROM " + table).size(), expected);
+    EXPECT_EQ(cloud.contentsOf(catalogId).count(), 1 + 2 * expected) << "with what joins them";
+  }
+
+  std::mt19937_64 random;
+  const bool isAlbum;
+  std::string item, told;
+  std::optional<bool> isShared = false;  // unless nobody can tell
+};
+
+TEST(SharingHistories, EndAsWasWishedLast) {
+  for (uint64_t seed : seeds(20)) {
+    SharingHistory history(seed);
+    history.run();
+    if (HasFailure()) std::cout << "seed " << seed << ": " << history.told << "\n";
+    history.TearDown();
+    if (HasFailure()) break;
   }
 }
 
