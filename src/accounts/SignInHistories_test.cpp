@@ -59,8 +59,12 @@ struct SignInHistory : sim::Simulated {
     const Table tokens =
         Json::to_value(HxURI::unescape(response.substr(response.find('=') + 1))).table();
     accessToken = tokens["access_token"].toText();
-    signIn =
-        ZuAccountService::storeNewIvqCredentialsP(accessToken, tokens["refresh_token"].toText());
+    // The view may tell of the same address twice.
+    for (size_t times = 1 + pick(2); times > 0; times--) {
+      runSteps(pick(2) * pick(40));
+      signIn =
+          ZuAccountService::storeNewIvqCredentialsP(accessToken, tokens["refresh_token"].toText());
+    }
     wanted = person;
     isVoid = false;
   }
@@ -86,11 +90,11 @@ struct SignInHistory : sim::Simulated {
   void step() {
     const auto user = ZuAccountService::currentUser();
     const size_t act = pick(8);
-    if (act < 2 && !user) {
+    if (act == 1 || (act == 0 && !user)) {
       const size_t person = pick(4) / 3;
       told += "\nsign in " + people[person];
       signInAs(person);
-    } else if (act == 0) {
+    } else if (act == 0 && signIn->isResolved()) {
       told += "\nsign out";
       (*user)->logoutP();
       wanted = std::nullopt;
@@ -106,10 +110,21 @@ struct SignInHistory : sim::Simulated {
       told += "\ntrouble";
       spoilNetwork();
     } else {
-      const double time = std::pow(10, static_cast<double>(pick(4)) - 2);
+      const size_t kind = pick(6);
+      if (kind > 3) {  // also in the middle of what takes no time
+        const size_t steps = pick(200);
+        told += "\n" + std::to_string(steps) + " steps";
+        return runSteps(steps);
+      }
+      const double time = std::pow(10, static_cast<double>(kind) - 2);
       told += "\n" + std::to_string(time) + " s";
       world.runFor(time);
     }
+  }
+
+  void runSteps(size_t steps) {
+    for (size_t i = 0; i < steps; i++)
+      if (!world.step()) world.runFor(0.01);
   }
 
   void check() {

@@ -7,6 +7,7 @@
 #include "core/HxArguments_uuid.h"
 #include "docstore/slots/HxDocStore.h"
 #include "documents/UserFields.h"
+#include "reactive/ChangeQueue.h"
 #include "reactive/Coroutine.h"
 #include "runtime/HxZString.h"
 #include "util/LkJsonDecoder.h"
@@ -28,11 +29,16 @@ struct State final : ModuleState {
     user = nullptr;
     if (session) session->close();
     session = nullptr;
+    signIn = nullptr;
+    kept = {};
   }
   CurrentUser user;
   /// Of the last sign-in, so that its worker stays.
   Ref<LkOAuth2Session> session;
   unsigned signIns = 0;
+  std::string accessToken;  // of the last one
+  Promise<void> signIn;
+  ChangeQueue kept;  // those whose tokens are being kept
   Log& log = LkLogging::log("ZuAccountService");
 };
 
@@ -61,8 +67,27 @@ Promise<std::string> keepUserP(Value profile, std::string accessToken, std::stri
       co_await settled(documents.store->setServerValueP(UserFields::kType, id, profile.table()));
   documents.store->close();
   if (documents.slots) documents.slots->close();
-  if (!stored.isData()) co_return stored;
+  if (!stored.isData()) {
+    state.session->logoutP();
+    co_return stored;
+  }
   co_return id;
+}
+
+/// Whoever isn't signed in after this leaves no tokens here.
+Promise<void> finishSignInP(unsigned number, Outcome profile, std::string accessToken,
+                            std::string refreshToken) {
+  State& state = State::current();
+  if (state.signIns != number) co_return;  // a later one counts
+  Outcome user = profile;
+  if (profile.isData()) user = co_await settled(keepUserP(profile[0], accessToken, refreshToken));
+  const Value before = LkPrefs::get(kCurrentUser);
+  const Value kept = user.isData() ? user[0] : Value();
+  const Value now = state.signIns == number ? kept : before;
+  LkPrefs::set(kCurrentUser, now);
+  for (const Value& other : {before, kept})
+    if (other.isText() && other != now) ZuUser::make(other.text())->logoutP();
+  co_await user;
 }
 
 Running<void> signInP(std::string accessToken, std::string refreshToken) {
@@ -71,12 +96,10 @@ Running<void> signInP(std::string accessToken, std::string refreshToken) {
   // Only the service itself can say whose they are.
   const HttpOptions options{.requestHeaders = {{"Authorization", "Bearer " + accessToken}},
                             .followRedirects = false};
-  Outcome user = co_await settled(HxHttpClient::getP(ownAccountUrl(), options)
-                                      ->mapP(&LkJsonDecoder::decodeWebSafeJson_stripNullP));
-  if (state.signIns != mine) co_return;  // a later one counts
-  if (user.isData()) user = co_await settled(keepUserP(user[0], accessToken, refreshToken));
-  LkPrefs::set(kCurrentUser, user.isData() ? user[0] : Value());
-  co_await user;
+  const Outcome profile =
+      co_await settled(HxHttpClient::getP(ownAccountUrl(), options)
+                           ->mapP(&LkJsonDecoder::decodeWebSafeJson_stripNullP));
+  co_await state.kept.addP([=] { return finishSignInP(mine, profile, accessToken, refreshToken); });
 }
 
 Promise<std::string, std::string> authUrlP() {
@@ -171,8 +194,14 @@ Promise<std::string, std::string> ZuAccountService::getIvqAuthUrlP() {
 
 Running<void> ZuAccountService::storeNewIvqCredentialsP(const std::string& accessToken,
                                                         const std::string& refreshToken) {
-  State::current().log.info("new credentials have come");
-  return signInP(accessToken, refreshToken);
+  State& state = State::current();
+  state.log.info("new credentials have come");
+  // A login view may tell of them twice. They would else end with the sign-in that gives way.
+  if (state.signIn && !state.signIn->isResolved() && state.accessToken == accessToken)
+    return state.signIn;
+  state.accessToken = accessToken;
+  state.signIn = signInP(accessToken, refreshToken);
+  return state.signIn;
 }
 
 }  // namespace talvo

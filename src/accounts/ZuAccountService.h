@@ -46,7 +46,8 @@ Promise<std::string> getCurrentUserAccessTokenP();
 Promise<std::string, std::string> getIvqAuthUrlP();
 std::string getIvqBaseUrl();
 /// Finishes a sign-in: finds out whose tokens these are, keeps them, and makes that user current.
-/// If it fails nobody is signed in. When another sign-in begins meanwhile, that one counts.
+/// If it fails nobody is signed in. When another sign-in begins meanwhile, that one counts. Who was
+/// signed in before, and isn't any more, is signed out.
 Running<void> storeNewIvqCredentialsP(const std::string& accessToken,
                                       const std::string& refreshToken);
 

@@ -29,6 +29,7 @@ struct State {
   std::map<std::string, Counts> downloaded;  // as last known, by catalog
   ChangeQueue pendingUploads;
   ChangeQueue registrations;
+  unsigned begunRegistrations = 0;
 };
 
 Log& log() { return LkLogging::log("ZuUser"); }
@@ -95,20 +96,26 @@ Promise<void> removeRegistrationP(ZuUser& user, std::string address) {
 /// Removes all registrations but one, and forgets those that are gone.
 Running<void> removeOthersP(ZuUser& user, std::string kept) {
   const Value document = co_await user.userInfoP();
-  const Value latest = derefOpt(document, "_localOnly", kToken);
   std::vector<std::string> addresses;
   auto add = [&](const Value& address) {
     if (address.isText() && address != kept) addresses.emplace_back(address.text());
   };
-  add(latest);
+  add(derefOpt(document, "_localOnly", kToken));
   if (Value old = derefOpt(document, "_localOnly", kOldTokens); old.isTable())
     for (auto [address, known] : old.table()) add(address);
+  auto edit = [&](const char* note, const Value& change, const Value& onlyWhile = {}) {
+    return Table{{"docType", UserFields::kType},
+                 {"docId", user.id()},
+                 {"overlay", Table{{"_localOnly", Table{{note, change}}}}},
+                 {"onlyWhile", onlyWhile}};
+  };
   for (const std::string& address : addresses) {
     co_await removeRegistrationP(user, address);
     const Value gone = Table{{"_delete", true}};
-    Table overlay{{kOldTokens, Table{{address, gone}}}};
-    if (latest == address && kept.empty()) overlay.set(kToken, gone);
-    co_await changeP(user, {{"_localOnly", overlay}});
+    // There may be a newer one by now.
+    const Table isLatest{{"field", "_localOnly/" + std::string(kToken)}, {"value", address}};
+    co_await user.documents().applyOverlaysP(
+        Table::list({edit(kOldTokens, Table{{address, gone}}), edit(kToken, gone, isLatest)}));
   }
 }
 
@@ -283,15 +290,21 @@ Running<void> ZuUserSettings::registerDeviceTokenP(ZuUser& user, std::string_vie
   const Table registration{{"push_env", pushEnvironment},
                            {"app_id", appId},
                            {"device_token", LkStringUtils::convertToHex(token.toText())}};
-  return user.state<State>().registrations.addP(
+  State& state = user.state<State>();
+  state.begunRegistrations++;
+  return state.registrations.addP(
       [=, user = Ref(&user)] { return registerP(*user, registration); });
 }
 
 Running<void> ZuUserSettings::deleteDeviceTokenP(ZuUser& user) {
-  // One that is under way would stay.
-  co_await user.state<State>().registrations.addP(
-      [] { return Promise<void>(Outcome::data(true)); });
-  co_await removeOthersP(user, "");
+  // One that is under way would stay, and one that the host asks for meanwhile.
+  unsigned before = 0;
+  do {
+    State& state = user.state<State>();
+    before = state.begunRegistrations;
+    co_await state.registrations.addP([] { return Promise<void>(Outcome::data(true)); });
+    co_await removeOthersP(user, "");
+  } while (user.state<State>().begunRegistrations != before);
 }
 
 }  // namespace talvo

@@ -253,14 +253,15 @@ TEST_F(ZuUserTest, GivesItsSecretsToNobodyElse) {
           heard.clear();
         }
 
-  // Links that came in an answer.
+  // Links that came in an answer. The sign-ins that failed have ended the one before.
   trap = "nothing";
-  session.storeTokensP(account.refreshToken, account.accessToken);
+  const cloud::User again = cloud.signUp("ada@elsewhere.example");
+  session.storeTokensP(again.refreshToken, again.accessToken);
   lure = lures[0];
   for (const std::string& place : places)
     if (place.starts_with("http")) EXPECT_EQ(statusOf(user->getP(place + "/photo")), "error 401");
   EXPECT_THAT(heard, HasSubstr("/photo"));
-  EXPECT_THAT(heard, Not(HasSubstr(account.accessToken)));
+  EXPECT_THAT(heard, Not(HasSubstr(again.accessToken)));
   EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
   EXPECT_EQ(user->hasValidConnectionToZuB()->valueNow(), true);
 }
@@ -346,6 +347,18 @@ TEST_F(ZuUserTest, SignsOut) {
   ZuAccountService::setCurrentUser(next);
   outcomeOf(user->logoutP());
   EXPECT_EQ(ZuAccountService::getCurrentUserId(), next);
+}
+
+TEST_F(ZuUserTest, KeepsNoTokensOfASignInThatFails) {
+  outcomeOf(user->logoutP());
+  const cloud::User next = cloud.signUp("ben@example.com");
+  device.disk().faults = {.worksFor = 0};
+  auto signedIn = ZuAccountService::storeNewIvqCredentialsP(next.accessToken, next.refreshToken);
+  EXPECT_THAT(outcomeOf(signedIn), testing::StartsWith("error"));
+  device.disk().faults = {};
+  world.runFor(1);
+  EXPECT_FALSE(ZuAccountService::getCurrentUserId());
+  EXPECT_TRUE(device.keychain().entries.empty());
 }
 
 TEST_F(ZuUserTest, GetsTokensForAForm) {

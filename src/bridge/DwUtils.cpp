@@ -27,8 +27,10 @@ ModelSource extendModel(ModelSource base, Extension extension) {
         !extension.events.empty())
       return LkPromises::resolvedPromiseP(Outcome::error(
           "Neither submodels nor events are allowed when extending a promise-based model"));
-    return base.promise->mapDataP(
-        [map = std::move(extension.valueMapFn)](Value value) { return map(value); });
+    ModelSource mapped(AnyPromise(base.promise->mapDataP(
+        [map = std::move(extension.valueMapFn)](Value value) { return map(value); })));
+    mapped.isWork = base.isWork;
+    return mapped;
   }
 
   Behavior baseValue = base.model->valueB;

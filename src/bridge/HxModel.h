@@ -18,9 +18,10 @@
 // whose value is the promise's outcome.
 //
 // An event that takes time returns its promise: it is carried out to its end, also when the screen
-// or the whole program closes meanwhile. (What only this screen wants, such as a report, is
-// attached to the model instead.) The screen doesn't hear how an event went. A failure, thrown or
-// returned, goes to the log; what the user has to know is posted to the queue of pending errors.
+// or the whole program closes meanwhile. So is what changes something and is opened as a sub-model,
+// a `Running<T>`. (What only this screen wants, such as a report, is attached to the model
+// instead.) The screen doesn't hear how an event went. A failure, thrown or returned, goes to the
+// log; what the user has to know is posted to the queue of pending errors.
 
 #include <functional>
 #include <map>
@@ -41,9 +42,12 @@ class ModelSource {
   template <std::derived_from<BehaviorNode> T>
   ModelSource(const NodeRef<T>& valueB);
   ModelSource(AnyPromise promise) : promise(std::move(promise)) {}
+  template <class... T>
+  ModelSource(const Running<T...>& work) : promise(work), isWork(true) {}
 
   Ref<HxModel> model;
-  AnyPromise promise;  // without a model
+  AnyPromise promise;   // without a model
+  bool isWork = false;  // which has to be carried out
 };
 
 /// Makes a model of the arguments with which it is opened.

@@ -152,6 +152,11 @@ class OpenModel final : public Closeable {
     } else {
       value = LkReactivePromiseBridge::promiseToBehavior(source_.promise, HxUnknown::value());
     }
+    if (source_.isWork) {
+      changeBusy(1);
+      source_.promise->observeP([self = Ref(this)](const Outcome&) { self->changeBusy(-1); })
+          ->runUntilDone();
+    }
     Event updates =
         value->mapB([lists = LongLists()](Args now) mutable { return lists.leaveOut(now); });
     // A value that has ended is all that such a model had.
@@ -246,7 +251,7 @@ class OpenModel final : public Closeable {
   ModelSource source_;
   const std::string name_;
   const Ref<OpenModel> parent_;
-  int busy_ = 0;  // events of this model, and of those opened from it, that aren't done
+  int busy_ = 0;  // what this model, and those opened from it, have still to do
   bool isToClose_ = false;
   Event end_;
 };

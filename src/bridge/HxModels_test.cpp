@@ -43,14 +43,20 @@ class HxModelsTest : public sim::Simulated {
     auto model = make<HxModel>(value);
     model->onEvent("say(word)", "changes the word",
                    [value](std::string_view next) { value->set(next); });
-    model->onEvent("sayLater(word, seconds)", "changes the word after a while",
-                   [this](std::string word, double seconds) {
-                     return HxTimer::afterDelayP(seconds)->mapDataP([this, word]() -> Outcome {
-                       if (word.empty()) return Outcome::error("No word");
-                       saidLater.push_back(word);
-                       return Outcome::data(true);
-                     });
-                   });
+    auto sayLaterP = [this](std::string word, double seconds) {
+      return HxTimer::afterDelayP(seconds)->mapDataP([this, word]() -> Outcome {
+        if (word.empty()) return Outcome::error("No word");
+        saidLater.push_back(word);
+        return Outcome::data(true);
+      });
+    };
+    model->onEvent("sayLater(word, seconds)", "changes the word after a while", sayLaterP);
+    model->onOpen("saidLater(word, seconds)", "the same, and tells when it has",
+                  [sayLaterP](std::string word, double seconds) {
+                    return sayLaterP(word, seconds)->runUntilDoneP();
+                  });
+    model->onOpen("heard(seconds)", "true after a while",
+                  [](double seconds) { return AnyPromise(HxTimer::afterDelayP(seconds)); });
     model->onEvent("fail", "always fails", [] { throw Error("Oops"); });
     model->onOpen("upper", "the word in upper case", [value, this] {
       auto sub = make<HxModel>(value->mapB(upper));
@@ -200,6 +206,20 @@ TEST_F(HxModelsTest, AModelClosesOnceItsEventsAreDone) {
   world.runFor(2);
   EXPECT_THAT(saidLater, ElementsAre("bye"));
   EXPECT_THAT(closed, ElementsAre("upper", "word"));
+  models->close();
+}
+
+TEST_F(HxModelsTest, AModelClosesOnceWhatWasOpenedToChangeSomethingIsDone) {
+  auto models = make<HxModels>(make<HxWorkerThread>("Models"));
+  auto word = models->openModel("TestModels.wordModel", {"hi"});
+  auto said = word->openModel("saidLater", {"bye", 5});
+  auto heard = word->openModel("heard", {50});
+  word->close();
+  world.runFor(4);
+  EXPECT_THAT(closed, ElementsAre());
+  world.runFor(2);
+  EXPECT_THAT(saidLater, ElementsAre("bye"));
+  EXPECT_THAT(closed, ElementsAre("word")) << "nobody waits for what changes nothing";
   models->close();
 }
 

@@ -32,9 +32,16 @@ struct Item {
 Item asset(Text id) { return {Kind::asset, std::string(id)}; }
 Item album(Text id) { return {Kind::album, std::string(id)}; }
 
+/// Of each photo and album, by its id: who shares it and thinks better of it taps before the first
+/// is done.
 struct State {
-  ChangeQueue changes;
+  std::map<std::string, ChangeQueue> changes;
 };
+template <class F>
+auto changeP(Catalog& catalog, const Item& item, F change) {
+  return catalog.state<State>().changes[item.id].addP(
+      [=, catalog = Ref(&catalog)] { return change(*catalog, item); });
+}
 
 /// How the documents and the index speak of a kind.
 struct Words {
@@ -81,7 +88,7 @@ HxZuDownloadTask::Context downloadContext(Catalog& catalog) {
           .catalogUrl = ZuCatalogUrls::catalogUrl(catalog.getCatalogId())};
 }
 
-SharedUrl createP(Catalog& catalog, Item item, bool isRetry = false) {
+Promise<std::string, Value, bool> createP(Catalog& catalog, Item item, bool isRetry = false) {
   const Value present = co_await spaceIdP(catalog, item);
   if (present.isText()) {
     const Value link = co_await linkP(catalog, present.toText());
@@ -116,6 +123,11 @@ SharedUrl createP(Catalog& catalog, Item item, bool isRetry = false) {
   co_return {space, link, true};
 }
 
+SharedUrl createdP(Catalog& catalog, const Item& item) {
+  return changeP(catalog, item,
+                 [](Catalog& open, const Item& shared) { return createP(open, shared); });
+}
+
 Promise<std::string> makeSpaceP(Catalog& catalog, Item item, std::optional<std::string> subtype) {
   const Value present = co_await spaceIdP(catalog, item);
   if (present.isText()) co_return present.toText();
@@ -136,37 +148,38 @@ Promise<std::string> makeSpaceP(Catalog& catalog, Item item, std::optional<std::
 }
 Running<std::string> shareP(Catalog& catalog, const Item& item,
                             const std::optional<std::string>& subtype) {
-  return catalog.state<State>().changes.addP(
-      [=, catalog = Ref(&catalog)] { return makeSpaceP(*catalog, item, subtype); });
+  return changeP(catalog, item, [subtype](Catalog& open, const Item& shared) {
+    return makeSpaceP(open, shared, subtype);
+  });
+}
+
+/// The documents of the item's space, to be deleted; empty when it isn't shared.
+Promise<Table> deletionsP(Catalog& catalog, const Item& item) {
+  const Words& words = wordsFor(item);
+  return catalog.indexStore().queryP(words.lookUp, {item.id})->mapDataP([&words](Rows rows) {
+    if (rows.empty()) return Table();
+    const Table deleted{{"_deleted", true}};
+    return Table::list({editOf(Document::kSpace, rows[0].text(1), deleted),
+                        editOf(words.membershipType, rows[0].text(0), deleted)});
+  });
 }
 
 Promise<void> deleteSpaceP(Catalog& catalog, Item item) {
-  const Words& words = wordsFor(item);
-  const Rows rows = co_await catalog.indexStore().queryP(words.lookUp, {item.id});
-  if (rows.empty()) co_await Outcome::error(std::string(words.kind) + " is not shared");
-  const Table deleted{{"_deleted", true}};
-  co_await catalog.docStore().applyOverlaysP(
-      Table::list({editOf(Document::kSpace, rows[0].text(1), deleted),
-                   editOf(words.membershipType, rows[0].text(0), deleted)}));
-}
-Running<void> unshareP(Catalog& catalog, const Item& item) {
-  return catalog.state<State>().changes.addP(
-      [=, catalog = Ref(&catalog)] { return deleteSpaceP(*catalog, item); });
+  const Table deletions = co_await deletionsP(catalog, item);
+  if (deletions.empty())
+    co_await Outcome::error(std::string(wordsFor(item).kind) + " is not shared");
+  co_await catalog.docStore().applyOverlaysP(deletions);
 }
 
-Running<void> unshareAndWaitP(Catalog& catalog, Item item) {
-  const Words& words = wordsFor(item);
-  const Rows rows = co_await catalog.indexStore().queryP(words.lookUp, {item.id});
-  if (rows.empty()) co_return;
-  const std::string membership(rows[0].text(0)), space(rows[0].text(1));
+Promise<void> deleteSpaceAndWaitP(Catalog& catalog, Item item) {
+  const Table deletions = co_await deletionsP(catalog, item);
+  if (deletions.empty()) co_return;
+  const std::string space = deletions[1].table()["docId"].toText();
   const ServiceAnswer answer = co_await catalog.zuUser().getP(
       urlOf(catalog, space), {.requestMethod = "DELETE", .returnHttpErrorsAsData = true});
   if (!answer.isDeleted()) co_await Outcome::error("cannot unshare");
-  // The space, too: one that the service doesn't have yet would else be sent.
-  const Table deleted{{"_deleted", true}};
-  co_await catalog.docStore().setServerValuesP(Table::list(
-      {Table{{"docType", Document::kSpace}, {"docId", space}, {"value", deleted}},
-       Table{{"docType", words.membershipType}, {"docId", membership}, {"value", deleted}}}));
+  // A sync may be about to send it: then the next one deletes it.
+  co_await catalog.docStore().applyOverlaysP(deletions);
 }
 
 Behavior<Value> spaceIdB(Catalog& catalog, const Item& item) {
@@ -220,24 +233,24 @@ Running<std::string> ZuCatSharing::shareAlbumP(Catalog& catalog, Text id,
 }
 
 Running<void> ZuCatSharing::unshareAssetP(Catalog& catalog, Text id) {
-  return unshareP(catalog, asset(id));
+  return changeP(catalog, asset(id), &deleteSpaceP);
 }
 Running<void> ZuCatSharing::unshareAlbumP(Catalog& catalog, Text id) {
-  return unshareP(catalog, album(id));
+  return changeP(catalog, album(id), &deleteSpaceP);
 }
 
 SharedUrl ZuCatSharing::createSharedAssetUrlP(Catalog& catalog, Text id) {
-  return createP(catalog, asset(id));
+  return createdP(catalog, asset(id));
 }
 SharedUrl ZuCatSharing::createSharedAlbumUrlP(Catalog& catalog, Text id) {
-  return createP(catalog, album(id));
+  return createdP(catalog, album(id));
 }
 
 Running<void> ZuCatSharing::unshareAssetAndWaitP(Catalog& catalog, Text id) {
-  return unshareAndWaitP(catalog, asset(id));
+  return changeP(catalog, asset(id), &deleteSpaceAndWaitP);
 }
 Running<void> ZuCatSharing::unshareAlbumAndWaitP(Catalog& catalog, Text id) {
-  return unshareAndWaitP(catalog, album(id));
+  return changeP(catalog, album(id), &deleteSpaceAndWaitP);
 }
 
 Behavior<bool> ZuCatSharing::isAssetSharedB(Catalog& catalog, Text id) {

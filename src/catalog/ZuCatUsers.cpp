@@ -84,18 +84,42 @@ Promise<void> removeP(Catalog& catalog, std::string email) {
   co_await ZuCatUsers::removeUserP_knownNonOwner(catalog, email);
 }
 
+// What others who use this device have made, and the service doesn't have yet. A copy may be
+// anybody's.
+constexpr const char* kUnsentOfOthers = R"(
+    SELECT 1 FROM zuUploadStatus
+    JOIN cacheReferences USING( docId ) JOIN coreInfo USING( docId )
+    WHERE renditionName == 'original' AND hasUploaded == 0 AND copyTimestamp IS NULL
+      AND importedBy NOT IN ( '', ?1 )
+    UNION ALL
+    SELECT 1 FROM zuUploadStatus JOIN comment USING( docId ) WHERE author_id != ?1
+    LIMIT 1)";
+// Somebody who is only invited has nothing here.
+constexpr const char* kAnything =
+    "SELECT 1 FROM importSource UNION ALL SELECT 1 FROM zuUploadStatus LIMIT 1";
+
+/// Whether somebody else who uses this device still needs the catalog here.
+Promise<bool> isOfOthersP(Catalog& catalog, bool isInvited) {
+  const Rows found = co_await catalog.indexStore().queryP(
+      isInvited ? kAnything : kUnsentOfOthers, isInvited ? Values() : Values{catalog.zuUserId()});
+  co_return !found.empty();
+}
+
 Promise<void> removeNonOwnerP(Catalog& catalog, std::string email) {
   const Table users = co_await ZuCatUsers::catalogUsersP(catalog);
-  const bool isPresent = std::ranges::any_of(users.items(), [&](const Value& user) {
-    const Value address = LkTableUtils::derefOpt(user, "email");
+  const Args all = users.items();
+  const auto user = std::ranges::find_if(all, [&](const Value& each) {
+    const Value address = LkTableUtils::derefOpt(each, "email");
     return address.isText() && trim(address.text()) == email;
   });
-  if (!isPresent) co_await Outcome::error("UserNotPresent");
-  const bool isOwn = co_await isOwnAddressP(catalog, email);  // while the user is signed in
+  if (user == all.end()) co_await Outcome::error("UserNotPresent");
+  // Both while the user is signed in.
+  const bool isOwn = co_await isOwnAddressP(catalog, email);
+  const bool stays = isOwn && co_await isOfOthersP(catalog, user->table()["role"] == "invitee");
   co_await changeP(catalog, {{"users", Table::list({"-mailto:" + email})}});
   if (!isOwn) co_return;
   // Only now: what has not been sent would else be lost.
-  ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog);
+  if (!stays) ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog);
   ZuCatalogList::requestSharedCatalogReload(catalog.zuUser());
 }
 

@@ -58,6 +58,11 @@ struct State {
   Variable<bool> isServiceAvailable{true};
   HxTimer::Alarm watch;
   bool isWatching = false;
+  /// How often a list was asked for, and the last time whose answer has come.
+  struct Turns {
+    unsigned asked = 0, answered = 0;
+  };
+  std::map<const Source*, Turns> turns;
 };
 
 /// Absent for what is no list, and without the mark that the store keeps.
@@ -161,6 +166,7 @@ Promise<void> keepListP(ZuUser& user, Field<Table> place, Table list) {
 }
 
 Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
+  const unsigned turn = ++user.state<State>().turns[source].asked;
   std::string query = source->query;
   if (!subtype.empty())
     query += (query.empty() ? "" : "&") + std::string("subtype=") + HxURI::escape(subtype);
@@ -188,6 +194,10 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
   std::ranges::stable_sort(entries, isBefore);
   const Table list = Table::list(Args(entries.data(), entries.size()));
 
+  // What comes late is older than what is known.
+  unsigned& answered = state.turns[source].answered;
+  if (turn < answered) co_return list;
+  if (subtype.empty()) answered = turn;
   LkPromises::allP(
       [user = Ref(&user)](Table pair) {
         return keepP(*user, std::string(pair[1].text()), pair[2].table());

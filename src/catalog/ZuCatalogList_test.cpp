@@ -36,6 +36,18 @@ TEST_F(ZuCatalogListTest, IsThereOfflineAndStoredOnce) {
             "ZuCatalogList.createCatalog: name must be a non-empty string");
 }
 
+TEST_F(ZuCatalogListTest, IsNotWhatALateAnswerTells) {
+  cloud.faults().add({.path = "/v1.0/catalogs", .times = 1, .delay = 5});
+  catalogsP(*user)->runUntilDone();
+  world.runFor(1);
+  outcomeOf(createCatalogP(*user, {.name = "alpha"}));
+  Behavior<Value> known = catalogsB(*user);
+  world.runFor(2);
+  EXPECT_EQ(namesIn(known->valueNow()), "Ada's Library, alpha, ");
+  world.runFor(10);
+  EXPECT_EQ(namesIn(known->valueNow()), "Ada's Library, alpha, ");
+}
+
 TEST_F(ZuCatalogListTest, CreatesDeletesAndJoins) {
   cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben");
   auto created = createCatalogP(*user, {.name = "Norway", .invited = {"ben@example.com"}});

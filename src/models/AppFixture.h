@@ -122,8 +122,7 @@ struct AppFixture : SyncFixture {
         : name(std::move(name)),
           world(fixture.world),
           device(fixture.add(this->name, user)),
-          libraryId_(fixture.catalogId),
-          user_(user) {
+          libraryId_(fixture.catalogId) {
       fixture.apps.push_back(this);
       begin();
     }
@@ -146,6 +145,11 @@ struct AppFixture : SyncFixture {
       device.start();
       begin();
     }
+    /// Closes all screens, and opens the library again.
+    void startAnew() {
+      closeAll();
+      begin();
+    }
 
     /// Imports a picture that differs from all others by its width, and gives its id.
     std::string import(int width) {
@@ -157,7 +161,7 @@ struct AppFixture : SyncFixture {
         const std::string picture = pictures::pngOf(pictures::flag({width, 120}));
         EXPECT_TRUE(LkFileUtils::replaceFile(path, picture).isData());
         return TalZuImportService::importWorker().requestP(
-            ImportMessages::importFile(libraryId_, user_.id, path, {}, {}));
+            ImportMessages::importFile(libraryId_, device.owner().id, path, {}, {}));
       });
       // A copy of another photo may have come meanwhile.
       for (const std::string& id : device.column(kPhotos))
@@ -183,7 +187,6 @@ struct AppFixture : SyncFixture {
       errors = keep([] { return TalErrors::pendingErrorsModel(); });
     }
     const std::string libraryId_;
-    const cloud::User& user_;
     std::vector<Ref<HxModel>> models_;
   };
 

@@ -68,7 +68,7 @@ void letMakeAlbums(ModelMembers& model, const Ref<Catalog>& catalog) {
   model.onOpen("createAlbumAndShareP(name, isShared, assetIds)",
                "makes an album of photos, shares it if wanted, and gives its id",
                [catalog](const std::string& name, bool isShared, const Table& assetIds) {
-                 return AnyPromise(createAndShareP(catalog, name, isShared, assetIds));
+                 return createAndShareP(catalog, name, isShared, assetIds);
                });
   model.onOpen("photoAddToNewAlbum", "makes an album of photos", [catalog] {
     auto picker = make<HxModel>(
@@ -77,10 +77,9 @@ void letMakeAlbums(ModelMembers& model, const Ref<Catalog>& catalog) {
                    [catalog](const std::string& albumId) {
                      return TalAlbumsModel::makeAlbumsSettingsViewModel(catalog, albumId, kNewer);
                    });
-    picker->onOpen(
-        "createAndShareUniquelyNamedAlbum(assetIds)",
-        "shares photos as an album that is called after the time, and gives its id",
-        [catalog](const Table& assetIds) { return AnyPromise(shareAsAlbumP(catalog, assetIds)); });
+    picker->onOpen("createAndShareUniquelyNamedAlbum(assetIds)",
+                   "shares photos as an album that is called after the time, and gives its id",
+                   [catalog](const Table& assetIds) { return shareAsAlbumP(catalog, assetIds); });
     return picker;
   });
   model.onOpen("photoAddToExistingAlbum(assetIds)", "puts photos into an album",

@@ -1,7 +1,8 @@
 // A user who opens screens at random, sends them whatever they take, and closes them, while the
-// network, the disk and the whole device fail. It may not matter: nothing crashes, no act raises an
-// error that only a programmer understands, no object is left, and each photo and caption that the
-// app has accepted is there after a restart, here and on another device.
+// network, the disk and the whole device fail, and a friend signs in in between. It may not matter:
+// nothing crashes, no act raises an error that only a programmer understands, no object is left,
+// and each photo and caption that the app has accepted is there after a restart, here and on
+// another device.
 //
 // A seed that fails tells its steps: TEST_SEEDS=7 build/dev/models_test
 // --gtest_filter='RandomUser*'
@@ -163,7 +164,7 @@ struct RandomUser : AppFixture {
     // Screens offer neither of these then.
     for (const char* reason : {"wasn't opened from an album", "prepared for multiple saves"})
       if (error.message().find(reason) != std::string::npos) return;
-    if (isHostile) return;
+    if (isHostile || isLeaving) return;
     ADD_FAILURE() << "seed " << seed << ": " << what << ": " << error.message();
   }
   void noteDeletions(const std::string& what, const Values& values) {
@@ -221,7 +222,7 @@ struct RandomUser : AppFixture {
   /// After these nothing is left to be tried.
   static bool endsAll(const std::string& name) {
     return name.starts_with("logout") || name.starts_with("TEMP_") || name == "deleteCatalog" ||
-           name == "leaveCatalog";
+           name == "leaveCatalog" || name == "declineInvitation";
   }
 
   void act() {
@@ -276,7 +277,9 @@ struct RandomUser : AppFixture {
         fault.answer = HttpResponse{.status = status, .headers = {}, .body = std::string("<html>")};
       }
       cloud.faults().add(fault);
-    } else if (kind < 16) {
+    } else if (kind < 14) {
+      changeUser();
+    } else if (kind < 17) {
       tell("another photo");
       if (process.disk().faults.room == sim::Disk::kEndless) takeIn(100 + acts);
     } else {
@@ -293,6 +296,30 @@ struct RandomUser : AppFixture {
     open.clear();
     phone.restart();
   }
+  /// The user signs out, and somebody signs in, while the screens are still open.
+  void changeUser() {
+    isLeaving = true;
+    phone.device.process->disk().faults = {};
+    auto actSome = [&] {
+      for (size_t i = pick(6); i > 0; i--) {
+        acts++;
+        phone.device.in([&] { act(); });
+        world.runFor(std::array{0.0, 0.01, 0.3}[pick(3)]);
+      }
+    };
+    tell("signs out");
+    phone.device.in([&] { ZuAccountService::setCurrentUser({}); });
+    actSome();
+    const bool isBen = pick(2) == 0;
+    tell(isBen ? "Ben signs in" : "Ann signs in");
+    phone.device.handTo(isBen ? ben : ann);
+    actSome();
+    open.clear();
+    phone.startAnew();
+    isLeaving = false;
+  }
+  bool isLeaving = false;
+  const cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
 
   /// Some of the laptop's: of the library, and of a photo.
   std::vector<Screen> openScreens(const std::string& photo) {
@@ -307,6 +334,7 @@ struct RandomUser : AppFixture {
   }
 
   void run() {
+    letIn(ben, "ben@example.com");
     for (int i = 0; i < 4; i++) takeIn(100 + i);
     phone.library.open("albumsViewModel").open("createAlbum", {"Norway"});
     world.runFor(1);
@@ -320,6 +348,9 @@ struct RandomUser : AppFixture {
     phone.device.process->reachability().set("wifi");
     world.runFor(5);
     lookAround();
+    phone.device.handTo(ben);
+    settle(60);
+    phone.device.handTo(ann);
     restart();
     settle(600);
     const std::vector<Screen> fresh = openScreens(shown);

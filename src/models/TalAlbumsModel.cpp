@@ -51,10 +51,9 @@ void letRenameAndDelete(ModelMembers& model, const Ref<Catalog>& catalog) {
                    return ZuCatAlbums::renameAlbumP(*catalog, albumId, trimmed);
                  });
                });
-  model.onOpen("deleteAlbum(albumId)", "deletes an album at once; its photos stay in the library",
-               [catalog](std::string albumId) {
-                 return AnyPromise(ZuCatAlbums::deleteAlbumP(*catalog, albumId));
-               });
+  model.onOpen(
+      "deleteAlbum(albumId)", "deletes an album at once; its photos stay in the library",
+      [catalog](std::string albumId) { return ZuCatAlbums::deleteAlbumP(*catalog, albumId); });
 }
 
 void letAddPhotos(ModelMembers& model, const Ref<Catalog>& catalog, Generation generation) {
@@ -157,7 +156,7 @@ Ref<HxModel> detailModel(const Ref<Catalog>& catalog, const std::string& albumId
   });
   model->onOpen("setCoverImage(assetId)", "has one of its photos stand for the album",
                 [=](const std::string& assetId) {
-                  return AnyPromise(ZuCatAlbums::setAlbumCoverImageP(*catalog, albumId, assetId));
+                  return ZuCatAlbums::setAlbumCoverImageP(*catalog, albumId, assetId);
                 });
   model->onEvent(
       "removeFromAlbum(assetIds)", "takes photos out of the album; they stay in the library",

@@ -168,7 +168,7 @@ Ref<HxModel> TalDevelopModel::make(const Ref<Catalog>& catalog, const std::strin
   model->onEvent("logInfo(info)", "adds to what the diagnostic report tells",
                  [editing](const Table& info) { editing->logInfo(info); });
   model->onOpen("copyPhoto", "copies the photo",
-                [=] { return AnyPromise(PhotoChanges::copyP(catalog, assetId, albumId)); });
+                [=] { return PhotoChanges::copyP(catalog, assetId, albumId); });
   model->onOpen("requestOriginal", "the original's file, downloaded if need be",
                 [editing] { return AnyPromise(editing->requestOriginalP()); });
   return model;

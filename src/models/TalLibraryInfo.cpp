@@ -18,6 +18,7 @@
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
 #include "transfers/WompaMessages.h"
+#include "util/LkIdGenerator.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
@@ -430,11 +431,14 @@ Ref<HxModel> TalLibraryInfo::createCatalogModel() {
       if (email != row["email"]) left.append(email);
     emails.set(left);
   });
+  // Who taps twice, or tries again since an answer was lost, gets one library.
+  auto idByName = std::make_shared<std::map<std::string, std::string>>();
   model->onOpen("commit(name)", "makes the library, and gives its id", [=](std::string_view text) {
     const Ref<ZuUser> user = neededUser();
     const std::string name = LkStringUtils::trim(text);
     if (name.empty()) return LkPromises::resolvedPromiseP(Outcome::error("InvalidName"));
-    ZuCatalogList::NewCatalog library{.name = name};
+    const auto known = idByName->emplace(name, LkIdGenerator::uuidInLowercaseHex()).first;
+    ZuCatalogList::NewCatalog library{.name = name, .id = known->second};
     for (const Value& email : emails.valueNow().table().items())
       library.invited.push_back(email.toText());
     return AnyPromise(

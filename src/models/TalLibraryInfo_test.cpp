@@ -2,6 +2,7 @@
 
 #include "models/TalLibraryInfo.h"
 
+#include "catalog/ZuCatalogList.h"
 #include "models/ModelsFixture.h"
 #include "models/TalLocalNotifications.h"
 #include "models/TalSettings.h"
@@ -90,6 +91,19 @@ TEST_F(TalLibraryInfoTest, MakesALibraryWithPeople) {
                                           testing::Not(testing::HasSubstr("x@example.com"))));
   screen->close();
   info->close();
+}
+
+TEST_F(TalLibraryInfoTest, MakesOneLibraryForWhoTriesAgain) {
+  auto screen = TalLibraryInfo::createCatalogModel();
+  auto commit = [&] { return screen->models.find("commit")->second(Values{"Norway"}).promise; };
+  cloud.faults().add({.method = "PUT", .path = "*/catalogs/*", .times = 1, .losesAnswer = true});
+  const AnyPromise first = commit();
+  world.runFor(300);
+  EXPECT_TRUE(first->isResolved() && first->outcome().isError());
+  const AnyPromise taps[] = {commit(), commit()};
+  for (const AnyPromise& made : taps) dataOf(made);
+  EXPECT_EQ(dataOf(ZuCatalogList::catalogsP(*user)).table().length(), 2) << "with Ada's own";
+  screen->close();
 }
 
 TEST_F(TalLibraryInfoTest, ShowsTheSettings) {

@@ -349,10 +349,9 @@ Ref<HxModel> TalLibraryService::makeCatalogModel(const std::string& libraryId) {
                 [catalog](std::string assetId) {
                   return AnyPromise(TalLoupeModel::shareUrlRecordP(catalog, assetId, true));
                 });
-  model->onOpen("unshareAsset(assetId)", "ends a photo's web link at once",
-                [catalog](std::string assetId) {
-                  return AnyPromise(ZuCatSharing::unshareAssetP(*catalog, assetId));
-                });
+  model->onOpen(
+      "unshareAsset(assetId)", "ends a photo's web link at once",
+      [catalog](std::string assetId) { return ZuCatSharing::unshareAssetP(*catalog, assetId); });
   model->onOpen("newUserSetup", "what a new user sees first",
                 [catalog] { return newUserSetup(catalog); });
   model->onOpen("storeLink", "where a newer app is to be had, once the service wants one",

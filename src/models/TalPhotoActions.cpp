@@ -194,10 +194,9 @@ Ref<HxModel> TalPhotoActions::photoDeletion(const Ref<Catalog>& catalog,
 Ref<HxModel> TalPhotoActions::photoAddToNewAlbum(const Ref<Catalog>& catalog) {
   auto model = make<HxModel>(
       LkReactive::tableB(Table{{"existingAlbumNames", TalAlbumsModel::albumNamesB(catalog)}}));
-  model->onOpen("createAlbum(name, assetIds)", "makes an album of photos, and gives its id",
-                [catalog](std::string name, Table ids) {
-                  return AnyPromise(createAlbumP(catalog, name, ids));
-                });
+  model->onOpen(
+      "createAlbum(name, assetIds)", "makes an album of photos, and gives its id",
+      [catalog](std::string name, Table ids) { return createAlbumP(catalog, name, ids); });
   model->onOpen(
       "shareAlbum(albumId)", "shares an album, and gives its web address",
       [catalog](std::string albumId) {

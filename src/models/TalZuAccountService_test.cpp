@@ -79,6 +79,27 @@ TEST_F(TalZuAccountServiceTest, StaysSignedInThoughAnEarlierSignOutIsSlow) {
   state->close();
 }
 
+TEST_F(TalZuAccountServiceTest, LeavesNoPushMessagesThoughTheTokenChangesMeanwhile) {
+  for (double delay : {0.01, 1.0, 3.0}) {
+    SCOPED_TRACE(delay);
+    ASSERT_TRUE(signIn("username=ada%40example.com&password=secret")) << view->told;
+    Ref<HxModel> state = appStateModel();
+    send(state, "registerDeviceToken", "token");
+    EXPECT_TRUE(world.runUntil([&] { return registrations() == 1; }));
+    world.runFor(5);
+    cloud.faults().add({.method = "DELETE", .path = "*/devices/*", .times = 1, .delay = 3});
+    AnyPromise signedOut = logoutP();
+    signedOut->runUntilDone();
+    world.runFor(delay);
+    send(state, "registerDeviceToken", "next");
+    EXPECT_EQ(outcomeOf(signedOut), "data, done");
+    world.runFor(5);
+    EXPECT_EQ(registrations(), 0);
+    state->close();
+    cloud.served().clear();
+  }
+}
+
 /// A device on which Ben looks at his libraries.
 struct LibraryList {
   LibraryList(sim::SimulatedProcess& process) : process(process) {}

@@ -36,7 +36,7 @@ struct SyncFixture : testing::Test {
   class Device {
    public:
     Device(SyncFixture& fixture, std::string name, const cloud::User& owner)
-        : fixture_(fixture), name_(std::move(name)), owner_(owner) {
+        : fixture_(fixture), name_(std::move(name)), owner_(&owner) {
       start();
     }
 
@@ -66,7 +66,7 @@ struct SyncFixture : testing::Test {
     }
     /// Signs in, opens the library and has it synced.
     void open() {
-      user = signIn(fixture_.cloud, owner_);
+      user = signIn(fixture_.cloud, *owner_);
       if (fixture_.usesSlotStore) {
         // What sync tells of a library itself, such as its owner, comes with the lists here.
         ZuCatalogList::catalogsP(*user)->runUntilDone();
@@ -74,6 +74,16 @@ struct SyncFixture : testing::Test {
       }
       catalog = make<ZuCatalogService>(fixture_.catalogId, user);
       ZuCatSyncStatus::setSyncEnabled(*catalog, true);
+    }
+    /// Who uses it.
+    const cloud::User& owner() const { return *owner_; }
+    /// The user signs out, and somebody signs in after a while.
+    void handTo(const cloud::User& next, double seconds = 0) {
+      in([&] { ZuAccountService::setCurrentUser({}); });
+      fixture_.world.runFor(seconds);
+      drop();
+      owner_ = &next;
+      in([&] { open(); });
     }
     void drop() {
       in([&] {
@@ -151,7 +161,7 @@ struct SyncFixture : testing::Test {
                                                {"contentType", "image/jpeg"},
                                                {"fileSize", original.size()},
                                                {"sha256", HxDigest::digest(original, "SHA256").hex},
-                                               {"importedBy", owner_.id}}},
+                                               {"importedBy", owner_->id}}},
                         {"_localOnly", local}};
       Ref store(&catalog->shared()->docStore());
       return LkPromises::allP(
@@ -188,7 +198,7 @@ struct SyncFixture : testing::Test {
     }
     SyncFixture& fixture_;
     const std::string name_;
-    const cloud::User& owner_;
+    const cloud::User* owner_;
   };
 
   explicit SyncFixture(uint64_t seed = 1) : world(seed) {

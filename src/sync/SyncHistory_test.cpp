@@ -84,6 +84,7 @@ struct History : SyncFixture {
     int device;
     std::string what;  // "caption of 3f5a..."
     std::string value;
+    std::string user;  // the id of who did it
     bool isAccepted = false;
     bool isGivenUp = false;  // by whoever resolved a conflict
   };
@@ -103,7 +104,7 @@ struct History : SyncFixture {
   void edit(int number, const std::string& what, const std::string& value,
             const auto& makePromise) {
     tell(nameOf(number) + ": " + what + " = " + value);
-    Edit& made = edits.emplace_back(Edit{number, what, value});
+    Edit& made = edits.emplace_back(Edit{number, what, value, device(number).owner().id});
     device(number).in([&] {
       makePromise()
           ->observeP([&made](const Outcome& outcome) {
@@ -171,7 +172,7 @@ struct History : SyncFixture {
         if (comment.empty()) return;
         const Table document = d.document("comment", comment);
         const Value author = derefOpt(document, "author", "_id");
-        if (nameOf(number) == std::string("ben") && author.isText() &&
+        if (d.owner().id == ben.id && author.isText() &&
             author != ben.id) {  // the service refuses that
           d.in([&] { ZuCatComments::deleteCommentP(catalog, comment)->runUntilDone(); });
           return;
@@ -305,15 +306,15 @@ struct History : SyncFixture {
     d.start();
   }
 
+  /// Both use the tablet.
   void signOutAndIn(int number) {
     Device& d = device(number);
     interruptions++;
-    tell(nameOf(number) + ": signs out and in");
-    d.in([&] { ZuAccountService::setCurrentUser({}); });
-    world.runFor(pick(20));
-    d.drop();
-    d.in([&] { d.open(); });
+    const bool isForBen = number == kTablet ? pick(2) == 0 : d.owner().id == ben.id;
+    tell(nameOf(number) + ": signs out, then " + (isForBen ? "Ben" : "Ann") + " signs in");
+    d.handTo(isForBen ? ben : ann, pick(20));
   }
+  static constexpr int kTablet = 1;
 
   void step(int number) {
     random.seed(seed * 1000 + static_cast<uint64_t>(number));
@@ -328,7 +329,7 @@ struct History : SyncFixture {
       tell(nameOf(on) + ": " + way.status());
     } else if (kind < 93) {
       failSomehow();
-    } else if (kind < 97) {
+    } else if (kind < 96) {
       kill(on);
     } else if (kind < 99) {
       signOutAndIn(on);
@@ -561,6 +562,13 @@ struct History : SyncFixture {
                                [&](const std::string& id) { return what.find(id) != what.npos; });
   }
 
+  void expectNobodySpeaksForOthers(const Table& service) {
+    for (auto [id, document] : service)
+      for (const Edit& edit : edits)
+        if (edit.what.starts_with("comment of") && derefOpt(document, "body") == edit.value)
+          EXPECT_EQ(derefOpt(document, "author", "_id").toText(), edit.user) << edit.value;
+  }
+
   void expectNothingIsLost(const Table& service) {
     const std::string bodies = sent(), lost = sent(Sent::lost);
     std::string texts = onOneLine(service);
@@ -601,7 +609,7 @@ void History::run() {
   random.seed(seed);
   for (int i = 0; i < 5; i++) {
     const std::string id = device(0).import("201" + std::to_string(i) + "-01-01T00:00:00");
-    edits.push_back({0, "photo " + id, "new", true});
+    edits.push_back({0, "photo " + id, "new", ann.id, true});
   }
   world.runFor(60);
   for (int i = 0; i < kSteps; i++)
@@ -613,6 +621,8 @@ void History::run() {
   for (int i = 0; i < 10; i++) {
     world.runFor(60);
     resolveConflicts();
+    // What one has said on the tablet isn't sent while the other uses it.
+    if (i < 2) device(kTablet).handTo(i == 0 ? ben : ann);
   }
 
   if (const char* id = std::getenv("SYNC_DOC")) showDocument(id);
@@ -620,6 +630,7 @@ void History::run() {
   expectAgreement(service);
   if (!usesSlotStore) expectOneGrid();
   expectNothingIsLost(service);
+  expectNobodySpeaksForOthers(service);
   expectWorkIsDoneOnce();
 
   const auto counters = changeCounters();

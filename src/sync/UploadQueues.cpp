@@ -249,7 +249,7 @@ class UploadPass final : public Object {
 
 /// What to send next: the first rows of the queue without what is postponed; if there are none,
 /// those whose pause is over.
-Promise<Rows> rowsP(Context context, const char* sql, Values arguments = {},
+Promise<Rows> rowsP(Context context, std::string sql, Values arguments = {},
                     Postponed::Which without = Postponed::Which::all) {
   const Ref<HxIndexStore> index = context.download.indexStore;
   const Postponed& postponed = context.memory->postponed;
@@ -485,7 +485,7 @@ Promise<bool> UploadQueues::processDeleteQueueP(Context context) {
 // of all photos, then their pictures, and their originals last.
 constexpr const char* kNextToSend = R"(
     SELECT docId, docType, zuUploadStatus, uploadOrder FROM zuUploadStatus
-    WHERE zuUploadStatus != '_conflict' AND docType != 'album_asset'
+    WHERE%s AND zuUploadStatus != '_conflict' AND docType != 'album_asset'
       AND ( docType != 'asset' OR zuUploadStatus != 'deleted' ) AND uploadOrder < ?
       AND docId NOT IN ( SELECT docId FROM TEMP_ids )
     ORDER BY uploadOrder, uploadWave, zuUploadStatus, captureDate DESC, validRev LIMIT 4)";
@@ -495,7 +495,7 @@ Promise<bool> UploadQueues::processUploadQueueP(Context context, Urgency urgency
   const double end = urgency == Urgency::beforeMemberships ? memberships : 1e9;
   for (;;) {
     const Rows rows = co_await rowsP(
-        context, kNextToSend, {end},
+        context, formatText(kNextToSend, kIsNotOfOthers), {context.download.zuUser->id(), end},
         context.memory->isTurnOfPostponed ? Postponed::Which::pausing : Postponed::Which::all);
     if (rows.empty()) co_return false;
     auto pass = make<UploadPass>(context);

@@ -3,6 +3,7 @@
 #include "accounts/ZuCatalogUrls.h"
 #include "core/Format.h"
 #include "runtime/HxReachability.h"
+#include "sync/UploadQueues.h"
 #include "util/LkDate.h"
 
 namespace talvo {
@@ -16,6 +17,14 @@ constexpr size_t kErrorsLogged = 10;
 double longestPauseOn(std::string_view way) {
   if (way == "wifi") return 30;
   return way == "unreachable" ? 90 : 60;
+}
+
+/// The latest edit that waits to be sent.
+std::string waitingSql() {
+  return formatText(R"(
+    SELECT validRev FROM zuUploadStatus WHERE%s AND zuUploadStatus != '_conflict'
+    ORDER BY validRev DESC LIMIT 1)",
+                    UploadQueues::kIsNotOfOthers);
 }
 
 std::string percentage(int part, int all) {
@@ -41,9 +50,7 @@ ZuCentralSyncAgent::ZuCentralSyncAgent(const std::string& catalogId, const Ref<Z
           },
           {reachability_, context_.serviceAvailableB})),
       // Also an edit that comes while others wait has to be noticed.
-      waiting_(context_.indexStore->queryB(
-          "SELECT validRev FROM zuUploadStatus WHERE zuUploadStatus != '_conflict' ORDER BY "
-          "validRev DESC LIMIT 1")),
+      waiting_(context_.indexStore->queryB(waitingSql(), {user->id()})),
       bookmark_(ZuUserSettings::getDownloadBookmarkB(*user, catalogId)) {
   waiting_->onDataB([this](const Rows& rows) {
     if (!rows.empty() || !isUploading_->valueNow().isAbsent()) isUploading_.set(!rows.empty());
@@ -51,8 +58,7 @@ ZuCentralSyncAgent::ZuCentralSyncAgent(const std::string& catalogId, const Ref<Z
     if (!rows.empty() && latestEdit_ >= memory_->seenUpTo) scheduleSyncCycle();
   });
   // That query's first answers may come from an index that is behind.
-  context_.indexStore
-      ->queryP("SELECT 1 FROM zuUploadStatus WHERE zuUploadStatus != '_conflict' LIMIT 1")
+  context_.indexStore->queryP(waitingSql(), {user->id()})
       ->whenResolvedDo([this](const Outcome& found) {
         isUploading_.set(found.isData() && !Parameter<Rows>::read(found[0]).empty());
       })

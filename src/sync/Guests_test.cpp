@@ -1,0 +1,175 @@
+// People who share a library, and sometimes a device.
+
+#include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatComments.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "catalog/ZuCatSharing.h"
+#include "catalog/ZuCatUsers.h"
+#include "core/LkTableUtils.h"
+#include "sync/SyncFixture.h"
+#include "testing/Seeds.h"
+
+namespace talvo {
+namespace {
+
+struct GuestsTest : SyncFixture {
+  GuestsTest() { letIn(ben, "ben@example.com"); }
+
+  void throwOutBen() {
+    cloud.answer(ann.request("POST", "/v1.0/catalogs/" + catalogId,
+                             R"({"users":["-mailto:ben@example.com"]})"));
+  }
+  /// Who has written comments, as the service has it.
+  std::string authors() {
+    std::string ids;
+    for (auto [id, document] : cloud.contentsOf(catalogId))
+      if (document.table()["type"] == Document::kComment)
+        ids += LkTableUtils::derefOpt(document, "author", "_id").toText();
+    return ids;
+  }
+  const cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben", "Example");
+};
+
+TEST_F(GuestsTest, SayNothingInTheNameOfOthers) {
+  Device& tablet = add("tablet", ann);
+  const std::string photo = tablet.import("2012-05-02T08:07:06");
+  settle();
+  tablet.process->reachability().set("unreachable");
+  tablet.dataOf([&] { return ZuCatComments::addCommentP(*tablet.catalog, "", photo, "Mine"); });
+  tablet.handTo(ben);
+  tablet.process->reachability().set("wifi");
+  settle();
+  EXPECT_EQ(authors(), "");
+  tablet.in([&] {
+    const Behavior<bool> isUploading = ZuCatSyncStatus::raw_isUploadingToZuB(*tablet.catalog);
+    settle(1);
+    EXPECT_EQ(isUploading->valueNow(), false);
+    isUploading->close();
+  });
+  tablet.handTo(ann);
+  settle();
+  EXPECT_EQ(authors(), ann.id);
+}
+
+TEST_F(GuestsTest, LeaveOthersWhatTheyHaveOnTheDevice) {
+  Device& tablet = add("tablet", ann);
+  size_t photos = 0;
+  for (bool isMember : {true, false}) {
+    SCOPED_TRACE(isMember);
+    tablet.process->reachability().set("unreachable");
+    const std::string photo = tablet.import("2012-05-02T08:07:06");
+    settle(1);
+    tablet.dataOf([&] {
+      return tablet.writeP("asset", photo,
+                           {{"_localOnly", Table{{"original", Table{{"epoch", 1}}}}}});
+    });
+    tablet.handTo(ben);
+    throwOutBen();
+    if (isMember) {
+      letIn(ben, "ben@example.com");
+    } else {
+      cloud.answer(ann.request("POST", "/v1.0/catalogs/" + catalogId,
+                               R"({"users":["+mailto:ben@example.com"]})"));
+    }
+    cloud.faults().add({.method = "PUT", .losesRequest = true});
+    tablet.process->reachability().set("wifi");
+    tablet.dataOf(
+        [&] { return ZuCatUsers::removeUserP_knownNonOwner(*tablet.catalog, "ben@example.com"); });
+    cloud.faults() = {};
+    tablet.handTo(ann);
+    settle();
+    EXPECT_EQ(cloud.contentsOf(catalogId).count(), ++photos);
+  }
+}
+
+TEST_F(GuestsTest, KeepTheirEditsUntilTheyAreLetInAgain) {
+  Device& phone = add("ben's phone", ben);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  throwOutBen();
+  phone.dataOf([&] { return ZuCatPhotoInfo::setAssetCaptionP(*phone.catalog, photo, "Fjord"); });
+  phone.import("2013-05-02T08:07:06");
+  settle(1000);
+  EXPECT_EQ(cloud.contentsOf(catalogId).count(), 1);
+  letIn(ben, "ben@example.com");
+  settle();
+  EXPECT_EQ(cloud.contentsOf(catalogId).count(), 2);
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), testing::IsEmpty());
+}
+
+/// Somebody shares a photo or an album and thinks better of it, again and again, in both ways and
+/// over a bad network. What was wished last, and said to be done, is so in the end.
+struct SharingHistory : SyncFixture {
+  explicit SharingHistory(uint64_t seed)
+      : SyncFixture(seed), random(seed), isAlbum(seed % 2 == 0) {}
+  void TestBody() override {}
+  size_t pick(size_t count) { return random() % count; }
+
+  AnyPromise wishP(Catalog& catalog, bool wanted) {
+    using namespace ZuCatSharing;
+    const bool atOnce = pick(2) == 0;
+    told += std::string(wanted ? "share" : "unshare") + (atOnce ? " at once, " : ", ");
+    if (!wanted && atOnce)
+      return isAlbum ? unshareAlbumAndWaitP(catalog, item) : unshareAssetAndWaitP(catalog, item);
+    if (!wanted) return isAlbum ? unshareAlbumP(catalog, item) : unshareAssetP(catalog, item);
+    if (atOnce)
+      return isAlbum ? createSharedAlbumUrlP(catalog, item) : createSharedAssetUrlP(catalog, item);
+    return isAlbum ? shareAlbumP(catalog, item) : shareAssetP(catalog, item);
+  }
+
+  void run() {
+    Device& phone = add("phone", ann);
+    item = isAlbum
+               ? phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); })
+                     .toText()
+               : phone.import("2012-05-02T08:07:06");
+    settle(10);
+    for (int wish = 0; wish < 12; wish++) {
+      if (pick(4) == 0) {
+        const size_t kind = pick(3);
+        cloud.faults().add({.path = "*/spaces/*",
+                            .times = 1,
+                            .losesRequest = kind == 0,
+                            .losesAnswer = kind == 1,
+                            .delay = kind == 2 ? 10.0 : 0});
+      }
+      const bool wanted = pick(2) == 0;
+      phone.in([&] {
+        wishP(*phone.catalog, wanted)
+            ->observeP([this, wanted](const Outcome& outcome) {
+              const bool wasNotShared =
+                  outcome.isError() && outcome.message().ends_with("not shared");
+              isShared = outcome.isData() || wasNotShared ? std::optional(wanted) : std::nullopt;
+            })
+            ->runUntilDone();
+      });
+      for (size_t steps = pick(3) * pick(150); steps > 0; steps--)
+        if (!world.step()) world.runFor(0.01);
+    }
+    cloud.faults() = {};
+    settle(600);
+    if (!isShared) return;
+    const size_t expected = *isShared ? 1 : 0;
+    const std::string table = isAlbum ? "space_album" : "space_asset";
+    EXPECT_EQ(phone.column("SELECT docId FROM " + table).size(), expected);
+    EXPECT_EQ(cloud.contentsOf(catalogId).count(), 1 + 2 * expected) << "with what joins them";
+  }
+
+  std::mt19937_64 random;
+  const bool isAlbum;
+  std::string item, told;
+  std::optional<bool> isShared = false;  // unless nobody can tell
+};
+
+TEST(SharingHistories, EndAsWasWishedLast) {
+  for (uint64_t seed : seeds(20)) {
+    SharingHistory history(seed);
+    history.run();
+    if (HasFailure()) std::cout << "seed " << seed << ": " << history.told << "\n";
+    history.TearDown();
+    if (HasFailure()) break;
+  }
+}
+
+}  // namespace
+}  // namespace talvo
