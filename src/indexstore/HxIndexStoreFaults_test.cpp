@@ -293,9 +293,16 @@ TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
       meanwhile();
       open(kCatalog);
     };
+    auto copyDocuments = [&](const std::string& from, const std::string& to) {
+      for (auto ending : {"", "-wal"}) {
+        fs::remove(folder / (to + ending));
+        if (fs::exists(folder / (from + ending)))
+          fs::copy_file(folder / (from + ending), folder / (to + ending));
+      }
+    };
     for (int step = 0; step < 60; step++) {
       auto& faults = device.disk().faults;
-      switch (chance(16)) {
+      switch (chance(17)) {
         case 0: {
           const std::string& sql = queries[chance(3)];
           screens.emplace_back(sql, index->queryB(sql));
@@ -328,14 +335,14 @@ TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
             file.seekp(chance(60000)) << std::string(chance(5000), 'x');
           });
           break;
-        case 9:  // the documents are backed up, or come back, and go on without their index
+        case 9:  // the documents are backed up
+          copyDocuments("database", "backup");
+          break;
+        case 10:  // they come back, and go on without their index
+          if (!fs::exists(folder / "backup")) break;
           faults = {};
-          restart([] {});
           restart([&] {
-            bool isThere = fs::exists(folder / "backup");
-            fs::copy_file(folder / (isThere ? "backup" : "database"),
-                          folder / (isThere ? "database" : "backup"),
-                          fs::copy_options::overwrite_existing);
+            copyDocuments("backup", "database");
             if (chance(2) == 0) return;
             openDocuments(kCatalog);
             sendMany(1 + static_cast<int>(chance(300)), changes[chance(6)]);

@@ -18,8 +18,6 @@ namespace {
 constexpr const char* kCode = "docStoreCrossCheck";
 constexpr const char* kNextCode = "docStoreCrossCheckNext";
 
-double now() { return Universe::current().process().clock().monotonic(); }
-
 /// The map server waits until index and documents agree: its log tells of that.
 Log& agreementLog() { return LkLogging::log("HxIndexStoreMapServer"); }
 
@@ -118,7 +116,7 @@ Promise<Table> IndexDatabase::matchP() {
   } catch (const Error& error) {
     co_return Outcome::error(error.message());
   }
-  const int64_t next = co_await documents_->nextChangeCounterP();
+  const int64_t unseenFrom = co_await documents_->unseenFromP();
   const Value theirs = co_await documents_->crossCheckP();
   if (hasBeenOrWillBeClosed()) co_return Outcome::canceled();
 
@@ -128,10 +126,9 @@ Promise<Table> IndexDatabase::matchP() {
     const Value mine = codeIn(database, kCode);
     agreementLog().debug("expectedCheckCode is %s is new = %s", mine, mine.isAbsent());
     agreementLog().debug("docStoreCheckCode resolved with %s, expected %s", theirs, mine);
-    // A table can't have taken in what the store hasn't written yet.
     Value furthest = (*database.exec("SELECT max( needsUpdateFrom ) AS n FROM indexStatus"))["n"];
     belongs = !theirs.isAbsent() && (theirs == mine || theirs == codeIn(database, kNextCode)) &&
-              (furthest.isAbsent() || furthest.number() <= static_cast<double>(next));
+              (furthest.isAbsent() || furthest.number() <= static_cast<double>(unseenFrom));
     const bool areBothNew = mine.isAbsent() && theirs.isAbsent();
     const bool isForeign = !belongs && !areBothNew;
     if (isForeign) agreementLog().warn("index store will blow away everything :: out of sync!!!");
@@ -139,30 +136,21 @@ Promise<Table> IndexDatabase::matchP() {
       emptied.append(name);
     existingIndexStatus_ = isForeign ? "out of sync" : found_.empty() ? "testing" : found_;
   });
-  if (!belongs) co_await agreeP();
+  hasAgreed_ = hasAgreed_ && belongs;
   co_return emptied;
 }
 
-Promise<void> IndexDatabase::agreeP() {
+Promise<void> IndexDatabase::agreedP() {
+  if (hasAgreed_) co_return;
   const std::string code = LkIdGenerator::uuidInLowercaseHex();
   agreementLog().debug("docStoreCheckCode generated new check code %s", code);
   use([&](LkDatabase& database) { setCodeIn(database, kNextCode, code); });
-  agreedAt_ = now();
   agreementLog().debug("write check code to doc store");
   co_await documents_->setCrossCheckP(code);
   if (hasBeenOrWillBeClosed()) co_return;
   agreementLog().debug("writing new docStoreCrossCheck = %s", code);
   use([&](LkDatabase& database) { setCodeIn(database, kCode, code); });
-}
-
-void IndexDatabase::noteNews() {
-  constexpr double kAgreementLasts = 600;  // seconds
-  if (now() < agreedAt_ + kAgreementLasts) return;
-  agreeP()
-      ->whenResolvedDo([this](const Outcome& outcome) {
-        if (!outcome.isData()) agreedAt_ = kNever;
-      })
-      ->attachTo(this);
+  hasAgreed_ = true;
 }
 
 std::map<std::string, IndexDatabase::Status> IndexDatabase::statusOfTables() {

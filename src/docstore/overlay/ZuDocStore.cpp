@@ -240,6 +240,9 @@ Promise<Table> ZuDocStore::changedDocsP(const Table& args) {
   return worker_->requestP(Messages::changedDocs(args));
 }
 
+Promise<int64_t> ZuDocStore::unseenFromP() { return worker_->requestP(Messages::unseenFrom()); }
+Promise<void> ZuDocStore::beginToFollowP() { return worker_->requestP(Messages::beginToFollow()); }
+
 // Local state.
 
 Promise<Value> ZuDocStore::localStateP(std::string_view name) {

@@ -131,6 +131,13 @@ Promise<Table> HxDocStore::changedDocsP(const Table& options) {
   return requestP("changedDocsP", Messages::changedDocs(options));
 }
 
+Promise<int64_t> HxDocStore::unseenFromP() {
+  return requestP("unseenFromP", Messages::unseenFrom());
+}
+Promise<void> HxDocStore::beginToFollowP() {
+  return requestP("beginToFollowP", Messages::beginToFollow());
+}
+
 Running<std::string> HxDocStore::setDocValueP(const Table& document) {
   log_.info("\n\ndocStore:setDocValueP( %s )\n\nvia %s", document, ":traceback:");
   return requestP("setDocValueP", Messages::setDocValue(document))
