@@ -120,6 +120,12 @@ TEST_P(HxIndexStoreFaultsTest, MakesADamagedIndexAnew) {
     EXPECT_THAT(device.printed(),
                 Contains(HasSubstr("HxIndexStore was corrupt. Deleting and rebuilding.")));
   }
+  // Or so little that SQLite sees nothing wrong.
+  close();
+  HxSQLiteDatabase(indexPath()).exec("UPDATE indexStatus SET needsUpdateFrom = x'7878'");
+  open(kCatalog);
+  world.runFor(10);
+  EXPECT_EQ(indexed(), before);
 }
 
 TEST_P(HxIndexStoreFaultsTest, LeavesALockedFileAlone) {

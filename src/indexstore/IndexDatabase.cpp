@@ -29,6 +29,12 @@ void setCodeIn(LkDatabase& database, const char* name, const std::string& code) 
   database.exec("INSERT OR REPLACE INTO localState VALUES( ?, ? )", name, code);
 }
 
+/// How far a table has come.
+int64_t positionIn(const Value& needsUpdateFrom) {
+  if (needsUpdateFrom.isNumber()) return static_cast<int64_t>(needsUpdateFrom.number());
+  throw HxSQLiteError("The status of a table isn't readable", HxSQLiteError::Reason::damaged);
+}
+
 // What belongs to a database file.
 constexpr const char* kFileEndings[] = {"", "-shm", "-wal"};
 
@@ -128,7 +134,7 @@ Promise<Table> IndexDatabase::matchP() {
     agreementLog().debug("docStoreCheckCode resolved with %s, expected %s", theirs, mine);
     Value furthest = (*database.exec("SELECT max( needsUpdateFrom ) AS n FROM indexStatus"))["n"];
     belongs = !theirs.isAbsent() && (theirs == mine || theirs == codeIn(database, kNextCode)) &&
-              (furthest.isAbsent() || furthest.number() <= static_cast<double>(unseenFrom));
+              (furthest.isAbsent() || positionIn(furthest) <= unseenFrom);
     const bool areBothNew = mine.isAbsent() && theirs.isAbsent();
     const bool isForeign = !belongs && !areBothNew;
     if (isForeign) agreementLog().warn("index store will blow away everything :: out of sync!!!");
@@ -162,7 +168,7 @@ std::map<std::string, IndexDatabase::Status> IndexDatabase::statusOfTables() {
     for (const Value& row : rows.items()) {
       std::string name = row.table()[1].toText();
       if (!schema_.tables().contains(name)) continue;  // of another definition
-      Status& status = result[name] = {static_cast<int64_t>(row.table()[2].number()), {}};
+      Status& status = result[name] = {positionIn(row.table()[2]), {}};
       if (auto filled = filledThru.find(name); filled != filledThru.end())
         status.filledThru = filled->second;
     }
