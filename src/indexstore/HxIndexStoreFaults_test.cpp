@@ -128,6 +128,22 @@ TEST_P(HxIndexStoreFaultsTest, MakesADamagedIndexAnew) {
   EXPECT_EQ(indexed(), before);
 }
 
+TEST_P(HxIndexStoreFaultsTest, IsStillThereWhenThePowerHasFailed) {
+  sendMany(300, "{width = 2, height = 3}");
+  indexed();
+  reopen();
+  write("p1", "{width = 3, height = 3}");
+  indexed();
+  device.disk().faults = {.worksFor = 0};
+  close();
+  device.disk().faults = {};
+  device.disk().losePower();
+  open(kCatalog);
+  mapped = 0;
+  EXPECT_EQ(indexed(), expected());
+  EXPECT_LT(mapped, 10U);
+}
+
 TEST_P(HxIndexStoreFaultsTest, LeavesALockedFileAlone) {
   write("a", "{width = 2, height = 3}");
   indexed();
@@ -308,7 +324,7 @@ TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
     };
     for (int step = 0; step < 60; step++) {
       auto& faults = device.disk().faults;
-      switch (chance(17)) {
+      switch (chance(18)) {
         case 0: {
           const std::string& sql = queries[chance(3)];
           screens.emplace_back(sql, index->queryB(sql));
@@ -353,6 +369,13 @@ TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
             openDocuments(kCatalog);
             sendMany(1 + static_cast<int>(chance(300)), changes[chance(6)]);
             close();
+          });
+          break;
+        case 11:  // the power fails
+          faults = {.worksFor = 0};
+          restart([&] {
+            faults = {};
+            device.disk().losePower();
           });
           break;
         default:

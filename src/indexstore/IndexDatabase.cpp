@@ -150,7 +150,11 @@ Promise<void> IndexDatabase::agreedP() {
   if (hasAgreed_) co_return;
   const std::string code = LkIdGenerator::uuidInLowercaseHex();
   agreementLog().debug("docStoreCheckCode generated new check code %s", code);
-  use([&](LkDatabase& database) { setCodeIn(database, kNextCode, code); });
+  use([&](LkDatabase& database) {
+    setCodeIn(database, kNextCode, code);
+    // The documents won't forget it when the power fails.
+    database.exec("PRAGMA wal_checkpoint");
+  });
   agreementLog().debug("write check code to doc store");
   co_await documents_->setCrossCheckP(code);
   if (hasBeenOrWillBeClosed()) co_return;
