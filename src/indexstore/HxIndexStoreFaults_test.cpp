@@ -316,7 +316,7 @@ TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
       open(kCatalog);
     };
     auto copyDocuments = [&](const std::string& from, const std::string& to) {
-      for (auto ending : {"", "-wal"}) {
+      for (auto ending : {"", "-wal", "-journal"}) {
         fs::remove(folder / (to + ending));
         if (fs::exists(folder / (from + ending)))
           fs::copy_file(folder / (from + ending), folder / (to + ending));
@@ -364,6 +364,7 @@ TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
           if (!fs::exists(folder / "backup")) break;
           faults = {};
           restart([&] {
+            device.disk().losePower();  // it takes nothing back from what is copied now
             copyDocuments("backup", "database");
             if (chance(2) == 0) return;
             openDocuments(kCatalog);
