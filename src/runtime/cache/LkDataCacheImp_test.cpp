@@ -134,6 +134,19 @@ TEST_F(LkDataCacheImpTest, OutlivesATroubledDisk) {
   EXPECT_EQ(textOf(writer->storeCachedData("a", LkData::make("one"))), "one");
 }
 
+TEST_F(LkDataCacheImpTest, OpensToReadOnAFullDisk) {
+  open("write:" + folder)->storeCachedData("a", LkData::make("one"));
+  disk.faults = {.room = 0};
+  auto writer = open("write:" + folder);
+  auto reader = open("read:" + folder);
+  EXPECT_EQ(reader->path(), folder);
+  for (auto& side : {reader, writer}) EXPECT_EQ(textOf(side->fetchCachedData("a")), "one");
+  EXPECT_THROW(writer->storeCachedData("b", LkData::make("two")), Error);
+  disk.faults = {};
+  writer->storeCachedData("b", LkData::make("two"));
+  for (auto& side : {reader, writer}) EXPECT_EQ(textOf(side->fetchCachedData("b")), "two");
+}
+
 // Whichever page of the file is damaged while the cache is in use: sooner or later it is noticed,
 // and from then on everything can be stored and read again.
 TEST_F(LkDataCacheImpTest, BeginsAnewOnceAnythingIsDamaged) {

@@ -23,17 +23,23 @@ auto LkDataCacheService::mending(F work) {
   return work();
 }
 
-LkDataCacheService::LkDataCacheService(std::string path, double share) : path_(std::move(path)) {
+std::string LkDataCacheService::folderOf(std::string path) {
+  if (path.starts_with(":memory:") || path.starts_with(":temp:")) return path;
+  if (path.find('/') == std::string::npos)
+    path = LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), path);
+  LkFileUtils::mkdir(path).valuesOrThrow();
+  return path;
+}
+
+LkDataCacheService::LkDataCacheService(const std::string& path, double share, Access access)
+    : path_(folderOf(path)) {
   if (path_.starts_with(":memory:")) {
     file_ = ":memory:";
   } else if (!path_.starts_with(":temp:")) {
-    if (path_.find('/') == std::string::npos)
-      path_ = LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), path_);
-    Outcome folder = LkFileUtils::mkdir(path_);
-    if (!folder.isData()) throw Error(folder.message());
     file_ = LkPathUtils::child(path_, "blobs");
   }
   database_.emplace(file_);
+  if (access == Access::alone) database_->useAlone();
   mending([&] {
     database_->exec("PRAGMA cache_size = -" + std::to_string(static_cast<int>(share * kMemory)));
     prepare();
@@ -41,8 +47,13 @@ LkDataCacheService::LkDataCacheService(std::string path, double share) : path_(s
 }
 
 void LkDataCacheService::prepare() {
+  // SQLite would write this again each time, which takes room.
+  constexpr int kIncremental = 2;
+  auto vacuum = database_->prepare("PRAGMA auto_vacuum");
+  const bool isSet = vacuum.step() && vacuum.integer(0) == kIncremental;
+  vacuum.finalize();
+  if (!isSet) database_->exec("PRAGMA auto_vacuum = INCREMENTAL");
   database_->exec(
-      "PRAGMA auto_vacuum = INCREMENTAL;"
       "PRAGMA journal_mode = WAL;"
       "PRAGMA synchronous = FULL;"
       "CREATE TABLE IF NOT EXISTS blobs( key TEXT PRIMARY KEY NOT NULL, bytes BLOB NOT NULL )");
