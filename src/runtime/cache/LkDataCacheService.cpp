@@ -46,13 +46,16 @@ LkDataCacheService::LkDataCacheService(const std::string& path, double share, Ac
   });
 }
 
+int64_t LkDataCacheService::numberOf(std::string_view pragma) {
+  auto read = database_->prepare("PRAGMA " + std::string(pragma));
+  read.step();
+  return read.integer(0);
+}
+
 void LkDataCacheService::prepare() {
   // SQLite would write this again each time, which takes room.
-  constexpr int kIncremental = 2;
-  auto vacuum = database_->prepare("PRAGMA auto_vacuum");
-  const bool isSet = vacuum.step() && vacuum.integer(0) == kIncremental;
-  vacuum.finalize();
-  if (!isSet) database_->exec("PRAGMA auto_vacuum = INCREMENTAL");
+  constexpr int64_t kIncremental = 2;
+  if (numberOf("auto_vacuum") != kIncremental) database_->exec("PRAGMA auto_vacuum = INCREMENTAL");
   database_->exec(
       "PRAGMA journal_mode = WAL;"
       "PRAGMA synchronous = FULL;"
@@ -113,17 +116,31 @@ void LkDataCacheService::checkpoint() {
   mending([this] { database_->exec("PRAGMA wal_checkpoint( TRUNCATE )"); });
 }
 
+/// The more pages are free, the longer SQLite takes for each: hours for a large store that was
+/// emptied. What is left of it is copied in a moment.
+bool LkDataCacheService::copyWhatIsLeft() {
+  constexpr int64_t kFewPages = 10000;  // 40 MB
+  const int64_t free = numberOf("freelist_count");
+  const int64_t used = numberOf("page_count") - free;
+  if (used > kFewPages || free < used) return false;
+  try {
+    database_->exec("VACUUM");
+    return true;
+  } catch (const HxSQLiteError& error) {
+    if (error.isDamaged()) throw;
+    return false;  // there is no room for a copy
+  }
+}
+
 void LkDataCacheService::vacuum() {
   // Of a large store each step takes longer, and whoever wants to write waits.
   constexpr double kLongest = 1;  // seconds
   const Clock& clock = Universe::current().process().clock();
   const double end = clock.monotonic() + kLongest;
   mending([&] {
-    auto count = database_->prepare("PRAGMA freelist_count");
+    if (copyWhatIsLeft()) return checkpoint();
     for (int64_t before = -1;;) {
-      count.step();
-      int64_t freePages = count.integer(0);
-      count.reset();
+      const int64_t freePages = numberOf("freelist_count");
       if (freePages == 0 || freePages == before || clock.monotonic() > end) return;
       before = freePages;
       database_->exec("PRAGMA incremental_vacuum( 1000 )");

@@ -49,6 +49,8 @@ class LkDataCacheService {
 
  private:
   void prepare();
+  int64_t numberOf(std::string_view pragma);
+  bool copyWhatIsLeft();
   /// Does the work, and once more on an empty store if it was damaged.
   template <class F>
   auto mending(F work);
