@@ -79,7 +79,7 @@ class DocumentStore : public Closeable {
   virtual Promise<int64_t> docChangeCounterP() = 0;
   virtual Promise<Table> changedDocsP(const Table& args) = 0;
 
-  // Values of the device's own, by name.
+  // Values of the device's own, by name. After an error a watched one is read again, too.
 
   virtual Promise<Value> localStateP(std::string_view name) = 0;
   virtual Behavior<Value> localStateB(std::string_view name) = 0;

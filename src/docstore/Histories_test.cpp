@@ -26,6 +26,7 @@ struct HistoryTest : sim::Simulated {
   /// anything else is written, it may be there after all.
   Step undone;
   std::string told;
+  bool losesPower = false;  // where the process would be killed
   int failures = 0;
 
   uint64_t random(uint64_t end) { return world.random()() % end; }
@@ -74,8 +75,9 @@ struct HistoryTest : sim::Simulated {
   }
 
   void reopen() {
-    bool isKilled = random(2) == 0;
-    told += isKilled ? "\nkill" : "\nclose";
+    bool isOver = random(2) == 0;
+    bool isKilled = isOver && !losesPower;
+    told += isKilled ? "\nkill" : isOver ? "\npower failure" : "\nclose";
     auto copyFiles = [&](const std::string& from, const std::string& to) {
       for (std::string part : {"", "-wal"}) {
         std::filesystem::remove(to + part);
@@ -84,8 +86,10 @@ struct HistoryTest : sim::Simulated {
     };
     if (isKilled) copyFiles(path, path + ".killed");
     beginToFail();
+    if (isOver && losesPower) device.disk().faults = {.worksFor = random(5)};
     store->close();
     stopFailing();
+    if (isOver && losesPower) device.disk().losePower();
     if (isKilled) copyFiles(path + ".killed", path);
     beginToFail();
     try {
@@ -106,6 +110,7 @@ struct HistoryTest : sim::Simulated {
     constexpr int kSteps = 60;
     for (int history = 0; history < kHistories; history++) {
       told = "history " + std::to_string(history);
+      losesPower = history % 2;
       for (std::string part : {"", "-wal", "-shm"}) std::filesystem::remove(path + part);
       store = make<Store>(place);
       model = make<Store>(":memory:");

@@ -120,6 +120,28 @@ TEST_P(HxIndexStoreFaultsTest, MakesADamagedIndexAnew) {
     EXPECT_THAT(device.printed(),
                 Contains(HasSubstr("HxIndexStore was corrupt. Deleting and rebuilding.")));
   }
+  // Or so little that SQLite sees nothing wrong.
+  close();
+  HxSQLiteDatabase(indexPath()).exec("UPDATE indexStatus SET needsUpdateFrom = x'7878'");
+  open(kCatalog);
+  world.runFor(10);
+  EXPECT_EQ(indexed(), before);
+}
+
+TEST_P(HxIndexStoreFaultsTest, IsStillThereWhenThePowerHasFailed) {
+  sendMany(300, "{width = 2, height = 3}");
+  indexed();
+  reopen();
+  write("p1", "{width = 3, height = 3}");
+  indexed();
+  device.disk().faults = {.worksFor = 0};
+  close();
+  device.disk().faults = {};
+  device.disk().losePower();
+  open(kCatalog);
+  mapped = 0;
+  EXPECT_EQ(indexed(), expected());
+  EXPECT_LT(mapped, 10U);
 }
 
 TEST_P(HxIndexStoreFaultsTest, LeavesALockedFileAlone) {
@@ -293,9 +315,16 @@ TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
       meanwhile();
       open(kCatalog);
     };
+    auto copyDocuments = [&](const std::string& from, const std::string& to) {
+      for (auto ending : {"", "-wal", "-journal"}) {
+        fs::remove(folder / (to + ending));
+        if (fs::exists(folder / (from + ending)))
+          fs::copy_file(folder / (from + ending), folder / (to + ending));
+      }
+    };
     for (int step = 0; step < 60; step++) {
       auto& faults = device.disk().faults;
-      switch (chance(16)) {
+      switch (chance(18)) {
         case 0: {
           const std::string& sql = queries[chance(3)];
           screens.emplace_back(sql, index->queryB(sql));
@@ -328,18 +357,26 @@ TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
             file.seekp(chance(60000)) << std::string(chance(5000), 'x');
           });
           break;
-        case 9:  // the documents are backed up, or come back, and go on without their index
+        case 9:  // the documents are backed up
+          copyDocuments("database", "backup");
+          break;
+        case 10:  // they come back, and go on without their index
+          if (!fs::exists(folder / "backup")) break;
           faults = {};
-          restart([] {});
           restart([&] {
-            bool isThere = fs::exists(folder / "backup");
-            fs::copy_file(folder / (isThere ? "backup" : "database"),
-                          folder / (isThere ? "database" : "backup"),
-                          fs::copy_options::overwrite_existing);
+            device.disk().losePower();  // it takes nothing back from what is copied now
+            copyDocuments("backup", "database");
             if (chance(2) == 0) return;
             openDocuments(kCatalog);
             sendMany(1 + static_cast<int>(chance(300)), changes[chance(6)]);
             close();
+          });
+          break;
+        case 11:  // the power fails
+          faults = {.worksFor = 0};
+          restart([&] {
+            faults = {};
+            device.disk().losePower();
           });
           break;
         default:

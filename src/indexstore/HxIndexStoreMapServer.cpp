@@ -160,7 +160,8 @@ void HxIndexStoreMapServer::askForPage() {
   if (!table) return;
   int64_t from = table->nextToTake();
   log_.debug("table %s needs update from %s through %s", table->name(), from, table->target());
-  documents_->changedDocsP(from)
+  database_->agreedP()
+      ->mapDataP([this, from] { return documents_->changedDocsP(from); })
       ->whenResolvedDo([this, from](const Outcome& page) {
         if (page.isData()) return attempt([&] { takePage(from, page[0].table()); });
         log_.error(":changedDocsP failed with message %s", page.message());

@@ -18,8 +18,6 @@ namespace {
 constexpr const char* kCode = "docStoreCrossCheck";
 constexpr const char* kNextCode = "docStoreCrossCheckNext";
 
-double now() { return Universe::current().process().clock().monotonic(); }
-
 /// The map server waits until index and documents agree: its log tells of that.
 Log& agreementLog() { return LkLogging::log("HxIndexStoreMapServer"); }
 
@@ -29,6 +27,12 @@ Value codeIn(LkDatabase& database, const char* name) {
 }
 void setCodeIn(LkDatabase& database, const char* name, const std::string& code) {
   database.exec("INSERT OR REPLACE INTO localState VALUES( ?, ? )", name, code);
+}
+
+/// How far a table has come.
+int64_t positionIn(const Value& needsUpdateFrom) {
+  if (needsUpdateFrom.isNumber()) return static_cast<int64_t>(needsUpdateFrom.number());
+  throw HxSQLiteError("The status of a table isn't readable", HxSQLiteError::Reason::damaged);
 }
 
 // What belongs to a database file.
@@ -118,7 +122,7 @@ Promise<Table> IndexDatabase::matchP() {
   } catch (const Error& error) {
     co_return Outcome::error(error.message());
   }
-  const int64_t next = co_await documents_->nextChangeCounterP();
+  const int64_t unseenFrom = co_await documents_->unseenFromP();
   const Value theirs = co_await documents_->crossCheckP();
   if (hasBeenOrWillBeClosed()) co_return Outcome::canceled();
 
@@ -128,10 +132,9 @@ Promise<Table> IndexDatabase::matchP() {
     const Value mine = codeIn(database, kCode);
     agreementLog().debug("expectedCheckCode is %s is new = %s", mine, mine.isAbsent());
     agreementLog().debug("docStoreCheckCode resolved with %s, expected %s", theirs, mine);
-    // A table can't have taken in what the store hasn't written yet.
     Value furthest = (*database.exec("SELECT max( needsUpdateFrom ) AS n FROM indexStatus"))["n"];
     belongs = !theirs.isAbsent() && (theirs == mine || theirs == codeIn(database, kNextCode)) &&
-              (furthest.isAbsent() || furthest.number() <= static_cast<double>(next));
+              (furthest.isAbsent() || positionIn(furthest) <= unseenFrom);
     const bool areBothNew = mine.isAbsent() && theirs.isAbsent();
     const bool isForeign = !belongs && !areBothNew;
     if (isForeign) agreementLog().warn("index store will blow away everything :: out of sync!!!");
@@ -139,30 +142,25 @@ Promise<Table> IndexDatabase::matchP() {
       emptied.append(name);
     existingIndexStatus_ = isForeign ? "out of sync" : found_.empty() ? "testing" : found_;
   });
-  if (!belongs) co_await agreeP();
+  hasAgreed_ = hasAgreed_ && belongs;
   co_return emptied;
 }
 
-Promise<void> IndexDatabase::agreeP() {
+Promise<void> IndexDatabase::agreedP() {
+  if (hasAgreed_) co_return;
   const std::string code = LkIdGenerator::uuidInLowercaseHex();
   agreementLog().debug("docStoreCheckCode generated new check code %s", code);
-  use([&](LkDatabase& database) { setCodeIn(database, kNextCode, code); });
-  agreedAt_ = now();
+  use([&](LkDatabase& database) {
+    setCodeIn(database, kNextCode, code);
+    // The documents won't forget it when the power fails.
+    database.exec("PRAGMA wal_checkpoint");
+  });
   agreementLog().debug("write check code to doc store");
   co_await documents_->setCrossCheckP(code);
   if (hasBeenOrWillBeClosed()) co_return;
   agreementLog().debug("writing new docStoreCrossCheck = %s", code);
   use([&](LkDatabase& database) { setCodeIn(database, kCode, code); });
-}
-
-void IndexDatabase::noteNews() {
-  constexpr double kAgreementLasts = 600;  // seconds
-  if (now() < agreedAt_ + kAgreementLasts) return;
-  agreeP()
-      ->whenResolvedDo([this](const Outcome& outcome) {
-        if (!outcome.isData()) agreedAt_ = kNever;
-      })
-      ->attachTo(this);
+  hasAgreed_ = true;
 }
 
 std::map<std::string, IndexDatabase::Status> IndexDatabase::statusOfTables() {
@@ -174,7 +172,7 @@ std::map<std::string, IndexDatabase::Status> IndexDatabase::statusOfTables() {
     for (const Value& row : rows.items()) {
       std::string name = row.table()[1].toText();
       if (!schema_.tables().contains(name)) continue;  // of another definition
-      Status& status = result[name] = {static_cast<int64_t>(row.table()[2].number()), {}};
+      Status& status = result[name] = {positionIn(row.table()[2]), {}};
       if (auto filled = filledThru.find(name); filled != filledThru.end())
         status.filledThru = filled->second;
     }

@@ -5,9 +5,9 @@
 // locked, or on a disk that fails, is left alone and opened later.
 //
 // Index and store prove that they belong together by a value that both keep. Where they don't, as
-// after the documents came back from a backup, every table is emptied. So that a backup doesn't
-// have the same value, they agree on a new one when the index takes in something for the first time
-// since it was opened, and every ten minutes from then on.
+// after the documents came back from a backup, every table is emptied. They agree on a new value
+// before the index takes in something for the first time since it was opened; FileLineage.h tells a
+// backup that was made later.
 
 #include "database/LkDatabase.h"
 #include "docstore/StoreOpener.h"
@@ -31,8 +31,8 @@ class IndexDatabase final : public Closeable {
   };
   /// Of each table. For a database that is ready.
   std::map<std::string, Status> statusOfTables();
-  /// To be called whenever tables have taken in documents.
-  void noteNews();
+  /// To be waited for before tables take in documents.
+  Promise<void> agreedP();
 
   /// Calls the function with the open database. Raises what it raises, or an Error that says why
   /// the database can't be used. What turns out to be damaged is made anew by the next `readyP`.
@@ -68,10 +68,7 @@ class IndexDatabase final : public Closeable {
   Ref<LkDatabase> open();
   void giveUp();
   Promise<Table> matchP();
-  Promise<void> agreeP();
   void loadTempIds(LkDatabase& database, const Table& ids);
-
-  static constexpr double kNever = -1e9;
 
   const HxIndexStoreSchema schema_;
   const Ref<IndexSource> documents_;
@@ -81,7 +78,7 @@ class IndexDatabase final : public Closeable {
   Value existingIndexStatus_ = false;
   bool isDamaged_;  // to be made anew
   bool wasDamaged_ = false;
-  double agreedAt_ = kNever;
+  bool hasAgreed_ = false;
   Table tempIds_;  // those in the table
   StoreOpener<LkDatabase> opener_;
 };

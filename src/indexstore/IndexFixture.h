@@ -169,6 +169,7 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
                          ? overlayStore->changedDocsP({{"fromChangeCounter", from}})
                          : slotStore->changedDocsP({{"fromChangeCounter", from}, {"slot", "main"}});
       outcomeOf(page);
+      if (!page->outcome().isData()) return page->outcome().message();
       Table found = page->outcome()[0].table();
       for (const Value& document : found.items())
         documents[document.table()[overlayStore ? "_docId" : "_id"].toText()] = document.table();

@@ -1,5 +1,7 @@
 #include "indexstore/IndexSource.h"
 
+#include "reactive/Coroutine.h"
+
 namespace talvo {
 
 namespace {
@@ -46,9 +48,19 @@ Promise<Value> IndexSource::crossCheckP() {
   });
 }
 
-Promise<void> IndexSource::setCrossCheckP(const std::string& value) {
-  if (overlayStore_) return overlayStore_->setLocalStateP(kCrossCheck, value);
-  return slotStore_->setDocValueP({{"_id", kCrossCheck}, {"_slot", kSlot}, {"crossCheck", value}});
+Promise<void> IndexSource::setCrossCheckP(std::string value) {
+  if (overlayStore_) {
+    co_await overlayStore_->beginToFollowP();
+    co_await overlayStore_->setLocalStateP(kCrossCheck, value);
+  } else {
+    co_await slotStore_->beginToFollowP();
+    co_await slotStore_->setDocValueP(
+        {{"_id", kCrossCheck}, {"_slot", kSlot}, {"crossCheck", value}});
+  }
+}
+
+Promise<int64_t> IndexSource::unseenFromP() {
+  return overlayStore_ ? overlayStore_->unseenFromP() : slotStore_->unseenFromP();
 }
 
 }  // namespace talvo

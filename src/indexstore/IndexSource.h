@@ -34,7 +34,9 @@ class IndexSource final : public Closeable {
 
   /// Absent in a store that never had an index.
   Promise<Value> crossCheckP();
-  Promise<void> setCrossCheckP(const std::string& value);
+  Promise<void> setCrossCheckP(std::string value);
+  /// An index that belongs to the store has taken in no change of this number or a later one.
+  Promise<int64_t> unseenFromP();
 
   std::string_view className() const noexcept override { return "IndexSource"; }
   std::string toText() const override {

@@ -100,7 +100,6 @@ TableWriter::TableNames TableWriter::write() {
                                                   kFewestInTransaction, kMostInTransaction));
   documentsWaiting_ = 0;
   for (auto& [name, table] : tables_) table.committed();
-  database_->noteNews();
   return updated;
 }
 

@@ -76,6 +76,17 @@ TEST_F(HxZuPurgeAgentTest, DeletesWhatWasUsedLeastLatelyWhenTheDiskGetsFull) {
   EXPECT_THAT(originalsInCaches(), ElementsAre("on its way", "unsent", "used lately"));
 }
 
+// Then the data cache can't even be opened.
+TEST_F(HxZuPurgeAgentTest, MakesRoomOnADiskWithoutAny) {
+  addOriginal("old", 1, 50);
+  addOriginal("used lately", 2, 50);
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM cacheReferences WHERE hasUploaded"), "2");
+  device.disk().faults = {.room = 0};
+  ZuCatCache::setPurgeEnabled(library(), true);
+  world.runFor(30);
+  EXPECT_THAT(originalsInCaches(), ElementsAre("used lately"));
+}
+
 TEST_F(HxZuPurgeAgentTest, MakesRoomAlsoBehindFilesThatCantBeDeleted) {
   for (int i = 0; i < 12; i++) {
     const std::string name = "stuck " + std::to_string(i);

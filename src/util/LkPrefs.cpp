@@ -1,5 +1,6 @@
 #include "util/LkPrefs.h"
 
+#include "core/HxTimer.h"
 #include "core/WeakRegistry.h"
 #include "util/LkPrefsImpFile.h"
 #include "util/LkSystemNotifications.h"
@@ -10,7 +11,36 @@ namespace {
 
 constexpr const char* kChanged = "LkPrefsImp_userDefaultsDidChange";
 
-LkPrefsImpFile& store() { return Universe::current().process().shared<LkPrefsImpFile>(); }
+LkPrefsImpFile& file() { return Universe::current().process().shared<LkPrefsImpFile>(); }
+
+void tellAll() { LkSystemNotifications::broadcast(Universe::current().process(), kChanged); }
+
+struct Recovery final : ModuleState {
+  bool isDue = false;
+};
+
+/// Has this thread try again what the disk has refused, until it works.
+void recoverLater() {
+  constexpr double kPause = 5;  // seconds
+  bool& isDue = Universe::current().state<Recovery>().isDue;
+  if (isDue || file().isCurrent()) return;
+  try {
+    HxTimer::afterDelayDo(kPause, [&isDue] {
+      isDue = false;
+      if (file().isCurrent()) return;  // another thread was faster
+      if (file().recover()) tellAll();
+      recoverLater();
+    });
+    isDue = true;
+  } catch (const Error&) {
+    // The thread is ending.
+  }
+}
+
+LkPrefsImpFile& store() {
+  recoverLater();
+  return file();
+}
 
 /// This thread's behaviours by key, as long as somebody looks at them.
 struct Mirrors final : ModuleState {
@@ -32,7 +62,8 @@ Value LkPrefs::get(std::string_view key) { return store().getValue(key); }
 void LkPrefs::set(std::string_view key, const Value& value) {
   if (store().getValue(key) != value) {
     store().setValue(key, value);
-    LkSystemNotifications::broadcast(Universe::current().process(), kChanged);
+    recoverLater();
+    tellAll();
   }
   if (Ref<VariableNode> mirror = Mirrors::current().byKey.find(key)) mirror->set(value);
 }

@@ -11,14 +11,15 @@ namespace talvo {
 
 using LkPathUtils::child;
 
-namespace {
-void report(const std::string& message) { LkLogging::log("LkPrefs").error(message); }
-}  // namespace
-
 LkPrefsImpFile::LkPrefsImpFile()
     : folder_(child(LkPathUtils::getStandardFilePath("zorvaAppData"), "Preferences")),
       file_(child(folder_, "preferences.hxprefs")) {
   read();
+  isCurrent_ = isRead_;
+}
+
+void LkPrefsImpFile::report(const std::string& message) {
+  if (reported_.insert(message).second) LkLogging::log("LkPrefs").error(message);
 }
 
 void LkPrefsImpFile::read() {
@@ -66,16 +67,28 @@ void LkPrefsImpFile::setValue(std::string_view key, const Value& value) {
   }
   if (!isRead_) read();
   if (!isRead_) putAside();
-  if (isRead_) write();
+  isCurrent_ = isRead_ && write();
 }
 
-void LkPrefsImpFile::write() {
+bool LkPrefsImpFile::recover() {
+  std::scoped_lock writing(writing_);
+  if (isCurrent_) return true;
+  if (!isRead_) read();
+  return isCurrent_ = isRead_ && write();
+}
+
+bool LkPrefsImpFile::write() {
   Table table;
   for (auto& [key, value] : values_) table.set(key, value.values()[0]);
   Outcome written = LkFileUtils::mkdir(folder_);
   if (written.isData())
     written = LkFileUtils::replaceFile(file_, LkTableArchiving::simpleTableToChunkString(table));
-  if (!written.isData()) report("Preferences aren't saved: " + written.message());
+  if (written.isData()) {
+    reported_.clear();
+  } else {
+    report("Preferences aren't saved: " + written.message());
+  }
+  return written.isData();
 }
 
 }  // namespace talvo

@@ -6,6 +6,7 @@
 #include "core/Universe.h"
 #include "docstore/FieldPath.h"
 #include "docstore/HxZuDocStorePath.h"
+#include "docstore/RecoveringB.h"
 #include "docstore/overlay/ZuDocStoreArguments.h"
 #include "docstore/overlay/ZuDocStoreMessages.h"
 #include "runtime/HxCapabilities.h"
@@ -239,13 +240,18 @@ Promise<Table> ZuDocStore::changedDocsP(const Table& args) {
   return worker_->requestP(Messages::changedDocs(args));
 }
 
+Promise<int64_t> ZuDocStore::unseenFromP() { return worker_->requestP(Messages::unseenFrom()); }
+Promise<void> ZuDocStore::beginToFollowP() { return worker_->requestP(Messages::beginToFollow()); }
+
 // Local state.
 
 Promise<Value> ZuDocStore::localStateP(std::string_view name) {
   return worker_->requestP(Messages::localStateP(name));
 }
 Behavior<Value> ZuDocStore::localStateB(std::string_view name) {
-  Behavior state = worker_->requestB(Messages::localStateB(name));
+  Behavior state = recoveringB([worker = worker_, name = std::string(name)] {
+    return worker->requestB(Messages::localStateB(name));
+  });
   addCloseTarget(state.get());
   state.get()->keep(Ref<Closeable>(this));  // it goes on when nobody else holds this client
   return state;

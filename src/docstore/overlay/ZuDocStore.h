@@ -40,6 +40,9 @@ class ZuDocStore final : public DocumentStore {
   Promise<Value> localStateP(std::string_view name) override;
   Behavior<Value> localStateB(std::string_view name) override;
   Running<void> setLocalStateP(std::string_view name, const Value& value) override;
+  // For the store's index; see FileLineage.h.
+  Promise<int64_t> unseenFromP();
+  Promise<void> beginToFollowP();
   void retire() override { worker_->retire(); }
   Promise<Value> halt() override;
   Promise<void> PERF_collectQueryPerformanceStats();

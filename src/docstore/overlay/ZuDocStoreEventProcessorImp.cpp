@@ -53,6 +53,9 @@ void initMessageProcessor(const Value& storeId) {
   });
   onMessage(Messages::changedDocs,
             [opener](const Table& args) { return opener->store().changedDocs(args); });
+  onMessage(Messages::unseenFrom, [opener] { return opener->store().lineage().unseenFrom(); });
+  onMessageNoCancel(Messages::beginToFollow,
+                    [opener] { opener->store().lineage().beginToFollow(); });
   onMessage(Messages::addDocChangeCounterRequest,
             [opener] { return opener->store().addDocChangeCounterRequest(); });
   onMessage(Messages::docChangeCounter, [opener] { return opener->store().docChangeCounter(); });

@@ -134,7 +134,7 @@ ZuDocStoreImp::ZuDocStoreImp(std::string_view storeId) : database_(openDatabase(
 }
 
 void ZuDocStoreImp::change(const std::function<void()>& work) {
-  database_->withTransactionDo(work);
+  lineage_.change(work);
   LkLogging::log("ZuDocStoreImp :: changedDocs").info("newChangeCounter = %s", docChangeCounter());
   currentChangeCounterB_->set(docChangeCounter());
 }

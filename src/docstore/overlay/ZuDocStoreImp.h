@@ -22,6 +22,7 @@
 #include "core/WeakRegistry.h"
 #include "database/LkDatabase.h"
 #include "docstore/FieldPath.h"
+#include "docstore/FileLineage.h"
 #include "reactive/LkReactive.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 
@@ -64,6 +65,8 @@ class ZuDocStoreImp final : public Closeable {
   /// The number that the next write will take; 1 for a new store.
   int64_t docChangeCounter() { return database_->getChangeCounter(); }
   Behavior<int64_t> addDocChangeCounterRequest() { return currentChangeCounterB_->relayB(); }
+  /// For the store's index.
+  FileLineage& lineage() noexcept { return lineage_; }
   /// A page of the documents written since; see PageRequest.h.
   Table changedDocs(const Table& args);
 
@@ -123,6 +126,7 @@ class ZuDocStoreImp final : public Closeable {
   void change(const std::function<void()>& work);
 
   Ref<LkDatabase> database_;
+  FileLineage lineage_{*database_};
   Variable<int64_t> currentChangeCounterB_{1};
   WeakRegistry<std::string, VariableNode> localStateBehaviors_;
   std::deque<Value> conflictDetectedLog_;  // the oldest first

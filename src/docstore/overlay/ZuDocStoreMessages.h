@@ -21,6 +21,8 @@ inline constexpr Ask<void(Text docType, Text docId, int64_t changeCounter, Text 
 inline constexpr Ask<int64_t()> docChangeCounter{"docChangeCounter"};
 inline constexpr Ask<Behavior<int64_t>()> addDocChangeCounterRequest{"addDocChangeCounterRequest"};
 inline constexpr Ask<Table(Table args)> changedDocs{"changedDocs"};
+inline constexpr Ask<int64_t()> unseenFrom{"unseenFrom"};
+inline constexpr Ask<void()> beginToFollow{"beginToFollow"};
 inline constexpr Ask<Value(Text name)> localStateP{"localStateP"};
 inline constexpr Ask<Behavior<Value>(Text name)> localStateB{"localStateB"};
 inline constexpr Ask<void(Text name, Value value)> setLocalState{"setLocalState"};

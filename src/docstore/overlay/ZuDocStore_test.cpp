@@ -271,12 +271,14 @@ TEST_F(ZuDocStoreTest, ShowsWatchedDocumentsAgainAfterAFailure) {
 TEST_F(ZuDocStoreTest, ShowsWatchedDocumentsOnceTheyCanBeRead) {
   auto store = make<ZuDocStore>(kCatalog);
   outcomeOf(store->applyOverlayToDocumentP(edit("{n = 1}")));
+  outcomeOf(store->setLocalStateP("seen", true));
   store->close();
   world.runFor(1);  // its worker ends
   device.disk().faults = {.worksFor = 0};
   store = make<ZuDocStore>(kCatalog);
   Behavior document = store->docValueB("asset", kDoc);
   Behavior field = store->fieldValueB("asset", kDoc, "n");
+  Behavior state = store->localStateB("seen");
   Behavior missing = store->docValueB("asset", std::string(32, 'b'));
   world.runFor(20);
   EXPECT_TRUE(document->isErrorNow());
@@ -284,6 +286,7 @@ TEST_F(ZuDocStoreTest, ShowsWatchedDocumentsOnceTheyCanBeRead) {
   world.runFor(20);
   EXPECT_EQ(shown(document->valueNow()), "{_changeCounter = 1,n = 1,}");
   EXPECT_EQ(field->valueNow(), 1);
+  EXPECT_EQ(state->valueNow(), true);
   EXPECT_EQ(shown(missing->valueNow()), "{}");
 }
 

@@ -4,9 +4,9 @@
 #include "core/HxUnknown.h"
 #include "docstore/FieldPath.h"
 #include "docstore/HxZuDocStorePath.h"
+#include "docstore/RecoveringB.h"
 #include "docstore/slots/DocumentFormat.h"
 #include "docstore/slots/HxDocStoreMessages.h"
-#include "reactive/HxTimer_promises.h"
 #include "util/LkDate.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkPathUtils.h"
@@ -26,27 +26,6 @@ void checkTexts(const Values& texts) {
 /// couldn't be read; now it may be possible.
 bool isReadable(const AnyBehavior& behavior) {
   return behavior && !behavior->isDone() && !behavior->isErrorNow();
-}
-
-/// A document as the worker tells it. After an error the worker is asked again: the disk may work
-/// by then.
-Behavior<Table> followB(const Ref<HxWorkerThread>& worker, const std::string& docId,
-                        const std::string& slot) {
-  constexpr double kPause = 5;  // seconds
-  Variable<int64_t> attempt{1};
-  auto ask = [worker, docId, slot](int64_t) {
-    return worker->requestB(Messages::docValueB(docId, slot), HxUnknown::value());
-  };
-  Behavior<Table> document = LkReactive::dataCallB(ask, Behavior<int64_t>(attempt));
-  document.get()->onErrorE([attempt, self = Weak(document.get())](std::string_view) {
-    if (!self) return;
-    HxTimer::afterDelayP(kPause)
-        ->whenResolvedDo([attempt](const Outcome& outcome) {
-          if (outcome.isData()) attempt->set(attempt->valueNow().number() + 1);
-        })
-        ->attachTo(self.get());
-  });
-  return document;
 }
 
 }  // namespace
@@ -108,7 +87,9 @@ Behavior<Table> HxDocStore::docValueB(std::string_view docId, std::string_view s
   std::string key = DocumentFormat::keyOf(docId, slot);
   Behavior document = documents_.find(key);
   if (!isReadable(document)) {
-    document = followB(worker_, std::string(docId), std::string(slot));
+    document = recoveringB([worker = worker_, id = std::string(docId), slot = std::string(slot)] {
+      return worker->requestB(Messages::docValueB(id, slot), HxUnknown::value());
+    });
     documents_.put(key, document);
     addCloseTarget(document.get());
     document.get()->keep(Ref<Closeable>(this));  // it goes on when nobody else holds this handle
@@ -148,6 +129,13 @@ Behavior<int64_t> HxDocStore::docChangeCounterB() {
 Promise<Table> HxDocStore::changedDocsP(const Table& options) {
   log_.info("\n\ndocStore:changedDocsP( %s )", options);
   return requestP("changedDocsP", Messages::changedDocs(options));
+}
+
+Promise<int64_t> HxDocStore::unseenFromP() {
+  return requestP("unseenFromP", Messages::unseenFrom());
+}
+Promise<void> HxDocStore::beginToFollowP() {
+  return requestP("beginToFollowP", Messages::beginToFollow());
 }
 
 Running<std::string> HxDocStore::setDocValueP(const Table& document) {

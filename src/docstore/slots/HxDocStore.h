@@ -44,6 +44,9 @@ class HxDocStore final : public Closeable {
   Promise<int64_t> docChangeCounterP();
   Behavior<int64_t> docChangeCounterB();
   Promise<Table> changedDocsP(const Table& options);
+  // For the store's index; see FileLineage.h.
+  Promise<int64_t> unseenFromP();
+  Promise<void> beginToFollowP();
 
   // Writing. A text is the hash of the document's body.
 

@@ -86,7 +86,7 @@ Behavior<Table> HxDocStoreImp::docValueB(std::string_view docId, std::string_vie
 
 void HxDocStoreImp::change(const std::function<void()>& work) {
   changed_.clear();
-  database_->withTransactionDo(work);
+  lineage_.change(work);
   tellWatchers();
 }
 

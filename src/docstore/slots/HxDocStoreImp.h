@@ -12,6 +12,7 @@
 
 #include "core/HxCloseSupport.h"
 #include "database/LkDatabase.h"
+#include "docstore/FileLineage.h"
 #include "docstore/slots/DocumentFormat.h"
 #include "reactive/LkWeakEventTable.h"
 
@@ -52,6 +53,8 @@ class HxDocStoreImp final : public Closeable {
   /// The last number that was taken; 0 for a new store.
   int64_t docChangeCounter() { return database_->getChangeCounter() - 1; }
   Behavior<int64_t> docChangeCounterB() { return docChangeCounterB_->relayB(); }
+  /// For the store's index.
+  FileLineage& lineage() noexcept { return lineage_; }
   /// A page of the documents written since `fromChangeCounter`, in the order of their numbers, and
   /// under `continueFrom` where the next page begins. Further options: `limit` (at most 50), `docs`
   /// (a list of ids), `slot`, and `idsOnly` (for a page of up to 1000 ids).
@@ -82,6 +85,7 @@ class HxDocStoreImp final : public Closeable {
 
   std::string path_;
   Ref<LkDatabase> database_;
+  FileLineage lineage_{*database_};
   Variable<int64_t> docChangeCounterB_{0};
   Ref<LkWeakEventTable> watched_;
   std::vector<std::pair<std::string, std::string>> changed_;  // in the current transaction

@@ -49,6 +49,9 @@ void initMessageProcessor(std::string path) {
   onMessage(Messages::docChangeCounter, [opener] { return opener->store().docChangeCounter(); });
   onMessage(Messages::changedDocs,
             [opener](const Table& options) { return opener->store().changedDocs(options); });
+  onMessage(Messages::unseenFrom, [opener] { return opener->store().lineage().unseenFrom(); });
+  onMessageNoCancel(Messages::beginToFollow,
+                    [opener] { opener->store().lineage().beginToFollow(); });
   HxRequestDispatcher::enableDiagnosticLogForRequestStats();
 }
 

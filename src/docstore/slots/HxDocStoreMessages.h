@@ -23,5 +23,7 @@ inline constexpr Ask<void(Table slots)> quietlyDeleteSlots{"quietlyDeleteSlots"}
 inline constexpr Ask<int64_t()> docChangeCounter{"docChangeCounter"};
 inline constexpr Ask<Behavior<int64_t>()> docChangeCounterB{"docChangeCounterB"};
 inline constexpr Ask<Table(Table options)> changedDocs{"changedDocs"};
+inline constexpr Ask<int64_t()> unseenFrom{"unseenFrom"};
+inline constexpr Ask<void()> beginToFollow{"beginToFollow"};
 
 }  // namespace talvo::HxDocStoreMessages

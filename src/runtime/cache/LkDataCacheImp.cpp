@@ -26,11 +26,18 @@ LkDataCacheImp::LkDataCacheImp(std::string_view argument, AfterDelay afterDelayD
 
 LkDataCacheService& LkDataCacheImp::store() {
   if (isClosed_) throw Error("Data cache is closed.");
-  if (!store_) store_.emplace(path_, isReader_ ? 0.75 : 0.25);
+  if (!store_) store_.emplace(path_, share());
   return *store_;
 }
 
-Ref<DataBlob> LkDataCacheImp::fetchCachedData(std::string_view key) { return store().fetch(key); }
+Ref<DataBlob> LkDataCacheImp::fetchCachedData(std::string_view key) {
+  try {
+    return store().fetch(key);
+  } catch (const HxSQLiteError&) {
+    if (store_) throw;
+    return LkDataCacheService(path_, share(), LkDataCacheService::Access::alone).fetch(key);
+  }
+}
 
 Table LkDataCacheImp::enumerateKeys(std::optional<std::string_view> from) {
   return store().enumerateKeys(from);
@@ -59,7 +66,7 @@ void LkDataCacheImp::commitCachedData() { store().checkpoint(); }
 void LkDataCacheImp::vacuum() { store().vacuum(); }
 
 std::optional<std::string> LkDataCacheImp::path() {
-  return isClosed_ ? std::nullopt : std::optional(store().path());
+  return isClosed_ ? std::nullopt : std::optional(LkDataCacheService::folderOf(path_));
 }
 
 void LkDataCacheImp::haltAndDelete(bool isLast) {

@@ -45,6 +45,7 @@ class LkDataCacheImp final : public Closeable {
     isClosed_ = true;
     store_ = std::nullopt;
   }
+  double share() const noexcept { return isReader_ ? 0.75 : 0.25; }
   /// Opens it if need be.
   LkDataCacheService& store();
   void noteWrite();

@@ -101,12 +101,16 @@ TEST_F(LkDataCacheImpTest, GivesRoomBack) {
   auto writer = open("write:" + folder);
   for (int i = 0; i < 50; i++)
     writer->storeCachedData(std::to_string(i), LkData::make(std::string(200000, 'x')));
-  for (int i = 0; i < 49; i++) writer->removeData(std::to_string(i));
   auto size = [&] { return LkFileUtils::fileAttributesAtPath(folder + "/blobs")->fileSize; };
   EXPECT_GT(size(), 5000000U);
-  disk.faults = {.room = 5000000};  // less than the file: vacuuming happens when space is short
-  writer->vacuum();
-  EXPECT_LT(size(), 500000U);
+  int removed = 0;
+  for (int left : {30, 1}) {
+    for (; removed < 50 - left; removed++) writer->removeData(std::to_string(removed));
+    // At last there is less room than in the file: vacuuming happens when space is short.
+    if (left == 1) disk.faults = {.room = 5000000};
+    writer->vacuum();
+    EXPECT_LT(size(), static_cast<uint64_t>(left) * 205000 + 100000);
+  }
   EXPECT_EQ(writer->fetchCachedData("49")->view().size(), 200000U);
 }
 
@@ -132,6 +136,19 @@ TEST_F(LkDataCacheImpTest, OutlivesATroubledDisk) {
   writer = open("write:" + folder);
   EXPECT_EQ(textOf(writer->fetchCachedData("a")), "nothing");
   EXPECT_EQ(textOf(writer->storeCachedData("a", LkData::make("one"))), "one");
+}
+
+TEST_F(LkDataCacheImpTest, OpensToReadOnAFullDisk) {
+  open("write:" + folder)->storeCachedData("a", LkData::make("one"));
+  disk.faults = {.room = 0};
+  auto writer = open("write:" + folder);
+  auto reader = open("read:" + folder);
+  EXPECT_EQ(reader->path(), folder);
+  for (auto& side : {reader, writer}) EXPECT_EQ(textOf(side->fetchCachedData("a")), "one");
+  EXPECT_THROW(writer->storeCachedData("b", LkData::make("two")), Error);
+  disk.faults = {};
+  writer->storeCachedData("b", LkData::make("two"));
+  for (auto& side : {reader, writer}) EXPECT_EQ(textOf(side->fetchCachedData("b")), "two");
 }
 
 // Whichever page of the file is damaged while the cache is in use: sooner or later it is noticed,

@@ -23,26 +23,40 @@ auto LkDataCacheService::mending(F work) {
   return work();
 }
 
-LkDataCacheService::LkDataCacheService(std::string path, double share) : path_(std::move(path)) {
+std::string LkDataCacheService::folderOf(std::string path) {
+  if (path.starts_with(":memory:") || path.starts_with(":temp:")) return path;
+  if (path.find('/') == std::string::npos)
+    path = LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), path);
+  LkFileUtils::mkdir(path).valuesOrThrow();
+  return path;
+}
+
+LkDataCacheService::LkDataCacheService(const std::string& path, double share, Access access)
+    : path_(folderOf(path)) {
   if (path_.starts_with(":memory:")) {
     file_ = ":memory:";
   } else if (!path_.starts_with(":temp:")) {
-    if (path_.find('/') == std::string::npos)
-      path_ = LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), path_);
-    Outcome folder = LkFileUtils::mkdir(path_);
-    if (!folder.isData()) throw Error(folder.message());
     file_ = LkPathUtils::child(path_, "blobs");
   }
   database_.emplace(file_);
+  if (access == Access::alone) database_->useAlone();
   mending([&] {
     database_->exec("PRAGMA cache_size = -" + std::to_string(static_cast<int>(share * kMemory)));
     prepare();
   });
 }
 
+int64_t LkDataCacheService::numberOf(std::string_view pragma) {
+  auto read = database_->prepare("PRAGMA " + std::string(pragma));
+  read.step();
+  return read.integer(0);
+}
+
 void LkDataCacheService::prepare() {
+  // SQLite would write this again each time, which takes room.
+  constexpr int64_t kIncremental = 2;
+  if (numberOf("auto_vacuum") != kIncremental) database_->exec("PRAGMA auto_vacuum = INCREMENTAL");
   database_->exec(
-      "PRAGMA auto_vacuum = INCREMENTAL;"
       "PRAGMA journal_mode = WAL;"
       "PRAGMA synchronous = FULL;"
       "CREATE TABLE IF NOT EXISTS blobs( key TEXT PRIMARY KEY NOT NULL, bytes BLOB NOT NULL )");
@@ -102,17 +116,31 @@ void LkDataCacheService::checkpoint() {
   mending([this] { database_->exec("PRAGMA wal_checkpoint( TRUNCATE )"); });
 }
 
+/// The more pages are free, the longer SQLite takes for each: hours for a large store that was
+/// emptied. What is left of it is copied in a moment.
+bool LkDataCacheService::copyWhatIsLeft() {
+  constexpr int64_t kFewPages = 10000;  // 40 MB
+  const int64_t free = numberOf("freelist_count");
+  const int64_t used = numberOf("page_count") - free;
+  if (used > kFewPages || free < used) return false;
+  try {
+    database_->exec("VACUUM");
+    return true;
+  } catch (const HxSQLiteError& error) {
+    if (error.isDamaged()) throw;
+    return false;  // there is no room for a copy
+  }
+}
+
 void LkDataCacheService::vacuum() {
   // Of a large store each step takes longer, and whoever wants to write waits.
   constexpr double kLongest = 1;  // seconds
   const Clock& clock = Universe::current().process().clock();
   const double end = clock.monotonic() + kLongest;
   mending([&] {
-    auto count = database_->prepare("PRAGMA freelist_count");
+    if (copyWhatIsLeft()) return checkpoint();
     for (int64_t before = -1;;) {
-      count.step();
-      int64_t freePages = count.integer(0);
-      count.reset();
+      const int64_t freePages = numberOf("freelist_count");
       if (freePages == 0 || freePages == before || clock.monotonic() > end) return;
       before = freePages;
       database_->exec("PRAGMA incremental_vacuum( 1000 )");

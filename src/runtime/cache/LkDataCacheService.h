@@ -20,8 +20,14 @@ namespace talvo {
 
 class LkDataCacheService {
  public:
+  /// The path of a store's folder, which is made if it is missing.
+  static std::string folderOf(std::string path);
+
+  /// Threads can only share a store where there is room for another file beside it. Alone one can
+  /// also read on a full disk, while no other has the store open.
+  enum class Access : uint8_t { shared, alone };
   /// `share` is this thread's part of the memory that the store may use.
-  LkDataCacheService(std::string path, double share);
+  LkDataCacheService(const std::string& path, double share, Access access = Access::shared);
 
   /// Null when nothing is stored under the key.
   Ref<DataBlob> fetch(std::string_view key);
@@ -43,6 +49,8 @@ class LkDataCacheService {
 
  private:
   void prepare();
+  int64_t numberOf(std::string_view pragma);
+  bool copyWhatIsLeft();
   /// Does the work, and once more on an empty store if it was damaged.
   template <class F>
   auto mending(F work);

@@ -33,19 +33,29 @@ class FileTracker final : public AnalyticsTracker {
     line.set("time", LkDate::timeInIso8601FormatNearestSecond());
     line.set("data", data.empty() ? Json::emptyObject() : Value(data));
     const std::string text = Json::to_string(line) + "\n";
+    if (!file_) open();
     if (size_ + text.size() > kFull) {
       // The disk may have failed right after it was renamed.
       if (files_.attributes(path_)) files_.rename(path_, path_ + ".before");
       open();
     }
-    file_->write(text);
+    // Should it fail, the file is opened again for the next line.
+    std::unique_ptr<File> file = std::move(file_);
+    file->write(text);
     size_ += text.size();
+    file_ = std::move(file);
   }
 
   void open() {
-    file_ = files_.openToAppend(path_);
+    file_ = nullptr;
+    auto file = files_.openToAppend(path_);
     std::optional<Files::Attributes> found = files_.attributes(path_);
     size_ = found ? found->size : 0;
+    // A full disk may have cut the last line off, or a kill.
+    char last = '\n';
+    if (size_ > 0) file->read(size_ - 1, {&last, 1});
+    if (last != '\n') file->write("\n");
+    file_ = std::move(file);
   }
 
   Files& files_;
