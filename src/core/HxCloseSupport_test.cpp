@@ -121,6 +121,17 @@ TEST_F(HxCloseSupportTest, ALongChainClosesWithoutEndingTheStack) {
   EXPECT_EQ(closed.size(), chain.size());
 }
 
+TEST_F(HxCloseSupportTest, AnObjectMayCloseItselfWhenItGoes) {
+  struct ClosingItself final : Closeable {
+    ~ClosingItself() override { close(); }
+    std::string_view className() const noexcept override { return "ClosingItself"; }
+  };
+  auto object = make<ClosingItself>();
+  object->addCloseAction([&] { closed.push_back("itself"); });
+  object = nullptr;
+  EXPECT_THAT(closed, ElementsAre("itself"));
+}
+
 TEST_F(HxCloseSupportTest, ManyTargetsComeAndGoCheaply) {
   std::vector<Ref<Thing>> kept;
   for (int i = 0; i < 100000; i++) {  // takes minutes if each looks at all the others

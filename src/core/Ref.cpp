@@ -1,5 +1,7 @@
 #include "core/Ref.h"
 
+#include <algorithm>
+
 #include "core/Universe.h"
 
 namespace talvo {
@@ -55,6 +57,7 @@ void Object::destroy() noexcept {
 constexpr unsigned kDeepest = 64;
 
 void Counted::takeDown(Counted* object) noexcept {
+  object->references_ = 1;  // or else who holds it for a moment, while it goes, would end it again
   if (!Universe::exists()) {
     delete object;
   } else if (Universe& universe = Universe::current(); universe.teardownDepth_ < kDeepest) {
@@ -74,7 +77,14 @@ void Counted::takeDownInTurn(Universe& universe, Counted* object) noexcept {
   while (!universe.teardownQueue_.empty()) {
     Counted* next = universe.teardownQueue_.back();
     universe.teardownQueue_.pop_back();
+    if (next->references_ > 1) {  // somebody took it while it waited
+      --next->references_;
+      continue;
+    }
+    const size_t waiting = universe.teardownQueue_.size();
     delete next;
+    // What it let go of first goes first, as it would further up.
+    std::reverse(universe.teardownQueue_.begin() + waiting, universe.teardownQueue_.end());
   }
   --universe.teardownDepth_;
 }

@@ -188,6 +188,29 @@ TEST_F(UniverseTest, AChainOfAMillionObjectsIsReleasedWithoutEndingTheStack) {
   EXPECT_THAT(universe.liveObjects(), IsEmpty());
 }
 
+TEST_F(UniverseTest, WhatGoesFarDownAChainMayStillBeHeldForAMoment) {
+  struct Link final : Object {
+    ~Link() override {
+      if (inEnd) inEnd();
+    }
+    std::string_view className() const noexcept override { return "Link"; }
+    std::function<void()> inEnd;
+    Ref<Link> next, first;  // which goes before the other
+  };
+  int ended = 0;
+  auto chain = make<Link>();
+  chain->next = make<Link>();
+  chain->next->inEnd = [&] { ++ended; };
+  chain->first = make<Link>();
+  chain->first->inEnd = [next = chain->next.get()] { Ref<Link> held(next); };
+  for (int i = 0; i < 1000; i++) {
+    auto link = make<Link>();
+    link->next = std::exchange(chain, link);
+  }
+  chain = nullptr;
+  EXPECT_EQ(ended, 1);
+}
+
 // Two module states that need each other, as modules do.
 struct Album final : ModuleState {
   explicit Album(Universe& universe) {

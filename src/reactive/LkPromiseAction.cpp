@@ -22,15 +22,16 @@ Ref<LkPromiseAction> LkPromiseAction::attachTo(Closeable* owner) {
 Ref<LkPromiseAction> LkPromiseAction::attachTo(Closeable* owner, ActionSlot& slot) {
   checkIsFree();
   if (owner && state_ == State::waiting) owner->addCloseTarget(this);
+  keeper_ = owner;
   // The one before isn't called any more. It keeps its demand until this one has made its own, or
-  // else what both want might stop in between.
+  // else what both want might stop in between; and what its callback owns, which may use the slot.
   const Ref<LkPromiseAction> previous = slot.take();
   if (state_ != State::done) {
     slot.action_ = self();
     slot_ = &slot;
   }
   Ref<LkPromiseAction> owned = own();
-  if (previous) previous->close();
+  if (previous) previous->end();
   return owned;
 }
 
@@ -82,12 +83,11 @@ Ref<LkPromiseAction> ActionSlot::take() {
   // Also one that only waits for its turn: its callback may use whatever the slot is part of.
   action->slot_ = nullptr;
   action->state_ = LkPromiseAction::State::done;
-  action->dropCallback();
   return action;
 }
 
 void ActionSlot::clear() {
-  if (const Ref<LkPromiseAction> action = take()) action->close();
+  if (const Ref<LkPromiseAction> action = take()) action->end();
 }
 
 // From the outcome to the callback's turn; the action may be closed, and its owner go, meanwhile.
@@ -106,11 +106,17 @@ void LkPromiseAction::finish() {
   if (state_ != State::handedOver) return;
   state_ = State::done;
   const Ref<LkPromise> source = std::move(source_);
-  const bool isOrphan = hasOwner_ && !keeper_;  // the callback may use its owner
+  const Ref<Closeable> keeper = keeper_.lock();  // the callback may use its owner
+  const bool isOrphan = hasOwner_ && !keeper;
   disown();
   close();
   if (!isOrphan) run(source->outcome());
   dropCallback();
+}
+
+void LkPromiseAction::end() {
+  dropCallback();
+  close();
 }
 
 void LkPromiseAction::onClose() {

@@ -74,6 +74,8 @@ class LkPromiseAction : public PromiseTarget {
   void arrive() override;
   void failToArrive(const std::string& message) override;
   void finish();
+  /// For one that has left its slot, and isn't called any more.
+  void end();
   Ref<LkPromiseAction> self() { return Ref<LkPromiseAction>(this); }
   void checkIsFree() const;
   void keepIn(Closeable* keeper, bool closesThis);

@@ -21,6 +21,17 @@ class Owner final : public Closeable {
   AnyPromise promise;
 };
 
+/// Calls when its last reference goes.
+class LastWord final : public Object {
+ public:
+  explicit LastWord(std::function<void()> say) : say_(std::move(say)) {}
+  ~LastWord() override { say_(); }
+  std::string_view className() const noexcept override { return "LastWord"; }
+
+ private:
+  const std::function<void()> say_;
+};
+
 /// Calls as soon as somebody wants the promise, and with every new priority.
 class Eager final : public PromiseResolver {
  public:
@@ -124,6 +135,43 @@ TEST_F(LkPromiseActionTest, ACallbackMayBeTheLastToKnowWhatWaitsForIt) {
   promise->whenResolvedDo(note("called"))->runUntilDone();
   resolver->resolve(Outcome::data());
   EXPECT_THAT(seen, ElementsAre("called"));
+}
+
+TEST_F(LkPromiseActionTest, ACallbackMayResolveThePromiseThatItReturnedWhenItGoes) {
+  auto [source, resolver] = promiseP();
+  const PromiseAndResolver later = promiseP();
+  auto last = make<LastWord>([=] { later.resolver->resolve(Outcome::data()); });
+  AnyPromise promise = source->mapDataP([last, later] { return later.promise; });
+  last = nullptr;
+  promise->whenResolvedDo(note("called"))->runUntilDone();
+  resolver->resolve(Outcome::data());
+  EXPECT_THAT(seen, ElementsAre("called"));
+}
+
+TEST_F(LkPromiseActionTest, AnOwnerStaysAsLongAsItsCallbackRuns) {
+  for (bool hasSlot : {false, true}) {
+    auto owner = make<Owner>();
+    auto [promise, resolver] = promiseP();
+    auto action = promise->whenResolvedDo([&owner, self = owner.get()] {
+      owner = nullptr;
+      self->promise = canceledPromiseP();
+    });
+    hasSlot ? action->attachTo(owner.get(), owner->slot) : action->attachTo(owner.get());
+    resolver->resolve(Outcome::data());
+    EXPECT_FALSE(owner);
+  }
+}
+
+TEST_F(LkPromiseActionTest, ASlotHoldsOneActionWhateverTheOneBeforeDoesWhenItGoes) {
+  ActionSlot slot;
+  auto [promise, resolver] = promiseP();
+  auto last =
+      make<LastWord>([&, promise] { promise->whenResolvedDo(note("last"))->attachTo(slot); });
+  promise->whenResolvedDo([last] {})->attachTo(slot);
+  last = nullptr;
+  const auto second = promise->whenResolvedDo(note("second"))->attachTo(slot);
+  resolver->resolve(Outcome::data());
+  EXPECT_THAT(seen, ElementsAre("last"));
 }
 
 TEST_F(LkPromiseActionTest, APromiseBearsAHundredThousandConsumers) {

@@ -69,6 +69,7 @@ void SourceNode::post(Packed value) { engine_.input(*this, std::move(value)); }
 
 void VariableNode::set(Packed value) {
   if (value == current_.look()) return;
+  const Packed before = current_.get();  // which may set this again when it goes
   current_.set(value);
   engine_.input(*this, std::move(value));
 }

@@ -80,6 +80,21 @@ TEST_F(Reactive, behaviourSendsOnlyChanges) {
   EXPECT_THAT(changes.sent, ElementsAre("1", "2", "3", "3, 4", "error lost", "", "nil"));
 }
 
+TEST_F(Reactive, variableMayBeSetByTheObjectThatItHeld) {
+  const VariableBehavior variable = variableB();
+  struct Held final : Object {
+    explicit Held(VariableBehavior holder) : variable(holder.get()) {}
+    ~Held() override { variable->set("gone"); }
+    std::string_view className() const noexcept override { return "Held"; }
+    VariableNode* const variable;
+  };
+  Record record(variable);
+  variable->set(make<Held>(variable));
+  variable->set("next");
+  EXPECT_THAT(record.sent, ElementsAre("Held", "next", "gone"));
+  EXPECT_EQ(variable->valueNow(), "gone");
+}
+
 TEST_F(Reactive, holdKeepsTheLastValue) {
   SourceEvent source = sourceE();
   Behavior held = source->holdB("foo");

@@ -27,8 +27,12 @@ class GraphNode : public Closeable {
   /// As `Closeable::addCloseAction`. Handles that the action captures belong to this node.
   template <std::invocable F>
   void addCloseAction(F action) {
-    Holder::Storing storing(holder_);
-    Closeable::addCloseAction(std::function<void()>(std::move(action)));
+    std::function<void()> stored;
+    {
+      Holder::Storing storing(holder_);
+      stored = std::move(action);
+    }
+    Closeable::addCloseAction(std::move(stored));  // which may refuse it, and so bring it down
   }
 
  protected:

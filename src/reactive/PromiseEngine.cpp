@@ -95,8 +95,8 @@ void PromiseEngine::check(const LkPromise& promise, const Resolution& resolution
 void PromiseEngine::follow(LkPromise& promise, LkPromise& other) {
   other.isUsed_ = true;
   if (other.isResolved_) return settle(promise, other.outcome_);
-  if (promise.role_ != LkPromise::Role::follower) promise.dropTransform();
-  promise.role_ = LkPromise::Role::follower;
+  const bool hadTransform =
+      std::exchange(promise.role_, LkPromise::Role::follower) != LkPromise::Role::follower;
   // Those that waited for this promise wait for the other one directly, so that a run of promises
   // that each follow the next doesn't grow.
   double priority = kMinimumPriority;
@@ -107,6 +107,8 @@ void PromiseEngine::follow(LkPromise& promise, LkPromise& other) {
   }
   promise.priority_ = kMinimumPriority;
   link(promise, other);
+  // Only now: what this lets go of may resolve the other one.
+  if (hadTransform) promise.dropTransform();
   if (priority > other.priority_) setPriority(other, priority);
 }
 

@@ -1,6 +1,7 @@
 // Random histories of promises: made, mapped, combined, wanted, closed, dropped and resolved, also
 // from inside their callbacks. Each promise is held against its worth, which is worked out from
-// scratch: what it must bring once somebody wants it, or what it still waits for.
+// scratch: what it must bring once somebody wants it, or what it still waits for. Callbacks own
+// promises, resolvers and owners, often with their last reference, and more happens when these go.
 
 #include <set>
 
@@ -27,8 +28,16 @@ struct Worth {
   }
 };
 
+/// What `mapDataP` does, as a function that waits.
+AnyPromise waitAndCallP(Promise<double> given, std::function<Resolution(double)> transform) {
+  const double x = co_await given;
+  given = nullptr;
+  co_return transform(x);
+}
+
 struct PromiseHistories : sim::Simulated {
   struct SourceNote;
+  struct Belongings;
   /// Works for a promise while somebody wants it, and notes what it was told.
   class Source final : public PromiseResolver {
    public:
@@ -45,11 +54,16 @@ struct PromiseHistories : sim::Simulated {
         EXPECT_EQ(history_.wantedPriority(number_), kMinimumPriority)
             << "source " << number_ << " is stopped, but wanted";
       note().priority = kMinimumPriority;
-      if (note().closesWhenStopped) close();
+      if (!note().closesWhenStopped) return;
+      noteCancel();
+      close();
     }
 
    private:
-    void onClose() override { noteCancel(); }
+    void onClose() override {
+      noteCancel();
+      history_.actInside();
+    }
     void noteCancel() {
       if (note().outcome || note().follows) return;
       history_.hasRun_ = true;
@@ -58,6 +72,7 @@ struct PromiseHistories : sim::Simulated {
     SourceNote& note();
     PromiseHistories& history_;
     const size_t number_;
+    const Ref<Belongings> belongings_ = history_.anyBelongings();
   };
 
   struct SourceNote {
@@ -70,7 +85,8 @@ struct PromiseHistories : sim::Simulated {
     Weak<Source> resolver = {};
   };
   struct PromiseNote {
-    AnyPromise promise = {};         // null once the history has dropped it
+    AnyPromise promise = {};  // null once the history has dropped it
+    Weak<LkPromise> known = {};
     std::vector<size_t> wants = {};  // the promises that it may want
     std::function<Worth()> worth = {};
     bool wasWanted = false;
@@ -78,7 +94,7 @@ struct PromiseHistories : sim::Simulated {
   };
   struct ActionNote {
     size_t promise;
-    Ref<LkPromiseAction> action = {};
+    Weak<LkPromiseAction> action = {};
     double priority = 1;
     bool isOpen = true;  // owned, and neither closed nor dropped
     bool mayRun = true;  // when it was closed, its outcome may have been on the way
@@ -88,6 +104,20 @@ struct PromiseHistories : sim::Simulated {
     std::string_view className() const noexcept override { return "Owner"; }
     ActionSlot slot;
     std::vector<size_t> actions;
+  };
+  /// What a callback owns.
+  struct Belongings final : Object {
+    explicit Belongings(PromiseHistories& owner) : history(owner) {}
+    ~Belongings() override {
+      history.hasRun_ = true;
+      if (owner) history.end(*owner);
+      history.actInside();
+    }
+    std::string_view className() const noexcept override { return "Belongings"; }
+    PromiseHistories& history;
+    AnyPromise promise;
+    Ref<Source> resolver;
+    Ref<Owner> owner;
   };
 
   // Chance.
@@ -104,6 +134,22 @@ struct PromiseHistories : sim::Simulated {
     for (int tries = 0; tries < 20 && !promises_.empty(); tries++)
       if (const size_t number = below(promises_.size()); promises_[number].promise) return number;
     return std::nullopt;
+  }
+
+  Ref<Belongings> anyBelongings() {
+    if (below(3)) return nullptr;
+    auto belongings = make<Belongings>(*this);
+    if (const auto promise = anyPromise()) {
+      belongings->promise = promises_[*promise].promise;
+      if (below(2)) promises_[*promise].promise = nullptr;
+    }
+    if (!held_.empty() && below(2)) {
+      belongings->resolver = std::move(held_.back());
+      held_.pop_back();
+    }
+    if (below(3) == 0)
+      belongings->owner = std::exchange(owners_[below(owners_.size())], make<Owner>());
+    return belongings;
   }
 
   // What is known.
@@ -166,6 +212,7 @@ struct PromiseHistories : sim::Simulated {
     promises_.back().worth = [=, this] { return worthOfSource(number); };
     promises_.back().promise = promiseForResolverP(
         resolver, {.retained = isRetained, .closeTarget = source.closesWhenStopped});
+    promises_.back().known = promises_.back().promise;
     if (!isRetained) held_.push_back(resolver);
   }
 
@@ -199,7 +246,6 @@ struct PromiseHistories : sim::Simulated {
     if (!from || !other) return;
     const size_t number = promises_.size();
     const auto kind = below(6);
-    const bool isThere = promises_[*from].promise->isResolved();
     tell("promise", number, "maps", *from, "in way", kind, "with", *other);
     promises_.push_back({.promise = nullptr, .wants = {*from}});
     if (kind == 5) promises_.back().wants.push_back(*other);
@@ -213,18 +259,23 @@ struct PromiseHistories : sim::Simulated {
       return {Outcome::data(x + 1)};
     };
     AnyPromise result = kind == 5 ? promises_[*other].promise : nullptr;
-    AnyPromise mapped = promises_[*from].promise->mapDataP([=, this](double x) -> Resolution {
+    const AnyPromise source = promises_[*from].promise;
+    auto belongings = anyBelongings();
+    const bool isThere = source->isResolved();
+    auto transform = [=, this, owned = std::move(belongings)](double x) -> Resolution {
       EXPECT_TRUE(isThere || promises_[number].wasWanted) << "a transform ran unasked";
       EXPECT_EQ(++promises_[number].runs, 1);
       hasRun_ = true;
       actInside();
-      if (kind == 2) return {};
+      if (kind == 2) return Outcome::data(x);
       if (kind == 3) return Outcome::canceled();
       if (kind == 4 && x > 5) throw Error("too large");
       if (kind == 5) return result;
       return Outcome::data(x + 1);
-    });
-    promises_[number].promise = mapped;
+    };
+    AnyPromise mapped = below(2) ? source->mapDataP(std::move(transform))
+                                 : waitAndCallP(Promise<double>(source), std::move(transform));
+    promises_[number].known = promises_[number].promise = mapped;
   }
 
   /// Waits for another promise, however that ends, but for a cancel.
@@ -240,7 +291,7 @@ struct PromiseHistories : sim::Simulated {
     const size_t number = promises_.size() - 1;
     tell("promise", number, "is", *from, "after", *other);
     AnyPromise made = promises_[*from].promise->waitForP(promises_[*other].promise);
-    promises_[number].promise = made;
+    promises_[number].known = promises_[number].promise = made;
   }
 
   void combine() {
@@ -271,7 +322,7 @@ struct PromiseHistories : sim::Simulated {
                             *seen = outcome;
                             hasRun_ = true;
                           });
-    promises_[number].promise = made;
+    promises_[number].known = promises_[number].promise = made;
   }
 
   void want() {
@@ -282,15 +333,17 @@ struct PromiseHistories : sim::Simulated {
     actions_.push_back({.promise = *promise});
     tell("action", number, "wants promise", *promise);
     const AnyPromise wanted = promises_[*promise].promise;
-    auto action = wanted->whenResolvedDo([=, this](const Outcome& outcome) {
-      ActionNote& note = actions_[number];
-      EXPECT_EQ(++note.calls, 1);
-      hasRun_ = true;
-      EXPECT_TRUE(note.mayRun) << "a closed action ran";
-      EXPECT_EQ(outcome.toText(), worthOf(note.promise).outcome.toText());
-      note.isOpen = false;
-      actInside();
-    });
+    auto belongings = anyBelongings();
+    auto action =
+        wanted->whenResolvedDo([=, this, owned = std::move(belongings)](const Outcome& outcome) {
+          ActionNote& note = actions_[number];
+          EXPECT_EQ(++note.calls, 1);
+          hasRun_ = true;
+          EXPECT_TRUE(note.mayRun) << "a closed action ran";
+          EXPECT_EQ(outcome.toText(), worthOf(note.promise).outcome.toText());
+          note.isOpen = false;
+          actInside();
+        });
     if (below(3) == 0) action->setPriority(actions_[number].priority = 1 + below(5));
     actions_[number].action = action;
     noteWanted(*promise);
@@ -302,7 +355,9 @@ struct PromiseHistories : sim::Simulated {
       action->attachTo(owners_[owner].get());
     } else {
       for (size_t i = 0; i < actions_.size(); i++)
-        if (owners_[owner]->slot.get() == actions_[i].action.get() && i != number) noteClosed(i);
+        if (const auto* other = actions_[i].action.get();
+            other && other == owners_[owner]->slot.get())
+          noteClosed(i);
       owners_[owner]->actions.push_back(number);
       action->attachTo(owners_[owner].get(), owners_[owner]->slot);
     }
@@ -311,11 +366,12 @@ struct PromiseHistories : sim::Simulated {
   void changePriority() {
     if (actions_.empty()) return;
     ActionNote& note = actions_[below(actions_.size())];
-    if (!note.isOpen || !note.action) return;
+    const Ref<LkPromiseAction> action = note.action.lock();
+    if (!note.isOpen || !action) return;
     hasRun_ = true;
     note.priority = 1 + below(5);
     tell("an action on", note.promise, "has priority", note.priority);
-    note.action->setPriority(note.priority);
+    action->setPriority(note.priority);
   }
 
   void noteClosed(size_t action) {
@@ -328,13 +384,15 @@ struct PromiseHistories : sim::Simulated {
     if (actions_.empty()) return;
     const size_t number = below(actions_.size());
     noteClosed(number);
-    if (const Ref<LkPromiseAction> action = actions_[number].action) action->close();
+    if (const Ref<LkPromiseAction> action = actions_[number].action.lock()) action->close();
   }
   void endOwner() {
     const size_t number = below(owners_.size());
-    const Ref<Owner> owner = std::exchange(owners_[number], make<Owner>());
-    for (size_t action : owner->actions) noteClosed(action);
-    if (!dropsOwners_ || below(2)) owner->close();
+    end(*std::exchange(owners_[number], make<Owner>()));
+  }
+  void end(Owner& owner) {
+    for (size_t action : owner.actions) noteClosed(action);
+    if (!dropsOwners_ || below(2)) owner.close();
   }
 
   void act() {
@@ -355,14 +413,16 @@ struct PromiseHistories : sim::Simulated {
     } else if (chance < 82) {
       if (held_.empty()) return;
       tell("drop a resolver");
-      held_.erase(held_.begin() + below(held_.size()));
+      const auto place = held_.begin() + below(held_.size());
+      const auto dropped = std::exchange(*place, nullptr);
+      held_.erase(place);
     } else if (!sources_.empty()) {
       const size_t source = below(sources_.size());
       below(5) == 0 ? resolveToPromise(source) : resolve(source, anyOutcome());
     }
   }
   void actInside() {
-    if (depth_ >= 3 || below(3)) return;
+    if (isOver_ || depth_ >= 3 || below(3)) return;
     ++depth_;
     act();
     --depth_;
@@ -397,6 +457,7 @@ struct PromiseHistories : sim::Simulated {
   void run(uint64_t seed) {
     random_.seed(seed);
     story_.clear();
+    isOver_ = false;
     dropsOwners_ = seed % 2;
     pool_ = makeRunUntilDonePool();
     for (int i = 0; i < 4; i++) owners_.push_back(make<Owner>());
@@ -407,8 +468,14 @@ struct PromiseHistories : sim::Simulated {
       check();
       if (HasFatalFailure() || HasNonfatalFailure()) return;
     }
-    hasRun_ = true;
-    for (ActionNote& action : actions_) action.action = nullptr;
+    hasRun_ = isOver_ = true;
+    // What is owned by something that waits for it would stay.
+    for (size_t i = 0; i < promises_.size(); i++)
+      if (const Ref<LkPromise> promise = promises_[i].known.lock()) {
+        noteWanted(i);
+        AnyPromise(promise)->runUntilDone(pool_.get());
+      }
+    for (size_t i = 0; i < sources_.size(); i++) resolve(i, Outcome::canceled());
     pool_ = nullptr;
     owners_.clear();
     for (PromiseNote& promise : promises_) promise.promise = nullptr;
@@ -430,6 +497,7 @@ struct PromiseHistories : sim::Simulated {
   Ref<Closeable> pool_;
   bool dropsOwners_ = false;  // without closing them
   bool hasRun_ = false;       // a callback, or an outcome has come, in this step
+  bool isOver_ = false;
   int depth_ = 0;
 };
 

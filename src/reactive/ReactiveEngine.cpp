@@ -65,9 +65,9 @@ void ReactiveEngine::propagate() {
   do {
     do deliver();
     while (runNext());
-    sent_.clear();
-    delivered_ = 0;
     cycle_ = graph_.moment;
+    delivered_ = 0;
+    sent_.clear();  // last, since whoever goes with a value may link to what sent it
   } while (flushEnding());
 }
 

@@ -135,6 +135,17 @@ struct Chaos : sim::Simulated {
   T anyOf(std::initializer_list<std::function<T()>> makers) {
     return (makers.begin() + random() % makers.size())->operator()();
   }
+  /// Lies in values and callbacks, and acts when it goes with the last of them.
+  struct LastWord final : Object {
+    explicit LastWord(Chaos& owner) : chaos(owner) {}
+    ~LastWord() override {
+      if (!chaos.isOver) chaos.act();
+    }
+    std::string_view className() const noexcept override { return "LastWord"; }
+    Chaos& chaos;
+  };
+  Ref<LastWord> lastWord() { return random() % 4 ? nullptr : make<LastWord>(*this); }
+
   AnyBehavior value() { return random() % 3 ? any(behaviors) : LkReactive::constantB(number()); }
   double number() { return random() % 10; }
 
@@ -149,6 +160,7 @@ struct Chaos : sim::Simulated {
   Reaction callback() {
     if (++calls % 5 == 0) act();
     if (random() % 3) return number();
+    if (random() % 4 == 0) return lastWord();
     if (random() % 10 == 0) return LkReactive::DONE;
     return anyOf<Reaction>({[]() -> Reaction { throw Error("chaos"); },
                             [] { return LkReactive::SKIP; }, [] { return LkReactive::SAME; },
@@ -160,8 +172,8 @@ struct Chaos : sim::Simulated {
 
   Event makeEvent() {
     const Event node = any(events);
-    auto f = [this](Value) { return callback(); };
-    auto withState = [this](Value, Value) { return callback(); };
+    auto f = [this, last = lastWord()](Value) { return callback(); };
+    auto withState = [this, last = lastWord()](Value, Value) { return callback(); };
     auto choose = [this](Value) { return random() % 3 ? any(events) : makeEvent(); };
     return anyOf<Event>({
         [&] { return node->mapE(f); },
@@ -189,8 +201,8 @@ struct Chaos : sim::Simulated {
 
   AnyBehavior makeBehavior() {
     const Behavior node = any(behaviors);
-    auto f = [this](Value) { return callback(); };
-    auto withState = [this](Value, Value) { return callback(); };
+    auto f = [this, last = lastWord()](Value) { return callback(); };
+    auto withState = [this, last = lastWord()](Value, Value) { return callback(); };
     auto choose = [this](Value) { return value()->relayB(random() % 2); };
     auto give = [this](Value x) { return Values{x, makeBehavior()}; };
     return anyOf<AnyBehavior>({
@@ -220,14 +232,16 @@ struct Chaos : sim::Simulated {
     if (++depth < 4) {
       try {
         const auto chance = random() % 24;
-        if (chance < 8) any(sources)->post({number(), any(behaviors)});
-        if (chance >= 8 && chance < 12) any(variables)->set(number());
+        if (chance < 8) any(sources)->post({number(), any(behaviors), lastWord()});
+        if (chance >= 8 && chance < 12)
+          any(variables)->set(random() % 2 ? Value(number()) : lastWord());
         if (chance >= 12 && chance < 14) any(events) = makeEvent();
         if (chance >= 14 && chance < 16) any(behaviors) = makeBehavior();
         if (chance == 16) any(sources)->postError("posted");
         if (chance == 17) any(variables)->set(random() % 2 ? Value(any(behaviors)) : anyTable());
         if (chance == 18) any(events)->close();
         if (chance == 19) any(behaviors)->close();
+        if (chance == 20) any(events)->addCloseAction([this, last = lastWord()] { act(); });
         if (chance == 20) any(events)->addCloseTarget(any(behaviors).get(), true);
         if (chance == 21) any(events)->runUntilDone();
         if (chance == 22) any(events) = any(sources) = LkReactive::sourceE();
@@ -246,11 +260,13 @@ struct Chaos : sim::Simulated {
   std::vector<VariableBehavior> variables;
   size_t calls = 0;
   int depth = 0;
+  bool isOver = false;
 };
 
 TEST_F(Chaos, leavesNothingBehind) {
   for (uint64_t seed : seeds(300)) {
     random.seed(seed);
+    isOver = false;
     for (int i = 0; i < 10; i++) {
       sources.push_back(LkReactive::sourceE());
       variables.push_back(LkReactive::variableB(i));
@@ -268,6 +284,7 @@ TEST_F(Chaos, leavesNothingBehind) {
     source->post(seed);
     ASSERT_EQ(last, seed);
 
+    isOver = true;
     source = nullptr;
     events.clear();
     behaviors.clear();
