@@ -182,10 +182,16 @@ void attachPictures(const Upload& upload, const std::string& revision,
 }
 
 /// For an asset whose fields the service has. The answer to a new look may have been lost: then the
-/// latest revision has it.
+/// latest revision has it. Pictures that others have replaced since go there, too: two devices that
+/// gave the same look would else replace each other's for ever.
 Promise<void> noFieldsToUploadP(Upload& upload) {
+  const Table& asset = upload.document;
   const std::string latest = upload.latestRevision();
-  if (latest.empty() || !AssetPicture::isLookNew(upload.document)) return upload.nothingToUploadP();
+  const bool sendsPictures = std::ranges::any_of(
+      AssetPicture::kRenditions, [&](auto* picture) { return picture->isToBeSent(asset); });
+  if (latest.empty() || latest == devSettingsLastSetAtRev.in(asset) ||
+      !(AssetPicture::isLookNew(asset) || sendsPictures))
+    return upload.nothingToUploadP();
   upload.nop = false;
   upload.newRevId = latest;
   std::vector<Upload::Edit> edits;

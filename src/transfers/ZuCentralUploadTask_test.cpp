@@ -207,6 +207,16 @@ TEST_F(ZuCentralUploadTaskTest, SendsPicturesWhateverComesBetween) {
   outcomeOf(sending);
   sync();
   expectPictures("p2", "t3");
+
+  // Somebody gives the same look at the same time. Both are content with what the latest revision
+  // has, whoever sent it.
+  const std::string revision = "/assets/" + id(10) + "/revisions/" + id(99);
+  serve("PUT", revision, R"({"payload":{"develop":{"contrast":3}}})");
+  serve("PUT", revision + "/renditions/" + id(98), jpeg("p3"),
+        {{"Content-Type", "image/jpeg"}, {"X-Rendition-Type", "1024"}});
+  EXPECT_GT(sync(), 0);
+  const Table asset = document("asset", 10);
+  EXPECT_THAT(std::string(*AssetFields::previewLink.href.in(asset)), testing::HasSubstr(revision));
 }
 
 TEST_F(ZuCentralUploadTaskTest, HasNoConflictWithWhatItSentItself) {
