@@ -382,7 +382,6 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
   // To settings that were made here belong renditions that may still have to be sent.
   const Table develop = serverValue["develop"].tableOrEmpty();
   if (conflict["develop"].isAbsent() && after["develop"].isAbsent() &&
-      !areEqual(base["develop"].tableOrEmpty(), develop) &&
       !areEqual(stored.document(docId)["develop"].tableOrEmpty(), develop))
     noteDevelopRevision(after, serverValue);
   trace(docType, "setServerValue %s from %s with %s to %s with %s", docId, base,
