@@ -404,7 +404,8 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
 }
 
 void ZuDocStoreImp::resolveConflict(std::string_view docType, std::string_view docId,
-                                    int64_t changeCounter, std::string_view resolveWith) {
+                                    int64_t changeCounter, std::string_view resolveWith,
+                                    const Table& overlay) {
   ZuDocStoreArguments::checkResolveWith(resolveWith);
   LkLogging::log("ZuDocStoreImp")
       .debug("ZuDocStoreImp:resolveConflict %s %s %d %s", docType, docId, changeCounter,
@@ -417,10 +418,11 @@ void ZuDocStoreImp::resolveConflict(std::string_view docType, std::string_view d
   if (conflict.isAbsent() || LkTableUtils::derefOpt(conflict, "_delete") == true)
     throw Error("there is no conflict to resolve");
   if (resolveWith == "local") {
-    Table overlay{{"_conflict", Table{{"_delete", true}}}};
-    change([&] { mergeInto(docId, docType, overlay, Edits::keep); });
+    Table edit = overlay.copy();
+    edit.set("_conflict", Table{{"_delete", true}});
+    change([&] { mergeInto(docId, docType, edit, Edits::keep); });
   } else if (resolveWith == "server") {
-    change([&] { mergeInto(docId, docType, {}, Edits::giveUp); });
+    change([&] { mergeInto(docId, docType, overlay, Edits::giveUp); });
   } else {
     throw Error("unknown value for resolveWith value: " + std::string(resolveWith));
   }
