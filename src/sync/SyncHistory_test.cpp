@@ -353,7 +353,7 @@ struct History : SyncFixture {
       world.runFor(pick(30));
       cloud.start();
     }
-    world.runFor(pick(60) / 10.0);
+    world.runFor(pick(60) / (isAboutLooks(seed) && pick(2) == 0 ? 100.0 : 10.0));
   }
 
   void resolveConflicts(int number) {
