@@ -192,8 +192,13 @@ Promise<void> noFieldsToUploadP(Upload& upload) {
   if (latest.empty() || latest == devSettingsLastSetAtRev.in(asset) ||
       !(AssetPicture::isLookNew(asset) || sendsPictures))
     return upload.nothingToUploadP();
-  upload.nop = false;
   upload.newRevId = latest;
+  // Better ones of a look that was sent already stay new until they have arrived.
+  if (std::ranges::any_of(AssetPicture::kRenditions, [&](auto* picture) {
+        return picture->isNew(asset) && picture->isOfRevision(asset, latest);
+      }))
+    return upload.nothingToUploadP();
+  upload.nop = false;
   std::vector<Upload::Edit> edits;
   attachPictures(upload, latest, edits);
   return upload.applyOverlaysP(edits);

@@ -208,11 +208,21 @@ TEST_F(ZuCentralUploadTaskTest, SendsPicturesWhateverComesBetween) {
   sync();
   expectPictures("p2", "t3");
 
+  // Better pictures of the same look, which don't arrive at first.
+  develop(4, "p4", "t4");
+  for (int i = 0; i < 2; i++) upload("asset", 10);
+  expectPictures("p4", "t4");
+  develop(4, "p5", "t5");
+  cloud.faults().add({.method = "PUT", .path = "*/renditions/*", .times = 1, .losesRequest = true});
+  upload("asset", 10);
+  sync();
+  expectPictures("p5", "t5");
+
   // Somebody gives the same look at the same time. Both are content with what the latest revision
   // has, whoever sent it.
   const std::string revision = "/assets/" + id(10) + "/revisions/" + id(99);
-  serve("PUT", revision, R"({"payload":{"develop":{"contrast":3}}})");
-  serve("PUT", revision + "/renditions/" + id(98), jpeg("p3"),
+  serve("PUT", revision, R"({"payload":{"develop":{"contrast":4}}})");
+  serve("PUT", revision + "/renditions/" + id(98), jpeg("p6"),
         {{"Content-Type", "image/jpeg"}, {"X-Rendition-Type", "1024"}});
   EXPECT_GT(sync(), 0);
   const Table asset = document("asset", 10);
