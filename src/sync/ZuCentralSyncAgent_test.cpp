@@ -11,6 +11,7 @@
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/LkTableUtils.h"
+#include "media/HxZuRenditionServer.h"
 #include "sync/SyncFixture.h"
 
 namespace talvo {
@@ -562,6 +563,24 @@ TEST_F(ZuCentralSyncAgentTest, GivesUpALookWithItsPictures) {
     settle(60);
     expectLook(look);
   }
+
+  // The tablet shows the pictures of before as long as those of the phone's look don't come.
+  tablet.process->reachability().set("unreachable");
+  tablet.dataOf([&] { return developP(*tablet.catalog, photo, "tablet's"); });
+  const int fault =
+      cloud.faults().add({.method = "PUT", .path = "*/renditions/*", .losesRequest = true});
+  phone.dataOf([&] { return developP(*phone.catalog, photo, "phone's"); });
+  settle(30);
+  tablet.process->reachability().set("wifi");
+  settle(30);
+  tablet.dataOf([&] {
+    return ZuCatConflicts::resolveConflictP(*tablet.catalog, photo,
+                                            ZuCatConflicts::ResolveWith::server);
+  });
+  tablet.dataOf([&] { return HxZuRenditionServer::of(*tablet.catalog).prepareForCopyP(photo); });
+  cloud.faults().takeBack(fault);
+  settle(300);
+  expectLook("phone's");
 }
 
 TEST_F(ZuCentralSyncAgentTest, SharesAPhotoByOneLink) {
