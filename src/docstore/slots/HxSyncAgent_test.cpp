@@ -109,6 +109,21 @@ TEST_F(HxSyncAgentTest, SendsInBatchesAndReceivesInPages) {
   EXPECT_EQ(peer->sendUpdatesCalls, 14);
 }
 
+TEST_F(HxSyncAgentTest, SendsADeletionThatAnotherAgentHasPutInMeanwhile) {
+  edit(store, "{x = 1}");
+  peer->nextSendUpdates.delay = 20;
+  const Promise<bool> sending = agent->sendUpdatesP();
+  world.runFor(10);
+  erase(store);
+  auto later = make<HxSyncAgent>(store, peer, "test");
+  peer->nextSendUpdates.answer = Outcome::error("unreachable");
+  EXPECT_EQ(outcomeOf(later->sendUpdatesP()), "error, unreachable");
+  outcomeOf(sending);
+  EXPECT_EQ(at(peer->store), "{x = 1,}");
+  EXPECT_EQ(outcomeOf(later->syncUntilDoneP()), "data, true");
+  EXPECT_EQ(at(peer->store), "{_deleted = true,}");
+}
+
 TEST_F(HxSyncAgentTest, KeepsAConflictUntilOneSideGivesWay) {
   edit(store, "{x = 42, y = 1}");
   sync();

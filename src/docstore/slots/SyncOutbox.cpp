@@ -143,7 +143,7 @@ Promise<void> SyncOutbox::settleP(Table documents, Table refusals) {
   for (const Value& document : documents.items()) {
     const Value refusal = refusalOf(document);
     if (refusal.isAbsent()) {
-      co_await acceptP(document.table()["_id"].toText());
+      co_await acceptP(document.table());
     } else if (isReplaced(refusal)) {
       co_await replaceP(document.table(), refusal.table());
     } else {
@@ -154,11 +154,23 @@ Promise<void> SyncOutbox::settleP(Table documents, Table refusals) {
   if (hasFailed) co_await Outcome::error("sync peer rejected one or more documents");
 }
 
-Promise<void> SyncOutbox::acceptP(std::string id) {
-  co_await store_->copySlotToSlotP(id, slot_, agreedSlot_);
-  co_await store_->quietlyDeleteSlotP(id, slot_);
+Promise<void> SyncOutbox::acceptP(Table document) {
+  Table agreed = document.copy();
+  for (const char* condition : {"_changeCounter", "_hash"}) agreed.set(condition, {});
+  agreed.set("_slot", agreedSlot_);
+  co_await store_->setDocValueP(agreed);
+  co_await takeOutP(document);
   co_await store_->applyOverlayP(SyncMerge::statusOverlay(
-      id, agent_, {{"accepted", LkDate::timeInIso8601Format()}, {"error", removed()}}));
+      document["_id"], agent_,
+      {{"accepted", LkDate::timeInIso8601Format()}, {"error", removed()}}));
+}
+
+/// Unless somebody has put in something newer since it was sent, such as its deletion.
+Promise<void> SyncOutbox::takeOutP(const Table& document) {
+  return store_->quietlyDeleteSlotsP(
+      Table::list({Table{{"_id", document["_id"]},
+                         {"_slot", slot_},
+                         {"_changeCounter", document["_changeCounter"]}}}));
 }
 
 /// Leaves the place to the peer's document, unless that was deleted here: this has to be sent
@@ -197,7 +209,7 @@ Promise<void> SyncOutbox::refuseP(Table document, Value refusal) {
   if (isPermanent) error.set("version", document["_hash"]);
   error.set("_replace", true);
   // What may have arrived without an answer stays until the peer's next value tells.
-  if (isPermanent || isEarly(refusal)) co_await store_->quietlyDeleteSlotP(id, slot_);
+  if (isPermanent || isEarly(refusal)) co_await takeOutP(document);
   co_await store_->applyOverlayP(
       SyncMerge::statusOverlay(id, agent_, {{"accepted", removed()}, {"error", error}}));
 }

@@ -38,7 +38,8 @@ class SyncOutbox final : public Object {
   void holdBack(const Table& document);
   Promise<bool> sendBatchP(Table documents);
   Promise<void> settleP(Table documents, Table refusals);
-  Promise<void> acceptP(std::string id);
+  Promise<void> acceptP(Table document);
+  Promise<void> takeOutP(const Table& document);
   Promise<void> replaceP(Table document, Table refusal);
   Promise<void> dropP(std::string id);
   Promise<void> refuseP(Table document, Value refusal);

@@ -212,6 +212,8 @@ HxZuSyncPeer::Refusal HxZuSyncPeer::sendMembershipP(const Table& update) {
 }
 
 HxZuSyncPeer::Refusal HxZuSyncPeer::requestP(Request request) {
+  // Another agent may have gone on, with later edits.
+  if (hasBeenOrWillBeClosed()) co_return "The sync has ended";
   const Value body = request.body.empty() ? Value() : Value(request.body);
   const ServiceAnswer answer = co_await settled(
       catalog_.putP(request.path, body, ZuCentralUploadUtils::jsonOptions(request.method)));
