@@ -166,15 +166,18 @@ Promise<void> ZuCentralUploadTask::uploadP(Arguments arguments) {
 
 namespace {
 
-/// Notes that the revision has the look which the device's pictures show, also those that the
-/// revision before is still to get. A picture that has come since belongs to the next one.
+/// Notes that the revision has the look which the device's pictures show. All of them go with it,
+/// since others may still replace those that were sent. A picture that has come since belongs to
+/// the next one.
 void attachPictures(const Upload& upload, const std::string& revision,
                     std::vector<Upload::Edit>& edits) {
   Upload::Edit& look = edits.emplace_back();
   devSettingsLastSetAtRev.set(look.overlay, revision);
   look.onlyWhile = &preview.md5;
   for (const AssetPicture* picture : AssetPicture::kRenditions) {
-    if (!picture->isNew(upload.document) && !picture->isToBeSent(upload.document)) continue;
+    const auto shows = picture->fields.revId.in(upload.document);
+    const bool isOfLook = shows && shows == devSettingsLastSetAtRev.in(upload.document);
+    if (!isOfLook && !picture->isNew(upload.document)) continue;
     Upload::Edit& edit = edits.emplace_back();
     picture->fields.revId.set(edit.overlay, revision);
     edit.onlyWhile = &picture->fields.md5;
