@@ -23,9 +23,9 @@ using ZuCatConflicts::ResolveWith;
 
 Log& log() { return LkLogging::log("ZuCatalogService :: conflict"); }
 
-/// The service's pictures are fetched anew; those that it doesn't have yet have still to be sent.
-Promise<void> forgetOwnRenditionsP(Catalog& catalog, const std::string& assetId, const Table& photo,
-                                   const Table& givenUp) {
+/// What takes the device's pictures out of a photo whose edits are given up. The service's are
+/// fetched anew; those that it doesn't have yet have still to be sent.
+Table withoutOwnRenditions(const Table& photo, const Table& givenUp) {
   // Whether the service already has the settings that the device's pictures show.
   const bool hasOurs =
       givenUp["develop"].isAbsent() && (*Document::conflict.in(photo))["develop"].isAbsent();
@@ -37,8 +37,7 @@ Promise<void> forgetOwnRenditionsP(Catalog& catalog, const std::string& assetId,
     if (!isWanted && picture->link.href.in(photo)) picture->fields.all.remove(overlay);
   }
   if (!keepsOurs) AssetFields::devSettingsLastSetAtRev.set(overlay, "reverted");
-  return catalog.docStore().applyOverlayToDocumentP(
-      {{"docType", Document::kAsset}, {"docId", assetId}, {"overlay", overlay}});
+  return overlay;
 }
 
 constexpr const char* kChoices[] = {"local", "server", "fork"};
@@ -54,15 +53,14 @@ Promise<void> resolveP(Catalog& catalog, std::string assetId, ResolveWith resolv
     co_await ZuCatCopying::copyPhotoP(catalog, assetId);
     co_return co_await ZuCatConflicts::resolveConflictP(catalog, assetId, ResolveWith::server);
   }
+  // In one write: the sync would else give the service the pictures of a look that was given up.
   const Outcome resolved = co_await settled(catalog.docStore().resolveConflictP(
-      Document::kAsset, assetId, Document::changeCounter.in(photo).value_or(0),
-      nameOf(resolveWith)));
+      Document::kAsset, assetId, Document::changeCounter.in(photo).value_or(0), nameOf(resolveWith),
+      resolveWith == ResolveWith::server ? withoutOwnRenditions(photo, edits.table()) : Table()));
   // The sync, too, writes into the document.
   if (resolved == Outcome::error("document has evolved since expected change counter"))
     co_return co_await resolveP(catalog, assetId, resolveWith);
   co_await resolved;
-  if (resolveWith == ResolveWith::server)
-    co_await forgetOwnRenditionsP(catalog, assetId, photo, edits.table());
 }
 
 Promise<std::string> fullNameP(Catalog& catalog, std::string userId) {

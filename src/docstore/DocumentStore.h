@@ -68,9 +68,11 @@ class DocumentStore : public Closeable {
   /// Carries out a list of up to 1000 such edits, all or none; together they take a fraction of the
   /// time.
   virtual Running<void> applyOverlaysP(const Table& edits) = 0;
-  /// Ends a conflict with "local" or "server", if the document still has that number.
+  /// Ends a conflict with "local" or "server", if the document still has that number, and carries
+  /// out an edit in the same write.
   virtual Promise<void> resolveConflictP(std::string_view docType, std::string_view docId,
-                                         int64_t changeCounter, std::string_view resolveWith) = 0;
+                                         int64_t changeCounter, std::string_view resolveWith,
+                                         const Table& overlay = {}) = 0;
 
   // The number that the next write will take, and what was written since some number.
 

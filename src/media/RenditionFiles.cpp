@@ -66,8 +66,8 @@ HxWorkerThread& RenditionFiles::decoder() {
 
 // Whether a rendition has to be fetched.
 
-std::optional<RenditionFiles::Download> RenditionFiles::downloadFor(const Table& photo,
-                                                                    const AssetPicture& rendition) {
+std::optional<std::string> RenditionFiles::downloadFor(const Table& photo,
+                                                       const AssetPicture& rendition) {
   if (!rendition.isOnService(photo) || rendition.isToBeSent(photo)) return std::nullopt;
   const std::string_view url = *rendition.link.href.in(photo);
   const auto& has = rendition.fields;
@@ -78,28 +78,25 @@ std::optional<RenditionFiles::Download> RenditionFiles::downloadFor(const Table&
     const auto there = idsIn(url);
     if (!there || (there->revision == revision && there->rendition == id)) return std::nullopt;
   }
-  return Download{
-      ZuCatalogUrls::checkForRelativeUrlAndAppendBase(url, ZuCatalogUrls::baseServerUrl()),
-      AssetFields::devSettingsLastSetAtRev.in(photo) == "reverted"};
+  return ZuCatalogUrls::checkForRelativeUrlAndAppendBase(url, ZuCatalogUrls::baseServerUrl());
 }
 
 AnyBehavior RenditionFiles::downloaderB(const std::string& photoId, const AssetPicture& rendition) {
   return catalog_->docStore()
       .docValueB(Document::kAsset, photoId)
       ->mapB([&rendition](Value document) {
-        if (!document.isTable()) return Values{};
+        if (!document.isTable()) return Value();
         const Table photo = document.table();
-        const auto download = downloadFor(photo, rendition);
+        const auto url = downloadFor(photo, rendition);
         if (!rendition.link.href.in(photo) && !rendition.fields.md5.in(photo))
           log().info("no image URL in doc data RN = %s\n\ndocValue = %s", rendition.name, photo);
-        return download ? Values{download->url, download->wasReverted} : Values{};
+        return Value(url);
       })
       ->mapSwitchB(
-          [self = Ref(this), photoId, &rendition](std::optional<std::string> url,
-                                                  std::optional<bool> wasReverted) -> AnyBehavior {
+          [self = Ref(this), photoId, &rendition](std::optional<std::string> url) -> AnyBehavior {
             if (!url) return LkReactive::constantB();
             return LkReactivePromiseBridge::promiseToBehavior(
-                self->untilDownloadedP(photoId, &rendition, {*url, wasReverted == true}), {false});
+                self->untilDownloadedP(photoId, &rendition, *url), {false});
           });
 }
 
@@ -108,12 +105,12 @@ AnyBehavior RenditionFiles::downloaderB(const std::string& photoId, const AssetP
 /// service itself has refused.
 Promise<Ref<DataBlob>> RenditionFiles::untilDownloadedP(std::string photoId,
                                                         const AssetPicture* rendition,
-                                                        Download download) {
+                                                        std::string url) {
   constexpr double kShortestPause = 5, kLongestPause = 10 * 60;  // seconds
   const AnyBehavior& wayB = catalog_->zuHostIsReachableB();
   for (double pause = 2 * kShortestPause;; pause = std::min(2 * pause, kLongestPause)) {
     const Value way = wayB->valueNow();
-    const ServiceAnswer jpeg = co_await settled(downloadP(photoId, *rendition, download));
+    const ServiceAnswer jpeg = co_await settled(downloadP(photoId, *rendition, url));
     if (!jpeg.isError()) co_return jpeg;
     const bool isRefused = jpeg.isLastingRefusal();
     const auto isOverB = LkReactive::callB(
@@ -138,21 +135,21 @@ AnyBehavior RenditionFiles::downloadedMd5B(const std::string& photoId,
 
 Promise<Ref<DataBlob>> RenditionFiles::downloadP(const std::string& photoId,
                                                  const AssetPicture& rendition,
-                                                 const Download& download) {
-  if (AnyPromise known = downloads_.find(download.url);
+                                                 const std::string& url) {
+  if (AnyPromise known = downloads_.find(url);
       known && (!known->isResolved() || known->outcome().isData()))
     return Promise<Ref<DataBlob>>(known);
-  const auto jpeg = fetchP(photoId, &rendition, download);
-  downloads_.set(download.url, jpeg.get());
+  const auto jpeg = fetchP(photoId, &rendition, url);
+  downloads_.set(url, jpeg.get());
   return jpeg;
 }
 
 Promise<Ref<DataBlob>> RenditionFiles::fetchP(std::string photoId, const AssetPicture* rendition,
-                                              Download download) {
+                                              std::string url) {
   timings_->note(photoId, rendition->name, Stage::startDownload);
   const auto queue =
       rendition == &AssetPicture::kThumbnail ? HxHttpClient::Queue::high : HxHttpClient::Queue::low;
-  const Outcome result = co_await settled(catalog_->zuUser().getP(download.url, {}, queue));
+  const Outcome result = co_await settled(catalog_->zuUser().getP(url, {}, queue));
   ZuCatHelperFns::processHttpRequestResult(*catalog_, result);
   timings_->note(photoId, rendition->name, Stage::finishDownload);
   if (!result.isData()) co_return result;
@@ -161,7 +158,7 @@ Promise<Ref<DataBlob>> RenditionFiles::fetchP(std::string photoId, const AssetPi
   // Once it is recorded, nobody would look for a better one.
   if (!ZuReferenceDimension::getReferenceDimensions(*jpeg))
     co_return Outcome::error("The image data could not be decoded");
-  co_return storeP(photoId, rendition, download, jpeg);
+  co_return storeP(photoId, rendition, url, jpeg);
 }
 
 void RenditionFiles::record(Table& overlay, const AssetPicture& rendition, const DataBlob& jpeg,
@@ -178,7 +175,7 @@ void RenditionFiles::record(Table& overlay, const AssetPicture& rendition, const
 }
 
 Running<Ref<DataBlob>> RenditionFiles::storeP(std::string photoId, const AssetPicture* rendition,
-                                              Download download, Ref<DataBlob> jpeg) {
+                                              std::string url, Ref<DataBlob> jpeg) {
   const std::string md5 = LkData::digest(*jpeg, "MD5");
   const auto storing = cache_->putP(md5, jpeg);
   // Who shows the photo needn't wait for its document.
@@ -191,10 +188,9 @@ Running<Ref<DataBlob>> RenditionFiles::storeP(std::string photoId, const AssetPi
   if (!stored.isData() || catalog_->hasBeenOrWillBeClosed()) co_return jpeg;
   Table overlay;
   record(overlay, *rendition, *jpeg, md5);
-  if (const auto ids = idsIn(download.url)) {
+  if (const auto ids = idsIn(url)) {
     rendition->fields.revId.set(overlay, ids->revision);
     rendition->fields.renditionId.set(overlay, ids->rendition);
-    if (download.wasReverted) AssetFields::devSettingsLastSetAtRev.set(overlay, ids->revision);
   } else {
     rendition->fields.revId.remove(overlay);
     rendition->fields.renditionId.remove(overlay);
@@ -269,8 +265,8 @@ Promise<std::optional<Ref<DataBlob>>> RenditionFiles::encodedRenditionP(
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(*catalog_, photoId);
   if (!Document::changeCounter.in(photo))
     co_return Outcome::error("encodedRenditionP: no document data available");
-  if (const auto download = downloadFor(photo, *rendition)) {
-    const Ref<DataBlob> jpeg = co_await downloadP(photoId, *rendition, *download);
+  if (const auto url = downloadFor(photo, *rendition)) {
+    const Ref<DataBlob> jpeg = co_await downloadP(photoId, *rendition, *url);
     if (!asStored || rendition == &kMaster) co_return jpeg;  // masters aren't stored
     co_return encodedRenditionP(photoId, rendition);
   }

@@ -46,19 +46,16 @@ class RenditionFiles final : public Object {
   static HxWorkerThread& decoder();
 
  private:
-  struct Download {
-    std::string url;
-    bool wasReverted = false;  ///< the photo's last edit was undone by the service's
-  };
-  static std::optional<Download> downloadFor(const Table& photo, const AssetPicture& rendition);
+  /// From where, if it has to be.
+  static std::optional<std::string> downloadFor(const Table& photo, const AssetPicture& rendition);
   Promise<Ref<DataBlob>> downloadP(const std::string& photoId, const AssetPicture& rendition,
-                                   const Download& download);
+                                   const std::string& url);
   Promise<Ref<DataBlob>> untilDownloadedP(std::string photoId, const AssetPicture* rendition,
-                                          Download download);
+                                          std::string url);
   Promise<Ref<DataBlob>> fetchP(std::string photoId, const AssetPicture* rendition,
-                                Download download);
-  Running<Ref<DataBlob>> storeP(std::string photoId, const AssetPicture* rendition,
-                                Download download, Ref<DataBlob> jpeg);
+                                std::string url);
+  Running<Ref<DataBlob>> storeP(std::string photoId, const AssetPicture* rendition, std::string url,
+                                Ref<DataBlob> jpeg);
   Promise<void> remakeP(std::string photoId, Table photo, std::string original);
   /// Changes the photo's document, if it still names that MD5.
   Running<void> changeP(const std::string& photoId, const AssetPicture& rendition, const Value& md5,

@@ -16,7 +16,10 @@
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatalogList.h"
 #include "catalog/ZuCatalogService.h"
+#include "catalog/ZuDevelopSession.h"
 #include "documents/AssetFields.h"
+#include "images/Jpeg.h"
+#include "images/PicturesFixture.h"
 #include "platform/PhotoLibrary.h"
 #include "runtime/HxCapabilities.h"
 #include "runtime/cache/LkDataCache.h"
@@ -150,7 +153,7 @@ struct SyncFixture : testing::Test {
       Table local{{"devSettingsLastSetAtRev", "pending"}, {"originalFilePath", path}};
       Table pictures;
       for (const char* name : {"thumbnail", "thumbnail2x", "preview"}) {
-        const std::string bytes = "\xff\xd8\xff " + std::string(name) + " of " + id;
+        const std::string bytes = picture(std::string(name) + " of " + id);
         pictures.append(bytes);
         local.set(name, Table{{"revId", "pending"}, {"md5", LkData::digest(bytes, "MD5")}});
       }
@@ -201,8 +204,30 @@ struct SyncFixture : testing::Test {
     const cloud::User* owner_;
   };
 
-  explicit SyncFixture(uint64_t seed = 1) : world(seed) {
+  explicit SyncFixture(uint64_t seed = 1, cloud::Service::Options options = {})
+      : world(seed), cloud(world, std::move(options)) {
     cloud.answer(ann.request("PUT", "/v1.0/catalogs/" + catalogId, R"({"name":"Ann's Library"})"));
+  }
+  /// A JPEG that can be told from others.
+  static std::string picture(const std::string& text) {
+    static const std::string kPicture = Jpeg::encode(pictures::flag({30, 20}), 80);
+    return kPicture + text;
+  }
+  /// Gives a photo a look, with pictures that show it: picture(look + "preview") and so on.
+  static Promise<void> developP(ZuCatalogService& catalog, const std::string& photo,
+                                const std::string& look) {
+    auto session = make<ZuDevelopSession>(catalog, photo);
+    auto jpeg = [&](const char* name) { return LkData::make(picture(look + name)); };
+    auto saved = session->saveAndCloseP({.xmpBase = look,
+                                         .xmpLook = look,
+                                         .userOrientation = 1,
+                                         .preview = jpeg("preview"),
+                                         .thumbnail = jpeg("thumbnail"),
+                                         .highDpiThumbnail = jpeg("thumbnail2x"),
+                                         .croppedWidth = 300,
+                                         .croppedHeight = 200});
+    session->close();
+    return saved;
   }
   /// Modules of later folders.
   virtual void addMoreTo(ModuleRegistry&) {}
@@ -226,7 +251,7 @@ struct SyncFixture : testing::Test {
   /// Whether devices keep their documents in the slot store; to be set before they start.
   bool usesSlotStore = false;
   sim::World world;
-  cloud::SimulatedService cloud{world};
+  cloud::SimulatedService cloud;
   cloud::User ann = cloud.signUp("ann@example.com", "secret", "Ann", "Example");
   const std::string catalogId = std::string(31, '0') + "1";
   std::vector<std::unique_ptr<Device>> devices;

@@ -6,6 +6,9 @@
 // one sends no pictures and can't resolve conflicts: only documents are compared, and of those the
 // ones without a conflict.
 //
+// Every fifth history is about the looks of two photos: they change all the time, often back to one
+// that was there before, while conflicts are resolved, and the service's news comes in small pages.
+//
 // A seed that fails tells its steps. It can be run alone, and with fewer of them:
 //
 //   TEST_SEEDS=7 SYNC_STEPS=0-20,34 build/dev/sync_test --gtest_filter='*EndsInAgreement*'
@@ -29,11 +32,11 @@
 #include "catalog/ZuCatFavorites.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSharing.h"
-#include "catalog/ZuDevelopSession.h"
 #include "core/Format.h"
 #include "core/JsonNull.h"
 #include "core/LkTableUtils.h"
 #include "documents/AlbumFields.h"
+#include "media/HxZuRenditionServer.h"
 #include "sync/SyncFixture.h"
 #include "testing/Seeds.h"
 #include "util/LkStringUtils.h"
@@ -60,7 +63,9 @@ struct Numbers {
 constexpr int kSteps = 100;
 
 struct History : SyncFixture {
-  explicit History(uint64_t seed) : SyncFixture(seed + 1), seed(seed) {
+  explicit History(uint64_t seed)
+      : SyncFixture(seed + 1, {.folder = {}, .pageSize = isAboutLooks(seed) ? 3u : 100u}),
+        seed(seed) {
     usesSlotStore = seed % 4 == 3;
     letIn(ben, "ben@example.com");
     for (const char* name : {"phone", "tablet", "laptop"}) add(name, ann);
@@ -68,6 +73,7 @@ struct History : SyncFixture {
   }
 
   const uint64_t seed;
+  static bool isAboutLooks(uint64_t seed) { return seed % 5 == 0 && seed % 4 != 3; }
   void TestBody() override {}
 
   // Chance. Each step has its own, so that it stays what it is when others are left out.
@@ -86,7 +92,7 @@ struct History : SyncFixture {
     std::string value;
     std::string user;  // the id of who did it
     bool isAccepted = false;
-    bool isGivenUp = false;  // by whoever resolved a conflict
+    std::string_view resolvedWith = "local";  // if there was a conflict
   };
   std::deque<Edit> edits;
   std::set<std::string> deleted;  // whatever somebody tried to delete
@@ -124,12 +130,20 @@ struct History : SyncFixture {
     const std::vector<std::string> photos =
         d.column(usesSlotStore ? "SELECT docId FROM importSource" : "SELECT docId FROM coreInfo");
     const std::vector<std::string> albums = d.column("SELECT docId FROM albums");
-    const std::string photo = pick(photos), album = pick(albums);
+    std::string photo = pick(photos);
+    const std::string album = pick(albums);
+    if (isAboutLooks(seed)) {
+      photo = edits[static_cast<size_t>(pick(2))].what.substr(6);
+      if (std::ranges::find(photos, photo) == photos.end()) return;
+    }
     auto onPhoto = [&](const char* field, const std::string& to, const auto& makePromise) {
       edit(number, std::string(field) + " of " + photo, to, makePromise);
     };
     ZuCatalogService& catalog = *d.catalog;
-    const int kind = photo.empty() ? 0 : pick(20);
+    constexpr int kAboutLooks[] = {1, 4, 5, 8, 8, 8, 8, 8, 8, 9, 14, 14};
+    const int kind = photo.empty()        ? 0
+                     : isAboutLooks(seed) ? kAboutLooks[pick(std::size(kAboutLooks))]
+                                          : pick(20);
     switch (kind) {
       case 0: {
         const std::string id = d.in([] { return LkIdGenerator::uuidInLowercaseHex(); });
@@ -160,10 +174,17 @@ struct History : SyncFixture {
               catalog, Table::list({photo}),
               "19" + std::to_string(10 + pick(90)) + "-01-01T00:00:00");
         });
-      case 8:
-        return onPhoto("look", value, [&] { return developP(catalog, photo, value); });
+      case 8: {
+        // One that comes again has the same pictures.
+        const std::string look =
+            isAboutLooks(seed) && pick(2) == 0 ? pick({"warm", "cold"}) : value;
+        return onPhoto("look", look, [&] { return developP(catalog, photo, look); });
+      }
       case 9:
-        return onPhoto("copy", "new", [&] { return ZuCatCopying::copyPhotoP(catalog, photo); });
+        return onPhoto("copy", "new", [&] {
+          return HxZuRenditionServer::of(catalog).prepareForCopyP(photo)->mapDataP(
+              [kept = d.catalog, photo] { return ZuCatCopying::copyPhotoP(*kept, photo); });
+        });
       case 10:
         return onPhoto("comment", value,
                        [&] { return ZuCatComments::addCommentP(catalog, "", photo, value); });
@@ -197,6 +218,13 @@ struct History : SyncFixture {
                                      : unshareAssetP(catalog, photo);
                     });
       }
+      case 14:
+        if (isAboutLooks(seed)) {
+          tell(nameOf(number) + ": looks at " + photo);
+          return d.in(
+              [&] { HxZuRenditionServer::of(catalog).prepareForCopyP(photo)->runUntilDone(); });
+        }
+        [[fallthrough]];
       default:
         editAlbum(number, album, photo, value);
     }
@@ -230,22 +258,6 @@ struct History : SyncFixture {
           return ZuCatAlbums::addAssetsToAlbumP(catalog, album, Table::list({photo}));
         });
     }
-  }
-
-  static Promise<void> developP(ZuCatalogService& catalog, const std::string& photo,
-                                const std::string& look) {
-    auto session = make<ZuDevelopSession>(catalog, photo);
-    auto picture = [&](const char* name) { return LkData::make("\xff\xd8\xff" + look + name); };
-    auto saved = session->saveAndCloseP({.xmpBase = look,
-                                         .xmpLook = look,
-                                         .userOrientation = 1,
-                                         .preview = picture("preview"),
-                                         .thumbnail = picture("thumbnail"),
-                                         .highDpiThumbnail = picture("thumbnail2x"),
-                                         .croppedWidth = 300,
-                                         .croppedHeight = 200});
-    session->close();
-    return saved;
   }
 
   // What goes wrong.
@@ -321,7 +333,9 @@ struct History : SyncFixture {
     const int on = pick(devices.size());
     sim::SimulatedReachability& way = device(on).process->reachability();
     const int kind = pick(100);
-    if (kind < 75) {
+    if (kind < 15 && isAboutLooks(seed)) {
+      resolveConflicts(on);
+    } else if (kind < 75) {
       editAnything(on);
     } else if (kind < 85) {
       way.set(way.status() == "wifi" ? "unreachable" : "wifi");
@@ -340,27 +354,29 @@ struct History : SyncFixture {
       world.runFor(pick(30));
       cloud.start();
     }
-    world.runFor(pick(60) / 10.0);
+    world.runFor(pick(60) / (isAboutLooks(seed) && pick(2) == 0 ? 100.0 : 10.0));
+  }
+
+  void resolveConflicts(int number) {
+    Device& d = device(number);
+    for (const std::string& photo :
+         d.column("SELECT docId FROM zuUploadStatus WHERE zuUploadStatus == '_conflict'")) {
+      const char* choice = std::array{"local", "server", "fork"}[pick(3)];
+      tell(nameOf(number) + ": conflict of " + photo + " resolved with " + choice);
+      for (Edit& edit : edits)
+        if (edit.device == number && edit.resolvedWith != "server" &&
+            edit.what.find(photo) != std::string::npos)
+          edit.resolvedWith = choice;
+      if (choice == std::string_view("fork"))
+        d.outcomeOf([&] { return HxZuRenditionServer::of(*d.catalog).prepareForCopyP(photo); });
+      d.outcomeOf([&] {
+        return ZuCatConflicts::resolveConflictP(*d.catalog, photo,
+                                                ZuCatConflicts::toResolveWith(choice));
+      });
+    }
   }
 
   // How it ends.
-
-  void resolveConflicts() {
-    for (int number = 0; number < static_cast<int>(devices.size()); number++) {
-      Device& d = device(number);
-      for (const std::string& photo :
-           d.column("SELECT docId FROM zuUploadStatus WHERE zuUploadStatus == '_conflict'")) {
-        const char* choice = std::array{"local", "server", "fork"}[pick(3)];
-        tell(nameOf(number) + ": conflict of " + photo + " resolved with " + choice);
-        for (Edit& edit : edits)
-          if (edit.what.find(photo) != std::string::npos) edit.isGivenUp = true;
-        d.outcomeOf([&] {
-          return ZuCatConflicts::resolveConflictP(*d.catalog, photo,
-                                                  ZuCatConflicts::toResolveWith(choice));
-        });
-      }
-    }
-  }
 
   /// What a device has of the documents that still exist and that others get, but for its own
   /// notes.
@@ -468,9 +484,11 @@ struct History : SyncFixture {
         << "preview of " << id;
     if (const Value look = derefOpt(document, "develop", "xmpBase");
         look.isText() && !isCopy(id) && !isReturnedTo(look.toText(), id))
-      EXPECT_EQ(derefOpt(there, "files", "/rels/rendition_type/1024").toText(),
-                HxDigest::digest("\xff\xd8\xff" + look.toText() + "preview", "SHA256").hex)
-          << "preview of " << id << ", which looks like " << look.toText();
+      for (const auto& [name, type] :
+           {std::pair("preview", "1024"), {"thumbnail", "144h"}, {"thumbnail2x", "thumbnail2x"}})
+        EXPECT_EQ(derefOpt(there, "files", "/rels/rendition_type/" + std::string(type)).toText(),
+                  HxDigest::digest(picture(look.toText() + name), "SHA256").hex)
+            << name << " of " << id << ", which looks like " << look.toText();
     const Value original = derefOpt(there, "files", "/rels/master");
     // A copy of what somebody else has deleted meanwhile may come too late.
     if (original.isAbsent() && isCopy(id)) return;
@@ -486,7 +504,7 @@ struct History : SyncFixture {
         edits, [&](const Edit& edit) { return edit.what == what && edit.value == look; });
     return std::any_of(made, edits.end(), [&](const Edit& later) {
       return later.what == what && later.value != look && later.device == made->device &&
-             later.isGivenUp;
+             later.resolvedWith != "local";
     });
   }
 
@@ -575,7 +593,7 @@ struct History : SyncFixture {
     for (size_t i = 0; i < edits.size(); i++) {
       const Edit& edit = edits[i];
       const std::string id = idIn(edit.what);
-      if (!edit.isAccepted || edit.isGivenUp || deleted.contains(edit.value) ||
+      if (!edit.isAccepted || edit.resolvedWith == "server" || deleted.contains(edit.value) ||
           isInConflict(edit.what))
         continue;
       if (usesSlotStore && edit.what.starts_with("comment")) continue;  // never sent
@@ -590,7 +608,8 @@ struct History : SyncFixture {
         bool isThere = gaveWay(edit, lost);
         for (size_t later = i; later < edits.size() && !isThere; later++)
           isThere = edits[later].what == edit.what && edits[later].device == edit.device &&
-                    (edits[later].isGivenUp || bodies.find(edits[later].value) != bodies.npos ||
+                    (edits[later].resolvedWith == "server" ||
+                     bodies.find(edits[later].value) != bodies.npos ||
                      texts.find(edits[later].value) != texts.npos);
         EXPECT_TRUE(isThere) << edit.what << " = " << edit.value << " of " << nameOf(edit.device)
                              << " is lost";
@@ -620,7 +639,8 @@ void History::run() {
   for (auto& d : devices) d->process->reachability().set("wifi");
   for (int i = 0; i < 10; i++) {
     world.runFor(60);
-    resolveConflicts();
+    for (int number = 0; number < static_cast<int>(devices.size()); number++)
+      resolveConflicts(number);
     // What one has said on the tablet isn't sent while the other uses it.
     if (i < 2) device(kTablet).handTo(i == 0 ? ben : ann);
   }

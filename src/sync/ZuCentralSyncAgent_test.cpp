@@ -11,6 +11,7 @@
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatUsers.h"
 #include "core/LkTableUtils.h"
+#include "media/HxZuRenditionServer.h"
 #include "sync/SyncFixture.h"
 
 namespace talvo {
@@ -526,6 +527,60 @@ TEST_F(ZuCentralSyncAgentTest, LeavesConflictsToTheUser) {
     EXPECT_EQ(inAlbum[0], photo);
     EXPECT_EQ(device->document("asset", inAlbum[1])["caption"], "Waterfall");
   }
+}
+
+TEST_F(ZuCentralSyncAgentTest, GivesUpALookWithItsPictures) {
+  Device& tablet = add("tablet", ann);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  auto expectLook = [&](const std::string& look) {
+    const Table there = cloud.contentsOf(catalogId)[photo].table();
+    EXPECT_EQ(LkTableUtils::derefOpt(there, "payload", "develop", "xmpBase"), look);
+    EXPECT_EQ(LkTableUtils::derefOpt(there, "files", "/rels/rendition_type/1024"),
+              HxDigest::digest(picture(look + "preview"), "SHA256").hex);
+  };
+  // The disk fails, earlier or later.
+  for (uint64_t steps = 1; steps < 20; steps += 3) {
+    SCOPED_TRACE(steps);
+    const std::string look = "phone's " + std::to_string(steps);
+    tablet.process->reachability().set("unreachable");
+    tablet.dataOf([&] { return developP(*tablet.catalog, photo, "tablet's"); });
+    phone.dataOf([&] { return developP(*phone.catalog, photo, look); });
+    settle(30);
+    expectLook(look);
+    tablet.process->reachability().set("wifi");
+    settle(30);
+    auto resolve = [&] {
+      return tablet.outcomeOf([&] {
+        return ZuCatConflicts::resolveConflictP(*tablet.catalog, photo,
+                                                ZuCatConflicts::ResolveWith::server);
+      });
+    };
+    tablet.process->disk().faults = {.worksFor = steps};
+    const std::string outcome = resolve();
+    tablet.process->disk().faults = {};
+    if (outcome != "data, true") resolve();
+    settle(60);
+    expectLook(look);
+  }
+
+  // The tablet shows the pictures of before as long as those of the phone's look don't come.
+  tablet.process->reachability().set("unreachable");
+  tablet.dataOf([&] { return developP(*tablet.catalog, photo, "tablet's"); });
+  const int fault =
+      cloud.faults().add({.method = "PUT", .path = "*/renditions/*", .losesRequest = true});
+  phone.dataOf([&] { return developP(*phone.catalog, photo, "phone's"); });
+  settle(30);
+  tablet.process->reachability().set("wifi");
+  settle(30);
+  tablet.dataOf([&] {
+    return ZuCatConflicts::resolveConflictP(*tablet.catalog, photo,
+                                            ZuCatConflicts::ResolveWith::server);
+  });
+  tablet.dataOf([&] { return HxZuRenditionServer::of(*tablet.catalog).prepareForCopyP(photo); });
+  cloud.faults().takeBack(fault);
+  settle(300);
+  expectLook("phone's");
 }
 
 TEST_F(ZuCentralSyncAgentTest, SharesAPhotoByOneLink) {

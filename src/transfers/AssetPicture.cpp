@@ -30,10 +30,7 @@ bool AssetPicture::isToBeSent(const Table& asset, std::optional<std::string_view
   if (revId == kNew && !hasLink) return true;
   if (!revId || revId != revision || !md5 || md5 == kLost) return false;
   if (!hasLink || link.invalid.in(asset) == true) return true;
-  const auto href = link.href.in(asset);
-  if (!href) return false;
-  return href->size() < kRevisionFromEnd ||
-         href->substr(href->size() - kRevisionFromEnd, revId->size()) != *revId;
+  return link.href.in(asset) && !isOfRevision(asset, *revId);
 }
 
 bool AssetPicture::isToBeSent(const Table& asset) const {
@@ -46,6 +43,12 @@ bool AssetPicture::isSent(const Table& asset) const {
 
 bool AssetPicture::isOnService(const Table& asset) const {
   return link.href.in(asset) && !link.invalid.in(asset).value_or(false);
+}
+
+bool AssetPicture::isOfRevision(const Table& asset, std::string_view revision) const {
+  const auto href = link.href.in(asset);
+  return href && href->size() >= kRevisionFromEnd &&
+         href->substr(href->size() - kRevisionFromEnd, revision.size()) == revision;
 }
 
 bool AssetPicture::isNew(const Table& asset) const { return fields.revId.in(asset) == kNew; }

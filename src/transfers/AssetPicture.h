@@ -33,6 +33,8 @@ struct AssetPicture {
   bool isSent(const Table& asset) const;
   /// Whether the service has one to fetch, perhaps of another revision.
   bool isOnService(const Table& asset) const;
+  /// Whether the one that the service has was sent for the revision.
+  bool isOfRevision(const Table& asset, std::string_view revision) const;
 
   bool isNew(const Table& asset) const;
   void markAsNew(Table& overlay) const;

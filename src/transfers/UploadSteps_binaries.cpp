@@ -52,8 +52,8 @@ std::string revisionFor(const Upload& upload, Kind kind) {
     return revision && HxArguments_uuid::isUuid(Value(*revision));
   };
   const Table& asset = upload.document;
-  if (auto set = devSettingsLastSetAtRev.in(asset); isKnown(set)) return std::string(*set);
   if (!upload.newRevId.empty()) return upload.newRevId;
+  if (auto set = devSettingsLastSetAtRev.in(asset); isKnown(set)) return std::string(*set);
 
   const bool isRendition = kind == Kind::rendition;
   log().warn(isRendition ? "Unable to find latest rev ID to attach rendition to, falling back to "
@@ -146,9 +146,9 @@ Promise<void> UploadSteps::uploadAssetRenditionP(Upload& upload, const AssetPict
   const Table& asset = upload.document;
   const auto md5 = picture->fields.md5.in(asset);
   if (!md5) co_return co_await Upload::restP();
-  const std::string revision = revisionFor(upload, Kind::rendition);
-  if (!AssetPicture::isLookNew(asset) && !picture->isToBeSent(asset, revision))
+  if (!AssetPicture::isLookNew(asset) && !picture->isToBeSent(asset))
     co_return co_await Upload::restP();
+  const std::string revision = revisionFor(upload, Kind::rendition);
   const auto jpeg = co_await upload.arguments.docStore->dataCache()->getP(std::string(*md5));
   if (jpeg) {
     co_await putRenditionP(upload, picture, revision, *jpeg);

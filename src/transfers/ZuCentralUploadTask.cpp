@@ -166,15 +166,18 @@ Promise<void> ZuCentralUploadTask::uploadP(Arguments arguments) {
 
 namespace {
 
-/// Notes that the revision has the look which the device's pictures show. A picture that has come
-/// since belongs to the next one.
+/// Notes that the revision has the look which the device's pictures show. All of them go with it,
+/// since others may still replace those that were sent. A picture that has come since belongs to
+/// the next one.
 void attachPictures(const Upload& upload, const std::string& revision,
                     std::vector<Upload::Edit>& edits) {
   Upload::Edit& look = edits.emplace_back();
   devSettingsLastSetAtRev.set(look.overlay, revision);
   look.onlyWhile = &preview.md5;
   for (const AssetPicture* picture : AssetPicture::kRenditions) {
-    if (!picture->isNew(upload.document)) continue;
+    const auto shows = picture->fields.revId.in(upload.document);
+    const bool isOfLook = shows && shows == devSettingsLastSetAtRev.in(upload.document);
+    if (!isOfLook && !picture->isNew(upload.document)) continue;
     Upload::Edit& edit = edits.emplace_back();
     picture->fields.revId.set(edit.overlay, revision);
     edit.onlyWhile = &picture->fields.md5;
@@ -182,12 +185,23 @@ void attachPictures(const Upload& upload, const std::string& revision,
 }
 
 /// For an asset whose fields the service has. The answer to a new look may have been lost: then the
-/// latest revision has it.
+/// latest revision has it. Pictures that others have replaced since go there, too: two devices that
+/// gave the same look would else replace each other's for ever.
 Promise<void> noFieldsToUploadP(Upload& upload) {
+  const Table& asset = upload.document;
   const std::string latest = upload.latestRevision();
-  if (latest.empty() || !AssetPicture::isLookNew(upload.document)) return upload.nothingToUploadP();
-  upload.nop = false;
+  const bool sendsPictures = std::ranges::any_of(
+      AssetPicture::kRenditions, [&](auto* picture) { return picture->isToBeSent(asset); });
+  if (latest.empty() || latest == devSettingsLastSetAtRev.in(asset) ||
+      !(AssetPicture::isLookNew(asset) || sendsPictures))
+    return upload.nothingToUploadP();
   upload.newRevId = latest;
+  // Better ones of a look that was sent already stay new until they have arrived.
+  if (std::ranges::any_of(AssetPicture::kRenditions, [&](auto* picture) {
+        return picture->isNew(asset) && picture->isOfRevision(asset, latest);
+      }))
+    return upload.nothingToUploadP();
+  upload.nop = false;
   std::vector<Upload::Edit> edits;
   attachPictures(upload, latest, edits);
   return upload.applyOverlaysP(edits);

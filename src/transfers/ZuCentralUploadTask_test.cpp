@@ -175,6 +175,60 @@ TEST_F(ZuCentralUploadTaskTest, AttachesPicturesToTheirOwnLookAlsoAfterALostAnsw
   expectOnLatestRevision("better");
 }
 
+TEST_F(ZuCentralUploadTaskTest, SendsPicturesWhateverComesBetween) {
+  import(10, jpeg("original"));
+  sync();
+  auto develop = [&](int contrast, const std::string& preview, const std::string& thumbnail) {
+    edit("asset", 10,
+         "{develop = {contrast = " + std::to_string(contrast) +
+             "}, _localOnly = {devSettingsLastSetAtRev = \"pending\", thumbnail = " +
+             mark(thumbnail) + ", preview = " + mark(preview) + "}}");
+  };
+  auto expectPictures = [&](const std::string& preview, const std::string& thumbnail) {
+    EXPECT_EQ(filesOnService(10)["/rels/rendition_type/1024"], sha256(jpeg(preview)));
+    EXPECT_EQ(filesOnService(10)["/rels/rendition_type/144h"], sha256(jpeg(thumbnail)));
+  };
+  // A caption, before the service has told of the look.
+  develop(1, "p1", "t1");
+  upload("asset", 10);
+  edit("asset", 10, "{caption = \"Fjord\"}");
+  cloud.faults().add({.method = "PUT", .path = "*/renditions/*", .times = 1, .losesRequest = true});
+  upload("asset", 10);
+  sync();
+  expectPictures("p1", "t1");
+
+  // Another look whose preview is the same, while the first is sent.
+  develop(2, "p2", "t2");
+  cloud.served().clear();
+  auto sending = ZuCentralUploadTask::uploadP(argumentsFor("asset", id(10)));
+  sending->runUntilDone();
+  ASSERT_TRUE(world.runUntil([&] { return !cloud.served().empty(); }));
+  develop(3, "p2", "t3");
+  outcomeOf(sending);
+  sync();
+  expectPictures("p2", "t3");
+
+  // Better pictures of the same look, which don't arrive at first.
+  develop(4, "p4", "t4");
+  for (int i = 0; i < 2; i++) upload("asset", 10);
+  expectPictures("p4", "t4");
+  develop(4, "p5", "t5");
+  cloud.faults().add({.method = "PUT", .path = "*/renditions/*", .times = 1, .losesRequest = true});
+  upload("asset", 10);
+  sync();
+  expectPictures("p5", "t5");
+
+  // Somebody gives the same look at the same time. Both are content with what the latest revision
+  // has, whoever sent it.
+  const std::string revision = "/assets/" + id(10) + "/revisions/" + id(99);
+  serve("PUT", revision, R"({"payload":{"develop":{"contrast":4}}})");
+  serve("PUT", revision + "/renditions/" + id(98), jpeg("p6"),
+        {{"Content-Type", "image/jpeg"}, {"X-Rendition-Type", "1024"}});
+  EXPECT_GT(sync(), 0);
+  const Table asset = document("asset", 10);
+  EXPECT_THAT(std::string(*AssetFields::previewLink.href.in(asset)), testing::HasSubstr(revision));
+}
+
 TEST_F(ZuCentralUploadTaskTest, HasNoConflictWithWhatItSentItself) {
   import(10, jpeg("original"));
   sync();

@@ -119,10 +119,12 @@ Table ZuDocStore::checkedEdit(const Table& args) const {
 }
 
 Promise<void> ZuDocStore::resolveConflictP(std::string_view docType, std::string_view docId,
-                                           int64_t changeCounter, std::string_view resolveWith) {
+                                           int64_t changeCounter, std::string_view resolveWith,
+                                           const Table& overlay) {
   ZuDocStoreArguments::checkResolveWith(resolveWith);
   log_.debug("resolveConflictP( %s, %s, %s, %s )", docType, docId, changeCounter, resolveWith);
-  return worker_->requestP(Messages::resolveConflict(docType, docId, changeCounter, resolveWith));
+  return worker_->requestP(
+      Messages::resolveConflict(docType, docId, changeCounter, resolveWith, overlay));
 }
 
 // Following documents: one request brings the changes of all that are watched here.

@@ -33,7 +33,8 @@ class ZuDocStore final : public DocumentStore {
   Running<void> applyOverlayToDocumentP(const Table& args) override;
   Running<void> applyOverlaysP(const Table& edits) override;
   Promise<void> resolveConflictP(std::string_view docType, std::string_view docId,
-                                 int64_t changeCounter, std::string_view resolveWith) override;
+                                 int64_t changeCounter, std::string_view resolveWith,
+                                 const Table& overlay = {}) override;
   Behavior<int64_t> docChangeCounterB() override;
   Promise<int64_t> docChangeCounterP() override;
   Promise<Table> changedDocsP(const Table& args) override;

@@ -40,10 +40,11 @@ void initMessageProcessor(const Value& storeId) {
         bool clearsLocalOverlay = options && (*options)["clearLocalOverlay"].isTrue();
         opener->store().setServerValue(docType, docId, serverValue, clearsLocalOverlay);
       });
-  onMessageNoCancel(Messages::resolveConflict,
-                    [opener](Text docType, Text docId, int64_t changeCounter, Text resolveWith) {
-                      opener->store().resolveConflict(docType, docId, changeCounter, resolveWith);
-                    });
+  onMessageNoCancel(
+      Messages::resolveConflict, [opener](Text docType, Text docId, int64_t changeCounter,
+                                          Text resolveWith, const Table& overlay) {
+        opener->store().resolveConflict(docType, docId, changeCounter, resolveWith, overlay);
+      });
   onMessageNoCancel(Messages::applyOverlay,
                     [opener](const Table& args) { opener->store().applyOverlay(args); });
   onMessageNoCancel(Messages::applyOverlays,

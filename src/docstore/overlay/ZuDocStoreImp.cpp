@@ -382,7 +382,6 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
   // To settings that were made here belong renditions that may still have to be sent.
   const Table develop = serverValue["develop"].tableOrEmpty();
   if (conflict["develop"].isAbsent() && after["develop"].isAbsent() &&
-      !areEqual(base["develop"].tableOrEmpty(), develop) &&
       !areEqual(stored.document(docId)["develop"].tableOrEmpty(), develop))
     noteDevelopRevision(after, serverValue);
   trace(docType, "setServerValue %s from %s with %s to %s with %s", docId, base,
@@ -405,7 +404,8 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
 }
 
 void ZuDocStoreImp::resolveConflict(std::string_view docType, std::string_view docId,
-                                    int64_t changeCounter, std::string_view resolveWith) {
+                                    int64_t changeCounter, std::string_view resolveWith,
+                                    const Table& overlay) {
   ZuDocStoreArguments::checkResolveWith(resolveWith);
   LkLogging::log("ZuDocStoreImp")
       .debug("ZuDocStoreImp:resolveConflict %s %s %d %s", docType, docId, changeCounter,
@@ -418,10 +418,11 @@ void ZuDocStoreImp::resolveConflict(std::string_view docType, std::string_view d
   if (conflict.isAbsent() || LkTableUtils::derefOpt(conflict, "_delete") == true)
     throw Error("there is no conflict to resolve");
   if (resolveWith == "local") {
-    Table overlay{{"_conflict", Table{{"_delete", true}}}};
-    change([&] { mergeInto(docId, docType, overlay, Edits::keep); });
+    Table edit = overlay.copy();
+    edit.set("_conflict", Table{{"_delete", true}});
+    change([&] { mergeInto(docId, docType, edit, Edits::keep); });
   } else if (resolveWith == "server") {
-    change([&] { mergeInto(docId, docType, {}, Edits::giveUp); });
+    change([&] { mergeInto(docId, docType, overlay, Edits::giveUp); });
   } else {
     throw Error("unknown value for resolveWith value: " + std::string(resolveWith));
   }

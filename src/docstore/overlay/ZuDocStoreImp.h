@@ -58,9 +58,10 @@ class ZuDocStoreImp final : public Closeable {
   /// all others are kept, or none.
   Table setServerValues(const Table& documents);
   /// Ends a conflict: "local" keeps the edits, to be sent to the service; "server" gives them up.
-  /// Raises an Error unless the document still has that number and is in conflict.
+  /// With that it merges `overlay` into what is left of them. Raises an Error unless the document
+  /// still has that number and is in conflict.
   void resolveConflict(std::string_view docType, std::string_view docId, int64_t changeCounter,
-                       std::string_view resolveWith);
+                       std::string_view resolveWith, const Table& overlay = {});
 
   /// The number that the next write will take; 1 for a new store.
   int64_t docChangeCounter() { return database_->getChangeCounter(); }

@@ -179,13 +179,18 @@ TEST_F(ZuDocStoreImpTest, UsesWhatWasUploadedAsTheBase) {
   EXPECT_EQ(now(), R"(3 {_localOnly = {},_zuMetadataUploadStatus = "uploaded",captureDate = 3,} | )"
                    R"({_localOnly = {},_zuMetadataUploadStatus = "uploaded",})");
   edit("{title = 1}");
-  std::string link = "/revisions/" + std::string(32, 'a');
-  serve(
-      "{develop = {a = 1}, _serverProvidedMetadata = {links = {[\"/rels/latest_revision\"] = "
-      "{href = \"" +
-      link + "\"}}}}");
-  EXPECT_THAT(now(), EndsWith(" | {_localOnly = {devSettingsLastSetAtRev = \"" +
-                              std::string(32, 'a') + "\",},title = 1,}"));
+  auto serveLook = [&](char revision) {
+    serve(
+        "{develop = {a = 1}, _serverProvidedMetadata = {links = {[\"/rels/latest_revision\"] = "
+        "{href = \"/revisions/" +
+        std::string(32, revision) + "\"}}}}");
+    EXPECT_THAT(now(), EndsWith(" | {_localOnly = {devSettingsLastSetAtRev = \"" +
+                                std::string(32, revision) + "\",},title = 1,}"));
+  };
+  serveLook('a');
+  // Another device has gone back to the look before this one's.
+  edit("{develop = {a = 2}, _localOnly = {_uploadedValues = {develop = {a = 2}}}}");
+  serveLook('b');
 }
 
 TEST_F(ZuDocStoreImpTest, TakesWhatWasUploadedFieldByField) {

@@ -16,7 +16,8 @@ inline constexpr Ask<void(Text docType, Text docId, Table value, Table options)>
 inline constexpr Ask<Table(Table documents)> setServerValues{"setServerValues"};
 inline constexpr Ask<void(Table args)> applyOverlay{"applyOverlay"};
 inline constexpr Ask<void(Table edits)> applyOverlays{"applyOverlays"};
-inline constexpr Ask<void(Text docType, Text docId, int64_t changeCounter, Text resolveWith)>
+inline constexpr Ask<void(Text docType, Text docId, int64_t changeCounter, Text resolveWith,
+                          Table overlay)>
     resolveConflict{"resolveConflict"};
 inline constexpr Ask<int64_t()> docChangeCounter{"docChangeCounter"};
 inline constexpr Ask<Behavior<int64_t>()> addDocChangeCounterRequest{"addDocChangeCounterRequest"};

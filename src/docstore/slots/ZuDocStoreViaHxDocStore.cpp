@@ -147,7 +147,7 @@ Running<void> ZuDocStoreViaHxDocStore::applyOverlaysP(const Table& edits) {
 }
 
 Promise<void> ZuDocStoreViaHxDocStore::resolveConflictP(std::string_view, std::string_view, int64_t,
-                                                        std::string_view) {
+                                                        std::string_view, const Table&) {
   throw Error("unimplemented");
 }
 

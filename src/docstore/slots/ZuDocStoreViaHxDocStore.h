@@ -32,7 +32,8 @@ class ZuDocStoreViaHxDocStore final : public DocumentStore {
   Running<void> applyOverlaysP(const Table& edits) override;
   /// Conflicts are kept where this interface doesn't show them: raises an Error.
   Promise<void> resolveConflictP(std::string_view docType, std::string_view docId,
-                                 int64_t changeCounter, std::string_view resolveWith) override;
+                                 int64_t changeCounter, std::string_view resolveWith,
+                                 const Table& overlay = {}) override;
   Behavior<int64_t> docChangeCounterB() override;
   Promise<int64_t> docChangeCounterP() override;
   Promise<Table> changedDocsP(const Table& args) override;

@@ -1,0 +1,63 @@
+#include "sync/QueuedDocuments.h"
+
+#include "documents/Document.h"
+#include "reactive/Coroutine.h"
+
+namespace talvo {
+
+Promise<Rows> QueuedDocuments::rowsP(Context context, std::string sql, Values arguments,
+                                     Postponed::Which without) {
+  const Ref<HxIndexStore> index = context.download.indexStore;
+  const Postponed& postponed = context.memory->postponed;
+  Rows rows = co_await index->queryP(sql, arguments, postponed.ids(without));
+  if (rows.empty() && !postponed.empty() && without == Postponed::Which::all)
+    rows = co_await index->queryP(sql, arguments, postponed.ids(Postponed::Which::pausing));
+  if (!rows.empty()) HxZuDownloadTask::forgetNextPage();
+  co_return rows;
+}
+
+std::string QueuedDocuments::joined(const std::vector<std::string>& ids) {
+  std::string text;
+  for (const std::string& id : ids) text += (text.empty() ? "" : "%3B") + id;
+  return text;
+}
+
+Promise<Table> QueuedDocuments::documentP(const Context& context, Text type, Text id) {
+  return context.download.docStore->docValueOnceP(type, id)->mapDataP(
+      [](const Table& document, const Value&) { return document; });
+}
+
+Promise<void> QueuedDocuments::deleteHereP(const Context& context, Text type, Text id) {
+  const Table entry{{"_id", id}, {"deleted", true}};
+  return HxZuDownloadTask::receiveP(context.download, Table::list({entry}), type);
+}
+
+Promise<void> QueuedDocuments::deleteHereP(const Context& context, Text type,
+                                           const std::vector<Waiting>& gone) {
+  Table ids;
+  for (const Waiting& each : gone) {
+    context.memory->postponed.remove(each.docId);
+    ids.append(each.docId);
+  }
+  return Promise<void>(LkPromises::allP(
+      [context, type = std::string(type)](Text id) { return deleteHereP(context, type, id); }, ids,
+      kAtOnce));
+}
+
+void QueuedDocuments::postpone(const Context& context, const std::vector<Waiting>& documents,
+                               const Value& failure) {
+  for (const Waiting& each : documents)
+    context.memory->postponed.add(each.docId, each.changeCounter, failure.toText());
+}
+
+Promise<void> QueuedDocuments::bumpUploadWaveP(Context context, std::string type, std::string id,
+                                               int uploadOrder) {
+  const Rows rows = co_await context.download.indexStore->queryP(
+      "SELECT max( uploadWave ) FROM zuUploadStatus WHERE uploadOrder == ?", {uploadOrder});
+  Table overlay;
+  Document::uploadWave.set(overlay, std::max<int64_t>(1, rows[0].integer(0)) + 1);
+  co_await context.download.docStore->applyOverlayToDocumentP(
+      {{"docType", type}, {"docId", id}, {"overlay", overlay}});
+}
+
+}  // namespace talvo

@@ -1,0 +1,201 @@
+// Which photos lie in which albums.
+
+#include "documents/AlbumFields.h"
+#include "reactive/Coroutine.h"
+#include "sync/QueuedDocuments.h"
+#include "sync/UploadQueues.h"
+#include "transfers/HxZuSyncConstants.h"
+#include "transfers/MembershipRequest.h"
+#include "transfers/ZuCentralUploadUtils.h"
+#include "util/LkIdGenerator.h"
+
+namespace talvo {
+
+using namespace QueuedDocuments;
+
+namespace {
+
+/// Photos that are put into one album in one go, or taken out.
+struct Batch {
+  std::string album;
+  bool isRemoval;
+  std::vector<Waiting> memberships;
+  std::vector<std::string> assets;  // of the memberships
+};
+
+class AlbumPass final : public Object {
+ public:
+  AlbumPass(const Context& context, std::vector<Batch> batches)
+      : context_(context), batches_(std::move(batches)) {}
+  std::string_view className() const noexcept override { return "AlbumPass"; }
+
+  /// One after the other, since a photo may be taken out and put in again.
+  Promise<void> runP() {
+    for (const Batch& batch : batches_) {
+      if (batch.isRemoval) {
+        co_await removeP(batch);
+      } else {
+        co_await addP(batch);
+      }
+      if (mustEnd_) co_return;
+    }
+  }
+  bool hasMoved = false;
+
+ private:
+  std::string url(const Batch& batch) const {
+    return context_.download.catalogUrl + "/albums/" + batch.album + "/assets";
+  }
+  void postponeAll(const std::vector<Waiting>& memberships, const Value& failure) {
+    mustEnd_ = true;
+    postpone(context_, memberships, failure);
+  }
+
+  Promise<void> removeP(Batch batch) {
+    const ServiceAnswer answer = co_await settled(context_.download.zuUser->getP(
+        url(batch) + "?asset_ids=" + joined(batch.assets), {.requestMethod = "DELETE"}));
+    if (!answer.isDeleted()) co_return postponeAll(batch.memberships, answer.body());
+    hasMoved = true;
+    co_await deleteHereP(context_, Document::kAlbumAsset, batch.memberships);
+  }
+
+  Promise<void> addP(Batch batch) {
+    std::vector<MembershipRequest::Membership> memberships;
+    for (size_t i = 0; i < batch.assets.size(); i++)
+      memberships.push_back({batch.memberships[i].docId, batch.assets[i]});
+    const Outcome outcome = co_await settled(
+        context_.download.zuUser->putP(url(batch), MembershipRequest::body(memberships),
+                                       ZuCentralUploadUtils::jsonOptions("PUT")));
+    const MembershipRequest::Answer answer(outcome.isData() ? outcome[0] : Value());
+    for (size_t i = 0; i < batch.assets.size(); i++) {
+      const std::string& asset = batch.assets[i];
+      const Waiting& membership = batch.memberships[i];
+      auto refusal = std::ranges::find(answer.refused, asset, &MembershipRequest::Refusal::asset);
+      if (answer.isAlbumGone) {
+        co_await takeMissingP(membership, batch.album, asset);
+      } else if (std::ranges::find(answer.completed, asset) != answer.completed.end()) {
+        co_await takeCompletedP(membership);
+      } else if (refusal != answer.refused.end()) {
+        co_await takeRefusalP(membership, batch.album, *refusal);
+      } else {
+        postponeAll({membership}, outcome[0]);
+      }
+    }
+  }
+
+  Promise<void> takeCompletedP(Waiting membership) {
+    noteMoved(membership);
+    Table overlay;
+    Document::uploadedValues.set(overlay, Table());
+    co_await changeP(membership.docId, overlay);
+  }
+  Promise<void> takeRefusalP(Waiting membership, std::string album,
+                             MembershipRequest::Refusal refusal) {
+    if (refusal.code == 1000) {
+      co_await takeMissingP(membership, album, refusal.asset);
+    } else if (refusal.code == 1002) {
+      co_await takeExistingP(membership, refusal.existing);
+    } else if (refusal.code == 1029) {
+      co_await renewP(membership, album, refusal.asset);
+    } else {
+      postponeAll({membership},
+                  "Got error " + std::to_string(refusal.code) + " for a photo in an album");
+      co_await bumpUploadWaveP(context_, std::string(Document::kAlbumAsset), membership.docId,
+                               HxZuSyncConstants::uploadOrderForDocType(Document::kAlbumAsset));
+    }
+  }
+  void noteMoved(const Waiting& membership) {
+    hasMoved = true;
+    context_.memory->postponed.remove(membership.docId);
+  }
+  Promise<void> changeP(const std::string& id, const Table& overlay) {
+    return context_.download.docStore->applyOverlayToDocumentP(
+        {{"docType", Document::kAlbumAsset}, {"docId", id}, {"overlay", overlay}});
+  }
+
+  /// The service doesn't know the photo, or the album. If it was deleted the membership goes, too;
+  /// otherwise it has still to be sent.
+  Promise<void> takeMissingP(Waiting membership, std::string albumId, std::string assetId) {
+    const Table album = co_await documentP(context_, Document::kAlbum, albumId);
+    const Table asset = co_await documentP(context_, Document::kAsset, assetId);
+    if (!Document::isDeleted(album) && !Document::isDeleted(asset))
+      co_return postponeAll({membership}, "A photo or its album isn't on the service yet");
+    noteMoved(membership);
+    co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
+  }
+
+  /// Somebody else has put the photo into the album; or it was taken out here, which the service
+  /// doesn't know yet, and put in again.
+  Promise<void> takeExistingP(Waiting membership, Table existing) {
+    noteMoved(membership);
+    co_await HxZuDownloadTask::receiveP(context_.download, Table::list({existing}),
+                                        Document::kAlbumAsset);
+    const std::string id = existing["_id"].toText();
+    if (id == membership.docId) co_return;
+    // The one is kept in place of the other, as long as the user wants that.
+    const Table wanted = co_await documentP(context_, Document::kAlbumAsset, membership.docId);
+    const Table kept = co_await documentP(context_, Document::kAlbumAsset, id);
+    if (!Document::isDeleted(wanted) && Document::isDeleted(kept)) {
+      mustEnd_ = true;  // its removal may be next
+      co_await changeP(id, {{"_deleted", Table{{"_delete", true}}}});
+    }
+    co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
+  }
+
+  /// The id belongs to another membership.
+  Promise<void> renewP(Waiting membership, std::string album, std::string asset) {
+    noteMoved(membership);
+    co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);
+    Table overlay;
+    AlbumAssetFields::album.set(overlay, album);
+    AlbumAssetFields::asset.set(overlay, asset);
+    co_await changeP(LkIdGenerator::uuidInLowercaseHex(), overlay);
+  }
+
+  const Context context_;
+  const std::vector<Batch> batches_;
+  bool mustEnd_ = false;  // what is behind has to be looked at anew
+};
+
+/// The rows of memberships, by album, as requests that follow one another.
+std::vector<std::vector<Batch>> batchesByAlbum(const Rows& rows) {
+  std::vector<std::vector<Batch>> albums;
+  for (auto [id, album, asset, status, counter] : rows.as<Text, Text, Text, Text, int64_t>()) {
+    if (albums.empty() || albums.back().back().album != album) albums.emplace_back();
+    std::vector<Batch>& batches = albums.back();
+    const bool isRemoval = status == "deleted";
+    // A second membership of a photo needs an answer of its own.
+    if (batches.empty() || batches.back().isRemoval != isRemoval ||
+        std::ranges::find(batches.back().assets, asset) != batches.back().assets.end())
+      batches.push_back({std::string(album), isRemoval, {}, {}});
+    batches.back().memberships.push_back({std::string(id), counter});
+    batches.back().assets.emplace_back(asset);
+  }
+  return albums;
+}
+
+}  // namespace
+
+// A photo that is postponed for an album isn't put there or taken out by another membership
+// meanwhile: the order counts.
+constexpr const char* kNextMemberships = R"(
+    SELECT docId, albumId, assetId, zuUploadStatus, changeCounter
+    FROM zuUploadStatus AS membership
+    WHERE docType == 'album_asset' AND docId NOT IN ( SELECT docId FROM TEMP_ids )
+      AND NOT EXISTS(
+        SELECT 1 FROM TEMP_ids CROSS JOIN zuUploadStatus AS earlier USING( docId )
+        WHERE earlier.albumId == membership.albumId AND earlier.assetId == membership.assetId )
+    ORDER BY albumId, changeCounter, zuUploadStatus LIMIT 50)";
+
+Promise<bool> UploadQueues::processAlbumAssetQueueP(Context context) {
+  const Rows rows = co_await rowsP(context, kNextMemberships);
+  Table passes;
+  for (std::vector<Batch>& batches : batchesByAlbum(rows))
+    passes.append(make<AlbumPass>(context, std::move(batches)));
+  co_await LkPromises::allP([](const Ref<AlbumPass>& pass) { return pass->runP(); }, passes,
+                            kAtOnce);
+  co_return std::ranges::any_of(passes.items(),
+                                [](const Value& pass) { return pass.as<AlbumPass>()->hasMoved; });
+}
+
+}  // namespace talvo
