@@ -28,12 +28,21 @@ struct Catalogs final : ModuleState {
   Ref<HxWorkerThread> wompa = make<HxWorkerThread>(WompaMessages::kWorker);
 };
 
+Behavior<bool> watchedUser(ZuUser& user) {
+  Behavior<bool> isCurrent = user.isCurrentUserB();
+  if (isCurrent->valueNow() == true) return isCurrent;
+  LkLogging::log("ZuCatalogService")
+      .error("Creating ZuCatalogService with invalid ZuUser object at %s", ":traceback:");
+  throw Error("ZuCatalogService: zuUser is not current user");
+}
+
 Ref<ZuCatalogServiceImp> sharedFor(std::string_view catalogId, const Ref<ZuUser>& user) {
   auto& shared = Catalogs::current().shared;
   if (Ref<ZuCatalogServiceImp> known = shared.find(catalogId)) {
     const bool isOfUser = &known->zuUser() == user.get();
     // One that was left may have been entered again.
     if (isOfUser && known->hasBeenDeletedB()->valueNow() != true) return known;
+    watchedUser(*user);  // who has signed out doesn't close it for the next one
     if (!isOfUser)
       Universe::current().process().print(
           "Closing existing reference to catalog: changing user ID");
@@ -42,14 +51,6 @@ Ref<ZuCatalogServiceImp> sharedFor(std::string_view catalogId, const Ref<ZuUser>
   auto made = make<ZuCatalogServiceImp>(catalogId, user, ZuCatalogServiceImp::Mode::shared);
   shared.set(made->getCatalogId(), made.get());
   return made;
-}
-
-Behavior<bool> watchedUser(ZuUser& user) {
-  Behavior<bool> isCurrent = user.isCurrentUserB();
-  if (isCurrent->valueNow() == true) return isCurrent;
-  LkLogging::log("ZuCatalogService")
-      .error("Creating ZuCatalogService with invalid ZuUser object at %s", ":traceback:");
-  throw Error("ZuCatalogService: zuUser is not current user");
 }
 
 std::string madeFolder(std::string path) {

@@ -33,6 +33,14 @@ TEST_F(ZuCatalogServiceTest, ClosesWhenItsUserIsNoLongerSignedIn) {
   EXPECT_EQ(errorOf([&] { make<ZuCatalogService>(catalogId, user); }),
             "ZuCatalogService: zuUser is not current user");
   EXPECT_NE(errorOf([&] { make<ZuCatalogService>("../" + catalogId, user); }), "no error");
+
+  // Not even a screen that was left open closes the next user's.
+  const Ref<ZuUser> next = ZuUser::make(std::string(32, 'b'));
+  auto theirs = make<ZuCatalogService>(catalogId, next);
+  EXPECT_NE(errorOf([&] { make<ZuCatalogService>(catalogId, user); }), "no error");
+  EXPECT_FALSE(theirs->shared()->hasBeenOrWillBeClosed());
+  theirs->close();
+  next->close();
 }
 
 TEST_F(ZuCatalogServiceTest, RemembersHowTheServiceCouldBeReached) {
