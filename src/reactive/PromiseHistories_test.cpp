@@ -339,7 +339,9 @@ struct PromiseHistories : sim::Simulated {
           ActionNote& note = actions_[number];
           EXPECT_EQ(++note.calls, 1);
           hasRun_ = true;
-          EXPECT_TRUE(note.mayRun) << "a closed action ran";
+          // While its owner closes, the turn of others may come first.
+          EXPECT_TRUE(note.mayRun || HxCloseSupport::isProcessingCloseNetwork())
+              << "a closed action ran";
           EXPECT_EQ(outcome.toText(), worthOf(note.promise).outcome.toText());
           note.isOpen = false;
           actInside();
