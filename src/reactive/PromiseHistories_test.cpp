@@ -110,7 +110,7 @@ struct PromiseHistories : sim::Simulated {
     explicit Belongings(PromiseHistories& owner) : history(owner) {}
     ~Belongings() override {
       history.hasRun_ = true;
-      if (owner) history.end(*owner);
+      if (owner) history.end(*std::exchange(owner, nullptr));
       history.actInside();
     }
     std::string_view className() const noexcept override { return "Belongings"; }
