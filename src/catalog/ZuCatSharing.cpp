@@ -70,6 +70,13 @@ Table membershipOf(const Item& item, const std::string& space) {
   return {{"space", Table{{"_id", space}}}, {wordsFor(item).kind, Table{{"_id", item.id}}}};
 }
 
+/// What deletes a space and the membership that ties the item to it.
+Table deletionsOf(const Item& item, Text space, Text membership) {
+  const Table deleted{{"_deleted", true}};
+  return Table::list({editOf(Document::kSpace, space, deleted),
+                      editOf(wordsFor(item).membershipType, membership, deleted)});
+}
+
 std::string urlOf(Catalog& catalog, const std::string& space) {
   return ZuCatalogUrls::catalogUrl(catalog.getCatalogId()) + "/spaces/" + space;
 }
@@ -105,13 +112,17 @@ Promise<std::string, Value, bool> createP(Catalog& catalog, Item item, bool isRe
                                                {"Content-Type", "application/json"},
                                                {"Accept", "application/json"}},
                             .returnHttpErrorsAsData = true};
-  const ServiceAnswer answer = co_await catalog.zuUser().putP(
-      urlOf(catalog, space), LkJsonEncoder::encodeZuUploadJson(request), options);
+  const ServiceAnswer answer = co_await settled(catalog.zuUser().putP(
+      urlOf(catalog, space), LkJsonEncoder::encodeZuUploadJson(request), options));
   constexpr int kHasAnotherSpace = 1028;
   if (answer.httpStatus == 412 && answer.serviceError().code == kHasAnotherSpace) {
     co_await ZuCatSyncStatus::syncNowP(catalog);
     co_return createP(catalog, item, /*isRetry=*/true);
   }
+  // The service may have made it all the same: then the next sync deletes it.
+  if (answer.httpStatus != 201 && !answer.isSurelyNotTaken())
+    co_await catalog.docStore().applyOverlaysP(deletionsOf(item, space, membership));
+  co_await answer;
   if (answer.httpStatus != 201) co_return Outcome::error("share_failed");
 
   co_await catalog.docStore().setServerValueP(words.membershipType, membership,
@@ -155,12 +166,8 @@ Running<std::string> shareP(Catalog& catalog, const Item& item,
 
 /// The documents of the item's space, to be deleted; empty when it isn't shared.
 Promise<Table> deletionsP(Catalog& catalog, const Item& item) {
-  const Words& words = wordsFor(item);
-  return catalog.indexStore().queryP(words.lookUp, {item.id})->mapDataP([&words](Rows rows) {
-    if (rows.empty()) return Table();
-    const Table deleted{{"_deleted", true}};
-    return Table::list({editOf(Document::kSpace, rows[0].text(1), deleted),
-                        editOf(words.membershipType, rows[0].text(0), deleted)});
+  return catalog.indexStore().queryP(wordsFor(item).lookUp, {item.id})->mapDataP([item](Rows rows) {
+    return rows.empty() ? Table() : deletionsOf(item, rows[0].text(1), rows[0].text(0));
   });
 }
 
@@ -175,11 +182,13 @@ Promise<void> deleteSpaceAndWaitP(Catalog& catalog, Item item) {
   const Table deletions = co_await deletionsP(catalog, item);
   if (deletions.empty()) co_return;
   const std::string space = deletions[1].table()["docId"].toText();
-  const ServiceAnswer answer = co_await catalog.zuUser().getP(
-      urlOf(catalog, space), {.requestMethod = "DELETE", .returnHttpErrorsAsData = true});
+  const ServiceAnswer answer = co_await settled(catalog.zuUser().getP(
+      urlOf(catalog, space), {.requestMethod = "DELETE", .returnHttpErrorsAsData = true}));
+  // A sync may be about to send it, or the service may still have it: then the next one deletes it.
+  if (answer.isDeleted() || !answer.isSurelyNotTaken())
+    co_await catalog.docStore().applyOverlaysP(deletions);
+  co_await answer;
   if (!answer.isDeleted()) co_await Outcome::error("cannot unshare");
-  // A sync may be about to send it: then the next one deletes it.
-  co_await catalog.docStore().applyOverlaysP(deletions);
 }
 
 Behavior<Value> spaceIdB(Catalog& catalog, const Item& item) {

@@ -97,6 +97,37 @@ TEST_F(GuestsTest, KeepTheirEditsUntilTheyAreLetInAgain) {
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), testing::IsEmpty());
 }
 
+TEST_F(GuestsTest, SeeWhatWasWishedLastAlsoAfterALostAnswer) {
+  using namespace ZuCatSharing;
+  Device& phone = add("phone", ann);
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  // Nothing tells the phone meanwhile what the service has.
+  const auto sync = [&](bool isOn) {
+    phone.in([&] { ZuCatSyncStatus::setSyncEnabled(*phone.catalog, isOn); });
+    settle();
+  };
+  const auto loseAnswerTo = [&](const char* method) {
+    cloud.faults().add({.method = method, .path = "*/spaces/*", .times = 1, .losesAnswer = true});
+  };
+  sync(false);
+  loseAnswerTo("PUT");
+  EXPECT_THAT(phone.outcomeOf([&] { return createSharedAssetUrlP(*phone.catalog, photo); }),
+              testing::StartsWith("error, "));
+  phone.outcomeOf([&] { return unshareAssetP(*phone.catalog, photo); });
+  sync(true);
+  EXPECT_EQ(cloud.contentsOf(catalogId).count(), 1);
+
+  phone.dataOf([&] { return createSharedAssetUrlP(*phone.catalog, photo); });
+  sync(false);
+  loseAnswerTo("DELETE");
+  EXPECT_THAT(phone.outcomeOf([&] { return unshareAssetAndWaitP(*phone.catalog, photo); }),
+              testing::StartsWith("error, "));
+  phone.dataOf([&] { return shareAssetP(*phone.catalog, photo); });
+  sync(true);
+  EXPECT_EQ(cloud.contentsOf(catalogId).count(), 3) << "with the space and what joins them";
+}
+
 /// Somebody shares a photo or an album and thinks better of it, again and again, in both ways and
 /// over a bad network. What was wished last, and said to be done, is so in the end.
 struct SharingHistory : SyncFixture {
