@@ -57,7 +57,14 @@ void mapSpaceUser(const Table& document, Emit& emit) {
 
 void mapComment(const Table& comment, Emit& emit) {
   using namespace CommentFields;
-  if (!isLive(comment, Document::kComment)) return;
+  if (Document::typeOf(comment) != Document::kComment) return;
+  if (Document::isDeleted(comment)) {
+    // Sync has to know whose word it is. Without a photo nobody else finds the row.
+    const auto user = deletedBy.in(comment);
+    if (user && Document::metadataUploadStatus.in(comment) != "uploaded")
+      emit(Value(), Value(), Value(), Value(), Value(), Value(), Value(), *user);
+    return;
+  }
   auto either = [&](const auto& field, const auto& local) {
     auto value = field.in(comment);
     return value ? value : local.in(comment);

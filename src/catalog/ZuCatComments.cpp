@@ -131,7 +131,9 @@ Running<std::string> ZuCatComments::addCommentP(Catalog& catalog, std::string_vi
 
 Running<void> ZuCatComments::deleteCommentP(Catalog& catalog, std::string_view commentId) {
   log().debug("Deleting comment %s", commentId);
-  return editP(catalog, Document::kComment, commentId, {{"_deleted", true}});
+  Table deletion{{"_deleted", true}};
+  CommentFields::deletedBy.set(deletion, catalog.zuUserId());
+  return editP(catalog, Document::kComment, commentId, deletion);
 }
 
 constexpr const char* kCounts = R"(

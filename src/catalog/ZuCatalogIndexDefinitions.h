@@ -17,6 +17,9 @@
 // In album_asset the album "favorites" has every photo that somebody likes, and "favorites"
 // followed by a user's id those that this user likes.
 //
+// A deleted comment stays in comment until the service has heard of it, with nothing but the user
+// who deleted it.
+//
 // Other members write these documents too: what doesn't fit into a column is NULL, and no document
 // stops a table.
 //

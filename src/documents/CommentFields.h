@@ -18,5 +18,7 @@ inline constexpr Field<Text> localAsset{"_localOnly", "assetId"};
 inline constexpr Field<Value> localSpace{"_localOnly", "spaceId"};
 inline constexpr Field<Text> localCreated{"_localOnly", "created"};
 inline constexpr Field<Table> localAuthor{"_localOnly", "author"};
+/// The id of who deleted it on this device.
+inline constexpr Field<Text> deletedBy{"_localOnly", "deletedBy"};
 
 }  // namespace talvo::CommentFields

@@ -51,6 +51,31 @@ TEST_F(GuestsTest, SayNothingInTheNameOfOthers) {
   EXPECT_EQ(authors(), ann.id);
 }
 
+TEST_F(GuestsTest, TakeNothingBackInTheNameOfOthers) {
+  Device& tablet = add("tablet", ann);
+  const std::string photo = tablet.import("2012-05-02T08:07:06");
+  const std::string comment =
+      tablet.dataOf([&] { return ZuCatComments::addCommentP(*tablet.catalog, "", photo, "Mine"); })
+          .toText();
+  settle();
+  // The service would take Ben's deletion for Ann's, and refuse Ann's to Ben.
+  for (bool isOwn : {false, true}) {
+    SCOPED_TRACE(isOwn);
+    tablet.handTo(isOwn ? ann : ben);
+    settle();
+    tablet.process->reachability().set("unreachable");
+    tablet.dataOf([&] { return ZuCatComments::deleteCommentP(*tablet.catalog, comment); });
+    tablet.handTo(isOwn ? ben : ann);
+    tablet.process->reachability().set("wifi");
+    settle();
+    EXPECT_EQ(authors(), ann.id);
+    tablet.handTo(isOwn ? ann : ben);
+    settle();
+    EXPECT_EQ(authors(), isOwn ? "" : ann.id);
+    EXPECT_EQ(tablet.column("SELECT docId FROM comment").size(), isOwn ? 0 : 1);
+  }
+}
+
 TEST_F(GuestsTest, LeaveOthersWhatTheyHaveOnTheDevice) {
   Device& tablet = add("tablet", ann);
   size_t photos = 0;

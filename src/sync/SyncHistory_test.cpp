@@ -189,7 +189,8 @@ struct History : SyncFixture {
         return onPhoto("comment", value,
                        [&] { return ZuCatComments::addCommentP(catalog, "", photo, value); });
       case 11: {
-        const std::string comment = pick(d.column("SELECT docId FROM comment"));
+        const std::string comment =
+            pick(d.column("SELECT docId FROM comment WHERE assetId IS NOT NULL"));
         if (comment.empty()) return;
         const Table document = d.document("comment", comment);
         const Value author = derefOpt(document, "author", "_id");

@@ -10,7 +10,8 @@ namespace talvo::UploadQueues {
 using HxZuSyncCycle::Context;
 
 /// A condition for rows of that table, with the user's id as its argument. What others who use this
-/// device have said waits until they sign in: the service would take it for the user's words.
+/// device have said, or taken back, waits until they sign in: the service would take it for the
+/// user's words.
 inline constexpr const char* kIsNotOfOthers = R"(
     ( docType != 'comment' OR NOT EXISTS(
       SELECT 1 FROM comment WHERE comment.docId == zuUploadStatus.docId AND author_id != ? ) ))";
