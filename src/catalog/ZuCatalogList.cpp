@@ -41,19 +41,21 @@ constexpr Source kShared{"role=user", Field<Table>{"_localOnly", "sharedCatalogI
 
 struct State {
   explicit State(ZuUser& user) {
-    own->calmE(0.5)->onDataE([&user] {
+    calmOwn->onDataE([&user] {
       log().debug("Requesting catalog list via _calmedReloadCatalogListNowE");
       ZuCatalogList::catalogsP(user)->runUntilDone();
     });
-    shared->calmE(0.5)->onDataE([&user] { ZuCatalogList::sharedCatalogsP(user)->runUntilDone(); });
+    calmShared->onDataE([&user] { ZuCatalogList::sharedCatalogsP(user)->runUntilDone(); });
   }
   ~State() {
-    own->close();
-    shared->close();
+    for (const Event& requests : {calmOwn, calmShared, Event(own), Event(shared)})
+      requests->close();  // the calm ones first: they would still bring what they hold
   }
   // Requests for the lists.
   SourceEvent own = LkReactive::sourceE();
   SourceEvent shared = LkReactive::sourceE();
+  Event calmOwn = own->calmE(0.5);
+  Event calmShared = shared->calmE(0.5);
   Variable<bool> mustUpgrade{false};
   Variable<bool> isServiceAvailable{true};
   HxTimer::Alarm watch;
