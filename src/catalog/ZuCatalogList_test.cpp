@@ -48,6 +48,17 @@ TEST_F(ZuCatalogListTest, IsNotWhatALateAnswerTells) {
   EXPECT_EQ(namesIn(known->valueNow()), "Ada's Library, alpha, ");
 }
 
+TEST_F(ZuCatalogListTest, IsNotFetchedForAUserWhoHasGone) {
+  Ref<ZuUser> guest = ZuUser::make(std::string(32, 'b'));
+  world.runFor(10);
+  for (int i = 0; i < 2; i++) requestCatalogReload(*guest);  // the second one waits
+  guest->close();
+  guest = nullptr;
+  cloud.served().clear();
+  world.runFor(10);
+  EXPECT_THAT(cloud.served(), testing::SizeIs(0));
+}
+
 TEST_F(ZuCatalogListTest, CreatesDeletesAndJoins) {
   cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben");
   auto created = createCatalogP(*user, {.name = "Norway", .invited = {"ben@example.com"}});
