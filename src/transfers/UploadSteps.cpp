@@ -97,9 +97,8 @@ Promise<Value> Upload::noteSendingP(Table payload) const {
   if (isKnown) co_return Value();
   // After many failures the latest takes the place of the one before.
   const size_t place = std::min(unanswered.length() + 1, kMost);
-  // It is sent in any case.
-  (void)co_await settled(
-      applyOverlaysP({unansweredAt(place, {{"_delete", true}}), unansweredAt(place, payload)}));
+  // What can't be noted, as on a full disk, isn't sent: it would come back as another device's.
+  co_await applyOverlaysP({unansweredAt(place, {{"_delete", true}}), unansweredAt(place, payload)});
   co_return Value(place);
 }
 

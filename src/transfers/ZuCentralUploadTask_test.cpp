@@ -273,6 +273,21 @@ TEST_F(ZuCentralUploadTaskTest, HasNoConflictWithWhatItSentItself) {
       3);
 }
 
+TEST_F(ZuCentralUploadTaskTest, HasNoConflictWithWhatItSentOnAFullDisk) {
+  import(10, jpeg("original"));
+  sync();
+  edit("asset", 10, R"({caption = "Fjord"})");
+  phone->disk().faults.room = 0;
+  upload("asset", 10);
+  phone->disk().faults = {};
+  edit("asset", 10, R"({caption = "Lake"})");
+  download();
+  EXPECT_TRUE(document("asset", 10)["_conflict"].isAbsent());
+  sync();
+  EXPECT_EQ(LkTableUtils::derefOpt(cloud.contentsOf(catalogId), id(10), "payload", "caption"),
+            "Lake");
+}
+
 TEST_F(ZuCentralUploadTaskTest, KeepsTheLastTapOnASwitch) {
   edit("album", 20, R"({name = "Norway", isOpen = false})");
   sync();
