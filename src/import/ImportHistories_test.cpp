@@ -210,6 +210,8 @@ class ImportHistory {
         return request("import " + path.substr(card.size() + 1) + into,
                        importFile(id, ada.id, path, {}, {}));
       case 6: {
+        // Copies that are left are tried again with it, which may be reported no second time.
+        isAutomatic = isAutomatic || !shots.empty();
         const size_t shot = kOnCard + pick(allPictures().size() - kOnCard);
         request("import shot " + std::to_string(shot) + into,
                 importData(id, ada.id, in([&] { return LkData::make(allPictures()[shot].bytes); }),
