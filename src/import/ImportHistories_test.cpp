@@ -220,10 +220,12 @@ class ImportHistory {
         if (const size_t next = pick(4); next < 2) {
           process->disk().faults = {};
           shots[id].insert(allPictures()[shot].digest);
-          return next == 0 ? restart() : signOutAndIn();
+          if (next == 0) return restart();
+          signOutAndIn();
+          return waitForWorker();  // a kill could come before the worker has taken it
         }
-        // Unless the disk refuses it. The worker has taken it once it answers what was asked next.
-        in([&] { dataOf(worker->requestP(shouldPrintImportMetricsP("", 0))); });
+        // Unless the disk refuses it.
+        waitForWorker();
         const AnyPromise& taken = requests.back();
         if (taken->isResolved() && taken->outcome().isError()) return tell("    refused");
         shots[id].insert(allPictures()[shot].digest);
@@ -262,6 +264,10 @@ class ImportHistory {
     }
   }
 
+  /// The worker has taken all that was asked before once it answers what is asked next.
+  void waitForWorker() {
+    in([&] { dataOf(worker->requestP(shouldPrintImportMetricsP("", 0))); });
+  }
   /// The first value that a promise of the app's main thread brings.
   Value dataOf(const auto& promise) {
     promise->runUntilDone();
