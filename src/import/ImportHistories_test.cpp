@@ -210,6 +210,8 @@ class ImportHistory {
         return request("import " + path.substr(card.size() + 1) + into,
                        importFile(id, ada.id, path, {}, {}));
       case 6: {
+        // Copies that are left are tried again with it, which may be reported no second time.
+        isAutomatic = isAutomatic || !shots.empty();
         const size_t shot = kOnCard + pick(allPictures().size() - kOnCard);
         request("import shot " + std::to_string(shot) + into,
                 importData(id, ada.id, in([&] { return LkData::make(allPictures()[shot].bytes); }),
@@ -218,10 +220,12 @@ class ImportHistory {
         if (const size_t next = pick(4); next < 2) {
           process->disk().faults = {};
           shots[id].insert(allPictures()[shot].digest);
-          return next == 0 ? restart() : signOutAndIn();
+          if (next == 0) return restart();
+          signOutAndIn();
+          return waitForWorker();  // a kill could come before the worker has taken it
         }
-        // Unless the disk refuses it. The worker has taken it once it answers what was asked next.
-        in([&] { dataOf(worker->requestP(shouldPrintImportMetricsP("", 0))); });
+        // Unless the disk refuses it.
+        waitForWorker();
         const AnyPromise& taken = requests.back();
         if (taken->isResolved() && taken->outcome().isError()) return tell("    refused");
         shots[id].insert(allPictures()[shot].digest);
@@ -260,6 +264,10 @@ class ImportHistory {
     }
   }
 
+  /// The worker has taken all that was asked before once it answers what is asked next.
+  void waitForWorker() {
+    in([&] { dataOf(worker->requestP(shouldPrintImportMetricsP("", 0))); });
+  }
   /// The first value that a promise of the app's main thread brings.
   Value dataOf(const auto& promise) {
     promise->runUntilDone();
