@@ -118,7 +118,7 @@ Promise<bool> SyncOutbox::sendBatchP(Table documents) {
       sent.append(document);
       updates.append(*update);
     } else {
-      co_await store_->quietlyDeleteSlotP(id, slot_);
+      co_await takeOutP(document);
     }
   }
   log_.debug("sendUpdatesP updates = %s", updates);
