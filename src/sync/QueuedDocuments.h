@@ -17,7 +17,7 @@ struct Waiting {
 inline constexpr double kAtOnce = 5;
 
 /// What to send next: the first rows of the queue without what is postponed; if there are none,
-/// those whose pause is over.
+/// those whose pause is over. The news that are on their way may lack it, and are asked for anew.
 Promise<Rows> rowsP(Context context, std::string sql, Values arguments = {},
                     Postponed::Which without = Postponed::Which::all);
 /// For an address: with ";" between them.

@@ -45,8 +45,8 @@ class Upload final : public Object {
 
   /// The edits that the service doesn't have yet; with marks where something was removed.
   Table payload() const;
-  /// Notes what is sent now. Should its answer be lost, the device knows its own edit again. Gives
-  /// the place of the note; absent when it was there already.
+  /// Notes what is sent next. Should its answer be lost, the device knows its own edit again. Gives
+  /// the place of the note; absent when it was there already. After an error it mustn't be sent.
   Promise<Value> noteSendingP(Table payload) const;
   /// Sends the edits of an album or a share, with that note. It goes again when they can't have
   /// arrived: else they would give way to an older edit of another device.
