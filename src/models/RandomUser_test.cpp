@@ -201,7 +201,8 @@ struct RandomUser : AppFixture {
     if (name == "setCaption" && captions.contains(screen.photo) &&
         (values[0].isText() || values[0].isAbsent())) {
       caption = &captions[screen.photo];
-      caption->values.emplace_back(number, values[0].isText() ? values[0].toText() : "");
+      caption->values.emplace_back(
+          number, values[0].isText() ? LkStringUtils::toUtf8(values[0].text()) : "");
     }
     try {
       Promise<void> work = event(values);
