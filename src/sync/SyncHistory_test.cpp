@@ -193,9 +193,9 @@ struct History : SyncFixture {
             pick(d.column("SELECT docId FROM comment WHERE assetId IS NOT NULL"));
         if (comment.empty()) return;
         const Table document = d.document("comment", comment);
-        const Value author = derefOpt(document, "author", "_id");
-        if (d.owner().id == ben.id && author.isText() &&
-            author != ben.id) {  // the service refuses that
+        const std::string author =
+            d.column("SELECT author_id FROM comment WHERE docId == '" + comment + "'").at(0);
+        if (d.owner().id == ben.id && author != ben.id) {  // the service refuses that
           d.in([&] { ZuCatComments::deleteCommentP(catalog, comment)->runUntilDone(); });
           return;
         }

@@ -55,10 +55,10 @@ Upload::Upload(const ZuCentralUploadTask::Arguments& arguments)
 
 std::string Upload::latestRevision() const {
   constexpr size_t kLength = 32;
-  const auto made = AssetFields::centralRevisionId.in(document);
-  if (made && Document::uploadedValues.in(document)) return std::string(*made);
   const auto link = AssetFields::latestRevisionLink.href.in(document);
-  return link && link->size() > kLength ? std::string(link->substr(link->size() - kLength)) : "";
+  if (link && link->size() > kLength) return std::string(link->substr(link->size() - kLength));
+  const auto made = AssetFields::centralRevisionId.in(document);
+  return made && Document::uploadedValues.in(document) ? std::string(*made) : "";
 }
 
 Running<void> Upload::applyOverlayP(const Table& overlay) const {

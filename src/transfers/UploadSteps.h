@@ -25,10 +25,10 @@ class Upload final : public Object {
 
   /// Nothing was sent or written.
   bool nop = true;
-  /// The revision that this upload has made, or has found to have the device's look.
+  /// The revision that this upload has given the device's look, or has found to have it.
   std::string newRevId;
-  /// The one that the asset has on the service: what this device has made there, until the service
-  /// tells of it. Empty if none is known.
+  /// The latest one that the service has told of; of a new asset, the one that this device has made.
+  /// Empty if none is known.
   std::string latestRevision() const;
 
   /// Notes something in the document.

@@ -190,10 +190,13 @@ void attachPictures(const Upload& upload, const std::string& revision,
 Promise<void> noFieldsToUploadP(Upload& upload) {
   const Table& asset = upload.document;
   const std::string latest = upload.latestRevision();
-  const bool sendsPictures = std::ranges::any_of(
-      AssetPicture::kRenditions, [&](auto* picture) { return picture->isToBeSent(asset); });
+  // As long as the service hasn't told, the latest one may have somebody else's look.
+  const bool movesPictures =
+      !Document::uploadedValues.in(asset) &&
+      std::ranges::any_of(AssetPicture::kRenditions,
+                          [&](auto* picture) { return picture->isToBeSent(asset); });
   if (latest.empty() || latest == devSettingsLastSetAtRev.in(asset) ||
-      !(AssetPicture::isLookNew(asset) || sendsPictures))
+      !(AssetPicture::isLookNew(asset) || movesPictures))
     return upload.nothingToUploadP();
   upload.newRevId = latest;
   // Better ones of a look that was sent already stay new until they have arrived.
@@ -212,12 +215,18 @@ Promise<void> noFieldsToUploadP(Upload& upload) {
 Promise<void> UploadSteps::uploadAssetMetadataP(Upload& upload) {
   const Table& document = upload.document;
   const bool isNew = !document["_serverProvidedMetadata"].isTable();
-  const bool hasNewLook = isNew || !upload.localOverlay["develop"].isAbsent();
-  const Table payload = upload.payload();
+  Table payload = upload.payload();
+  // A look that is given again goes again, with its pictures: another may have come in between.
+  if (const Value& look = upload.localOverlay["develop"];
+      !look.isAbsent() && AssetPicture::isLookNew(document))
+    payload.set("develop", LkTableUtils::deepCopy(look));
   if (payload.empty()) co_return co_await noFieldsToUploadP(upload);
 
   upload.nop = false;
-  const std::string revision = upload.newRevId = LkIdGenerator::uuidInLowercaseHex();
+  const std::string revision = LkIdGenerator::uuidInLowercaseHex();
+  // One without a look has the latest of all, which may be somebody else's.
+  const bool hasNewLook = isNew || !payload["develop"].isAbsent();
+  if (hasNewLook) upload.newRevId = revision;
   std::string url = upload.docUrl + "/revisions/" + revision;
   if (auto href = childRevisionTemplate.in(document))
     url = upload.baseUrl + ZuCatalogUrls::withId(*href, "{revision_id}", revision);

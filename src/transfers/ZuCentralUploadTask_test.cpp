@@ -229,6 +229,25 @@ TEST_F(ZuCentralUploadTaskTest, SendsPicturesWhateverComesBetween) {
   EXPECT_THAT(std::string(*AssetFields::previewLink.href.in(asset)), testing::HasSubstr(revision));
 }
 
+TEST_F(ZuCentralUploadTaskTest, TakesItsPicturesForNobodyElsesLook) {
+  import(10, jpeg("original"));
+  sync();
+  edit("asset", 10,
+       R"({develop = {contrast = 1}, _localOnly = {devSettingsLastSetAtRev = "pending", preview = )" +
+           mark("ours") + "}}");
+  cloud.faults().add({.method = "PUT", .path = "*/renditions/*", .times = 1, .losesRequest = true});
+  upload("asset", 10);
+  const std::string revision = "/assets/" + id(10) + "/revisions/" + id(99);
+  serve("PUT", revision, R"({"payload":{"develop":{"contrast":2}}})");
+  // The next revision is of this device, but has the other look.
+  edit("asset", 10, "{caption = \"Fjord\"}");
+  upload("asset", 10);
+  serve("PUT", revision + "/renditions/" + id(98), jpeg("theirs"),
+        {{"Content-Type", "image/jpeg"}, {"X-Rendition-Type", "1024"}});
+  EXPECT_GT(sync(), 0);
+  EXPECT_EQ(filesOnService(10)["/rels/rendition_type/1024"], sha256(jpeg("theirs")));
+}
+
 TEST_F(ZuCentralUploadTaskTest, HasNoConflictWithWhatItSentItself) {
   import(10, jpeg("original"));
   sync();
