@@ -27,8 +27,8 @@ class Upload final : public Object {
   bool nop = true;
   /// The revision that this upload has given the device's look, or has found to have it.
   std::string newRevId;
-  /// The latest one that the service has told of; of a new asset, the one that this device has made.
-  /// Empty if none is known.
+  /// The latest one that the service has told of; of a new asset, the one that this device has
+  /// made. Empty if none is known.
   std::string latestRevision() const;
 
   /// Notes something in the document.

@@ -190,11 +190,10 @@ void attachPictures(const Upload& upload, const std::string& revision,
 Promise<void> noFieldsToUploadP(Upload& upload) {
   const Table& asset = upload.document;
   const std::string latest = upload.latestRevision();
-  // As long as the service hasn't told, the latest one may have somebody else's look.
-  const bool movesPictures =
-      !Document::uploadedValues.in(asset) &&
-      std::ranges::any_of(AssetPicture::kRenditions,
-                          [&](auto* picture) { return picture->isToBeSent(asset); });
+  const bool sendsPictures = std::ranges::any_of(
+      AssetPicture::kRenditions, [&](auto* picture) { return picture->isToBeSent(asset); });
+  // As long as the service hasn't told of an upload, the latest may have somebody else's look.
+  const bool movesPictures = sendsPictures && !Document::uploadedValues.in(asset);
   if (latest.empty() || latest == devSettingsLastSetAtRev.in(asset) ||
       !(AssetPicture::isLookNew(asset) || movesPictures))
     return upload.nothingToUploadP();

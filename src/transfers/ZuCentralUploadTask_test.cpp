@@ -233,7 +233,8 @@ TEST_F(ZuCentralUploadTaskTest, TakesItsPicturesForNobodyElsesLook) {
   import(10, jpeg("original"));
   sync();
   edit("asset", 10,
-       R"({develop = {contrast = 1}, _localOnly = {devSettingsLastSetAtRev = "pending", preview = )" +
+       R"({develop = {contrast = 1}, _localOnly = {devSettingsLastSetAtRev = "pending", )"
+       "preview = " +
            mark("ours") + "}}");
   cloud.faults().add({.method = "PUT", .path = "*/renditions/*", .times = 1, .losesRequest = true});
   upload("asset", 10);
