@@ -1,6 +1,7 @@
 #include "catalog/ZuCatFavorites.h"
 
 #include "catalog/CatalogDocuments.h"
+#include "core/HxArguments_uuid.h"
 #include "documents/AssetFields.h"
 #include "runtime/HxZString.h"
 #include "util/LkDate.h"
@@ -63,13 +64,13 @@ void ZuCatFavorites::toggleMyFavorite(Catalog& catalog, std::string_view photoId
   since->close();
   const Value after = before.isAbsent() ? Value(LkDate::timeInIso8601Format()) : Value();
 
-  LkUndoManager::beginTransaction(
-      HxZString::fromZString("$$$/Commands/ToggleMyFavorite=Toggle Favorite"));
-  changeFavoriteP(catalog, photoId, after);
-  auto change = [catalog = Weak(&catalog), id = std::string(photoId)](const Value& since) {
+  auto change = [catalog = Weak(&catalog), id = Uuid(photoId)](const Value& since) {
     if (Ref<Catalog> open = catalog.lock(); open && !open->hasBeenOrWillBeClosed())
       changeFavoriteP(*open, id, since);
   };
+  LkUndoManager::beginTransaction(
+      HxZString::fromZString("$$$/Commands/ToggleMyFavorite=Toggle Favorite"));
+  change(after);
   LkUndoManager::addUndoRedoFunctions([=] { change(before); }, [=] { change(after); });
   LkUndoManager::commit();
 }

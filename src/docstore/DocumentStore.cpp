@@ -35,10 +35,14 @@ Table DocumentStore::docIdsOf(const Table& edit) {
   };
   if (!edit["overlay"].isTable()) fail("missing overlay argument");
   if (!edit["docType"].isText()) fail("missing docType argument");
-  const Value& docIds = edit["docIds"].isTrue() ? edit["docIds"] : edit["docId"];
-  if (docIds.isText()) return Table::list({docIds});
-  if (!docIds.isTable()) fail("missing docId or docIds argument");
-  return docIds.table();
+  const Value& given = edit["docIds"].isTrue() ? edit["docIds"] : edit["docId"];
+  if (!given.isText() && !given.isTable()) fail("missing docId or docIds argument");
+  const Table docIds = given.isText() ? Table::list({given}) : given.table();
+  // It would make a document that nobody finds again.
+  if (Universe::current().process().debug())
+    for (const Value& docId : docIds.items())
+      if (!HxArguments_uuid::isUuid(docId)) fail("docID must be a 32-digit lowercase hex ID");
+  return docIds;
 }
 
 Packed DocumentStore::announced(const Value& before, const Value& document) {

@@ -195,7 +195,9 @@ struct History : SyncFixture {
         const Table document = d.document("comment", comment);
         const std::string author =
             d.column("SELECT author_id FROM comment WHERE docId == '" + comment + "'").at(0);
-        if (d.owner().id == ben.id && author != ben.id) {  // the service refuses that
+        if (d.owner().id == ben.id && author != ben.id) {
+          // The service refuses that, if it has the comment already.
+          if (document["author"].isAbsent()) deleted.insert(derefOpt(document, "body").toText());
           d.in([&] { ZuCatComments::deleteCommentP(catalog, comment)->runUntilDone(); });
           return;
         }
