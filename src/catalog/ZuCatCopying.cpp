@@ -113,13 +113,7 @@ Running<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string phot
     const Outcome named = nameAnew(catalog, photo, *path);
     if (!named.isData() && !isOnService) co_return named;
     if (named.isData()) {
-      const Outcome own =
-          co_await settled(AppFolders::ownPathP(catalog.indexStore(), named[0].toText()));
-      if (!own.isData()) {
-        (void)LkFileUtils::remove(named[0].toText());
-        co_return own;
-      }
-      file = own[0].toText();
+      file = co_await AppFolders::ownPathP(catalog.indexStore(), named[0].toText());
       originalFilePath.set(copy, *file);
     }
   }

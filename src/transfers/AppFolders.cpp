@@ -11,13 +11,27 @@ std::optional<std::string> AppFolders::placeIn(const char* folder, const std::st
   return path.starts_with(root) ? std::optional(path.substr(root.size())) : std::nullopt;
 }
 
+namespace {
+
+Promise<bool> isNamedP(HxIndexStore& index, std::string path) {
+  const Rows photos =
+      co_await index.queryP("SELECT 1 FROM cacheReferences WHERE md5 == ? LIMIT 1", {path});
+  co_return !photos.empty();
+}
+
+}  // namespace
+
 Promise<std::string> AppFolders::ownPathP(HxIndexStore& index, std::string path) {
-  constexpr const char* kNamesPath = "SELECT 1 FROM cacheReferences WHERE md5 == ? LIMIT 1";
   while (true) {
-    const Rows photos = co_await index.queryP(kNamesPath, {path});
-    if (photos.empty()) co_return path;
-    const Value moved = co_await LkFileUtils::moveToUniquelyNamedFile(path, path);
-    path = moved.toText();
+    const Outcome isNamed = co_await settled(isNamedP(index, path));
+    if (isNamed == Outcome::data(false)) co_return path;
+    const Outcome moved =
+        isNamed.isData() ? LkFileUtils::moveToUniquelyNamedFile(path, path) : isNamed;
+    if (!moved.isData()) {
+      (void)LkFileUtils::remove(path);
+      co_await moved;
+    }
+    path = moved[0].toText();
   }
 }
 

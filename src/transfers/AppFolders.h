@@ -16,7 +16,7 @@ std::optional<std::string> placeIn(const char* folder, const std::string& path);
 
 /// For an original that was just written, before its photo names it. A photo whose file has gone
 /// may still name that path, and would take this one for its own: then the file moves beside it.
-/// Gives its path. The index is that of the catalog.
+/// Gives its path; after an error the file has gone. The index is that of the catalog.
 Promise<std::string> ownPathP(HxIndexStore& index, std::string path);
 
 /// Moves a file from one standard folder to the other. It gets its new name first, and loses the
