@@ -381,13 +381,26 @@ TEST_F(ZuCentralUploadTaskTest, MovesOriginalsToTheCaches) {
 
   // The system has cleaned them, and another photo has been imported under the same name.
   phone->disk().remove(pathNow(10));
-  import(14, jpeg("of the same name"));
-  phone->disk().rename(originalPath(14), originalPath(10));
-  edit("asset", 14, "{_localOnly = {originalFilePath = \"" + originalPath(10) + "\"}}");
+  auto importOfSameName = [&](int number) {
+    import(number, jpeg("of the same name" + std::to_string(number)));
+    phone->disk().rename(originalPath(number), originalPath(10));
+    edit("asset", number, "{_localOnly = {originalFilePath = \"" + originalPath(10) + "\"}}");
+  };
+  importOfSameName(14);
   sync();
   EXPECT_TRUE(phone->disk().attributes(pathNow(14)));
   EXPECT_TRUE(isPurgeable(14));
   EXPECT_FALSE(phone->disk().attributes(pathNow(10)));
+
+  importOfSameName(15);
+  while (statusOf("asset", 15) != "notUploadedStage2-original") {
+    upload("asset", 15);
+    download();
+  }
+  phone->disk().faults.room = 0;
+  EXPECT_THAT(upload("asset", 15), testing::StartsWith("error, "));
+  phone->disk().faults = {};
+  EXPECT_FALSE(phone->disk().attributes(pathNow(10))) << "has another's file";
 
   // Not from under an editor.
   import(13, jpeg("edited"));
