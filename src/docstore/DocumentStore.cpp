@@ -3,6 +3,7 @@
 #include "docstore/FieldPath.h"
 #include "docstore/HxZuDocStorePath.h"
 #include "docstore/overlay/ZuDocStore.h"
+#include "docstore/overlay/ZuDocStoreArguments.h"
 #include "docstore/slots/ZuDocStoreViaHxDocStore.h"
 #include "runtime/HxCapabilities.h"
 #include "runtime/cache/LkDataCache.h"
@@ -39,9 +40,11 @@ Table DocumentStore::docIdsOf(const Table& edit) {
   if (!given.isText() && !given.isTable()) fail("missing docId or docIds argument");
   const Table docIds = given.isText() ? Table::list({given}) : given.table();
   // It would make a document that nobody finds again.
-  if (Universe::current().process().debug())
-    for (const Value& docId : docIds.items())
-      if (!HxArguments_uuid::isUuid(docId)) fail("docID must be a 32-digit lowercase hex ID");
+  for (const Value& docId : docIds.items())
+    if (auto fault = ZuDocStoreArguments::faultOf("ZuDocStore:applyOverlayToDocument",
+                                                  edit["docType"].text(),
+                                                  docId.isText() ? docId.text() : ""))
+      throw Error(*fault);
   return docIds;
 }
 

@@ -218,7 +218,7 @@ Promise<void> UploadSteps::uploadAssetMetadataP(Upload& upload) {
   // A look that is given again goes again, with its pictures: another may have come in between.
   if (const Value& look = upload.localOverlay["develop"];
       !look.isAbsent() && AssetPicture::isLookNew(document))
-    payload.set("develop", LkTableUtils::deepCopy(look));
+    payload.set("develop", look);
   if (payload.empty()) co_return co_await noFieldsToUploadP(upload);
 
   upload.nop = false;
