@@ -39,7 +39,7 @@ class CloseQueue final : public ModuleState {
         (*object)->close();
         (*object)->mark_ = Closeable::Mark::closed;
       } else {
-        universe_.guarded("a close action", std::get<std::function<void()>>(item));
+        Universe::guarded("a close action", std::get<std::function<void()>>(item));
       }
     }
     draining_ = false;
@@ -113,7 +113,7 @@ class CloseQueue final : public ModuleState {
 void Closeable::close() {
   if (bounced_) return;
   Ref<Closeable> alive(this);
-  if (willClose()) Universe::current().guarded("closing", [this] { onClose(); });
+  if (willClose()) Universe::guarded("closing", [this] { onClose(); });
 }
 
 bool Closeable::willClose() {

@@ -61,7 +61,7 @@ class Deferred final : public ModuleState {
   void run(Batch& batch) {
     batch.number++;
     for (Work& work : std::exchange(batch.works, {}))
-      universe_.guarded("deferred work", std::exchange(work, nullptr));
+      Universe::guarded("deferred work", std::exchange(work, nullptr));
   }
 
   Universe& universe_;

@@ -54,7 +54,7 @@ class Timers final : public ModuleState {
       const Place place = next->first;
       if (place.second <= lastNumber) {
         auto due = waiting_.extract(next);
-        universe_.guarded("a timer", [&] { due.mapped()(end); });
+        Universe::guarded("a timer", [&] { due.mapped()(end); });
       }
       next = waiting_.upper_bound(place);
     }

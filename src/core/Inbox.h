@@ -30,7 +30,7 @@ class Inbox {
         [queue = queue_, receive = std::move(receive)](const Message& message) {
           if (message.name() != queue->name) return;
           for (T& thing : queue->take())
-            Universe::current().guarded(queue->name, [&] { receive(std::move(thing)); });
+            Universe::guarded(queue->name, [&] { receive(std::move(thing)); });
         });
   }
 

@@ -110,9 +110,10 @@ void Universe::deliver(Message& message) {
   if (messagesDelivered_ >= housekeepingAt_) keepHouse();
 }
 
-void Universe::reportError(std::string_view what) const noexcept {
-  if (process_.debug() && !LkCancelErrors::isCancelError())
-    process_.print("Error in '" + std::string(what) + "': " + currentErrorMessage());
+void Universe::reportError(std::string_view what) noexcept {
+  Process& process = current().process();
+  if (process.debug() && !LkCancelErrors::isCancelError())
+    process.print("Error in '" + std::string(what) + "': " + currentErrorMessage());
 }
 
 void Universe::keepHouse() {

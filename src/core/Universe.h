@@ -117,7 +117,7 @@ class Universe {
   /// whoever waits for a result is told by the engine that runs the work. Inlined, since each value
   /// that reaches a sink goes through this.
   template <class F>
-  [[gnu::always_inline]] void guarded(std::string_view what, F&& work) noexcept {
+  [[gnu::always_inline]] static void guarded(std::string_view what, F&& work) noexcept {
     try {
       work();
     } catch (...) {
@@ -165,7 +165,7 @@ class Universe {
   using StateMaker = std::unique_ptr<ModuleState> (*)(Universe&);
   ModuleState& findState(TypeKey key, StateMaker make);
   void deliver(Message& message);
-  void reportError(std::string_view what) const noexcept;
+  static void reportError(std::string_view what) noexcept;
   void stepIdly();
   bool isPulseDue() const;
   double generationEnds() const;

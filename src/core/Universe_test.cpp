@@ -102,7 +102,7 @@ TEST_F(UniverseTest, AFailingHandlerStopsNothingAndShowsInDebugMode) {
   universe.round();
   EXPECT_THAT(notes, ElementsAre("one", "two"));
   EXPECT_THAT(device.printed(), Contains("Error in 'a message': no such album").Times(2));
-  universe.guarded("work", [] { LkCancelErrors::throwCancelError(); });
+  Universe::guarded("work", [] { LkCancelErrors::throwCancelError(); });
   EXPECT_EQ(device.printed().size(), 2u) << "canceling is no failure";
 }
 

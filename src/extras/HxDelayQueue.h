@@ -38,7 +38,7 @@ class HxDelayQueue final : public Object {
     for (const Weak<T>& item : std::exchange(queued_, {})) {
       Ref<T> alive = item.lock();
       if (!HxCloseSupport::hasBeenOrWillBeClosed(alive.get()))
-        Universe::current().guarded("an update", [&] { update_(*alive); });
+        Universe::guarded("an update", [&] { update_(*alive); });
     }
   }
 

@@ -105,8 +105,7 @@ class Limbo final : public ModuleState {
   void process(Pool& pool, bool hasEnded) {
     while (!pool.empty()) {
       Entry entry = take({&pool, pool.begin()->first});
-      Universe::current().guarded("HxLimbo",
-                                  [&] { entry.handler(entry.object, hasEnded, entry.added); });
+      Universe::guarded("HxLimbo", [&] { entry.handler(entry.object, hasEnded, entry.added); });
     }
   }
 

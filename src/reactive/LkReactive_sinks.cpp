@@ -65,7 +65,7 @@ class SinkNode : public Base {
   /// The name is passed in since only the class itself knows it at no cost. Inlined for the same
   /// reason as `guarded`.
   [[gnu::always_inline]] void call(std::string_view name, Args values) {
-    if (this->function_) Universe::current().guarded(name, [&] { this->function_(values); });
+    if (this->function_) Universe::guarded(name, [&] { this->function_.tell(values); });
   }
 
  private:
@@ -159,7 +159,7 @@ Event Node::onDoneE(NodeFunction callback) {
 AnyBehavior BehaviorNode::onDataB(NodeFunction callback) {
   callback = std::move(callback).as("onDataB");
   const Packed now = packedNow();
-  if (!now.isError()) callback(now.values());
+  if (!now.isError()) callback.tell(now.values());
   if (isDone()) return LkReactive::constantB(now);
   return engine_.connectUpToDate(make<DataSink<BehaviorNode>>(packedNow(), std::move(callback)),
                                  this);

@@ -63,6 +63,8 @@ class NodeFunction {
 
   explicit operator bool() const noexcept { return body_ != nullptr; }
   Reaction operator()(Args values) { return body_->call(values); }
+  /// The same for those who don't ask what comes of it.
+  void tell(Args values) { body_->tell(values); }
 
   /// Names the operation that errors name.
   NodeFunction&& as(const char* operation) && noexcept {
@@ -83,6 +85,7 @@ class NodeFunction {
     static void* operator new(size_t size) { return Pool::allocate(size); }
     static void operator delete(void* memory, size_t size) noexcept { Pool::release(memory, size); }
     virtual Reaction call(Args values) = 0;
+    virtual void tell(Args values) = 0;
     /// For values that don't fit.
     Reaction leave(const detail::ParameterCheck* checks, size_t count, Args values) const;
 
@@ -99,18 +102,25 @@ class NodeFunction {
     explicit Body(F&& callable) : function(this->holder, std::move(callable)) {}
 
     Reaction call(Args values) override {
-      if (!fits<F>(values)) {
-        return [&]<class... P>(std::type_identity<std::tuple<P...>>) {
-          const detail::ParameterCheck checks[] = {detail::checkOf<P>()..., {}};
-          return this->leave(checks, sizeof...(P), values);
-        }(std::type_identity<ParametersOf<F>>());
-      }
+      if (!fits<F>(values)) return leaveMisfit(values);
       if constexpr (std::is_void_v<ResultOf<F>>) {
         callFitting(function.callable, values);
         return Marker::skip;
       } else {
         return callFitting(function.callable, values);
       }
+    }
+    void tell(Args values) override {
+      if (!fits<F>(values)) return dropMisfit(values);
+      callFitting(function.callable, values);
+    }
+    /// Apart, so that the way of all other values stays short.
+    [[gnu::noinline]] void dropMisfit(Args values) const { leaveMisfit(values); }
+    Reaction leaveMisfit(Args values) const {
+      return [&]<class... P>(std::type_identity<std::tuple<P...>>) {
+        const detail::ParameterCheck checks[] = {detail::checkOf<P>()..., {}};
+        return this->leave(checks, sizeof...(P), values);
+      }(std::type_identity<ParametersOf<F>>());
     }
 
     Held<F> function;

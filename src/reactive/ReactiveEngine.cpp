@@ -25,7 +25,7 @@ void ReactiveEngine::process(F first) {
     if (inputs_.empty()) continue;
     const Input input = std::move(inputs_.front());
     inputs_.pop_front();
-    take(input);
+    take(*input.node, input.isEnd ? nullptr : &input.value);
     propagate();
   }
   busy_ = false;
@@ -35,7 +35,7 @@ void ReactiveEngine::input(Node& node, Packed value) {
   if (busy_) {
     inputs_.push_back({&node, std::move(value), false});
   } else {
-    process([&] { take({&node, std::move(value), false}); });
+    process([&] { take(node, &value); });
   }
 }
 
@@ -43,32 +43,37 @@ void ReactiveEngine::inputEnd(Node& node) {
   if (busy_) {
     inputs_.push_back({&node, {}, true});
   } else {
-    process([&] { take({&node, {}, true}); });
+    process([&] { take(node, nullptr); });
   }
 }
 
-void ReactiveEngine::take(const Input& input) {
+void ReactiveEngine::take(Node& node, const Packed* value) {
   try {
-    if (input.isEnd) {
-      end(*input.node);
+    if (value) {
+      send(node, *value);
     } else {
-      send(*input.node, input.value);
+      end(node);
     }
   } catch (...) {
-    fail("Delivery failed for node: ", *input.node, input.isEnd ? nullptr : &input.value);
+    fail("Delivery failed for node: ", node, value);
   }
 }
 
 // Cycles.
 
 void ReactiveEngine::propagate() {
-  do {
-    do deliver();
-    while (runNext());
+  for (;;) {
+    deliver();
+    while (!scheduled_.empty()) {
+      runNext();
+      deliver();
+    }
     cycle_ = graph_.moment;
     delivered_ = 0;
     sent_.clear();  // last, since whoever goes with a value may link to what sent it
-  } while (flushEnding());
+    if (ending_.empty()) return;
+    flushEnding();
+  }
 }
 
 void ReactiveEngine::deliver() {
@@ -108,28 +113,22 @@ void ReactiveEngine::schedule(Node& node) {
   std::push_heap(scheduled_.begin(), scheduled_.end());
 }
 
-/// Runs the shallowest scheduled node; false if there is none.
-bool ReactiveEngine::runNext() {
-  if (scheduled_.empty()) return false;
+/// Runs the shallowest scheduled node.
+void ReactiveEngine::runNext() {
   std::pop_heap(scheduled_.begin(), scheduled_.end());
   auto [depth, node] = scheduled_.back();
   scheduled_.pop_back();
   node->isScheduled_ = false;
-  if (node->isDone()) return true;
-  if (NodeGraph::depth(*node) > depth) {  // links were made meanwhile
-    schedule(*node);
-    return true;
-  }
+  if (node->isDone()) return;
+  if (NodeGraph::depth(*node) > depth) return schedule(*node);  // links were made meanwhile
   try {
     node->run();
   } catch (...) {
     fail("Run failed for node: ", *node, nullptr);
   }
-  return true;
 }
 
-bool ReactiveEngine::flushEnding() {
-  if (ending_.empty()) return false;
+void ReactiveEngine::flushEnding() {
   for (Node* node : std::exchange(ending_, {})) {
     try {
       end(*node);
@@ -137,10 +136,12 @@ bool ReactiveEngine::flushEnding() {
       fail("Delayed send failed for node: ", *node, nullptr);
     }
   }
-  return true;
 }
 
 // Sending.
+
+/// Apart, so that the way to a sink stays short.
+void ReactiveEngine::sendOn(Node& node, const Packed& value) { node.Node::emit(value); }
 
 void ReactiveEngine::tellHook(Node& node) {
   const Packed sent = sent_.back().value;

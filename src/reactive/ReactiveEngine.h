@@ -51,7 +51,7 @@ class ReactiveEngine final : public ModuleState {
   }
   /// As `send`, for the very value that the node is receiving.
   [[gnu::always_inline]] void passOn(Node& node, const Packed& value) {
-    if (NodeGraph::hasSuccessor(node) || node.debugHook_) return node.Node::emit(value);
+    if (NodeGraph::hasSuccessor(node) || node.debugHook_) return sendOn(node, value);
     // Whoever links to the node later in this cycle finds the value where the node got it from.
     if (node.sentAt_ >= cycle_) failSecondSend();
     node.sentAt_ = receiving_;
@@ -126,15 +126,16 @@ class ReactiveEngine final : public ModuleState {
 
   void connectNode(Node& node, Nodes predecessors, bool catchesUp);
   void catchUp(Node& node, Node& predecessor);
-  void take(const Input& input);
+  void take(Node& node, const Packed* value);  // null: the end
   template <class F>
   void process(F first);
   void propagate();
   void deliver();
   void deliverEnd(Node& node);
-  bool runNext();
-  bool flushEnding();
+  void runNext();
+  void flushEnding();
   void tellHook(Node& node);
+  static void sendOn(Node& node, const Packed& value);
   [[noreturn]] static void failSecondSend();
   void fail(const char* what, Node& node, const Packed* value) noexcept;
   void tell(const char* what, const Node& node, const Packed* value,

@@ -165,7 +165,7 @@ void HxLogger::restoreConfiguration() {
 }
 
 void HxLogger::write(Level level, Args values) noexcept {
-  Universe::current().guarded("HxLogger", [&] {
+  Universe::guarded("HxLogger", [&] {
     const Value action = actions_[index(level)];  // which may change it
     const std::string fileLine = LkStringUtils::upper(kLevels[index(level)]) + "\t" + join(values);
     const std::string line = name_ + "\t" + fileLine;
@@ -184,7 +184,7 @@ void HxLogger::write(Level level, Args values) noexcept {
 }
 
 void HxLogger::writeFormatted(Level level, std::string_view format, Args values) noexcept {
-  Universe::current().guarded("HxLogger", [&] {
+  Universe::guarded("HxLogger", [&] {
     std::string text;
     try {
       text = formatValues(format, values);

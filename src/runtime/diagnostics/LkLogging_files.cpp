@@ -28,7 +28,7 @@ std::string today(const std::string& pattern) {
 Log& makeLogWithFile(std::string_view name, std::function<std::string()> fileName) {
   return LkLogging::makeLog(name, [fileName = std::move(fileName)](const Log&, Log::Level level,
                                                                    std::string_view message) {
-    Universe::current().guarded("a log with a file", [&] {
+    Universe::guarded("a log with a file", [&] {
       HxFileLogger::writeLine(fileName(), LkDate::timeInIso8601Format() + "\t" +
                                               std::string(LkLogging::nameOf(level)) + "\t" +
                                               std::string(message));

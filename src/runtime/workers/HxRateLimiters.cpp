@@ -63,7 +63,7 @@ void HxRateLimiter::run() {
   if (superior_) return superior_->run();
   if (std::exchange(isRunning_, true)) return;
   Ref<HxRateLimiter> alive(this);
-  while (std::optional<Job> job = nextJob()) Universe::current().guarded("a limited task", *job);
+  while (std::optional<Job> job = nextJob()) Universe::guarded("a limited task", *job);
   isRunning_ = false;
 }
 

@@ -149,7 +149,7 @@ void NyDebugLoop::halt(std::string_view reason, lua_State* script) noexcept {
 void NyDebugLoop::run(const Errand<NyDebugLoop>& errand) noexcept {
   constexpr double kLongest = 60;
   const auto before = std::exchange(errandDue_, now() + kLongest);
-  Universe::current().guarded("the debugger", [&] { errand(*this); });
+  Universe::guarded("the debugger", [&] { errand(*this); });
   errandDue_ = before;
 }
 

@@ -145,7 +145,7 @@ void NyDebugger::receive(HttpRequest request, HttpAnswer answer) {
 void NyDebugger::runHub(const std::optional<std::string>& url) {
   Universe universe(own_, "debugger");
   Universe::Entered entered(universe);
-  universe.guarded("the debugger's beginning", [&] {
+  Universe::guarded("the debugger's beginning", [&] {
     if (server_) return hub_.begin(url);
     commandUrl_ = url.value_or(NyDebugBottleneck::urlOf()) + "debugger_call";
     log().debug("Setting url to find Ostrel: %s", commandUrl_);
@@ -154,8 +154,8 @@ void NyDebugger::runHub(const std::optional<std::string>& url) {
   while (!isEnding_) {
     auto work = willAskAgain_ ? work_.dequeue(kPause) : work_.dequeue();
     willAskAgain_ = false;
-    universe.guarded("a command of the debugger",
-                     [&] { work ? (*work)() : askForCommand(std::nullopt); });
+    Universe::guarded("a command of the debugger",
+                      [&] { work ? (*work)() : askForCommand(std::nullopt); });
   }
   log().info("Shutdown");
 }
