@@ -62,14 +62,17 @@ class App {
       add(process.modules());
   }
 
-  /// Steps the main loop until the condition holds, and gives the seconds that this took.
+  /// Runs the main loop until the condition holds, and gives the seconds that this took.
   double runUntil(const std::function<bool()>& condition) {
     const double start = clock.monotonic();
-    while (!condition()) {
-      loop.universe().round();
-      std::this_thread::yield();  // the workers may need this processor
-    }
+    loop.runUntil(condition);
     return clock.monotonic() - start;
+  }
+  /// Lets the workers do what is left to do.
+  void rest() {
+    bool isOver = false;
+    HxTimer::afterDelayDo(3, [&] { isOver = true; });
+    runUntil([&] { return isOver; });
   }
   /// The seconds until the promise has resolved.
   double runUntilDone(const auto& promise) {

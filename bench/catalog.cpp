@@ -121,8 +121,7 @@ void run(const std::string& folder, int count) {
   catalog->close();
   catalog = nullptr;
   // Its workers let go of the files soon.
-  const double start = app.clock.monotonic();
-  app.runUntil([&] { return app.clock.monotonic() > start + 3; });
+  app.rest();
   const auto place = folderOfDatabases(folder);
   HxSQLiteDatabase documents(place / "database"), index(place / "index");
   const double daysAlone = measureDaysAlone(app, index);

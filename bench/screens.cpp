@@ -104,8 +104,7 @@ class Screens {
   }
 
   double measureRowsAlone() {
-    app_.runUntil(
-        [end = app_.clock.monotonic() + 3, this] { return app_.clock.monotonic() > end; });
+    app_.rest();
     std::string path;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_))
       if (entry.path().filename() == "index") path = entry.path();

@@ -30,12 +30,17 @@ ThreadLoop::ThreadLoop(Process& process, std::string name)
 void ThreadLoop::wake() {
   // Only a thread that is asleep costs more than the flag.
   if (woken_.exchange(true) || !asleep_) return;
-  std::scoped_lock lock(mutex_);
+  // From now on it either sees the flag or sleeps. (Woken under the lock, it would wait for that.)
+  std::unique_lock(mutex_).unlock();
   wakeUp_.notify_one();
 }
 
 void ThreadLoop::run() {
-  while (!universe_.isEndRequested()) {
+  runUntil([this] { return universe_.isEndRequested(); });
+}
+
+void ThreadLoop::runUntil(const std::function<bool()>& isOver) {
+  while (!isOver()) {
     double due = universe_.nextDue();
     if (due > universe_.process().clock().monotonic()) sleepUntil(due);
     universe_.round();

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <list>
 #include <mutex>
 #include <thread>
@@ -30,6 +31,8 @@ class ThreadLoop {
   Universe& universe() noexcept { return universe_; }
   /// Runs until the universe is asked to end; it is still whole afterwards.
   void run();
+  /// Runs until that holds, which is asked after each round.
+  void runUntil(const std::function<bool()>& isOver);
 
  private:
   void wake();
