@@ -86,12 +86,15 @@ Promise<Table> membershipsP(Catalog& catalog, std::string photoId, std::string c
 
 /// Gives the photo's file a second name, so that deleting or purging one photo leaves the other's
 /// original. The service doesn't have it yet, so it may not lie where files are purged.
-Outcome nameAnew(Catalog& catalog, const Table& photo, const std::string& path) {
+Promise<std::string> nameAnewP(Catalog& catalog, Table photo, std::string path) {
   const std::string folder = ZuFilePaths::originalsFolderForDate(
       catalog.originalsFolderDocuments(), captureDate.in(photo).value_or(""));
-  Outcome made = LkFileUtils::mkdir(folder);
-  if (!made.isData()) return made;
-  return LkFileUtils::addUniqueName(path, LkPathUtils::child(folder, LkPathUtils::leafName(path)));
+  co_await LkFileUtils::mkdir(folder);
+  HxIndexStore& index = catalog.indexStore();
+  const std::string place = LkPathUtils::child(folder, LkPathUtils::leafName(path));
+  co_return AppFolders::writeP(
+      index, AppFolders::freePathP(index, place),
+      [path](const auto& free) { return LkFileUtils::addUniqueName(path, free); });
 }
 
 }  // namespace
@@ -110,10 +113,10 @@ Running<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string phot
   Table copy = copyOf(photo);
   std::optional<std::string> file;
   if (path) {
-    const Outcome named = nameAnew(catalog, photo, *path);
+    const Outcome named = co_await settled(nameAnewP(catalog, photo, *path));
     if (!named.isData() && !isOnService) co_return named;
     if (named.isData()) {
-      file = co_await AppFolders::ownPathP(catalog.indexStore(), named[0].toText());
+      file = named[0].toText();
       originalFilePath.set(copy, *file);
     }
   }

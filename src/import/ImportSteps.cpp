@@ -88,14 +88,17 @@ AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Ru
     if (bytes.isNumber() && width.isNumber() && height.isNumber())
       run->addSize(bytes.number(), width.number() * height.number());
   });
+  ZuCatImport::NewPhoto photo = newPhotoOf(item, analysis);
+  // The index is brought up to date for both questions at once.
+  photo.place = ZuCatImport::placeP(catalog, photo.imageInfo);
   const auto [known, status] = co_await timed(run, "filterDuplicates", [&] {
     return findDuplicateP(catalog, item, analysis["sha256Hash"].text());
   });
   if (known.isText())
     co_return settleDuplicateP(catalog, item, analysis, known.toText(), status == "originalLost",
                                run);
-  const std::string id = co_await timed(
-      run, "addPhoto", [&] { return ZuCatImport::addPhotoP(catalog, newPhotoOf(item, analysis)); });
+  const std::string id =
+      co_await timed(run, "addPhoto", [&] { return ZuCatImport::addPhotoP(catalog, photo); });
   if (!item.prefToSetForAssetAdd.empty())
     timedNow(run, "setPrefForAsset", [&] { LkPrefs::set(item.prefToSetForAssetAdd, id); });
   if (!item.albumId.empty())

@@ -82,9 +82,8 @@ Outcome writeOriginal(const NewPhoto& photo, const std::string& path) {
   return Outcome::error("The file has changed while it was read");
 }
 
-Outcome writeFiles(const Catalog& catalog, const NewPhoto& photo, Table& info,
-                   WrittenFiles& written) {
-  const std::string path = nameIn(catalog, info);
+Outcome writeFiles(const Catalog& catalog, const NewPhoto& photo, const std::string& path,
+                   Table& info, WrittenFiles& written) {
   if (Outcome made = LkFileUtils::mkdir(LkPathUtils::parent(path)); !made.isData()) return made;
   if (photo.proxyData) {
     Outcome proxy = LkFileUtils::saveToUniquelyNamedFile(photo.proxyData->view(),
@@ -97,7 +96,6 @@ Outcome writeFiles(const Catalog& catalog, const NewPhoto& photo, Table& info,
   Outcome saved = writeOriginal(photo, path);
   if (!saved.isData()) return saved;
   written.paths.push_back(saved[0].toText());
-  originalFilePath.set(info, saved[0].toText());
   return saved;
 }
 
@@ -176,12 +174,15 @@ Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   constexpr double kLarge = 50 << 20;
   const bool isLarge = *fileSize.in(info) > kLarge;
   WrittenFiles files;
-  if (isLarge) co_await writeFiles(catalog, photo, info, files);
+  auto writeP = [&] {
+    return AppFolders::writeP(
+        catalog.indexStore(), photo.place ? photo.place : ZuCatImport::placeP(catalog, info),
+        [&](const std::string& path) { return writeFiles(catalog, photo, path, info, files); });
+  };
+  std::string path;
+  if (isLarge) path = co_await writeP();
   const Running<void> renditions = storeRenditionsP(catalog, info, photo);
-  if (!isLarge) co_await writeFiles(catalog, photo, info, files);
-  // The index answers while the disk stores them.
-  const std::string path =
-      co_await AppFolders::ownPathP(catalog.indexStore(), std::string(*originalFilePath.in(info)));
+  if (!isLarge) path = co_await writeP();
   originalFilePath.set(info, path);
   files.paths.back() = path;
   co_await renditions;
@@ -211,6 +212,10 @@ Promise<std::string> importFactP(Catalog& catalog, std::string assetId, const Fi
 
 }  // namespace
 
+Running<std::string> ZuCatImport::placeP(Catalog& catalog, const Table& imageInfo) {
+  return AppFolders::freePathP(catalog.indexStore(), nameIn(catalog, imageInfo));
+}
+
 Running<std::string> ZuCatImport::addPhotoP(Catalog& catalog, NewPhoto photo) {
   // The photo library's copy may be a whole film, and the disk full.
   WrittenFiles copy;
@@ -237,12 +242,12 @@ Running<void> ZuCatImport::restoreOriginalP(Catalog& catalog, std::string assetI
   if (sha256.in(asset) != sha256.in(photo.imageInfo))
     co_await Outcome::error("This is the original of another photo");
   co_await checkSpaceP(catalog);
-  const std::string path = nameIn(catalog, asset);
-  co_await LkFileUtils::mkdir(LkPathUtils::parent(path));
-  const Value saved = co_await writeOriginal(photo, path);
+  co_await LkFileUtils::mkdir(LkPathUtils::parent(nameIn(catalog, asset)));
   Table overlay;
   originalFilePath.set(overlay,
-                       co_await AppFolders::ownPathP(catalog.indexStore(), saved.toText()));
+                       co_await AppFolders::writeP(
+                           catalog.indexStore(), placeP(catalog, asset),
+                           [&](const std::string& path) { return writeOriginal(photo, path); }));
   original.isInCacheFolder.set(overlay, false);
   recoveryEffort.set(overlay, "mission accomplished");
   // Should it get lost again, it is looked for there.

@@ -31,7 +31,11 @@ struct NewPhoto {
   bool isAutoImported = false;
   /// The caller has looked whether the catalog has it.
   bool isKnownToBeNew = false;
+  /// `placeP`, if the caller has asked ahead.
+  Promise<std::string> place = {};
 };
+/// Where the original of a photo with that `imageInfo` will lie.
+Running<std::string> placeP(Catalog& catalog, const Table& imageInfo);
 /// Gives the id of the new asset, or of the one that has the same original. ("error",
 /// "LowDiskSpace"), and ("error", "incompatibleFileSize") for photos of more than 200 MiB. Add one
 /// at a time: two of the same original would become two assets.

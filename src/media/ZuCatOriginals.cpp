@@ -68,11 +68,12 @@ Promise<Table> noteP(Download download, Table overlay) {
 Running<Value> keepP(Download download, Ref<DataBlob> bytes) {
   const auto& [catalog, photoId, photo, kind, url, recordedUrl] = download;
   const bool staysHere = LkPrefs::get("DownloadOriginals") == true;
-  const Value saved = co_await PhotoFiles::save(
-      *bytes, PhotoFiles::pathIn(staysHere ? catalog->originalsFolderDocuments()
-                                           : catalog->originalsFolderCaches(),
-                                 photo));
-  const std::string path = co_await AppFolders::ownPathP(catalog->indexStore(), saved.toText());
+  HxIndexStore& index = catalog->indexStore();
+  const std::string place = PhotoFiles::pathIn(
+      staysHere ? catalog->originalsFolderDocuments() : catalog->originalsFolderCaches(), photo);
+  const std::string path =
+      co_await AppFolders::writeP(index, AppFolders::freePathP(index, place),
+                                  [&](const auto& free) { return PhotoFiles::save(*bytes, free); });
   if (auto created = fileCreationDate.in(photo))
     (void)LkFileUtils::setFileAttributesAtPath(path, {.fileCreationDate = std::string(*created)});
   (void)LkFileUtils::setDoNotBackUpFlag(path);

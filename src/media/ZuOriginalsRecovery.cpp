@@ -97,10 +97,6 @@ std::vector<std::string> candidatesIn(const Table& index, const Table& asset) {
   return urls;
 }
 
-/// What a disk operation gives. A full disk is no reason to give up: the error ends this search,
-/// and there will be another.
-std::string pathOf(const Outcome& written) { return written.valuesOrThrow()[0].toText(); }
-
 /// An error also where the disk can't tell.
 Promise<Table> assetP(std::string url) {
   co_return LkAssetsLibraryImportService::makeAssetDataRequestP(url);
@@ -125,36 +121,37 @@ struct Search final : Object {
     return LkPathUtils::child(folder, "missing_file");
   }
 
-  /// Keeps the file by a name of the photo's own, if it is the original.
+  /// Takes the file if it is the original. It can be kept that way.
   void tryFile(const std::string& source, Outcome (*keep)(const std::string&, const std::string&)) {
-    const auto found = LkFileUtils::fileAttributesAtPath(source);
+    const auto file = LkFileUtils::fileAttributesAtPath(source);
     // What has no size may be endless, and a file of another size needn't be read.
-    if (!found || found->fileSize == 0 ||
-        found->fileSize != fileSize.in(asset).value_or(found->fileSize))
+    if (!file || file->fileSize == 0 ||
+        file->fileSize != fileSize.in(asset).value_or(file->fileSize))
       return;
     if (isOriginal(source, HxDigest::digestFile(source, "SHA256").hex))
-      path = pathOf(keep(source, placeFor(LkPathUtils::leafName(source))));
+      found = {LkPathUtils::leafName(source), [=](auto& path) { return keep(source, path); }};
   }
 
   /// The app's folder may have moved, with all originals in it.
   void searchOwnFolder() {
     if (!LkFileUtils::exists(folder)) return;
     LkDirectoryEnumerator files(folder);
-    while (auto file = path ? std::nullopt : files.nextFile())
+    while (auto file = found ? std::nullopt : files.nextFile())
       tryFile(*file, LkFileUtils::addUniqueName);
-    if (!path && !files.failures().empty()) throw Error(files.failures().front().reason);
+    if (!found && !files.failures().empty()) throw Error(files.failures().front().reason);
   }
 
-  /// Keeps what the photo library gave, if it is the original.
+  /// Takes what the photo library gave, if it is the original.
   void tryAsset(const std::string& url, const Table& item) {
     const std::string name = item["originalFilename"].toText();
-    if (const auto* bytes = item["originalData"].as<DataBlob>()) {
+    if (const Ref bytes(item["originalData"].as<DataBlob>()); bytes) {
       if (isOriginal(url, HxDigest::digest(bytes->view(), "SHA256").hex))
-        path = pathOf(LkData::saveToUniquelyNamedFile(*bytes, placeFor(name)));
+        found = {name, [=](auto& path) { return LkData::saveToUniquelyNamedFile(*bytes, path); }};
     } else if (item["alreadyCopiedPath"].isText()) {
       const std::string copy = item["alreadyCopiedPath"].toText();
       if (isOriginal(url, HxDigest::digestFile(copy, "SHA256").hex)) {
-        path = pathOf(LkFileUtils::moveToUniquelyNamedFile(copy, placeFor(name)));
+        found = {name,
+                 [=](auto& path) { return LkFileUtils::moveToUniquelyNamedFile(copy, path); }};
       } else {
         (void)LkFileUtils::remove(copy);
       }
@@ -164,7 +161,7 @@ struct Search final : Object {
   Promise<std::optional<std::string>> tryAssetsP(std::vector<std::string> urls) {
     std::optional<std::string> failure;
     for (const std::string& url : urls) {
-      if (path) break;
+      if (found) break;
       const Outcome item = co_await settled(assetP(url));
       if (item.isData()) {
         tryAsset(url, item[0].table());
@@ -183,7 +180,7 @@ struct Search final : Object {
     const auto [assets, unlisted] = co_await library.listing;
     const auto unread = co_await tryAssetsP(candidatesIn(assets, asset));
     // It may be what can't be read just now.
-    if (!path && (unlisted || unread)) co_await Outcome::error(unlisted ? *unlisted : *unread);
+    if (!found && (unlisted || unread)) co_await Outcome::error(unlisted ? *unlisted : *unread);
   }
 
   Promise<void> searchP() {
@@ -192,27 +189,31 @@ struct Search final : Object {
       const std::string source(field->in(asset).value_or(""));
       if (source.starts_with(kLibrary)) {
         urls.push_back(source);
-      } else if (!source.empty() && !path) {
+      } else if (!source.empty() && !found) {
         tryFile(source, [](const std::string& from, const std::string& to) {
           return LkFileUtils::copyToUniquelyNamedFile(from, to);
         });
       }
     }
-    if (path || urls.empty()) co_return;
+    if (found || urls.empty()) co_return;
     // Those that have gone may have other addresses now.
     (void)co_await tryAssetsP(urls);
-    if (!path && sha256.in(asset)) co_await searchLibraryP();
+    if (!found && sha256.in(asset)) co_await searchLibraryP();
   }
   Promise<void> runP() {
     if (sha256.in(asset)) searchOwnFolder();
-    if (!path && importedOnDevice.in(asset) == LkDeviceUtils::current().deviceName)
+    if (!found && importedOnDevice.in(asset) == LkDeviceUtils::current().deviceName)
       co_await searchP();
-    if (path) path = co_await AppFolders::ownPathP(*index, *path);
-    co_await noteP();
+    // A full disk is no reason to give up: the error ends this search, and there will be another.
+    std::optional<std::string> path;
+    if (found)
+      path = co_await AppFolders::writeP(
+          *index, AppFolders::freePathP(*index, placeFor(found->name)), found->keep);
+    co_await noteP(path);
   }
 
   /// Writes into the asset's document how the search has ended.
-  Running<void> noteP() const {
+  Running<void> noteP(const std::optional<std::string>& path) const {
     Table overlay;
     if (path) {
       originalFilePath.set(overlay, *path);
@@ -231,7 +232,11 @@ struct Search final : Object {
   const Table asset;
   const std::string folder = ZuFilePaths::originalsFolderForDate(  // of the photo's day
       ZuFilePaths::getStandardOriginalFolderDocumentsPath(documents->catalogId()), dateOf(asset));
-  std::optional<std::string> path;  // of the original, once it is there again
+  struct Found {
+    std::string name;
+    std::function<Outcome(const std::string& path)> keep;
+  };
+  std::optional<Found> found;  // the original
 };
 
 }  // namespace

@@ -19,9 +19,8 @@ Promise<bool> isNamedP(HxIndexStore& index, std::string path) {
   co_return !photos.empty();
 }
 
-}  // namespace
-
-Promise<std::string> AppFolders::ownPathP(HxIndexStore& index, std::string path) {
+/// The original's path, once no other photo names it. After an error the file has gone.
+Promise<std::string> ownPathP(HxIndexStore& index, std::string path) {
   while (true) {
     const Outcome isNamed = co_await settled(isNamedP(index, path));
     if (isNamed == Outcome::data(false)) co_return path;
@@ -35,6 +34,23 @@ Promise<std::string> AppFolders::ownPathP(HxIndexStore& index, std::string path)
   }
 }
 
+}  // namespace
+
+Running<std::string> AppFolders::freePathP(HxIndexStore& index, std::string path) {
+  for (uint64_t first = 1;; first *= 2) {
+    const std::string free = LkFileUtils::getUniqueFileName(path, first);
+    if (!co_await isNamedP(index, free)) co_return free;
+  }
+}
+
+Promise<std::string> AppFolders::writeP(HxIndexStore& index, Promise<std::string> freePath,
+                                        std::function<Outcome(const std::string& path)> write) {
+  const std::string free = co_await freePath;
+  const Value written = co_await write(free);
+  if (written == free) co_return free;
+  co_return ownPathP(index, written.toText());
+}
+
 Running<void> AppFolders::moveP(HxIndexStore& index, std::string path, const char* from,
                                 const char* to,
                                 std::function<Promise<void>(const std::string& path)> noteP) {
@@ -42,8 +58,9 @@ Running<void> AppFolders::moveP(HxIndexStore& index, std::string path, const cha
   if (!place) co_return co_await noteP(path);
   const std::string target = LkPathUtils::child(LkPathUtils::getStandardFilePath(to), *place);
   co_await LkFileUtils::mkdir(LkPathUtils::parent(target));
-  const Value added = co_await LkFileUtils::addUniqueName(path, target);
-  co_await noteP(co_await ownPathP(index, added.toText()));
+  co_await noteP(co_await writeP(index, freePathP(index, target), [&](const std::string& free) {
+    return LkFileUtils::addUniqueName(path, free);
+  }));
   (void)LkFileUtils::remove(path);
 }
 

@@ -14,10 +14,14 @@ namespace talvo::AppFolders {
 /// leads elsewhere.
 std::optional<std::string> placeIn(const char* folder, const std::string& path);
 
-/// For an original that was just written, before its photo names it. A photo whose file has gone
-/// may still name that path, and would take this one for its own: then the file moves beside it.
-/// Gives its path; after an error the file has gone. The index is that of the catalog.
-Promise<std::string> ownPathP(HxIndexStore& index, std::string path);
+/// A path for a new original, like the given one, where no file is and which no photo names: one
+/// whose file has gone may still name its path, and would take another's file for its own. The
+/// index is that of the catalog.
+Running<std::string> freePathP(HxIndexStore& index, std::string path);
+/// Calls the function with such a path to write an original. It writes beside the path, and gives
+/// where, if somebody has taken that meanwhile. Gives the original's own path.
+Promise<std::string> writeP(HxIndexStore& index, Promise<std::string> freePath,
+                            std::function<Outcome(const std::string& path)> write);
 
 /// Moves a file from one standard folder to the other. It gets its new name first, and loses the
 /// old one once `noteP` has written the new one into its photo's document: whenever the app is

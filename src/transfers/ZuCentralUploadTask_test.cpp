@@ -3,6 +3,7 @@
 #include <regex>
 #include <set>
 
+#include "transfers/AppFolders.h"
 #include "transfers/FileLocks.h"
 #include "transfers/UploadFixture.h"
 #include "util/LkJsonDecoder.h"
@@ -381,6 +382,8 @@ TEST_F(ZuCentralUploadTaskTest, MovesOriginalsToTheCaches) {
 
   // The system has cleaned them, and another photo has been imported under the same name.
   phone->disk().remove(pathNow(10));
+  EXPECT_EQ(dataOf(AppFolders::freePathP(*index, pathNow(10))), caches + "/" + id(10) + "-2.jpg")
+      << "nothing is ever written where the photo would find it";
   auto importOfSameName = [&](int number) {
     import(number, jpeg("of the same name" + std::to_string(number)));
     phone->disk().rename(originalPath(number), originalPath(10));

@@ -223,12 +223,12 @@ std::optional<std::string_view> exists(const std::string& path) {
   return known->isFolder ? "directory" : "file";
 }
 
-std::string getUniqueFileName(const std::string& path) {
+std::string getUniqueFileName(const std::string& path, uint64_t first) {
   const Variants variants(nameable(path));
-  if (!exists(variants[1])) return variants[1];
+  if (!exists(variants[first])) return variants[first];
   // Some apps call every photo the same, so don't try thousands of names one by one.
-  uint64_t taken = 1;
-  uint64_t free = 2;
+  uint64_t taken = first;
+  uint64_t free = first + 1;
   for (; exists(variants[free]); free *= 2) taken = free;
   while (free - taken > 1) {
     uint64_t middle = taken + (free - taken) / 2;

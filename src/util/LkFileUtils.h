@@ -29,8 +29,9 @@ std::optional<std::string_view> exists(const std::string& path);
 // Writing. Each gives the path that was written, where that isn't clear.
 
 /// The path, or when it is taken a variant at which nothing stands: "a.jpg", "a-2.jpg". This
-/// reserves nothing; the operations below find and take a name in one step.
-std::string getUniqueFileName(const std::string& path);
+/// reserves nothing; the operations below find and take a name in one step. Numbers below the first
+/// are passed over.
+std::string getUniqueFileName(const std::string& path, uint64_t first = 1);
 /// An error when the destination is taken.
 Outcome copy(const std::string& source, const std::string& destination);
 Outcome move(const std::string& source, const std::string& destination);
