@@ -113,12 +113,15 @@ class AlbumPass final : public Object {
         {{"docType", Document::kAlbumAsset}, {"docId", id}, {"overlay", overlay}});
   }
 
-  /// The service doesn't know the photo, or the album. If it was deleted the membership goes, too;
-  /// otherwise it has still to be sent.
+  /// The service doesn't know the photo, or the album. If it was deleted, or isn't here either, the
+  /// membership goes, too; otherwise it has still to be sent.
   Promise<void> takeMissingP(Waiting membership, std::string albumId, std::string assetId) {
     const Table album = co_await documentP(context_, Document::kAlbum, albumId);
     const Table asset = co_await documentP(context_, Document::kAsset, assetId);
-    if (!Document::isDeleted(album) && !Document::isDeleted(asset))
+    auto hasGone = [](const Table& document) {
+      return Document::isDeleted(document) || !Document::changeCounter.in(document);
+    };
+    if (!hasGone(album) && !hasGone(asset))
       co_return postponeAll({membership}, "A photo or its album isn't on the service yet");
     noteMoved(membership);
     co_await deleteHereP(context_, Document::kAlbumAsset, membership.docId);

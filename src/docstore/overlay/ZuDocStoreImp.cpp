@@ -174,7 +174,8 @@ Table ZuDocStoreImp::Row::document(std::string_view docId) const {
 Values ZuDocStoreImp::docValue(std::string_view docType, std::string_view docId,
                                bool separateValues) {
   checkAddress("ZuDocStoreImp:docValue", docType, docId);
-  std::optional<Row> row = findRow(docId, docType);
+  std::optional<Row> row = findRow(docId);
+  if (row && row->docType != docType) row.reset();  // so there is no such document
   if (separateValues) {
     if (!row) return {Value(), Value()};
     Value overlay = std::exchange(row->localOverlay, Value());
@@ -330,6 +331,12 @@ Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view d
                                     const Table& serverValue, bool clearsLocalOverlay,
                                     const Value& taken) {
   std::optional<Row> stored = findRow(docId);
+  if (stored && stored->docType != docType) {
+    if (serverValue["_deleted"].isTrue()) return {};
+    // Somebody took it for another kind of document before it came, and edited that.
+    database_->exec("DELETE FROM documents WHERE docId == ?", docId);
+    stored.reset();
+  }
   if (!stored) {
     trace(docType, "setServerValue %s to %s", docId, serverValue);
     insert(docId, docType, serverValue, {{"_zuMetadataUploadStatus", "uploaded"}});

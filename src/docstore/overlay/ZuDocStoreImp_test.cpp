@@ -90,7 +90,7 @@ TEST_F(ZuDocStoreImpTest, RefusesFaultyEditsAsAWhole) {
             "ZuDocStoreImp:applyOverlay: illegal key _docType");
   EXPECT_THAT(attempt({{"docIds", ids}, {"overlay", overlay}, {"clearLocalOverlay", true}}),
               HasSubstr("internal option only"));
-  EXPECT_THROW(store->docValue("album", idOf(1)), Error);
+  EXPECT_TRUE(store->docValue("album", idOf(1))[0].table()["title"].isAbsent());
   EXPECT_THROW(store->docValue("asset", "../1"), Error);
   EXPECT_EQ(now(), "1 {title = 1,} | {title = 1,}");
   EXPECT_EQ(store->docChangeCounter(), 2);
@@ -115,8 +115,8 @@ TEST_F(ZuDocStoreImpTest, StampsEditsAndStopsInTheDebugger) {
                          "1 .changedAtTime = \"2021-01-01T00:00:0.\\....\",changedOnDevice = "
                          "\"Ada's phone\",. .*"));
   EXPECT_EQ(debugger.halts, 1);
-  EXPECT_THROW(store->docValue("album", idOf(1)), Error);
-  EXPECT_THAT(debugger.errors, testing::ElementsAre(HasSubstr("album")));
+  EXPECT_THROW(store->docValue("album", "1"), Error);
+  EXPECT_THAT(debugger.errors, testing::ElementsAre(HasSubstr("docID")));
   device.process().setDebugger(nullptr);
 }
 
@@ -144,6 +144,15 @@ TEST_F(ZuDocStoreImpTest, KeepsEditsBesideWhatTheServiceSends) {
   EXPECT_EQ(log[4].table()["conflictResolved"], true);
   Values parts = store->docValue("asset", idOf(1), /*separateValues=*/true);
   EXPECT_EQ(parts[0].table()["baz"], 2);
+}
+
+TEST_F(ZuDocStoreImpTest, TakesADocumentWhoseIdWasTakenForAnothers) {
+  const Table ids = idsOf(1, 1);
+  store->applyOverlay({{"docType", "album"}, {"docIds", ids}, {"overlay", Table{{"name", "a"}}}});
+  store->setServerValue("asset", idOf(1), {{"_deleted", true}}, false);
+  EXPECT_EQ(store->docValue("album", idOf(1))[0].table()["name"], "a");
+  store->setServerValue("asset", idOf(1), {{"title", 1}}, false);
+  EXPECT_THAT(now(), testing::StartsWith("2 {_zuMetadataUploadStatus = \"uploaded\",title = 1,}"));
 }
 
 TEST_F(ZuDocStoreImpTest, EndsEditsThatChangeNothing) {
