@@ -162,6 +162,12 @@ void HxDocStoreImp::applyOverlays(const Table& edits) {
         const FieldPath path("HxDocStoreImp:applyOverlays", condition.table()["field"].text());
         if (!LkTableUtils::deepEquals(path.in(document), condition.table()["value"])) continue;
       }
+      // The id may be that of another kind of document, which may still have to come.
+      const Value &known = document["type"], &given = overlay["type"];
+      if (known.isText() && given.isText() && known != given)
+        throw Error(
+            formatText("docType mismatch: expected %s got %s (id = %s)", known, given, docId));
+      if (document["_empty"].isTrue() && overlay["_deleted"].isTrue()) continue;
       document.set("_empty", {});
       write("applyOverlays",
             DocumentFormat::prepare("applyOverlays",

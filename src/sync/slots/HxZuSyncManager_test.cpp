@@ -53,6 +53,29 @@ TEST_F(HxZuSyncManagerTest, BringsEditsToTheOtherDevice) {
   EXPECT_TRUE(cloud.contentsOf(catalogId)[photo].isAbsent());
 }
 
+TEST_F(HxZuSyncManagerTest, KeepsPhotosWhoseIdsWereTakenForAnAlbums) {
+  phone->process->reachability().set("none");
+  const std::string photo = tablet->import("2012-05-02T08:07:06");
+  const std::string other = tablet->import("2012-05-03T08:07:06");
+  settle();
+  auto mistake = [&] {
+    phone->outcomeOf([&] { return ZuCatAlbums::deleteAlbumP(*phone->catalog, photo); });
+    phone->outcomeOf([&] { return ZuCatAlbums::renameAlbumP(*phone->catalog, other, "x"); });
+  };
+  mistake();
+  phone->process->reachability().set("wifi");
+  settle();
+  mistake();
+  settle();
+  for (Device* device : {phone, tablet})
+    for (const std::string& id : {photo, other}) {
+      const Table document = device->document("asset", id);
+      EXPECT_EQ(document["_docType"], "asset");
+      EXPECT_EQ(document["width"], 3000);
+      EXPECT_TRUE(document["name"].isAbsent());
+    }
+}
+
 TEST_F(HxZuSyncManagerTest, ReadsOnAfterAPageThatLeadsNowhere) {
   const std::string entry = R"({"_id":")" + std::string(32, '9') +
                             R"(","type":"album","updated":"2012-05-02T08:07:06Z"})";
