@@ -278,6 +278,19 @@ TEST_F(LkPromisesTest, DemandTravelsAlongAnyNumberOfLinks) {
   EXPECT_EQ(end->outcome().toText(), "data, 5");
 }
 
+TEST_F(LkPromisesTest, DemandEndsWithWhoeverATransformTakesAlong) {
+  auto [given, resolver] = promiseP();
+  auto [other, otherResolver] = promiseP();
+  auto owner = make<Owner>();
+  std::shared_ptr<void> belongings(nullptr, [&](void*) { owner->close(); });
+  AnyPromise mapped = given->mapDataP(
+      [belongings = std::move(belongings), next = other](Value) -> Resolution { return next; });
+  mapped->whenResolvedDo([] {})->attachTo(owner.get());
+  resolver->resolve(Outcome::data(1));
+  EXPECT_EQ(other->priority(), kMinimumPriority);
+  otherResolver->resolve(Outcome::data(1));
+}
+
 TEST_F(LkPromisesTest, MayFollowOneThatFollowsManyOthers) {
   auto [last, resolver] = promiseP();
   for (int i = 0; i < 100000; i++) {

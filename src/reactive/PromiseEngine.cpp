@@ -107,9 +107,9 @@ void PromiseEngine::follow(LkPromise& promise, LkPromise& other) {
   }
   promise.priority_ = kMinimumPriority;
   link(promise, other);
-  // Only now: what this lets go of may resolve the other one.
+  // Only now: what this lets go of may resolve the other one, or end some who waited.
   if (hadTransform) promise.dropTransform();
-  if (priority > other.priority_) setPriority(other, priority);
+  if (priority > other.priority_) setPriority(other, other.highestPriority(priority));
 }
 
 void PromiseEngine::cancel(LkPromise& promise) {
