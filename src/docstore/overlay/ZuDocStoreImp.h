@@ -37,8 +37,8 @@ class ZuDocStoreImp final : public Closeable {
   // Documents.
 
   /// The document, with `_docId`, `_docType` and `_changeCounter`, and its local overlay. With
-  /// `separateValues` the first is what the service had, without the overlay. Raises an Error when
-  /// the document has another type.
+  /// `separateValues` the first is what the service had, without the overlay. A document of
+  /// another type counts as none.
   Values docValue(std::string_view docType, std::string_view docId, bool separateValues = false);
   /// Merges `overlay` into the local overlays of the documents `docIds`, all or none, and makes
   /// those of them that are missing; they get the type `docType`. With `addRevTimestamp` the

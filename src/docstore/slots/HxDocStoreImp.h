@@ -37,7 +37,8 @@ class HxDocStoreImp final : public Closeable {
   std::string applyOverlay(const Table& overlay);
   /// Does so for a list of {overlay = ...}, all or none. With `onlyWhile`, such as {field =
   /// "_localOnly/preview/md5", value = "0f3a..."}, a document is left alone in which that field has
-  /// another value by now. A document that was deleted stays so, and has only notes to change.
+  /// another value by now. A document that was deleted stays so, and has only notes to change; one
+  /// that isn't here can't be deleted. Raises an Error for another `type` than the document's.
   void applyOverlays(const Table& edits);
   std::string copySlotToSlot(std::string_view docId, std::string_view fromSlot,
                              std::string_view toSlot);

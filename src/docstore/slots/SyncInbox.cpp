@@ -112,12 +112,7 @@ Promise<void> SyncInbox::mergeTogetherP(Table ids) {
   for (auto [id, value] : incoming) {
     const Table received = value.table();
     if (received["_empty"].isTrue()) continue;
-    Table here = main[id].table();
-    // Somebody took the id for another kind of document before this one came, and edited that.
-    const Value& type = received["type"];
-    if (type.isText() && here["type"].isText() && here["type"] != type)
-      here = {{"_changeCounter", here["_changeCounter"]}};
-    mergeInto(merged, received, here,
+    mergeInto(merged, received, main[id].table(),
               SyncMerge::agreedAfter(received, sent[id].table(), agreed[id].table()));
     // A copy of the old document would take the peer's change back.
     done.append(Table{{"_id", id}, {"_slot", agent_ + "-outbox"}});

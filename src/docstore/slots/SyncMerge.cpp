@@ -71,6 +71,10 @@ Table SyncMerge::agreedAfter(const Table& incoming, const Table& sent, const Tab
 
 SyncMerge::Merged SyncMerge::merge(std::string_view agent, const Table& incoming, const Table& main,
                                    const Table& agreed) {
+  // Somebody took the id for another kind of document before this one came, and edited that.
+  const Value &type = incoming["type"], &typeHere = main["type"];
+  if (type.isText() && typeHere.isText() && type != typeHere) return merge(agent, incoming, {}, {});
+
   Table theirs = contentOf(incoming);
   const Table mine = contentOf(main);
   const Table base = contentOf(agreed);
