@@ -150,8 +150,8 @@ struct Search final : Object {
     } else if (item["alreadyCopiedPath"].isText()) {
       const std::string copy = item["alreadyCopiedPath"].toText();
       if (isOriginal(url, HxDigest::digestFile(copy, "SHA256").hex)) {
-        found = {name,
-                 [=](auto& path) { return LkFileUtils::moveToUniquelyNamedFile(copy, path); }};
+        found = {name, [=](auto& path) { return LkFileUtils::moveToUniquelyNamedFile(copy, path); },
+                 copy};
       } else {
         (void)LkFileUtils::remove(copy);
       }
@@ -200,15 +200,21 @@ struct Search final : Object {
     (void)co_await tryAssetsP(urls);
     if (!found && sha256.in(asset)) co_await searchLibraryP();
   }
+  Promise<std::string> keepP() {
+    const std::string place = placeFor(found->name);
+    co_return AppFolders::writeP(*index, AppFolders::freePathP(*index, place), found->keep);
+  }
   Promise<void> runP() {
     if (sha256.in(asset)) searchOwnFolder();
     if (!found && importedOnDevice.in(asset) == LkDeviceUtils::current().deviceName)
       co_await searchP();
-    // A full disk is no reason to give up: the error ends this search, and there will be another.
     std::optional<std::string> path;
-    if (found)
-      path = co_await AppFolders::writeP(
-          *index, AppFolders::freePathP(*index, placeFor(found->name)), found->keep);
+    if (found) {
+      const Outcome kept = co_await settled(keepP());
+      if (!kept.isData() && !found->copy.empty()) (void)LkFileUtils::remove(found->copy);
+      // A full disk is no reason to give up: the error ends this search, and there will be another.
+      path = (co_await kept).toText();
+    }
     co_await noteP(path);
   }
 
@@ -235,6 +241,7 @@ struct Search final : Object {
   struct Found {
     std::string name;
     std::function<Outcome(const std::string& path)> keep;
+    std::string copy = {};  // that the photo library has made for this search
   };
   std::optional<Found> found;  // the original
 };
