@@ -11,6 +11,7 @@
 #include "catalog/CatalogModules.h"
 #include "catalog/ZuCatalogService.h"
 #include "core/Format.h"
+#include "core/HxTimer.h"
 #include "docstore/DocStoreModules.h"
 #include "images/ImagesModules.h"
 #include "import/ImportModules.h"

@@ -18,8 +18,8 @@ std::optional<std::string> placeIn(const char* folder, const std::string& path);
 /// whose file has gone may still name its path, and would take another's file for its own. The
 /// index is that of the catalog.
 Running<std::string> freePathP(HxIndexStore& index, std::string path);
-/// Calls the function with such a path to write an original. It writes beside the path, and gives
-/// where, if somebody has taken that meanwhile. Gives the original's own path.
+/// Has the function write an original to such a path, and gives where it lies. If somebody has
+/// taken the path meanwhile, the function writes beside it. It gives the path that it wrote.
 Promise<std::string> writeP(HxIndexStore& index, Promise<std::string> freePath,
                             std::function<Outcome(const std::string& path)> write);
 

@@ -30,8 +30,8 @@ ThreadLoop::ThreadLoop(Process& process, std::string name)
 void ThreadLoop::wake() {
   // Only a thread that is asleep costs more than the flag.
   if (woken_.exchange(true) || !asleep_) return;
-  // From now on it either sees the flag or sleeps. (Woken under the lock, it would wait for that.)
-  std::unique_lock(mutex_).unlock();
+  // Then the thread has seen the flag, or sleeps. Woken under the lock, it would wait for that.
+  { std::scoped_lock lock(mutex_); }
   wakeUp_.notify_one();
 }
 
