@@ -4,7 +4,7 @@
 
 #include "images/LkImageImportUtils.h"
 #include "images/LkImportUtils.h"
-#include "media/ForADay.h"
+#include "media/FolderForADay.h"
 #include "platform/PhotoLibrary.h"
 #include "util/LkData.h"
 #include "util/LkDirectoryEnumerator.h"

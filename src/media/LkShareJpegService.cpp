@@ -6,7 +6,7 @@
 #include "catalog/ZuCatPhotoInfo.h"
 #include "core/LkLogging.h"
 #include "core/ModuleRegistry.h"
-#include "media/ForADay.h"
+#include "media/FolderForADay.h"
 #include "media/HxZuRenditionServer.h"
 #include "media/PhotosInTurn.h"
 #include "platform/HxCurrentThread.h"

@@ -1,4 +1,4 @@
-#include "media/ForADay.h"
+#include "media/FolderForADay.h"
 
 #include "testing/Simulated.h"
 #include "util/LkFileUtils.h"
@@ -7,9 +7,9 @@
 namespace talvo {
 namespace {
 
-struct ForADayTest : sim::Simulated {};
+struct FolderForADayTest : sim::Simulated {};
 
-TEST_F(ForADayTest, WhatNobodyCameForIsRemoved) {
+TEST_F(FolderForADayTest, WhatNobodyCameForIsRemoved) {
   auto put = [](const char* name) {
     const std::string path = folderForADay("Shared")[0].toText() + "/" + name;
     EXPECT_TRUE(LkFileUtils::replaceFile(path, "film").isData());

@@ -1,4 +1,4 @@
-#include "media/ForADay.h"
+#include "media/FolderForADay.h"
 
 #include <cmath>
 #include <ranges>
