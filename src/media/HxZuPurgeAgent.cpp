@@ -17,7 +17,6 @@ namespace {
 using Text = std::string_view;
 
 constexpr double kFirstSession = 20;  // seconds
-constexpr double kPause = 40;
 constexpr double kAtOnce = 0.01;
 
 Log& log() { return LkLogging::log("HxZuPurgeAgent"); }
@@ -33,6 +32,12 @@ const OriginalKind* originalKind(std::string_view renditionName) {
   for (const OriginalKind* kind : {&kBaseOriginal, &kLatestOriginal})
     if (renditionName == kind->name) return kind;
   return nullptr;
+}
+
+/// Whether the service has the photo's original of that kind, or its preview.
+bool isOnService(const Table& photo, const OriginalKind* original) {
+  if (original == &kLatestOriginal) return true;  // it came from there
+  return original ? AssetPicture::isOriginalSent(photo) : AssetPicture::kPreview.isSent(photo);
 }
 
 std::string victimsSql(bool purgesAll) {
@@ -71,7 +76,7 @@ HxZuPurgeAgent::HxZuPurgeAgent(std::string_view catalogId)
       index_(make<HxIndexStore>(documents_, "ZuCatalogIndexDefinitions")),
       cache_(documents_->dataCache()) {
   log().debug("Creating HxZuPurgeAgent for catalog %s", catalogId_);
-  scheduleSession(kFirstSession);
+  schedulePurgeSession(kFirstSession);
 }
 
 void HxZuPurgeAgent::onClose() {
@@ -85,7 +90,7 @@ void HxZuPurgeAgent::onClose() {
 
 // Sessions.
 
-void HxZuPurgeAgent::scheduleSession(double delay) {
+void HxZuPurgeAgent::schedulePurgeSession(double delay) {
   if (hasBeenOrWillBeClosed() || std::exchange(isScheduled_, true)) return;
   timerLog().debug("delay timer for purgeCacheForCatalogP launched :: waiting %s seconds", delay);
   nextSession_ = HxTimer::Alarm(HxTimer::dueTick(delay), [this](HxTimer::End end) {
@@ -113,23 +118,27 @@ void HxZuPurgeAgent::endSession(const Outcome& outcome) {
     endPurgeAll(Outcome::error(outcome.message()));
   }
   isScheduled_ = false;
-  scheduleSession(purgingAll_ && purged_ > 0 ? kAtOnce : kPause);
+  schedulePurgeSession(purgingAll_ && purged_ > 0 ? kAtOnce : kPause);
 }
 
-Promise<void> HxZuPurgeAgent::purgeAllP() {
-  if (!purgingAll_) {
-    auto [promise, resolver] = LkPromises::promiseP();
-    purgingAll_ = resolver;
-    stuck_ = Table();
-    purgeAll_ = Promise<void>(promise);
-    scheduleSession(kAtOnce);
-  }
-  return purgeAll_;
+void HxZuPurgeAgent::setPurgeAllEnabled() {
+  if (purgingAll_) return;
+  auto [promise, resolver] = LkPromises::promiseP();
+  purgingAll_ = resolver;
+  purgeFinished_ = Promise<void>(promise);
+  stuck_ = Table();
+  schedulePurgeSession(kAtOnce);
+}
+
+void HxZuPurgeAgent::setPurgeAllDisabled() { endPurgeAll(Outcome::data(true)); }
+
+Promise<void> HxZuPurgeAgent::purgeFinishedP() const {
+  return purgingAll_ ? purgeFinished_ : Promise<void>(Outcome::data(true));
 }
 
 void HxZuPurgeAgent::endPurgeAll(const Outcome& outcome) {
   if (auto resolver = std::exchange(purgingAll_, nullptr)) resolver->resolve(outcome);
-  purgeAll_ = nullptr;
+  purgeFinished_ = nullptr;
 }
 
 // Room on the disk.
@@ -151,6 +160,10 @@ Promise<void> HxZuPurgeAgent::purgeForSpaceP() {
                                : Outcome::error("Some files couldn't be deleted"));
     stuck_ = Table();
   }
+  co_await purgeVictimsInListP(victims, spaceNeeded);
+}
+
+Promise<void> HxZuPurgeAgent::purgeVictimsInListP(Rows victims, double spaceNeeded) {
   // One that can't be deleted doesn't keep the others; when none can, something else is wrong.
   size_t failures = 0;
   for (auto [photoId, renditionName, key, size] : victims.as<Text, Text, Text, double>()) {
@@ -177,17 +190,19 @@ Promise<bool> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionN
     co_return false;
   }
   purged_++;
+  // Copies of a photo may share a rendition.
+  const Rows others = co_await index_->queryP(kOtherUsesSql, {key, photoId, renditionName});
   const auto [document, state] = co_await documents_->docValueOnceP(Document::kAsset, photoId);
   const Table photo = document.tableOrEmpty();
   const auto& field = original ? original->path : AssetFields::preview.md5;
   const auto stored = field.in(photo);
-  // The index may be behind.
-  if (!stored || ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string(*stored)) != key)
+  // The index answered a while ago.
+  if (!stored || ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string(*stored)) != key ||
+      !isOnService(photo, original))
     co_return false;
 
   // The file goes before its record: if the app ends between the two, the next session finds the
-  // record, where nobody would find the file. Copies of a photo may share a rendition.
-  const Rows others = co_await index_->queryP(kOtherUsesSql, {key, photoId, renditionName});
+  // record, where nobody would find the file.
   if (others.empty() && !original) co_await cache_->removeP(key);
   if (others.empty() && original && LkFileUtils::exists(key)) co_await LkFileUtils::remove(key);
   Table overlay;

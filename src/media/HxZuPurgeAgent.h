@@ -26,9 +26,16 @@ class HxZuPurgeAgent final : public Closeable {
  public:
   explicit HxZuPurgeAgent(std::string_view catalogId);
 
-  /// Deletes all that may be deleted, however much room there is. Fails when a session does, and
-  /// when the agent closes.
-  Promise<void> purgeAllP();
+  /// The next session begins after so many seconds, unless one is planned or runs already.
+  void schedulePurgeSession(double delay = kPause);
+
+  // To delete all that may be deleted, however much room there is.
+
+  void setPurgeAllEnabled();
+  void setPurgeAllDisabled();
+  /// When all is deleted, or nobody wants that any more. Fails when a session does, and when the
+  /// agent closes.
+  Promise<void> purgeFinishedP() const;
 
   std::string_view className() const noexcept override { return "HxZuPurgeAgent"; }
 
@@ -36,12 +43,13 @@ class HxZuPurgeAgent final : public Closeable {
   void onClose() override;
 
  private:
-  void scheduleSession(double delay);
+  static constexpr double kPause = 40;  // seconds
   void endSession(const Outcome& outcome);
   void endPurgeAll(const Outcome& outcome);
 
   Promise<void> sessionP();
   Promise<void> purgeForSpaceP();
+  Promise<void> purgeVictimsInListP(Rows victims, double spaceNeeded);
   /// False when the file stays, such as while somebody reads it.
   Promise<bool> purgeP(std::string photoId, std::string renditionName, std::string key);
   Promise<void> compareCacheP();
@@ -60,7 +68,7 @@ class HxZuPurgeAgent final : public Closeable {
   ActionSlot session_;
 
   Ref<LkPromiseResolver> purgingAll_;  // while all is purged
-  Promise<void> purgeAll_;
+  Promise<void> purgeFinished_;
   int purged_ = 0;  // in this session
   // Photos with files that couldn't be deleted, or moved, until all others had their turn.
   Table stuck_;

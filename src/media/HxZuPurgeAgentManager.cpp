@@ -47,9 +47,9 @@ struct Manager final : ModuleState {
     const std::string catalogId = queue.front();
     queue.pop_front();
     log().debug("Purging all eligible originals/previews for catalog %s", catalogId);
-    Agents::current()
-        .start(catalogId)
-        ->purgeAllP()
+    const Ref<HxZuPurgeAgent> agent = Agents::current().start(catalogId);
+    agent->setPurgeAllEnabled();
+    agent->purgeFinishedP()
         ->whenResolvedDo([this, catalogId](const Outcome& outcome) { finish(catalogId, outcome); })
         ->runUntilDone();
   }

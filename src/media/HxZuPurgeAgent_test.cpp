@@ -173,6 +173,20 @@ TEST_F(HxZuPurgeAgentTest, WhatIsJustBeingImportedStaysWhenAllIsPurged) {
   isEnabled->close();
 }
 
+TEST_F(HxZuPurgeAgentTest, AnOriginalStaysThatTheServiceHasLostMeanwhile) {
+  std::map<std::string, std::string> photos;  // by name
+  for (char name = 'A'; name <= 'Z'; name++)
+    photos[std::string(1, name)] = addOriginal(std::string(1, name), 1, 1);
+  purgeAll();
+  EXPECT_TRUE(world.runUntil([&] { return originalsInCaches().size() < photos.size(); }, 60));
+  const std::string only = originalsInCaches().back();
+  write("asset", photos[only],
+        {{"_serverProvidedMetadata",
+          Table{{"links", Table{{"/rels/master", Table{{"invalid", true}}}}}}}});
+  world.runFor(60);
+  EXPECT_THAT(originalsInCaches(), ElementsAre(only));
+}
+
 TEST_F(HxZuPurgeAgentTest, OriginalsThatTheServiceHasMoveToWhereTheyMayBePurged) {
   const std::string path = library().originalsFolderDocuments() + "/2012/photo.jpg";
   EXPECT_TRUE(LkFileUtils::mkdir(LkPathUtils::parent(path)).isData());
