@@ -14,6 +14,7 @@
 #include "reactive/Coroutine.h"
 #include "runtime/HxZString.h"
 #include "runtime/workers/HxRequestDispatcher.h"
+#include "util/LkDate.h"
 #include "util/LkFileUtils.h"
 
 namespace talvo {
@@ -23,7 +24,8 @@ namespace {
 using LkExportJpegService::Kind;
 
 using Text = std::string_view;
-constexpr Ask<void(Table target, Text original, Table photo)> kRenderToFile{"renderToFile"};
+constexpr Ask<void(Table target, Text original, Table photo, bool withCaptureDate)> kRenderToFile{
+    "renderToFile"};
 /// Gives the URL in the photo library, and the SHA-256 of what was saved.
 constexpr Ask<Promise<std::string, std::string>(Text original, Table photo, bool applyEdits)>
     kSaveToCameraRoll{"saveToCameraRoll"};
@@ -50,15 +52,26 @@ std::string nameOf(const Table& photo, bool isRendered) {
   return stem + extension;
 }
 
+/// Who looks at the folder finds the file among the latest. It may hold no date of its own: then
+/// the disk has to keep the one at which the photo was made.
+void showAsNew(const std::string& path, double created) {
+  const std::string made = LkDate::formatDateTimeAsLocal(created);
+  const std::string now = LkDate::formatDateTimeAsLocal(LkDate::timeNow());
+  if (LkFileUtils::setFileAttributesAtPath(path, {.fileCreationDate = made}).isData())
+    (void)LkFileUtils::setFileAttributesAtPath(path, {.fileModificationDate = now});
+}
+
 void startWorker() {
   HxCurrentThread::setThreadPriority(Threads::Priority::low);
-  HxRequestDispatcher::onMessage(
-      kRenderToFile, [](const Table& target, const std::string& original, const Table& photo) {
-        return LkFileUtils::doForAuthorizedPath(target, [&](const std::string& path) {
-          LkExportJpegServiceNativeImp::renderToFile(path, original, describe(photo));
-          return Outcome::data(true);
-        });
-      });
+  HxRequestDispatcher::onMessage(kRenderToFile, [](const Table& target, const std::string& original,
+                                                   const Table& photo, bool withCaptureDate) {
+    auto facts = describe(photo);
+    if (!withCaptureDate) facts.captureDate = std::nullopt;
+    return LkFileUtils::doForAuthorizedPath(target, [&](const std::string& path) {
+      LkExportJpegServiceNativeImp::renderToFile(path, original, facts);
+      return Outcome::data(true);
+    });
+  });
   HxRequestDispatcher::onMessage(kSaveToCameraRoll, [](const std::string& original,
                                                        const Table& photo, bool applyEdits) {
     using namespace LkAssetsLibraryExportService;
@@ -140,8 +153,11 @@ class Run final : public PhotosInTurn {
                        {"filename", nameOf(photo, isRendered)},
                        {"collisionBehavior", "GenerateUniqueName"}};
     if (isRendered) co_return LkExportJpegService::renderToFileP(target, original, photo);
+    const auto file = LkFileUtils::fileAttributesAtPath(original);
     const Outcome copied = LkFileUtils::copyToUniquelyNamedFile(original, target);
-    co_return copied.isData() ? copied : Outcome::error("Error copying original");
+    if (!copied.isData()) co_return Outcome::error("Error copying original");
+    if (file && file->fileCreationDate) showAsNew(copied[0].toText(), *file->fileCreationDate);
+    co_return copied;
   }
   /// Gives true, and whether the original had to be fetched.
   AnyPromise saveToLibraryP(std::string original, Table photo, bool isRendered) {
@@ -167,8 +183,8 @@ using Current = OnlyRun<Run>;
 }  // namespace
 
 Promise<void> LkExportJpegService::renderToFileP(const Table& target, const std::string& original,
-                                                 const Table& photo) {
-  return Current::worker().requestP(kRenderToFile(target, original, photo));
+                                                 const Table& photo, bool withCaptureDate) {
+  return Current::worker().requestP(kRenderToFile(target, original, photo, withCaptureDate));
 }
 Promise<std::string, std::string> LkExportJpegService::saveToCameraRollP(
     const std::string& original, const Table& photo, bool applyEdits) {

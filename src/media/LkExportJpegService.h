@@ -40,8 +40,10 @@ void resumeMultipleExport();
 
 // For one photo, also beside an export. It is described by its document.
 
-/// Renders it to a target as LkFileUtils has them.
-Promise<void> renderToFileP(const Table& target, const std::string& original, const Table& photo);
+/// Renders it to a target as LkFileUtils has them. Its file says when it was taken as the document
+/// does, or else as the original.
+Promise<void> renderToFileP(const Table& target, const std::string& original, const Table& photo,
+                            bool withCaptureDate = true);
 /// Saves it into the photo library, and gives its URL there and the SHA-256 of its file.
 Promise<std::string, std::string> saveToCameraRollP(const std::string& original, const Table& photo,
                                                     bool applyEdits);

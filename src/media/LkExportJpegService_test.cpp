@@ -13,6 +13,7 @@
 #include "reactive/HxTimer_promises.h"
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "util/HxDigest.h"
+#include "util/LkDate.h"
 #include "util/LkPathUtils.h"
 #include "util/LkSystemNotifications.h"
 
@@ -93,6 +94,20 @@ TEST_F(LkExportJpegServiceTest, CanBeCanceledBetweenPhotos) {
   outcomeOf(run.resultP);
   EXPECT_EQ(run.resultP->outcome()[1], "Cancelled");
   EXPECT_EQ(contentsOf(folder + "/a.jpg"), jpeg(80, 60));
+}
+
+TEST_F(LkExportJpegServiceTest, OriginalsShowAsNewButKeepTheirDate) {
+  const std::string photo = edited("a.jpg");
+  const std::string original = fieldOf(photo, "_localOnly", "originalFilePath");
+  EXPECT_TRUE(LkFileUtils::setFileAttributesAtPath(original,
+                                                   {.fileModificationDate = "2003-03-08T00:30:00"})
+                  .isData());
+  dataOf(LkExportJpegService::exportMultiplePhotosP(library(), Table::list({photo}), folder,
+                                                    Kind::original)
+             .resultP);
+  const auto exported = LkFileUtils::fileAttributesAtPath(folder + "/a.jpg");
+  EXPECT_NEAR(exported->fileModificationDate, LkDate::timeNow(), 60);
+  EXPECT_EQ(LkDate::formatDateTimeAsLocal(*exported->fileCreationDate), "2003-03-08T00:30:00");
 }
 
 TEST_F(LkExportJpegServiceTest, WhoHearsOfItsEndMayBeginTheNext) {
