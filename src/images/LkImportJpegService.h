@@ -25,7 +25,7 @@
 //
 // What isn't known is left out. Both raise an Error for a file that can't be read or shown.
 
-#include "core/Table.h"
+#include "images/TalImportVideo.h"
 
 namespace talvo::LkImportJpegService {
 
@@ -33,6 +33,6 @@ namespace talvo::LkImportJpegService {
 constexpr uint64_t kLargestPhoto = 200 << 20;
 
 Table analyzeImageData(const Table& request);
-Table analyzeVideo(const Table& request);
+using TalImportVideo::analyzeVideo;
 
 }  // namespace talvo::LkImportJpegService

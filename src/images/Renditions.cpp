@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "images/Jpeg.h"
+#include "util/LkData.h"
 
 namespace talvo {
 
@@ -30,6 +31,12 @@ Renditions Renditions::of(const Bitmap& pixels, Size whole) {
   return {.thumbnail = file(scaled(thumbnail2x, thumbnailScale(thumbnail2x.size(), 1))),
           .thumbnail2x = file(thumbnail2x),
           .preview = file(scaled(pixels, previewScale(pixels.size())))};
+}
+
+void Renditions::addTo(Table& record) && {
+  record.set("thumbData", LkData::make(std::move(thumbnail)));
+  record.set("thumbnail2xData", LkData::make(std::move(thumbnail2x)));
+  record.set("previewData", LkData::make(std::move(preview)));
 }
 
 Renditions Renditions::of(const Picture& photo, const DevelopSettings& settings) {

@@ -19,6 +19,9 @@ struct Renditions {
   /// From pixels that are as large as the largest of the three, or as the photo. `whole` is the
   /// photo's own size.
   static Renditions of(const Bitmap& pixels, Size whole);
+  /// As the data blobs `thumbData`, `thumbnail2xData` and `previewData` of a record.
+  void addTo(Table& record) &&;
+
   /// Which part of a photo of that size the largest of the three takes.
   static double scaleFor(Size whole) noexcept;
 };
