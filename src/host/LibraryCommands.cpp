@@ -127,7 +127,7 @@ Value mailPhotos(const Value& ids, const MaybeText& libraryId) {
 Value phonePhotos() {
   if (!HxPlatformInfo::current().isPhone)
     throw Error("Only a phone has a photo library of its own: talvo --phone FOLDER");
-  return Value(LkAssetsLibraryImportService::getAssetsListP(/*includeVideos=*/true));
+  return Value(LkAssetsLibraryImportService::getAssetsListP());
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "images/LkImageImportUtils.h"
 
 #include <algorithm>
+#include <array>
 #include <set>
 
 #include "images/Picture.h"
@@ -21,6 +22,14 @@ std::vector<std::string> getSupportedFileExtensions() {
 }
 
 bool isVideoFilePath(std::string_view path) { return LkFileUtils::pathHasExtension(path, kVideos); }
+
+bool isRawFilePath(std::string_view path) {
+  return std::ranges::any_of(std::array{&kDngCodec, &kRawCodec}, [&](const Codec* codec) {
+    return std::ranges::any_of(codec->extensions, [&](std::string_view extension) {
+      return LkFileUtils::pathHasExtension(path, extension);
+    });
+  });
+}
 
 bool isSupportedImageContentTypeForDevelop(std::string_view contentType) {
   const std::string type = LkStringUtils::getBaseContentType(contentType);

@@ -13,6 +13,8 @@ namespace talvo::LkImageImportUtils {
 std::vector<std::string> getSupportedFileExtensions();
 /// Whether a file of that name is a video, which has a reader of its own.
 bool isVideoFilePath(std::string_view path);
+/// Whether it is a photo as the camera's sensor saw it.
+bool isRawFilePath(std::string_view path);
 
 /// Whether photos of that type can be edited here. Parameters behind a ";" don't matter.
 bool isSupportedImageContentTypeForDevelop(std::string_view contentType);

@@ -1,10 +1,10 @@
 #include "import/HxImport.h"
 
-#include "core/LkLogging.h"
 #include "core/LkTableUtils.h"
 #include "images/LkImageImportUtils.h"
 #include "images/LkImportJpegService.h"
 #include "images/LkImportUtils.h"
+#include "import/CaptureDate.h"
 #include "media/LkAssetsLibraryImportService.h"
 #include "runtime/HxRatio.h"
 #include "runtime/HxZString.h"
@@ -18,20 +18,18 @@ namespace talvo {
 
 namespace {
 
-constexpr const char* kNoDate = "0000-00-00T00:00:00";
-
 /// Fills in what the host's analysis leaves out.
 Outcome analyze(const ImportItem& item, const std::string& path, const Value& original,
                 bool wantsAutoCorrect) try {
   const Table request{
       {"filePath", path}, {"originalData", original}, {"wantAutoCorrect", wantsAutoCorrect}};
   const std::string& name = path.empty() ? item.assetUrl : path;
-  Table analysis = LkImageImportUtils::isVideoFilePath(name)
-                       ? LkImportJpegService::analyzeVideo(request)
-                       : LkImportJpegService::analyzeImageData(request);
+  const auto* data = original.as<DataBlob>();
+  const bool isVideo = LkImageImportUtils::isVideoFilePath(name);
+  Table analysis = isVideo ? TalImportVideo::analyzeVideo(request)
+                           : LkImportJpegService::analyzeImageData(request);
   if (analysis["originalData"].isAbsent()) analysis.set("originalData", original);
   if (analysis["sha256Hash"].isAbsent()) {
-    const auto* data = original.as<DataBlob>();
     analysis.set("sha256Hash", (data ? HxDigest::digest(data->view(), "SHA256")
                                      : HxDigest::digestFile(path, "SHA256"))
                                    .hex);
@@ -51,44 +49,6 @@ Value textAt(const Value& value) {
   return value.isText() ? Value(LkStringUtils::toUtf8(value.text())) : Value();
 }
 
-/// "2013:05:06 12:34:56.25" as documents have dates, also with dots or hyphens between its numbers.
-std::optional<std::string> dateOf(const Value& text) {
-  constexpr size_t kToTheSecond = 19;
-  constexpr std::string_view kForm = "0000-00-00T00:00:00";
-  if (!text.isText() || text.text().size() < kToTheSecond) return std::nullopt;
-  std::string date(text.text());
-  for (size_t i : {4, 7})
-    if (date[i] == ':' || date[i] == '.') date[i] = '-';
-  date[10] = 'T';
-  for (size_t i = 0; i < kToTheSecond; i++)
-    if (kForm[i] == '0' ? date[i] < '0' || date[i] > '9' : date[i] != kForm[i]) return std::nullopt;
-  if (date.starts_with("0000-00-00")) return std::nullopt;
-  return LkStringUtils::toUtf8(date);
-}
-
-std::optional<std::string> fileCreationDateOf(const ImportItem& item, const Table& analysis) {
-  if (analysis["fileCreationDate"].isNumber())
-    return LkDate::formatDateTimeAsLocal(analysis["fileCreationDate"].number());
-  if (item.inAppCameraTime) return LkDate::formatDateTimeAsLocal(*item.inAppCameraTime);
-  return std::nullopt;
-}
-
-std::string captureDateOf(const ImportItem& item, const Table& analysis,
-                          const std::optional<std::string>& fileCreationDate) {
-  if (auto date = dateOf(LkTableUtils::derefOpt(analysis, "{Exif}", "DateTimeOriginal")))
-    return *date;
-  if (analysis["creationDate"].isNumber())
-    return LkDate::timeInIso8601Format(analysis["creationDate"].number(), /*isLocal=*/true);
-  auto& log = LkLogging::log("HxImport");
-  if (fileCreationDate) {
-    log.info("import: dateTimeOriginal not found in file, using creation date '%s' instead: %s",
-             *fileCreationDate, item.source().empty() ? "( no filepath )" : item.source());
-    return *fileCreationDate;
-  }
-  log.info("import: dateTimeOriginal not found in data, using timestamp '%s' instead", kNoDate);
-  return kNoDate;
-}
-
 std::string placeholderName(std::string_view contentType) {
   constexpr std::pair<std::string_view, const char*> kExtensions[] = {
       {"image/png", ".png"},       {"image/tiff", ".tif"},
@@ -104,7 +64,7 @@ std::string placeholderName(std::string_view contentType) {
 
 }  // namespace
 
-Promise<Table> HxImport::analyzeAssetP(ImportItem item) {
+Promise<Table> HxImport::analyzeAssetMapper(ImportItem item) {
   if (item.assetUrl.empty())
     co_return analyze(item, item.filePath, Value(item.originalData), item.wantsAutoCorrect);
   const Table asset = co_await LkAssetsLibraryImportService::makeAssetDataRequestP(item.assetUrl);
@@ -132,12 +92,11 @@ Table HxImport::convertAnalysisInfo(const ImportItem& item, const Table& analysi
   if (!fileName.isText())
     fileName = placeholderName(contentType.isText() ? contentType.text() : "");
   const Value folder = isFile ? textAt(Value(LkPathUtils::parent(item.filePath))) : Value();
-  const auto created = fileCreationDateOf(item, analysis);
 
   Table fields{
       {"width", analysis["PixelWidth"]},
       {"height", analysis["PixelHeight"]},
-      {"captureDate", captureDateOf(item, analysis, created)},
+      {"captureDate", CaptureDate::of(item, analysis)},
       {"caption", textAt(LkTableUtils::derefOpt(analysis, "{IPTC}", "Description"))},
       {"develop", analysis["{Develop}"]},
       // The exact path, by which the file is found again.
@@ -150,7 +109,7 @@ Table HxImport::convertAnalysisInfo(const ImportItem& item, const Table& analysi
                              {"fileSize", analysis["fileSize"]},
                              {"sha256", analysis["sha256Hash"]},
                              {"type", item.inAppCameraTime ? Value("inAppCamera") : Value()},
-                             {"fileCreationDate", created},
+                             {"fileCreationDate", CaptureDate::ofFile(item, analysis)},
                              {"fileName", textAt(fileName)}}}};
   if (Value keywords = LkTableUtils::derefOpt(analysis, "{IPTC}", "Keywords"); keywords.isTable()) {
     Table set;

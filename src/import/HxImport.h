@@ -14,9 +14,9 @@ namespace talvo::HxImport {
 ///   fileCreationDate   of a file
 ///   alreadyCopiedPath  a copy of its file that nobody else needs, where the photo library made one
 /// An error for a file that can't be read or shown. For ImportReader.h, whose thread it keeps busy.
-Promise<Table> analyzeAssetP(ImportItem item);
+Promise<Table> analyzeAssetMapper(ImportItem item);
 
-/// The document's fields.
+/// The document's fields. CaptureDate.h decides when the photo was taken.
 Table convertAnalysisInfo(const ImportItem& item, const Table& analysis);
 
 }  // namespace talvo::HxImport

@@ -2,21 +2,15 @@
 
 #include <cmath>
 
-#include "accounts/ZuAccountService.h"
-#include "catalog/ZuCatAlbums.h"
 #include "core/HxIdle.h"
 #include "core/LkLogging.h"
 #include "images/LkImportUtils.h"
 #include "import/CameraShots.h"
 #include "import/ImportReader.h"
 #include "import/ImportSteps.h"
-#include "import/ZuCatImport.h"
 #include "media/LkAssetsLibraryImportService.h"
-#include "platform/HxPlatformInfo.h"
 #include "util/LkDate.h"
-#include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
-#include "util/LkPrefs.h"
 
 namespace talvo {
 
@@ -39,15 +33,6 @@ double orderOf(const std::string& path) {
   }
 }
 
-/// "file", "directory", or "" when nothing is there; nothing when the disk can't tell.
-std::optional<std::string_view> kindOf(const std::string& path) {
-  try {
-    return LkFileUtils::exists(path).value_or("");
-  } catch (const Error&) {
-    return std::nullopt;
-  }
-}
-
 }  // namespace
 
 void ImportQueue::letGo() {
@@ -67,7 +52,7 @@ void ImportQueue::letGo() {
 
 ImportQueue::Handler ImportQueue::begin(const std::string& catalogId, const std::string& userId,
                                         bool isAutomatic) {
-  auto handler = make<LkImportHandler>(catalogId, userId, isAutomatic, stats_.start());
+  auto handler = make<LkImportHandler>(catalogId, userId, isAutomatic, stats_.addImportStatEntry());
   handlers_.push_back(handler);
   (*handler).addCloseAction([this, identity = handler.get()] {
     std::erase_if(handlers_, [&](const Handler& known) { return known.get() == identity; });
@@ -81,7 +66,7 @@ ImportQueue::Handler ImportQueue::begin(const std::string& catalogId, const std:
   return handler;
 }
 
-void ImportQueue::add(const Handler& handler, ImportItem item) {
+void ImportQueue::enqueue(const Handler& handler, ImportItem item) {
   if (handler->hasBeenOrWillBeClosed()) return post("canceled", {}, results());
   constexpr double kBytesFirst = 20000000000;
   const double order = !item.keptPath.empty()   ? kBytesFirst
@@ -89,177 +74,23 @@ void ImportQueue::add(const Handler& handler, ImportItem item) {
                                                 : 0;
   waiting_.emplace(std::pair(-order, ++sequence_), Entry{handler, std::move(item)});
   handler->addOne();
-  total_++;
+  metrics_.adjustQueueEntryCounts(0, 1);
   postProgress("totalQueueEntries");
   pumpLater();
 }
 
-void ImportQueue::addFile(const Handler& handler, const std::string& path, ImportItem item) {
+void ImportQueue::queueFilePath(const Handler& handler, const std::string& path, ImportItem item) {
   if (!LkImportUtils::isValidFilePath(path))
     return settle(handler, "failed", path, "invalid file path/extension");
   item.filePath = path;
-  add(handler, std::move(item));
+  enqueue(handler, std::move(item));
 }
 
 void ImportQueue::settle(const Handler& handler, const char* status, const std::string& path,
                          const std::string& message) {
-  total_++;
+  metrics_.adjustQueueEntryCounts(0, 1);
   untried_.push_back({status, path, message, handler->run()});
   pumpLater();
-}
-
-size_t ImportQueue::addPaths(const Handler& handler, const std::vector<std::string>& paths,
-                             const ImportItem& pattern) {
-  size_t count = 0;
-  auto add = [&](const std::string& path) {
-    count++;
-    addFile(handler, path, pattern);
-  };
-  for (const std::string& path : paths) {
-    auto kind = kindOf(path);
-    if (!kind) {
-      count++;
-      settle(handler, "failed", path, "The disk can't be read");
-    } else if (*kind == "file") {
-      add(path);
-    } else if (*kind == "directory") {
-      LkDirectoryEnumerator files(path, /*skipsHidden=*/true);
-      while (auto file = files.nextFile()) add(*file);
-      for (const auto& [folder, reason] : files.failures()) {
-        count++;
-        settle(handler, "failed", folder, reason);
-      }
-    }
-  }
-  return count;
-}
-
-AnyPromise ImportQueue::importPaths(const std::string& catalogId, const std::string& userId,
-                                    const std::vector<std::string>& paths,
-                                    const ImportItem& pattern) {
-  Handler handler = begin(catalogId, userId);
-  handler->run()->setTotal(addPaths(handler, paths, pattern));
-  handler->markAllQueued();
-  pumpLater();
-  return handler->requestP();
-}
-
-AnyPromise ImportQueue::importAssets(const std::string& catalogId, const std::string& userId,
-                                     const Table& urls, const MaybeText& albumId) {
-  if (urls.empty()) return LkPromises::resolvedPromiseP(Outcome::data(true));
-  Handler handler = begin(catalogId, userId);
-  handler->run()->setTotal(urls.length());
-  addAssetsP(handler, urls, albumId);
-  return handler->requestP();
-}
-
-Running<void> ImportQueue::addAssetsP(Handler handler, Table urls, MaybeText albumId) {
-  for (const Value& url : urls.items()) {
-    const Outcome queued = co_await settled(addAssetP(handler, url.toText(), albumId));
-    if (handler->hasBeenOrWillBeClosed()) co_return;
-    if (queued.isError()) settle(handler, "failed", url.toText(), queued.message());
-  }
-  handler->markAllQueued();
-  pumpLater();
-}
-
-Promise<void> ImportQueue::addAssetP(Handler handler, std::string url, MaybeText albumId) {
-  const Value known = co_await ZuCatImport::hasPhotoByLocalUrlP(handler->catalog(), url);
-  if (handler->hasBeenOrWillBeClosed()) co_return;
-  if (!known.isText()) co_return add(handler, {.assetUrl = url, .albumId = albumId.value_or("")});
-  if (albumId)
-    co_await ZuCatAlbums::addAssetsToAlbumP(handler->catalog(), *albumId, Table::list({known}));
-  settle(handler, albumId ? "success" : "duplicate", url);
-}
-
-AnyPromise ImportQueue::autoImport(const std::string& catalogId, const std::string& userId) {
-  if (HxPlatformInfo::current().isDesktop)
-    throw Error("autoImport cannot be performed on non-iOS platforms.");
-  takeUpShotsOf(userId);
-  if (isAutoImporting_) {
-    log().info("Another auto-import request is already running; ignoring this duplicate request.");
-    return LkPromises::resolvedPromiseP(Outcome::data(true));
-  }
-  Handler handler = begin(catalogId, userId, /*isAutomatic=*/true);
-  isAutoImporting_ = true;
-  addNewAssetsP(handler);
-  return handler->requestP();
-}
-
-Running<void> ImportQueue::addNewAssetsP(Handler handler) {
-  const Outcome queued = co_await settled(addEachNewAssetP(handler));
-  if (handler->hasBeenOrWillBeClosed()) co_return;
-  if (queued.isError()) {
-    log().error("error in autoImport: %s", queued.message());
-    co_return handler->close();
-  }
-  if (handler->isEmpty()) log().info("autoImport: Nothing found to import");
-  handler->markAllQueued();
-  pumpLater();
-}
-
-Promise<void> ImportQueue::addEachNewAssetP(Handler handler) {
-  const bool includeVideos = LkPrefs::get("autoImport_includeVideos").isTrue();
-  const auto [assets, failure] =
-      co_await LkAssetsLibraryImportService::getAssetsListP(includeVideos);
-  // The next automatic import looks there again.
-  if (failure) log().error("error in autoImport: %s", *failure);
-  handler->run()->setTotal(assets.length());
-  for (const Value& asset : assets.items()) {
-    const std::string url = asset.table()["url"].toText();
-    const Value known = co_await ZuCatImport::hasAutoImportedPhotoAtUrlP(handler->catalog(), url);
-    if (handler->hasBeenOrWillBeClosed()) co_return;
-    if (known == false) {
-      add(handler, {.assetUrl = url, .isAutoImported = true});
-    } else {
-      handler->run()->count("duplicate");
-    }
-  }
-}
-
-AnyPromise ImportQueue::importShot(const std::string& catalogId, const std::string& userId,
-                                   const ImportItem& shot) {
-  const Outcome kept = CameraShots::keep(catalogId, userId, shot);
-  Handler handler = begin(catalogId, userId);
-  handler->run()->setTotal(1);
-  if (kept.isData()) {
-    add(handler, {.filePath = shot.filePath, .keptPath = kept[0].toText()});
-  } else {
-    settle(handler, "failed", shot.filePath, kept.message());
-  }
-  handler->markAllQueued();
-  if (!kept.isData()) return LkPromises::resolvedPromiseP(kept);
-  takeUpShotsOf(userId);
-  return handler->requestP();
-}
-
-void ImportQueue::takeUpShots() {
-  currentUserId_ = ZuAccountService::currentUserIdB();
-  currentUserId_->onDataB([this](const std::optional<std::string>& userId) {
-    if (userId) takeUpShotsOf(*userId);
-  });
-}
-
-void ImportQueue::takeUpShotsOf(const std::string& userId) {
-  for (auto& [catalogId, paths] : CameraShots::keptFor(userId)) {
-    std::erase_if(paths, [&](const std::string& path) { return isWaiting(path); });
-    if (paths.empty()) continue;
-    try {
-      Handler handler = begin(catalogId, userId, /*isAutomatic=*/true);
-      handler->run()->setTotal(paths.size());
-      for (const std::string& path : paths) add(handler, {.keptPath = path});
-      handler->markAllQueued();
-    } catch (const Error& error) {
-      log().error("Shots that were kept wait for the next time: %s", error.message());
-    }
-  }
-}
-
-bool ImportQueue::isWaiting(const std::string& keptPath) const {
-  return keptPath == keptPathInWork_ || std::ranges::any_of(waiting_, [&](const auto& waiting) {
-           const Entry& entry = waiting.second;
-           return entry.item.keptPath == keptPath && !entry.handler->hasBeenOrWillBeClosed();
-         });
 }
 
 void ImportQueue::cancel(const MaybeText& catalogId, Which which) {
@@ -273,7 +104,7 @@ void ImportQueue::cancel(const MaybeText& catalogId, Which which) {
     if (which == Which::automatic && !handler->isAutomatic()) continue;
     if (catalogId && handler->catalog().getCatalogId() != *catalogId) continue;
     if (which != Which::shotsToo && isForShots(handler)) continue;
-    handler->run()->cancel();
+    handler->run()->updateStatsAfterCancelation();
     handler->close();
     hasCanceled = true;
   }
@@ -312,7 +143,7 @@ void ImportQueue::pump() {
   while (!waiting_.empty()) {
     Entry next = std::move(waiting_.extract(waiting_.begin()).mapped());
     if (!next.handler->hasBeenOrWillBeClosed()) return import(next);
-    processed_++;
+    metrics_.adjustQueueEntryCounts(1, 0);
   }
   sequence_ = 0;
   // A request that still looks for what to import isn't at its end.
@@ -336,7 +167,7 @@ void ImportQueue::import(Entry entry) {
         const double start = LkDate::timeNowForAnimation();
         report(entry, outcome);
         entry.handler->run()->endStep("reportStatus", start);
-        entry.handler->finishOne();
+        entry.handler->finishedOneImport();
         isImporting_ = false;
         keptPathInWork_.clear();
         pumpLater();
@@ -347,7 +178,7 @@ void ImportQueue::import(Entry entry) {
 void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
   const std::string& path = entry.item.source();
   auto& run = *entry.handler->run();
-  processed_++;
+  metrics_.adjustQueueEntryCounts(1, 0);
   if (!outcome.isError()) {
     run.count("success");
     if (outcome.isData()) post("imported", path, Table{{"success", ++success_}});
@@ -387,8 +218,8 @@ void ImportQueue::complete() {
     post(status == "success" ? "duplicate" : item.status, item.path);
   }
   const Table counts = results();
-  success_ = error_ = duplicate_ = processed_ = total_ = 0;
-  logged_.clear();
+  success_ = error_ = duplicate_ = 0;
+  metrics_.resetQueueEntryCounts();
   shownProgress_->set({});
   // Also when a request before it was canceled: else there would be no automatic import any more.
   if (std::exchange(isAutoImporting_, false))
@@ -399,11 +230,15 @@ void ImportQueue::complete() {
 // What becomes of them.
 
 Table ImportQueue::progress() const {
-  return {{"processedQueueEntries", processed_}, {"totalQueueEntries", total_}};
+  return {{"processedQueueEntries", metrics_.getNumProcessedQueueEntries()},
+          {"totalQueueEntries", metrics_.getNumTotalQueueEntries()}};
 }
 
 Table ImportQueue::results() const {
-  return {{"success", success_}, {"error", error_}, {"duplicate", duplicate_}, {"total", total_}};
+  return {{"success", success_},
+          {"error", error_},
+          {"duplicate", duplicate_},
+          {"total", metrics_.getNumTotalQueueEntries()}};
 }
 
 void ImportQueue::post(const char* status, const std::string& path, const Value& record) {
@@ -420,17 +255,6 @@ void ImportQueue::postProgress(const char* status) {
 Event ImportQueue::listen() {
   listeners_.push_back(LkReactive::sourceE());
   return listeners_.back();
-}
-
-bool ImportQueue::isWorthLogging(const std::string& name, double elapsed) {
-  constexpr double kLong = 7;
-  if (processed_ == 0 || total_ == 0) return false;
-  const double tenth = std::floor(10.0 * processed_ / total_) / 10;
-  double& last = logged_[name];
-  if (tenth == last && elapsed <= kLong) return false;
-  log().debug(" percentage of import done =  %s", tenth);
-  last = tenth;
-  return true;
 }
 
 }  // namespace talvo

@@ -8,6 +8,7 @@
 
 #include "import/ImportItem.h"
 #include "import/LkImportHandler.h"
+#include "import/LkImportJpegServiceMetrics.h"
 #include "reactive/LkReactive.h"
 
 namespace talvo {
@@ -22,9 +23,11 @@ class ImportQueue final : public ModuleState {
   // Requests.
 
   Handler begin(const std::string& catalogId, const std::string& userId, bool isAutomatic = false);
-  void add(const Handler& handler, ImportItem item);
+  void enqueue(const Handler& handler, ImportItem item);
   /// A file that can't be imported by its name is told at the end.
-  void addFile(const Handler& handler, const std::string& path, ImportItem item);
+  void queueFilePath(const Handler& handler, const std::string& path, ImportItem item);
+
+  // What they bring (ImportQueue_requests.cpp).
 
   /// The files of all paths, those in folders too.
   AnyPromise importPaths(const std::string& catalogId, const std::string& userId,
@@ -48,7 +51,7 @@ class ImportQueue final : public ModuleState {
   Event listen();
   Behavior<Value> progressB() const { return (*shownProgress_)->relayB(); }
   LkImportStats& stats() noexcept { return stats_; }
-  bool isWorthLogging(const std::string& name, double elapsed);
+  LkImportJpegServiceMetrics& metrics() noexcept { return metrics_; }
 
  private:
   struct Entry {
@@ -99,7 +102,7 @@ class ImportQueue final : public ModuleState {
   Behavior<std::optional<std::string>> currentUserId_;
   std::optional<Variable<Value>> shownProgress_ = Variable<Value>();
   LkImportStats stats_;
-  std::map<std::string, double> logged_;
+  LkImportJpegServiceMetrics metrics_;
   uint64_t sequence_ = 0;
   bool willPump_ = false;
   bool isImporting_ = false;
@@ -108,7 +111,7 @@ class ImportQueue final : public ModuleState {
   bool isCanceling_ = false;
   bool isAutoImporting_ = false;
   // Since the last completion.
-  size_t success_ = 0, error_ = 0, duplicate_ = 0, processed_ = 0, total_ = 0;
+  size_t success_ = 0, error_ = 0, duplicate_ = 0;
 };
 
 }  // namespace talvo

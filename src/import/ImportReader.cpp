@@ -32,10 +32,10 @@ void ImportReader::addTo(ModuleRegistry& registry) {
     HxCurrentThread::setThreadPriority(Threads::Priority::low);
     HxRequestDispatcher::onMessage(kRead, [](const std::string& filePath, const std::string& url,
                                              const Value& data, bool wantsAutoCorrect) {
-      return HxImport::analyzeAssetP({.filePath = filePath,
-                                      .assetUrl = url,
-                                      .originalData = Ref<DataBlob>(data.as<DataBlob>()),
-                                      .wantsAutoCorrect = wantsAutoCorrect});
+      return HxImport::analyzeAssetMapper({.filePath = filePath,
+                                           .assetUrl = url,
+                                           .originalData = Ref<DataBlob>(data.as<DataBlob>()),
+                                           .wantsAutoCorrect = wantsAutoCorrect});
     });
   });
 }

@@ -12,7 +12,7 @@ class ModuleRegistry;
 
 namespace ImportReader {
 
-/// As HxImport::analyzeAssetP.
+/// As HxImport::analyzeAssetMapper.
 Promise<Table> readP(const ImportItem& item);
 
 void addTo(ModuleRegistry& registry);

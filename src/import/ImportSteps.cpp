@@ -1,11 +1,8 @@
 #include "import/ImportSteps.h"
 
 #include "catalog/ZuCatAlbums.h"
-#include "catalog/ZuCatPhotoInfo.h"
-#include "documents/AssetFields.h"
 #include "import/HxImport.h"
-#include "import/ZuCatImport.h"
-#include "media/OriginalFiles.h"
+#include "import/ImportDuplicates.h"
 #include "util/LkDate.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPrefs.h"
@@ -46,37 +43,9 @@ ZuCatImport::NewPhoto newPhotoOf(const ImportItem& item, const Table& analysis) 
           .isKnownToBeNew = true};
 }
 
-Promise<Value, Value> findDuplicateP(Catalog& catalog, const ImportItem& item,
-                                     std::string_view sha256) {
-  return item.isAutoImported ? ZuCatImport::hasAutoImportedPhotoWithSha256P(catalog, sha256)
-                             : ZuCatImport::hasPhotoBySha256P(catalog, sha256);
-}
-
-/// Whether neither the service nor this device has the photo's original. Another device may have
-/// it, or nobody.
-Promise<bool> lacksOriginalP(Catalog& catalog, std::string photoId) {
-  const Table photo = co_await ZuCatPhotoInfo::photoInfoP(catalog, photoId);
-  co_return Document::changeCounter.in(photo) && !AssetFields::masterLink.href.in(photo) &&
-      !existingFileOf(photo, kBaseOriginal);
-}
-
-/// What becomes of an item that the catalog has.
-AnyPromise settleDuplicateP(Catalog& catalog, ImportItem item, Table analysis, std::string known,
-                            bool isOriginalLost, Run run) {
-  // Who imports a photo may delete it elsewhere then. (A phone's library keeps its own.)
-  if (isOriginalLost || (!item.isAutoImported && co_await lacksOriginalP(catalog, known))) {
-    co_await ZuCatImport::restoreOriginalP(catalog, known, newPhotoOf(item, analysis));
-    if (isOriginalLost) co_return Outcome("recovered", Values{known});
-  } else if (analysis["alreadyCopiedPath"].isText()) {
-    (void)LkFileUtils::remove(analysis["alreadyCopiedPath"].toText());
-  }
-  // The next automatic import needn't look at it.
-  if (item.isAutoImported) ZuCatImport::recordAutoImportUrl(catalog, item.source());
-  if (item.albumId.empty()) co_return Outcome::error("duplicate", known);
-  co_await timed(run, "addDuplicatesToAlbum", [&] {
-    return ZuCatAlbums::addAssetsToAlbumP(catalog, item.albumId, Table::list({known}));
-  });
-  co_return Outcome::error("duplicateAddedToAlbum");
+/// Puts the asset into the item's album.
+Running<Table> addToAlbumP(Catalog& catalog, const ImportItem& item, const std::string& assetId) {
+  return ZuCatAlbums::addAssetsToAlbumP(catalog, item.albumId, Table::list({assetId}));
 }
 
 AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Run run) {
@@ -92,19 +61,23 @@ AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Ru
   // The index is brought up to date for both questions at once.
   photo.place = ZuCatImport::placeP(catalog, photo.imageInfo);
   const auto [known, status] = co_await timed(run, "filterDuplicates", [&] {
-    return findDuplicateP(catalog, item, analysis["sha256Hash"].text());
+    return ImportDuplicates::findP(catalog, item, analysis["sha256Hash"].text());
   });
-  if (known.isText())
-    co_return settleDuplicateP(catalog, item, analysis, known.toText(), status == "originalLost",
-                               run);
+  if (known.isText()) {
+    const bool isOriginalLost = status == "originalLost";
+    co_await ImportDuplicates::settleP(catalog, item, photo, known.toText(), isOriginalLost);
+    if (isOriginalLost) co_return Outcome("recovered", Values{known});
+    if (item.albumId.empty()) co_return Outcome::error("duplicate", known);
+    co_await timed(run, "addDuplicatesToAlbum",
+                   [&] { return addToAlbumP(catalog, item, known.toText()); });
+    co_return Outcome::error("duplicateAddedToAlbum");
+  }
   const std::string id =
       co_await timed(run, "addPhoto", [&] { return ZuCatImport::addPhotoP(catalog, photo); });
   if (!item.prefToSetForAssetAdd.empty())
     timedNow(run, "setPrefForAsset", [&] { LkPrefs::set(item.prefToSetForAssetAdd, id); });
   if (!item.albumId.empty())
-    co_await timed(run, "addToAlbum", [&] {
-      return ZuCatAlbums::addAssetsToAlbumP(catalog, item.albumId, Table::list({id}));
-    });
+    co_await timed(run, "addToAlbum", [&] { return addToAlbumP(catalog, item, id); });
   co_return Outcome::data(id);
 }
 
@@ -113,8 +86,8 @@ AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Ru
 Promise<void> dropKeptP(Catalog& catalog, ImportItem item, Promise<Table> reading) {
   const Table analysis = co_await reading;
   const auto [known, status] =
-      co_await findDuplicateP(catalog, item, analysis["sha256Hash"].text());
-  if (known.isText() && !co_await lacksOriginalP(catalog, known.toText()))
+      co_await ImportDuplicates::findP(catalog, item, analysis["sha256Hash"].text());
+  if (known.isText() && !co_await ImportDuplicates::lacksOriginalP(catalog, known.toText()))
     co_await LkFileUtils::remove(item.keptPath);
 }
 

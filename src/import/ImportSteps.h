@@ -1,7 +1,13 @@
 #pragma once
 
-// Brings one item into a catalog: ImportReader.h looks at it, ZuCatImport_duplicates.h tells
-// whether the catalog has it, ZuCatImport.h adds it, and then it goes into its album.
+// Brings one item into a catalog, step by step:
+//
+//   ImportReader.h      has read it, and made its thumbnails (images/Renditions.h)
+//   HxImport.h          makes its document; CaptureDate.h decides when it was taken
+//   ImportDuplicates.h  sees to one that the catalog has already
+//   ZuCatImport.h       adds it
+//
+// Then it goes into its album.
 
 #include "catalog/ZuCatalogService.h"
 #include "import/ImportItem.h"

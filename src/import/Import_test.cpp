@@ -148,6 +148,17 @@ TEST_F(ImportTest, TakesInBytesWithOrWithoutAName) {
   expectWholePhotos();
 }
 
+TEST_F(ImportTest, ListsWhatIsWantedOfAPhonesLibrary) {
+  beAPhone();
+  for (const char* name : {"a.png", "b.DNG", "c.cr2", "d.mp4"}) put(name, "any");
+  auto count = [](const LkAssetsLibraryImportService::Options& options) {
+    return LkAssetsLibraryImportService::getAssetsListP(options)->outcome()[0].table().length();
+  };
+  EXPECT_EQ(count({}), 4);
+  EXPECT_EQ(count({.includeVideos = false}), 3);
+  EXPECT_EQ(count({.includeRaws = false}), 2);
+}
+
 TEST_F(ImportTest, KeepsAShotThatWaitsWhenImportsAreCanceled) {
   for (int i = 0; i < 5; i++) put(std::to_string(i) + ".png", picture(41 + i));
   worker->requestP(importFolder(catalogId, ada.id, card, {}))->runUntilDone();
@@ -325,7 +336,7 @@ TEST_F(ImportTest, TakesWhatCanBeReadOfAPhonesLibrary) {
   put("b/2.png", picture(42));
   for (uint64_t steps = 1; steps < 8; steps++) {
     device.disk().faults = {.worksFor = steps, .failsFor = 1};
-    const Outcome outcome = LkAssetsLibraryImportService::getAssetsListP(true)->outcome();
+    const Outcome outcome = LkAssetsLibraryImportService::getAssetsListP()->outcome();
     const bool hasFailed = device.disk().faults.failsFor == 0;
     device.disk().faults = {};
     ASSERT_TRUE(outcome.isData()) << steps << outcome.toText();

@@ -27,7 +27,7 @@ LkImportHandler::LkImportHandler(const std::string& catalogId, const std::string
   });
 }
 
-void LkImportHandler::finishOne() {
+void LkImportHandler::finishedOneImport() {
   isInWork_ = false;
   processed_++;
   if (areAllQueued_) run_->noteProgress(processed_, total_);

@@ -22,7 +22,7 @@ class LkImportHandler final : public Closeable {
   void addOne() noexcept { total_++; }
   /// An item in work goes to its end: until then the catalog stays open, also when this closes.
   void beginOne() noexcept { isInWork_ = true; }
-  void finishOne();
+  void finishedOneImport();
   /// No item comes any more.
   void markAllQueued();
   bool isEmpty() const noexcept { return total_ == 0; }

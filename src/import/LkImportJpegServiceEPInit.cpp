@@ -7,7 +7,6 @@
 #include "platform/HxCurrentThread.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "runtime/workers/HxRequestDispatcher.h"
-#include "runtime/workers/HxWorkerThread.h"
 #include "util/LkDate.h"
 #include "util/LkSystemNotifications.h"
 
@@ -31,7 +30,8 @@ void start() {
   HxCurrentThread::setThreadPriority(Threads::Priority::low);
   auto& queue = Universe::current().state<ImportQueue>();
   HxDiagnosticLog::addLogSectionFunc([&queue] {
-    return LogSection{"Import Metrics", "ImportMetrics", 1600, queue.stats().recentRuns(), true};
+    return LogSection{"Import Metrics", "ImportMetrics", 1600, queue.stats().recentImportStats(),
+                      true};
   });
 
   LkSystemNotifications::notificationStreamE("receiveThreadStats")
@@ -42,17 +42,17 @@ void start() {
   onMessageNoCancel(importFolder, [&queue](Text catalog, Text user, Text folder, MaybeText album) {
     return queue.importPaths(catalog, user, {folder}, {.albumId = album.value_or("")});
   });
-  onMessageNoCancel(
-      importFile, [&queue](Text catalog, Text user, Text path, MaybeText album, MaybeText pref) {
-        auto handler = queue.begin(catalog, user);
-        handler->run()->setTotal(1);
-        // Also one that has gone: whoever asked for it is told.
-        queue.addFile(handler, path,
-                      {.albumId = album.value_or(""), .prefToSetForAssetAdd = pref.value_or("")});
-        handler->markAllQueued();
-        if (!LkImportUtils::isValidFilePath(path)) throw Error("Invalid filepath");
-        return handler->requestP();
-      });
+  onMessageNoCancel(importFile, [&queue](Text catalog, Text user, Text path, MaybeText album,
+                                         MaybeText pref) {
+    auto handler = queue.begin(catalog, user);
+    handler->run()->updateTotalQueued(1);
+    // Also one that has gone: whoever asked for it is told.
+    queue.queueFilePath(handler, path,
+                        {.albumId = album.value_or(""), .prefToSetForAssetAdd = pref.value_or("")});
+    handler->markAllQueued();
+    if (!LkImportUtils::isValidFilePath(path)) throw Error("Invalid filepath");
+    return handler->requestP();
+  });
   onMessageNoCancel(importFilesAndFolders, [&queue](Text catalog, Text user, const Table& paths,
                                                     std::optional<Table> options) {
     const Table chosen = options.value_or(Table());
@@ -94,24 +94,15 @@ void start() {
   onMessage(getStatusCallback, [&queue] { return queue.listen(); });
   onMessage(progressB, [&queue] { return queue.progressB(); });
   onMessage(dumpImportStats, [&queue] { queue.stats().dump(); });
-  onMessage(shouldPrintImportMetricsP,
-            [&queue](Text name, double elapsed) { return queue.isWorthLogging(name, elapsed); });
+  onMessage(shouldPrintImportMetricsP, [&queue](Text name, double elapsed) {
+    return queue.metrics().shouldPrintImportMetrics(name, elapsed);
+  });
 }
 
 }  // namespace
 
 void LkImportJpegServiceEPInit::addTo(ModuleRegistry& registry) {
   registry.add(ImportMessages::kWorker, [](Module&) { start(); });
-  // A diagnostic utility (HxDiagnosticLog::registerDiagnosticUtilityP), for threads that don't know
-  // of imports.
-  registry.add("LkImportJpegServiceMetrics", [](Module&) {
-    HxRequestDispatcher::onMessage(
-        ImportMessages::shouldPrintImportMetricsP,
-        [worker = make<HxWorkerThread>(ImportMessages::kWorker)](const std::string& name,
-                                                                 double elapsed) {
-          return worker->requestP(ImportMessages::shouldPrintImportMetricsP(name, elapsed));
-        });
-  });
 }
 
 }  // namespace talvo

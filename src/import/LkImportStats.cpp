@@ -45,7 +45,7 @@ void LkImportStats::Run::noteMemory(const std::string& when) {
   memory_.set("CurrentAppMemory" + when + "_RM", current.realMemory / kMebibyte);
 }
 
-void LkImportStats::Run::setTotal(size_t count) { total_ = results_["pending"] = count; }
+void LkImportStats::Run::updateTotalQueued(size_t count) { total_ = results_["pending"] = count; }
 
 void LkImportStats::Run::addSize(double bytes, double pixels) {
   fileSize_ += bytes / kMebibyte;
@@ -61,7 +61,7 @@ void LkImportStats::Run::count(const char* result, const Table& detail) {
   if (!detail.empty()) errors_.append(detail);
   size_t& pending = results_["pending"];
   if (pending > 0) pending--;
-  if (pending == 0) end();
+  if (pending == 0) updateStatsUponTermination();
 }
 
 void LkImportStats::Run::noteProgress(size_t processed, size_t total) {
@@ -136,13 +136,13 @@ void LkImportStats::Run::addTimedCheckpoint() {
   resultsBefore_ = results_;
 }
 
-void LkImportStats::Run::cancel() {
+void LkImportStats::Run::updateStatsAfterCancelation() {
   if (!isInProgress_) return;
   results_["canceled"] = std::exchange(results_["pending"], 0);
-  end();
+  updateStatsUponTermination();
 }
 
-void LkImportStats::Run::end() {
+void LkImportStats::Run::updateStatsUponTermination() {
   isInProgress_ = false;
   totalTime_ = LkDate::timeNowForAnimation() - startTime_;
   noteMemory("After");
@@ -170,7 +170,7 @@ Table LkImportStats::Run::toTable() const {
   return run;
 }
 
-std::shared_ptr<LkImportStats::Run> LkImportStats::start() {
+std::shared_ptr<LkImportStats::Run> LkImportStats::addImportStatEntry() {
   constexpr size_t kMost = 5;
   if (runs_.size() == kMost) runs_.erase(runs_.begin());
   double now = LkDate::timeNowForAnimation();
@@ -182,7 +182,7 @@ void LkImportStats::addThreadStats(const Table& stats) {
   for (auto& [startTime, run] : runs_) run->addThreadStats(stats);
 }
 
-Table LkImportStats::recentRuns() const {
+Table LkImportStats::recentImportStats() const {
   Table runs;
   for (const auto& [startTime, run] : runs_)
     runs.set(formatText("Import started at mach_absolute_time: %f", startTime), run->toTable());

@@ -17,7 +17,7 @@ class LkImportStats {
   class Run : public std::enable_shared_from_this<Run> {
    public:
     explicit Run(double startTime);
-    void setTotal(size_t count);
+    void updateTotalQueued(size_t count);
     void addSize(double bytes, double pixels);
     /// A step ends that has begun at that time (LkDate::timeNowForAnimation).
     void endStep(const std::string& step, double start);
@@ -25,7 +25,7 @@ class LkImportStats {
     void count(const char* result, const Table& detail = {});
     /// So many of its items are done. With 100 or more in all, each tenth is kept.
     void noteProgress(size_t processed, size_t total);
-    void cancel();
+    void updateStatsAfterCancelation();
     /// Nothing more of it is imported.
     void endTimedCheckpoints() noexcept { nextTimedCheckpoint_.cancel(); }
     /// Of a thread, after a tenth has asked for them.
@@ -41,7 +41,7 @@ class LkImportStats {
       double endMegapixels;
       Table record;
     };
-    void end();
+    void updateStatsUponTermination();
     /// "Before" or "After".
     void noteMemory(const std::string& when);
     void planTimedCheckpoint();
@@ -68,9 +68,9 @@ class LkImportStats {
   };
 
   /// Of the last five.
-  std::shared_ptr<Run> start();
+  std::shared_ptr<Run> addImportStatEntry();
   void addThreadStats(const Table& stats);
-  Table recentRuns() const;
+  Table recentImportStats() const;
   /// Writes them to the console's log.
   void dump() const;
 

@@ -49,14 +49,15 @@ Table recordOf(const std::string& path, const char* nameKey) {
 }  // namespace
 
 Promise<Table, std::optional<std::string>> LkAssetsLibraryImportService::getAssetsListP(
-    bool includeVideos) {
+    const Options& options) {
   const std::string& library = folder();
   LkDirectoryEnumerator files(library, /*skipsHidden=*/true);
   std::vector<Table> assets;
   std::optional<std::string> failure;
   while (auto path = files.nextFile()) {
     if (!LkImportUtils::isValidFilePath(*path)) continue;
-    if (!includeVideos && LkImageImportUtils::isVideoFilePath(*path)) continue;
+    if (!options.includeVideos && LkImageImportUtils::isVideoFilePath(*path)) continue;
+    if (!options.includeRaws && LkImageImportUtils::isRawFilePath(*path)) continue;
     try {
       Table asset = recordOf(*path, "filename");
       asset.set("url", urlOf(*path));

@@ -7,9 +7,13 @@
 
 namespace talvo::LkAssetsLibraryImportService {
 
+struct Options {
+  bool includeVideos = true;
+  bool includeRaws = true;
+};
 /// A list of all assets, the latest first: `url`, `filename` and `creationDate`. Then why some are
 /// missing, when not all could be read.
-Promise<Table, std::optional<std::string>> getAssetsListP(bool includeVideos);
+Promise<Table, std::optional<std::string>> getAssetsListP(const Options& options = {});
 /// One asset: `originalFilename`, `creationDate`, and either its bytes as `originalData` or the
 /// path of a copy that belongs to the caller, `alreadyCopiedPath`.
 Promise<Table> makeAssetDataRequestP(std::string_view url);

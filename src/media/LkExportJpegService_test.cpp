@@ -70,7 +70,7 @@ TEST_F(LkExportJpegServiceTest, SavesToAPhonesLibraryWhatIsNotImportedAgain) {
   EXPECT_EQ(tally["existedLocally"], 1);
   save(Table::list({here, elsewhere}), Kind::saveOriginals);
   std::vector<std::string> contents;
-  const Table saved = dataOf(LkAssetsLibraryImportService::getAssetsListP(true)).table();
+  const Table saved = dataOf(LkAssetsLibraryImportService::getAssetsListP()).table();
   for (const Value& asset : saved.items()) {
     const std::string url = asset.table()["url"].toText();
     contents.push_back(contentsOf(folder + "/" + asset.table()["filename"].toText()));

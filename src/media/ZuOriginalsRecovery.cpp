@@ -67,8 +67,7 @@ Table indexOf(const Table& assets) {
 }
 
 Promise<Table, std::optional<std::string>> listLibraryP() {
-  const auto [assets, failure] =
-      co_await LkAssetsLibraryImportService::getAssetsListP(/*includeVideos=*/true);
+  const auto [assets, failure] = co_await LkAssetsLibraryImportService::getAssetsListP();
   co_return {indexOf(assets), failure};
 }
 

@@ -1,0 +1,35 @@
+#include "import/ImportDuplicates.h"
+
+#include "catalog/ZuCatPhotoInfo.h"
+#include "media/OriginalFiles.h"
+#include "util/LkFileUtils.h"
+
+namespace talvo {
+
+Promise<Value, Value> ImportDuplicates::findP(Catalog& catalog, const ImportItem& item,
+                                              std::string_view sha256) {
+  return item.isAutoImported ? ZuCatImport::hasAutoImportedPhotoWithSha256P(catalog, sha256)
+                             : ZuCatImport::hasPhotoBySha256P(catalog, sha256);
+}
+
+Promise<bool> ImportDuplicates::lacksOriginalP(Catalog& catalog, std::string assetId) {
+  const Table asset = co_await ZuCatPhotoInfo::photoInfoP(catalog, assetId);
+  co_return Document::changeCounter.in(asset) && !AssetFields::masterLink.href.in(asset) &&
+      !existingFileOf(asset, kBaseOriginal);
+}
+
+Promise<void> ImportDuplicates::settleP(Catalog& catalog, ImportItem item,
+                                        ZuCatImport::NewPhoto photo, std::string assetId,
+                                        bool isOriginalLost) {
+  // Who imports a photo may delete it elsewhere then. (A phone's library keeps its own.)
+  if (isOriginalLost || (!item.isAutoImported && co_await lacksOriginalP(catalog, assetId))) {
+    co_await ZuCatImport::restoreOriginalP(catalog, assetId, photo);
+  } else if (!photo.alreadyCopiedPath.empty()) {
+    (void)LkFileUtils::remove(photo.alreadyCopiedPath);
+  }
+  // The next automatic import needn't look at it.
+  if (item.isAutoImported && !isOriginalLost)
+    ZuCatImport::recordAutoImportUrl(catalog, item.source());
+}
+
+}  // namespace talvo

@@ -1,0 +1,187 @@
+// What the requests bring into the queue: files, assets of the photo library, and shots.
+
+#include "accounts/ZuAccountService.h"
+#include "catalog/ZuCatAlbums.h"
+#include "core/LkLogging.h"
+#include "import/CameraShots.h"
+#include "import/ImportQueue.h"
+#include "import/ZuCatImport.h"
+#include "media/LkAssetsLibraryImportService.h"
+#include "platform/HxPlatformInfo.h"
+#include "util/LkDirectoryEnumerator.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPrefs.h"
+
+namespace talvo {
+
+namespace {
+
+Log& log() { return LkLogging::log("LkImportJpegService"); }
+
+/// "file", "directory", or "" when nothing is there; nothing when the disk can't tell.
+std::optional<std::string_view> kindOf(const std::string& path) {
+  try {
+    return LkFileUtils::exists(path).value_or("");
+  } catch (const Error&) {
+    return std::nullopt;
+  }
+}
+
+}  // namespace
+
+size_t ImportQueue::addPaths(const Handler& handler, const std::vector<std::string>& paths,
+                             const ImportItem& pattern) {
+  size_t count = 0;
+  auto add = [&](const std::string& path) {
+    count++;
+    queueFilePath(handler, path, pattern);
+  };
+  for (const std::string& path : paths) {
+    auto kind = kindOf(path);
+    if (!kind) {
+      count++;
+      settle(handler, "failed", path, "The disk can't be read");
+    } else if (*kind == "file") {
+      add(path);
+    } else if (*kind == "directory") {
+      LkDirectoryEnumerator files(path, /*skipsHidden=*/true);
+      while (auto file = files.nextFile()) add(*file);
+      for (const auto& [folder, reason] : files.failures()) {
+        count++;
+        settle(handler, "failed", folder, reason);
+      }
+    }
+  }
+  return count;
+}
+
+AnyPromise ImportQueue::importPaths(const std::string& catalogId, const std::string& userId,
+                                    const std::vector<std::string>& paths,
+                                    const ImportItem& pattern) {
+  Handler handler = begin(catalogId, userId);
+  handler->run()->updateTotalQueued(addPaths(handler, paths, pattern));
+  handler->markAllQueued();
+  pumpLater();
+  return handler->requestP();
+}
+
+AnyPromise ImportQueue::importAssets(const std::string& catalogId, const std::string& userId,
+                                     const Table& urls, const MaybeText& albumId) {
+  if (urls.empty()) return LkPromises::resolvedPromiseP(Outcome::data(true));
+  Handler handler = begin(catalogId, userId);
+  handler->run()->updateTotalQueued(urls.length());
+  addAssetsP(handler, urls, albumId);
+  return handler->requestP();
+}
+
+Running<void> ImportQueue::addAssetsP(Handler handler, Table urls, MaybeText albumId) {
+  for (const Value& url : urls.items()) {
+    const Outcome queued = co_await settled(addAssetP(handler, url.toText(), albumId));
+    if (handler->hasBeenOrWillBeClosed()) co_return;
+    if (queued.isError()) settle(handler, "failed", url.toText(), queued.message());
+  }
+  handler->markAllQueued();
+  pumpLater();
+}
+
+Promise<void> ImportQueue::addAssetP(Handler handler, std::string url, MaybeText albumId) {
+  const Value known = co_await ZuCatImport::hasPhotoByLocalUrlP(handler->catalog(), url);
+  if (handler->hasBeenOrWillBeClosed()) co_return;
+  if (!known.isText())
+    co_return enqueue(handler, {.assetUrl = url, .albumId = albumId.value_or("")});
+  if (albumId)
+    co_await ZuCatAlbums::addAssetsToAlbumP(handler->catalog(), *albumId, Table::list({known}));
+  settle(handler, albumId ? "success" : "duplicate", url);
+}
+
+AnyPromise ImportQueue::autoImport(const std::string& catalogId, const std::string& userId) {
+  if (HxPlatformInfo::current().isDesktop)
+    throw Error("autoImport cannot be performed on non-iOS platforms.");
+  takeUpShotsOf(userId);
+  if (isAutoImporting_) {
+    log().info("Another auto-import request is already running; ignoring this duplicate request.");
+    return LkPromises::resolvedPromiseP(Outcome::data(true));
+  }
+  Handler handler = begin(catalogId, userId, /*isAutomatic=*/true);
+  isAutoImporting_ = true;
+  addNewAssetsP(handler);
+  return handler->requestP();
+}
+
+Running<void> ImportQueue::addNewAssetsP(Handler handler) {
+  const Outcome queued = co_await settled(addEachNewAssetP(handler));
+  if (handler->hasBeenOrWillBeClosed()) co_return;
+  if (queued.isError()) {
+    log().error("error in autoImport: %s", queued.message());
+    co_return handler->close();
+  }
+  if (handler->isEmpty()) log().info("autoImport: Nothing found to import");
+  handler->markAllQueued();
+  pumpLater();
+}
+
+Promise<void> ImportQueue::addEachNewAssetP(Handler handler) {
+  const bool includeVideos = LkPrefs::get("autoImport_includeVideos").isTrue();
+  const auto [assets, failure] =
+      co_await LkAssetsLibraryImportService::getAssetsListP({.includeVideos = includeVideos});
+  // The next automatic import looks there again.
+  if (failure) log().error("error in autoImport: %s", *failure);
+  handler->run()->updateTotalQueued(assets.length());
+  for (const Value& asset : assets.items()) {
+    const std::string url = asset.table()["url"].toText();
+    const Value known = co_await ZuCatImport::hasAutoImportedPhotoAtUrlP(handler->catalog(), url);
+    if (handler->hasBeenOrWillBeClosed()) co_return;
+    if (known == false) {
+      enqueue(handler, {.assetUrl = url, .isAutoImported = true});
+    } else {
+      handler->run()->count("duplicate");
+    }
+  }
+}
+
+AnyPromise ImportQueue::importShot(const std::string& catalogId, const std::string& userId,
+                                   const ImportItem& shot) {
+  const Outcome kept = CameraShots::keep(catalogId, userId, shot);
+  Handler handler = begin(catalogId, userId);
+  handler->run()->updateTotalQueued(1);
+  if (kept.isData()) {
+    enqueue(handler, {.filePath = shot.filePath, .keptPath = kept[0].toText()});
+  } else {
+    settle(handler, "failed", shot.filePath, kept.message());
+  }
+  handler->markAllQueued();
+  if (!kept.isData()) return LkPromises::resolvedPromiseP(kept);
+  takeUpShotsOf(userId);
+  return handler->requestP();
+}
+
+void ImportQueue::takeUpShots() {
+  currentUserId_ = ZuAccountService::currentUserIdB();
+  currentUserId_->onDataB([this](const std::optional<std::string>& userId) {
+    if (userId) takeUpShotsOf(*userId);
+  });
+}
+
+void ImportQueue::takeUpShotsOf(const std::string& userId) {
+  for (auto& [catalogId, paths] : CameraShots::keptFor(userId)) {
+    std::erase_if(paths, [&](const std::string& path) { return isWaiting(path); });
+    if (paths.empty()) continue;
+    try {
+      Handler handler = begin(catalogId, userId, /*isAutomatic=*/true);
+      handler->run()->updateTotalQueued(paths.size());
+      for (const std::string& path : paths) enqueue(handler, {.keptPath = path});
+      handler->markAllQueued();
+    } catch (const Error& error) {
+      log().error("Shots that were kept wait for the next time: %s", error.message());
+    }
+  }
+}
+
+bool ImportQueue::isWaiting(const std::string& keptPath) const {
+  return keptPath == keptPathInWork_ || std::ranges::any_of(waiting_, [&](const auto& waiting) {
+           const Entry& entry = waiting.second;
+           return entry.item.keptPath == keptPath && !entry.handler->hasBeenOrWillBeClosed();
+         });
+}
+
+}  // namespace talvo
