@@ -13,15 +13,22 @@ namespace {
 constexpr const Codec* kCodecs[] = {&kJpegCodec, &kHeifCodec, &kPngCodec,
                                     &kDngCodec,  &kRawCodec,  &kTiffCodec};
 
-const Codec& codecFor(std::string_view bytes) {
+const Codec* findCodec(std::string_view bytes) {
   for (const Codec* codec : kCodecs)
-    if (codec->recognises(bytes)) return *codec;
+    if (codec->recognises(bytes)) return codec;
+  return nullptr;
+}
+
+const Codec& codecFor(std::string_view bytes) {
+  if (const Codec* codec = findCodec(bytes)) return *codec;
   throw Error("The file is no picture, or of a format that this device can't read");
 }
 
 }  // namespace
 
 std::span<const Codec* const> Picture::codecs() { return kCodecs; }
+
+bool Picture::isPicture(std::string_view bytes) { return findCodec(bytes) != nullptr; }
 
 Picture::Picture(std::string_view bytes)
     : bytes_(bytes),

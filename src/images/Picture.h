@@ -16,6 +16,8 @@ class Picture {
 
   /// Of all formats.
   static std::span<const Codec* const> codecs();
+  /// Whether the bytes begin as a picture of one of them does.
+  static bool isPicture(std::string_view bytes);
   std::string_view contentType() const noexcept { return codec_.contentType; }
   /// As one sees the picture, upright.
   Size size() const noexcept { return size_; }

@@ -4,6 +4,7 @@
 #include "images/LkImageImportUtils.h"
 #include "images/LkImportJpegService.h"
 #include "images/LkImportUtils.h"
+#include "images/Picture.h"
 #include "import/CaptureDate.h"
 #include "media/LkAssetsLibraryImportService.h"
 #include "runtime/HxRatio.h"
@@ -25,7 +26,9 @@ Outcome analyze(const ImportItem& item, const std::string& path, const Value& or
       {"filePath", path}, {"originalData", original}, {"wantAutoCorrect", wantsAutoCorrect}};
   const std::string& name = path.empty() ? item.assetUrl : path;
   const auto* data = original.as<DataBlob>();
-  const bool isVideo = LkImageImportUtils::isVideoFilePath(name);
+  // Bytes may come without a name.
+  const bool isVideo = name.empty() && data ? !Picture::isPicture(data->view())
+                                            : LkImageImportUtils::isVideoFilePath(name);
   Table analysis = isVideo ? TalImportVideo::analyzeVideo(request)
                            : LkImportJpegService::analyzeImageData(request);
   if (analysis["originalData"].isAbsent()) analysis.set("originalData", original);

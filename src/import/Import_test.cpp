@@ -137,14 +137,15 @@ TEST_F(ImportTest, TakesInOneFileAndTellsWhenItCant) {
 }
 
 TEST_F(ImportTest, TakesInBytesWithOrWithoutAName) {
-  for (std::optional<std::string> name : {std::optional<std::string>(), {"shot.png"}}) {
-    const auto bytes = LkData::make(picture(name ? 41 : 42));
-    EXPECT_EQ(outcomeOf(worker->requestP(
-                  importData(catalogId, ada.id, bytes, name, {}, /*isFromInAppCamera=*/true, {}))),
+  const std::string film = pictures::fileAt(pictures::kPhones / "movie1/VID_20191220_170832.mp4");
+  using Name = std::optional<std::string>;
+  for (const auto& [name, bytes] :
+       {std::pair(Name(), picture(41)), {Name("shot.png"), picture(42)}, {Name(), film}})
+    EXPECT_EQ(outcomeOf(worker->requestP(importData(catalogId, ada.id, LkData::make(bytes), name,
+                                                    {}, /*isFromInAppCamera=*/true, {}))),
               "data, true");
-  }
   world.runFor(1);
-  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "2");
+  EXPECT_EQ(rowsOf("SELECT count(*) FROM importSource"), "3");
   expectWholePhotos();
 }
 
