@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/ModuleRegistry.h"
 #include "core/Universe.h"
 #include "images/Codec.h"
 #include "images/LkImageImportUtils.h"
@@ -46,6 +47,10 @@ bool canDevelopAsset(std::optional<std::string_view> format,
                      std::optional<std::string_view> contentType) {
   return format.value_or("jpeg") == "jpeg" && contentType &&
          LkImageImportUtils::isSupportedImageContentTypeForDevelop(*contentType);
+}
+
+std::function<Module&()> makeLateRequire(std::string_view moduleName) {
+  return [name = std::string(moduleName)]() -> Module& { return ModuleRegistry::load(name); };
 }
 
 }  // namespace talvo::LkImportUtils

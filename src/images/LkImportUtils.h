@@ -3,8 +3,13 @@
 // Whether one file may be imported, by its name, and whether one photo can be edited, by its
 // format. (What this device can read at all is in LkImageImportUtils.h.)
 
+#include <functional>
 #include <optional>
 #include <string_view>
+
+namespace talvo {
+struct Module;
+}
 
 namespace talvo::LkImportUtils {
 
@@ -17,5 +22,9 @@ bool isValidFilePath(std::string_view path);
 /// one it is "jpeg".
 bool canDevelopAsset(std::optional<std::string_view> format,
                      std::optional<std::string_view> contentType);
+
+/// Gives the module of that name (core/ModuleRegistry.h), which is loaded when it is first asked
+/// for: for modules that need each other.
+std::function<Module&()> makeLateRequire(std::string_view moduleName);
 
 }  // namespace talvo::LkImportUtils

@@ -1,5 +1,6 @@
 #include "images/LkImportUtils.h"
 
+#include "core/ModuleRegistry.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -41,6 +42,15 @@ TEST_F(LkImportUtilsTest, PhotosOfKnownFormatsCanBeEdited) {
   EXPECT_FALSE(canDevelopAsset("video", "image/jpeg"));
   EXPECT_FALSE(canDevelopAsset({}, {}));
   EXPECT_FALSE(canDevelopAsset({}, "image/gif"));
+}
+
+TEST_F(LkImportUtilsTest, LoadsAModuleWhenItIsFirstAskedFor) {
+  int loaded = 0;
+  device.process().modules().add("LkAlbum", [&](Module&) { loaded++; });
+  const auto album = makeLateRequire("LkAlbum");
+  EXPECT_EQ(loaded, 0);
+  EXPECT_EQ(&album(), &album());
+  EXPECT_EQ(loaded, 1);
 }
 
 }  // namespace

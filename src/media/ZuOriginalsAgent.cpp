@@ -138,9 +138,13 @@ void ZuOriginalsAgent::start(const Value& photoId) {
     return;
   }
   const std::string id = photoId.toText();
-  fetchP(*catalog_, id)
+  downloadOriginalP(id)
       ->whenResolvedDo([this, id](const Outcome& outcome) { finish(id, outcome); })
       ->attachTo(this, fetching_);
+}
+
+Promise<Value> ZuOriginalsAgent::downloadOriginalP(std::string_view photoId) const {
+  return fetchP(*catalog_, std::string(photoId));
 }
 
 void ZuOriginalsAgent::finish(const std::string& photoId, const Outcome& outcome) {

@@ -14,6 +14,9 @@ class ZuOriginalsAgent final : public Closeable {
  public:
   ZuOriginalsAgent(std::string_view catalogId, std::string_view userId);
 
+  /// Brings one photo's originals, the first and the latest, to where they stay.
+  Promise<Value> downloadOriginalP(std::string_view photoId) const;
+
   std::string_view className() const noexcept override { return "ZuOriginalsAgent"; }
 
  protected:
