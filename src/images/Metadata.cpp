@@ -176,6 +176,12 @@ void forgetSourcePixels(Data& data) {
   for (const char* name : {"Exif.Iop.InteroperabilityIndex", "Exif.Photo.PixelXDimension",
                            "Exif.Photo.PixelYDimension"})
     erase(data.exif, name);
+  // An entry of no known type would keep others from reading what stands behind it.
+  for (auto entry = data.exif.begin(); entry != data.exif.end();) {
+    const bool isReadable =
+        entry->typeId() >= Exiv2::unsignedByte && entry->typeId() <= Exiv2::tiffIfd;
+    entry = isReadable ? std::next(entry) : data.exif.erase(entry);
+  }
   for (auto entry = data.xmp.begin(); entry != data.xmp.end();) {
     const std::string name = entry->key();
     const bool isOfPixels = name == "Xmp.tiff.Orientation" || name.starts_with("Xmp.talvo.") ||
