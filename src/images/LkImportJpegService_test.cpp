@@ -62,6 +62,11 @@ TEST_F(LkImportJpegServiceTest, TellsAllThatAnImportNeedsOfAVideo) {
   EXPECT_EQ(sizeOf(video["previewData"]), (Size{1024, 576}));
   EXPECT_EQ(colorsOf(video["thumbData"]), "black black, red white");
 
+  // Many a phone counts from 1970 until it has been told the time.
+  std::string early = file;
+  early.replace(early.find("mvhd") + 8, 4, "\x7c\x25\xb0\x80");
+  EXPECT_EQ(onOneLine(analyzeVideo(request(early))["{Exif}"]), "{}");
+
   // As if the phone had been held upright.
   const std::string held("\0\0\0\0\0\1\0\0\0\0\0\0\xff\xff\0\0\0\0\0\0", 20);
   file.replace(file.find("tkhd") + 44, held.size(), held);
