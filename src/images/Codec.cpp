@@ -1,6 +1,7 @@
 #include "images/Codec.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "core/Error.h"
 
@@ -14,6 +15,40 @@ void checkSize(Size size, std::string_view bytes) {
   if (static_cast<uint64_t>(size.width) * static_cast<uint64_t>(size.height) > allowed)
     throw Error("The picture is too large: " + std::to_string(size.width) + " × " +
                 std::to_string(size.height));
+}
+
+size_t mostMemoryFor(std::string_view bytes) {
+  constexpr size_t kAlwaysFine = 512 << 20, kForEachByte = 64;
+  return std::max(kAlwaysFine, bytes.size() * kForEachByte);
+}
+
+void checkMemory(Size size, std::string_view bytes) {
+  if (size_t{4} * static_cast<size_t>(size.width) * static_cast<size_t>(size.height) >
+      mostMemoryFor(bytes))
+    throw Error("The picture would take too much memory");
+}
+
+Bitmap decodeByRows(std::string_view bytes, Size size, double scale, int rowsAtOnce,
+                    const std::function<void(int top, Bitmap& rows)>& read) {
+  const int step = std::max(1, static_cast<int>(1 / scale));
+  auto shrunk = [step](int side) { return (side + step - 1) / step; };
+  const int most = step == 1 ? size.height : std::min(size.height, shrunk(rowsAtOnce) * step);
+  checkMemory({size.width, most}, bytes);
+  if (step == 1) {
+    Bitmap whole(size);
+    read(0, whole);
+    return whole;
+  }
+  Bitmap result({shrunk(size.width), shrunk(size.height)});
+  for (int top = 0; top < size.height; top += most) {
+    Bitmap rows({size.width, std::min(most, size.height - top)});
+    read(top, rows);
+    const Size part{result.size().width, shrunk(rows.size().height)};
+    rows = std::move(rows).scaledTo(part);
+    std::memcpy(result.row(top / step), rows.row(0),
+                static_cast<size_t>(rows.rowBytes() * part.height));
+  }
+  return result;
 }
 
 }  // namespace talvo

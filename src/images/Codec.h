@@ -4,6 +4,7 @@
 // and has a file to itself. Nothing in the bytes is trusted: they come from cards, phones and
 // servers.
 
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -45,5 +46,15 @@ extern const Codec kTiffCodec;
 /// Raises an Error when a picture claims more pixels than its bytes could hold, or than a device
 /// could take: a few bytes can ask for gigabytes.
 void checkSize(Size size, std::string_view bytes);
+
+/// How much memory a picture of these bytes may take at once.
+size_t mostMemoryFor(std::string_view bytes);
+/// Raises an Error when a bitmap of that size would take more.
+void checkMemory(Size size, std::string_view bytes);
+
+/// What `decode` gives, for a format that can be read some rows at a time: a huge picture needn't
+/// be in memory as a whole. `read` fills its rows with those of the picture from `top` on.
+Bitmap decodeByRows(std::string_view bytes, Size size, double scale, int rowsAtOnce,
+                    const std::function<void(int top, Bitmap& rows)>& read);
 
 }  // namespace talvo

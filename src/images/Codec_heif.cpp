@@ -80,6 +80,7 @@ PictureFacts look(std::string_view bytes) {
 
 Bitmap decode(std::string_view bytes, double) {
   const Reader reader(bytes);
+  checkMemory(reader.size(), bytes);
   heif_image* decoded = nullptr;
   check(heif_decode_image(reader.get(), &decoded, heif_colorspace_RGB, heif_chroma_interleaved_RGBA,
                           nullptr));

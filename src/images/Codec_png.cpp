@@ -12,7 +12,6 @@ namespace talvo {
 
 namespace {
 
-constexpr size_t kMostBytes = 256 << 20;  // before they are packed
 constexpr size_t kMostAtOnce = 16 << 20;  // but for what is as long as the file
 
 /// The library at work on one file. Where it fails, it jumps out of its own functions.
@@ -43,7 +42,7 @@ class Reader {
     try {
       run([&] { png_read_info(png_, info_); });
       checkSize(size(), bytes);
-      if (png_get_rowbytes(png_, info_) * png_get_image_height(png_, info_) > kMostBytes)
+      if (png_get_rowbytes(png_, info_) * png_get_image_height(png_, info_) > mostMemoryFor(bytes))
         throw Error("PNG: The picture is too large");
     } catch (...) {
       png_destroy_read_struct(&png_, &info_, nullptr);
@@ -65,7 +64,10 @@ class Reader {
     if (!png_get_iCCP(png_, info_, &name, &method, &profile, &size)) return {};
     return {reinterpret_cast<const char*>(profile), size};
   }
-  void readInto(uint8_t** rows) {
+  bool appearsInPasses() const noexcept {
+    return png_get_interlace_type(png_, info_) != PNG_INTERLACE_NONE;
+  }
+  void begin() {
     run([&] {
       png_set_expand(png_);
       png_set_scale_16(png_);
@@ -73,7 +75,18 @@ class Reader {
       png_set_add_alpha(png_, 255, PNG_FILLER_AFTER);
       png_set_interlace_handling(png_);
       png_read_update_info(png_, info_);
-      png_read_image(png_, rows);
+    });
+  }
+  /// The next rows; all of them if the picture appears in passes.
+  void readInto(Bitmap& pixels) {
+    std::vector<uint8_t*> rows(static_cast<size_t>(pixels.size().height));
+    for (size_t y = 0; y < rows.size(); y++) rows[y] = pixels.row(static_cast<int>(y));
+    run([&] {
+      if (appearsInPasses()) {
+        png_read_image(png_, rows.data());
+      } else {
+        png_read_rows(png_, rows.data(), nullptr, static_cast<png_uint_32>(rows.size()));
+      }
     });
   }
 
@@ -109,14 +122,14 @@ void putOnPaper(uint8_t* pixel, const uint8_t* end) {
   }
 }
 
-Bitmap decode(std::string_view bytes, double) {
+Bitmap decode(std::string_view bytes, double scale) {
   Reader reader(bytes);
-  Bitmap pixels(reader.size());
-  std::vector<uint8_t*> rows(static_cast<size_t>(pixels.size().height));
-  for (size_t y = 0; y < rows.size(); y++) rows[y] = pixels.row(static_cast<int>(y));
-  reader.readInto(rows.data());
-  putOnPaper(pixels.row(0), pixels.row(pixels.size().height));
-  return pixels;
+  reader.begin();
+  const int rowsAtOnce = reader.appearsInPasses() ? reader.size().height : 1;
+  return decodeByRows(bytes, reader.size(), scale, rowsAtOnce, [&](int, Bitmap& rows) {
+    reader.readInto(rows);
+    putOnPaper(rows.row(0), rows.row(rows.size().height));
+  });
 }
 
 constexpr std::string_view kExtensions[] = {"png"};

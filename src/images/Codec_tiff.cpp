@@ -1,6 +1,7 @@
 #include <tiffio.h>
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 
 #include "core/Error.h"
@@ -82,25 +83,40 @@ bool hasOpacity(TIFF* tiff) {
          kinds[0] != EXTRASAMPLE_UNSPECIFIED;
 }
 
-Bitmap decode(std::string_view bytes, double) {
+/// How many rows lie together in the file.
+int rowsTogether(TIFF* tiff) {
+  uint32_t rows = 0;
+  TIFFGetFieldDefaulted(tiff, TIFFTAG_ROWSPERSTRIP, &rows);
+  if (TIFFIsTiled(tiff)) TIFFGetField(tiff, TIFFTAG_TILELENGTH, &rows);
+  return static_cast<int>(std::clamp<uint32_t>(rows, 1, INT_MAX / 2));
+}
+
+Bitmap decode(std::string_view bytes, double scale) {
   const Reader reader(bytes);
-  Bitmap pixels(reader.size());
+  TIFFRGBAImage image;
+  char message[1024];
+  if (!TIFFRGBAImageOK(reader.get(), message) ||
+      !TIFFRGBAImageBegin(&image, reader.get(), true, message))
+    throw Error("The TIFF file can't be read: " + std::string(message));
+  const std::unique_ptr<TIFFRGBAImage, void (*)(TIFFRGBAImage*)> owned(&image, TIFFRGBAImageEnd);
   // As they lie in the file: the picture is turned later.
-  uint16_t orientation = ORIENTATION_TOPLEFT;
-  TIFFGetFieldDefaulted(reader.get(), TIFFTAG_ORIENTATION, &orientation);
-  if (!TIFFReadRGBAImageOriented(reader.get(), static_cast<uint32_t>(pixels.size().width),
-                                 static_cast<uint32_t>(pixels.size().height),
-                                 reinterpret_cast<uint32_t*>(pixels.row(0)), orientation, true))
-    throw Error("The TIFF file can't be read");
+  image.req_orientation = image.orientation;
   // The library gives colours as they are on black; white paper adds what they let through.
   const bool isOnPaper = hasOpacity(reader.get());
-  for (uint8_t* pixel = pixels.row(0); pixel < pixels.row(pixels.size().height); pixel += 4) {
-    if (isOnPaper)
-      for (int i = 0; i < 3; i++)
-        pixel[i] = static_cast<uint8_t>(std::min(255, pixel[i] + 255 - pixel[3]));
-    pixel[3] = 255;
-  }
-  return pixels;
+  return decodeByRows(
+      bytes, reader.size(), scale, rowsTogether(reader.get()), [&](int top, Bitmap& rows) {
+        image.row_offset = top;
+        if (!TIFFRGBAImageGet(&image, reinterpret_cast<uint32_t*>(rows.row(0)),
+                              static_cast<uint32_t>(rows.size().width),
+                              static_cast<uint32_t>(rows.size().height)))
+          throw Error("The TIFF file can't be read");
+        for (uint8_t* pixel = rows.row(0); pixel < rows.row(rows.size().height); pixel += 4) {
+          if (isOnPaper)
+            for (int i = 0; i < 3; i++)
+              pixel[i] = static_cast<uint8_t>(std::min(255, pixel[i] + 255 - pixel[3]));
+          pixel[3] = 255;
+        }
+      });
 }
 
 constexpr std::string_view kExtensions[] = {"tif", "tiff"};

@@ -22,8 +22,6 @@ constexpr int kProfileMarker = JPEG_APP0 + 2;
 constexpr unsigned kLongestMarker = 0xffff;
 /// A picture that appears in passes has some ten of them. Thousands only keep a device busy.
 constexpr int kMostPasses = 30;
-/// All of them have to be in memory before the first row can be shown.
-constexpr size_t kAlwaysFine = 512 << 20, kForEachByte = 64;
 
 /// The library at work on one file. Where it fails, it jumps out of its own functions.
 template <class Work>
@@ -71,8 +69,8 @@ class Reader : public Session<jpeg_decompress_struct> {
   explicit Reader(std::string_view bytes, int marker = 0) {
     run([&] {
       jpeg_create_decompress(this);
-      mem->max_memory_to_use =
-          static_cast<long>(std::max(kAlwaysFine, bytes.size() * kForEachByte));
+      // For one that appears in passes, which has to be in memory as a whole.
+      mem->max_memory_to_use = static_cast<long>(mostMemoryFor(bytes));
       jpeg_mem_src(this, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
       if (marker) jpeg_save_markers(this, marker, kLongestMarker);
       jpeg_read_header(this, true);

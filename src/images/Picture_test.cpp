@@ -96,6 +96,39 @@ TEST(PictureTest, ShowsWhatIsLeftOfAFileThatWasCutOff) {
   EXPECT_EQ(std::memcmp(expected.row(0), found.row(0), upperThird), 0);
 }
 
+TEST(PictureTest, TakesAPanorama) {
+  constexpr int kWidth = 30'000, kHeight = 3'000;
+  std::string file;
+  png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+  png_infop info = png_create_info_struct(png);
+  png_set_write_fn(
+      png, &file,
+      [](png_structp png, uint8_t* bytes, size_t size) {
+        static_cast<std::string*>(png_get_io_ptr(png))
+            ->append(reinterpret_cast<char*>(bytes), size);
+      },
+      nullptr);
+  png_set_compression_level(png, 1);
+  png_set_filter(png, 0, PNG_FILTER_NONE);
+  png_set_IHDR(png, info, kWidth, kHeight, 8, PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE,
+               PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+  png_write_info(png, info);
+  std::string upper, lower;
+  for (int x = 0; x < kWidth; x++) {
+    upper += 2 * x < kWidth ? "\xe0\1\1" : "\1\xe0\1";
+    lower += 2 * x < kWidth ? "\1\1\xe0" : "\xe0\xe0\xe0";
+  }
+  for (int y = 0; y < kHeight; y++)
+    png_write_row(png, reinterpret_cast<uint8_t*>((2 * y < kHeight ? upper : lower).data()));
+  png_write_end(png, info);
+  png_destroy_write_struct(&png, &info);
+
+  const Picture panorama(file);
+  const Bitmap small = panorama.pixels(0.03);
+  EXPECT_EQ(small.size(), (Size{900, 90}));
+  EXPECT_EQ(colorsOf(small), kFlag);
+}
+
 TEST(PictureTest, RefusesToMakeMuchOfLittle) {
   // Headers alone, which ask for gigabytes.
   std::string jpeg = Jpeg::encode(flag(), 90), png = pngOf(flag()), heic = heicOf(flag({64, 48}));
