@@ -173,6 +173,20 @@ TEST_F(HxZuPurgeAgentTest, WhatIsJustBeingImportedStaysWhenAllIsPurged) {
   isEnabled->close();
 }
 
+TEST_F(HxZuPurgeAgentTest, EndsWhenNobodyWantsAllPurgedAnyMore) {
+  for (int i = 0; i < 150; i++) addOriginal(std::to_string(i), 3, 1);
+  auto agent = make<HxZuPurgeAgent>(catalogId);
+  EXPECT_EQ(outcomeOf(agent->purgeFinishedP()), "data, true") << "nobody wants it yet";
+  agent->setPurgeAllEnabled();
+  const auto finished = agent->purgeFinishedP();
+  EXPECT_TRUE(world.runUntil([&] { return originalsInCaches().size() < 150; }, 60));
+  agent->setPurgeAllDisabled();
+  EXPECT_EQ(outcomeOf(finished), "data, true");
+  world.runFor(200);
+  EXPECT_EQ(originalsInCaches().size(), 50) << "a session goes to its end";
+  agent->close();
+}
+
 TEST_F(HxZuPurgeAgentTest, AnOriginalStaysThatTheServiceHasLostMeanwhile) {
   std::map<std::string, std::string> photos;  // by name
   for (char name = 'A'; name <= 'Z'; name++)
