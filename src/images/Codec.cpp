@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
 #include "core/Error.h"
 
@@ -31,14 +32,17 @@ void checkMemory(Size size, std::string_view bytes) {
 Bitmap decodeByRows(std::string_view bytes, Size size, double scale, int rowsAtOnce,
                     const std::function<void(int top, Bitmap& rows)>& read) {
   const int step = std::max(1, static_cast<int>(1 / scale));
-  auto shrunk = [step](int side) { return (side + step - 1) / step; };
-  const int most = step == 1 ? size.height : std::min(size.height, shrunk(rowsAtOnce) * step);
-  checkMemory({size.width, most}, bytes);
   if (step == 1) {
+    checkMemory(size, bytes);
     Bitmap whole(size);
     read(0, whole);
     return whole;
   }
+  // So many rows of the picture make whole rows of the result.
+  const auto together = std::lcm<int64_t>(step, std::min(rowsAtOnce, size.height));
+  const int most = static_cast<int>(std::min<int64_t>(together, size.height));
+  checkMemory({size.width, most}, bytes);
+  auto shrunk = [step](int side) { return (side + step - 1) / step; };
   Bitmap result({shrunk(size.width), shrunk(size.height)});
   for (int top = 0; top < size.height; top += most) {
     Bitmap rows({size.width, std::min(most, size.height - top)});

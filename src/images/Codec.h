@@ -53,7 +53,8 @@ size_t mostMemoryFor(std::string_view bytes);
 void checkMemory(Size size, std::string_view bytes);
 
 /// What `decode` gives, for a format that can be read some rows at a time: a huge picture needn't
-/// be in memory as a whole. `read` fills its rows with those of the picture from `top` on.
+/// be in memory as a whole. `read` fills its rows with those of the picture from `top` on, which is
+/// a multiple of `rowsAtOnce`.
 Bitmap decodeByRows(std::string_view bytes, Size size, double scale, int rowsAtOnce,
                     const std::function<void(int top, Bitmap& rows)>& read);
 

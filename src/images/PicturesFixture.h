@@ -132,6 +132,7 @@ inline std::string tiffOf(const Bitmap& pixels, int orientation) {
         TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_RGB);
         TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, 8);
         TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, 3);
+        TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, 7);
       },
       [&](int y) {
         std::string row;
