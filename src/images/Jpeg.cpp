@@ -118,7 +118,9 @@ Bitmap decode(std::string_view bytes, double scale) {
   reader.run([&] { jpeg_start_decompress(&reader); });
 
   const auto height = static_cast<int>(reader.output_height);
-  Bitmap pixels({static_cast<int>(reader.output_width), height});
+  const Size size{static_cast<int>(reader.output_width), height};
+  checkMemory(size, bytes);
+  Bitmap pixels(size);
   // Of a file that was cut off, what there is.
   const bool comesWhole = jpeg_has_multiple_scans(&reader);
   int done = 0;

@@ -136,11 +136,13 @@ TEST(PictureTest, RefusesToMakeMuchOfLittle) {
   png.replace(png.find("IHDR") + 4, 8, std::string("\0\7\0\0\0\7\0\0", 8));
   heic.replace(heic.find("idat") + 8, 4, "\x60\xff\x60\xff");  // what its tiles make
   for (const std::string& file : {jpeg, png, heic}) EXPECT_THROW(Picture(file).pixels(), Error);
-  // One that appears in passes has to be in memory as a whole.
-  std::string passes = Jpeg::encode(flag(), 90).append(4'000'000, '\0');
-  passes.replace(passes.find("\xff\xc0"), 2, "\xff\xc2");
-  passes.replace(passes.find("\xff\xc2") + 5, 4, "\x4e\x20\x4e\x20");
-  EXPECT_THAT(errorOf([&] { Picture(passes).pixels(); }), HasSubstr("store"));
+  // It could be shown small, but for one that appears in passes.
+  std::string large = Jpeg::encode(flag(), 90).append(4'000'000, '\0');
+  large.replace(large.find("\xff\xc0") + 5, 4, "\x4e\x20\x4e\x20");
+  EXPECT_EQ(Picture(large).pixels(0.01).size(), (Size{200, 200}));
+  EXPECT_THAT(errorOf([&] { Picture(large).pixels(); }), HasSubstr("too much memory"));
+  large.replace(large.find("\xff\xc0"), 2, "\xff\xc2");
+  EXPECT_THAT(errorOf([&] { Picture(large).pixels(0.01); }), HasSubstr("store"));
   // A text that claims to be as long, in front of a sound picture.
   const std::string text = pngOf(flag()).insert(33, std::string("\x7f\0\0\0tEXt", 8));
   EXPECT_EQ(colorsOf(Picture(text).pixels()), kFlag);
