@@ -204,7 +204,8 @@ Promise<bool> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionN
   // The file goes before its record: if the app ends between the two, the next session finds the
   // record, where nobody would find the file.
   if (others.empty() && !original) co_await cache_->removeP(key);
-  if (others.empty() && original && LkFileUtils::exists(key)) co_await LkFileUtils::remove(key);
+  if (others.empty() && original && existingFileOf(photo, *original))
+    co_await LkFileUtils::remove(key);
   Table overlay;
   (original ? original->record : AssetFields::OriginalFile("preview")).all.remove(overlay);
   if (original == &kBaseOriginal) original->path.remove(overlay);
