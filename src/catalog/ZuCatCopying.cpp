@@ -118,6 +118,7 @@ Running<std::string> ZuCatCopying::copyPhotoP(Catalog& catalog, std::string phot
     if (named.isData()) {
       file = named[0].toText();
       originalFilePath.set(copy, *file);
+      original.isInCacheFolder.set(copy, false);  // by this record, others know that it is taken
     }
   }
   log.debug("copyPhotoP\n\ndupe photo = %s", copy);

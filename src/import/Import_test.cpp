@@ -2,6 +2,7 @@
 
 #include "catalog/CatalogFixture.h"
 #include "catalog/ZuCatAlbums.h"
+#include "catalog/ZuCatCopying.h"
 #include "catalog/ZuCatPhotoInfo.h"
 #include "documents/AssetFields.h"
 #include "images/PicturesFixture.h"
@@ -300,6 +301,20 @@ TEST_F(ImportTest, APhotoThatHasLostItsFileDoesntGetThatOfAnother) {
   importCard();
   const std::string id = rowsOf("SELECT docId FROM importSource");
   const Table photo = dataOf(ZuCatPhotoInfo::photoInfoP(library(), id)).table();
+  const std::string path(*AssetFields::originalFilePath.in(photo));
+  EXPECT_TRUE(LkFileUtils::remove(path).isData());
+  put("photo.png", picture(42));
+  importCard();
+  EXPECT_EQ(posts.back(), "complete 1 0 0 1");
+  EXPECT_FALSE(LkFileUtils::exists(path));
+}
+
+TEST_F(ImportTest, ACopyThatHasLostItsFileDoesntGetThatOfAnother) {
+  put("photo.png", picture(41));
+  importCard();
+  const std::string id = rowsOf("SELECT docId FROM importSource");
+  const std::string copy = dataOf(ZuCatCopying::copyPhotoP(library(), id)).toText();
+  const Table photo = dataOf(ZuCatPhotoInfo::photoInfoP(library(), copy)).table();
   const std::string path(*AssetFields::originalFilePath.in(photo));
   EXPECT_TRUE(LkFileUtils::remove(path).isData());
   put("photo.png", picture(42));
