@@ -5,6 +5,7 @@
 #include "catalog/ZuCatCatalog.h"
 #include "catalog/ZuCatSyncStatus.h"
 #include "catalog/ZuCatalogList.h"
+#include "catalog/ZuFilePaths.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkTableUtils.h"
 #include "documents/UserFields.h"
@@ -119,7 +120,8 @@ Promise<void> removeNonOwnerP(Catalog& catalog, std::string email) {
   co_await changeP(catalog, {{"users", Table::list({"-mailto:" + email})}});
   if (!isOwn) co_return;
   // Only now: what has not been sent would else be lost.
-  if (!stays) ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog);
+  if (!stays && !ZuFilePaths::hasShotsOfOthers(catalog.getCatalogId(), catalog.zuUserId()))
+    ZuCatCatalog::deleteLocalCatalogAndAssetsP(catalog);
   ZuCatalogList::requestSharedCatalogReload(catalog.zuUser());
 }
 

@@ -1,16 +1,16 @@
 #include "catalog/ZuFilePaths.h"
 
 #include "core/HxArguments_uuid.h"
+#include "util/LkDirectoryEnumerator.h"
 #include "util/LkPathUtils.h"
 
 namespace talvo {
 
 namespace {
 
-std::string originalsIn(const char* standardFolder, std::string_view catalogId) {
+std::string folderIn(const char* standardFolder, std::string_view catalogId, const char* name) {
   using LkPathUtils::child;
-  return child(child(LkPathUtils::getStandardFilePath(standardFolder), Uuid(catalogId)),
-               "Originals");
+  return child(child(LkPathUtils::getStandardFilePath(standardFolder), Uuid(catalogId)), name);
 }
 
 bool isDay(std::string_view text) {
@@ -24,11 +24,23 @@ bool isDay(std::string_view text) {
 }  // namespace
 
 std::string ZuFilePaths::getStandardOriginalFolderDocumentsPath(std::string_view catalogId) {
-  return originalsIn("spindaraDocuments", catalogId);
+  return folderIn("spindaraDocuments", catalogId, "Originals");
 }
 
 std::string ZuFilePaths::getStandardOriginalFolderCachesPath(std::string_view catalogId) {
-  return originalsIn("spindaraCaches", catalogId);
+  return folderIn("spindaraCaches", catalogId, "Originals");
+}
+
+std::string ZuFilePaths::shotsFolder(std::string_view catalogId) {
+  return folderIn("spindaraDocuments", catalogId, "Shots");
+}
+
+bool ZuFilePaths::hasShotsOfOthers(std::string_view catalogId, std::string_view userId) {
+  const std::string folder = shotsFolder(catalogId);
+  const std::string own = LkPathUtils::child(folder, userId) + "/";
+  for (LkDirectoryEnumerator shots(folder); auto shot = shots.nextFile();)
+    if (!shot->starts_with(own)) return true;
+  return false;
 }
 
 std::string ZuFilePaths::originalsFolderForDate(std::string_view folder,

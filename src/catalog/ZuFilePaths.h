@@ -11,6 +11,11 @@ namespace talvo::ZuFilePaths {
 std::string getStandardOriginalFolderDocumentsPath(std::string_view catalogId);
 std::string getStandardOriginalFolderCachesPath(std::string_view catalogId);
 
+/// Where the shots of cameras wait until they are imported, in a folder for each user.
+std::string shotsFolder(std::string_view catalogId);
+/// Whether some of other users wait there.
+bool hasShotsOfOthers(std::string_view catalogId, std::string_view userId);
+
 /// The folder of a capture date's day, which may not exist. A date comes from outside: one without
 /// a day counts as 0000-00-00.
 std::string originalsFolderForDate(std::string_view folder, std::string_view captureDate);

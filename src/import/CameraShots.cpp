@@ -1,5 +1,6 @@
 #include "import/CameraShots.h"
 
+#include "catalog/ZuFilePaths.h"
 #include "core/HxArguments_uuid.h"
 #include "core/Table.h"
 #include "core/Universe.h"
@@ -15,18 +16,15 @@ namespace talvo {
 
 namespace {
 
-std::string libraries() { return LkPathUtils::getStandardFilePath("spindaraDocuments"); }
-
-std::string folderOf(Uuid catalogId, Uuid userId) {
-  using LkPathUtils::child;
-  return child(child(child(libraries(), catalogId), "Shots"), userId);
+std::string folderOf(std::string_view catalogId, Uuid userId) {
+  return LkPathUtils::child(ZuFilePaths::shotsFolder(catalogId), userId);
 }
 
 }  // namespace
 
 Outcome CameraShots::keep(std::string_view catalogId, std::string_view userId,
                           const ImportItem& shot) {
-  const std::string folder = folderOf(Uuid(catalogId), Uuid(userId));
+  const std::string folder = folderOf(catalogId, Uuid(userId));
   if (Outcome made = LkFileUtils::mkdir(folder); !made.isData()) return made;
   const Table record{{"bytes", shot.originalData->view()},
                      {"filePath", shot.filePath},
@@ -51,14 +49,15 @@ ImportItem CameraShots::read(const std::string& path) {
 std::vector<CameraShots::Kept> CameraShots::keptFor(std::string_view userId) {
   std::vector<Files::Entry> folders;
   try {
-    folders = Universe::current().process().use<Files>().list(libraries());
+    folders = Universe::current().process().use<Files>().list(
+        LkPathUtils::getStandardFilePath("spindaraDocuments"));
   } catch (const DiskError&) {
   }
   std::vector<Kept> all;
   for (const auto& [name, kind] : folders) {
     if (!HxArguments_uuid::isUuid(std::string_view(name))) continue;
     Kept kept{name, {}};
-    LkDirectoryEnumerator shots(folderOf(Uuid(name), Uuid(userId)));
+    LkDirectoryEnumerator shots(folderOf(name, Uuid(userId)));
     while (auto path = shots.nextFile()) kept.paths.push_back(*path);
     if (!kept.paths.empty()) all.push_back(std::move(kept));
   }

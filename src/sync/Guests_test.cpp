@@ -5,6 +5,7 @@
 #include "catalog/ZuCatPhotoInfo.h"
 #include "catalog/ZuCatSharing.h"
 #include "catalog/ZuCatUsers.h"
+#include "catalog/ZuFilePaths.h"
 #include "core/LkTableUtils.h"
 #include "sync/SyncFixture.h"
 #include "testing/Seeds.h"
@@ -74,6 +75,21 @@ TEST_F(GuestsTest, TakeNothingBackInTheNameOfOthers) {
     EXPECT_EQ(authors(), isOwn ? "" : ann.id);
     EXPECT_EQ(tablet.column("SELECT docId FROM comment").size(), isOwn ? 0 : 1);
   }
+}
+
+TEST_F(GuestsTest, LeaveTheShotsOfOthersThatWaitToBeImported) {
+  Device& tablet = add("tablet", ann);
+  const std::string shot = tablet.in([&] {
+    const std::string folder = LkPathUtils::child(ZuFilePaths::shotsFolder(catalogId), ann.id);
+    EXPECT_TRUE(LkFileUtils::mkdir(folder).isData());
+    return LkFileUtils::saveToUniquelyNamedFile("shot", folder + "/1")[0].toText();
+  });
+  tablet.handTo(ben);
+  settle(1);
+  tablet.dataOf(
+      [&] { return ZuCatUsers::removeUserP_knownNonOwner(*tablet.catalog, "ben@example.com"); });
+  settle(1);
+  EXPECT_TRUE(tablet.in([&] { return LkFileUtils::exists(shot).has_value(); }));
 }
 
 TEST_F(GuestsTest, LeaveOthersWhatTheyHaveOnTheDevice) {
