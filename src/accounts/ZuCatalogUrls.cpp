@@ -32,6 +32,13 @@ std::string ZuCatalogUrls::checkForRelativeUrlAndAppendBase(std::string_view url
   return std::string(url.starts_with('/') ? base : "") + std::string(url);
 }
 
+std::string ZuCatalogUrls::urlNow(std::string_view url) {
+  const size_t path = url.find("/v1.0/");
+  // Others may keep files for the service.
+  const bool isOfService = path != url.npos && path == url.find('/', url.find("://") + 3);
+  return isOfService ? baseServerUrl() + std::string(url.substr(path)) : std::string(url);
+}
+
 std::string ZuCatalogUrls::withId(std::string_view url, std::string_view place,
                                   std::string_view id) {
   std::string filled(url);
