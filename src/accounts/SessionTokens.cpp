@@ -5,6 +5,7 @@
 #include "accounts/LkKeychainService.h"
 #include "accounts/LkOAuth2Impl.h"
 #include "accounts/LkOAuth2SessionMessages.h"
+#include "accounts/ZuAccountService.h"
 #include "core/LkTableUtils.h"
 #include "net/HxURI.h"
 #include "reactive/HxTimer_promises.h"
@@ -186,11 +187,21 @@ std::string identityAddress(const char* path, const std::string& accessToken) {
                                   {"access_token", accessToken}});
 }
 
+HttpResult askToEndP(const std::string& accessToken) {
+  const std::string address = identityAddress("/logout", accessToken);
+  return LkOAuth2Impl::sendSecretP(address, {}, {.requestMethod = "GET"});
+}
+
 /// Has the identity service end both tokens of a sign-in.
 Promise<std::string> endP(std::string accessToken) {
-  const std::string address = identityAddress("/logout", accessToken);
-  const ServiceAnswer answer =
-      co_await LkOAuth2Impl::sendSecretP(address, {}, {.requestMethod = "GET"});
+  const Value known = LkPrefs::get("ivqBaseUrl");
+  ServiceAnswer answer = co_await settled(askToEndP(accessToken));
+  if (answer.httpStatus == 0) {
+    // It may have moved since the user signed in.
+    const Outcome found = co_await settled(ZuAccountService::getIvqAuthUrlP());
+    if (found.isData() && found[1] != known) answer = co_await settled(askToEndP(accessToken));
+  }
+  if (!answer.isData()) co_return answer;
   if (answer.httpStatus == 200) co_return "done";
   co_return Outcome::error(HxZString::fromZString(
       "$$$/IdentityManagement/LogoutError=Received unexpected response code: ^1\nResponse:^2",

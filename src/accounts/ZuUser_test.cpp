@@ -368,6 +368,12 @@ TEST_F(ZuUserTest, SignsOut) {
   EXPECT_EQ(ZuAccountService::getCurrentUserId(), next);
 }
 
+TEST_F(ZuUserTest, SignsOutThoughTheIdentityServiceHasMoved) {
+  LkPrefs::set("ivqBaseUrl", "https://old.example/identity");
+  EXPECT_EQ(outcomeOf(user->logoutP()), "data, done");
+  EXPECT_FALSE(isGood(account));
+}
+
 TEST_F(ZuUserTest, KeepsNoTokensOfASignInThatFails) {
   outcomeOf(user->logoutP());
   const cloud::User next = cloud.signUp("ben@example.com");
