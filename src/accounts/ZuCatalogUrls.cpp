@@ -1,6 +1,7 @@
 #include "accounts/ZuCatalogUrls.h"
 
 #include "core/Universe.h"
+#include "kernel/NyUri.h"
 #include "service/ServiceAccess.h"
 #include "util/LkPrefs.h"
 #include "util/LkStringUtils.h"
@@ -33,10 +34,10 @@ std::string ZuCatalogUrls::checkForRelativeUrlAndAppendBase(std::string_view url
 }
 
 std::string ZuCatalogUrls::urlNow(std::string_view url) {
-  const size_t path = url.find("/v1.0/");
+  constexpr std::string_view kApi = "/v1.0/";
   // Others may keep files for the service.
-  const bool isOfService = path != url.npos && path == url.find('/', url.find("://") + 3);
-  return isOfService ? baseServerUrl() + std::string(url.substr(path)) : std::string(url);
+  if (!NyUri(url).rawPath.starts_with(kApi)) return std::string(url);
+  return baseServerUrl() + std::string(url.substr(url.find(kApi)));
 }
 
 std::string ZuCatalogUrls::withId(std::string_view url, std::string_view place,
