@@ -99,6 +99,18 @@ TEST_F(HxLoginProcessTest, SaysWhatTheViewIsToDo) {
   EXPECT_EQ(process->reloadUrl(), "ivq_workflow_zorva_recovery");
 }
 
+TEST_F(HxLoginProcessTest, SendsPeopleNowhereThatOthersCouldReadTheirPassword) {
+  for (auto [url, isTaken] : {std::pair{"https://id.example/authorize", true},
+                              {"http://127.0.0.1:8080/identity/authorize", true},
+                              {"http://id.example/authorize", false},
+                              {"http://localhost@id.example/authorize", false},
+                              {"file:///authorize", false}}) {
+    const Table info{{"WWW-Authenticate", "Bearer auth_url=\"" + std::string(url) + "\", a=\"b\""}};
+    EXPECT_EQ(IdentityUrls::authUrlIn(info),
+              isTaken ? std::optional<std::string>(url) : std::nullopt);
+  }
+}
+
 TEST_F(HxLoginProcessTest, GetsTokensForACode) {
   // Somebody signs up at the identity service's page.
   HttpResponse answer = cloud.answer(

@@ -3,9 +3,20 @@
 #include "accounts/HxIvqAppIdentity.h"
 #include "core/Universe.h"
 #include "net/HxURI.h"
+#include "platform/HttpMessages.h"
 #include "platform/HxLocalizationUtils.h"
 
 namespace talvo {
+
+namespace {
+
+/// Whether nobody on the way can read what is sent there.
+bool isPrivate(std::string_view url) {
+  const std::string origin = originOf(url);
+  return origin.starts_with("https:") || (!origin.empty() && isLocalHost(NyUri(origin).host()));
+}
+
+}  // namespace
 
 std::optional<std::string> IdentityUrls::authUrlIn(const Table& responseInfo) {
   constexpr std::string_view kBegin = "auth_url=\"";
@@ -15,7 +26,7 @@ std::optional<std::string> IdentityUrls::authUrlIn(const Table& responseInfo) {
   if (begin == text.npos) return std::nullopt;
   text.remove_prefix(begin + kBegin.size());
   size_t end = text.find('"');
-  if (end == text.npos || end == 0) return std::nullopt;
+  if (end == text.npos || !isPrivate(text.substr(0, end))) return std::nullopt;
   return std::string(text.substr(0, end));
 }
 

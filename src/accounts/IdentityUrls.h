@@ -15,7 +15,8 @@ namespace talvo::IdentityUrls {
 /// Where people are sent back to once they have signed in.
 inline constexpr const char* kRedirect = "talvo://spindara";
 
-/// The address in the header of a response; absent without one.
+/// The address in the header of a response. Absent without one, and where others could read the
+/// passwords and tokens that are sent there.
 std::optional<std::string> authUrlIn(const Table& responseInfo);
 /// The service's base: what stands before the last "/authorize".
 std::optional<std::string> baseOf(std::string_view authUrl);

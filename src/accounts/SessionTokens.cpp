@@ -5,6 +5,7 @@
 #include "accounts/LkKeychainService.h"
 #include "accounts/LkOAuth2Impl.h"
 #include "accounts/LkOAuth2SessionMessages.h"
+#include "accounts/ZuAccountService.h"
 #include "core/LkTableUtils.h"
 #include "net/HxURI.h"
 #include "reactive/HxTimer_promises.h"
@@ -17,11 +18,36 @@ namespace talvo {
 
 namespace Messages = LkOAuth2SessionMessages;
 
+namespace {
+
+/// What the keychain has of the user. Empty when it lacks a token or can't be read: like somebody
+/// who has never signed in, that user has to do so again.
+Table recordIn(const Outcome& kept) {
+  Table record;
+  try {
+    if (kept.isData() && kept[0].isText())
+      record = LkJsonDecoder::decodeWebSafeJson_stripNull(kept[0]).tableOrEmpty();
+  } catch (const Error&) {
+  }
+  // So they were kept once.
+  if (record["access"].isText() && record["refresh"].isText())
+    for (const char* token : {"access", "refresh"}) {
+      record.set(std::string(token) + "_token", record[token]);
+      record.set(token, {});
+    }
+  const bool isWhole = record["access_token"].isText() && record["refresh_token"].isText();
+  return isWhole ? record : Table();
+}
+
+}  // namespace
+
 SessionTokens::SessionTokens(std::string_view userId) : userId_(userId) {
   changeTokens(
-      Tokens(LkKeychainService::readP(userId)->mapP([this](const Outcome& outcome) -> Resolution {
-        if (generation_ != 1) return tokens_;  // somebody has signed in meanwhile
-        return tokensOf(outcome);
+      Tokens(LkKeychainService::readP(userId)->mapP([this](const Outcome& kept) -> Resolution {
+        if (generation_ == 1) return takeKept(kept);
+        // Somebody has signed in meanwhile.
+        replaced_ = recordIn(kept)["access_token"];
+        return tokens_;
       })));
 }
 
@@ -34,38 +60,18 @@ void SessionTokens::changeTokens(const Tokens& tokens) {
   ++generation_;
 }
 
-namespace {
-
-/// Empty when it can't be read: like somebody without tokens, that user has to sign in again.
-Table recordIn(const Value& kept) {
-  try {
-    const Value decoded = LkJsonDecoder::decodeWebSafeJson_stripNull(kept);
-    if (decoded.isTable()) return decoded.table();
-  } catch (const Error&) {
-  }
-  return {};
-}
-
-}  // namespace
-
-Outcome SessionTokens::tokensOf(const Outcome& kept) {
+Outcome SessionTokens::takeKept(const Outcome& kept) {
   if (!kept.isData()) {
     log_.error("forcing logout because error occurred reading keychain");
     hasValidLogin_.set(false);
     return kept;
   }
-  if (kept[0].isText()) {
-    const Table record = recordIn(kept[0]);
-    // So they were kept once.
-    const bool isOld = record["access"].isText() && record["refresh"].isText();
-    const Value access = record[isOld ? "access" : "access_token"];
-    const Value refresh = record[isOld ? "refresh" : "refresh_token"];
-    if (access.isText() && refresh.isText()) {
-      showUserInfo(record);
-      return Outcome::data(access, refresh);
-    }
+  const Table record = recordIn(kept);
+  if (!record.empty()) {
+    showUserInfo(record.copy());
+    return Outcome::data(record["access_token"], record["refresh_token"]);
   }
-  log_.warn("no refresh/access token found in keychain result");
+  log_.error("no refresh/access token found in keychain result");
   HxTimer::afterDelayP(10)
       ->mapDataP([this] {
         if (generation_ == 1) {
@@ -78,8 +84,7 @@ Outcome SessionTokens::tokensOf(const Outcome& kept) {
 }
 
 void SessionTokens::showUserInfo(Table record) {
-  for (const char* secret : {"access", "refresh", "access_token", "refresh_token"})
-    record.set(secret, {});
+  for (const char* secret : {"access_token", "refresh_token"}) record.set(secret, {});
   if (!LkTableUtils::deepEquals(userInfo_->valueNow(), record)) userInfo_.set(record);
 }
 
@@ -182,11 +187,21 @@ std::string identityAddress(const char* path, const std::string& accessToken) {
                                   {"access_token", accessToken}});
 }
 
+HttpResult askToEndP(const std::string& accessToken) {
+  const std::string address = identityAddress("/logout", accessToken);
+  return LkOAuth2Impl::sendSecretP(address, {}, {.requestMethod = "GET"});
+}
+
 /// Has the identity service end both tokens of a sign-in.
 Promise<std::string> endP(std::string accessToken) {
-  const std::string address = identityAddress("/logout", accessToken);
-  const ServiceAnswer answer =
-      co_await LkOAuth2Impl::sendSecretP(address, {}, {.requestMethod = "GET"});
+  const Value known = LkPrefs::get("ivqBaseUrl");
+  ServiceAnswer answer = co_await settled(askToEndP(accessToken));
+  if (answer.httpStatus == 0) {
+    // It may have moved since the user signed in.
+    const Outcome found = co_await settled(ZuAccountService::getIvqAuthUrlP());
+    if (found.isData() && found[1] != known) answer = co_await settled(askToEndP(accessToken));
+  }
+  if (!answer.isData()) co_return answer;
   if (answer.httpStatus == 200) co_return "done";
   co_return Outcome::error(HxZString::fromZString(
       "$$$/IdentityManagement/LogoutError=Received unexpected response code: ^1\nResponse:^2",
@@ -198,11 +213,12 @@ Promise<std::string> endP(std::string accessToken) {
 Running<std::string> SessionTokens::signOutP() {
   const unsigned signIns = signIns_;
   LkKeychainService::deleteP(userId_);  // at once: who waits too long closes the app
-  // A renewal may be under way. One that fails leaves the tokens before, or has signed out itself.
+  // The keychain may still be asked, or a renewal be under way. One that fails leaves the tokens
+  // before, or has signed out itself.
   (void)co_await settled(tokens_);
   const Outcome tokens = co_await settled(tokens_);
   if (signIns_ != signIns) {
-    // A renewal took so long that the user has signed in again. Only the earlier sign-in ends.
+    // They took so long to come that the user has signed in again. Only the earlier sign-in ends.
     const Value earlier = std::exchange(replaced_, {});
     if (!earlier.isText()) co_return "done";
     co_return endP(earlier.toText());

@@ -40,7 +40,7 @@ class SessionTokens final : public Closeable {
   using Tokens = Promise<std::string, std::string>;
 
   void changeTokens(const Tokens& tokens);
-  Outcome tokensOf(const Outcome& kept);
+  Outcome takeKept(const Outcome& kept);
   void showUserInfo(Table record);
   Running<void> storeP(const Table& record);
   void signOutLocally();
@@ -51,7 +51,7 @@ class SessionTokens final : public Closeable {
   Tokens tokens_;
   unsigned generation_ = 0;
   unsigned signIns_ = 0;
-  /// The access token of a sign-in that another one has replaced while it was being renewed.
+  /// The access token of a sign-in that another one has replaced while it was read or renewed.
   Value replaced_;
   Variable<Table> userInfo_{Table()};
   Variable<bool> hasValidLogin_{true};

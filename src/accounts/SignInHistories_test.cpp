@@ -28,6 +28,7 @@ struct SignInHistory : sim::Simulated {
   void TestBody() override {}
   void TearDown() override {
     signIn = nullptr;
+    signOuts.clear();
     Simulated::TearDown();
   }
   size_t pick(size_t count) { return random() % count; }
@@ -43,7 +44,10 @@ struct SignInHistory : sim::Simulated {
   std::optional<size_t> wanted;  // who has signed in last, and not out
   Promise<void> signIn;          // the last one
   std::string accessToken;       // of its session
+  std::string refreshToken;
   bool isVoid = false;
+  /// With the refresh tokens that they end.
+  std::vector<std::pair<Promise<std::string>, std::string>> signOuts;
 
   // What they do.
 
@@ -59,16 +63,29 @@ struct SignInHistory : sim::Simulated {
     const Table tokens =
         Json::to_value(HxURI::unescape(response.substr(response.find('=') + 1))).table();
     accessToken = tokens["access_token"].toText();
+    refreshToken = tokens["refresh_token"].toText();
     // The view may tell of the same address twice.
     for (size_t times = 1 + pick(2); times > 0; times--) {
       runSteps(pick(2) * pick(40));
-      signIn =
-          ZuAccountService::storeNewIvqCredentialsP(accessToken, tokens["refresh_token"].toText());
+      signIn = ZuAccountService::storeNewIvqCredentialsP(accessToken, refreshToken);
     }
     wanted = person;
     isVoid = false;
   }
 
+  /// Whether somebody who has the refresh token can still use it.
+  bool isGood(const std::string& token) {
+    const cloud::Client& client = cloud.client();
+    const HxURI::Query form{{"grant_type", "refresh_token"},
+                            {"refresh_token", token},
+                            {"client_id", client.id},
+                            {"client_secret", client.secret}};
+    return cloud
+               .answer({.method = "POST",
+                        .url = "/identity/token",
+                        .body = HxURI::buildQueryString(form)})
+               .status == 200;
+  }
   void takeBackTokens() {
     const cloud::Client& client = cloud.client();
     cloud.answer({.url = "/identity/logout?client_id=" + client.id +
@@ -96,7 +113,7 @@ struct SignInHistory : sim::Simulated {
       signInAs(person);
     } else if (act == 0 && signIn->isResolved()) {
       told += "\nsign out";
-      (*user)->logoutP();
+      signOuts.emplace_back((*user)->logoutP(), refreshToken);
       wanted = std::nullopt;
     } else if (act < 4 && user) {
       const bool isLater = pick(2) == 0;  // when the access token has expired
@@ -146,6 +163,8 @@ struct SignInHistory : sim::Simulated {
     }
     for (const auto& [id, tokens] : device.keychain().entries)
       EXPECT_TRUE(user && id == (*user)->id()) << "Tokens are left";
+    for (const auto& [signedOut, token] : std::exchange(signOuts, {}))
+      if (signedOut->outcome().isData()) EXPECT_FALSE(isGood(token)) << "A sign-in goes on";
   }
 
   void run() {

@@ -18,6 +18,8 @@ std::string catalogUrl(std::string_view catalogId);
 
 /// An address that the service gave: one that begins with "/" lies below the base.
 std::string checkForRelativeUrlAndAppendBase(std::string_view url, std::string_view base);
+/// Where an address of the service is now that was kept in full: the service may have moved since.
+std::string urlNow(std::string_view url);
 /// An address that the service gave with a place for an id, such as "{revision_id}".
 std::string withId(std::string_view url, std::string_view place, std::string_view id);
 

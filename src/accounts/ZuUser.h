@@ -23,6 +23,7 @@ namespace talvo {
 class ZuUser final : public WithStates<ZuUser> {
  public:
   static Ref<ZuUser> make(std::string_view userId);
+  static bool isZuUser(const Value& value) noexcept { return value.as<ZuUser>() != nullptr; }
   /// For `make`. Raises an Error for a text that is no user's id.
   explicit ZuUser(std::string_view userId);
 

@@ -82,7 +82,7 @@ constexpr const char* kOldTokens = "old_device_tokens";
 Promise<void> removeRegistrationP(ZuUser& user, std::string address) {
   HttpOptions options = jsonOptions("DELETE");
   options.returnHttpErrorsAsData = true;
-  const ServiceAnswer answer = co_await settled(user.getP(address, options));
+  const ServiceAnswer answer = co_await settled(user.getP(ZuCatalogUrls::urlNow(address), options));
   if (answer.isDeleted()) co_return;
   // It may be this request by which the user's tokens turned out to be void.
   const Outcome token = co_await settled(user.session().getAccessTokenP());

@@ -9,6 +9,7 @@
 #include "runtime/workers/HxRequestDispatcher.h"
 #include "testing/Documents.h"
 #include "testing/Simulated.h"
+#include "util/Json.h"
 #include "util/LkIdGenerator.h"
 
 namespace talvo {
@@ -48,6 +49,20 @@ struct ZuUserTest : sim::Simulated {
     cloud.faults().add(fault);
     user->getP(catalogs())->runUntilDone();
     world.runFor(2);
+  }
+
+  /// Whether whoever has the tokens of a sign-in can still use them.
+  bool isGood(const cloud::User& signIn) {
+    const cloud::Client& client = cloud.client();
+    return cloud
+               .answer({.method = "POST",
+                        .url = "/identity/token",
+                        .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
+                        .body = HxURI::buildQueryString({{"grant_type", "refresh_token"},
+                                                         {"refresh_token", signIn.refreshToken},
+                                                         {"client_id", client.id},
+                                                         {"client_secret", client.secret}})})
+               .status == 200;
   }
 
   cloud::SimulatedService cloud{world, {.folder = "", .accounts = {.tokenLifetime = 3600}}};
@@ -294,17 +309,21 @@ TEST_F(ZuUserTest, StaysSignedInThoughAnEarlierSignOutIsSlow) {
     user->session().storeTokensP(account.refreshToken, account.accessToken);
     EXPECT_EQ(outcomeOf(signedOut), "data, done");
     EXPECT_EQ(statusOf(user->getP(catalogs())), "data 200");
-    // Nobody can use the earlier sign-in any more.
-    const HttpResponse renewed =
-        cloud.answer({.method = "POST",
-                      .url = "/identity/token",
-                      .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
-                      .body = HxURI::buildQueryString({{"grant_type", "refresh_token"},
-                                                       {"refresh_token", earlier.refreshToken},
-                                                       {"client_id", cloud.client().id},
-                                                       {"client_secret", cloud.client().secret}})});
-    EXPECT_EQ(renewed.status, 400);
+    EXPECT_FALSE(isGood(earlier));
   }
+  // The keychain may be slow, too, such as one that asks for its own password.
+  const std::string id = LkIdGenerator::uuidInLowercaseHex();
+  const cloud::User earlier = cloud.signUp("ben@example.com");
+  device.keychain().entries[id] =
+      Json::to_string(Table{{"access", earlier.accessToken}, {"refresh", earlier.refreshToken}});
+  Ref<ZuUser> other = ZuUser::make(id);
+  Promise<std::string> signedOut = other->logoutP();
+  other->session().storeTokensP(account.refreshToken, account.accessToken);
+  EXPECT_EQ(outcomeOf(signedOut), "data, done");
+  EXPECT_EQ(statusOf(other->getP(catalogs())), "data 200");
+  EXPECT_FALSE(isGood(earlier));
+  EXPECT_TRUE(isGood(account));
+  other->close();
 }
 
 TEST_F(ZuUserTest, SignsOutHoweverARenewalUnderWayEnds) {
@@ -347,6 +366,12 @@ TEST_F(ZuUserTest, SignsOut) {
   ZuAccountService::setCurrentUser(next);
   outcomeOf(user->logoutP());
   EXPECT_EQ(ZuAccountService::getCurrentUserId(), next);
+}
+
+TEST_F(ZuUserTest, SignsOutThoughTheIdentityServiceHasMoved) {
+  LkPrefs::set("ivqBaseUrl", "https://old.example/identity");
+  EXPECT_EQ(outcomeOf(user->logoutP()), "data, done");
+  EXPECT_FALSE(isGood(account));
 }
 
 TEST_F(ZuUserTest, KeepsNoTokensOfASignInThatFails) {

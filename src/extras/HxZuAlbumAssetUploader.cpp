@@ -72,7 +72,7 @@ Promise<void> HxZuAlbumAssetUploader::uploadAssetsForAlbumP(std::string albumId)
   const int most = kMostPerTurn + static_cast<int>(refused_.size());
   const Rows rows = co_await index_->queryP(kAssetsToSend, {albumId, most});
   const Memberships pending = pendingIn(rows);
-  log().info("uploadAssetsForAlbumP has %d for album %s", pending.size(), albumId);
+  log().info("uploadAssetsForAlbumP computed assetAndDocIds = %s", rows);
   // What is left here was refused, and would only keep others from their turn.
   if (pending.empty()) co_await Outcome::error("Nothing can be sent");
   for (size_t i = 0; i < pending.size(); i += MembershipRequest::kMost) {

@@ -17,6 +17,12 @@ void HxZuAssetInfo::addTo(ModuleRegistry& registry) {
           if (thumbnailMD5) info.set("thumbnailMD5", thumbnailMD5->text());
           return info;
         }));
+    module.functions.emplace("makeArray", Function([](uint32_t count) {
+                               if (count == 0) throw Error("HxZuAssetInfo.makeArray: no records");
+                               Table array;
+                               array.reserve(count);
+                               return array;
+                             }));
     module.functions.emplace(
         "encodeSql", Function([](const Rows& rows) {
           return Table{{"count", rows.size()}, {"photos", make<DataBlob>(rows.block())}};

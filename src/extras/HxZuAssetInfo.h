@@ -52,6 +52,8 @@ class Photos {
 /// For those who know a grid by its module's name. That has
 ///   makeAssetInfo(id, aspectRatio, thumbnailMD5, isVideo, duration)
 ///              a record of these; only the first two are needed
+///   makeArray(count)
+///              an empty list with room for so many
 ///   encodeSql  an encoder (see HxIndexStore::encodedB), which gives `count`, and `photos` in one
 ///              block
 void addTo(ModuleRegistry& registry);

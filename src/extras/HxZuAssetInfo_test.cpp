@@ -38,6 +38,9 @@ TEST_F(HxZuAssetInfoTest, IsFoundByItsName) {
                 "\",isVideo = true,thumbnailMD5 = \"" + md5 + "\",}");
   EXPECT_THROW(makeAssetInfo(), Error);
   EXPECT_THROW(makeAssetInfo("a", 1.5), Error);
+  const Function& makeArray = *module.function("makeArray");
+  EXPECT_TRUE(makeArray(20)[0].table().empty());
+  for (const Value& count : {Value(), Value(0), Value(1.5)}) EXPECT_THROW(makeArray(count), Error);
 
   HxSQLiteDatabase database(":memory:");
   auto query = database.prepare("SELECT 'a', 1.5 UNION ALL SELECT 'c', 1");

@@ -139,6 +139,7 @@ Running<void> followUserP(View view, std::optional<std::string> provider) {
   if (state.userWatch) state.userWatch->close();
   state.userWatch = ZuAccountService::currentUserB()->onDataB([=, &state](User user) {
     state.wanted.clear();
+    state.process = nullptr;  // else a page could sign in somebody else in the user's place
     user ? finishSignIn(view, *user) : beginSignIn(view, identityUrl, provider);
   });
 }

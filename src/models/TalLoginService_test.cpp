@@ -2,6 +2,7 @@
 
 #include "accounts/ZuAccountService.h"
 #include "models/AccountFixture.h"
+#include "net/HxURI.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "util/Json.h"
 
@@ -54,6 +55,18 @@ TEST_F(TalLoginServiceTest, LetsPeopleTryAgain) {
 
   outcomeOf(TalZuAccountService::logoutP());
   EXPECT_TRUE(hears("ivq_workflow_zorva.html")) << view->told;
+}
+
+TEST_F(TalLoginServiceTest, LetsNoPageChangeWhoIsSignedIn) {
+  cloud.signUp("ada@example.com", "secret");
+  const cloud::User thief = cloud.signUp("thief@example.com");
+  ASSERT_TRUE(signIn("username=ada%40example.com&password=secret") || view->told == "new account");
+  const auto ada = ZuAccountService::getCurrentUserId();
+  const Table tokens{{"access_token", thief.accessToken}, {"refresh_token", thief.refreshToken}};
+  webViewDidStartLoad(
+      view, "talvo://spindara?page_login_response=" + HxURI::escape(Json::to_string(tokens)));
+  world.runFor(10);
+  EXPECT_EQ(ZuAccountService::getCurrentUserId(), ada);
 }
 
 TEST_F(TalLoginServiceTest, HearsOfPagesFromAScreenElsewhere) {

@@ -9,6 +9,7 @@ namespace talvo::TalZuAccountService {
 
 /// Signs out, and ends push messages to this device first: if that fails, nobody is signed out.
 Running<Value> logoutP();
+inline void logout() { logoutP(); }
 /// For a user who has to sign in again: push messages go on.
 void logoutForRelogin();
 /// The library that the app opens for this user.

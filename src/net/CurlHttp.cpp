@@ -148,10 +148,7 @@ class CurlHttp::Transfer {
       return false;
     }
     try {
-      if (!file_ && body_.size() + bytes.size() > kLargest) {
-        file_ = files_->makeDraft(*folder_);
-        file_->write(std::exchange(body_, {}));
-      }
+      if (!file_ && !staysInMemory_ && body_.size() + bytes.size() > kLargest) moveToFile();
       if (file_) {
         file_->write(bytes);
       } else {
@@ -164,6 +161,17 @@ class CurlHttp::Transfer {
     received_ += bytes.size();
     tellProgress();
     return true;
+  }
+
+  void moveToFile() {
+    try {
+      file_ = files_->makeDraft(*folder_);
+    } catch (const DiskError&) {
+      // People clear the caches while the app runs, and their folders go with them.
+      staysInMemory_ = true;
+      return;
+    }
+    file_->write(std::exchange(body_, {}));
   }
 
   void tellProgress() {
@@ -199,6 +207,7 @@ class CurlHttp::Transfer {
   bool isHeadWhole_ = false;
   std::string body_;
   std::unique_ptr<File> file_;  // of a large body
+  bool staysInMemory_ = false;
   size_t received_ = 0;
   int toldPercent_ = 0;
 };

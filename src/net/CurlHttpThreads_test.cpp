@@ -91,6 +91,9 @@ TEST_F(CurlHttpThreadsTest, BringsLargeAnswersInMappedFiles) {
   Exchange exchange(http, {.url = server.url()}, {.wantDownloadProgress = true});
   EXPECT_TRUE(exchange.response().body.view() == film);
   EXPECT_EQ(exchange.received, film.size());
+  // Somebody has cleared the caches.
+  CurlHttp homeless(std::make_shared<LinuxFiles>("/tmp"), "/tmp/missing");
+  EXPECT_TRUE(Exchange(homeless, {.url = server.url()}).response().body.view() == film);
 }
 
 TEST_F(CurlHttpThreadsTest, IsPatientWithSlowAnswersButNotWithSilence) {

@@ -4,6 +4,7 @@
 #include <microhttpd.h>
 
 #include <algorithm>
+#include <charconv>
 #include <cstring>
 #include <mutex>
 #include <optional>
@@ -18,8 +19,9 @@ namespace {
 
 // Every program on this machine can connect, and each connection takes one of the process's files.
 constexpr unsigned kMostConnections = 200;
-constexpr unsigned kPatience = 60;  // seconds without a byte, while nobody works on an answer
-/// The same where not everybody is let in: who says nothing mustn't keep out those who may come.
+// Seconds without a byte, while nobody works on an answer. Who says nothing at all mustn't keep out
+// the others.
+constexpr unsigned kPatience = 60;
 constexpr unsigned kPatienceAtDoor = 5;
 
 /// A request and its answer, which the library and whoever will answer share.
@@ -28,6 +30,7 @@ struct Exchange {
   Stage stage = Stage::begun;
   HttpRequest request;
   std::string body;
+  size_t received = 0;  // of the body
 
   std::mutex mutex;
   MHD_Connection* waiting = nullptr;  // while it is suspended
@@ -82,8 +85,8 @@ MHD_Result queue(MHD_Connection* connection, HttpResponse answer) {
 
 class HttpServer::Daemon {
  public:
-  Daemon(uint16_t port, HttpHandler handler, Doorkeeper letsIn)
-      : handler_(std::move(handler)), letsIn_(std::move(letsIn)) {
+  Daemon(uint16_t port, HttpHandler handler, Doorkeeper letsIn, size_t most)
+      : handler_(std::move(handler)), letsIn_(std::move(letsIn)), most_(most) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_port = htons(port);
@@ -92,7 +95,7 @@ class HttpServer::Daemon {
         MHD_USE_AUTO_INTERNAL_THREAD | MHD_ALLOW_SUSPEND_RESUME, port, nullptr, nullptr, &respond,
         this, MHD_OPTION_SOCK_ADDR, &address, MHD_OPTION_URI_LOG_CALLBACK, &begin, this,
         MHD_OPTION_NOTIFY_COMPLETED, &end, this, MHD_OPTION_CONNECTION_LIMIT, kMostConnections,
-        MHD_OPTION_CONNECTION_TIMEOUT, letsIn_ ? kPatienceAtDoor : kPatience, MHD_OPTION_END);
+        MHD_OPTION_CONNECTION_TIMEOUT, kPatienceAtDoor, MHD_OPTION_END);
     if (!daemon_) throw Error("Nothing can be served at port " + std::to_string(port));
   }
   ~Daemon() {
@@ -125,13 +128,10 @@ class HttpServer::Daemon {
         exchange->stage = Exchange::Stage::receiving;
         exchange->request.method = method;
         MHD_get_connection_values(connection, MHD_HEADER_KIND, &addHeader, &exchange->request);
-        return static_cast<Daemon*>(self)->isLetIn(exchange->request)
-                   ? MHD_YES
-                   : queue(connection, {.status = 401});
+        return static_cast<Daemon*>(self)->greet(connection, exchange->request);
       case Exchange::Stage::receiving:
         if (*size == 0) return static_cast<Daemon*>(self)->ask(connection, exchange);
-        exchange->body.append(bytes, std::exchange(*size, 0));
-        return MHD_YES;
+        return static_cast<Daemon*>(self)->take(*exchange, {bytes, std::exchange(*size, 0)});
       case Exchange::Stage::asked:
         return exchange->response ? queue(connection, std::move(*exchange->response)) : MHD_NO;
     }
@@ -142,7 +142,23 @@ class HttpServer::Daemon {
     return MHD_YES;
   }
 
-  bool isLetIn(const HttpRequest& request) const { return !letsIn_ || letsIn_(request); }
+  /// Before the body comes.
+  MHD_Result greet(MHD_Connection* connection, const HttpRequest& request) const {
+    if (letsIn_ && !letsIn_(request)) return queue(connection, {.status = 401});
+    MHD_set_connection_option(connection, MHD_CONNECTION_OPTION_TIMEOUT, kPatience);
+    const std::string_view length = request.headers["Content-Length"];
+    size_t size = 0;
+    std::from_chars(length.data(), length.data() + length.size(), size);
+    return size <= most_ ? MHD_YES : queue(connection, {.status = 413});
+  }
+  /// Some don't say how much will come, and many may send at a time.
+  MHD_Result take(Exchange& exchange, std::string_view bytes) {
+    if (bytes.size() > most_ - received_) return MHD_NO;
+    received_ += bytes.size();
+    exchange.received += bytes.size();
+    exchange.body += bytes;
+    return MHD_YES;
+  }
   MHD_Result ask(MHD_Connection* connection, const Shared& exchange) {
     exchange->stage = Exchange::Stage::asked;
     exchange->request.body = std::move(exchange->body);
@@ -158,20 +174,23 @@ class HttpServer::Daemon {
     return MHD_YES;
   }
   void forget(const Shared& exchange) {
+    received_ -= exchange->received;
     std::scoped_lock lock(mutex_);
     waiting_.erase(exchange);
   }
 
   const HttpHandler handler_;
   const Doorkeeper letsIn_;
+  const size_t most_;
+  size_t received_ = 0;  // of the bodies that are there; only the server's thread counts
   std::mutex mutex_;
   bool isEnding_ = false;
   std::set<Shared> waiting_;
   MHD_Daemon* daemon_;
 };
 
-HttpServer::HttpServer(uint16_t port, HttpHandler handler, Doorkeeper letsIn)
-    : daemon_(std::make_unique<Daemon>(port, std::move(handler), std::move(letsIn))),
+HttpServer::HttpServer(uint16_t port, HttpHandler handler, Doorkeeper letsIn, size_t most)
+    : daemon_(std::make_unique<Daemon>(port, std::move(handler), std::move(letsIn), most)),
       port_(daemon_->port()) {}
 HttpServer::~HttpServer() = default;
 

@@ -18,10 +18,13 @@ class HttpServer {
  public:
   /// Whether to hear a request out, whose body hasn't come yet.
   using Doorkeeper = std::function<bool(const HttpRequest&)>;
+  /// Bytes of all requests that are there at a time, since they lie in memory.
+  static constexpr size_t kMost = size_t{1} << 30;
+
   /// Port 0 stands for any free one. Raises an Error when the port is taken. The handler is called
   /// on the server's thread, which it must not hold up; so is the doorkeeper. Who isn't let in gets
-  /// the status 401.
-  HttpServer(uint16_t port, HttpHandler handler, Doorkeeper letsIn = nullptr);
+  /// the status 401, who announces too much 413; others are cut off when there is too much.
+  HttpServer(uint16_t port, HttpHandler handler, Doorkeeper letsIn = nullptr, size_t most = kMost);
   /// Breaks off what is under way. Answers may still come.
   ~HttpServer();
 

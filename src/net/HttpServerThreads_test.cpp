@@ -54,6 +54,27 @@ TEST(HttpServerThreads, RefusesAStrangerBeforeTheBodyComes) {
   EXPECT_EQ(ann.status(), 200);
 }
 
+TEST(HttpServerThreads, RequestsCannotTakeAllMemory) {
+  HttpServer server(
+      0, [](const HttpRequest&) { return HttpResponse{}; }, nullptr, 10);
+  Connection honest(server);
+  honest.send("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 11\r\n\r\n");
+  EXPECT_EQ(honest.status(), 413);
+  // One of these says nothing of its size, and there isn't room for both.
+  constexpr const char* kPieces =
+      "POST / HTTP/1.1\r\nHost: x\r\nTransfer-Encoding: chunked\r\n\r\n";
+  for (int times = 0; times < 3; times++) {
+    Connection first(server), second(server);
+    first.send(kPieces);
+    first.send("8\r\n12345678\r\n");
+    EXPECT_EQ(first.status(100), 0);
+    second.send("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 3\r\n\r\n123");
+    EXPECT_EQ(second.status(), 0) << "it is cut off";
+    first.send("2\r\n90\r\n0\r\n\r\n");
+    EXPECT_EQ(first.status(), 200);
+  }
+}
+
 TEST(HttpServerThreads, ConnectionsCannotTakeAllFilesOfTheProcess) {
   HttpServer server(0, [](const HttpRequest&) { return HttpResponse{}; });
   std::deque<Connection> connections;
@@ -65,6 +86,15 @@ TEST(HttpServerThreads, ConnectionsCannotTakeAllFilesOfTheProcess) {
   EXPECT_LT(connections.size(), 300);
   connections.pop_front();
   EXPECT_EQ(connections.back().status(), 200) << "it waits until there is room";
+}
+
+TEST(HttpServerThreads, ConnectionsThatSayNothingKeepOthersOutForSecondsOnly) {
+  HttpServer server(0, [](const HttpRequest&) { return HttpResponse{}; });
+  std::deque<Connection> silent;
+  for (int i = 0; i < 300; i++) silent.emplace_back(server).send(i % 2 ? "GET / HTTP/1.1\r\n" : "");
+  Connection other(server);
+  other.send(kGet);
+  EXPECT_EQ(other.status(30'000), 200);
 }
 
 }  // namespace

@@ -161,6 +161,13 @@ class HttpRequestSherpa final : public Closeable {
                                           tell);
   }
 
+  Promise<std::string> uploadChunkP(uint64_t number, const Value& chunk) {
+    worker_.transport.uploadChunk(running_, number, bodyOf(chunk, {}));
+    auto [promise, resolver] = LkPromises::promiseP();
+    chunks_.insert_or_assign(number, resolver);
+    return Promise<std::string>(promise);
+  }
+
   void hear(const Transport::Event& event) {
     if (auto* progress = std::get_if<Transport::Progress>(&event)) {
       messages_->post({"progress", progress->received, progress->total});
@@ -170,6 +177,13 @@ class HttpRequestSherpa final : public Closeable {
       if (failure->reason == Transport::Failure::Reason::canceled) code = "hx_err_canceled";
       if (failure->reason == Transport::Failure::Reason::unreachable) code = "hx_err_unreachable";
       fail(messageOf(*failure), code.isText() ? Value(Table{{"errorCodeString", code}}) : Value());
+    } else if (auto* wanted = std::get_if<Transport::ChunkRequest>(&event)) {
+      messages_->post(
+          {"chunkrequest", number_,
+           Table{{"number", wanted->number}, {"start", wanted->start}, {"size", wanted->size}}});
+    } else if (auto* sent = std::get_if<Transport::ChunkDone>(&event)) {
+      if (auto chunk = chunks_.extract(sent->number))
+        chunk.mapped()->resolve(Outcome::data("done"));
     } else {
       const auto& response = std::get<HttpResponse>(event);
       if (!followRedirect(response)) finish(response);
@@ -181,6 +195,7 @@ class HttpRequestSherpa final : public Closeable {
     addTo(worker_.counts, -1);
     addTo(worker_.timings, now() - created_);
     running_ = nullptr;
+    chunks_.clear();
     worker_.sherpas.erase(number_);
   }
 
@@ -247,6 +262,7 @@ class HttpRequestSherpa final : public Closeable {
   const double created_ = now();
   const SourceEvent messages_ = LkReactive::sourceE();
   std::shared_ptr<void> running_;
+  std::map<uint64_t, Ref<LkPromiseResolver>> chunks_;  // on their way, by number
   unsigned redirects_ = 0;
 };
 
@@ -284,6 +300,14 @@ Event send(std::string_view url, HttpOptions options, const Value& data) {
   return sherpa->messagesE();
 }
 
+Promise<std::string> sendChunkP(uint64_t request, uint64_t number, const Value& chunk) {
+  Worker& worker = Worker::current();
+  worker.log.debug("uploadChunk( request = %s )", request);
+  auto sherpa = worker.sherpas.find(request);
+  if (sherpa == worker.sherpas.end()) return Outcome::error("The request has ended");
+  return sherpa->second->uploadChunkP(number, chunk);
+}
+
 /// The build as a version that begins with two numbers and a dot.
 std::string versionOf(std::string build) {
   auto endOfDigits = [&](size_t start) {
@@ -314,7 +338,10 @@ std::string HxHttpClientImp::userAgent(const HxPlatformInfo& platform) {
 }
 
 void HxHttpClientImp::addTo(ModuleRegistry& registry) {
-  registry.add("HxHttpClientImp", [](Module&) { HxRequestDispatcher::onMessage(getOrPut, send); });
+  registry.add("HxHttpClientImp", [](Module&) {
+    HxRequestDispatcher::onMessage(getOrPut, send);
+    HxRequestDispatcher::onMessage(uploadChunk, sendChunkP);
+  });
 }
 
 }  // namespace talvo

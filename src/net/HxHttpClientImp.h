@@ -20,6 +20,11 @@ void addTo(ModuleRegistry& registry);
 /// What it can be asked: to send a request, and to tell of its progress and its end.
 inline constexpr Ask<Event(std::string_view url, HttpOptions options, Value data)> getOrPut{
     "getOrPut", kSecret};
+/// Brings a piece of a body to a transport that has no room for all of it. That asks among what is
+/// told of the request: "chunkrequest", the request, and a record of `number`, `start` and `size`.
+/// Gives "done" once the piece has been sent.
+inline constexpr Ask<std::string(uint64_t request, uint64_t number, Value chunk)> uploadChunk{
+    "uploadChunk", kSecret};
 
 /// How the app introduces itself to servers: "Talvo(1.2.0;Maker;Model;iOS;17.1)".
 std::string userAgent(const HxPlatformInfo& platform);

@@ -4,7 +4,9 @@
 #include "core/ModuleRegistry.h"
 #include "net/HxHttpClientImp.h"
 #include "net/NetModules.h"
+#include "platform/HxHttpClientImp_native.h"
 #include "platform/HxPlatformInfo.h"
+#include "runtime/workers/HxWorkerThread.h"
 #include "testing/Documents.h"
 #include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
@@ -274,6 +276,50 @@ TEST_F(HxHttpClientTest, TellsItsProgress) {
       [&](double received, double total) { seen.push_back(total > 0 ? received / total : 0); });
   outcomeOf(download);
   EXPECT_THAT(seen, ElementsAre(0, .1, .2, .3, .4, .5, .6, .7, .8, .9, 1));
+}
+
+/// Has room for four bytes of a body.
+struct NarrowTransport final : HxHttpClientImp_native {
+  std::shared_ptr<void> getOrPut(HttpRequest, Options,
+                                 std::function<void(Event)> handler) override {
+    tell = std::move(handler);
+    tell(ChunkRequest{.number = 1, .start = 0, .size = 4});
+    return std::make_shared<int>();
+  }
+  void uploadChunk(const std::shared_ptr<void>&, uint64_t number, SharedBytes chunk) override {
+    body += chunk.view();
+    tell(ChunkDone{number});
+    if (chunk.view().size() < 4) return tell(HttpResponse{.body = body});
+    tell(ChunkRequest{.number = number + 1, .start = body.size(), .size = 4});
+  }
+  std::function<void(Event)> tell;
+  std::string body;
+};
+
+TEST_F(HxHttpClientTest, BringsABodyInPiecesToATransportThatAsksForThem) {
+  device.process().provide<HxHttpClientImp_native>(std::make_shared<NarrowTransport>());
+  auto worker = make<HxWorkerThread>("HxHttpClientImp");
+  Event news = worker->requestE(HxHttpClientImp::getOrPut(kServer, {.requestMethod = "PUT"}, {}));
+  std::vector<AnyPromise> sent;
+  std::string result;
+  const std::string text = "Post Data";
+  Event sink = news->onDataE([&](std::string_view kind, Args values) {
+    if (kind == "result") result = textOf(Outcome(values[0].text(), values.from(1)));
+    if (kind != "chunkrequest") return;
+    const Table& piece = values[1].table();
+    const auto start = static_cast<size_t>(piece["start"].number());
+    sent.push_back(worker->requestP(HxHttpClientImp::uploadChunk(
+        static_cast<uint64_t>(values[0].number()), static_cast<uint64_t>(piece["number"].number()),
+        text.substr(start, static_cast<size_t>(piece["size"].number())))));
+    sent.back()->runUntilDone();
+  });
+  EXPECT_TRUE(world.runUntil([&] { return !result.empty(); }));
+  EXPECT_EQ(result, R"(data, Post Data, {status_code = "200",})");
+  ASSERT_EQ(sent.size(), 3);
+  EXPECT_EQ(outcomeOf(sent[1]), "data, done");
+  EXPECT_EQ(outcomeOf(worker->requestP(HxHttpClientImp::uploadChunk(1, 4, "late"))),
+            "error, The request has ended");
+  worker->close();
 }
 
 TEST_F(HxHttpClientTest, KeepsSecretsOutOfLogs) {

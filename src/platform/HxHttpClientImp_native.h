@@ -8,6 +8,7 @@
 #include <memory>
 #include <variant>
 
+#include "core/Error.h"
 #include "platform/HttpMessages.h"
 
 namespace talvo {
@@ -29,6 +30,17 @@ class HxHttpClientImp_native {
     size_t received;
     size_t total;
   };
+  /// For a transport that has no room for a whole body: it wants a piece, and goes on once
+  /// `uploadChunk` has brought that.
+  struct ChunkRequest {
+    uint64_t number;
+    uint64_t start;  ///< in the body, from 0
+    uint64_t size;
+  };
+  /// The piece has been sent.
+  struct ChunkDone {
+    uint64_t number;
+  };
   struct Failure {
     enum class Reason : uint8_t {
       timedOut,
@@ -42,12 +54,18 @@ class HxHttpClientImp_native {
     std::string message = {};  ///< of the last two: why, for whoever looks into it
   };
   /// A response or a failure is the last event of a request.
-  using Event = std::variant<Progress, HttpResponse, Failure>;
+  using Event = std::variant<Progress, ChunkRequest, ChunkDone, HttpResponse, Failure>;
 
   /// Starts a request. Its events come on any thread. They stop, and so does the request, when the
   /// result goes.
   virtual std::shared_ptr<void> getOrPut(HttpRequest request, Options options,
                                          std::function<void(Event)> handler) = 0;
+
+  /// Brings a piece of the body to a request that has asked for it. Most transports never ask.
+  virtual void uploadChunk(const std::shared_ptr<void>& /*request*/, uint64_t /*number*/,
+                           SharedBytes /*chunk*/) {
+    throw Error("This transport takes bodies whole");
+  }
 };
 
 }  // namespace talvo

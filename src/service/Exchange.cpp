@@ -13,8 +13,8 @@ namespace talvo::cloud {
 
 namespace {
 
-constexpr size_t kLargestJson = 1 << 20;
-constexpr int kDeepestJson = 50;
+constexpr size_t kLargestRecord = 1 << 20;  // in bytes
+constexpr int kDeepestRecord = 50;
 
 void checkDepth(const Table& table, int deepest) {
   if (deepest == 0) refuseAsInvalid();
@@ -64,7 +64,7 @@ std::vector<std::string> Exchange::assetIds() const {
 
 Table Exchange::json() const {
   std::string_view text = request.body.view();
-  if (text.size() > kLargestJson) refuseAsInvalid();
+  if (text.size() > kLargestRecord) refuseAsInvalid();
   Value value;
   try {
     value = LkJsonDecoder::decodeWebSafeJson(text, /*quiet=*/true);
@@ -72,7 +72,7 @@ Table Exchange::json() const {
     refuseAsInvalid();
   }
   if (!value.isTable()) refuseAsInvalid();
-  checkDepth(value.table(), kDeepestJson);
+  checkDepth(value.table(), kDeepestRecord);
   return value.table();
 }
 
@@ -90,6 +90,7 @@ Table Exchange::fields() const {
 }
 
 std::map<std::string, std::string, std::less<>> Exchange::form() const {
+  if (request.body.view().size() > kLargestRecord) refuseAsInvalid();
   return fieldsOf(request.body.view());
 }
 

@@ -59,7 +59,7 @@ class Exchange {
   /// The same without the fields that only the service sets, and the client's notes, which begin
   /// with "_".
   Table fields() const;
-  /// The fields of a form.
+  /// The fields of a form, which may be no larger than that.
   std::map<std::string, std::string, std::less<>> form() const;
 
  private:

@@ -13,15 +13,15 @@ double now() { return Universe::current().process().clock().monotonic(); }
 
 }  // namespace
 
-void RefusedOriginals::add(const std::string& photoId) {
-  auto [found, isNew] = entries_.try_emplace(photoId);
+void RefusedOriginals::add(const std::string& original) {
+  auto [found, isNew] = entries_.try_emplace(original);
   Entry& entry = found->second;
   entry.refusedAt = now();
   if (!isNew) entry.pause = std::clamp(2 * entry.pause, kSecondPause, kLongestPause);
 }
 
-bool RefusedOriginals::isPausing(const std::string& photoId) const {
-  auto found = entries_.find(photoId);
+bool RefusedOriginals::isPausing(const std::string& original) const {
+  auto found = entries_.find(original);
   return found != entries_.end() && now() < found->second.refusedAt + found->second.pause;
 }
 

@@ -1,8 +1,8 @@
 #pragma once
 
-// Originals that the service has refused. One may be refused by mistake, or because an upload took
-// too long; so the next try follows at once. After that the pauses grow, up to an hour: a file that
-// the service never takes isn't sent all day.
+// Originals that the service has refused, or has failed to take. That may be a mistake, or an
+// upload took too long; so the next try follows at once. After that the pauses grow, up to an hour:
+// a file that the service never takes isn't sent all day.
 
 #include <map>
 #include <string>
@@ -11,14 +11,14 @@
 
 namespace talvo {
 
-/// Those of this thread, by their photos' ids.
+/// Those of this thread, by their photos' ids. A part has its number behind that: "id/3".
 class RefusedOriginals final : public ModuleState {
  public:
   static RefusedOriginals& current() { return Universe::current().state<RefusedOriginals>(); }
 
-  void add(const std::string& photoId);
-  void remove(const std::string& photoId) { entries_.erase(photoId); }
-  bool isPausing(const std::string& photoId) const;
+  void add(const std::string& original);
+  void remove(const std::string& original) { entries_.erase(original); }
+  bool isPausing(const std::string& original) const;
 
  private:
   struct Entry {

@@ -271,7 +271,7 @@ Promise<void> UploadSteps::uploadAssetOriginalP(Upload& upload) {
   } else {
     options.dataFormat = HttpOptions::DataFormat::filePath;
     const ServiceAnswer answer = co_await upload.putP(url, path, options);
-    if (answer.isRefusal()) refused.add(id);
+    if (answer.httpStatus >= 400) refused.add(id);
     co_await filter201(answer, "original", url, path);
   }
   co_await noteOriginalP(upload, url, path);

@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "accounts/ServiceAnswer.h"
+#include "accounts/ZuCatalogUrls.h"
 #include "core/Format.h"
 #include "core/LkTableUtils.h"
 #include "net/HxURI.h"
@@ -123,6 +124,9 @@ class Call final : public Object {
   }
 
   Promise<bool> sendPartP(size_t number, uint64_t start, uint64_t length) {
+    RefusedOriginals& refused = RefusedOriginals::current();
+    const std::string part = upload_->arguments.docId + "/" + std::to_string(number);
+    if (refused.isPausing(part)) co_return false;
     std::string link(*kPartTemplate.in(upload_->document));
     constexpr std::string_view kPlace = "{part_number}";
     for (size_t at = 0; (at = link.find(kPlace)) != link.npos;)
@@ -135,6 +139,7 @@ class Call final : public Object {
     options.requestHeaders.remove("X-Generate-Renditions");
     const ServiceAnswer answer = co_await upload_->putP(url, path_, options);
     if (answer.isRefusal()) co_return restartP(refusal(answer));
+    answer.httpStatus >= 400 ? refused.add(part) : refused.remove(part);
     const std::string name = "master part " + std::to_string(number);
     co_await ZuCentralUploadUtils::filter201(answer, name, url, path_);
     co_return takePartP(number, start + length, answer.header("ETag"));
@@ -176,7 +181,7 @@ class Call final : public Object {
   }
 
   Promise<bool> pollP() {
-    const std::string url(*AssetFields::assemblyUrl.in(upload_->document));
+    const std::string url = ZuCatalogUrls::urlNow(*AssetFields::assemblyUrl.in(upload_->document));
     const ServiceAnswer answer = co_await upload_->putP(url, {}, withoutHeaders("HEAD"));
     if (answer.isRefusal()) co_return restartP(refusal(answer));
     co_return answer.httpStatus / 100 == 2;

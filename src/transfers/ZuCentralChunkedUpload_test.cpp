@@ -112,19 +112,22 @@ TEST_F(SmallPartsTest, CopesWithWhateverTheServiceAnswers) {
 }
 
 TEST_F(SmallPartsTest, DontSendAllDayWhatTheServiceNeverTakes) {
-  for (auto [method, path, size] : {std::tuple{"PUT", "*/master", 900},
-                                    {"PUT", "*/parts/*", 2500},
-                                    {"POST", "*/parts/*", 2500}}) {
-    SCOPED_TRACE(path);
-    const int fault =
-        cloud.faults().add({.method = method, .path = path, .answer = HttpResponse{.status = 413}});
+  for (auto [method, path, size, status] : {std::tuple{"PUT", "*/master", 900, 413},
+                                            {"PUT", "*/master", 900, 507},
+                                            {"PUT", "*/parts/*", 2500, 413},
+                                            {"PUT", "*/parts/*", 2500, 507},
+                                            {"POST", "*/parts/*", 2500, 413}}) {
+    SCOPED_TRACE(path + std::to_string(status));
+    cloud.served().clear();
+    const int fault = cloud.faults().add(
+        {.method = method, .path = path, .answer = HttpResponse{.status = status}});
     importLarge(static_cast<size_t>(size));
     for (int i = 0; i < 1000; i++) {
       upload("asset", photo);
       world.runFor(10);
     }
     size_t refusals = 0;
-    for (const cloud::Served& served : cloud.served()) refusals += served.status == 413;
+    for (const cloud::Served& served : cloud.served()) refusals += served.status == status;
     EXPECT_GT(refusals, 5);
     EXPECT_LT(refusals, 15);
     cloud.faults().takeBack(fault);
@@ -141,6 +144,21 @@ TEST_F(SmallPartsTest, MayBePutTogetherAtARelativeAddress) {
                       }});
   importLarge(2500);
   EXPECT_EQ(finish(), "start 1 2 finish HEAD ");
+}
+
+TEST_F(SmallPartsTest, EndWhereTheServiceHasMoved) {
+  importLarge(2500);
+  for (int i = 0; i < 4; i++) upload("asset", photo);
+  const Table asset = document("asset", photo);
+  ASSERT_TRUE(AssetFields::assemblyUrl.in(asset));
+  const std::string now = "https://api.example";
+  device.serve(now, [this](const HttpRequest& request) { return cloud.answer(request); });
+  world.network().fate = [now](const HttpRequest& request) {
+    return request.url.starts_with(now) ? sim::Network::Fate::arrives
+                                        : sim::Network::Fate::requestLost;
+  };
+  LkPrefs::set("zuServerOverrideUrl", now);
+  EXPECT_EQ(finish(), "start 1 2 finish ");
 }
 
 TEST_F(SmallPartsTest, EndWhenTheLinkComesBeforeTheAnswer) {

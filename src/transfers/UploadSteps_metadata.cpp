@@ -1,0 +1,105 @@
+// The fields of an asset. Each change of them makes a revision on the service.
+
+#include "accounts/ZuCatalogUrls.h"
+#include "core/LkLogging.h"
+#include "reactive/Coroutine.h"
+#include "transfers/HxZuContentTypes.h"
+#include "transfers/UploadSteps.h"
+#include "transfers/ZuCentralUploadUtils.h"
+#include "util/LkIdGenerator.h"
+#include "util/LkJsonEncoder.h"
+
+namespace talvo {
+
+using namespace AssetFields;
+
+namespace {
+
+/// Notes that the revision has the look which the device's pictures show. All of them go with it,
+/// since others may still replace those that were sent. A picture that has come since belongs to
+/// the next one.
+void attachPictures(const Upload& upload, const std::string& revision,
+                    std::vector<Upload::Edit>& edits) {
+  Upload::Edit& look = edits.emplace_back();
+  devSettingsLastSetAtRev.set(look.overlay, revision);
+  look.onlyWhile = &preview.md5;
+  for (const AssetPicture* picture : AssetPicture::kRenditions) {
+    const auto shows = picture->fields.revId.in(upload.document);
+    const bool isOfLook = shows && shows == devSettingsLastSetAtRev.in(upload.document);
+    if (!isOfLook && !picture->isNew(upload.document)) continue;
+    Upload::Edit& edit = edits.emplace_back();
+    picture->fields.revId.set(edit.overlay, revision);
+    edit.onlyWhile = &picture->fields.md5;
+  }
+}
+
+/// For an asset whose fields the service has. The answer to a new look may have been lost: then the
+/// latest revision has it. Pictures that others have replaced since go there, too: two devices that
+/// gave the same look would else replace each other's for ever.
+Promise<void> noFieldsToUploadP(Upload& upload) {
+  const Table& asset = upload.document;
+  const std::string latest = upload.latestRevision();
+  const bool sendsPictures = std::ranges::any_of(
+      AssetPicture::kRenditions, [&](auto* picture) { return picture->isToBeSent(asset); });
+  // As long as the service hasn't told of an upload, the latest may have somebody else's look.
+  const bool movesPictures = sendsPictures && !Document::uploadedValues.in(asset);
+  if (latest.empty() || latest == devSettingsLastSetAtRev.in(asset) ||
+      !(AssetPicture::isLookNew(asset) || movesPictures))
+    return upload.nothingToUploadP();
+  upload.newRevId = latest;
+  // Better ones of a look that was sent already stay new until they have arrived.
+  if (std::ranges::any_of(AssetPicture::kRenditions, [&](auto* picture) {
+        return picture->isNew(asset) && picture->isOfRevision(asset, latest);
+      }))
+    return upload.nothingToUploadP();
+  upload.nop = false;
+  std::vector<Upload::Edit> edits;
+  attachPictures(upload, latest, edits);
+  return upload.applyOverlaysP(edits);
+}
+
+}  // namespace
+
+Promise<void> UploadSteps::uploadAssetMetadataP(Upload& upload) {
+  const Table& document = upload.document;
+  const bool isNew = !document["_serverProvidedMetadata"].isTable();
+  Table payload = upload.payload();
+  // A look that is given again goes again, with its pictures: another may have come in between.
+  if (const Value& look = upload.localOverlay["develop"];
+      !look.isAbsent() && AssetPicture::isLookNew(document))
+    payload.set("develop", look);
+  if (payload.empty()) co_return co_await noFieldsToUploadP(upload);
+
+  upload.nop = false;
+  const std::string revision = LkIdGenerator::uuidInLowercaseHex();
+  // One without a look has the latest of all, which may be somebody else's.
+  const bool hasNewLook = isNew || !payload["develop"].isAbsent();
+  if (hasNewLook) upload.newRevId = revision;
+  std::string url = upload.docUrl + "/revisions/" + revision;
+  if (auto href = childRevisionTemplate.in(document))
+    url = upload.baseUrl + ZuCatalogUrls::withId(*href, "{revision_id}", revision);
+
+  Table record{{"user_id", upload.arguments.zuUser->id()}, {"payload", Upload::withNulls(payload)}};
+  if (isNew)
+    record.set("subtype", HxZuContentTypes::isVideo(contentType.in(document)) ? "video" : "jpeg");
+  const std::string body = LkJsonEncoder::encodeZuUploadJson(record);
+  ErrorCapture& capture = *upload.arguments.errorCaptureForDoc;
+  capture.set("metadataPutUrl", url);
+  capture.set("metadataPutContent", body);
+  LkLogging::log("ZuCentralUploadTask").debug("PUT %s\n%s", url, body);
+
+  co_await upload.noteSendingP(payload);
+  const ServiceAnswer answer = co_await upload.putP(url, body, ZuCentralUploadUtils::jsonOptions());
+  if (answer.httpStatus == 403 && answer.serviceError().code == 1002)
+    Universe::current().process().print("We attempted to upload a duplicate asset: " + body);
+  co_await ZuCentralUploadUtils::filter201(answer, "metadata", url, body);
+
+  std::vector<Upload::Edit> edits(1);
+  centralRevisionId.set(edits[0].overlay, revision);
+  Document::uploadedValues.set(edits[0].overlay, payload);
+  kUnansweredValues.remove(edits[0].overlay);
+  if (hasNewLook) attachPictures(upload, revision, edits);
+  co_await upload.applyOverlaysP(edits);
+}
+
+}  // namespace talvo
