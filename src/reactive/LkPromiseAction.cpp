@@ -23,6 +23,7 @@ Ref<LkPromiseAction> LkPromiseAction::attachTo(Closeable* owner, ActionSlot& slo
   checkIsFree();
   if (owner && state_ == State::waiting) owner->addCloseTarget(this);
   keeper_ = owner;
+  hasOwner_ = owner;
   // The one before isn't called any more. It keeps its demand until this one has made its own, or
   // else what both want might stop in between; and what its callback owns, which may use the slot.
   const Ref<LkPromiseAction> previous = slot.take();
