@@ -38,7 +38,10 @@ Ref<LkPromiseAction> LkPromiseAction::attachTo(Closeable* owner, ActionSlot& slo
 
 Ref<LkPromiseAction> LkPromiseAction::runUntilDone(Closeable* pool) {
   checkIsFree();
-  if (state_ != State::done) keepIn(pool ? pool : engine_.defaultPool(), false);
+  if (state_ != State::done) {
+    keepIn(pool ? pool : engine_.defaultPool(), false);
+    if (!pool && engine_.debug()) engine_.noteKept(*this);
+  }
   return own();
 }
 
@@ -60,8 +63,10 @@ Ref<LkPromiseAction> LkPromiseAction::own() {
 }
 
 void LkPromiseAction::disown() {
-  if (std::exchange(isKept_, false))
+  if (std::exchange(isKept_, false)) {
+    if (engine_.debug()) engine_.forgetKept(*this);
     if (auto keeper = keeper_.lock()) keeper->dropKept(ticket_);
+  }
   if (ActionSlot* slot = std::exchange(slot_, nullptr)) slot->action_ = nullptr;
 }
 
