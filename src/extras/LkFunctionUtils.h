@@ -4,6 +4,7 @@
 
 #include "core/LkTableUtils.h"
 #include "core/WeakCache.h"
+#include "reactive/LkReactive.h"
 
 namespace talvo {
 
@@ -33,6 +34,15 @@ requires(std::tuple_size_v<ParametersOf<F>> == 1) class MemoizedFunction {
 
 namespace LkFunctionUtils {
 
+namespace detail {
+Value singletonOf(Closeable& object, const std::string& name, const std::function<Value()>& make);
+template <class N>
+N existing(N node) {
+  if (!node) throw Error("singleton didn't create a value ... surprise!");
+  return node;
+}
+}  // namespace detail
+
 /// Take anything; one gives nothing, the other what it is given.
 inline constexpr auto nop = [](Args) {};
 inline constexpr auto identity = [](Args values) { return Values(values); };
@@ -57,6 +67,34 @@ inline auto fieldExtractorFn(const Value& field) {
 template <class F>
 MemoizedFunction<F> memoizeFn(F function) {
   return MemoizedFunction<F>(std::move(function));
+}
+
+/// A member for objects of others: `make(object)` gives its value when an object is first asked for
+/// it. Members of one name share their value.
+///
+///   const auto coverB = makeSingletonMemberFnB([](Album& album) { ... }, "coverB");
+///   coverB(*album)->onDataB(...);
+template <class F>
+requires(std::tuple_size_v<ParametersOf<F>> == 1) auto makeSingletonMemberFn(F make,
+                                                                             std::string name) {
+  return [make = std::move(make),
+          name = std::move(name)](std::tuple_element_t<0, ParametersOf<F>>& object) {
+    const Value value = detail::singletonOf(object, name, [&] { return Value(make(object)); });
+    return Parameter<std::remove_cvref_t<ResultOf<F>>>::read(value);
+  };
+}
+/// The same for events and behaviours: whoever asks gets a relay, and may close it.
+template <class F>
+auto makeSingletonMemberFnE(F make, std::string name) {
+  return [member = makeSingletonMemberFn(std::move(make), std::move(name))](auto& object) {
+    return detail::existing(member(object))->relayE();
+  };
+}
+template <class F>
+auto makeSingletonMemberFnB(F make, std::string name) {
+  return [member = makeSingletonMemberFn(std::move(make), std::move(name))](auto& object) {
+    return detail::existing(member(object))->relayB();
+  };
 }
 
 }  // namespace LkFunctionUtils
