@@ -35,6 +35,10 @@ requires(std::tuple_size_v<ParametersOf<F>> == 1) class MemoizedFunction {
 namespace LkFunctionUtils {
 
 namespace detail {
+struct FieldExtractor {
+  Value operator()(const Value& table) const { return LkTableUtils::derefOpt(table, field); }
+  Value field;
+};
 Value singletonOf(Closeable& object, const std::string& name, const std::function<Value()>& make);
 template <class N>
 N existing(N node) {
@@ -61,7 +65,12 @@ inline Function bind1stFn(const Function& function, const Value& first) {
 /// Gives a table's field.
 inline auto fieldExtractorFn(const Value& field) {
   if (field.isAbsent()) throw Error("nil field selectors are not allowed");
-  return [field](const Value& table) { return LkTableUtils::derefOpt(table, field); };
+  return detail::FieldExtractor{field};
+}
+/// The field that such a function gives; nothing for any other function.
+inline std::optional<Value> isFieldExtractorFn(const std::function<Value(const Value&)>& function) {
+  auto* extractor = function.target<detail::FieldExtractor>();
+  return extractor ? std::optional(extractor->field) : std::nullopt;
 }
 
 template <class F>

@@ -68,6 +68,8 @@ TEST_F(LkFunctionUtilsTest, FunctionsMadeOfFunctionsKeepEachArgumentInItsPlace) 
       Table::list({Table{{"id", "a"}}, Table{{"id", "b"}}, Table(), Table{{"id", "a"}}});
   const Table ids = LkTableUtils::mapArrayToSet(fieldExtractorFn("id"), photos);
   EXPECT_TRUE(LkTableUtils::deepEquals(ids, Table{{"a", "a"}, {"b", "b"}}));
+  EXPECT_EQ(isFieldExtractorFn(fieldExtractorFn("id")), "id");
+  EXPECT_FALSE(isFieldExtractorFn([](const Value& photo) { return photo; }));
 }
 
 struct Album final : Closeable {
