@@ -15,13 +15,17 @@ void failLoudly(const std::string& message) {
   throw Error(message);
 }
 
-void logError(std::string_view name) noexcept {
-  if (!LkCancelErrors::isCancelError())
-    LkLogging::log("debug").error("Error in '" + std::string(name) + "': " + currentErrorMessage());
+Outcome logError(std::string_view name) noexcept {
+  if (LkCancelErrors::isCancelError()) return Outcome::canceled();
+  const std::string message = currentErrorMessage();
+  LkLogging::log("debug").error("Error in '" + std::string(name) + "': " + message);
+  return Outcome::error(message);
 }
 
-void logMissing(std::string_view name) noexcept {
-  LkLogging::log("debug").error("No function for '" + std::string(name) + "'");
+Outcome logMissing(std::string_view name) noexcept {
+  const std::string message = "No function for '" + std::string(name) + "'";
+  LkLogging::log("debug").error(message);
+  return Outcome::error(message);
 }
 
 }  // namespace talvo::LkLuaUtils::detail

@@ -1,9 +1,10 @@
 #pragma once
 
-// Assertions with a message, and calls whose failure is logged and stops nobody.
+// Assertions with a message, calls whose failure is logged and stops nobody, and methods by name.
 
-#include "core/Error.h"
+#include "core/Call.h"
 #include "core/Format.h"
+#include "core/Outcome.h"
 
 namespace talvo::LkLuaUtils {
 
@@ -15,8 +16,9 @@ bool isTrue(const T& value) noexcept {
   return static_cast<bool>(value);
 }
 [[noreturn]] void failLoudly(const std::string& message);
-void logError(std::string_view name) noexcept;
-void logMissing(std::string_view name) noexcept;
+/// These give what is logged.
+Outcome logError(std::string_view name) noexcept;
+Outcome logMissing(std::string_view name) noexcept;
 
 }  // namespace detail
 
@@ -35,19 +37,29 @@ V assertft(V value, std::string_view format, const T&... values) {
   detail::failLoudly(sizeof...(T) ? formatText(format, values...) : std::string(format));
 }
 
-/// Runs the work. An error is logged with the name, unless it is the cancel error, and so is an
-/// empty function; false then.
-template <class F>
-bool dpcall(std::string_view name, F&& work) noexcept {
+/// Calls the function, and gives its results as data. An error is the outcome, and is logged with
+/// the name, as is an empty function; but the cancel error only cancels.
+template <Callback F, class... T>
+Outcome dpcall(std::string_view name, F function, const T&... values) noexcept {
   if constexpr (std::is_constructible_v<bool, F&>)
-    if (!static_cast<bool>(work)) return detail::logMissing(name), false;
+    if (!static_cast<bool>(function)) return detail::logMissing(name);
   try {
-    work();
-    return true;
+    return Outcome("data", callForValues(function, Values{Value(values)...}));
   } catch (...) {
-    detail::logError(name);
-    return false;
+    return detail::logError(name);
   }
+}
+
+/// Calls the function that an object, such as one of a script, has under the name. The object comes
+/// before the values.
+template <class... T>
+Values send(const Table& object, std::string_view name, const T&... values) {
+  return object[name].function()(object, values...);
+}
+/// The same through `dpcall`. What the method changed before it failed stays.
+template <class... T>
+Outcome psend(const Table& object, std::string_view name, const T&... values) noexcept {
+  return dpcall(name, [&] { return send(object, name, values...); });
 }
 
 }  // namespace talvo::LkLuaUtils

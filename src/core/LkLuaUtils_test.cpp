@@ -9,6 +9,8 @@ namespace {
 using LkLuaUtils::assertf;
 using LkLuaUtils::assertft;
 using LkLuaUtils::dpcall;
+using LkLuaUtils::psend;
+using LkLuaUtils::send;
 using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -34,18 +36,26 @@ TEST_F(LkLuaUtilsTest, AssertionsGiveTheValueOrRaiseTheMessage) {
 }
 
 TEST_F(LkLuaUtilsTest, AProtectedCallLogsFailuresButNoCancel) {
-  int x = 42;
-  EXPECT_TRUE(dpcall("increment", [&] { x++; }));
-  EXPECT_FALSE(dpcall("decrement", [&] {
-    x--;
-    throw Error("broken 100%");
-  }));
-  EXPECT_EQ(x, 42);
-  EXPECT_FALSE(dpcall("canceled", [] { LkCancelErrors::throwCancelError(); }));
-  EXPECT_FALSE(dpcall("missing", std::function<void()>()));
-  EXPECT_THAT(device.printed(),
-              ElementsAre("> LkLog debug: ERROR Error in 'decrement': broken 100%",
-                          "> LkLog debug: ERROR No function for 'missing'"));
+  auto half = [](int x) { return x % 2 ? throw Error("100% odd") : x / 2; };
+  EXPECT_EQ(dpcall("half", half, 42).toText(), "data, 21");
+  EXPECT_EQ(dpcall("half", half, 43).toText(), "error, 100% odd");
+  EXPECT_TRUE(dpcall("canceled", [] { LkCancelErrors::throwCancelError(); }).isCanceled());
+  EXPECT_EQ(dpcall("missing", std::function<void()>()).message(), "No function for 'missing'");
+  EXPECT_THAT(device.printed(), ElementsAre("> LkLog debug: ERROR Error in 'half': 100% odd",
+                                            "> LkLog debug: ERROR No function for 'missing'"));
+}
+
+TEST_F(LkLuaUtilsTest, CallsMethodsByName) {
+  const Table counter{{"x", 42}, {"add", Function([](Table self, double more) {
+                                    self.set("x", self["x"].number() + more);
+                                    if (more > 5) throw Error("too much");
+                                    return self["x"];
+                                  })}};
+  EXPECT_EQ(send(counter, "add", 1)[0], 43);
+  EXPECT_EQ(psend(counter, "add", -1).toText(), "data, 42");
+  EXPECT_EQ(psend(counter, "add", 6).toText(), "error, too much");
+  EXPECT_EQ(counter["x"], 48);
+  EXPECT_TRUE(psend(counter, "subtract", 1).isError());
 }
 
 }  // namespace

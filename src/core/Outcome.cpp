@@ -20,11 +20,12 @@ void Outcome::Record::unreferenced() noexcept {
   Pool::release(this, size);
 }
 
-Outcome::Outcome(std::string_view status, Args values)
-    : record_(Ref<Record>::adopt(makeRecord(status == "data"    ? Status::data
-                                            : status == "error" ? Status::error
-                                                                : Status::other,
-                                            values.size(), status))) {
+Outcome::Outcome(std::string_view status, Args values) {
+  if (status == "canceled") return;
+  const Status kind = status == "data"    ? Status::data
+                      : status == "error" ? Status::error
+                                          : Status::other;
+  record_ = Ref<Record>::adopt(makeRecord(kind, values.size(), status));
   std::uninitialized_copy(values.begin(), values.end(), &record_->status + 1);
 }
 

@@ -24,6 +24,7 @@ class [[nodiscard]] Outcome {
     return Outcome(Status::error, Value(message), Value(std::forward<T>(values))...);
   }
   static Outcome canceled() noexcept { return Outcome(); }
+  /// The status "canceled" makes a cancel, whatever the values.
   Outcome(std::string_view status, Args values);
 
   bool isData() const noexcept { return record_ && record_->kind == Status::data; }

@@ -20,11 +20,12 @@ TEST_F(OutcomeTest, HasAStatusAndItsValues) {
   EXPECT_TRUE(error.isError());
   EXPECT_EQ(error.message(), "There is no such album.");
 
-  Outcome canceled = Outcome::canceled();
-  EXPECT_TRUE(canceled.isCanceled());
-  EXPECT_FALSE(canceled.isData() || canceled.isError());
-  EXPECT_EQ(canceled.status(), "");
-  EXPECT_TRUE(canceled.values().empty());
+  for (const Outcome& canceled : {Outcome::canceled(), Outcome("canceled", Value(3))}) {
+    EXPECT_TRUE(canceled.isCanceled());
+    EXPECT_FALSE(canceled.isData() || canceled.isError());
+    EXPECT_EQ(canceled.status(), "");
+    EXPECT_TRUE(canceled.values().empty());
+  }
 }
 
 TEST_F(OutcomeTest, EqualsOneWithTheSameStatusAndValues) {

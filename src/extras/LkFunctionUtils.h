@@ -4,6 +4,7 @@
 
 #include "core/LkTableUtils.h"
 #include "core/WeakCache.h"
+#include "reactive/LkReactive.h"
 
 namespace talvo {
 
@@ -33,6 +34,19 @@ requires(std::tuple_size_v<ParametersOf<F>> == 1) class MemoizedFunction {
 
 namespace LkFunctionUtils {
 
+namespace detail {
+struct FieldExtractor {
+  Value operator()(const Value& table) const { return LkTableUtils::derefOpt(table, field); }
+  Value field;
+};
+Value singletonOf(Closeable& object, const std::string& name, const std::function<Value()>& make);
+template <class N>
+N existing(N node) {
+  if (!node) throw Error("singleton didn't create a value ... surprise!");
+  return node;
+}
+}  // namespace detail
+
 /// Take anything; one gives nothing, the other what it is given.
 inline constexpr auto nop = [](Args) {};
 inline constexpr auto identity = [](Args values) { return Values(values); };
@@ -51,12 +65,45 @@ inline Function bind1stFn(const Function& function, const Value& first) {
 /// Gives a table's field.
 inline auto fieldExtractorFn(const Value& field) {
   if (field.isAbsent()) throw Error("nil field selectors are not allowed");
-  return [field](const Value& table) { return LkTableUtils::derefOpt(table, field); };
+  return detail::FieldExtractor{field};
+}
+/// The field that such a function gives; nothing for any other function.
+inline std::optional<Value> isFieldExtractorFn(const std::function<Value(const Value&)>& function) {
+  auto* extractor = function.target<detail::FieldExtractor>();
+  return extractor ? std::optional(extractor->field) : std::nullopt;
 }
 
 template <class F>
 MemoizedFunction<F> memoizeFn(F function) {
   return MemoizedFunction<F>(std::move(function));
+}
+
+/// A member for objects of others: `make(object)` gives its value when an object is first asked for
+/// it. Members of one name share their value.
+///
+///   const auto coverB = makeSingletonMemberFnB([](Album& album) { ... }, "coverB");
+///   coverB(*album)->onDataB(...);
+template <class F>
+requires(std::tuple_size_v<ParametersOf<F>> == 1) auto makeSingletonMemberFn(F make,
+                                                                             std::string name) {
+  return [make = std::move(make),
+          name = std::move(name)](std::tuple_element_t<0, ParametersOf<F>>& object) {
+    const Value value = detail::singletonOf(object, name, [&] { return Value(make(object)); });
+    return Parameter<std::remove_cvref_t<ResultOf<F>>>::read(value);
+  };
+}
+/// The same for events and behaviours: whoever asks gets a relay, and may close it.
+template <class F>
+auto makeSingletonMemberFnE(F make, std::string name) {
+  return [member = makeSingletonMemberFn(std::move(make), std::move(name))](auto& object) {
+    return detail::existing(member(object))->relayE();
+  };
+}
+template <class F>
+auto makeSingletonMemberFnB(F make, std::string name) {
+  return [member = makeSingletonMemberFn(std::move(make), std::move(name))](auto& object) {
+    return detail::existing(member(object))->relayB();
+  };
 }
 
 }  // namespace LkFunctionUtils

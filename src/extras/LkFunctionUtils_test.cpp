@@ -68,6 +68,41 @@ TEST_F(LkFunctionUtilsTest, FunctionsMadeOfFunctionsKeepEachArgumentInItsPlace) 
       Table::list({Table{{"id", "a"}}, Table{{"id", "b"}}, Table(), Table{{"id", "a"}}});
   const Table ids = LkTableUtils::mapArrayToSet(fieldExtractorFn("id"), photos);
   EXPECT_TRUE(LkTableUtils::deepEquals(ids, Table{{"a", "a"}, {"b", "b"}}));
+  EXPECT_EQ(isFieldExtractorFn(fieldExtractorFn("id")), "id");
+  EXPECT_FALSE(isFieldExtractorFn([](const Value& photo) { return photo; }));
+}
+
+struct Album final : Closeable {
+  std::string_view className() const noexcept override { return "Album"; }
+};
+
+TEST_F(LkFunctionUtilsTest, ASingletonMemberIsMadeOnceForEachObject) {
+  using namespace LkFunctionUtils;
+  int calls = 0;
+  const auto number = makeSingletonMemberFn([&](Album&) { return ++calls; }, "number");
+  const auto nothing =
+      makeSingletonMemberFn([&](const Album&) { return calls++, Value(); }, "nothing");
+  auto one = make<Album>(), two = make<Album>();
+  for (int i = 0; i < 2; i++) {
+    EXPECT_EQ(number(*one), 1);
+    EXPECT_EQ(number(*two), 2);
+    EXPECT_TRUE(nothing(*one).isAbsent());
+  }
+  EXPECT_EQ(calls, 3);
+
+  const Variable<int> count(1);
+  const auto countB =
+      makeSingletonMemberFnB([&](Album&) -> Behavior<int> { return count; }, "countB");
+  const SourceEvent source = LkReactive::sourceE();
+  const auto changedE = makeSingletonMemberFnE([&](Album&) { return source; }, "changedE");
+  countB(*one)->close();
+  int heard = 0;
+  Behavior shown = countB(*one)->onDataB([&](int now) { heard = now; });
+  changedE(*one)->close();
+  Event sink = changedE(*one)->onDataE([&](int added) { heard += added; });
+  count->set(42);
+  source->post(8);
+  EXPECT_EQ(heard, 50);
 }
 
 }  // namespace

@@ -23,6 +23,7 @@ Ref<LkPromiseAction> LkPromiseAction::attachTo(Closeable* owner, ActionSlot& slo
   checkIsFree();
   if (owner && state_ == State::waiting) owner->addCloseTarget(this);
   keeper_ = owner;
+  hasOwner_ = owner;
   // The one before isn't called any more. It keeps its demand until this one has made its own, or
   // else what both want might stop in between; and what its callback owns, which may use the slot.
   const Ref<LkPromiseAction> previous = slot.take();
@@ -37,7 +38,10 @@ Ref<LkPromiseAction> LkPromiseAction::attachTo(Closeable* owner, ActionSlot& slo
 
 Ref<LkPromiseAction> LkPromiseAction::runUntilDone(Closeable* pool) {
   checkIsFree();
-  if (state_ != State::done) keepIn(pool ? pool : engine_.defaultPool(), false);
+  if (state_ != State::done) {
+    keepIn(pool ? pool : engine_.defaultPool(), false);
+    if (!pool && engine_.debug()) engine_.noteKept(*this);
+  }
   return own();
 }
 
@@ -59,8 +63,10 @@ Ref<LkPromiseAction> LkPromiseAction::own() {
 }
 
 void LkPromiseAction::disown() {
-  if (std::exchange(isKept_, false))
+  if (std::exchange(isKept_, false)) {
+    if (engine_.debug()) engine_.forgetKept(*this);
     if (auto keeper = keeper_.lock()) keeper->dropKept(ticket_);
+  }
   if (ActionSlot* slot = std::exchange(slot_, nullptr)) slot->action_ = nullptr;
 }
 

@@ -80,6 +80,16 @@ TEST_F(LkPromiseActionTest, AnOwnerThatClosesOrGoesWhileItTakesAnActionIsNotCall
   }
 }
 
+TEST_F(LkPromiseActionTest, AnOwnerThatWentIsNotCalledWhereverTheActionIsKept) {
+  auto [promise, resolver] = promiseP();
+  ActionSlot elsewhere;
+  auto owner = make<Owner>();
+  promise->whenResolvedDo(note("called"))->attachTo(owner.get(), elsewhere);
+  owner = nullptr;
+  resolver->resolve(Outcome::data());
+  EXPECT_THAT(seen, IsEmpty());
+}
+
 TEST_F(LkPromiseActionTest, ASlotMayGoWhileItTakesAnAction) {
   auto owner = make<Owner>();
   auto [later, resolver] = promiseP();

@@ -83,15 +83,18 @@ AnyPromise promiseForResolverP(Ref<PromiseResolver> resolver, ResolverLink link)
 Ref<Closeable> makeRunUntilDonePool() { return make<RunUntilDonePool>(); }
 
 bool runUntilDoneIsEmpty(const std::function<void(std::string_view)>& report) {
-  Closeable* pool = PromiseEngine::current().defaultPool();
-  if (pool->keptCount() == 0) return true;
-  if (report)
-    report("Unexpected entry in the run until done pool: " + std::to_string(pool->keptCount()));
+  PromiseEngine& engine = PromiseEngine::current();
+  if (engine.defaultPool()->keptCount() == 0) return true;
+  if (report && engine.debug())
+    report("Unexpected entry in the run until done pool: " + engine.describeOldestKept());
   return false;
 }
 
 size_t DEBUG_getLimboCount() { return PromiseEngine::current().limboCount(); }
 
 }  // namespace LkPromises
+
+detail::LimboSuspension::LimboSuspension() noexcept { ++PromiseEngine::current().limboSuspensions; }
+detail::LimboSuspension::~LimboSuspension() { --PromiseEngine::current().limboSuspensions; }
 
 }  // namespace talvo

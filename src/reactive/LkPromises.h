@@ -88,6 +88,8 @@ template <Callback F>
 AnyPromise callP(F fn, Values arguments) {
   return argTupleP(std::move(arguments))->mapDataP_new(std::move(fn));
 }
+/// The same with a function that arrives later.
+AnyPromise callP(const AnyPromise& fn, const Values& arguments);
 /// `fn` as a function that takes promises too: `liftP(add)(widthP, 7)`.
 template <Callback F>
 auto liftP(F fn) {
@@ -103,12 +105,17 @@ AnyPromise repeatUntilP(F step);
 
 /// A pool that keeps actions until they have run; `keptCount()` says how many.
 Ref<Closeable> makeRunUntilDonePool();
-/// Whether the thread's own pool is empty. `report` is told of one action that isn't done.
+/// Whether the thread's own pool is empty. In debug mode `report` is told of the oldest action that
+/// isn't done, and who wants it.
 bool runUntilDoneIsEmpty(const std::function<void(std::string_view)>& report = nullptr);
 
 /// How many actions were made and dropped before anybody owned them; in debug mode also promises
 /// that nobody used.
 size_t DEBUG_getLimboCount();
+/// Does the work, and gives its result. What that makes and drops unused isn't counted, and the
+/// console doesn't tell of it.
+template <std::invocable F>
+decltype(auto) suspendLimbo(F&& work);
 
 }  // namespace LkPromises
 
@@ -135,6 +142,11 @@ Promise<bool> PromiseMethods<T...>::mapAllP(F fn, double limit) const {
 
 namespace detail {
 
+struct LimboSuspension {
+  LimboSuspension() noexcept;
+  ~LimboSuspension();
+};
+
 AnyPromise repeat(std::function<Resolution()> step);
 
 using ElementFunction = std::function<Resolution(const Value& element)>;
@@ -158,6 +170,12 @@ template <Callback F>
 Promise<Table> LkPromises::mapArrayP(F fn, Value list, double limit) {
   return Promise<Table>(
       detail::runInParallel(detail::elementFunction(std::move(fn)), std::move(list), limit, true));
+}
+
+template <std::invocable F>
+decltype(auto) LkPromises::suspendLimbo(F&& work) {
+  const detail::LimboSuspension suspension;
+  return std::forward<F>(work)();
 }
 
 template <Callback F>

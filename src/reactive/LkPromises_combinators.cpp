@@ -202,6 +202,12 @@ AnyPromise argTupleP(Values values) {
   return PromiseEngine::promiseOf(detail::resolveTuple(std::move(values)));
 }
 
+AnyPromise callP(const AnyPromise& fn, const Values& arguments) {
+  Values all{fn};
+  all.append(arguments);
+  return callP([](const Function& call, Args values) { return call(values); }, std::move(all));
+}
+
 Promise<Table> tableP(const Table& pattern) {
   holdsPromise(pattern);  // refuses nodes
   Values promises;

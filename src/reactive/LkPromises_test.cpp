@@ -10,6 +10,7 @@ using namespace LkPromises;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Pair;
+using testing::StartsWith;
 
 namespace {
 
@@ -101,7 +102,10 @@ TEST_F(LkPromisesTest, AnActionRunsOnceOwned) {
   auto second = promise->whenResolvedDo(note)->runUntilDone();
   promise->whenResolvedDo([](double) { throw Error("Oops"); })->runUntilDone();
   second->close();
-  EXPECT_FALSE(runUntilDoneIsEmpty());
+  std::string waiting;
+  EXPECT_FALSE(runUntilDoneIsEmpty([&](std::string_view action) { waiting = action; }));
+  EXPECT_THAT(waiting, AllOf(StartsWith("Unexpected entry in the run until done pool: function "),
+                             HasSubstr("\tLkPromises_test.cpp:")));
   resolver->resolve(Outcome::data("Hello!"));
   EXPECT_THAT(seen, ElementsAre("data, Hello!"));
   EXPECT_TRUE(runUntilDoneIsEmpty());
@@ -121,6 +125,15 @@ TEST_F(LkPromisesTest, AnActionThatNobodyOwnsNeverRuns) {
                                 HasSubstr("LkPromises_test.cpp"))));
   resolver->resolve(Outcome::data());
   EXPECT_FALSE(hasRun);
+
+  const PromiseAndResolver other = promiseP();
+  EXPECT_EQ(suspendLimbo([&] {
+              (void)other.promise->whenResolvedDo([] {});
+              (void)other.promise->mapP([] {});
+              return 7;
+            }),
+            7);
+  EXPECT_EQ(DEBUG_getLimboCount(), 1);
 }
 
 class Owner final : public Closeable {
@@ -450,6 +463,7 @@ TEST_F(LkPromisesTest, TuplesJoinWhatPromisesBring) {
            {1}),
        "data, Hi, 1, 2"},
       {callP([] {}, {1, 2}), "data, 1, 2"},
+      {callP(soonP(Outcome::data(Function(sum))), {late, 7}), "data, 10"},
       {liftP(sum)(late, 4), "data, 7"},
   };
   for (auto& [promise, outcome] : cases) promise->runUntilDone();

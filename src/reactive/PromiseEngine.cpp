@@ -15,6 +15,7 @@ PromiseEngine::PromiseEngine(Universe& universe)
 
 void PromiseEngine::letGo() {
   seeToWhatWasLeftBehind();
+  kept_.clear();
   defaultPool_ = nullptr;
 }
 
@@ -199,7 +200,18 @@ void PromiseEngine::setPriority(PromiseTarget& first, double priority) {
 
 // What was left behind.
 
+void PromiseEngine::noteKept(const LkPromiseAction& action) {
+  kept_.insert({action.sequence_, {action, HxDebugTraceback::traceback()}});
+}
+
+std::string PromiseEngine::describeOldestKept() const {
+  if (kept_.empty()) return "an action";
+  const auto& [action, given] = kept_.begin()->second;
+  return action.describeCallback() + "\n" + given.toText({"PromiseEngine", "LkPromiseAction"});
+}
+
 void PromiseEngine::reportLimbo(const char* kind, const std::string& what) {
+  if (limboSuspensions > 0) return;
   ++limboCount_;
   print(debug_ ? what + "\n" + kind + " limbo check failed at " +
                      HxDebugTraceback::traceback().toText({"PromiseEngine", "LkPromiseAction"})

@@ -53,6 +53,7 @@ class PromiseEngine final : public ModuleState {
   /// An "Action" or a "Promise" was made, and dropped before anybody used it.
   void reportLimbo(const char* kind, const std::string& what);
   size_t limboCount() const noexcept { return limboCount_; }
+  int limboSuspensions = 0;
 
   // Left behind: a promise whose resolver has gone is canceled, a resolver whose promise has gone
   // is stopped; both at the next idle step.
@@ -61,6 +62,11 @@ class PromiseEngine final : public ModuleState {
   void stopWhenIdle(Ref<PromiseResolver> resolver);
 
   Closeable* defaultPool();
+  // In debug mode the engine knows who has given what to that pool.
+  void noteKept(const LkPromiseAction& action);
+  void forgetKept(const LkPromiseAction& action) noexcept { kept_.erase(action.sequence_); }
+  std::string describeOldestKept() const;
+
   void print(std::string_view line) { universe_.process().print(line); }
   bool debug() const noexcept { return debug_; }
 
@@ -112,6 +118,11 @@ class PromiseEngine final : public ModuleState {
   std::vector<Weak<LkPromise>> abandoned_;
   std::vector<Ref<PromiseResolver>> unwanted_;
   Ref<Closeable> defaultPool_;
+  struct Kept {
+    const LkPromiseAction& action;
+    Traceback given;
+  };
+  std::map<uint64_t, Kept> kept_;
 };
 
 /// For programming errors.

@@ -99,6 +99,7 @@ struct PromiseHistories : sim::Simulated {
     bool isOpen = true;  // owned, and neither closed nor dropped
     bool mayRun = true;  // when it was closed, its outcome may have been on the way
     int calls = 0;
+    bool releases = false;  // what was used; nobody can close it
   };
   struct Owner final : Closeable {
     std::string_view className() const noexcept override { return "Owner"; }
@@ -325,6 +326,44 @@ struct PromiseHistories : sim::Simulated {
     promises_[number].known = promises_[number].promise = made;
   }
 
+  /// Works with what a promise brings, and lets go of it afterwards, whoever wants the result.
+  void use() {
+    const auto from = anyPromise(), work = anyPromise(), release = anyPromise();
+    if (!from || !work || !release) return;
+    const size_t number = promises_.size();
+    promises_.push_back({.promise = nullptr, .wants = {*from, *work, *release}});
+    promises_.back().worth = [=, this]() -> Worth {
+      const Worth given = worthOf(*from), done = worthOf(*work), released = worthOf(*release);
+      if (!given.isThere() || !given.outcome.isData()) return given;
+      if (!done.isThere() || done.outcome.isCanceled()) return done;
+      return released.isThere() && !released.outcome.isCanceled() ? done : released;
+    };
+    tell("promise", number, "uses", *from, "for", *work, "and then", *release);
+    noteWanted(number);
+    const AnyPromise given = promises_[*from].promise, result = promises_[*work].promise,
+                     last = promises_[*release].promise;
+    auto belongings = anyBelongings();
+    AnyPromise used = given->usingDoP(
+        [=, this](Value) {
+          hasRun_ = true;
+          EXPECT_TRUE(worthOf(*work).isThere()) << "let go of while it was in use";
+          uses_[number]--;
+          const size_t action = actions_.size();
+          actions_.push_back({.promise = *release, .releases = true});
+          return last->observeP([=, this] {
+            hasRun_ = true;
+            actions_[action].isOpen = false;
+          });
+        },
+        [=, this, owned = std::move(belongings)](Value) {
+          hasRun_ = true;
+          uses_[number]++;
+          actInside();
+          return result;
+        });
+    promises_[number].known = promises_[number].promise = used;
+  }
+
   void want() {
     const auto promise = anyPromise();
     if (!promise) return;
@@ -378,7 +417,7 @@ struct PromiseHistories : sim::Simulated {
 
   void noteClosed(size_t action) {
     ActionNote& note = actions_[action];
-    if (!std::exchange(note.isOpen, false)) return;
+    if (note.releases || !std::exchange(note.isOpen, false)) return;
     note.mayRun = worthOf(note.promise).isThere();
     tell("action", action, "ends");
   }
@@ -398,6 +437,7 @@ struct PromiseHistories : sim::Simulated {
   }
 
   void act() {
+    if (usesThings_ && below(12) == 0) return use();
     const auto chance = below(100);
     if (chance < 12) return makeSource();
     if (chance < 30) return map();
@@ -483,7 +523,12 @@ struct PromiseHistories : sim::Simulated {
     for (PromiseNote& promise : promises_) promise.promise = nullptr;
     held_.clear();
     world.runUntilQuiet();
-    ASSERT_THAT(universe.liveObjects(), IsEmpty());
+    ASSERT_TRUE(runUntilDoneIsEmpty());
+    auto alive = universe.liveObjects();
+    alive.erase("LkPromisesRunUntilDonePool");  // the thread's own, once anybody has used it
+    ASSERT_THAT(alive, IsEmpty());
+    for (auto& [promise, count] : uses_) ASSERT_EQ(count, 0) << "of promise " << promise;
+    uses_.clear();
     promises_.clear();
     actions_.clear();
     sources_.clear();
@@ -497,6 +542,8 @@ struct PromiseHistories : sim::Simulated {
   std::vector<Ref<Owner>> owners_;
   std::vector<Ref<Source>> held_;  // those that their promises don't keep
   Ref<Closeable> pool_;
+  std::map<size_t, int> uses_;  // that are going on, by the promise of the result
+  bool usesThings_ = false;
   bool dropsOwners_ = false;  // without closing them
   bool hasRun_ = false;       // a callback, or an outcome has come, in this step
   bool isOver_ = false;
@@ -508,6 +555,11 @@ PromiseHistories::SourceNote& PromiseHistories::Source::note() {
 }
 
 TEST_F(PromiseHistories, bringWhatTheyAreWorth) {
+  runSeeds(500, story_, [this](uint64_t seed) { run(seed); });
+}
+
+TEST_F(PromiseHistories, letGoOfWhatTheyUsed) {
+  usesThings_ = true;
   runSeeds(500, story_, [this](uint64_t seed) { run(seed); });
 }
 

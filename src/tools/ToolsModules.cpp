@@ -23,9 +23,9 @@
 #include "tools/selftest/SelfTestModules.h"
 #include "util/Json.h"
 #include "util/LkDate.h"
-#include "util/LkDirectoryEnumerator.h"
 #include "util/LkFileUtils.h"
 #include "util/LkPathUtils.h"
+#include "util/LkRecursiveFilesIterator.h"
 #include "util/LkStringUtils.h"
 
 namespace talvo {
@@ -97,8 +97,8 @@ void addFiles(Module& module) {
 /// All files below a folder, at every depth.
 Table filesBelow(const std::string& folder) {
   Table paths;
-  LkDirectoryEnumerator files(folder);
-  while (auto path = files.nextFile()) paths.append(*path);
+  LkRecursiveFilesIterator files(folder);
+  for (const std::string& path : files) paths.append(path);
   for (const auto& [unread, reason] : files.failures()) throw Error(unread + ": " + reason);
   return paths;
 }

@@ -1,7 +1,7 @@
 #include "util/LkDirectoryEnumerator.h"
 
 #include "testing/Simulated.h"
-#include "util/LkFileUtils.h"
+#include "util/LkRecursiveFilesIterator.h"
 
 namespace talvo {
 namespace {
@@ -39,6 +39,15 @@ TEST_F(LkDirectoryEnumeratorTest, WalksTheWholeTree) {
                           "directory.with.dots.in.name", "directory.with.dots.in.name/two.jpg",
                           "noextensionfile"));
   EXPECT_THAT(failures, ElementsAre());
+}
+
+TEST_F(LkDirectoryEnumeratorTest, GivesTheFilesToALoop) {
+  LkRecursiveFilesIterator files(folder, true);
+  std::vector<std::string> paths;
+  for (const std::string& path : files) paths.push_back(path.substr(folder.size() + 1));
+  EXPECT_THAT(paths, ElementsAre("File With Spaces.txt", "bar/baz/one.jpg",
+                                 "directory.with.dots.in.name/two.jpg", "noextensionfile"));
+  for (const std::string& path : files) ADD_FAILURE() << path << " comes twice";
 }
 
 TEST_F(LkDirectoryEnumeratorTest, TellsWhatItCannotRead) {

@@ -177,6 +177,11 @@ std::string moveTo(const std::string& source, const std::string& destination, Na
     files().openToRead(path)->sync();  // its dates too
     files().remove(source);
   } catch (const DiskError&) {
+    try {
+      files().openToRead(source);
+    } catch (const DiskError&) {
+      return path;  // a network volume may have deleted the source, and only its answer was lost
+    }
     files().remove(path);
     throw;
   }

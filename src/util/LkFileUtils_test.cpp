@@ -339,18 +339,20 @@ TEST_F(LkFileUtilsTest, MovesToAnotherVolumeOrNotAtAll) {
   EXPECT_TRUE(mkdir(other).isData());
   write("old", "old text");
   const Contents photo{{"old", "old text"}};
-  for (uint64_t step = 0;; step++) {
-    SCOPED_TRACE(step);
-    disk.faults = {.worksFor = step, .failsFor = 1};
-    Outcome moved = move(at("old"), other + "/old");
-    bool wasSpared = disk.faults.worksFor > 0;
-    disk.faults = {};
-    if (moved.isData()) disk.losePower();
-    ASSERT_EQ(contents(), moved.isData() ? Contents() : photo);
-    ASSERT_EQ(contents(other), moved.isData() ? photo : Contents());
-    if (!moved.isData()) continue;
-    if (wasSpared) break;
-    EXPECT_TRUE(move(other + "/old", at("old")).isData());
+  for (bool losesAnswers : {false, true}) {
+    for (uint64_t step = 0;; step++) {
+      SCOPED_TRACE(step);
+      disk.faults = {.worksFor = step, .failsFor = 1, .losesAnswers = losesAnswers};
+      Outcome moved = move(at("old"), other + "/old");
+      bool wasSpared = disk.faults.worksFor > 0;
+      disk.faults = {};
+      if (moved.isData()) disk.losePower();
+      ASSERT_EQ(contents(), moved.isData() ? Contents() : photo);
+      ASSERT_EQ(contents(other), moved.isData() ? photo : Contents());
+      if (!moved.isData()) continue;
+      EXPECT_TRUE(move(other + "/old", at("old")).isData());
+      if (wasSpared) break;
+    }
   }
   std::filesystem::remove_all(other);
 }

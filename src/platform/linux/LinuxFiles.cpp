@@ -274,6 +274,8 @@ bool LinuxFiles::renameIfFree(const std::string& from, const std::string& to) {
   if (taken != 0) throw DiskError("move to", to, errno);
   if (::rename(native(from), native(to)) == 0) return true;
   int code = errno;
+  // The volume may have done it, and only its answer was lost.
+  if (known && !attributes(from)) return true;
   std::remove(native(to));
   throw DiskError("move to", to, code);
 }

@@ -360,10 +360,13 @@ std::vector<Files::Entry> Disk::list(const std::string& folder) {
 }
 
 void Disk::remove(const std::string& path) {
-  changing(path);
-  files_.remove(path);
-  unsyncedFiles_.erase(path);
-  std::erase_if(unsyncedNames_, [&](const UnsyncedName& name) { return name.path == path; });
+  const int code = step(true);
+  if (code == 0 || faults.losesAnswers) {
+    files_.remove(path);
+    unsyncedFiles_.erase(path);
+    std::erase_if(unsyncedNames_, [&](const UnsyncedName& name) { return name.path == path; });
+  }
+  if (code != 0) throw DiskError("write", path, code);
 }
 
 void Disk::rename(const std::string& from, const std::string& to) {

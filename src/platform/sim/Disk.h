@@ -28,6 +28,8 @@ class Disk final : public Files {
     /// many fail after them. Of a write that fails, half is written.
     uint64_t worksFor = kEndless;
     uint64_t failsFor = kEndless;
+    /// What fails to be deleted is gone all the same, as on a network volume whose answer is lost.
+    bool losesAnswers = false;
   };
   Faults faults;
 

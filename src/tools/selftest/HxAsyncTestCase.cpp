@@ -148,20 +148,14 @@ void HxAsyncTestCase::begin(const Step& step) {
 
 Value HxAsyncTestCase::nodeOf(const Step& step) {
   if (!step.eventOrGenFunc.isFunction()) return step.eventOrGenFunc;
-  Value node;
-  std::string reason;
-  auto generate = [&] {
-    try {
-      node = step.eventOrGenFunc.function()()[0];
-    } catch (...) {
-      reason = currentErrorMessage();
-      throw;
-    }
-  };
-  LkLuaUtils::dpcall(formatText("step %d (defined at %s)", currentStepIndex_, step.whereDefined),
-                     generate);
-  if (node.isTrue()) return node;
-  if (reason.empty()) print(reason = ":waitFor at this step returned nil");
+  const Outcome made = LkLuaUtils::dpcall(
+      formatText("step %d (defined at %s)", currentStepIndex_, step.whereDefined),
+      [&] { return step.eventOrGenFunc.function()(); });
+  if (made.isData() && made[0].isTrue()) return made[0];
+  const std::string reason = made.isData()    ? ":waitFor at this step returned nil"
+                             : made.isError() ? made.message()
+                                              : made.toText();
+  if (made.isData()) print(reason);
   throw Error(
       formatText("step %d failed to generate new node with message %s", currentStepIndex_, reason));
 }

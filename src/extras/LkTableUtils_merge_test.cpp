@@ -1,27 +1,27 @@
-#include "extras/LkTableMerge.h"
+#include "extras/LkTableUtils_merge.h"
 
 #include "core/LkTableUtils.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
 
-using LkTableMerge::Algorithm;
-using LkTableMerge::merge;
-using LkTableMerge::Path;
+using LkTableUtils::Algorithm;
+using LkTableUtils::merge;
+using LkTableUtils::Path;
 using testing::HasSubstr;
 using testing::Property;
 using testing::ThrowsMessage;
 
-class LkTableMergeTest : public sim::Simulated {
+class LkTableUtilsMergeTest : public sim::Simulated {
  protected:
   /// Merges with the sides in both orders.
   static void expectMerge(const Value& base, const Value& a, const Value& b, const Value& merged,
-                          const LkTableMerge::Chooser& choose = nullptr) {
+                          const LkTableUtils::Chooser& choose = nullptr) {
     EXPECT_TRUE(LkTableUtils::deepEquals(merge(base, a, b, choose), merged, 10, true));
     EXPECT_TRUE(LkTableUtils::deepEquals(merge(base, b, a, choose), merged, 10, true));
   }
   static void expectConflict(const Value& base, const Value& a, const Value& b, const char* message,
-                             const LkTableMerge::Chooser& choose = nullptr) {
+                             const LkTableUtils::Chooser& choose = nullptr) {
     EXPECT_THAT([&] { merge(base, a, b, choose); }, ThrowsMessage<Error>(HasSubstr(message)));
     EXPECT_THAT([&] { merge(base, b, a, choose); }, ThrowsMessage<Error>(HasSubstr(message)));
   }
@@ -37,7 +37,7 @@ struct Versions {
                      {"frex", 11}, {"bleen", "Hmmm"}, {"brax", "Huh?"}};
 };
 
-TEST_F(LkTableMergeTest, TakesWhatOneSideChanged) {
+TEST_F(LkTableUtilsMergeTest, TakesWhatOneSideChanged) {
   const auto [base, mine, theirs, merged] = Versions();
   expectMerge("foo", "baz", "baz", "baz");
   expectMerge("foo", "foo", "baz", "baz");
@@ -54,7 +54,7 @@ TEST_F(LkTableMergeTest, TakesWhatOneSideChanged) {
   expectMerge(Table{{"t", Table{{"old", 1}}}}, Table(), Table{{"t", Table{{"old", 1}}}}, Table());
 }
 
-TEST_F(LkTableMergeTest, SharesNoTableWithTheSides) {
+TEST_F(LkTableUtilsMergeTest, SharesNoTableWithTheSides) {
   Table inner{{"x", 1}};
   Table a{{"t", inner}};
   Table result = merge(Table(), a, a).table();
@@ -62,13 +62,13 @@ TEST_F(LkTableMergeTest, SharesNoTableWithTheSides) {
   EXPECT_FALSE(result["t"] == Value(inner));
 }
 
-TEST_F(LkTableMergeTest, MergesSomeTablesAsAWhole) {
+TEST_F(LkTableUtilsMergeTest, MergesSomeTablesAsAWhole) {
   const auto [base, mine, theirs, merged] = Versions();
   auto choose = [](const Path& path, const Value& old, const Value& a,
                    const Value& b) -> Algorithm {
     EXPECT_TRUE(old.isTable() && a.isTable() && b.isTable());
     bool isAtomic = !path.empty() && path.back().toText().ends_with("_atomic");
-    return isAtomic ? LkTableMerge::atomic : nullptr;
+    return isAtomic ? LkTableUtils::atomic : nullptr;
   };
   const Table cool{{"so", "cool"}};
   const Table big = Table::list({"big", "bigger"});
@@ -91,11 +91,11 @@ TEST_F(LkTableMergeTest, MergesSomeTablesAsAWhole) {
                  choose);
 }
 
-TEST_F(LkTableMergeTest, AnAlgorithmOfTheCallerMergesTheKeysItself) {
+TEST_F(LkTableUtilsMergeTest, AnAlgorithmOfTheCallerMergesTheKeysItself) {
   // Only the size counts.
   auto choose = [](const Path&, auto&...) -> Algorithm {
     return [](Path& path, const Value&, const Value& a, const Value& b,
-              const LkTableMerge::ValueMerge& valueMerge) -> Value {
+              const LkTableUtils::ValueMerge& valueMerge) -> Value {
       return Table{{"size", valueMerge(path, Value(), a.table()["size"], b.table()["size"])}};
     };
   };
@@ -103,7 +103,7 @@ TEST_F(LkTableMergeTest, AnAlgorithmOfTheCallerMergesTheKeysItself) {
               Table{{"size", 4}}, choose);
 }
 
-TEST_F(LkTableMergeTest, RaisesForContradictions) {
+TEST_F(LkTableUtilsMergeTest, RaisesForContradictions) {
   expectConflict("foo", "baz", 3, "Types do not support recursive merge string -> ");
   expectConflict("foo", "baz", 3, " for path: < none >");
   expectConflict(Table(), Table{{"entry", "Hello"}}, 3, "Atomic merge failed for key: < none >");
@@ -115,7 +115,7 @@ TEST_F(LkTableMergeTest, RaisesForContradictions) {
                  " for path: b");
 }
 
-TEST_F(LkTableMergeTest, RefusesEndlessTables) {
+TEST_F(LkTableUtilsMergeTest, RefusesEndlessTables) {
   Table a;
   Table b;
   a.set("self", a);

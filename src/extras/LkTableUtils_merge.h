@@ -15,7 +15,7 @@
 
 #include "core/Table.h"
 
-namespace talvo::LkTableMerge {
+namespace talvo::LkTableUtils {
 
 /// The keys from the top down to the values that are being merged.
 using Path = std::vector<Value>;
@@ -39,4 +39,4 @@ Value atomic(Path& path, const Value& base, const Value& a, const Value& b,
 Value merge(const Value& base, const Value& a, const Value& b,
             const Chooser& getMergeAlgorithm = nullptr);
 
-}  // namespace talvo::LkTableMerge
+}  // namespace talvo::LkTableUtils

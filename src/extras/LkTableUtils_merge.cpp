@@ -1,13 +1,10 @@
-#include "extras/LkTableMerge.h"
+#include "extras/LkTableUtils_merge.h"
 
 #include "core/Error.h"
 #include "core/Format.h"
 #include "core/LkTableUtils.h"
 
-namespace talvo::LkTableMerge {
-
-using LkTableUtils::deepCopy;
-using LkTableUtils::deepEquals;
+namespace talvo::LkTableUtils {
 
 namespace {
 
@@ -75,4 +72,4 @@ Value merge(const Value& base, const Value& a, const Value& b, const Chooser& ge
   return Merge(getMergeAlgorithm).values(path, base, a, b);
 }
 
-}  // namespace talvo::LkTableMerge
+}  // namespace talvo::LkTableUtils

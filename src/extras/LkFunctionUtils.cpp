@@ -1,0 +1,27 @@
+#include "extras/LkFunctionUtils.h"
+
+#include "extras/LkPrivateKeys.h"
+
+namespace talvo {
+
+namespace {
+
+struct State final : ModuleState {
+  void letGo() override { singletons = nullptr; }
+  Ref<PrivateKey> singletons = LkPrivateKeys::makePrivateKey("LkFunctionUtils.singletons");
+};
+
+}  // namespace
+
+Value LkFunctionUtils::detail::singletonOf(Closeable& object, const std::string& name,
+                                           const std::function<Value()>& make) {
+  Value& singletons = Universe::current().state<State>().singletons->in(object);
+  if (singletons.isAbsent()) singletons = Table();
+  // In a list, so that an absent value is remembered too.
+  if (const Value& known = singletons.table()[name]; known.isTable()) return known.table()[1];
+  const Value made = make();
+  singletons.table().set(name, Table::list({made}));
+  return made;
+}
+
+}  // namespace talvo

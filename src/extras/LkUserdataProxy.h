@@ -1,0 +1,82 @@
+#pragma once
+
+// Kinds of objects that are made while the program runs. Objects of one kind share their members:
+//
+//   const auto pens = LkUserdataProxy::makeFactory("Pen");
+//   pens.descriptor().members = Table{{"width", 3}};
+//   const Ref<UserdataProxy> pen = pens(Table{{"color", "red"}});
+//   pen->member("width");
+//   pens.check(value)->environment["color"];
+
+#include <functional>
+#include <string>
+
+#include "core/Call.h"
+#include "core/Universe.h"
+
+namespace talvo {
+
+class UserdataProxy final : public Object {
+ public:
+  /// What all objects of a kind share, and how it is now.
+  struct Descriptor final : Counted {
+    explicit Descriptor(std::string_view name) : name(name) {}
+    const std::string name;
+    /// A table of them, or a function that is asked at each read, with the object and the name.
+    Value members;
+    /// Called for each object when it has gone.
+    std::function<void(const Table& environment)> collected;
+  };
+
+  UserdataProxy(Ref<Descriptor> descriptor, Table environment) noexcept
+      : environment(std::move(environment)), descriptor(std::move(descriptor)) {}
+  ~UserdataProxy() override {
+    if (const auto collected = descriptor->collected)
+      Universe::guarded(descriptor->name, [&] { collected(environment); });
+  }
+  std::string_view className() const noexcept override { return descriptor->name; }
+  Value member(const Value& name) const {
+    const Value members = descriptor->members;
+    if (members.isFunction()) return members.function()(Value(this), name)[0];
+    return members.isTable() ? members.table()[name] : Value();
+  }
+
+  const Table environment;
+  const Ref<Descriptor> descriptor;
+};
+
+namespace LkUserdataProxy {
+
+class Factory {
+ public:
+  explicit Factory(std::string_view name) : descriptor_(make<UserdataProxy::Descriptor>(name)) {}
+
+  /// A new object. The environment is its own.
+  Ref<UserdataProxy> operator()(const Table& environment = {}) const {
+    return make<UserdataProxy>(descriptor_, environment);
+  }
+  /// The object, if it is of this kind; null for any other value.
+  Ref<UserdataProxy> test(const Value& value) const {
+    auto* proxy = value.as<UserdataProxy>();
+    return proxy && proxy->descriptor == descriptor_ ? Ref(proxy) : nullptr;
+  }
+  /// The same, but raises an Error for any other value.
+  Ref<UserdataProxy> check(const Value& value) const {
+    if (auto proxy = test(value)) return proxy;
+    throw Error(descriptor_->name + " expected, got " + value.toText());
+  }
+  /// The same, but null for an absent value.
+  Ref<UserdataProxy> opt(const Value& value) const {
+    return value.isAbsent() ? nullptr : check(value);
+  }
+  UserdataProxy::Descriptor& descriptor() const noexcept { return *descriptor_; }
+
+ private:
+  Ref<UserdataProxy::Descriptor> descriptor_;
+};
+
+inline Factory makeFactory(std::string_view name = "userdata") { return Factory(name); }
+
+}  // namespace LkUserdataProxy
+
+}  // namespace talvo

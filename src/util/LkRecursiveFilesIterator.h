@@ -1,0 +1,34 @@
+#pragma once
+
+// All files below a folder, at every depth, to go through once:
+//
+//   LkRecursiveFilesIterator photos(folder);
+//   for (const std::string& path : photos) import(path);
+//   for (const auto& [unread, reason] : photos.failures()) tell(unread, reason);
+
+#include <iterator>
+
+#include "util/LkDirectoryEnumerator.h"
+
+namespace talvo {
+
+class LkRecursiveFilesIterator : public LkDirectoryEnumerator {
+ public:
+  using LkDirectoryEnumerator::LkDirectoryEnumerator;
+
+  class Place {
+   public:
+    explicit Place(LkDirectoryEnumerator& files) : files_(files) {}
+    const std::string& operator*() const { return *path_; }
+    void operator++() { path_ = files_.nextFile(); }
+    bool operator==(std::default_sentinel_t) const noexcept { return !path_; }
+
+   private:
+    LkDirectoryEnumerator& files_;
+    std::optional<std::string> path_ = files_.nextFile();
+  };
+  Place begin() { return Place(*this); }
+  static std::default_sentinel_t end() noexcept { return {}; }
+};
+
+}  // namespace talvo
