@@ -267,7 +267,7 @@ void ZuDocStoreImp::mergeInto(std::string_view docId, std::optional<std::string_
     if (!docType)
       throw Error(
           "ZuDocStoreImp:applyOverlay: docType must be provided when creating new documents");
-    checkAddress("ZuDocStoreImp:applyOverlay", *docType, docId);
+    (void)Uuid(docId);  // the service takes no other, nor what waits behind it
     Table localOverlay = overlay.copy();
     if (overlay["_deleted"] != true) localOverlay.set("_deleted", {});
     insert(docId, *docType, {}, localOverlay);

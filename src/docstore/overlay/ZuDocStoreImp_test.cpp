@@ -83,7 +83,7 @@ TEST_F(ZuDocStoreImpTest, RefusesFaultyEditsAsAWhole) {
   EXPECT_EQ(attempt({{"docType", "asset"},
                      {"docIds", Table::list({idOf(1), "short"})},
                      {"overlay", overlay}}),
-            "ZuDocStoreImp:applyOverlay: docID must be a 32-digit lowercase hex ID");
+            "Not a uuid: short");
   EXPECT_EQ(attempt({{"docIds", ids}, {"overlay", 1}}),
             "ZuDocStoreImp:applyOverlay: overlay must be a table");
   EXPECT_EQ(attempt({{"docIds", ids}, {"overlay", Table{{"_docType", 1}}}}),

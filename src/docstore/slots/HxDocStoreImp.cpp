@@ -1,6 +1,7 @@
 #include "docstore/slots/HxDocStoreImp.h"
 
 #include "core/Format.h"
+#include "core/HxArguments_uuid.h"
 #include "core/LkTableUtils.h"
 #include "docstore/DocStoreKind.h"
 #include "docstore/FieldPath.h"
@@ -154,27 +155,31 @@ std::string HxDocStoreImp::applyOverlay(const Table& overlay) {
 
 void HxDocStoreImp::applyOverlays(const Table& edits) {
   change([&] {
-    for (const Value& edit : edits.items()) {
-      const Table overlay = edit.table()["overlay"].table();
-      auto [docId, slot] = DocumentFormat::addressOf("applyOverlays", overlay);
-      Table document = docValue(docId, slot);
-      if (const Value& condition = edit.table()["onlyWhile"]; condition.isTable()) {
-        const FieldPath path("HxDocStoreImp:applyOverlays", condition.table()["field"].text());
-        if (!LkTableUtils::deepEquals(path.in(document), condition.table()["value"])) continue;
-      }
-      // The id may be that of another kind of document, which may still have to come.
-      const Value &known = document["type"], &given = overlay["type"];
-      if (known.isText() && given.isText() && known != given)
-        throw Error(
-            formatText("docType mismatch: expected %s got %s (id = %s)", known, given, docId));
-      if (document["_empty"].isTrue() && overlay["_deleted"].isTrue()) continue;
-      document.set("_empty", {});
-      write("applyOverlays",
-            DocumentFormat::prepare("applyOverlays",
-                                    DocumentFormat::withoutFieldsIfDeleted(
-                                        HxTableMerge::applyOverlay(document, overlay))));
-    }
+    for (const Value& edit : edits.items())
+      if (std::optional<Table> document = edited(edit.table()))
+        write("applyOverlays", DocumentFormat::prepare("applyOverlays", *document));
   });
+}
+
+std::optional<Table> HxDocStoreImp::edited(const Table& edit) {
+  const Table overlay = edit["overlay"].table();
+  auto [docId, slot] = DocumentFormat::addressOf("applyOverlays", overlay);
+  Table document = docValue(docId, slot);
+  if (const Value& condition = edit["onlyWhile"]; condition.isTable()) {
+    const FieldPath path("HxDocStoreImp:applyOverlays", condition.table()["field"].text());
+    if (!LkTableUtils::deepEquals(path.in(document), condition.table()["value"])) return {};
+  }
+  // The id may be that of another kind of document, which may still have to come.
+  const Value &known = document["type"], &given = overlay["type"];
+  if (known.isText() && given.isText() && known != given)
+    throw Error(formatText("docType mismatch: expected %s got %s (id = %s)", known, given, docId));
+  if (document["_empty"].isTrue()) {
+    if (overlay["_deleted"].isTrue()) return {};
+    // What has a type is for the service, which takes no other id, nor what waits behind it.
+    if (given.isText()) (void)Uuid(docId);
+    document.set("_empty", {});
+  }
+  return DocumentFormat::withoutFieldsIfDeleted(HxTableMerge::applyOverlay(document, overlay));
 }
 
 void HxDocStoreImp::write(const char* operation, const DocumentFormat::Prepared& document) {
