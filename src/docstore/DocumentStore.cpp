@@ -47,7 +47,8 @@ Packed DocumentStore::announced(const Value& before, const Value& document) {
 
 Behavior<Value, bool> DocumentStore::fieldValueB(std::string_view docType, std::string_view docId,
                                                  std::string_view fieldPath) {
-  std::string key = std::string(docId) + ":" + std::string(fieldPath);
+  std::string key(docType);
+  for (std::string_view part : {docId, fieldPath}) key.append(":").append(part);
   Behavior field = fields_.find(key);
   if (!field || field->isDone() || field->isErrorNow()) {
     FieldPath path("ZuDocStore:fieldValueB", fieldPath);

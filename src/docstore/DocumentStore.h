@@ -102,7 +102,7 @@ class DocumentStore : public Closeable {
   static Packed announced(const Value& before, const Value& document);
 
  private:
-  WeakRegistry<std::string, BehaviorNode> fields_;  // by id and path
+  WeakRegistry<std::string, BehaviorNode> fields_;  // by type, id and path
   Ref<LkDataCache> dataCache_;
 };
 
