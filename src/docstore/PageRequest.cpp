@@ -76,12 +76,17 @@ Table PageRequest::pageOf(
         [&](HxSQLiteStatement& row) {
           Table found;
           found.set("continueFrom", database.getChangeCounter());
-          while (row.step()) {
-            if (found.length() == limit) {
+          for (size_t count = 0; row.step(); count++) {
+            if (count == limit) {
               found.set("continueFrom", row.integer(1));
               break;
             }
-            found.append(idsOnly_ ? Value(row.text(0)) : Value(documentOf(row)));
+            try {
+              found.append(idsOnly_ ? Value(row.text(0)) : Value(documentOf(row)));
+            } catch (const Error& error) {
+              if (source.mustBeWhole) throw;
+              log.error("Document %s is damaged: %s", row.text(0), error.message());
+            }
           }
           return found;
         },

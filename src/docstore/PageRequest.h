@@ -28,6 +28,8 @@ class PageRequest {
     /// A further condition with one parameter, or none.
     std::string_view condition = {};
     Value parameter = {};
+    /// Whether a damaged document is an error. Else it is left out, so that all others can be had.
+    bool mustBeWhole = false;
   };
   /// Reads the page in one transaction. The database has the temporary table TEMP_docIds.
   Table pageOf(LkDatabase& database, const Source& source,

@@ -330,7 +330,18 @@ Table ZuDocStoreImp::setServerValues(const Table& documents) {
 Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view docId,
                                     const Table& serverValue, bool clearsLocalOverlay,
                                     const Value& taken) {
-  std::optional<Row> stored = findRow(docId);
+  constexpr const char* kDelete = "DELETE FROM documents WHERE docId == ?";
+  std::optional<Row> stored;
+  try {
+    stored = findRow(docId);
+  } catch (const HxSQLiteError&) {
+    throw;
+  } catch (const Error& error) {
+    LkLogging::log("ZuDocStoreImp")
+        .error("Document %s is damaged, and gives way to the service's: %s", docId,
+               error.message());
+    database_->exec(kDelete, docId);
+  }
   if (stored && stored->docType != docType) {
     if (serverValue["_deleted"].isTrue()) return {};
     // Somebody took it for another kind of document before it came, and edited that.

@@ -157,6 +157,19 @@ TEST_F(ZuDocStoreImpTest, TakesADocumentWhoseIdWasTakenForAnothers) {
 
 TEST_F(ZuDocStoreImpTest, EndsEditsThatChangeNothing) {
   serve("{title = 1, stuff = {a = 1}}");
+TEST_F(ZuDocStoreImpTest, TakesTheServicesDocumentForADamagedOne) {
+  store = make<ZuDocStoreImp>(kCatalog);
+  serve("{title = 1}");
+  edit("{stars = 5}");
+  store->close();
+  HxSQLiteDatabase(ZuDocStoreImp::fileOf(kCatalog).toText())
+      .exec("UPDATE documents SET localOverlay = x'ff'");
+  store = make<ZuDocStoreImp>(kCatalog);
+  EXPECT_THROW(now(), Error);
+  serve("{title = 2}");
+  EXPECT_THAT(now(), testing::StartsWith("3 {_zuMetadataUploadStatus = \"uploaded\",title = 2,}"));
+}
+
   edit("{title = 2, cover = {_id = 1}}");
   edit("{title = 1, cover = {_delete = true}, stuff = {a = 1}}");
   serve("{title = 1, stuff = {a = 1}}");

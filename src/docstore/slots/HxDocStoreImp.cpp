@@ -292,6 +292,8 @@ void HxDocStoreImp::keepChangeCounter() { database_->exec(kKeepCounter, docChang
 Table HxDocStoreImp::changedDocs(const Table& options) {
   PageRequest request("HxDocStoreImp", options);
   PageRequest::Source source{.columns = kColumns, .tables = kTables};
+  // Who asks for certain documents takes those that are left out for missing.
+  source.mustBeWhole = !options["docs"].isAbsent();
   if (const Value& slot = options["slot"]; !slot.isAbsent()) {
     if (!slot.isText() || slot.text().empty())
       throw Error(
