@@ -343,9 +343,10 @@ Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view d
     database_->exec(kDelete, docId);
   }
   if (stored && stored->docType != docType) {
-    if (serverValue["_deleted"].isTrue()) return {};
-    // Somebody took it for another kind of document before it came, and edited that.
-    database_->exec("DELETE FROM documents WHERE docId == ?", docId);
+    // Only what the service never had gives way: somebody took this one for another kind of
+    // document before it came, and edited that.
+    if (!stored->serverValue.isAbsent() || serverValue["_deleted"].isTrue()) return {};
+    database_->exec(kDelete, docId);
     stored.reset();
   }
   if (!stored) {

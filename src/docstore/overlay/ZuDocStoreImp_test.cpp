@@ -152,11 +152,11 @@ TEST_F(ZuDocStoreImpTest, TakesADocumentWhoseIdWasTakenForAnothers) {
   store->setServerValue("asset", idOf(1), {{"_deleted", true}}, false);
   EXPECT_EQ(store->docValue("album", idOf(1))[0].table()["name"], "a");
   store->setServerValue("asset", idOf(1), {{"title", 1}}, false);
+  // The service's own stays.
+  store->setServerValue("album", idOf(1), {{"name", "b"}}, false);
   EXPECT_THAT(now(), testing::StartsWith("2 {_zuMetadataUploadStatus = \"uploaded\",title = 1,}"));
 }
 
-TEST_F(ZuDocStoreImpTest, EndsEditsThatChangeNothing) {
-  serve("{title = 1, stuff = {a = 1}}");
 TEST_F(ZuDocStoreImpTest, TakesTheServicesDocumentForADamagedOne) {
   store = make<ZuDocStoreImp>(kCatalog);
   serve("{title = 1}");
@@ -170,6 +170,8 @@ TEST_F(ZuDocStoreImpTest, TakesTheServicesDocumentForADamagedOne) {
   EXPECT_THAT(now(), testing::StartsWith("3 {_zuMetadataUploadStatus = \"uploaded\",title = 2,}"));
 }
 
+TEST_F(ZuDocStoreImpTest, EndsEditsThatChangeNothing) {
+  serve("{title = 1, stuff = {a = 1}}");
   edit("{title = 2, cover = {_id = 1}}");
   edit("{title = 1, cover = {_delete = true}, stuff = {a = 1}}");
   serve("{title = 1, stuff = {a = 1}}");
