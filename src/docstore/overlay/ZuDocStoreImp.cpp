@@ -57,7 +57,7 @@ Value encoded(const Value& table) {
   return make<DataBlob>(SharedBytes(brisko::encode(table)));
 }
 Value decoded(const HxSQLiteStatement& row, int column) {
-  return row.isNull(column) ? Value() : brisko::decode(row.text(column))[0];
+  return row.isNull(column) ? Value() : Value(brisko::decode(row.text(column))[0].table());
 }
 
 /// Photos and shared spaces, which matter most, also have logs of their own.
@@ -327,21 +327,27 @@ Table ZuDocStoreImp::setServerValues(const Table& documents) {
   return refused;
 }
 
+constexpr const char* kDelete = "DELETE FROM documents WHERE docId == ?";
+
+std::optional<ZuDocStoreImp::Row> ZuDocStoreImp::findWhatIsWhole(std::string_view docId) {
+  constexpr const char* kKeepEdits = "UPDATE documents SET serverBaseValue = NULL WHERE docId == ?";
+  for (const char* next : {kKeepEdits, kDelete}) {
+    try {
+      return findRow(docId);
+    } catch (const HxSQLiteError&) {
+      throw;
+    } catch (const Error& error) {
+      LkLogging::log("ZuDocStoreImp").error("Document %s is damaged: %s", docId, error.message());
+      database_->exec(next, docId);
+    }
+  }
+  return std::nullopt;
+}
+
 Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view docId,
                                     const Table& serverValue, bool clearsLocalOverlay,
                                     const Value& taken) {
-  constexpr const char* kDelete = "DELETE FROM documents WHERE docId == ?";
-  std::optional<Row> stored;
-  try {
-    stored = findRow(docId);
-  } catch (const HxSQLiteError&) {
-    throw;
-  } catch (const Error& error) {
-    LkLogging::log("ZuDocStoreImp")
-        .error("Document %s is damaged, and gives way to the service's: %s", docId,
-               error.message());
-    database_->exec(kDelete, docId);
-  }
+  std::optional<Row> stored = findWhatIsWhole(docId);
   if (stored && stored->docType != docType) {
     // Only what the service never had gives way: somebody took this one for another kind of
     // document before it came, and edited that.

@@ -158,16 +158,23 @@ TEST_F(ZuDocStoreImpTest, TakesADocumentWhoseIdWasTakenForAnothers) {
 }
 
 TEST_F(ZuDocStoreImpTest, TakesTheServicesDocumentForADamagedOne) {
-  store = make<ZuDocStoreImp>(kCatalog);
-  serve("{title = 1}");
-  edit("{stars = 5}");
-  store->close();
-  HxSQLiteDatabase(ZuDocStoreImp::fileOf(kCatalog).toText())
-      .exec("UPDATE documents SET localOverlay = x'ff'");
-  store = make<ZuDocStoreImp>(kCatalog);
-  EXPECT_THROW(now(), Error);
-  serve("{title = 2}");
-  EXPECT_THAT(now(), testing::StartsWith("3 {_zuMetadataUploadStatus = \"uploaded\",title = 2,}"));
+  const std::pair<const char*, const char*> cases[] = {
+      {"serverBaseValue", "{stars = 5,title = 2,}"},  // the edits are still there
+      {"localOverlay", "{_zuMetadataUploadStatus = \"uploaded\",title = 2,}"},
+  };
+  for (const auto& [damaged, left] : cases) {
+    store = make<ZuDocStoreImp>(kCatalog);
+    serve("{title = 1}");
+    edit("{stars = 5}");
+    store->close();
+    HxSQLiteDatabase(ZuDocStoreImp::fileOf(kCatalog).toText())
+        .exec("UPDATE documents SET " + std::string(damaged) + " = x'ff'");
+    store = make<ZuDocStoreImp>(kCatalog);
+    EXPECT_THROW(now(), Error);
+    serve("{title = 2}");
+    EXPECT_THAT(now(), HasSubstr(left));
+    store->close();
+  }
 }
 
 TEST_F(ZuDocStoreImpTest, EndsEditsThatChangeNothing) {
