@@ -147,16 +147,16 @@ TEST_F(HxSyncAgentTest, KeepsAConflictUntilOneSideGivesWay) {
 }
 
 TEST_F(HxSyncAgentTest, HasNoConflictWithWhatItSentItself) {
-  edit(store, "{x = 1, y = 1}");
+  edit(store, "{x = 1, y = 1, s = {a = 1, b = 1}}");
   sync();
-  edit(store, "{x = 2, y = {_delete = true}}");
+  edit(store, "{x = 2, y = {_delete = true}, s = {a = 2}}");
   peer->nextSendUpdates.answer = Outcome::error("offline");
   sync();
-  // The peer has it all the same.
-  edit(peer->store, "{x = 2, y = {_delete = true}}");
-  edit(store, "{x = 3, y = 3}");
+  // The peer has it all the same, and somebody else's edit beside it.
+  edit(peer->store, "{x = 2, y = {_delete = true}, s = {a = 2, b = 2}}");
+  edit(store, "{x = 3, y = 3, s = {a = 1}}");
   EXPECT_EQ(sync(), "data, true");
-  EXPECT_EQ(at(peer->store), "{x = 3,y = 3,}");
+  EXPECT_EQ(at(peer->store), "{s = {a = 1,b = 2,},x = 3,y = 3,}");
 }
 
 TEST_F(HxSyncAgentTest, LetsADeletionHereWinButNotOneOfWhatWasEdited) {

@@ -63,9 +63,15 @@ Table SyncMerge::agreedAfter(const Table& incoming, const Table& sent, const Tab
   if (sent["_empty"].isTrue() || sent["_deleted"].isTrue()) return agreed;
   Table result = agreed.copy();
   for (const Table& side : {sent, agreed})
-    for (auto [key, value] : side)
-      if (!isNote(key) && LkTableUtils::deepEquals(incoming[key], sent[key], kDeepest))
-        result.set(key, sent[key]);
+    for (auto [key, value] : side) {
+      if (isNote(key)) continue;
+      const Value &theirs = incoming[key], &ours = sent[key];
+      if (LkTableUtils::deepEquals(theirs, ours, kDeepest)) {
+        result.set(key, ours);
+      } else if (theirs.isTable() && ours.isTable()) {
+        result.set(key, agreedAfter(theirs.table(), ours.table(), agreed[key].tableOrEmpty()));
+      }
+    }
   return result;
 }
 
