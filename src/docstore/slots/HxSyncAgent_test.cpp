@@ -1,8 +1,10 @@
 #include "docstore/slots/HxSyncAgent.h"
 
 #include "docstore/DocStoreModules.h"
+#include "docstore/slots/HxTableMerge.h"
 #include "docstore/slots/HxTestSyncPeer.h"
 #include "testing/Documents.h"
+#include "testing/Seeds.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -468,6 +470,45 @@ TEST_F(HxSyncAgentTest, AgreesWithASimpleModel) {
   }
   EXPECT_GT(conflicts, kHistories / 2);
   peer->store->close();
+}
+
+TEST_F(HxSyncAgentTest, LosesNoEditOfTwoDevicesThatDoNotCompete) {
+  const char* edits[2][4] = {
+      {"{x = 1}", "{x = {_delete = true}}", "{s = {a = 1}}", "{s = {a = 2}}"},
+      {"{y = 1}", "{y = {_delete = true}}", "{s = {b = 1}}", "{s = {b = 2}}"}};
+  auto random = [&](uint64_t end) { return world.random()() % end; };
+  const Ref<HxDocStore> stores[2] = {store, HxDocStore::atPath(":memory:")};
+  const Ref<HxSyncAgent> agents[2] = {agent, make<HxSyncAgent>(stores[1], peer, "test")};
+  auto sync = [&](uint64_t who) { return outcomeOf(agents[who]->syncUntilDoneP()); };
+  for (uint64_t seed : seeds(60)) {
+    world.random().seed(seed);
+    const std::string id = std::to_string(seed);
+    std::string told = "seed " + id;
+    Table chosen = tableOf("{n = 1}");
+    edit(store, "{n = 1}", id);
+    for (uint64_t who : {0, 1}) sync(who);
+    for (int step = 0; step < 25; step++) {
+      const uint64_t who = random(2);
+      told += who == 0 ? "\nhere " : "\nthere ";
+      if (random(5) < 3) {
+        const char* overlay = edits[who][random(4)];
+        told += overlay;
+        edit(stores[who], overlay, id);
+        chosen = HxTableMerge::applyOverlay(chosen, tableOf(overlay));
+      } else {
+        peer->losesAnswer = random(3) == 0;
+        told += peer->losesAnswer ? "sync without an answer" : "sync";
+        sync(who);
+        peer->losesAnswer = false;
+      }
+    }
+    for (uint64_t who : {0, 1, 0, 1, 0}) sync(who);
+    ASSERT_EQ(at(peer->store, "main", id.c_str()), onOneLine(chosen)) << told;
+    for (const Ref<HxDocStore>& each : stores)
+      ASSERT_THAT(at(each, "main", id.c_str()), testing::EndsWith(onOneLine(chosen).substr(1)))
+          << told;
+  }
+  stores[1]->close();
 }
 
 }  // namespace
