@@ -86,6 +86,17 @@ void noteDevelopRevision(Table& localOverlay, const Table& serverValue) {
   localOverlay.set("_localOnly", notes);
 }
 
+/// Each side of a conflict tells on which device it was made, also when this one had made the
+/// version before.
+void nameDevices(const Table& base, const Table& local, const Table& serverValue,
+                 LocalOverlay::Rebased& rebased) {
+  constexpr const char* kDevice = "changedOnDevice";
+  const Value &ours = local[kDevice], &theirs = serverValue[kDevice];
+  if (theirs.isAbsent() || theirs == ours || base[kDevice] != ours) return;
+  rebased.local.set(kDevice, ours);
+  rebased.conflict.set(kDevice, theirs);
+}
+
 /// Takes a note of the device out of a document's local overlay.
 Value takeNote(Table& localOverlay, const char* name) {
   const Value note = LkTableUtils::derefOpt(localOverlay, "_localOnly", name);
@@ -393,12 +404,7 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
   if (serverValue["_deleted"].isTrue()) after.set("_zuMetadataUploadStatus", "uploaded");
 
   if (!conflict.empty()) {
-    const Value& device = serverValue["changedOnDevice"];
-    const Value& ownDevice = before["changedOnDevice"];
-    if (base["changedOnDevice"] == ownDevice && !device.isAbsent() && device != ownDevice) {
-      after.set("changedOnDevice", ownDevice);
-      conflict.set("changedOnDevice", device);
-    }
+    nameDevices(base, before, serverValue, rebased);
     after.set("_conflict", conflict);
     LkLogging::log("ZuDocStoreImp :: conflict")
         .debug("flagged new conflict on %s %s\n\nnew localOverlay is %s", docType, docId, after);
