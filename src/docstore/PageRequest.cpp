@@ -84,7 +84,6 @@ Table PageRequest::pageOf(
             try {
               found.append(idsOnly_ ? Value(row.text(0)) : Value(documentOf(row)));
             } catch (const Error& error) {
-              if (source.mustBeWhole) throw;
               log.error("Document %s is damaged: %s", row.text(0), error.message());
             }
           }

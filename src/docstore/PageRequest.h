@@ -28,10 +28,9 @@ class PageRequest {
     /// A further condition with one parameter, or none.
     std::string_view condition = {};
     Value parameter = {};
-    /// Whether a damaged document is an error. Else it is left out, so that all others can be had.
-    bool mustBeWhole = false;
   };
-  /// Reads the page in one transaction. The database has the temporary table TEMP_docIds.
+  /// Reads the page in one transaction, without documents for which `documentOf` raises an Error.
+  /// The database has the temporary table TEMP_docIds.
   Table pageOf(LkDatabase& database, const Source& source,
                const std::function<Table(const HxSQLiteStatement& row)>& documentOf) const;
 

@@ -48,6 +48,26 @@ Table readDocument(const HxSQLiteStatement& row) {
                               row.text(5));
 }
 
+/// Of a document whose fields are damaged only the device's notes are left. It has no number.
+Table readWhatIsWhole(const HxSQLiteStatement& row) {
+  auto partsOf = [&](std::string_view body, std::string_view annotation) -> std::optional<Table> {
+    try {
+      return DocumentFormat::read(row.text(0), row.text(2), row.integer(1), row.text(3), body,
+                                  annotation);
+    } catch (const Error& error) {
+      LkLogging::log("HxDocStoreImp")
+          .error("Document %s is damaged: %s", row.text(0), error.message());
+      return std::nullopt;
+    }
+  };
+  constexpr std::string_view kNothing = "{\n}";
+  const std::string_view body = row.text(4), annotation = row.text(5);
+  if (std::optional<Table> document = partsOf(body, annotation)) return *document;
+  if (std::optional<Table> fields = partsOf(body, kNothing)) return *fields;
+  const Table notes = partsOf(kNothing, annotation).value_or(Table());
+  return {{"_id", row.text(0)}, {"_localOnly", notes["_localOnly"]}};
+}
+
 }  // namespace
 
 HxDocStoreImp::HxDocStoreImp(std::string_view path)
@@ -292,8 +312,6 @@ void HxDocStoreImp::keepChangeCounter() { database_->exec(kKeepCounter, docChang
 Table HxDocStoreImp::changedDocs(const Table& options) {
   PageRequest request("HxDocStoreImp", options);
   PageRequest::Source source{.columns = kColumns, .tables = kTables};
-  // Who asks for certain documents takes those that are left out for missing.
-  source.mustBeWhole = !options["docs"].isAbsent();
   if (const Value& slot = options["slot"]; !slot.isAbsent()) {
     if (!slot.isText() || slot.text().empty())
       throw Error(
@@ -301,7 +319,9 @@ Table HxDocStoreImp::changedDocs(const Table& options) {
     source.condition = "slotName == ?";
     source.parameter = slot;
   }
-  return request.pageOf(*database_, source, readDocument);
+  // Who asks for certain documents takes those that are left out for missing.
+  return request.pageOf(*database_, source,
+                        options["docs"].isAbsent() ? readDocument : readWhatIsWhole);
 }
 
 }  // namespace talvo

@@ -3,6 +3,7 @@
 #include "docstore/DocStoreModules.h"
 #include "docstore/slots/HxTableMerge.h"
 #include "docstore/slots/HxTestSyncPeer.h"
+#include "platform/HxSQLiteDatabase.h"
 #include "testing/Documents.h"
 #include "testing/Seeds.h"
 #include "testing/Simulated.h"
@@ -263,6 +264,31 @@ TEST_F(HxSyncAgentTest, PassesOverWhatTheStoreRefuses) {
   EXPECT_THAT(at(store, "main", "b"), HasSubstr("Jürgen"));
   EXPECT_EQ(at(store, "main", "c"), "{_empty = true,}");
   EXPECT_THAT(at(store, "main", "d"), HasSubstr("x = 1"));
+}
+
+TEST_F(HxSyncAgentTest, TakesThePeersDocumentForADamagedOne) {
+  const std::string path = device.disk().root() + "/documents";
+  peer->bounceClosure();
+  store->close();
+  store = HxDocStore::atPath(path);
+  start();
+  for (const char* id : {"a", "b", "c"})
+    edit(store, "{x = 1, y = 1, id = \"" + std::string(id) + "\"}", id);
+  sync();
+  edit(store, "{_localOnly = {path = 1}}", "a");
+  edit(store, "{x = 2}", "b");
+  store->close();
+  world.runFor(1);  // its worker ends
+  // What "b" had before its edit is damaged, too.
+  HxSQLiteDatabase(path).exec("UPDATE bodyContent SET value = '{' WHERE value LIKE '%x = 1%'");
+  store = HxDocStore::atPath(path);
+  start();
+  edit(peer->store, "{x = 3}", "a");
+  EXPECT_EQ(sync(), "data, true");
+  EXPECT_THAT(at(store), StartsWith("{_localOnly = {path = 1,},_syncStatus = {timestamp = "));
+  EXPECT_THAT(at(store), HasSubstr("x = 3,y = 1,"));
+  EXPECT_THAT(at(peer->store, "main", "b"), HasSubstr("x = 2,y = 1,"));
+  peer->store->close();
 }
 
 TEST_F(HxSyncAgentTest, MergesAnewWhatChangesMeanwhile) {
