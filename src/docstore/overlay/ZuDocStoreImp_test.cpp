@@ -177,6 +177,20 @@ TEST_F(ZuDocStoreImpTest, TakesTheServicesDocumentForADamagedOne) {
   }
 }
 
+TEST_F(ZuDocStoreImpTest, PassesOverDamagedDocuments) {
+  store = make<ZuDocStoreImp>(kCatalog);
+  edit(idsOf(1, 4), "{title = 1}");
+  store->close();
+  HxSQLiteDatabase(ZuDocStoreImp::fileOf(kCatalog).toText())
+      .exec("UPDATE documents SET localOverlay = x'ff' WHERE changeCounter != 3");
+  store = make<ZuDocStoreImp>(kCatalog);
+  Table page = store->changedDocs({{"fromChangeCounter", 1}, {"limit", 1}});
+  ASSERT_EQ(page.length(), 1U);  // an empty one would be the last
+  EXPECT_EQ(page[1].table()["_docId"], idOf(3));
+  page = store->changedDocs({{"fromChangeCounter", page["continueFrom"]}, {"limit", 1}});
+  EXPECT_EQ(onOneLine(page), "{continueFrom = 5,}");
+}
+
 TEST_F(ZuDocStoreImpTest, EndsEditsThatChangeNothing) {
   serve("{title = 1, stuff = {a = 1}}");
   edit("{title = 2, cover = {_id = 1}}");
