@@ -189,7 +189,8 @@ Promise<Table> fetchP(ZuUser& user, const Source* source, std::string subtype) {
   if (const Value& catalogs = decoded.table()["catalogs"]; catalogs.isTable())
     for (const Value& catalog : catalogs.table().items()) {
       auto id = catalog.isTable() ? idIn(catalog.table()) : std::nullopt;
-      if (!id) continue;
+      // Who gives a library the id of another user is after that one's own documents.
+      if (!id || *id == user.id()) continue;
       entries.push_back(entryOf(*id, catalog.table(), decoded.table()["base"]));
       known.append(Table::list({*id, catalog}));
     }

@@ -81,6 +81,21 @@ TEST_F(ZuCatalogListTest, CreatesDeletesAndJoins) {
       [&] { return shared->valueNow().table()[1].table()["acceptedInvite"] == true; }));
 }
 
+// Documents of users and of libraries are kept by their ids.
+TEST_F(ZuCatalogListTest, LeavesOutALibraryWithTheIdOfItsGuest) {
+  dataOf(catalogsP(*user));
+  const std::string path = "/v1.0/catalogs/" + user->id();
+  cloud::User ben = cloud.signUp("ben@example.com", "secret", "Ben");
+  cloud.answer(ben.request("PUT", path, R"({"name":"Ben's"})"));
+  cloud.answer(ben.request("POST", path, R"({"users":["+mailto:ada@example.com"]})"));
+  EXPECT_EQ(namesIn(dataOf(sharedCatalogsP(*user))), "");
+  world.runFor(10);
+  device.reachability().set("unreachable");
+  Behavior<Value> known = catalogsB(*user);
+  world.runFor(1);
+  EXPECT_EQ(namesIn(known->valueNow()), "Ada's Library, ");
+}
+
 TEST_F(ZuCatalogListTest, LeavesNothingOfADeletedCatalog) {
   for (bool signsOutMeanwhile : {false, true}) {
     auto created = createCatalogP(*user, {.name = "Norway"});

@@ -259,6 +259,7 @@ TEST_F(LkDatabaseTest, ProfilesItsQueries) {
     database->encodeResults("SELECT body\n  FROM notes WHERE id = 1", slowly(2));
   });
   EXPECT_THROW(database->exec("INSERT INTO notes VALUES( ?, 0 )", 1), Error);
+  database->exec("EXPLAIN QUERY PLAN SELECT body FROM notes");
   std::string report = database->PERF_generateQueryStatsReport().value();
   std::string column(48, ' ');
   EXPECT_THAT(report, StartsWith("\nQUERY PROFILE SUMMARY FOR DATABASE " + path + "\n"));
@@ -269,6 +270,7 @@ TEST_F(LkDatabaseTest, ProfilesItsQueries) {
                                 "(2 times) : INSERT INTO notes VALUES( ?, 0 )\n" + column +
                                 "SELECT body\n"));
   EXPECT_THAT(report, HasSubstr("       2     0.000     0.000       0.000  INSERT INTO notes"));
+  EXPECT_THAT(report, testing::Not(HasSubstr("EXPLAIN")));
 
   LogSection section = database->sendDiagnosticLogData().value();
   EXPECT_EQ(section.id, "LkDatabase-" + path + "-main");

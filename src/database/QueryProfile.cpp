@@ -66,6 +66,7 @@ std::string QueryProfile::report(
                        "\n--------  --------  --------  ----------  -------------\n\n";
   int line = 0;
   for (auto& [sql, record] : slowestFirst) {
+    if (sql.starts_with("EXPLAIN ")) continue;  // somebody has looked at a plan
     report += formatText("%8.0f  %8.3f  %8.3f  %10.3f  %s\n", record.count, record.min, record.max,
                          record.total, indented(sql));
     if (++line <= kPlans && !sql.starts_with("COMMIT")) {

@@ -3,7 +3,6 @@
 #include "docstore/FieldPath.h"
 #include "docstore/HxZuDocStorePath.h"
 #include "docstore/overlay/ZuDocStore.h"
-#include "docstore/overlay/ZuDocStoreArguments.h"
 #include "docstore/slots/ZuDocStoreViaHxDocStore.h"
 #include "runtime/HxCapabilities.h"
 #include "runtime/cache/LkDataCache.h"
@@ -38,14 +37,7 @@ Table DocumentStore::docIdsOf(const Table& edit) {
   if (!edit["docType"].isText()) fail("missing docType argument");
   const Value& given = edit["docIds"].isTrue() ? edit["docIds"] : edit["docId"];
   if (!given.isText() && !given.isTable()) fail("missing docId or docIds argument");
-  const Table docIds = given.isText() ? Table::list({given}) : given.table();
-  // It would make a document that nobody finds again.
-  for (const Value& docId : docIds.items())
-    if (auto fault = ZuDocStoreArguments::faultOf("ZuDocStore:applyOverlayToDocument",
-                                                  edit["docType"].text(),
-                                                  docId.isText() ? docId.text() : ""))
-      throw Error(*fault);
-  return docIds;
+  return given.isText() ? Table::list({given}) : given.table();
 }
 
 Packed DocumentStore::announced(const Value& before, const Value& document) {
@@ -55,7 +47,8 @@ Packed DocumentStore::announced(const Value& before, const Value& document) {
 
 Behavior<Value, bool> DocumentStore::fieldValueB(std::string_view docType, std::string_view docId,
                                                  std::string_view fieldPath) {
-  std::string key = std::string(docId) + ":" + std::string(fieldPath);
+  std::string key(docType);
+  for (std::string_view part : {docId, fieldPath}) key.append(":").append(part);
   Behavior field = fields_.find(key);
   if (!field || field->isDone() || field->isErrorNow()) {
     FieldPath path("ZuDocStore:fieldValueB", fieldPath);

@@ -13,8 +13,7 @@
 // Reading, and resolving a conflict, begin when somebody wants the result; behaviours end when the
 // client is closed. What the store refuses, or the disk, is an error outcome with a message.
 //
-// An edit's id has to be 32 hexadecimal digits: the service takes no document with another. In
-// debug mode the overlay store refuses to make one; catalog/CatalogDocuments.h always does.
+// Ids of documents have 32 hexadecimal digits: no edit makes one that the service wouldn't take.
 //
 // ZuDocStoreImp.h says more of what the operations do, and LocalOverlay.h what an overlay can say.
 
@@ -103,7 +102,7 @@ class DocumentStore : public Closeable {
   static Packed announced(const Value& before, const Value& document);
 
  private:
-  WeakRegistry<std::string, BehaviorNode> fields_;  // by id and path
+  WeakRegistry<std::string, BehaviorNode> fields_;  // by type, id and path
   Ref<LkDataCache> dataCache_;
 };
 

@@ -67,25 +67,31 @@ Table PageRequest::pageOf(
       database.exec("DELETE FROM TEMP_docIds");
       for (const Value& id : ids) database.exec("INSERT INTO TEMP_docIds VALUES( ? )", id);
     }
-    auto limit = static_cast<size_t>(limit_.number());
-    Values arguments{from_};
-    if (!source.condition.empty()) arguments.push(source.parameter);
-    arguments.push(limit + 1);
-    return database.encodeResults(
-        sqlFor(source),
-        [&](HxSQLiteStatement& row) {
-          Table found;
-          found.set("continueFrom", database.getChangeCounter());
-          while (row.step()) {
-            if (found.length() == limit) {
-              found.set("continueFrom", row.integer(1));
-              break;
-            }
-            found.append(idsOnly_ ? Value(row.text(0)) : Value(documentOf(row)));
-          }
-          return found;
-        },
-        arguments);
+    const auto limit = static_cast<size_t>(limit_.number());
+    const int64_t end = database.getChangeCounter();
+    auto take = [&](HxSQLiteStatement& row) {
+      Table found{{"continueFrom", end}};
+      for (size_t count = 0; row.step(); count++) {
+        if (count == limit) {
+          found.set("continueFrom", row.integer(1));
+          break;
+        }
+        try {
+          found.append(idsOnly_ ? Value(row.text(0)) : Value(documentOf(row)));
+        } catch (const Error& error) {
+          log.error("Document %s is damaged: %s", row.text(0), error.message());
+        }
+      }
+      return found;
+    };
+    Table found{{"continueFrom", from_}};
+    do {  // an empty page says that nothing follows
+      Values arguments{found["continueFrom"]};
+      if (!source.condition.empty()) arguments.push(source.parameter);
+      arguments.push(limit + 1);
+      found = database.encodeResults(sqlFor(source), take, arguments);
+    } while (found.length() == 0 && found["continueFrom"] != end);
+    return found;
   });
   log.debug("changedDocs is returning %s", page);
   return page;

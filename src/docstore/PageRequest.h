@@ -29,7 +29,8 @@ class PageRequest {
     std::string_view condition = {};
     Value parameter = {};
   };
-  /// Reads the page in one transaction. The database has the temporary table TEMP_docIds.
+  /// Reads the page in one transaction, without documents for which `documentOf` raises an Error.
+  /// The database has the temporary table TEMP_docIds.
   Table pageOf(LkDatabase& database, const Source& source,
                const std::function<Table(const HxSQLiteStatement& row)>& documentOf) const;
 

@@ -128,6 +128,24 @@ TEST_P(HxIndexStoreFaultsTest, MakesADamagedIndexAnew) {
   EXPECT_EQ(indexed(), before);
 }
 
+TEST_P(HxIndexStoreFaultsTest, LeavesOutADamagedDocument) {
+  write("a", "{width = 2, height = 3}");
+  write("b", "{width = 2, height = 4}");
+  write("c", "{width = 2, height = 5}");
+  close();
+  const std::string path = fs::path(indexPath()).parent_path() / "database";
+  HxSQLiteDatabase(path)
+      .prepare(isOverlayStore()
+                   ? "UPDATE documents SET localOverlay = x'ff' WHERE docId == ?"
+                   : "UPDATE bodyContent SET value = '{' WHERE bodyContentHash == ( SELECT "
+                     "bodyContentHash FROM documents WHERE docId == ? )")
+      .run(idOf("b"));
+  open(kCatalog);
+  write("d", "{width = 2, height = 3}");
+  EXPECT_EQ(ask("SELECT docId FROM aspectRatio ORDER BY docId"), "a, c, d");
+  EXPECT_THAT(device.printed(), Contains(HasSubstr(idOf("b") + "\" is damaged")));
+}
+
 TEST_P(HxIndexStoreFaultsTest, IsStillThereWhenThePowerHasFailed) {
   sendMany(300, "{width = 2, height = 3}");
   indexed();

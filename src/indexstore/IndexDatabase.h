@@ -4,10 +4,10 @@
 // again. So one that is damaged, or of another version, is deleted and made anew; one that is
 // locked, or on a disk that fails, is left alone and opened later.
 //
-// Index and store prove that they belong together by a value that both keep. Where they don't, as
-// after the documents came back from a backup, every table is emptied. They agree on a new value
-// before the index takes in something for the first time since it was opened; FileLineage.h tells a
-// backup that was made later.
+// Index and store prove that they belong together by a value that both keep. Each time that the
+// index is opened and has something to take in, they first agree on a new one. So when documents
+// have come back from a backup, the values differ, and every table is emptied. A backup that was
+// made since has the same value; its change counter gives it away (FileLineage.h).
 
 #include "database/LkDatabase.h"
 #include "docstore/StoreOpener.h"

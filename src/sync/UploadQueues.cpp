@@ -155,7 +155,7 @@ class UploadPass final : public Object {
     }
     for (const auto& [type, id] : owners) {
       if (!id.isText()) continue;
-      // An id of another type gives an error. It would hold up all other uploads.
+      // A faulty id gives an error. It would hold up all other uploads.
       const Outcome owner = co_await settled(documentP(context_, type, id.text()));
       if (owner.isData() && Document::isDeleted(owner[0].table())) co_return true;
     }

@@ -150,8 +150,9 @@ class Receiver final : public Object {
 
   Promise<void> deleteP(std::string type, std::string id) {
     if (type == Document::kAsset) {
-      const auto [asset, state] = co_await store_->docValueOnceP(type, id);
-      ZuCatalogUploadStatus::discardFiles(asset.table());
+      // A damaged one goes as well.
+      const Outcome asset = co_await settled(store_->docValueOnceP(type, id));
+      if (asset.isData()) ZuCatalogUploadStatus::discardFiles(asset[0].table());
     }
     co_await store_->setServerValueP(type, id, {{"_deleted", true}});
     // The service tells nothing of the memberships that went with an asset, an album or a space.

@@ -216,6 +216,9 @@ bool hasNeedlessEdits(const Table& localOverlay, const Table& server) {
 
 void settleConflicts(std::string_view docType, Rebased& rebased) {
   auto& [local, conflict] = rebased;
+  const Table all = conflict.copy();
+  for (auto [key, value] : all)
+    if (isNote(key)) conflict.set(key, {});
   auto hasOnly = [&](const char* key) {
     return conflict.count() == 1 && !conflict[key].isAbsent();
   };

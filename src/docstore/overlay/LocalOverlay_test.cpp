@@ -137,6 +137,7 @@ TEST_F(LocalOverlayTest, SettlesWhatNobodyHasToDecide) {
     const char* settledConflict;
     const char* docType = "asset";
   } cases[] = {
+      {"{_zuCentralRevisionId = 1}", "{_zuCentralRevisionId = 2}", nullptr, "{}"},
       {"{changedAtTime = 1}", "{changedAtTime = 2}", nullptr, "{}"},
       {"{favorites = 1}", "{favorites = 2}", nullptr, "{}"},
       {"{changedAtTime = 1, favorites = 1}", "{changedAtTime = 2, favorites = 2}", nullptr,

@@ -70,8 +70,8 @@ ZuDocStore::ZuDocStore(std::string_view storeId)
 
 void ZuDocStore::onClose() {
   retry_.cancel();
-  for (const std::string& docId : documents_.keys())
-    if (VariableBehavior document = documents_.find(docId)) document->close();
+  for (const Address& address : documents_.keys())
+    if (VariableBehavior document = documents_.find(address)) document->close();
 }
 
 // Documents.
@@ -131,41 +131,42 @@ Promise<void> ZuDocStore::resolveConflictP(std::string_view docType, std::string
 
 Behavior<Table, std::optional<bool>> ZuDocStore::docValueB(std::string_view docType,
                                                            std::string_view docId) {
-  std::string key(docId);
-  VariableBehavior document = documents_.find(key);
+  const Address address(docId, docType);
+  VariableBehavior document = documents_.find(address);
   // One that couldn't be read is tried again.
   if (!document || document->isErrorNow()) {
     docChangeCounterB();
     if (!document) {
       document = LkReactive::variableB();
-      documents_.set(key, document.get());
+      documents_.set(address, document.get());
     }
-    readDocument(std::string(docType), key);
+    readDocument(address);
   }
   return Behavior<Table, std::optional<bool>>(document->relayB(/*autoClose=*/true));
 }
 
-void ZuDocStore::readDocument(const std::string& docType, const std::string& docId) {
+void ZuDocStore::readDocument(const Address& address) {
+  const auto& [docId, docType] = address;
   docValueOnceP(docType, docId)
-      ->whenResolvedDo([this, docType, docId](const Outcome& outcome) {
-        VariableBehavior document = documents_.find(docId);
+      ->whenResolvedDo([this, address](const Outcome& outcome) {
+        VariableBehavior document = documents_.find(address);
         bool isWaiting = document && (document->valuesNow().empty() || document->isErrorNow());
         if (!isWaiting) return;
         if (outcome.isData()) document->set(announced({}, outcome[0]));
         if (!outcome.isError()) return;
         document->setError(outcome[0]);
-        unread_[docId] = docType;
+        unread_.insert(address);
         refreshLater();
       })
       ->attachTo(this);
 }
 
 void ZuDocStore::refreshDocuments() {
-  for (const auto& [docId, docType] : std::exchange(unread_, {}))
-    if (documents_.find(docId)) readDocument(docType, docId);
+  for (const Address& address : std::exchange(unread_, {}))
+    if (documents_.find(address)) readDocument(address);
   if (isUpdatingDocValues_) return;
   Table docIds;
-  for (const std::string& docId : documents_.keys()) docIds.append(docId);
+  for (const auto& [docId, docType] : documents_.keys()) docIds.append(docId);
   if (docIds.empty()) {
     const Value counter = docChangeCounterB_->valueNow();
     if (counter.isNumber()) currentDocChangeCounter_ = counter.number();
@@ -182,32 +183,42 @@ void ZuDocStore::takeChanges(const Outcome& outcome) {
   if (outcome.isCanceled()) return;
   const Value counter = docChangeCounterB_->valueNow();
   if (outcome.isData()) {
-    Table page = outcome[0].table();
-    for (const Value& changed : page.items()) {
-      VariableBehavior document = documents_.find(changed.table()["_docId"].text());
-      if (!document) continue;
-      Value before = document->valueNow();
-      Value known = before.tableOrEmpty()["_changeCounter"];
-      if (known.isAbsent() || known.number() < changed.table()["_changeCounter"].number())
-        document->set(announced(before, changed));
-    }
-    Value next = page["continueFrom"];
+    const Table page = outcome[0].table();
+    std::map<std::string_view, Table> changes;  // by id
+    for (const Value& changed : page.items())
+      changes.emplace(changed.table()["_docId"].text(), changed.table());
+    for (const Address& address : documents_.keys())
+      if (auto changed = changes.find(address.first); changed != changes.end())
+        show(address, changed->second);
+    const Value& next = page["continueFrom"];
     currentDocChangeCounter_ = next.isNumber() ? next.number() : 0;
   } else {
     log_.error("Failed to update doc values. :changedDocsP failed with error %s",
                outcome.message());
-    for (const std::string& docId : documents_.keys()) {
-      VariableBehavior document = documents_.find(docId);
+    for (const Address& address : documents_.keys()) {
+      VariableBehavior document = documents_.find(address);
       if (!document) continue;
       // One without a value is being read, or will be again.
-      if (const Value before = document->valueNow(); before.isTable())
-        unread_[docId] = before.table()["_docType"].toText();
+      if (document->valueNow().isTable()) unread_.insert(address);
       document->setError(outcome[0]);
     }
     if (counter.isNumber()) currentDocChangeCounter_ = counter.number();
     refreshLater();
   }
   if (counter.isNumber() && currentDocChangeCounter_ < counter.number()) refreshDocuments();
+}
+
+void ZuDocStore::show(const Address& address, const Table& changed) {
+  VariableBehavior document = documents_.find(address);
+  if (!document) return;
+  const Value before = document->valueNow();
+  const Value known = before.tableOrEmpty()["_changeCounter"];
+  if (!known.isAbsent() && known.number() >= changed["_changeCounter"].number()) return;
+  const auto& [docId, docType] = address;
+  // Somebody may have taken the id for another kind of document.
+  const bool isIt = changed["_docType"] == docType;
+  document->set(
+      announced(before, isIt ? changed : Table{{"_docId", docId}, {"_docType", docType}}));
 }
 
 /// What a full disk or another failure has hidden is shown as soon as it can be read, also when

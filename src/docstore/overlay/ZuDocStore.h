@@ -6,6 +6,8 @@
 //
 // DocumentStore.h has the operations, and opens the store that the app has chosen.
 
+#include <set>
+
 #include "core/HxTimer.h"
 #include "core/LkLogging.h"
 #include "core/WeakRegistry.h"
@@ -64,20 +66,22 @@ class ZuDocStore final : public DocumentStore {
   }
   /// What the worker is told of an edit.
   Table checkedEdit(const Table& args) const;
-  void readDocument(const std::string& docType, const std::string& docId);
+  using Address = std::pair<std::string, std::string>;  // a document's id and type
+  void readDocument(const Address& address);
   void refreshDocuments();
   void refreshLater();
   void takeChanges(const Outcome& outcome);
+  void show(const Address& address, const Table& changed);
 
   std::string catalogId_;
   Log& log_;
   Ref<HxWorkerThread> worker_;
   Behavior<int64_t> docChangeCounterB_;
-  WeakRegistry<std::string, VariableNode> documents_;  // by id
+  WeakRegistry<Address, VariableNode> documents_;
   // Up to which number the documents here are current.
   double currentDocChangeCounter_ = 0;
   bool isUpdatingDocValues_ = false;
-  std::map<std::string, std::string> unread_;  // types by id, of documents that show an error
+  std::set<Address> unread_;  // documents that show an error
   HxTimer::Alarm retry_;
 };
 

@@ -57,7 +57,7 @@ Value encoded(const Value& table) {
   return make<DataBlob>(SharedBytes(brisko::encode(table)));
 }
 Value decoded(const HxSQLiteStatement& row, int column) {
-  return row.isNull(column) ? Value() : brisko::decode(row.text(column))[0];
+  return row.isNull(column) ? Value() : Value(brisko::decode(row.text(column))[0].table());
 }
 
 /// Photos and shared spaces, which matter most, also have logs of their own.
@@ -84,6 +84,17 @@ void noteDevelopRevision(Table& localOverlay, const Table& serverValue) {
       "devSettingsLastSetAtRev",
       link.isText() ? Value(href.substr(href.size() - std::min(href.size(), kRevision))) : Value());
   localOverlay.set("_localOnly", notes);
+}
+
+/// Each side of a conflict tells on which device it was made, also when this one had made the
+/// version before.
+void nameDevices(const Table& base, const Table& local, const Table& serverValue,
+                 LocalOverlay::Rebased& rebased) {
+  constexpr const char* kDevice = "changedOnDevice";
+  const Value &ours = local[kDevice], &theirs = serverValue[kDevice];
+  if (theirs.isAbsent() || theirs == ours || base[kDevice] != ours) return;
+  rebased.local.set(kDevice, ours);
+  rebased.conflict.set(kDevice, theirs);
 }
 
 /// Takes a note of the device out of a document's local overlay.
@@ -267,7 +278,7 @@ void ZuDocStoreImp::mergeInto(std::string_view docId, std::optional<std::string_
     if (!docType)
       throw Error(
           "ZuDocStoreImp:applyOverlay: docType must be provided when creating new documents");
-    checkAddress("ZuDocStoreImp:applyOverlay", *docType, docId);
+    (void)Uuid(docId);  // the service takes no other, nor what waits behind it
     Table localOverlay = overlay.copy();
     if (overlay["_deleted"] != true) localOverlay.set("_deleted", {});
     insert(docId, *docType, {}, localOverlay);
@@ -327,14 +338,32 @@ Table ZuDocStoreImp::setServerValues(const Table& documents) {
   return refused;
 }
 
+constexpr const char* kDelete = "DELETE FROM documents WHERE docId == ?";
+
+std::optional<ZuDocStoreImp::Row> ZuDocStoreImp::findWhatIsWhole(std::string_view docId) {
+  constexpr const char* kKeepEdits = "UPDATE documents SET serverBaseValue = NULL WHERE docId == ?";
+  for (const char* next : {kKeepEdits, kDelete}) {
+    try {
+      return findRow(docId);
+    } catch (const HxSQLiteError&) {
+      throw;
+    } catch (const Error& error) {
+      LkLogging::log("ZuDocStoreImp").error("Document %s is damaged: %s", docId, error.message());
+      database_->exec(next, docId);
+    }
+  }
+  return std::nullopt;
+}
+
 Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view docId,
                                     const Table& serverValue, bool clearsLocalOverlay,
                                     const Value& taken) {
-  std::optional<Row> stored = findRow(docId);
+  std::optional<Row> stored = findWhatIsWhole(docId);
   if (stored && stored->docType != docType) {
-    if (serverValue["_deleted"].isTrue()) return {};
-    // Somebody took it for another kind of document before it came, and edited that.
-    database_->exec("DELETE FROM documents WHERE docId == ?", docId);
+    // Only what the service never had gives way: somebody took this one for another kind of
+    // document before it came, and edited that.
+    if (!stored->serverValue.isAbsent() || serverValue["_deleted"].isTrue()) return {};
+    database_->exec(kDelete, docId);
     stored.reset();
   }
   if (!stored) {
@@ -375,12 +404,7 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
   if (serverValue["_deleted"].isTrue()) after.set("_zuMetadataUploadStatus", "uploaded");
 
   if (!conflict.empty()) {
-    const Value& device = serverValue["changedOnDevice"];
-    const Value& ownDevice = before["changedOnDevice"];
-    if (base["changedOnDevice"] == ownDevice && !device.isAbsent() && device != ownDevice) {
-      after.set("changedOnDevice", ownDevice);
-      conflict.set("changedOnDevice", device);
-    }
+    nameDevices(base, before, serverValue, rebased);
     after.set("_conflict", conflict);
     LkLogging::log("ZuDocStoreImp :: conflict")
         .debug("flagged new conflict on %s %s\n\nnew localOverlay is %s", docType, docId, after);

@@ -99,6 +99,8 @@ class ZuDocStoreImp final : public Closeable {
   static Row readRow(const HxSQLiteStatement& row);
   /// Raises an Error for a document of another type, if one is given.
   std::optional<Row> findRow(std::string_view docId, std::optional<std::string_view> docType = {});
+  /// Of a damaged document only what can still be read stays, for the service sends the rest anew.
+  std::optional<Row> findWhatIsWhole(std::string_view docId);
   void insert(std::string_view docId, std::string_view docType, const Value& serverValue,
               const Table& localOverlay);
 

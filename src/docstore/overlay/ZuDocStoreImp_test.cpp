@@ -83,7 +83,7 @@ TEST_F(ZuDocStoreImpTest, RefusesFaultyEditsAsAWhole) {
   EXPECT_EQ(attempt({{"docType", "asset"},
                      {"docIds", Table::list({idOf(1), "short"})},
                      {"overlay", overlay}}),
-            "ZuDocStoreImp:applyOverlay: docID must be a 32-digit lowercase hex ID");
+            "Not a uuid: short");
   EXPECT_EQ(attempt({{"docIds", ids}, {"overlay", 1}}),
             "ZuDocStoreImp:applyOverlay: overlay must be a table");
   EXPECT_EQ(attempt({{"docIds", ids}, {"overlay", Table{{"_docType", 1}}}}),
@@ -152,7 +152,43 @@ TEST_F(ZuDocStoreImpTest, TakesADocumentWhoseIdWasTakenForAnothers) {
   store->setServerValue("asset", idOf(1), {{"_deleted", true}}, false);
   EXPECT_EQ(store->docValue("album", idOf(1))[0].table()["name"], "a");
   store->setServerValue("asset", idOf(1), {{"title", 1}}, false);
+  // The service's own stays.
+  store->setServerValue("album", idOf(1), {{"name", "b"}}, false);
   EXPECT_THAT(now(), testing::StartsWith("2 {_zuMetadataUploadStatus = \"uploaded\",title = 1,}"));
+}
+
+TEST_F(ZuDocStoreImpTest, TakesTheServicesDocumentForADamagedOne) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"serverBaseValue", "{stars = 5,title = 2,}"},  // the edits are still there
+      {"localOverlay", "{_zuMetadataUploadStatus = \"uploaded\",title = 2,}"},
+  };
+  for (const auto& [damaged, left] : cases) {
+    store = make<ZuDocStoreImp>(kCatalog);
+    serve("{title = 1}");
+    edit("{stars = 5}");
+    store->close();
+    HxSQLiteDatabase(ZuDocStoreImp::fileOf(kCatalog).toText())
+        .exec("UPDATE documents SET " + std::string(damaged) + " = x'ff'");
+    store = make<ZuDocStoreImp>(kCatalog);
+    EXPECT_THROW(now(), Error);
+    serve("{title = 2}");
+    EXPECT_THAT(now(), HasSubstr(left));
+    store->close();
+  }
+}
+
+TEST_F(ZuDocStoreImpTest, PassesOverDamagedDocuments) {
+  store = make<ZuDocStoreImp>(kCatalog);
+  edit(idsOf(1, 4), "{title = 1}");
+  store->close();
+  HxSQLiteDatabase(ZuDocStoreImp::fileOf(kCatalog).toText())
+      .exec("UPDATE documents SET localOverlay = x'ff' WHERE changeCounter != 3");
+  store = make<ZuDocStoreImp>(kCatalog);
+  Table page = store->changedDocs({{"fromChangeCounter", 1}, {"limit", 1}});
+  ASSERT_EQ(page.length(), 1U);  // an empty one would be the last
+  EXPECT_EQ(page[1].table()["_docId"], idOf(3));
+  page = store->changedDocs({{"fromChangeCounter", page["continueFrom"]}, {"limit", 1}});
+  EXPECT_EQ(onOneLine(page), "{continueFrom = 5,}");
 }
 
 TEST_F(ZuDocStoreImpTest, EndsEditsThatChangeNothing) {

@@ -249,6 +249,23 @@ TEST_F(ZuDocStoreTest, LeavesAloneWhatHasChangedSinceItWasRead) {
   EXPECT_THAT(markSent("new"), HasSubstr("{preview = {md5 = \"new\",revId = \"R\",},}"));
 }
 
+TEST_F(ZuDocStoreTest, ShowsADocumentOnlyToWhoAsksForItsKind) {
+  auto store = make<ZuDocStore>(":memory:");
+  Behavior album = store->docValueB("album", kDoc);
+  world.runFor(1);
+  store->applyOverlayToDocumentP(edit("{title = 1}"));
+  Behavior photo = store->docValueB("asset", kDoc);
+  Behavior title = store->fieldValueB("asset", kDoc, "title");
+  world.runFor(1);
+  EXPECT_EQ(shown(album->valueNow()), "{}");
+  EXPECT_EQ(shown(photo->valueNow()), "{_changeCounter = 1,title = 1,}");
+  EXPECT_EQ(title->valueNow(), 1);
+  store->setServerValueP("album", kDoc, {{"name", "a"}});
+  world.runFor(1);
+  EXPECT_THAT(shown(album->valueNow()), HasSubstr("name = \"a\""));
+  EXPECT_EQ(shown(photo->valueNow()), "{}");
+}
+
 TEST_F(ZuDocStoreTest, ShowsWatchedDocumentsAgainAfterAFailure) {
   auto store = make<ZuDocStore>(kCatalog);
   Behavior document = store->docValueB("asset", kDoc);

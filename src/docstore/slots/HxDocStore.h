@@ -34,7 +34,8 @@ class HxDocStore final : public Closeable {
   // Reading. A behaviour is unknown until its first value has come.
 
   Promise<Table> docValueP(std::string_view docId, std::string_view slot = "main");
-  /// Up to 50 documents of a slot, by their ids.
+  /// Up to 50 documents of a slot, by their ids. One whose fields are damaged has no
+  /// `_changeCounter`, and only the device's notes.
   Promise<Table> docValuesP(const Table& docIds, std::string_view slot = "main");
   /// After an error the document is read again every few seconds.
   Behavior<Table> docValueB(std::string_view docId, std::string_view slot = "main");

@@ -1,6 +1,7 @@
 #include "docstore/slots/HxDocStoreImp.h"
 
 #include "core/Format.h"
+#include "core/HxArguments_uuid.h"
 #include "core/LkTableUtils.h"
 #include "docstore/DocStoreKind.h"
 #include "docstore/FieldPath.h"
@@ -45,6 +46,26 @@ constexpr std::string_view kColumns =
 Table readDocument(const HxSQLiteStatement& row) {
   return DocumentFormat::read(row.text(0), row.text(2), row.integer(1), row.text(3), row.text(4),
                               row.text(5));
+}
+
+/// Of a document whose fields are damaged only the device's notes are left. It has no number.
+Table readWhatIsWhole(const HxSQLiteStatement& row) {
+  auto partsOf = [&](std::string_view body, std::string_view annotation) -> std::optional<Table> {
+    try {
+      return DocumentFormat::read(row.text(0), row.text(2), row.integer(1), row.text(3), body,
+                                  annotation);
+    } catch (const Error& error) {
+      LkLogging::log("HxDocStoreImp")
+          .error("Document %s is damaged: %s", row.text(0), error.message());
+      return std::nullopt;
+    }
+  };
+  constexpr std::string_view kNothing = "{\n}";
+  const std::string_view body = row.text(4), annotation = row.text(5);
+  if (std::optional<Table> document = partsOf(body, annotation)) return *document;
+  if (std::optional<Table> fields = partsOf(body, kNothing)) return *fields;
+  const Table notes = partsOf(kNothing, annotation).value_or(Table());
+  return {{"_id", row.text(0)}, {"_localOnly", notes["_localOnly"]}};
 }
 
 }  // namespace
@@ -154,27 +175,31 @@ std::string HxDocStoreImp::applyOverlay(const Table& overlay) {
 
 void HxDocStoreImp::applyOverlays(const Table& edits) {
   change([&] {
-    for (const Value& edit : edits.items()) {
-      const Table overlay = edit.table()["overlay"].table();
-      auto [docId, slot] = DocumentFormat::addressOf("applyOverlays", overlay);
-      Table document = docValue(docId, slot);
-      if (const Value& condition = edit.table()["onlyWhile"]; condition.isTable()) {
-        const FieldPath path("HxDocStoreImp:applyOverlays", condition.table()["field"].text());
-        if (!LkTableUtils::deepEquals(path.in(document), condition.table()["value"])) continue;
-      }
-      // The id may be that of another kind of document, which may still have to come.
-      const Value &known = document["type"], &given = overlay["type"];
-      if (known.isText() && given.isText() && known != given)
-        throw Error(
-            formatText("docType mismatch: expected %s got %s (id = %s)", known, given, docId));
-      if (document["_empty"].isTrue() && overlay["_deleted"].isTrue()) continue;
-      document.set("_empty", {});
-      write("applyOverlays",
-            DocumentFormat::prepare("applyOverlays",
-                                    DocumentFormat::withoutFieldsIfDeleted(
-                                        HxTableMerge::applyOverlay(document, overlay))));
-    }
+    for (const Value& edit : edits.items())
+      if (std::optional<Table> document = edited(edit.table()))
+        write("applyOverlays", DocumentFormat::prepare("applyOverlays", *document));
   });
+}
+
+std::optional<Table> HxDocStoreImp::edited(const Table& edit) {
+  const Table overlay = edit["overlay"].table();
+  auto [docId, slot] = DocumentFormat::addressOf("applyOverlays", overlay);
+  Table document = docValue(docId, slot);
+  if (const Value& condition = edit["onlyWhile"]; condition.isTable()) {
+    const FieldPath path("HxDocStoreImp:applyOverlays", condition.table()["field"].text());
+    if (!LkTableUtils::deepEquals(path.in(document), condition.table()["value"])) return {};
+  }
+  // The id may be that of another kind of document, which may still have to come.
+  const Value &known = document["type"], &given = overlay["type"];
+  if (known.isText() && given.isText() && known != given)
+    throw Error(formatText("docType mismatch: expected %s got %s (id = %s)", known, given, docId));
+  if (document["_empty"].isTrue()) {
+    if (overlay["_deleted"].isTrue()) return {};
+    // What has a type is for the service, which takes no other id, nor what waits behind it.
+    if (given.isText()) (void)Uuid(docId);
+    document.set("_empty", {});
+  }
+  return DocumentFormat::withoutFieldsIfDeleted(HxTableMerge::applyOverlay(document, overlay));
 }
 
 void HxDocStoreImp::write(const char* operation, const DocumentFormat::Prepared& document) {
@@ -294,7 +319,9 @@ Table HxDocStoreImp::changedDocs(const Table& options) {
     source.condition = "slotName == ?";
     source.parameter = slot;
   }
-  return request.pageOf(*database_, source, readDocument);
+  // Who asks for certain documents takes those that are left out for missing.
+  return request.pageOf(*database_, source,
+                        options["docs"].isAbsent() ? readDocument : readWhatIsWhole);
 }
 
 }  // namespace talvo

@@ -38,7 +38,8 @@ class HxDocStoreImp final : public Closeable {
   /// Does so for a list of {overlay = ...}, all or none. With `onlyWhile`, such as {field =
   /// "_localOnly/preview/md5", value = "0f3a..."}, a document is left alone in which that field has
   /// another value by now. A document that was deleted stays so, and has only notes to change; one
-  /// that isn't here can't be deleted. Raises an Error for another `type` than the document's.
+  /// that isn't here can't be deleted. Raises an Error for another `type` than the document's, and
+  /// for a new document with a `type` whose id isn't 32 hexadecimal digits.
   void applyOverlays(const Table& edits);
   std::string copySlotToSlot(std::string_view docId, std::string_view fromSlot,
                              std::string_view toSlot);
@@ -74,6 +75,8 @@ class HxDocStoreImp final : public Closeable {
     std::string annotationHash;
   };
   std::optional<Row> findRow(std::string_view docId, std::string_view slot);
+  /// The document as one of `applyOverlays` leaves it; nothing when that isn't for it.
+  std::optional<Table> edited(const Table& edit);
   void write(const char* operation, const DocumentFormat::Prepared& document);
   void putRow(std::string_view docId, std::string_view slot, const std::optional<Row>& old,
               std::string_view bodyHash, std::string_view annotationHash);

@@ -1,8 +1,11 @@
 #include "docstore/slots/HxSyncAgent.h"
 
 #include "docstore/DocStoreModules.h"
+#include "docstore/slots/HxTableMerge.h"
 #include "docstore/slots/HxTestSyncPeer.h"
+#include "platform/HxSQLiteDatabase.h"
 #include "testing/Documents.h"
+#include "testing/Seeds.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -147,16 +150,16 @@ TEST_F(HxSyncAgentTest, KeepsAConflictUntilOneSideGivesWay) {
 }
 
 TEST_F(HxSyncAgentTest, HasNoConflictWithWhatItSentItself) {
-  edit(store, "{x = 1, y = 1}");
+  edit(store, "{x = 1, y = 1, s = {a = 1, b = 1}}");
   sync();
-  edit(store, "{x = 2, y = {_delete = true}}");
+  edit(store, "{x = 2, y = {_delete = true}, s = {a = 2}}");
   peer->nextSendUpdates.answer = Outcome::error("offline");
   sync();
-  // The peer has it all the same.
-  edit(peer->store, "{x = 2, y = {_delete = true}}");
-  edit(store, "{x = 3, y = 3}");
+  // The peer has it all the same, and somebody else's edit beside it.
+  edit(peer->store, "{x = 2, y = {_delete = true}, s = {a = 2, b = 2}}");
+  edit(store, "{x = 3, y = 3, s = {a = 1}}");
   EXPECT_EQ(sync(), "data, true");
-  EXPECT_EQ(at(peer->store), "{x = 3,y = 3,}");
+  EXPECT_EQ(at(peer->store), "{s = {a = 1,b = 2,},x = 3,y = 3,}");
 }
 
 TEST_F(HxSyncAgentTest, LetsADeletionHereWinButNotOneOfWhatWasEdited) {
@@ -261,6 +264,31 @@ TEST_F(HxSyncAgentTest, PassesOverWhatTheStoreRefuses) {
   EXPECT_THAT(at(store, "main", "b"), HasSubstr("Jürgen"));
   EXPECT_EQ(at(store, "main", "c"), "{_empty = true,}");
   EXPECT_THAT(at(store, "main", "d"), HasSubstr("x = 1"));
+}
+
+TEST_F(HxSyncAgentTest, TakesThePeersDocumentForADamagedOne) {
+  const std::string path = device.disk().root() + "/documents";
+  peer->bounceClosure();
+  store->close();
+  store = HxDocStore::atPath(path);
+  start();
+  for (const char* id : {"a", "b", "c"})
+    edit(store, "{x = 1, y = 1, id = \"" + std::string(id) + "\"}", id);
+  sync();
+  edit(store, "{_localOnly = {path = 1}}", "a");
+  edit(store, "{x = 2}", "b");
+  store->close();
+  world.runFor(1);  // its worker ends
+  // What "b" had before its edit is damaged, too.
+  HxSQLiteDatabase(path).exec("UPDATE bodyContent SET value = '{' WHERE value LIKE '%x = 1%'");
+  store = HxDocStore::atPath(path);
+  start();
+  edit(peer->store, "{x = 3}", "a");
+  EXPECT_EQ(sync(), "data, true");
+  EXPECT_THAT(at(store), StartsWith("{_localOnly = {path = 1,},_syncStatus = {timestamp = "));
+  EXPECT_THAT(at(store), HasSubstr("x = 3,y = 1,"));
+  EXPECT_THAT(at(peer->store, "main", "b"), HasSubstr("x = 2,y = 1,"));
+  peer->store->close();
 }
 
 TEST_F(HxSyncAgentTest, MergesAnewWhatChangesMeanwhile) {
@@ -468,6 +496,45 @@ TEST_F(HxSyncAgentTest, AgreesWithASimpleModel) {
   }
   EXPECT_GT(conflicts, kHistories / 2);
   peer->store->close();
+}
+
+TEST_F(HxSyncAgentTest, LosesNoEditOfTwoDevicesThatDoNotCompete) {
+  const char* edits[2][4] = {
+      {"{x = 1}", "{x = {_delete = true}}", "{s = {a = 1}}", "{s = {a = 2}}"},
+      {"{y = 1}", "{y = {_delete = true}}", "{s = {b = 1}}", "{s = {b = 2}}"}};
+  auto random = [&](uint64_t end) { return world.random()() % end; };
+  const Ref<HxDocStore> stores[2] = {store, HxDocStore::atPath(":memory:")};
+  const Ref<HxSyncAgent> agents[2] = {agent, make<HxSyncAgent>(stores[1], peer, "test")};
+  auto sync = [&](uint64_t who) { return outcomeOf(agents[who]->syncUntilDoneP()); };
+  for (uint64_t seed : seeds(60)) {
+    world.random().seed(seed);
+    const std::string id = std::to_string(seed);
+    std::string told = "seed " + id;
+    Table chosen = tableOf("{n = 1}");
+    edit(store, "{n = 1}", id);
+    for (uint64_t who : {0, 1}) sync(who);
+    for (int step = 0; step < 25; step++) {
+      const uint64_t who = random(2);
+      told += who == 0 ? "\nhere " : "\nthere ";
+      if (random(5) < 3) {
+        const char* overlay = edits[who][random(4)];
+        told += overlay;
+        edit(stores[who], overlay, id);
+        chosen = HxTableMerge::applyOverlay(chosen, tableOf(overlay));
+      } else {
+        peer->losesAnswer = random(3) == 0;
+        told += peer->losesAnswer ? "sync without an answer" : "sync";
+        sync(who);
+        peer->losesAnswer = false;
+      }
+    }
+    for (uint64_t who : {0, 1, 0, 1, 0}) sync(who);
+    ASSERT_EQ(at(peer->store, "main", id.c_str()), onOneLine(chosen)) << told;
+    for (const Ref<HxDocStore>& each : stores)
+      ASSERT_THAT(at(each, "main", id.c_str()), testing::EndsWith(onOneLine(chosen).substr(1)))
+          << told;
+  }
+  stores[1]->close();
 }
 
 }  // namespace

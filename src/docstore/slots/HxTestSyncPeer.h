@@ -20,7 +20,8 @@ class HxTestSyncPeer final : public HxSyncPeer {
   };
   Next nextChangedDocs;
   Next nextSendUpdates;
-  Table refuseNext;  // as `sendUpdatesP` gives them
+  Table refuseNext;          // as `sendUpdatesP` gives them
+  bool losesAnswer = false;  // to what it was sent, and has taken
 
   // What the agent has asked last.
   Value since;
@@ -65,7 +66,9 @@ class HxTestSyncPeer final : public HxSyncPeer {
                    });
                  },
                  sent)
-          ->mapDataP([refused] { return refused; });
+          ->mapDataP([refused, isLost = self->losesAnswer]() -> Promise<Table> {
+            return isLost ? Outcome::error("offline") : Outcome::data(refused);
+          });
     });
   }
 

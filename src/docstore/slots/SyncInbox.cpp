@@ -111,7 +111,7 @@ Promise<void> SyncInbox::mergeTogetherP(Table ids) {
   Table merged, done;
   for (auto [id, value] : incoming) {
     const Table received = value.table();
-    if (received["_empty"].isTrue()) continue;
+    if (received["_changeCounter"].isAbsent()) continue;  // there is none, or it is damaged
     mergeInto(merged, received, main[id].table(),
               SyncMerge::agreedAfter(received, sent[id].table(), agreed[id].table()));
     // A copy of the old document would take the peer's change back.

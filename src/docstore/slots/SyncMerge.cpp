@@ -21,6 +21,12 @@ Table contentOf(const Table& document) {
   return without(document, {"_changeCounter", "_hash", "_slot", "_empty", "_syncStatus"});
 }
 
+/// Whether the store could read no field of a document that it has.
+bool isDamaged(const Table& document) {
+  return !document["_id"].isAbsent() && document["_changeCounter"].isAbsent() &&
+         document["_empty"].isAbsent();
+}
+
 bool isNote(const Value& key) { return key.isText() && key.text().starts_with('_'); }
 
 Table withStatus(const Table& document, const Table& others, std::string_view agent,
@@ -60,12 +66,18 @@ Table SyncMerge::statusOverlay(const Value& docId, std::string_view agent, const
 }
 
 Table SyncMerge::agreedAfter(const Table& incoming, const Table& sent, const Table& agreed) {
-  if (sent["_empty"].isTrue() || sent["_deleted"].isTrue()) return agreed;
+  if (sent["_empty"].isTrue() || sent["_deleted"].isTrue() || isDamaged(sent)) return agreed;
   Table result = agreed.copy();
   for (const Table& side : {sent, agreed})
-    for (auto [key, value] : side)
-      if (!isNote(key) && LkTableUtils::deepEquals(incoming[key], sent[key], kDeepest))
-        result.set(key, sent[key]);
+    for (auto [key, value] : side) {
+      if (isNote(key)) continue;
+      const Value &theirs = incoming[key], &ours = sent[key];
+      if (LkTableUtils::deepEquals(theirs, ours, kDeepest)) {
+        result.set(key, ours);
+      } else if (theirs.isTable() && ours.isTable()) {
+        result.set(key, agreedAfter(theirs.table(), ours.table(), agreed[key].tableOrEmpty()));
+      }
+    }
   return result;
 }
 
@@ -77,7 +89,7 @@ SyncMerge::Merged SyncMerge::merge(std::string_view agent, const Table& incoming
 
   Table theirs = contentOf(incoming);
   const Table mine = contentOf(main);
-  const Table base = contentOf(agreed);
+  const Table base = isDamaged(main) ? Table() : contentOf(agreed);
   for (const char* note : {"_localOnly", "_serverProvidedMetadata"})
     if (theirs[note].isAbsent() && !base[note].isAbsent()) theirs.set(note, mine[note]);
 

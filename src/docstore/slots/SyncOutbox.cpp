@@ -109,7 +109,7 @@ Promise<bool> SyncOutbox::sendBatchP(Table documents) {
   for (const Value& value : documents.items()) {
     const Table document = value.table();
     const std::string id = document["_id"].toText();
-    const Table agreed = co_await store_->docValueP(id, agreedSlot_);
+    const Table agreed = (co_await store_->docValuesP(Table::list({id}), agreedSlot_))[id].table();
     log_.debug("convertOutboxDocToUpdateP\n\noutboxDoc = %s\n\nresolvedDocValue = %s\n\n", document,
                agreed);
     const std::optional<Table> update = SyncMerge::updateFor(agent_, document, agreed);

@@ -82,6 +82,7 @@ TEST_F(ZuDocStoreViaHxDocStoreTest, EditsManyDocumentsOrNone) {
   EXPECT_EQ(now(3), "3 {n = {a = 1,},} | {n = {a = 1,},}");
   EXPECT_EQ(now(2), "4 {n = {a = 1,b = 2,},} | {n = {a = 1,b = 2,},}");
   EXPECT_EQ(edit("{[\"Jürgen\"] = 1}", Table::list({id(1), id(2)})).substr(0, 6), "error,");
+  EXPECT_EQ(edit("{n = 1}", Table::list({id(1), "short"})), "error, Not a uuid: short");
   EXPECT_EQ(outcomeOf(store->applyOverlayToDocumentP(
                 {{"docType", "sample"},
                  {"docId", id(2)},
