@@ -1,7 +1,8 @@
 #pragma once
 
-// Values in SQLite columns that have no type of their own: a value is stored beside the kind that
-// it had, so that `false`, "false" and nothing come back as they were. Any thread may call this.
+// Stores values in SQLite columns that have no type of their own. A second column names each
+// value's type, so that `false`, "false" and an absent value are read back as they were. Any thread
+// may call these functions.
 
 #include <string_view>
 
@@ -11,17 +12,20 @@ namespace talvo::HxSQLiteUtils {
 
 struct CodedValue {
   Value value;
-  /// "boolean", "table", or absent for a value that is stored as it is.
+  /// The type to store beside the value: "boolean" or "table". Absent for a value that SQLite
+  /// stores as it is.
   Value dataType;
 };
 
-/// Raises an Error for a table that can't be archived.
+/// Converts a value to the two columns that are stored. Raises an Error for a table that can't be
+/// serialised.
 CodedValue valueToSqliteValueAndType(const Value& value);
-/// Raises an Error for a stored table that can't be read.
+/// Restores a value from its two columns. Raises an Error for a stored table that can't be parsed.
 Value sqliteValueAndTypeToValue(const Value& value, const Value& dataType);
 
-/// The name of the table that a CREATE TABLE statement makes: the first word that an opening
-/// parenthesis follows. Empty when there is none, as for a name in quotes.
+/// Returns the name of the table that a CREATE TABLE statement creates: the first word that is
+/// followed by an opening parenthesis. Returns an empty text if there is none, as for a name in
+/// quotes.
 std::string_view tableNameFromCreateTableStatement(std::string_view sql) noexcept;
 
 }  // namespace talvo::HxSQLiteUtils

@@ -44,7 +44,7 @@ LkDatabase::LkDatabase(std::string_view path, const LkDatabaseSchema& schema, bo
 
 void LkDatabase::onClose() {
   log_.info("Finalizing statements in preparation for closing database");
-  // They stay in their places, since one of them may be running right now.
+  // The statements stay in the map, since one of them may be running right now.
   for (auto& [sql, statement] : statements_) statement.finalize();
   log_.info("Closing database");
   database_.close();
@@ -60,7 +60,7 @@ HxSQLiteStatement& LkDatabase::prepared(std::string_view sql) {
   return found->second;
 }
 
-/// The open file, also if it couldn't be opened again a moment ago.
+/// Returns the open connection. Opens the file first if reopening it has failed before.
 HxSQLiteDatabase& LkDatabase::connection() {
   if (hasBeenOrWillBeClosed()) throw Error("LkDatabase: database was closed");
   if (!database_.isOpen()) {
@@ -77,10 +77,10 @@ void LkDatabase::openAgainToWrite() {
   if (!connection().isReadOnly() || now() < triedToWriteAt_ + kPause) return;
   triedToWriteAt_ = now();
   try {
-    // Opening would make a file that has been deleted meanwhile.
+    // Opening would create the file anew if it has been deleted meanwhile.
     if (!LkFileUtils::exists(path_) || HxSQLiteDatabase(path_).isReadOnly()) return;
   } catch (const Error&) {
-    return;  // what can be read now can still be read
+    return;  // go on reading with the old connection
   }
   nextChangeCounter_ = database_.getChangeCounter();
   // The old connection's locks would keep the new one out.
@@ -89,7 +89,7 @@ void LkDatabase::openAgainToWrite() {
   connection();
 }
 
-/// A transaction that couldn't be committed may be in the log as a whole.
+/// Empties the write-ahead log, which may still hold a whole transaction whose commit has failed.
 void LkDatabase::clearLog() noexcept {
   try {
     exec("PRAGMA wal_checkpoint( TRUNCATE )");
@@ -154,7 +154,7 @@ void LkDatabase::Transaction::undo() noexcept {
     database_.exec("ROLLBACK");
     database_.log_.info("finish_withTransactionDo success %s", false);
   } catch (const Error&) {
-    // It was undone already: by SQLite, as when the disk is full, or by closing the connection.
+    // SQLite has rolled back already, as when the disk is full, or the connection was closed.
   }
 }
 

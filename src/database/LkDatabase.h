@@ -1,16 +1,18 @@
 #pragma once
 
-// An open SQLite database whose tables follow a schema. SQL texts are prepared once and kept, so
-// they should be fixed; values are always passed beside them, for their "?" parameters.
+// An open SQLite database whose tables follow a schema. The statement of each SQL text is prepared
+// once and kept, so SQL texts should be constants. Values are passed separately, for the "?"
+// parameters.
 //
 //   auto database = make<LkDatabase>(path, schema);
 //   database->exec("INSERT INTO notes VALUES( ?, ? )", 7, "Norway");
 //   Table rows = database->gatherArrayOfArray("SELECT id, body FROM notes WHERE id > ?", 3);
 //
-// Whatever fails is thrown. A connection belongs to the thread that made it, and closes with it.
+// Every failure is thrown. A connection belongs to the thread that created it, and is closed when
+// that thread ends.
 //
-// A disk may fail for a while. A file that could only be opened for reading is opened again when a
-// transaction begins, at most once a second; what needs no transaction isn't worth it.
+// The disk may fail for a while. A file that could only be opened for reading is opened again when
+// a transaction begins, at most once a second. Statements outside a transaction don't reopen it.
 
 #include <optional>
 #include <unordered_map>
@@ -27,21 +29,23 @@ namespace talvo {
 
 class LkDatabase final : public Closeable {
  public:
-  /// Opens or creates the database file. A path that begins with ":memory:" gives a database in
-  /// memory, one that begins with ":temp:" a temporary file; both are this connection's own.
+  /// Opens the database file, or creates it. A path that begins with ":memory:" gives an in-memory
+  /// database, one that begins with ":temp:" a temporary file; no other connection can use either.
+  /// With `noStatistics` no query profile is kept.
   LkDatabase(std::string_view path, const LkDatabaseSchema& schema, bool noStatistics = false);
-  /// Makes what a further schema declares, too. Gives the names of the tables that are new.
+  /// Creates the tables and indexes that a further schema declares. Returns the names of the new
+  /// tables.
   std::vector<std::string> apply(const LkDatabaseSchema& schema) { return schema.applyTo(open()); }
 
-  // Running a statement. `values` are what HxSQLiteStatement::bind takes, or one list of values
-  // (Args, Values).
+  // Running a statement. `values` are bound to its "?" parameters. They are arguments as
+  // HxSQLiteStatement::bind takes them, or a single list (Args or Values).
 
-  /// Gives the first row by column name, or nothing.
+  /// Runs the statement and returns its first row by column name; std::nullopt if there is no row.
   template <class... T>
   std::optional<Table> exec(std::string_view sql, const T&... values) {
     return run("exec %s", sql, &HxSQLiteStatement::runToCompletion, values...);
   }
-  /// The same for SQL that runs once: the prepared statement isn't kept.
+  /// Like `exec`, for SQL that runs only once: the prepared statement isn't kept.
   template <class... T>
   std::optional<Table> execOnce(std::string_view sql, const T&... values) {
     log_.info("execOnce %s", sql);
@@ -49,21 +53,22 @@ class LkDatabase final : public Closeable {
     bind(statement, values...);
     return statement.runToCompletion();
   }
-  /// Gives all rows as lists.
+  /// Returns all rows, each as a list of its values.
   template <class... T>
   Table gatherArrayOfArray(std::string_view sql, const T&... values) {
     return run("gatherArrayOfArray %s", sql, &HxSQLiteStatement::gatherArrayOfArray, values...);
   }
-  /// Gives what the encoder makes of the statement, which it steps itself.
+  /// Passes the statement to `encoder`, which steps through the rows itself, and returns its
+  /// result.
   template <class F, class... T>
   auto encodeResults(std::string_view sql, F&& encoder, const T&... values) {
     return run("encodeResults %s", sql, encoder, values...);
   }
 
-  /// Runs the function in a transaction and gives its result. When it throws, or the transaction
-  /// can't be committed, everything is undone, the change counter included. (Should the disk fail
-  /// while it is committed, and the process end before the disk works again, then the next opening
-  /// may find it.)
+  /// Runs the function in a transaction and returns its result. If the function throws or the
+  /// commit fails, everything is rolled back, the change counter included. (One exception: if the
+  /// disk fails during the commit, and the process ends before the disk works again, the
+  /// transaction may still be found when the database is opened next.)
   template <class F>
   auto withTransactionDo(F&& work) {
     using Result = std::invoke_result_t<F&>;
@@ -81,23 +86,23 @@ class LkDatabase final : public Closeable {
   }
 
   int64_t getLastInsertRowId();
-  // The SQL function `incrementChangeCounter()` gives this number and moves on to the next one.
+  // The change counter. The SQL function `incrementChangeCounter()` returns it and then adds one.
   void setChangeCounter(int64_t next);
   int64_t getChangeCounter();
 
   // The profile of the statements that ran. It is kept from the start, unless the constructor was
-  // told otherwise.
+  // given `noStatistics`.
 
-  /// Starts afresh.
+  /// Starts a new, empty profile.
   void PERF_collectQueryPerformanceStats() { profile_.emplace(); }
-  /// Nothing when no profile is kept.
+  /// Returns the profile as text; std::nullopt if no profile is kept.
   std::optional<std::string> PERF_generateQueryStatsReport();
-  /// Prints it, then keeps none any more.
+  /// Prints the profile and stops profiling.
   void PERF_dumpQueryPerformanceStats();
-  /// The profile, which every diagnostic log gets, if there is one.
+  /// The profile as a section for the diagnostic log; std::nullopt if no profile is kept.
   std::optional<LogSection> sendDiagnosticLogData();
 
-  /// ":memory:", "" for a temporary file, or the file's path.
+  /// The file's path; ":memory:" for an in-memory database, "" for a temporary file.
   const std::string& path() const noexcept { return path_; }
   std::string_view className() const noexcept override { return "LkDatabase"; }
   std::string toText() const override { return "LkDatabase( " + path_ + " )"; }
@@ -164,9 +169,9 @@ class LkDatabase final : public Closeable {
   std::unordered_map<std::string, HxSQLiteStatement, Hash, std::equal_to<>> statements_;
   std::optional<QueryProfile> profile_;
   bool hasActiveTransaction_ = false;
-  bool hasUndoneCommit_ = false;   // the log may still hold it
-  double triedToWriteAt_;          // when the file was last opened
-  int64_t nextChangeCounter_ = 0;  // while the file is being opened again
+  bool hasUndoneCommit_ = false;   // the write-ahead log may still hold that transaction
+  double triedToWriteAt_;          // when the file was last opened, or reopening it last tried
+  int64_t nextChangeCounter_ = 0;  // keeps the counter while the file is reopened
 };
 
 }  // namespace talvo

@@ -19,7 +19,7 @@ bool isSameWord(std::string_view a, std::string_view b) {
   return std::ranges::equal(a, b, {}, lower, lower);
 }
 
-/// The words of an SQL text, its quoted texts, and each of its other characters.
+/// Splits an SQL text into words, quoted texts, and single other characters.
 std::vector<std::string_view> wordsOf(std::string_view sql) {
   auto isInWord = [](char c) {
     return (c >= '0' && c <= '9') || (lower(c) >= 'a' && lower(c) <= 'z') || c == '_';
@@ -39,8 +39,8 @@ std::vector<std::string_view> wordsOf(std::string_view sql) {
   }
 }
 
-/// Whether two definitions say the same. Their bytes may differ, since SQLite writes the opening
-/// words anew when it stores a definition.
+/// Returns whether two definitions mean the same. Their bytes may differ, since SQLite rewrites the
+/// first words of a definition when it stores it.
 bool isSameDefinition(std::string_view declared, std::string_view stored) {
   auto meaning = [](std::string_view sql) {
     constexpr std::string_view kOptional[] = {"if", "not", "exists"};
@@ -59,7 +59,7 @@ bool isTemporary(std::string_view sql) {
 
 }  // namespace
 
-/// What brings a database into line.
+/// The changes that make a database match its schema.
 struct LkDatabaseSchema::Changes {
   std::vector<std::string> statements;
   std::vector<std::string> newTables;
@@ -98,8 +98,8 @@ std::vector<std::string> LkDatabaseSchema::applyTo(HxSQLiteDatabase& database) c
   auto isNeeded = [](const Changes& changes) {
     return changes.writesVersion || !changes.statements.empty();
   };
-  // A database that is in line isn't written to, so that it opens on a full disk too. One that
-  // isn't is looked at again when nobody else can change it any more.
+  // A database that matches its schema isn't written to, so that it opens on a full disk too. One
+  // that doesn't match is checked again inside the transaction, when nobody else can change it.
   if (isNeeded(changesFor(database))) {
     database.exec("BEGIN IMMEDIATE");
     Changes changes = changesFor(database);

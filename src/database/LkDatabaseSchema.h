@@ -1,7 +1,7 @@
 #pragma once
 
-// The tables and indexes that a database must have. `LkDatabase` brings a database into line with
-// its schema when it opens it; what the schema doesn't declare is left alone.
+// The tables and indexes that a database must have. `LkDatabase` creates those that are missing
+// when it opens a database. Tables and indexes that the schema doesn't declare are left alone.
 //
 //   LkDatabaseSchema schema("1.0");
 //   schema.useWAL().addTable("CREATE TABLE notes( id, body )").onConflict("replace");
@@ -19,8 +19,9 @@ class HxSQLiteDatabase;
 
 class LkDatabaseSchema {
  public:
-  /// `currentVersion` is that of the format this software writes; the other one that of the oldest
-  /// software which can read it. They compare as texts.
+  /// `currentVersion` is the version of the format that this software writes.
+  /// `backwardCompatibleToVersion` is the oldest version of the software that can read this format.
+  /// Versions are compared as texts.
   LkDatabaseSchema(std::string currentVersion, std::string backwardCompatibleToVersion);
   explicit LkDatabaseSchema(const std::string& currentVersion = "0")
       : LkDatabaseSchema(currentVersion, currentVersion) {}
@@ -28,20 +29,22 @@ class LkDatabaseSchema {
   std::pair<std::string, std::string> currentAndBackwardCompatibleVersions() const {
     return {currentVersion_, backwardCompatibleToVersion_};
   }
-  /// Writes go through a write-ahead log, except in memory.
+  /// Writes go through a write-ahead log, except in an in-memory database.
   LkDatabaseSchema& useWAL() {
     useWAL_ = true;
     return *this;
   }
-  /// Nobody else can use the database while it is open, also no other process; one that is in use
-  /// doesn't open. In return it also opens on a disk that is full.
+  /// Locks the database while it is open, so that no other connection or process can use it.
+  /// Opening fails if the database is in use. A database that is used alone also opens on a full
+  /// disk.
   LkDatabaseSchema& useAlone() {
     useAlone_ = true;
     return *this;
   }
 
-  /// Whatever is in the database can be made anew. The latest transactions may be lost when the
-  /// power fails, never half of one; that and a larger cache make writing faster.
+  /// Declares that everything in the database can be created anew if it is lost. Writing is then
+  /// faster, because it waits less for the disk and has a larger cache. A power failure may lose the
+  /// latest transactions, but never half of one.
   LkDatabaseSchema& useAsCache() {
     isCache_ = true;
     return *this;
@@ -49,8 +52,8 @@ class LkDatabaseSchema {
 
   class TableEntry {
    public:
-    /// A stored table with another definition is dropped with all its rows; without this policy it
-    /// is an error.
+    /// With "replace", a stored table that has another definition is dropped with all its rows.
+    /// Without this policy, another definition raises an Error.
     TableEntry& onConflict(LkOptions<"replace"> policy) {
       isReplaced_ = policy.has("replace");
       return *this;
@@ -61,21 +64,25 @@ class LkDatabaseSchema {
     std::string sql_;
     bool isReplaced_ = false;
   };
-  // A later table or index takes the place of an earlier one of its name. Both raise an Error for
-  // SQL in which they find no name.
+  // A table or index replaces an earlier one of the same name. Both functions raise an Error if
+  // they find no name in the SQL.
+
+  /// Declares a table by its CREATE TABLE statement.
   TableEntry& addTable(std::string sql);
-  /// Gives its name.
+  /// Declares an index by its CREATE INDEX statement. Returns the index's name.
   std::string addIndex(std::string sql);
 
-  /// Makes what is missing, in one transaction, and gives the names of the tables that are new:
-  /// they were missing, or had another definition. After an Error, which also a database of another
-  /// version raises, the database is as it was once the connection is closed.
+  /// Creates the tables and indexes that are missing or have another definition, in one
+  /// transaction. Returns the names of the tables that it created. Raises an Error if that fails,
+  /// or if the database has an incompatible version; the database is then unchanged once the
+  /// connection is closed.
   std::vector<std::string> applyTo(HxSQLiteDatabase& database) const;
 
  private:
   struct Changes;
   Changes changesFor(HxSQLiteDatabase& database) const;
-  /// Whether the database knows its version. Raises an Error for one that can't be used.
+  /// Returns whether the database has its version stored. Raises an Error for a version that this
+  /// software can't use.
   bool checkVersion(HxSQLiteDatabase& database) const;
 
   std::map<std::string, TableEntry, std::less<>> tables_;

@@ -14,7 +14,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::StartsWith;
 
-/// The first column of what the SQL gives.
+/// Returns the first column of the query's result.
 std::vector<std::string> column(LkDatabase& database, std::string_view sql) {
   std::vector<std::string> result;
   Table rows = database.gatherArrayOfArray(sql);
@@ -206,7 +206,8 @@ TEST_F(LkDatabaseTest, GoesOnAfterTheDiskHasFailed) {
   EXPECT_EQ(column(*open(), "SELECT count(*) FROM notes")[0], std::to_string(2 * kept));
 }
 
-// Wherever a step fails: should the process be killed right afterwards, what was refused is gone.
+// Whichever disk operation fails: if the process is killed right afterwards, a transaction that was
+// refused isn't in the database.
 TEST_F(LkDatabaseTest, LeavesNothingOfWhatItCouldNotCommit) {
   auto database = open();
   int kept = 0;

@@ -11,7 +11,8 @@ namespace {
 /// Continues the column of SQL texts on the next line.
 const std::string kNextLine = "\n" + std::string(48, ' ');
 
-/// From here on, new mixes of statements in a transaction count together.
+/// Once there are this many records, a new combination of statements is counted under plain
+/// "COMMIT".
 constexpr size_t kMostRecords = 1000;
 
 std::string indented(std::string_view sql) {

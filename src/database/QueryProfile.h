@@ -1,7 +1,7 @@
 #pragma once
 
-// What a database connection spends its time on: how often each statement ran and how long it took.
-// Statements that were committed together also count together, under their COMMIT.
+// Measures what a database connection spends its time on: how often each statement ran and how long
+// it took. A COMMIT is listed with the statements of its transaction.
 
 #include <functional>
 #include <map>
@@ -12,12 +12,14 @@ namespace talvo {
 
 class QueryProfile {
  public:
-  /// A statement has run.
+  /// Records that a statement has run once.
   void add(std::string_view sql, double seconds);
-  /// From here on statements belong to a transaction, until a COMMIT or ROLLBACK is added.
+  /// Records that a transaction has begun. Its COMMIT will be listed with the statements added from
+  /// now on.
   void beginTransaction() { inTransaction_.clear(); }
 
-  /// The summary, the slowest first. `planOf` gives the lines of a statement's query plan.
+  /// Returns the summary as text, the slowest statement first. `planOf` returns the lines of a
+  /// statement's query plan.
   std::string report(
       std::string_view path,
       const std::function<std::vector<std::string>(const std::string&)>& planOf) const;
