@@ -43,8 +43,8 @@ class LkDatabaseSchema {
   }
 
   /// Declares that everything in the database can be created anew if it is lost. Writing is then
-  /// faster, because it waits less for the disk and has a larger cache. A power failure may lose the
-  /// latest transactions, but never half of one.
+  /// faster, because it waits less for the disk and has a larger cache. A power failure may lose
+  /// the latest transactions, but never half of one.
   LkDatabaseSchema& useAsCache() {
     isCache_ = true;
     return *this;

@@ -9,7 +9,7 @@ namespace talvo {
 
 namespace {
 
-/// Nothing for a database without documents of either kind.
+/// Returns which kind of store a database belongs to; std::nullopt if it has no documents.
 std::optional<DocStoreKind> kindOf(HxSQLiteDatabase& database) {
   auto find = database.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?");
   auto has = [&](const char* table) {
@@ -39,13 +39,14 @@ void makeRoomForDocStore(DocStoreKind kind, const std::string& path) {
     database.useAlone();
     std::optional<DocStoreKind> found = kindOf(database);
     if (found == kind || (!found && !isEmpty(database))) return;
-    // Brings everything into the one file, so that renaming it moves all or nothing.
+    // Moves the write-ahead log into the database file, so that renaming this one file moves
+    // everything.
     database.exec("PRAGMA journal_mode = DELETE");
     database.close();
     if (found) {
       LkFileUtils::move(path, asidePath(*found, path)).valuesOrThrow();
     } else {
-      // An empty one is what a store leaves that couldn't be made, as on a full disk.
+      // An empty database is left over from a store that couldn't be created, as on a full disk.
       LkFileUtils::remove(path).valuesOrThrow();
     }
   }

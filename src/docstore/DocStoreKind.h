@@ -5,9 +5,9 @@
 // belongs to another way to sync, which an app can choose: it keeps several versions of a document,
 // each in a slot of its own.
 //
-// Both keep a catalog's documents in the file "database". When the app changes from one kind to the
-// other, the file of the first is set aside under another name, with every edit that still waits in
-// it; it is taken up again when the app changes back.
+// Both kinds keep a catalog's documents in the file "database". When the app changes to the other
+// kind, the old file is renamed and kept, with every edit that the service doesn't have yet. When
+// the app changes back, this file is used again.
 
 #include <cstdint>
 #include <string>
@@ -16,9 +16,10 @@ namespace talvo {
 
 enum class DocStoreKind : uint8_t { overlay, slots };
 
-/// Called before a store opens its database file: leaves there the file of its own kind, or none.
-/// After a crash or a failure at any moment both kinds' documents are still there. Raises an Error
-/// when the file can't be read or moved.
+/// Prepares the path of a database file for a store of this kind, which opens it next. A file of
+/// the other kind is renamed, and an earlier file of this kind gets its name back. A crash or a
+/// failure at any moment loses no documents of either kind. Raises an Error if a file can't be read
+/// or moved.
 void makeRoomForDocStore(DocStoreKind kind, const std::string& path);
 
 }  // namespace talvo

@@ -12,8 +12,9 @@ namespace {
 struct DocStoreKindTest : sim::Simulated {
   std::string path = device.disk().root() + "/database";
 
-  /// Opens the file as that kind of store does, adds a document, and gives how many there are. Then
-  /// the process is killed: the document is still in the write-ahead log.
+  /// Opens the file as this kind of store does, adds a document, and returns how many there are. It
+  /// leaves the file as if the process had been killed, with the document still in the write-ahead
+  /// log.
   int64_t write(DocStoreKind kind) {
     makeRoomForDocStore(kind, path);
     LkDatabaseSchema overlaySchema("1.0");

@@ -12,7 +12,7 @@ namespace talvo {
 
 namespace {
 
-/// Whether a document holds nothing of its own; also true for a behaviour without one.
+/// Returns whether a document has no content of its own. This includes an absent document.
 bool isEmptyDocument(const Value& document) {
   if (!document.isTable()) return true;
   for (auto [key, value] : document.table())
@@ -66,7 +66,7 @@ Behavior<Value, bool> DocumentStore::fieldValueB(std::string_view docType, std::
 
 Ref<LkDataCache> DocumentStore::dataCache() {
   if (!dataCache_) {
-    // A store that has no folder shares its cache with nobody.
+    // A store without a folder has a cache that nobody else uses.
     std::string path = catalogId();
     if (HxArguments_uuid::isUuid(std::string_view(path))) {
       const std::string folder = HxZuDocStorePath::dirPathForCatalogId(Uuid(path));

@@ -4,10 +4,10 @@ namespace talvo {
 
 namespace {
 
-/// A copy of the table, with a value where the names lead.
+/// Returns a copy of the table in which the field at the path `names` has the given value.
 Table with(const Value& table, const char* const* names, const Value& value) {
   Table copy = table.tableOrEmpty().copy();
-  if (copy["_delete"] == true) copy = {{"_replace", true}};  // it comes back with this field alone
+  if (copy["_delete"] == true) copy = {{"_replace", true}};  // created anew with only this field
   copy.set(*names, names[1] ? Value(with(copy[*names], names + 1, value)) : value);
   return copy;
 }

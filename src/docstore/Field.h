@@ -11,7 +11,8 @@
 //   captureDate.set(overlay, "2012-03-03T09:12:34");
 //   previewMd5.remove(overlay);
 //
-// Other members and older releases write documents too: a value of another type counts as none.
+// Other people's devices and older releases write documents too. So a value of another type is
+// treated as missing.
 
 #include <optional>
 #include <string>
@@ -20,27 +21,29 @@
 
 namespace talvo {
 
-/// Where a field is: a name, or that of a table, of a table in it, and so on.
+/// The path to a field: the names of the tables that contain it, from the outermost, then its own.
 class FieldPlace {
  public:
   template <std::same_as<const char*>... Names>
   constexpr explicit FieldPlace(const char* name, Names... inner) : names_{name, inner...} {
     static_assert(sizeof...(inner) < kMost);
   }
-  /// As the stores' `fieldValueB` and `onlyWhile` take it: "_localOnly/preview/md5".
+  /// Returns the path as the stores' `fieldValueB` and `onlyWhile` take it:
+  /// "_localOnly/preview/md5".
   std::string path() const;
-  /// Removes the field from the document that the overlay is applied to.
+  /// Marks the field in an overlay, to be removed from the document.
   void remove(Table& overlay) const { put(overlay, Table{{"_delete", true}}); }
 
  protected:
-  /// Absent when there is none. It lies in the document.
+  /// Returns the field's value, which stays in the document; absent if there is none.
   const Value& find(const Table& document) const noexcept;
-  /// Changes the document, but none of the tables in it: others may have them too.
+  /// Sets the field in the document. Tables inside the document are copied first, since others may
+  /// share them.
   void put(Table& document, const Value& value) const;
 
  private:
   static constexpr size_t kMost = 4;
-  const char* names_[kMost + 1];  // null behind the last
+  const char* names_[kMost + 1];  // ends with a null pointer
 };
 
 template <class T>
@@ -48,17 +51,18 @@ class Field : public FieldPlace {
  public:
   using FieldPlace::FieldPlace;
 
+  /// Returns the field's value; std::nullopt if it is missing or has another type.
   std::optional<T> in(const Table& document) const { return read(find(document)); }
-  /// A text lies in its document, which therefore needs a name.
+  /// Not for a temporary document: the returned text lies in the document's memory.
   std::optional<T> in(Table&&) const requires std::same_as<T, std::string_view>
   = delete;
-  /// A value that was the field's, as `fieldValueB` gives it.
+  /// Converts a value of this field that was read before, for example by `fieldValueB`.
   static std::optional<T> read(const Value& value) {
     if (value.isAbsent() || !Parameter<T>::fits(value)) return std::nullopt;
     return Parameter<T>::read(value);
   }
 
-  /// Sets the field in a document that is being made, or in an overlay.
+  /// Sets the field in a new document, or in an overlay.
   void set(Table& document, const T& value) const { put(document, value); }
 };
 

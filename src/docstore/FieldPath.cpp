@@ -10,7 +10,7 @@ namespace talvo {
 
 namespace {
 
-/// Digits, perhaps behind a minus sign, are a number.
+/// Converts one part of a path to a key. Digits, with or without a minus sign, become a number.
 Value keyOf(std::string_view part) {
   std::string_view digits = part.substr(part[0] == '-');
   bool isNumber =

@@ -12,9 +12,9 @@ namespace talvo {
 
 class FieldPath {
  public:
-  /// Raises an Error, which names the operation, for a path without any part.
+  /// Parses the path. Raises an Error, which names the operation, for a path without any part.
   FieldPath(std::string_view operation, std::string_view path);
-  /// What the document has there; absent when it has nothing.
+  /// Returns the document's value at this path; absent if there is none.
   Value in(const Value& document) const;
 
  private:

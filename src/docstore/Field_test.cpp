@@ -54,7 +54,7 @@ TEST_F(FieldTest, WritesWhereItReads) {
   EXPECT_EQ(onOneLine(notes), "{preview = {revId = 1,},}");
   EXPECT_EQ(kMd5.path(), "_localOnly/preview/md5");
 
-  // A table that is removed and gets a field again has no other.
+  // A table that is removed and then gets a field has this field alone.
   Table document = tableOf("{size = {width = 1, height = 2}}");
   constexpr FieldPlace kSize{"size"};
   kSize.remove(overlay);

@@ -1,12 +1,12 @@
 #pragma once
 
-// Who follows a store, such as its index, has to notice when the store's file came back from a
-// backup: the follower then knows changes that the file has lost, and their numbers are given to
-// others.
+// Detects that a store's file was replaced by a backup. Whoever follows the store, such as its
+// index, then knows changes that the file has lost. The store will give the numbers of these
+// changes to others.
 //
-// A file that comes back is opened anew. So it keeps the number of the first change after it was
-// opened, until the follower has compared itself with it. Whoever has seen later changes by then,
-// has seen those of another file.
+// For this, the file keeps the number of the first change after it was opened, until the follower
+// has compared itself with the file. A follower that has seen this number or a later one before the
+// comparison has seen the changes of another file.
 
 #include <algorithm>
 #include <cstdint>
@@ -22,7 +22,7 @@ class FileLineage {
  public:
   explicit FileLineage(LkDatabase& database) : database_(database) {}
 
-  /// Runs the work in a transaction.
+  /// Runs the work in a transaction. All writes of documents have to go through this function.
   void change(const std::function<void()>& work) {
     database_.withTransactionDo([&] {
       if (!isNoted_ && noted() == 0) note(database_.getChangeCounter());
@@ -30,19 +30,21 @@ class FileLineage {
     });
     isNoted_ = true;
   }
-  /// A follower that belongs to the file has seen no change of this number or a later one.
+  /// Returns the lowest change number that a follower of this file can't have seen yet. A follower
+  /// that has seen this number or a later one has followed another file.
   int64_t unseenFrom() {
     const int64_t first = noted();
     return first == 0 ? database_.getChangeCounter() : first;
   }
-  /// The follower has compared itself with the file, and sees all changes from now on.
+  /// Records that the follower has compared itself with the file, and sees all changes from now on.
   void beginToFollow() {
     if (noted() != 0) database_.withTransactionDo([this] { note(0); });
     isNoted_ = true;
   }
 
  private:
-  // SQLite keeps this number for whoever uses the file, and changes it with the transaction.
+  // `user_version` is a number in the file that SQLite leaves to its users. It changes with the
+  // transaction.
   int64_t noted() {
     return static_cast<int64_t>(
         database_.exec("PRAGMA user_version").value()["user_version"].number());

@@ -1,6 +1,6 @@
-// Random histories of writes on a disk that fails, for both kinds of store. A second store, which
-// lies in memory and is told only what has succeeded, has to agree after every step, also when the
-// process was killed.
+// Random histories of writes on a disk that fails, for both kinds of store. A second store, in
+// memory, gets only the writes that succeeded. Both must have the same contents after every step,
+// even if the process was killed.
 
 #include <filesystem>
 
@@ -22,11 +22,11 @@ struct HistoryTest : sim::Simulated {
   std::string path;   // its file
   Ref<Store> store;
   Ref<Store> model;
-  /// A step that failed on a disk that went on failing: should the process be killed before
-  /// anything else is written, it may be there after all.
+  /// A write that failed while the disk went on failing. If the process is killed before the next
+  /// write, the store may contain this one after all.
   Step undone;
   std::string told;
-  bool losesPower = false;  // where the process would be killed
+  bool losesPower = false;  // instead of the process being killed
   int failures = 0;
 
   uint64_t random(uint64_t end) { return world.random()() % end; }
@@ -102,7 +102,7 @@ struct HistoryTest : sim::Simulated {
     stopFailing();
     if (undone && contentsOf(*store) != contentsOf(*model)) undone(*model);
     undone = nullptr;
-    world.runFor(1);  // what could only be read can be written from now on
+    world.runFor(1);  // a store that was read-only can be written again
   }
 
   void run(const std::function<Step()>& randomStep) {
@@ -122,7 +122,7 @@ struct HistoryTest : sim::Simulated {
         }
         ASSERT_EQ(contentsOf(*store), contentsOf(*model)) << told;
       }
-      // Without faults every step works, or is refused by both for what it asks.
+      // Without disk faults a write succeeds, or both stores refuse it with the same message.
       Step last = randomStep();
       ASSERT_EQ(faultOf(*store, last), faultOf(*model, last)) << told;
       ASSERT_EQ(contentsOf(*store), contentsOf(*model)) << told;
@@ -206,7 +206,7 @@ TEST_F(ZuDocStoreHistoryTest, AgreesWithAStoreInMemory) {
   });
 }
 
-/// What a document says, without notes and empty tables.
+/// Returns a document without its notes and empty tables.
 Table contentOf(const Table& document) {
   Table content;
   for (auto [key, value] : document) {

@@ -1,7 +1,8 @@
 #pragma once
 
-// Each catalog has one folder on the device, "Catalog.zucat" in the app's documents folder. In it
-// lie its documents ("database"), their index ("index") and its data cache ("previewCache").
+// Each catalog has one folder on the device, "Catalog.zucat" in the app's documents folder. This
+// folder has the catalog's documents ("database"), their index ("index") and its data cache
+// ("previewCache").
 
 #include <string>
 
@@ -9,9 +10,10 @@
 
 namespace talvo::HxZuDocStorePath {
 
-/// Where the folder is, or would be.
+/// Returns the path of the folder, whether it exists or not.
 std::string folderOf(Uuid catalogId);
-/// The same, made where it is missing. Raises an Error when that fails.
+/// Returns the path of the folder, and creates the folder if it is missing. Raises an Error if that
+/// fails.
 std::string dirPathForCatalogId(Uuid catalogId);
 
 }  // namespace talvo::HxZuDocStorePath

@@ -1,21 +1,23 @@
 #pragma once
 
-// How deep documents may be nested. Messages between threads carry 100 levels, and some of these
-// are needed around a document: by a page of changes, by a conflict, by the note of what was sent
-// to the service. So both stores refuse a few levels earlier what nobody could read again.
+// The limit for how deep documents may be nested. Messages between threads carry 100 levels, and
+// some of these are needed around a document, for example by a page of changes or by a conflict. So
+// both stores refuse a document a few levels earlier. Otherwise they would store documents that
+// nobody could read again.
 
 #include "core/Table.h"
 
 namespace talvo::Nesting {
 
-/// A document's levels, itself the first. Its notes, which begin with "_" and may hold copies of
-/// fields, have five more.
+/// The most levels of tables in a document, the document itself included. Keys that begin with "_"
+/// may have five levels more, since they may hold copies of fields.
 inline constexpr int kDeepest = 90;
 
-/// How many levels of tables may lie in a document under the key.
+/// Returns how many levels of tables a document may have under this top-level key.
 int levelsUnder(const Value& key);
+/// Raises the Error for a document that is nested too deep.
 [[noreturn]] void refuse();
-/// Refuses a document, or an overlay, that is nested too deep.
+/// Raises an Error for a document, or an overlay, that is nested too deep.
 void check(const Table& document);
 
 }  // namespace talvo::Nesting

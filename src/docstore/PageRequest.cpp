@@ -85,7 +85,7 @@ Table PageRequest::pageOf(
       return found;
     };
     Table found{{"continueFrom", from_}};
-    do {  // an empty page says that nothing follows
+    do {  // an empty page would mean that no more follow
       Values arguments{found["continueFrom"]};
       if (!source.condition.empty()) arguments.push(source.parameter);
       arguments.push(limit + 1);

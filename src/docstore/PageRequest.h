@@ -1,8 +1,9 @@
 #pragma once
 
-// A page of the documents that a store has written since some number of its change counter, in the
-// order of their numbers. Whoever remembers `continueFrom`, where the next page begins, misses
-// nothing. Both kinds of store answer `changedDocs` with such a page.
+// Reads one page of the documents that a store has written since a given number of its change
+// counter, in the order of their numbers. `continueFrom` in the page tells where the next page
+// begins; whoever continues there misses no change. Both kinds of store answer `changedDocs` with
+// such a page.
 
 #include <functional>
 #include <string>
@@ -17,20 +18,21 @@ class LkDatabase;
 class PageRequest {
  public:
   /// The options are `fromChangeCounter`, `limit` (at most 50), `docs` (a list of ids), and
-  /// `idsOnly` for a page of up to 1000 ids. Raises an Error, which names the store, for others.
+  /// `idsOnly` for a page of up to 1000 ids. Raises an Error, which names the store, for wrong
+  /// values.
   PageRequest(std::string store, const Table& options);
 
   struct Source {
-    /// What a document is read from, behind its id and its number.
+    /// The columns that a document is read from. They follow its id and its change counter.
     std::string_view columns;
-    /// The table "documents", and what it is joined with.
+    /// The table "documents", and the tables that it is joined with.
     std::string_view tables = "documents";
-    /// A further condition with one parameter, or none.
+    /// A further condition with one parameter; empty if there is none.
     std::string_view condition = {};
     Value parameter = {};
   };
-  /// Reads the page in one transaction, without documents for which `documentOf` raises an Error.
-  /// The database has the temporary table TEMP_docIds.
+  /// Reads the page in one transaction. Leaves out documents for which `documentOf` raises an
+  /// Error. The database must have the temporary table TEMP_docIds.
   Table pageOf(LkDatabase& database, const Source& source,
                const std::function<Table(const HxSQLiteStatement& row)>& documentOf) const;
 

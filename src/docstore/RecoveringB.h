@@ -1,13 +1,14 @@
 #pragma once
 
-// What a store tells those who watch it, also after its disk has failed for a while.
+// A behaviour of a store that goes on after the store's disk has failed for a while.
 
 #include "reactive/HxTimer_promises.h"
 #include "reactive/LkReactive.h"
 
 namespace talvo {
 
-/// Follows the behaviour that `ask` gives. After an error it is asked again every few seconds.
+/// Follows the behaviour that `ask` returns. After an error `ask` is called again every few
+/// seconds.
 template <class F>
 auto recoveringB(F ask) {
   constexpr double kPause = 5;  // seconds

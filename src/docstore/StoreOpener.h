@@ -1,8 +1,9 @@
 #pragma once
 
-// Opens the store of a worker and keeps it open. One that can't be opened, as on a full disk, is
-// tried again later, and every request until then is answered with the reason. While somebody else
-// uses its file, such as a store of the other kind that is just closing, requests wait for a while.
+// Opens the store of a worker thread and keeps it open. If that fails, as on a full disk, it is
+// tried again later, and until then every request fails with the reason. While the file is in use,
+// for example by a store of the other kind that is just closing, requests wait for up to ten
+// seconds.
 
 #include "core/LkLogging.h"
 #include "platform/HxSQLiteDatabase.h"
@@ -14,11 +15,12 @@ namespace talvo {
 template <class Store>
 class StoreOpener {
  public:
-  /// `log` is the name of the log that hears of failures; `place` is what the store is made from.
+  /// `log` is the name of the log for failures. `place` is the argument for the store's
+  /// constructor.
   StoreOpener(std::string log, const std::string& place)
       : StoreOpener(std::move(log), "documents in " + place,
                     [place] { return make<Store>(place); }) {}
-  /// The same for what is made in another way. `what` names it in messages.
+  /// For a store that `make` creates. `what` names the store in messages.
   StoreOpener(std::string log, std::string what, std::function<Ref<Store>()> make)
       : log_(std::move(log)), what_(std::move(what)), make_(std::move(make)) {
     open();
@@ -32,6 +34,7 @@ class StoreOpener {
     }));
   }
 
+  /// Returns the store, which is opened if need be. Raises an Error if it can't be opened.
   Store& store() {
     constexpr double kPause = 1;  // seconds
     if (!store_ && !isHalted_ && now() >= failedAt_ + kPause) open();
@@ -39,13 +42,13 @@ class StoreOpener {
     return *store_;
   }
 
-  /// Closes the store for good, also one that couldn't be opened.
+  /// Closes the store for good. All later requests fail.
   void halt() {
     isHalted_ = true;
     discard();
     fault_ = "The " + what_ + " have been closed";
   }
-  /// Closes the store, to be opened anew.
+  /// Closes the store. The next request opens it again.
   void discard() {
     if (auto store = std::exchange(store_, nullptr)) store->close();
   }

@@ -49,11 +49,11 @@ Table mergeOverlay(const Table& target, const Table& overlay, Marks marks) {
     return deleted;
   }
   bool replaces = overlay["_replace"].isTrue();
-  if (replaces) marks = Marks::apply;  // there is nothing below that they could mark
+  if (replaces) marks = Marks::apply;  // there is no value below for the marks
   Table result = replaces ? Table{{"_replace", true}} : target.copy();
   for (auto [key, value] : overlay) {
     if (key == "_replace") continue;
-    result.set("_delete", {});  // what gets a value isn't deleted any more
+    result.set("_delete", {});  // a table that gets a value isn't deleted any more
     mergeField(result, key, value, marks);
   }
   return result;
@@ -69,7 +69,7 @@ Table withoutReplaceMarks(const Table& overlay) {
 }
 
 void noteUploadStatus(Table& localOverlay) {
-  // The service has to hear of a deletion too.
+  // A deletion has to be sent to the service too.
   bool isPending = localOverlay["_deleted"] == true;
   for (auto [key, value] : localOverlay) isPending = isPending || !isNote(key);
   localOverlay.set(kUploadStatus, isPending ? Value() : "uploaded");
@@ -89,7 +89,7 @@ bool areEqual(const Value& a, const Value& b) {
 
 namespace {
 
-/// What a record has under the key. A deleted field counts as none.
+/// Returns the value that a record has under the key. A deleted field counts as absent.
 Value fieldOf(const Value& record, const Value& key) {
   Value value = LkTableUtils::derefOpt(record, key);
   return hasMark(value, "_deleted") ? Value() : value;
@@ -107,7 +107,7 @@ Sides fieldOf(const Sides& sides, const Value& key) {
           uploaded};
 }
 
-/// Whether a value would change nothing where there is nothing.
+/// Returns whether an edit only deletes fields, and so changes nothing where there are none.
 bool onlyDeletes(const Value& value) {
   if (hasMark(value, "_delete")) return true;
   if (!value.isTable()) return false;
@@ -116,7 +116,7 @@ bool onlyDeletes(const Value& value) {
   return true;
 }
 
-/// The service rounds places.
+/// Returns whether two coordinates are the same place. The service rounds coordinates.
 bool isSamePlace(const Value& key, const Value& a, const Value& b) {
   bool isAltitude = key == "altitude";
   if (!isAltitude && key != "latitude" && key != "longitude") return false;
@@ -130,7 +130,8 @@ Table without(const Value& record, std::initializer_list<const char*> keys) {
   return rest;
 }
 
-/// Only of a photo can people choose a version. An album or a share would wait for that for ever.
+/// Returns whether the latest edit wins, without a conflict. Only for photos can people choose
+/// between two versions; an album or a share would wait for their choice for ever.
 bool latestEditCounts(std::string_view docType) { return docType == "album" || docType == "space"; }
 
 Rebased rebaseReplacement(const Sides& sides) {
@@ -147,7 +148,7 @@ void rebaseField(const Value& key, const Sides& field, Rebased& result) {
   const auto& [base, local, server, conflict, uploaded] = field;
   if (local.isAbsent() || local == base || local == server) return;
   if (server.isAbsent() && hasMark(local, "_delete")) return;
-  // It has taken nothing away.
+  // The edit deletes a field that didn't exist.
   if (base.isAbsent() && conflict.isAbsent() && hasMark(local, "_delete")) return;
   if (isSamePlace(key, local, server)) return;
   if (base == server && !server.isTable() && conflict.isAbsent()) {
@@ -186,7 +187,7 @@ Table baseAfter(const Table& base, const Table& sent, const Table& server) {
 void dropOvertakenEdits(std::string_view docType, Table& localOverlay, const Table& unanswered,
                         const Table& base, const Table& server) {
   if (!latestEditCounts(docType)) return;
-  // A switch that somebody has turned back only shows in the time.
+  // If somebody has changed a setting and changed it back, only the time of the update tells.
   const bool isTurnedBack = unanswered.length() == 1 && base["updated"] != server["updated"] &&
                             areEqual(without(base, {"updated"}), without(server, {"updated"}));
   for (const Value& sent : unanswered.items())
@@ -225,7 +226,7 @@ void settleConflicts(std::string_view docType, Rebased& rebased) {
   for (const char* key : {"changedAtTime", "favorites"})
     if (hasOnly(key)) conflict.set(key, {});
 
-  // An event's name goes with the time at which it was given: the later pair counts.
+  // An event's name belongs to the time at which it was given. The later pair wins.
   const Value& localTime = local["eventTimestamp"];
   const Value& serverTime = conflict["eventTimestamp"];
   if (localTime.isText() && serverTime.isText() && !local["eventName"].isAbsent() &&

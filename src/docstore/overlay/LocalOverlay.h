@@ -1,68 +1,72 @@
 #pragma once
 
-// The local edits of a document in the overlay store, and how they go together with what the
-// service sends. All functions are pure: no table that they are given changes.
+// The local edits of a document in the overlay store, and how they are merged with the values that
+// the service sends. All functions are pure: they never change a table that they are given.
 //
 // A *local overlay* says how a document differs from the service's value:
 //
 //   {title = "Fjord", rating = {_delete = true}, develop = {_replace = true, contrast = 3}}
 //
-// A plain value takes the place of the one below it, a table is merged into it key by key. Marks
-// change that: `_delete` removes the key, `_replace` puts the table in the place of the one below,
-// and `_deleted` at the top deletes the document. Other keys that begin with "_" at the top are
-// notes of the device and the sync agents; everything else there is an edit that the service
-// doesn't have yet.
+// A plain value replaces the service's value, and a table is merged into the service's table key by
+// key. Marks change that: `_delete` removes the key, `_replace` replaces the whole table, and
+// `_deleted` at the top level deletes the document. Other top-level keys that begin with "_" are
+// notes of this device and of the sync agents. All remaining top-level keys are edits that the
+// service doesn't have yet.
 
 #include "core/Table.h"
 
 namespace talvo::LocalOverlay {
 
 enum class Marks : uint8_t {
-  apply,  ///< to read a document: what is marked as deleted isn't there
-  keep,   ///< to add an edit to others: the marks still have to be applied to the service's value
+  apply,  ///< to read a document: carries out the marks
+  keep,   ///< to merge two overlays: the marks stay, to be applied to the service's value later
 };
-/// The target as the overlay changes it.
+/// Returns the target with the overlay merged into it.
 Table mergeOverlay(const Table& target, const Table& overlay, Marks marks);
-/// The overlay without `_replace`, as the upload of edits reads it.
+/// Returns the overlay without its `_replace` marks, as the upload of edits needs it.
 Table withoutReplaceMarks(const Table& overlay);
 
-/// Notes in an overlay whether everything in it is known to the service.
+/// Marks an overlay as "uploaded" if it has no edits that the service lacks; else removes the mark.
 void noteUploadStatus(Table& localOverlay);
-/// What is left of an overlay when its edits are given up.
+/// Returns what is left of an overlay when its edits are discarded: notes of the device.
 Table withoutEdits(const Table& localOverlay);
 
-/// What the service had, but what it has now wherever that is what it was sent: the device's own
-/// edit doesn't come back as somebody else's when its answer was lost.
+/// Returns the base after an upload whose response was lost. Each field that the service now has as
+/// it was sent is taken from the service; all others stay as in `base`. Without this, the device's
+/// own edit would come back as somebody else's.
 Table baseAfter(const Table& base, const Table& sent, const Table& server);
-/// Takes out of an album's or a share's local overlay what was sent without an answer, wherever the
-/// service has got something else since: of these the latest edit counts, and nothing is sent
-/// before the service's latest values are here. `base` is what `baseAfter` gives.
+/// Removes edits from the local overlay of an album or a share if they were sent without a response
+/// and somebody else has changed the same fields on the service since. In these documents the
+/// latest edit wins, and nothing is sent before the service's latest values have arrived. `base` is
+/// the result of `baseAfter`.
 void dropOvertakenEdits(std::string_view docType, Table& localOverlay, const Table& unanswered,
                         const Table& base, const Table& server);
 
-/// A document, or a field of it, as each side has it; any may be absent.
+/// The versions of a document, or of one of its fields, that are compared in a merge. Any may be
+/// absent.
 struct Sides {
-  Value base;      ///< what the service had last
+  Value base;      ///< the service's previous value
   Value local;     ///< the local overlay
-  Value server;    ///< what the service has now
-  Value conflict;  ///< what was in conflict so far
-  Value uploaded;  ///< what the service was sent since; it counts in place of the base
+  Value server;    ///< the service's new value
+  Value conflict;  ///< the service's values that were in conflict so far
+  Value uploaded;  ///< what was uploaded since the previous value; it replaces `base`
 };
 struct Rebased {
   Table local;     ///< the edits that the service doesn't have yet
   Table conflict;  ///< the service's values where it changed the same fields in another way
 };
-/// The local overlay for the service's new value. Where the service has taken up an edit, or has
-/// what the edit was made on, nothing is left of it; any other edit stays, with or without
+/// Adapts the local overlay to the service's new value. An edit is dropped if it now says the same
+/// as the service, or the same as the previous value. Any other edit stays, with or without a
 /// conflict.
 Rebased rebaseLocalOverlay(const Sides& sides);
-/// Whether an edit waits that changes nothing on the service, which has sent the same value again:
-/// the edit would else be sent for ever. Nothing changes a document that is deleted there.
+/// Returns whether the overlay has edits that would change nothing on the service, given that the
+/// service has sent the same value again. Such edits would be sent for ever. For a document that is
+/// deleted on the service, all edits are needless.
 bool hasNeedlessEdits(const Table& localOverlay, const Table& server);
-/// Takes out the conflicts that nobody has to decide.
+/// Removes the conflicts that are decided by a rule, not by the user.
 void settleConflicts(std::string_view docType, Rebased& rebased);
 
-/// Whether two values are the same at any depth that can be stored.
+/// Returns whether two values are equal, at any depth that can be stored.
 bool areEqual(const Value& a, const Value& b);
 
 }  // namespace talvo::LocalOverlay

@@ -53,7 +53,7 @@ TEST_F(LocalOverlayTest, KeepsEveryEditThatStillSaysSomething) {
     const char* earlierConflict = "{}";
     const char* uploaded = "{}";
   } cases[] = {
-      // Taken up, or as it was.
+      // The service has taken the edit over, or the edit changes nothing.
       {"{a = 1}", "{a = 2}", "{a = 2}", "{}", "{}"},
       {"{a = 1}", "{a = 1}", "{a = 3}", "{}", "{}"},
       {"{a = 1}", "{a = {_delete = true}}", "{}", "{}", "{}"},
@@ -67,17 +67,17 @@ TEST_F(LocalOverlayTest, KeepsEveryEditThatStillSaysSomething) {
        "{a = {_replace = true,c = 1,},}", "{}"},
       {"{a = {b = 1}}", "{a = 2}", "{a = {b = 1}, c = 1}", "{a = 2,}", "{}"},
       {"{a = {b = 1, c = 1}}", "{a = {b = 2}}", "{a = {b = 1, c = 2}}", "{a = {b = 2,},}", "{}"},
-      // It changed the same.
+      // The service changed the same field.
       {"{a = 1}", "{a = 2}", "{a = 3}", "{a = 2,}", "{a = 3,}"},
       {"{a = 1}", "{a = 2}", "{}", "{a = 2,}", "{a = {_deleted = true,},}"},
       {"{a = {b = 1}}", "{a = {b = 2}}", "{a = {b = 3}}", "{a = {b = 2,},}", "{a = {b = 3,},}"},
       {"{a = {b = 1}}", "{a = {_replace = true, c = 3}}", "{a = {b = 4}}",
        "{a = {_replace = true,c = 3,},}", "{a = {b = 4,},}"},
       {"{a = 3}", "{a = 2}", "{a = 3, b = 1}", "{a = 2,}", "{a = 3,}", "{a = 3}"},
-      // It was sent the edit already.
+      // The edit was uploaded already.
       {"{a = 1}", "{a = 2}", "{a = 4}", "{}", "{}", "{}", "{a = 2}"},
       {"{a = 1}", "{a = 3}", "{a = 2}", "{a = 3,}", "{}", "{}", "{a = 2}"},
-      // Notes, and places that were rounded.
+      // Notes, and coordinates that the service has rounded.
       {"{}", "{_localOnly = {}}", "{a = 1}", "{_localOnly = {},}", "{}"},
       {"{_serverProvidedMetadata = 1}", "{_serverProvidedMetadata = 2}",
        "{_serverProvidedMetadata = 3}", "{}", "{}"},
@@ -95,7 +95,7 @@ TEST_F(LocalOverlayTest, KeepsEveryEditThatStillSaysSomething) {
   }
 }
 
-// Of what was sent of an album without an answer.
+// Edits of an album that were sent without a response.
 TEST_F(LocalOverlayTest, DropsWhatALaterChoiceHasOvertaken) {
   const struct {
     const char* base;
@@ -110,11 +110,11 @@ TEST_F(LocalOverlayTest, DropsWhatALaterChoiceHasOvertaken) {
       {"{c = {i = 1}}", "{{c = {_delete = true}}}", "{c = {_delete = true}}", "{c = {i = 2}}",
        "{}"},
       {"{c = {i = 1}}", "{{c = {i = 2}}}", "{c = {i = 2}}", "{}", "{}"},
-      // It never arrived, or only the first did; or the user has gone on since.
+      // No edit arrived, or only the first one, or the user has edited the album again since.
       {"{n = 1, u = 1}", "{{n = 2}}", "{n = 2}", "{n = 1, u = 2}", "{n = 2,}"},
       {"{n = 1}", "{{n = 2}, {n = 3}}", "{n = 3}", "{n = 2}", "{n = 3,}"},
       {"{n = 1}", "{{n = 2}}", "{n = 4}", "{n = 3}", "{n = 4,}"},
-      // Somebody has turned a switch back, or the device itself did.
+      // Somebody else has changed a setting back, or this device has.
       {"{on = 1, updated = 1}", "{{on = 2}}", "{on = 2}", "{on = 1, updated = 3}", "{}", "space"},
       {"{on = 1, updated = 1}", "{{on = 2}, {on = 1}}", "{on = 2}", "{on = 1, updated = 3}",
        "{on = 2,}", "space"},

@@ -19,7 +19,8 @@ namespace Messages = ZuDocStoreMessages;
 
 namespace {
 
-/// Each thread asks once, when it makes its first store.
+/// Raises an Error if the app has chosen the slot store. Each thread checks this once, when it
+/// opens its first store.
 struct Permission final : ModuleState {
   Permission() {
     if (HxCapabilities::getCapability("ZuDocStore.disable"))
@@ -45,7 +46,7 @@ std::string checkedId(std::string_view storeId) {
   return std::string(storeId);
 }
 
-/// The documents of users also have a log that tells who wrote them.
+/// Logs a write. The documents of users have a second log, which also tells who wrote them.
 template <class... T>
 void traceWrite(Log& log, std::string_view docType, const char* message, const T&... values) {
   log.debug(message, values...);
@@ -127,13 +128,13 @@ Promise<void> ZuDocStore::resolveConflictP(std::string_view docType, std::string
       Messages::resolveConflict(docType, docId, changeCounter, resolveWith, overlay));
 }
 
-// Following documents: one request brings the changes of all that are watched here.
+// Following documents: one request reads the changes of all documents that are watched here.
 
 Behavior<Table, std::optional<bool>> ZuDocStore::docValueB(std::string_view docType,
                                                            std::string_view docId) {
   const Address address(docId, docType);
   VariableBehavior document = documents_.find(address);
-  // One that couldn't be read is tried again.
+  // A document that couldn't be read is read again.
   if (!document || document->isErrorNow()) {
     docChangeCounterB();
     if (!document) {
@@ -198,7 +199,7 @@ void ZuDocStore::takeChanges(const Outcome& outcome) {
     for (const Address& address : documents_.keys()) {
       VariableBehavior document = documents_.find(address);
       if (!document) continue;
-      // One without a value is being read, or will be again.
+      // A document without a value is being read already, or will be.
       if (document->valueNow().isTable()) unread_.insert(address);
       document->setError(outcome[0]);
     }
@@ -215,14 +216,13 @@ void ZuDocStore::show(const Address& address, const Table& changed) {
   const Value known = before.tableOrEmpty()["_changeCounter"];
   if (!known.isAbsent() && known.number() >= changed["_changeCounter"].number()) return;
   const auto& [docId, docType] = address;
-  // Somebody may have taken the id for another kind of document.
+  // Meanwhile the id may belong to a document of another type.
   const bool isIt = changed["_docType"] == docType;
   document->set(
       announced(before, isIt ? changed : Table{{"_docId", docId}, {"_docType", docType}}));
 }
 
-/// What a full disk or another failure has hidden is shown as soon as it can be read, also when
-/// nothing changes any more.
+/// Reads the documents again after a failure such as a full disk, even if nothing changes any more.
 void ZuDocStore::refreshLater() {
   constexpr double kPause = 5;  // seconds
   retry_ = HxTimer::Alarm(HxTimer::dueTick(kPause), [this](HxTimer::End end) {
@@ -235,7 +235,7 @@ void ZuDocStore::refreshLater() {
 // Changes.
 
 Behavior<int64_t> ZuDocStore::docChangeCounterB() {
-  // One that has ended couldn't be read; now it may be possible.
+  // A behaviour that has ended couldn't be read. Now it may be possible.
   if (!docChangeCounterB_ || docChangeCounterB_->isDone()) {
     Behavior counter = worker_->requestB(Messages::addDocChangeCounterRequest());
     docChangeCounterB_ = counter->calmB(0.25);
@@ -266,7 +266,7 @@ Behavior<Value> ZuDocStore::localStateB(std::string_view name) {
     return worker->requestB(Messages::localStateB(name));
   });
   addCloseTarget(state.get());
-  state.get()->keep(Ref<Closeable>(this));  // it goes on when nobody else holds this client
+  state.get()->keep(Ref<Closeable>(this));  // keeps this client open while somebody watches
   return state;
 }
 Running<void> ZuDocStore::setLocalStateP(std::string_view name, const Value& value) {

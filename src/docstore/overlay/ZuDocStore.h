@@ -1,10 +1,10 @@
 #pragma once
 
-// An overlay store, for any thread: the documents of a catalog, or a user's cached ones, as the
-// service last sent them, with the local edits that it doesn't have yet. A worker of its own keeps
-// them; all clients of one store, on whatever threads, reach the same worker.
+// An overlay store, for use on any thread. It keeps the documents of a catalog, or a user's cached
+// ones, as the service last sent them, together with the local edits that the service doesn't have
+// yet. A worker thread of its own does the work. All clients of one store reach the same worker.
 //
-// DocumentStore.h has the operations, and opens the store that the app has chosen.
+// DocumentStore.h describes the operations, and opens the kind of store that the app has chosen.
 
 #include <set>
 
@@ -19,9 +19,9 @@ namespace talvo {
 
 class ZuDocStore final : public DocumentStore {
  public:
-  /// Each ":memory:" or ":temp:" is a new store, which goes with its last client; its `catalogId()`
-  /// names it again. Raises an Error for any other text that is no id, and where the app has chosen
-  /// the slot store.
+  /// Opens the store of a catalog or user. ":memory:" and ":temp:" each create a new store, which
+  /// is deleted with its last client; its `catalogId()` opens it again. Raises an Error for any
+  /// other text that isn't an id, and if the app has chosen the slot store.
   explicit ZuDocStore(std::string_view storeId);
   const std::string& catalogId() const noexcept override { return catalogId_; }
 
@@ -43,14 +43,14 @@ class ZuDocStore final : public DocumentStore {
   Promise<Value> localStateP(std::string_view name) override;
   Behavior<Value> localStateB(std::string_view name) override;
   Running<void> setLocalStateP(std::string_view name, const Value& value) override;
-  // For the store's index; see FileLineage.h.
+  // For the store's index, which follows all changes; see FileLineage.h.
   Promise<int64_t> unseenFromP();
   Promise<void> beginToFollowP();
   void retire() override { worker_->retire(); }
   Promise<Value> halt() override;
   Promise<void> PERF_collectQueryPerformanceStats();
   Promise<void> PERF_dumpQueryPerformanceStats();
-  /// Has the worker write which lines of scripts it has run (tools/coverage/DumpCoverage.h).
+  /// Makes the worker write down which lines of scripts it has run (tools/coverage/DumpCoverage.h).
   AnyPromise DEBUG_dumpCoverageP(const std::string& folder);
 
   std::string_view className() const noexcept override { return "ZuDocStore"; }
@@ -64,7 +64,7 @@ class ZuDocStore final : public DocumentStore {
   auto writeP(Asked<R> message) {
     return worker_->requestP(std::move(message))->runUntilDoneP();
   }
-  /// What the worker is told of an edit.
+  /// Checks the arguments of an edit and returns them in the form that the worker takes.
   Table checkedEdit(const Table& args) const;
   using Address = std::pair<std::string, std::string>;  // a document's id and type
   void readDocument(const Address& address);
@@ -78,10 +78,10 @@ class ZuDocStore final : public DocumentStore {
   Ref<HxWorkerThread> worker_;
   Behavior<int64_t> docChangeCounterB_;
   WeakRegistry<Address, VariableNode> documents_;
-  // Up to which number the documents here are current.
+  // The documents watched here include all changes with a lower number than this.
   double currentDocChangeCounter_ = 0;
   bool isUpdatingDocValues_ = false;
-  std::set<Address> unread_;  // documents that show an error
+  std::set<Address> unread_;  // documents that couldn't be read
   HxTimer::Alarm retry_;
 };
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// What the overlay store asks of its arguments. Its client checks them before it sends a request,
-// its worker before it answers one.
+// Checks for the arguments of the overlay store's operations. The client checks them before it
+// sends a request, the worker before it answers one.
 
 #include <optional>
 #include <string>
@@ -10,13 +10,15 @@
 
 namespace talvo::ZuDocStoreArguments {
 
-/// In debug mode, what is wrong with a document's type or id; the operation is named.
+/// Returns what is wrong with a document's type or id, with the operation's name; std::nullopt if
+/// nothing is. Checks in debug mode only.
 std::optional<std::string> faultOf(std::string_view operation, std::string_view docType,
                                    std::string_view docId);
-/// Raises an Error, which names the operation, for a key that begins with "_" and isn't one of
-/// those that an overlay may hold at its top.
+/// Raises an Error, which names the operation, for a top-level key that begins with "_" but isn't
+/// one of those that an overlay may have.
 void checkOverlayKeys(std::string_view operation, const Table& overlay);
-/// Raises an Error unless it is "local", "server" or "fork": the check "ZuDocStore.resolveWith".
+/// Raises an Error unless the text is "local", "server" or "fork". Registers this rule for argument
+/// checks as "ZuDocStore.resolveWith".
 void checkResolveWith(std::string_view resolveWith);
 
 }  // namespace talvo::ZuDocStoreArguments

@@ -1,8 +1,7 @@
 #pragma once
 
-// The worker of an overlay store: one for each store id, which keeps the database open and which
-// nobody else touches. ZuDocStore is its client; the messages are answered by the operations of
-// ZuDocStoreImp.
+// The worker thread of an overlay store. There is one for each store id, and only this thread uses
+// the store's database. ZuDocStore sends it requests, and ZuDocStoreImp carries them out.
 
 namespace talvo {
 

@@ -23,8 +23,8 @@ namespace {
 using LocalOverlay::areEqual;
 using LocalOverlay::Marks;
 
-/// A stored table whose text here changes makes the store refuse the database: the edits in it are
-/// worth more than an answer.
+/// The schema of the database. Never change the text of a stored table: the store would refuse
+/// every existing database, because the edits in it may not be dropped.
 LkDatabaseSchema schema() {
   LkDatabaseSchema schema("1.0");
   schema.useWAL().useAlone();
@@ -38,7 +38,7 @@ LkDatabaseSchema schema() {
   return schema;
 }
 
-/// What a document is read from, behind its id and its number.
+/// The columns that a document is read from, after its id and its change counter.
 constexpr std::string_view kColumns = "docType, serverBaseValue, localOverlay";
 
 Ref<LkDatabase> openDatabase(std::string_view storeId) {
@@ -60,7 +60,7 @@ Value decoded(const HxSQLiteStatement& row, int column) {
   return row.isNull(column) ? Value() : Value(brisko::decode(row.text(column))[0].table());
 }
 
-/// Photos and shared spaces, which matter most, also have logs of their own.
+/// Logs a message. Photos and shared spaces, which matter most, also have logs of their own.
 template <class... T>
 void trace(std::string_view docType, const char* message, const T&... values) {
   LkLogging::log("ZuDocStoreImp").debug(message, values...);
@@ -72,8 +72,7 @@ void checkAddress(const char* operation, std::string_view docType, std::string_v
   if (auto fault = ZuDocStoreArguments::faultOf(operation, docType, docId)) throw Error(*fault);
 }
 
-/// What the device notes when the service's way to develop a photo has changed: the revision that
-/// brought it.
+/// Notes in the local overlay which revision on the service has changed a photo's develop settings.
 void noteDevelopRevision(Table& localOverlay, const Table& serverValue) {
   constexpr size_t kRevision = 32;
   Value link = LkTableUtils::derefOpt(serverValue, "_serverProvidedMetadata", "links",
@@ -86,8 +85,8 @@ void noteDevelopRevision(Table& localOverlay, const Table& serverValue) {
   localOverlay.set("_localOnly", notes);
 }
 
-/// Each side of a conflict tells on which device it was made, also when this one had made the
-/// version before.
+/// Adds to both sides of a conflict the device on which each was made. The merge leaves this out if
+/// the same device had made the previous version.
 void nameDevices(const Table& base, const Table& local, const Table& serverValue,
                  LocalOverlay::Rebased& rebased) {
   constexpr const char* kDevice = "changedOnDevice";
@@ -97,7 +96,7 @@ void nameDevices(const Table& base, const Table& local, const Table& serverValue
   rebased.conflict.set(kDevice, theirs);
 }
 
-/// Takes a note of the device out of a document's local overlay.
+/// Removes a note of the device from a document's local overlay, and returns it.
 Value takeNote(Table& localOverlay, const char* name) {
   const Value note = LkTableUtils::derefOpt(localOverlay, "_localOnly", name);
   if (note.isAbsent()) return {};
@@ -107,8 +106,8 @@ Value takeNote(Table& localOverlay, const char* name) {
   return note;
 }
 
-/// What a document's edits are compared with when the service's new value comes. The notes of what
-/// was sent leave the local overlay, and so do edits that somebody's later one has overtaken.
+/// Returns the versions to compare when a new value comes from the service. Removes from the local
+/// overlay the notes of what was sent, and edits that somebody's later edit has replaced.
 LocalOverlay::Sides sidesOf(std::string_view docType, const Value& lastServerValue,
                             Table& localOverlay, const Table& serverValue, const Value& taken) {
   Table base = lastServerValue.tableOrEmpty();
@@ -123,7 +122,7 @@ LocalOverlay::Sides sidesOf(std::string_view docType, const Value& lastServerVal
         uploaded = LocalOverlay::baseAfter(uploaded.table(), sent.table(), serverValue);
     }
     LocalOverlay::dropOvertakenEdits(docType, localOverlay, unanswered, base, serverValue);
-    // A document that was made here is there because that arrived.
+    // A document that was created here exists on the service only if this upload has arrived.
     if (uploaded.isAbsent() && lastServerValue.isAbsent() && unanswered.length() == 1 &&
         !serverValue["_deleted"].isTrue())
       uploaded = unanswered[1];
@@ -186,7 +185,7 @@ Values ZuDocStoreImp::docValue(std::string_view docType, std::string_view docId,
                                bool separateValues) {
   checkAddress("ZuDocStoreImp:docValue", docType, docId);
   std::optional<Row> row = findRow(docId);
-  if (row && row->docType != docType) row.reset();  // so there is no such document
+  if (row && row->docType != docType) row.reset();  // treated as missing
   if (separateValues) {
     if (!row) return {Value(), Value()};
     Value overlay = std::exchange(row->localOverlay, Value());
@@ -278,7 +277,7 @@ void ZuDocStoreImp::mergeInto(std::string_view docId, std::optional<std::string_
     if (!docType)
       throw Error(
           "ZuDocStoreImp:applyOverlay: docType must be provided when creating new documents");
-    (void)Uuid(docId);  // the service takes no other, nor what waits behind it
+    (void)Uuid(docId);  // the service refuses any other id, and all that is queued behind it
     Table localOverlay = overlay.copy();
     if (overlay["_deleted"] != true) localOverlay.set("_deleted", {});
     insert(docId, *docType, {}, localOverlay);
@@ -289,7 +288,7 @@ void ZuDocStoreImp::mergeInto(std::string_view docId, std::optional<std::string_
   Table after = LocalOverlay::mergeOverlay(before, overlay, Marks::keep);
   const Value& replaces = overlay["_replace"].isAbsent() ? before["_replace"] : overlay["_replace"];
   if (replaces.isTrue()) after.set("_replace", true);
-  // What replaces everything also says whether the service has it.
+  // An overlay that replaces everything brings its own upload status.
   if (!overlay["_replace"].isTrue()) LocalOverlay::noteUploadStatus(after);
   database_->exec(kChangeOverlay, encoded(after), docId);
 }
@@ -360,8 +359,8 @@ Value ZuDocStoreImp::putServerValue(std::string_view docType, std::string_view d
                                     const Value& taken) {
   std::optional<Row> stored = findWhatIsWhole(docId);
   if (stored && stored->docType != docType) {
-    // Only what the service never had gives way: somebody took this one for another kind of
-    // document before it came, and edited that.
+    // Only a document that the service never had is replaced. Somebody edited it under the wrong
+    // type, before the service's document arrived.
     if (!stored->serverValue.isAbsent() || serverValue["_deleted"].isTrue()) return {};
     database_->exec(kDelete, docId);
     stored.reset();
@@ -409,8 +408,9 @@ Value ZuDocStoreImp::rebase(std::string_view docType, std::string_view docId, co
     LkLogging::log("ZuDocStoreImp :: conflict")
         .debug("flagged new conflict on %s %s\n\nnew localOverlay is %s", docType, docId, after);
   }
-  // Whatever else is in conflict: who doesn't know whose settings these are sends old renditions.
-  // To settings that were made here belong renditions that may still have to be sent.
+  // A changed develop setting is noted whatever else is in conflict: otherwise this device would
+  // send renditions of the old settings. Settings that were made here are not noted, because their
+  // renditions may still have to be sent.
   const Table develop = serverValue["develop"].tableOrEmpty();
   if (conflict["develop"].isAbsent() && after["develop"].isAbsent() &&
       !areEqual(stored.document(docId)["develop"].tableOrEmpty(), develop))
@@ -444,7 +444,7 @@ void ZuDocStoreImp::resolveConflict(std::string_view docType, std::string_view d
   std::optional<Row> stored = findRow(docId, docType);
   if (!stored || stored->changeCounter != changeCounter)
     throw Error("document has evolved since expected change counter");
-  // One that was resolved before has left a mark.
+  // A conflict that was resolved before has left a `_delete` mark.
   Value conflict = LkTableUtils::derefOpt(stored->localOverlay, "_conflict");
   if (conflict.isAbsent() || LkTableUtils::derefOpt(conflict, "_delete") == true)
     throw Error("there is no conflict to resolve");

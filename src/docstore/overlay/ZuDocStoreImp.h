@@ -3,18 +3,18 @@
 // The worker's side of an overlay store: it owns the database and does the work, one request at a
 // time. Other threads reach it through ZuDocStore.
 //
-// Of each document the store keeps two things: the value that the service had last, and beside it
-// the local overlay (LocalOverlay.h), which holds the user's edits that the service doesn't have
-// yet. Readers see the one with the other applied. A new value from the service never takes an edit
-// away that still says something: where both changed the same field in different ways, the edit
-// stays and the document gets a `_conflict` with the service's values, until somebody resolves it.
+// For each document the store keeps two things: the service's last value, and the local overlay
+// (LocalOverlay.h) with the user's edits that the service doesn't have yet. Readers get the value
+// with the overlay applied. A new value from the service never undoes an edit. Where both changed
+// the same field in different ways, the edit stays, and the document gets a `_conflict` with the
+// service's values until somebody resolves it.
 //
-// Every write takes the next number of the store's one change counter, so whoever remembers a
-// number can ask for all that has changed since. Unlike the slot store, this one tells the number
-// that the next write will take.
+// Every write takes the next number of the store's change counter. So whoever remembers a number
+// can ask for everything that has changed since. Unlike the slot store, this store reports the
+// number that the next write will take.
 //
-// What was written is on the disk when an operation returns, and only then do watchers hear of it.
-// What fails is thrown, and has changed nothing.
+// When an operation returns, its changes are on the disk; only then are watchers notified. Every
+// failure is thrown, and has changed nothing.
 
 #include <deque>
 
@@ -30,58 +30,62 @@ namespace talvo {
 
 class ZuDocStoreImp final : public Closeable {
  public:
-  /// The documents of a catalog, or of a user: an id of 32 hexadecimal digits. Or ":memory:" or
-  /// ":temp:", whatever follows, for a database of this store's own that goes with it.
+  /// Opens the documents of a catalog or a user, given an id of 32 hexadecimal digits. An id that
+  /// begins with ":memory:" or ":temp:" creates a database for this store alone, which is deleted
+  /// with it.
   explicit ZuDocStoreImp(std::string_view storeId);
 
   // Documents.
 
-  /// The document, with `_docId`, `_docType` and `_changeCounter`, and its local overlay. With
-  /// `separateValues` the first is what the service had, without the overlay. A document of
-  /// another type counts as none.
+  /// Returns the document, with `_docId`, `_docType` and `_changeCounter`, and its local overlay.
+  /// With `separateValues` the document is the service's last value, without the overlay. A
+  /// document of another type is treated as missing.
   Values docValue(std::string_view docType, std::string_view docId, bool separateValues = false);
-  /// Merges `overlay` into the local overlays of the documents `docIds`, all or none, and makes
-  /// those of them that are missing; they get the type `docType`. With `addRevTimestamp` the
-  /// documents also tell when and on which device. With `onlyWhile`, such as {field =
-  /// "_localOnly/preview/md5", value = "0f3a..."}, it leaves documents alone in which that field
-  /// has another value by now.
+  /// Merges `overlay` into the local overlays of all documents in `docIds`, or of none if that
+  /// fails. Missing documents are created with the type `docType`. With `addRevTimestamp` the
+  /// documents also record the time and this device's name. With `onlyWhile`, such as {field =
+  /// "_localOnly/preview/md5", value = "0f3a..."}, documents in which that field has another value
+  /// are left alone.
   void applyOverlay(const Table& args);
-  /// The same for a list of up to 1000 such edits, all or none.
+  /// Carries out a list of up to 1000 edits, each as for `applyOverlay`: all or none.
   void applyOverlays(const Table& edits);
-  /// Keeps what the service has now. When it had the same before, only edits end that say the same,
-  /// too. With `clearsLocalOverlay` the local edits are given up.
+  /// Stores the service's new value. With `clearsLocalOverlay` the local edits are discarded,
+  /// unless the value is the same as before. Without it, a value that is the same as before only
+  /// removes edits that would change nothing on the service.
   void setServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
                       bool clearsLocalOverlay = false);
-  /// The same for a list of documents, each {docType = ..., docId = ..., value = ...}. Where this
-  /// follows an upload, `taken` has the fields that were sent: only what was edited since is left.
-  /// Gives a list of those that can't be kept for what they hold, each {docId = ..., error = ...};
-  /// all others are kept, or none.
+  /// Stores the service's values of several documents, each {docType = ..., docId = ..., value =
+  /// ...}. After an upload, `taken` has the fields that were sent, so that only later edits stay.
+  /// Returns a list of the documents that can't be stored because of their content, each {docId =
+  /// ..., error = ...}. All others are stored, or none.
   Table setServerValues(const Table& documents);
-  /// Ends a conflict: "local" keeps the edits, to be sent to the service; "server" gives them up.
-  /// With that it merges `overlay` into what is left of them. Raises an Error unless the document
-  /// still has that number and is in conflict.
+  /// Resolves a conflict: "local" keeps the edits, to be sent to the service; "server" discards
+  /// them. Merges `overlay` into the local overlay in the same write. Raises an Error unless the
+  /// document is in conflict and still has this change counter.
   void resolveConflict(std::string_view docType, std::string_view docId, int64_t changeCounter,
                        std::string_view resolveWith, const Table& overlay = {});
 
   /// The number that the next write will take; 1 for a new store.
   int64_t docChangeCounter() { return database_->getChangeCounter(); }
   Behavior<int64_t> addDocChangeCounterRequest() { return currentChangeCounterB_->relayB(); }
-  /// For the store's index.
+  /// For the store's index; see FileLineage.h.
   FileLineage& lineage() noexcept { return lineage_; }
-  /// A page of the documents written since; see PageRequest.h.
+  /// Returns a page of the documents written since a given number; see PageRequest.h.
   Table changedDocs(const Table& args);
 
-  // Values of the device's own, by name. Absent is as good as none.
+  // Local state: named values that belong to this device alone. A value that was never set is
+  // absent.
 
   Value localState(std::string_view name);
   Behavior<Value> localStateB(const std::string& name);
   void setLocalState(const std::string& name, const Value& value);
 
-  /// The path of a store's file, or false when it has none.
+  /// Returns the path of a store's file; false for a store without a file.
   static Value fileOf(std::string_view storeId);
   void PERF_collectQueryPerformanceStats() { database_->PERF_collectQueryPerformanceStats(); }
   void PERF_dumpQueryPerformanceStats() { database_->PERF_dumpQueryPerformanceStats(); }
-  /// The latest conflicts, if there were any since the store opened.
+  /// The latest conflicts as a section for the diagnostic log; std::nullopt if there were none
+  /// since the store opened.
   std::optional<LogSection> sendDiagnosticLogData() const;
 
   std::string_view className() const noexcept override { return "ZuDocStoreImp"; }
@@ -91,33 +95,35 @@ class ZuDocStoreImp final : public Closeable {
   struct Row {
     std::string docType;
     int64_t changeCounter;
-    Value serverValue;  // absent as long as the service has sent none
+    Value serverValue;  // absent until the service has sent one
     Value localOverlay;
-    /// With the overlay applied.
+    /// Returns the document as readers get it: the service's value with the overlay applied.
     Table document(std::string_view docId) const;
   };
   static Row readRow(const HxSQLiteStatement& row);
-  /// Raises an Error for a document of another type, if one is given.
+  /// Finds a stored document. Raises an Error if it has another type than `docType`.
   std::optional<Row> findRow(std::string_view docId, std::optional<std::string_view> docType = {});
-  /// Of a damaged document only what can still be read stays, for the service sends the rest anew.
+  /// Finds a stored document that may be damaged. Deletes what can't be read of it, since the
+  /// service will send that again.
   std::optional<Row> findWhatIsWhole(std::string_view docId);
   void insert(std::string_view docId, std::string_view docType, const Value& serverValue,
               const Table& localOverlay);
 
-  /// An edit as it is carried out, once its arguments are known to be good.
+  /// An edit whose arguments have been checked.
   struct Edit {
     Table docIds;
     Table overlay;
     std::optional<std::string> docType = {};
     std::optional<FieldPath> condition = {};
-    Value expected = {};  // what that field has to hold
+    Value expected = {};  // the value that the field at `condition` must have
   };
   static Edit editFrom(const Table& args);
   void carryOut(const Edit& edit);
   enum class Edits : uint8_t { keep, giveUp };
   void mergeInto(std::string_view docId, std::optional<std::string_view> docType,
                  const Table& overlay, Edits edits);
-  // Both give an entry for the log of conflicts, if one began or ended.
+  // Both return an entry for the log of conflicts if a conflict began or ended; else an absent
+  // value.
   Value putServerValue(std::string_view docType, std::string_view docId, const Table& serverValue,
                        bool clearsLocalOverlay, const Value& taken = {});
   Value rebase(std::string_view docType, std::string_view docId, const Row& stored,
@@ -125,7 +131,7 @@ class ZuDocStoreImp final : public Closeable {
 
   void logConflict(const Value& entry);
 
-  /// Runs the work in a transaction, then tells the watchers.
+  /// Runs the work in a transaction, then notifies the watchers.
   void change(const std::function<void()>& work);
 
   Ref<LkDatabase> database_;

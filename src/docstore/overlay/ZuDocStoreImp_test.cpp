@@ -40,7 +40,7 @@ struct ZuDocStoreImpTest : sim::Simulated {
   }
   void edit(std::string_view overlay) { edit(idsOf(1, 1), overlay); }
   void serve(std::string_view value) { store->setServerValue("asset", idOf(1), tableOf(value)); }
-  /// The document's number and content, and behind the bar its overlay.
+  /// Returns the document's number and content and, behind a bar, its overlay.
   std::string at(int64_t n) {
     Values values = store->docValue("asset", idOf(n));
     Table document = values[0].table();
@@ -152,7 +152,7 @@ TEST_F(ZuDocStoreImpTest, TakesADocumentWhoseIdWasTakenForAnothers) {
   store->setServerValue("asset", idOf(1), {{"_deleted", true}}, false);
   EXPECT_EQ(store->docValue("album", idOf(1))[0].table()["name"], "a");
   store->setServerValue("asset", idOf(1), {{"title", 1}}, false);
-  // The service's own stays.
+  // A document that the service has sent isn't replaced by one of another type.
   store->setServerValue("album", idOf(1), {{"name", "b"}}, false);
   EXPECT_THAT(now(), testing::StartsWith("2 {_zuMetadataUploadStatus = \"uploaded\",title = 1,}"));
 }
@@ -254,16 +254,16 @@ TEST_F(ZuDocStoreImpTest, KnowsItsOwnEditsWithoutAnAnswer) {
   serve("{title = 1, places = {a = 1}}");
   edit("{title = 2, look = {a = {b = 1}}, places = {a = {_delete = true}, b = 1}}");
   send("{title = 2, look = {a = {b = 1}}, places = {a = {_delete = true}, b = 1}}");
-  // The user goes on, or back to what was there.
+  // The user edits these fields again, or changes them back.
   edit("{title = 1, places = {a = 1, b = 2}}");
   serve("{title = 2, look = {a = {b = 1}}, places = {b = 1}}");
   EXPECT_THAT(now(), EndsWith(" | {_localOnly = {},places = {a = 1,b = 2,},title = 1,}"));
-  // Somebody else's edit is one as ever.
+  // Somebody else's edit of the same field is a conflict, as always.
   send("{title = 1}");
   serve("{title = 3, places = {b = 1}}");
   EXPECT_THAT(now(), HasSubstr("_conflict = {title = 3,}"));
 
-  // Whoever has changed a new document since has seen what was sent of it.
+  // If somebody else has changed a new document, its upload has arrived.
   store = make<ZuDocStoreImp>(":memory:");
   edit("{title = 1, stars = 5}");
   send("{title = 1, stars = 5}");
@@ -294,7 +294,7 @@ TEST_F(ZuDocStoreImpTest, ResolvesConflictsOnce) {
     EXPECT_EQ(resolve(6, "local"), "no error");
     EXPECT_THAT(now(), testing::Not(HasSubstr("_zuMetadataUploadStatus")));
     EXPECT_THAT(now(), HasSubstr("c = 3"));
-    // A second answer doesn't take the edits away.
+    // A conflict can't be resolved twice.
     EXPECT_EQ(resolve(7, "server"), "there is no conflict to resolve");
   }
 }
@@ -343,8 +343,8 @@ TEST_F(ZuDocStoreImpTest, KeepsValuesOfTheDevice) {
               ElementsAre("nil", "false", "true", "false", "0.5", "{}", "{b = {1,2,},}", "nil"));
 }
 
-// Wherever the disk fails: either the edit is there and everybody was told, or nothing has changed
-// and its number is free for the next one.
+// Whichever disk operation fails: either the edit is stored and watchers are notified, or nothing
+// has changed and the next write takes its number.
 TEST_F(ZuDocStoreImpTest, ShowsOnlyWhatIsKept) {
   store = make<ZuDocStoreImp>(kCatalog);
   edit("{n = 0}");
@@ -381,7 +381,7 @@ TEST_F(ZuDocStoreImpTest, KeepsWholeEditsWhenItsProcessIsKilled) {
       auto teller = counter->onDataB([&](int64_t number) { tell(number); });
       while (true) edit(idsOf(1, 100), "{n = " + std::to_string(store->docChangeCounter()) + "}");
     });
-    // The first number is the one that the process found.
+    // The first number is the one at which the process started.
     ASSERT_GE(numbers.at(0), last);
     ASSERT_TRUE(std::ranges::is_sorted(numbers, std::less_equal<>()));
     last = numbers.back();

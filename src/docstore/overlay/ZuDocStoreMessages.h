@@ -1,6 +1,6 @@
 #pragma once
 
-// What the worker of an overlay store can be asked. ZuDocStoreImp.h says what it does.
+// The requests that the worker of an overlay store answers. ZuDocStoreImp.h describes them.
 
 #include "reactive/LkReactive.h"
 #include "runtime/workers/Ask.h"

@@ -63,9 +63,9 @@ TEST_F(ZuDocStoreTest, LeadsThroughAConflict) {
             "{_changeCounter = 4,_zuMetadataUploadStatus = \"uploaded\",title = \"T2\",}");
 }
 
-// The slot store keeps its documents in a file of the same name. Whoever opens it as soon as the
-// other kind has closed waits until that one's worker has ended, also when somebody still holds
-// what it gave.
+// Both kinds of store keep their documents in a file of the same name. A store that is opened right
+// after one of the other kind was closed waits until the other's worker has ended, even if somebody
+// still holds a behaviour from there.
 TEST_F(ZuDocStoreTest, FindsItsEditsAgainWhenTheKindOfStoreChangesBack) {
   auto overlayStore = make<ZuDocStore>(kCatalog);
   overlayStore->applyOverlayToDocumentP(edit("{title = 1}"));
@@ -104,7 +104,7 @@ TEST_F(ZuDocStoreTest, FollowsDocumentsAndFields) {
   auto [document, documents] = follow(store->docValueB("asset", kDoc));
   auto [field, fields] = follow(store->fieldValueB("asset", kDoc, "foo/1/rating"));
   world.runFor(1);
-  // Another relay of the same document comes and goes.
+  // Closing another behaviour of the same document changes nothing.
   store->docValueB("asset", kDoc)->close();
   for (const char* change :
        {"{foo = {{rating = 2}}}", "{foo = {_delete = true}}", "{foo = {{rating = 4}}}"}) {
@@ -122,7 +122,8 @@ TEST_F(ZuDocStoreTest, FollowsDocumentsAndFields) {
   EXPECT_THROW(store->fieldValueB("asset", kDoc, "/"), Error);
 }
 
-// What could be read before can be read after, and what is written meanwhile says why it fails.
+// Documents can be read as before after a failure of the disk. Writes during the failure end with
+// its reason.
 TEST_F(ZuDocStoreTest, GoesOnWhenTheDiskFails) {
   auto store = make<ZuDocStore>(kCatalog);
   auto reopen = [&] {

@@ -22,7 +22,8 @@ void checkTextKey(std::string_view key, Level level) {
   if (key.empty()) throw Error("value contains empty string as key");
   bool isNote = key[0] == '_';
   if (level == Level::nested) {
-    // Keywords and people are keyed by their names. Only the marks of overlays mean something here.
+    // Nested keys may be any text, such as names of keywords and people. Only the marks of overlays
+    // are reserved.
     if (!LkStringUtils::isPrintable(key))
       throw Error(formatText("value contains key that is no printable text (%s)", key));
     isNote = key == "_delete" || key == "_replace";
@@ -42,7 +43,7 @@ void checkKey(const Value& key, Level level) {
   if (std::isinf(key.number())) throw Error(formatText("key %s is an invalid number", key));
 }
 
-/// `levels` is how many levels of tables the value may hold.
+/// `levels` is how many levels of tables the value may have.
 void checkEntry(const Value& key, const Value& value, Level level, int levels) {
   checkKey(key, level);
   if (value.isTable()) {
@@ -135,8 +136,8 @@ Table emptyDocument(std::string_view id, std::string_view slot) {
 LkDatabaseSchema schema() {
   LkDatabaseSchema schema("1.0");
   schema.useWAL().useAlone();
-  // A table whose text here changes makes the store refuse every database that has it, rather than
-  // drop its documents.
+  // Never change the text of a table here: the store would refuse every existing database, because
+  // the documents in it may not be dropped.
   schema.addTable("CREATE TABLE bodyContent( bodyContentHash UNIQUE NOT NULL, value NOT NULL )");
   schema.addTable(
       "CREATE TABLE annotationContent( annotationContentHash UNIQUE NOT NULL, value NOT NULL )");

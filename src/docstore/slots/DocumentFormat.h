@@ -1,15 +1,15 @@
 #pragma once
 
-// Documents as the slot store takes, keeps and gives them.
+// The format of documents in the slot store.
 //
 // A document is addressed by its id and a slot, and is written as a table:
 //
 //   {_id = "4f0a...", _slot = "main", title = "Norway", size = {width = 4000}}
 //
-// It is kept in two parts, each as an archived table under the SHA-1 of its text: the *body*, which
-// is its fields and `_deleted`; and the *annotation*, which is the device's and the sync agents'
-// notes (`_localOnly`, `_merge`, `_serverProvidedMetadata`, `_syncStatus`). The body's hash is the
-// document's. Stored files and peers rely on all of this.
+// The document is stored in two parts, each as a serialised table under the SHA-1 of its text. The
+// *body* has the fields and `_deleted`. The *annotation* has the notes of the device and of the
+// sync agents (`_localOnly`, `_merge`, `_serverProvidedMetadata`, `_syncStatus`). The hash of the
+// body is the hash of the document. Stored files and peers rely on all of this.
 
 #include <string>
 
@@ -25,10 +25,11 @@ struct Address {
   std::string id;
   std::string slot;
 };
-/// Raises an Error, which names the operation, for a table without a proper `_id` and `_slot`.
+/// Returns the document's id and slot. Raises an Error, which names the operation, if either is
+/// missing or empty.
 Address addressOf(std::string_view operation, const Table& document);
 
-/// One text that tells a slot of a document from every other.
+/// Returns a key that identifies one slot of one document.
 std::string keyOf(std::string_view id, std::string_view slot);
 
 struct Part {
@@ -36,27 +37,28 @@ struct Part {
   std::string archive;
 };
 
-/// A document that may be stored.
+/// A document that has been checked and can be stored.
 struct Prepared {
   Address address;
-  // What the writer expects to be stored there; absent when it doesn't care. ":new:" as counter
-  // expects nothing.
+  // The version that the writer expects in the slot; absent if any will do. The counter ":new:"
+  // expects an empty slot.
   Value expectedHash;
   Value expectedChangeCounter;
   Part body;
   Part annotation;
 };
 
-/// Raises an Error for a document that breaks a rule; most name the operation that wants to write.
+/// Checks a document and converts it for storage. Raises an Error for a document that breaks a
+/// rule; most messages name the operation.
 Prepared prepare(std::string_view operation, const Table& document);
 
-/// A deleted document has nothing but notes.
+/// Returns the document; if it is deleted, only its notes.
 Table withoutFieldsIfDeleted(const Table& document);
 
-/// The document as readers get it. Raises an Error for parts that can't be read.
+/// Restores a document from its stored parts. Raises an Error for parts that can't be parsed.
 Table read(std::string_view id, std::string_view slot, int64_t changeCounter,
            std::string_view bodyHash, std::string_view body, std::string_view annotation);
-/// What readers get for a slot that holds nothing.
+/// Returns the document that readers get for an empty slot.
 Table emptyDocument(std::string_view id, std::string_view slot);
 
 /// The tables of the database.

@@ -17,13 +17,13 @@ namespace Messages = HxDocStoreMessages;
 
 namespace {
 
-/// Raises an Error for an empty text among the values.
+/// Raises an Error if one of the texts is empty.
 void checkTexts(const Values& texts) {
   for (const Value& text : texts) HxArguments::check(text, {"+string"});
 }
 
-/// Whether a behaviour can be shared with the next caller. One that has ended or is in error
-/// couldn't be read; now it may be possible.
+/// Returns whether a behaviour can be shared with the next caller. If it has ended or is in error,
+/// its value couldn't be read, and a new one has to try again.
 bool isReadable(const AnyBehavior& behavior) {
   return behavior && !behavior->isDone() && !behavior->isErrorNow();
 }
@@ -92,7 +92,7 @@ Behavior<Table> HxDocStore::docValueB(std::string_view docId, std::string_view s
     });
     documents_.put(key, document);
     addCloseTarget(document.get());
-    document.get()->keep(Ref<Closeable>(this));  // it goes on when nobody else holds this handle
+    document.get()->keep(Ref<Closeable>(this));  // keeps this handle open while somebody watches
   }
   return document->relayB(/*autoClose=*/true);
 }

@@ -1,17 +1,17 @@
 #pragma once
 
-// A slot store, for any thread: documents by id and slot, kept by a worker of their own. All
-// handles of one store, on whatever threads, reach the same worker. Only an app that has chosen the
-// other way to sync keeps its documents here (DocStoreKind.h).
+// A slot store, for use on any thread. It keeps documents by id and slot. A worker thread of its
+// own does the work; all handles of one store reach the same worker. Only an app that has chosen
+// the other way to sync keeps its documents here (DocStoreKind.h).
 //
 //   auto store = HxDocStore::ofCatalog(catalogId);
 //   store->setDocValueP({{"_id", id}, {"_slot", "main"}, {"title", "Norway"}});
 //   Behavior<Value> title = store->fieldValueB(id, "title");
 //
-// A write is carried out from the call on, also when its promise is dropped or the handle closes.
-// Reading begins when somebody wants the result; behaviours end when the handle is closed. What the
-// worker refuses, or the disk, is an error outcome with a message. DocumentFormat.h says what a
-// document is, HxDocStoreImp.h what the operations do.
+// A write is carried out even if its promise is dropped or the handle is closed. A read starts only
+// when somebody waits for its result. Behaviours end when the handle is closed. If the worker
+// refuses a request or the disk fails, the result is an error outcome with a message.
+// DocumentFormat.h describes documents, and HxDocStoreImp.h the operations.
 
 #include <deque>
 
@@ -24,32 +24,32 @@ namespace talvo {
 
 class HxDocStore final : public Closeable {
  public:
-  /// The documents of a catalog on this device. Raises an Error for an id that isn't 32 digits from
-  /// 0 to 9 and a to f, so any text from outside may be given.
+  /// Opens the documents of a catalog on this device. Raises an Error for an id that isn't 32
+  /// digits from 0 to 9 and a to f, so a text from outside may be passed.
   static Ref<HxDocStore> ofCatalog(std::string_view catalogId);
-  /// The database at a path that the app itself has chosen, such as another store's `path()`. Each
-  /// ":memory:" or ":temp:" is a new store, which goes with its last handle.
+  /// Opens the database at a path that the app itself has chosen, such as another store's `path()`.
+  /// ":memory:" and ":temp:" each create a new store, which is deleted with its last handle.
   static Ref<HxDocStore> atPath(std::string_view path);
 
-  // Reading. A behaviour is unknown until its first value has come.
+  // Reading. A behaviour has the unknown value until its first value has arrived.
 
   Promise<Table> docValueP(std::string_view docId, std::string_view slot = "main");
-  /// Up to 50 documents of a slot, by their ids. One whose fields are damaged has no
-  /// `_changeCounter`, and only the device's notes.
+  /// Reads up to 50 documents of a slot and returns them by id. A document whose fields are damaged
+  /// has no `_changeCounter`, and only the device's notes.
   Promise<Table> docValuesP(const Table& docIds, std::string_view slot = "main");
-  /// After an error the document is read again every few seconds.
+  /// Follows a document. After an error it is read again every few seconds.
   Behavior<Table> docValueB(std::string_view docId, std::string_view slot = "main");
-  /// One field of a document; see FieldPath.h.
+  /// Follows one field of a document; see FieldPath.h.
   Behavior<Value> fieldValueB(std::string_view docId, std::string_view fieldPath,
                               std::string_view slot = "main");
   Promise<int64_t> docChangeCounterP();
   Behavior<int64_t> docChangeCounterB();
   Promise<Table> changedDocsP(const Table& options);
-  // For the store's index; see FileLineage.h.
+  // For the store's index, which follows all changes; see FileLineage.h.
   Promise<int64_t> unseenFromP();
   Promise<void> beginToFollowP();
 
-  // Writing. A text is the hash of the document's body.
+  // Writing. A text that is returned is the hash of the document's body.
 
   Running<std::string> setDocValueP(const Table& document);
   Running<void> bulkSetDocValueP(const Table& documents);
@@ -57,27 +57,28 @@ class HxDocStore final : public Closeable {
   Running<void> applyOverlaysP(const Table& edits);
   Running<std::string> copySlotToSlotP(std::string_view docId, std::string_view fromSlot,
                                        std::string_view toSlot);
-  /// With a change counter, only while the slot still holds that version.
+  /// Empties the slot. With a change counter, does nothing unless the slot still has that version.
   Running<void> quietlyDeleteSlotP(std::string_view docId, std::string_view slot,
                                    std::optional<int64_t> changeCounter = {});
   Running<void> quietlyDeleteSlotsP(const Table& slots);
 
-  /// Who opens the store from now on gets it anew, once all handles that it has have closed.
+  /// Stops sharing the store with new handles: they get it opened anew, once all present handles
+  /// have closed.
   void retire() { worker_->retire(); }
-  /// Has the worker write which lines of scripts it has run (tools/coverage/DumpCoverage.h).
+  /// Makes the worker write down which lines of scripts it has run (tools/coverage/DumpCoverage.h).
   AnyPromise DEBUG_dumpCoverageP(const std::string& folder);
 
-  /// Names the store across threads.
+  /// The path of the database. It also opens the store on other threads.
   const std::string& path() const noexcept { return path_; }
-  /// Of the log that all handles of this store share on this thread.
+  /// Sets the level of the log that all handles of this store share on this thread.
   void setLogLevel(std::string_view level);
-  /// The latest writes that failed, if there were any; every diagnostic log gets them.
+  /// The latest failed writes as a section for the diagnostic log; std::nullopt if there were none.
   std::optional<LogSection> sendDiagnosticLogData() const;
 
   std::string_view className() const noexcept override { return "HxDocStore"; }
   std::string toText() const override { return "HxDocStore( " + path_ + " )"; }
 
-  /// Only the two operations above make one: they say what a path may be.
+  /// Lets only `ofCatalog` and `atPath` call the constructor, because they check the path.
   class Key {
     friend class HxDocStore;
     Key() = default;
@@ -90,7 +91,7 @@ class HxDocStore final : public Closeable {
  private:
   template <class R>
   AnswerAs<R> requestP(const char* operation, Asked<R> message);
-  /// Keeps what goes wrong for the diagnostic log.
+  /// Returns a callback that records failures of the operation for the diagnostic log.
   std::function<void(const Outcome&)> recorder(const char* operation);
 
   std::string path_;

@@ -36,7 +36,7 @@ void requireText(std::string_view text, const char* name) {
   if (text.empty()) throw Error(formatText("HxDocStoreImp: %s must be non-empty string", name));
 }
 
-// What a document is read from, and how.
+// The tables and columns that a document is read from.
 constexpr std::string_view kTables = R"(documents
     JOIN bodyContent USING( bodyContentHash )
     JOIN annotationContent USING( annotationContentHash ))";
@@ -48,7 +48,8 @@ Table readDocument(const HxSQLiteStatement& row) {
                               row.text(5));
 }
 
-/// Of a document whose fields are damaged only the device's notes are left. It has no number.
+/// Reads a document that may be damaged. If its fields can't be read, returns only the device's
+/// notes, without a change counter.
 Table readWhatIsWhole(const HxSQLiteStatement& row) {
   auto partsOf = [&](std::string_view body, std::string_view annotation) -> std::optional<Table> {
     try {
@@ -100,7 +101,7 @@ Table HxDocStoreImp::docValue(std::string_view docId, std::string_view slot) {
 Behavior<Table> HxDocStoreImp::docValueB(std::string_view docId, std::string_view slot) {
   std::string key = DocumentFormat::keyOf(docId, slot);
   Behavior behavior = watched_->behaviorB(key);
-  // A new one has no document yet, and neither has one whose document couldn't be read.
+  // A new behaviour has no document yet; neither has one whose document couldn't be read.
   if (!behavior->valueNow().isTable()) watched_->postToEvent(key, docValue(docId, slot));
   return Behavior<Table>(behavior->relayB(/*autoClose=*/true));
 }
@@ -189,13 +190,14 @@ std::optional<Table> HxDocStoreImp::edited(const Table& edit) {
     const FieldPath path("HxDocStoreImp:applyOverlays", condition.table()["field"].text());
     if (!LkTableUtils::deepEquals(path.in(document), condition.table()["value"])) return {};
   }
-  // The id may be that of another kind of document, which may still have to come.
+  // The id may belong to a document of another type, which may not have arrived yet.
   const Value &known = document["type"], &given = overlay["type"];
   if (known.isText() && given.isText() && known != given)
     throw Error(formatText("docType mismatch: expected %s got %s (id = %s)", known, given, docId));
   if (document["_empty"].isTrue()) {
     if (overlay["_deleted"].isTrue()) return {};
-    // What has a type is for the service, which takes no other id, nor what waits behind it.
+    // A document with a type is sent to the service. This refuses any other id, and all that is
+    // queued behind it.
     if (given.isText()) (void)Uuid(docId);
     document.set("_empty", {});
   }
@@ -253,7 +255,7 @@ constexpr const char* kCollectAnnotation = R"(
     WHERE annotationContentHash == ?1
       AND NOT EXISTS( SELECT 1 FROM documents WHERE annotationContentHash == ?1 ))";
 
-/// Deletes the content that a row named if no other row does.
+/// Deletes the content of an old row, unless another row has the same content.
 void HxDocStoreImp::collectContent(const Row& old) {
   database_->exec(kCollectBody, old.bodyHash);
   database_->exec(kCollectAnnotation, old.annotationHash);
@@ -305,8 +307,8 @@ constexpr const char* kKeepCounter = R"(
     SELECT '(placeholder)', '(ignore me)', ?1, '', ''
     WHERE NOT EXISTS( SELECT 1 FROM documents WHERE changeCounter >= ?1 ))";
 
-/// The counter resumes after the highest number in the table. When the row that held it has gone,
-/// one without content takes its place.
+/// Makes sure that the table has the latest number, because the counter resumes after the highest
+/// one. If the row with that number was deleted, a row without content replaces it.
 void HxDocStoreImp::keepChangeCounter() { database_->exec(kKeepCounter, docChangeCounter()); }
 
 Table HxDocStoreImp::changedDocs(const Table& options) {
@@ -319,7 +321,7 @@ Table HxDocStoreImp::changedDocs(const Table& options) {
     source.condition = "slotName == ?";
     source.parameter = slot;
   }
-  // Who asks for certain documents takes those that are left out for missing.
+  // Whoever asks for certain documents would treat those that are left out as missing.
   return request.pageOf(*database_, source,
                         options["docs"].isAbsent() ? readDocument : readWhatIsWhole);
 }

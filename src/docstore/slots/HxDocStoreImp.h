@@ -3,12 +3,12 @@
 // The worker's side of a slot store: it owns the database and does the work, one request at a time.
 // Other threads reach it through HxDocStore.
 //
-// Documents lie under an id and a slot (see DocumentFormat.h for what one is). Every write that
-// changes something takes the next number of the store's one change counter, so whoever remembers a
-// number can ask for all that has changed since.
+// Each document is stored under an id and a slot; DocumentFormat.h describes its format. Every
+// write that changes something takes the next number of the store's change counter. So whoever
+// remembers a number can ask for everything that has changed since.
 //
-// What was written is on the disk when an operation returns, and only then do watchers hear of it.
-// What fails is thrown, and has changed nothing.
+// When an operation returns, its changes are on the disk; only then are watchers notified. Every
+// failure is thrown, and has changed nothing.
 
 #include "core/HxCloseSupport.h"
 #include "database/LkDatabase.h"
@@ -20,46 +20,50 @@ namespace talvo {
 
 class HxDocStoreImp final : public Closeable {
  public:
-  /// A file, which is made with its folder where it is missing; or ":memory:" or ":temp:", whatever
-  /// follows, for a database of this store's own that goes with it.
+  /// Opens a database file; creates the file and its folder if they are missing. A path that begins
+  /// with ":memory:" or ":temp:" creates a database for this store alone, which is deleted with it.
   explicit HxDocStoreImp(std::string_view path);
 
-  /// With `_changeCounter` and `_hash`, also to be handed back in a write that mustn't overwrite
-  /// anything newer; {_empty = true} for a slot that holds nothing.
+  /// Returns the document, with `_changeCounter` and `_hash`. A writer can hand these two back, so
+  /// as not to overwrite a newer version. For an empty slot the document is marked {_empty = true}.
   Table docValue(std::string_view docId, std::string_view slot = "main");
   Behavior<Table> docValueB(std::string_view docId, std::string_view slot = "main");
 
-  // Writing. The first three give the hash of the document's body.
+  // Writing. A text that is returned is the hash of the document's body.
 
   /// Replaces the whole document.
   std::string setDocValue(const Table& document);
-  /// Changes a document by an overlay (HxTableMerge) that also holds its `_id` and `_slot`.
+  /// Applies an overlay (HxTableMerge) to a document. The overlay also has the document's `_id` and
+  /// `_slot`.
   std::string applyOverlay(const Table& overlay);
-  /// Does so for a list of {overlay = ...}, all or none. With `onlyWhile`, such as {field =
-  /// "_localOnly/preview/md5", value = "0f3a..."}, a document is left alone in which that field has
-  /// another value by now. A document that was deleted stays so, and has only notes to change; one
-  /// that isn't here can't be deleted. Raises an Error for another `type` than the document's, and
-  /// for a new document with a `type` whose id isn't 32 hexadecimal digits.
+  /// Applies a list of overlays, each {overlay = ...}: all or none. With `onlyWhile`, such as
+  /// {field = "_localOnly/preview/md5", value = "0f3a..."}, a document in which that field has
+  /// another value is left alone. A deleted document stays deleted; only its notes can change. A
+  /// missing document can't be deleted. Raises an Error if `type` isn't the document's type, and if
+  /// a new document with a `type` has an id that isn't 32 hexadecimal digits.
   void applyOverlays(const Table& edits);
+  /// Copies a document to another slot. Raises an Error if the first slot is empty.
   std::string copySlotToSlot(std::string_view docId, std::string_view fromSlot,
                              std::string_view toSlot);
-  /// Writes at most 100 documents in one transaction: all or none.
+  /// Writes up to 100 documents in one transaction: all or none.
   void bulkSetDocValue(const Table& documents);
-  /// Empties a slot other than "main" without taking a number, so that no reader of changes sees
-  /// it. With a change counter, only while the slot still holds that version.
+  /// Empties a slot other than "main" without taking a number of the change counter, so that
+  /// `changedDocs` doesn't report it. With a change counter, does nothing unless the slot still has
+  /// that version.
   void quietlyDeleteSlot(std::string_view docId, std::string_view slot,
                          std::optional<int64_t> changeCounter = {});
-  /// Does so for a list of {_id = ..., _slot = ..., _changeCounter = ...}, in one transaction.
+  /// Empties several slots like `quietlyDeleteSlot`, each {_id = ..., _slot = ..., _changeCounter =
+  /// ...}, in one transaction.
   void quietlyDeleteSlots(const Table& slots);
 
-  /// The last number that was taken; 0 for a new store.
+  /// The number that the last write took; 0 for a new store.
   int64_t docChangeCounter() { return database_->getChangeCounter() - 1; }
   Behavior<int64_t> docChangeCounterB() { return docChangeCounterB_->relayB(); }
-  /// For the store's index.
+  /// For the store's index; see FileLineage.h.
   FileLineage& lineage() noexcept { return lineage_; }
-  /// A page of the documents written since `fromChangeCounter`, in the order of their numbers, and
-  /// under `continueFrom` where the next page begins. Further options: `limit` (at most 50), `docs`
-  /// (a list of ids), `slot`, and `idsOnly` (for a page of up to 1000 ids).
+  /// Returns a page of the documents written since `fromChangeCounter`, in the order of their
+  /// numbers. The page's `continueFrom` tells where the next page begins. Further options: `limit`
+  /// (at most 50), `docs` (a list of ids), `slot`, and `idsOnly` (for a page of up to 1000 ids).
   Table changedDocs(const Table& options);
 
   /// ":memory:", ":temp:" or the file's path.
@@ -75,7 +79,8 @@ class HxDocStoreImp final : public Closeable {
     std::string annotationHash;
   };
   std::optional<Row> findRow(std::string_view docId, std::string_view slot);
-  /// The document as one of `applyOverlays` leaves it; nothing when that isn't for it.
+  /// Returns the document with one edit of `applyOverlays` applied; std::nullopt if the edit has to
+  /// leave it alone.
   std::optional<Table> edited(const Table& edit);
   void write(const char* operation, const DocumentFormat::Prepared& document);
   void putRow(std::string_view docId, std::string_view slot, const std::optional<Row>& old,
@@ -83,7 +88,7 @@ class HxDocStoreImp final : public Closeable {
   void collectContent(const Row& old);
   void keepChangeCounter();
 
-  /// Runs the work in a transaction, then tells the watchers.
+  /// Runs the work in a transaction, then notifies the watchers.
   void change(const std::function<void()>& work);
   void tellWatchers();
 

@@ -15,7 +15,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-/// A document as one line: its number and its fields.
+/// Returns a document as one line of text: its number and its fields.
 std::string shown(const Table& document) {
   if (document["_empty"].isTrue()) return document.count() == 3 ? "empty" : "not quite empty";
   std::string text = document["_changeCounter"].toText() + ":";
@@ -37,7 +37,7 @@ struct HxDocStoreImpTest : sim::Simulated {
   std::string at(const std::string& id, const char* slot = "main") {
     return shown(store->docValue(id, slot));
   }
-  /// What the SQL counts in the store's file.
+  /// Returns the result of a query that counts rows in the store's file.
   int64_t count(const std::string& sql) {
     store->close();
     HxSQLiteDatabase database(path);
@@ -49,7 +49,7 @@ struct HxDocStoreImpTest : sim::Simulated {
     store = make<HxDocStoreImp>(path);
     return result;
   }
-  /// Keeps what a behaviour shows, from its current value on.
+  /// Records the values of a behaviour, from the current one on.
   struct Watcher {
     explicit Watcher(AnyBehavior behavior) : behavior(std::move(behavior)) {
       sink = this->behavior->onDataB([this](Value value) {
@@ -266,8 +266,8 @@ TEST_F(HxDocStoreImpTest, RefusesBadPageRequests) {
               "HxDocStoreImp:changedDocs: " + std::string(fault));
 }
 
-// Wherever the disk fails during a write: either it is there and everybody was told, or nothing has
-// changed and its number is free for the next one.
+// Whichever disk operation fails during a write: either the write is stored and watchers are
+// notified, or nothing has changed and the next write takes its number.
 TEST_F(HxDocStoreImpTest, ShowsOnlyWhatIsKept) {
   store = make<HxDocStoreImp>(path);
   store->setDocValue(doc("a", {{"n", 0}}));
@@ -336,7 +336,7 @@ TEST_F(HxDocStoreImpTest, KeepsWholeTransactionsWhenItsProcessIsKilled) {
         writer->bulkSetDocValue(documents);
       }
     });
-    // The first number is the one that the process found.
+    // The first number is the one at which the process started.
     ASSERT_GE(numbers.at(0), last);
     ASSERT_TRUE(std::ranges::is_sorted(numbers, std::less_equal<>()));
     last = numbers.back();

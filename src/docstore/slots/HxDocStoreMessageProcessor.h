@@ -1,8 +1,8 @@
 #pragma once
 
-// The worker of a slot store: one for each database, which it keeps open and which nobody else
-// touches. HxDocStore is its client; the messages are named like the operations of HxDocStoreImp
-// that answer them.
+// The worker thread of a slot store. There is one for each database, and only this thread uses it.
+// HxDocStore sends it requests, which are named like the operations of HxDocStoreImp that carry
+// them out.
 
 namespace talvo {
 

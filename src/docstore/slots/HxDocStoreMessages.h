@@ -1,6 +1,6 @@
 #pragma once
 
-// What the worker of a slot store can be asked. HxDocStoreImp.h says what it does.
+// The requests that the worker of a slot store answers. HxDocStoreImp.h describes them.
 
 #include "reactive/LkReactive.h"
 #include "runtime/workers/Ask.h"

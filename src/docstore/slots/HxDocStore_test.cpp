@@ -126,7 +126,8 @@ TEST_F(HxDocStoreTest, RemembersTheLatestFailures) {
   EXPECT_THAT(page->outcome().toText(), HasSubstr("setDocValue: _id must be non-empty string"));
 }
 
-// What could be read before can be read after, and what is written meanwhile says why it fails.
+// Documents can be read as before after a failure of the disk. Writes during the failure end with
+// its reason.
 TEST_F(HxDocStoreTest, GoesOnWhenTheDiskFails) {
   auto store = HxDocStore::ofCatalog(kCatalog);
   auto bystander = HxDocStore::atPath(":memory:");
@@ -162,8 +163,8 @@ TEST_F(HxDocStoreTest, ShowsAWatchedDocumentAgainAfterAFailure) {
   Behavior document = store->docValueB("a");
   Behavior number = store->fieldValueB("a", "_changeCounter");
   world.runFor(1);
-  // The disk fails later and later: at last when the document was written, and has to be read
-  // again because it is too large for SQLite to keep.
+  // The disk fails later with every step. In the last one the document is written, but can't be
+  // read again: it is too large for SQLite's cache.
   for (uint64_t step = 0; step < 20000 && !document->isErrorNow(); step += 300) {
     device.disk().faults = {.worksFor = step};
     store->setDocValueP(doc("a", {{"n", step}, {"text", std::string(3 << 20, 'x')}}));

@@ -11,7 +11,7 @@ namespace talvo {
 namespace {
 
 constexpr const char* kSlot = "hxSyncAgent";
-// In seconds, between two looks at a peer without trigger.
+// The pause between two syncs with a peer that has no trigger event, in seconds.
 constexpr double kShortestPause = 2;
 constexpr double kLongestPause = 5;
 
@@ -22,7 +22,7 @@ bool isUnderWay(const P& promise) {
 
 bool isPosition(const Value& value) { return value.isNumber() || value.isText(); }
 
-/// What is wrong with a peer's answer; empty if nothing is.
+/// Returns what is wrong with a peer's response; empty if nothing is.
 std::string faultOf(const Table& answer) {
   if (!isPosition(answer["continueFrom"]))
     return "did not contain a valid continueFrom entry (must be number or string)";
@@ -69,7 +69,7 @@ HxSyncAgent::HxSyncAgent(const Ref<HxDocStore>& store, const Ref<HxSyncPeer>& pe
 void HxSyncAgent::onClose() {
   stopAutomaticSync();
   pauseEnds_.cancel();
-  // What is under way holds this agent, and may be canceled with the thread.
+  // Running operations hold this agent, and may be canceled when the thread ends.
   receiving_ = sending_ = nullptr;
   syncing_ = nullptr;
 }
@@ -79,7 +79,7 @@ void HxSyncAgent::removeHelperObject(const Ref<Closeable>& helper) {
   removeCloseTarget(helper.get());
 }
 
-/// Where the agent is with its peer.
+/// Reads up to which position the agent has received and sent changes.
 Promise<Table> HxSyncAgent::statusP() { return store_->docValueP("syncPeer-" + name_, kSlot); }
 Running<void> HxSyncAgent::rememberP(const char* key, const Value& value) {
   return Promise<void>(
@@ -144,7 +144,7 @@ Promise<bool> HxSyncAgent::sendP(Promise<bool> receiving) {
   co_return outcome;
 }
 
-/// Goes through what has changed in "main", up to the first page with something to send.
+/// Sends the changes in the slot "main", up to the first page that has something to send.
 Promise<bool> HxSyncAgent::sendNewsP() {
   while (true) {
     const Table status = co_await statusP();

@@ -1,18 +1,19 @@
 #pragma once
 
-// Keeps the documents of a slot store in step with a remote copy of them, its peer. The store may
-// have several agents, each with a name and a peer; what one receives, the others send on.
+// Synchronises the documents of a slot store with a remote copy of them, its peer. The store may
+// have several agents, each with a name and a peer. What one agent receives, the others send on.
 //
 //   auto agent = make<HxSyncAgent>(store, peer, "zu");
 //   agent->startAutomaticSync();
 //
-// The app goes on reading and writing "main". What comes waits in an inbox until it has been merged
-// (SyncInbox.h, SyncMerge.h), what goes out in an outbox until the peer has it (SyncOutbox.h). All
-// of that is kept by the store, so the next agent of the same name carries on where this one ended.
+// The app goes on reading and writing the slot "main". Received documents wait in an inbox until
+// they are merged (SyncInbox.h, SyncMerge.h). Documents to send wait in an outbox until the peer
+// has them (SyncOutbox.h). The store keeps all of that, so a later agent of the same name continues
+// where this one ended.
 //
-// Work that has begun is finished also when nobody wants its result. Whoever asks for what is being
-// done already shares it; receiving and sending never happen at once. The agent lives on one
-// thread, closes its peer, and is closed by its store.
+// An operation that has started is completed even if nobody waits for its result. Calling it again
+// while it runs returns the result of the running one. Receiving and sending never happen at the
+// same time. The agent lives on one thread, closes its peer, and is closed by its store.
 
 #include "core/HxTimer.h"
 #include "docstore/slots/SyncInbox.h"
@@ -24,24 +25,25 @@ class HxSyncAgent final : public Closeable {
  public:
   HxSyncAgent(const Ref<HxDocStore>& store, const Ref<HxSyncPeer>& peer, std::string name);
 
-  /// Takes in what is new at the peer. Gives whether anything was.
+  /// Receives the changes that are new at the peer, and merges them. Returns whether there were
+  /// any.
   Running<bool> getChangesP();
-  /// Sends what has changed here. Gives whether anything was sent.
+  /// Sends local changes to the peer. Returns whether there were any.
   Running<bool> sendUpdatesP();
-  /// Does both until there is nothing left that was there when this was called. Gives whether there
-  /// was anything; or "stopped".
+  /// Receives and sends until there are no changes left on either side. Returns whether there were
+  /// any, or "stopped" after `stopAutomaticSync`.
   Running<Value> syncUntilDoneP();
 
-  /// Whether it syncs by itself: true, false, or "pendingStop" until what is being done has ended.
+  /// Whether automatic sync is on: true, false, or "pendingStop" until the running sync has ended.
   Behavior<Value> isSyncingAutomaticallyB() { return isSyncing_->relayB(); }
   void startAutomaticSync();
   void stopAutomaticSync();
 
   const Ref<HxSyncPeer>& syncPeer() const noexcept { return peer_; }
-  /// What works for the agent closes with it, or when it is removed.
+  /// Adds an object that is closed with the agent, or when it is removed.
   void attachHelperObject(const Ref<Closeable>& helper) { addCloseTarget(helper); }
   void removeHelperObject(const Ref<Closeable>& helper);
-  /// Of what the agent tells of its work.
+  /// Sets the level of the log in which the agent describes its work.
   void setLogLevel(std::string_view level) { log_.setLevel(level); }
 
   std::string_view className() const noexcept override { return "HxSyncAgent"; }
@@ -70,16 +72,16 @@ class HxSyncAgent final : public Closeable {
   const Ref<SyncInbox> inbox_;
   const Ref<SyncOutbox> outbox_;
 
-  // What is being done, or was done last.
+  // The running operations, or the last ones.
   Promise<bool> receiving_;
   Promise<bool> sending_;
   Promise<Value> syncing_;
-  bool mustLookAgain_ = false;  // somebody has asked since the last look
+  bool mustLookAgain_ = false;  // syncUntilDoneP was called since the last round began
 
   // Automatic sync.
   const Variable<Value> isSyncing_{Value(false)};
   bool shouldStop_ = false;
-  bool isPumping_ = false;  // else it rests, or is off
+  bool isPumping_ = false;  // false during a pause, and while automatic sync is off
   double pause_ = 0;
   HxTimer::Alarm pauseEnds_;
   Event trigger_;

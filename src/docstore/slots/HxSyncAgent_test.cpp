@@ -44,7 +44,7 @@ struct HxSyncAgentTest : sim::Simulated {
   void erase(const Ref<HxDocStore>& place, const std::string& id = "a") {
     outcomeOf(place->setDocValueP(doc(id, {{"_deleted", true}})));
   }
-  /// What lies there, without ids, numbers and times.
+  /// Returns a document as text, without ids, numbers and times.
   std::string at(const Ref<HxDocStore>& place, const char* slot = "main", const char* id = "a") {
     Promise<Table> read = place->docValueP(id, slot);
     outcomeOf(read);
@@ -155,7 +155,7 @@ TEST_F(HxSyncAgentTest, HasNoConflictWithWhatItSentItself) {
   edit(store, "{x = 2, y = {_delete = true}, s = {a = 2}}");
   peer->nextSendUpdates.answer = Outcome::error("offline");
   sync();
-  // The peer has it all the same, and somebody else's edit beside it.
+  // The peer has the change nevertheless, and somebody else's edit as well.
   edit(peer->store, "{x = 2, y = {_delete = true}, s = {a = 2, b = 2}}");
   edit(store, "{x = 3, y = 3, s = {a = 1}}");
   EXPECT_EQ(sync(), "data, true");
@@ -190,13 +190,13 @@ TEST_F(HxSyncAgentTest, SendsARefusedDocumentAgainOnceItHasChanged) {
   EXPECT_EQ(sync(), "data, true");
   EXPECT_EQ(at(peer->store), "{x = 2,}");
 
-  // What comes too early is sent again behind the others, and isn't a failure.
+  // A document that was sent too early is sent again after the others. This isn't a failure.
   edit(store, "{x = 1}", "c");
   peer->refuseNext = tableOf("{c = {message = \"no album\", isEarly = true}}");
   EXPECT_EQ(sync(), "data, true");
   EXPECT_EQ(at(peer->store, "main", "c"), "{x = 1,}");
 
-  // A newer version at the peer is a reason too.
+  // A refused document is also sent again once the peer has a newer version.
   edit(store, "{x = 3}");
   peer->refuseNext = tableOf("{a = {message = \"too old\", permanent = true}}");
   sync();
@@ -213,11 +213,11 @@ TEST_F(HxSyncAgentTest, TriesAgainAfterFailures) {
   EXPECT_EQ(sync(), "error, offline");
   peer->nextSendUpdates.answer = failure;
   EXPECT_EQ(sync(), "error, offline");
-  // An answer that names nothing which was sent says nothing of what was.
+  // A response is an error if it names only documents that were not sent.
   peer->nextSendUpdates.answer = Outcome::data(tableOf("{other = \"gone\"}"));
   EXPECT_EQ(sync(), "error, sync peer returned a table that did not have any errors");
   EXPECT_EQ(at(store, "test-resolved"), "{_empty = true,}");
-  // The next agent finds what this one leaves.
+  // The next agent sends what this one couldn't.
   agent->close();
   peer = make<HxTestSyncPeer>();
   start();

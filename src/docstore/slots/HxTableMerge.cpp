@@ -20,7 +20,7 @@ bool isRemovalMarker(const Value& value) {
   return value.isTable() && value.table()["_delete"] == true;
 }
 
-/// What a table of the overlay is applied to.
+/// Returns the table that a nested overlay is applied to.
 Table targetFor(const Value& key, const Value& field, const Table& overlay) {
   if (overlay["_replace"].isTrue()) return {};
   if (field.isTable()) return field.table();
@@ -73,7 +73,7 @@ Merged mergeWhole(const Table& base, const Table& mine, const Table& theirs) {
   return {mine, theirs};
 }
 
-/// The overlay entry that stands for what theirs has in a field.
+/// Returns the overlay entry that records the value of `theirs`.
 Value recordOf(const Value& theirs) {
   if (theirs.isAbsent()) return removalMarker();
   if (!theirs.isTable()) return theirs;
@@ -94,8 +94,8 @@ MergedField mergeField(const Value& base, const Value& mine, const Value& theirs
     Merged inner = threeWayMerge(base.tableOrEmpty(), mine.table(), theirs.table());
     return {inner.result, inner.conflict ? Value(*inner.conflict) : Value()};
   }
-  // One side has put something else in place of a table. It wins if the other side left the table
-  // as it was.
+  // One side has replaced a table by something else. This side wins if the other left the table
+  // unchanged.
   if (theirs.isTable() && deepEquals(base, theirs)) return {mine, {}};
   if (mine.isTable() && deepEquals(base, mine)) return {theirs, {}};
   return {mine, recordOf(theirs)};

@@ -1,7 +1,7 @@
 #pragma once
 
-// How a change to a document is written down, and how two changes to one document are combined.
-// (The overlay store alone has rules of its own for that: overlay/LocalOverlay.h.)
+// The format of a change to a document, and how two changes to one document are merged. (The
+// overlay store has its own rules for that: overlay/LocalOverlay.h.)
 //
 // An *overlay* is a table shaped like the one it changes:
 //
@@ -12,7 +12,8 @@
 //
 // The two markers count only inside nested tables. Lists are changed position by position.
 //
-// No argument is ever changed. Results may share tables with them: copy before changing one.
+// No argument is ever changed. Results may share tables with the arguments, so copy a result before
+// you change it.
 
 #include <optional>
 
@@ -20,23 +21,23 @@
 
 namespace talvo::HxTableMerge {
 
-/// The base with the overlay applied; an absent base counts as an empty one. Raises an Error for an
-/// overlay that is nested deeper than 20 levels, or that would remove the whole table.
+/// Returns the base with the overlay applied. An absent base is treated as empty. Raises an Error
+/// for an overlay that is nested deeper than 20 levels, or that would remove the whole table.
 [[nodiscard]] Table applyOverlay(const std::optional<Table>& base,
                                  const std::optional<Table>& overlay);
 
-/// The overlay that turns one table into the other; empty when they are equal.
+/// Returns the overlay that turns `from` into `to`; empty if they are equal.
 [[nodiscard]] Table createOverlay(const Table& from, const Table& to);
 
 struct Merged {
   Table result;
-  /// An overlay of the values in `theirs` that lost; absent when there was no conflict.
+  /// An overlay with the values of `theirs` that lost; std::nullopt if there was no conflict.
   std::optional<Table> conflict;
 };
 
-/// Combines two tables that both come from `base`. What only one side changed is taken from it;
-/// where both changed a field differently, mine wins. A table marked {_merge = "atomic"}, and a
-/// list, is compared and taken whole.
+/// Merges two tables that both come from `base`. A change that only one side made is taken over.
+/// Where both changed a field differently, `mine` wins. A list, and a table marked {_merge =
+/// "atomic"}, is compared and taken as a whole.
 [[nodiscard]] Merged threeWayMerge(const Table& base, const Table& mine, const Table& theirs);
 
 }  // namespace talvo::HxTableMerge

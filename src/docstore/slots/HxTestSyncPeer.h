@@ -1,7 +1,7 @@
 #pragma once
 
-// A sync peer for tests, with the remote documents in a store in memory. Tests play the remote side
-// there; and the fields say what the peer does next, once.
+// A sync peer for tests, with the remote documents in an in-memory store. A test changes them
+// there, as another device would. The fields set how the peer answers its next call.
 
 #include "core/Format.h"
 #include "docstore/slots/HxDocStore.h"
@@ -20,16 +20,16 @@ class HxTestSyncPeer final : public HxSyncPeer {
   };
   Next nextChangedDocs;
   Next nextSendUpdates;
-  Table refuseNext;          // as `sendUpdatesP` gives them
-  bool losesAnswer = false;  // to what it was sent, and has taken
+  Table refuseNext;          // the result of the next `sendUpdatesP`
+  bool losesAnswer = false;  // applies updates, but answers with an error
 
-  // What the agent has asked last.
+  // The arguments of the latest calls.
   Value since;
   Table updates;
   int sendUpdatesCalls = 0;
 
   int mostUpdates = 4;
-  SourceEvent trigger;  // to be set before the agent is made
+  SourceEvent trigger;  // set it before the agent is created
   const Ref<HxDocStore> store = HxDocStore::atPath(":memory:");
 
   Promise<Table> changedDocsP(const Value& from) override {
@@ -87,7 +87,7 @@ class HxTestSyncPeer final : public HxSyncPeer {
     });
   }
 
-  /// Raises an Error for what no agent may send.
+  /// Raises an Error for an update that no agent may send.
   static void check(const Table& update, bool isNested = false) {
     auto require = [](bool isGood, const std::string& fault) {
       if (!isGood) throw Error(fault);
@@ -113,7 +113,7 @@ class HxTestSyncPeer final : public HxSyncPeer {
     }
   }
 
-  /// Only a change to the version that is there counts.
+  /// Applies an update, if the stored version is the one that it changes.
   Promise<void> applyP(const Table& update) const {
     const Table address{
         {"_id", update["_id"]}, {"_slot", "main"}, {"_changeCounter", update["_timestamp"]}};

@@ -9,8 +9,8 @@ namespace talvo {
 namespace {
 
 constexpr size_t kMostInBulk = 100;
-constexpr int kMostAtOnce = 50;  // two of each document are written
-constexpr int kMostLevels = 20;  // that HxTableMerge compares
+constexpr int kMostAtOnce = 50;  // each document needs two writes
+constexpr int kMostLevels = 20;  // the limit of HxTableMerge
 
 bool isNestedDeeper(const Table& table, int levels) {
   if (levels == 0) return true;
@@ -19,7 +19,7 @@ bool isNestedDeeper(const Table& table, int levels) {
   return false;
 }
 
-/// Why a document can't be kept; empty if it can.
+/// Returns why a document can't be stored; empty if it can.
 std::string faultOf(const Table& document) {
   if (isNestedDeeper(document, kMostLevels)) return "it is nested too deep";
   try {
@@ -30,7 +30,7 @@ std::string faultOf(const Table& document) {
   }
 }
 
-/// Whether somebody else has written a document between reading and writing it.
+/// Returns whether a write failed because somebody else had changed the document since it was read.
 bool isCollision(const Outcome& outcome) {
   return outcome.isError() && outcome.message().find(
                                   "does not match existing document change "
@@ -87,7 +87,7 @@ Running<void> SyncInbox::reconcileP() {
         {{"fromChangeCounter", from_}, {"slot", slot_}, {"idsOnly", true}, {"limit", kMostAtOnce}});
     co_await mergeP(Table::list(page.items()));
     isEmpty_ = page.length() == 0;
-    // One that was replaced meanwhile has a higher number.
+    // A document that was replaced meanwhile has a higher number, and is found in a later page.
     from_ = page["continueFrom"];
   } while (!isEmpty_);
 }
@@ -95,14 +95,16 @@ Running<void> SyncInbox::reconcileP() {
 Promise<void> SyncInbox::mergeP(Table ids) {
   const Outcome outcome = co_await settled(mergeTogetherP(ids));
   if (outcome.isError() && (ids.length() > 1 || isCollision(outcome))) {
-    // The others needn't wait for the one that was changed meanwhile, or can't be written.
+    // Merge each document alone: one that was changed meanwhile, or can't be written, must not hold
+    // up the others.
     co_await LkPromises::allP([this](const Value& id) { return mergeP(Table::list({id})); }, ids);
   } else {
     co_await outcome;
   }
 }
 
-/// Several clients may be at it: each merges only what still waits once it has read the rest.
+/// Merges several documents at once. Several clients may do this at the same time. So each reads
+/// the inbox last, and merges only what is still there.
 Promise<void> SyncInbox::mergeTogetherP(Table ids) {
   const Table main = co_await store_->docValuesP(ids, "main");
   const Table agreed = co_await store_->docValuesP(ids, agreedSlot_);
@@ -111,16 +113,16 @@ Promise<void> SyncInbox::mergeTogetherP(Table ids) {
   Table merged, done;
   for (auto [id, value] : incoming) {
     const Table received = value.table();
-    if (received["_changeCounter"].isAbsent()) continue;  // there is none, or it is damaged
+    if (received["_changeCounter"].isAbsent()) continue;  // missing or damaged
     mergeInto(merged, received, main[id].table(),
               SyncMerge::agreedAfter(received, sent[id].table(), agreed[id].table()));
-    // A copy of the old document would take the peer's change back.
+    // An older copy in the outbox would undo the peer's change.
     done.append(Table{{"_id", id}, {"_slot", agent_ + "-outbox"}});
     done.append(
         Table{{"_id", id}, {"_slot", slot_}, {"_changeCounter", received["_changeCounter"]}});
   }
   if (merged.empty()) co_return;
-  // The inbox comes last, so that a merge which was interrupted is done again.
+  // The inbox is emptied last, so that an interrupted merge is repeated.
   co_await store_->bulkSetDocValueP(merged);
   co_await store_->quietlyDeleteSlotsP(done);
 }

@@ -1,8 +1,8 @@
 #pragma once
 
-// What a sync agent has received from its peer: each document waits in a slot of its own,
-// "zu-inbox" for the agent "zu", until it has been merged into "main". So nothing that the peer has
-// sent is lost when the app ends in between, or when the disk is full.
+// The documents that a sync agent has received from its peer. They wait in a slot of their own,
+// "zu-inbox" for the agent "zu", until they are merged into the slot "main". So no received
+// document is lost if the app ends in between, or if the disk is full.
 
 #include "docstore/slots/HxDocStore.h"
 
@@ -10,15 +10,15 @@ namespace talvo {
 
 class SyncInbox final : public Object {
  public:
-  /// `log` is the agent's.
+  /// `log` is the log of the agent.
   SyncInbox(const Ref<HxDocStore>& store, const std::string& agent, Log& log);
 
-  /// Puts in what the peer has answered (HxSyncPeer.h). Gives a list of those documents that the
-  /// store refuses for what they hold, each {docId = ..., error = ...}.
+  /// Stores documents that the peer has sent (HxSyncPeer.h). Returns a list of those that the store
+  /// refuses because of their content, each {docId = ..., error = ...}.
   Running<Table> putP(Table documents);
-  /// Merges all that waits. A document that was changed here meanwhile is merged anew.
+  /// Merges all waiting documents. A document that is changed here meanwhile is merged again.
   Running<void> reconcileP();
-  /// Whether nothing was left of what this agent knows. A new one can't know.
+  /// Whether everything received so far is merged. False for a new object, which hasn't looked yet.
   bool isEmpty() const noexcept { return isEmpty_; }
 
   std::string_view className() const noexcept override { return "SyncInbox"; }
@@ -34,7 +34,7 @@ class SyncInbox final : public Object {
   const std::string slot_;
   const std::string agreedSlot_;
   Log& log_;
-  Value from_ = 0;  // nothing waits with a lower change counter
+  Value from_ = 0;  // no waiting document has a lower change counter
   bool isEmpty_ = false;
 };
 

@@ -16,12 +16,12 @@ Table without(const Table& document, std::initializer_list<const char*> keys) {
   return rest;
 }
 
-/// Without what the store says of the document, and what agents do.
+/// Returns a document without the notes of the store and of the sync agents.
 Table contentOf(const Table& document) {
   return without(document, {"_changeCounter", "_hash", "_slot", "_empty", "_syncStatus"});
 }
 
-/// Whether the store could read no field of a document that it has.
+/// Returns whether a stored document is so damaged that none of its fields could be read.
 bool isDamaged(const Table& document) {
   return !document["_id"].isAbsent() && document["_changeCounter"].isAbsent() &&
          document["_empty"].isAbsent();
@@ -38,8 +38,8 @@ Table withStatus(const Table& document, const Table& others, std::string_view ag
   return result;
 }
 
-/// What a conflict leaves of the peer's new value as the agreed one: a value that lost was never
-/// agreed on.
+/// Returns the new agreed value after a conflict. It is the peer's new value, but a field in
+/// conflict keeps its agreed value, because nobody has agreed on another.
 Table restoreAgreedValuesAtConflicts(const Table& incoming, const Table& agreed,
                                      const Table& conflict) {
   Table result = incoming.copy();
@@ -83,7 +83,8 @@ Table SyncMerge::agreedAfter(const Table& incoming, const Table& sent, const Tab
 
 SyncMerge::Merged SyncMerge::merge(std::string_view agent, const Table& incoming, const Table& main,
                                    const Table& agreed) {
-  // Somebody took the id for another kind of document before this one came, and edited that.
+  // Somebody used the id for a document of another type before this one arrived. That document is
+  // dropped.
   const Value &type = incoming["type"], &typeHere = main["type"];
   if (type.isText() && typeHere.isText() && type != typeHere) return merge(agent, incoming, {}, {});
 
@@ -96,12 +97,13 @@ SyncMerge::Merged SyncMerge::merge(std::string_view agent, const Table& incoming
   Table received = without(statusOf(incoming, agent), {"deleted"});
   Table own = without(statusOf(main, agent), {"conflicts"});
   if (!received["timestamp"].isAbsent()) own.set("timestamp", received["timestamp"]);
-  // The peer may well take the document on top of its new version.
+  // The peer may accept the document now that it has a new version.
   if (own["error"].tableOrEmpty()["permanent"].isTrue()) own.set("error", {});
 
   auto [result, conflict] = HxTableMerge::threeWayMerge(base, mine, theirs);
   const bool isDeletion = theirs["_deleted"].isTrue();
-  // One that has survived the deletion already does so again, when the merge was interrupted.
+  // A document that has survived the deletion already survives it again when an interrupted merge
+  // is repeated.
   const bool isKept =
       isDeletion && !mine["_deleted"].isTrue() && (conflict || base["_deleted"].isTrue());
   if (isKept) {
@@ -137,7 +139,7 @@ std::optional<Table> SyncMerge::updateFor(std::string_view agent, const Table& o
   Value timestamp;
   if (!isNew) {
     Table known = contentOf(agreed);
-    // Where the peer's value was taken here, there is nothing to tell.
+    // Where the peer's value was taken over here, there is nothing to send.
     if (status["conflicts"].isTable())
       for (const Value& record : {statusOf(agreed, agent)["conflicts"], status["conflicts"]})
         known = HxTableMerge::applyOverlay(known, record.tableOrEmpty());

@@ -1,16 +1,16 @@
 #pragma once
 
-// How a document that was changed here and at a sync peer becomes one again. All functions are
-// pure; HxSyncAgent.h says what they are for.
+// Merges a document that was changed both here and at a sync peer. All functions are pure.
+// HxSyncAgent.h describes when they are used.
 //
-// Both sides are compared with the *agreed* value, the last one that they are known to have shared.
-// What only one side changed is taken from it. Where both changed a field differently, the value
-// here stays, and the peer's is recorded in the document:
+// Both sides are compared with the *agreed* value, the last one that both are known to have had. A
+// change that only one side made is taken over. Where both changed a field differently, the local
+// value stays, and the peer's value is recorded in the document as a conflict:
 //
 //   {x = 46, _syncStatus = {zu = {timestamp = 2, conflicts = {x = 45}}}}
 //
-// While such a record says anything else than the document, nothing of the document is sent. It
-// ends when either side takes the other's value. Who deletes a document here needs no consent.
+// While the recorded values differ from the document's, nothing of the document is sent. The
+// conflict ends when either side takes the other's value. A local deletion is sent in any case.
 
 #include <optional>
 #include <string>
@@ -19,27 +19,27 @@
 
 namespace talvo::SyncMerge {
 
-/// What the agent has noted in a document.
+/// Returns what the agent has noted in a document, under `_syncStatus`.
 Table statusOf(const Table& document, std::string_view agent);
-/// An overlay for "main" that changes these notes.
+/// Returns an overlay for the slot "main" that changes the agent's notes in a document.
 Table statusOverlay(const Value& docId, std::string_view agent, const Table& change);
 
-/// What is agreed on once the peer's new value shows that it has what was sent, although its answer
-/// never came.
+/// Returns the agreed value after an upload whose response was lost. A field is agreed on if the
+/// peer's new value has it as it was sent.
 Table agreedAfter(const Table& incoming, const Table& sent, const Table& agreed);
 
 struct Merged {
   Table main;
   Table agreed;
 };
-/// Takes in what the peer has now. An empty document stands for one that isn't there.
+/// Merges the peer's new value into the local document. An empty document stands for a missing one.
 Merged merge(std::string_view agent, const Table& incoming, const Table& main, const Table& agreed);
 
-/// Whether a document may be sent: it has no conflict, or none is left.
+/// Returns whether a document may be sent: it has no conflict, or its conflicts are resolved.
 bool isSettled(const Table& main, std::string_view agent);
 
-/// What the peer is told of a document; nothing when it has all fields as they are. It is an
-/// overlay over what was agreed, or the whole of a new document, with
+/// Returns the update to send to the peer; std::nullopt if the peer has all fields already. The
+/// update is an overlay over the agreed value, or the whole of a new document. It also has
 ///   `_timestamp`               the peer's stamp of the version that was changed, or ":new:"
 ///   `_fullDocValue`            all fields, and what the peer itself provided
 ///   `_previouslyAgreedValue`   unless the document is new

@@ -42,7 +42,8 @@ Running<void> SyncOutbox::putP(Table documents) {
   Table ids;
   for (const Value& document : documents.items()) ids.append(document.table()["_id"]);
   const Table agreed = co_await store_->docValuesP(ids, agreedSlot_);
-  // Most documents have just been received. What was put in of them before is out of date.
+  // Most documents were changed by a merge just now, so there is nothing to send. Older copies of
+  // these in the outbox are out of date.
   Table changed, unchanged;
   for (const Value& value : documents.items()) {
     const Table document = value.table();
@@ -103,7 +104,7 @@ Running<bool> SyncOutbox::sendP() {
   }
 }
 
-/// Gives whether there was anything to tell the peer.
+/// Sends one batch. Returns whether there was anything to send.
 Promise<bool> SyncOutbox::sendBatchP(Table documents) {
   Table sent, updates;
   for (const Value& value : documents.items()) {
@@ -165,7 +166,8 @@ Promise<void> SyncOutbox::acceptP(Table document) {
       {{"accepted", LkDate::timeInIso8601Format()}, {"error", removed()}}));
 }
 
-/// Unless somebody has put in something newer since it was sent, such as its deletion.
+/// Removes a document from the outbox, unless a newer version was put there since it was sent, such
+/// as its deletion.
 Promise<void> SyncOutbox::takeOutP(const Table& document) {
   return store_->quietlyDeleteSlotsP(
       Table::list({Table{{"_id", document["_id"]},
@@ -173,8 +175,8 @@ Promise<void> SyncOutbox::takeOutP(const Table& document) {
                          {"_changeCounter", document["_changeCounter"]}}}));
 }
 
-/// Leaves the place to the peer's document, unless that was deleted here: this has to be sent
-/// first.
+/// Deletes a document for which the peer has another one. If that other one was deleted here, its
+/// deletion has to be sent first, and the document waits.
 Promise<void> SyncOutbox::replaceP(Table document, Table refusal) {
   const Table other = co_await store_->docValueP(refusal["replacedBy"].text());
   if (other["_deleted"].isTrue()) {
@@ -184,7 +186,7 @@ Promise<void> SyncOutbox::replaceP(Table document, Table refusal) {
   }
 }
 
-/// Deletes a document that the peer never had, or has no more: there is nothing to tell it.
+/// Deletes a document that the peer never had or no longer has, without sending the deletion.
 Promise<void> SyncOutbox::dropP(std::string id) {
   auto deletionIn = [&](std::string_view slot) {
     return Table{{"_id", id}, {"_slot", slot}, {"_deleted", true}};
@@ -199,7 +201,7 @@ Promise<void> SyncOutbox::refuseP(Table document, Value refusal) {
   Table error = refusal.isTable() ? refusal.table().copy() : Table{{"message", refusal}};
   error.set("time", LkDate::timeInIso8601Format());
   if (isEarly(refusal)) {
-    // By its note the document gets behind all those that wait now.
+    // Noting the error gives the document a new number, so that it is sent after all that wait now.
     const Value before = derefOpt(SyncMerge::statusOf(document, agent_)["error"], "tries");
     const double tries = before.isNumber() ? before.number() + 1 : 1;
     error.set("tries", tries);
@@ -208,7 +210,8 @@ Promise<void> SyncOutbox::refuseP(Table document, Value refusal) {
   const bool isPermanent = error["permanent"].isTrue();
   if (isPermanent) error.set("version", document["_hash"]);
   error.set("_replace", true);
-  // What may have arrived without an answer stays until the peer's next value tells.
+  // A document that may have arrived without a response stays until the peer's next value shows
+  // whether it did.
   if (isPermanent || isEarly(refusal)) co_await takeOutP(document);
   co_await store_->applyOverlayP(
       SyncMerge::statusOverlay(id, agent_, {{"accepted", removed()}, {"error", error}}));

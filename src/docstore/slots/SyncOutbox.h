@@ -1,11 +1,12 @@
 #pragma once
 
-// What a sync agent is about to send: copies of documents in a slot of their own, "zu-outbox" for
-// the agent "zu", until the peer has taken or refused them. What the peer has taken is the agreed
-// value from then on, in "zu-resolved".
+// The documents that a sync agent is about to send. They are copies in a slot of their own,
+// "zu-outbox" for the agent "zu", and stay there until the peer has accepted or refused them. An
+// accepted document becomes the agreed value, in the slot "zu-resolved".
 //
-// What became of a document is noted in "main": when it was `accepted`, or the latest `error`. A
-// document that the peer refuses for good waits until it has changed, here or there.
+// The result is recorded in the slot "main": the time at which the document was `accepted`, or the
+// latest `error`. A document that the peer refuses permanently is sent again only after it has
+// changed, here or there.
 
 #include <deque>
 
@@ -16,19 +17,20 @@ namespace talvo {
 
 class SyncOutbox final : public Object {
  public:
-  /// `log` is the agent's.
+  /// `log` is the log of the agent.
   SyncOutbox(const Ref<HxDocStore>& store, const Ref<HxSyncPeer>& peer, const std::string& agent,
              Log& log);
 
-  /// Puts in those of a list of documents in "main" that may be sent.
+  /// Copies documents from the slot "main" to the outbox. Leaves out those that may not be sent.
   Running<void> putP(Table documents);
-  /// Sends all that waits. Gives whether that was anything. Ends with an error when the peer
-  /// refuses a document, or fails.
+  /// Sends all documents in the outbox. Returns whether there was anything to send. Ends with an
+  /// error if the peer refuses a document, or fails.
   Running<bool> sendP();
-  /// Whether nothing was left of what this agent knows. A new one can't know.
+  /// Whether the last `sendP` left the outbox empty. False for a new object, which hasn't looked
+  /// yet.
   bool isEmpty() const noexcept { return isEmpty_; }
 
-  /// The latest documents that were held back for a conflict.
+  /// The latest documents that were not sent because of a conflict.
   Table heldBack() const;
 
   std::string_view className() const noexcept override { return "SyncOutbox"; }
@@ -50,7 +52,7 @@ class SyncOutbox final : public Object {
   const std::string slot_;
   const std::string agreedSlot_;
   Log& log_;
-  Value from_ = 0;  // nothing waits with a lower change counter
+  Value from_ = 0;  // no document in the outbox has a lower change counter
   bool isEmpty_ = false;
   std::deque<Value> heldBack_;
 };

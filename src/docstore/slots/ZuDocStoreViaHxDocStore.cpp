@@ -18,7 +18,7 @@ struct Name {
 constexpr Name kNames[] = {
     {"_docId", "_id"}, {"_docType", "type"}, {"_zuCentralRevisionId", "zuCentralRevisionId"}};
 
-/// A document, or an overlay for one, as the slot store takes it.
+/// Converts a document, or an overlay, from the overlay store's names to those of the slot store.
 Table toSlots(std::string_view docType, const Value& docId, const Table& value) {
   Table result = value.copy();
   for (auto [inOverlays, inSlots] : kNames) {
@@ -117,7 +117,7 @@ Running<Table> ZuDocStoreViaHxDocStore::takeServerValuesP(Table documents) {
 
 Running<void> ZuDocStoreViaHxDocStore::takeServerValueP(Table document, bool replacesEdits) {
   if (replacesEdits) {
-    // A document that has the service's fields already keeps no edits.
+    // Write the new fields first: the merge then finds no edits that it would keep.
     const Table current = co_await store_->docValueP(document["_id"].text());
     Table replaced = document.copy();
     for (const char* note : {"_localOnly", "_serverProvidedMetadata", "_syncStatus"})
@@ -183,7 +183,8 @@ Promise<Value> ZuDocStoreViaHxDocStore::localStateP(std::string_view name) {
   });
 }
 
-/// As in the overlay store, there is no value until it has been read.
+/// Follows a value of the local state. As in the overlay store, there is no value until it has been
+/// read.
 Behavior<Value> ZuDocStoreViaHxDocStore::localStateB(std::string_view name) {
   return Behavior<Value>(
       AnyBehavior(store_->fieldValueB(name, "value", kLocalState))->mapB([](const Value& value) {

@@ -1,14 +1,13 @@
 #pragma once
 
-// The overlay store's interface over a slot store, for an app that keeps all documents there.
+// Gives a slot store the interface of the overlay store, for an app that keeps all documents there.
 //
-// The current document is the one in the slot "main". What the service had last lies beside it, in
-// "oldZuDocStore-resolved", and its new values are merged into "main" as a sync agent does it
-// (SyncInbox.h). Where such a merge finds a conflict, the edit stays. Values of the device's own
-// lie in the slot "local".
+// The current document is in the slot "main". The service's last value is in the slot
+// "oldZuDocStore-resolved". New values from the service are merged into "main" as a sync agent does
+// it (SyncInbox.h). In a conflict the local edit stays. Local state is in the slot "local".
 //
-// Fields are named as in the overlay store, such as `_docId` and `_docType`. The options
-// `separateValues` and `addRevTimestamp` belong to that one alone.
+// Fields are named as in the overlay store, such as `_docId` and `_docType`. Only the overlay store
+// has the options `separateValues` and `addRevTimestamp`.
 
 #include "docstore/DocumentStore.h"
 #include "docstore/slots/SyncInbox.h"
@@ -17,7 +16,7 @@ namespace talvo {
 
 class ZuDocStoreViaHxDocStore final : public DocumentStore {
  public:
-  /// Whoever opened the slot store closes it.
+  /// Uses a slot store that the caller has opened, and will close.
   ZuDocStoreViaHxDocStore(const Ref<HxDocStore>& store, std::string_view storeId);
   const std::string& catalogId() const noexcept override { return catalogId_; }
 
@@ -30,7 +29,7 @@ class ZuDocStoreViaHxDocStore final : public DocumentStore {
   Running<Table> setServerValuesP(const Table& documents) override;
   Running<void> applyOverlayToDocumentP(const Table& args) override;
   Running<void> applyOverlaysP(const Table& edits) override;
-  /// Conflicts are kept where this interface doesn't show them: raises an Error.
+  /// Raises an Error: this interface doesn't show conflicts, so it can't resolve them.
   Promise<void> resolveConflictP(std::string_view docType, std::string_view docId,
                                  int64_t changeCounter, std::string_view resolveWith,
                                  const Table& overlay = {}) override;
@@ -41,7 +40,7 @@ class ZuDocStoreViaHxDocStore final : public DocumentStore {
   Behavior<Value> localStateB(std::string_view name) override;
   Running<void> setLocalStateP(std::string_view name, const Value& value) override;
   void retire() override { store_->retire(); }
-  /// Raises an Error: the slot store is closed by whoever opened it.
+  /// Raises an Error: only the caller who opened the slot store closes it.
   Promise<Value> halt() override;
 
   std::string_view className() const noexcept override { return "ZuDocStoreViaHxDocStore"; }

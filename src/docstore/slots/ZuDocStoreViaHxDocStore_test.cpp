@@ -38,7 +38,7 @@ struct ZuDocStoreViaHxDocStoreTest : sim::Simulated {
   std::string serve(const std::string& value) {
     return outcomeOf(store->setServerValueP("sample", id(1), tableOf(value)));
   }
-  /// The document's number and content, and behind the bar its overlay.
+  /// Returns the document's number and content and, behind a bar, its overlay.
   std::string now(int number = 1) {
     Promise<Value, Value> read = store->docValueOnceP("sample", id(number));
     outcomeOf(read);
@@ -69,7 +69,7 @@ TEST_F(ZuDocStoreViaHxDocStoreTest, KeepsEditsBesideWhatTheServiceHas) {
   EXPECT_EQ(now(), "12 {title = 5,} | {}");
   EXPECT_EQ(serve("{[\"Jürgen\"] = 1}").substr(0, 6), "error,");
 
-  // Notes of the device are none of the fields that are sent.
+  // Notes of the device aren't among the fields that are sent.
   edit("{_bump = \"b\", _localOnly = {x = 1}}");
   Promise<Table> document = opened.slots->docValueP(id(1));
   outcomeOf(document);
