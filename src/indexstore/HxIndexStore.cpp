@@ -13,7 +13,7 @@ namespace talvo {
 
 namespace Messages = HxIndexStoreMessages;
 
-/// The latest answers by the keys of their queries.
+/// Caches the latest answers by the `cacheKey` of their queries.
 struct HxIndexStore::Answers {
   std::optional<Rows> find(const std::string& key) {
     std::optional<Value> found = key.empty() ? std::nullopt : byKey.find(key);
@@ -60,9 +60,9 @@ Behavior<Rows> HxIndexStore::answersB(const Value& sql, const Values& arguments,
   std::string threadName = isDebugged ? Universe::current().name() : "";
   std::string traceback = isDebugged ? HxDebugTraceback::traceback().toBytes() : "";
 
-  // One request for each tuple of inputs.
+  // Sends one request for each combination of inputs.
   auto ask = [=, worker = worker_](std::string sql, Args arguments) -> AnyBehavior {
-    // Until all are known there is nothing to ask.
+    // As long as an argument is unknown there is nothing to ask.
     if (std::ranges::any_of(arguments, &HxUnknown::isUnknown))
       return LkReactive::constantB(HxUnknown::value());
     if (worker->hasBeenOrWillBeClosed()) throw Error("queryB running after index store closed");
@@ -92,7 +92,7 @@ Behavior<Rows> HxIndexStore::answersB(const Value& sql, const Values& arguments,
           ? asked->mapB([start](Value rows) { return HxUnknown::isUnknown(rows) ? start : rows; })
           : asked->filterB([](Value rows) { return HxUnknown::isKnown(rows); }, start);
 
-  // What is equal stays the very same, so that nobody is told.
+  // An equal answer stays the same object, so that nobody is notified.
   AnyBehavior result = known->mapB(
       [cacheKey, answers = answers_, last = std::optional<Rows>()](const Rows& rows) mutable {
         if (!last || !(*last == rows)) last = rows;

@@ -82,7 +82,7 @@ TEST_P(HxIndexStoreFaultsTest, FollowsAgainOnceTheDiskHasRoom) {
   auto& grid = followGrid();
   world.runFor(1);
   for (sim::Disk::Faults faults : {sim::Disk::Faults{.isReadOnly = true}, {.room = 0}}) {
-    // The documents reach their disk just before it is full, and the index doesn't.
+    // The documents are written just before the disk is full; the index isn't.
     std::string before;
     do {
       world.runFor(1);
@@ -106,7 +106,7 @@ TEST_P(HxIndexStoreFaultsTest, MakesADamagedIndexAnew) {
   for (int i = 0; i < 300; i++)
     send("p" + std::to_string(i), "{width = 2, height = 3, keywords = {dog = true}}");
   std::string before = indexed();
-  // All of the file, or a part that only shows when somebody reads it.
+  // Damage the whole file, or a part that only shows when somebody reads it.
   for (std::streamoff from : {0, 20000}) {
     close();
     device.printed().clear();
@@ -120,7 +120,7 @@ TEST_P(HxIndexStoreFaultsTest, MakesADamagedIndexAnew) {
     EXPECT_THAT(device.printed(),
                 Contains(HasSubstr("HxIndexStore was corrupt. Deleting and rebuilding.")));
   }
-  // Or so little that SQLite sees nothing wrong.
+  // Damage so little that SQLite sees nothing wrong.
   close();
   HxSQLiteDatabase(indexPath()).exec("UPDATE indexStatus SET needsUpdateFrom = x'7878'");
   open(kCatalog);
@@ -219,7 +219,8 @@ TEST_P(HxIndexStoreFaultsTest, IsMadeAnewWhereTheHostWantsIt) {
 TEST_P(HxIndexStoreFaultsTest, NoticesThatTheDocumentsCameBackFromABackup) {
   const std::string database = fs::path(indexPath()).parent_path() / "database";
   write("a", "{width = 2, height = 3}");
-  // The index may be opened before or after more is written than was lost, also to what was lost.
+  // Before the index is opened again, the documents get no changes, more changes than were lost, or
+  // changes to a photo that was lost.
   const std::vector<std::string> writtenEarlier[] = {
       {}, {"f", "g", "h", "i"}, {"k", "l", "m", "e"}};
   for (const auto& photos : writtenEarlier) {
@@ -239,7 +240,7 @@ TEST_P(HxIndexStoreFaultsTest, NoticesThatTheDocumentsCameBackFromABackup) {
     EXPECT_THAT(grid.back(), testing::AllOf(HasSubstr("f 2"), Not(HasSubstr("d 1.5"))));
     EXPECT_EQ(indexed(), expected());
   }
-  // The documents have gone altogether.
+  // The documents are deleted altogether.
   close();
   fs::remove(database);
   open(kCatalog);
@@ -291,7 +292,7 @@ TEST_P(HxIndexStoreFaultsTest, LosesNothingWhenItsProcessIsKilled) {
     mapVersion = "2." + std::to_string(round);
     for (size_t kill : {0, 1}) {
       close();
-      // Tells whenever the queue changes, and goes on changing photos.
+      // Reports every change of the queue's size, and goes on changing photos.
       toldUntilKilled(2 + (round + kill) % 4, [&](const auto& tell) {
         world.random().seed(round);
         open(kCatalog);
@@ -309,8 +310,8 @@ TEST_P(HxIndexStoreFaultsTest, LosesNothingWhenItsProcessIsKilled) {
   }
 }
 
-// Whatever happened: once the device is well again, the index holds what its documents say, and so
-// does every screen.
+// After any history of faults: once the device works again, the index and every screen show what
+// the documents contain.
 TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
   const fs::path folder = fs::path(indexPath()).parent_path();
   const std::string queries[] = {"SELECT docId, aspectRatio FROM aspectRatio ORDER BY docId",
@@ -382,7 +383,7 @@ TEST_P(HxIndexStoreFaultsTest, AgreesWithItsDocumentsAfterAnyHistory) {
           if (!fs::exists(folder / "backup")) break;
           faults = {};
           restart([&] {
-            device.disk().losePower();  // it takes nothing back from what is copied now
+            device.disk().losePower();  // before the copy, which it could undo
             copyDocuments("backup", "database");
             if (chance(2) == 0) return;
             openDocuments(kCatalog);

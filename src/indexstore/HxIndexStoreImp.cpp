@@ -15,10 +15,10 @@ struct Start final : ModuleState {
   bool hasHappened = false;
 };
 
-/// As answers travel.
+/// Returns the rows in the form in which they are sent to other threads.
 Ref<DataBlob> packed(const Rows& rows) { return make<DataBlob>(rows.block()); }
 
-/// The function that a text like "PhotoGrid.byYear" names.
+/// Returns the encoder that a text like "PhotoGrid.byYear" names.
 auto encoderNamed(std::string_view name) {
   const size_t point = name.find('.');
   if (point == name.npos || point == 0 || point + 1 == name.size())

@@ -1,9 +1,9 @@
 #pragma once
 
-// The worker of an index: one for each definition and store of documents. It owns the index's
-// database and answers the messages of its clients (HxIndexStore.h).
+// The worker of an index. There is one for each definition and store of documents. It owns the
+// index's database and answers the requests of its clients (HxIndexStore.h).
 //
-// A definition (HxIndexStoreSchema.h) gets its worker where its folder lists its modules:
+// A definition (HxIndexStoreSchema.h) is registered together with the modules of its folder:
 //
 //   HxIndexStoreImp::addDefinition(registry, "ZuCatalogIndexDefinitions", &catalogSchema);
 
@@ -15,11 +15,11 @@ class ModuleRegistry;
 
 class HxIndexStoreImp final : public Closeable {
  public:
-  /// Makes the definition the init module of that name.
+  /// Registers a definition by its name, under which HxIndexStore starts the worker.
   static void addDefinition(ModuleRegistry& registry, std::string name,
                             std::function<HxIndexStoreSchema()> makeSchema);
-  /// Makes this thread the worker of an index. Done once: what comes after a `haltAndDelete` is
-  /// another worker.
+  /// Makes this thread the worker of an index. Raises an Error when it is called again: after a
+  /// `haltAndDelete` a new worker is needed.
   static void start(HxIndexStoreSchema schema, std::string_view docStoreId);
 
   HxIndexStoreImp(HxIndexStoreSchema schema, std::string_view docStoreId);

@@ -9,7 +9,7 @@ namespace talvo {
 
 namespace {
 
-constexpr double kPause = 2;  // seconds until what failed is tried again for those who follow
+constexpr double kPause = 2;  // seconds before a failed update of followed tables is repeated
 
 }  // namespace
 
@@ -43,7 +43,7 @@ std::vector<HxIndexStoreMapServer::Needed*> HxIndexStoreMapServer::find(const ch
   return found;
 }
 
-// Those who need tables.
+// Callers who need tables.
 
 Promise<void> HxIndexStoreMapServer::bringTablesUpToDateP(const TableNames& names) {
   auto tables = find("bringTableUpToDateP", names);
@@ -110,7 +110,7 @@ void HxIndexStoreMapServer::tell() {
   for (auto& [name, needed] : tables_)
     if (next_ > 0)
       needed.isUpToDate->set(needed.table.fault().empty() && needed.table.isCurrentAt(next_));
-  // Whoever is told may ask for more.
+  // The promises are resolved last, because their callbacks may make new requests.
   std::vector<std::pair<Ref<LkPromiseResolver>, Outcome>> results;
   std::erase_if(waiters_, [&](const Waiter& waiter) {
     std::optional<Outcome> result = waiter.result();
@@ -173,7 +173,7 @@ void HxIndexStoreMapServer::askForPage() {
 void HxIndexStoreMapServer::takePage(int64_t from, const Table& page) {
   log_.debug("received a bunch of changed docs: now what? (n = %d)", page.length());
   writer_.take(from, page);
-  askForPage();  // the store reads the next one while this thread writes
+  askForPage();  // the store reads the next page while this thread writes
   if (writer_.isWriteDue()) {
     TableNames updated = writer_.write();
     queueSize_->set(writer_.changesBehind());
@@ -231,7 +231,7 @@ void HxIndexStoreMapServer::fail(const std::string& message) {
   });
 }
 
-/// To what the database holds, which will be read anew.
+/// Drops all rows that aren't written yet. The positions will be read from the database again.
 void HxIndexStoreMapServer::goBack() {
   isReady_ = false;
   awaited_.clear();

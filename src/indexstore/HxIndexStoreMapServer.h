@@ -1,16 +1,18 @@
 #pragma once
 
-// Keeps the tables of an index current with the documents of its store, on the index's worker, for
-// those who need them. TableWriter.h writes the tables.
+// Keeps the tables of an index up to date with the documents of its store, as long as somebody
+// needs them. It runs on the index's worker thread. TableWriter.h writes the tables.
 //
 // Each write in a store takes the next number of its change counter. A table's *position* is the
-// first number that it hasn't taken in yet. When somebody needs the table, the server pages through
-// the documents from there on, calls the table's map with each, and writes the rows of many
-// documents in one transaction. A table that nobody needs stays where it is.
+// first number that the table doesn't include yet. When somebody needs the table, the server reads
+// the documents from there on, page by page. It calls the table's map function with each document,
+// and writes the rows of many documents in one transaction. A table that nobody needs isn't
+// updated.
 //
-// A map that raises an error stops its own table until the worker starts again. Whatever else fails
-// (a full disk, a store that can't be read) is no table's fault: who waits gets the error, and the
-// next request tries again. For those who follow a table that happens by itself after a pause.
+// If a map function raises an Error, its table isn't updated until the worker starts again. Any
+// other failure (a full disk, a store that can't be read) isn't the fault of a table. Waiting
+// callers get the error, and the next request tries again. For tables that somebody follows, the
+// server tries again by itself after a pause.
 
 #include "core/HxTimer.h"
 #include "indexstore/IndexDatabase.h"
@@ -24,66 +26,72 @@ class HxIndexStoreMapServer final : public Closeable {
 
   const HxIndexStoreSchema& schema() const noexcept { return database_->schema(); }
 
-  // Each of these raises an Error for a table that isn't declared.
+  // These three functions raise an Error for a table that isn't declared.
 
   using TableNames = TableWriter::TableNames;
-  /// Resolves once the tables have taken in all that is in the store now.
+  /// Resolves once the tables include all documents that are in the store now.
   Promise<void> bringTablesUpToDateP(const TableNames& tables);
-  /// Keeps the tables current for as long as somebody holds what this gives.
+  /// Keeps the tables up to date for as long as somebody holds the returned pointer.
   [[nodiscard]] std::shared_ptr<void> follow(const TableNames& tables);
-  /// Unknown until the store has told its change counter.
+  /// Whether the table includes all documents. Unknown until the store has reported its change
+  /// counter.
   Behavior<bool> isTableUpToDateB(const std::string& table);
 
-  /// Sends the name of each table whose rows have changed, in more than what is nice to have.
+  /// Sends the name of each table whose rows have changed. Changes in `niceToHave` fields don't
+  /// count.
   Event tableUpdatedE() const { return tableUpdatedE_->relayE(); }
-  /// By how many numbers the tables that somebody needs are behind.
+  /// How many changes the tables that somebody needs are behind the store.
   Behavior<int64_t> sizeOfIndexQueueB() const { return queueSize_->relayB(); }
   bool isBehind() const { return queueSize_->valueNow() != 0; }
 
-  /// Runs one SELECT statement on the tables as they are; see IndexDatabase.h.
+  /// Runs one SELECT statement on the tables as they are now; see IndexDatabase.h.
   Rows query(std::string_view sql, Args arguments, const std::optional<Table>& tempIds);
 
-  /// For the diagnostic log: what each table costs, the dearest first.
+  /// For the diagnostic log: how long the updates of each table took, the slowest table first.
   Table indexUpdatePerformanceStats() const;
   std::string_view className() const noexcept override { return "HxIndexStoreMapServer"; }
 
  private:
+  /// A table, and how many callers follow it.
   struct Needed {
     TableIndexer& table;
     unsigned followers = 0;
     Variable<Value> isUpToDate;
   };
+  /// A caller who waits for tables to be up to date.
   struct Waiter {
     std::vector<Needed*> tables;
     int64_t target;
     Ref<LkPromiseResolver> resolver;
-    /// Nothing as long as it has to wait.
+    /// The outcome for this caller; std::nullopt as long as the caller has to wait.
     std::optional<Outcome> result() const;
   };
 
   void onClose() override;
-  /// Tells those who wait that they do so in vain.
+  /// Resolves all waiting promises with an error.
   void refuseAll(const std::string& why);
 
   std::vector<Needed*> find(const char* operation, const TableNames& names);
   void followCounter();
-  /// Tells all who wait or watch where the tables are.
+  /// Resolves the promises whose tables are up to date, and updates `isTableUpToDateB`.
   void tell();
   void tellOfUpdates(const TableNames& tables);
 
-  // Each step waits for the store, then leads to the next one.
+  // The steps of an update. Each waits for the store, then starts the next one.
   void resume();
   void prepare();
   void begin(const Table& emptied);
   void askForPage();
   void takePage(int64_t from, const Table& page);
-  /// One at a time, so that queries have their turn between them.
+  /// Creates missing indexes, one at a time, so that queries can run in between.
   void makeIndexes();
 
-  // What may fail.
+  // Failures.
+  /// Runs the work. If it raises an Error, calls `startOver` for a damaged database, or else
+  /// `fail`.
   void attempt(const std::function<void()>& work);
   void fail(const std::string& message);
-  /// The database was damaged: those who wait get a new one.
+  /// Creates a damaged database anew. Waiting callers go on waiting for it.
   void startOver();
   void goBack();
 
@@ -93,11 +101,11 @@ class HxIndexStoreMapServer final : public Closeable {
   TableWriter writer_;
   std::map<std::string, Needed, std::less<>> tables_;
   Behavior<int64_t> counter_;
-  int64_t next_ = 0;  // the change counter as it was told last; 0 before
+  int64_t next_ = 0;  // the store's latest change counter; 0 until it is known
   std::vector<Waiter> waiters_;
 
-  bool isReady_ = false;  // the database belongs to the documents, and has told its positions
-  ActionSlot awaited_;    // from the store
+  bool isReady_ = false;  // the database matches the store, and positions are known
+  ActionSlot awaited_;    // the request that the store is answering
   bool isMakingIndexes_ = false;
   HxTimer::Alarm pause_;
 

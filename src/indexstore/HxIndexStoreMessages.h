@@ -1,6 +1,6 @@
 #pragma once
 
-// What the worker of an index can be asked. HxIndexStoreQueryServer.h says how it answers.
+// The requests that the worker of an index answers. HxIndexStoreQueryServer.h describes them.
 
 #include "core/PlainValues.h"
 #include "reactive/LkReactive.h"
@@ -9,18 +9,18 @@
 namespace talvo::HxIndexStoreMessages {
 
 using Text = std::string_view;
-/// Rows, packed.
+/// Packed rows; see Rows.h.
 using Block = Ref<DataBlob>;
 
 inline constexpr Ask<Promise<Block>(Text sql, Table arguments, std::optional<Table> tempIds)>
     queryP{"queryP"};
-/// Each answer comes with whether it is out of date, if `notice` is set. Who asked, and from where,
-/// is for the diagnostic log.
+/// With `notice`, each answer says whether it is out of date. `threadName` and `traceback` tell who
+/// has asked, for the diagnostic log.
 inline constexpr Ask<Behavior<Block, bool>(Text sql, Table arguments, std::optional<Table> tempIds,
                                            double calm, bool notice, Text threadName,
                                            Text traceback)>
     queryB{"queryB"};
-/// What an encoder makes of the rows: a function named like "PhotoGrid.byYear".
+/// Queries whose rows are converted by an encoder, a function named like "PhotoGrid.byYear".
 inline constexpr Ask<Promise<Value>(Text encoder, Text sql, Table arguments,
                                     std::optional<Table> tempIds)>
     encodedP{"encodedP"};

@@ -11,8 +11,8 @@ namespace talvo {
 
 namespace {
 
-constexpr double kRest = 4;   // times the last run
-constexpr double kPause = 2;  // seconds until a query that failed is tried again
+constexpr double kRest = 4;   // a query pauses this many times as long as it ran
+constexpr double kPause = 2;  // seconds before a failed query is repeated
 
 double now() { return Universe::current().process().clock().monotonic(); }
 
@@ -25,7 +25,7 @@ Values valuesOf(const Table& arguments) {
   return values;
 }
 
-/// The rows that a behaviour holds, if it does.
+/// Returns the rows that a behaviour has now; std::nullopt if it has none.
 std::optional<Rows> rowsIn(const BehaviorNode* answer) {
   Value value = answer ? answer->valueNow() : Value();
   if (!Parameter<Rows>::fits(value)) return std::nullopt;
@@ -71,7 +71,7 @@ Promise<Rows> HxIndexStoreQueryServer::answerP(IndexQuery query, std::vector<std
   } catch (const HxSQLiteError& error) {
     if (!error.isDamaged()) throw;
   }
-  // The tables are being filled anew.
+  // The database was damaged, and its tables are being filled again.
   co_await mapServer_->bringTablesUpToDateP(tables);
   co_return answer();
 }
@@ -152,7 +152,7 @@ void HxIndexStoreQueryServer::schedule() {
     });
     return;
   }
-  // Other requests have their turn before.
+  // Let other requests run first.
   isNextQueued_ = true;
   HxIdle::doLater([self = Weak(this)] {
     if (!self) return;

@@ -1,12 +1,14 @@
 #pragma once
 
-// Answers queries over the tables of an index, on the index's worker: once, after the tables have
-// taken in all documents; or live, at once and again whenever the rows have changed.
+// Answers queries on the tables of an index, on the index's worker thread. A single query is
+// answered once the tables include all documents. A live query is answered at once, and again
+// whenever the rows have changed.
 //
 // A query depends on each table whose name occurs anywhere in its SQL.
 //
-// Live queries share the worker with indexing. Each rests four times as long as its last run took,
-// and while tables are behind, all of them together take half of the time at most.
+// Live queries share the thread with the updates of the tables. After each run a live query pauses
+// for four times as long as the run took. While tables are behind, all live queries together take
+// at most half of the time.
 
 #include <list>
 
@@ -14,15 +16,16 @@
 
 namespace talvo {
 
-/// A query as it came from a client.
+/// A query as a client has sent it.
 struct IndexQuery {
   std::string sql;
-  /// In their places; an absent one leaves its place empty.
+  /// The arguments by position. A missing one is NULL.
   Table arguments = {};
-  /// Ids for the table TEMP_ids.
+  /// Document ids to load into the table TEMP_ids.
   std::optional<Table> tempIds = {};
-  /// Seconds between two answers to a live query, at least.
+  /// The shortest time between two answers to a live query, in seconds.
   double calm = 0.125;
+  /// Whether the answers to a live query say if they are out of date.
   bool outOfDateNotice = false;
   // Who asked, for the diagnostic log.
   std::string threadName = {};
@@ -35,22 +38,24 @@ class HxIndexStoreQueryServer final : public Closeable {
 
   // Both raise an Error for SQL that names no table of the index.
 
+  /// Answers once, when the tables include all documents that are in the store now.
   Promise<Rows> queryP(IndexQuery query);
-  /// The first answer is made before this returns. What fails is the answer until a later run
-  /// succeeds.
+  /// Answers now and whenever the rows have changed. The first answer is there when this returns.
+  /// After a failure the behaviour is in error until a later run succeeds.
   Behavior<Rows> queryB(IndexQuery query);
 
-  /// For the diagnostic log: each live query and how often it ran; and under
-  /// `nQueryBehaviorsCreated` how many there have been.
+  /// For the diagnostic log: each open live query and how often it ran. `nQueryBehaviorsCreated` is
+  /// the number of live queries so far.
   Table queryBStats() const;
   std::string_view className() const noexcept override { return "HxIndexStoreQueryServer"; }
 
  private:
+  /// A live query that is open.
   struct Live {
     IndexQuery query;
     std::vector<std::string> tables;
-    Weak<VariableNode> answer = {};   // whoever asked holds it
-    Behavior<bool> isOutOfDate = {};  // for a notice
+    Weak<VariableNode> answer = {};   // owned by the caller
+    Behavior<bool> isOutOfDate = {};  // for `outOfDateNotice`
     std::shared_ptr<void> following = {};
     unsigned runs = 0;
     bool isStale = false;
@@ -60,7 +65,7 @@ class HxIndexStoreQueryServer final : public Closeable {
   Promise<Rows> answerP(IndexQuery query, std::vector<std::string> tables);
   std::vector<std::string> tablesIn(const char* operation, const std::string& sql) const;
   Behavior<bool> isAnyOutOfDateB(const std::vector<std::string>& tables);
-  /// The answer, and with it the query, may be closed by what this brings about.
+  /// Runs the query and updates its answer. Somebody who gets the answer may then close the query.
   void run(Live& live);
   Live* nextToRun();
   void schedule();

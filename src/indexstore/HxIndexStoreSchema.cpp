@@ -14,14 +14,15 @@ namespace talvo {
 namespace {
 
 constexpr const char* kVersion = "1.0";
-// As the databases of earlier releases have it.
+// Never change this text: the databases of earlier releases have the same.
 constexpr const char* kIndexStatus =
     "CREATE TABLE indexStatus("
     "\n\t\t\t\t\tindexTableName UNIQUE,"
     "\n\t\t\t\t\tneedsUpdateFrom,"
     "\n\t\t\t\t\tsqlSchemaHash,"
     "\n\t\t\t\t\tmapFunctionHash)";
-/// What `localState` has for a table without indexes, in front of its name.
+/// The prefix of names in `localState` that record a table without indexes. The table's name
+/// follows.
 constexpr std::string_view kFilledThru = "filledThru ";
 
 [[noreturn]] void fail(const std::string& fault) {
@@ -34,7 +35,7 @@ std::string joined(const std::vector<std::string>& texts) {
   return result;
 }
 
-/// The statement that makes the table with all its columns.
+/// Returns the statement that creates the table with all its columns.
 std::string fullSqlOf(const IndexTable& table) {
   constexpr std::string_view kOurs = "docId, validRev,";
   if (!table.fields.empty())
@@ -139,7 +140,7 @@ Ref<LkDatabase> HxIndexStoreSchema::openOrCreateDatabaseAtPath(std::string_view 
 
   LkDatabaseSchema tables(kVersion);
   for (auto& [name, table] : tables_) tables.addTable(table.sql).onConflict("replace");
-  // Whatever was known of a table that is new isn't true of it.
+  // A new table has no status. Delete the status of an earlier table of the same name.
   for (const std::string& name : database->apply(tables))
     database->exec("DELETE FROM indexStatus WHERE indexTableName == ?", name);
 

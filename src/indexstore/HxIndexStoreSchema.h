@@ -1,7 +1,8 @@
 #pragma once
 
-// The language of index definitions. An index is a set of SQLite tables made of the documents of
-// one store; its definition says which tables there are, and how a document becomes rows of each:
+// The definition of an index. An index is a set of SQLite tables that are filled from the documents
+// of one store. Its definition declares the tables, each with a map function that converts a
+// document to rows:
 //
 //   HxIndexStoreSchema schema;
 //   schema.addTable({.sql = "CREATE TABLE aspectRatio( aspectRatio )",
@@ -12,15 +13,17 @@
 //                    }});
 //   schema.addIndex("CREATE INDEX aspectRatio_ratio ON aspectRatio( aspectRatio )");
 //
-// In front of its own columns each table has `docId`, the document's id, and `validRev`, the change
-// counter of the document that the row was made of. Both have an index.
+// Each table has two more columns in front of its own: `docId`, the document's id, and `validRev`,
+// the change counter of the document from which the row was created. Both have an index.
 //
-// A map sees a document of any type, deleted ones too, as either kind of store gives it: its id is
-// under `_id` or `_docId`. What it emits depends on nothing else, since it is called again only
-// when the document changes. Whoever changes a map changes its `mapVersion`: the table is then
-// emptied and filled anew, as it is when its columns change.
+// A map function gets documents of every type, also deleted ones, as either kind of store returns
+// them: the id is under `_id` or `_docId`. The rows may depend on the document alone, because the
+// function is called again only when the document changes. Whoever changes a map function has to
+// change its `mapVersion` too: the table is then emptied and filled again, as it is when its
+// columns change.
 //
-// HxIndexStoreImp.h says how a definition gets its worker. Mistakes in a definition are thrown.
+// HxIndexStoreImp.h describes how a definition gets its worker. A mistake in a definition raises an
+// Error.
 
 #include <functional>
 #include <map>
@@ -33,9 +36,9 @@ namespace talvo {
 
 class LkDatabase;
 
-/// Takes a document's rows, each with the values of the table's own columns in their order. Values
-/// that are missing are NULL, and so is what a column can't hold: a table, or a number that isn't
-/// finite. Values past the last column are dropped.
+/// Takes the rows of one document. Each row has the values of the table's own columns, in their
+/// order. A missing value becomes NULL, and so does one that a column can't hold: a table, or a
+/// number that isn't finite. Values past the last column are dropped.
 class Emit {
  public:
   explicit Emit(size_t columns) : columns_(columns) {}
@@ -47,7 +50,7 @@ class Emit {
   }
   void operator()(Args row) { addRow(row); }
 
-  /// All rows so far, one behind the other, as they are stored.
+  /// The values of all rows so far, row after row, as they are stored.
   const std::vector<Value>& values() const noexcept { return values_; }
 
  private:
@@ -59,14 +62,15 @@ class Emit {
   std::vector<Value> values_;
 };
 
-/// A table of an index: given as SQL, or by its name and fields.
+/// A table of an index, declared by SQL or by a name and fields.
 struct IndexTable {
-  /// "CREATE TABLE keywords( keyword )". Columns are separated by the only commas in it.
+  /// A statement such as "CREATE TABLE keywords( keyword )". It may have commas only between
+  /// columns.
   std::string sql = {};
   std::string tableName = {};
   std::vector<std::string> fields = {};
-  /// Those of the fields that change often and matter to nobody: when a document's only row differs
-  /// in nothing else, live queries aren't answered again.
+  /// Fields that change often and matter little. If a document's only row differs in these fields
+  /// alone, live queries aren't run again.
   std::vector<std::string> niceToHave = {};
   std::string mapVersion = {};
   std::function<void(const Table& document, Emit& emit)> map = {};
@@ -75,40 +79,42 @@ struct IndexTable {
 class HxIndexStoreSchema {
  public:
   void addTable(IndexTable table);
-  /// A further index, as a CREATE INDEX statement. It takes the place of an earlier one of its
+  /// Declares a further index, as a CREATE INDEX statement. It replaces an earlier one of the same
   /// name.
   void addIndex(std::string sql);
 
   /// A declared table.
   struct Declared {
     std::string sql;              // with all columns
-    size_t columns;               // of its own
-    std::set<size_t> niceToHave;  // positions among them, from 0
+    size_t columns;               // number of its own columns
+    std::set<size_t> niceToHave;  // positions among its own columns, from 0
     std::function<void(const Table&, Emit&)> map;
     std::string sqlSchemaHash;
     std::string mapFunctionHash;
   };
   const std::map<std::string, Declared, std::less<>>& tables() const noexcept { return tables_; }
 
-  // The index database. Beside the declared tables it has `indexStatus`, which tells of each table
-  // the first change counter that it hasn't taken in (`needsUpdateFrom`); `localState`, with values
-  // by name; and the temporary table TEMP_ids.
+  // The index database. Beside the declared tables it has `indexStatus`, with the first change
+  // counter that each table doesn't include yet (`needsUpdateFrom`); `localState`, with values by
+  // name; and the temporary table TEMP_ids.
 
-  /// Opens the database and makes what is missing. Tables of another definition are made anew.
-  /// Raises the errors of LkDatabase.
+  /// Opens the database, and creates missing tables and indexes. Tables that have another
+  /// definition are replaced. Raises the errors of LkDatabase.
   Ref<LkDatabase> openOrCreateDatabaseAtPath(std::string_view path) const;
-  /// Empties the tables that are new or whose definition has changed, or all of them, to be filled
-  /// from the first document on. Gives their names.
+  /// Empties the tables that are new or whose definition has changed; with `forceRefresh`, all
+  /// tables. They have to be filled from the first document on. Returns their names.
   std::vector<std::string> resetTablesIfNecessary(LkDatabase& database,
                                                   bool forceRefresh = false) const;
 
-  // An empty table is filled fastest while it has no indexes. The database remembers that it lacks
-  // them, and up to which change counter it is to be filled so.
+  // An empty table is filled fastest while it has no indexes. The database records which tables
+  // have none, and up to which change counter they are filled like that.
 
+  /// Drops the table's indexes. The table will be filled without them up to the change counter
+  /// `thru`.
   void dropIndexes(LkDatabase& database, std::string_view table, int64_t thru) const;
-  /// The tables without indexes.
+  /// The tables without indexes, each with the change counter up to which it is filled like that.
   std::map<std::string, int64_t> filledThru(LkDatabase& database) const;
-  /// Makes one of the table's indexes; false once it has all.
+  /// Creates one missing index of the table. Returns false if none is missing.
   bool makeIndex(LkDatabase& database, std::string_view table) const;
 
  private:

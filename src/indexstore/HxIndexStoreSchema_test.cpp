@@ -55,7 +55,7 @@ TEST_F(HxIndexStoreSchemaTest, MakesTablesWithTheirIndexes) {
 TEST_F(HxIndexStoreSchemaTest, EmptiesTablesOfAnotherDefinition) {
   HxIndexStoreSchema wider;
   wider.addTable({.tableName = "coreInfo", .fields = {"aspectRatio"}, .map = &emitNothing});
-  // What an index holds after it was opened, and then reset.
+  // Returns what an index contains after it was opened, and then after a reset.
   auto left = [&](const HxIndexStoreSchema& schema, bool forceRefresh = false) {
     {
       auto database = coreInfo("1").openOrCreateDatabaseAtPath(path);
@@ -77,7 +77,7 @@ TEST_F(HxIndexStoreSchemaTest, EmptiesTablesOfAnotherDefinition) {
   EXPECT_EQ(left(coreInfo("2")), "{{1,},} {{0,},}");
   EXPECT_EQ(left(wider), "{{1,},} {{0,},}");
 
-  // A table that was missing is new, whatever was known of it.
+  // A table that was missing is filled anew, whatever its status says.
   { HxSQLiteDatabase(path).exec("DROP TABLE coreInfo"); }
   auto database = coreInfo("1").openOrCreateDatabaseAtPath(path);
   EXPECT_THAT(coreInfo("1").resetTablesIfNecessary(*database), ElementsAre("coreInfo"));
@@ -99,7 +99,7 @@ TEST_F(HxIndexStoreSchemaTest, LeavesOutTheIndexesOfATableThatIsBeingFilled) {
   EXPECT_THAT(schema.filledThru(*database), ElementsAre(testing::Pair("coreInfo", 5000)));
   EXPECT_TRUE(schema.makeIndex(*database, "coreInfo"));
   EXPECT_EQ(indexes(*database), "{{1,},}");
-  // An empty table needs no filling.
+  // A table that was reset has all its indexes.
   schema.resetTablesIfNecessary(*database, true);
   EXPECT_EQ(indexes(*database), "{{3,},}");
   EXPECT_THAT(schema.filledThru(*database), IsEmpty());

@@ -14,11 +14,11 @@ namespace talvo {
 
 namespace {
 
-// By which the index knows its documents again. Until these have taken the next value, both count.
+// The cross-check values by name. Until the documents have stored the next value, both are valid.
 constexpr const char* kCode = "docStoreCrossCheck";
 constexpr const char* kNextCode = "docStoreCrossCheckNext";
 
-/// The map server waits until index and documents agree: its log tells of that.
+/// Returns the map server's log, because it is the map server that waits for the agreement.
 Log& agreementLog() { return LkLogging::log("HxIndexStoreMapServer"); }
 
 Value codeIn(LkDatabase& database, const char* name) {
@@ -29,16 +29,16 @@ void setCodeIn(LkDatabase& database, const char* name, const std::string& code) 
   database.exec("INSERT OR REPLACE INTO localState VALUES( ?, ? )", name, code);
 }
 
-/// How far a table has come.
+/// Returns a table's position. Raises an Error if it can't be read.
 int64_t positionIn(const Value& needsUpdateFrom) {
   if (needsUpdateFrom.isNumber()) return static_cast<int64_t>(needsUpdateFrom.number());
   throw HxSQLiteError("The status of a table isn't readable", HxSQLiteError::Reason::damaged);
 }
 
-// What belongs to a database file.
+// The endings of a database file and of the files that SQLite keeps beside it.
 constexpr const char* kFileEndings[] = {"", "-shm", "-wal"};
 
-/// Earlier releases kept the index of an overlay store among the caches.
+/// Moves the index of an overlay store here if an earlier release has left it among the caches.
 void moveFromEarlierPlace(const std::string& catalogId, const std::string& path) {
   for (std::string ending : kFileEndings)
     if (LkFileUtils::exists(path + ending)) return;
@@ -49,7 +49,8 @@ void moveFromEarlierPlace(const std::string& catalogId, const std::string& path)
       (void)LkFileUtils::move(earlier + ending, path + ending);
 }
 
-/// A store in memory or in a temporary file has an index of the same kind, a file one beside it.
+/// Returns the path of the index. It is in memory or in a temporary file if the documents are;
+/// otherwise it lies beside their file.
 std::string pathFor(const IndexSource& documents) {
   const std::string& store = documents.place();
   for (const char* own : {":memory:", ":temp:"})
@@ -79,7 +80,7 @@ void IndexDatabase::deleteFiles() const {
 Ref<LkDatabase> IndexDatabase::open() {
   log_.debug("HxIndexStoreImp.start, dbPath = %s", path_);
   bool isFile = path_[0] != ':';
-  // The documents' worker makes the same folder, perhaps a moment later.
+  // The worker of the documents creates the same folder, but perhaps a moment later.
   if (isFile) LkFileUtils::mkdir(LkPathUtils::parent(path_)).valuesOrThrow();
   if (isFile && documents_->isOverlayStore()) {
     moveFromEarlierPlace(documents_->place(), path_);
@@ -91,7 +92,7 @@ Ref<LkDatabase> IndexDatabase::open() {
     } catch (const HxSQLiteError& error) {
       if (!error.isDamaged() && !error.isMisfit()) throw;
     } catch (const Error&) {
-      // It is of another version.
+      // The database has another version.
     }
     log_.warn("HxIndexStore was corrupt. Deleting and rebuilding.");
   }
@@ -108,7 +109,7 @@ void IndexDatabase::giveUp() {
   opener_.discard();
 }
 
-// Belonging together.
+// Whether index and documents belong together.
 
 Promise<Table> IndexDatabase::readyP() {
   const Outcome outcome = co_await settled(matchP());
@@ -152,7 +153,7 @@ Promise<void> IndexDatabase::agreedP() {
   agreementLog().debug("docStoreCheckCode generated new check code %s", code);
   use([&](LkDatabase& database) {
     setCodeIn(database, kNextCode, code);
-    // The documents won't forget it when the power fails.
+    // Write the value to the disk now: the documents will keep theirs even if the power fails.
     database.exec("PRAGMA wal_checkpoint");
   });
   agreementLog().debug("write check code to doc store");
@@ -193,7 +194,7 @@ Rows IndexDatabase::query(std::string_view sql, Args arguments,
 }
 
 void IndexDatabase::loadTempIds(LkDatabase& database, const Table& ids) {
-  // The table is empty again when the database has been opened anew.
+  // After the database was opened again, the table is empty.
   bool isLoaded = std::ranges::equal(tempIds_.items(), ids.items()) &&
                   database.exec("SELECT 1 FROM TEMP_ids LIMIT 1").has_value() == (ids.length() > 0);
   if (isLoaded) return;

@@ -1,13 +1,14 @@
 #pragma once
 
-// The database of an index: it lies beside the documents, and everything in it can be made of them
-// again. So one that is damaged, or of another version, is deleted and made anew; one that is
-// locked, or on a disk that fails, is left alone and opened later.
+// The database of an index. It lies beside the documents, and all of its contents can be created
+// from them again. So a database that is damaged, or of another version, is deleted and created
+// anew. One that is locked, or on a disk that fails, is left alone and opened later.
 //
-// Index and store prove that they belong together by a value that both keep. Each time that the
-// index is opened and has something to take in, they first agree on a new one. So when documents
-// have come back from a backup, the values differ, and every table is emptied. A backup that was
-// made since has the same value; its change counter gives it away (FileLineage.h).
+// Index and documents prove that they belong together by a cross-check value that both keep. Each
+// time the index is opened and has changes to take in, both first agree on a new value. If the
+// documents are later replaced by an older backup, the values differ, and every table is emptied. A
+// backup that was made after the agreement has the same value, but its change counter gives it away
+// (FileLineage.h).
 
 #include "database/LkDatabase.h"
 #include "docstore/StoreOpener.h"
@@ -21,21 +22,25 @@ class IndexDatabase final : public Closeable {
  public:
   IndexDatabase(HxIndexStoreSchema schema, Ref<IndexSource> documents);
 
-  /// Opens the database where that is still to be done, and makes sure that it belongs to the
-  /// documents. Gives the names of the tables that were emptied.
+  /// Opens the database if need be, and checks that it belongs to the documents. Returns the names
+  /// of the tables that had to be emptied.
   Promise<Table> readyP();
 
   struct Status {
     int64_t position;  // the first change counter that the table hasn't taken in
+    /// The change counter up to which the table is filled without indexes; std::nullopt if it has
+    /// its indexes.
     std::optional<int64_t> filledThru;
   };
-  /// Of each table. For a database that is ready.
+  /// Returns the status of each table. Wait for `readyP` first.
   std::map<std::string, Status> statusOfTables();
-  /// To be waited for before tables take in documents.
+  /// Agrees with the documents on a new cross-check value. Wait for this before tables take in
+  /// documents.
   Promise<void> agreedP();
 
-  /// Calls the function with the open database. Raises what it raises, or an Error that says why
-  /// the database can't be used. What turns out to be damaged is made anew by the next `readyP`.
+  /// Calls the function with the open database. Raises the function's Error, or one that says why
+  /// the database can't be used. If the database turns out to be damaged, the next `readyP` creates
+  /// it anew.
   template <class F>
   auto use(F work) {
     try {
@@ -45,18 +50,18 @@ class IndexDatabase final : public Closeable {
       throw;
     }
   }
-  /// Whether it was found damaged since this was last asked.
+  /// Returns whether the database was found to be damaged since the last call.
   bool wasDamaged() noexcept { return std::exchange(wasDamaged_, false); }
-  /// Runs one SELECT statement, with `tempIds` in the table TEMP_ids if there are any.
+  /// Runs one SELECT statement. If `tempIds` is given, the table TEMP_ids has these ids.
   Rows query(std::string_view sql, Args arguments, const std::optional<Table>& tempIds);
 
   const HxIndexStoreSchema& schema() const noexcept { return schema_; }
   /// ":memory:", ":temp:" or the file's path.
   const std::string& path() const noexcept { return path_; }
-  /// For the diagnostic log: what there was when this began, or what `readyP` found wrong. False
-  /// until it has found anything.
+  /// For the diagnostic log: the state in which the database was found, or the error of `readyP`.
+  /// False until either is known.
   const Value& existingIndexStatus() const noexcept { return existingIndexStatus_; }
-  /// Deletes the file and its companions.
+  /// Deletes the database file, and the files that SQLite keeps beside it.
   void deleteFiles() const;
 
   std::string_view className() const noexcept override { return "IndexDatabase"; }
@@ -74,12 +79,12 @@ class IndexDatabase final : public Closeable {
   const Ref<IndexSource> documents_;
   Log& log_;
   std::string path_;
-  std::string found_;  // what there was
+  std::string found_;  // the state of the file when it was opened
   Value existingIndexStatus_ = false;
-  bool isDamaged_;  // to be made anew
+  bool isDamaged_;  // to be deleted and created anew
   bool wasDamaged_ = false;
   bool hasAgreed_ = false;
-  Table tempIds_;  // those in the table
+  Table tempIds_;  // the contents of TEMP_ids
   StoreOpener<LkDatabase> opener_;
 };
 

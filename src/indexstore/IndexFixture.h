@@ -1,7 +1,7 @@
 #pragma once
 
-// What the tests of index stores share: photos in a store of either kind, and an index of two small
-// tables over them.
+// What the tests of index stores share: photos in a store of either kind, and an index with two
+// small tables.
 
 #include <deque>
 
@@ -25,7 +25,7 @@ inline std::string idOf(std::string_view name) {
   id.resize(32, '0');
   return id;
 }
-/// Back again; any other text stays.
+/// Returns the name that tests use for an id; any other text as it is.
 inline std::string nameOf(const std::string& text) {
   if (!HxArguments_uuid::isUuid(std::string_view(text))) return text;
   std::string name;
@@ -34,7 +34,7 @@ inline std::string nameOf(const std::string& text) {
   return name;
 }
 
-/// Rows, or what is there in their place, on one line: "a 1.5, b 1.3".
+/// Returns an answer as one line of text, such as "a 1.5, b 1.3".
 inline std::string shown(const Value& answer) {
   if (HxUnknown::isUnknown(answer)) return "unknown";
   if (!Parameter<Rows>::fits(answer)) return answer.toText();
@@ -47,7 +47,7 @@ inline std::string shown(const Value& answer) {
   return text;
 }
 
-/// For each kind of store; see `INDEX_TESTS`.
+/// Runs each test with both kinds of store; see `INDEX_TESTS`.
 struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
   IndexFixture() {
     DocStoreModules::addTo(device.process().modules());
@@ -88,13 +88,13 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
       slotStore = place[0] == ':' ? HxDocStore::atPath(place) : HxDocStore::ofCatalog(place);
     }
   }
-  /// The same with their index.
+  /// Opens the documents as `openDocuments` does, and their index.
   void open(const std::string& place = ":memory:") {
     openDocuments(place);
     index = overlayStore ? make<HxIndexStore>(overlayStore, "PhotoIndex")
                          : make<HxIndexStore>(slotStore, "PhotoIndex");
   }
-  /// Closes them all, and ends their workers.
+  /// Closes documents and index, and ends their workers.
   void close() {
     followed.clear();
     for (const Ref<Closeable>& store :
@@ -137,18 +137,18 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
       }
     }
   }
-  /// Changes one, and gives everybody time to take notice.
+  /// Changes a document, and lets enough time pass for everybody to take notice.
   void write(std::string_view name, std::string_view overlay) {
     outcomeOf(send(name, overlay));
     world.runFor(1);
   }
-  /// The rows, or why there are none.
+  /// Returns the rows of a query, or why there are none.
   std::string ask(std::string_view sql, const Values& arguments = {}) {
     Promise answer = index->queryP(sql, arguments);
     outcomeOf(answer);
     return answer->outcome().isData() ? shown(answer->outcome()[0]) : answer->outcome().message();
   }
-  /// What a live query shows from now on.
+  /// Records the answers of a live query from now on.
   std::vector<std::string>& follow(const Behavior<Rows>& answer) {
     followed.push_back(answer);
     auto& seen = seen_.emplace_back();
@@ -156,7 +156,7 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
     return seen;
   }
 
-  /// What the index holds, and what it should hold by the documents that are there.
+  /// `indexed` returns what the index contains, `expected` what it should contain by its documents.
   std::string indexed() {
     return ask("SELECT docId, aspectRatio, thumbnailMD5 FROM aspectRatio ORDER BY docId") + "; " +
            ask("SELECT docId, keyword FROM keywords ORDER BY docId, keyword");
@@ -189,7 +189,7 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
     }
     return ratios + "; " + keywords;
   }
-  /// Where the index of a catalog lies.
+  /// Returns the path of the catalog's index.
   std::string indexPath() {
     std::string folder =
         device.disk().folders().paths.at("spindaraDocuments") + "/" + kCatalog + "/Catalog.zucat/";
@@ -197,7 +197,7 @@ struct IndexFixture : sim::Simulated, testing::WithParamInterface<const char*> {
   }
   static constexpr const char* kCatalog = "0123456789abcdef0123456789abcdef";
 
-  Ref<ZuDocStore> overlayStore;  // one of them
+  Ref<ZuDocStore> overlayStore;  // exactly one of these is set
   Ref<HxDocStore> slotStore;
   Ref<HxIndexStore> index;
   std::vector<Behavior<Rows>> followed;

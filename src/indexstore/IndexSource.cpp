@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::string_view kOverlayStore = "ZuDocStore ";
 constexpr const char* kCrossCheck = "indexStoreCrossCheck";
-/// Where the slot store keeps it, out of the way of all documents.
+/// The slot in which a slot store keeps the cross-check value, away from all documents.
 constexpr const char* kSlot = "hxIndexStore";
 
 int64_t nextAfter(int64_t last) { return last + 1; }

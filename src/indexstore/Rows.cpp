@@ -8,11 +8,11 @@
 
 namespace talvo {
 
-// The block: all rows, then where each of them begins, then their number, that of the columns, and
-// the digest of all that.
+// The layout of the block: all rows, then the position of each row, the number of rows, the number
+// of columns, and a hash of all that.
 
 namespace {
-/// Memory that grows where it is, which the system can do for hundreds of megabytes.
+/// Memory that grows in place if possible. The system can do that for hundreds of megabytes.
 class GrowingBlock {
  public:
   GrowingBlock() = default;
@@ -21,7 +21,7 @@ class GrowingBlock {
 
   char* data() noexcept { return data_; }
   size_t size() const noexcept { return size_; }
-  /// Gives the place of so many further bytes.
+  /// Adds `count` bytes and returns their address.
   char* add(size_t count) {
     if (size_ + count > room_) resize(std::max(2 * room_, size_ + count));
     return data_ + std::exchange(size_, size_ + count);
@@ -110,7 +110,7 @@ class RowsPacker {
     constexpr uint32_t kPlace = (1U << Row::kPlaceBits) - 1;
     return static_cast<uint32_t>(kind) << Row::kPlaceBits | (static_cast<uint32_t>(place) & kPlace);
   }
-  /// The cell of a value that will be put at the end.
+  /// Returns the cell of a value that will be appended next.
   uint32_t end(Row::Kind kind) const {
     size_t place = block_.size() - row_;
     if (place >> (Row::kPlaceBits - 1)) throw Error("A row of the answer is too large");

@@ -1,14 +1,14 @@
 #pragma once
 
-// What an index store answers: rows, packed into one block of bytes that threads share and nobody
-// changes. So an answer costs nothing to copy, and a field is read where it lies.
+// The answer to a query on an index: rows, packed into one block of memory that threads share and
+// nobody changes. So an answer costs nothing to copy, and fields are read directly from the block.
 //
 //   for (auto [docId, ratio] : rows.as<std::string_view, double>()) show(docId, ratio);
 //   int64_t count = rows[0].integer(0);
 //
-// Reading never fails. A row or a column that isn't there is NULL, and what isn't of the kind that
-// was asked for reads as nothing: an empty text, 0, or std::nullopt. A text is valid as long as
-// somebody has the answer, or a row of it.
+// Reading never fails. A row or a column that doesn't exist is NULL. A field of another type than
+// the requested one reads as an empty text, 0, or std::nullopt. A text is valid as long as somebody
+// holds the answer, or a row of it.
 
 #include <cstring>
 #include <optional>
@@ -21,16 +21,17 @@ namespace talvo {
 
 class HxSQLiteStatement;
 
-/// What a live query adds to an answer, if it was asked for.
+/// What a live query adds to an answer, if its options ask for it.
 struct RowsNotes {
-  /// Documents have changed that aren't in these rows yet.
+  /// Whether documents have changed that aren't in these rows yet.
   bool isOutOfDate = false;
-  /// What was asked: the SQL if that is a behaviour, and all arguments if one of them is.
+  /// The query that was answered: its SQL if that is a behaviour, and all arguments if one of them
+  /// is a behaviour.
   std::string sql = {};
   Values arguments = {};
 };
 
-/// What copies of an answer share.
+/// The memory that all copies of an answer share.
 class RowsStorage final : public Object {
  public:
   RowsStorage(SharedBytes block, RowsNotes notes);
@@ -57,11 +58,11 @@ class Row {
   std::string_view text(size_t column) const noexcept { return as<std::string_view>(column); }
   double number(size_t column) const noexcept { return as<double>(column); }
   int64_t integer(size_t column) const noexcept { return as<int64_t>(column); }
-  /// Absent for NULL.
+  /// The field as a Value; absent for NULL.
   Value value(size_t column) const;
 
-  /// Any type above, another number, or a std::optional of these. SQLite has no booleans: as one,
-  /// any number but 0 is true.
+  /// The field as any of the types above, another number type, or a std::optional of these. As a
+  /// bool, any number but 0 is true, because SQLite has no booleans.
   template <class T>
   T as(size_t column) const noexcept {
     if constexpr (requires(T optional) { optional.has_value(); }) {
@@ -75,8 +76,8 @@ class Row {
   friend class Rows;
   friend class RowsPacker;
   friend class RowsStorage;
-  // A cell has 32 bits: two for the kind, the others for a small whole number, or for the place in
-  // the row where the value lies. A text has its length in front.
+  // A cell has 32 bits: two for the kind, the others for a small whole number, or for the position
+  // of the value within the row. A text is stored behind its length.
   enum class Kind : uint8_t { null, whole, number, text };
   static constexpr int kPlaceBits = 30;
   struct Cell {
@@ -101,7 +102,7 @@ class Row {
   std::optional<T> find(size_t column) const noexcept;
 
   Ref<RowsStorage> storage_;
-  const char* begin_;  // null for a row that isn't there
+  const char* begin_;  // null for a row that doesn't exist
 };
 
 class Rows {
@@ -111,34 +112,35 @@ class Rows {
   template <class T>
   class Range;
 
-  /// None.
+  /// An answer without rows.
   Rows() : Rows(SharedBytes()) {}
-  /// Steps through the statement's rows.
+  /// Steps through the statement and packs its rows.
   static Rows of(HxSQLiteStatement& statement);
-  /// The answer that another thread packed into this block.
+  /// Reads an answer from a block that another thread has packed.
   explicit Rows(SharedBytes block);
 
   size_t size() const noexcept { return storage_->size_; }
   bool empty() const noexcept { return size() == 0; }
   Row operator[](size_t row) const noexcept;
-  /// A row that is there, as it is packed: the same for equal rows of one query.
+  /// The packed bytes of an existing row. Equal rows of one query have equal bytes.
   std::string_view bytes(size_t row) const noexcept;
   Iterator<Row> begin() const noexcept;
   Iterator<Row> end() const noexcept;
   /// The rows as tuples of these types (see Row::as), which stand for the first columns. Raises an
-  /// Error when there are fewer columns.
+  /// Error if there are fewer columns.
   template <class... T>
   Range<std::tuple<T...>> as() const;
 
   const RowsNotes& notes() const noexcept { return storage_->notes_; }
+  /// Returns the same rows with other notes.
   Rows with(RowsNotes notes) const;
-  /// Equal in rows and notes. This doesn't look at the rows, but at their digests.
+  /// Whether rows and notes are equal. This compares digests of the rows, not the rows themselves.
   bool operator==(const Rows& other) const noexcept;
 
   const SharedBytes& block() const noexcept { return storage_->block_; }
-  /// The same for equal rows, and for others once in 2^64 times.
+  /// A hash of the rows. Answers with different rows have the same digest only once in 2^64 times.
   size_t digest() const noexcept { return storage_->digest_; }
-  /// For behaviours and promises, which hold values.
+  /// Converts the answer to a Value, for behaviours and promises.
   operator Value() const noexcept { return storage_; }
 
  private:
@@ -156,7 +158,7 @@ struct Parameter<Rows> {
   static Rows read(const Value& value) { return Rows(Ref(value.as<RowsStorage>())); }
 };
 
-// What follows is here only to be fast.
+// The definitions below are in this header only so that they can be inlined.
 
 template <class T>
 std::optional<T> Row::find(size_t column) const noexcept {
@@ -221,7 +223,7 @@ class Rows::Iterator {
   size_t index_;
 };
 
-/// Keeps its rows, which may belong to nobody else.
+/// A range over the rows. It holds the rows, because the caller may not.
 template <class T>
 class Rows::Range {
  public:

@@ -57,7 +57,7 @@ TEST_F(RowsTest, GivesRowsAsTuples) {
       "CREATE TABLE photos( id, ratio, isVideo ); INSERT INTO photos VALUES"
       "( 'a', 1.5, 0 ), ( 'b', NULL, 1 ), ( 'c', 'wide', NULL )");
   std::vector<std::string> seen;
-  // Nobody else holds the answer.
+  // Only the range itself holds the answer.
   for (auto [id, ratio, isVideo] :
        rows("SELECT * FROM photos").as<std::string_view, std::optional<double>, bool>())
     seen.push_back(std::string(id) + (ratio ? " known" : " unknown") + (isVideo ? " video" : ""));

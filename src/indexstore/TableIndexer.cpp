@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t kOurColumns = 2;  // docId and validRev
 
-/// Adds the time until it goes.
+/// Adds its own lifetime in seconds to `sum`.
 class Stopwatch {
  public:
   explicit Stopwatch(double& sum) : sum_(sum), start_(now()) {}
@@ -125,7 +125,7 @@ TableIndexer::Change TableIndexer::writeDocument(LkDatabase& database, HxSQLiteS
   if (!hadRows && count == 0) return Change::none;
   Change change = Change::rows;
   if (hadRows) {
-    // What is the same, or nearly, can only be told of a single row.
+    // The new rows are compared with the stored ones only if there is a single row.
     if (count == 1) {
       Change difference = compare(stored, row(document.firstRow));
       if (!stored.step()) change = difference;

@@ -8,7 +8,7 @@ namespace talvo {
 
 namespace {
 
-/// A table that is at most so many changes behind doesn't wait for others.
+/// A table that is at most this many changes behind counts as nearly up to date.
 constexpr int64_t kNear = 1000;
 
 // A large transaction costs less for each document, but queries have to wait for it.
@@ -33,15 +33,15 @@ TableWriter::TableNames TableWriter::begin() {
   TableNames moved;
   for (auto& [name, status] : database_->statusOfTables()) {
     TableIndexer& table = tables_.at(name);
-    // What seemed to have failed may have been written after all.
+    // A transaction that seemed to fail may have been written after all.
     if (table.position() != 0 && table.position() != status.position) moved.push_back(name);
     table.beginAt(status.position, status.filledThru);
   }
   return moved;
 }
 
-/// Tables that are nearly current and those that are far behind take turns, so that the grid goes
-/// on while a new table is being filled.
+/// Tables that are nearly up to date take turns with those that are far behind. So the photo grid
+/// stays current while a new table is being filled.
 const TableIndexer* TableWriter::nextToServe() {
   dropIndexesOfEmptyTables();
   const TableIndexer* near = nullptr;
@@ -57,7 +57,7 @@ const TableIndexer* TableWriter::nextToServe() {
   return servedNear_ ? near : farthest;
 }
 
-/// Making the indexes of many rows at once is much faster than keeping them current.
+/// Creating the indexes of many rows at once is much faster than updating them with every row.
 void TableWriter::dropIndexesOfEmptyTables() {
   for (auto& [name, table] : tables_) {
     bool isEmpty = table.nextToTake() <= 1 && table.isComplete();

@@ -1,10 +1,10 @@
 #pragma once
 
-// Takes the documents of a store into the tables of its index: which table is served next, how many
-// documents are written at once, and when rows get their indexes. Nothing here waits: the map
-// server asks the store for documents, and knows who needs which table.
+// Takes the documents of a store into the tables of its index. It decides which table is updated
+// next, how many documents are written at once, and when a table gets its indexes. Nothing here
+// waits: the map server asks the store for documents, and knows which tables are needed.
 //
-// What fails raises an Error. Then all begins again with what the database holds.
+// Every failure raises an Error. After that, `begin` starts again from what the database contains.
 
 #include "indexstore/IndexDatabase.h"
 #include "indexstore/TableIndexer.h"
@@ -20,23 +20,26 @@ class TableWriter {
   const Tables& tables() const noexcept { return tables_; }
 
   using TableNames = std::vector<std::string>;
-  /// Reads how far the tables are. Gives those that have moved since that was known last.
+  /// Reads the position of each table. Returns the tables that have moved since it was last known.
   TableNames begin();
-  /// The table whose next documents are to be taken; null if no table needs any.
+  /// Returns the table whose next documents have to be read; null if no table needs any.
   const TableIndexer* nextToServe();
-  /// Maps the documents of a page that begins at `from`.
+  /// Passes the documents of a page to the map functions of tables that need them. The page begins
+  /// at the change counter `from`.
   void take(int64_t from, const Table& page);
+  /// Whether it is time to write the rows of all documents that were taken.
   bool isWriteDue() const;
-  /// Writes all that was taken. Gives the tables whose rows have changed, in more than what is nice
-  /// to have.
+  /// Writes the rows of all documents that were taken. Returns the tables whose rows have changed;
+  /// changes in `niceToHave` fields don't count.
   TableNames write();
-  /// Whether a table that was filled without indexes has all its rows.
+  /// Whether a table that was filled without indexes has all its rows, and needs its indexes now.
   bool lacksIndexes() const;
-  /// Makes one index of such a table. Tells whether that table is complete.
+  /// Creates one missing index of such a table. Returns true once the table has all of them.
   bool makeIndex();
+  /// Drops all rows that aren't written yet.
   void forgetWaiting();
 
-  /// By how many changes the tables are behind what is needed of them.
+  /// How many changes the tables are behind the positions that somebody needs.
   int64_t changesBehind() const;
 
  private:
@@ -44,8 +47,8 @@ class TableWriter {
 
   const Ref<IndexDatabase> database_;
   Tables tables_;
-  size_t documentsWaiting_ = 0;  // to be written
-  size_t inTransaction_ = 1000;  // how many of them at once
+  size_t documentsWaiting_ = 0;  // taken, but not written yet
+  size_t inTransaction_ = 1000;  // how many documents are written at once
   bool servedNear_ = false;
 };
 
