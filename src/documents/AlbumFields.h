@@ -11,7 +11,7 @@ namespace AlbumFields {
 using Text = std::string_view;
 
 inline constexpr Field<Text> name{"name"};
-/// An asset that the user has chosen.
+/// The asset that the user has chosen as the album's cover.
 inline constexpr Field<Text> cover{"cover", "_id"};
 /// When this device last changed the album.
 inline constexpr Field<Text> localUpdateTime{"_localOnly", "updateTimeStamp"};
@@ -24,10 +24,10 @@ using Text = std::string_view;
 
 inline constexpr Field<Text> album{"album", "_id"};
 inline constexpr Field<Text> asset{"asset", "_id"};
-// Before the service has the membership.
+// Album and asset, before the service has the membership.
 inline constexpr Field<Text> localAlbum{"_localOnly", "album", "_id"};
 inline constexpr Field<Text> localAsset{"_localOnly", "asset", "_id"};
-/// An address that ends in a user's id.
+/// A URL that ends in the id of the user who has added the asset.
 inline constexpr Field<Text> addedBy{"added_by"};
 
 }  // namespace AlbumAssetFields

@@ -13,7 +13,7 @@ inline constexpr Field<double> width{"width"};
 inline constexpr Field<double> height{"height"};
 inline constexpr Field<double> croppedWidth{"develop", "croppedWidth"};
 inline constexpr Field<double> croppedHeight{"develop", "croppedHeight"};
-/// The settings of an edit as one text, as the service may give them.
+/// The settings of an edit as one text. The service may send them in this form.
 inline constexpr Field<Text> tempXmp{"develop", "TEMP_XMP"};
 inline constexpr Field<Text> captureDate{"captureDate"};  ///< in the photo's own time zone
 inline constexpr Field<Text> originalCaptureDate{"originalCaptureDate"};  ///< before corrections
@@ -22,21 +22,21 @@ inline constexpr Field<Text> eventName{"eventName"};
 inline constexpr Field<Table> keywords{"keywords"};            ///< the keywords are the keys
 inline constexpr Field<Table> people{"people"};                ///< the names are the keys
 inline constexpr Field<Table> placeNames{"place", "details"};  ///< the broadest first
-/// By users' ids: since when, or true.
+/// Whose favorite the asset is: users' ids as keys, with the time or true as values.
 inline constexpr Field<Table> favorites{"favorites"};
 inline constexpr Field<Table> reviews{"reviews"};
-/// Numerator and denominator of the seconds.
+/// The duration in seconds: a numerator and a denominator.
 inline constexpr Field<Table> videoDuration{"video", "duration"};
 inline constexpr Field<Text> copiedFrom{"copied_from_href"};
 
-// Where it came from.
+// Where the asset came from.
 inline constexpr Field<Text> importedBy{"importSource", "importedBy"};  ///< a user's id
 inline constexpr Field<Text> importedOnDevice{"importSource", "importedOnDevice"};
 inline constexpr Field<Text> importTimestamp{"importSource", "importTimestamp"};
 inline constexpr Field<Text> copyTimestamp{"importSource", "copyTimestamp"};
 inline constexpr Field<Text> contentType{"importSource", "contentType"};
 inline constexpr Field<Text> fileName{"importSource", "fileName"};
-/// Where the original was on that device: a file, or an asset of its photo library.
+/// Where the original was on the device that imported it: a file, or an asset of its photo library.
 inline constexpr Field<Text> importedFilePath{"importSource", "filePath"};
 inline constexpr Field<Text> importedAssetUrl{"importSource", "assetUrl"};
 inline constexpr Field<double> fileSize{"importSource", "fileSize"};                ///< in bytes
@@ -63,8 +63,8 @@ struct Rendition {
   Field<Text> revId;     ///< the revision that it shows; "pending" before the service has it
   Field<double> referenceWidth;
   Field<double> referenceHeight;
-  Field<Text> renditionId;         ///< under which the service has it
-  Field<Table> zuUpdateRendition;  ///< `width` and `height` that the service is to make it in
+  Field<Text> renditionId;         ///< the id that the service has for it
+  Field<Table> zuUpdateRendition;  ///< `width` and `height` in which the service has to create it
   Field<Table> all;
 };
 inline constexpr Rendition thumbnail{"thumbnail"};
@@ -87,38 +87,39 @@ struct OriginalFile {
   Field<int64_t> epoch;
   Field<Text> revId;
   Field<bool> isInCacheFolder;  ///< so it may be purged
-  Field<bool> missingInZu;      ///< the service had none when it was asked
+  Field<bool> missingInZu;      ///< the service had no original when it was asked
   Field<Text> zuUrl;            ///< the link under which the service had it
   Field<bool> doNotBackUpFlagSet;
   Field<Table> all;
 };
 inline constexpr OriginalFile original{"original"};
-/// Or "missing".
+/// The path of the original on this device, or "missing".
 inline constexpr Field<Text> originalFilePath{"_localOnly", "originalFilePath"};
-/// Of a newer master that has replaced the first one on the service.
+/// The file of a newer master, which has replaced the first one on the service.
 inline constexpr OriginalFile latestOriginal{"latestOriginal"};
 inline constexpr Field<Text> latestOriginalFilePath{"_localOnly", "latestOriginal", "filePath"};
 
-/// A smaller raw file that stands for the original, and its link.
+/// The proxy, a smaller raw file that stands for the original, and its link on the service.
 inline constexpr Field<Text> proxyFilePath{"_localOnly", "proxy", "filePath"};
 inline constexpr Field<Text> proxyZuUrl{"_localOnly", "proxy", "zuUrl"};
 inline constexpr Field<double> proxySize{"_localOnly", "proxy", "size"};
 inline constexpr Field<int64_t> proxyEpoch{"_localOnly", "proxy", "epoch"};
-/// Of an original that is gone: "original" while it is to be found again, else how that ended.
+/// The search for a lost original: "original" while it goes on, then how it has ended.
 inline constexpr Field<Text> recoveryEffort{"_localOnly", "recoveryEffort"};
 
-// How far the upload has come.
-/// The revision that this device made last on the service.
+// The state of the upload.
+/// The id of the last revision that this device has created on the service.
 inline constexpr Field<Text> centralRevisionId{"_zuCentralRevisionId"};
-/// That of the renditions; "pending" before the service has it.
+/// The revision that last changed the settings, and that the renditions show; "pending" before the
+/// service has it.
 inline constexpr Field<Text> devSettingsLastSetAtRev{"_localOnly", "devSettingsLastSetAtRev"};
-/// The link of another asset's master, which the service is to copy.
+/// The link of another asset's master, if the service has to copy it.
 inline constexpr Field<Text> copyMasterFrom{"_localOnly", "copyMasterFrom"};
-/// An original on its way in parts.
+/// The state of an original that is uploaded in parts.
 inline constexpr Field<Table> chunkedUpload{"_localOnly", "chunkedUpload"};
 inline constexpr Field<Text> assemblyUrl{"_localOnly", "chunkedUpload", "assemblyUrl"};
 
-/// Where the device's own photo library has the photo that was imported.
+/// The address of the imported photo in the device's own photo library.
 inline constexpr Field<Text> localUrl{"_localOnly", "localUrl"};
 inline constexpr Field<bool> isSelected{"_localOnly", "selected"};
 
@@ -130,7 +131,7 @@ struct Link {
         contentType{"_serverProvidedMetadata", "links", relation, "content_type"},
         all{"_serverProvidedMetadata", "links", relation} {}
   Field<Text> href;
-  Field<bool> invalid;  ///< it has to be sent again
+  Field<bool> invalid;  ///< the file has to be sent again
   Field<Text> contentType;
   Field<Table> all;
 };
@@ -144,10 +145,10 @@ inline constexpr Link proxyLink{"/rels/proxy_type/2048"};
 inline constexpr Link masterLink{"/rels/master"};
 inline constexpr Link firstMasterLink{"/rels/first_master"};
 inline constexpr Link latestRevisionLink{"/rels/latest_revision"};
-/// The address of the next revision, with "{revision_id}" for its id.
+/// The URL for the next revision, with "{revision_id}" in place of its id.
 inline constexpr Field<Text> childRevisionTemplate{"_serverProvidedMetadata", "link_templates",
                                                    "/rels/child_revision", "href"};
-/// The address at which the service makes a proxy, with "{proxy_id}" for its id.
+/// The URL at which the service creates a proxy, with "{proxy_id}" in place of its id.
 inline constexpr Field<Text> proxyTemplate{"_serverProvidedMetadata", "link_templates",
                                            "/rels/proxy_generate", "href"};
 

@@ -1,6 +1,7 @@
 #pragma once
 
-// The fields of a comment on an asset. Before the service has it, they lie in the device's part.
+// The fields of a comment on an asset. Until the service has the comment, they are under
+// `_localOnly`.
 
 #include "documents/Document.h"
 
@@ -10,7 +11,7 @@ using Text = std::string_view;
 
 inline constexpr Field<Text> body{"body"};
 inline constexpr Field<Text> asset{"asset", "_id"};
-/// The number 0 for the catalog itself.
+/// The space in which the comment was made; the number 0 stands for the catalog itself.
 inline constexpr Field<Value> space{"space", "_id"};
 inline constexpr Field<Table> author{"author"};  ///< `_id`, `first_name`, `last_name`, `full_name`
 
@@ -18,7 +19,7 @@ inline constexpr Field<Text> localAsset{"_localOnly", "assetId"};
 inline constexpr Field<Value> localSpace{"_localOnly", "spaceId"};
 inline constexpr Field<Text> localCreated{"_localOnly", "created"};
 inline constexpr Field<Table> localAuthor{"_localOnly", "author"};
-/// The id of who deleted it on this device.
+/// The id of the user who has deleted the comment on this device.
 inline constexpr Field<Text> deletedBy{"_localOnly", "deletedBy"};
 
 }  // namespace talvo::CommentFields

@@ -4,7 +4,7 @@ namespace talvo {
 
 namespace {
 
-// The overlay store names them with an underscore.
+// The overlay store has its own names for type and id.
 constexpr Field<std::string_view> kOverlayStoreType{"_docType"};
 constexpr Field<std::string_view> kType{"type"};
 constexpr Field<std::string_view> kOverlayStoreId{"_docId"};

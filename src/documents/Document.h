@@ -10,7 +10,7 @@ namespace talvo::Document {
 
 using Text = std::string_view;
 
-// The types.
+// The types of documents.
 inline constexpr Text kAsset = "asset";
 inline constexpr Text kAlbum = "album";
 inline constexpr Text kAlbumAsset = "album_asset";  ///< an asset's membership in an album
@@ -22,13 +22,13 @@ inline constexpr Text kComment = "comment";
 inline constexpr Text kAutoImport = "autoImport";  ///< what automatic import has seen
 inline constexpr Text kCatalog = "catalog";
 
-/// Empty for a document that says none.
+/// Returns the type of a document; empty if it has none.
 Text typeOf(const Table& document);
 Text idOf(const Table& document);
 bool isDeleted(const Table& document);
 
 inline constexpr Field<int64_t> changeCounter{"_changeCounter"};
-/// When the service made the document, and when it last changed there.
+/// When the service created the document, and when the document last changed there.
 inline constexpr Field<Text> createdOnService{"_serverProvidedMetadata", "created"};
 inline constexpr Field<Text> created{"created"};
 inline constexpr Field<Text> updated{"updated"};
@@ -36,9 +36,9 @@ inline constexpr Field<Text> updated{"updated"};
 inline constexpr Field<Text> metadataUploadStatus{"_zuMetadataUploadStatus"};
 /// The fields that were sent last, until they come back from the service.
 inline constexpr Field<Table> uploadedValues{"_localOnly", "_uploadedValues"};
-/// The later the wave, the later the document is sent; 1 if absent.
+/// Documents with a lower wave are sent first; 1 if absent.
 inline constexpr Field<int64_t> uploadWave{"_localOnly", "uploadWave"};
-/// What another device changed at the same time.
+/// The service's values of fields that another device changed at the same time as this one.
 inline constexpr Field<Table> conflict{"_conflict"};
 
 }  // namespace talvo::Document

@@ -15,11 +15,11 @@ inline constexpr Field<Text> album{"album", "_id"};
 inline constexpr Field<Text> user{"user", "_id"};
 inline constexpr Field<Text> userEmail{"user", "email"};
 
-// Of the space itself.
+// Fields of the space itself.
 inline constexpr Field<bool> allowsDownloads{"download"};
 inline constexpr Field<bool> requiresLogin{"private"};
 inline constexpr Field<Text> webLink{"links", "/rels/web_space", "href"};
-// What is shared, before the service has the space.
+// The shared album or asset, before the service has the space.
 inline constexpr Field<Text> localAlbum{"_localOnly", "album", "albumId"};
 inline constexpr Field<Text> localAsset{"_localOnly", "asset", "assetId"};
 

@@ -17,7 +17,7 @@ namespace talvo {
 
 namespace {
 
-constexpr size_t kLargest = 1 << 20;  // of an answer that is kept in memory
+constexpr size_t kLargest = 1 << 20;  // bytes of a response that is kept in memory
 
 double now() {
   auto sinceStart = std::chrono::steady_clock::now().time_since_epoch();
@@ -26,7 +26,7 @@ double now() {
 
 }  // namespace
 
-/// A request on its way. Only the loop's thread uses it, but for `isCanceled`.
+/// A running request. Only the loop's thread uses it, except for `isCanceled`.
 class CurlHttp::Transfer {
  public:
   Transfer(HttpRequest request, Options options, std::function<void(Event)> handler)
@@ -76,7 +76,7 @@ class CurlHttp::Transfer {
     }
     for (const auto& [name, value] : request_.headers)
       addHeader(name + (value.empty() ? ";" : ": " + value));
-    addHeader("Expect:");  // it would ask whether to send, and wait
+    addHeader("Expect:");  // or else curl waits for the server's consent before it sends
     set(CURLOPT_HTTPHEADER, headers_);
     set(CURLOPT_HEADERDATA, this);
     set(
@@ -93,7 +93,7 @@ class CurlHttp::Transfer {
 
   void finish(CURLcode code) {
     using enum Failure::Reason;
-    // To curl, a connection that breaks in the midst of the headers is a whole answer without body.
+    // If a connection breaks within the headers, curl reports a complete response without a body.
     if (code == CURLE_OK && !isHeadWhole_) code = CURLE_PARTIAL_FILE;
     try {
       if (code == CURLE_OK) return tell(response());
@@ -167,7 +167,7 @@ class CurlHttp::Transfer {
     try {
       file_ = files_->makeDraft(*folder_);
     } catch (const DiskError&) {
-      // People clear the caches while the app runs, and their folders go with them.
+      // The folder is missing if somebody has cleared the caches while the app runs.
       staysInMemory_ = true;
       return;
     }
@@ -200,19 +200,19 @@ class CurlHttp::Transfer {
   CURL* easy_ = nullptr;
   curl_slist* headers_ = nullptr;
   char error_[CURL_ERROR_SIZE] = "";
-  std::string problem_;  // of ours, not of curl's
+  std::string problem_;  // an error of ours, not of curl's
   double heardAt_ = 0;
   size_t sent_ = 0;
   std::string head_;
   bool isHeadWhole_ = false;
   std::string body_;
-  std::unique_ptr<File> file_;  // of a large body
+  std::unique_ptr<File> file_;  // for a large body
   bool staysInMemory_ = false;
   size_t received_ = 0;
   int toldPercent_ = 0;
 };
 
-/// The thread, with all that runs on it.
+/// The thread on which all requests run.
 class CurlHttp::Loop {
  public:
   Loop(std::shared_ptr<Files> files, std::string folder)
@@ -283,7 +283,8 @@ class CurlHttp::Loop {
     for (CURL* easy : over) end(easy)->tell(Failure{.reason = Failure::Reason::timedOut});
   }
 
-  /// How long nothing needs to be looked at that curl doesn't see, in milliseconds.
+  /// Returns how long the thread may wait for curl until the next request times out, in
+  /// milliseconds.
   int patience() const {
     double rest = 3600;
     for (auto& [easy, transfer] : transfers_) rest = std::min(rest, transfer->givesUpAt() - now());

@@ -10,7 +10,7 @@ class Files;
 
 class CurlHttp final : public HxHttpClientImp_native {
  public:
-  /// Large answers lie in nameless files of that folder, so that a film needn't fit into memory.
+  /// Keeps large responses in nameless files in `folder`, so that a film needn't fit into memory.
   CurlHttp(std::shared_ptr<Files> files, std::string folder);
   ~CurlHttp() override;
 

@@ -17,7 +17,7 @@ namespace {
 
 using Reason = HxHttpClientImp_native::Failure::Reason;
 
-/// A request over the loopback, and what is heard of it.
+/// A request to a local server, and the events that are reported for it.
 class Exchange {
  public:
   Exchange(CurlHttp& http, HttpRequest request, HxHttpClientImp_native::Options options = {})
@@ -50,7 +50,7 @@ class Exchange {
 };
 
 struct CurlHttpThreadsTest : testing::Test {
-  /// Tells what it was asked, unless the test has another response.
+  /// Answers with a description of the request, unless the test has set another response.
   HttpResponse answer(const HttpRequest& request) {
     if (response) return *response;
     std::string text = request.method + " " + request.url + " " +

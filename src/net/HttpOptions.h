@@ -1,6 +1,6 @@
 #pragma once
 
-// How an HTTP request is sent, beside its address and its body: see HxHttpClient.h.
+// The options of an HTTP request; see HxHttpClient.h.
 
 #include <optional>
 
@@ -13,36 +13,38 @@ struct HttpOptions {
   /// "GET", "PUT", "POST", "DELETE" or "HEAD"; by default "GET" for `getP`, "PUT" for `putP`.
   std::string requestMethod = {};
   HttpHeaders requestHeaders = {};
-  /// Seconds without a byte in either direction after which the request fails: 60 by default.
+  /// The request fails after so many seconds without a byte in either direction. The default is 60.
   std::optional<double> timeout = {};
 
-  // A status of 400 or more is an error with body and info, unless one of these makes it data, or
-  // an error with the status alone.
+  // A response with a status of 400 or more is an error with body and info.
+  // `returnHttpErrorsAsData` turns it into data, `returnHttpErrorsAsStatusCode` into an error with
+  // the status alone.
 
   bool returnHttpErrorsAsData = false;
   bool returnHttpErrorsAsStatusCode = false;
-  /// For requests of a signed-in user: 403 gives one text of status, code and link.
+  /// For requests of a signed-in user: the error of a 403 is a single text of status, code and
+  /// link.
   bool compositeErrorData = false;
 
-  // Where the body is.
+  // Where the body comes from.
 
   enum class DataFormat : uint8_t { data, filePath };
-  /// `filePath`: what is given as the body is the path of a file that holds it.
+  /// With `filePath`, the data of the request is the path of the file to send.
   DataFormat dataFormat = DataFormat::data;
-  /// The first byte of it, from 1, and how many.
+  /// The part of the data to send: its first byte, counted from 1, and its length.
   std::optional<uint64_t> offset = {};
   std::optional<uint64_t> length = {};
 
   bool wantDownloadProgress = false;
-  /// When false, a redirect is an answer like any other.
+  /// If false, a redirect is returned like any other response.
   bool followRedirects = true;
 
-  // On the way to another thread.
+  // Conversions, to send the options to another thread.
 
   static HttpOptions of(const Table& record);
   Table toTable() const;
   operator Value() const { return toTable(); }
-  /// The same for logs, without credentials.
+  /// Returns the options for logs, without credentials.
   Table toLog() const;
 };
 
@@ -51,7 +53,7 @@ struct Parameter<HttpOptions> : Parameter<Table> {
   static HttpOptions read(const Value& value) { return HttpOptions::of(value.table()); }
 };
 
-/// An address for logs: without secrets in its query.
+/// Returns a URL for logs, without the secrets in its query.
 std::string urlForLog(std::string_view url);
 
 }  // namespace talvo

@@ -17,14 +17,14 @@ namespace talvo {
 
 namespace {
 
-// Every program on this machine can connect, and each connection takes one of the process's files.
+// Every program on this machine can connect, and each connection needs a file descriptor.
 constexpr unsigned kMostConnections = 200;
-// Seconds without a byte, while nobody works on an answer. Who says nothing at all mustn't keep out
-// the others.
+// A connection is closed after so many seconds without a byte, unless a handler is working on its
+// response. A client that sends no request at all must not keep out the others.
 constexpr unsigned kPatience = 60;
 constexpr unsigned kPatienceAtDoor = 5;
 
-/// A request and its answer, which the library and whoever will answer share.
+/// A request and its response. The server library and the handler share it.
 struct Exchange {
   enum class Stage : uint8_t { begun, receiving, asked };
   Stage stage = Stage::begun;
@@ -33,10 +33,10 @@ struct Exchange {
   size_t received = 0;  // of the body
 
   std::mutex mutex;
-  MHD_Connection* waiting = nullptr;  // while it is suspended
+  MHD_Connection* waiting = nullptr;  // the connection, while it is suspended
   std::optional<HttpResponse> response;
 
-  /// The connection goes on, if it still waits: with an answer, or to its end.
+  /// Resumes the connection, if it still waits. Without an answer the connection is closed.
   void resume(std::optional<HttpResponse> answer) {
     std::scoped_lock lock(mutex);
     if (!waiting) return;
@@ -46,7 +46,7 @@ struct Exchange {
 };
 using Shared = std::shared_ptr<Exchange>;
 
-/// Sends a body as its response says.
+/// Sends the body of a response, as slowly and as incompletely as the response asks for.
 struct Sender {
   HttpResponse response;
 
@@ -118,8 +118,8 @@ class HttpServer::Daemon {
     std::unique_ptr<Shared> exchange(static_cast<Shared*>(*state));
     if (exchange) static_cast<Daemon*>(self)->forget(*exchange);
   }
-  /// Called when the headers are there, for each piece of the body, at its end, and once more when
-  /// a connection that waited goes on.
+  /// Called when the headers have arrived, for each piece of the body, at the end of the body, and
+  /// once more when a suspended connection is resumed.
   static MHD_Result respond(void* self, MHD_Connection* connection, const char*, const char* method,
                             const char*, const char* bytes, size_t* size, void** state) {
     const Shared& exchange = *static_cast<Shared*>(*state);
@@ -142,7 +142,7 @@ class HttpServer::Daemon {
     return MHD_YES;
   }
 
-  /// Before the body comes.
+  /// Checks a request before its body is received.
   MHD_Result greet(MHD_Connection* connection, const HttpRequest& request) const {
     if (letsIn_ && !letsIn_(request)) return queue(connection, {.status = 401});
     MHD_set_connection_option(connection, MHD_CONNECTION_OPTION_TIMEOUT, kPatience);
@@ -151,7 +151,8 @@ class HttpServer::Daemon {
     std::from_chars(length.data(), length.data() + length.size(), size);
     return size <= most_ ? MHD_YES : queue(connection, {.status = 413});
   }
-  /// Some don't say how much will come, and many may send at a time.
+  /// Receives a piece of a body. The limit is checked again, because some clients don't announce
+  /// the size, and many may send at the same time.
   MHD_Result take(Exchange& exchange, std::string_view bytes) {
     if (bytes.size() > most_ - received_) return MHD_NO;
     received_ += bytes.size();
@@ -182,7 +183,7 @@ class HttpServer::Daemon {
   const HttpHandler handler_;
   const Doorkeeper letsIn_;
   const size_t most_;
-  size_t received_ = 0;  // of the bodies that are there; only the server's thread counts
+  size_t received_ = 0;  // bytes of all present bodies; only for the server's thread
   std::mutex mutex_;
   bool isEnding_ = false;
   std::set<Shared> waiting_;

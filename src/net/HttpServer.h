@@ -1,7 +1,7 @@
 #pragma once
 
-// An HTTP server for programs on this machine. Each request goes to a function, which may answer it
-// later, from any thread, or never.
+// An HTTP server for programs on this machine. It passes each request to a handler, which may
+// answer at once or later, from any thread, or never.
 //
 //   HttpServer server(8080, [](const HttpRequest& request) {
 //     return HttpResponse{.body = "You asked for " + request.url};
@@ -16,16 +16,18 @@ namespace talvo {
 
 class HttpServer {
  public:
-  /// Whether to hear a request out, whose body hasn't come yet.
+  /// A function that decides whether to accept a request. It is called when the headers have
+  /// arrived, but not the body.
   using Doorkeeper = std::function<bool(const HttpRequest&)>;
-  /// Bytes of all requests that are there at a time, since they lie in memory.
+  /// The limit for the bodies of all requests at a time, in bytes, because they are kept in memory.
   static constexpr size_t kMost = size_t{1} << 30;
 
-  /// Port 0 stands for any free one. Raises an Error when the port is taken. The handler is called
-  /// on the server's thread, which it must not hold up; so is the doorkeeper. Who isn't let in gets
-  /// the status 401, who announces too much 413; others are cut off when there is too much.
+  /// Starts the server. Port 0 stands for any free port. Raises an Error if the port is taken. The
+  /// handler and the doorkeeper are called on the server's thread, and must not block it. A request
+  /// that the doorkeeper refuses gets the status 401. One that announces too large a body gets 413.
+  /// If a client doesn't announce the size, its connection is closed once there are too many bytes.
   HttpServer(uint16_t port, HttpHandler handler, Doorkeeper letsIn = nullptr, size_t most = kMost);
-  /// Breaks off what is under way. Answers may still come.
+  /// Closes all connections. Handlers may still answer, but nothing is sent any more.
   ~HttpServer();
 
   uint16_t port() const noexcept { return port_; }

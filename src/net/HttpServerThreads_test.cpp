@@ -28,7 +28,7 @@ class Connection {
   void send(std::string_view text) const {
     EXPECT_EQ(write(socket_, text.data(), text.size()), text.size());
   }
-  /// The status of the next response; 0 if none comes so soon.
+  /// Returns the status of the next response; 0 if none arrives in this time.
   int status(int milliseconds = -1) const {
     pollfd waiting{.fd = socket_, .events = POLLIN, .revents = 0};
     char text[1000] = "";
@@ -60,7 +60,7 @@ TEST(HttpServerThreads, RequestsCannotTakeAllMemory) {
   Connection honest(server);
   honest.send("POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 11\r\n\r\n");
   EXPECT_EQ(honest.status(), 413);
-  // One of these says nothing of its size, and there isn't room for both.
+  // One of these requests doesn't announce its size, and there isn't room for both.
   constexpr const char* kPieces =
       "POST / HTTP/1.1\r\nHost: x\r\nTransfer-Encoding: chunked\r\n\r\n";
   for (int times = 0; times < 3; times++) {

@@ -15,7 +15,7 @@ namespace {
 
 constexpr size_t kRequests = 5;  // at a time, in each queue
 
-/// What this thread has for its requests.
+/// The HTTP client of one thread: its queues and its statistics.
 class Client final : public ModuleState {
  public:
   Client() {

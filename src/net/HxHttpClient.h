@@ -6,14 +6,15 @@
 //   HxHttpClient::putP(url, json, {.requestMethod = "POST",
 //                                  .requestHeaders = {{"Accept", "application/json"}}});
 //
-// The promise brings the body and what is known about it: a table of `status_code`, a text such as
-// "200", and the response's headers under their usual names ("Content-Type", "ETag"), each a text;
-// "Set-Cookie" is a list of texts. So does the error of a refused request (HttpOptions.h). Any
-// other error is a message; without a `status_code` it was the way to the server that failed.
+// The promise resolves with the response's body and info. The info is a table with `status_code`, a
+// text such as "200", and the headers under their usual names ("Content-Type", "ETag"). Each header
+// is a text, except "Set-Cookie", which is a list of texts. A response that is an error
+// (HttpOptions.h) has the same values. Any other error has a message but no `status_code`, because
+// no complete response has arrived.
 //
-// Nothing is sent before somebody waits for the promise. Then the request waits for its turn: five
-// run at a time in each queue of a thread, though none counts for more than 15 seconds. Closing the
-// promise stops the request.
+// A request is queued when somebody waits for its promise, not before. Each thread has several
+// queues, and each queue runs five requests at a time; a request that has run for 15 seconds
+// doesn't count any more. Closing the promise cancels the request.
 
 #include "net/HttpOptions.h"
 #include "reactive/LkPromises.h"
@@ -21,26 +22,28 @@
 
 namespace talvo {
 
-/// A response: its body, and its info as described above.
+/// A response: its body, and the info with its status and headers.
 using HttpResult = Promise<Ref<DataBlob>, Table>;
 
-/// A result with its progress: bytes that have come, and how many there will be; 0 and 0 as long as
-/// that isn't known. It needs the option `wantDownloadProgress`.
+/// A response with its progress: how many bytes have arrived, and how many there are in all. Both
+/// are 0 as long as that isn't known. Needs the option `wantDownloadProgress`.
 struct HttpDownload : HttpResult {
   Behavior<double, double> progressB;
 };
 
 namespace HxHttpClient {
 
-/// `high` and `low` are a pair: what is low starts only while nothing high waits or runs.
+/// The queues for `getP`. A request in `low` starts only while none in `high` waits or runs.
 enum class Queue : uint8_t { oldestFirst, newestFirst, high, low };
 
+/// Sends a request without a body.
 HttpDownload getP(std::string_view url, HttpOptions options = {}, Queue queue = Queue::oldestFirst);
-/// Any request with a body, or with a method of its own; these have a queue for themselves. The
-/// data is absent, a text, a blob, or the path of a file. Raises an Error for anything else.
+/// Sends a request with a body, or with another method than GET. These requests have a queue of
+/// their own. The data is absent, a text, a blob, or the path of a file. Raises an Error for
+/// anything else.
 HttpResult putP(std::string_view url, const Value& data, HttpOptions options = {});
 
-/// Whether the response has this type, whatever parameters follow it.
+/// Returns whether the response has this content type. Parameters of the type are ignored.
 bool responseMatchesContentType(const Value& info, std::string_view contentType);
 bool responseContentTypeIsJson(const Value& info);
 

@@ -1,17 +1,17 @@
 #pragma once
 
-// The headers of a response, out of the text that a server sends.
+// Parses the headers of a response from the text that a server sends.
 
 #include "platform/HttpMessages.h"
 
 namespace talvo::HxHttpClientHeaderParser {
 
-/// Lines such as "ETag: 7". One that begins with a blank continues the one before; any other that
-/// isn't a header, such as the status line, is passed over.
+/// Parses lines such as "ETag: 7". A line that begins with a blank continues the header before it.
+/// Lines that aren't headers, such as the status line, are ignored.
 HttpHeaders parseHeaderString(std::string_view text);
 
-/// The values of several headers "Set-Cookie", for transports of systems that join them with
-/// commas. The comma in a date is no end.
+/// Splits the values of several "Set-Cookie" headers. On some systems the transport joins them with
+/// commas. The comma in a date doesn't separate two cookies.
 std::vector<std::string> splitCookies(std::string_view joined);
 
 }  // namespace talvo::HxHttpClientHeaderParser

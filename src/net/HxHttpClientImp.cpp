@@ -40,7 +40,7 @@ std::string messageOf(const Transport::Failure& failure) {
   return {};
 }
 
-/// "ETag" for "etag": the name under which the info has a header, however the server writes it.
+/// Returns the usual name of a header, such as "ETag" for "etag", however the server writes it.
 std::string usualName(std::string name) {
   bool isFirst = true;
   for (char& c : name) {
@@ -74,7 +74,7 @@ Table infoForLog(const Table& info) {
   return masked;
 }
 
-/// The part of the data that the options ask for. Of a file nothing else is read.
+/// Returns the part of the data that the options ask for. Only this part of a file is read.
 SharedBytes bodyOf(const Value& data, const HttpOptions& options) {
   if (data.isAbsent()) return {};
   const uint64_t start = std::max<uint64_t>(options.offset.value_or(1), 1) - 1;
@@ -99,7 +99,7 @@ SharedBytes bodyOf(const Value& data, const HttpOptions& options) {
 
 class HttpRequestSherpa;
 
-/// What the transport has to tell a sherpa.
+/// An event of the transport, and the number of the request that it belongs to.
 struct News {
   uint64_t sherpa;
   Transport::Event event;
@@ -132,7 +132,7 @@ struct Worker final : ModuleState {
   HxDiagnosticLogRingBuffer timings{{.titles = {"GET", "PUT"}}};
 };
 
-/// Leads a request over all redirects to its result, and tells the client on the way.
+/// Sends a request, follows its redirects, and reports its progress and result to the client.
 class HttpRequestSherpa final : public Closeable {
  public:
   HttpRequestSherpa(HttpRequest request, HttpOptions options)
@@ -152,7 +152,7 @@ class HttpRequestSherpa final : public Closeable {
     auto tell = [send = worker_.inbox.sender(), number = number_](Transport::Event event) {
       send({number, std::move(event)});
     };
-    // Any other address could make us read files, or talk to whatever else is in reach.
+    // Only web servers are allowed. Other URLs could make the app read files, for example.
     if (originOf(request_.url).empty())
       return tell(Transport::Failure{.reason = Transport::Failure::Reason::impossible});
     running_ = worker_.transport.getOrPut(request_,
@@ -222,7 +222,7 @@ class HttpRequestSherpa final : public Closeable {
       return true;
     }
     std::string target = HxURI::resolve(request_.url, *location);
-    // The user's token is for the server that it was given to.
+    // The user's token is meant only for the server that the request was made to.
     if (originOf(target) != originOf(request_.url)) request_.headers.remove("Authorization");
     request_.url = std::move(target);
     if ((status == 303 && request_.method != "HEAD") ||
@@ -237,7 +237,7 @@ class HttpRequestSherpa final : public Closeable {
 
   void finish(const HttpResponse& response) {
     Table info = infoOf(response);
-    // Only the server that was asked says where the user's tokens are renewed.
+    // Only the server that the request was made to may say where the user's tokens are renewed.
     if (originOf(request_.url) != origin_) info.set("WWW-Authenticate", {});
     auto body = make<DataBlob>(response.body);
     if (response.status >= 400 && worker_.log.level() <= Log::Level::INFO)
@@ -262,18 +262,18 @@ class HttpRequestSherpa final : public Closeable {
   const double created_ = now();
   const SourceEvent messages_ = LkReactive::sourceE();
   std::shared_ptr<void> running_;
-  std::map<uint64_t, Ref<LkPromiseResolver>> chunks_;  // on their way, by number
+  std::map<uint64_t, Ref<LkPromiseResolver>> chunks_;  // being sent, by number
   unsigned redirects_ = 0;
 };
 
 void Worker::tell(News news) {
   auto& sherpas = current().sherpas;
-  // What is told while its request is being canceled interests nobody.
+  // Events of a request that was canceled meanwhile are ignored.
   if (auto found = sherpas.find(news.sherpa); found != sherpas.end())
     Ref(found->second)->hear(news.event);
 }
 
-/// What could end a header and begin another, or the body.
+/// Returns whether a text could end a header, and so begin another header or the body.
 bool breaksLine(std::string_view text) {
   return text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos;
 }
@@ -308,7 +308,7 @@ Promise<std::string> sendChunkP(uint64_t request, uint64_t number, const Value& 
   return sherpa->second->uploadChunkP(number, chunk);
 }
 
-/// The build as a version that begins with two numbers and a dot.
+/// Returns the build as a version that begins with two numbers and a dot.
 std::string versionOf(std::string build) {
   auto endOfDigits = [&](size_t start) {
     return std::min(build.find_first_not_of("0123456789", start), build.size());

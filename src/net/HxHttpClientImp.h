@@ -1,7 +1,7 @@
 #pragma once
 
-// The worker thread that sends the HTTP requests of all threads (HxHttpClient.h): it completes
-// them, follows redirects, and brings what the transport tells of them into one form.
+// The worker thread that sends the HTTP requests of all threads (HxHttpClient.h). It completes the
+// requests, follows redirects, and converts the events of the transport to one form.
 
 #include <string>
 
@@ -17,16 +17,16 @@ namespace HxHttpClientImp {
 
 void addTo(ModuleRegistry& registry);
 
-/// What it can be asked: to send a request, and to tell of its progress and its end.
+/// Sends a request. The event reports the request's progress and then its result.
 inline constexpr Ask<Event(std::string_view url, HttpOptions options, Value data)> getOrPut{
     "getOrPut", kSecret};
-/// Brings a piece of a body to a transport that has no room for all of it. That asks among what is
-/// told of the request: "chunkrequest", the request, and a record of `number`, `start` and `size`.
-/// Gives "done" once the piece has been sent.
+/// Sends one part of a body, for a transport that has no room for the whole body. The transport
+/// asks for it by a message among the events of `getOrPut`: "chunkrequest", the request, and a
+/// table of `number`, `start` and `size`. Returns "done" once the part has been sent.
 inline constexpr Ask<std::string(uint64_t request, uint64_t number, Value chunk)> uploadChunk{
     "uploadChunk", kSecret};
 
-/// How the app introduces itself to servers: "Talvo(1.2.0;Maker;Model;iOS;17.1)".
+/// Returns the app's "User-Agent" header: "Talvo(1.2.0;Maker;Model;iOS;17.1)".
 std::string userAgent(const HxPlatformInfo& platform);
 
 }  // namespace HxHttpClientImp

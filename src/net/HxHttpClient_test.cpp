@@ -46,18 +46,18 @@ struct HxHttpClientTest : sim::Simulated {
     return textOf(result->outcome());
   }
 
-  /// Asks for /1, /2 and so on.
+  /// Requests /1, /2 and so on.
   void begin(int from, int to, Queue queue = Queue::oldestFirst) {
     for (int i = from; i <= to; i++)
       running.push_back(getP(kServer + "/" + std::to_string(i), {}, queue)
                             ->whenResolvedDo([](const Outcome&) {})
                             ->runUntilDone());
   }
-  /// The server answers the requests that came at these places.
+  /// Makes the server answer its requests number `from` to `to`.
   void finish(size_t from, size_t to) {
     for (size_t i = from; i <= to; i++) answers[i - 1](response);
   }
-  /// What the server is asked for within a second.
+  /// Returns the paths that are requested within the next second.
   std::string asked() {
     world.runFor(1);
     std::string paths;
@@ -278,7 +278,7 @@ TEST_F(HxHttpClientTest, TellsItsProgress) {
   EXPECT_THAT(seen, ElementsAre(0, .1, .2, .3, .4, .5, .6, .7, .8, .9, 1));
 }
 
-/// Has room for four bytes of a body.
+/// A transport that takes only four bytes of a body at a time.
 struct NarrowTransport final : HxHttpClientImp_native {
   std::shared_ptr<void> getOrPut(HttpRequest, Options,
                                  std::function<void(Event)> handler) override {

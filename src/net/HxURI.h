@@ -1,7 +1,7 @@
 #pragma once
 
-// URIs, query strings and paths as texts. Nothing in them is checked: what isn't well formed is
-// taken as far as it goes.
+// Functions for URIs, query strings and paths. They don't check their input: a malformed text is
+// parsed as far as possible.
 
 #include <map>
 #include <string>
@@ -13,32 +13,33 @@
 namespace talvo::HxURI {
 
 inline NyUri parse(std::string_view uri) { return NyUri(uri); }
-/// Where a reference leads that stands in the document at `base`. (A mere "#there" stays.)
+/// Returns the URI that a reference in the document at `base` leads to. A reference such as
+/// "#there" is returned as it is.
 std::string resolve(std::string_view base, std::string_view reference);
 
-/// Every byte but letters, digits and "_" becomes "%" and two digits.
+/// Escapes a text: every byte but letters, digits and "_" becomes "%" and two hexadecimal digits.
 std::string escape(std::string_view text);
-/// "+" stays, as does "%" without two digits. (See also NyUri::decode.)
+/// Unescapes a text. "+" stays, as does "%" without two digits. (See also NyUri::decode.)
 std::string unescape(std::string_view text);
 
 using Query = std::map<std::string, std::string>;
-/// The pairs of "a=1&b=2", still escaped; of a key that comes twice, the last.
+/// Returns the pairs of "a=1&b=2", still escaped. If a key comes twice, the last value counts.
 Query parseQueryString(std::string_view query);
-/// Escapes keys and values.
+/// Returns a query string with escaped keys and values.
 std::string buildQueryString(const Query& query);
 
 // Paths, with "/" between their components.
 
-/// The path above, and the last component.
+/// Returns the path of the folder above, and the last component.
 std::pair<std::string, std::string> stringByDeletingLastPathComponent(std::string_view path);
-/// One "/" joins them, whoever brings it.
+/// Joins a path and a component with exactly one "/".
 std::string stringByAppendingPathComponents(std::string_view path, std::string_view component);
 
-// The same for paths of this device's files.
+// Conversions between URI paths and the paths of this device's files.
 
 std::string uriPathToFilePath(std::string path);
 std::string filePathToURIPath(std::string_view path);
-/// "file:////photos/a%20b.jpg".
+/// Returns a URI such as "file:////photos/a%20b.jpg".
 std::string uriFromFilePath(std::string_view path);
 
 }  // namespace talvo::HxURI

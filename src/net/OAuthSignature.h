@@ -1,13 +1,14 @@
 #pragma once
 
-// What proves that a request for tokens comes from this app: both the app and the service compute
-// it, in the manner of OAuth 1.0.
+// The signature that proves that a request for tokens comes from this app. App and service both
+// compute it, as in OAuth 1.0.
 
 #include "net/HxURI.h"
 
 namespace talvo {
 
-/// Of a POST request. `parameters` are those of the body and of its header "Authorization".
+/// Returns the signature of a POST request. `parameters` are those of the body and of the header
+/// "Authorization".
 std::string oauthSignature(std::string_view url, const HxURI::Query& parameters,
                            std::string_view clientSecret);
 
