@@ -13,7 +13,8 @@ namespace {
 constexpr size_t kLongestEmail = 254;
 constexpr double kTicketLifetime = 600;
 constexpr double kCodeLifetime = 600;
-/// An expired access token still tells which session to end.
+/// How many seconds expired tokens are kept: an expired access token still tells which session to
+/// end.
 constexpr double kLongestSilence = 30 * 24 * 60 * 60;
 
 std::string digestOf(std::string_view token) { return LkData::digest(token, "SHA256"); }
@@ -51,7 +52,7 @@ Accounts::Accounts(Storage& storage, const std::string& url, const Options& opti
              &Accounts::deleteDevice);
 }
 
-// Who has an account.
+// Accounts.
 
 std::string Accounts::signUp(std::string_view email, std::string_view password,
                              std::string_view firstName, std::string_view lastName) {
@@ -170,7 +171,7 @@ std::optional<std::string> Accounts::findByTicket(std::string_view ticket,
   return row ? std::optional((*row)["account"].toText()) : std::nullopt;
 }
 
-// What is answered.
+// Requests.
 
 HttpResponse Accounts::profile(const Exchange& exchange) {
   const std::string& asked = exchange.id("account");

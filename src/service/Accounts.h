@@ -1,7 +1,7 @@
 #pragma once
 
-// Who has an account, and the tokens with which people and their devices prove who they are. Of
-// passwords, tokens and secrets only digests are kept.
+// Accounts, and the tokens with which people and their devices prove who they are. Of passwords,
+// tokens and secrets only digests are stored.
 
 #include <optional>
 #include <string>
@@ -20,50 +20,56 @@ struct Account {
   std::string fullName() const;
 };
 
-/// In lower case, without the blanks around it. Refuses what can't be an e-mail address.
+/// Returns an e-mail address in lower case, without the blanks around it. Raises a Refusal for a
+/// text that can't be one.
 std::string checkedEmail(std::string_view text);
 
 class Accounts {
  public:
   struct Options {
     int usersPerCatalog = 50;
-    /// Days without the app after which it reminds people to import their photos.
+    /// After how many days without use the app reminds people to import their photos.
     int daysUntilReminder = 14;
-    /// Seconds after which an access token has to be refreshed.
+    /// After how many seconds an access token has to be refreshed.
     double tokenLifetime = 24 * 60 * 60;
-    /// What trying a password costs.
+    /// How much work it is to check one password.
     uint64_t passwordCost = HxDigest::kPasswordCost;
   };
   Accounts(Storage& storage, const std::string& url, const Options& options, Routes& routes);
 
-  /// Gives the id. Refuses an address that has an account.
+  /// Creates an account and returns its id. Raises a Refusal if the address has an account already.
   std::string signUp(std::string_view email, std::string_view password, std::string_view firstName,
                      std::string_view lastName);
-  /// The id of the account with that password, if there is one.
+  /// Returns the id of the account with this address and password, if there is one.
   std::optional<std::string> findByPassword(std::string_view email, std::string_view password);
   std::optional<Account> find(std::string_view id);
   std::optional<Account> findByEmail(std::string_view email);
 
-  /// Its catalogs have gone before.
+  /// Deletes an account. Its catalogs have to be deleted before.
   void remove(std::string_view id);
 
-  /// Stands for somebody who has just given their password; a client can have tokens for it, once.
+  /// Returns a code for somebody who has just given their password. The client can redeem it for
+  /// tokens, once.
   std::string makeCode(std::string_view account, std::string_view client);
+  /// Redeems a code: returns the account that it was made for, if it is valid. A code can be
+  /// redeemed once.
   std::optional<std::string> redeemCode(std::string_view code, std::string_view client);
 
   struct Tokens {
     std::string access;
     std::string refresh;
   };
-  /// Begins a session of a client, the app on one device.
+  /// Starts a session of a client, which is the app on one device, and returns its tokens.
   Tokens beginSession(std::string_view account, std::string_view client);
-  /// A new access token for a refresh token that is still good.
+  /// Returns a new access token, if the refresh token is valid.
   std::optional<std::string> refresh(std::string_view refreshToken, std::string_view client);
-  /// Ends the session of an access token.
+  /// Ends the session to which an access token belongs.
   void endSession(std::string_view accessToken);
-  /// Whose access token it is, unless it has expired or never existed.
+  /// Returns the account of an access token; std::nullopt if the token has expired or never
+  /// existed.
   std::optional<std::string> findByToken(std::string_view accessToken);
-  /// Lets whoever has it read one address for ten minutes, in the user's name.
+  /// Returns a ticket for one address. For ten minutes, whoever has the ticket can read this
+  /// address in the user's name.
   std::string makeTicket(std::string_view account, std::string_view address);
   std::optional<std::string> findByTicket(std::string_view ticket, std::string_view address);
 
@@ -72,7 +78,7 @@ class Accounts {
   HttpResponse changeSettings(const Exchange& exchange);
   HttpResponse addDevice(const Exchange& exchange);
   HttpResponse deleteDevice(const Exchange& exchange);
-  /// It is good for a client, or for an address.
+  /// Creates a token. `goodFor` is the client or the address that the token is valid for.
   std::string makeToken(std::string_view kind, std::string_view account, std::string_view session,
                         std::string_view goodFor, std::optional<double> lifetime);
 

@@ -6,7 +6,7 @@ namespace {
 
 constexpr size_t kMostAssets = 50;  // in one request
 
-/// Another document, as a membership names it.
+/// Returns a reference to a document, as memberships contain it.
 Table referenceTo(const Document& document) {
   return Table{{"_id", document.id},
                {"id", "urn:spindara:" + document.type + ":" + document.id},
@@ -27,7 +27,7 @@ Albums::Albums(Documents& documents, Routes& routes) : documents_(documents) {
 }
 
 HttpResponse Albums::put(const Exchange& exchange) {
-  // A client whose first request lost its answer may have changed the album since.
+  // If the response to the first request was lost, the client may have changed the album since.
   if (documents_.find(exchange.id("catalog"), exchange.id("album"))) {
     change(exchange);
     return emptyAnswer(201);

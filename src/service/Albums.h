@@ -1,7 +1,7 @@
 #pragma once
 
-// Albums, and which photos are in them. Each membership is a document of its own, whose id the
-// client has chosen.
+// Albums, and the photos in them. Each membership of a photo in an album is a document of its own,
+// whose id the client has chosen.
 
 #include "service/Documents.h"
 
@@ -15,7 +15,7 @@ class Albums {
   HttpResponse put(const Exchange& exchange);
   HttpResponse change(const Exchange& exchange);
   HttpResponse addAssets(const Exchange& exchange);
-  /// Adds the asset of one entry. Gives what the client is told about it if it can't.
+  /// Adds the asset of one entry to an album. If that fails, returns the error for the client.
   std::optional<Table> addAsset(const Exchange& exchange, const Document& album,
                                 const Table& entry);
   HttpResponse removeAssets(const Exchange& exchange);

@@ -19,7 +19,8 @@ TEST_F(AlbumsTest, AreMadeChangedAndDeleted) {
   expect(201, ann, "PUT", kAlbum,
          R"({"name":"Norway","cover":{"id":"x"},"_previous":{},"id":"mine"})");
   std::string made = json(ann, kAlbum)["updated"].toText();
-  // The first answer was lost, so the client sends it again, and then with another name.
+  // The response to the first request was lost, so the client sends it again, and then with another
+  // name.
   expect(201, ann, "PUT", kAlbum, R"({"name":"Norway"})");
   EXPECT_EQ(json(ann, kAlbum)["updated"], Value(made));
   expect(201, ann, "PUT", kAlbum, R"({"name":"Fjords"})");
@@ -57,7 +58,8 @@ TEST_F(AlbumsTest, SayWhatBecameOfEachPhoto) {
   expect(201, ann, "PUT", kAlbum + "/assets", R"({"assets":[)" + entry(1, 21) + "]}");
   EXPECT_EQ(onOneLine(json()["assets"]), R"({{_id = ")" + id(1) + R"(",},})");
 
-  // There already, deleted, its membership's id taken, and one that is fine.
+  // The photos are: one that is in the album already, a deleted one, one whose membership has a
+  // taken id, and one that is fine.
   expect(201, ann, "PUT", kAlbum + "/assets",
          R"({"assets":[)" + entry(1, 22) + "," + entry(9, 23) + "," + entry(2, 21) + "," +
              entry(3, 24) + "]}");
@@ -68,7 +70,8 @@ TEST_F(AlbumsTest, SayWhatBecameOfEachPhoto) {
   EXPECT_EQ(errors[1].table()["album_asset"].table()["_id"], Value(id(21)));
   EXPECT_EQ(json()["assets"].table()[1].table()["_id"], Value(id(3)));
 
-  // What goes by itself is news, what goes with its album isn't.
+  // The feed reports a membership that was deleted by itself, but not one that was deleted with its
+  // album.
   expect(204, ann, "DELETE", kAlbum + "/assets?asset_ids=" + id(1) + "%3B" + id(2));
   expect(404, ann, "DELETE", kAlbum + "/assets?asset_ids=" + id(1));
   EXPECT_THAT(news(), ElementsAre("asset 1", "asset 2", "asset 3", "album 10", "album_asset 24",

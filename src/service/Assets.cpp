@@ -41,7 +41,7 @@ HttpResponse Assets::putRevision(const Exchange& exchange) {
   if (known ? known->isDeleted() || known->type != "asset" : !isFirst)
     refuseAsUnknown("There is no such asset");
 
-  // An edit that comes twice must not undo another one that came between.
+  // A repeated request must not undo an edit that was made in between.
   bool isNew = storage_.database()
                    .exec("INSERT OR IGNORE INTO revisions VALUES( ?, ?, ? ) RETURNING id", catalog,
                          id, revision)
@@ -78,7 +78,7 @@ void Assets::copy(const Exchange& exchange, const Value& address) {
     std::string href = link.table()["href"].toText();
     if (relation == Value("/rels/latest_revision")) payload.set("copied_from_href", href);
     if (relation.text().ends_with("_revision") || relation == Value("/rels/first_master")) continue;
-    // Each binary lies below the new revision as it did below its own.
+    // Each file gets the same address below the new revision as it has below its own.
     std::string place = href.substr(source.address().size() + 1);
     std::string newPlace =
         "revisions/" + exchange.id("revision") + place.substr(place.find('/', place.find('/') + 1));

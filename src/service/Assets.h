@@ -1,8 +1,8 @@
 #pragma once
 
-// Photos and videos: what is known of each, and its revisions. Every edit is a revision of its own;
-// what it changes is merged into the asset, so that edits of several devices go together field by
-// field. Their files are in Binaries.h.
+// Photos and videos: their fields and their revisions. Every edit is a revision of its own. Its
+// changes are merged into the asset, so that edits of several devices are combined field by field.
+// Binaries.h has the files.
 
 #include <string>
 
@@ -17,7 +17,7 @@ class Assets {
 
  private:
   HttpResponse putRevision(const Exchange& exchange);
-  /// A new asset from one of another catalog.
+  /// Creates an asset as a copy of another one, which may be in another catalog.
   void copy(const Exchange& exchange, const Value& address);
   HttpResponse deleteThem(const Exchange& exchange, const std::vector<std::string>& ids);
 

@@ -13,7 +13,7 @@ namespace {
 
 using namespace std::literals;
 
-/// Whether bytes are what their type says, as far as one can see from how they begin.
+/// Returns whether bytes can have this media type, judging by how they begin.
 bool fits(std::string_view type, std::string_view bytes) {
   struct Beginning {
     std::string_view type;
@@ -41,7 +41,8 @@ constexpr const char* kRendition = "/rels/rendition_type/";
 constexpr const char* kProxy = "/rels/proxy_type/";
 constexpr const char* kMaster = "/rels/master";
 
-/// The first and the last byte that a Range header asks for; nothing when it asks for all.
+/// Returns the first and the last byte that a Range header asks for; std::nullopt if it asks for
+/// all.
 std::optional<std::pair<size_t, size_t>> rangeOf(std::string_view header, size_t size) {
   if (!header.starts_with("bytes=") || header.find(',') != header.npos) return std::nullopt;
   header.remove_prefix(6);
@@ -109,7 +110,7 @@ Binaries::Binaries(Storage& storage, Accounts& accounts, Catalogs& catalogs, Doc
   });
 }
 
-// Where files belong.
+// The files of an asset.
 
 Document Binaries::assetOf(const Exchange& exchange) {
   Document asset = documents_.get(exchange.id("catalog"), exchange.id("asset"), "asset");
@@ -136,7 +137,7 @@ Table Binaries::filesOf(const Document& asset) {
   return files;
 }
 
-// Files that arrive.
+// Receiving files.
 
 bool Binaries::put(Document& asset, const std::string& relation, const std::string& address,
                    const Binary& binary) {
@@ -196,7 +197,7 @@ HttpResponse Binaries::copyMaster(const Exchange& exchange) {
   return emptyAnswer(201);
 }
 
-// Files that the service makes.
+// Creating files.
 
 HttpResponse Binaries::make(const Exchange& exchange, const std::string& kind,
                             std::string_view type) {
@@ -244,7 +245,7 @@ HttpResponse Binaries::read(const Exchange& exchange) {
   Document asset = documents_.get(exchange.id("catalog"), exchange.id("asset"), "asset");
   auto binary = find(asset, exchange.path);
   if (!binary) refuseAsUnknown("There is no such file");
-  // For a player, which has no token of its own.
+  // A video player has no token of its own. It is redirected to an address with a ticket.
   if (exchange.request.headers["X-Authentication-Method"] == "presigned")
     return emptyAnswer(302, {{"Location", url_ + exchange.path + "?ticket=" +
                                               accounts_.makeTicket(exchange.user, exchange.path)}});

@@ -1,11 +1,11 @@
 #pragma once
 
-// The files of photos and videos: renditions, which are small JPEGs or films to play; proxies to
-// edit on; masters, which are the originals. A file belongs to a revision, and its asset has a link
-// to the latest of each kind. Older ones stay as long as the asset, for devices that haven't heard
-// of the newer ones.
+// The files of photos and videos. Renditions are small JPEGs, or films to play. Proxies are smaller
+// files to edit. Masters are the originals. A file belongs to a revision, and its asset has a link
+// to the latest file of each kind. Older files stay as long as the asset, for devices that don't
+// know the newer ones yet.
 //
-// The service can't draw. What it is asked to make, it answers with the nearest file that it has.
+// The service can't create pictures. If it is asked for one, it uses the nearest file that it has.
 
 #include "service/Catalogs.h"
 #include "service/Documents.h"
@@ -17,15 +17,15 @@ class Binaries {
   Binaries(Storage& storage, Accounts& accounts, Catalogs& catalogs, Documents& documents,
            const std::string& url, Routes& routes);
 
-  /// The asset that an address leads to. Refuses a revision that isn't there.
+  /// Returns the asset that a request is about. Raises a Refusal if the revision doesn't exist.
   Document assetOf(const Exchange& exchange);
-  /// Makes a file the asset's master, at an address below the exchange's revision.
+  /// Makes a file the asset's master, at an address below the revision in the request.
   void putMaster(const Exchange& exchange, Document asset, const std::string& address,
                  const std::string& type, const std::string& file);
-  /// The media type that a request says. Refuses what can't be one.
+  /// Returns the media type that a request names. Raises a Refusal for a text that can't be one.
   static std::string mediaTypeOf(const Exchange& exchange);
 
-  /// The names of the files that an asset has links to, by the links' names.
+  /// Returns the names of the files that an asset links to, by the names of the links.
   Table filesOf(const Document& asset);
 
  private:
@@ -34,14 +34,15 @@ class Binaries {
     std::string file;
   };
   std::optional<Binary> find(const Document& asset, std::string_view address);
-  /// Puts a file at an address, and a link to it into the asset. False when both were there.
+  /// Stores a file at an address, and a link to it in the asset. Returns false if both were there
+  /// before.
   bool put(Document& asset, const std::string& relation, const std::string& address,
            const Binary& binary);
   void putAndWrite(const Exchange& exchange, Document asset, const std::string& relation,
                    const Binary& binary);
   bool makeFilm(const Exchange& exchange, Document& asset);
 
-  /// A rendition or a proxy, by the name that its kind has for it.
+  /// Stores a rendition or a proxy. `name` is its type, such as "1024".
   HttpResponse putPicture(const Exchange& exchange, const std::string& kind, std::string_view name,
                           const std::string& type);
   HttpResponse copyMaster(const Exchange& exchange);

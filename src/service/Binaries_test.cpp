@@ -103,7 +103,8 @@ TEST_F(BinariesTest, StandInForWhatTheServiceShouldMake) {
   expect(200, ann, "GET", made);
   EXPECT_EQ(response.body.view(), kFilm);
 
-  // A player needs no token, but an address that is good for this film and a while.
+  // A video player needs no token. It gets an address that is valid for this film alone, and for a
+  // while.
   EXPECT_EQ(href("/rels/rendition_type/hls"), "none");
   const std::string film = href("/rels/rendition_type/720p");
   expect(302, ann, "GET", film, "",
@@ -136,7 +137,7 @@ TEST_F(BinariesTest, ComeAlongWithACopy) {
   expect(201, ann, "PUT", master, copyOf(kRevision + "/renditions/" + id(2)));
   expect(404, ann, "PUT", master, copyOf(kRevision + "/renditions/" + id(3)));
 
-  // It stays when the original goes.
+  // The copy stays when the original is deleted.
   expect(204, ann, "DELETE", kAsset);
   expect(404, ann, "GET", kRevision + "/master");
   expect(200, ann, "GET", copy + "/revisions/" + id(8) + "/renditions/" + id(2));

@@ -31,7 +31,7 @@ Catalogs::Catalogs(Storage& storage, Accounts& accounts, Documents& documents,
   routes.add(Access::signedIn, "DELETE /v1.0/accounts/{account}", this, &Catalogs::deleteAccount);
 }
 
-// Who may.
+// Access.
 
 void Catalogs::check(std::string_view catalog, std::string_view user, Access access) {
   auto row = storage_.database().exec(
@@ -48,7 +48,8 @@ void Catalogs::check(std::string_view catalog, std::string_view user, Access acc
 
 Document Catalogs::readable(const Value& address, std::string_view user) {
   if (!address.isText()) refuseAsInvalid();
-  // "", "v1.0", "catalogs", its id, "assets", its id, and what belongs to the asset
+  // The path consists of "", "v1.0", "catalogs", the catalog's id, "assets", the asset's id, and
+  // more.
   std::vector<std::string> path = LkStringUtils::split(NyUri(address.text()).rawPath, "/");
   if (path.size() < 6 || path[1] != "v1.0" || path[2] != "catalogs" || path[4] != "assets")
     refuseAsInvalid();
@@ -186,7 +187,7 @@ HttpResponse Catalogs::deleteAccount(const Exchange& exchange) {
   return emptyAnswer(204);
 }
 
-// Their users.
+// The users of a catalog.
 
 HttpResponse Catalogs::users(const Exchange& exchange) {
   Record catalog = get(exchange.id("catalog"));
@@ -223,7 +224,7 @@ void Catalogs::changeUsers(const Exchange& exchange, const Table& changes) {
     bool isRemoval = text.starts_with(kRemove);
     if (!isRemoval && !text.starts_with(kInvite)) refuseAsInvalid();
     std::string email = checkedEmail(text.substr(kInvite.size()));
-    // Who isn't the owner can only leave.
+    // Everybody but the owner can only remove themselves.
     if (!isRemoval || email != own) check(id, exchange.user, Access::owner);
     if (exchange.user == catalog.owner && email == own) refuseAsInvalid();
     storage_.database().exec(isRemoval ? "DELETE FROM members WHERE catalog = ? AND email = ?"

@@ -1,7 +1,7 @@
 #pragma once
 
-// Catalogs, whose they are, and who else may use them. The owner invites people by their e-mail
-// addresses; who accepts reads and writes like the owner.
+// Catalogs, their owners, and the other people who may use them. The owner invites people by their
+// e-mail addresses. Whoever accepts can read and write like the owner.
 
 #include <string>
 
@@ -15,11 +15,13 @@ class Catalogs {
   Catalogs(Storage& storage, Accounts& accounts, Documents& documents, const std::string& url,
            int usersPerCatalog, Routes& routes);
 
-  /// Refuses a user who may not do this in the catalog, and a catalog that isn't there.
+  /// Raises a Refusal if the catalog doesn't exist, or if the user doesn't have this access to it.
   void check(std::string_view catalog, std::string_view user, Access access);
-  /// The asset to which an address in a request leads. Refuses one that the user may not read.
+  /// Returns the asset that an address in a request leads to. Raises a Refusal if the user may not
+  /// read it.
   Document readable(const Value& address, std::string_view user);
-  /// The user's catalog in which a space is. Refuses a space that isn't in any.
+  /// Returns the catalog that contains a space, among those of the user. Raises a Refusal if there
+  /// is none.
   std::string findBySpace(std::string_view space, std::string_view user);
 
  private:
@@ -31,7 +33,7 @@ class Catalogs {
     std::string address() const { return "/v1.0/catalogs/" + id; }
   };
   Record get(std::string_view id);
-  /// As clients get it.
+  /// Returns a catalog as clients get it.
   Table entry(const Record& catalog, std::string_view user);
   void remove(std::string_view id);
 

@@ -7,7 +7,7 @@ namespace talvo::cloud {
 
 namespace {
 
-/// Clients refuse larger pages than a few times this.
+/// The size in bytes at which a page ends. Clients refuse pages that are several times larger.
 constexpr size_t kLargestPage = 8 << 20;
 constexpr size_t kLargestDocument = 1 << 20;
 constexpr int kDeepest = 100;

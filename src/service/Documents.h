@@ -1,7 +1,7 @@
 #pragma once
 
-// The documents of all catalogs, and the feed in which devices read what has changed. Each document
-// is in the feed once, in its latest state; a change moves it to the end.
+// The documents of all catalogs, and the feed from which devices read changes. Each document is in
+// the feed once, in its latest state; a change moves it to the end.
 
 #include <optional>
 #include <string>
@@ -18,16 +18,17 @@ struct Document {
   std::string type;
   std::string created = {};
   std::string updated = {};
-  /// Empty unless it was deleted.
+  /// The id of the user who has deleted the document; empty if it isn't deleted.
   std::string deletedBy = {};
-  /// What a membership or a comment joins: the album or space, and the asset or album in it.
+  /// What a membership or a comment belongs to: `container` is the album or space, and `item` the
+  /// asset or album in it.
   std::string container = {};
   std::string item = {};
-  /// Its own fields, and the links that the service gave it.
+  /// The document's own fields, and the links that the service has added.
   Table value = {};
 
   bool isDeleted() const noexcept { return !deletedBy.empty(); }
-  /// The address of its catalog, "/v1.0/catalogs/" and the id, and its own.
+  /// The address of the document's catalog, "/v1.0/catalogs/" and the id, and that of the document.
   std::string catalogAddress() const { return "/v1.0/catalogs/" + catalog; }
   std::string address() const;
 };
@@ -36,29 +37,30 @@ class Documents {
  public:
   Documents(Storage& storage, const std::string& url, size_t pageSize, Routes& routes);
 
-  /// Also one that was deleted.
+  /// Returns a document, even if it was deleted.
   std::optional<Document> find(std::string_view catalog, std::string_view id);
-  /// Refuses one that isn't there, or has another type.
+  /// Returns a document. Raises a Refusal if it doesn't exist, was deleted, or has another type.
   Document get(std::string_view catalog, std::string_view id, std::string_view type);
-  /// The membership of that type in which the item takes part, in a container if one is given.
+  /// Returns a membership of this type to which the item belongs, in the given container if there
+  /// is one.
   std::optional<Document> findMembership(std::string_view catalog, std::string_view type,
                                          std::string_view item,
                                          std::optional<std::string_view> container = {});
-  /// All that are there.
+  /// Returns all documents that aren't deleted.
   std::vector<Document> all(std::string_view catalog);
 
-  /// Writes a new document or a change, with a time of its own.
+  /// Stores a new or changed document, and gives it the time of the change.
   void write(Document& document);
-  /// Writes the document as the fields change it, unless they say nothing new.
+  /// Merges the fields into a document, and stores it if that has changed anything.
   void change(Document document, const Table& fields);
-  /// Leaves the news of the deletion in the feed. The memberships in which the document takes part
-  /// go without any; its comments are deleted as well.
+  /// Deletes a document, and reports the deletion in the feed. Its memberships are removed without
+  /// a report. Its comments are deleted too.
   void remove(Document document, std::string_view user);
-  /// For a request to delete a document.
+  /// Deletes a document as a request asks, and returns the response.
   HttpResponse answerDeletion(const Exchange& exchange, std::string_view type,
                               const std::string& id);
 
-  /// As clients get it.
+  /// Returns a document as clients get it.
   Table entryOf(const Document& document) const;
   HttpResponse answerWith(const Document& document) const;
 
@@ -69,7 +71,8 @@ class Documents {
     std::vector<Document> documents;
     bool isLast;
   };
-  /// Documents of a type, or all and deletions too when it is empty.
+  /// Returns a page of documents of one type. If `type` is empty, returns documents of all types,
+  /// and deleted ones too.
   Page page(const Exchange& exchange, std::string_view type);
 
   Storage& storage_;

@@ -1,7 +1,8 @@
 #pragma once
 
-// A request as the service's parts see it, and the answers that they give. What a request must not
-// do, or asks for in vain, is thrown as a Refusal, so that it also undoes what was begun.
+// A request as the parts of the service see it, and helpers for their responses. If a request isn't
+// allowed or can't be carried out, a Refusal is thrown, so that the changes made so far are rolled
+// back.
 
 #include <map>
 #include <string>
@@ -12,7 +13,7 @@
 
 namespace talvo::cloud {
 
-/// An answer with an error status. The codes are part of what clients understand.
+/// An error response, as an exception. Clients rely on the codes.
 class Refusal final : public Error {
  public:
   enum Code {
@@ -41,40 +42,41 @@ class Exchange {
   explicit Exchange(const HttpRequest& request);
 
   const HttpRequest& request;
-  /// Percent signs in it stay: none of the service's addresses has any.
+  /// The path of the request's URL. It isn't unescaped, since no address of the service has percent
+  /// signs.
   std::string path;
-  /// The ids in the path, by the names in the route's pattern. All are well-formed.
+  /// The ids in the path, by their names in the route's pattern. All are well-formed.
   std::map<std::string, std::string, std::less<>> ids;
-  /// Whose token came with the request; empty where none is needed.
+  /// The id of the user whose token came with the request; empty where none is needed.
   std::string user;
 
   const std::string& id(std::string_view name) const { return ids.find(name)->second; }
-  /// A value behind the address's "?"; empty if there is none.
+  /// Returns a parameter from the query of the URL; empty if there is none.
   std::string query(std::string_view name) const;
-  /// The ids in `asset_ids`, separated by semicolons.
+  /// Returns the ids in the parameter `asset_ids`, which are separated by semicolons.
   std::vector<std::string> assetIds() const;
-  /// The body's object. Refuses what isn't one, or is so large or deep that it would keep clients
-  /// from reading the pages on which it comes back.
+  /// Returns the JSON object in the body. Raises a Refusal for any other body. Also refuses an
+  /// object so large or deep that clients couldn't read the pages that contain it.
   Table json() const;
-  /// The same without the fields that only the service sets, and the client's notes, which begin
-  /// with "_".
+  /// Returns the JSON object in the body without the fields that only the service sets, and without
+  /// the client's notes, which begin with "_".
   Table fields() const;
-  /// The fields of a form, which may be no larger than that.
+  /// Returns the fields of a form in the body. Raises a Refusal if the body is too large.
   std::map<std::string, std::string, std::less<>> form() const;
 
  private:
   std::map<std::string, std::string, std::less<>> query_;
 };
 
-/// 32 lower-case hexadecimal digits.
+/// Returns whether a text is an id: 32 lower-case hexadecimal digits.
 bool isId(std::string_view text) noexcept;
-/// Refuses what isn't one.
+/// Returns the id as a text. Raises a Refusal if it isn't a well-formed id.
 std::string checkedId(const Value& id);
-/// Letters, digits and "_", at most 64.
+/// Returns whether a text has only letters, digits and "_", and at most 64 of them.
 bool isName(std::string_view text) noexcept;
 
-/// A stored table as the body of a request changes it: tables are merged into tables, and null
-/// removes. A list takes the place of the one before; null in it stands for an element that stays.
+/// Returns a stored table with the changes in the body of a request. Tables are merged, and null
+/// removes a field. A list replaces the one before, but null in a list keeps the previous element.
 Table changedBy(const Table& stored, const Table& changes);
 
 HttpResponse emptyAnswer(int status, HttpHeaders headers = {});

@@ -14,7 +14,7 @@ bool matches(std::string_view pattern, std::string_view text) {
   pattern.remove_prefix(star + 1);
   size_t next = pattern.find('*');
   if (next == pattern.npos) return text.ends_with(pattern);
-  // What comes first between two stars leaves the most to those that follow.
+  // The first match between two stars leaves the most text for the rest of the pattern.
   size_t found = text.find(pattern.substr(0, next));
   return found != text.npos && matches(pattern.substr(next), text.substr(found + next));
 }

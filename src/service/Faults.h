@@ -1,6 +1,6 @@
 #pragma once
 
-// What goes wrong between the service and its clients, for tests of the clients:
+// Faults between the service and its clients, for tests of the clients:
 //
 //   faults.add({.path = "/v1.0/catalogs/*/updates", .times = 2, .losesAnswer = true});
 //   faults.add({.method = "PUT", .path = "*/master", .answer = HttpResponse{.status = 429}});
@@ -17,31 +17,33 @@
 namespace talvo::cloud {
 
 struct Fault {
-  /// The requests that it befalls. "*" stands for any text; what follows a "?" doesn't count.
+  /// The requests that have this fault. "*" stands for any text; the query of a URL is ignored.
   std::string method = "*";
   std::string path = "*";
-  /// How many of them, unless it is taken back before.
+  /// How many requests have this fault, unless it is removed before.
   size_t times = std::numeric_limits<size_t>::max();
 
   /// The request never arrives.
   bool losesRequest = false;
-  /// The request is carried out, but the client hears nothing.
+  /// The request is carried out, but the client gets no response.
   bool losesAnswer = false;
-  /// Given in place of carrying the request out.
+  /// The response to send instead of carrying the request out.
   std::optional<HttpResponse> answer = {};
-  /// Changes the answer, and how it travels.
+  /// Changes the response, and how it is transferred.
   std::function<void(HttpResponse&)> spoil = {};
-  /// Seconds by which the answer comes late.
+  /// The delay of the response, in seconds.
   double delay = 0;
 };
 
 class Faults {
  public:
-  /// Gives a number to take it back by. Where several fit a request, the latest counts.
+  /// Adds a fault and returns its number, for `takeBack`. If several faults fit a request, the
+  /// latest one is used.
   int add(Fault fault);
+  /// Removes a fault.
   void takeBack(int number);
 
-  /// The fault that befalls this request, if any.
+  /// Returns the fault for this request, if there is one, and counts the request.
   std::optional<Fault> next(std::string_view method, std::string_view path);
 
  private:

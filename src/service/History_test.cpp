@@ -5,7 +5,7 @@
 namespace talvo::cloud {
 namespace {
 
-/// What one document says, on a line: "album 3", "comment 2 on 7".
+/// Returns a document as one line of text, such as "album 3" or "comment 2 on 7".
 std::string lineOf(const Table& entry) {
   auto idIn = [&](const char* field) {
     const Value& other = entry[field];
@@ -109,7 +109,7 @@ struct HistoryTest : ServiceFixture, testing::WithParamInterface<int> {
 
   Model model;
 
-  /// Sends something, and has the model do the same.
+  /// Sends a random request, and applies it to the model too.
   void act() {
     std::string asset = id(1 + pick(6));
     std::string album = id(11 + pick(3));

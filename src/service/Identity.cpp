@@ -49,7 +49,7 @@ HttpResponse sendTo(const std::string& redirect, const std::string& query) {
   return emptyAnswer(302, {{"Location", redirect + "?" + query}});
 }
 
-/// The parameters of a header like: OAuth realm="", oauth_version="1.0"
+/// Returns the parameters of a header such as: OAuth realm="", oauth_version="1.0"
 std::map<std::string, std::string> parametersOf(std::string_view authorization) {
   std::map<std::string, std::string> parameters;
   constexpr std::string_view kScheme = "OAuth ";
@@ -158,7 +158,7 @@ HttpResponse Identity::signInFromApp(const Exchange& exchange) {
 }
 
 HttpResponse Identity::resetPassword(const Exchange& exchange) {
-  // No mail leaves this machine. Who has an account stays secret either way.
+  // No mail leaves this machine. The response doesn't tell whether the address has an account.
   std::string redirect = redirectOf(exchange);
   Table response{{"status", "EMAIL_SENT"}};
   return sendTo(redirect,

@@ -1,8 +1,9 @@
 #pragma once
 
 // The identity service, where people sign in to the app. Its pages ask for an e-mail address and a
-// password; the app gets a code in return, and for that its tokens. Each app that may ask is a
-// client with an id and a secret, and people are sent back only to addresses that belong to it.
+// password. The app gets a code in return, which it redeems for tokens. Each app that may ask is a
+// client with an id and a secret. People are redirected only to addresses that belong to the
+// client.
 
 #include <string>
 #include <vector>
@@ -14,22 +15,23 @@ namespace talvo::cloud {
 struct Client {
   std::string id;
   std::string secret;
-  /// Where people may be sent back to, such as "talvo://spindara".
+  /// The addresses to which people may be redirected, such as "talvo://spindara".
   std::vector<std::string> redirects;
 };
 
 class Identity {
  public:
-  /// Secrets that the clients had before stay good.
+  /// Secrets that the clients had before stay valid.
   Identity(Storage& storage, Accounts& accounts, std::vector<Client> clients,
            const std::string& url, Routes& routes);
 
  private:
   using Fields = std::map<std::string, std::string, std::less<>>;
-  /// Refuses a request that doesn't come from a client, or would lead somewhere else.
+  /// Returns the address to which the request asks to redirect. Raises a Refusal if the client is
+  /// unknown or the address doesn't belong to it.
   std::string redirectOf(const Exchange& exchange) const;
   void checkSecret(std::string_view client, std::string_view secret);
-  /// Whether the request has the signature of who knows the client's secret.
+  /// Returns whether the request is signed with the client's secret.
   bool isSigned(const Exchange& exchange, const Fields& form) const;
 
   HttpResponse signIn(const Exchange& exchange);

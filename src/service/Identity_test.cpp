@@ -18,7 +18,7 @@ struct IdentityTest : ServiceFixture {
                                 .body = std::move(form)});
     return response.status;
   }
-  /// A parameter of the address to which the latest answer leads.
+  /// Returns a parameter of the address to which the latest response redirects.
   std::string sentBack(std::string_view name) {
     std::string_view address = response.headers["Location"];
     EXPECT_THAT(address, StartsWith("talvo://spindara?"));
@@ -52,7 +52,7 @@ TEST_F(IdentityTest, SignsInOnlyWithThePassword) {
   EXPECT_EQ(ask("POST", "/authorize" + kAsked, "username=Ann%40Example.com&password=secret"), 302);
   EXPECT_EQ(sentBack("code").size(), 32);
 
-  // Nobody is sent anywhere else.
+  // People are redirected to no other address.
   for (const char* asked : {"?client_id=talvo&redirect_uri=https%3a%2f%2fevil.example",
                             "?client_id=other&redirect_uri=talvo%3a%2f%2fspindara",
                             "?client_id=talvo&redirect_uri=talvo%3a%2f%2fspindara.evil.example"})
@@ -82,7 +82,7 @@ TEST_F(IdentityTest, GivesTokensOnceForASignedCode) {
              HxDigest::hmac(signedText, "SHA1", key).hex +
              R"(", oauth_timestamp="812345678", oauth_nonce="a-1", oauth_version="1.0")"}};
   };
-  // Who signs out with anything but an access token ends nobody else's sign-in.
+  // Signing out with anything but an access token ends no other session.
   EXPECT_EQ(ask("POST", "/authorize" + kAsked, "username=ann%40example.com&password=secret"), 302);
   EXPECT_EQ(ask("GET", "/logout?" + secrets() + "&access_token=" + sentBack("code")), 200);
   const std::string form = "grant_type=authorization_code&code=" + code + "&" + secrets();
@@ -120,7 +120,7 @@ TEST_F(IdentityTest, RefreshesTokensUntilSignedOut) {
   later.accessToken = json()["access_token"].toText();
   expect(200, later, "GET", "/v1.0/catalogs");
 
-  // A new secret leaves the earlier one good.
+  // After the secret has changed, the earlier one is still valid.
   std::string earlier = std::exchange(secret, "00000000-9dad-11d1-80b4-00c04fd430c8");
   start();
   EXPECT_EQ(refresh(ann.refreshToken), 200);
@@ -131,7 +131,7 @@ TEST_F(IdentityTest, RefreshesTokensUntilSignedOut) {
   EXPECT_EQ(ask("GET", "/logout?" + secrets() + "&access_token=" + ann.accessToken), 400);
   secret = earlier;
 
-  // Also with a token that has expired.
+  // An expired token can end its session too.
   EXPECT_EQ(ask("GET", "/logout?" + secrets() + "&access_token=" + ann.accessToken), 200);
   expect(401, later, "GET", "/v1.0/catalogs");
   EXPECT_EQ(refresh(ann.refreshToken), 400);

@@ -6,7 +6,7 @@
 
 namespace talvo::cloud {
 
-/// Where requests wait for the thread to be ready.
+/// Keeps requests until the service's thread is ready, and passes them on.
 struct LocalService::Door : std::enable_shared_from_this<Door> {
   Door(Process& process, Service::Options options)
       : process(process), options(std::move(options)) {}
@@ -35,8 +35,8 @@ struct LocalService::Door : std::enable_shared_from_this<Door> {
     end = ending.sender();
     if (isEnding) end({});
   }
-  /// While its data can't be had, such as on a full disk, it is out of order, and each request has
-  /// it look again.
+  /// Opens the service. If that fails, as on a full disk, each request gets an error and makes the
+  /// thread try again.
   void open() {
     if (isOpen) return;
     HttpHandler made;
@@ -64,14 +64,14 @@ struct LocalService::Door : std::enable_shared_from_this<Door> {
   std::vector<std::pair<HttpRequest, HttpAnswer>> waiting;
   HttpHandler handler;
   std::function<void(std::monostate)> end;
-  // Of the service's own thread.
+  // Only for the service's own thread.
   std::function<void(std::monostate)> lookAgain;
   bool isOpen = false;
 };
 
 namespace {
 
-/// Whether the address has a name under ".localhost".
+/// Returns whether a URL has a host name under ".localhost".
 bool isInside(const std::string& url) {
   std::string origin = originOf(url);
   std::string_view host = std::string_view(origin).substr(0, origin.rfind(':'));

@@ -1,8 +1,9 @@
 #pragma once
 
-// The service inside the program: the app reaches it at its address like any other, but no request
-// to a name under ".localhost" ever leaves the machine. It runs on a thread of its own, which
-// starts with the first request, and ends after all workers: what they still ask is answered.
+// The service inside the program. The app sends it HTTP requests as it would to any other service,
+// but no request to a name under ".localhost" ever leaves the machine. The service runs on a thread
+// of its own. This starts with the first request, and ends after all workers, so that their last
+// requests are answered.
 
 #include <memory>
 
@@ -13,7 +14,7 @@ namespace talvo::cloud {
 
 class LocalService final : public HxHttpClientImp_native {
  public:
-  /// `others` sends all other requests.
+  /// `others` sends all requests to other addresses.
   LocalService(Process& process, Service::Options options,
                std::shared_ptr<HxHttpClientImp_native> others);
   std::shared_ptr<void> getOrPut(HttpRequest request, Options options,
@@ -22,7 +23,7 @@ class LocalService final : public HxHttpClientImp_native {
  private:
   struct Door;
   const std::shared_ptr<HxHttpClientImp_native> others_;
-  const std::shared_ptr<Door> door_;  // which the thread has too
+  const std::shared_ptr<Door> door_;  // shared with the service's thread
 };
 
 }  // namespace talvo::cloud

@@ -15,7 +15,7 @@ namespace {
 
 using Transport = HxHttpClientImp_native;
 
-/// Stands in for the network.
+/// Takes the place of the network.
 struct Outside final : Transport {
   std::shared_ptr<void> getOrPut(HttpRequest request, Options,
                                  std::function<void(Event)> handler) override {
@@ -26,7 +26,7 @@ struct Outside final : Transport {
 
 struct LocalServiceTest : testing::Test {
   ~LocalServiceTest() override { threads.reset(); }
-  /// What comes of a request: the answer's status, or the failure.
+  /// Returns the result of a request: the status of the response, or the failure.
   std::future<std::string> ask(const std::string& url) {
     auto heard = std::make_shared<std::promise<std::string>>();
     wanted.push_back(service.getOrPut({.method = "GET", .url = url, .headers = {}, .body = {}}, {},

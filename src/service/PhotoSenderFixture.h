@@ -1,6 +1,6 @@
 #pragma once
 
-// A client for the tests that attack the service: it knows what the service has to keep.
+// A client for tests that kill the service or its disk. It remembers what the service has to keep.
 
 #include <gtest/gtest.h>
 
@@ -17,7 +17,7 @@ struct PhotoSender {
   using Ask = std::function<HttpResponse(const HttpRequest&)>;
   static std::string idOf(int n) { return formatText("%032d", n); }
 
-  /// Sends one. False when the service doesn't confirm all of it.
+  /// Sends a photo. Returns false if the service doesn't confirm all of it.
   bool send(const Ask& ask, int n) {
     std::string revision = catalog + "/assets/" + idOf(n) + "/revisions/" + idOf(n);
     HttpRequest create = user.request("PUT", revision, R"({"subtype":"jpeg","payload":{}})");
@@ -32,8 +32,8 @@ struct PhotoSender {
            std::to_string(n);
   }
 
-  /// Whether it's all there. What has changed since the last look has a later time than what was
-  /// seen then.
+  /// Checks that every confirmed photo is there. Changes since the last check must have later times
+  /// than those that it has seen.
   void check(const Ask& ask) {
     for (int n : confirmed) {
       std::string id = idOf(n);

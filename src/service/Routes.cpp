@@ -15,7 +15,7 @@ bool matches(const std::vector<std::string>& pattern, const std::vector<std::str
   return true;
 }
 
-/// From 1 to 99999.
+/// Returns whether a text is a number from 1 to 99999.
 bool isNumber(std::string_view text) {
   return text.size() <= 5 && text.find_first_not_of("0123456789") == text.npos &&
          text.find_first_not_of('0') != text.npos;

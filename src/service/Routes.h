@@ -1,11 +1,11 @@
 #pragma once
 
-// Which part of the service answers what. Each part lists its routes when it is made:
+// Which part of the service answers which requests. Each part adds its routes when it is created:
 //
 //   routes.add(Access::member, "PUT /v1.0/catalogs/{catalog}/albums/{album}", this, &Albums::put);
 //
-// A place in braces stands for an id, {number} for a number. What a route asks of its caller is
-// checked before its handler is called.
+// A name in braces stands for an id, and {number} for a number. Whether the user has access is
+// checked before the handler is called.
 
 #include <functional>
 #include <string>
@@ -15,7 +15,7 @@
 
 namespace talvo::cloud {
 
-/// Who may ask. The last three are about the catalog in the address.
+/// Who may use a route. The last three refer to the catalog in the address.
 enum class Access : uint8_t { everybody, signedIn, invited, member, owner };
 
 class Routes {
@@ -35,8 +35,8 @@ class Routes {
     add(access, methodAndPath,
         [part, handler](const Exchange& exchange) { return (part->*handler)(exchange); });
   }
-  /// Finds the route and fills in the exchange's ids. Refuses a path that nobody answers, another
-  /// method, and ids that aren't well-formed.
+  /// Returns the route for a request, and sets the request's ids. Raises a Refusal for an unknown
+  /// path, another method, or an id that isn't well-formed.
   const Route& find(Exchange& exchange) const;
 
  private:

@@ -32,7 +32,7 @@ struct Service::Parts {
   HttpResponse carryOut(Exchange& exchange) {
     if (exchange.path.starts_with("/v1.0/")) exchange.user = userOf(exchange);
     const Routes::Route& route = routes.find(exchange);
-    // Comments in a space are addressed without its catalog.
+    // The address of a comment in a space doesn't contain the catalog.
     if (exchange.ids.contains("space") && !exchange.ids.contains("catalog"))
       exchange.ids["catalog"] = catalogs.findBySpace(exchange.id("space"), exchange.user);
     if (route.access > Access::signedIn)
@@ -40,7 +40,7 @@ struct Service::Parts {
     return route.handler(exchange);
   }
 
-  /// Refuses who doesn't prove who they are.
+  /// Returns the user who sends the request. Raises a Refusal if it has no valid token or ticket.
   std::string userOf(const Exchange& exchange) {
     constexpr std::string_view kBearer = "Bearer ";
     std::string_view authorization = exchange.request.headers["Authorization"];
@@ -55,7 +55,7 @@ struct Service::Parts {
     return *user;
   }
 
-  std::string url;  // where the parts find it
+  std::string url;  // the parts refer to these two
   std::string identityUrl;
   Log& log = LkLogging::log("cloud::Service");
   Routes routes;
@@ -96,7 +96,7 @@ HttpResponse Service::answer(const HttpRequest& request) {
     return response;
   } catch (const Refusal& refusal) {
     HttpResponse response = refusal.response();
-    // Clients put their own id in the place of this one.
+    // Clients replace this client id by their own.
     if (refusal.status == 401)
       response.headers.add("WWW-Authenticate", "Bearer auth_url=\"" + parts_->identityUrl +
                                                    "/authorize?client_id=SpindaraTest1\"");

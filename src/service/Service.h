@@ -1,8 +1,8 @@
 #pragma once
 
-// The cloud service of the app's photos, with the identity service at which its users sign in. A
-// request goes in, a response comes out; what was answered with success outlasts a kill and a power
-// failure. Clock, chance and disk are those of the process, and the service belongs to one thread.
+// The cloud service for the app's photos, with the identity service at which its users sign in. It
+// answers HTTP requests. Whatever it has answered with success survives a kill and a power failure.
+// It takes clock, random numbers and disk from its process, and belongs to one thread.
 //
 //   auto service = make<cloud::Service>(cloud::Service::Options{.folder = folder});
 //   cloud::User ann = service->signUp("ann@example.com");
@@ -11,7 +11,7 @@
 //
 // Tests of the service's clients use it through SimulatedService.h.
 //
-// Each part answers what lies below its addresses:
+// Each part answers the requests below its address:
 //   Identity.h    /identity        pages to sign in, tokens
 //   Accounts.h    /v1.0/accounts   people, their settings and devices
 //   Catalogs.h    /v1.0/catalogs   catalogs and their users
@@ -31,74 +31,80 @@
 
 namespace talvo::cloud {
 
-/// Somebody who has signed in.
+/// A user who has signed in.
 struct User {
   std::string id;
   std::string accessToken;
   std::string refreshToken;
-  /// A request with the access token. A body that begins with "{" is sent as JSON.
+  /// Returns a request with the access token. A body that begins with "{" is sent as JSON.
   HttpRequest request(std::string method, std::string url, std::string body = {},
                       HttpHeaders headers = {}) const;
 };
 
-/// A request that has come.
+/// A request that the service has received.
 struct Served {
-  /// Without what proves who sent it. Bodies and what follows a "?" are there only below
-  /// /v1.0/catalogs, and no body of more than 4 KB.
+  /// The request without credentials. Queries and bodies are recorded only below /v1.0/catalogs,
+  /// and no body of more than 4 KB.
   HttpRequest request;
-  /// 0 when the request was lost.
+  /// The status of the response; 0 if the request was lost.
   int status;
 };
 
 class Service final : public Closeable {
  public:
   struct Options {
-    /// Everything that the service keeps. It is made if it is missing, and used by nobody else.
+    /// The folder for all data of the service. It is created if it is missing. Nobody else may use
+    /// it.
     std::string folder;
-    /// Where clients reach the service; it stands in the links that it gives out.
+    /// The address at which clients reach the service. It is also in the links that the service
+    /// returns.
     std::string url = "https://api.localhost";
-    /// Where people sign in; by default below `url`.
+    /// The address at which people sign in; by default below `url`.
     std::string identityUrl = {};
-    /// The apps that may ask for them.
+    /// The apps that may ask people to sign in.
     std::vector<Client> clients = {};
-    /// Entries on a page of the feed and of lists.
+    /// The number of entries on a page of the feed and of lists.
     size_t pageSize = 100;
     Accounts::Options accounts = {};
-    /// How many requests are noted.
+    /// How many requests `served` remembers.
     size_t remembers = 10'000;
   };
   explicit Service(const Options& options);
-  /// Clients reach the service at another address from now on, and sign in below it.
+  /// Changes the address at which clients reach the service. People then sign in below this
+  /// address.
   void moveTo(const std::string& url);
   ~Service() override;
   std::string_view className() const noexcept override { return "cloud::Service"; }
 
-  /// Carries a request out.
+  /// Answers a request.
   HttpResponse answer(const HttpRequest& request);
-  /// The same as a server does it: in the way there are the faults that a test has added, and each
-  /// request is noted.
+  /// Answers a request as a server does: with the faults that a test has added. Each request is
+  /// recorded.
   void serve(const HttpRequest& request, const HttpAnswer& answer);
-  /// The same from any thread. The service then lives as long as its own thread.
+  /// Returns a function that any thread may call, and that has the service `serve` the request on
+  /// its own thread. The function keeps the service alive until that thread ends.
   HttpHandler handler();
 
   // For tests.
 
-  /// Makes an account and signs in with the first client.
+  /// Creates an account, and signs in with the first client.
   User signUp(std::string_view email, std::string_view password = "secret",
               std::string_view firstName = "Ann", std::string_view lastName = "Example");
   Faults& faults() noexcept { return faults_; }
 
-  /// The latest requests that came, the oldest first.
+  /// The latest requests that have arrived, the oldest first.
   std::deque<Served>& served() noexcept { return served_; }
 
-  /// What a catalog holds, by the documents' ids:
+  /// Returns the contents of a catalog, by the ids of the documents:
   ///
   ///   {type = "asset", payload = {...}, files = {["/rels/master"] = its SHA-256, ...}}
   ///   {type = "album", name = "Norway"}
   ///
-  /// Times, links and what was deleted are left out, so that it can be compared with a device's.
+  /// There are no times, links or deleted documents, so that the contents can be compared with a
+  /// device's.
   Table contentsOf(std::string_view catalog);
-  /// Changes a link of an asset, as news for all devices: `{invalid = true}` has a file sent again.
+  /// Changes a link of an asset, and reports this to all devices. `{invalid = true}` makes a device
+  /// send the file again.
   void changeLink(std::string_view catalog, std::string_view asset, std::string_view relation,
                   const Table& fields);
 
@@ -109,7 +115,7 @@ class Service final : public Closeable {
   struct Parts;
   void note(const HttpRequest& request, std::string_view path, int status);
 
-  const std::string client_;  // with which people sign up in tests
+  const std::string client_;  // for `signUp`
   const size_t remembers_;
   std::unique_ptr<Parts> parts_;
   Faults faults_;

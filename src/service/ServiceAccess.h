@@ -1,6 +1,7 @@
 #pragma once
 
-// Where the app finds its cloud service, and as which client it lets people sign in there.
+// Where the app finds its cloud service, and the client id and secret with which people sign in
+// there.
 
 #include <string>
 
@@ -12,13 +13,13 @@ struct ServiceAccess {
   std::string clientId;
   std::string clientSecret;
 
-  /// As the configuration names it, in the line that `talvo service` prints:
+  /// Returns the access that the configuration sets, in the line that `talvo service` prints:
   ///
   ///   service = { url = "http://127.0.0.1:8080", clientId = "...", clientSecret = "..." }
   ///
-  /// Without that, the one that the host has provided to the process.
+  /// If there is none, returns the access that the host has provided to the process.
   static ServiceAccess current();
-  /// That line.
+  /// Returns this access as a line for the configuration.
   std::string configuration() const;
 };
 

@@ -35,7 +35,7 @@ struct ServiceFixture : sim::Simulated {
   }
   std::string secret = "6ba7b810-9dad-11d1-80b4-00c04fd430c8";
 
-  /// Sends a request and compares the answer's status.
+  /// Sends a request and checks the status of the response.
   void expect(int status, const User& user, const std::string& method, const std::string& url,
               std::string body = {}, HttpHeaders headers = {}) {
     response = service->answer(user.request(method, url, std::move(body), std::move(headers)));
@@ -47,7 +47,7 @@ struct ServiceFixture : sim::Simulated {
       expect(201, ann, "PUT", kCatalog + "/assets/" + id(n) + "/revisions/" + id(n),
              R"({"subtype":"jpeg","payload":{}})");
   }
-  /// The latest news of everything, one line for each: what it is and the end of its id.
+  /// Returns what the feed has on each document, one line for each: its type and the end of its id.
   std::vector<std::string> news(const std::string& since = "") {
     std::vector<std::string> lines;
     for (std::string next = kCatalog + "/updates?updated_since=" + since, last; next != last;) {
@@ -62,7 +62,7 @@ struct ServiceFixture : sim::Simulated {
     }
     return lines;
   }
-  /// What the latest answer holds.
+  /// The JSON object in the latest response.
   Table json() const {
     return LkJsonDecoder::decodeWebSafeJson(Value(response.body.view())).table();
   }

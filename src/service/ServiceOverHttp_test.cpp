@@ -28,7 +28,7 @@ struct RealService {
   Ref<Service> service;
 };
 
-/// Serves the folder, and tells its port.
+/// Serves the folder, and reports the server's port.
 void serve(const std::string& folder, const KilledProcess::Tell& tell) {
   RealService real(folder);
   HttpServer server(0, real.service->handler());
@@ -36,7 +36,7 @@ void serve(const std::string& folder, const KilledProcess::Tell& tell) {
   real.loop.run();
 }
 
-/// Sends photos from that number on until one isn't confirmed, and tells of the others.
+/// Sends photos from number `first` on until one isn't confirmed. Reports those that were.
 void sendPhotos(PhotoSender sender, int64_t port, int first, const KilledProcess::Tell& tell) {
   CurlHttp http(std::make_shared<LinuxFiles>(""), "/tmp");
   auto ask = [&](HttpRequest request) {

@@ -43,7 +43,7 @@ TEST_F(ServiceTest, KeepsAPhotoAndTellsOfItsChanges) {
   EXPECT_EQ(response.body.view(), kJpeg + "!");
   EXPECT_EQ(response.headers["Content-Type"], "image/jpeg");
 
-  // The end: the next page is the one that was asked for.
+  // At the end, the link to the next page leads to the same page again.
   std::string next = page["links"].table()["next"].table()["href"].toText();
   page = json(ann, next);
   EXPECT_TRUE(page["updates"].table().empty());
@@ -208,7 +208,7 @@ TEST_F(ServiceTest, DeletesOnlyWhatWasGivenUp) {
   expect(204, ann, "DELETE", kCatalog + "/assets/" + id(1));
   EXPECT_EQ(count(), 2U);
 
-  // Killed after the change, before the file has gone.
+  // The service is killed after the change, but before the file is deleted.
   for (uint64_t steps = 0; count() == 2; steps++) {
     device.disk().faults = {.worksFor = steps};
     response = service->answer(ann.request("DELETE", kCatalog + "/assets/" + id(2)));
@@ -219,7 +219,7 @@ TEST_F(ServiceTest, DeletesOnlyWhatWasGivenUp) {
   expect(404, ann, "GET", kCatalog + "/assets/" + id(2));
   EXPECT_EQ(count(), 1U);
 
-  // The disk fails once, and goes on.
+  // The disk fails once, and works again.
   for (int photo = 4; photo < 44; photo++) {
     EXPECT_TRUE(sender.send(ask, photo));
     device.disk().faults = {.worksFor = static_cast<uint64_t>(photo) - 4, .failsFor = 1};
@@ -229,7 +229,7 @@ TEST_F(ServiceTest, DeletesOnlyWhatWasGivenUp) {
     ASSERT_EQ(count(), 1U) << photo;
   }
 
-  // Without its database it knows nothing of the photo, which may be the only copy.
+  // Without its database the service knows nothing of the photo, but its file may be the only copy.
   service->close();
   files.remove(folder + "/service.db");
   start();
@@ -242,7 +242,7 @@ TEST_F(ServiceTest, KeepsWhatItConfirmedOnAFullDisk) {
   for (int photo = 1; !isThrough; photo++) {
     device.disk().faults = {.room = static_cast<uint64_t>(photo) * 3000};
     isThrough = sender.send(ask, photo);
-    // It still answers, and goes on once there is room.
+    // The service still answers requests, and takes new photos once there is room.
     ASSERT_NO_FATAL_FAILURE(sender.check(ask)) << photo;
     device.disk().faults = {};
     EXPECT_TRUE(sender.send(ask, 1000 + photo));

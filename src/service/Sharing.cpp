@@ -74,7 +74,7 @@ HttpResponse Sharing::putComment(const Exchange& exchange) {
   if (!body.isText()) refuseAsInvalid();
   Document asset = documents_.get(catalog, exchange.id("asset"), "asset");
   if (documents_.find(catalog, id)) {
-    // It came before, unless it was deleted since.
+    // The comment has arrived before. This raises a Refusal if it was deleted since.
     documents_.get(catalog, id, "comment");
     return emptyAnswer(201);
   }
@@ -101,7 +101,7 @@ HttpResponse Sharing::putComment(const Exchange& exchange) {
 HttpResponse Sharing::deleteComment(const Exchange& exchange) {
   const Document comment =
       documents_.get(exchange.id("catalog"), exchange.id("comment"), "comment");
-  // Nobody but the owner takes back what others say.
+  // Only the owner of the catalog may delete other people's comments.
   if (LkTableUtils::derefOpt(comment.value, "author", "_id") != exchange.user)
     catalogs_.check(comment.catalog, exchange.user, Access::owner);
   documents_.remove(comment, exchange.user);

@@ -1,7 +1,7 @@
 #pragma once
 
-// Spaces, each of which shares an album or a photo by a web link, and comments on photos: in the
-// catalog itself or in a space.
+// Spaces and comments. Each space shares an album or a photo by a web link. People comment on
+// photos in the catalog itself or in a space.
 
 #include "service/Catalogs.h"
 

@@ -57,7 +57,7 @@ TEST_F(SharingTest, KeepsCommentsInACatalogAndInASpace) {
   expect(204, ann, "DELETE", comment["links"].table()["self"].table()["href"].toText());
   expect(404, ann, "DELETE", spaced);
 
-  // Somebody else's space of the same id leads nobody astray.
+  // Somebody else's space with the same id isn't mistaken for this one.
   User eve = service->signUp("eve@example.com");
   expect(404, eve, "GET", spaced);
   const std::string other = "/v1.0/catalogs/" + id(1);

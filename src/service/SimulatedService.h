@@ -1,8 +1,8 @@
 #pragma once
 
 // The cloud service as a process of a simulated world, for tests of whatever talks to it. All
-// devices of the world reach it. A test can spoil what it says, look at what it holds, kill it and
-// start it again.
+// devices of the world can reach it. A test can add faults, look at the service's contents, kill it
+// and start it again.
 //
 //   cloud::SimulatedService cloud{world};
 //   cloud::User ann = cloud.signUp("ann@example.com");
@@ -11,7 +11,7 @@
 //   EXPECT_EQ(cloud.contentsOf(catalog)[asset].table()["payload"].table()["title"], "Norway");
 //   EXPECT_EQ(cloud.served().back().request.method, "PUT");
 //
-// What begins with "\xff\xd8\xff" passes for a JPEG.
+// A file that begins with "\xff\xd8\xff" counts as a JPEG.
 
 #include "platform/sim/World.h"
 #include "service/Service.h"
@@ -21,33 +21,35 @@ namespace talvo::cloud {
 
 class SimulatedService {
  public:
-  /// The service's folder, clients and cost of passwords are chosen here.
+  /// Starts the service. This class sets its folder, its clients and the cost of passwords.
   explicit SimulatedService(sim::World& world, Service::Options options = {});
   ~SimulatedService();
 
   const std::string& url() const noexcept { return options_.url; }
-  /// The app that may sign people in.
+  /// The app that may ask people to sign in.
   const Client& client() const noexcept { return options_.clients[0]; }
-  /// What the process of a device is given, so that the app finds the service. Whoever signs in is
-  /// sent back to "talvo://spindara".
+  /// Returns what a device's process needs, so that the app finds the service. Whoever signs in is
+  /// redirected to "talvo://spindara".
   ///
   ///   device.process().provide(std::make_shared<ServiceAccess>(cloud.access()));
   ServiceAccess access() const;
 
-  // See Service.h. What these give belongs to the calling thread.
+  // Service.h describes these functions. Their results belong to the calling thread.
 
   User signUp(std::string_view email, std::string_view password = "secret",
               std::string_view firstName = "Ann", std::string_view lastName = "Example");
   HttpResponse answer(const HttpRequest& request);
   Table contentsOf(std::string_view catalog);
-  /// Changes a link of an asset, which the app hears of: `{invalid = true}` has a file sent again.
+  /// Changes a link of an asset, and reports this to all devices. `{invalid = true}` makes a device
+  /// send the file again.
   void changeLink(std::string_view catalog, std::string_view asset, std::string_view relation,
                   const Table& fields);
-  // These two outlive a kill.
+  // Faults and recorded requests survive a kill.
   Faults& faults() noexcept;
   std::deque<Served>& served() noexcept;
 
-  /// Ends it in the midst of whatever it does. Until it starts again nobody answers.
+  /// Kills the service in the middle of whatever it does. No request is answered until it starts
+  /// again.
   void kill();
   void start();
   sim::SimulatedProcess& process() noexcept { return *process_; }
@@ -55,7 +57,7 @@ class SimulatedService {
  private:
   sim::World& world_;
   Service::Options options_;
-  Faults faults_;  // these two while it doesn't run
+  Faults faults_;  // this and the next are for the time when the service doesn't run
   std::deque<Served> served_;
   sim::SimulatedProcess* process_ = nullptr;
   Ref<Service> service_;

@@ -15,7 +15,7 @@ struct SimulatedServiceTest : sim::Simulated {
   User ann = cloud.signUp("ann@example.com");
   const std::string kCatalog = "/v1.0/catalogs/" + std::string(32, 'c');
 
-  /// Sends a request from the device and gives the answer's status, or what went wrong.
+  /// Sends a request from the device. Returns the status of the response, or what went wrong.
   std::string ask(const char* method, const std::string& path, std::string body = {}) {
     std::string heard;
     begun = world.now();

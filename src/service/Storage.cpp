@@ -24,7 +24,7 @@ LkDatabaseSchema schema() {
       "passwordDigest, settings, created )");
   schema.addTable("CREATE TABLE devices( id TEXT PRIMARY KEY, account, value )");
   schema.addTable("CREATE TABLE secrets( client, digest, PRIMARY KEY( client, digest ) )");
-  // Whatever opens something to who has it. The tokens of one sign-in have the same session.
+  // Codes, tokens and tickets. The tokens of one sign-in have the same session.
   schema.addTable(
       "CREATE TABLE tokens( digest TEXT PRIMARY KEY, kind, account, session, goodFor, expires )");
   schema.addIndex("CREATE INDEX tokens_account ON tokens( account )");
@@ -37,8 +37,8 @@ LkDatabaseSchema schema() {
       "CREATE TABLE members( catalog, email, hasAccepted, PRIMARY KEY( catalog, email ) )");
   schema.addIndex("CREATE INDEX members_email ON members( email )");
 
-  // `container` and `item` are what a membership or a comment joins: an album or a space, and what
-  // is in there.
+  // A membership or a comment belongs to `container`, an album or a space, and to `item`, which is
+  // in there.
   schema.addTable(
       "CREATE TABLE documents( catalog, id, type, created, updated, deletedBy, container, item, "
       "value, PRIMARY KEY( catalog, id ) )");
@@ -48,7 +48,7 @@ LkDatabaseSchema schema() {
   schema.addTable(
       "CREATE TABLE revisions( catalog, asset, id, PRIMARY KEY( catalog, asset, id ) )");
 
-  // `place` is the rest of the address behind the asset's.
+  // `place` is the end of the file's address, behind the address of the asset.
   schema.addTable(
       "CREATE TABLE binaries( catalog, asset, place, type, file, "
       "PRIMARY KEY( catalog, asset, place ) )");
@@ -56,7 +56,7 @@ LkDatabaseSchema schema() {
   schema.addTable(
       "CREATE TABLE uploads( id TEXT PRIMARY KEY, catalog, asset, revision, type, isFinished )");
   schema.addIndex("CREATE INDEX uploads_asset ON uploads( catalog, asset )");
-  // Older databases also have a table "parts", which had a file for each.
+  // Older databases also have a table "parts", with one file for each part.
   schema.addTable(
       "CREATE TABLE uploadedParts( upload, number INTEGER, file, start INTEGER, size INTEGER, "
       "PRIMARY KEY( upload, number ) )");
@@ -75,7 +75,7 @@ Storage::Storage(const std::string& folder)
     : files_(Universe::current().process().use<Files>()),
       folder_(madeFolder(folder)),
       database_(make<LkDatabase>(folder + "/service.db", schema(), /*noStatistics=*/true)) {
-  // What the last change gave up may still be there, if the service was killed.
+  // If the service was killed, files that the last change gave up may still exist.
   Table files = database_->gatherArrayOfArray("SELECT file FROM givenUp");
   for (const Value& row : files.items()) givenUp_.insert(row.table()[1].toText());
   deleteGivenUp();
@@ -103,9 +103,9 @@ std::string Storage::write(const std::vector<SharedBytes>& pieces) {
     digest.update(piece.view());
   }
   std::string name = digest.digest().hex;
-  giveUp(name);  // unless the transaction speaks of it
+  giveUp(name);  // unless the transaction refers to it
   draft->sync();
-  draft->publish(pathOf(name));  // where the same bytes may be already
+  draft->publish(pathOf(name));  // a file with the same bytes may exist
   files_.syncFolder(folder_);
   return name;
 }
@@ -115,10 +115,10 @@ std::string Storage::keep(std::string_view bytes) { return write({SharedBytes(by
 SharedBytes Storage::open(const std::string& name) { return files_.map(pathOf(name)); }
 
 Storage::Part Storage::keepPart(const std::string& upload, std::string_view bytes) {
-  // If this fails, nobody knows what the file holds, and the next part begins another.
+  // If this fails, the contents of the file are unknown, and the next part starts another file.
   auto known = growing_.extract(upload);
   Growing growing = known ? std::move(known.mapped()) : Growing();
-  giveUp(growing.file);  // unless the transaction speaks of it
+  giveUp(growing.file);  // unless the transaction refers to it
   auto file = files_.openToAppend(pathOf(growing.file));
   file->write(bytes);
   file->sync();
@@ -136,7 +136,7 @@ SharedBytes Storage::open(const Part& part) {
 }
 
 std::string Storage::join(const std::string& upload, const std::vector<Part>& parts) {
-  // Even if this fails, nothing more is added to the file: it may have two names by then.
+  // Even if this fails, nothing more is added to the file, because it may have two names by then.
   if (const auto growing = growing_.extract(upload)) {
     const auto& [file, size, digest] = growing.mapped();
     uint64_t end = 0;
@@ -145,13 +145,13 @@ std::string Storage::join(const std::string& upload, const std::vector<Part>& pa
     });
     if (isInOrder && end == size) {
       const std::string name = digest.digest().hex;
-      giveUp(name);  // unless the transaction speaks of it
+      giveUp(name);  // unless the transaction refers to it
       try {
-        files_.addName(pathOf(file), pathOf(name));  // where the same bytes may be already
+        files_.addName(pathOf(file), pathOf(name));  // it may exist with the same bytes
         files_.syncFolder(folder_);
         return name;
       } catch (const DiskError&) {
-        // Some volumes can't do this.
+        // Some file systems can't do this. Copy the parts instead.
       }
     }
   }
@@ -198,7 +198,7 @@ void Storage::deleteGivenUp() noexcept {
       files_.remove(pathOf(name));
       return true;
     } catch (const Error&) {
-      return false;  // It goes after the next change, or when the service starts anew.
+      return false;  // tried again after the next change, or at the next start
     }
   });
 }

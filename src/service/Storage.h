@@ -1,12 +1,14 @@
 #pragma once
 
-// What the service keeps, in one folder: a database, and beside it the photos' files, each named by
-// the SHA-256 of its bytes. Devices delete a photo once the service has it, so nothing is confirmed
-// before it outlasts a kill and a power failure: a file gets its name when it is whole, and the
-// database speaks of it only then. What arrives in parts grows in a file with a name of its own.
+// The data of the service, in one folder: a database, and beside it the photos' files, each named
+// by the SHA-256 of its bytes. Devices delete a photo once the service has it. So nothing is
+// confirmed before it would survive a kill and a power failure: a file gets its name when it is
+// complete, and only then does the database refer to it. The parts of an upload are added to a file
+// with another name.
 //
-// A file is deleted only after a change has given it up, and nothing else speaks of it. What the
-// database doesn't know at all is left alone: should the database be lost, the photos aren't.
+// A file is deleted only after a change has given it up, and if nothing else refers to it. Files
+// that the database doesn't know at all are left alone. So the photos aren't lost even if the
+// database is.
 
 #include <map>
 #include <set>
@@ -21,13 +23,14 @@ namespace talvo::cloud {
 
 class Storage {
  public:
-  /// Makes the folder if it is missing. Nobody else can use it until the storage has gone.
+  /// Creates the folder if it is missing. Nobody else can use it as long as this object exists.
   explicit Storage(const std::string& folder);
   ~Storage() { database_->close(); }
 
   LkDatabase& database() noexcept { return *database_; }
 
-  /// Runs the work in a transaction; whatever it throws undoes it.
+  /// Runs the work in a transaction, which is rolled back if the work throws. Then deletes the
+  /// files that were given up.
   template <class F>
   auto change(F&& work) {
     struct Sweep {
@@ -37,37 +40,40 @@ class Storage {
     return database_->withTransactionDo(work);
   }
 
-  /// The time of a change: later than every other that was ever given, whatever the clock says. To
-  /// be used in the transaction of that change.
+  /// Returns the time for a change. It is later than every other time that was ever returned,
+  /// whatever the clock says. Call this in the transaction of the change.
   std::string nextTime();
 
   // Files.
 
-  /// Gives the name. To be used in the transaction that speaks of it.
+  /// Stores bytes in a file and returns its name. Call this in the transaction that refers to the
+  /// file.
   std::string keep(std::string_view bytes);
   SharedBytes open(const std::string& name);
 
-  /// Bytes that arrived as a part of something larger, and where they lie.
+  /// One part of an upload: the file that contains it, and its position there.
   struct Part {
     std::string file;
     uint64_t start;
     uint64_t size;
   };
-  /// Adds them to those of the same upload. To be used in the transaction that speaks of the part.
+  /// Adds bytes to the file of their upload. Call this in the transaction that refers to the part.
   Part keepPart(const std::string& upload, std::string_view bytes);
   SharedBytes open(const Part& part);
-  /// Like `keep`, for an upload's parts in a row. Nothing is written when they came in this order,
-  /// each once, and the service has run since the first.
+  /// Joins the parts of an upload in this order, and returns the name of the file as `keep` does.
+  /// Nothing is copied if the parts arrived in this order, each once, and the service hasn't been
+  /// restarted since the first.
   std::string join(const std::string& upload, const std::vector<Part>& parts);
 
-  /// Gives up all files of an asset, and those of uploads that haven't ended; of all assets when no
-  /// id is given.
+  /// Gives up all files of an asset, and those of its unfinished uploads. Without an asset, gives
+  /// up those of the whole catalog.
   void deleteBinaries(std::string_view catalog, std::optional<std::string_view> asset = {});
-  /// For a transaction that no longer speaks of the file, or may not.
+  /// Makes sure that a file is deleted after the transaction, unless the database still refers to
+  /// it then.
   void giveUp(const std::string& name);
 
  private:
-  /// A file to which parts are added, and the digest of all that it holds.
+  /// A file to which the parts of an upload are added, and the digest of its contents.
   struct Growing {
     std::string file = LkIdGenerator::uuidInLowercaseHex();
     uint64_t size = 0;
@@ -81,8 +87,8 @@ class Storage {
   Files& files_;
   std::string folder_;
   Ref<LkDatabase> database_;
-  std::set<std::string> givenUp_;           // and still there; the database has them too
-  std::map<std::string, Growing> growing_;  // by upload, since the service runs
+  std::set<std::string> givenUp_;           // files to delete; the database has the list too
+  std::map<std::string, Growing> growing_;  // by upload; only those since the last start
 };
 
 }  // namespace talvo::cloud

@@ -6,7 +6,7 @@ namespace talvo::cloud {
 
 namespace {
 
-/// The master's address, in front of "/parts".
+/// Returns the address of the master, which is the path in front of "/parts".
 std::string masterOf(const Exchange& exchange) {
   return exchange.path.substr(0, exchange.path.find("/parts"));
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-// Masters that come in parts, so that a large one survives interruptions. A part's ETag says where
-// it is kept, and so stays good as long as the part.
+// Masters that are uploaded in parts, so that a large one survives interruptions. The ETag of a
+// part says where the part is stored, so it is valid as long as the part exists.
 
 #include "service/Binaries.h"
 
@@ -16,7 +16,8 @@ class Uploads {
   HttpResponse putPart(const Exchange& exchange);
   HttpResponse finish(const Exchange& exchange);
   HttpResponse giveUp(const Exchange& exchange);
-  /// The row of the exchange's upload. Refuses one that isn't there.
+  /// Returns the database row of the upload that a request is about. Raises a Refusal if there is
+  /// none.
   Table uploadOf(const Exchange& exchange);
   std::optional<Storage::Part> partOf(const std::string& upload, double number);
   void deleteParts(const std::string& upload);

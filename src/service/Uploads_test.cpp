@@ -5,7 +5,7 @@ namespace talvo::cloud {
 namespace {
 
 struct UploadsTest : ServiceFixture {
-  /// Begins with another photo.
+  /// Begins to upload another photo.
   void begin() {
     tags.clear();
     photo++;
@@ -14,7 +14,7 @@ struct UploadsTest : ServiceFixture {
     expect(201, ann, "PUT", revision + "/master/parts", "", {{"Content-Type", "image/jpeg"}});
     address = json()["links"].table()["self"].table()["href"].toText();
   }
-  /// Whether the service confirms it.
+  /// Sends a part. Returns whether the service confirms it.
   bool put(int number, const std::string& bytes) {
     response = service->answer(ann.request("PUT", address + "/" + std::to_string(number), bytes));
     if (response.status != 201) return false;
@@ -98,7 +98,7 @@ TEST_F(UploadsTest, GoOnWithTheConfirmedPartsWhicheverStepFails) {
         device.disk().losePower();
         start();
       }
-      // What is added now mustn't get into the file of a finish that failed.
+      // A part that is sent now must not get into the file of a `finish` that has failed.
       const auto confirmed = tags;
       if (!isThrough) put(4, "unwanted");
       tags = confirmed;
