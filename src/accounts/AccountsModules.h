@@ -6,7 +6,7 @@ class ModuleRegistry;
 
 namespace AccountsModules {
 
-/// Adds what this folder has for others to find by name.
+/// Registers the modules of this folder that are looked up by name.
 void addTo(ModuleRegistry& registry);
 
 }  // namespace AccountsModules

@@ -1,8 +1,8 @@
 #pragma once
 
-// The app as the identity service knows it: a client id and its secret, the same for all threads.
-// Whoever sets up the app sets them before anybody signs in. The chain of filters
-// "HxIvqAppIdentity.getClientIdAndSecret" may replace them on their way out.
+// The client id and the secret by which the identity service knows the app. They are the same for
+// all threads, and have to be set before anybody signs in. The filters with the name
+// "HxIvqAppIdentity.getClientIdAndSecret" may replace them whenever they are read.
 
 #include <string>
 
@@ -13,9 +13,9 @@ struct Identity {
   std::string clientSecret;
 };
 
-/// Raises an Error for an empty text.
+/// Sets the client id and the secret. Raises an Error if one of them is empty.
 void setClientIdAndSecret(std::string_view clientId, std::string_view clientSecret);
-/// Raises an Error when the app has none.
+/// Returns the client id and the secret. Raises an Error if the app has none.
 Identity getClientIdAndSecret();
 
 }  // namespace talvo::HxIvqAppIdentity

@@ -22,8 +22,8 @@ constexpr const char* kFirstPage = "ivq_workflow";
 
 Log& log() { return LkLogging::log("HxLoginProcess"); }
 
-/// The name in "ivq_workflow.html" or "/ivq_workflow.html". There are no others than these, and
-/// they lie in no folder.
+/// Returns the name in "ivq_workflow.html" or "/ivq_workflow.html". All pages of the app have such
+/// names, and none is in a folder.
 std::optional<std::string> pageIn(std::string_view path) {
   if (path.starts_with('/')) path.remove_prefix(1);
   if (!path.ends_with(".html")) return std::nullopt;
@@ -34,7 +34,7 @@ std::optional<std::string> pageIn(std::string_view path) {
   return isName ? std::optional(std::string(path)) : std::nullopt;
 }
 
-/// A string literal of a script, which can't end the script either.
+/// Returns a text as a string literal for a script. It can't end the script either.
 std::string quote(std::string_view text) {
   std::string literal = Json::to_string(Value(text));
   for (auto [old, by] : {std::pair("<", "\\u003c"), {"\u2028", "\\u2028"}, {"\u2029", "\\u2029"}})
@@ -50,7 +50,7 @@ HxLoginProcess::Action setStatus(std::string_view text) {
   return {"javascript", "set_status(" + quote(text) + ");"};
 }
 
-/// The record in a parameter; empty when it can't be read.
+/// Returns the record in a parameter; an empty table if it can't be parsed.
 Table recordIn(const std::string& escaped) {
   try {
     Value decoded = LkJsonDecoder::decodeWebSafeJson_stripNull(Value(HxURI::unescape(escaped)));
@@ -108,7 +108,7 @@ std::string HxLoginProcess::translateHTML(std::string_view html) const {
   return page + "\n" + scriptForPage();
 }
 
-/// Tells the page where its links and forms lead.
+/// Returns a script that tells the page where its links and forms lead.
 std::string HxLoginProcess::scriptForPage() const {
   const std::string own = IdentityUrls::kOwnScope;
   auto url = [&](const char* path) {
@@ -133,7 +133,7 @@ std::string HxLoginProcess::scriptForPage() const {
   return script + "</script>";
 }
 
-// What comes back.
+// Responses of the identity service.
 
 Step HxLoginProcess::webViewDidStartLoadP(std::string_view url) {
   const NyUri uri(url);

@@ -1,11 +1,11 @@
 #pragma once
 
-// One sign-in, in a view that shows web pages. The app's own pages come first, with their texts in
-// the user's language and with the addresses to which their forms go. From then on this looks at
-// each address that the view is about to load, until the identity service sends it back to the app
-// with the user's tokens, or with a code for them.
+// One sign-in, in a view that shows web pages. It begins with the app's own pages, which get texts
+// in the user's language and the URLs for their forms. After that this class checks each URL that
+// the view is about to load. The sign-in ends when the identity service redirects to the app with
+// the user's tokens, or with a code for them.
 //
-// What the view is to do is an action with up to two values:
+// An action tells the view what to do. It has a name and up to two values:
 //   "html"        shows a page: its text, and the name of its file
 //   "url"         loads an address
 //   "javascript"  runs a script in the page
@@ -28,29 +28,32 @@ class HxLoginProcess final : public Closeable {
     Value second = {};
   };
 
-  /// The capability "HxLoginProcess.ivqLoginRedirectUri" has people sent back to an HTTP address of
-  /// this device.
+  /// If the capability "HxLoginProcess.ivqLoginRedirectUri" is set, people are redirected to an
+  /// HTTP URL of this device.
   explicit HxLoginProcess(std::string identityUrl);
   std::string_view className() const noexcept override { return "HxLoginProcess"; }
 
-  /// Shows one of the app's pages, by its name or "resource:" address. Any other leads to the
-  /// identity service.
+  /// Returns the action that shows one of the app's pages, by its name or "resource:" URL. For any
+  /// other page, returns the action that loads the sign-in page of the identity service.
   Action translatePage(std::string_view page);
-  /// A page with its texts filled in, and with the script that tells it where its links lead.
+  /// Returns a page with its texts filled in, and with a script that tells the page where its links
+  /// lead.
   std::string translateHTML(std::string_view html) const;
-  /// The page that was shown last.
+  /// The name of the page that was shown last.
   const std::string& reloadUrl() const noexcept { return workflow_; }
 
-  /// What an address that the view loads means: the service with which the user signs in, if the
-  /// address says so; whether the view goes on loading; whether something was wrong; the action.
+  /// Decides what to do about a URL that the view is about to load. The result is: the service with
+  /// which the user signs in, if the URL names it; whether the view goes on loading; whether there
+  /// was an error; and the action's name and values.
   using Step = Promise<Value, bool, bool, std::string, Value, Value>;
   Step webViewDidStartLoadP(std::string_view url);
 
-  /// To be run in each page: what would open another window is for the host to open.
+  /// Returns a script to run in each page. It changes links that would open another window, so that
+  /// the host can open them.
   static std::string linkTargetScript();
-  /// Runs it in the page that has been loaded.
+  /// Runs `linkTargetScript` in a page that has been loaded.
   static void webViewDidFinishLoad(const Ref<LoginView>& view);
-  /// A page couldn't be loaded. The user tries again or gives up.
+  /// Reports a page that couldn't be loaded. The user can try again or cancel.
   static void webViewDidFailLoadWithError(const Ref<LoginView>& view, const std::string& message,
                                           const std::string& detail = {});
 
@@ -62,7 +65,7 @@ class HxLoginProcess final : public Closeable {
   const std::string identityUrl_;
   const std::string redirect_;
   std::string workflow_;
-  /// As the user typed it last.
+  /// The user name that was typed last.
   std::optional<std::string> lastKnownUserId_;
 };
 

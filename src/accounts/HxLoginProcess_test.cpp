@@ -31,7 +31,7 @@ struct HxLoginProcessTest : sim::Simulated {
   std::string pageOf(const HxLoginProcess::Action& action) {
     return action.name == "html" ? action.first.toText() : action.name;
   }
-  /// "data, service, loads, isError, action, values".
+  /// Returns the result as "data, service, loads, isError, action, values".
   std::string answerTo(const std::string& address) {
     return outcomeOf(process->webViewDidStartLoadP(address));
   }

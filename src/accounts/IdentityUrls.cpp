@@ -10,7 +10,7 @@ namespace talvo {
 
 namespace {
 
-/// Whether nobody on the way can read what is sent there.
+/// Returns whether nobody on the way can read what is sent to this URL.
 bool isPrivate(std::string_view url) {
   const std::string origin = originOf(url);
   return origin.starts_with("https:") || (!origin.empty() && isLocalHost(NyUri(origin).host()));

@@ -1,7 +1,7 @@
 #pragma once
 
-// Addresses at the identity service, where people sign in. The cloud service tells where it is: it
-// answers a request without a good token with a header that leads there,
+// URLs of the identity service, where people sign in. The cloud service tells where it is: it
+// answers a request without a valid token with a header that contains the URL,
 // WWW-Authenticate: Bearer auth_url="https://id.example/authorize?client_id=..."
 
 #include <optional>
@@ -12,28 +12,28 @@
 
 namespace talvo::IdentityUrls {
 
-/// Where people are sent back to once they have signed in.
+/// The URL to which people are redirected once they have signed in.
 inline constexpr const char* kRedirect = "talvo://spindara";
 
-/// The address in the header of a response. Absent without one, and where others could read the
-/// passwords and tokens that are sent there.
+/// Returns the sign-in URL in the header of a response. Returns std::nullopt if there is none, or
+/// if others could read the passwords and tokens that are sent there.
 std::optional<std::string> authUrlIn(const Table& responseInfo);
-/// The service's base: what stands before the last "/authorize".
+/// Returns the base URL of the identity service: the part before the last "/authorize".
 std::optional<std::string> baseOf(std::string_view authUrl);
 
-/// An address for this app and the user's language.
+/// Returns a URL of the identity service with parameters for this app and the user's language.
 std::string urlOf(std::string_view base, std::string_view path,
                   std::string_view redirect = kRedirect);
-/// Such as "en_US".
+/// Returns the user's language and region, such as "en_US".
 std::string locale();
 
-// Where sign-in begins, with this service's own accounts or with those of others.
+// The URLs at which a sign-in begins, with an account of this service or of another one.
 
 std::string createAccountUrl(std::string_view base, std::string_view redirect = kRedirect);
 std::string facebookUrl(std::string_view base, std::string_view redirect = kRedirect);
 std::string googleUrl(std::string_view base, std::string_view redirect = kRedirect);
 inline constexpr const char* kOwnScope = "&scope=openid,ZorvaID";
-/// The app's own page for it.
+/// The app's own page for signing in with an account of this service.
 inline constexpr const char* kOwnPage =
     "resource:///ivq_workflow_zorva.html?authentication_service=zorva";
 

@@ -1,7 +1,8 @@
 #pragma once
 
-// Small secrets that outlive the program, by key, for any thread. One worker of low priority keeps
-// them in the device's keychain. What fails there is an error outcome.
+// Small secrets that outlive the program, by key, for use on any thread. One worker thread of low
+// priority keeps them in the device's keychain. If the keychain fails, the result is an error
+// outcome.
 
 #include "reactive/LkPromises.h"
 
@@ -11,7 +12,7 @@ class ModuleRegistry;
 
 namespace LkKeychainService {
 
-/// Absent when there is none.
+/// Returns the secret; std::nullopt if there is none.
 Promise<std::optional<std::string>> readP(std::string_view key);
 
 Running<void> writeP(std::string_view key, std::string_view value);

@@ -12,7 +12,7 @@ namespace {
 
 Log& log() { return LkLogging::log("LkOAuth2Session"); }
 
-/// Who asks the service for what.
+/// Logs a request, and who has sent it.
 void logRequest(const char* format, std::string_view url, const HttpOptions& options) {
   if (log().level() <= Log::Level::INFO)
     log().info(format, urlForLog(url), options.toLog(), ":traceback:");

@@ -1,8 +1,9 @@
 #pragma once
 
-// What a signed-in user asks of the cloud service, for any thread. The user's session worker adds
-// the access token, renews it when the service no longer takes it, and keeps both tokens in the
-// device's keychain. All sessions of one user share that worker, so one renewal serves them all.
+// Sends the requests of a signed-in user to the cloud service, from any thread. The worker of the
+// user's session adds the access token, renews it when the service refuses it, and keeps both
+// tokens in the device's keychain. All sessions of one user share this worker, so one renewal
+// serves them all.
 //
 //   auto session = make<LkOAuth2Session>(userId);
 //   session->getP(url)->mapDataP([](Ref<DataBlob> body, Table info) { ... });
@@ -22,31 +23,34 @@ class LkOAuth2Session final : public Closeable {
 
   explicit LkOAuth2Session(std::string_view userId);
 
-  // Requests as those of HxHttpClient, with the same results. Once the user has signed out they
+  // Requests like those of HxHttpClient, with the same results. Once the user has signed out they
   // fail with "Logged out".
 
   HttpDownload getP(std::string_view url, const HttpOptions& options = {},
                     HxHttpClient::Queue queue = HxHttpClient::Queue::oldestFirst);
   HttpResult putP(std::string_view url, const Value& data, const HttpOptions& options = {});
 
-  /// False once the user has to sign in again, though nobody signed out.
+  /// Whether the user's tokens are valid. False if the user has to sign in again without having
+  /// signed out.
   Behavior<bool> hasValidLoginB();
-  /// What came with the tokens.
+  /// Information about the user that the identity service has sent together with the tokens.
   Behavior<Table> userInfoB();
   Promise<std::string> getAccessTokenP();
-  /// The tokens of the user at another service: its name, the token, when it ends, its scope.
+  /// Exchanges the access token for the user's token at another service. Returns that service's
+  /// name, the token, when it expires, and its scope.
   Promise<std::string, std::string, Value, Value> exchangeAccessTokenP();
 
-  /// Whether a request failed since the user isn't signed in any more.
+  /// Returns whether a request failed because the user isn't signed in any more.
   static bool isWithoutTokens(const Outcome& outcome);
 
-  /// Signs in. Done once the tokens are in the keychain.
+  /// Signs the user in with these tokens. Resolves once the tokens are in the keychain.
   Running<void> storeTokensP(std::string_view refreshToken, std::string_view accessToken);
-  /// Forgets the tokens, and has the identity service end them. If that fails, or there were none,
-  /// this gives an error; the user is signed out all the same.
+  /// Signs the user out: deletes the tokens, and has the identity service revoke them. If the
+  /// service can't do that, or there are no tokens, the result is an error, but the user is signed
+  /// out all the same.
   Running<std::string> logoutP();
   Running<void> simulateForcedLogoutP();
-  /// Has the worker write which lines of scripts it has run (tools/coverage/DumpCoverage.h).
+  /// Makes the worker write down which lines of scripts it has run (tools/coverage/DumpCoverage.h).
   AnyPromise DEBUG_dumpCoverageP(const std::string& folder);
 
   std::string_view className() const noexcept override { return "LkOAuth2Session"; }

@@ -1,4 +1,4 @@
-// The worker of a user's session: it sends what the user asks of the service.
+// The worker of a user's session. It sends the user's requests to the service.
 
 #include "accounts/LkOAuth2Session.h"
 #include "accounts/LkOAuth2SessionMessages.h"
@@ -17,7 +17,7 @@ namespace {
 
 namespace Messages = LkOAuth2SessionMessages;
 
-/// So often a request is sent at most, when the service refuses its tokens.
+/// How often a request is sent at most if the service refuses its tokens.
 constexpr int kTries = 3;
 
 class Session final : public Object {
@@ -102,7 +102,8 @@ class Session final : public Object {
     return acceptLanguage_ = locale + ", " + localization.getLanguageCode() + ";q=0.8";
   }
 
-  /// What the caller gets for an answer, whose status may be an error.
+  /// Returns a function that turns a response into the caller's result. An error status becomes
+  /// what the options ask for.
   static std::function<Resolution(const ServiceAnswer&)> resultFor(const HttpOptions& options) {
     return [=](const ServiceAnswer& answer) -> Resolution {
       if (!answer.isData()) return answer;
@@ -114,7 +115,8 @@ class Session final : public Object {
     };
   }
 
-  /// "403,4999,https://...": status, code, and where there is a newer app.
+  /// Returns a text such as "403,4999,https://...": the status, the code, and a link to a newer
+  /// app.
   static std::optional<std::string> compositeError(const ServiceAnswer& answer) {
     const ServiceError error = answer.serviceError();
     if (!error.code) return std::nullopt;
@@ -125,7 +127,7 @@ class Session final : public Object {
            (link.isText() ? std::string(link.text()) : "");
   }
 
-  // Progress, for those who hold a ticket.
+  // The progress of downloads, by ticket.
 
   VariableBehavior progressOf(const std::string& ticket) {
     if (auto known = progress_.find(ticket)) return VariableBehavior(known.get());

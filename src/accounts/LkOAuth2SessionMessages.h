@@ -1,6 +1,6 @@
 #pragma once
 
-// What the worker of a user's session can be asked. LkOAuth2Session.h says what it does.
+// The requests that the worker of a user's session answers. LkOAuth2Session.h describes them.
 
 #include "net/HxHttpClient.h"
 #include "runtime/workers/Ask.h"
@@ -9,13 +9,13 @@ namespace talvo::LkOAuth2SessionMessages {
 
 using Text = std::string_view;
 
-// Why a request fails when there are no tokens.
+// The errors of requests without tokens.
 inline constexpr Text kNoTokens = "No refresh/access token stored in keychain";
 inline constexpr Text kLoggedOut = "Logged out";
 using Result = Promise<Ref<DataBlob>, Table>;
 
-/// The queue is a number of HxHttpClient::Queue. Under the ticket the progress can be followed; it
-/// is empty when nobody wants to.
+/// `queue` is a HxHttpClient::Queue as a number. `progressB` follows the request's progress by the
+/// same `ticket`, which is empty if nobody wants to.
 inline constexpr Ask<Result(Text url, HttpOptions options, int queue, Text ticket)> getP{"getP",
                                                                                          kSecret};
 inline constexpr Ask<Result(Text url, Value data, HttpOptions options)> putP{"putP", kSecret};

@@ -1,8 +1,8 @@
 #pragma once
 
-// The host's view of a sign-in: it shows pages, as a browser does, and tells the app's login
-// service (models/TalLoginService.h) of each address that it is about to load. What it is to do is
-// called here, on the thread that called the service.
+// The host's view for a sign-in. It shows pages, as a browser does, and reports each URL that it is
+// about to load to the app's login service (models/TalLoginService.h). The app calls these
+// functions to tell the view what to do, on the thread that called the service.
 
 #include <functional>
 #include <optional>
@@ -15,10 +15,11 @@ namespace talvo {
 
 class LoginView : public Counted {
  public:
-  /// A page of the app, by its file's name. Its text holds the app's secret: it is only shown.
+  /// Shows a page of the app, by the name of its file. Its text contains the app's secret, so it
+  /// must not be stored or sent.
   virtual void setTranslatedHtmlContent(const std::string& fileName, const std::string& html) = 0;
   virtual void loadUrl(const std::string& url) = 0;
-  /// In the page that is shown.
+  /// Runs a script in the page that is shown.
   virtual void runJavascriptWithWebView(const std::string& script) = 0;
   virtual void modifyAnchorInWebView(const std::string& script) = 0;
   virtual void reload() = 0;
@@ -28,15 +29,16 @@ class LoginView : public Counted {
     std::string message;
     std::string cancelButtonTitle;
     std::string otherButtonTitle;
-    /// Called when the alert has gone.
+    /// Called when the alert is closed.
     std::function<void(bool isCanceled)> dismissed;
   };
   virtual void createAndShowAlertView(const Alert& alert) = 0;
 
   virtual void loginFailed() = 0;
-  /// Somebody is signed in: with a new account, perhaps, and the library that was made for it.
+  /// Somebody has signed in. If a new account was created, `libraryId` is the library that was
+  /// created with it.
   virtual void loginSucceeded(bool isNewAccount, const std::optional<std::string>& libraryId) = 0;
-  /// Whether somebody is signed in whose tokens are good, and who.
+  /// Tells the view whether somebody is signed in with valid tokens, and who.
   virtual void receiveHasValidLogin(bool isValid, const std::optional<std::string>& userId) = 0;
 };
 

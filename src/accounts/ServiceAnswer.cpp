@@ -29,7 +29,7 @@ bool ServiceAnswer::isRefusal() const {
 }
 
 bool ServiceAnswer::isLastingRefusal() const {
-  // Files that aren't what their type says are the only thing that it refuses without a code.
+  // Files that aren't what their type says are refused with 415, without a code of the service.
   return httpStatus == 415 || (isRefusal() && httpStatus != 403 && isFromService());
 }
 

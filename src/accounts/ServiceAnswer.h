@@ -1,13 +1,13 @@
 #pragma once
 
-// What came back for a request to the cloud service, or to another server:
+// The response to a request to the cloud service, or to another server:
 //
 //   const ServiceAnswer answer = co_await settled(user->putP(url, body));
 //   if (answer.httpStatus == 201) co_return answer.header("Location");
 //   if (answer.isMissing()) ...
 //
-// A callback of `mapP` may take one as well. Without `settled`, refusals end the function, unless
-// the request's options make them data.
+// A callback of `mapP` may take a ServiceAnswer as well. Without `settled`, an error response ends
+// the coroutine, unless the request's options turn it into data.
 
 #include <tuple>
 
@@ -17,43 +17,44 @@
 
 namespace talvo {
 
-/// Any outcome of a request (net/HxHttpClient.h), and what it says.
+/// The outcome of a request (net/HxHttpClient.h), with functions that interpret it.
 struct ServiceAnswer : Outcome {
   ServiceAnswer(Outcome outcome);
-  /// Of data: the body and its info.
+  /// Made from a successful response: its body, and its status and headers.
   ServiceAnswer(const std::tuple<Ref<DataBlob>, Table>& data);
 
-  /// Such as 404; 0 when no answer came.
+  /// The HTTP status, such as 404; 0 if no response has arrived.
   int httpStatus = 0;
 
-  /// The body; what went wrong if no answer came.
+  /// The body of the response; the error message if no response has arrived.
   const Value& body() const noexcept { return (*this)[0]; }
-  /// A table of the status and all headers; absent if no answer came.
+  /// A table of the status and all headers; absent if no response has arrived.
   const Value& info() const noexcept { return (*this)[1]; }
-  /// Absent if it has none, else a text.
+  /// Returns a header of the response as a text; absent if there is no such header.
   Value header(std::string_view name) const;
   /// Why the service refused the request, as the body says.
   ServiceError serviceError() const { return ServiceError(body()); }
-  /// For messages: the status, or what went wrong on the way.
+  /// Returns the status, or the error message if no response has arrived. For use in messages.
   std::string reason() const { return httpStatus ? std::to_string(httpStatus) : message(); }
 
-  /// Whether the service itself has answered. A proxy on the way may give any status to anything;
-  /// only the service gives its own code with it.
+  /// Whether the service itself has answered. A proxy may answer any request with any status, but
+  /// only the service adds a code of its own.
   bool isFromService() const { return !header("X-Result-Code").isAbsent(); }
-  /// The service has taken what was sent.
+  /// Whether the service has accepted and stored what was sent.
   bool isTaken() const { return httpStatus == 201 || httpStatus == 204; }
-  /// The service surely hasn't taken it: nobody was reached, or whoever was has refused it. After
-  /// other failures it may have.
+  /// Whether the service has certainly not stored what was sent: no server was reached, or the
+  /// request was refused. After other failures the service may have stored it.
   bool isSurelyNotTaken() const;
-  /// The service has no such thing.
+  /// Whether the service says that the thing doesn't exist.
   bool isMissing() const { return httpStatus == 404 && isFromService(); }
-  /// For a deletion: what wasn't there is deleted, too.
+  /// Whether a deletion has succeeded. This includes things that didn't exist.
   bool isDeleted() const { return httpStatus == 204 || isMissing(); }
-  /// The service won't take it however often it is sent. (It may be busy, or want the user to sign
-  /// in.)
+  /// Whether the request is refused however often it is sent. This excludes a service that is busy,
+  /// and a user who has to sign in.
   bool isRefusal() const;
-  /// A refusal of something that isn't tried again until somebody changes it. So the service itself
-  /// has to say it; and it mustn't be that the user may not write just now.
+  /// Whether the request should not be sent again before somebody has changed its contents. This is
+  /// a refusal by the service itself, for another reason than that the user may not write at the
+  /// moment.
   bool isLastingRefusal() const;
 };
 

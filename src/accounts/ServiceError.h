@@ -1,7 +1,7 @@
 #pragma once
 
-// Why the cloud service refused a request, as the body of its answer says. ServiceAnswer.h has the
-// whole answer.
+// Why the cloud service refused a request, as the body of the response says. ServiceAnswer.h has
+// the whole response.
 
 #include <optional>
 #include <string>
@@ -15,15 +15,16 @@ struct ServiceError {
   static constexpr int kNoAccess = 4300;
   static constexpr int kForceUpdate = 4999;  // the service wants a newer app
 
-  /// No more people may have the library.
+  /// The library has as many users as it may have.
   static constexpr int kTooManyUsers = 1014;
 
-  /// Of a text or a data blob. One that holds no such record says nothing.
+  /// Reads the error in a body, which is a text or a data blob. The fields stay empty if there is
+  /// none.
   explicit ServiceError(const Value& body);
 
   std::optional<int> code;
   std::string description;
-  /// All of it.
+  /// The whole error as the service has sent it.
   Table record;
 };
 

@@ -20,8 +20,8 @@ namespace Messages = LkOAuth2SessionMessages;
 
 namespace {
 
-/// What the keychain has of the user. Empty when it lacks a token or can't be read: like somebody
-/// who has never signed in, that user has to do so again.
+/// Returns what the keychain has of the user. Returns an empty table if a token is missing or the
+/// keychain can't be read. The user then has to sign in again.
 Table recordIn(const Outcome& kept) {
   Table record;
   try {
@@ -29,7 +29,7 @@ Table recordIn(const Outcome& kept) {
       record = LkJsonDecoder::decodeWebSafeJson_stripNull(kept[0]).tableOrEmpty();
   } catch (const Error&) {
   }
-  // So they were kept once.
+  // Earlier releases have stored the tokens under these names.
   if (record["access"].isText() && record["refresh"].isText())
     for (const char* token : {"access", "refresh"}) {
       record.set(std::string(token) + "_token", record[token]);
@@ -45,7 +45,7 @@ SessionTokens::SessionTokens(std::string_view userId) : userId_(userId) {
   changeTokens(
       Tokens(LkKeychainService::readP(userId)->mapP([this](const Outcome& kept) -> Resolution {
         if (generation_ == 1) return takeKept(kept);
-        // Somebody has signed in meanwhile.
+        // The user has signed in again meanwhile.
         replaced_ = recordIn(kept)["access_token"];
         return tokens_;
       })));
@@ -110,11 +110,11 @@ void SessionTokens::forceLogout() {
   signOutLocally();
 }
 
-// Renewing them.
+// Renewing tokens.
 
 namespace {
 
-/// The identity service that the cloud service names.
+/// Returns the base URL of the identity service that the cloud service names.
 std::string identityUrlOf(const ServiceAnswer& refusal) {
   if (refusal.header("WWW-Authenticate").isAbsent())
     throw Error("refreshRequestP: missing authHeader parameter");
@@ -145,7 +145,7 @@ void SessionTokens::renew(unsigned generation, const ServiceAnswer& refusal) {
   changeTokens(Tokens(renewed->mapP(
       [this, lastGood = tokens_, mine = generation_ + 1](const Outcome& outcome) -> Resolution {
         if (generation_ == mine) return takeRenewed(lastGood, outcome);
-        // Somebody has signed in or out meanwhile.
+        // The user has signed in or out meanwhile.
         replaced_ = LkTableUtils::derefOpt(outcome[0], "access_token");
         if (!replaced_.isText()) replaced_ = lastGood->outcome()[0];
         return tokens_;
@@ -161,14 +161,14 @@ Resolution SessionTokens::takeRenewed(const Tokens& lastGood, const Outcome& out
       return tokens_;
     }
   }
-  // So the identity service refuses. Any other refusal may be a proxy's.
+  // The identity service refuses with one of these two. Any other status may come from a proxy.
   if (const int status = ServiceAnswer(outcome).httpStatus; status == 400 || status == 401) {
     log_.warn("forcing logout because refreshToken failed");
     forceLogout();
   } else {
-    changeTokens(lastGood);  // with which the next request tries again
+    changeTokens(lastGood);  // the next request tries again with these
   }
-  // Without the info: a caller would take its status for that of the request.
+  // The info is left out, because a caller would mistake its status for that of the request.
   return Outcome::error(outcome.isData() ? "missing access_token" : outcome.message());
 }
 
@@ -192,12 +192,12 @@ HttpResult askToEndP(const std::string& accessToken) {
   return LkOAuth2Impl::sendSecretP(address, {}, {.requestMethod = "GET"});
 }
 
-/// Has the identity service end both tokens of a sign-in.
+/// Makes the identity service revoke both tokens of a sign-in.
 Promise<std::string> endP(std::string accessToken) {
   const Value known = LkPrefs::get("ivqBaseUrl");
   ServiceAnswer answer = co_await settled(askToEndP(accessToken));
   if (answer.httpStatus == 0) {
-    // It may have moved since the user signed in.
+    // The identity service may have moved since the user signed in.
     const Outcome found = co_await settled(ZuAccountService::getIvqAuthUrlP());
     if (found.isData() && found[1] != known) answer = co_await settled(askToEndP(accessToken));
   }
@@ -212,13 +212,13 @@ Promise<std::string> endP(std::string accessToken) {
 
 Running<std::string> SessionTokens::signOutP() {
   const unsigned signIns = signIns_;
-  LkKeychainService::deleteP(userId_);  // at once: who waits too long closes the app
-  // The keychain may still be asked, or a renewal be under way. One that fails leaves the tokens
-  // before, or has signed out itself.
+  LkKeychainService::deleteP(userId_);  // at once, because the user may close the app
+  // The tokens may still be being read or renewed. A renewal that fails keeps the previous tokens,
+  // or has signed the user out itself.
   (void)co_await settled(tokens_);
   const Outcome tokens = co_await settled(tokens_);
   if (signIns_ != signIns) {
-    // They took so long to come that the user has signed in again. Only the earlier sign-in ends.
+    // This took so long that the user has signed in again. Only the earlier sign-in ends.
     const Value earlier = std::exchange(replaced_, {});
     if (!earlier.isText()) co_return "done";
     co_return endP(earlier.toText());

@@ -1,7 +1,7 @@
 #pragma once
 
-// The tokens of one user, for the worker of the user's session (LkOAuth2Session.h): keeps them in
-// the device's keychain, has the identity service renew them, and ends them there.
+// The tokens of one user, for the worker of the user's session (LkOAuth2Session.h). They are stored
+// in the device's keychain, and the identity service renews and revokes them.
 
 #include "accounts/ServiceAnswer.h"
 #include "core/LkLogging.h"
@@ -15,28 +15,30 @@ class SessionTokens final : public Closeable {
   explicit SessionTokens(std::string_view userId);
   std::string_view className() const noexcept override { return "SessionTokens"; }
 
-  /// Waits for a renewal that is under way.
+  /// Returns the access token. Waits for a renewal that is in progress.
   Promise<std::string> accessTokenP() const;
-  /// Counts the changes of the tokens, so that a request can say with which ones it was sent.
+  /// A number that grows whenever the tokens change, so that a request knows with which ones it was
+  /// sent.
   unsigned generation() const noexcept { return generation_; }
-  /// The service has refused the tokens of this generation. The first request that says so renews
-  /// them; the others only have to ask for the new ones.
+  /// Renews the tokens after the service has refused those of this generation. Does nothing if they
+  /// have changed since.
   void renew(unsigned generation, const ServiceAnswer& refusal);
 
   Running<void> signInP(std::string_view refreshToken, std::string_view accessToken);
   Running<std::string> signOutP();
-  /// The user has to sign in again, though nobody signed out.
+  /// Ends the session although the user hasn't signed out: the user has to sign in again.
   void forceLogout();
-  /// The user's token at another service: its name, the token, when it ends, its scope.
+  /// The user's token at another service: that service's name, the token, when it expires, and its
+  /// scope.
   using OtherToken = Promise<std::string, std::string, Value, Value>;
   OtherToken exchangeP();
 
   Behavior<bool> hasValidLoginB() const { return hasValidLogin_->relayB(); }
-  /// What came with the tokens.
+  /// Information about the user that the identity service has sent together with the tokens.
   Behavior<Table> userInfoB() const { return userInfo_->relayB(); }
 
  private:
-  /// The access token, and the one that renews it.
+  /// The access token, and the refresh token that renews it.
   using Tokens = Promise<std::string, std::string>;
 
   void changeTokens(const Tokens& tokens);
@@ -51,7 +53,8 @@ class SessionTokens final : public Closeable {
   Tokens tokens_;
   unsigned generation_ = 0;
   unsigned signIns_ = 0;
-  /// The access token of a sign-in that another one has replaced while it was read or renewed.
+  /// The access token of an earlier sign-in, if another one has replaced it while it was being read
+  /// or renewed.
   Value replaced_;
   Variable<Table> userInfo_{Table()};
   Variable<bool> hasValidLogin_{true};

@@ -21,7 +21,7 @@ inline void addModulesForAccountsTo(ModuleRegistry& modules) {
   AccountsModules::addTo(modules);
 }
 
-/// From now on this is the user of the calling process.
+/// Signs somebody in, as the current user of the calling process.
 inline Ref<ZuUser> signIn(const cloud::SimulatedService& cloud, const cloud::User& account) {
   Universe::current().process().provide(std::make_shared<ServiceAccess>(cloud.access()));
   TalZuSetup::setupCredentials();

@@ -1,7 +1,8 @@
-// People who sign in and out at random, while the service answers late or never, and their tokens
-// expire or are taken back. However that went, once the network is well again the last wish counts.
+// People sign in and out at random, while the service answers late or never, and their tokens
+// expire or are revoked. Whatever has happened, the last sign-in or sign-out counts once the
+// network works again.
 //
-// A seed that fails tells its steps: TEST_SEEDS=7 build/dev/accounts_test
+// If a seed fails, this prints its steps: TEST_SEEDS=7 build/dev/accounts_test
 // --gtest_filter='SignInHistories*'
 
 #include <cmath>
@@ -46,7 +47,7 @@ struct SignInHistory : sim::Simulated {
   std::string accessToken;       // of its session
   std::string refreshToken;
   bool isVoid = false;
-  /// With the refresh tokens that they end.
+  /// The sign-outs, each with the refresh token that it has to end.
   std::vector<std::pair<Promise<std::string>, std::string>> signOuts;
 
   // What they do.
@@ -64,7 +65,7 @@ struct SignInHistory : sim::Simulated {
         Json::to_value(HxURI::unescape(response.substr(response.find('=') + 1))).table();
     accessToken = tokens["access_token"].toText();
     refreshToken = tokens["refresh_token"].toText();
-    // The view may tell of the same address twice.
+    // The view may report the same tokens twice.
     for (size_t times = 1 + pick(2); times > 0; times--) {
       runSteps(pick(2) * pick(40));
       signIn = ZuAccountService::storeNewIvqCredentialsP(accessToken, refreshToken);
@@ -73,7 +74,7 @@ struct SignInHistory : sim::Simulated {
     isVoid = false;
   }
 
-  /// Whether somebody who has the refresh token can still use it.
+  /// Returns whether a refresh token is still valid.
   bool isGood(const std::string& token) {
     const cloud::Client& client = cloud.client();
     const HxURI::Query form{{"grant_type", "refresh_token"},

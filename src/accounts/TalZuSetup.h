@@ -1,8 +1,8 @@
 #pragma once
 
-// Gives the app its identity at the identity service. It has one for each cloud service that it may
-// talk to, and these are settings: that of the service it uses normally stands beside the service's
-// address (service/ServiceAccess.h), those of others beside theirs:
+// Sets the client id and secret by which the identity service knows the app. There are different
+// ones for each cloud service that the app may talk to, and all are in the configuration. Those of
+// the normal service are beside its URL (service/ServiceAccess.h), those of others beside theirs:
 //
 //   service = {
 //     test = { url = "https://api.test.example", clientId = "...", clientSecret = "..." },
@@ -11,8 +11,8 @@
 
 namespace talvo::TalZuSetup {
 
-/// Called by whatever signs people in, when it begins. The preference "zuServerOverrideUrl" chooses
-/// the identity, if it is exactly one of these addresses.
+/// Has to be called before a sign-in begins. If the preference "zuServerOverrideUrl" is exactly one
+/// of these URLs, it chooses the client id and secret.
 void setupCredentials();
 
 }  // namespace talvo::TalZuSetup

@@ -33,24 +33,24 @@ struct State final : ModuleState {
     kept = {};
   }
   CurrentUser user;
-  /// Of the last sign-in, so that its worker stays.
+  /// The session of the last sign-in. Holding it keeps its worker running.
   Ref<LkOAuth2Session> session;
   unsigned signIns = 0;
-  std::string accessToken;  // of the last one
+  std::string accessToken;  // of the last sign-in
   Promise<void> signIn;
-  ChangeQueue kept;  // those whose tokens are being kept
+  ChangeQueue kept;  // sign-ins whose tokens are being stored
   Log& log = LkLogging::log("ZuAccountService");
 };
 
-/// With this in place of an id the service answers with the account that the token belongs to.
+/// Returns a URL for the account that the token belongs to. The service knows it by an id of zeros.
 std::string ownAccountUrl() {
   return ZuCatalogUrls::baseServerUrl() + "/v1.0/accounts/" + std::string(32, '0');
 }
 
-/// Keeps the user open until then.
+/// Reads the stored profile. The coroutine holds the user until then.
 Promise<Value> storedProfileP(ZuUser& user) { co_return co_await user.userInfoP(); }
 
-/// Keeps the tokens of the user whose profile this is, and gives the user's id.
+/// Stores the tokens of the user who has this profile, and returns the user's id.
 Promise<std::string> keepUserP(Value profile, std::string accessToken, std::string refreshToken) {
   const std::string urn = profile.isTable() ? profile.table()["id"].toText() : std::string();
   const std::string id = urn.substr(urn.size() < 32 ? 0 : urn.size() - 32);
@@ -60,7 +60,8 @@ Promise<std::string> keepUserP(Value profile, std::string accessToken, std::stri
   state.log.info("token corresponds to user %s", id);
   if (state.session) state.session->close();
   state.session = make<LkOAuth2Session>(id);
-  // A keychain that fails keeps nobody from signing in: the tokens last as long as the program.
+  // If the keychain fails, people can sign in all the same. The tokens then last until the program
+  // ends.
   (void)co_await settled(state.session->storeTokensP(refreshToken, accessToken));
   const DocumentStore::Opened documents = DocumentStore::open(id);
   const Outcome stored =
@@ -74,7 +75,7 @@ Promise<std::string> keepUserP(Value profile, std::string accessToken, std::stri
   co_return id;
 }
 
-/// Whoever isn't signed in after this leaves no tokens here.
+/// Completes a sign-in, and signs out everybody who isn't the current user after it.
 Promise<void> finishSignInP(unsigned number, Outcome profile, std::string accessToken,
                             std::string refreshToken) {
   State& state = State::current();
@@ -93,7 +94,7 @@ Promise<void> finishSignInP(unsigned number, Outcome profile, std::string access
 Running<void> signInP(std::string accessToken, std::string refreshToken) {
   State& state = State::current();
   const unsigned mine = ++state.signIns;
-  // Only the service itself can say whose they are.
+  // Only the service itself can say whose tokens these are.
   const HttpOptions options{.requestHeaders = {{"Authorization", "Bearer " + accessToken}},
                             .followRedirects = false};
   const Outcome profile =
@@ -196,7 +197,8 @@ Running<void> ZuAccountService::storeNewIvqCredentialsP(const std::string& acces
                                                         const std::string& refreshToken) {
   State& state = State::current();
   state.log.info("new credentials have come");
-  // A login view may tell of them twice. They would else end with the sign-in that gives way.
+  // A login view may report the same tokens twice. A second sign-in would replace the first one,
+  // and so revoke them.
   if (state.signIn && !state.signIn->isResolved() && state.accessToken == accessToken)
     return state.signIn;
   state.accessToken = accessToken;

@@ -1,7 +1,8 @@
 #pragma once
 
-// Who is signed in. That is a setting of the device, the preference "currentUserId", so it stays
-// until somebody signs out; every thread can follow it here.
+// The user who is signed in. The user's id is a setting of the device, the preference
+// "currentUserId", so the user stays signed in until somebody signs out. Every thread can follow it
+// here.
 //
 //   ZuAccountService::currentUserB()->onDataB([](std::optional<Ref<ZuUser>> user) { ... });
 
@@ -9,18 +10,19 @@
 
 namespace talvo::ZuAccountService {
 
-/// Absent while nobody is signed in.
+/// The user who is signed in; absent if there is none.
 Behavior<std::optional<Ref<ZuUser>>> currentUserB();
 Behavior<std::optional<std::string>> currentUserIdB();
 std::optional<std::string> getCurrentUserId();
 std::optional<Ref<ZuUser>> currentUser();
-/// Raises an Error while nobody is signed in.
+/// Returns the user who is signed in. Raises an Error if there is none.
 Ref<ZuUser> neededUser();
-/// Raises an Error for a text that is no user's id. Without one, nobody is signed in.
+/// Makes this user the current one. Without an id, nobody is signed in. Raises an Error for a text
+/// that is no user's id.
 void setCurrentUser(std::optional<std::string_view> userId);
 
-/// Something of whoever is signed in: what `follow` gives for that user, or `otherwise` while
-/// nobody is.
+/// Follows a value of the current user: what `follow` returns for that user, or `otherwise` while
+/// nobody is signed in.
 template <class T, std::invocable<ZuUser&> F>
 Behavior<T> ofCurrentUserB(const T& otherwise, F follow) {
   return currentUserB()->closingMapSwitchB([=](std::optional<Ref<ZuUser>> user) -> Behavior<T> {
@@ -29,25 +31,26 @@ Behavior<T> ofCurrentUserB(const T& otherwise, F follow) {
   });
 }
 
-// "(not logged in)" or empty while nobody is.
+// Values of the current user. They are "(not logged in)" or empty while nobody is signed in.
 
 Behavior<std::string> currentUserFullNameB();
 Behavior<std::string> currentUserEmailB();
 Behavior<std::string> currentUserAccountStatusB();
-/// The stored profile of whoever has signed in on this device. Raises an Error for an empty id.
+/// Reads the stored profile of somebody who has signed in on this device. Raises an Error for an
+/// empty id.
 Promise<Value> userInfoP(std::string_view userId);
-/// For requests that the host makes itself.
+/// Returns the access token, for requests that the host sends itself.
 Promise<std::string> getCurrentUserAccessTokenP();
 
 // Signing in.
 
-/// Asks the cloud service where people sign in: gives that address and the identity service's base,
-/// which is kept for `getIvqBaseUrl`.
+/// Asks the cloud service where people sign in. Returns the URL of the sign-in page and the base
+/// URL of the identity service, which `getIvqBaseUrl` returns from then on.
 Promise<std::string, std::string> getIvqAuthUrlP();
 std::string getIvqBaseUrl();
-/// Finishes a sign-in: finds out whose tokens these are, keeps them, and makes that user current.
-/// If it fails nobody is signed in. When another sign-in begins meanwhile, that one counts. Who was
-/// signed in before, and isn't any more, is signed out.
+/// Completes a sign-in: asks the service whose tokens these are, stores them, and makes that user
+/// the current one. If this fails, nobody is signed in. If another sign-in begins meanwhile, only
+/// that one counts. A previous user who isn't current any more is signed out.
 Running<void> storeNewIvqCredentialsP(const std::string& accessToken,
                                       const std::string& refreshToken);
 

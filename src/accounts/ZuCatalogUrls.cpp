@@ -35,7 +35,7 @@ std::string ZuCatalogUrls::checkForRelativeUrlAndAppendBase(std::string_view url
 
 std::string ZuCatalogUrls::urlNow(std::string_view url) {
   constexpr std::string_view kApi = "/v1.0/";
-  // Others may keep files for the service.
+  // Other servers may keep files for the service. Their URLs stay as they are.
   if (!NyUri(url).rawPath.starts_with(kApi)) return std::string(url);
   return baseServerUrl() + std::string(url.substr(url.find(kApi)));
 }

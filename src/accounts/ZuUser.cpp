@@ -32,7 +32,7 @@ Ref<ZuUser> ZuUser::make(std::string_view userId) {
   if (Ref<ZuUser> known = users.find(userId)) return known;
   Ref<ZuUser> made = talvo::make<ZuUser>(userId);
   users.set(made->id(), made.get());
-  // Only now: while this user signs out, the request looks for this very user.
+  // Only now, because the request may look for this same user, for example during a sign-out.
   made->refreshP();
   return made;
 }
@@ -95,7 +95,7 @@ AnyPromise ZuUser::fetchP(bool ignoresCurrentUser) {
   if (ignoresCurrentUser || ZuAccountService::getCurrentUserId() == id_) {
     answer = getP(url);
   } else {
-    // Others are looked up by who is signed in, as soon as somebody is.
+    // The profile of another user is requested by whoever is signed in, as soon as somebody is.
     answer = LkReactivePromiseBridge::behaviorToPromise(
                  ZuAccountService::currentUserIdB(),
                  [](const std::optional<std::string>& current) { return current.has_value(); })
@@ -125,7 +125,7 @@ ZuUser::Profile ZuUser::refreshP(bool ignoresCurrentUser) {
       if (end == HxTimer::End::due) self->endRefresh();
     });
     if (outcome.isData()) {
-      // Who has signed out meanwhile leaves no profile here.
+      // The profile of somebody who has signed out meanwhile isn't stored.
       if (!before || before == ZuAccountService::getCurrentUserId()) self->storeProfile(outcome[0]);
       return outcome;
     }

@@ -1,16 +1,16 @@
 #pragma once
 
-// An account of the cloud service, and what this device knows of it. All that the app asks of the
-// service for a user goes through the user's `getP` and `putP`.
+// An account of the cloud service, and what this device knows of it. All requests that the app
+// sends to the service for a user go through the user's `getP` and `putP`.
 //
 //   Ref<ZuUser> user = ZuUser::make(userId);
 //   user->fullNameB()->onDataB([](std::string_view name) { greet(name); });
 //   user->getP(ZuCatalogUrls::catalogsUrl());
 //
-// A thread has one object for each user, as long as somebody holds it. What it stores, such as the
-// profile, is there for all threads, and without a network.
+// A thread has one object for each user, as long as somebody holds it. What is stored of the user,
+// such as the profile, is the same on all threads, and available without a network.
 //
-// The user's catalogs, and the settings that the service keeps, are modules of their own.
+// The user's catalogs, and the settings that the service keeps, are in modules of their own.
 
 #include "accounts/LkOAuth2Session.h"
 #include "core/HxTimer.h"
@@ -22,31 +22,32 @@ namespace talvo {
 
 class ZuUser final : public WithStates<ZuUser> {
  public:
+  /// Returns this thread's object for a user, and creates it if there is none.
   static Ref<ZuUser> make(std::string_view userId);
   static bool isZuUser(const Value& value) noexcept { return value.as<ZuUser>() != nullptr; }
-  /// For `make`. Raises an Error for a text that is no user's id.
+  /// Only for `make`. Raises an Error for a text that is no user's id.
   explicit ZuUser(std::string_view userId);
 
   const std::string& id() const noexcept { return id_; }
-  /// Whether this is who is signed in.
+  /// Whether this user is the one who is signed in.
   Behavior<bool> isCurrentUserB();
 
-  // The profile. Names are "(unknown)" until it has come.
+  // The profile. Names are "(unknown)" until it has arrived.
 
   Behavior<std::string> firstNameB() { return nameB("first_name"); }
   Behavior<std::string> lastNameB() { return nameB("last_name"); }
   Behavior<std::string> fullNameB() { return nameB("full_name"); }
   Behavior<std::string> emailB();
   Behavior<std::optional<std::string>> accountStatusB();
-  /// The user's document as it is stored (documents/UserFields.h).
+  /// Reads the user's document as it is stored (documents/UserFields.h).
   Promise<Value> userInfoP();
 
-  /// Fetches the profile; all who ask within five seconds share one request. Gives the profile, or
-  /// the stored one while the service can't be reached.
+  /// Fetches the profile from the service and returns it. All calls within five seconds share one
+  /// request. While the service can't be reached, returns the stored profile.
   Running<Value, Value> refreshP() { return refreshP(false); }
-  /// The same at once, and with this user's own authorisation.
+  /// Fetches the profile immediately, without sharing a request, and authorised as this user.
   Promise<Value, Value> refreshP_ignoreCurrentUser() { return refreshP(true); }
-  /// The next refresh goes to the service.
+  /// Makes the next `refreshP` send a new request.
   ZuUser& clearCaches();
 
   // Requests to the service; see LkOAuth2Session.h.
@@ -58,17 +59,18 @@ class ZuUser final : public WithStates<ZuUser> {
   HttpResult putP(std::string_view url, const Value& data, const HttpOptions& options = {}) {
     return session_->putP(url, data, options);
   }
-  /// Asks at once; posts the body and the info, or the status of a refused request, and ends.
+  /// Sends a request at once. The event posts the body and the info, or the status of a refused
+  /// request, and ends.
   Event putE(std::string_view url, const Value& data, HttpOptions options = {});
 
-  /// Sends a form to the identity service without the user's authorisation, and gives the access
-  /// token and the refresh token that come for it.
+  /// Sends a form to the identity service, without the user's authorisation. Returns the access
+  /// token and the refresh token from the response.
   static Promise<std::string, std::string> getAccessTokenRefreshTokenFromIvqP(std::string url,
                                                                               std::string form);
 
-  /// Whether the user's tokens are good, as far as is known.
+  /// Whether the user's tokens are valid, as far as is known.
   Behavior<bool> hasValidConnectionToZuB() { return session_->hasValidLoginB(); }
-  /// Signs out: nobody is signed in from now on.
+  /// Signs this user out. If it is the current user, nobody is signed in any more.
   Running<std::string> logoutP();
   Running<void> simulateForcedLogout() { return session_->simulateForcedLogoutP(); }
   /// Deletes the account, with all that the service has of it.
@@ -96,7 +98,7 @@ class ZuUser final : public WithStates<ZuUser> {
   const DocumentStore::Opened documents_;
   const Ref<LkOAuth2Session> session_;
   Log& log_;
-  Profile refresh_;  // while it is shared
+  Profile refresh_;  // the shared request, if there is one
   bool wantsRefresh_ = false;
   HxTimer::Alarm refreshEnds_;
 };

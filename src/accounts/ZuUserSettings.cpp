@@ -24,7 +24,7 @@ struct Counts {
 
 struct State {
   SharedBehavior<Value> optIn;
-  /// What was set here, until the service tells.
+  /// The value that was set here, until the service has confirmed it.
   Variable<Value> localOptIn{Value()};
   std::map<std::string, Counts> downloaded;  // as last known, by catalog
   ChangeQueue pendingUploads;
@@ -67,14 +67,15 @@ Behavior<Value, bool> fieldB(ZuUser& user, const std::string& path) {
   return user.documents().fieldValueB(UserFields::kType, user.id(), path);
 }
 
-/// What the service sets for the account.
+/// Returns a number that the service has set for the account.
 Promise<int64_t> numberP(ZuUser& user, const Field<int64_t>& field, int64_t otherwise) {
   return user.userInfoP()->mapDataP([=](Value document) {
     return document.isTable() ? field.in(document.table()).value_or(otherwise) : otherwise;
   });
 }
 
-// Registrations for push messages, by their addresses. One that couldn't be removed stays known.
+// Registrations for push messages, by their URLs. The URL of one that couldn't be removed stays
+// stored.
 
 constexpr const char* kToken = "device_token";
 constexpr const char* kOldTokens = "old_device_tokens";
@@ -84,7 +85,7 @@ Promise<void> removeRegistrationP(ZuUser& user, std::string address) {
   options.returnHttpErrorsAsData = true;
   const ServiceAnswer answer = co_await settled(user.getP(ZuCatalogUrls::urlNow(address), options));
   if (answer.isDeleted()) co_return;
-  // It may be this request by which the user's tokens turned out to be void.
+  // Perhaps this request has shown that the user's tokens are invalid.
   const Outcome token = co_await settled(user.session().getAccessTokenP());
   if (LkOAuth2Session::isWithoutTokens(token)) co_await Outcome::error("no_token");
   const std::string code = answer.httpStatus ? std::to_string(answer.httpStatus) : "(nil)";
@@ -93,7 +94,7 @@ Promise<void> removeRegistrationP(ZuUser& user, std::string address) {
   co_await Outcome::error("deleteDeviceToken: error deleting token from Zu status_code: " + code);
 }
 
-/// Removes all registrations but one, and forgets those that are gone.
+/// Removes all registrations except `kept`, and deletes their URLs.
 Running<void> removeOthersP(ZuUser& user, std::string kept) {
   const Value document = co_await user.userInfoP();
   std::vector<std::string> addresses;
@@ -112,14 +113,14 @@ Running<void> removeOthersP(ZuUser& user, std::string kept) {
   for (const std::string& address : addresses) {
     co_await removeRegistrationP(user, address);
     const Value gone = Table{{"_delete", true}};
-    // There may be a newer one by now.
+    // There may be a newer registration by now.
     const Table isLatest{{"field", "_localOnly/" + std::string(kToken)}, {"value", address}};
     co_await user.documents().applyOverlaysP(
         Table::list({edit(kOldTokens, Table{{address, gone}}), edit(kToken, gone, isLatest)}));
   }
 }
 
-/// Registers for push messages with what the service wants to know.
+/// Registers this device for push messages, with the data that the service asks for.
 Running<void> registerP(ZuUser& user, Table registration) {
   const ServiceAnswer answer =
       co_await user.putP(accountUrl(user) + "/devices",
@@ -127,13 +128,14 @@ Running<void> registerP(ZuUser& user, Table registration) {
   const Value address = answer.header("Location");
   if (answer.httpStatus != 201 || !address.isText())
     co_await Outcome::error(answer.body().toText());
-  // The new one first, with the old one beside it: no sign-out misses any.
+  // The new registration is stored first, with the old one beside it, so that signing out removes
+  // both.
   const Value document = co_await user.userInfoP();
   Table overlay{{kToken, address}};
   if (Value old = derefOpt(document, "_localOnly", kToken); old.isText())
     overlay.set(kOldTokens, Table{{old, true}});
   co_await changeP(user, {{"_localOnly", overlay}});
-  // One that can't be removed now is removed with the next one.
+  // A registration that can't be removed now is removed after the next one.
   removeOthersP(user, address.toText());
 }
 
@@ -147,7 +149,7 @@ Promise<int64_t> addPendingP(ZuUser& user, std::string catalogId, int64_t added)
 
 }  // namespace
 
-// On the service.
+// Settings on the service.
 
 Running<void> ZuUserSettings::setActivityBookmarkP(ZuUser& user, std::string catalogId,
                                                    std::string bookmark) {
@@ -234,7 +236,7 @@ Running<void> ZuUserSettings::setDownloadBookmarkP(ZuUser& user, std::string cat
 
   if (isNewToService) {
     const Outcome told = co_await settled(settingP(user, progress));
-    // The next call tries again, unless another one has counted on.
+    // The next call tries again, unless another one has raised the counts since.
     if (!told.isData() && known.onService == count) known.onService = before.onService;
     if (!told.isData() && known.onDevice == count) known.onDevice = before.onDevice;
     co_await told;
@@ -297,7 +299,8 @@ Running<void> ZuUserSettings::registerDeviceTokenP(ZuUser& user, std::string_vie
 }
 
 Running<void> ZuUserSettings::deleteDeviceTokenP(ZuUser& user) {
-  // One that is under way would stay, and one that the host asks for meanwhile.
+  // Waits for registrations that are in progress, and repeats this if the host has asked for
+  // another one meanwhile.
   unsigned before = 0;
   do {
     State& state = user.state<State>();

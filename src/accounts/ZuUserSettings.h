@@ -1,33 +1,34 @@
 #pragma once
 
-// Small things that are kept for a user: on the service, where all devices see them, such as what
-// was looked at last; on this device, such as how many photos wait to be sent; and the device's
-// registration for push messages.
+// Small values that are stored for a user. Some are on the service, where all devices see them,
+// such as what the user has looked at last. Others are on this device only, such as how many photos
+// wait to be sent. The device's registration for push messages is here too.
 
 #include "accounts/ZuUser.h"
 
 namespace talvo::ZuUserSettings {
 
-/// Up to where the activity of a catalog was seen: a time as text. Absent when there is none.
+/// The time up to which the user has seen the activity of a catalog, as a text. Absent if there is
+/// none.
 Running<void> setActivityBookmarkP(ZuUser& user, std::string catalogId, std::string bookmark);
 Behavior<Value> getActivityBookmarkB(ZuUser& user, const std::string& catalogId);
 
-/// Whether the user lets the app tell how it is used: true, false or absent. What is set shows at
-/// once.
+/// Whether the user lets the app report how it is used: true, false or absent. A change shows at
+/// once, before the service has confirmed it.
 Behavior<Value> vantrelOptInB(ZuUser& user);
 Promise<Value> vantrelOptInP(ZuUser& user);
 Running<void> setVantrelOptInP(ZuUser& user, std::optional<bool> isIn);
 
 /// With how many people the user may share a catalog.
 Promise<int64_t> collaboratorLimitP(ZuUser& user);
-/// After how many days without the app its user is reminded to import.
+/// After how many days without use the app reminds the user to import photos.
 Promise<int64_t> daysToNotifyLocallyWithoutAppLaunchP(ZuUser& user);
 
-/// How many of a catalog's documents have been downloaded: as the service knows it, which is told
-/// only once all are there, and on this device. Neither ever goes back.
+/// How many of a catalog's documents have been downloaded. This device has one count, and the
+/// service another, which is sent only once all documents are there. Neither count ever goes down.
 Running<void> setDownloadBookmarkP(ZuUser& user, std::string catalogId, int64_t count,
                                    bool doneCounting);
-/// False where the service knows none, then the device's count.
+/// The service's count, or false if it has none; then the device's count.
 Behavior<Value, int64_t> getDownloadBookmarkB(ZuUser& user, const std::string& catalogId);
 
 /// How many photos of a catalog wait to be sent.
@@ -36,19 +37,20 @@ Running<int64_t> addToPendingUploadCountP(ZuUser& user, const std::string& catal
                                           int64_t added = 1);
 Running<void> resetPendingUploadCountP(ZuUser& user, const std::string& catalogId);
 
-/// When the user last used a "computer", "phone", "tablet" and the "web", as texts.
+/// When the user last used a device of each class: "computer", "phone", "tablet" and "web". The
+/// times are texts.
 Promise<Table> deviceClassesUsedP(ZuUser& user);
-/// Now, or at the time that is given.
+/// Records that the user has just used a device of this class, or used it at the given time.
 Running<void> setDeviceClassUsedP(ZuUser& user, const std::string& deviceClass,
                                   std::optional<std::string> time = {});
 Running<void> DEBUG_clearDeviceClassUsedP(ZuUser& user, const std::string& deviceClass);
 
-/// Has the service send push messages for the user to this device, in place of an earlier
-/// registration. The token is a text or a data blob.
+/// Registers this device for the user's push messages, in place of an earlier registration. The
+/// token is a text or a data blob.
 Running<void> registerDeviceTokenP(ZuUser& user, std::string_view appId,
                                    std::string_view pushEnvironment, const Value& token);
-/// Ends that, also if the registration is still under way. ("error", "no_token") when the user has
-/// signed out already.
+/// Removes the registration, even one that is still in progress. The result is ("error",
+/// "no_token") if the user has signed out already.
 Running<void> deleteDeviceTokenP(ZuUser& user);
 
 }  // namespace talvo::ZuUserSettings

@@ -34,7 +34,7 @@ struct ZuUserSettingsTest : sim::Simulated {
 };
 
 TEST_F(ZuUserSettingsTest, CountDownloadsHereAndOnTheService) {
-  // Another device has told the service.
+  // Another device has sent its count to the service.
   cloud.answer(ada.request("POST", "/v1.0/accounts/" + ada.id + "/settings",
                            R"({"talvo":{"download_progress":{")" + norway + R"(":10}}})"));
   refresh();
@@ -113,7 +113,7 @@ TEST_F(ZuUserSettingsTest, LeaveNoRegistrationForPushMessages) {
   EXPECT_EQ(outcomeOf(deleteDeviceTokenP(*user)), "data, true");
   EXPECT_TRUE(cloud.served().empty());
 
-  // The host tells of the token twice, and the user signs out at once.
+  // The host registers the token twice, and the user signs out at once.
   for (int times = 0; times < 2; times++)
     registerDeviceTokenP(*user, "talvo", "production", "token");
   EXPECT_EQ(outcomeOf(deleteDeviceTokenP(*user)), "data, true");
@@ -137,7 +137,7 @@ TEST_F(ZuUserSettingsTest, LeaveNoRegistrationForPushMessages) {
   world.network().fate = nullptr;
   LkPrefs::set("zuServerOverrideUrl", {});
 
-  // The device learns only now that the user's tokens are void.
+  // The device learns only now that the user's tokens are invalid.
   outcomeOf(registerDeviceTokenP(*user, "talvo", "production", "token"));
   world.runFor(90'000);
   cloud.faults().add({.path = "*/token", .answer = HttpResponse{.status = 400}});

@@ -41,7 +41,7 @@ struct ZuUserTest : sim::Simulated {
     }));
   }
   std::string catalogs() { return ZuCatalogUrls::catalogsUrl(); }
-  /// Has the app renew its tokens, which takes a while and ends with that status.
+  /// Makes the app renew its tokens, which takes this long and ends with this status.
   void renewSlowly(int status, double seconds) {
     world.runFor(4000);
     cloud::Fault fault{.path = "*/token", .times = 1, .delay = seconds};
@@ -51,7 +51,7 @@ struct ZuUserTest : sim::Simulated {
     world.runFor(2);
   }
 
-  /// Whether whoever has the tokens of a sign-in can still use them.
+  /// Returns whether the tokens of a sign-in are still valid.
   bool isGood(const cloud::User& signIn) {
     const cloud::Client& client = cloud.client();
     return cloud
@@ -197,7 +197,7 @@ TEST_F(ZuUserTest, GivesItsSecretsToNobodyElse) {
       for (const auto& [name, value] : request.headers) heard += " " + value;
       return lure;
     });
-  // The service redirects what is asked at one address.
+  // The service redirects all requests for one URL.
   std::string trap;
   HttpResponse redirect;
   size_t caught = 0;
@@ -268,7 +268,7 @@ TEST_F(ZuUserTest, GivesItsSecretsToNobodyElse) {
           heard.clear();
         }
 
-  // Links that came in an answer. The sign-ins that failed have ended the one before.
+  // Links in a response. The failed sign-ins have ended the previous one.
   trap = "nothing";
   const cloud::User again = cloud.signUp("ada@elsewhere.example");
   session.storeTokensP(again.refreshToken, again.accessToken);
@@ -337,7 +337,7 @@ TEST_F(ZuUserTest, SignsOutHoweverARenewalUnderWayEnds) {
     EXPECT_TRUE(device.keychain().entries.empty()) << "in case the app is closed now";
     outcomeOf(signedOut);
     const Outcome& outcome = signedOut->outcome();
-    // Who is refused has no sign-in left to end.
+    // If the renewal is refused, there is no sign-in left to end.
     EXPECT_TRUE(status == 400 ? LkOAuth2Session::isWithoutTokens(outcome) : outcome.isData())
         << outcome.toText();
     world.runFor(1);
