@@ -19,7 +19,8 @@ Promise<bool> isNamedP(HxIndexStore& index, std::string path) {
   co_return !photos.empty();
 }
 
-/// The original's path, once no other photo names it. After an error the file has gone.
+/// Renames a new original until no other photo names its path, and returns the path. If this fails,
+/// the file is deleted.
 Promise<std::string> ownPathP(HxIndexStore& index, std::string path) {
   while (true) {
     const Outcome isNamed = co_await settled(isNamedP(index, path));

@@ -1,7 +1,8 @@
 #pragma once
 
-// Originals lie among the app's documents as long as only this device has them, or wants to keep
-// them, and else among its caches, where they may be purged. They keep their place in there.
+// The folders for originals. As long as only this device has an original, or wants to keep it, it
+// is among the app's documents. Otherwise it is among the caches, where it may be purged. Its path
+// within the folder stays the same.
 
 #include <functional>
 #include <optional>
@@ -10,22 +11,24 @@
 
 namespace talvo::AppFolders {
 
-/// What stands behind the standard folder (util/LkPathUtils.h) in a path; nothing for a path that
-/// leads elsewhere.
+/// Returns the part of a path behind a standard folder (util/LkPathUtils.h); std::nullopt if the
+/// path isn't in that folder.
 std::optional<std::string> placeIn(const char* folder, const std::string& path);
 
-/// A path for a new original, like the given one, where no file is and which no photo names: one
-/// whose file has gone may still name its path, and would take another's file for its own. The
-/// index is that of the catalog.
+/// Returns a path for a new original, similar to the given one. No file has this path, and no photo
+/// names it: a photo whose file is lost may still name its path, and would take another photo's
+/// file for its own. `index` is the catalog's index.
 Running<std::string> freePathP(HxIndexStore& index, std::string path);
-/// Has the function write an original to such a path, and gives where it lies. If somebody has
-/// taken the path meanwhile, the function writes beside it. It gives the path that it wrote.
+/// Writes an original by calling `write` with a free path, and returns the path of the file.
+/// `write` returns the path that it has used. If somebody has taken the free path meanwhile, it has
+/// to use another one beside it.
 Promise<std::string> writeP(HxIndexStore& index, Promise<std::string> freePath,
                             std::function<Outcome(const std::string& path)> write);
 
-/// Moves a file from one standard folder to the other. It gets its new name first, and loses the
-/// old one once `noteP` has written the new one into its photo's document: whenever the app is
-/// killed, the photo has its file. One that lies elsewhere stays there, which is noted too.
+/// Moves a file from one standard folder to another. The file gets its new name first. Then `noteP`
+/// has to write the new path into the photo's document, and only after that is the old name
+/// removed. So the photo has its file whenever the app is killed. A file outside the folder `from`
+/// stays where it is, and `noteP` gets its old path.
 Running<void> moveP(HxIndexStore& index, std::string path, const char* from, const char* to,
                     std::function<Promise<void>(const std::string& path)> noteP);
 

@@ -9,7 +9,8 @@ namespace {
 constexpr std::string_view kNew = "pending";
 constexpr std::string_view kLost = "missing";
 
-/// Where a rendition's link names its revision: it ends in "{revision}/renditions/{rendition}".
+/// The position of the revision in a rendition's link, from the end. The link ends in
+/// "{revision}/renditions/{rendition}".
 constexpr size_t kRevisionFromEnd = 32 + 12 + 32;
 
 bool isLinked(const Table& asset, const Link& link, const Field<Text>& revId) {
@@ -63,7 +64,8 @@ bool AssetPicture::isOriginalUnderWay(const Table& asset) {
   return !chunkedUpload.in(asset).value_or(Table()).empty();
 }
 
-// Its link comes once the service has all parts, but has still to join them.
+// An original has a link as soon as the service has all of its parts, even if they aren't joined
+// yet.
 bool AssetPicture::isOriginalToBeSent(const Table& asset) {
   return (hasFile(asset, originalFilePath) || copyMasterFrom.in(asset)) &&
          (!masterLink.href.in(asset) || isOriginalUnderWay(asset));

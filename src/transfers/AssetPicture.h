@@ -1,8 +1,8 @@
 #pragma once
 
-// The pictures of an asset: what this device has of each, and whether the service has it or it has
-// still to be sent. Only several fields of the asset's document together tell that, so they are
-// read and marked here:
+// The pictures of an asset: which of them this device has, and whether the service has them or they
+// have to be sent. Each of these answers needs several fields of the asset's document, so these
+// fields are read and marked only here:
 //
 //   if (AssetPicture::kPreview.isToBeSent(asset)) ...
 //
@@ -10,30 +10,31 @@
 //   AssetPicture::markLookAsNew(overlay);
 //   for (const AssetPicture* picture : AssetPicture::kRenditions) picture->markAsNew(overlay);
 //
-// Pictures, and their look, are new until the service has the revision that they show.
+// The look of an asset is the result of its develop settings. A picture, or a look, is new until
+// the service has the revision that it shows.
 
 #include "documents/AssetFields.h"
 
 namespace talvo {
 
 struct AssetPicture {
-  const char* name;  ///< under which the device has it
-  const char* type;  ///< and the service
+  const char* name;  ///< the device's name for it
+  const char* type;  ///< the service's name for it
   const AssetFields::Rendition& fields;
   const AssetFields::Link& link;
 
   static const AssetPicture kThumbnail, kThumbnail2x, kPreview;
-  static const AssetPicture* const kRenditions[3];  ///< these
+  static const AssetPicture* const kRenditions[3];  ///< all three
 
-  /// Whether the device's own has still to be sent, perhaps again, so that the revision has it.
+  /// Whether the device's picture has to be sent, perhaps again, so that this revision has it.
   bool isToBeSent(const Table& asset, std::optional<std::string_view> revision) const;
-  /// The same for the revision that the device's pictures show.
+  /// Whether the device's picture has to be sent for the revision that it shows.
   bool isToBeSent(const Table& asset) const;
-  /// Whether the service has the same one, so that the device may let go of its own.
+  /// Whether the service has the same picture, so that the device may delete its own.
   bool isSent(const Table& asset) const;
-  /// Whether the service has one to fetch, perhaps of another revision.
+  /// Whether the service has a picture to fetch, perhaps of another revision.
   bool isOnService(const Table& asset) const;
-  /// Whether the one that the service has was sent for the revision.
+  /// Whether the picture that the service has was sent for this revision.
   bool isOfRevision(const Table& asset, std::string_view revision) const;
 
   bool isNew(const Table& asset) const;
@@ -43,12 +44,12 @@ struct AssetPicture {
 
   // The original.
 
-  /// Whether it is being sent in parts, and the service hasn't joined them yet.
+  /// Whether the original is being sent in parts, and the service hasn't joined them yet.
   static bool isOriginalUnderWay(const Table& asset);
   static bool isOriginalToBeSent(const Table& asset);
   static bool isOriginalSent(const Table& asset);
 
-  // The smaller raw file that stands for it.
+  // The proxy, a smaller raw file that stands for the original.
 
   static bool isProxyToBeSent(const Table& asset);
 };

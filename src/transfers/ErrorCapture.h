@@ -1,7 +1,7 @@
 #pragma once
 
-// What a sync cycle is doing, for the diagnostic log. Those who take part in it write what they
-// know into records of their own, so that after a failure one sees how far it got.
+// Records what a sync cycle is doing, for the diagnostic log. Each part of the sync writes into a
+// record of its own, so that the log shows how far it got before a failure.
 
 #include <map>
 #include <string>
@@ -13,7 +13,7 @@ namespace talvo {
 class ErrorCapture final : public Object {
  public:
   void set(std::string_view key, const Value& value) { values_.set(key, value); }
-  /// An empty record under that key, in place of an earlier one.
+  /// Starts an empty record under this key, which replaces an earlier one.
   Ref<ErrorCapture> begin(std::string_view key) {
     auto inner = make<ErrorCapture>();
     values_.set(key, inner);

@@ -1,7 +1,7 @@
 #pragma once
 
-// Which originals are in use, as the sync worker knows it. Others ask for locks through
-// HxZuFileLock; who wants to remove or move a file claims it first:
+// Locks on originals that are in use, for the sync worker's thread. Others get locks through
+// HxZuFileLock. Whoever wants to delete or move a file has to claim it first:
 //
 //   if (auto claim = FileLocks::current().claim(path)) { ... }
 
@@ -17,12 +17,12 @@ class FileLocks final : public ModuleState {
  public:
   static FileLocks& current() { return Universe::current().state<FileLocks>(); }
 
-  /// A file may have many locks. False when it doesn't exist, or is about to go.
+  /// Locks a file; it may have many locks. Returns false if the file doesn't exist or is claimed.
   bool lock(const std::string& path, std::string_view lockId);
   void unlock(const std::string& path, std::string_view lockId);
 
-  /// Keeps others from locking the file until it is dropped. Null as long as the file is locked or
-  /// claimed.
+  /// Claims a file: nobody can lock it as long as the returned pointer is held. Returns null if the
+  /// file is locked or claimed.
   std::shared_ptr<void> claim(const std::string& path);
 
  private:

@@ -1,13 +1,14 @@
 #pragma once
 
-// What the service makes of a video, so that it can be played before its original has arrived.
+// Which forms of a video the service creates, so that it can be played without its original.
 
 #include <string>
 #include <utility>
 
 namespace talvo::HxVideoTranscodingOptions {
 
-/// A request header. Short videos take less than 600 seconds; longer ones are also streamed.
+/// Returns the request header that asks the service to convert a video. Short videos take less than
+/// 600 seconds; longer ones are also converted for streaming.
 inline std::pair<std::string, std::string> zuTranscodingHeaders(bool isShort) {
   return {"X-Generate-Renditions", isShort ? "mpeg4" : "mpeg4,hls"};
 }

@@ -21,16 +21,16 @@ using HxZuDownloadTask::Context;
 using LkTableUtils::derefOpt;
 using ZuCatalogUrls::checkForRelativeUrlAndAppendBase;
 
-// Seconds.
+// How many seconds a catalog and a page that was fetched in advance are used.
 constexpr double kRootStaysGood = 5;
 constexpr double kNextPageStaysGood = 5;
 
-// What the catalog's store remembers of the feed.
+// The names under which the catalog's store keeps its position in the feed.
 constexpr const char* kTimestamp = "zuCentralTimestamp";
 constexpr const char* kNextLink = "zuNextUpdatesLink";
 constexpr const char* kIsInitialSync = "isDoingInitialSync";
 
-/// The next page of a feed, on its way while the sync does other things.
+/// A request for the next page of a feed, which runs while the sync does other things.
 class Fetch final : public Closeable {
  public:
   Fetch(const Ref<ZuUser>& user, std::string url)
@@ -38,7 +38,8 @@ class Fetch final : public Closeable {
     page->runAttachedTo(this);
   }
   std::string_view className() const noexcept override { return "Fetch"; }
-  /// Whether this is that page, and not from before a pause in which more may have changed.
+  /// Returns whether this request is for the given URL and user, and not so old that the page may
+  /// have changed since.
   bool brings(std::string_view address, const ZuUser& reader) const {
     return url == address && user.get() == &reader &&
            Universe::current().age() - begun < kNextPageStaysGood;
@@ -50,7 +51,7 @@ class Fetch final : public Closeable {
   const double begun = Universe::current().age();
 };
 
-/// What all passes of a thread share.
+/// The state that all passes on a thread share.
 struct Downloads final : ModuleState {
   Downloads() {
     HxDiagnosticLog::addLogSectionFunc([this] {
@@ -70,14 +71,14 @@ struct Downloads final : ModuleState {
     prefetched = nullptr;
   }
 
-  std::map<std::string, Promise<Table>> roots;  // by the catalogs' addresses, while they are good
+  std::map<std::string, Promise<Table>> roots;  // by catalog URL, for some seconds
   Ref<Fetch> prefetched;
   std::map<std::string, int, std::less<>> receivedByType;
   Log& log = LkLogging::log("HxZuDownloadTask");
 };
 
-/// What the service has of a document. Notes that only a device may make are left out: another
-/// member's would read as this device's own, and name its files.
+/// Returns the service's value of a document, without notes that only a device may make. Those of
+/// another member would be taken for this device's own, and name its files.
 Table withoutNotes(const Table& entry) {
   Table value = entry.copy();
   for (auto [key, field] : entry) {
@@ -89,7 +90,7 @@ Table withoutNotes(const Table& entry) {
   return value;
 }
 
-/// An entry as `setServerValuesP` takes it.
+/// Converts an entry from the service to the form that `setServerValuesP` takes.
 Table documentOf(std::string_view type, const Table& entry) {
   Table value = withoutNotes(entry);
   value.set("base", {});
@@ -101,7 +102,7 @@ Table documentOf(std::string_view type, const Table& entry) {
   return {{"docType", type}, {"docId", entry["_id"]}, {"value", value}};
 }
 
-/// "2026-12-31T17:20:30Z" in an address that asks for what was updated since.
+/// Returns the time in a URL that asks for updates since then, such as "2026-12-31T17:20:30Z".
 std::string sinceIn(const std::string& url) {
   constexpr std::string_view kBegin = "updated_since=";
   const std::string plain = HxURI::unescape(url);
@@ -111,14 +112,14 @@ std::string sinceIn(const std::string& url) {
   return plain.substr(begin, plain.find('&', begin) - begin);
 }
 
-/// Stores what the service sends of one catalog.
+/// Stores the documents that the service sends of one catalog.
 class Receiver final : public Object {
  public:
   explicit Receiver(const Context& context)
       : store_(context.docStore), index_(context.indexStore) {}
   std::string_view className() const noexcept override { return "Receiver"; }
 
-  /// Stores the entries in their order. Those in a row that bring something are written in one go.
+  /// Stores the entries in their order. Entries between two deletions are written together.
   Promise<void> receiveP(Table entries, std::string defaultType, Value taken = {}) {
     Table documents;
     for (const Value& value : entries.items()) {
@@ -150,12 +151,13 @@ class Receiver final : public Object {
 
   Promise<void> deleteP(std::string type, std::string id) {
     if (type == Document::kAsset) {
-      // A damaged one goes as well.
+      // A document that can't be read is deleted as well.
       const Outcome asset = co_await settled(store_->docValueOnceP(type, id));
       if (asset.isData()) ZuCatalogUploadStatus::discardFiles(asset[0].table());
     }
     co_await store_->setServerValueP(type, id, {{"_deleted", true}});
-    // The service tells nothing of the memberships that went with an asset, an album or a space.
+    // The service doesn't report the memberships that were deleted with an asset, an album or a
+    // space.
     static constexpr struct {
       std::string_view deleted;
       const char* docType;
@@ -184,7 +186,7 @@ class Receiver final : public Object {
   const Ref<HxIndexStore> index_;
 };
 
-/// A list of the service that is read once, page by page, beside the feed.
+/// A list of the service that is read once, page by page, in addition to the feed.
 struct Backfill {
   const char* relation;
   const char* array;
@@ -216,7 +218,7 @@ class Pass final : public Object {
     co_return updatesP();
   }
 
-  /// Asks the service, and gives the decoded answer.
+  /// Sends a request and returns the decoded response.
   Promise<Table> getP(std::string url) {
     const auto [body, info] = co_await context_.zuUser->getP(url, {.compositeErrorData = true});
     co_return UpdatesFeed::pageIn(body);
@@ -273,7 +275,7 @@ class Pass final : public Object {
     if (link.isAbsent()) link = derefOpt(catalog_, "links", backfill.relation, "href");
     if (!link.isText()) co_await Outcome::error("catalogInfo is incomplete");
     const std::string url = absolute(link, catalog_);
-    // What the feed still has to bring needn't be read twice.
+    // The list has to be read only up to the position of the feed, which brings the rest.
     const std::string feedSince = reached.isText() ? sinceIn(std::string(reached.text())) : "";
     const std::string since = sinceIn(url);
     if (feedSince.empty() || (!since.empty() && feedSince < since))
@@ -297,7 +299,7 @@ class Pass final : public Object {
   Promise<bool, int> updatesP() {
     const Value timestamp = co_await markP(kTimestamp);
     Value link = co_await markP(kNextLink);
-    // From before the service moved.
+    // A link from before the service has moved is useless.
     if (link.isText() && originOf(link.text()) != originOf(context_.catalogUrl)) link = {};
     if (timestamp.isAbsent() && link.isAbsent()) {
       capture_->set("flaggedForInitialSync", true);
@@ -326,7 +328,7 @@ class Pass final : public Object {
     UpdatesFeed::addToHistory(updates);
     const Value href = derefOpt(page, "links", "next", "href");
     std::string next = href.isText() ? absolute(href, page) : "";
-    // One that leads nowhere would end the sync of this catalog for good.
+    // A link that leads nowhere would end the sync of this catalog for good.
     if (originOf(next).empty()) next = "";
     const int count = static_cast<int>(updates.length());
     if (count > 0 && !next.empty())
@@ -335,14 +337,15 @@ class Pass final : public Object {
     co_return {count > 0, count};
   }
 
-  /// How far the feed has been read: a time, or the address of the next page.
+  /// Returns one mark of the position in the feed: a time, or the URL of the next page.
   Promise<Value> markP(const char* key) {
     const Outcome state = co_await settled(context_.docStore->localStateP(key));
     const Value mark = state.isData() ? state[0] : Value();
     capture_->set(key, mark);
     co_return mark;
   }
-  /// The link counts when both are there, so it comes last.
+  /// Stores the position in the feed. If both marks are there the link is used, so it is written
+  /// last.
   Promise<void> rememberMarksP(Value timestamp, std::string link) {
     Ref<ErrorCapture> stored = capture_->begin("updateTimestampOrLink");
     if (timestamp.isText()) {
@@ -354,7 +357,7 @@ class Pass final : public Object {
     co_await rememberP(kNextLink, link);
   }
 
-  /// The page that is on its way already, if it is this one.
+  /// Returns the request for this page. It may have been sent in advance.
   Ref<Fetch> takeFetch(const std::string& url) const {
     Ref<Fetch>& next = Downloads::current().prefetched;
     if (next && next->brings(url, *context_.zuUser)) return std::exchange(next, nullptr);
@@ -372,7 +375,8 @@ class Pass final : public Object {
     const Value& data = answer.body();
     capture_->set("data", data.toText());
     capture_->set("headers", answer.info());
-    // "403,4999,https://...": the status, the service's code, and where there is a newer app.
+    // The text has the status, the service's code, and a link to a newer app:
+    // "403,4999,https://...".
     auto fields = LkStringUtils::split(data.isText() ? data.text() : "", ",");
     fields.resize(3);
     const std::string &code = fields[1], &storeLink = fields[2];

@@ -1,15 +1,15 @@
 #pragma once
 
-// Brings a catalog's state on the service into its document store.
+// Downloads a catalog's state on the service into its document store.
 //
 //   Promise<bool, int> pass = HxZuDownloadTask::downloadLatestFromZuP(context);
 //
-// Each pass reads the catalog itself and one page of what has changed since the last one, so a long
-// feed takes many passes; the next page is fetched meanwhile. What is stored of a page goes on
-// being true when the app is killed in the middle: the page is read again.
+// Each pass reads the catalog itself and one page of what has changed since the last pass. A long
+// feed takes many passes; the next page is fetched in advance. If the app is killed while a page is
+// being stored, the page is read again.
 //
-// What other members and devices write is stored as theirs. They can't mark a document as this
-// device's own, nor name files on it.
+// What other members and devices have written is stored as theirs. They can't mark a document as
+// this device's own, nor name files on this device.
 
 #include "accounts/ZuUser.h"
 #include "indexstore/HxIndexStore.h"
@@ -17,19 +17,21 @@
 
 namespace talvo::HxZuDownloadTask {
 
-/// A catalog in sync, and what whoever syncs it wants to know. The behaviours are only set here.
+/// The catalog to download, and behaviours that tell the result to whoever syncs the catalog. This
+/// module only sets these behaviours.
 struct Context {
   Ref<DocumentStore> docStore;
-  /// With the tables of the catalog's index, to find the memberships of what was deleted.
+  /// The catalog's index. Its tables are needed to find the memberships of a deleted document.
   Ref<HxIndexStore> indexStore;
   Ref<ZuUser> zuUser;
   std::string catalogId = {};
   std::string catalogUrl = {};
 
-  /// Where there is a newer app, once the service takes this one no longer.
+  /// A link to a newer app, once the service doesn't accept this one any more.
   Variable<Value> storeLinkB{Value()};
   Variable<bool> existsOnZuB{true};
-  /// The code of the service's refusal, or true; false after a good answer.
+  /// The code with which the service refuses access, or true if it has none. False after a
+  /// successful response.
   Variable<Value> accessErrorB{Value(false)};
   Variable<bool> serviceAvailableB{true};
   Variable<bool> hasDownloadedSuccessfullyB{false};
@@ -37,20 +39,21 @@ struct Context {
   Ref<ErrorCapture> errorCapture = make<ErrorCapture>();
 };
 
-/// One pass. Gives whether there were changes, and how many.
+/// Carries out one pass. Returns whether there were changes, and how many.
 Promise<bool, int> downloadLatestFromZuP(const Context& context);
 
-/// Has the next page be asked for anew: one that is on its way may not show yet what is sent now,
-/// and would bring back what was there before.
+/// Discards the page that was fetched in advance. This is necessary when something is sent: that
+/// page may not contain it yet, and would bring back the old values.
 void forgetNextPage();
 
-/// Fetches one document and stores it. Gives the response; it is carried out also when nobody keeps
-/// the promise. `taken` has the fields that the service was sent just now, if that is the reason.
+/// Fetches one document, stores it, and returns the response. This is completed even if nobody
+/// keeps the promise. If the document was just sent, `taken` has the fields that the service has
+/// accepted.
 HttpResult reloadDocumentP(const Context& context, std::string_view docType,
                            std::string_view docUrl, const Value& taken = {});
 
-/// Stores what the service has sent of documents elsewhere than in its feed. One that is `deleted`
-/// goes with its files and memberships.
+/// Stores documents that the service has sent outside its feed. One that is `deleted` is removed
+/// with its files and memberships.
 Promise<void> receiveP(const Context& context, const Table& entries, std::string_view docType);
 
 }  // namespace talvo::HxZuDownloadTask

@@ -14,7 +14,7 @@ using testing::HasSubstr;
 struct HxZuDownloadTaskTest : TransfersFixture {
   HxZuDownloadTaskTest() : TransfersFixture(4) {}
 
-  /// All documents on the phone, by their ids; without the numbers that each store gives itself.
+  /// Returns all documents on the phone by id, without the change counters.
   std::map<std::string, std::string> contents() {
     std::map<std::string, std::string> documents;
     for (Value from = 1;;) {
@@ -30,7 +30,7 @@ struct HxZuDownloadTaskTest : TransfersFixture {
     }
   }
   std::string passOnce() { return outcomeOf(downloadLatestFromZuP(context())); }
-  /// Has the service say something else, once.
+  /// Makes the service answer the next request for this path with another response.
   void answer(const std::string& path, int status, const std::string& body,
               const HttpHeaders& headers = {}) {
     cloud.faults().add(
@@ -86,7 +86,7 @@ TEST_F(HxZuDownloadTaskTest, ReadsOnAfterAPageThatLeadsNowhere) {
     download();
     EXPECT_EQ(document("asset", number++)["caption"], "Hello") << link;
   }
-  // The service doesn't know its own link any more.
+  // The service doesn't accept its own link any more.
   serveAsset(number, R"({"caption":"Hello"})");
   answer("/updates", 400, "{}");
   download();
@@ -216,7 +216,7 @@ TEST_F(HxZuDownloadTaskTest, TellsWhyItFails) {
 
 TEST_F(HxZuDownloadTaskTest, IsInItsFirstSyncUntilTheFeedHasNothingMore) {
   for (int i = 10; i < 15; i++) serveAsset(i);
-  // An earlier version of the app has begun it, and has never read the lists beside the feed.
+  // An earlier version of the app has begun the sync, but has never read the lists beside the feed.
   dataOf(store->setLocalStateP("isDoingInitialSync", true));
   dataOf(store->setLocalStateP("zuNextUpdatesLink",
                                context().catalogUrl + "/updates?updated_since=2001-01-01"));

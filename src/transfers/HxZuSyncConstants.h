@@ -1,12 +1,12 @@
 #pragma once
 
-// What the upload, the catalog's index and the sync agents have to agree on.
+// Constants that the upload, the catalog's index and the sync agents have to agree on.
 
 #include <string_view>
 
 namespace talvo::HxZuSyncConstants {
 
-/// Whether an upload status says that fields of a document are still to be sent.
+/// Returns whether an upload status says that fields of a document have to be sent.
 constexpr bool isNotUploaded(std::string_view status) {
   return status == "notUploaded" || status == "notUploaded_metadataOnly";
 }
@@ -27,7 +27,7 @@ constexpr int uploadOrderForDocType(std::string_view docType) {
   return kDefaultOrder;
 }
 
-/// The space of a comment that belongs to the catalog itself.
+/// What a comment has as its space if it belongs to the catalog itself.
 constexpr int kGlobalSpace = 0;
 
 }  // namespace talvo::HxZuSyncConstants

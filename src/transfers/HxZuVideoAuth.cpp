@@ -32,7 +32,7 @@ Values readiness(const Table& asset, bool hasOriginal) {
   return {false, masterLink.href.in(asset) ? "transcoding" : "uploading"};
 }
 
-/// What a refusal means for the user.
+/// Returns an error that the app can explain to the user.
 Outcome explained(const ServiceAnswer& refusal) {
   const ServiceError error = refusal.serviceError();
   if (LkTableUtils::derefOpt(error.record, "errors", "master", 1) == "does not exist")
@@ -64,7 +64,7 @@ Promise<Table> requestTranscodingP(Ref<ZuUser> user, Table asset, bool isShort) 
   co_return Outcome::error("no_hls");
 }
 
-/// A video that is streamed in pieces.
+/// Gets access to a video that is streamed in pieces.
 Promise<Table> authorizeHlsP(Ref<ZuUser> user, Table asset) {
   const auto link = hlsLink.href.in(asset);
   if (!link) co_return requestTranscodingP(user, asset, /*isShort=*/true);
@@ -89,7 +89,7 @@ Promise<Table> authorizeHlsP(Ref<ZuUser> user, Table asset) {
   co_return result;
 }
 
-/// A video that is one file.
+/// Gets access to a video that is a single file.
 Promise<Table> authorizeProgressiveP(Ref<ZuUser> user, Table asset) {
   auto link = video720pLink.href.in(asset);
   if (!link) link = video360pLink.href.in(asset);
@@ -114,7 +114,7 @@ Promise<Table> authorizeProgressiveP(Ref<ZuUser> user, Table asset) {
 }  // namespace
 
 Behavior<bool, Value> HxZuVideoAuth::isReadyToPlayB(const Video& video) {
-  // The original may come to this device, or go, at any time.
+  // The original may arrive on this device, or be deleted, at any time.
   const AnyBehavior files =
       video.docStore->docValueB("asset", video.assetId)->mapB([](const Table& asset) {
         return std::string(originalFilePath.in(asset).value_or("")) + "\n" +

@@ -1,7 +1,7 @@
 #pragma once
 
-// How a player gets a video: from the original on this device, or from the service, by an address
-// that is good for a while.
+// Where a player gets a video: from the original on this device, or from the service, by a URL that
+// is valid for a while.
 
 #include "accounts/ZuUser.h"
 
@@ -10,21 +10,22 @@ namespace talvo::HxZuVideoAuth {
 struct Video {
   std::string assetId;
   Ref<ZuUser> zuUser;
-  /// The catalog's documents.
+  /// The store of the catalog's documents.
   Ref<DocumentStore> docStore;
-  /// The path of the original if this device has it. Nothing is downloaded for it.
+  /// Returns the path of the original if this device has it. Doesn't download it.
   std::function<Promise<std::optional<std::string>>(const std::string& assetId)> originalDataPathP;
 };
 
-/// Whether it can be played; and why not: "loading", "not_video", "transcoding" or "uploading". Or
-/// what there is, as a table of "local", "hls", "720p" and "360p".
+/// Whether the video can be played. If not, the second value tells why: "loading", "not_video",
+/// "transcoding" or "uploading". Otherwise it is a table of the available forms: "local", "hls",
+/// "720p" and "360p".
 Behavior<bool, Value> isReadyToPlayB(const Video& video);
 
-/// What the player needs: `url`, and `auth_type`, which is "none", or "s3" with `access_key_id`,
-/// `session_token`, `secret_access_key` and `bucket_name`.
+/// Returns what the player needs: `url`, and `auth_type`, which is "none" or "s3". With "s3" there
+/// are also `access_key_id`, `session_token`, `secret_access_key` and `bucket_name`.
 ///
-/// Of the errors, the user is to be told of "no_hls" (the service has been asked to prepare the
-/// video), "missing_original", "not_authorized" and "unknown_code", with the code.
+/// The user should be told of these errors: "no_hls" (the service has been asked to prepare the
+/// video), "missing_original", "not_authorized" and "unknown_code", which comes with the code.
 Promise<Table> getStreamingPlaybackAuthInfoP(Video video);
 
 }  // namespace talvo::HxZuVideoAuth

@@ -18,7 +18,7 @@ struct HxZuVideoAuthTest : UploadFixture {
               return Promise<std::optional<std::string>>(Outcome::data(originalHere));
             }};
   }
-  /// A video whose links are those; each leads to "/v1.0/catalogs/" and its name.
+  /// Stores a video with these links. Each leads to "/v1.0/catalogs/" and its name.
   void setLinks(std::initializer_list<const char*> relations) {
     Table links;
     for (std::string relation : relations)

@@ -1,7 +1,7 @@
 #pragma once
 
-// Puts assets into an album on the service: the request, of at most 50 memberships, and what its
-// answer says of each.
+// Adds up to 50 assets to an album on the service: the body of the request, and the contents of the
+// response.
 
 #include <string>
 #include <vector>
@@ -13,22 +13,22 @@ namespace talvo::MembershipRequest {
 inline constexpr size_t kMost = 50;
 
 struct Membership {
-  std::string id;  ///< of its document
+  std::string id;  ///< of the membership's document
   std::string asset;
 };
-/// For a PUT to an album's address and "/assets".
+/// Returns the body of a PUT request to the album's URL and "/assets".
 std::string body(const std::vector<Membership>& memberships);
 
 struct Refusal {
   std::string asset;
-  /// 1000: the asset is gone. 1002: it is in the album already, by the membership `existing`. 1029:
-  /// another membership has this id.
+  /// The service's code. 1000: the asset doesn't exist any more. 1002: it is in the album already,
+  /// by the membership `existing`. 1029: another membership has this id.
   int code;
   Table existing;
 };
 struct Answer {
   explicit Answer(const Value& body);
-  std::vector<std::string> completed;  ///< assets
+  std::vector<std::string> completed;  ///< ids of assets
   std::vector<Refusal> refused;
   bool isAlbumGone = false;
 };

@@ -6,7 +6,7 @@ namespace talvo {
 
 namespace {
 
-constexpr double kSecondPause = 60;  // seconds; there is no first one
+constexpr double kSecondPause = 60;  // seconds; the first retry has no pause
 constexpr double kLongestPause = 3600;
 
 double now() { return Universe::current().process().clock().monotonic(); }

@@ -1,8 +1,8 @@
 #pragma once
 
-// Originals that the service has refused, or has failed to take. That may be a mistake, or an
-// upload took too long; so the next try follows at once. After that the pauses grow, up to an hour:
-// a file that the service never takes isn't sent all day.
+// Originals that the service has refused or failed to store. The cause may be temporary, so the
+// first retry follows at once. After that the pauses between retries grow, up to an hour, so that a
+// file that the service never accepts isn't sent all day.
 
 #include <map>
 #include <string>
@@ -11,7 +11,8 @@
 
 namespace talvo {
 
-/// Those of this thread, by their photos' ids. A part has its number behind that: "id/3".
+/// The refused originals of this thread, by the ids of their photos. For a part of an original, the
+/// part's number follows the id: "id/3".
 class RefusedOriginals final : public ModuleState {
  public:
   static RefusedOriginals& current() { return Universe::current().state<RefusedOriginals>(); }

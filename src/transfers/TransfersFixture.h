@@ -1,7 +1,7 @@
 #pragma once
 
 // What the tests of uploads and downloads share: Ada's library, on her phone and on the service.
-// Nothing goes between them by itself. The phone can be killed and started again.
+// Nothing is synced by itself. The phone can be killed and started again.
 
 #include "accounts/SignInFixture.h"
 #include "accounts/ZuCatalogUrls.h"
@@ -57,7 +57,7 @@ struct TransfersFixture : sim::Simulated {
     store = nullptr;
     user = nullptr;
   }
-  /// The tables that tell what lies in an album or a space, and which files photos name.
+  /// The index tables that tell what is in an album or a space, and which files photos name.
   static HxIndexStoreSchema memberships() {
     HxIndexStoreSchema schema;
     auto add = [&](const char* table, const char* columns, const auto& first, const auto& second) {
@@ -79,7 +79,7 @@ struct TransfersFixture : sim::Simulated {
 
   static std::string id(int number) { return formatText("%032d", number); }
 
-  /// What another of Ada's devices asks of the service: an address below the catalog's.
+  /// Sends a request as another of Ada's devices, to a path below the catalog's.
   HttpResponse serve(const char* method, const std::string& path, std::string body = {},
                      HttpHeaders headers = {}) {
     HttpResponse response = cloud.answer(ada.request(method, "/v1.0/catalogs/" + catalogId + path,
@@ -87,7 +87,7 @@ struct TransfersFixture : sim::Simulated {
     EXPECT_LT(response.status, 300) << method << " " << path << "\n" << response.body.view();
     return response;
   }
-  /// A new photo there.
+  /// Adds a new photo as another of Ada's devices.
   void serveAsset(int number, const std::string& payload = "{}") {
     serve("PUT", "/assets/" + id(number) + "/revisions/" + id(number),
           R"({"subtype":"jpeg","payload":)" + payload + "}");
@@ -100,13 +100,13 @@ struct TransfersFixture : sim::Simulated {
             .catalogId = catalogId,
             .catalogUrl = ZuCatalogUrls::catalogUrl(catalogId)};
   }
-  /// Passes until nothing is new.
+  /// Downloads until nothing is new.
   void download() {
     for (std::string outcome = "data, true"; outcome.starts_with("data, true");)
       outcome = outcomeOf(HxZuDownloadTask::downloadLatestFromZuP(context()));
   }
 
-  /// The data of a promise, once the world has run until then.
+  /// Runs the world until a promise is resolved, and returns its data.
   Value dataOf(const auto& promise) {
     std::string text = outcomeOf(promise);
     EXPECT_TRUE(promise->isResolved() && promise->outcome().isData()) << text;

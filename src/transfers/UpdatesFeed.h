@@ -1,19 +1,20 @@
 #pragma once
 
-// The service's feed of what has changed in a catalog, as all who follow it read a page.
+// Pages of the feed in which the service reports the changes to a catalog.
 
 #include "accounts/ServiceAnswer.h"
 
 namespace talvo::UpdatesFeed {
 
-/// The page in the body of an answer.
+/// Returns the page in the body of a response.
 Table pageIn(const Value& body);
-/// Whether the service has no such page, and never will: who follows its link has to begin anew.
+/// Returns whether the service refuses this page for good. Its link is then useless, and the feed
+/// has to be read from another point.
 bool isRefused(const ServiceAnswer& answer);
 
 /// Counts a page's entries for the diagnostic log.
 void addToHistory(const Table& entries);
-/// Charts of how many entries, deletions and assets have come on this thread.
+/// Returns charts of how many entries, deletions and assets have arrived on this thread.
 Table history();
 
 }  // namespace talvo::UpdatesFeed

@@ -1,7 +1,7 @@
 #pragma once
 
 // What the tests of uploads share: photos as the import leaves them on Ada's phone, and a sync that
-// sends and takes everything.
+// uploads and downloads everything.
 
 #include "documents/AssetFields.h"
 #include "runtime/cache/LkDataCache.h"
@@ -17,7 +17,7 @@ struct UploadFixture : TransfersFixture {
   std::string originalPath(int number) {
     return phone->disk().folders().paths.at("spindaraDocuments") + "/" + id(number) + ".jpg";
   }
-  /// Where the asset says that its original is now.
+  /// Returns where the asset says that its original is now.
   std::string pathNow(int number) {
     Table asset = document("asset", number);
     return std::string(AssetFields::originalFilePath.in(asset).value_or(""));
@@ -29,13 +29,13 @@ struct UploadFixture : TransfersFixture {
   static std::string sha256(const std::string& bytes) {
     return HxDigest::digest(bytes, "SHA256").hex;
   }
-  /// Puts a picture into the cache, and gives its mark.
+  /// Puts a picture into the cache, and returns what the asset has to say of it.
   std::string mark(const std::string& text) {
     const std::string md5 = LkData::digest(jpeg(text), "MD5");
     dataOf(store->dataCache()->putP(md5, LkData::make(jpeg(text))));
     return "{revId = \"pending\", md5 = \"" + md5 + "\"}";
   }
-  /// A photo as the import leaves it.
+  /// Adds a photo as the import leaves it.
   void import(int number, const std::string& original) {
     const std::string path = originalPath(number);
     phone->disk().openToAppend(path)->write(original);
@@ -51,7 +51,7 @@ struct UploadFixture : TransfersFixture {
   std::string statusOf(std::string_view type, int number) {
     return ZuCatalogUploadStatus::calculateUploadStatus(document(type, number));
   }
-  /// For the next step of a document's upload.
+  /// Returns the arguments for the next step of a document's upload.
   ZuCentralUploadTask::Arguments argumentsFor(std::string_view type, const std::string& docId) {
     Table now = dataOf(store->docValueOnceP(type, docId)).table();
     return {.docStore = store,
@@ -72,7 +72,7 @@ struct UploadFixture : TransfersFixture {
     return uploadOnce(type, id(number)).toText();
   }
 
-  /// Sends and takes everything, as the sync does it; gives how many rounds that took.
+  /// Uploads and downloads everything, as the sync does. Returns how many rounds that took.
   int sync() {
     for (int round = 1; round < 200; round++) {
       download();

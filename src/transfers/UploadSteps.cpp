@@ -15,7 +15,7 @@ bool isDeletionMark(const Value& value) {
   return value.isTable() && value.table()["_delete"] == true;
 }
 
-/// Takes out what was sent already.
+/// Removes from the payload what was sent already.
 void subtract(Table& payload, const Table& sent) {
   for (auto [key, value] : sent) {
     const Value& mine = payload[key];
@@ -95,9 +95,10 @@ Promise<Value> Upload::noteSendingP(Table payload) const {
     return LkTableUtils::deepEquals(sent, payload, brisko::kDeepest);
   });
   if (isKnown) co_return Value();
-  // After many failures the latest takes the place of the one before.
+  // After many failures, the latest record replaces the one before.
   const size_t place = std::min(unanswered.length() + 1, kMost);
-  // What can't be noted, as on a full disk, isn't sent: it would come back as another device's.
+  // What can't be recorded, as on a full disk, isn't sent: it would come back as another device's
+  // edit.
   co_await applyOverlaysP({unansweredAt(place, {{"_delete", true}}), unansweredAt(place, payload)});
   co_return Value(place);
 }

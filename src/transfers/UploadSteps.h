@@ -1,13 +1,13 @@
 #pragma once
 
-// The steps of ZuCentralUploadTask.h, and what those of one upload share.
+// The steps of ZuCentralUploadTask.h, and the state that the steps of one upload share.
 
 #include "transfers/AssetPicture.h"
 #include "transfers/ZuCentralUploadTask.h"
 
 namespace talvo {
 
-/// What may have arrived without an answer: the latest last.
+/// Values that were sent without a response, the latest last. They may have arrived.
 inline constexpr Field<Table> kUnansweredValues{"_localOnly", "_unansweredValues"};
 
 class Upload final : public Object {
@@ -16,47 +16,52 @@ class Upload final : public Object {
   std::string_view className() const noexcept override { return "Upload"; }
 
   const ZuCentralUploadTask::Arguments arguments;
-  /// The document's own address, and the service's.
+  /// The URL of the document, and the base URL of the service.
   std::string docUrl;
   const std::string baseUrl;
-  /// As they were when the upload began.
+  /// The document and its local overlay, as they were when the upload began.
   Table document;
   Table localOverlay;
 
-  /// Nothing was sent or written.
+  /// Whether the upload has sent and written nothing so far.
   bool nop = true;
-  /// The revision that this upload has given the device's look, or has found to have it.
+  /// The revision that has the look of this device's pictures. This upload has created it, or found
+  /// it on the service.
   std::string newRevId;
-  /// The latest one that the service has told of; of a new asset, the one that this device has
-  /// made. Empty if none is known.
+  /// Returns the id of the newest revision that the service has confirmed. For an asset that the
+  /// service doesn't have yet, the revision that this device has created. Empty if there is none.
   std::string latestRevision() const;
 
-  /// Notes something in the document.
+  /// Merges an overlay into the document.
   Running<void> applyOverlayP(const Table& overlay) const;
-  /// The same for several overlays, all or none. One with a field is only for a document that still
-  /// has there what it had when the upload began.
+  /// An edit of the document. With `onlyWhile` it only applies if this field still has the value
+  /// that it had when the upload began.
   struct Edit {
     Table overlay;
     const Field<std::string_view>* onlyWhile = nullptr;
   };
+  /// Applies several edits, all or none.
   Running<void> applyOverlaysP(const std::vector<Edit>& edits) const;
-  /// What the service has of the document, or of another.
+  /// Stores the value that the service has of the document.
   Running<void> setServerValueP(const Table& value) const;
 
-  /// The edits that the service doesn't have yet; with marks where something was removed.
+  /// Returns the edits that the service doesn't have yet. A removed field has a `_delete` mark.
   Table payload() const;
-  /// Notes what is sent next. Should its answer be lost, the device knows its own edit again. Gives
-  /// the place of the note; absent when it was there already. After an error it mustn't be sent.
+  /// Records in the document what will be sent next. If the response is lost, the device can
+  /// recognise its own edit by this. Returns the position of the record; absent if there was one
+  /// already. If this fails, the edits must not be sent.
   Promise<Value> noteSendingP(Table payload) const;
-  /// Sends the edits of an album or a share, with that note. It goes again when they can't have
-  /// arrived: else they would give way to an older edit of another device.
+  /// Sends the edits of an album or a share, after recording them with `noteSendingP`. The record
+  /// is removed again if the service certainly hasn't received the edits. Otherwise they would
+  /// later give way to an older edit of another device.
   HttpResult sendP(Table payload, std::string body, HttpOptions options) const;
-  /// As it is sent: with JSON's null for those marks.
+  /// Returns the payload as it is sent: JSON's null replaces the `_delete` marks.
   static Table withNulls(const Table& payload);
-  /// What of a document the service can have.
+  /// Returns the part of a document that the service may have: all but the notes.
   static Table withoutNotes(const Table& document);
-  /// For a step without anything to send.
+  /// Returned by an upload step that had nothing to send.
   static Promise<void> restP();
+  /// Marks the document as uploaded, for a step that has found no fields to send.
   Promise<void> nothingToUploadP();
 
   HttpResult putP(const std::string& url, const Value& data, const HttpOptions& options) const {

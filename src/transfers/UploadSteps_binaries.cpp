@@ -1,4 +1,4 @@
-// The renditions, the proxy and the original of an asset.
+// Uploads the renditions, the proxy and the original of an asset.
 
 #include "accounts/ServiceAnswer.h"
 #include "core/Format.h"
@@ -33,7 +33,8 @@ constexpr double kShortVideo = 600;  // seconds
 
 Log& log() { return LkLogging::log("ZuCentralUploadTask"); }
 
-/// Puts a file that the service has, too, where it may be purged; but not while somebody reads it.
+/// Moves a file that the service has too to the caches, where it may be purged. The file stays
+/// where it is while somebody reads it.
 Promise<void> moveToCachesP(const Upload& upload, const std::string& path,
                             const std::function<Promise<void>(const std::string& path)>& noteP) {
   const auto claim = FileLocks::current().claim(path);
@@ -43,11 +44,11 @@ Promise<void> moveToCachesP(const Upload& upload, const std::string& path,
       ->observeP([claim](const Outcome&) {});
 }
 
-/// The revision that a binary belongs to: that of the device's renditions, or the latest one that
-/// the service has.
 enum class Kind : bool { rendition, file };
+/// Returns the revision that a binary belongs to: that of the device's renditions, or else the
+/// latest one that the service has.
 std::string revisionFor(const Upload& upload, Kind kind) {
-  // It may also be "pending", or "reverted" to what the service has.
+  // The field may also be "pending", or "reverted" to what the service has.
   auto isKnown = [](const auto& revision) {
     return revision && HxArguments_uuid::isUuid(Value(*revision));
   };
@@ -78,7 +79,7 @@ std::string revisionFor(const Upload& upload, Kind kind) {
 std::string revisionUrl(const Upload& upload, const std::string& revision) {
   return upload.docUrl + "/revisions/" + revision;
 }
-/// As the service's links name it.
+/// Returns the path of a URL, which is how the service's links name it.
 std::string linkPath(const std::string& url) { return NyUri(url).rawPath; }
 
 bool isThere(const std::string& path) { return LkFileUtils::exists(path).has_value(); }
@@ -105,8 +106,8 @@ Promise<void> updateRenditionP(Upload& upload, const AssetPicture* picture, std:
   co_await upload.applyOverlayP(overlay);
 }
 
-/// A picture that the device doesn't have, or that the service won't take, mustn't hold up those
-/// behind it, nor the original.
+/// Marks a rendition as missing, because the device doesn't have it or the service refuses it. It
+/// must not hold up the other renditions and the original.
 Running<void> giveUpRenditionP(const Upload& upload, const AssetPicture& picture,
                                const std::string& revision) {
   Table mark;
@@ -136,7 +137,8 @@ Promise<void> putRenditionP(Upload& upload, const AssetPicture* picture, std::st
   picture->link.invalid.remove(link);
   picture->fields.renditionId.set(mark, binary.path.substr(binary.path.rfind('/') + 1));
   if (picture->isNew(upload.document)) picture->fields.revId.set(mark, revision);
-  // A picture that has come since has still to be sent.
+  // The mark is only for the picture that was sent. One that has replaced it since has still to be
+  // sent.
   co_await upload.applyOverlaysP({{link}, {mark, &picture->fields.md5}});
 }
 
@@ -189,7 +191,7 @@ Promise<void> UploadSteps::uploadAssetProxyP(Upload& upload) {
 
 namespace {
 
-/// The service copies another asset's master, so that nothing needs to be sent.
+/// Makes the service copy another asset's master, so that nothing needs to be sent.
 Promise<void> copyMasterP(Upload& upload) {
   upload.nop = false;
   const std::string url = revisionUrl(upload, revisionFor(upload, Kind::file)) + "/master";
@@ -198,7 +200,7 @@ Promise<void> copyMasterP(Upload& upload) {
   const ServiceAnswer answer = co_await upload.putP(url, body, ZuCentralUploadUtils::jsonOptions());
   Table overlay;
   copyMasterFrom.remove(overlay);
-  // If the source is gone, there may be a file of its own to send.
+  // If the source doesn't exist any more, this asset may have a file of its own to send.
   if (!answer.isMissing()) {
     co_await filter201(answer, "assetOriginalViaCopy", url, body);
     original.zuUrl.set(overlay, linkPath(url));
@@ -207,7 +209,7 @@ Promise<void> copyMasterP(Upload& upload) {
   co_await upload.applyOverlayP(overlay);
 }
 
-/// The service has the original.
+/// Records that the service has the original.
 Promise<void> noteOriginalP(const Upload& upload, const std::string& url, const std::string& path) {
   RefusedOriginals::current().remove(upload.arguments.docId);
   auto noteP = [upload = Ref(&upload), url](const std::string& place) {

@@ -1,4 +1,4 @@
-// The fields of an asset. Each change of them makes a revision on the service.
+// Uploads the fields of an asset. Each change of them creates a revision on the service.
 
 #include "accounts/ZuCatalogUrls.h"
 #include "core/LkLogging.h"
@@ -15,9 +15,9 @@ using namespace AssetFields;
 
 namespace {
 
-/// Notes that the revision has the look which the device's pictures show. All of them go with it,
-/// since others may still replace those that were sent. A picture that has come since belongs to
-/// the next one.
+/// Records that the revision has the look that the device's pictures show. All of these pictures
+/// are sent with it, even those that were sent before, because other devices may still replace
+/// them. A picture that was created since belongs to the next revision.
 void attachPictures(const Upload& upload, const std::string& revision,
                     std::vector<Upload::Edit>& edits) {
   Upload::Edit& look = edits.emplace_back();
@@ -33,21 +33,22 @@ void attachPictures(const Upload& upload, const std::string& revision,
   }
 }
 
-/// For an asset whose fields the service has. The answer to a new look may have been lost: then the
-/// latest revision has it. Pictures that others have replaced since go there, too: two devices that
-/// gave the same look would else replace each other's for ever.
+/// For an asset whose fields the service has already. If the response to a new look was lost, the
+/// latest revision has this look. Pictures that another device has replaced since are moved to the
+/// latest revision too. Otherwise two devices with the same look would replace each other's
+/// pictures for ever.
 Promise<void> noFieldsToUploadP(Upload& upload) {
   const Table& asset = upload.document;
   const std::string latest = upload.latestRevision();
   const bool sendsPictures = std::ranges::any_of(
       AssetPicture::kRenditions, [&](auto* picture) { return picture->isToBeSent(asset); });
-  // As long as the service hasn't told of an upload, the latest may have somebody else's look.
+  // Until the service has reported an upload, the latest revision may have somebody else's look.
   const bool movesPictures = sendsPictures && !Document::uploadedValues.in(asset);
   if (latest.empty() || latest == devSettingsLastSetAtRev.in(asset) ||
       !(AssetPicture::isLookNew(asset) || movesPictures))
     return upload.nothingToUploadP();
   upload.newRevId = latest;
-  // Better ones of a look that was sent already stay new until they have arrived.
+  // If the look was sent before, better pictures of it stay new until they have arrived.
   if (std::ranges::any_of(AssetPicture::kRenditions, [&](auto* picture) {
         return picture->isNew(asset) && picture->isOfRevision(asset, latest);
       }))
@@ -64,7 +65,8 @@ Promise<void> UploadSteps::uploadAssetMetadataP(Upload& upload) {
   const Table& document = upload.document;
   const bool isNew = !document["_serverProvidedMetadata"].isTable();
   Table payload = upload.payload();
-  // A look that is given again goes again, with its pictures: another may have come in between.
+  // A look that is chosen again is sent again, with its pictures: another one may have come in
+  // between.
   if (const Value& look = upload.localOverlay["develop"];
       !look.isAbsent() && AssetPicture::isLookNew(document))
     payload.set("develop", look);
@@ -72,7 +74,7 @@ Promise<void> UploadSteps::uploadAssetMetadataP(Upload& upload) {
 
   upload.nop = false;
   const std::string revision = LkIdGenerator::uuidInLowercaseHex();
-  // One without a look has the latest of all, which may be somebody else's.
+  // A revision without a look of its own has the latest look, which may be somebody else's.
   const bool hasNewLook = isNew || !payload["develop"].isAbsent();
   if (hasNewLook) upload.newRevId = revision;
   std::string url = upload.docUrl + "/revisions/" + revision;

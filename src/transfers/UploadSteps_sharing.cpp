@@ -1,4 +1,4 @@
-// Albums, comments and spaces, and what was deleted.
+// Uploads albums, comments and spaces, and deletions.
 
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
@@ -18,12 +18,12 @@ using ZuCentralUploadUtils::jsonOptions;
 
 namespace {
 
-/// What the service has of a document that it has deleted.
+/// Returns the service's value of a document that it has deleted.
 Table deleted() { return {{"_deleted", true}}; }
 
 Log& log() { return LkLogging::log("ZuCentralUploadTask"); }
 
-/// The service's answer as an error, for whoever looks into the log as well.
+/// Logs a response that refuses a request, and returns it as an error.
 Outcome refusal(const std::string& sent, const ServiceAnswer& answer) {
   log().error(
       "Got status %s back from Zu\n\nwhat we uploaded in body was:\n\n%s\n\nHTML response body "
@@ -32,7 +32,7 @@ Outcome refusal(const std::string& sent, const ServiceAnswer& answer) {
   return Outcome("error", answer.values());
 }
 
-/// Takes the document as the service has it now that it has taken the payload.
+/// Fetches the document from the service, which has just accepted the payload.
 HttpResult reloadP(const Upload& upload, const Table& payload) {
   const ZuCentralUploadTask::Arguments& arguments = upload.arguments;
   return HxZuDownloadTask::reloadDocumentP({.docStore = arguments.docStore,
@@ -54,7 +54,7 @@ Promise<void> UploadSteps::uploadAlbumP(Upload& upload) {
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
   const ServiceAnswer answer =
       co_await upload.sendP(payload, body, jsonOptions(methodFor(upload.document)));
-  // One that the service never had can't be gone there.
+  // An album that the service never had can't have been deleted there.
   if (answer.isMissing() && Document::created.in(upload.document))
     co_return co_await upload.setServerValueP(deleted());
   if (!answer.isTaken()) co_await refusal(body, answer);
@@ -63,7 +63,7 @@ Promise<void> UploadSteps::uploadAlbumP(Upload& upload) {
 
 namespace {
 
-/// Where a comment that this device has made lies on the service; empty for one without an asset.
+/// Returns the URL of a comment that this device has created; empty for one without an asset.
 std::string commentUrl(const Upload& upload) {
   constexpr std::string_view kCatalogs = "/catalogs/";
   const auto asset = CommentFields::localAsset.in(upload.localOverlay);
@@ -100,7 +100,7 @@ Promise<void> UploadSteps::uploadCommentP(Upload& upload) {
 
 namespace {
 
-// What a new space shares, and the memberships that come with it.
+// The ids of the memberships that come with a new space.
 constexpr Field<std::string_view> kSpaceAlbum{"_localOnly", "album", "space_album_id"};
 constexpr Field<std::string_view> kSpaceAsset{"_localOnly", "asset", "space_asset_id"};
 
@@ -108,7 +108,8 @@ constexpr const char* kSpaceToDelete = R"(
     SELECT 1 FROM zuUploadStatus
     WHERE docType == 'space' AND zuUploadStatus == 'deleted' LIMIT 1)";
 
-/// Another space shares the same already: this one goes, with its membership.
+/// Deletes a space and its membership, because another space shares the same album or asset
+/// already.
 Promise<void> giveUpSpaceP(Upload& upload) {
   const Table gone{{"_deleted", true}, {"_zuMetadataUploadStatus", "uploaded"}};
   DocumentStore& store = *upload.arguments.docStore;
@@ -146,14 +147,14 @@ Promise<void> UploadSteps::uploadSpaceP(Upload& upload) {
       resources.append(
           Table{{"type", "asset"}, {"_id", *asset}, {"space_asset_id", kSpaceAsset.in(space)}});
     if (!resources.empty()) record.set("resources", resources);
-    // The service refuses a second space for the same.
+    // This header makes the service refuse a second space for the same album or asset.
     if (asset || album)
       options.requestHeaders.add("If-None-Match", std::string(asset ? *asset : *album));
   }
   const std::string body = LkJsonEncoder::encodeZuUploadJson(record);
   const ServiceAnswer answer = co_await upload.sendP(payload, body, options);
   if (answer.httpStatus == 412 && answer.serviceError().code == 1028) {
-    // One that this device has still to delete may share the same: then this one is tried again.
+    // The other space may be one that this device has still to delete. Then this one is sent again.
     const Rows spaces = co_await upload.arguments.indexStore->queryP(kSpaceToDelete);
     if (spaces.empty()) co_return co_await giveUpSpaceP(upload);
   }
@@ -195,14 +196,14 @@ Promise<void> UploadSteps::deleteSpaceP(Upload& upload) {
 
 Promise<void> UploadSteps::deleteCommentP(Upload& upload) {
   constexpr Field<std::string_view> kSelf{"links", "self", "href"};
-  // One that was sent just now has no link yet.
+  // A comment that was sent just now has no link yet.
   const auto self = kSelf.in(upload.document);
   const std::string url =
       self ? ZuCatalogUrls::checkForRelativeUrlAndAppendBase(*self, upload.baseUrl)
            : commentUrl(upload);
   if (url.empty()) co_return co_await upload.setServerValueP(deleted());
   const ServiceAnswer answer = co_await settled(deleteP(upload, url, deleted()));
-  // Somebody else's stays, also here.
+  // Other people's comments can't be deleted, so they stay here too.
   if (answer.isError() && answer.httpStatus == 403 && answer.isFromService())
     co_return co_await upload.applyOverlayP({{"_deleted", Table{{"_delete", true}}}});
   co_await answer;

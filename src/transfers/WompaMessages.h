@@ -1,7 +1,7 @@
 #pragma once
 
-// What the sync worker can be asked, by catalog. It keeps catalogs in step with the service, and
-// the device's disk within bounds. Behaviours follow the catalog's agents.
+// The requests that the sync worker answers, by catalog. The worker keeps catalogs in sync with the
+// service, and deletes files when the disk gets full. Behaviours follow the catalog's agents.
 
 #include "reactive/LkReactive.h"
 #include "runtime/workers/Ask.h"
@@ -10,14 +10,14 @@ namespace talvo::WompaMessages {
 
 using Text = std::string_view;
 
-/// The worker's init module.
+/// The name of the worker's init module.
 inline constexpr const char* kWorker = "WompaImp";
 
 // Sync.
 
 inline constexpr Ask<void(Text catalogId)> startSync{"startSync"};
 inline constexpr Ask<void(Text catalogId)> stopSync{"stopSync"};
-/// Syncs until nothing is left. An error while no agent runs.
+/// Syncs until nothing is left. Fails while no agent runs.
 inline constexpr Ask<Promise<Value, Value>(Text catalogId)> syncNowP{"syncNowP"};
 
 // These are false while no agent runs.
@@ -30,22 +30,23 @@ inline constexpr Ask<Behavior<Value, Value>(Text catalogId)> downloadingFromZuPr
 inline constexpr Ask<Behavior<bool>(Text catalogId)> hasDownloadedSuccessfullyB{
     "hasDownloadedSuccessfullyB"};
 inline constexpr Ask<Behavior<Value>(Text catalogId)> accessErrorB{"accessErrorB"};
-// These are absent then.
+// These are absent while no agent runs.
 inline constexpr Ask<Behavior<Value>(Text catalogId)> uploadErrorB{"uploadErrorB"};
 inline constexpr Ask<Behavior<Value>(Text catalogId)> downloadErrorB{"downloadErrorB"};
 inline constexpr Ask<Behavior<Value>(Text catalogId)> storeLinkB{"storeLinkB"};
-// These are true then.
+// These are true while no agent runs.
 inline constexpr Ask<Behavior<Value>(Text catalogId)> existsOnZuB{"existsOnZuB"};
 inline constexpr Ask<Behavior<Value>(Text catalogId)> serviceAvailableB{"serviceAvailableB"};
 
 inline constexpr Ask<std::string(Text catalogId, Text assetId)> DEBUG_statusReport{
     "DEBUG_statusReport"};
 
-/// Sends what waits of one document (ZuCentralUploadTask.h), whether or not its catalog syncs. The
-/// record has `zuUserId`, `catalogId`, `catalogUrl`, `docType`, `docId` and `uploadStatus`.
+/// Sends what one document has to send (ZuCentralUploadTask.h), whether or not its catalog is being
+/// synced. `upload` has `zuUserId`, `catalogId`, `catalogUrl`, `docType`, `docId` and
+/// `uploadStatus`.
 inline constexpr Ask<void(const Table& upload)> uploadP{"uploadP"};
 
-// Originals, which are fetched in the background.
+// Originals, which are downloaded in the background.
 
 inline constexpr Ask<void(Text catalogId, Text userId)> startOriginalsAgent{"startOriginalsAgent"};
 inline constexpr Ask<void(Text catalogId)> stopOriginalsAgent{"stopOriginalsAgent"};
@@ -58,11 +59,11 @@ inline constexpr Ask<void(Text catalogId)> stopPurgeAgent{"stopPurgeAgent"};
 inline constexpr Ask<Behavior<bool>(Text catalogId)> purgeEnabledB{"purgeEnabledB"};
 /// Deletes all that may be purged, however much room there is.
 inline constexpr Ask<void(Text catalogId)> purgeAllEligible{"purgeAllEligible"};
-/// Whether that is still to be done or finished.
+/// Whether `purgeAllEligible` is still waiting or running.
 inline constexpr Ask<Behavior<bool>(Text catalogId)> isNowOrWillBePurgingB{"isNowOrWillBePurgingB"};
 
-// Locks on originals; see media/HxZuFileLock.h. Each is known by an id of its own. False when there
-// is no such file.
+// Locks on originals; see media/HxZuFileLock.h. Each lock has an id of its own. `lockFileAtPath`
+// returns false if there is no such file.
 inline constexpr Ask<bool(Text catalogId, Text filePath, Text lockId)> lockFileAtPath{
     "lockFileAtPath"};
 inline constexpr Ask<void(Text catalogId, Text filePath, Text lockId)> unlockFileAtPath{
@@ -77,7 +78,7 @@ inline constexpr Ask<void(bool isEnabled)> setZuDownloadOriginalsEnabled{
 inline constexpr Ask<Behavior<Value>()> getZuDownloadOriginalsEnabled{
     "getZuDownloadOriginalsEnabled"};
 
-// What the screens keep in the photo bin; it goes with the app.
+// The contents of the photo bin, for the screens. They are lost when the app ends.
 
 inline constexpr Ask<Behavior<Table>()> photoBinContentsE{"photoBinContentsE"};
 inline constexpr Ask<void(const Value& contents)> setPhotoBinContents{"setPhotoBinContents"};

@@ -20,14 +20,15 @@ bool isUploadable(std::string_view type) {
          type == Document::kSpace || type == Document::kComment;
 }
 
-/// An asset whose original never got to this device's folders, although it was imported here.
+/// Returns whether an asset was imported on this device, but its original never got to the device's
+/// folders.
 bool lostItsOriginal(const Table& asset) {
   if (auto effort = recoveryEffort.in(asset)) return *effort == "original";
   return importedOnDevice.in(asset) == LkDeviceUtils::current().deviceName && !localUrl.in(asset) &&
          !originalFilePath.in(asset);
 }
 
-/// The status of an asset whose fields the service has.
+/// Returns the status of an asset whose fields the service has already.
 std::string statusOfBinaries(const Table& asset, std::string status) {
   Log& log = LkLogging::log("ZuCatalogUploadStatus");
   const std::string_view id = Document::idOf(asset);

@@ -1,8 +1,8 @@
 #pragma once
 
 // What of a document still has to be sent to the service, and whether the files that the device
-// keeps for an asset still match what the service has. All functions look at the document alone, as
-// the overlay store gives it.
+// keeps for an asset still match the service's. All functions look only at the document, in the
+// form of the overlay store.
 
 #include <string>
 
@@ -10,7 +10,7 @@
 
 namespace talvo::ZuCatalogUploadStatus {
 
-/// One of these, which name the next step of its upload:
+/// Returns the upload status of a document. It names the next step of its upload:
 ///
 ///   uploaded                    nothing to send
 ///   notUploaded_metadataOnly    an asset's fields
@@ -20,7 +20,7 @@ namespace talvo::ZuCatalogUploadStatus {
 ///   deleted                     the deletion
 ///   _conflict                   nothing until the conflict is resolved
 ///
-/// or whatever else the document says of itself.
+/// or any other status that the document has.
 std::string calculateUploadStatus(const Table& document);
 
 inline bool shouldUploadRendition(const Table& asset, std::optional<std::string_view> revisionId,
@@ -28,18 +28,18 @@ inline bool shouldUploadRendition(const Table& asset, std::optional<std::string_
   return rendition.isToBeSent(asset, revisionId);
 }
 
-// Whether the device's file is that of the service's present link.
+// Whether the device's file is the one that the service's present link leads to.
 
 bool assetOriginalIsValid(const Table& asset);
 bool assetLatestOriginalIsValid(const Table& asset);
 bool assetProxyIsValid(const Table& asset);
 
-/// Where the file of a stored path lies now: on a Mac the app's folder has had other names.
-/// Whoever opens a stored path passes it through this.
+/// Returns where the file of a stored path is now: on a Mac the app's folder has had other names.
+/// Call this before you open a stored path.
 std::string checkAndCorrectLocalPath(std::string path);
 
-/// Puts the files of a deleted photo where the user finds them; a proxy can be made again. What
-/// can't be moved stays.
+/// Moves the files of a deleted photo to the trash, where the user finds them. Deletes its proxy,
+/// which can be created again. A file that can't be moved stays.
 void discardFiles(const Table& asset);
 
 }  // namespace talvo::ZuCatalogUploadStatus

@@ -24,14 +24,14 @@ namespace {
 
 constexpr uint64_t kFiveMegabytes = 5 << 20;
 
-// How far the upload has come: what the asset remembers.
+// The state of the upload, as the asset stores it.
 constexpr Field<bool> kRestart{"_localOnly", "chunkedUpload", "restart"};
 constexpr Field<std::string_view> kPartTemplate{"_localOnly", "chunkedUpload", "part_template"};
 constexpr Field<std::string_view> kFinishHref{"_localOnly", "chunkedUpload", "finish_href"};
 constexpr Field<Table> kParts{"_localOnly", "chunkedUpload", "parts"};
 constexpr Field<double> kFileSize{"importSource", "fileSize"};
 
-/// One call: the next request, and what the asset remembers of its answer.
+/// One call of `doChunkedUploadP`. It sends the next request and records its result in the asset.
 class Call final : public Object {
  public:
   Call(Ref<Upload> upload, std::string masterUrl, HttpOptions options, std::string path)
@@ -75,12 +75,12 @@ class Call final : public Object {
   static std::string refusal(const ServiceAnswer& answer) {
     return "Status Code: " + answer.reason();
   }
-  /// The next call asks the same.
+  /// Changes nothing, so that the next call repeats this request.
   Promise<bool> askAgainP(const std::string& why) {
     warn(why);
     return Outcome::data(false);
   }
-  /// The next call ends this upload at the service, and the one after that begins anew.
+  /// Makes the next call cancel this upload at the service, and the one after that start a new one.
   Promise<bool> restartP(const std::string& why) {
     RefusedOriginals::current().add(upload_->arguments.docId);
     return restartP(why, {});
@@ -199,7 +199,7 @@ class Call final : public Object {
   const std::string path_;
 };
 
-/// Read once in each thread.
+/// The size of a part. Each thread reads the capability once.
 struct PartSize final : ModuleState {
   PartSize() {
     auto set = HxCapabilities::getCapability("ZuCentralChunkedUpload.minSizeForChunkedUpload");

@@ -1,18 +1,19 @@
 #pragma once
 
-// Sends a large original in parts, which the service puts together. Each call makes one request and
-// notes in the asset what came of it, so that an upload of hours goes on where it stopped.
+// Sends a large original in parts, which the service joins. Each call sends one request and records
+// its result in the asset, so that an upload that takes hours continues where it stopped.
 
 #include "transfers/UploadSteps.h"
 
 namespace talvo::ZuCentralChunkedUpload {
 
-/// The largest file that is sent whole, and the size of a part: the capability
+/// The size of a part, and the largest file that is sent whole: the capability
 /// "ZuCentralChunkedUpload.minSizeForChunkedUpload", or 5 MB.
 uint64_t minSizeForChunking();
 
-/// Makes the next request. `options` are those of the original sent whole. Gives whether the
-/// service has all of it now; then the caller notes that, and that no upload is under way.
+/// Sends the next request of an upload in parts. `options` are those for sending the original
+/// whole. Returns whether the service has the complete original now. The caller then has to record
+/// that, and that no upload is in progress.
 Promise<bool> doChunkedUploadP(Upload& upload, const std::string& masterUrl,
                                const HttpOptions& options, const std::string& path);
 

@@ -9,7 +9,7 @@ namespace {
 using testing::ElementsAre;
 
 struct ZuCentralChunkedUploadTest : UploadFixture {
-  /// A photo of which the service lacks only the original, so large.
+  /// Adds a photo of at least this size, of which the service lacks only the original.
   void importLarge(size_t size) {
     std::string original = jpeg("");
     for (size_t i = 0; original.size() < size; i++) original += std::to_string(i * i);
@@ -21,7 +21,7 @@ struct ZuCentralChunkedUploadTest : UploadFixture {
     }
     cloud.served().clear();
   }
-  /// Goes on until the service has the original. Gives what it was asked: "start", the numbers of
+  /// Goes on until the service has the original. Returns the requests: "start", the numbers of
   /// parts, "finish", "HEAD" and "DELETE", or "whole", each with its status unless that is a
   /// success.
   std::string finish() {

@@ -15,7 +15,7 @@ using namespace UploadSteps;
 
 namespace {
 
-/// How the uploads of this thread went, for the diagnostic log.
+/// Counts the uploads of this thread, for the diagnostic log.
 class Statistics final : public ModuleState {
  public:
   Statistics() {
@@ -39,7 +39,7 @@ class Statistics final : public ModuleState {
   void begin(const std::string& status) {
     Stage& stage = stages_[status];
     stage.uploads++;
-    // It only grows.
+    // The peak usage only grows.
     Process& process = Universe::current().process();
     if (!process.distribution()) stage.peak = process.shared<HxAppMemoryUsage>().getPeakUsage();
   }
@@ -61,14 +61,15 @@ class Statistics final : public ModuleState {
   std::map<std::string, Stage> stages_;  // by upload status
 };
 
-/// The fields; and the original of a copy at once, before somebody deletes the photo that has it.
+/// Uploads the fields. If the original has to be copied from another photo, copies it at once,
+/// before somebody deletes that photo.
 Promise<void> uploadAssetFieldsP(Upload& upload) {
   co_await uploadAssetMetadataP(upload);
-  // After a failure it has a turn of its own.
+  // If copying fails, it becomes a step of its own.
   if (copyMasterFrom.in(upload.document)) (void)co_await settled(uploadAssetOriginalP(upload));
 }
 
-/// Fields, renditions and proxy.
+/// Uploads fields, renditions and proxy.
 Promise<void> uploadAssetStage1P(Upload& upload) {
   Log& log = LkLogging::log("ZuCentralUploadTask");
   co_await uploadAssetFieldsP(upload);
@@ -116,7 +117,8 @@ Step* stepFor(std::string_view docType, std::string_view status) {
   return nullptr;
 }
 
-/// An error as the task gives it: with the document's address behind the answer and its info.
+/// Returns an error as `uploadP` ends with it: the response and its info, and then the document's
+/// URL.
 Outcome failure(const Upload& upload, const Outcome& outcome) {
   const Value& info = outcome[1];
   const Value key = LkTableUtils::derefOpt(info, "errorCaptureKey");
@@ -155,7 +157,7 @@ Promise<void> ZuCentralUploadTask::uploadP(Arguments arguments) {
   const Outcome outcome = co_await settled(carryOutP(*upload, step));
   Statistics::current().end(status, !outcome.isData());
   if (!outcome.isData()) co_await failure(*upload, outcome);
-  // So that the index looks at the document anew.
+  // Changes the document, so that the index looks at it again.
   if (upload->nop) co_await upload->applyOverlayP({{"_bump", LkIdGenerator::uuidInLowercaseHex()}});
 }
 

@@ -1,14 +1,14 @@
 #pragma once
 
-// Sends what the service doesn't have yet of one document, and notes in the document what it has
-// then. The upload status (ZuCatalogUploadStatus.h) says what is next; each call does that, and no
-// more, so that an upload goes on where it stopped whenever the app was closed.
+// Sends what the service doesn't have yet of one document, and records in the document what the
+// service has. The upload status (ZuCatalogUploadStatus.h) names the next step. Each call carries
+// out this step and no other, so that an upload continues where it stopped when the app was closed.
 //
 //   ZuCentralUploadTask::uploadP({.docStore = store, .docType = "asset", .docId = id,
 //                                 .uploadStatus = status, .zuUser = user, .catalogUrl = url});
 //
-// A request may have been carried out although its answer got lost. Whatever is sent may therefore
-// come a second time, and nothing on the device counts as sent before the service has said so.
+// The service may have carried out a request although its response was lost. So anything may be
+// sent a second time, and nothing on the device counts as sent before the service has confirmed it.
 
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuUser.h"
@@ -20,29 +20,30 @@ namespace talvo::ZuCentralUploadTask {
 
 struct Arguments {
   Ref<DocumentStore> docStore;
-  /// With the catalog's tables; see HxZuDownloadTask.h.
+  /// The catalog's index, with the tables that HxZuDownloadTask.h needs.
   Ref<HxIndexStore> indexStore;
   std::string docType;
   std::string docId;
   std::string uploadStatus;
   Ref<ZuUser> zuUser;
   std::string catalogUrl;
-  /// Looks for an original that is lost on this device, and notes in the document how that ended.
+  /// Searches for an original that is lost on this device, and records the result in the document.
   std::function<Promise<void>(const Ref<DocumentStore>& store, const Ref<HxIndexStore>& index,
                               const Table& asset)>
       recoveryEffortOriginalP = {};
-  /// Of this upload, for the diagnostic log.
+  /// Takes details of this upload for the diagnostic log.
   Ref<ErrorCapture> errorCaptureForDoc = make<ErrorCapture>();
 };
 
-/// How it ended is a `Result`.
+/// Carries out the next step of an upload. The outcome can be read as a `Result`.
 Promise<void> uploadP(Arguments arguments);
 
-/// An error has the service's answer, or a message and nothing, and then the document's address.
+/// The outcome of an upload. An error has the service's response, or a message without info, and
+/// then the URL of the document.
 struct Result : ServiceAnswer {
   using ServiceAnswer::ServiceAnswer;
   std::string_view docUrl() const { return (*this)[2].text(); }
-  /// Such as "hx_err_timeout"; absent for most.
+  /// Returns a code such as "hx_err_timeout"; absent for most errors.
   Value errorCode() const { return LkTableUtils::derefOpt((*this)[3], "errorCodeString"); }
 };
 

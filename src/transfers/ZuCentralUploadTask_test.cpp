@@ -53,7 +53,7 @@ TEST_P(LostAnswersTest, DeviceAndServiceEndEqual) {
   world.random().seed(static_cast<uint64_t>(GetParam()));
   std::set<std::string> asked;
   world.network().fate = [&](const HttpRequest& request) {
-    // With every try, revisions and renditions get other ids.
+    // Revisions and renditions get other ids with every attempt.
     std::string address = std::regex_replace(request.url, std::regex("[1-9a-f][0-9a-f]{31}"), "*");
     return asked.insert(request.method + address).second ? sim::Network::Fate::answerLost
                                                          : sim::Network::Fate::arrives;
@@ -112,7 +112,8 @@ TEST_F(ZuCentralUploadTaskTest, KeepsWhatIsEditedWhileItSends) {
              "}, _localOnly = {devSettingsLastSetAtRev = \"pending\", thumbnail = " +
              mark(picture) + "}}");
   };
-  // The next edit comes when the fields of the first have been sent, and then its picture.
+  // The next edit comes after the fields of the first were sent, and then after its picture was
+  // sent.
   for (const std::string path : {"/children/", "/renditions/"}) {
     develop(1, "darker" + path);
     if (path == "/renditions/") {
@@ -155,7 +156,7 @@ TEST_F(ZuCentralUploadTaskTest, AttachesPicturesToTheirOwnLookAlsoAfterALostAnsw
   sync();
   expectOnLatestRevision("first");
 
-  // The next look is there before the service has answered to the one before.
+  // The next look is chosen before the service has answered the one before.
   develop(2, "second");
   cloud.served().clear();
   auto sending = ZuCentralUploadTask::uploadP(argumentsFor("asset", id(10)));
@@ -167,7 +168,7 @@ TEST_F(ZuCentralUploadTaskTest, AttachesPicturesToTheirOwnLookAlsoAfterALostAnsw
   sync();
   expectOnLatestRevision("third");
 
-  // The same look gets another picture before the service tells of its revision.
+  // The same look gets another picture before the service reports its revision.
   for (const char* picture : {"fourth", "better"}) {
     develop(4, picture);
     upload("asset", 10);
@@ -189,7 +190,7 @@ TEST_F(ZuCentralUploadTaskTest, SendsPicturesWhateverComesBetween) {
     EXPECT_EQ(filesOnService(10)["/rels/rendition_type/1024"], sha256(jpeg(preview)));
     EXPECT_EQ(filesOnService(10)["/rels/rendition_type/144h"], sha256(jpeg(thumbnail)));
   };
-  // A caption, before the service has told of the look.
+  // The caption changes before the service has reported the look.
   develop(1, "p1", "t1");
   upload("asset", 10);
   edit("asset", 10, "{caption = \"Fjord\"}");
@@ -198,7 +199,7 @@ TEST_F(ZuCentralUploadTaskTest, SendsPicturesWhateverComesBetween) {
   sync();
   expectPictures("p1", "t1");
 
-  // Another look whose preview is the same, while the first is sent.
+  // Another look with the same preview is chosen while the first is being sent.
   develop(2, "p2", "t2");
   cloud.served().clear();
   auto sending = ZuCentralUploadTask::uploadP(argumentsFor("asset", id(10)));
@@ -209,7 +210,7 @@ TEST_F(ZuCentralUploadTaskTest, SendsPicturesWhateverComesBetween) {
   sync();
   expectPictures("p2", "t3");
 
-  // Better pictures of the same look, which don't arrive at first.
+  // The same look gets better pictures, which don't arrive at first.
   develop(4, "p4", "t4");
   for (int i = 0; i < 2; i++) upload("asset", 10);
   expectPictures("p4", "t4");
@@ -219,8 +220,8 @@ TEST_F(ZuCentralUploadTaskTest, SendsPicturesWhateverComesBetween) {
   sync();
   expectPictures("p5", "t5");
 
-  // Somebody gives the same look at the same time. Both are content with what the latest revision
-  // has, whoever sent it.
+  // Somebody else chooses the same look at the same time. Both devices accept the pictures of the
+  // latest revision, whoever has sent them.
   const std::string revision = "/assets/" + id(10) + "/revisions/" + id(99);
   serve("PUT", revision, R"({"payload":{"develop":{"contrast":4}}})");
   serve("PUT", revision + "/renditions/" + id(98), jpeg("p6"),
@@ -241,7 +242,7 @@ TEST_F(ZuCentralUploadTaskTest, TakesItsPicturesForNobodyElsesLook) {
   upload("asset", 10);
   const std::string revision = "/assets/" + id(10) + "/revisions/" + id(99);
   serve("PUT", revision, R"({"payload":{"develop":{"contrast":2}}})");
-  // The next revision is of this device, but has the other look.
+  // The next revision comes from this device, but has the other device's look.
   edit("asset", 10, "{caption = \"Fjord\"}");
   upload("asset", 10);
   serve("PUT", revision + "/renditions/" + id(98), jpeg("theirs"),
@@ -261,7 +262,7 @@ TEST_F(ZuCentralUploadTaskTest, HasNoConflictWithWhatItSentItself) {
     edit("asset", 10, overlay);
     upload("asset", 10);
   };
-  // Much was in vain before.
+  // Many uploads have failed before.
   for (int i = 0; i < 8; i++) {
     const std::string word = "word" + std::to_string(i);
     send("{caption = \"" + word + "\", keywords = {_replace = true, " + word + " = true}}",
@@ -277,7 +278,7 @@ TEST_F(ZuCentralUploadTaskTest, HasNoConflictWithWhatItSentItself) {
   EXPECT_EQ(statusOf("asset", 10), "notUploaded_metadataOnly");
   sync();
 
-  // Of the first look the service has said that it is there, but not yet told what it has.
+  // The service has confirmed the first look, but not yet reported its contents.
   auto look = [&](int contrast) {
     return "{develop = {contrast = " + std::to_string(contrast) +
            "}, _localOnly = {devSettingsLastSetAtRev = \"pending\", thumbnail = " +
@@ -380,7 +381,7 @@ TEST_F(ZuCentralUploadTaskTest, MovesOriginalsToTheCaches) {
   EXPECT_TRUE(isPurgeable(10));
   EXPECT_FALSE(phone->disk().attributes(originalPath(10)));
 
-  // The system has cleaned them, and another photo has been imported under the same name.
+  // The system has deleted the cached original, and another photo was imported under the same name.
   phone->disk().remove(pathNow(10));
   EXPECT_EQ(dataOf(AppFolders::freePathP(*index, pathNow(10))), caches + "/" + id(10) + "-2.jpg")
       << "nothing is ever written where the photo would find it";
@@ -405,7 +406,7 @@ TEST_F(ZuCentralUploadTaskTest, MovesOriginalsToTheCaches) {
   phone->disk().faults = {};
   EXPECT_FALSE(phone->disk().attributes(pathNow(10))) << "has another's file";
 
-  // Not from under an editor.
+  // A file isn't moved while an editor has locked it.
   import(13, jpeg("edited"));
   EXPECT_TRUE(FileLocks::current().lock(originalPath(13), "editor"));
   sync();
@@ -455,7 +456,8 @@ TEST_F(ZuCentralUploadTaskTest, HasTheServiceCopyAMaster) {
   Table asset = document("asset", 10);
   const std::string master(*AssetFields::masterLink.href.in(asset));
   for (int number : {11, 12}) {
-    // Of the second copy's first revision the device hears only from the service's updates.
+    // The response to the second copy's first revision is lost, so the device learns of it only
+    // from the service's updates.
     if (number == 12)
       cloud.faults().add(
           {.method = "PUT", .path = "*/revisions/*", .times = 1, .losesAnswer = true});

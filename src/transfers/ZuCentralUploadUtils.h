@@ -1,29 +1,29 @@
 #pragma once
 
-// What requests that send something to the service have in common.
+// Helpers for requests that send something to the service.
 
 #include "accounts/ServiceAnswer.h"
 #include "net/HxHttpClient.h"
 
 namespace talvo::ZuCentralUploadUtils {
 
-/// Makes an error of an answer with any other status. Its info names what failed under
-/// `errorCaptureKey`, and whoever reads the log finds the address and what was sent there.
+/// Returns the response, or an error if its status isn't 201. The error's info has `key` under
+/// `errorCaptureKey`. The log gets the URL and what was sent there.
 ///
 ///   co_await filter201(answer, "comment", url, body);
 Outcome filter201(const ServiceAnswer& answer, std::string_view key, std::string_view url,
                   std::string_view sent = {});
 Outcome filter202(const ServiceAnswer& answer, std::string_view key, std::string_view url);
 
-/// For a body and an answer in JSON, with HTTP errors as data.
+/// Returns the options for a request with JSON in both directions. HTTP errors are data.
 HttpOptions jsonOptions(std::string method = {});
 
-/// One binary of an asset on its way: where below the asset's revision it goes, and how.
+/// How one binary of an asset is sent: its path below the asset's revision, and the headers.
 struct Binary {
   std::string path;
   HttpHeaders headers;
 };
-// A rendition or proxy gets an id of its own with each request.
+// The path of a rendition or a proxy gets a new id with each call.
 Binary rendition(std::string_view type, std::string_view contentType = "image/jpeg");
 Binary proxy(std::string_view size, std::string_view contentType = "image/dng");
 Binary master(std::string_view contentType = "image/jpeg");

@@ -13,7 +13,7 @@ namespace {
 
 using LkTableUtils::derefOpt;
 
-/// The mark is what the device found out about the binary.
+/// `mark` is what the device has noted about the binary.
 Verdict judge(const Table& asset, const std::string& relation, const Value& mark) {
   if (Document::typeOf(asset) != Document::kAsset) return {false, "notAsset"};
   const Value links = derefOpt(asset, "_serverProvidedMetadata", "links");

@@ -1,11 +1,11 @@
 #pragma once
 
 // Which binaries of an asset the service lacks: renditions by type, proxies by size, and the
-// master. The catalog is one in the slot store; extras/HxZuBinaryUploader.h sends them.
+// master. This is for catalogs in the slot store. extras/HxZuBinaryUploader.h sends the binaries.
 //
-// The types to be sent are the capabilities "HxZuBinaryUploader.renditionTypes" and
-// "HxZuBinaryUploader.proxyTypes", each a list with commas. Whoever makes an uploader sets them to
-// types that the service knows.
+// The types to send are in the capabilities "HxZuBinaryUploader.renditionTypes" and
+// "HxZuBinaryUploader.proxyTypes", each a list separated by commas. Whoever creates an uploader has
+// to set them to types that the service knows.
 
 #include <string>
 #include <vector>
@@ -18,10 +18,11 @@ class HxIndexStoreSchema;
 
 namespace HxZuBinaryUploadUtils {
 
+/// Whether a binary has to be uploaded, and why.
 struct Verdict {
   bool upload;
-  /// "notAsset", "metadataNotUploaded", "itemMissingLocally", "itemFailedToUpload" or
-  /// "itemIsCurrent"; "itemNotUploaded" or "itemIsInvalid" when it is to be sent.
+  /// If the binary isn't to be sent: "notAsset", "metadataNotUploaded", "itemMissingLocally",
+  /// "itemFailedToUpload" or "itemIsCurrent". If it is: "itemNotUploaded" or "itemIsInvalid".
   std::string_view reason;
 };
 // The first two raise an Error for an empty type.
@@ -32,8 +33,8 @@ Verdict shouldUploadMaster(const Table& asset);
 std::vector<std::string> getRenditionTypes();
 std::vector<std::string> getProxyTypes();
 
-/// Adds the table `missingRenditionsOnZu` with a row for each binary that is to be sent: the types
-/// are those of now.
+/// Adds the table `missingRenditionsOnZu`, with a row for each binary that has to be sent. It uses
+/// the types that the capabilities have during this call.
 void generateIndexSchema(HxIndexStoreSchema& schema);
 
 }  // namespace HxZuBinaryUploadUtils

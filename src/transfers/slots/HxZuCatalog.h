@@ -1,7 +1,7 @@
 #pragma once
 
-// A catalog on the cloud service, as one user reaches it: requests to paths below the service's
-// address.
+// A catalog on the cloud service, as one user reaches it. Requests go to paths below the service's
+// URL.
 //
 //   HxZuCatalog catalog(ZuCatalogUrls::baseServerUrl(), catalogId, user);
 //   catalog.getP(catalog.catalogHref() + "/users");
@@ -12,7 +12,7 @@ namespace talvo {
 
 class HxZuCatalog {
  public:
-  /// The catalog is its id, or its path on the service. Raises an Error for any other text.
+  /// `idOrHref` is the catalog's id or its path on the service. Raises an Error for any other text.
   HxZuCatalog(std::string serverBase, std::string_view idOrHref, Ref<ZuUser> user);
 
   const std::string& catalogId() const noexcept { return id_; }
@@ -20,13 +20,13 @@ class HxZuCatalog {
   const std::string& catalogHref() const noexcept { return href_; }
   const std::string& zuUserId() const noexcept { return user_->id(); }
 
-  // See ZuUser. Both raise an Error for a path that doesn't begin with "/".
+  // Requests like those of ZuUser. Both raise an Error for a path that doesn't begin with "/".
 
   HttpDownload getP(std::string_view path, const HttpOptions& options = {},
                     HxHttpClient::Queue queue = HxHttpClient::Queue::oldestFirst) const;
   HttpResult putP(std::string_view path, const Value& data, const HttpOptions& options = {}) const;
 
-  /// What diagnostic logs show of it.
+  /// Returns what diagnostic logs show of the catalog.
   Table describe() const;
 
  private:

@@ -34,7 +34,7 @@ bool hasError(const Table& asset, const Types& renditions, const Types& proxies)
          derefOpt(asset, "_localOnly", "master", "error").isTrue();
 }
 
-/// Null when there is nothing left to send, and for other documents.
+/// Returns the status of a photo; null if nothing is left to send, and for other documents.
 const char* statusOf(const Table& asset, const Types& renditions, const Types& proxies) {
   if (Document::typeOf(asset) != Document::kAsset) return nullptr;
   if (hasError(asset, renditions, proxies)) return "error";
@@ -62,7 +62,7 @@ auto mapTo() {
   };
 }
 
-/// The first value of an answer; of one without rows, another.
+/// Follows the first value of an answer; `otherwise` if the answer has no rows.
 Behavior<Value> firstB(const AnyBehavior& answers, const Value& otherwise) {
   return Behavior<Value>(answers->closingMapB([otherwise](const Value& answer) -> Value {
     if (!Parameter<Rows>::fits(answer)) return answer;

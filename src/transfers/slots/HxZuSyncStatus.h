@@ -1,15 +1,15 @@
 #pragma once
 
-// What is still to be sent of each photo, for a catalog in the slot store: "metadata",
-// "renditions", "proxies" and "master" in this order, then "done"; or "error" when something of it
-// was refused.
+// The sync status of each photo of a catalog in the slot store. It names what has to be sent next:
+// "metadata", "renditions", "proxies" and "master", in this order. After that it is "done". If
+// anything was refused, it is "error".
 //
 //   Behavior<Value> status = HxZuSyncStatus::syncStatusForAssetB(index, assetId);
 //
-// The catalog's index has the table for it, `zuSyncStatusForUI`, when the app keeps its documents
-// in that store, or the host adds the filter "HxZuSyncStatus.filterIndexDefinitions" to
-// "ZuCatalogIndexDefinitions.tableDefinitions". HxZuBinaryUploadUtils.h says which binaries there
-// are to send.
+// The status is in the table `zuSyncStatusForUI` of the catalog's index. The index has this table
+// if the app keeps its documents in the slot store, or if the host adds the filter
+// "HxZuSyncStatus.filterIndexDefinitions" to "ZuCatalogIndexDefinitions.tableDefinitions".
+// HxZuBinaryUploadUtils.h decides which binaries have to be sent.
 
 #include "indexstore/HxIndexStore.h"
 
@@ -20,15 +20,15 @@ class ModuleRegistry;
 
 namespace HxZuSyncStatus {
 
-/// Makes the filter known.
+/// Registers the filter.
 void addTo(ModuleRegistry& registry);
 void generateIndexSchema(HxIndexStoreSchema& schema);
 
-// Both are unknown until the index has answered.
+// These behaviours are unknown until the index has answered.
 
-/// How many photos aren't done.
+/// The number of photos that aren't "done".
 Behavior<Value> countAssetsToBeUploadedB(HxIndexStore& index);
-/// How many of them have "metadata" to send: all that HxZuSyncPeer.h sends.
+/// The number of photos with "metadata" to send. This is all that HxZuSyncPeer.h sends.
 Behavior<Value> countEditsToBeUploadedB(HxIndexStore& index);
 Behavior<Value> syncStatusForAssetB(HxIndexStore& index, std::string_view assetId);
 

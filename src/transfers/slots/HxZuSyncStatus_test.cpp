@@ -19,7 +19,7 @@ struct HxZuSyncStatusTest : SlotStoreFixture {
     change.set("_slot", "main");
     outcomeOf(store->applyOverlayP(change));
   }
-  /// The service has taken the photo's fields as they are, and one more of its binaries.
+  /// Marks the photo's fields, and one more of its binaries, as accepted by the service.
   void accept(const std::string& relation) {
     write("{_serverProvidedMetadata = {hxZuPayloadHash = \"" +
           HxZuSyncUtils::hashDocValue(document(1)) + "\", links = {[\"" + relation +

@@ -1,6 +1,6 @@
 #pragma once
 
-// What a sync peer needs for a catalog on the cloud service.
+// Helpers for a sync peer whose catalog is on the cloud service.
 
 #include <functional>
 #include <map>
@@ -10,19 +10,20 @@
 
 namespace talvo::HxZuSyncUtils {
 
-/// The content of a document as one text of 40 hexadecimal digits: equal for two that differ only
-/// in what the store, the device or the service adds.
+/// Returns a hash of a document's content, with 40 hexadecimal digits. It ignores whatever the
+/// store, the device or the service adds.
 std::string hashDocValue(const Table& document);
 
-/// Sends a change. Gives why the service refuses it, or false when it has taken it.
+/// Sends a change to the service. Returns false if the service has accepted it, or else why not.
 using Upload = std::function<Promise<Value>(const Table& update)>;
-/// By the documents' types. Those with an empty one needn't be sent.
+/// The upload functions by document type. Documents of a type with an empty function aren't sent.
 using Uploads = std::map<std::string, Upload, std::less<>>;
 
-/// Sends one change after the other, and gives what is refused (docstore/slots/HxSyncPeer.h).
+/// Sends one change after the other. Returns the refused ones, as docstore/slots/HxSyncPeer.h
+/// describes.
 Running<Table> sendUpdatesP_imp(const Table& updates, const Uploads& uploads);
 
-/// For what the service will never take.
+/// Returns the refusal of a change that the service will never accept.
 Table refusal(std::string_view message);
 
 }  // namespace talvo::HxZuSyncUtils

@@ -1,7 +1,8 @@
 #pragma once
 
-// What the tests of uploaders for the slot store share: a library in it, whose photos are on the
-// service but for their binaries, and a stand-in for the sync that brings news from there.
+// What the tests of uploaders for the slot store share: a library there, whose photos are on the
+// service but for their binaries, and a substitute for the sync that brings changes from the
+// service.
 
 #include "accounts/SignInFixture.h"
 #include "accounts/ZuCatalogUrls.h"
@@ -50,13 +51,13 @@ struct SlotStoreFixture : sim::Simulated {
     EXPECT_LT(response.status, 300) << method << " " << path << "\n" << response.body.view();
     return response;
   }
-  /// An asset that the service has.
+  /// Adds an asset on the service and on the device.
   void addAsset(int number) {
     ask("PUT", "/assets/" + id(number) + "/revisions/" + id(number),
         R"({"subtype":"jpeg","payload":{}})");
     takeNews("/assets/" + id(number));
   }
-  /// The device takes what the service says of a document.
+  /// Stores on the device what the service has of a document.
   void takeNews(const std::string& path) {
     Table entry = LkJsonDecoder::decodeWebSafeJson_stripNull(ask("GET", path).body.view()).table();
     store->applyOverlayP({{"_id", entry["_id"]},
