@@ -1,15 +1,17 @@
 #pragma once
 
-// The moments of core/HxIdle.h as promises of ("data", true).
+// The functions of core/HxIdle.h as promises, which resolve with `true`.
 
 #include "core/HxIdle.h"
 #include "reactive/LkPromises.h"
 
 namespace talvo::HxIdle {
 
-/// When the thread has nothing else to do; a turn of its own for each promise.
+/// Resolves when the thread has nothing else to do. Only one such promise resolves at each idle
+/// step.
 Promise<bool> onIdleP();
-/// The next batch; all who ask before it runs get the same promise.
+/// Resolve with the next batch of deferred work. All calls before that batch return the same
+/// promise.
 Promise<bool> laterP();
 Promise<bool> asapP();
 
