@@ -13,8 +13,8 @@
 
 namespace talvo {
 
-template <class... T>
 /// Closes its behaviour when it is destroyed.
+template <class... T>
 class SharedBehavior {
  public:
   SharedBehavior() = default;
@@ -24,9 +24,9 @@ class SharedBehavior {
     if (behavior_) behavior_->close();
   }
 
-  template <class F>
   /// Returns a relay of the shared behaviour. Calls `make` to create that on first use, or if it
   /// has been closed.
+  template <class F>
   Behavior<T...> get(F make) {
     if (HxCloseSupport::hasBeenOrWillBeClosed(behavior_.get())) behavior_ = make();
     return behavior_->relayB();

@@ -12,7 +12,6 @@ namespace talvo::LkPathUtils {
 /// Returns the absolute path of a standard location, or an empty text if this device doesn't have
 /// it. The app's own folders exist already. The keys are:
 ///   "spindaraDocuments"  the user's data on this device, with a folder for each catalog
-///   "spindaraDocuments"  what the device keeps: a folder for each catalog
 ///   "spindaraCaches"     files that may be deleted: originals that the service has too, exports
 ///   "caches"             files that can be created again
 ///   "zorvaAppData"       preferences and configuration

@@ -5,8 +5,6 @@
 // files and databases.
 //
 //   device.disk().faults = {.worksFor = 3};  // the fourth operation and all later ones fail
-//
-//   device.disk().faults = {.worksFor = 3};  // the fourth step fails, and all that follow
 //   device.disk().faults = {};               // the disk works again
 
 #include <map>
