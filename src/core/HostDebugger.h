@@ -6,7 +6,7 @@
 
 namespace talvo {
 
-/// Its functions are called from any thread.
+/// A debugger for a process. Its functions may be called on any thread.
 class HostDebugger {
  public:
   virtual ~HostDebugger() = default;

@@ -17,8 +17,9 @@ bool isTrue(const T& value) noexcept {
   return static_cast<bool>(value);
 }
 [[noreturn]] void failLoudly(const std::string& message);
-/// Both log an error and return it as the outcome.
+/// Logs the error that is being handled, and returns it as an outcome.
 Outcome logError(std::string_view name) noexcept;
+/// Logs that the function with this name is missing, and returns that as an outcome.
 Outcome logMissing(std::string_view name) noexcept;
 
 }  // namespace detail

@@ -29,12 +29,12 @@ inline void registerExternalMessageDispatchHandler(
                                         });
 }
 
-/// Both send a notification to this thread. It is delivered after the messages that are waiting
-/// now, or with `sendNotificationASAP` before all ordinary messages.
+/// Sends a notification to this thread. It is delivered after the messages that are waiting now.
 inline void sendNotification(std::string_view name) {
   Universe::current().mailbox()->post(
       Message(Message::Kind::notification, PlainValues::named(name)));
 }
+/// Like `sendNotification`, but the notification is delivered before all ordinary messages.
 inline void sendNotificationASAP(std::string_view name) {
   Universe::current().mailbox()->post(
       Message(Message::Kind::notification, PlainValues::named(name)), /*urgent=*/true);

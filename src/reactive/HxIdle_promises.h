@@ -7,12 +7,13 @@
 
 namespace talvo::HxIdle {
 
-/// Resolves when the thread has nothing else to do. Only one such promise resolves at each idle
-/// step.
+/// Returns a promise that resolves when the thread has nothing else to do. Only one such promise
+/// resolves at each idle step.
 Promise<bool> onIdleP();
-/// Resolve with the next batch of deferred work. All calls before that batch return the same
-/// promise.
+/// Returns a promise that resolves with the next batch of `doLater`. All calls before that batch
+/// return the same promise.
 Promise<bool> laterP();
+/// Like `laterP`, with the next batch of `doASAP`.
 Promise<bool> asapP();
 
 }  // namespace talvo::HxIdle

@@ -7,8 +7,9 @@
 
 namespace talvo::HxTimer {
 
-/// Resolves with `true` after the delay, or is canceled if the thread ends first. Calls whose
-/// delays end in the same tick return the same promise. Raises an Error if the delay is negative.
+/// Returns a promise that resolves with `true` after the delay, or is canceled if the thread ends
+/// first. Calls whose delays end in the same tick return the same promise. Raises an Error if the
+/// delay is negative.
 Promise<bool> afterDelayP(double seconds);
 
 }  // namespace talvo::HxTimer

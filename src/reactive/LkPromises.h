@@ -110,7 +110,8 @@ auto liftP(F fn) {
     return callP(fn, Values{Value(arguments)...});
   };
 }
-/// Resolves with a copy of the table in which each promise, at any depth, is replaced by its data.
+/// Returns a promise that resolves with a copy of the table in which each promise, at any depth, is
+/// replaced by its data.
 Promise<Table> tableP(const Table& pattern);
 /// Calls `step` again and again, waiting for each promise that it returns, until the first value of
 /// the result is true. Resolves with that last result. Stops at the first outcome that isn't data.

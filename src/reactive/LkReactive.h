@@ -123,12 +123,13 @@ class Node : public GraphNode {
   // Mapping and filtering. Errors are passed on, unless the description says otherwise. If a
   // function throws, the new node sends an error instead of the value.
 
-  /// Sends the results of calling `function` with each value.
+  /// Returns an event that sends the results of calling `function` with each value.
   Event mapE(NodeFunction function);
   Event closingMapE(NodeFunction function);
-  /// Sends only the values for which `predicate` returns neither false nor an absent value.
+  /// Returns an event that sends only the values for which `predicate` returns neither false nor an
+  /// absent value.
   Event filterE(NodeFunction predicate);
-  /// Sends the values but not the errors.
+  /// Returns an event that sends the values but not the errors.
   Event skipErrorsE();
   /// Like `mapE`, but the function also gets errors, and it can return an Outcome.
   Event rawMapE(StatusFunction function);
@@ -162,19 +163,19 @@ class Node : public GraphNode {
 
   // Changing a stream.
 
-  /// Sends `value` in place of each value.
+  /// Returns an event that sends `value` in place of each value.
   Event constantE(Packed value = {});
-  /// Sends the first `count` values and errors, and then ends.
+  /// Returns an event that sends the first `count` values and errors, and then ends.
   Event takeE(double count);
-  /// Sends everything up to the first error, including that, and then ends.
+  /// Returns an event that sends everything up to the first error, including that, and then ends.
   Event endAfterErrorE();
-  /// Sends the results of calling `function` with the current state and each value. The first value
-  /// of a result becomes the new state. `state` is the initial one.
+  /// Returns an event that sends the results of calling `function` with the current state and each
+  /// value. The first value of a result becomes the new state. `state` is the initial one.
   Event accumulateE(NodeFunction function, Value state);
   /// Like `accumulateE`, as a behaviour. Its initial values are `state` and those in `further`.
   AnyBehavior accumulateB(NodeFunction function, Value state, const Values& further = {});
-  /// Sends what either of the two nodes sends. If both send for the same input, only the value of
-  /// this node is sent.
+  /// Returns an event that sends what either of the two nodes sends. If both send for the same
+  /// input, only the value of this node is sent.
   Event mergeE(const Event& other);
 
   /// Limits how often values are sent. The first value is sent immediately and begins a quiet
@@ -183,8 +184,9 @@ class Node : public GraphNode {
   /// period. With `startsQuiet`, a quiet period begins right away.
   Event calmE(Delay delay, bool startsQuiet = false);
 
-  /// Calls `function` with each value. It returns a node, and the result sends what that node
-  /// sends. The node that was returned before is closed.
+  /// Returns an event that switches between nodes: `function` is called with each value of this
+  /// node and returns another node, and the event sends what the latest of these nodes sends. When
+  /// the next node replaces it, a node is closed.
   Event mapSwitchE(NodeFunction function);
   Event closingMapSwitchE(NodeFunction function);
 
@@ -255,19 +257,23 @@ class BehaviorNode : public Node {
   }
   AnyBehavior closingMapB(NodeFunction function);
   AnyBehavior rawMapB(StatusFunction function);
-  /// Holds the last value for which `predicate` returned true, or the last error. It starts with
-  /// `initial` if the current value doesn't qualify.
+  /// Returns a behaviour that holds the last value for which `predicate` returned true, or the last
+  /// error. It starts with `initial` if the current value doesn't qualify.
   AnyBehavior filterB(NodeFunction predicate, Packed initial = {});
-  /// Holds the last value that wasn't an error. It starts with `initial` if this is in error now.
+  /// Returns a behaviour that holds the last value that wasn't an error. It starts with `initial`
+  /// if this is in error now.
   AnyBehavior skipErrorsB(Packed initial = {});
-  /// Holds the result of calling a method of the object that this behaviour holds:
-  /// `user->mcallB(&LkUser::name)`. If this behaviour holds false or an absent value instead of an
-  /// object, the result is `otherwise`, or that same value if `otherwise` isn't given.
+  /// Returns a behaviour that holds the result of calling a method of the object that this
+  /// behaviour holds: `user->mcallB(&LkUser::name)`. If this behaviour holds false or an absent
+  /// value instead of an object, the result is `otherwise`, or that same value if `otherwise` isn't
+  /// given.
   template <class Method>
   AnyBehavior mcallB(Method method, std::optional<Value> otherwise = std::nullopt);
-  /// Holds a field of the table that this behaviour holds. `otherwise` works as in `mcallB`.
+  /// Returns a behaviour that holds a field of this behaviour's table. `otherwise` works as in
+  /// `mcallB`.
   AnyBehavior propertyB(std::string_view field, std::optional<Value> otherwise = std::nullopt);
-  /// Holds false if the value of this behaviour is false or absent, otherwise true.
+  /// Returns a behaviour that holds false while the value of this one is false or absent, otherwise
+  /// true.
   AnyBehavior toBooleanB();
 
   /// Like `calmE`, but starts with the current value.
@@ -281,9 +287,9 @@ class BehaviorNode : public Node {
   /// Calls `callback` with the current value immediately, and later with each new value.
   AnyBehavior onDataB(NodeFunction callback);
 
-  /// Calls `function` with each value, beginning with the current one. It returns a behaviour, and
-  /// the result holds the value of that behaviour. The behaviour that was returned before is
-  /// closed.
+  /// Returns a behaviour that switches between others: `function` is called with each value,
+  /// beginning with the current one, and returns another behaviour. The result holds the value of
+  /// the latest of these. When the next behaviour replaces it, a behaviour is closed.
   AnyBehavior mapSwitchB(NodeFunction function);
   template <Callback F>
   BehaviorFollowing<F> mapSwitchB(F function) {
@@ -293,7 +299,8 @@ class BehaviorNode : public Node {
   /// Like `mapSwitchB`, with a method of the object that this behaviour holds; see `mcallB`.
   template <class Method>
   AnyBehavior mcallSwitchB(Method method, std::optional<Value> otherwise = std::nullopt);
-  /// Holds this behaviour's value, followed by the values of `mapSwitchB(function)`.
+  /// Returns a behaviour that holds this one's value, followed by the values of
+  /// `mapSwitchB(function)`.
   AnyBehavior zipMapSwitchB(NodeFunction function);
 
   explicit BehaviorNode(Packed initial, NodeFunction function = {}, bool isSink = false);
@@ -452,17 +459,17 @@ inline Event anyE(std::initializer_list<Event> nodes) {
 // Combining behaviours. The inputs can include plain values: argTupleB({width, 7, height}). Of each
 // input only the first value is used, but of the last input all values.
 
-/// Holds the values of all inputs. If any input is in error, holds the first such error. With
-/// `autoClose`, closing the result also closes the inputs. (A single input stays open while it has
-/// other relays with `autoClose`.)
+/// Returns a behaviour that holds the values of all inputs. If any input is in error, it holds the
+/// first such error. With `autoClose`, closing the result also closes the inputs. (A single input
+/// stays open while it has other relays with `autoClose`.)
 AnyBehavior argTupleB(const Values& inputs, bool autoClose = false);
-/// Holds the result of calling `function` with the inputs' values. If an input is in error, the
-/// function gets the error as a value.
+/// Returns a behaviour that holds the result of calling `function` with the inputs' values. If an
+/// input is in error, the function gets the error as a value.
 AnyBehavior callB(NodeFunction function, const Values& inputs);
 AnyBehavior callB(const AnyBehavior& function, const Values& inputs);
-/// Holds the result of calling `function` with the inputs' values. If the function returns
-/// behaviours, the result holds their values, and closes them when the function returns others. If
-/// an input is in error, the result gets that error.
+/// Returns a behaviour that holds the result of calling `function` with the inputs' values. If the
+/// function returns behaviours, the result holds their values, and closes them when the function
+/// returns others. If an input is in error, the result gets that error.
 AnyBehavior dataCallB(NodeFunction function, const Values& inputs);
 AnyBehavior dataCallB(const AnyBehavior& function, const Values& inputs);
 template <class... T, Takes<T...> F>
@@ -477,8 +484,8 @@ Function liftB(const Function& function);
 /// Returns a copy of a table of functions, in which `liftB` is applied to all functions whose names
 /// end in "B".
 Table lift(const Table& functions);
-/// Holds a copy of the table in which each behaviour, at any depth, is replaced by its current
-/// value. Closing the result closes these behaviours.
+/// Returns a behaviour that holds a copy of the table in which each behaviour, at any depth, is
+/// replaced by its current value. Closing the result closes these behaviours.
 AnyBehavior tableB(const Table& pattern);
 
 /// Returns the behaviour that is cached under the key. Returns null, and removes it from the cache,

@@ -22,9 +22,9 @@ requires(sizeof...(T) > 0 && (!std::is_void_v<T> &&
 /// listen first. Requests the promise's outcome immediately.
 Event promiseToEvent(const AnyPromise& promise);
 
-/// Resolves with the first value of the behaviour, beginning with the current one, for which `test`
-/// returns true. If the behaviour gets an error before that, resolves with the error. If the
-/// behaviour ends before that, the promise is canceled.
+/// Returns a promise that resolves with the first value of the behaviour, beginning with the
+/// current one, for which `test` returns true. If the behaviour gets an error before that, the
+/// promise resolves with the error. If the behaviour ends before that, the promise is canceled.
 AnyPromise behaviorToPromise(const AnyBehavior& behavior, NodeFunction test);
 template <class... T, Takes<T...> F>
 requires(sizeof...(T) > 0) Promise<T...> behaviorToPromise(const Behavior<T...>& behavior, F test) {

@@ -48,8 +48,8 @@ class Reaction {
   template <std::convertible_to<Value> T>
   Reaction(const T& value) : kind(Kind::value), value(value) {}
   Reaction(const Values& values) : kind(Kind::value), value(values) {}
-  /// A "data" outcome becomes its values, an error an error of the node. Any other outcome sends
-  /// nothing.
+  /// Converts an outcome: "data" becomes the values, an error an error of the node, and any other
+  /// outcome sends nothing.
   Reaction(const Outcome& outcome);
 
   Kind kind;

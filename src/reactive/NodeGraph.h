@@ -59,8 +59,8 @@ class GraphNode : public Closeable {
   friend class NodeGraph;
   friend class NodeHandle;
 
-  /// Each link is an element of two lists: the predecessor's list of successors, and the
-  /// successor's list of predecessors.
+  /// A link between two nodes. It is an element of two lists: the predecessor's list of successors,
+  /// and the successor's list of predecessors.
   struct Link {
     GraphNode* predecessor = nullptr;
     Link* before[2] = {};

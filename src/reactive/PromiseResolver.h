@@ -19,7 +19,7 @@ namespace talvo {
 
 class PromiseResolver : public Closeable {
  public:
-  /// Called when somebody requests the outcome, and again whenever the priority of that changes.
+  /// Called when somebody requests the outcome, and again whenever the priority changes.
   virtual void startResolution(double priority) { (void)priority; }
   /// Called when nobody requests the outcome any more.
   virtual void stopResolution() { close(); }

@@ -45,8 +45,9 @@ std::string dateInIso8601Format(std::optional<double> time = {}, bool isLocal = 
 std::string timeInIso8601FormatWithTimeZone(std::optional<double> time = {});
 /// Returns the offset from UTC at that time, such as +01:00.
 std::string timeZoneInIso8601Format(std::optional<double> time = {});
-/// Both return a text such as 2011-02-17T19:15:44, in local time or in UTC.
+/// Returns a local stamp without a fraction, such as 2011-02-17T19:15:44.
 std::string formatDateTimeAsLocal(double time);
+/// Like `formatDateTimeAsLocal`, but in UTC.
 std::string formatDateTimeAsUTC(double time);
 /// Adds a number of days and returns the result in the format of timeInIso8601Format. The clock
 /// shows the same time of day as before, even if summer time begins or ends in between.

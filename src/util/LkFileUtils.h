@@ -35,8 +35,9 @@ std::optional<std::string_view> exists(const std::string& path);
 /// Begins with the number `first`. The name isn't reserved. The functions below choose and take a
 /// name in one step.
 std::string getUniqueFileName(const std::string& path, uint64_t first = 1);
-/// Both return an error if the destination exists.
+/// Copies a file. Returns an error if the destination exists.
 Outcome copy(const std::string& source, const std::string& destination);
+/// Moves a file or folder. Returns an error if the destination exists.
 Outcome move(const std::string& source, const std::string& destination);
 
 /// Where to write a file: a path, or a name in a folder.

@@ -15,15 +15,17 @@ namespace talvo::LkStringUtils {
 /// more than there are separators.
 std::vector<std::string> split(std::string_view text, std::string_view separator);
 
-/// Both compare two names in the order of the user's language, and return -1, 0 or 1. Numbers
-/// inside names are compared by their value. The standard order is for lists that the user sees (n,
-/// N, Ñ, n1, n10). The plain order puts upper case first, and Ñ after all N (N, n, n1, n10, Ñ).
+/// Compares two names in the order of the user's language, for lists that the user sees: n, N, Ñ,
+/// n1, n10. Numbers inside names are compared by their value. Returns -1, 0 or 1.
 int localizedStandardStringCompare(std::string_view a, std::string_view b);
+/// Like `localizedStandardStringCompare`, but upper case comes first, and Ñ after all N: N, n, n1,
+/// n10, Ñ.
 int localizedStringCompare(std::string_view a, std::string_view b);
 
-/// Both give the same result in every language, so that text stored in lower case can be found
-/// again.
+/// Returns the text in lower case. The result doesn't depend on the user's language, so that stored
+/// text can be found again.
 std::string lower(std::string_view text);
+/// Like `lower`, but in upper case.
 std::string upper(std::string_view text);
 /// Returns the text without white space at both ends.
 std::string trim(std::string_view text);
@@ -40,9 +42,10 @@ std::string toUtf8(std::string_view bytes);
 bool isPrintable(std::string_view text);
 
 std::string encodeBase64(std::string_view bytes);
-/// Both return the decoded bytes; null or std::nullopt if the text isn't valid Base64. White space
-/// and missing padding are accepted.
+/// Returns the decoded bytes as a blob; null if the text isn't valid Base64. White space and
+/// missing padding are accepted.
 Ref<DataBlob> decodeBase64(std::string_view text);
+/// Like `decodeBase64`, but returns a string; std::nullopt if the text isn't valid Base64.
 std::optional<std::string> decodeBase64AsString(std::string_view text);
 
 /// Returns the bytes in hexadecimal, with lower-case digits.

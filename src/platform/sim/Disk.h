@@ -71,8 +71,9 @@ class Disk final : public Files {
   struct UnsyncedName {
     std::string folder;
     std::string path;
-    /// Its previous path, if any, and a copy of the file that it replaced.
+    /// The previous path; empty for a new file.
     std::string before;
+    /// A copy of the file that was replaced; empty if there was none.
     std::string replaced;
   };
 

@@ -37,7 +37,7 @@ class SimulatedReachability final : public HxReachabilityImp {
   std::string status_ = "wifi";
 };
 
-/// Exists longer than the processes on its device.
+/// A keychain in memory. It exists longer than the processes on its device.
 class SimulatedKeychain final : public LkKeychainManager {
  public:
   std::optional<std::string> read(const std::string& key) override {
