@@ -39,7 +39,7 @@ bool isProcessingCloseNetwork();
 /// Closes the object when its thread ends, if the object still exists then. Doesn't keep it alive.
 void mustCloseAtThreadTermination(Closeable* object);
 /// Closes the objects that were dropped without being closed. Returns false if there were none.
-/// Runs at idle by itself.
+/// Each idle step does this too.
 bool processGCQueue();
 
 /// Returns the reference that a map holds under a key, or an empty one. If the object has closed,

@@ -54,9 +54,9 @@ struct HttpResponse {
 
   // For tests of clients: problems with the response.
 
-  /// Sends the body in ten pieces, over this many seconds.
+  /// The body is sent in ten pieces, over this many seconds.
   double slowness = 0;
-  /// Breaks the connection after this many bytes of the body.
+  /// The connection breaks after this many bytes of the body.
   size_t breaksAfter = std::string::npos;
 };
 

@@ -40,11 +40,11 @@ class LkPromiseAction : public PromiseTarget {
  public:
   std::string_view className() const noexcept override { return "LkPromiseAction"; }
 
-  /// Makes `owner` keep this action until it has run. If `owner` closes first, the callback doesn't
-  /// run.
+  /// Makes `owner` keep this action until it has run. If `owner` closes before the promise
+  /// resolves, the callback doesn't run.
   Ref<LkPromiseAction> attachTo(Closeable* owner);
-  /// Makes the slot keep this action. If an owner is given and closes first, the callback doesn't
-  /// run.
+  /// Makes the slot keep this action. If an owner is given, and closes before the promise resolves,
+  /// the callback doesn't run.
   Ref<LkPromiseAction> attachTo(Closeable* owner, ActionSlot& slot);
   Ref<LkPromiseAction> attachTo(ActionSlot& slot) { return attachTo(nullptr, slot); }
   /// Makes a pool keep this action until it has run. Without `pool`, the thread's own pool is used.

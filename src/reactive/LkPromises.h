@@ -91,9 +91,9 @@ Promise<bool> allP(F fn, Value list, double limit = 1);
 template <Callback F>
 Promise<Table> mapArrayP(F fn, Value list, double limit = 1);
 
-/// Waits for all promises among the values, and for those inside tables. Resolves with all data:
-/// the first value of each promise, but all values of the last one. If a promise fails, resolves
-/// with that failure.
+/// Returns a promise that waits for all promises among the values, and for those inside tables. It
+/// resolves with all data: the first value of each promise, but all values of the last one. If a
+/// promise fails, it resolves with that failure.
 AnyPromise argTupleP(Values values);
 /// Waits for the arguments as `argTupleP` does, then calls `fn` with their data. What `fn` returns
 /// may contain promises again.

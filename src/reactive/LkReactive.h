@@ -185,8 +185,8 @@ class Node : public GraphNode {
   Event calmE(Delay delay, bool startsQuiet = false);
 
   /// Returns an event that switches between nodes: `function` is called with each value of this
-  /// node and returns another node, and the event sends what the latest of these nodes sends. When
-  /// the next node replaces it, a node is closed.
+  /// node and returns another node, and the event sends what the latest of these nodes sends. Each
+  /// of these nodes is closed when the next one replaces it.
   Event mapSwitchE(NodeFunction function);
   Event closingMapSwitchE(NodeFunction function);
 
@@ -289,7 +289,7 @@ class BehaviorNode : public Node {
 
   /// Returns a behaviour that switches between others: `function` is called with each value,
   /// beginning with the current one, and returns another behaviour. The result holds the value of
-  /// the latest of these. When the next behaviour replaces it, a behaviour is closed.
+  /// the latest of these. Each of these is closed when the next one replaces it.
   AnyBehavior mapSwitchB(NodeFunction function);
   template <Callback F>
   BehaviorFollowing<F> mapSwitchB(F function) {
