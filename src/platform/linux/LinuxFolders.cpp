@@ -23,7 +23,7 @@ std::string LinuxFolders::inData(const char* path) const {
 
 std::string LinuxFolders::base(const char* variable, const char* otherwise) const {
   const char* folder = environment(variable);
-  // The XDG specification says to ignore relative paths.
+  // By the rules of XDG, relative paths are ignored.
   return folder && *folder == '/' ? folder : home() + otherwise;
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// Finds the app's folders on Linux, according to the XDG specifications.
+// Finds the app's folders on Linux, by the rules of XDG.
 
 #include <functional>
 #include <optional>
