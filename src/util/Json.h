@@ -51,7 +51,7 @@ class Events {
   virtual void open_array() = 0;
   virtual void open_object() = 0;
   virtual void object_key(std::string_view name) = 0;
-  /// A boolean, a number, a text or JsonNull.
+  /// Called for each boolean, number, text and null (as JsonNull).
   virtual void value(Value value) = 0;
   /// Called at the end of the innermost array or object.
   virtual void close() = 0;
