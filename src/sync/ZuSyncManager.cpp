@@ -1,4 +1,4 @@
-#include "sync/SyncManager.h"
+#include "sync/ZuSyncManager.h"
 
 #include "accounts/ZuAccountService.h"
 #include "core/LkLogging.h"
@@ -64,7 +64,7 @@ struct Manager final : ModuleState {
     user = now.value_or(nullptr);
   }
 
-  SyncManager::AgentMaker makeAgent;
+  ZuSyncManager::AgentMaker makeAgent;
   Ref<SyncAgent> idle;
   Ref<ZuUser> user;
   Behavior<std::optional<Ref<ZuUser>>> currentUser;
@@ -84,7 +84,7 @@ void answerWith(const Ask<Behavior<T...>(Text)>& message, Behavior<T...> (SyncAg
 
 }  // namespace
 
-void SyncManager::installMessageHandlers(AgentMaker makeAgent, const Ref<SyncAgent>& idle) {
+void ZuSyncManager::installMessageHandlers(AgentMaker makeAgent, const Ref<SyncAgent>& idle) {
   using namespace WompaMessages;
   using HxRequestDispatcher::onMessage;
   using HxRequestDispatcher::onMessageNoCancel;
