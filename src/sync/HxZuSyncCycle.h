@@ -17,6 +17,7 @@
 
 #include "sync/Postponed.h"
 #include "transfers/HxZuDownloadTask.h"
+#include "transfers/ZuCentralUploadTask.h"
 
 namespace talvo::HxZuSyncCycle {
 
@@ -33,9 +34,13 @@ struct Memory final : Object {
   int64_t seenUpTo = 0;
 };
 
+/// Sends what waits of one document.
+using Uploader = std::function<Promise<void>(const ZuCentralUploadTask::Arguments&)>;
+
 struct Context {
   HxZuDownloadTask::Context download;
   Ref<Memory> memory = make<Memory>();
+  Uploader uploadP = ZuCentralUploadTask::uploadP;
 };
 
 struct Cycle {

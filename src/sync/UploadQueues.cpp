@@ -77,16 +77,16 @@ class UploadPass final : public Object {
     upload->capture->set("docType", upload->type);
     upload->capture->set("uploadStatus", upload->uploadStatus);
     upload->before = co_await documentP(context_, upload->type, upload->id);
-    const Result result = co_await settled(ZuCentralUploadTask::uploadP(
-        {.docStore = context_.download.docStore,
-         .indexStore = context_.download.indexStore,
-         .docType = upload->type,
-         .docId = upload->id,
-         .uploadStatus = upload->uploadStatus,
-         .zuUser = context_.download.zuUser,
-         .catalogUrl = context_.download.catalogUrl,
-         .recoveryEffortOriginalP = ZuOriginalsRecovery::recoveryEffortOriginalP,
-         .errorCaptureForDoc = upload->capture}));
+    const Result result = co_await settled(
+        context_.uploadP({.docStore = context_.download.docStore,
+                          .indexStore = context_.download.indexStore,
+                          .docType = upload->type,
+                          .docId = upload->id,
+                          .uploadStatus = upload->uploadStatus,
+                          .zuUser = context_.download.zuUser,
+                          .catalogUrl = context_.download.catalogUrl,
+                          .recoveryEffortOriginalP = ZuOriginalsRecovery::recoveryEffortOriginalP,
+                          .errorCaptureForDoc = upload->capture}));
     report(*upload, result);
     if (!result.isData()) co_await takeFailureP(upload, result);
     co_await judgeP(upload, co_await documentP(context_, upload->type, upload->id));
