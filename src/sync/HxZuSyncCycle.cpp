@@ -29,6 +29,7 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
   const auto [hadUpdates, received] =
       co_await HxZuDownloadTask::downloadLatestFromZuP(context.download);
   note(hadUpdates);
+  context.memory->hasAllNews = !hadUpdates;
 
   co_await reviewPostponedP(context);
   note(co_await processDeleteQueueP(context));

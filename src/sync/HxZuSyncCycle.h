@@ -32,6 +32,8 @@ struct Memory final : Object {
   std::map<std::string, std::string, std::less<>> reports;
   /// A cycle that found nothing to do has seen all documents with lower change counters.
   int64_t seenUpTo = 0;
+  /// Whether this cycle began with all that the service has to tell.
+  bool hasAllNews = false;
 };
 
 /// Sends what waits of one document.

@@ -11,7 +11,7 @@
 #include "reactive/Coroutine.h"
 #include "sync/QueuedDocuments.h"
 #include "transfers/HxZuSyncConstants.h"
-#include "transfers/ZuCentralUploadTask.h"
+#include "transfers/UploadSteps.h"
 
 namespace talvo {
 
@@ -141,8 +141,23 @@ class UploadPass final : public Object {
     const bool hasBeenSent = document["_serverProvidedMetadata"].isTable() ||
                              Document::created.in(document) ||
                              Document::uploadedValues.in(document);
-    if (hasBeenSent || co_await isOwnerDeletedP(*upload))
+    if (hasBeenSent && upload->type == Document::kAsset) {
+      co_await takeLostPhotoP(upload);
+    } else if (hasBeenSent || co_await isOwnerDeletedP(*upload)) {
       co_await deleteHereP(context_, upload->type, upload->id);
+    }
+  }
+  /// Of a deletion the news tells. Where it doesn't, the service itself has lost the photo, as when
+  /// it was set back to a backup. This may be the only copy then: it is sent as a new one.
+  Promise<void> takeLostPhotoP(Ref<Upload> upload) const {
+    if (!context_.memory->hasAllNews) co_return;
+    log().warn("The service has lost photo %s", upload->id);
+    Table overlay = talvo::Upload::withoutNotes(upload->before);
+    overlay.set("_serverProvidedMetadata", Table{{"_delete", true}});
+    Document::uploadedValues.remove(overlay);
+    AssetFields::chunkedUpload.remove(overlay);
+    co_await context_.download.docStore->applyOverlayToDocumentP(
+        {{"docType", upload->type}, {"docId", upload->id}, {"overlay", overlay}});
   }
   Promise<bool> isOwnerDeletedP(const Upload& upload) const {
     std::vector<std::pair<Text, Value>> owners;

@@ -1,5 +1,7 @@
 #include "sync/ZuCentralSyncAgent.h"
 
+#include <filesystem>
+
 #include "catalog/ZuCatAlbumSharing.h"
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatComments.h"
@@ -122,6 +124,36 @@ TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoOfWhichTheServiceOnlyMissesARevision) 
   EXPECT_THAT(phone.column("SELECT docId FROM coreInfo"), ElementsAre(photo));
   EXPECT_TRUE(
       LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "files", "/rels/master").isText());
+}
+
+TEST_F(ZuCentralSyncAgentTest, SendsAPhotoAnewThatTheServiceHasLost) {
+  Device& tablet = add("tablet", ann);  // which never had the file
+  settle();
+  namespace fs = std::filesystem;
+  const std::string folder = cloud.process().disk().root() + "/service",
+                    backup = folder + "-backup";
+  cloud.kill();
+  fs::copy(folder, backup, fs::copy_options::recursive);
+  cloud.start();
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  cloud.kill();
+  fs::remove_all(folder);
+  fs::rename(backup, folder);
+  cloud.start();
+  settle();
+  ASSERT_FALSE(isOnService(photo));
+
+  tablet.outcomeOf(
+      [&] { return ZuCatPhotoInfo::setAssetCaptionP(*tablet.catalog, photo, "Fjord"); });
+  settle();
+  for (Device* device : {&phone, &tablet})
+    EXPECT_EQ(device->document("asset", photo)["caption"], "Fjord");
+  const Table there = cloud.contentsOf(catalogId);
+  EXPECT_EQ(LkTableUtils::derefOpt(there, photo, "files", "/rels/master"),
+            phone.document("asset", photo)["importSource"].table()["sha256"]);
+  EXPECT_TRUE(LkTableUtils::derefOpt(there, photo, "files", "/rels/rendition_type/1024").isText());
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
 TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutAShareOfWhatIsNoAlbum) {
