@@ -153,8 +153,8 @@ class UploadPass final : public Object {
     log().warn("The service has lost photo %s", upload->id);
     Table overlay = talvo::Upload::withoutNotes(upload->before);
     overlay.set("_serverProvidedMetadata", Table{{"_delete", true}});
-    Document::uploadedValues.remove(overlay);
-    AssetFields::chunkedUpload.remove(overlay);
+    if (Document::uploadedValues.in(upload->before)) Document::uploadedValues.remove(overlay);
+    if (AssetFields::chunkedUpload.in(upload->before)) AssetFields::chunkedUpload.remove(overlay);
     co_await context_.download.docStore->applyOverlayToDocumentP(
         {{"docType", upload->type}, {"docId", upload->id}, {"overlay", overlay}});
   }

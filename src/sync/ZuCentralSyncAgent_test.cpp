@@ -156,6 +156,19 @@ TEST_F(ZuCentralSyncAgentTest, SendsAPhotoAnewThatTheServiceHasLost) {
   EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
+TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoThatTheServiceDeniesForAMoment) {
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  cloud.faults().add(refusal("PUT", "*/revisions/*", 404, "1000", 1));
+  cloud.faults().add(refusal("GET", "*/assets/*", 404, "1000", 1));
+  phone.outcomeOf([&] { return ZuCatPhotoInfo::setAssetCaptionP(*phone.catalog, photo, "Fjord"); });
+  settle();
+  EXPECT_EQ(LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "payload", "caption"),
+            "Fjord");
+  EXPECT_THAT(phone.column("SELECT docId FROM coreInfo"), ElementsAre(photo));
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+}
+
 TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutAShareOfWhatIsNoAlbum) {
   const std::string photo = phone.import("2012-05-02T08:07:06");
   settle();
