@@ -1,7 +1,5 @@
 #include "extras/HxZuSyncTestUtils.h"
 
-#include <mutex>
-
 #include "accounts/LkOAuth2SessionMessages.h"
 #include "accounts/ZuAccountService.h"
 #include "accounts/ZuCatalogUrls.h"
@@ -15,39 +13,27 @@ namespace talvo {
 
 using namespace HxZuSyncTestUtils;
 
-// Canned answers.
+// The log.
 
-struct Canned::Shared {
-  std::mutex mutex;
-  std::map<std::string, PlainValues, std::less<>> answers;  // named by their status
-  std::vector<PlainValues> asked;
-};
-
-std::shared_ptr<Canned::Shared> Canned::makeShared() { return std::make_shared<Shared>(); }
-
-void Canned::answer(std::string_view to, const Outcome& answer) const {
+void Noted::add(const Table& record) const {
   std::scoped_lock lock(shared_->mutex);
-  shared_->answers.insert_or_assign(std::string(to),
-                                    PlainValues::named(answer.status(), answer.values()));
+  shared_->records.emplace_back(Value(record));
 }
-
-Table Canned::asked() const {
+Table Noted::all() const {
   std::scoped_lock lock(shared_->mutex);
   Table records;
-  for (const PlainValues& record : shared_->asked) records.append(record.values()[0]);
+  for (const PlainValues& record : shared_->records) records.append(record.values()[0]);
   return records;
 }
 
-void Canned::clear() const {
+void Canned::set(std::string_view asked, const Outcome& answer) const {
   std::scoped_lock lock(shared_->mutex);
-  shared_->answers.clear();
-  shared_->asked.clear();
+  shared_->answers.insert_or_assign(std::string(asked),
+                                    PlainValues::named(answer.status(), answer.values()));
 }
-
-Outcome Canned::take(std::string_view to, const Table& record) const {
+Outcome Canned::find(std::string_view asked) const {
   std::scoped_lock lock(shared_->mutex);
-  shared_->asked.emplace_back(Value(record));
-  auto found = shared_->answers.find(to);
+  auto found = shared_->answers.find(asked);
   if (found == shared_->answers.end()) return Outcome::canceled();
   return {found->second.name(), found->second.values()};
 }
@@ -56,21 +42,22 @@ Outcome Canned::take(std::string_view to, const Table& record) const {
 
 namespace {
 
-/// Canned in place of a user's session.
-void serve(const Canned& requests, const std::string& profileUrl, const std::string& profile) {
+/// Answers in place of a user's session.
+void serve(const LogRecord& log, const std::string& profileUrl, const std::string& profile) {
   using namespace LkOAuth2SessionMessages;
   using HxRequestDispatcher::onMessage;
   auto answer = [=](const std::string& url, const Value& body, HttpOptions options) -> HttpResult {
     if (url == profileUrl)
       return Outcome::data(LkData::make(profile), Table{{"status_code", "200"}});
     if (options.requestMethod.empty()) options.requestMethod = "GET";
-    const Outcome outcome = requests.take(url, {{"requestMethod", options.requestMethod},
-                                                {"url", url},
-                                                {"body", body},
-                                                {"args", options}});
-    if (outcome.isCanceled()) return Outcome::error("No GET data");
-    if (!outcome.isData()) return outcome;
-    return Outcome::data(LkData::make(outcome.message()), outcome[1].tableOrEmpty());
+    log.userGetPutRequests.add({{"requestMethod", options.requestMethod},
+                                {"url", url},
+                                {"body", body},
+                                {"args", options}});
+    const Outcome response = log.userGetPutResponse.find(url);
+    if (response.isCanceled()) return Outcome::error("No GET data");
+    if (!response.isData()) return response;
+    return Outcome::data(LkData::make(response.message()), response[1].tableOrEmpty());
   };
   onMessage(getP, [=](const std::string& url, const HttpOptions& options, int, Text) {
     return answer(url, {}, options);
@@ -83,14 +70,13 @@ void serve(const Canned& requests, const std::string& profileUrl, const std::str
 
 }  // namespace
 
-Ref<ZuUser> HxZuSyncTestUtils::makeFakeZuUser(const Log& log, const Table& info) {
+Ref<ZuUser> HxZuSyncTestUtils::makeFakeZuUser(const LogRecord& log, const Table& info) {
   const std::string id = info["_id"].toText();
   const std::string profileUrl = ZuCatalogUrls::baseServerUrl() + "/v1.0/accounts/" + id;
   Universe::current().process().modules().add(
-      "LkOAuth2SessionImp",
-      [requests = log.userGetPut, profileUrl, profile = Json::to_string(info)](Module& module) {
+      "LkOAuth2SessionImp", [log, profileUrl, profile = Json::to_string(info)](Module& module) {
         module.functions.emplace("initMessageProcessor",
-                                 Function([=](Value) { serve(requests, profileUrl, profile); }));
+                                 Function([=](Value) { serve(log, profileUrl, profile); }));
       });
   ZuAccountService::setCurrentUser(id);
   Ref<ZuUser> user = ZuUser::make(id);
@@ -100,14 +86,13 @@ Ref<ZuUser> HxZuSyncTestUtils::makeFakeZuUser(const Log& log, const Table& info)
 
 // Uploads and documents.
 
-HxZuSyncCycle::Uploader HxZuSyncTestUtils::makeFakeZuCentralUploadTask(const Log& log) {
-  return [uploads =
-              log.zuCentralUploads](const ZuCentralUploadTask::Arguments& upload) -> Promise<void> {
-    const Outcome result =
-        uploads.take(upload.docType + upload.docId, {{"catalogUrl", upload.catalogUrl},
-                                                     {"docId", upload.docId},
-                                                     {"docType", upload.docType},
-                                                     {"uploadStatus", upload.uploadStatus}});
+HxZuSyncCycle::Uploader HxZuSyncTestUtils::makeFakeZuCentralUploadTask(const LogRecord& log) {
+  return [log](const ZuCentralUploadTask::Arguments& upload) -> Promise<void> {
+    log.zuCentralUploads.add({{"catalogUrl", upload.catalogUrl},
+                              {"docId", upload.docId},
+                              {"docType", upload.docType},
+                              {"uploadStatus", upload.uploadStatus}});
+    const Outcome result = log.zuCentralUploadResults.find(upload.docType + upload.docId);
     if (result.isCanceled())
       throw Error(
           "Unit Test Needs Updating : Didn't expect zu Central to try and upload this kind of "

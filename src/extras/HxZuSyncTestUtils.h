@@ -3,52 +3,67 @@
 // For tests of what an app does with catalogs: an account and uploads that ask nobody, but answer
 // what they are told to, and note what they were asked.
 //
-//   HxZuSyncTestUtils::Log log;
-//   log.userGetPut.answer(url, Outcome::data("{}", Table{{"status_code", "200"}}));
+//   HxZuSyncTestUtils::LogRecord log;
+//   log.userGetPutResponse.set(url, Outcome::data("{}", Table{{"status_code", "200"}}));
 //   Ref<ZuUser> ada = HxZuSyncTestUtils::makeFakeZuUser(log, {{"_id", id}, {"first_name", "Ada"}});
 //   ...
-//   EXPECT_EQ(log.userGetPut.asked()[1].table()["url"], url);
+//   EXPECT_EQ(log.userGetPutRequests.all()[1].table()["url"], url);
 //
 // A whole service that behaves like the real one is service/SimulatedService.h.
 
+#include <mutex>
+
+#include "core/PlainValues.h"
 #include "docstore/overlay/ZuDocStore.h"
 #include "sync/HxZuSyncCycle.h"
 
 namespace talvo::HxZuSyncTestUtils {
 
-/// What a fake answers, by what it is asked for, and what it was asked. All copies are one, on
-/// whatever threads.
-class Canned {
+/// What a fake was asked, in its order: a record for each. All copies are one, on any thread.
+class Noted {
  public:
-  /// From now on. Without an answer it is an error.
-  void answer(std::string_view to, const Outcome& answer) const;
-  /// The records of all that it was asked, in their order.
-  Table asked() const;
-  void clear() const;
-
-  /// For the fake. Gives a cancel when there is no answer.
-  Outcome take(std::string_view to, const Table& record) const;
+  void add(const Table& record) const;
+  Table all() const;
 
  private:
-  struct Shared;
-  std::shared_ptr<Shared> shared_ = makeShared();
-  static std::shared_ptr<Shared> makeShared();
+  struct Shared {
+    std::mutex mutex;
+    std::vector<PlainValues> records;
+  };
+  const std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
 };
 
-struct Log {
-  /// The user's requests, by their addresses: `requestMethod`, `url`, `body`, and the options as
-  /// `args`.
-  Canned userGetPut;
-  /// Uploads, by the document's type with its id behind it: `catalogUrl`, `docId`, `docType` and
-  /// `uploadStatus`.
-  Canned zuCentralUploads;
+/// What a fake answers from now on, by what it is asked for. All copies are one, too.
+class Canned {
+ public:
+  void set(std::string_view asked, const Outcome& answer) const;
+  /// A cancel where there is no answer.
+  Outcome find(std::string_view asked) const;
+
+ private:
+  struct Shared {
+    std::mutex mutex;
+    std::map<std::string, PlainValues, std::less<>> answers;  // named by their status
+  };
+  const std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
+};
+
+struct LogRecord {
+  /// Each has `requestMethod`, `url`, `body`, and the options as `args`.
+  Noted userGetPutRequests;
+  /// By the address. Without one the request fails.
+  Canned userGetPutResponse;
+  /// Each has `catalogUrl`, `docId`, `docType` and `uploadStatus`.
+  Noted zuCentralUploads;
+  /// By the document's type with its id behind it. Without one the upload raises an Error.
+  Canned zuCentralUploadResults;
 };
 
 /// Signs in somebody with this profile. From now on no user of this process asks the service.
-Ref<ZuUser> makeFakeZuUser(const Log& log, const Table& info);
+Ref<ZuUser> makeFakeZuUser(const LogRecord& log, const Table& info);
 
 /// For the cycles of a sync.
-HxZuSyncCycle::Uploader makeFakeZuCentralUploadTask(const Log& log);
+HxZuSyncCycle::Uploader makeFakeZuCentralUploadTask(const LogRecord& log);
 
 /// A store in memory, with edits that have still to be sent: each has `docType`, `docId` and
 /// `overlay`.

@@ -22,7 +22,7 @@ struct HxZuSyncTestUtilsTest : sim::Simulated {
 };
 
 TEST_F(HxZuSyncTestUtilsTest, TryASyncWithoutAService) {
-  const HxZuSyncTestUtils::Log log;
+  const HxZuSyncTestUtils::LogRecord log;
   const std::string catalog = ZuCatalogUrls::catalogUrl(id('1'));
   for (const auto& [path, body] :
        {std::pair{"", R"({"links":{"/rels/albums":{"href":"/a"},"/rels/updates":{"href":"/u"},
@@ -30,7 +30,7 @@ TEST_F(HxZuSyncTestUtilsTest, TryASyncWithoutAService) {
         {"/users", R"([{"role":"owner"}])"},
         {"/updates", R"({"updates":[{"_id":"22222222222222222222222222222222","type":"album",
                                      "name":"Norway"}]})"}})
-    log.userGetPut.answer(catalog + path, Outcome::data(body, Table{{"status_code", "200"}}));
+    log.userGetPutResponse.set(catalog + path, Outcome::data(body, Table{{"status_code", "200"}}));
 
   const Ref<ZuUser> ada =
       HxZuSyncTestUtils::makeFakeZuUser(log, {{"_id", id('a')}, {"first_name", "Ada"}});
@@ -51,10 +51,10 @@ TEST_F(HxZuSyncTestUtilsTest, TryASyncWithoutAService) {
     return outcome;
   };
   EXPECT_THAT(sync(), HasSubstr("Unit Test Needs Updating"));
-  log.zuCentralUploads.answer("album" + id('3'), Outcome::data(true));
+  log.zuCentralUploadResults.set("album" + id('3'), Outcome::data(true));
   EXPECT_EQ(sync(), "data, true, 1");
   EXPECT_EQ(name->valueNow(), "Ada");
-  EXPECT_EQ(onOneLine(log.zuCentralUploads.asked()[2]),
+  EXPECT_EQ(onOneLine(log.zuCentralUploads.all()[2]),
             "{catalogUrl = \"" + catalog + "\",docId = \"" + id('3') +
                 "\",docType = \"album\",uploadStatus = \"notUploaded\",}");
   const auto received = store->docValueOnceP("album", id('2'));
@@ -62,7 +62,7 @@ TEST_F(HxZuSyncTestUtilsTest, TryASyncWithoutAService) {
   EXPECT_EQ(received->outcome()[0].table()["name"], "Norway");
 
   EXPECT_EQ(outcomeOf(ada->putP(catalog + "/albums", "{}")), "error, No GET data");
-  const Table requests = log.userGetPut.asked();
+  const Table requests = log.userGetPutRequests.all();
   EXPECT_EQ(requests[1].table()["url"], catalog);
   EXPECT_EQ(requests[requests.length()].table()["body"], "{}");
 
