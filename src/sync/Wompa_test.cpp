@@ -54,5 +54,11 @@ TEST_F(WompaTest, PurgesAsOftenAsItIsAsked) {
   EXPECT_THAT(told, ElementsAre("nil", "false", "true", "false", "true", "false"));
 }
 
+TEST_F(WompaTest, TellsWhoeverNamesNoCatalog) {
+  for (const std::string message : {"startSync", "stopSync", "syncNowP"})
+    EXPECT_EQ(phone.outcomeOf([&] { return Catalog::wompa().requestP(message, {42}); }),
+              "error, " + message + ": catalogId was not a string");
+}
+
 }  // namespace
 }  // namespace talvo

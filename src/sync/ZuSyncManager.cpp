@@ -73,6 +73,11 @@ struct Manager final : ModuleState {
 
 Manager& manager() { return Universe::current().state<Manager>(); }
 
+Text checkedId(const Value& catalogId, const char* message) {
+  if (!catalogId.isText()) throw Error(std::string(message) + ": catalogId was not a string");
+  return catalogId.text();
+}
+
 /// Answers with what the catalog's agent says, whichever it is.
 template <class... T>
 void answerWith(const Ask<Behavior<T...>(Text)>& message, Behavior<T...> (SyncAgent::*method)()) {
@@ -94,13 +99,19 @@ void ZuSyncManager::installMessageHandlers(AgentMaker makeAgent, const Ref<SyncA
   manager().currentUser = ZuAccountService::currentUserB();
   manager().currentUser->onDataB([](std::optional<Ref<ZuUser>> user) { manager().takeUser(user); });
 
-  onMessageNoCancel(startSync, [](Text catalogId) { manager().start(catalogId); });
-  onMessageNoCancel(stopSync, [](Text catalogId) { manager().stop(catalogId); });
+  onMessageNoCancel(startSync, [](const Value& catalogId) {
+    manager().start(checkedId(catalogId, startSync.name));
+  });
+  onMessageNoCancel(stopSync, [](const Value& catalogId) {
+    manager().stop(checkedId(catalogId, stopSync.name));
+  });
   onMessage(syncEnabledB, [](Text catalogId) {
     return manager().slot(catalogId)->mapB(
         [](const Ref<SyncAgent>& agent) { return agent != manager().idle; });
   });
-  onMessage(syncNowP, [](Text catalogId) { return manager().agentOf(catalogId)->syncNowP(); });
+  onMessage(syncNowP, [](const Value& catalogId) {
+    return manager().agentOf(checkedId(catalogId, syncNowP.name))->syncNowP();
+  });
   onMessage(DEBUG_statusReport, [](Text catalogId, Text assetId) {
     return manager().agentOf(catalogId)->DEBUG_statusReport(assetId);
   });
