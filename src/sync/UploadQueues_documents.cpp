@@ -153,6 +153,7 @@ class UploadPass final : public Object {
     log().warn("The service has lost photo %s", upload->id);
     Table overlay = talvo::Upload::withoutNotes(upload->before);
     overlay.set("_serverProvidedMetadata", Table{{"_delete", true}});
+    // A mark that removes nothing would stay, and keep the service's next value out.
     if (Document::uploadedValues.in(upload->before)) Document::uploadedValues.remove(overlay);
     if (AssetFields::chunkedUpload.in(upload->before)) AssetFields::chunkedUpload.remove(overlay);
     co_await context_.download.docStore->applyOverlayToDocumentP(
