@@ -3,6 +3,7 @@
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/LkLogging.h"
+#include "documents/AlbumFields.h"
 #include "documents/CommentFields.h"
 #include "documents/SpaceFields.h"
 #include "reactive/Coroutine.h"
@@ -45,6 +46,25 @@ const char* methodFor(const Table& document) {
   return Document::created.in(document) ? "POST" : "PUT";
 }
 
+constexpr const char* kPhotosInAlbum = R"(
+    SELECT docId, assetId FROM album_asset WHERE albumId == ?)";
+
+/// For an album that the service no longer has. It may have lost it itself, as when it was set back
+/// to a backup: then it takes the album as a new one, and behind it the photos that lie in it.
+HttpResult sendAlbumAnewP(const Upload& upload) {
+  const ZuCentralUploadTask::Arguments& arguments = upload.arguments;
+  const Rows photos = co_await arguments.indexStore->queryP(kPhotosInAlbum, {arguments.docId});
+  for (auto [id, asset] : photos.as<std::string_view, std::string_view>()) {
+    Table membership;
+    AlbumAssetFields::album.set(membership, arguments.docId);
+    AlbumAssetFields::asset.set(membership, asset);
+    co_await arguments.docStore->applyOverlayToDocumentP(
+        {{"docType", Document::kAlbumAsset}, {"docId", id}, {"overlay", membership}});
+  }
+  const Table album{{"name", upload.document["name"]}, {"cover", upload.document["cover"]}};
+  co_return upload.putP(upload.docUrl, LkJsonEncoder::encodeZuUploadJson(album), jsonOptions());
+}
+
 }  // namespace
 
 Promise<void> UploadSteps::uploadAlbumP(Upload& upload) {
@@ -52,11 +72,13 @@ Promise<void> UploadSteps::uploadAlbumP(Upload& upload) {
   if (payload.empty()) co_return co_await upload.nothingToUploadP();
   upload.nop = false;
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
-  const ServiceAnswer answer =
+  ServiceAnswer answer =
       co_await upload.sendP(payload, body, jsonOptions(methodFor(upload.document)));
   // One that the service never had can't be gone there.
-  if (answer.isMissing() && Document::created.in(upload.document))
-    co_return co_await upload.setServerValueP(deleted());
+  if (answer.isMissing() && Document::created.in(upload.document)) {
+    answer = co_await settled(sendAlbumAnewP(upload));
+    if (answer.isMissing()) co_return co_await upload.setServerValueP(deleted());
+  }
   if (!answer.isTaken()) co_await refusal(body, answer);
   co_await reloadP(upload, payload);
 }
