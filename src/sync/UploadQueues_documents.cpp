@@ -156,7 +156,9 @@ class UploadPass final : public Object {
     // A mark that removes nothing would stay, and keep the service's next value out.
     if (Document::uploadedValues.in(upload->before)) Document::uploadedValues.remove(overlay);
     if (AssetFields::chunkedUpload.in(upload->before)) AssetFields::chunkedUpload.remove(overlay);
-    co_await context_.download.docStore->applyOverlayToDocumentP(
+    const Ref<DocumentStore>& store = context_.download.docStore;
+    co_await UploadSteps::sendMembershipsAgainP(store, context_.download.indexStore, upload->id);
+    co_await store->applyOverlayToDocumentP(
         {{"docType", upload->type}, {"docId", upload->id}, {"overlay", overlay}});
   }
   Promise<bool> isOwnerDeletedP(const Upload& upload) const {

@@ -145,8 +145,16 @@ TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoOfWhichTheServiceOnlyMissesARevision) 
 TEST_F(ZuCentralSyncAgentTest, SendsAPhotoAnewThatTheServiceHasLost) {
   Device& tablet = add("tablet", ann);  // which never had the file
   settle();
+  const std::string norway =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+  settle();
   std::string photo;
-  setBackAfter([&] { photo = phone.import("2012-05-02T08:07:06"); });
+  setBackAfter([&] {
+    photo = phone.import("2012-05-02T08:07:06");
+    phone.dataOf([&] {
+      return ZuCatAlbums::addAssetsToAlbumP(*phone.catalog, norway, Table::list({photo}));
+    });
+  });
   ASSERT_FALSE(isOnService(photo));
   tablet.outcomeOf(
       [&] { return ZuCatPhotoInfo::setAssetCaptionP(*tablet.catalog, photo, "Fjord"); });
@@ -154,6 +162,7 @@ TEST_F(ZuCentralSyncAgentTest, SendsAPhotoAnewThatTheServiceHasLost) {
   for (Device* device : {&phone, &tablet})
     EXPECT_EQ(device->document("asset", photo)["caption"], "Fjord");
   const Table there = cloud.contentsOf(catalogId);
+  EXPECT_EQ(there.count(), 3u);  // with its place in the album
   EXPECT_EQ(LkTableUtils::derefOpt(there, photo, "files", "/rels/master"),
             phone.document("asset", photo)["importSource"].table()["sha256"]);
   EXPECT_TRUE(LkTableUtils::derefOpt(there, photo, "files", "/rels/rendition_type/1024").isText());

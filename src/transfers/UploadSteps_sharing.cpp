@@ -46,26 +46,32 @@ const char* methodFor(const Table& document) {
   return Document::created.in(document) ? "POST" : "PUT";
 }
 
-constexpr const char* kPhotosInAlbum = R"(
-    SELECT docId, assetId FROM album_asset WHERE albumId == ?)";
+constexpr const char* kMembershipsOf = R"(
+    SELECT docId, albumId, assetId FROM album_asset WHERE albumId == ?1 OR assetId == ?1)";
 
 /// For an album that the service no longer has. It may have lost it itself, as when it was set back
 /// to a backup: then it takes the album as a new one, and behind it the photos that lie in it.
 HttpResult sendAlbumAnewP(const Upload& upload) {
-  const ZuCentralUploadTask::Arguments& arguments = upload.arguments;
-  const Rows photos = co_await arguments.indexStore->queryP(kPhotosInAlbum, {arguments.docId});
-  for (auto [id, asset] : photos.as<std::string_view, std::string_view>()) {
-    Table membership;
-    AlbumAssetFields::album.set(membership, arguments.docId);
-    AlbumAssetFields::asset.set(membership, asset);
-    co_await arguments.docStore->applyOverlayToDocumentP(
-        {{"docType", Document::kAlbumAsset}, {"docId", id}, {"overlay", membership}});
-  }
+  co_await sendMembershipsAgainP(upload.arguments.docStore, upload.arguments.indexStore,
+                                 upload.arguments.docId);
   const Table album{{"name", upload.document["name"]}, {"cover", upload.document["cover"]}};
   co_return upload.putP(upload.docUrl, LkJsonEncoder::encodeZuUploadJson(album), jsonOptions());
 }
 
 }  // namespace
+
+Promise<void> UploadSteps::sendMembershipsAgainP(Ref<DocumentStore> store, Ref<HxIndexStore> index,
+                                                 std::string id) {
+  const Rows rows = co_await index->queryP(kMembershipsOf, {id});
+  using Text = std::string_view;
+  for (auto [docId, album, asset] : rows.as<Text, Text, Text>()) {
+    Table membership;
+    AlbumAssetFields::album.set(membership, album);
+    AlbumAssetFields::asset.set(membership, asset);
+    co_await store->applyOverlayToDocumentP(
+        {{"docType", Document::kAlbumAsset}, {"docId", docId}, {"overlay", membership}});
+  }
+}
 
 Promise<void> UploadSteps::uploadAlbumP(Upload& upload) {
   const Table payload = upload.payload();
