@@ -1,5 +1,8 @@
 // Originals on their way through the whole system: imported, sent, lost, purged and fetched.
 
+#include <filesystem>
+
+#include "images/ImagesModules.h"
 #include "images/PicturesFixture.h"
 #include "import/ImportMessages.h"
 #include "import/ImportModules.h"
@@ -14,7 +17,10 @@ namespace talvo {
 namespace {
 
 struct OriginalsTest : SyncFixture {
-  void addMoreTo(ModuleRegistry& modules) override { ImportModules::addTo(modules); }
+  void addMoreTo(ModuleRegistry& modules) override {
+    ImagesModules::addTo(modules);
+    ImportModules::addTo(modules);
+  }
 
   /// Imports the photo from a card, which is pulled out at once.
   void import(Device& device) {
@@ -39,6 +45,9 @@ struct OriginalsTest : SyncFixture {
   std::string statusNow() {
     const Table document = phone.document("asset", photo);
     return std::string(AssetFields::originalStatus.in(document).value_or("none"));
+  }
+  bool isShown(Device& device) {
+    return device.column("SELECT docId FROM coreInfo") == std::vector{photo};
   }
   Value masterOnService() {
     return cloud.contentsOf(catalogId)[photo].table()["files"].table()["/rels/master"];
@@ -78,7 +87,8 @@ TEST_F(OriginalsTest, GoOutWhenTheirPhotoIsImportedAgainBeforeTheyAreMissed) {
 
 TEST_F(OriginalsTest, AreTakenFromWhoeverHasThemWhileTheServiceDoesnt) {
   Device& tablet = add("tablet", ann);
-  const int fault = cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
+  const int fault =
+      cloud.faults().add({.method = "PUT", .path = "*/revisions/*/*", .losesRequest = true});
   import();
   settle();
   // The phone gets lost, and Ann has deleted the photo from the card since the tablet has it.
@@ -86,6 +96,25 @@ TEST_F(OriginalsTest, AreTakenFromWhoeverHasThemWhileTheServiceDoesnt) {
   import(tablet);
   cloud.faults().takeBack(fault);
   settle(1000);
+  EXPECT_EQ(masterOnService(), sha256);
+  EXPECT_TRUE(isShown(tablet));
+}
+
+TEST_F(OriginalsTest, GivePicturesAnewThatNobodyHas) {
+  Device& tablet = add("tablet", ann);
+  const int fault =
+      cloud.faults().add({.method = "PUT", .path = "*/renditions/*", .losesRequest = true});
+  import();
+  settle();
+  EXPECT_FALSE(isShown(tablet));
+  phone.kill();
+  const std::string documents = phone.process->disk().folders().paths.at("spindaraDocuments");
+  EXPECT_GT(std::filesystem::remove_all(documents + "/" + catalogId + "/Catalog.zucat"), 0);
+  phone.start();
+  cloud.faults().takeBack(fault);
+  settle(1000);
+  EXPECT_TRUE(isShown(phone));
+  EXPECT_TRUE(isShown(tablet));
   EXPECT_EQ(masterOnService(), sha256);
 }
 

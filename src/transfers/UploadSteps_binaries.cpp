@@ -4,9 +4,11 @@
 #include "core/Format.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
+#include "images/LkJpegDecodeServiceEPInit.h"
 #include "kernel/NyUri.h"
 #include "reactive/Coroutine.h"
 #include "runtime/cache/LkDataCache.h"
+#include "runtime/workers/HxWorkerThread.h"
 #include "transfers/AppFolders.h"
 #include "transfers/FileLocks.h"
 #include "transfers/HxVideoTranscodingOptions.h"
@@ -16,6 +18,7 @@
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "transfers/ZuCentralChunkedUpload.h"
 #include "transfers/ZuCentralUploadUtils.h"
+#include "util/LkData.h"
 #include "util/LkFileUtils.h"
 #include "util/LkJsonEncoder.h"
 #include "util/LkPrefs.h"
@@ -241,6 +244,28 @@ HttpOptions optionsForOriginal(const Table& asset) {
   return options;
 }
 
+/// For a photo that everybody has, but nobody a picture of: who imported it was lost, or lost its
+/// documents, before it had sent them.
+Promise<void> makePicturesP(const Upload& upload, std::string path) {
+  const Table& asset = upload.document;
+  const auto decoder = make<HxWorkerThread>(LkJpegDecodeServiceEPInit::kWorker);
+  const auto [small, medium, large] =
+      co_await decoder->requestP(LkJpegDecodeServiceEPInit::makeRenditions(
+          path, HxZuContentTypes::isVideo(contentType.in(asset)), asset["develop"].tableOrEmpty()));
+  Table overlay, blobs;
+  for (const auto& [picture, jpeg] : {std::pair(&AssetPicture::kThumbnail, small),
+                                      {&AssetPicture::kThumbnail2x, medium},
+                                      {&AssetPicture::kPreview, large}}) {
+    const std::string md5 = LkData::digest(*jpeg, "MD5");
+    blobs.set(md5, jpeg);
+    picture->markAsNew(overlay);
+    picture->fields.md5.set(overlay, md5);
+    picture->fields.size.set(overlay, static_cast<double>(jpeg->view().size()));
+  }
+  co_await upload.arguments.docStore->dataCache()->putAllP(blobs);
+  co_await upload.applyOverlayP(overlay);
+}
+
 }  // namespace
 
 Promise<void> UploadSteps::uploadAssetOriginalP(Upload& upload) {
@@ -261,6 +286,12 @@ Promise<void> UploadSteps::uploadAssetOriginalP(Upload& upload) {
   upload.nop = false;
   RefusedOriginals& refused = RefusedOriginals::current();
   if (!AssetPicture::isOriginalUnderWay(asset) && refused.isPausing(id)) co_return;
+
+  if (!thumbnail.md5.in(asset) && !thumbnailLink.href.in(asset)) {
+    const Outcome made = co_await settled(makePicturesP(upload, path));
+    if (made.isData()) co_return;  // they go first
+    log().warn("There are no pictures of photo ID %s: %s", id, made.message());
+  }
 
   const std::string url = revisionUrl(upload, revisionFor(upload, Kind::file)) + "/master";
   upload.arguments.errorCaptureForDoc->set("original-putUrl", url);
