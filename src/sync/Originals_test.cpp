@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "core/LkTableUtils.h"
 #include "images/ImagesModules.h"
 #include "images/PicturesFixture.h"
 #include "import/ImportMessages.h"
@@ -48,6 +49,14 @@ struct OriginalsTest : SyncFixture {
   }
   bool isShown(Device& device) {
     return device.column("SELECT docId FROM coreInfo") == std::vector{photo};
+  }
+  /// A file or folder of the library goes while the app doesn't run.
+  void losesOnPhone(const std::string& name) {
+    phone.kill();
+    const std::string documents = phone.process->disk().folders().paths.at("spindaraDocuments");
+    const std::string library = documents + "/" + catalogId + "/Catalog.zucat/";
+    EXPECT_GT(std::filesystem::remove_all(library + name), 0) << library << name;
+    phone.start();
   }
   Value masterOnService() {
     return cloud.contentsOf(catalogId)[photo].table()["files"].table()["/rels/master"];
@@ -107,15 +116,27 @@ TEST_F(OriginalsTest, GivePicturesAnewThatNobodyHas) {
   import();
   settle();
   EXPECT_FALSE(isShown(tablet));
-  phone.kill();
-  const std::string documents = phone.process->disk().folders().paths.at("spindaraDocuments");
-  EXPECT_GT(std::filesystem::remove_all(documents + "/" + catalogId + "/Catalog.zucat"), 0);
-  phone.start();
+  losesOnPhone("");  // the documents, too
   cloud.faults().takeBack(fault);
   settle(1000);
   EXPECT_TRUE(isShown(phone));
   EXPECT_TRUE(isShown(tablet));
   EXPECT_EQ(masterOnService(), sha256);
+}
+
+TEST_F(OriginalsTest, GivePicturesAnewThatAreLostBeforeTheyAreSent) {
+  Device& tablet = add("tablet", ann);
+  const int fault =
+      cloud.faults().add({.method = "PUT", .path = "*/renditions/*", .losesRequest = true});
+  import();
+  settle();
+  losesOnPhone("previewCache");
+  cloud.faults().takeBack(fault);
+  settle(1000);
+  EXPECT_TRUE(isShown(tablet));
+  EXPECT_FALSE(LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "files",
+                                      "/rels/rendition_type/1024")
+                   .isAbsent());
 }
 
 TEST_F(OriginalsTest, StayWhenTheAppQuitsWhileTheyComeIn) {

@@ -143,6 +143,33 @@ Promise<void> putRenditionP(Upload& upload, const AssetPicture* picture, std::st
   co_await upload.applyOverlaysP({{link}, {mark, &picture->fields.md5}});
 }
 
+/// Makes those pictures of a photo anew that the service doesn't have. It takes the original.
+Promise<void> makePicturesP(const Upload& upload) {
+  const Table& asset = upload.document;
+  const std::string path(originalFilePath.in(asset).value_or("missing"));
+  const auto decoder = make<HxWorkerThread>(LkJpegDecodeServiceEPInit::kWorker);
+  const auto [small, medium, large] =
+      co_await decoder->requestP(LkJpegDecodeServiceEPInit::makeRenditions(
+          checkAndCorrectLocalPath(path), HxZuContentTypes::isVideo(contentType.in(asset)),
+          asset["develop"].tableOrEmpty()));
+  Table blobs;
+  std::vector<Upload::Edit> edits;
+  for (const auto& [picture, jpeg] : {std::pair(&AssetPicture::kThumbnail, small),
+                                      {&AssetPicture::kThumbnail2x, medium},
+                                      {&AssetPicture::kPreview, large}}) {
+    if (picture->isSent(asset)) continue;
+    const std::string md5 = LkData::digest(*jpeg, "MD5");
+    blobs.set(md5, jpeg);
+    Table overlay;
+    if (!picture->fields.revId.in(asset)) picture->markAsNew(overlay);
+    picture->fields.md5.set(overlay, md5);
+    picture->fields.size.set(overlay, static_cast<double>(jpeg->view().size()));
+    edits.push_back({overlay, &picture->fields.md5});  // the photo may have a new look meanwhile
+  }
+  co_await upload.arguments.docStore->dataCache()->putAllP(blobs);
+  co_await upload.applyOverlaysP(edits);
+}
+
 }  // namespace
 
 Promise<void> UploadSteps::uploadAssetRenditionP(Upload& upload, const AssetPicture* picture) {
@@ -158,6 +185,8 @@ Promise<void> UploadSteps::uploadAssetRenditionP(Upload& upload, const AssetPict
   } else {
     log().warn("No data in cache for %s for photo ID %s. Huh.", picture->name,
                upload.arguments.docId);
+    const Outcome made = co_await settled(makePicturesP(upload));
+    if (made.isData()) co_return;  // their turn comes again
     co_await giveUpRenditionP(upload, *picture, revision);
   }
   co_await updateRenditionP(upload, picture, revision);
@@ -244,28 +273,6 @@ HttpOptions optionsForOriginal(const Table& asset) {
   return options;
 }
 
-/// For a photo that everybody has, but nobody a picture of: who imported it was lost, or lost its
-/// documents, before it had sent them.
-Promise<void> makePicturesP(const Upload& upload, std::string path) {
-  const Table& asset = upload.document;
-  const auto decoder = make<HxWorkerThread>(LkJpegDecodeServiceEPInit::kWorker);
-  const auto [small, medium, large] =
-      co_await decoder->requestP(LkJpegDecodeServiceEPInit::makeRenditions(
-          path, HxZuContentTypes::isVideo(contentType.in(asset)), asset["develop"].tableOrEmpty()));
-  Table overlay, blobs;
-  for (const auto& [picture, jpeg] : {std::pair(&AssetPicture::kThumbnail, small),
-                                      {&AssetPicture::kThumbnail2x, medium},
-                                      {&AssetPicture::kPreview, large}}) {
-    const std::string md5 = LkData::digest(*jpeg, "MD5");
-    blobs.set(md5, jpeg);
-    picture->markAsNew(overlay);
-    picture->fields.md5.set(overlay, md5);
-    picture->fields.size.set(overlay, static_cast<double>(jpeg->view().size()));
-  }
-  co_await upload.arguments.docStore->dataCache()->putAllP(blobs);
-  co_await upload.applyOverlayP(overlay);
-}
-
 }  // namespace
 
 Promise<void> UploadSteps::uploadAssetOriginalP(Upload& upload) {
@@ -287,8 +294,9 @@ Promise<void> UploadSteps::uploadAssetOriginalP(Upload& upload) {
   RefusedOriginals& refused = RefusedOriginals::current();
   if (!AssetPicture::isOriginalUnderWay(asset) && refused.isPausing(id)) co_return;
 
+  // Who imported it was lost, or lost its documents, before it had sent any pictures.
   if (!thumbnail.md5.in(asset) && !thumbnailLink.href.in(asset)) {
-    const Outcome made = co_await settled(makePicturesP(upload, path));
+    const Outcome made = co_await settled(makePicturesP(upload));
     if (made.isData()) co_return;  // they go first
     log().warn("There are no pictures of photo ID %s: %s", id, made.message());
   }
