@@ -10,11 +10,12 @@ namespace talvo {
 
 namespace {
 
-/// Digits, perhaps behind a minus sign, are a number.
+/// Digits, perhaps behind a minus sign, are a number; but not as many as a document's id has.
 Value keyOf(std::string_view part) {
+  constexpr size_t kMostDigits = 15;
   std::string_view digits = part.substr(part[0] == '-');
-  bool isNumber =
-      !digits.empty() && std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; });
+  bool isNumber = !digits.empty() && digits.size() <= kMostDigits &&
+                  std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; });
   if (!isNumber) return part;
   double number = 0;
   std::from_chars(part.data(), part.data() + part.size(), number);

@@ -66,6 +66,10 @@ class Upload final : public Object {
 
 namespace UploadSteps {
 
+/// For an album or an asset that the service has lost: has its memberships sent again.
+Promise<void> sendMembershipsAgainP(Ref<DocumentStore> store, Ref<HxIndexStore> index,
+                                    std::string id);
+
 using Step = Promise<void>(Upload& upload);
 
 Step uploadAssetMetadataP;
