@@ -1,12 +1,13 @@
 #pragma once
 
-// Typed callbacks over values. Whoever takes a callback takes any callable with typed parameters:
+// Typed callbacks over values. A function that takes a callback accepts any callable with typed
+// parameters, and reads the arguments from values:
 //
 //   promise->mapDataP([](std::string_view title, Table album) { ... });
 //
-// A parameter of type Value takes anything, absent and unknown values included; std::optional<T>
-// also takes an absent value; a last parameter of type Args takes all the values that are left.
-// Values past the last parameter are ignored. Other types join by specialising `Parameter`.
+// A parameter of type Value accepts any value, also an absent or unknown one. std::optional<T> also
+// accepts an absent value. A last parameter of type Args receives all remaining values. Values
+// beyond the last parameter are ignored. To support another type, specialise `Parameter` for it.
 
 #include <array>
 #include <limits>
@@ -18,7 +19,7 @@
 
 namespace talvo {
 
-/// How a parameter of type T is read from a value.
+/// How a callback's parameter of type T is read from a value.
 template <class T>
 struct Parameter;
 
@@ -133,7 +134,7 @@ using ResultOf = typename detail::Signature<std::remove_cvref_t<F>>::Result;
 template <class F>
 using ParametersOf = typename detail::Signature<std::remove_cvref_t<F>>::Parameters;
 
-/// A type that a value can be read as; see `Parameter`.
+/// A type that a callback's parameter can have: Args, or one that `Parameter` can read.
 template <class P>
 concept ReadableFromAValue = std::same_as<P, Args> || requires(const Value& value) {
   Parameter<P>::read(value);
@@ -150,7 +151,7 @@ concept Callback = requires {
   typename ParametersOf<F>;
 } && detail::kAreReadable<ParametersOf<F>>;
 
-/// Whether the values fit the callable's parameters.
+/// Returns whether the callable's parameters can be read from these values.
 template <Callback F>
 bool fits(Args args) {
   return [&]<class... P, size_t... I>(std::type_identity<std::tuple<P...>>,
@@ -178,7 +179,8 @@ std::string describeMisfit(const ParameterCheck* checks, size_t count, Args args
 
 }  // namespace detail
 
-/// Names the first value that doesn't fit, for messages.
+/// Returns an error message about the first value that the callable's parameters can't be read
+/// from.
 template <Callback F>
 std::string misfitOf(Args args) {
   return [&]<class... P>(std::type_identity<std::tuple<P...>>) {
@@ -187,7 +189,7 @@ std::string misfitOf(Args args) {
   }(std::type_identity<ParametersOf<F>>());
 }
 
-/// Calls with values that are known to fit.
+/// Calls the function with these values. The caller has checked with `fits` that they fit.
 template <Callback F>
 ResultOf<F> callFitting(F& callable, Args args) {
   return
@@ -197,14 +199,15 @@ ResultOf<F> callFitting(F& callable, Args args) {
               std::make_index_sequence<std::tuple_size_v<ParametersOf<F>>>());
 }
 
-/// Calls with values as they come; raises an Error for values that don't fit.
+/// Calls the function with these values. Raises an Error if they don't fit its parameters.
 template <Callback F>
 ResultOf<F> callWith(F& callable, Args args) {
   if (!fits<F>(args)) throw Error(misfitOf<F>(args));
   return callFitting(callable, args);
 }
 
-/// What a call gives, as values: nothing for void, several for Values, else one.
+/// Calls the function like `callWith`, and returns its result as a list of values: none for void,
+/// all for Values, otherwise one.
 template <class F>
 Values callForValues(F& callable, Args args) {
   using R = std::remove_cvref_t<ResultOf<F>>;
@@ -218,13 +221,14 @@ Values callForValues(F& callable, Args args) {
   }
 }
 
-/// A function as a value: any callable with typed parameters.
+/// Base of what a `Function` refers to: a callable with typed parameters, stored as a value.
 class FunctionBody : public Object {
  public:
   std::string_view className() const noexcept override { return "function"; }
   virtual Values call(Args args) = 0;
 };
 
+/// A function as a value. Copies refer to the same function, and compare equal.
 class Function {
  public:
   template <Callback F>
@@ -241,7 +245,7 @@ class Function {
     return (*this)(Args(Values{Value(values)...}));
   }
   bool operator==(const Function& other) const noexcept { return body_ == other.body_; }
-  /// What makes a function this one and no other.
+  /// The function's identity: equal for copies of the same function only.
   FunctionBody* body() const noexcept { return body_.get(); }
 
  private:

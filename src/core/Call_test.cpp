@@ -15,7 +15,7 @@ std::string misfitOf(auto callable, Values values) {
 
 TEST_F(CallTest, WholeNumbersFitOnlyTheirRange) {
   const std::tuple<double, bool, bool, bool> cases[] = {
-      // fits uint8_t, int32_t, uint64_t
+      // Columns: the number, then whether it fits in uint8_t, int32_t and uint64_t.
       {0, true, true, true},
       {255, true, true, true},
       {256, false, true, true},

@@ -1,8 +1,8 @@
 #pragma once
 
-// Errors that are thrown: programming errors with their documented text, and whatever has to undo a
-// transaction. Expected failures are outcomes (see Outcome.h). Cancelling is neither, see
-// LkCancelErrors.
+// The exception for programming errors, and for failures that have to roll back a transaction.
+// Expected failures are returned as an Outcome (see Outcome.h). Cancelling has an exception of its
+// own, see LkCancelErrors.h.
 
 #include <exception>
 #include <string>
@@ -19,7 +19,7 @@ class Error : public std::exception {
   std::string message_;
 };
 
-/// The text of the exception that is being handled right now.
+/// Returns the message of the exception that is being handled. Call it inside a `catch` block.
 std::string currentErrorMessage();
 
 }  // namespace talvo

@@ -9,7 +9,8 @@ namespace talvo {
 
 namespace {
 
-/// What stands between a percent sign and its letter, and the letter.
+/// One directive of a format, such as "%-8.2f": the flags, width and precision, and the final
+/// letter.
 struct Directive {
   bool left = false;
   bool blank = false;
@@ -18,7 +19,7 @@ struct Directive {
   int precision = -1;
   char letter = '\0';
 
-  /// Takes the directive off the format.
+  /// Reads the directive at the beginning of `format`, and removes it from there.
   explicit Directive(std::string_view& format) {
     const char* next = format.data();
     const char* end = next + format.size();

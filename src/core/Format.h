@@ -1,11 +1,11 @@
 #pragma once
 
-// Texts with values in them, as messages, reports and logs have:
+// Formats values into text, for messages, reports and logs:
 //
 //   formatText("%s: %d photos in %.1f s", album, count, seconds)
 //
-// %s takes any value; %d, %f and %g take a number. The flags 0, - and blank, a width and a
-// precision work as in C; %% is a percent sign. The process's locale plays no part.
+// %s accepts any value; %d, %f and %g need a number. The flags "0", "-" and " ", the width and the
+// precision work as in C, and %% prints a percent sign. The process's locale has no effect.
 
 #include <string>
 
@@ -13,10 +13,11 @@
 
 namespace talvo {
 
-/// Raises an Error for a format that is ill-formed or doesn't fit the values. A missing value is
-/// "nil".
+/// Returns the format with the values filled in. A missing value is printed as "nil". Raises an
+/// Error if the format is malformed or needs another kind of value.
 std::string formatValues(std::string_view format, Args values);
 
+/// Like `formatValues`, with the values as separate arguments.
 template <class... T>
 std::string formatText(std::string_view format, const T&... values) {
   return formatValues(format, Values{Value(values)...});

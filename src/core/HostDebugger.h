@@ -1,18 +1,20 @@
 #pragma once
 
-// The debugger that watches a process, if any (Process::debugger).
+// The interface of a debugger that is attached to a process (see Process::debugger).
 
 #include <string_view>
 
 namespace talvo {
 
-/// Called from any thread.
+/// A debugger for a process. Its functions may be called on any thread.
 class HostDebugger {
  public:
   virtual ~HostDebugger() = default;
-  /// Code asks to stop here; the reason is shown. Returns when the developer lets the thread go on.
+  /// Called where the code asks for a breakpoint. Shows the reason, and returns when the developer
+  /// lets the thread continue.
   virtual void halt(std::string_view reason) = 0;
-  /// An Error is being made, most likely to be thrown. May stop the thread as well.
+  /// Called whenever an Error is constructed, which is usually just before it is thrown. May also
+  /// stop the thread.
   virtual void noteError(std::string_view message) = 0;
 };
 

@@ -34,7 +34,7 @@ bool isOfKind(const Value& value, std::string_view kind) {
   return value.isObject() && value.object()->className() == kind;
 }
 
-// A spec is read at each check: that takes no longer than finding a copy read before.
+// The spec is parsed again at each check, since that is as fast as finding a cached result.
 bool fits(const Value& value, std::string_view spec) {
   spec = trim(spec);
   if (spec.starts_with('?')) {

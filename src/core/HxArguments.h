@@ -1,21 +1,21 @@
 #pragma once
 
-// Checks of values that arrive dynamically: in messages, for models, from stored text or a peer.
-// (What C++ code passes has its type.)
+// Checks values whose types aren't known at compile time: values in messages, for models, from
+// stored text or from a server. Arguments of ordinary C++ functions need no check.
 //
 //   HxArguments::check(args, {"uuid", "+string", "?number | table"});
 //   HxArguments::checkTable(options, {{"name", "string"}, {"limit", "?number"}});
 //
-// A spec names a kind of value, or several with "|" between them; "?" in front admits an absent
-// value as well. The kinds:
+// A spec names the kind of value that is accepted, or several kinds separated by "|". A "?" in
+// front also accepts an absent value. The kinds:
 //
 //   nil boolean number string table function userdata      a value of exactly that kind
 //   _                       anything
 //   !nil                    anything but an absent value
 //   +string                 a text that isn't empty
 //   callable                a function
-//   uuid                    an identifier, see HxArguments_uuid
-//   a registered name       what its checker accepts
+//   uuid                    an identifier, see HxArguments_uuid.h
+//   a registered name       a value that this kind's checker accepts
 //   any other name          an object of that class
 
 #include <functional>
@@ -25,17 +25,19 @@
 
 namespace talvo::HxArguments {
 
-/// Raises an Error for the first value that doesn't fit the spec at its place. Values past the last
-/// spec may be anything.
+/// Checks each value against the spec at the same position. Raises an Error for the first value
+/// that doesn't fit. Values beyond the last spec aren't checked.
 void check(Args args, std::initializer_list<std::string_view> specs);
 
 /// Raises an Error unless the value is a table and its named fields fit their specs.
 void checkTable(const Value& value,
                 std::initializer_list<std::pair<std::string_view, std::string_view>> fields);
 
-/// Adds a kind to the specs of this thread. Raises an Error for a name that was added before.
+/// Adds a kind that specs on this thread can name. Raises an Error if the name is already
+/// registered.
 void registerChecker(std::string_view name, std::function<bool(const Value&)> accepts);
-/// A kind made of a table's keys. The table may still grow.
+/// Adds a kind that accepts the keys of a table. Keys that are added to the table later are
+/// accepted too.
 void registerChecker(std::string_view name, const Table& set);
 void unregisterChecker(std::string_view name);
 
@@ -43,7 +45,7 @@ void unregisterChecker(std::string_view name);
 
 namespace talvo {
 
-/// The former name.
+/// The former name of this namespace.
 namespace [[deprecated(
     "LkArguments namespace was renamed to HxArguments. Please update code.")]] LkArguments {
 using namespace HxArguments;

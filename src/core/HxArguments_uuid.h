@@ -1,11 +1,11 @@
 #pragma once
 
 // Identifiers of documents, catalogs and users: 32 lower-case hexadecimal digits. Argument checks
-// know them as "uuid", callbacks as a parameter of type Uuid:
+// call this kind "uuid". A callback can take a parameter of type Uuid:
 //
 //   promise->mapDataP([](Uuid album, Table document) { ... });
 //
-// A table takes one as text: {"docId", album.text()}.
+// To store a Uuid in a table, use its text: {"docId", album.text()}.
 
 #include <array>
 #include <compare>
@@ -28,7 +28,7 @@ inline bool isUuid(const Value& value) noexcept { return value.isText() && isUui
 
 class Uuid {
  public:
-  /// Raises an Error for any other text.
+  /// Raises an Error if the text isn't 32 lower-case hexadecimal digits.
   explicit Uuid(std::string_view text);
   std::string_view text() const noexcept { return {digits_.data(), digits_.size()}; }
   operator std::string_view() const noexcept { return text(); }

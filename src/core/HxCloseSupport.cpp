@@ -8,11 +8,12 @@
 
 namespace talvo {
 
-/// A thread's close queue, a stack, and what was dropped unclosed.
+/// The thread's close queue (in fact a stack), and the objects that were dropped without being
+/// closed.
 class CloseQueue final : public ModuleState {
  public:
   explicit CloseQueue(Universe& universe) : universe_(universe) {
-    // After all other handlers, which may close what they hold.
+    // Runs after all other terminate handlers, since these may close the objects that they hold.
     universe.addTerminateHandler(
         [this] { universe_.addTerminateHandler([this] { closeAllThatMust(); }); });
     universe.addHousekeeping([this] { closeDropped(); });
@@ -52,8 +53,8 @@ class CloseQueue final : public ModuleState {
     Traceback created;
     bool unlessRevived;
   };
-  /// Closes the object at the next idle step; `unlessRevived` spares it when somebody holds it by
-  /// then.
+  /// Closes the object at the next idle step. With `unlessRevived`, the object is spared if
+  /// somebody has taken a reference to it by then.
   void drop(Dropped dropped) {
     dropped_.push_back(std::move(dropped));
     universe_.requestHousekeeping();
@@ -85,7 +86,8 @@ class CloseQueue final : public ModuleState {
 
   void closeAllThatMust() {
     closeDropped();
-    // First what is meant to end with the thread: it closes what belongs to it.
+    // Begin with the objects that are meant to live as long as the thread: they close what belongs
+    // to them.
     pushAll([](Closeable& object) { return object.closesWithThread_; });
     run();
     pushAll([this](Closeable& object) {
@@ -152,12 +154,12 @@ void Closeable::dropKept(uint32_t ticket) {
   auto& [places, firstFree, count] = *keepsakes_;
   places[ticket].nextFree = std::exchange(firstFree, ticket);
   --count;
-  places[ticket].object = nullptr;  // last, since it may bring down this very object
+  places[ticket].object = nullptr;  // last, since this may destroy this object
 }
 
 namespace {
 
-/// Raises an Error that is a caller's fault; in debug mode the console shows where.
+/// Raises an Error for a mistake of the caller. In debug mode the console also shows a stack trace.
 [[noreturn]] void refuse(const std::string& message, const std::string& printed) {
   Process& process = Universe::current().process();
   if (process.debug())

@@ -1,14 +1,16 @@
 #pragma once
 
 // The close protocol, which every long-lived object follows. A `Closeable` can have close targets
-// (other objects, known weakly) and close actions; they are closed together with it. Closing is
-// idempotent, and a failing close stops nobody else's.
+// (other objects, held weakly) and close actions (callbacks). Closing the object closes its targets
+// and runs its actions. Closing twice has no effect, and an error while closing one object doesn't
+// stop the others from closing.
 //
-// An object closed from outside has its targets closed before its own `onClose` runs; one that is
-// closed as somebody's target runs its own first. Whole networks are closed through one queue of
-// the thread, never by recursion.
+// If `close` is called on an object, its targets close before its own `onClose` runs. If the object
+// closes because it is a target, its own `onClose` runs first. All targets go through one queue per
+// thread, so long chains of targets cause no deep recursion.
 //
-// In debug mode the console tells of misuse, of failing closes, and of what was dropped unclosed.
+// In debug mode the console reports misuse, errors while closing, and objects that were dropped
+// without being closed.
 
 #include <functional>
 #include <memory>
@@ -24,21 +26,24 @@ class Closeable;
 
 namespace HxCloseSupport {
 
-/// True for null, and for an object that is closed or waits to be; false for one whose closing was
-/// bounced.
+/// Returns true for null, and for an object that has closed or is waiting in the close queue.
+/// Returns false for an object that ignores closing (see Closeable::bounceClosure).
 bool hasBeenOrWillBeClosed(const Closeable* object) noexcept;
-/// Puts an object or an action on the thread's close queue without running it.
+/// Adds an object or an action to the thread's close queue, without running the queue.
 void enqueueTargetForClose(Ref<Closeable> object);
 void enqueueTargetForClose(std::function<void()> action);
+/// Closes the objects and runs the actions in the thread's close queue, until it is empty.
 void runCloseQueue();
+/// Returns whether the thread's close queue is being run.
 bool isProcessingCloseNetwork();
-/// Closes the object when its thread ends, if it lives that long.
+/// Closes the object when its thread ends, if the object still exists then. Doesn't keep it alive.
 void mustCloseAtThreadTermination(Closeable* object);
-/// Closes what was dropped unclosed since the last idle step; false if there was nothing.
+/// Closes the objects that were dropped without being closed. Returns false if there were none.
+/// Each idle step does this too.
 bool processGCQueue();
 
-/// The entry of a map from keys to references, unless the object has closed: then the entry goes.
-/// A cache that doesn't keep its objects alive is a WeakCache.
+/// Returns the reference that a map holds under a key, or an empty one. If the object has closed,
+/// its entry is removed first. For a cache that doesn't keep its objects alive, see WeakCache.h.
 template <class Map>
 typename Map::mapped_type fetchCached(Map& cache, const typename Map::key_type& key) {
   auto found = cache.find(key);
@@ -50,48 +55,58 @@ typename Map::mapped_type fetchCached(Map& cache, const typename Map::key_type& 
 
 }  // namespace HxCloseSupport
 
+/// Base of all objects that follow the close protocol.
 class Closeable : public Object {
  public:
   void close();
 
-  /// The target closes when this closes. An absent target, or one that has closed, is ignored.
-  /// Raises an Error when this has already closed, or has this target already and `repeat` isn't
-  /// set.
+  /// Makes `target` close when this object closes. Does nothing if `target` is null or has closed.
+  /// Raises an Error if this object has already closed, or if it already has this target and
+  /// `repeat` is false.
   void addCloseTarget(Closeable* target, bool repeat = false);
   template <class T>
   void addCloseTarget(const Ref<T>& target, bool repeat = false) {
     addCloseTarget(target.get(), repeat);
   }
   void removeCloseTarget(Closeable* target);
+  /// Makes this object a close target of `source`; see `addCloseTarget`. Raises an Error if
+  /// `source` is null.
   void addAsCloseTargetOf(Closeable* source);
-  /// Runs once, when this closes; lives as long as this does.
+  /// Runs the action once, when this object closes. The action is destroyed unused if the object is
+  /// destroyed without being closed. Raises an Error if this object has already closed.
   void addCloseAction(std::function<void()> action);
-  /// Holds an object until `dropKept` with the ticket that this gives, or until this is destroyed.
+  /// Keeps `object` alive until this object is destroyed, or until `dropKept` is called with the
+  /// returned ticket.
   uint32_t keep(Ref<Closeable> object) { return keep(std::move(object), false); }
-  /// The same, and closes the object when this closes.
+  /// Like `keep`, but also closes `object` when this object closes.
   uint32_t keepAndClose(Ref<Closeable> object) { return keep(std::move(object), true); }
+  /// Releases the object that `keep` or `keepAndClose` returned this ticket for.
   void dropKept(uint32_t ticket);
-  /// How many objects are kept.
+  /// Number of objects that `keep` and `keepAndClose` hold now.
   size_t keptCount() const noexcept { return keepsakes_ ? keepsakes_->count : 0; }
-  /// From now on `close` does nothing, from wherever it comes.
+  /// Makes all later calls of `close` do nothing, including those made because this is a close
+  /// target.
   void bounceClosure() noexcept { bounced_ = true; }
+  /// Returns whether this object has closed or is waiting in the close queue.
   bool hasBeenOrWillBeClosed() const noexcept { return mark_ != Mark::open && !bounced_; }
 
  protected:
   Closeable() = default;
-  /// What closing means for this class. Runs once.
+  /// Overridden to release what the class holds. Runs once, when the object closes.
   virtual void onClose() {}
-  /// The first step of closing, before the close targets. For base classes, so that `onClose` stays
-  /// free for those that derive from them.
+  /// The first step of closing, before the close targets close. For base classes that need a step
+  /// of their own, so that derived classes are free to override `onClose`.
   virtual void beginClosing() {}
-  /// For constructors: when the last reference goes and nobody has closed the object, it is closed
-  /// at the next idle step, unless a weak reference has revived it by then; at the latest it is
-  /// closed when its thread ends. In debug mode the console tells of each.
+  /// Called in the constructor of a class whose objects have to be closed. If the last reference
+  /// goes while the object is still open, the object is closed at the next idle step, unless it has
+  /// been referenced again through a weak reference by then. Any that are still open when their
+  /// thread ends are closed then. In debug mode the console reports each of these cases.
   void mustClose();
-  /// Whether the object will be kept to be closed when its last reference goes.
+  /// Returns whether losing the last reference closes this object at the next idle step (see
+  /// `mustClose`) instead of destroying it right away.
   bool outlivesItsReferences() const noexcept { return mustClose_ && mark_ == Mark::open; }
-  /// For an object that goes unclosed: lets go of its targets, actions and what it keeps; none is
-  /// closed or run.
+  /// Releases the close targets, close actions and kept objects without closing or running them.
+  /// For an object that is discarded without being closed.
   void forgetCompanions() noexcept;
   void unreferenced() noexcept override;
 
@@ -107,16 +122,16 @@ class Closeable : public Object {
       bool closesIt;
       uint32_t nextFree;
     };
-    std::vector<Place> places;  // a ticket is the number of a place
+    std::vector<Place> places;  // a ticket is an index in this list
     uint32_t firstFree = 0;
     uint32_t count = 0;
   };
   class Targets {
    public:
-    /// False if it is there already.
+    /// Adds a target. Returns false if it was there already.
     bool add(Weak<Closeable> target);
     void remove(const Weak<Closeable>& target);
-    /// In the order of adding; some may have gone.
+    /// All targets in the order in which they were added. Some of them may no longer exist.
     const std::vector<Weak<Closeable>>& all() const noexcept { return all_; }
 
    private:
@@ -125,8 +140,8 @@ class Closeable : public Object {
     void tidy();
 
     std::vector<Weak<Closeable>> all_;
-    size_t tidiesAt_ = kMany;  // so many are a reason to look for those that went unclosed
-    std::unordered_map<const void*, size_t> places_;  // by identity, if they are many
+    size_t tidiesAt_ = kMany;  // with this many targets, remove those that no longer exist
+    std::unordered_map<const void*, size_t> places_;  // indexes in `all_`, if many
   };
   struct Companions {
     Targets targets;
@@ -144,8 +159,9 @@ class Closeable : public Object {
   std::unique_ptr<Keepsakes> keepsakes_;
 };
 
-/// Closes its object when it is itself dropped: at the next idle step, or at once through `close`.
-/// What it is for (a literal) and where it was made show on the console in debug mode.
+/// Closes its object when the Closer is destroyed (at the next idle step), or immediately when
+/// `close` is called. In debug mode the console reports objects closed by the destructor, with the
+/// label (a string literal) and the place where the Closer was created.
 class Closer {
  public:
   Closer() = default;
@@ -154,7 +170,7 @@ class Closer {
   Closer& operator=(Closer&& other) noexcept;
   ~Closer();
   void close();
-  /// Lets go without closing.
+  /// Releases the object without closing it.
   void release() noexcept { object_ = nullptr; }
 
  private:

@@ -16,7 +16,7 @@ using testing::StartsWith;
 using testing::ThrowsMessage;
 using testing::UnorderedElementsAre;
 
-/// Notes in a list that it was closed.
+/// Adds its name to a list when it is closed.
 class Thing : public Closeable {
  public:
   Thing(std::string name, std::vector<std::string>& closed)
@@ -77,7 +77,7 @@ TEST_F(HxCloseSupportTest, ForgetsTargetsThatClosedWentOrWereRemoved) {
   x->removeCloseTarget(w.get());
   x->removeCloseTarget(nullptr);
   y->close();
-  z = nullptr;  // a target isn't kept alive, and goes unclosed
+  z = nullptr;  // a target isn't kept alive, and needn't be closed
   x->close();
   EXPECT_THAT(closed, ElementsAre("y", "x"));
 }
@@ -134,7 +134,7 @@ TEST_F(HxCloseSupportTest, AnObjectMayCloseItselfWhenItGoes) {
 
 TEST_F(HxCloseSupportTest, ManyTargetsComeAndGoCheaply) {
   std::vector<Ref<Thing>> kept;
-  for (int i = 0; i < 100000; i++) {  // takes minutes if each looks at all the others
+  for (int i = 0; i < 100000; i++) {  // takes minutes if each step looks at all the others
     x->addCloseTarget(thing("dropped"));
     kept.push_back(thing("kept"));
     x->addCloseTarget(kept.back());
@@ -203,7 +203,7 @@ TEST_F(HxCloseSupportTest, RefusesMisuseAndShowsWhere) {
 
   y->addCloseTarget(z, true);
   y->addCloseTarget(nullptr);
-  y->addCloseTarget(x);  // closed already, which is fine
+  y->addCloseTarget(x);  // x has already closed, which is allowed
   y->close();
   EXPECT_THAT(closed, ElementsAre("x", "z", "y"));
 }
@@ -251,7 +251,7 @@ TEST_F(HxCloseSupportTest, WhatMustCloseClosesAtTheLatestWithItsThread) {
     closing->close();
     thing("dropped")->mustClose();
     EXPECT_THAT(closed, ElementsAre("closed before"));
-    // Held until after the handlers have run, as by a module's state.
+    // Kept until after the terminate handlers have run, as a module's state is.
     struct State final : ModuleState {
       void letGo() override { object = nullptr; }
       Ref<Thing> object;

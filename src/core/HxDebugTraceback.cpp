@@ -18,7 +18,7 @@ namespace {
 
 constexpr size_t kMostFrames = 48;
 
-/// Return addresses, the innermost first; they lie behind the object.
+/// Return addresses, innermost first. They are stored directly after the object.
 struct Frames final : Counted {
   static Ref<Frames> make(const void* const* addresses, size_t count) {
     auto* memory = ::operator new(sizeof(Frames) + count * sizeof *addresses);
@@ -33,7 +33,7 @@ struct Frames final : Counted {
   size_t count;
 };
 
-/// Where the stack of this thread ends.
+/// The address at which this thread's stack ends.
 struct Stack final : ModuleState {
   Stack() {
     pthread_attr_t attributes;
@@ -66,14 +66,15 @@ std::string demangled(const char* name) {
   return status == 0 ? text.get() : name;
 }
 
-/// Whether a source file is this system's, and not the plumbing that passes calls on.
+/// Whether a traceback shows lines of this source file. Files of other libraries, and those that
+/// only forward calls, are left out.
 bool isWorthALine(std::string_view path, std::string_view file) {
   constexpr std::string_view kPlumbing[] = {"Call.h", "Ref.h", "Universe.h"};
   return path.starts_with("src/") && std::ranges::find(kPlumbing, file) == std::end(kPlumbing);
 }
 
-/// The program's debug information. It belongs to the program and not to a Process, since nothing
-/// ever gives it back.
+/// The program's debug information. It is loaded once for the whole program instead of once for
+/// each Process, since it can't be freed.
 class DebugInformation {
  public:
   static DebugInformation& get() {
@@ -81,13 +82,15 @@ class DebugInformation {
     return information;
   }
 
-  /// The places that an address stands for: several where functions were inlined, innermost first.
+  /// Returns the source positions of an address, innermost first. There are several where functions
+  /// were inlined.
   std::vector<Place> placesAt(const void* returnAddress) {
     std::scoped_lock lock(mutex_);
     Found found;
-    auto address = reinterpret_cast<uintptr_t>(returnAddress) - 1;  // within the call
+    auto address = reinterpret_cast<uintptr_t>(returnAddress) - 1;  // inside the call instruction
     backtrace_pcinfo(state_, address, &notePlace, &ignoreError, &found);
-    // The debug information names functions without their classes; the symbol has them.
+    // The debug information contains function names without their classes, so take the name from
+    // the symbol table.
     if (found.isLastWorthALine)
       backtrace_syminfo(state_, address, &noteSymbol, &ignoreError, &found.places.back().function);
     return std::move(found.places);
@@ -124,7 +127,8 @@ class DebugInformation {
 
 }  // namespace
 
-// Every function keeps its frame pointer (see CMakeLists.txt), so the frames are a linked list.
+// Every function keeps its frame pointer (see CMakeLists.txt), so the stack frames form a linked
+// list.
 [[gnu::noinline, gnu::no_sanitize_address]] Traceback HxDebugTraceback::traceback() {
   Traceback result;
   const uintptr_t end = Universe::exists() ? Universe::current().state<Stack>().end : Stack().end;
@@ -207,7 +211,8 @@ Traceback Traceback::ofBytes(std::string_view bytes) {
 std::string HxDebugTraceback::describeFunction(const std::type_info& callable) {
   const std::string full = demangled(callable.name());
   std::string_view name = full;
-  // Methods such as mapDataP wrap what they are given: talvo::detail::DataMapping<...>.
+  // Methods such as mapDataP wrap their callback in a template, such as
+  // talvo::detail::DataMapping<...>.
   if (name.starts_with("talvo::detail::") && name.ends_with('>')) {
     name.remove_prefix(name.find('<') + 1);
     name.remove_suffix(1);
@@ -235,14 +240,14 @@ std::string HxDebugTraceback::readableName(std::string_view name) {
         continue;
       }
       if (name.starts_with("operator")) {
-        // The signs of an operator are no brackets.
+        // The characters of an operator aren't brackets.
         size_t size =
             std::min(name.find('(', name.starts_with("operator()") ? 10 : 0), name.size());
         readable += name.substr(0, size);
         name.remove_prefix(size);
         continue;
       }
-      if (name.front() == ' ') readable.clear();  // what came before was the type of the result
+      if (name.front() == ' ') readable.clear();  // what came before was the result type
     }
     char sign = name.front();
     name.remove_prefix(1);

@@ -1,14 +1,14 @@
 #pragma once
 
-// Where code was called from: for messages that help a developer, and for objects that can say
-// where they were made. Taking a traceback costs some tens of nanoseconds; it becomes text only
-// when somebody reads it.
+// Stack traces: for messages that help a developer, and for objects that record where they were
+// created. Capturing one takes some tens of nanoseconds; it is only converted to text when somebody
+// reads it.
 //
 //   stack traceback:
 //   	LkReactive.cpp:120: in function SourceNode::post
 //   	ZuCatalog.cpp:88: in function ZuCatalog::addAlbum::lambda
 //
-// Frames of the libraries underneath, and of the plumbing that passes calls on, give no line.
+// Frames of libraries, and of internal functions that only forward calls, are left out.
 
 #include <initializer_list>
 #include <string>
@@ -24,42 +24,46 @@ class Traceback;
 
 namespace HxDebugTraceback {
 
-/// The stack from the caller on.
+/// Captures the stack, beginning with the caller.
 Traceback traceback();
 
-/// Writes the stack's return addresses, for Traceback::ofBytes, and gives their number. Slower, but
-/// works in a signal handler, whatever the thread was doing.
+/// Writes up to `most` return addresses of the stack to `addresses`, in the form that
+/// Traceback::ofBytes reads, and returns their number. Slower than `traceback`, but safe in a
+/// signal handler.
 size_t unwind(const void** addresses, size_t most) noexcept;
 
-/// What kind of function a callable is, by its type: "function ZuCatalog::addAlbum::lambda". One
-/// that a template of `detail` wraps is looked for in there.
+/// Returns a readable name for a callable's type, such as "function ZuCatalog::addAlbum::lambda".
+/// If a template in namespace `detail` wraps the callable, the wrapped callable is described.
 std::string describeFunction(const std::type_info& callable);
 
-/// "talvo::(anonymous namespace)::Album::open(int)::{lambda()#1}" becomes "Album::open::lambda".
+/// Shortens a C++ name: "talvo::(anonymous namespace)::Album::open(int)::{lambda()#1}" becomes
+/// "Album::open::lambda".
 std::string readableName(std::string_view name);
 
 }  // namespace HxDebugTraceback
 
+/// A captured stack. It is cheap to copy.
 class Traceback {
  public:
-  /// None was taken.
+  /// An empty traceback, which converts to false.
   Traceback() = default;
   explicit operator bool() const noexcept { return frames_ != nullptr; }
 
-  /// A line of source code that was being run.
+  /// A position in the source code.
   struct Place {
-    std::string file;  ///< without folders
+    std::string file;  ///< without its folder
     int line = 0;
-    std::string function;  ///< empty for one that has no name
+    std::string function;  ///< empty if the function has no name
   };
-  /// The innermost frame first.
+  /// The positions of all frames, innermost first.
   std::vector<Place> places() const;
 
-  /// The innermost frame first. Where the innermost ones belong to the given modules, they shrink
-  /// to one line; a module is a source file without its ending, such as "LkReactive".
+  /// Returns the traceback as text, innermost frame first. `folded` lists modules (source files
+  /// without their extension, such as "LkReactive"): if the innermost frames belong to them, they
+  /// are shown as one line.
   std::string toText(std::initializer_list<std::string_view> folded = {}) const;
 
-  // As bytes it may travel to another thread, to become text only there.
+  // A traceback can be sent to another thread as bytes, and converted to text there.
 
   std::string toBytes() const;
   static Traceback ofBytes(std::string_view bytes);

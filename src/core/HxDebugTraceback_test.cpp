@@ -26,7 +26,7 @@ struct Album {
 };
 
 struct HxDebugTracebackTest : sim::Simulated {
-  /// The lines of a traceback taken so many calls below a message handler.
+  /// Returns the lines of a traceback that is taken `depth` calls below a message handler.
   std::vector<std::string> linesFromAHandler(int depth,
                                              std::initializer_list<std::string_view> folded = {}) {
     Traceback taken;

@@ -28,7 +28,7 @@ class Deferred final : public ModuleState {
   static Deferred& current() { return Universe::current().state<Deferred>(); }
 
   void letGo() override {
-    // What goes may defer more.
+    // Destroying these functions may defer more work.
     auto idle = std::exchange(idle_, HxQueueing::Queue<Work>());
     for (Batch* batch : {&later, &asap}) auto works = std::exchange(batch->works, {});
   }

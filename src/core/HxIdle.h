@@ -1,25 +1,28 @@
 #pragma once
 
-// Work for a later moment of the same thread. It never runs inside the call that defers it; an
-// error in it stops nobody else's and shows in debug mode only. A missing function is ignored.
+// Defers work on the same thread. The work never runs inside the call that defers it. An error in
+// one function doesn't stop the others, and is only reported in debug mode. An empty function is
+// ignored.
 //
-// Later and ASAP batches run when the notifications "HxIdle_doLater" and "HxIdle_doASAP" arrive,
-// which the thread sends to itself, one for each batch. They pass the loop like every other
-// notification, so that whoever adds a handler for notifications (core/Universe.h) sees them too.
+// `doLater` and `doASAP` collect functions in a batch. The thread sends itself one notification for
+// each batch, "HxIdle_doLater" or "HxIdle_doASAP", and runs the batch when that arrives. Handlers
+// for notifications (Universe::addMessageHandler) see these too.
 
 #include <cstdint>
 #include <functional>
 
 namespace talvo::HxIdle {
 
-/// When the thread has nothing else to do. One function runs at each idle step, in order.
+/// Runs the function when the thread has nothing else to do. Each idle step runs one such function,
+/// in the order in which they were added.
 void onIdleDo(std::function<void()> work);
-/// In a batch, behind the messages that wait now.
+/// Runs the function after the messages that are waiting now.
 void doLater(std::function<void()> work);
-/// In a batch, ahead of all ordinary messages.
+/// Runs the function before all ordinary messages.
 void doASAP(std::function<void()> work);
 
-/// Which batch work joins that is deferred now: for what a whole batch shares, such as one promise.
+/// Number of the batch that a call of `doLater` (or `doASAP`) would join now. Lets callers share
+/// something within a batch, such as one promise.
 uint64_t nextLaterBatch();
 uint64_t nextASAPBatch();
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Containers of waiting work. A Queue takes its order when it is made, so that whoever works it off
-// needn't know which it is.
+// Queues. The order of a Queue is chosen when it is created, so the code that empties it doesn't
+// depend on the order.
 
 #include <algorithm>
 #include <deque>
@@ -19,7 +19,7 @@ class Queue {
   explicit Queue(Order order = Order::oldestFirst) : order_(order) {}
 
   void push(T value) { values_.push_back(std::move(value)); }
-  /// Takes out what comes next; nothing when the queue is empty.
+  /// Removes and returns the next value; std::nullopt if the queue is empty.
   std::optional<T> pop() {
     if (values_.empty()) return std::nullopt;
     bool oldest = order_ == Order::oldestFirst;
@@ -27,12 +27,12 @@ class Queue {
     oldest ? values_.pop_front() : values_.pop_back();
     return next;
   }
-  /// What `pop` would take out; null when the queue is empty.
+  /// Returns the value that `pop` would remove; null if the queue is empty.
   const T* peek() const {
     if (values_.empty()) return nullptr;
     return order_ == Order::oldestFirst ? &values_.front() : &values_.back();
   }
-  /// What was pushed last; null when the queue is empty.
+  /// Returns the value that was pushed last; null if the queue is empty.
   const T* peekTail() const { return values_.empty() ? nullptr : &values_.back(); }
   bool isEmpty() const { return values_.empty(); }
 
@@ -41,7 +41,8 @@ class Queue {
   Order order_;
 };
 
-/// The highest priority comes first; equal ones come in any order.
+/// Returns the value with the highest priority first. Values of equal priority come in no
+/// particular order.
 template <class T>
 class PriorityQueue {
  public:
@@ -62,7 +63,7 @@ class PriorityQueue {
   bool isEmpty() const { return entries_.empty(); }
 
  private:
-  std::vector<Entry> entries_;  // a heap
+  std::vector<Entry> entries_;  // a binary heap
 };
 
 }  // namespace talvo::HxQueueing

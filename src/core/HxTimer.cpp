@@ -14,7 +14,7 @@ constexpr int kPassesWhenEnding = 100;
 
 class Timers final : public ModuleState {
  public:
-  /// Where a callback waits: its tick, and a number that no other has.
+  /// The key of a waiting callback: its tick, and a number that is unique.
   using Place = std::pair<int64_t, uint64_t>;
 
   explicit Timers(Universe& universe) : universe_(universe) {
@@ -36,7 +36,7 @@ class Timers final : public ModuleState {
   }
 
   void cancel(Place place) {
-    auto dropped = waiting_.extract(place);  // goes last, since it may cancel others
+    auto dropped = waiting_.extract(place);  // destroyed last: this may cancel other timers
     askForPulse();
   }
 
@@ -47,7 +47,8 @@ class Timers final : public ModuleState {
                                                 kTicksPerSecond);
   }
 
-  /// Calls everything up to a tick. What the callbacks add waits for another call.
+  /// Calls all callbacks up to `lastTick`. Callbacks that are added meanwhile wait for the next
+  /// call.
   void finish(int64_t lastTick, End end) {
     const uint64_t lastNumber = lastNumber_;
     for (auto next = waiting_.begin(); next != waiting_.end() && next->first.first <= lastTick;) {
@@ -83,7 +84,7 @@ void afterDelayDo(double seconds, std::function<void()> work) {
 }
 
 int64_t dueTick(double seconds) {
-  // Later than any clock reaches, whatever the delay.
+  // A time that no clock ever reaches. It limits very long delays.
   constexpr double kNever = 1e15;
   return static_cast<int64_t>(
       std::ceil(std::min(kNever, Timers::current().now() + seconds) * kTicksPerSecond));

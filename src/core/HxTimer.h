@@ -1,7 +1,7 @@
 #pragma once
 
-// Work after a delay, on the same thread. Due times are rounded up to ticks, 16 a second, and what
-// is due in one tick runs in one go. Nothing runs before its delay has passed.
+// Timers that run on the thread that sets them. Due times are rounded up to ticks, 16 per second,
+// and all timers of one tick run together. A timer never runs early.
 
 #include <cstdint>
 #include <functional>
@@ -9,33 +9,34 @@
 
 namespace talvo::HxTimer {
 
-/// Runs once, unless the thread ends before. Raises an Error for a delay that isn't positive, and
-/// once the thread is ending.
+/// Runs the function once after the delay, or never if the thread ends first. Raises an Error if
+/// the delay isn't positive, or if the thread's timers have already been shut down.
 void afterDelayDo(double seconds, std::function<void()> work);
 
-// For what shares a tick or can be canceled, such as promises.
+// For callers whose timers share a tick or can be canceled, such as promises.
 
-/// The tick in which a delay ends that begins now.
+/// Returns the tick at which a delay of so many seconds ends, counted from now.
 int64_t dueTick(double seconds);
 
-/// How waiting ended: the tick has come, or the thread ends before.
+/// Why an alarm's callback is called: its tick has come, or the thread ends before that.
 enum class End : bool { due, canceled };
 
-/// Waits for a tick as long as it exists. One that was canceled doesn't wake the thread.
+/// Calls a callback at a given tick. Destroying the alarm cancels it; a canceled alarm doesn't wake
+/// the thread.
 class Alarm {
  public:
   Alarm() = default;
-  /// Raises an Error once the thread is ending.
+  /// Raises an Error if the thread's timers have already been shut down.
   Alarm(int64_t tick, std::function<void(End)> callback);
   Alarm(Alarm&& other) noexcept : tick_(other.tick_), number_(std::exchange(other.number_, 0)) {}
   Alarm& operator=(Alarm&& other) noexcept;
   ~Alarm() { cancel(); }
-  /// The callback goes uncalled.
+  /// Drops the callback without calling it.
   void cancel() noexcept;
 
  private:
   int64_t tick_ = 0;
-  uint64_t number_ = 0;  // none
+  uint64_t number_ = 0;  // identifies the waiting callback; 0 if there is none
 };
 
 }  // namespace talvo::HxTimer

@@ -22,8 +22,8 @@ struct HxTimerTest : sim::Simulated {
 };
 
 TEST_F(HxTimerTest, RunsInTheTickAfterTheDelayAndNeverBefore) {
-  // However the calls lie between the ticks, and however late a pulse is.
-  std::vector<std::pair<double, double>> delays;  // asked for, and taken
+  // Tries many moments between two ticks, and pulses that come late.
+  std::vector<std::pair<double, double>> delays;  // the requested delay and the actual one
   for (int i = 0; i < 200; i++) {
     double delay = 0.01 + i * 0.013;
     HxTimer::afterDelayDo(delay, [&, delay, start = world.now()] {
@@ -58,7 +58,7 @@ TEST_F(HxTimerTest, ACanceledAlarmLetsGoOfItsCallback) {
 }
 
 TEST_F(HxTimerTest, ACanceledAlarmWakesNobody) {
-  // Requests with a time-out of a minute, all of them answered.
+  // Like the time-outs of many requests that were all answered in time.
   HxTimer::Alarm next(HxTimer::dueTick(90), note("next"));
   double due = universe.nextDue();
   for (int i = 0; i < 600; i++) {

@@ -1,7 +1,8 @@
 #pragma once
 
-// The unknown value: one for each thread, standing for a value that has not arrived yet. It is
-// neither absent nor false. Behaviours whose first real value is still being fetched start with it.
+// The unknown value, which stands for a value that hasn't arrived yet. It is neither absent nor
+// false. A behaviour starts with it while its first real value is still being fetched. Each thread
+// has one.
 
 #include "core/Value.h"
 
@@ -11,7 +12,7 @@ const Value& value();
 bool isUnknown(const Value& value) noexcept;
 inline bool isKnown(const Value& value) noexcept { return !isUnknown(value); }
 
-/// A field of a value that may be unknown: any field of the unknown value is unknown again.
+/// Returns a field of a table. Any field of the unknown value is unknown too.
 const Value& field(const Value& value, std::string_view key);
 
 }  // namespace talvo::HxUnknown

@@ -1,13 +1,13 @@
 #pragma once
 
-// Brings plain structs from any thread to one universe: what the platform's own threads have to
-// tell, such as the answers of servers.
+// Sends structs from any thread to one universe. The platform's own threads use it, for example to
+// deliver responses from servers.
 //
 //   Inbox<HttpResponse> answers("answers", [this](HttpResponse answer) { show(answer); });
 //   server.ask(request, answers.sender());
 //
-// What is sent must be safe to hand over: texts, SharedBytes, atomics, but no reference to an
-// object of a universe.
+// What is sent must be safe to share between threads: texts, SharedBytes and atomics are,
+// references to a universe's objects aren't.
 
 #include <functional>
 #include <memory>
@@ -21,8 +21,8 @@ namespace talvo {
 template <class T>
 class Inbox {
  public:
-  /// For a module's state, since it listens until its universe ends. No other inbox of the universe
-  /// has that name.
+  /// Calls `receive` on the current thread for everything that is sent. Create it in a module's
+  /// state, since it listens until its universe ends. The name must be unique in the universe.
   Inbox(std::string name, std::function<void(T)> receive)
       : queue_(std::make_shared<Queue>(std::move(name), Universe::current().mailbox())) {
     Universe::current().addMessageHandler(
@@ -34,7 +34,8 @@ class Inbox {
         });
   }
 
-  /// Sends from any thread, also when the inbox has gone: then to nobody.
+  /// Returns a function that sends to this inbox and can be called from any thread. Once the
+  /// universe has ended, the function does nothing.
   std::function<void(T)> sender() const {
     return [queue = queue_](T thing) { queue->put(std::move(thing)); };
   }

@@ -1,7 +1,7 @@
 #pragma once
 
-// JSON's null as a value: neither absent nor false, so that a document can tell "no field" from
-// "a field that holds null".
+// JSON's null as a value. It is neither absent nor false, so a document can distinguish a missing
+// field from a field that holds null.
 
 #include "core/Value.h"
 

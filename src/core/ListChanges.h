@@ -1,26 +1,28 @@
 #pragma once
 
-// How one list became another that is alike but for a few places, such as the photos of a grid when
-// some come in.
+// Finds the differences between two versions of a list that are mostly equal, such as the photos of
+// a grid before and after some were added.
 
 #include <cstddef>
 #include <vector>
 
 namespace talvo {
 
-/// Items that have gone from a place in the list before, and those in their place now.
+/// One difference: the `gone` items of the old list that begin at index `old` were replaced by the
+/// `come` items of the new list that begin at index `next`.
 struct ListChange {
   size_t old, gone;
   size_t next, come;
 };
 
-/// All changes, the first one first. `isSame(old, next)` compares an item of the list before with
-/// one of the list now.
+/// Returns all differences, in the order of the lists. `before` is the length of the old list,
+/// `now` that of the new one. `isSame(old, next)` compares the item at index `old` of the old list
+/// with the one at index `next` of the new list.
 template <class F>
 std::vector<ListChange> listChanges(size_t before, size_t now, F isSame) {
   std::vector<ListChange> changes;
   size_t old = 0, next = 0;
-  size_t patience = now;  // a list in another order isn't worth a long search
+  size_t patience = now;  // limits the search, which isn't worth much time if the order changed
   auto goOnAlike = [&](size_t gone, size_t come) {
     return old + gone < before && next + come < now && isSame(old + gone, next + come);
   };

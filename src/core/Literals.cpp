@@ -26,13 +26,14 @@ constexpr std::array<uint8_t, 256> kClasses = [] {
 
 bool is(char c, uint8_t classes) { return kClasses[static_cast<unsigned char>(c)] & classes; }
 
-/// The first place from `from` on whose character isn't one of the classes.
+/// Returns the first position, from `from` on, whose character isn't in any of the classes.
 size_t skip(std::string_view text, size_t from, uint8_t classes) {
   while (from < text.size() && is(text[from], classes)) ++from;
   return from;
 }
 
-/// The byte or the line end after a backslash, and how many characters stand for it.
+/// Reads the escape sequence after a backslash. Returns the character it stands for and the number
+/// of characters read.
 std::pair<char, size_t> readEscape(std::string_view text) {
   if (text.starts_with("\r\n")) return {'\n', 2};
   char c = text.empty() ? '\0' : text[0];
@@ -47,7 +48,7 @@ std::pair<char, size_t> readEscape(std::string_view text) {
 
 Value readText(std::string_view& text) {
   std::string unescaped;
-  size_t begin = 1;  // of what hasn't been copied yet
+  size_t begin = 1;  // start of the part that hasn't been copied yet
   for (size_t i = 1; i < text.size(); i++) {
     if (!is(text[i], kEscaped)) continue;
     if (text[i] == '"') {
@@ -68,7 +69,7 @@ Value readText(std::string_view& text) {
   throw Error("a text has no end");
 }
 
-/// What "1 / 0" and its like stand for.
+/// Returns the value of a number divided by zero, such as "1 / 0".
 double overZero(double number) {
   if (number == 0) return std::numeric_limits<double>::quiet_NaN();
   if (std::abs(number) == 1) return number * std::numeric_limits<double>::infinity();
@@ -126,7 +127,7 @@ void append(std::string& out, const Value& scalar) {
 
 void appendQuoted(std::string& out, std::string_view text) {
   out += '"';
-  size_t begin = 0;  // of what hasn't been copied yet
+  size_t begin = 0;  // start of the part that hasn't been copied yet
   for (size_t i = 0; i < text.size(); i++) {
     if (!is(text[i], kEscaped)) continue;
     out.append(text, begin, i - begin) += '\\';
@@ -136,7 +137,7 @@ void appendQuoted(std::string& out, std::string_view text) {
     } else if (text[i] == '\0') {
       out += "000";
     } else {
-      begin = i;  // stays as it is, behind its backslash
+      begin = i;  // the character itself is copied after its backslash
     }
   }
   out.append(text, begin) += '"';

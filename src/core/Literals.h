@@ -1,12 +1,12 @@
 #pragma once
 
-// Booleans, numbers and texts in their written form. Archived tables, the configuration and the
-// logs share it:
+// Writes and reads booleans, numbers and texts as literals. Archived tables, the configuration and
+// the logs use this form:
 //
 //   true    42    0.1    -1 / 0    "a \"quoted\" text"
 //
-// A number has 14 significant digits and a point, whatever the process's locale; "1 / 0" and
-// "-1 / 0" stand for the infinities, "0 / 0" for what is not a number.
+// Numbers are written with 14 significant digits and a decimal point, whatever the process's
+// locale. "1 / 0" and "-1 / 0" stand for the infinities, "0 / 0" for NaN.
 
 #include <string>
 #include <string_view>
@@ -15,21 +15,22 @@
 
 namespace talvo::Literals {
 
-/// Raises an Error for a value that is no boolean, number or text.
+/// Appends the literal for a value. Raises an Error if the value isn't a boolean, a number or a
+/// text.
 void append(std::string& out, const Value& scalar);
-/// In double quotes; a quote, a backslash, a line feed, a carriage return and a zero byte are
-/// escaped, all other bytes stay.
+/// Appends a text in double quotes. Quotes, backslashes, line feeds, carriage returns and zero
+/// bytes are escaped; all other bytes are copied.
 void appendQuoted(std::string& out, std::string_view text);
-/// As with "%.14g"; "inf", "-inf" and "nan", as messages show them.
+/// Appends a number as messages show it: like "%.14g", or "inf", "-inf" or "nan".
 void appendNumber(std::string& out, double number);
 
-/// Reads the literal that `text` begins with, and takes it off. Raises an Error, and leaves `text`
-/// alone, when there is none.
+/// Reads the literal at the beginning of `text`, and removes it from `text`. Raises an Error if
+/// there is no literal; `text` is unchanged then.
 Value read(std::string_view& text);
-/// Takes off blanks, tabs and line ends.
+/// Removes blanks, tabs and line ends from the beginning of `text`.
 void skipBlanks(std::string_view& text) noexcept;
-/// Takes off a name, which is letters, digits and underscores that don't begin with a digit; gives
-/// an empty one when there is none.
+/// Removes a name from the beginning of `text` and returns it. A name consists of letters, digits
+/// and underscores, and doesn't begin with a digit. Returns an empty text if there is no name.
 std::string_view readName(std::string_view& text) noexcept;
 
 }  // namespace talvo::Literals

@@ -1,7 +1,8 @@
 #pragma once
 
-// The error that ends running code because nobody wants its result any more. It is neither a
-// failure nor an outcome: whoever catches errors lets it pass, or ends quietly, and never logs it.
+// The exception that stops running code because nobody needs its result any more. It is neither a
+// failure nor an outcome. Code that catches all exceptions must rethrow this one or end quietly,
+// and must never log it.
 
 #include "core/Error.h"
 
@@ -16,7 +17,8 @@ namespace LkCancelErrors {
 
 [[noreturn]] inline void throwCancelError() { throw CancelError(); }
 
-/// For a handler of all errors: whether the one being handled is the cancel error.
+/// Returns whether the exception that is being handled is a CancelError. Call it inside a `catch`
+/// block.
 bool isCancelError();
 
 }  // namespace LkCancelErrors

@@ -21,7 +21,7 @@ TEST_F(LkCancelErrorsTest, ACancelIsToldFromFailures) {
   EXPECT_TRUE(isCancel([] { LkCancelErrors::throwCancelError(); }));
   EXPECT_FALSE(isCancel([] { throw Error("canceled"); }));
   EXPECT_FALSE(isCancel([] { throw 42; }));
-  // Outcomes throw accordingly.
+  // A canceled outcome throws this error too.
   EXPECT_TRUE(isCancel([] { Outcome::canceled().valuesOrThrow(); }));
   EXPECT_FALSE(isCancel([] { Outcome::error("no disk").valuesOrThrow(); }));
   EXPECT_EQ(Outcome::data(1, 2).valuesOrThrow()[1], 2);

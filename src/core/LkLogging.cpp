@@ -16,13 +16,14 @@ namespace {
 
 constexpr std::string_view kLevels[] = {"DEBUG", "INFO", "WARN", "ERROR", "FATAL"};
 
-/// A value as it shows in a message. Numbers stay numbers, for formats like %.3f.
+/// Returns the value in the form that messages show. Numbers remain numbers, for formats such as
+/// %.3f.
 Value render(const Value& value) {
   if (value.isTable()) {
     try {
       return LkTableArchiving::simpleTableToChunkString(value.table());
     } catch (const Error&) {
-      return value.toText();  // holds what can't be archived
+      return value.toText();  // contains something that can't be archived
     }
   }
   if (value.isNumber()) return value;
@@ -55,7 +56,7 @@ class LogRegistry final : public ModuleState {
     log.append_ = std::move(append);
   }
 
-  // Modules hold their logs, so no log ever goes before the thread's state does.
+  // Resets all logs instead of removing them, since modules hold references to them.
   void renewAll() {
     for (auto& [name, log] : logs_) renew(log, nullptr);
   }

@@ -1,16 +1,16 @@
 #pragma once
 
-// The named logs of a thread, for all that new code has to report. A log prints messages of its
-// level and above; a new one's level is WARN, so that debug and info messages cost next to nothing
-// until somebody wants them. To see those of all threads, lower
-// `process.shared<LogDefaults>().level` before any starts.
+// Named logs, one set for each thread. A log prints messages of its own level and above. New logs
+// have the level WARN, so debug and info messages cost almost nothing until somebody enables them.
+// To change the level on all threads, set `process.shared<LogDefaults>().level` before any thread
+// starts.
 //
-//   Log& log = LkLogging::log("HxWorkQueueScheduler");  // once, where the module keeps its state
+//   Log& log = LkLogging::log("HxWorkQueueScheduler");  // once, in the module's state
 //   log.warn("%s took %d steps", task, steps);
 //
-// Values in a format show as they would in stored text: texts in quotes, tables archived. The text
-// ":thread:" becomes the thread's name, and ":traceback:" the stack that led here. A message
-// without values is printed as it is.
+// Values are printed as literals: texts in quotes, tables in their archived form. The text
+// ":thread:" is replaced by the thread's name, and ":traceback:" by the current stack trace. A
+// message without values is printed unchanged.
 
 #include <atomic>
 #include <functional>
@@ -22,7 +22,7 @@ namespace talvo {
 class Log {
  public:
   enum class Level : uint8_t { DEBUG, INFO, WARN, ERROR, FATAL };
-  /// Where messages go.
+  /// Receives the messages of a log.
   using Appender = std::function<void(const Log&, Level, std::string_view message)>;
 
   const std::string& name() const noexcept { return name_; }
@@ -31,11 +31,11 @@ class Log {
     level_ = level;
     return *this;
   }
-  /// By the level's name. Raises an Error for an unknown one.
+  /// Sets the level by its name, such as "INFO". Raises an Error if there is no such level.
   Log& setLevel(std::string_view level);
 
-  /// Raises an Error when the values don't fit the format. A message that is no text shows as a
-  /// value does.
+  /// Formats and prints a message, unless its level is below the log's. Raises an Error if the
+  /// values don't fit the format. A message that isn't a text is printed like a value.
   template <class M, class... T>
   void log(Level level, const M& message, const T&... values) {
     if (level >= level_) write(level, Value(message), Values{Value(values)...});
@@ -67,10 +67,10 @@ class Log {
 
   std::string name_;
   Level level_ = Level::WARN;
-  Appender append_;  // none: the console
+  Appender append_;  // if empty, messages go to the console
 };
 
-/// What the logs of a process begin with.
+/// Settings with which every new log of the process starts.
 struct LogDefaults {
   std::atomic<Log::Level> level = Log::Level::WARN;
 };
@@ -79,12 +79,14 @@ namespace LkLogging {
 
 using enum Log::Level;
 
-/// The thread's log of that name, made when it is first asked for. It lives as long as the thread.
+/// Returns this thread's log with that name; creates it on the first call. The log lives as long as
+/// the thread.
 Log& log(std::string_view name);
-/// The log of that name as if it were new, with the appender; without one it prints to the console.
+/// Resets the log of that name to its initial state and gives it an appender. With an empty
+/// appender, the log prints to the console.
 Log& makeLog(std::string_view name, Log::Appender append);
 inline Log& makeDefaultLog(std::string_view name) { return makeLog(name, nullptr); }
-/// Every log is as if it were new.
+/// Resets every log of this thread to its initial state. References to logs stay valid.
 void removeAllLogs();
 
 std::string_view nameOf(Log::Level level);

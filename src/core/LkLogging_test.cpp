@@ -63,7 +63,7 @@ TEST_F(LkLoggingTest, LogsAreRenewedInPlace) {
     EXPECT_EQ(from.name(), "a");
     EXPECT_EQ(level, LkLogging::INFO);
     ++calls;
-    LkLogging::makeDefaultLog("a");  // drops this very appender
+    LkLogging::makeDefaultLog("a");  // destroys the appender that is running
   });
   log.setLevel(LkLogging::DEBUG).info("x");
   log.info("below the level again");

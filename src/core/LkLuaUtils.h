@@ -1,6 +1,7 @@
 #pragma once
 
-// Assertions with a message, calls whose failure is logged and stops nobody, and methods by name.
+// Assertions with a message, calls that log their errors instead of raising them, and calls of
+// methods by name.
 
 #include "core/Call.h"
 #include "core/Format.h"
@@ -16,29 +17,32 @@ bool isTrue(const T& value) noexcept {
   return static_cast<bool>(value);
 }
 [[noreturn]] void failLoudly(const std::string& message);
-/// These give what is logged.
+/// Logs the error that is being handled, and returns it as an outcome.
 Outcome logError(std::string_view name) noexcept;
+/// Logs that the function with this name is missing, and returns that as an outcome.
 Outcome logMissing(std::string_view name) noexcept;
 
 }  // namespace detail
 
-/// Gives the value back, if there is one and it isn't false. Else raises an Error with the message,
-/// which is filled in as by `formatText`.
+/// Returns the value if it is neither absent nor false. Otherwise raises an Error with the message,
+/// formatted by `formatText`.
 template <class V, class... T>
 V assertf(V value, std::string_view format, const T&... values) {
   if (detail::isTrue(value)) return value;
   throw Error(sizeof...(T) ? formatText(format, values...) : std::string(format));
 }
 
-/// As `assertf`; before it raises the Error, it tells the console the message and who called.
+/// Like `assertf`, but also prints the message and a stack trace to the console before it raises
+/// the Error.
 template <class V, class... T>
 V assertft(V value, std::string_view format, const T&... values) {
   if (detail::isTrue(value)) return value;
   detail::failLoudly(sizeof...(T) ? formatText(format, values...) : std::string(format));
 }
 
-/// Calls the function, and gives its results as data. An error is the outcome, and is logged with
-/// the name, as is an empty function; but the cancel error only cancels.
+/// Calls the function and returns its results as a "data" outcome. If it raises an error, or is
+/// empty, the error is logged with `name` and returned as an "error" outcome. A CancelError isn't
+/// logged, and gives a canceled outcome.
 template <Callback F, class... T>
 Outcome dpcall(std::string_view name, F function, const T&... values) noexcept {
   if constexpr (std::is_constructible_v<bool, F&>)
@@ -50,13 +54,14 @@ Outcome dpcall(std::string_view name, F function, const T&... values) noexcept {
   }
 }
 
-/// Calls the function that an object, such as one of a script, has under the name. The object comes
-/// before the values.
+/// Calls the function that `object` holds under `name`, with the object itself as the first
+/// argument.
 template <class... T>
 Values send(const Table& object, std::string_view name, const T&... values) {
   return object[name].function()(object, values...);
 }
-/// The same through `dpcall`. What the method changed before it failed stays.
+/// Like `send`, but logs and returns errors as `dpcall` does. Changes that the method made before
+/// it failed aren't undone.
 template <class... T>
 Outcome psend(const Table& object, std::string_view name, const T&... values) noexcept {
   return dpcall(name, [&] { return send(object, name, values...); });

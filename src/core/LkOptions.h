@@ -25,7 +25,8 @@ struct OptionText {
   char characters[N];
 };
 
-/// Takes the first name off an option text; gives an empty one when there is none.
+/// Removes the first name from an option text and returns it. Returns an empty text if there is
+/// none.
 constexpr std::string_view takeOption(std::string_view& options) {
   options.remove_prefix(std::min(options.find_first_not_of(" |"), options.size()));
   std::string_view name = options.substr(0, options.find_first_of(" |"));
@@ -35,13 +36,14 @@ constexpr std::string_view takeOption(std::string_view& options) {
 
 }  // namespace detail
 
-/// Some of the accepted names, of which there are at most 32.
+/// A set of options. `accepted` lists the names that are allowed, at most 32.
 template <detail::OptionText accepted>
 class LkOptions {
  public:
   template <size_t N>
   consteval LkOptions(const char (&options)[N]) : LkOptions(parse({options, N - 1})) {}
-  /// For a text that isn't in the code. Raises an Error for a name that isn't accepted.
+  /// Reads options from a text that is only known at run time. Raises an Error if a name isn't
+  /// accepted.
   static constexpr LkOptions parse(std::string_view options) {
     LkOptions result;
     while (true) {
@@ -51,9 +53,10 @@ class LkOptions {
     }
   }
 
+  /// Returns whether the option was given.
   constexpr bool has(std::string_view name) const { return (given_ & bitOf(name)) != 0; }
 
-  /// The one of these names that was given. Raises an Error when there are several, or none.
+  /// Returns the one of these names that was given. Raises an Error if none or several were given.
   constexpr std::string_view exactlyOneOf(std::string_view names) const {
     if (names.find_first_not_of(" |") == names.npos)
       throw Error("Allowed set for LkOptions.exactlyOneOf should not be empty");

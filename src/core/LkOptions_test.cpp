@@ -9,7 +9,7 @@ namespace {
 
 using Options = LkOptions<"a | b |c| long name">;
 
-// What the code says is settled by the compiler.
+// Options that are written in the code are checked by the compiler.
 static_assert(Options("a | c").has("a"));
 static_assert(!Options(" |a||c ").has("b"));
 static_assert(!Options("").has("a"));

@@ -19,7 +19,7 @@ constexpr std::string_view kReserved[] = {
     "for"sv,    "function"sv, "if"sv,    "in"sv,   "local"sv, "nil"sv,    "not"sv,  "or"sv,
     "repeat"sv, "return"sv,   "self"sv,  "then"sv, "true"sv,  "until"sv,  "while"sv};
 
-/// For each first letter, a bit for each length that a reserved word has.
+/// For each first letter, a bit mask of the lengths of reserved words that begin with it.
 constexpr std::array<uint16_t, 256> kReservedLengths = [] {
   std::array<uint16_t, 256> lengths{};
   for (std::string_view word : kReserved)
@@ -28,7 +28,7 @@ constexpr std::array<uint16_t, 256> kReservedLengths = [] {
 }();
 
 bool isReserved(std::string_view name) noexcept {
-  // Most names are none at the first look.
+  // The first two conditions rule out most names quickly.
   return name.size() < 16 &&
          (kReservedLengths[static_cast<unsigned char>(name[0])] >> name.size() & 1) != 0 &&
          std::ranges::find(kReserved, name) != std::end(kReserved);
@@ -38,7 +38,7 @@ class Writer {
  public:
   void write(const Table& table, int depth = 0) {
     if (depth == kDeepest) throw Error("table nested too deep to be archived");
-    // Positions 1, 2, ... need no key, up to the first that is empty or false.
+    // The keys 1, 2, ... aren't written, up to the first whose value is missing or false.
     Args items = table.items();
     auto positions = std::ranges::find_if_not(items, &Value::isTrue) - items.begin();
     auto isPosition = [&](const Value& key) {
@@ -69,7 +69,7 @@ class Writer {
   std::string take() { return std::move(text_); }
 
  private:
-  /// Whether two neighbouring keys are numbers so close that their text is the same.
+  /// Whether two neighbouring keys are different numbers that are written the same way.
   static bool becomeOne(const Value& key, const Value& next) {
     return key.isNumber() && next.isNumber() &&
            next.number() - key.number() < 1e-13 * std::abs(next.number()) &&
@@ -88,7 +88,7 @@ class Writer {
   }
 
   void meet(const Value& table) {
-    // Only a table with several holders can come twice.
+    // A table can only occur twice if it has more than one reference.
     if (table.identity()->references() > 1 && !met_.insert(table.identity()).second) refuse();
   }
 
@@ -126,7 +126,7 @@ class Reader {
   }
 
  private:
-  /// What follows the opening brace.
+  /// Reads the table after its opening brace.
   Table readTable(int depth) {
     if (depth > kDeepest) throw Error("tables are nested too deep");
     Table table;
@@ -141,7 +141,8 @@ class Reader {
     return table;
   }
 
-  /// Takes the key and what stands before the value; absent when there is no key.
+  /// Reads the key and the equals sign before a value. Returns an absent value if the entry has no
+  /// key.
   Value readKey() {
     if (take('[')) {
       skipBlanks();

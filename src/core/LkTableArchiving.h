@@ -1,7 +1,7 @@
 #pragma once
 
-// Archived tables: text that holds a table, one entry a line. Preferences, documents and table
-// values in databases are stored in it, and logs show tables so.
+// The text form of tables, with one entry per line. Preferences, documents and tables in databases
+// are stored in it, and logs print tables this way.
 //
 //   {
 //   	"positions 1, 2, ... have no key",
@@ -12,34 +12,36 @@
 //   	},
 //   }
 //
-// Equal tables give the same bytes, so a document's hash is that of its text. Stored files and
-// hashes rely on this form: it never changes. Reading only ever builds a table.
+// Equal tables give the same bytes, so a document can be identified by the hash of its text. Stored
+// files and hashes depend on this form, so it must never change. Reading a text only builds a
+// table; no code in it is ever run.
 
 #include "core/Outcome.h"
 #include "core/Table.h"
 
 namespace talvo::LkTableArchiving {
 
-/// Tables may be nested so deep; both writing and reading refuse more.
+/// How deep tables may be nested. Writing and reading fail for deeper ones.
 inline constexpr int kDeepest = 200;
 
-/// Raises the Error "table not simple" for a table that holds a function, an object, or one table
-/// twice. Numbers keep 14 digits.
+/// Returns the table as text. Numbers keep 14 digits. Raises the Error "table not simple" if the
+/// table holds a function or an object, or holds the same table twice.
 std::string simpleTableToChunkString(const Table& table);
 
-/// The table, or an error that says what is wrong on which line.
+/// Reads a table from text. Returns an "error" outcome that names the line if the text is
+/// malformed.
 Outcome simpleTableFromChunkString(std::string_view text);
 
-// The same values in texts that people write, such as the configuration: there "--" begins a
-// comment up to the end of its line, and the last comma in a table may be missing.
+// For texts that people write, such as the configuration. These may also contain comments, from
+// "--" to the end of the line, and the comma after a table's last entry may be missing.
 
-/// Takes off the value that `text` begins with: a table, a boolean, a number or a text. Raises an
-/// Error, and leaves the text from where it went wrong.
+/// Reads the table, boolean, number or text at the beginning of `text`, and removes it from `text`.
+/// Raises an Error if the value is malformed; `text` then begins where the fault is.
 Value readHandwritten(std::string_view& text);
-/// Takes off blanks, line ends and comments.
+/// Removes blanks, line ends and comments from the beginning of `text`.
 void skipComments(std::string_view& text) noexcept;
 
-/// Whether a text can stand as a key without brackets and quotes.
+/// Returns whether a text can be written as a key without brackets and quotes.
 bool isStringValidIdentifier(std::string_view text) noexcept;
 
 }  // namespace talvo::LkTableArchiving

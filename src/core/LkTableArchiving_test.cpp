@@ -42,7 +42,7 @@ TEST_F(LkTableArchivingTest, WritesTheFormThatStoredFilesHave) {
       {numbers,
        "{\n\t0.1,\n\t100,\n\t0.33333333333333,\n\t1e+15,\n\t-0,\n\t-12345678901234,\n"
        "\t99999999999999,\n\t1e+14,\n\t627152000.125,\n\t1e-05,\n\t1.2345678901235e+17,\n}"},
-      // Positions stand among the other numbers; 2.5 and 4 are keys like any other.
+      // Positions are sorted among the other numbers; 2.5 and 4 are written like any other key.
       {{{4, "d"},
         {2.5, "x"},
         {2, "b"},
@@ -186,7 +186,7 @@ TEST_F(LkTableArchivingTest, RefusesTablesThatAreNoTree) {
   for (const Table& table : tables)
     EXPECT_EQ(errorOf([&] { simpleTableToChunkString(table); }), "table not simple");
   selfish.set("inner", {});
-  // Held elsewhere too, but only once in this table.
+  // This table is also referenced elsewhere, but it occurs only once here.
   EXPECT_EQ(simpleTableToChunkString({{"b", shared}}), "{\n\tb = {\n\t\ta = 1,\n\t},\n}");
 }
 

@@ -14,7 +14,7 @@ class Comparison {
  public:
   Comparison(int maxDepth, bool trace) : maxDepth_(maxDepth), trace_(trace) {}
 
-  /// The keys that lead to a pair of values, the last one first.
+  /// The keys that lead to the two values being compared, innermost first.
   struct Path {
     const Path* outer;
     const Value& key;
@@ -34,7 +34,7 @@ class Comparison {
  private:
   bool tablesEqual(const Table& a, const Table& b, int level, const Path* path) {
     if (a.count() != b.count() && !trace_) return false;
-    // Both come in the same order, so that equal tables have the same key at each step.
+    // Both tables are iterated in the same order, so equal tables have the same key at each step.
     auto i = a.begin();
     auto j = b.begin();
     for (; i != a.end() && j != b.end(); ++i, ++j) {
@@ -45,7 +45,7 @@ class Comparison {
       if (!equal(left, right, level + 1, &inner)) return false;
     }
     if (i == a.end() && j == b.end()) return true;
-    // One of the two keys here is missing on the other side.
+    // One of these two keys is missing in the other table. Find out which.
     Value key = i != a.end() && b[(*i).key].isAbsent() ? (*i).key : (*j).key;
     Path inner{path, key};
     return differ(a[key], b[key], &inner);
@@ -70,7 +70,7 @@ class Comparison {
 class Copier {
  public:
   Table copy(const Value& original, int depth = 0) {
-    // Only a table with several holders can come again.
+    // A table can only occur again if it has more than one reference.
     bool mayComeAgain = original.identity()->references() > 1;
     if (mayComeAgain) {
       auto known = copies_.find(original.identity());

@@ -16,7 +16,7 @@ using testing::ElementsAre;
 
 class LkTableUtilsTest : public sim::Simulated {
  protected:
-  /// So many tables inside one another, with a text in the last.
+  /// Returns tables nested this many levels deep, with a text in the innermost.
   static Table nested(int levels) {
     Table table = Table::list({"bottom"});
     for (int i = 1; i < levels; i++) table = Table::list({table});

@@ -8,7 +8,7 @@ constexpr int kTriesBeforeSleep = 100;
 }  // namespace
 
 std::unique_lock<std::mutex> Mailbox::lock() {
-  // Whoever holds the lock is done sooner than a thread can fall asleep.
+  // The lock is only held very briefly, so trying again is faster than putting the thread to sleep.
   for (int i = 0; i < kTriesBeforeSleep; i++)
     if (std::unique_lock lock(mutex_, std::try_to_lock); lock) return lock;
   return std::unique_lock(mutex_);
@@ -24,7 +24,8 @@ bool Mailbox::post(Message&& message, bool urgent) {
         ordinary_.reserve(kBlock);
       }
       (urgent ? urgent_ : ordinary_).push_back(std::move(message));
-      // Under the lock: once `close` has returned, whatever `wake_` refers to may be gone.
+      // Call `wake_` while holding the lock: once `close` has returned, the objects that it uses
+      // may no longer exist.
       if (!hasPosts_) {
         hasPosts_ = true;
         wake_();
@@ -37,7 +38,7 @@ bool Mailbox::post(Message&& message, bool urgent) {
 }
 
 void Mailbox::orphan(Message& message) {
-  // One that has been delivered is only a shell, without its request.
+  // A message that was already delivered is empty, and has no request.
   if (message.kind != Message::Kind::request || !message.request) return;
   Message answer(Message::Kind::response);
   answer.status = Message::Status::orphaned;

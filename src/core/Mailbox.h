@@ -1,6 +1,7 @@
 #pragma once
 
-// How threads reach one another: every universe has a mailbox, which outlives it.
+// Messages between threads. Every universe has a mailbox, to which any thread can post. The mailbox
+// may outlive its universe.
 
 #include <atomic>
 #include <deque>
@@ -15,61 +16,64 @@ namespace talvo {
 
 class Mailbox;
 
-/// A request, which both sides share until its last answer has come. Every answer carries it home.
+/// A request that one thread sends to another. Both sides share it until the last response has
+/// arrived, and every response refers to it.
 struct Request {
   explicit Request(std::shared_ptr<Mailbox> client) : client(std::move(client)) {}
-  /// Where its answers go.
+  /// The mailbox that receives the responses.
   const std::shared_ptr<Mailbox> client;
-  /// Set by the client, at any time.
+  /// Set by the client when it no longer needs the result. Can be set at any time.
   std::atomic<bool> isCanceled = false;
 };
 
-/// Fills one line of the processor's cache, since what a thread writes and another reads travels
-/// line by line.
+/// A message from one thread to another. It fills exactly one cache line of the processor, since
+/// data moves between cores in cache lines.
 struct alignas(64) Message {
   enum class Kind : uint8_t {
     notification,
     request,
-    cancel,  ///< of a request that was sent before
+    cancel,  ///< cancels a request that was sent before
     response,
-    release,  ///< the last client of a worker has left
+    release,  ///< the worker's last client has left
   };
-  /// A response's: more may follow; it was the last; nobody could answer.
+  /// Of a response: `update` if more responses may follow, `done` for the last one, `orphaned` if
+  /// nobody could answer the request.
   enum class Status : uint8_t { update, done, orphaned };
 
   Message() = default;
   explicit Message(Kind kind, PlainValues values = {}) : values(std::move(values)), kind(kind) {}
 
-  /// That of a notification or of a request's message; a response's selector.
+  /// The name of a notification or request. For a response, its selector.
   std::string_view name() const noexcept { return values.name(); }
 
   [[no_unique_address]] PlainValues values;
   Kind kind = Kind::notification;
   Status status = Status::update;
-  /// Keeps the values out of every log, at any level.
+  /// If true, the values are never logged, at any level.
   bool secret = false;
-  /// Of all but notifications and releases.
+  /// The request that this message sends, cancels or answers. Null for notifications and releases.
   std::shared_ptr<Request> request;
 };
 static_assert(sizeof(Message) == 64);
 
+/// The queue of messages for one universe.
 class Mailbox {
  public:
-  /// `wake` is called, from any thread, when a message comes while no other waits. It must not
-  /// touch the mailbox.
+  /// `wake` is called when a message arrives and none was waiting. It is called on the sender's
+  /// thread, and must not use the mailbox.
   explicit Mailbox(std::function<void()> wake) : wake_(std::move(wake)) {}
 
-  /// Urgent messages come before all others. False when the mailbox has closed: a request is then
-  /// answered as orphaned, and anything else is dropped.
+  /// Adds a message; urgent ones are delivered before all others. Returns false if the mailbox has
+  /// closed: a request is then answered as orphaned, and any other message is dropped.
   bool post(Message&& message, bool urgent = false);
 
-  // For the thread that owns the mailbox.
+  // The functions below are only for the thread that owns the mailbox.
 
   bool empty() const;
-  /// Hands over what waits now, one message after another: the urgent ones, then at most `most`
-  /// others.
+  /// Calls `handle` with the waiting messages, one at a time: first with all urgent ones, then with
+  /// at most `most` others.
   void deliver(size_t most, const std::function<void(Message&)>& handle);
-  /// Refuses further messages, and answers the requests that nobody will read as orphaned.
+  /// Refuses all further messages. Requests that are still waiting are answered as orphaned.
   void close();
 
  private:
@@ -78,15 +82,15 @@ class Mailbox {
 
   std::mutex mutex_;
   std::vector<Message> urgent_;
-  // Ordinary messages: blocks that are full, and the one that is being filled.
+  // Ordinary messages, in blocks: the full blocks, and the block that is being filled.
   std::deque<std::vector<Message>> full_;
   std::vector<Message> ordinary_;
-  std::vector<Message> spare_;  // empty, kept for its room
+  std::vector<Message> spare_;  // an empty block, reused to save an allocation
   std::function<void()> wake_;
   bool closed_ = false;
-  std::atomic<bool> hasPosts_ = false;  // changes under the lock, but the owner looks without it
+  std::atomic<bool> hasPosts_ = false;  // changed under the lock, but read by the owner without it
 
-  // The block that the owner delivers: it needs no lock for each message.
+  // The block that is being delivered. Only the owner uses it, so it needs no lock.
   std::vector<Message> taken_;
   size_t delivered_ = 0;
 };

@@ -52,7 +52,7 @@ ModuleRegistry::Loader ModuleRegistry::loaderOf(std::string_view name) const {
   std::unique_lock lock(mutex_);
   if (auto found = loaders_.find(name); found != loaders_.end()) return found->second;
   auto finders = finders_;
-  lock.unlock();  // they may look at the disk
+  lock.unlock();  // a finder may read files
   for (auto& find : finders)
     if (Loader loader = find(name)) return loader;
   return nullptr;

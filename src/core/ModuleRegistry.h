@@ -1,11 +1,11 @@
 #pragma once
 
-// Modules that are looked up by name: the init modules of workers, makers of models, filters,
-// encoders. Everything else is called directly.
+// The modules that are looked up by name: the init modules of workers, makers of models, filters
+// and encoders. All other code is called directly.
 //
-// Each folder lists its modules in one function, which a program or a test calls for the folders it
-// links; names may be added at run time. A module's loader runs once in every universe that asks
-// for it.
+// Each folder registers its modules in one function. A program or a test calls that function for
+// each folder it links. More modules can be added at run time. A module's loader runs once in every
+// universe that asks for the module.
 //
 //   registry.add("HxEchoWorker", [](Module& module) {
 //     HxRequestDispatcher::onMessage(echo, ...);
@@ -24,11 +24,12 @@ namespace talvo {
 
 struct Module {
   std::string name;
-  /// What scripts get for the module; absent for a table of its functions.
+  /// The value that a script gets for this module. If absent, the script gets a table of the
+  /// functions below.
   Value value;
-  /// What others call by name.
+  /// The functions that other modules can call by name.
   std::map<std::string, Function, std::less<>> functions;
-  /// The function of that name, or null.
+  /// Returns the function of that name; null if there is none.
   const Function* function(std::string_view functionName) const;
 };
 
@@ -36,20 +37,24 @@ class ModuleRegistry {
  public:
   using Loader = std::function<void(Module&)>;
 
-  /// Replaces an earlier module of that name for universes that haven't loaded it yet.
+  /// Adds a module. If the name is already registered, the new loader replaces the old one in all
+  /// universes that haven't loaded the module yet.
   void add(std::string name, Loader loader);
-  /// Asks for a module that nobody has added under its name: `find` gives its loader, or none.
+  /// Adds a callback that finds modules which nobody has added by name. It returns the module's
+  /// loader, or an empty one if it doesn't know the name.
   void addFinder(std::function<Loader(std::string_view name)> find);
   bool has(std::string_view name) const;
 
-  /// Calls on each thread that begins from now on, before any module is loaded there. What belongs
-  /// to its end is for Universe::addTerminateHandler.
+  /// Adds a callback that runs on each thread that starts from now on, before any module is loaded
+  /// there. Work for the end of the thread belongs in Universe::addTerminateHandler.
   void addToThreads(std::function<void()> takePart);
-  /// The calling thread begins. Said by whoever made its universe.
+  /// Runs the callbacks of `addToThreads` on the calling thread. Called once by the code that
+  /// created the thread's universe.
   static void beginThread();
 
-  /// The calling thread's instance of the module, loaded on first use. Raises the Error
-  /// "module '<name>' not found" for a name that nobody added, and whatever the loader raises.
+  /// Returns the calling thread's instance of a module. The first call on a thread runs the loader,
+  /// and passes on any Error that it raises. Raises the Error "module '<name>' not found" if there
+  /// is no such module.
   static Module& load(std::string_view name);
 
  private:

@@ -1,8 +1,8 @@
 #pragma once
 
-// An outcome: how something ended. Status first ("data", "error" and a few others), then the
-// values; or the marker of a cancel, which has neither. Outcomes are immutable and shared, so
-// copying one costs nothing.
+// An outcome says how an operation ended. It has a status ("data", "error" or another text) and
+// values; the outcome of a canceled operation has neither. Outcomes are immutable and share their
+// contents, so they are cheap to copy.
 //
 //   return Outcome::data(title, count);
 //   return Outcome::error("There is no such album.");
@@ -13,46 +13,46 @@ namespace talvo {
 
 class [[nodiscard]] Outcome {
  public:
-  /// ("data", values...).
+  /// Makes an outcome with the status "data".
   template <class... T>
   static Outcome data(T&&... values) {
     return Outcome(Status::data, Value(std::forward<T>(values))...);
   }
-  /// ("error", message, values...).
+  /// Makes an outcome with the status "error". Its first value is the message.
   template <class... T>
   static Outcome error(std::string_view message, T&&... values) {
     return Outcome(Status::error, Value(message), Value(std::forward<T>(values))...);
   }
   static Outcome canceled() noexcept { return Outcome(); }
-  /// The status "canceled" makes a cancel, whatever the values.
+  /// Makes an outcome with any status. For the status "canceled", the values are ignored.
   Outcome(std::string_view status, Args values);
 
   bool isData() const noexcept { return record_ && record_->kind == Status::data; }
   bool isError() const noexcept { return record_ && record_->kind == Status::error; }
   bool isCanceled() const noexcept { return !record_; }
 
-  /// Empty for a cancel.
+  /// The status; empty for a canceled outcome.
   std::string_view status() const noexcept { return record_ ? record_->status.text() : ""; }
   Args values() const noexcept { return record_ ? record_->values() : Args(); }
-  /// The status, then the values; nothing for a cancel.
+  /// The status followed by the values; empty for a canceled outcome.
   Args statusAndValues() const noexcept {
     return record_ ? Args(&record_->status, record_->count + 1) : Args();
   }
-  /// One of the values, from 0; absent past the end.
+  /// Returns the value at this index, counted from 0. Returns an absent value past the end.
   const Value& operator[](size_t index) const noexcept { return values()[index]; }
-  /// The first value as text: an error's message.
+  /// Returns the first value as text. For an "error" outcome, that is the error message.
   std::string message() const { return (*this)[0].toText(); }
 
-  /// The values, where only throwing helps, as in a transaction: an error becomes an Error with its
-  /// message, a cancel the cancel error.
+  /// Returns the values. Throws an Error with the message for an "error" outcome, and a CancelError
+  /// for a canceled one. For code that can only report failure by throwing, such as a transaction.
   Args valuesOrThrow() const;
 
-  /// Equal status and plainly equal values.
+  /// Whether the statuses are equal, and each pair of values compares equal with ==.
   bool operator==(const Outcome& other) const noexcept;
-  /// Whether both share one record.
+  /// Whether both are copies of one outcome.
   bool isSame(const Outcome& other) const noexcept { return record_ == other.record_; }
 
-  /// For messages: the status and the values, separated by commas; "canceled" for a cancel.
+  /// Returns the status and the values, separated by commas; "canceled" for a canceled outcome.
   std::string toText() const;
 
  private:
@@ -64,7 +64,7 @@ class [[nodiscard]] Outcome {
     Args values() const noexcept { return {&status + 1, count}; }
     Status kind;
     uint32_t count;
-    Value status;  // the values follow it
+    Value status;  // the values are stored directly after it
   };
   template <std::same_as<Value>... V>
   explicit Outcome(Status kind, V&&... values)
@@ -72,7 +72,7 @@ class [[nodiscard]] Outcome {
     [[maybe_unused]] Value* last = &record_->status;
     (new (++last) Value(std::move(values)), ...);
   }
-  /// Room for a record with its status; the values are still to be made behind it.
+  /// Allocates a record and sets its status. The caller then constructs the values behind it.
   static Record* makeRecord(Status kind, size_t count, std::string_view status = {});
   Outcome() noexcept = default;
   Ref<Record> record_;

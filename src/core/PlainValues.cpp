@@ -13,8 +13,8 @@ namespace talvo {
 
 namespace {
 
-// One byte says what follows. Lengths and counts are 32 bits; what is written is read back by the
-// same program, so bytes are as the machine has them.
+// The format of the buffer: before each value, one byte says what follows. Lengths and counts have
+// 32 bits. Numbers are stored in the machine's byte order, since only this program reads them.
 enum class Tag : uint8_t {
   absent,
   no,
@@ -28,7 +28,7 @@ enum class Tag : uint8_t {
   null,
   unknown
 };
-// From here on the byte is the beginning of a text, and holds its length too.
+// From this value on, the byte begins a short text and also contains its length.
 constexpr uint8_t kShortText = 0x40;
 constexpr size_t kLongestShortText = 0xff - kShortText;
 
@@ -85,7 +85,7 @@ class Writer {
     buffer_.append(reinterpret_cast<const char*>(&data), sizeof data);
   }
   void writeNumber(double number) {
-    // Most numbers are small counts, and take half the room as such.
+    // Most numbers are small integers, which are stored in half the space.
     bool isSmall = std::abs(number) <= std::numeric_limits<int32_t>::max();
     if (auto integer = static_cast<int32_t>(isSmall ? number : 0);
         std::bit_cast<uint64_t>(static_cast<double>(integer)) == std::bit_cast<uint64_t>(number)) {
@@ -210,7 +210,7 @@ Values PlainValues::values() const {
   Values result;
   if (count_ == 0) return result;
   Reader reader(buffer_, blobs_);
-  reader.readText();  // the name
+  reader.readText();  // skip the name
   for (uint32_t i = 0; i < count_; i++) result.push(reader.read());
   return result;
 }

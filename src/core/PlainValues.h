@@ -1,8 +1,8 @@
 #pragma once
 
-// Values on their way to another thread: plain values, data blobs and decoded pictures only, copied
-// into one buffer. Nothing else fits in, so a reference can't cross by accident. Blobs and pictures
-// share their bytes.
+// Values that are sent to another thread. Only plain values, data blobs and decoded pictures are
+// accepted, and they are copied into one buffer. So no reference to an object can reach another
+// thread by accident. Blobs and pictures share their bytes instead of copying them.
 
 #include <forward_list>
 #include <memory>
@@ -13,8 +13,8 @@
 
 namespace talvo {
 
-/// Bytes that threads share; they never change. They lie in a string, or wherever their owner keeps
-/// them, such as in a mapped file.
+/// Immutable bytes that several threads can share. They are stored in a string, or in any other
+/// memory that `owner` keeps alive, such as a mapped file.
 class SharedBytes {
  public:
   SharedBytes() = default;
@@ -30,16 +30,16 @@ class SharedBytes {
   std::shared_ptr<const void> owner_;
 };
 
-/// A data blob as a value. Closing it lets go of the bytes at once; they can't be read any more
-/// then. The operations on blobs are in util/LkData.h.
+/// A value that holds binary data. Closing it releases the bytes immediately; reading them then
+/// raises an Error. Operations on blobs are in util/LkData.h.
 class DataBlob final : public Closeable {
  public:
   explicit DataBlob(SharedBytes bytes) : bytes_(std::move(bytes)) {}
   std::string_view className() const noexcept override { return "LkData"; }
-  /// The bytes.
+  /// Returns a copy of the bytes.
   std::string toText() const override { return std::string(bytes_.view()); }
 
-  // Both raise an Error once the blob has been closed.
+  // Both functions raise an Error if the blob has been closed.
   std::string_view view() const { return bytes().view(); }
   const SharedBytes& bytes() const;
 
@@ -50,19 +50,20 @@ class DataBlob final : public Closeable {
   SharedBytes bytes_;
 };
 
-/// A decoded picture as a value, ready for a screen. Closing it lets go of the pixels.
+/// A value that holds a decoded picture, ready to be drawn. Closing it releases the pixels.
 class LkImage final : public Closeable {
  public:
-  /// Four bytes a pixel: red, green and blue in sRGB, then 255. Rows from the top, without gaps.
+  /// `pixels` has four bytes per pixel: red, green and blue in sRGB, then 255. Rows go from top to
+  /// bottom, without padding.
   LkImage(uint32_t width, uint32_t height, SharedBytes pixels)
       : width(width), height(height), pixels_(std::move(pixels)) {}
   std::string_view className() const noexcept override { return "LkImage"; }
-  /// "picture 432 × 288".
+  /// Returns the size as text, such as "picture 432 × 288".
   std::string toText() const override;
 
   const uint32_t width;
   const uint32_t height;
-  /// Empty once the picture has been closed.
+  /// The pixels; empty after the picture has been closed.
   const SharedBytes& pixels() const noexcept { return pixels_; }
 
  protected:
@@ -72,26 +73,28 @@ class LkImage final : public Closeable {
   SharedBytes pixels_;
 };
 
+/// An immutable copy of several values that can be sent to any thread.
 class PlainValues {
  public:
   PlainValues() = default;
-  /// Raises an Error for a function, an object that is no blob or picture, or tables nested deeper
-  /// than 100 levels (so also for a table that holds itself).
+  /// Copies the values. Raises an Error for a function, for an object that is neither a DataBlob
+  /// nor an LkImage, and for tables nested deeper than 100 levels (which includes a table that
+  /// contains itself).
   explicit PlainValues(Args values) : PlainValues("", values) {}
-  /// The same with a name, for messages; it doesn't count as a value.
+  /// Like the constructor, but adds a name, which messages use. The name isn't counted as a value.
   static PlainValues named(std::string_view name, Args values = {}) { return {name, values}; }
 
   std::string_view name() const noexcept;
-  /// Copies for the calling thread.
+  /// Returns copies of the values that belong to the calling thread.
   Values values() const;
   size_t size() const noexcept { return count_; }
-  /// What the values weigh, blobs included.
+  /// The size in bytes, including the shared bytes of blobs and pictures.
   size_t bytes() const noexcept;
 
  private:
   PlainValues(std::string_view name, Args values);
 
-  // Kept small, since messages may wait by the hundred thousand.
+  // This class is kept small, since hundreds of thousands of messages may be waiting.
   std::string buffer_;  // the name, then the values
   std::forward_list<SharedBytes> blobs_;
   uint32_t count_ = 0;

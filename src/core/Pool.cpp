@@ -11,7 +11,7 @@
 
 namespace talvo {
 
-/// Blocks of one size, unless it is empty.
+/// A piece of memory that is divided into blocks of one size, unless it is empty.
 struct alignas(64) Pool::Slab {
   void link(Slab*& first) noexcept {
     next = std::exchange(first, this);
@@ -24,29 +24,30 @@ struct alignas(64) Pool::Slab {
   }
   bool isLinked() const noexcept { return link_; }
 
-  FreeBlock* free;   // that were given back
-  std::byte* fresh;  // from here on it hasn't been used yet
+  FreeBlock* free;   // list of freed blocks
+  std::byte* fresh;  // start of the part that was never used
   std::byte* end;
   Slab* next;
-  uint32_t used;  // blocks
-  uint32_t size;  // of a block
+  uint32_t used;  // number of blocks in use
+  uint32_t size;  // size of a block
   bool takesMemory;
 
  private:
-  Slab** link_;  // what points to this: a full one isn't in any list
+  Slab** link_;  // points to the pointer to this slab; null for a full one, which is in no list
 };
 
-/// Chunks lie at multiples of their size, so that the address of a block leads to its slab.
+/// The address of a chunk is a multiple of its size, so the slab of a block can be computed from
+/// the block's address.
 struct Pool::Chunk {
-  static constexpr size_t kSize = 2 << 20;  // that of a large page, where the system has them
+  static constexpr size_t kSize = 2 << 20;  // the size of a large page, on systems that have them
   static constexpr size_t kSlabs = kSize / kSlab;
-  static constexpr size_t kFirst = 1 + kSlabs * sizeof(Slab) / kSlab;  // behind this record
+  static constexpr size_t kFirst = 1 + kSlabs * sizeof(Slab) / kSlab;  // after this record
 
   static Chunk* make(Pool* pool, Chunk* next) {
     void* memory = std::aligned_alloc(kSize, kSize);
     if (!memory) throw std::bad_alloc();
 #ifdef MADV_HUGEPAGE
-    // Who needs much memory gets it in large pages, which come a good deal faster.
+    // A pool that needs a second chunk gets large pages, which the system provides much faster.
     if (next) madvise(memory, kSize, MADV_HUGEPAGE);
 #endif
     return new (memory) Chunk{pool, next, 0, {}};
@@ -60,7 +61,7 @@ struct Pool::Chunk {
   Slab& slabOf(void* block) noexcept {
     return slabs[static_cast<size_t>(static_cast<std::byte*>(block) - beginOf(0)) / kSlab];
   }
-  /// That of its empty slabs, as far as they take any.
+  /// Returns the memory of all empty slabs to the system.
   void returnMemory() noexcept {
     for (size_t i = kFirst, first = kFirst; i <= kSlabs; i++) {
       if (i < kSlabs && std::exchange(slabs[i].takesMemory, false)) continue;
@@ -69,9 +70,9 @@ struct Pool::Chunk {
     }
   }
 
-  Pool* pool;  // null once that has gone
+  Pool* pool;  // null once the pool has been destroyed
   Chunk* next;
-  size_t used;  // slabs
+  size_t used;  // number of slabs in use
   std::array<Slab, kSlabs> slabs;
 };
 
@@ -150,10 +151,10 @@ void Pool::release(void* memory, size_t size) noexcept {
   }
 }
 
-/// The slab has become empty, or has room again.
+/// Called when the slab has become empty, or has a free block again.
 void Pool::settle(Slab* slab) noexcept {
   Slab*& first = slabs_[slab->size / kStep];
-  if (slab == first) return;  // the next thing of this size goes there
+  if (slab == first) return;  // the next block of this size comes from here, so it stays
   if (!slab->isLinked()) return slab->link(first ? first->next : first);
   slab->unlink();
   slab->link(empty_);

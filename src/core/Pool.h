@@ -1,12 +1,14 @@
 #pragma once
 
-// Memory of small things that come and go by the thousand. Each universe has a pool; what is given
-// back waits there for the next thing of its size, so that making an object seldom costs a call of
-// the system's allocator. Sanitizers see every block: they get no pool.
+// Allocates memory for small objects, which are created and destroyed by the thousand. Each
+// universe has a pool. It reuses freed memory for the next object of the same size, so the system's
+// allocator is seldom called. Builds with sanitizers use no pool, so that the sanitizer sees every
+// allocation.
 //
-// A pool takes its memory in chunks, and cuts these into slabs, each of which holds things of one
-// size. Once all of them have gone, the slab may serve another size, or goes back to the system at
-// the next `trim`. What is still alive when the universe ends keeps its chunk.
+// A pool gets its memory from the system in chunks. It divides each chunk into slabs, and each slab
+// into blocks of one size. An empty slab can be reused for another size, and the next `trim`
+// returns its memory to the system. Objects may outlive the universe; the chunks that contain them
+// are freed with the last of them.
 
 #include <algorithm>
 #include <array>
@@ -32,25 +34,26 @@ class Pool {
   Pool(const Pool&) = delete;
   Pool& operator=(const Pool&) = delete;
 
-  /// From the current universe's pool. Without a universe, as on a thread of the platform's, small
-  /// things work too but are dear.
+  /// Allocates from the current universe's pool. Also works on threads without a universe, but
+  /// wastes much memory there.
   static void* allocate(size_t size);
   static void release(void* memory, size_t size) noexcept;
 
   size_t bytesInUse() const noexcept { return bytesInUse_; }
   size_t peakBytesInUse() const noexcept { return peakBytesInUse_; }
 
-  /// Whether a good part of the memory has become free since the last `trim`.
+  /// Returns whether enough memory has become free since the last `trim` to make another one
+  /// worthwhile.
   bool isWorthATrim() const noexcept {
     return emptied_ * kSlab > std::max(kWorthATrim, bytesInUse_ / 4);
   }
-  /// Returns the memory of empty slabs to the system. Not for every moment: who needs it again has
-  /// to wait for the system.
+  /// Returns the memory of empty slabs to the system. Don't call it too often: using that memory
+  /// again is slow.
   void trim() noexcept;
 
  private:
   static constexpr size_t kStep = 16;
-  static constexpr size_t kLargest = 512;  // larger things come from the system's allocator
+  static constexpr size_t kLargest = 512;  // larger objects come from the system's allocator
   static constexpr size_t kSlab = 8 << 10;
   static constexpr size_t kWorthATrim = 2 << 20;
   struct Chunk;
@@ -61,10 +64,10 @@ class Pool {
   void* allocateFromNextSlab(size_t size);
   void settle(Slab* slab) noexcept;
 
-  // By size, in steps: the slab that is being filled, then others with room.
+  // For each block size, the slab that is being filled, followed by others with free blocks.
   std::array<Slab*, kLargest / kStep + 1> slabs_{};
   Slab* empty_ = nullptr;
-  size_t emptied_ = 0;  // of the empty ones: those that take memory
+  size_t emptied_ = 0;  // how many of the empty slabs still hold memory
   Chunk* chunks_ = nullptr;
   size_t bytesInUse_ = 0;
   size_t peakBytesInUse_ = 0;

@@ -24,7 +24,7 @@ TEST_F(PoolTest, ThingsMayOutliveTheirUniverseAndDoWithoutOne) {
     Universe other(device.process(), "other");
     Universe::Entered entered(other);
     for (int i = 0; i < 10; i++) kept.emplace_back(new Thing{kept.size()});
-    // Some of an earlier life go while this universe is the current one.
+    // Destroy some objects of earlier universes while this one is current.
     for (size_t i = 0; i + 20 < kept.size(); i += 2) kept[i] = nullptr;
   }
   std::thread([&] {
@@ -39,7 +39,7 @@ TEST_F(PoolTest, ThingsMayOutliveTheirUniverseAndDoWithoutOne) {
     }
 }
 
-/// What the process takes of the device's memory, in megabytes.
+/// Returns how much memory the process uses, in megabytes.
 double memoryTaken() {
   double all, resident;
   std::ifstream("/proc/self/statm") >> all >> resident;
@@ -53,7 +53,7 @@ TEST_F(PoolTest, GivesBackWhatADayOfChangingSizesTook) {
   std::vector<void*> things;
   for (size_t size = 16; size <= 512; size += 16) {
     for (size_t i = 0; i < kInUse / size; i++) things.push_back(Pool::allocate(size));
-    // They go in another order than they came, and a few stay longer.
+    // Free the objects in another order than they were allocated, and keep a few longer.
     for (size_t step : {3, 2, 1})
       for (size_t i = step; i < things.size(); i += step)
         if (void* thing = std::exchange(things[i], nullptr)) Pool::release(thing, size);

@@ -1,8 +1,8 @@
 #pragma once
 
-// What the threads of a process share. There are no mutable globals: a process holds its clock, its
-// console, the platform services it was given, its registry of modules, and whatever else threads
-// meet in. Everything here may be called from any thread.
+// Everything that the threads of a process share: the clock, the console, the platform services,
+// the registry of modules, and any other object that several threads use. There are no mutable
+// globals. All functions can be called from any thread.
 
 #include <atomic>
 #include <functional>
@@ -17,16 +17,17 @@
 
 namespace talvo {
 
+/// The source of time. Tests replace it with a simulated clock.
 class Clock {
  public:
   virtual ~Clock() = default;
   /// Seconds since 2001-01-01T00:00:00Z.
   virtual double now() const = 0;
-  /// Seconds since some moment in the past; never goes back.
+  /// Seconds since some fixed moment in the past. Never goes backwards.
   virtual double monotonic() const = 0;
 };
 
-/// One address for each type, to look things up by type.
+/// A unique address for each type, used as a key to look up objects by their type.
 template <class T>
 inline constexpr char kTypeTag = 0;
 using TypeKey = const char*;
@@ -37,13 +38,14 @@ class ModuleRegistry;
 class Process {
  public:
   struct Options {
-    /// Outlives the process.
+    /// Must exist longer than the process object.
     const Clock& clock;
-    /// Writes one piece of diagnostic output; called by one thread at a time.
+    /// Writes one message to the console. Never called by two threads at once.
     std::function<void(std::string_view line)> print;
-    /// Adds checks, tracebacks and messages.
+    /// Enables additional checks, stack traces and messages.
     bool debug = false;
-    /// A build for customers: no dumps, no troubleshooting output.
+    /// Whether this is a release build for customers, which writes no dumps and no troubleshooting
+    /// output.
     bool distribution = false;
   };
   explicit Process(Options options);
@@ -52,34 +54,37 @@ class Process {
   Process& operator=(const Process&) = delete;
 
   const Clock& clock() const noexcept { return options_.clock; }
-  /// When the process began, on the monotonic clock.
+  /// The time at which the process started, on the monotonic clock.
   double startedAt() const noexcept { return startedAt_; }
   bool debug() const noexcept { return options_.debug; }
   bool distribution() const noexcept { return options_.distribution; }
-  /// The host's console: unconditional, one line at a time.
+  /// Prints a message to the host's console, whatever the log levels.
   void print(std::string_view line);
 
   ModuleRegistry& modules() noexcept { return *modules_; }
 
-  /// Null without one.
+  /// The attached debugger; null if there is none.
   HostDebugger* debugger() const noexcept { return debugger_.load(std::memory_order_acquire); }
-  /// The debugger outlives the process's threads, or is taken away when they have gone.
+  /// Attaches a debugger, or detaches it if null. The debugger must exist until it is detached or
+  /// all threads of the process have ended.
   void setDebugger(HostDebugger* debugger) noexcept { debugger_ = debugger; }
 
-  /// The main thread has gone: the others are to finish what they do, and end. Said by whoever gave
-  /// the process its threads.
+  /// Tells the process that it is ending, and runs the callbacks of `whenEnding`, so that the
+  /// remaining threads finish their work and end. Called after the main thread has ended, by the
+  /// code that created the threads.
   void end();
-  /// Calls when the process ends, from any thread; at once if that was before.
+  /// Registers a callback that runs when `end` is called, on the thread that calls it. If the
+  /// process is already ending, the callback runs immediately.
   void whenEnding(std::function<void()> action);
 
-  /// Hands the process its platform service for interface I; done before any thread starts.
+  /// Registers the platform's implementation of interface I. Call it before any thread starts.
   template <class I>
   void provide(std::shared_ptr<I> service) {
     std::shared_ptr<void> previous = std::move(service);
     std::scoped_lock lock(mutex_);
     previous.swap(things_[&kTypeTag<I>]);
   }
-  /// The platform service for interface I. Raises an Error when the process was given none.
+  /// Returns the platform's implementation of interface I. Raises an Error if none was provided.
   template <class I>
   I& use() const {
     std::scoped_lock lock(mutex_);
@@ -88,7 +93,8 @@ class Process {
     return *static_cast<I*>(found->second.get());
   }
 
-  /// The one T that all threads share, made on first use; T sees to its own locking.
+  /// Returns the process's only object of type T, creating it on the first call. T must do its own
+  /// locking.
   template <class T>
   T& shared() {
     std::scoped_lock lock(mutex_);

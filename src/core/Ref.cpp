@@ -57,7 +57,7 @@ void Object::destroy() noexcept {
 constexpr unsigned kDeepest = 64;
 
 void Counted::takeDown(Counted* object) noexcept {
-  object->references_ = 1;  // or else who holds it for a moment, while it goes, would end it again
+  object->references_ = 1;  // a reference taken during the destruction must not start another
   if (!Universe::exists()) {
     delete object;
   } else if (Universe& universe = Universe::current(); universe.teardownDepth_ < kDeepest) {
@@ -69,7 +69,8 @@ void Counted::takeDown(Counted* object) noexcept {
   }
 }
 
-/// As deep as we go: whatever dies further down waits for the loop that the first of them runs.
+/// Called when objects are nested so deeply that deleting them recursively could overflow the
+/// stack. The first call runs a loop, and the calls inside it only add their object to the queue.
 void Counted::takeDownInTurn(Universe& universe, Counted* object) noexcept {
   universe.teardownQueue_.push_back(object);
   if (universe.teardownDepth_ > kDeepest) return;
@@ -77,13 +78,13 @@ void Counted::takeDownInTurn(Universe& universe, Counted* object) noexcept {
   while (!universe.teardownQueue_.empty()) {
     Counted* next = universe.teardownQueue_.back();
     universe.teardownQueue_.pop_back();
-    if (next->references_ > 1) {  // somebody took it while it waited
+    if (next->references_ > 1) {  // a reference was taken while it waited
       --next->references_;
       continue;
     }
     const size_t waiting = universe.teardownQueue_.size();
     delete next;
-    // What it let go of first goes first, as it would further up.
+    // Delete objects in the order in which they were released, as at lower depths.
     std::reverse(universe.teardownQueue_.begin() + waiting, universe.teardownQueue_.end());
   }
   --universe.teardownDepth_;

@@ -1,13 +1,14 @@
 #pragma once
 
-// Counted references. Objects never leave their thread, so counting costs no atomics.
+// Reference-counted objects. An object never leaves its thread, so the counter isn't atomic.
 //
-// `Ref<T>` keeps an object, `Weak<T>` knows it without keeping it, `make<T>(...)` makes one. When
-// the last reference goes, the object is destroyed at once; long chains of objects that hold each
-// other are taken down in a loop, so that a million links don't end the stack.
+// `make<T>(...)` creates an object, `Ref<T>` keeps it alive, and `Weak<T>` refers to it without
+// keeping it alive. The object is destroyed immediately when its last reference goes. Long chains
+// of objects are destroyed in a loop instead of recursively, so a chain of a million objects can't
+// overflow the stack.
 //
-// Unless NDEBUG is set, a reference that is copied or dropped on another thread ends the process
-// with a message that says where.
+// Unless NDEBUG is defined, copying or dropping a reference on the wrong thread aborts the program
+// with a message and a stack trace.
 
 #include <concepts>
 #include <cstddef>
@@ -23,7 +24,8 @@ namespace talvo {
 
 class Universe;
 
-/// Base of all that is counted. Starts with one reference, which `make` hands to its caller.
+/// Base class of everything that is reference-counted. The count starts at 1; `make` hands this
+/// first reference to its caller.
 class Counted {
  public:
   Counted(const Counted&) = delete;
@@ -43,9 +45,10 @@ class Counted {
   Counted() = default;
   virtual ~Counted() = default;
 
-  /// The last reference has gone.
+  /// Called when the last reference has gone.
   virtual void unreferenced() noexcept { delete this; }
-  /// Deletes, in a loop when many go down inside one another.
+  /// Deletes the object. If it is nested deeply in others that are being deleted, it is deleted by
+  /// a loop instead of recursively.
   static void takeDown(Counted* object) noexcept;
 
  private:
@@ -57,28 +60,29 @@ class Counted {
   struct Home {
     Home() noexcept;
     const void* thread;
-    const Universe* universe;  // null without one; several may take turns on a thread
+    const Universe* universe;  // null if there is none; one thread can run several in turn
   };
   const Home home_;
 #endif
   mutable uint32_t references_ = 1;
 };
 
-/// What a weak reference sees; outlives its object.
+/// What weak references point to. It is freed after the object and its last weak reference have
+/// gone.
 struct WeakCell {
   class Object* object;
   uint32_t holders;
 };
 
-/// Base of all that has an identity in the running program: it can be held weakly, and its universe
-/// counts and lists it by class, so that whatever outlives its use is found.
+/// Base class of objects with an identity. They can be referenced weakly. Their universe keeps a
+/// list of them, so that it can report objects that should no longer exist.
 class Object : public Counted {
  public:
-  /// The name that argument checks, messages and lists of live objects show.
+  /// The name of the class, as argument checks, messages and lists of live objects show it.
   virtual std::string_view className() const noexcept = 0;
-  /// How the object shows in messages.
+  /// Returns a text that describes the object in messages.
   virtual std::string toText() const { return std::string(className()); }
-  /// Whether this is a node of the reactive graph, which has to know who holds it.
+  /// Whether this object is a node of the reactive graph, which has to track who refers to it.
   virtual bool isGraphNode() const noexcept { return false; }
 
   WeakCell* weakCell() const;
@@ -91,12 +95,13 @@ class Object : public Counted {
   Object() noexcept;
   ~Object() override;
 
-  /// Whoever overrides this may keep the object for a while longer, and calls `destroy` in the end.
+  /// Called when the last reference has gone. A class that overrides this may keep the object
+  /// longer, but must call `destroy` in the end.
   void unreferenced() noexcept override { destroy(); }
-  /// Destroys the object, in a loop when many go down inside one another. Weak references no longer
-  /// see it from here on.
+  /// Makes the object invisible to weak references, then deletes it. Deeply nested objects are
+  /// deleted by a loop instead of recursively.
   void destroy() noexcept;
-  /// From here on weak references no longer see the object.
+  /// Makes all weak references to this object empty.
   void forgetWeakly() noexcept;
 
  private:
@@ -107,7 +112,7 @@ class Object : public Counted {
   Object* next_;
 };
 
-/// A strong reference; may be empty.
+/// A reference that keeps its object alive. It may be empty.
 template <class T>
 class Ref {
  public:
@@ -132,13 +137,13 @@ class Ref {
     return *this;
   }
 
-  /// Takes over a reference that somebody else counted.
+  /// Wraps a pointer whose reference has already been counted, without counting it again.
   static Ref adopt(T* object) noexcept {
     Ref result;
     result.object_ = object;
     return result;
   }
-  /// Gives the reference away uncounted.
+  /// Gives up the pointer without releasing the reference. The caller must release it.
   T* detach() noexcept { return std::exchange(object_, nullptr); }
 
   T* get() const noexcept { return object_; }
@@ -155,12 +160,13 @@ class Ref {
   T* object_ = nullptr;
 };
 
+/// Creates an object and returns the first reference to it.
 template <class T, class... Args>
 Ref<T> make(Args&&... args) {
   return Ref<T>::adopt(new T(std::forward<Args>(args)...));
 }
 
-/// Knows an object without keeping it.
+/// A reference that doesn't keep its object alive.
 template <class T>
 class Weak {
  public:
@@ -181,13 +187,14 @@ class Weak {
     return *this;
   }
 
-  /// The object, or null once it has gone.
+  /// Returns the object; null if it no longer exists.
   T* get() const noexcept { return cell_ ? static_cast<T*>(cell_->object) : nullptr; }
   Ref<T> lock() const noexcept { return Ref<T>(get()); }
   explicit operator bool() const noexcept { return get() != nullptr; }
-  /// Whether both know one object, also once it has gone.
+  /// Whether both refer to the same object. Still works after the object has gone.
   bool operator==(const Weak& other) const noexcept { return cell_ == other.cell_; }
-  /// The same for all that know one object.
+  /// A pointer that is equal for all weak references to one object, also after it has gone. Null if
+  /// there never was one.
   const void* identity() const noexcept { return cell_; }
 
  private:

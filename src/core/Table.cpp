@@ -12,9 +12,10 @@ namespace talvo {
 
 namespace {
 
-constexpr size_t kScanned = 32;  // so few entries are faster looked through than searched
+constexpr size_t kScanned = 32;  // a shorter row is searched linearly
 
-/// The place in a list that a key names, from 0; or a number past every list.
+/// Returns the index in a list that a key stands for, counted from 0. Returns a number beyond every
+/// list if the key isn't a position.
 size_t placeOf(const Value& key) noexcept {
   if (!key.isNumber()) return SIZE_MAX;
   double number = key.number();
@@ -41,7 +42,7 @@ int TableStorage::compare(const Value& a, const Value& b) noexcept {
 
 int TableStorage::compare(const Value& a, const TextKey& b) noexcept {
   if (!a.isText()) return -1;
-  // The first six bytes of every text stand in its value.
+  // Compare the first six bytes of both texts, which are stored in the values themselves.
   uint64_t x = __builtin_bswap64(a.head_) << 16, y = __builtin_bswap64(b.head) << 16;
   if (x != y) return x < y ? -1 : 1;
   return a.textUnchecked().compare(b.text);
@@ -81,7 +82,7 @@ void TableStorage::makeRoom(Row<T>& row, size_t room) {
   if (room <= row.room) return;
   uint32_t newRoom = toSize(std::max<size_t>({room, size_t{2} * row.size, 4}));
   auto* larger = static_cast<T*>(::operator new(newRoom * sizeof(T)));
-  // A value may be moved by its bytes.
+  // Values can be moved by copying their bytes.
   if (row.size > 0) std::memcpy(static_cast<void*>(larger), row.first, row.size * sizeof(T));
   free(row);
   row.first = larger;
@@ -133,7 +134,7 @@ void TableStorage::append(Value value) {
   makeRoom(places_, place + 1);
   new (places_.end()) Value(std::move(value));
   ++places_.size;
-  // What had to wait among the entries may follow now.
+  // The values under the next keys may be stored among the entries. Move them to the list.
   while (entries_.size > 0) {
     Entry* next = find(Value(places_.size + 1));
     if (!next || next->value.isAbsent()) break;
@@ -153,16 +154,17 @@ void TableStorage::splice(std::span<const Splice> changes) {
     added += change.added.size();
     addsNodes = addsNodes || std::ranges::any_of(change.added, Table::isOrHoldsNode);
   }
-  // A list without nodes needn't be searched again.
+  // If the list contained no nodes before, only the added values had to be checked.
   knowsOfNodes_ = knowsOfNodes_ && !holdsNodes_;
   holdsNodes_ = addsNodes;
   makeRoom(places_, places_.size + added);
-  // A value may be moved by its bytes.
+  // Values can be moved by copying their bytes.
   auto move = [](Value* to, const Value* from, size_t count) {
     if (count > 0) std::memmove(static_cast<void*>(to), from, count * sizeof(Value));
     return to + count;
   };
-  // First the values behind the first place leave a gap. Then each goes where it belongs.
+  // First move everything after the first change back to make room. Then move each part to its
+  // final position.
   size_t old = changes.front().first;
   Value* to = places_.first + old;
   Value* const behindGap = places_.first + added;
@@ -200,7 +202,8 @@ void TableStorage::addEntry(Value key, Value value, bool isLast) {
     ++ordered_;
     return;
   }
-  // Balances the time to look through what is out of order against the time to put it in order.
+  // Sorting costs more than a linear search among few unsorted entries, so wait until there are
+  // enough.
   size_t outOfOrder = entries_.size - ordered_;
   if (outOfOrder > kScanned && outOfOrder * outOfOrder > 4 * size_t{entries_.size}) order();
 }
@@ -333,7 +336,7 @@ void Table::set(Value key, Value value) {
                 std::string(key.kindName()));
   if (key.isNumber()) {
     if (std::isnan(key.number())) throw Error("table index is NaN");
-    if (key.number() == 0) key = 0;  // one zero, whatever its sign
+    if (key.number() == 0) key = 0;  // -0 and 0 are the same key
   }
   storage_->set(std::move(key), std::move(value));
 }

@@ -1,12 +1,13 @@
 #pragma once
 
-// Tables: keys to values, shared by reference. Keys are booleans, numbers and texts; 1 and "1" are
-// two keys. Storing an absent value removes the key.
+// Tables map keys to values. A key is a boolean, a number or a text; 1 and "1" are different keys.
+// Storing an absent value removes the key. Copies of a Table refer to the same contents.
 //
-// A table iterates in one fixed order: booleans, then numbers, then texts, each ascending. So what
-// is stored, hashed, logged or sent never depends on chance.
+// A table is always iterated in the same order: first booleans, then numbers, then texts, each
+// ascending. So what is stored, hashed, logged or sent doesn't depend on chance.
 //
-// Once handed out, a table isn't changed any more: copy it, change the copy, hand that out.
+// Never change a table after handing it to other code. Make a copy, change the copy and hand that
+// out.
 //
 //   Table album{{"title", "Norway"}, {"assets", Table::list({"a", "b"})}};
 //   album["title"].text();
@@ -19,15 +20,16 @@
 
 namespace talvo {
 
-/// A change of a list: values that go, and others that come in their place.
+/// A change to a list: `removed` values, beginning at index `first`, are replaced by the values in
+/// `added`.
 struct Splice {
-  size_t first;  // counted from 0, in the list as it was
+  size_t first;  // counted from 0, in the list before any change
   size_t removed;
   Args added;
 };
 
-/// What a table holds. Most tables are small records or lists made in one go: then all of it is one
-/// piece of memory.
+/// The contents of a table. Most tables are small records or lists that are created in one step;
+/// their contents are one block of memory.
 class TableStorage final : public Counted {
  public:
   void operator delete(void* memory) { ::operator delete(memory); }
@@ -51,7 +53,8 @@ class TableStorage final : public Counted {
   ~TableStorage() override;
   void unreferenced() noexcept override { takeDown(this); }
 
-  /// A text that is too long to become a value only to be looked up.
+  /// A key that is too long for a Value without an allocation. Used to look it up without making a
+  /// Value.
   struct TextKey {
     uint64_t head;
     std::string_view text;
@@ -89,14 +92,14 @@ class TableStorage final : public Counted {
   void free(Row<T>& row) noexcept;
 
   uint32_t length_ = 0;
-  // Where a value was removed, an absent one stays until its place is needed.
-  Row<Value> places_;   // the values under 1 to n
-  Row<Entry> entries_;  // all others; the first ordered_ of them in order
+  // Removing a value leaves an absent value in its place until that place is needed.
+  Row<Value> places_;   // the values under the keys 1 to n
+  Row<Entry> entries_;  // all others; the first `ordered_` of them are sorted
   uint32_t ordered_ : 29 = 0;
-  uint32_t hasRoomBehind_ : 1 = false;  // one of the rows lies behind this object
-  uint32_t knowsOfNodes_ : 1 = false;   // since it was last changed
-  uint32_t holdsNodes_ : 1 = false;     // then
-  uint32_t absent_ = 0;                 // in both rows
+  uint32_t hasRoomBehind_ : 1 = false;  // one of the rows is stored directly after this object
+  uint32_t knowsOfNodes_ : 1 = false;   // `holdsNodes_` is up to date
+  uint32_t holdsNodes_ : 1 = false;     // see `isOrHoldsNode`
+  uint32_t absent_ = 0;                 // how many removed values still have a place, in both rows
 };
 
 class Table {
@@ -108,57 +111,58 @@ class Table {
   class Iterator;
 
   Table() : Table(0, 0) {}
-  /// The table that a storage belongs to.
+  /// Makes another reference to a table's contents.
   explicit Table(Ref<TableStorage> storage) noexcept : storage_(std::move(storage)) {}
   Table(std::initializer_list<std::pair<Value, Value>> entries);
-  /// A table with the values under 1 to n; an absent one leaves its place empty.
+  /// Returns a table with the values under the keys 1 to n. An absent value leaves its key empty.
   static Table list(Args values);
   static Table list(std::initializer_list<Value> values) {
     return list(Args(values.begin(), values.size()));
   }
-  /// The same, but takes the values from where they are.
+  /// Like `list`, but moves the values out of the span instead of copying them.
   static Table takeList(std::span<Value> values);
-  /// Takes texts, each followed by the value that it is the key of. Where a key comes twice, the
-  /// last one counts.
+  /// Returns a table made from alternating text keys and values, which are moved out of the span.
+  /// If a key occurs twice, the last value is used.
   static Table takeRecord(std::span<Value> keysAndValues);
 
-  /// Absent for a key that isn't there.
+  /// Returns the value under a key; an absent value if there is none.
   const Value& operator[](const Value& key) const noexcept;
   template <std::convertible_to<std::string_view> T>
   const Value& operator[](const T& key) const noexcept {
     std::string_view text = key;
     return text.size() <= Value::kInside ? (*this)[Value(text)] : findLongKey(text);
   }
-  /// Raises an Error for a key that a table can't hold (absent, NaN, a table, a function, an
-  /// object). While a table is iterated, values may be replaced and removed, but no keys added.
+  /// Stores a value under a key. Raises an Error if the key is absent, NaN, a table, a function or
+  /// an object. While the table is being iterated, values may be replaced or removed, but no keys
+  /// may be added.
   void set(Value key, Value value);
-  /// Puts the value under length() + 1.
+  /// Adds a value at the end of the list, under the key length() + 1.
   void append(Value value) { set(length() + 1, std::move(value)); }
-  /// Carries out changes of a list, given in their order. However many they are, that only moves
-  /// the other values. None that comes may be absent.
+  /// Applies several changes to a list, given in the order of their positions. This takes one pass
+  /// over the list, however many changes there are. Added values must not be absent.
   void splice(std::span<const Splice> changes) { storage_->splice(changes); }
-  /// Makes room for a list of so many values and for so many other keys.
+  /// Reserves memory for a list of `length` values and for `others` other keys.
   void reserve(size_t length, size_t others = 0);
 
-  /// The largest n such that 1 to n are all there.
+  /// The length of the list in this table: the largest n for which all keys from 1 to n exist.
   size_t length() const noexcept { return storage_->length_; }
-  /// The values under 1 to length().
+  /// The values under the keys 1 to length().
   Args items() const noexcept { return {storage_->places_.first, storage_->length_}; }
-  /// How many keys there are.
+  /// The number of keys.
   size_t count() const noexcept { return storage_->count(); }
   bool empty() const noexcept { return count() == 0; }
 
-  /// Whether a value is a node of the reactive graph, or a table with nodes in it, at any depth.
-  /// Each table is searched only once.
+  /// Returns whether a value is a node of the reactive graph, or a table that contains one at any
+  /// depth. Remembers the result for each table until the table changes.
   static bool isOrHoldsNode(const Value& value) noexcept;
 
-  /// A new table with the same keys and the very same values.
+  /// Returns a new table with the same keys and values. Tables inside it are shared, not copied.
   Table copy() const;
 
   Iterator begin() const;
   std::default_sentinel_t end() const noexcept { return {}; }
 
-  /// Identity; LkTableUtils::deepEquals compares contents.
+  /// Whether both refer to the same table. To compare contents, use LkTableUtils::deepEquals.
   bool operator==(const Table& other) const noexcept { return storage_ == other.storage_; }
 
  private:
@@ -191,7 +195,7 @@ class Table::Iterator {
   friend class Table;
   explicit Iterator(const TableStorage* storage) noexcept : storage_(storage) { choose(); }
 
-  /// Passes over what was removed, and decides which row comes next.
+  /// Skips removed values, and chooses the row that has the next key.
   void choose() noexcept {
     const auto& places = storage_->places_;
     const auto& entries = storage_->entries_;

@@ -145,7 +145,7 @@ TEST_F(TableTest, ChangesAListInManyPlacesAtOnce) {
   EXPECT_EQ(list[expected.size() + 1], Value("behind them"));
 }
 
-/// The same operations on a table and on a simple model, of which every answer must agree.
+/// Performs the same operations on a table and on a simple model, and compares the results.
 class Model {
  public:
   explicit Model(unsigned seed) : random_(seed) {}
@@ -237,7 +237,7 @@ TEST_F(TableTest, ALongChainOfTablesDoesNotEndTheStack) {
 TEST_F(TableTest, ManyKeysInAnyOrderStayFast) {
   std::vector<int> numbers(100'000);
   std::iota(numbers.begin(), numbers.end(), 1);
-  std::clock_t start = std::clock();  // of this process alone, however busy the machine is
+  std::clock_t start = std::clock();  // CPU time, unaffected by other programs
   auto fillAndEmpty = [&](auto makeKey) {
     Table table;
     for (int number : numbers) table.set(makeKey(number), number);
@@ -251,7 +251,7 @@ TEST_F(TableTest, ManyKeysInAnyOrderStayFast) {
   fillAndEmpty([](int number) { return Value(number); });
   std::ranges::shuffle(numbers, std::mt19937(1));
   fillAndEmpty([](int number) { return Value(number); });
-  // It takes a few seconds in the slowest build; the obvious ways of doing it take minutes.
+  // Takes a few seconds in the slowest build. A naive implementation takes minutes.
   EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 30);
 }
 

@@ -1,12 +1,13 @@
 #pragma once
 
-// What can be said of a typed callback before it runs: whether it takes values of given types.
+// Checks at compile time whether a callback accepts values of given types:
 //
 //   static_assert(Takes<decltype([](std::string_view title) {}), std::string>);
 //
-// A parameter takes what it can be read from (see Call.h). `Value` stands for any value on either
-// side, void for one that nobody needs, and values past the last parameter are ignored, as in a
-// call.
+// A parameter accepts the types that it can be read from (see Call.h). A parameter of type `Value`
+// accepts everything, and `Value` as the type of a value means that it may be anything. A parameter
+// type of void means that the value is ignored. Values beyond the last parameter are ignored too,
+// as in a call.
 
 #include "core/Call.h"
 
@@ -37,14 +38,14 @@ constexpr bool takesNumber() {
   if (!std::is_arithmetic_v<P> || !std::is_arithmetic_v<T>) return false;
   return std::is_floating_point_v<P> || std::is_integral_v<T>;
 }
-/// Whether a parameter takes an absent value.
+/// Whether a parameter of type P accepts an absent value.
 template <class P>
 inline constexpr bool kTakesNothing =
     std::same_as<P, Value> || std::same_as<P, Args> || std::is_void_v<P>;
 template <class P>
 inline constexpr bool kTakesNothing<std::optional<P>> = true;
 
-/// Whether a parameter of type P takes a value of type T.
+/// Whether a parameter of type P accepts a value of type T.
 template <class P, class T>
 inline constexpr bool kTakes = kTakesNothing<P> || std::same_as<T, Value> ||
                                (std::is_arithmetic_v<P> || std::is_arithmetic_v<T>
@@ -55,7 +56,7 @@ inline constexpr bool kTakes<std::optional<P>, T> = kTakes<P, T>;
 template <class P, class T>
 inline constexpr bool kTakes<std::optional<P>, std::optional<T>> = kTakes<P, T>;
 
-/// Whether the parameter at the index I takes what comes there.
+/// Whether the parameter at index I accepts the value that it gets.
 template <class P, size_t I, class... T>
 constexpr bool takesAt() {
   if constexpr (I < sizeof...(T)) return kTakes<P, std::tuple_element_t<I, std::tuple<T...>>>;
@@ -73,11 +74,13 @@ inline constexpr bool kTakesAll =
 
 }  // namespace detail
 
-/// The type under which a value is declared that was given as an R: a text is a std::string.
+/// The type in which a result of type R is stored. For example, std::string for a text literal or a
+/// std::string_view.
 template <class R>
 using Declared = typename detail::DeclaredAs<std::remove_cvref_t<R>>::Type;
 
-/// Whether a callable takes values of these types. Without any nothing is known of the values.
+/// Whether a callable accepts values of these types. If no types are given, nothing is known of the
+/// values, and every callback is accepted.
 template <class F, class... T>
 concept Takes = Callback<F> && detail::kTakesAll<ParametersOf<F>, T...>;
 

@@ -15,7 +15,7 @@ static_assert(Takes<With<Table, Value, std::optional<int>>, Table>);
 static_assert(Takes<With<Table, Args>, Table> && Takes<With<Table, Args>, Table, int, bool>);
 static_assert(Takes<With<Ref<Object>>, Ref<FunctionBody>>);
 static_assert(Takes<With<>, void> && Takes<With<Value>, void> && !Takes<With<bool>, void>);
-static_assert(Takes<With<Table, bool>>);  // nothing is known
+static_assert(Takes<With<Table, bool>>);  // no types are given
 
 static_assert(!Takes<With<Table>, std::string> && !Takes<With<std::string>, Table>);
 static_assert(!Takes<With<int>, double> && !Takes<With<int>, bool> && !Takes<With<bool>, int>);

@@ -14,7 +14,7 @@ namespace {
 constexpr size_t kMessagesPerRound = 100;
 constexpr uint64_t kMessagesBetweenHousekeeping = 1000;
 constexpr double kGeneration = 1;  // seconds
-constexpr int kLettingGo = 100;    // passes in which objects may still go
+constexpr int kLettingGo = 100;    // passes in which objects may still be released
 
 }  // namespace
 
@@ -30,7 +30,8 @@ void Universe::failAt(const std::string& misuse) noexcept {
 Universe::Universe(Process& process, std::string name, std::function<void()> wake)
     : process_(process),
       name_(std::move(name)),
-      // Apart from its counts, which other threads change while one posts.
+      // Allocated separately, since other threads write to it, and would slow down access to the
+      // members nearby.
       mailbox_(new Mailbox(std::move(wake))),
       housekeepingAt_(kMessagesBetweenHousekeeping),
       begun_(process.clock().monotonic()),
@@ -38,7 +39,7 @@ Universe::Universe(Process& process, std::string name, std::function<void()> wak
 
 Universe::~Universe() {
   end();
-  // Whatever leaked must not look for this universe when it goes.
+  // Objects that leaked must not access this universe when they are destroyed later.
   for (Object* object = alive_; object;) {
     Object* next = object->next_;
     object->previous_ = object->next_ = nullptr;
@@ -52,7 +53,8 @@ ModuleState& Universe::findState(TypeKey key, StateMaker make) {
   if (found != states_.end()) {
     state = found->second.get();
   } else {
-    // Making a state may make those that it needs: they come first and go last.
+    // The constructor may create other states that it needs. They come first in the list, and are
+    // freed last.
     auto made = make(*this);
     state = made.get();
     states_.emplace_back(key, std::move(made));
@@ -126,7 +128,7 @@ void Universe::keepHouse() {
 void Universe::endGeneration() {
   generationEnded_ = process_.clock().monotonic();
   generation_++;
-  // Dropping objects may bring new ones into the young generation.
+  // Destroying objects may add others to the young generation.
   std::exchange(old_, std::exchange(young_, {})).clear();
   if (pool_.isWorthATrim()) pool_.trim();
 }
@@ -153,13 +155,13 @@ std::map<std::string, size_t, std::less<>> Universe::end() {
     endGeneration();
     keepHouse();
   }
-  // Plain values, which nobody counts, may still be kept: from the last generation and from this.
+  // Values that aren't counted as objects may still be kept alive, from the last two generations.
   endGeneration();
   endGeneration();
   auto leaked = liveObjects();
   housekeeping_.clear();
   while (!states_.empty()) {
-    // Whoever still asks for a state while it is freed gets a new one.
+    // If a destructor asks for a state that was already freed, a new one is created.
     auto last = std::move(states_.back().second);
     states_.pop_back();
     slots_ = {};

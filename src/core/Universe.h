@@ -1,14 +1,16 @@
 #pragma once
 
-// The isolated state of one thread: its objects, its modules' states and its loop. Universes share
-// nothing; what a process shares belongs to its Process, and only messages travel between threads.
+// A universe is the isolated state of one thread: its objects, the states of its modules, and its
+// event loop. Universes share nothing. What all threads of a process share belongs to the Process,
+// and threads communicate only by messages.
 //
-// Whoever runs a thread makes a universe on it, enters it and calls `round` whenever `nextDue` says
-// so or its waker was called; platform/ does that with real threads and in the simulated world.
+// The code that runs a thread creates its universe, enters it (see `Entered`), and calls `round` at
+// the time that `nextDue` returns and whenever `wake` was called. platform/ does this with real
+// threads and in the simulated world.
 //
-// A universe ends in three steps: the terminate handlers run while everything still works; then
-// every module's state lets go of its objects, repeatedly, until none is alive; only then are the
-// states freed.
+// A universe ends in three steps. First the terminate handlers run, while everything still works.
+// Then all module states release their objects, repeatedly, until no object is alive. Only then are
+// the states freed, since objects of one module may still use the state of another.
 
 #include <array>
 #include <functional>
@@ -24,11 +26,12 @@
 
 namespace talvo {
 
-/// What a module keeps for each thread.
+/// Base class of the state that a module keeps for each thread.
 class ModuleState {
  public:
   virtual ~ModuleState() = default;
-  /// The universe ends: drop every object held here. Called again while any object is alive.
+  /// Called when the universe ends: release every object held here. Called again as long as any
+  /// object is alive.
   virtual void letGo() {}
 };
 
@@ -36,23 +39,25 @@ class Universe {
  public:
   static constexpr double kNever = std::numeric_limits<double>::infinity();
 
-  /// `wake` is called from any thread when a message has come and `round` should be called.
+  /// `wake` is called when a message has arrived and `round` has to be called. It may be called on
+  /// any thread.
   Universe(
       Process& process, std::string name, std::function<void()> wake = [] {});
   ~Universe();
   Universe(const Universe&) = delete;
   Universe& operator=(const Universe&) = delete;
 
-  /// The universe that runs on this thread.
+  /// The universe that is running on this thread. There must be one; see `exists`.
   static Universe& current() noexcept {
 #ifndef NDEBUG
     if (!current_) failAt("No universe runs on this thread");
 #endif
     return *current_;
   }
+  /// Returns whether a universe is running on this thread.
   static bool exists() noexcept { return current_ != nullptr; }
 
-  /// Makes a universe the current one of this thread for as long as this object lives.
+  /// Makes a universe the current one on this thread until this object is destroyed.
   class Entered {
    public:
     explicit Entered(Universe& universe) noexcept : previous_(std::exchange(current_, &universe)) {}
@@ -67,7 +72,8 @@ class Universe {
   const std::string& name() const noexcept { return name_; }
   const std::shared_ptr<Mailbox>& mailbox() const noexcept { return mailbox_; }
 
-  /// The module state of type T, made on first use.
+  /// Returns this universe's only object of type T, which holds a module's state. It is created on
+  /// the first call.
   template <class T>
   T& state() {
     Slot& slot = slots_[(reinterpret_cast<uintptr_t>(&kTypeTag<T>)) & (slots_.size() - 1)];
@@ -81,41 +87,47 @@ class Universe {
     }));
   }
 
-  // The loop.
+  // The event loop.
 
-  /// One round: what waited when it began (urgent notifications, then at most 100 messages), then a
-  /// due pulse, then one idle step if nothing waits.
+  /// Runs one round of the loop: the urgent messages that are waiting, then at most 100 others,
+  /// then the pulse handler if it is due. If no message is waiting after that, one idle step
+  /// follows.
   void round();
-  /// When `round` has something to do, on the process's monotonic clock; `kNever` if only a message
-  /// can bring work.
+  /// Returns the time at which `round` has to be called next, on the process's monotonic clock.
+  /// Returns `kNever` if only a new message can bring work.
   double nextDue() const;
-  /// Runs rounds until there is nothing left to do now.
+  /// Calls `round` until there is nothing left to do now. Doesn't wait for timers.
   void runUntilQuiet();
-  /// Asks whoever runs the thread to end the universe after this round.
+  /// Asks the code that runs this thread to end the universe after the current round.
   void requestEnd() noexcept { endRequested_ = true; }
   bool isEndRequested() const noexcept { return endRequested_; }
 
-  /// Every handler for a kind of message sees each message of that kind, in the order in which the
-  /// handlers came.
+  /// Adds a handler for one kind of message. Each handler for a kind receives every message of that
+  /// kind. Handlers are called in the order in which they were added.
   void addMessageHandler(Message::Kind kind, std::function<void(Message&)> handler);
+  /// Sets the function that runs in an idle step after `requestIdle` was called.
   void setIdleHandler(std::function<void()> handler) { idleHandler_ = std::move(handler); }
   void requestIdle() noexcept { idleRequested_ = true; }
+  /// Sets the function that runs at the time given to `setPulseAt`.
   void setPulseHandler(std::function<void()> handler) { pulseHandler_ = std::move(handler); }
-  /// Calls the pulse handler once, as soon as the monotonic clock has reached that time. A later
-  /// call of this takes the place of the one before.
+  /// Schedules one call of the pulse handler, for when the monotonic clock reaches `time`. Replaces
+  /// the time that was set before.
   void setPulseAt(double time) noexcept { pulseAt_ = time; }
+  /// Adds a function that runs when the universe ends, while everything still works.
   void addTerminateHandler(std::function<void()> handler);
-  /// For work that sees to what was left behind: it runs after a request, at the next idle step or
-  /// at the latest after 1,000 messages.
+  /// Adds a function that cleans up, such as one that closes dropped objects. It runs after
+  /// `requestHousekeeping` was called: at the next idle step, or after 1,000 messages at the
+  /// latest.
   void addHousekeeping(std::function<void()> work) { housekeeping_.push_back(std::move(work)); }
   void requestHousekeeping() noexcept { housekeepingRequested_ = true; }
+  /// Runs the housekeeping functions now.
   void keepHouse();
-  /// How many messages have come so far.
+  /// The number of messages delivered so far.
   uint64_t messagesDelivered() const noexcept { return messagesDelivered_; }
 
-  /// Runs work whose failure must not stop what comes after it. An error shows in debug mode only:
-  /// whoever waits for a result is told by the engine that runs the work. Inlined, since each value
-  /// that reaches a sink goes through this.
+  /// Runs `work` and catches every exception, so that the caller can go on. The error is printed in
+  /// debug mode only, since the engine that runs the work reports errors to those who wait for the
+  /// result. Always inlined, because it runs for each value that reaches a sink.
   template <class F>
   [[gnu::always_inline]] static void guarded(std::string_view what, F&& work) noexcept {
     try {
@@ -125,36 +137,40 @@ class Universe {
     }
   }
 
-  // What lives.
+  // Living objects and their memory.
 
-  /// Keeps an object until the generation after this one has begun: for caches that would otherwise
-  /// forget at once. A generation ends at the first idle step, or housekeeping, at least a second
-  /// after the last ended; memory that has become free goes back to the system then.
+  /// Keeps an object alive until the end of the next generation. Used by caches, which would
+  /// otherwise forget an object as soon as nobody else uses it. A generation lasts at least one
+  /// second, and ends at the next idle step or housekeeping after that. Unused memory is returned
+  /// to the system then.
   void keepForAGeneration(Ref<Counted> object) { young_.push_back(std::move(object)); }
+  /// Ends the current generation now, such as in a test.
   void endGeneration();
-  /// How many generations have ended.
+  /// The number of generations that have ended.
   uint64_t generation() const noexcept { return generation_; }
 
-  /// Seconds since the universe was made.
+  /// Seconds since the universe was created.
   double age() const { return process_.clock().monotonic() - begun_; }
-  /// What the small objects of this universe take now, and took at most; larger memory isn't
-  /// counted.
+  /// The memory that the objects of this universe use now, and the most they ever used, in bytes.
+  /// Only objects allocated through the universe's pool are counted.
   size_t bytesInUse() const noexcept { return pool_.bytesInUse(); }
   size_t peakBytesInUse() const noexcept { return pool_.peakBytesInUse(); }
 
-  /// How many objects of each class are alive.
+  /// Returns the number of living objects of each class.
   std::map<std::string, size_t, std::less<>> liveObjects() const;
+  /// The first living object; `Object::nextAlive` leads to the others.
   Object* firstAlive() const noexcept { return alive_; }
 
-  /// Ends the universe; done once, at the latest by the destructor. Gives what is still alive
-  /// afterwards, which is a leak.
+  /// Ends the universe, unless it has ended already. The destructor calls this too. Returns the
+  /// objects that are still alive afterwards, which have leaked, as a number for each class.
   std::map<std::string, size_t, std::less<>> end();
   bool hasEnded() const noexcept { return ended_; }
 
  private:
   friend class Counted;
   friend class Object;
-  /// Ends the process and says where it was: for misuse that would corrupt it.
+  /// Prints an error message and a stack trace, then aborts the program. For misuse that would
+  /// corrupt memory.
   [[noreturn]] static void failAt(const std::string& misuse) noexcept;
   friend class TableStorage;
   friend class Pool;
@@ -173,15 +189,15 @@ class Universe {
 
   static constinit thread_local Universe* current_;
 
-  Pool pool_;  // first, since all that follows lies in it
+  Pool pool_;  // first, since the members below allocate from it
   Process& process_;
   std::string name_;
   std::shared_ptr<Mailbox> mailbox_;
 
-  std::array<Slot, 256> slots_;  // the fast way to a state; states_ owns them
+  std::array<Slot, 256> slots_;  // a cache for fast access to the states, which `states_` owns
   std::vector<std::pair<TypeKey, std::unique_ptr<ModuleState>>> states_;
 
-  // Lists, since a handler may add others while it runs.
+  // These are std::lists, so that a handler can add others while it runs.
   std::array<std::list<std::function<void(Message&)>>, 5> messageHandlers_;
   std::function<void()> idleHandler_;
   std::function<void()> pulseHandler_;
@@ -193,10 +209,10 @@ class Universe {
   bool endRequested_ = false;
   bool ended_ = false;
   uint64_t messagesDelivered_ = 0;
-  uint64_t housekeepingAt_;  // so many messages
+  uint64_t housekeepingAt_;  // the value of `messagesDelivered_` at which it is due
 
   Object* alive_ = nullptr;
-  size_t tables_ = 0;  // alive; they are many, so they are only counted
+  size_t tables_ = 0;  // number of living tables, which are too many for a list
   std::vector<Ref<Counted>> young_;
   std::vector<Ref<Counted>> old_;
   const double begun_;

@@ -18,7 +18,7 @@ struct UniverseTest : sim::Simulated {
     universe.mailbox()->post(Message(Message::Kind::notification, PlainValues::named(name)),
                              urgent);
   }
-  /// Notes the names of notifications as they are delivered.
+  /// Records the names of notifications as they are delivered.
   void noteMessages() {
     universe.addMessageHandler(Message::Kind::notification,
                                [this](Message& message) { notes.emplace_back(message.name()); });
@@ -66,7 +66,7 @@ TEST_F(UniverseTest, WorkThatRenewsItselfStarvesNobody) {
 }
 
 TEST_F(UniverseTest, AnUrgentMessageHoldsUpNoOthers) {
-  // Messages lie in blocks of 256.
+  // The mailbox stores messages in blocks of 256.
   noteMessages();
   for (size_t before : {0, 150, 256, 512})
     for (size_t behind : {0, 255, 256, 257, 512}) {
@@ -195,7 +195,7 @@ TEST_F(UniverseTest, WhatGoesFarDownAChainMayStillBeHeldForAMoment) {
     }
     std::string_view className() const noexcept override { return "Link"; }
     std::function<void()> inEnd;
-    Ref<Link> next, first;  // which goes before the other
+    Ref<Link> next, first;  // `first` is destroyed before `next`
   };
   int ended = 0;
   auto chain = make<Link>();
@@ -211,12 +211,12 @@ TEST_F(UniverseTest, WhatGoesFarDownAChainMayStillBeHeldForAMoment) {
   EXPECT_EQ(ended, 1);
 }
 
-// Two module states that need each other, as modules do.
+// Two module states that use each other, as those of real modules do.
 struct Album final : ModuleState {
   explicit Album(Universe& universe) {
     universe.addTerminateHandler([this, &universe] {
       EXPECT_TRUE(cover) << "everything still works";
-      // What is made this late takes part in the end too.
+      // An object that is created this late must be released too.
       universe.state<Album>().late = make<Thing>();
     });
   }

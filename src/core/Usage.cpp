@@ -6,7 +6,7 @@ namespace talvo {
 
 namespace {
 
-/// Takes off the first of several names.
+/// Removes the first name from a list of names and returns it.
 std::string_view nextName(std::string_view& names) {
   size_t end = std::min(names.find(','), names.size());
   std::string_view name = names.substr(0, end);

@@ -1,13 +1,13 @@
 #pragma once
 
-// How to use a function that people call by its name: what its arguments are called, and what it is
-// for, in a line. The arguments' types come from the function. Whatever takes a function for people
-// takes these first, so nothing can be added without them:
+// Describes a function that people call by its name: the names of its arguments, and in one line
+// what it does. The arguments' types are taken from the function. Registering such a function
+// requires this description:
 //
 //   model->onEvent("rename(name)", "gives the album another name",
 //                  [title](std::string_view name) { title->set(name); });
 //
-// A parameter without a name, or a name without a parameter, doesn't compile.
+// The code doesn't compile unless each parameter has a name and each name has a parameter.
 
 #include <functional>
 #include <span>
@@ -18,7 +18,7 @@ namespace talvo {
 
 namespace detail {
 
-/// The names in the brackets of "rename(name, size)".
+/// Returns the names between the brackets of "rename(name, size)".
 constexpr std::string_view namesIn(std::string_view call) {
   size_t open = call.find('(');
   return open == call.npos ? "" : call.substr(open + 1, call.size() - open - 2);
@@ -37,7 +37,7 @@ inline constexpr ParameterCheck kChecks<std::tuple<P...>>[] = {checkOf<P>()..., 
 
 }  // namespace detail
 
-/// "rename(name, size)", or "refresh" for a callable without parameters.
+/// How a function is called: "rename(name, size)", or just "refresh" if it has no parameters.
 template <class F>
 struct CallText {
   consteval CallText(const char* text) : text(text) {
@@ -46,7 +46,7 @@ struct CallText {
   }
   std::string_view text;
 };
-/// A line that isn't empty.
+/// One line that says what a function does. It must not be empty.
 struct Purpose {
   consteval Purpose(const char* text) : text(text) {
     if (std::string_view(text).empty()) throw "Say what it is for";
@@ -54,6 +54,7 @@ struct Purpose {
   std::string_view text;
 };
 
+/// The name, parameters and purpose of a function.
 class Usage {
  public:
   template <class F>
@@ -63,9 +64,11 @@ class Usage {
         checks_(detail::kChecks<ParametersOf<F>>, std::tuple_size_v<ParametersOf<F>>) {}
 
   std::string_view name() const noexcept { return call_.substr(0, call_.find('(')); }
-  /// "rename(name: string, [size: number], others...)"; the brackets mean that it may be left out.
+  /// Returns the name and the typed arguments, such as "rename(name: string, [size: number],
+  /// others...)". Square brackets mark an argument that can be left out.
   std::string toText() const;
-  /// What is wrong with the values, and what would be right; empty when they fit.
+  /// Returns an error message if the function can't be called with these values, which also says
+  /// how to call it. Returns an empty text if they fit.
   std::string misfitOf(Args values) const;
 
   std::string_view purpose;
@@ -75,7 +78,8 @@ class Usage {
   std::span<const detail::ParameterCheck> checks_;
 };
 
-/// A function with its usage, which gives an R; called with values as they come.
+/// A function that returns an R, together with its usage. It is called with values whose types
+/// aren't known at compile time.
 template <class R>
 class Described {
  public:
@@ -89,11 +93,11 @@ class Described {
             return R(callFitting(function, values));
           }
         }) {}
-  /// The function gets what fits the usage.
+  /// `function` is only called with values that fit the usage.
   Described(Usage usage, std::function<R(Args)> function)
       : usage(usage), function_(std::move(function)) {}
 
-  /// Raises an Error that says what would be right when the values don't fit.
+  /// Calls the function. Raises an Error that says how to call it if the values don't fit.
   R operator()(Args values) const {
     if (std::string misfit = usage.misfitOf(values); !misfit.empty()) throw Error(misfit);
     return function_(values);

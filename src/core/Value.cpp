@@ -95,7 +95,7 @@ void Values::takeFrom(Values& other) noexcept {
 void Values::push(Value value) {
   if (size_ == capacity_) {
     auto* larger = static_cast<Value*>(::operator new(sizeof(Value) * capacity_ * 2));
-    // A value may be moved by its bytes.
+    // Values can be moved by copying their bytes.
     std::memcpy(static_cast<void*>(larger), data_, sizeof(Value) * size_);
     if (data_ != inside()) ::operator delete(data_);
     data_ = larger;

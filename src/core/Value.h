@@ -1,11 +1,11 @@
 #pragma once
 
-// The values of the system: absent, a boolean, a number, a text, a table, a function or an object.
+// A value is absent, a boolean, a number, a text, a table, a function or an object.
 //
-// A value is 16 bytes and cheap to copy; texts of up to 14 bytes need no memory of their own.
-// `false`, absent and JSON's null are three things. `==` compares numbers and texts by content and
-// everything else by identity; NaN equals nothing. Values never leave their thread (see
-// PlainValues).
+// It takes 16 bytes and is cheap to copy. Texts of up to 14 bytes need no allocation. `false`, an
+// absent value and JSON's null are three different values. `==` compares numbers and texts by
+// content, and everything else by identity; NaN isn't equal to anything. A value must never be used
+// on another thread; to send it there, use PlainValues.
 
 #include <bit>
 #include <cstring>
@@ -35,8 +35,8 @@ class Value {
       : head_(static_cast<uint64_t>(Kind::number)),
         payload_(std::bit_cast<uint64_t>(static_cast<double>(value))) {}
   Value(std::string_view text) : Value() {
-    // A literal becomes two constants.
-    const size_t size = text.size();  // of a call the compiler wouldn't say that it is known
+    // For a literal, the compiler reduces this to two constants.
+    const size_t size = text.size();  // __builtin_constant_p needs a variable here, not a call
     if (__builtin_constant_p(size) && size <= kInside) {
       setInside(text);
     } else {
@@ -75,8 +75,8 @@ class Value {
   }
 
   Kind kind() const noexcept { return static_cast<Kind>(head_ & 0xff); }
-  /// "nil", "boolean", "number", "string", "table", "function" or "userdata", as messages name
-  /// them.
+  /// The name of the value's kind in messages: "nil", "boolean", "number", "string", "table",
+  /// "function" or "userdata".
   std::string_view kindName() const noexcept;
 
   bool isAbsent() const noexcept { return kind() == Kind::absent; }
@@ -86,25 +86,26 @@ class Value {
   bool isTable() const noexcept { return kind() == Kind::table; }
   bool isFunction() const noexcept { return kind() == Kind::function; }
   bool isObject() const noexcept { return kind() == Kind::object; }
-  /// Neither absent nor false.
+  /// Whether the value is neither absent nor false.
   bool isTrue() const noexcept { return !isAbsent() && !(isBoolean() && payload_ == 0); }
 
-  // Each of these asks for a value of its kind; any other raises an Error that names both kinds.
+  // Each of these functions raises an Error if the value is of another kind. The message names both
+  // kinds.
   bool boolean() const { return expect(Kind::boolean), payload_ != 0; }
   double number() const { return expect(Kind::number), std::bit_cast<double>(payload_); }
-  /// The bytes stay valid as long as this very value does.
+  /// The result stays valid only as long as this Value object exists unchanged.
   std::string_view text() const { return expect(Kind::text), textUnchecked(); }
   Table table() const;
   Function function() const;
   Object* object() const { return expect(Kind::object), objectUnchecked(); }
-  /// An empty table for any value that is none.
+  /// Returns the table; an empty one if the value isn't a table.
   Table tableOrEmpty() const;
 
-  /// The object, if it is one of class T; else null.
+  /// Returns the object if it belongs to class T, otherwise null.
   template <class T>
   T* as() const noexcept {
     if (!isObject()) return nullptr;
-    if constexpr (std::is_final_v<T>) {  // a comparison, where a cast would search
+    if constexpr (std::is_final_v<T>) {  // comparing types is faster than a dynamic_cast
       Object& object = *objectUnchecked();
       return typeid(object) == typeid(T) ? static_cast<T*>(&object) : nullptr;
     } else {
@@ -112,7 +113,8 @@ class Value {
     }
   }
 
-  /// What tells a table, a function or an object from all others; null for every other value.
+  /// Returns a pointer that identifies a table, function or object. Returns null for every other
+  /// value.
   Counted* identity() const noexcept { return kind() >= Kind::table ? counted() : nullptr; }
 
   friend bool operator==(const Value& a, const Value& b) noexcept {
@@ -121,7 +123,8 @@ class Value {
     return a.payload_ == b.payload_ || (a.isText() && a.isCounted() && a.equalsLongText(b));
   }
 
-  /// How the value shows in messages: numbers as with "%.14g", "nil" for absent, a text as it is.
+  /// Returns the value as text for messages: numbers as with "%.14g", "nil" for an absent value,
+  /// and a text unchanged.
   std::string toText() const;
 
  private:
@@ -131,9 +134,10 @@ class Value {
   friend class Packed;
   friend class WeakValue;
 
-  // First byte: the kind. Second: the length of a text kept inside, or `kCounted` when the payload
-  // points to something counted. A text kept inside fills the other 14 bytes, unused ones are zero;
-  // of any other text the first 6 bytes stand there, so that most comparisons need no look at it.
+  // `head_` begins with the kind (first byte). The second byte is `kCounted` if the payload points
+  // to a reference-counted object, otherwise the length of a short text. A short text is stored in
+  // the remaining 14 bytes, padded with zeros. For a long text, the remaining 6 bytes of `head_`
+  // hold its first 6 bytes, so most comparisons don't have to read the text itself.
   static constexpr uint64_t kCounted = 0xff;
   static constexpr size_t kInside = 14;
   static_assert(std::endian::native == std::endian::little, "the layout above counts on it");
@@ -157,7 +161,7 @@ class Value {
     return static_cast<uint64_t>(Kind::text) | kCounted << 8 | load<uint64_t>(text.data()) << 16;
   }
 
-  /// Reads a number of N bytes, the first byte lowest.
+  /// Reads a little-endian number of type N from memory.
   template <class N>
   static uint64_t load(const char* bytes) noexcept {
     N number;
@@ -167,7 +171,7 @@ class Value {
   void setInside(std::string_view text) noexcept {
     const char* bytes = text.data();
     size_t size = text.size();
-    // Overlapping loads: the bytes in the middle are read twice, to the same place.
+    // Some loads overlap: they read the bytes in the middle twice, and put them in the same place.
     uint64_t low = 0, high = 0;  // bytes 0 to 7 and 8 to 13
     if (size >= 8) {
       low = load<uint64_t>(bytes);
@@ -186,7 +190,8 @@ class Value {
   uint64_t payload_;
 };
 
-/// A text with its bytes behind it, for those that don't fit into a value.
+/// A reference-counted text that is too long to fit in a Value. Its bytes are stored directly after
+/// the object.
 class TextStorage final : public Counted {
  public:
   static TextStorage* make(std::string_view text);
@@ -205,7 +210,8 @@ inline std::string_view Value::textUnchecked() const noexcept {
   return {reinterpret_cast<const char*>(this) + 2, head_ >> 8 & 0xff};
 }
 
-/// A view of values in a row, such as the arguments of a call. Past its end every value is absent.
+/// A view of consecutive values, such as the arguments of a call. An index past the end gives an
+/// absent value.
 class Args {
  public:
   constexpr Args() noexcept = default;
@@ -217,6 +223,7 @@ class Args {
   const Value& operator[](size_t index) const noexcept {
     return index < size_ ? first_[index] : kAbsent;
   }
+  /// The values from this index on.
   Args from(size_t index) const noexcept {
     return index < size_ ? Args(first_ + index, size_ - index) : Args();
   }
@@ -230,7 +237,8 @@ class Args {
   size_t size_ = 0;
 };
 
-/// Several values that belong together, absent ones kept. Up to two need no memory of their own.
+/// A list of values, some of which may be absent. Up to two values are stored without an
+/// allocation.
 class Values {
  public:
   Values() noexcept : data_(inside()) {}
@@ -248,7 +256,7 @@ class Values {
   operator Args() const noexcept { return {data_, size_}; }
   size_t size() const noexcept { return size_; }
   bool empty() const noexcept { return size_ == 0; }
-  /// Absent past the end.
+  /// Returns the value at this index; an absent value past the end.
   const Value& operator[](size_t index) const noexcept { return Args(*this)[index]; }
   const Value* begin() const noexcept { return data_; }
   const Value* end() const noexcept { return data_ + size_; }

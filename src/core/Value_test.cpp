@@ -25,7 +25,7 @@ TEST_F(ValueTest, TextsOfEveryLengthKeepTheirBytes) {
     EXPECT_EQ(moved.text(), text);
     EXPECT_TRUE(copy.isAbsent());
   }
-  // Literals take a way of their own.
+  // Text literals are handled by separate code.
   EXPECT_EQ(Value("").text(), "");
   EXPECT_EQ(Value("ab").text(), "ab");
   EXPECT_EQ(Value("title").text(), "title");

@@ -1,13 +1,15 @@
 #pragma once
 
-// Caches that keep nothing alive, for what should be made once and shared by all who use it. Keys
-// are plain values, or objects that aren't kept either:
+// Caches that don't keep their objects alive. They serve objects that should be created once and
+// then shared by everyone who uses them. Keys are plain values or objects; objects used as keys
+// aren't kept alive either:
 //
 //   WeakCache<Ref<Catalog>> catalogs;
 //   Ref<Catalog> catalog = catalogs.get(id, [&] { return make<Catalog>(id); });
 //
-// What a cache has given lives for another generation (core/Universe.h), so that it isn't made
-// again for the next caller. An object that has closed, or will be, counts as absent.
+// An object that was put in or found stays alive for at least one more generation (see
+// core/Universe.h), so it isn't created again for the next caller. An object that has closed counts
+// as missing.
 
 #include <optional>
 #include <unordered_map>
@@ -16,14 +18,16 @@
 
 namespace talvo {
 
-/// A value that is remembered but not kept: tables, functions and objects may go. (A table takes
-/// its memory until it is looked for or tidied away, but counts as gone once nobody else holds it.)
+/// Remembers a value without keeping it alive, if it is a table, a function or an object. (A
+/// table's memory is only freed when this is destroyed, but the table counts as gone as soon as
+/// nobody else refers to it.)
 class WeakValue {
  public:
   WeakValue(const Value& value);
-  /// Nothing when the object has gone.
+  /// Returns the value; std::nullopt if it no longer exists.
   std::optional<Value> lock() const;
-  /// As for values, except that NaN is equal to itself; an object is known also when it has gone.
+  /// Compares like `Value`, except that NaN equals NaN. An object remains equal to itself after it
+  /// has gone.
   bool operator==(const WeakValue& other) const noexcept;
   struct Hash {
     size_t operator()(const WeakValue& value) const noexcept;
@@ -35,19 +39,20 @@ class WeakValue {
   Value::Kind kind_;
 };
 
-/// The cache without types. Plain values stay until they are forgotten, absent ones too.
+/// The untyped cache that WeakCache is based on. Plain values, including absent ones, stay until
+/// `forget` is called.
 class WeakTable {
  public:
   std::optional<Value> find(const Value& key);
   void put(const Value& key, const Value& value);
   void forget(const Value& key) { entries_.erase(key); }
-  /// How many entries there are; some may be waiting to be tidied away.
+  /// The number of entries, including some whose values no longer exist.
   size_t count() const noexcept { return entries_.size(); }
 
  private:
   struct Entry {
     WeakValue value;
-    uint64_t keptIn = 0;  // the generation in which the value was last kept
+    uint64_t keptIn = 0;  // the last generation in which the value was kept alive
   };
   static void keep(Entry& entry, const Value& value);
   void tidy();
@@ -56,18 +61,18 @@ class WeakTable {
   size_t tidyAt_ = 32;
 };
 
-/// A cache of what T refers to: Ref<...>, Behavior, Table and the like.
+/// A cache of references of type T, such as Ref<...>, Behavior or Table.
 template <class T>
 class WeakCache {
  public:
-  /// Empty when there is none.
+  /// Returns the cached reference; an empty one if there is none.
   T find(const auto& key) {
     std::optional<Value> found = table_.find(Value(key));
     return found ? Parameter<T>::read(*found) : T();
   }
   void put(const auto& key, const T& object) { table_.put(Value(key), Value(object)); }
   void forget(const auto& key) { table_.forget(Value(key)); }
-  /// Makes what isn't there.
+  /// Returns the cached reference. If there is none, calls `make`, and caches its result.
   template <class F>
   T get(const auto& key, F&& make) {
     if (std::optional<Value> found = table_.find(Value(key))) return Parameter<T>::read(*found);

@@ -67,7 +67,7 @@ TEST_F(WeakCacheTest, KeepsNoKeyAlive) {
     EXPECT_EQ(cache.find(key), value);
   }
   EXPECT_FALSE(weakKey);
-  // Another object may lie where the key was: it is still another key.
+  // A new object may get the address of the old key, but it is a different key.
   for (int i = 0; i < 100; i++) EXPECT_FALSE(cache.find(make<Thing>()));
 }
 

@@ -1,9 +1,9 @@
 #pragma once
 
-// A registry of closable objects by key that keeps none of them alive, for who has to find those
-// that others use, such as to bring them news. An object that has gone, or that has been or will be
-// closed, counts as absent. (A WeakCache also keeps what it gave for a generation, so that it isn't
-// made again for the next caller.)
+// A map from keys to closable objects that doesn't keep the objects alive. It serves code that has
+// to reach objects that others use, for example to notify them. An object that no longer exists or
+// has closed counts as missing. (Unlike this, a WeakCache keeps an object alive for another
+// generation, so it isn't created again for the next caller.)
 
 #include <algorithm>
 #include <map>
@@ -15,7 +15,7 @@ namespace talvo {
 template <class Key, class T>
 class WeakRegistry {
  public:
-  /// The object under the key; null if there is none.
+  /// Returns the object under the key; null if there is none.
   template <class K>
   Ref<T> find(const K& key) {
     auto found = objects_.find(key);
@@ -26,9 +26,9 @@ class WeakRegistry {
     return nullptr;
   }
 
-  /// Replaces what was there.
+  /// Stores the object under the key, replacing any other.
   void set(Key key, T* object) {
-    // Those that went without anybody asking for them leave before the cache outgrows them.
+    // Removes the entries of objects that have gone, before the map grows.
     if (objects_.size() >= tidiesAt_) {
       std::erase_if(objects_, [](const auto& entry) { return isAbsent(entry.second); });
       tidiesAt_ = std::max<size_t>(kSmall, 2 * objects_.size());
@@ -41,7 +41,7 @@ class WeakRegistry {
     if (auto found = objects_.find(key); found != objects_.end()) objects_.erase(found);
   }
 
-  /// In ascending order.
+  /// The keys of all objects that still exist, in ascending order.
   std::vector<Key> keys() const {
     std::vector<Key> result;
     for (const auto& [key, object] : objects_)

@@ -1,8 +1,8 @@
 #pragma once
 
-// What modules keep for one object. A large class stays small this way: its operations are modules
-// of functions that take the object first, and what such a module has to remember is a struct in
-// its .cpp file:
+// Lets modules store state for an individual object. This keeps large classes small: their
+// operations are functions in separate modules that take the object as the first argument. What
+// such a module has to remember is a struct in its .cpp file:
 //
 //   struct State {
 //     explicit State(ZuCatalogServiceImp& catalog);
@@ -12,8 +12,8 @@
 //     return catalog.state<State>().albums->relayB();
 //   }
 //
-// A state is made when it is first asked for, and goes when its object has closed. (What a module
-// keeps for its thread is a ModuleState, see Universe.h.)
+// A state is created on first use and destroyed when its object closes. (For state that belongs to
+// a thread instead of an object, see ModuleState in Universe.h.)
 
 #include <memory>
 #include <vector>
@@ -23,9 +23,11 @@
 
 namespace talvo {
 
+/// Base class for objects that modules can store state for.
 template <class Owner>
 class WithStates : public Closeable {
  public:
+  /// Returns this object's only state of type T, creating it on the first call.
   template <class T>
   T& state() {
     for (auto& [key, state] : states_)
@@ -43,7 +45,7 @@ class WithStates : public Closeable {
  protected:
   void onClose() override {
     auto states = std::exchange(states_, {});
-    while (!states.empty()) states.pop_back();  // the latest first: it may use those before it
+    while (!states.empty()) states.pop_back();  // newest first, since a state may use older ones
   }
 
  private:

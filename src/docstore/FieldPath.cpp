@@ -10,11 +10,13 @@ namespace talvo {
 
 namespace {
 
-/// Converts one part of a path to a key. Digits, with or without a minus sign, become a number.
+/// Converts one part of a path to a key. Up to 15 digits, with or without a minus sign, become a
+/// number. More digits stay a text, because a document's id may consist of digits.
 Value keyOf(std::string_view part) {
+  constexpr size_t kMostDigits = 15;
   std::string_view digits = part.substr(part[0] == '-');
-  bool isNumber =
-      !digits.empty() && std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; });
+  bool isNumber = !digits.empty() && digits.size() <= kMostDigits &&
+                  std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; });
   if (!isNumber) return part;
   double number = 0;
   std::from_chars(part.data(), part.data() + part.size(), number);

@@ -2,29 +2,8 @@
 
 #include "core/LkLogging.h"
 #include "import/ImportMessages.h"
-#include "util/LkPrefs.h"
 
 namespace talvo {
-
-namespace {
-
-std::string keyFor(std::string_view userId) { return "AutoImportCatalogId" + std::string(userId); }
-
-}  // namespace
-
-void TalAutoImport::setAutoImportCatalogForUser(std::string_view userId,
-                                                const std::optional<std::string>& id) {
-  LkPrefs::set(keyFor(userId), id);
-}
-
-std::optional<std::string> TalAutoImport::getAutoImportCatalogForUser(std::string_view userId) {
-  const Value id = LkPrefs::get(keyFor(userId));
-  return id.isText() ? std::optional(id.toText()) : std::nullopt;
-}
-
-Behavior<Value> TalAutoImport::getAutoImportCatalogForUserB(std::string_view userId) {
-  return LkPrefs::prefB(keyFor(userId));
-}
 
 void TalAutoImport::startAutoImportIfPossible(std::string_view userId, std::string_view catalogId,
                                               HxWorkerThread& importWorker) {

@@ -17,7 +17,7 @@
 #include "reactive/ChangeQueue.h"
 #include "reactive/LkReactivePromiseBridge.h"
 #include "runtime/HxZString.h"
-#include "transfers/WompaMessages.h"
+#include "sync/Wompa.h"
 #include "util/LkIdGenerator.h"
 #include "util/LkStringUtils.h"
 
@@ -263,11 +263,11 @@ class Info final : public Closeable {
         });
   }
 
-  Promise<void> clearCacheP() {
+  void clearCache() {
     isRequested_.set(true);
     LkLogging::log("TalLibraryInfo")
         .debug("User requested purge for catalog %s", catalog_->getCatalogId());
-    return Catalog::wompa().requestP(WompaMessages::purgeAllEligible(catalog_->getCatalogId()));
+    Wompa::purgeAllEligible(catalog_->getCatalogId());
   }
 
   Promise<void> deleteP() {
@@ -328,9 +328,8 @@ class Info final : public Closeable {
  private:
   /// False where the slot store keeps the documents: there nothing is purged.
   AnyBehavior isPurgingB() const {
-    const AnyBehavior told = Catalog::wompa().requestB(
-        WompaMessages::isNowOrWillBePurgingB(catalog_->getCatalogId()), {false});
-    const AnyBehavior shown = told->skipErrorsB({false});
+    const AnyBehavior told = Wompa::isNowOrWillBePurgingB(catalog_->getCatalogId());
+    const AnyBehavior shown = told->skipErrorsB({false})->toBooleanB();
     shown->addCloseAction([told] { told->close(); });
     return shown;
   }
@@ -369,7 +368,7 @@ Ref<HxModel> TalLibraryInfo::catalogInfoModel(const std::string& libraryId,
     return renames->addP([=] { return info->renameP(text); });
   });
   model->onEvent("clearCache", "deletes what this device can fetch again",
-                 [info] { return info->clearCacheP(); });
+                 [info] { info->clearCache(); });
   model->onEvent("deleteCatalog", "deletes the library everywhere",
                  [info] { return info->deleteP(); });
   model->onEvent("deleteNotAllowed", "explains that the last library stays", [] {

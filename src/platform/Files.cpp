@@ -45,7 +45,7 @@ std::string Files::read(const std::string& path) {
   std::string bytes;
   bytes.reserve((known ? known->size : 0) + kStep);
   for (size_t size = 0;; size = bytes.size()) {
-    // The file may have grown or shrunk since.
+    // The file may have become longer or shorter meanwhile.
     bytes.resize(std::max(bytes.capacity(), size + kStep));
     size_t got = file->read(size, std::span(bytes).subspan(size));
     bytes.resize(size + got);

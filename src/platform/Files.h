@@ -1,11 +1,12 @@
 #pragma once
 
-// The device's files and folders, as the host gives them: few small steps, from which
-// util/LkFileUtils.h builds what the logic uses. Everything that the system reads or writes goes
-// through here (or through HxSQLiteDatabase), so that a simulated disk can fail at every step.
+// The interface to the device's files and folders. It has few, simple operations;
+// util/LkFileUtils.h builds on them what the rest of the app uses. All files are read and written
+// through this interface (or through HxSQLiteDatabase), so that a simulated disk can make any
+// operation fail.
 //
-// May be called from any thread. Every failure is thrown as a DiskError; what callers must expect
-// to happen, such as a name that is taken, is a result.
+// All functions can be called on any thread. Failures are thrown as a DiskError. What callers have
+// to expect, such as that a name is taken, is returned as a result instead.
 
 #include <memory>
 #include <optional>
@@ -21,8 +22,8 @@ namespace talvo {
 
 class DiskError final : public Error {
  public:
-  /// "Can't write /home/ann/notes.txt: the disk is full": what was to be done, with what, and why
-  /// it failed as errno says it.
+  /// The message says what failed, for which path, and why: "Can't write /home/ann/notes.txt: the
+  /// disk is full". `code` is the value of errno.
   DiskError(std::string_view action, std::string_view path, int code);
   bool is(std::errc reason) const noexcept { return code_ == static_cast<int>(reason); }
 
@@ -30,25 +31,28 @@ class DiskError final : public Error {
   int code_;
 };
 
-/// An open file. It is closed when it goes.
+/// An open file. Destroying this object closes it.
 class File {
  public:
   virtual ~File() = default;
-  /// Adds the bytes at the end.
+  /// Adds the bytes at the end of the file.
   virtual void write(std::string_view bytes) = 0;
-  /// Reads from that place on; gives how many bytes there were, 0 at the end.
+  /// Reads bytes that begin at `offset` into `room`. Returns how many were read; 0 at the end of
+  /// the file.
   virtual size_t read(uint64_t offset, std::span<char> room) = 0;
-  /// The contents, read from the disk as they are touched. They outlast this.
+  /// Maps the file into memory, so that the disk is only read as the bytes are used. The result
+  /// stays valid after this object has been destroyed.
   virtual SharedBytes map() = 0;
-  /// Returns when what was written will outlast a power failure.
+  /// Waits until everything that was written would survive a power failure.
   virtual void sync() = 0;
-  /// Nobody but the user can read it from now on.
+  /// Changes the file's permissions so that only its owner can read and write it.
   virtual void keepToUser() = 0;
-  /// Gives a draft its name; false when the name is taken. A draft that never gets a name leaves
-  /// nothing behind.
+  /// Gives a draft (see Files::makeDraft) its name. Returns false if the name is taken. A draft
+  /// that never gets a name leaves nothing on the disk.
   virtual bool publish(const std::string& path) = 0;
 };
 
+/// The device's files and folders.
 class Files {
  public:
   struct Attributes {
@@ -60,7 +64,8 @@ class Files {
   struct Entry {
     enum class Kind : uint8_t { file, folder, other };
     std::string name;
-    /// A link to a file is a file. Links to folders are others, so that no walk runs in circles.
+    /// A link to a file is treated as a file. Links to folders are `other`, so that searching
+    /// through folders can't run in circles.
     Kind kind;
   };
   struct Volume {
@@ -72,45 +77,47 @@ class Files {
   virtual ~Files() = default;
 
   virtual std::unique_ptr<File> openToRead(const std::string& path) = 0;
-  /// The whole file.
+  /// Returns the contents of a file.
   std::string read(const std::string& path);
-  /// Makes the file if it is missing.
+  /// Opens a file for writing at its end. Creates the file if it doesn't exist.
   virtual std::unique_ptr<File> openToAppend(const std::string& path) = 0;
-  /// A new file without a name, to be published in that folder once it is whole.
+  /// Creates a file without a name. When it is complete, File::publish makes it appear in the
+  /// folder.
   virtual std::unique_ptr<File> makeDraft(const std::string& folder) = 0;
-  /// The contents, read from the disk as they are touched. A file that shrinks or whose disk is
-  /// pulled out while it is mapped ends the process.
+  /// Maps a file into memory, so that the disk is only read as the bytes are used. If the file
+  /// shrinks or its disk is removed meanwhile, the process crashes.
   virtual SharedBytes map(const std::string& path) = 0;
 
-  /// Nothing when nothing is there.
+  /// Returns std::nullopt if nothing exists at the path.
   virtual std::optional<Attributes> attributes(const std::string& path) = 0;
   virtual void setModified(const std::string& path, double time) = 0;
   virtual void setCreated(const std::string& path, double time) = 0;
   virtual void excludeFromBackups(const std::string& path) = 0;
-  /// The volume that holds the path; nothing when it can't be told.
+  /// Returns the volume that contains the path; std::nullopt if it isn't known.
   virtual std::optional<Volume> volume(const std::string& path) = 0;
 
-  /// How many bytes a name in the folder may have.
+  /// The maximum length of a file name in this folder, in bytes.
   virtual size_t longestName(const std::string& folder) = 0;
 
-  /// Makes one folder; false when the name is taken.
+  /// Creates one folder. Returns false if the name is taken.
   virtual bool makeFolder(const std::string& path) = 0;
-  /// What lies in the folder, in no order.
+  /// Returns the contents of a folder, in any order.
   virtual std::vector<Entry> list(const std::string& folder) = 0;
   /// Deletes a file or an empty folder.
   virtual void remove(const std::string& path) = 0;
-  /// Renames within a volume, and replaces a file of the new name.
+  /// Renames a file or folder on the same volume. Replaces a file that has the new name.
   virtual void rename(const std::string& from, const std::string& to) = 0;
-  /// Renames within a volume; false when the new name is taken, if only since a moment ago.
+  /// Renames a file or folder on the same volume. Returns false if the new name is taken, even if
+  /// another program has taken it just now.
   virtual bool renameIfFree(const std::string& from, const std::string& to) = 0;
-  /// Gives a file one more name on its volume; false when the name is taken. The file stays until
-  /// its last name is removed. Some volumes can't do this.
+  /// Gives a file an additional name on the same volume (a hard link). Returns false if the name is
+  /// taken. The file is only deleted with its last name. Some volumes don't support this.
   virtual bool addName(const std::string& path, const std::string& name) = 0;
-  /// Returns when the names in the folder will outlast a power failure.
+  /// Waits until the names in the folder would survive a power failure.
   virtual void syncFolder(const std::string& folder) = 0;
 
-  /// The trash folder of the path's volume: "files" lies in it, and "info" with a record for each.
-  /// Nothing when there is none.
+  /// Returns the trash folder for the path's volume; std::nullopt if there is none. It contains the
+  /// folder "files", and the folder "info" with a record for each file.
   virtual std::optional<std::string> trash(const std::string& path) = 0;
 };
 

@@ -33,7 +33,7 @@ std::string originOf(std::string_view url) {
   size_t end = url.find("://");
   if (end == url.npos) return {};
   std::string origin(url.substr(0, url.find_first_of("/?#", end + 3)));
-  origin.erase(end + 3, origin.substr(end + 3).rfind('@') + 1);  // a user's name
+  origin.erase(end + 3, origin.substr(end + 3).rfind('@') + 1);  // remove a user name
   for (char& c : origin)
     if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
   bool isSecure = origin.starts_with("https:");

@@ -1,7 +1,7 @@
 #pragma once
 
-// HTTP requests and responses as plain data. The clients of a server, real or simulated, the server
-// of net/ and the service of service/ hand them to one another, on any thread.
+// HTTP requests and responses as plain data, which can be used on any thread. They are shared by
+// the HTTP clients, real and simulated, the server in net/ and the cloud service in service/.
 
 #include <functional>
 #include <string>
@@ -13,21 +13,21 @@
 
 namespace talvo {
 
-/// Headers in their order. Their names are compared without regard to case.
+/// HTTP headers in their original order. Upper and lower case in their names make no difference.
 class HttpHeaders {
  public:
   HttpHeaders() = default;
   HttpHeaders(std::initializer_list<std::pair<std::string, std::string>> headers)
       : headers_(headers) {}
 
-  /// The first value of that name; null if there is none.
+  /// Returns the first value with that name; null if there is none.
   const std::string* find(std::string_view name) const noexcept;
-  /// The same as text; empty if there is none.
+  /// Returns the first value with that name; an empty text if there is none.
   std::string_view operator[](std::string_view name) const noexcept;
   void add(std::string name, std::string value) {
     headers_.emplace_back(std::move(name), std::move(value));
   }
-  /// Removes all of that name.
+  /// Removes all headers with that name.
   void remove(std::string_view name);
 
   auto begin() const noexcept { return headers_.begin(); }
@@ -39,8 +39,8 @@ class HttpHeaders {
 
 struct HttpRequest {
   std::string method = "GET";
-  /// As it was asked for: "https://api.localhost/v1.0/catalogs?role=user" by a client; a server may
-  /// get only the path and what follows it.
+  /// For a client, the full address: "https://api.localhost/v1.0/catalogs?role=user". A server may
+  /// only get the part that begins with the path.
   std::string url = {};
   HttpHeaders headers = {};
   SharedBytes body = {};
@@ -49,22 +49,22 @@ struct HttpRequest {
 struct HttpResponse {
   int status = 200;
   HttpHeaders headers = {};
-  /// May lie in a mapped file.
+  /// May be a mapped file.
   SharedBytes body = {};
 
-  // For tests of clients: an answer in trouble.
+  // For tests of clients: problems with the response.
 
-  /// The body comes in ten pieces, spread over so many seconds.
+  /// The body is sent in ten pieces, over this many seconds.
   double slowness = 0;
-  /// The connection breaks after so many bytes of the body.
+  /// The connection breaks after this many bytes of the body.
   size_t breaksAfter = std::string::npos;
 };
 
-/// Answers a request: once, from any thread.
+/// Sends the response to a request. May be called on any thread, but only once.
 using HttpAnswer = std::function<void(HttpResponse)>;
 
-/// What a server does with each request. It returns the response, or takes an HttpAnswer with the
-/// request and calls it later, or never.
+/// A server's function for handling requests. It either takes a request and returns the response,
+/// or it takes a request and an HttpAnswer, which it calls later or never.
 class HttpHandler : public std::function<void(HttpRequest, HttpAnswer)> {
  public:
   using function::function;
@@ -76,11 +76,13 @@ class HttpHandler : public std::function<void(HttpRequest, HttpAnswer)> {
         }) {}
 };
 
-/// The server that an address leads to: "https://photos.example:8443", in lower case, without a
-/// port that goes without saying. Empty for an address that isn't http or https.
+/// Returns the server part of an address in lower case, such as "https://photos.example:8443". The
+/// port is left out if it is the default one. Returns an empty text if the address isn't http or
+/// https.
 std::string originOf(std::string_view url);
 
-/// Whether a host is this machine by its very name: "localhost" and all under it, "127.0.0.1".
+/// Returns whether a host name always means this machine: "localhost", names that end in
+/// ".localhost", and "127.0.0.1".
 bool isLocalHost(std::string_view host);
 
 }  // namespace talvo

@@ -1,7 +1,8 @@
 #pragma once
 
-// Where the app reports what its users do. Code asks runtime/diagnostics/HxAnalyticsService.h,
-// whose worker is the only thread that calls this.
+// The interface for reporting how the app is used. Other code uses
+// runtime/diagnostics/HxAnalyticsService.h, whose worker is the only thread that calls these
+// functions.
 
 #include <memory>
 #include <string_view>
@@ -10,11 +11,11 @@
 
 namespace talvo {
 
-/// All values of the data are texts.
+/// Sends reports. All values in `data` are texts.
 class AnalyticsTracker {
  public:
   virtual ~AnalyticsTracker() = default;
-  /// The user has come to another screen.
+  /// Reports that the user has opened another screen.
   virtual void appStateChanged(std::string_view channel, std::string_view appState,
                                const Table& data) = 0;
   virtual void sendEvent(std::string_view eventName, const Table& data) = 0;
@@ -24,8 +25,8 @@ class AnalyticsTracker {
 class HxAnalyticsManager {
  public:
   virtual ~HxAnalyticsManager() = default;
-  /// The options are `account`, `trackingServer`, `ssl`, `offlineTrackingEnabled` and
-  /// `debugLogging`. Null when nothing can be reported.
+  /// Creates a tracker; null if nothing can be reported. The options are `account`,
+  /// `trackingServer`, `ssl`, `offlineTrackingEnabled` and `debugLogging`.
   virtual std::unique_ptr<AnalyticsTracker> initAnalytics(const Table& options) = 0;
 };
 

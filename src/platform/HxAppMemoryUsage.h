@@ -1,6 +1,7 @@
 #pragma once
 
-// How much memory the app takes. A host that can tell provides it to the process; else all is 0.
+// How much memory the app uses. A host that knows this provides its own implementation to the
+// process. By default all numbers are 0.
 
 namespace talvo {
 
@@ -14,7 +15,7 @@ class HxAppMemoryUsage {
     double realMemory = 0;
   };
   virtual Usage getCurrentUsage() const { return {}; }
-  /// The most that it was so far.
+  /// The highest usage since the start.
   virtual Usage getPeakUsage() const { return {}; }
 };
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// The host's menus and buttons, as far as they show which commands can be run now.
+// The interface to the host's menus and buttons, which show whether a command is available.
 
 #include <string_view>
 
@@ -9,7 +9,8 @@ namespace talvo {
 class HxCommandManagerImp {
  public:
   virtual ~HxCommandManagerImp() = default;
-  /// Called on the thread that registered the command: at once, and whenever its state changes.
+  /// Called when a command is registered, and whenever it is enabled or disabled. Runs on the
+  /// thread that registered the command.
   virtual void updateCommandState(std::string_view name, bool enabled) = 0;
 };
 

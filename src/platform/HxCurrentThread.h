@@ -1,24 +1,26 @@
 #pragma once
 
-// The thread that code runs on. What a module does with it otherwise, such as to wait for idle
-// steps, pulses and its end, is in core/Universe.h.
+// Functions for the current thread. Functions for idle steps, timers and the thread's end are in
+// core/Universe.h.
 
 #include "core/Universe.h"
 #include "platform/Threads.h"
 
 namespace talvo::HxCurrentThread {
 
-/// That of a worker is its init module's, " :: " and its argument.
+/// Returns the thread's name. For a worker, this is the name of its init module, " :: " and its
+/// argument.
 inline const std::string& DEBUG_getThreadName() { return Universe::current().name(); }
 
 inline void setThreadPriority(Threads::Priority priority) {
   Universe::current().process().use<Threads>().setPriority(priority);
 }
 
-/// Has the thread let go, when it is next idle, of what was left behind.
+/// Requests housekeeping: at the next idle step, the thread closes and destroys objects that are no
+/// longer used.
 inline void requestIdleGC() { Universe::current().requestHousekeeping(); }
 
-/// Calls with each notification that reaches the thread, and the values that it brings.
+/// Calls `handler` with the name and the values of each notification that this thread receives.
 inline void registerExternalMessageDispatchHandler(
     std::function<void(std::string_view name, Args values)> handler) {
   Universe::current().addMessageHandler(Message::Kind::notification,
@@ -27,12 +29,12 @@ inline void registerExternalMessageDispatchHandler(
                                         });
 }
 
-/// Notifies this thread itself, behind the messages that wait now; or, as soon as possible, ahead
-/// of all ordinary ones.
+/// Sends a notification to this thread. It is delivered after the messages that are waiting now.
 inline void sendNotification(std::string_view name) {
   Universe::current().mailbox()->post(
       Message(Message::Kind::notification, PlainValues::named(name)));
 }
+/// Like `sendNotification`, but the notification is delivered before all ordinary messages.
 inline void sendNotificationASAP(std::string_view name) {
   Universe::current().mailbox()->post(
       Message(Message::Kind::notification, PlainValues::named(name)), /*urgent=*/true);

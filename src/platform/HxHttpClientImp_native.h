@@ -1,7 +1,7 @@
 #pragma once
 
-// The device's way to send an HTTP request and to get the answer. Code calls net/HxHttpClient.h,
-// which also sees to queues, redirects and headers that every request needs.
+// The interface for sending HTTP requests on this device. Other code uses net/HxHttpClient.h, which
+// also has queues, follows redirects and adds the usual headers.
 
 #include <cstdint>
 #include <functional>
@@ -18,23 +18,23 @@ class HxHttpClientImp_native {
   virtual ~HxHttpClientImp_native() = default;
 
   struct Options {
-    /// Seconds without a byte in either direction after which the request fails.
+    /// The request fails if no byte is sent or received for this many seconds.
     double timeout = 60;
     bool wantDownloadProgress = false;
-    /// Bytes that a response may have; a larger one makes the request fail.
+    /// The maximum size of a response in bytes. The request fails if the response is larger.
     size_t most = SIZE_MAX;
   };
 
-  /// Bytes of the body that have come, if it is known how many there will be.
+  /// How much of the response's body has been received. Only sent if the total size is known.
   struct Progress {
     size_t received;
     size_t total;
   };
-  /// For a transport that has no room for a whole body: it wants a piece, and goes on once
-  /// `uploadChunk` has brought that.
+  /// Asks for a piece of the request's body. Only sent by transports that can't take the whole body
+  /// at once. The transport continues after `uploadChunk` was called with the piece.
   struct ChunkRequest {
     uint64_t number;
-    uint64_t start;  ///< in the body, from 0
+    uint64_t start;  ///< position in the body, from 0
     uint64_t size;
   };
   /// The piece has been sent.
@@ -44,24 +44,24 @@ class HxHttpClientImp_native {
   struct Failure {
     enum class Reason : uint8_t {
       timedOut,
-      needsAuthentication,  ///< by a proxy; a server's refusal is a response
+      needsAuthentication,  ///< a proxy asks for it; if a server does, that is a response
       canceled,             ///< by the system
-      impossible,           ///< there can't be such a request
-      unreachable,          ///< there was no connection, so nothing was sent
+      impossible,           ///< the request is invalid
+      unreachable,          ///< no connection was made, so nothing was sent
       other,
     };
     Reason reason = Reason::other;
-    std::string message = {};  ///< of the last two: why, for whoever looks into it
+    std::string message = {};  ///< for developers; only with the last two reasons
   };
-  /// A response or a failure is the last event of a request.
+  /// What happens during a request. The last event is a response or a failure.
   using Event = std::variant<Progress, ChunkRequest, ChunkDone, HttpResponse, Failure>;
 
-  /// Starts a request. Its events come on any thread. They stop, and so does the request, when the
-  /// result goes.
+  /// Starts a request. `handler` is called with its events, on any thread. Destroying the result
+  /// cancels the request; no events follow then.
   virtual std::shared_ptr<void> getOrPut(HttpRequest request, Options options,
                                          std::function<void(Event)> handler) = 0;
 
-  /// Brings a piece of the body to a request that has asked for it. Most transports never ask.
+  /// Passes on a piece of the body, after a ChunkRequest. Most transports never ask for one.
   virtual void uploadChunk(const std::shared_ptr<void>& /*request*/, uint64_t /*number*/,
                            SharedBytes /*chunk*/) {
     throw Error("This transport takes bodies whole");

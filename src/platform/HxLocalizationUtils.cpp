@@ -8,7 +8,7 @@ std::string HxLocalizationUtils::getLanguageCode() const {
 }
 
 std::string HxLocalizationUtils::getRegionCode() const {
-  // A script may stand between language and region: "zh-Hant-TW".
+  // The script may be between the language and the region: "zh-Hant-TW".
   std::string id = getLocaleId();
   size_t last = id.rfind('-');
   if (last == std::string::npos || id.size() - last - 1 > 3) return "";

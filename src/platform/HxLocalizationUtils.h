@@ -1,6 +1,7 @@
 #pragma once
 
-// The user's language and region, as the device is set. They stay the same while the program runs.
+// The language and region that the user has set on the device. They don't change while the program
+// runs.
 
 #include <string>
 
@@ -10,11 +11,11 @@ class HxLocalizationUtils {
  public:
   virtual ~HxLocalizationUtils() = default;
 
-  /// Language and region, such as "en-US".
+  /// Returns the language and region, such as "en-US".
   virtual std::string getLocaleId() const = 0;
-  /// Such as "en".
+  /// Returns the language, such as "en".
   std::string getLanguageCode() const;
-  /// Such as "US"; empty when the user has set a language without a region.
+  /// Returns the region, such as "US"; an empty text if the user has only set a language.
   std::string getRegionCode() const;
 };
 

@@ -11,7 +11,7 @@ struct Name {
   const char* name;
 };
 
-/// The name of the first flag that is set.
+/// Returns the name of the first flag that is true; "Unknown" if there is none.
 std::string firstOf(const HxPlatformInfo& info, std::initializer_list<Name> names) {
   for (const Name& name : names)
     if (info.*name.flag) return name.name;

@@ -1,7 +1,7 @@
 #pragma once
 
-// Where the program runs: platform, device and build. The host fills this in before any thread
-// starts and provides it to the process; what it leaves out is false or absent.
+// Describes the platform, the device and the build. The host fills this in and provides it to the
+// process before any thread starts. What the host doesn't set is false or absent.
 
 #include <optional>
 #include <string>
@@ -11,7 +11,7 @@
 namespace talvo {
 
 struct HxPlatformInfo {
-  /// What the process was given.
+  /// Returns the information that the host has provided.
   static const HxPlatformInfo& current();
 
   bool isiOS = false;
@@ -40,22 +40,23 @@ struct HxPlatformInfo {
   std::optional<std::string> appVersion;
   std::optional<std::string> appName;
   std::optional<std::string> appIdentifier;
-  /// The app's name for the HTTP user agent.
+  /// The app's name in the HTTP header User-Agent.
   std::optional<std::string> userAgentAppName;
   std::optional<std::string> deviceManufacturer;
   std::optional<std::string> deviceModel;
   std::optional<std::string> osVersion;
-  /// The source branch that the build came from.
+  /// The branch of the source code that was built.
   std::optional<std::string> branchName = "master";
 
-  // Names for reports and for the service; "Unknown" when no fact tells.
+  // Names for reports and for the service; "Unknown" if the information is missing.
 
   std::string getOS() const;
   std::string getAppDeviceClass() const;
   std::string getDeviceModel() const;
   std::string getBuildTarget() const;
 
-  /// Every fact under its name (a text's begins with "get"), as reports list them.
+  /// Returns all information as a table for reports. The keys are the names above; those of texts
+  /// begin with "get".
   Table toTable() const;
 };
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// How the device reaches servers over the network. Code asks runtime/HxReachability.h. Everything
-// here may be called from any thread.
+// Whether and how the device can reach servers over the network. Other code uses
+// runtime/HxReachability.h. All functions can be called on any thread.
 
 #include <functional>
 #include <list>
@@ -15,20 +15,21 @@ class HxReachabilityImp {
  public:
   virtual ~HxReachabilityImp() = default;
 
-  /// "unreachable" when no route leads to the host, "wwan" for a cellular connection, "wifi" for any
-  /// other, and "interventionRequired" when the user has to do something first.
+  /// Returns "unreachable" if no route leads to the host, "wwan" for a cellular connection, "wifi"
+  /// for any other connection, and "interventionRequired" if the user has to do something first.
   virtual std::string statusOf(const std::string& host) = 0;
 
   using Handler = std::function<void(const std::string& status)>;
-  /// Tells the handler the host's status now, and each time that it may have changed, until the
-  /// result goes; this has to outlive it. The handler must not call back.
+  /// Calls `handler` with the status of the host now, and again whenever it may have changed, until
+  /// the result is destroyed. Destroy the result before this object. The handler must not call
+  /// functions of this object.
   std::shared_ptr<void> hostIsReachable(std::string host, Handler handler);
 
-  /// Whether the device could use cellular data.
+  /// Whether the device has cellular data.
   virtual bool hasCellularDataCapability() const { return true; }
 
  protected:
-  /// For those that derive from this: tells all handlers.
+  /// Calls all handlers. For derived classes, when the network has changed.
   void networkChanged();
 
  private:

@@ -13,7 +13,7 @@ namespace {
 
 constexpr int kBusyMilliseconds = 10000;
 
-/// Raises the error of a call before which `errno` was 0.
+/// Raises the error of an SQLite call. The caller must have set `errno` to 0 before that call.
 [[noreturn]] void fail(sqlite3* database, int result, const std::string& where = {}) {
   bool hasDiskFailed = errno == EIO || errno == ENXIO;
   std::string message = sqlite3_errmsg(database);
@@ -22,7 +22,7 @@ constexpr int kBusyMilliseconds = 10000;
   if (cause == SQLITE_BUSY) reason = HxSQLiteError::Reason::inUse;
   if (cause == SQLITE_ERROR) reason = HxSQLiteError::Reason::misfit;
   if (cause == SQLITE_CORRUPT || cause == SQLITE_NOTADB) {
-    // SQLite also calls a database malformed when the disk fails to read it.
+    // SQLite also reports a malformed database if the disk can't be read.
     if (hasDiskFailed) {
       message = sqlite3_errstr(SQLITE_IOERR);
     } else {
@@ -37,8 +37,8 @@ void incrementChangeCounter(sqlite3_context* context, int, sqlite3_value**) {
   sqlite3_result_int64(context, (*counter)++);
 }
 
-/// Opens a file as one that nobody changes. A database with a write-ahead log can't be read
-/// otherwise where no files can be made beside it.
+/// Opens a file and tells SQLite that nobody changes it. Otherwise, a database with a write-ahead
+/// log can't be read in a folder where no files can be created.
 int openUnchanging(std::string_view path, sqlite3** database) {
   std::string address = "file:";
   for (char c : path) {
@@ -69,13 +69,13 @@ struct HxSQLiteConnection {
 
 HxSQLiteDatabase::HxSQLiteDatabase(const std::string& path)
     : connection_(std::make_shared<HxSQLiteConnection>()) {
-  // SQLite would read "file:..." as an address with options in it.
+  // Otherwise SQLite would treat a path such as "file:..." as an address with options.
   std::string file = path.starts_with("file:") ? "./" + path : path;
   int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
   errno = 0;
   int result = sqlite3_open_v2(file.c_str(), &connection_->database, flags, nullptr);
-  // What lies in these files belongs to the database: without it, a transaction would be missing or
-  // half done.
+  // If one of these files exists, it contains a part of the database. Without it, a transaction
+  // would be missing or incomplete.
   auto hasBeside = [&](const char* ending) { return access((file + ending).c_str(), F_OK) == 0; };
   if (result == SQLITE_OK && isReadOnly() && !hasBeside("-wal") && !hasBeside("-journal")) {
     sqlite3_close_v2(std::exchange(connection_->database, nullptr));
@@ -99,12 +99,12 @@ bool HxSQLiteDatabase::isReadOnly() const {
 }
 
 void HxSQLiteDatabase::useAlone() {
-  // What can't be written can't be locked either.
+  // A file that can't be written can't be locked either.
   if (isReadOnly()) return;
   exec("PRAGMA locking_mode = EXCLUSIVE");
   sqlite3_busy_timeout(connection().database, 0);
-  // Should the disk refuse to be written one day, SQLite reads a write-ahead log only if this file
-  // is there. It may be empty, and isn't made when nobody else can use the database.
+  // If the disk becomes read-only later, SQLite can only read the write-ahead log if this file
+  // exists. It may be empty. With an exclusive lock, SQLite doesn't create it by itself.
   std::string file = sqlite3_db_filename(connection().database, "main");
   if (file.empty()) return;
   int made = open((file + "-shm").c_str(), O_CREAT | O_EXCL | O_CLOEXEC, 0644);
@@ -134,7 +134,7 @@ void HxSQLiteDatabase::exec(const std::string& sql) {
 
 void HxSQLiteDatabase::clear() {
   sqlite3* database = connection().database;
-  // Once SQLite has looked at the database, it keeps the kind of its journal.
+  // Make SQLite read the database first. Then it keeps the type of its journal.
   sqlite3_table_column_metadata(database, nullptr, "sqlite_master", nullptr, nullptr, nullptr,
                                 nullptr, nullptr, nullptr);
   sqlite3_db_config(database, SQLITE_DBCONFIG_RESET_DATABASE, 1, nullptr);
@@ -187,7 +187,7 @@ void HxSQLiteStatement::bindInteger(int place, int64_t value) {
   check(sqlite3_bind_int64(statement_.get(), place, value));
 }
 
-// An empty view may have no address, which would bind NULL.
+// An empty view may have a null pointer, which SQLite would store as NULL.
 void HxSQLiteStatement::bindText(int place, std::string_view value) {
   check(sqlite3_bind_text64(statement_.get(), place, value.empty() ? "" : value.data(),
                             value.size(), SQLITE_TRANSIENT, SQLITE_UTF8));
@@ -206,7 +206,7 @@ void HxSQLiteStatement::bindValue(int place, const Value& value) {
       return bindInteger(place, value.boolean());
     case Value::Kind::number: {
       double number = value.number();
-      // Beyond 2^53 a number no longer stands for one integer.
+      // Above 2^53, a double no longer represents every integer exactly.
       bool isWhole = std::abs(number) <= 0x1p53 && std::trunc(number) == number;
       if (isWhole) return bindInteger(place, static_cast<int64_t>(number));
       return check(sqlite3_bind_double(statement_.get(), place, number));
@@ -225,7 +225,7 @@ bool HxSQLiteStatement::step() {
   errno = 0;
   int result = sqlite3_step(statement_.get());
   if (result == SQLITE_ROW) return true;
-  reset();  // keeps the connection's message
+  reset();  // doesn't change the connection's error message
   if (result != SQLITE_DONE) fail(connection_->database, result);
   return false;
 }
@@ -259,7 +259,7 @@ double HxSQLiteStatement::number(int column) const noexcept {
 }
 
 std::string_view HxSQLiteStatement::text(int column) const noexcept {
-  // This also gives the bytes of a text, and makes a text of a number.
+  // This function also returns the bytes of a text, and converts a number to text.
   auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement_.get(), column));
   return {bytes, static_cast<size_t>(sqlite3_column_bytes(statement_.get(), column))};
 }

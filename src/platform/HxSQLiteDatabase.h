@@ -1,6 +1,7 @@
 #pragma once
 
-// The one way to SQLite: connections and prepared statements with typed binding and reading.
+// The only access to SQLite: connections, and prepared statements with typed parameters and
+// results.
 //
 //   HxSQLiteDatabase database(path);
 //   database.exec("CREATE TABLE notes( id, body )");
@@ -9,12 +10,14 @@
 //   auto read = database.prepare("SELECT id, body FROM notes WHERE id > ?");
 //   for (read.bind(3); read.step();) use(read.integer(0), read.text(1));
 //
-// Every failure is thrown as an HxSQLiteError with SQLite's message, so that it undoes whatever
-// transaction it happens in. SQL text never holds values: those are bound to its "?" parameters.
+// Each failure is thrown as an HxSQLiteError with SQLite's message, so that a surrounding
+// transaction is rolled back. Never put values into the text of a statement; bind them to its "?"
+// parameters.
 //
-// A connection and its statements belong to one thread. Several threads may open one file, each
-// with a connection of its own; whoever finds it locked waits up to ten seconds. A transaction that
-// reads before it writes should start with "BEGIN IMMEDIATE": SQLite can't let it wait later on.
+// A connection and its statements must be used on one thread only. Several threads can open the
+// same file, each with its own connection. If the file is locked, an operation waits for up to ten
+// seconds. A transaction that reads before it writes should begin with "BEGIN IMMEDIATE", since
+// SQLite can't wait for the lock later.
 
 #include <memory>
 #include <optional>
@@ -33,67 +36,73 @@ class HxSQLiteError final : public Error {
  public:
   enum class Reason : uint8_t { damaged, inUse, misfit, other };
   HxSQLiteError(std::string message, Reason reason) : Error(std::move(message)), reason_(reason) {}
-  /// The file holds no database, or a broken one; not when the disk just can't be read.
+  /// Whether the file is damaged or isn't a database. False if the disk can't be read.
   bool isDamaged() const noexcept { return reason_ == Reason::damaged; }
-  /// What was asked for doesn't fit what is in the file: a column that isn't there, for instance, or
-  /// a format that SQLite doesn't know.
+  /// Whether the file doesn't have what was asked for, such as a column, or has a format that
+  /// SQLite doesn't know.
   bool isMisfit() const noexcept { return reason_ == Reason::misfit; }
-  /// Somebody else has locked the file.
+  /// Whether another connection has locked the file.
   bool isInUse() const noexcept { return reason_ == Reason::inUse; }
 
  private:
   Reason reason_;
 };
 
-/// A prepared statement. It can be bound and run again after any earlier run.
+/// A prepared statement. It can be run several times, with other values each time.
 class HxSQLiteStatement {
  public:
-  /// Binds copies of the values to the parameters 1, 2, ... and makes the statement ready to run;
-  /// parameters that get no value are NULL. Takes numbers, booleans (as 1 and 0), texts, optionals
-  /// of these, and values.
+  /// Binds the values to the parameters 1, 2, ... and prepares the statement for running.
+  /// Parameters without a value are NULL. Accepts numbers, booleans (stored as 1 and 0), texts,
+  /// std::optional of these, and Value. The values are copied.
   template <class... T>
   void bind(const T&... values) {
     begin(sizeof...(T));
     int place = 0;
     (bindAt(++place, values), ...);
   }
-  /// The same for values as they come: absent is NULL, a whole number an integer, a data blob its
-  /// bytes. Raises an Error for any other table, function or object.
+  /// Like `bind`, for values whose types aren't known at compile time. An absent value becomes
+  /// NULL, a whole number an integer, and a data blob its bytes. Raises an Error for tables,
+  /// functions and other objects.
   void bindByPosition(Args values);
 
-  /// Goes to the next row; false after the last, when the statement is ready to run again.
+  /// Goes to the next row. Returns false after the last row; the statement can then be run again.
   bool step();
 
-  // The row that `step` went to. Columns count from 0; SQLite converts between kinds where it must.
+  // The current row, which `step` has gone to. Columns are counted from 0. If a column has another
+  // type than the function returns, SQLite converts it.
   int columns() const noexcept;
-  /// As SQLite gives it: "max( counter )" for a column without an AS clause.
+  /// Returns the name that SQLite gives the column, such as "max( counter )" without an AS clause.
   std::string_view columnName(int column) const;
-  /// That of its value: absent, number, text or object.
+  /// Returns the kind of the column's value: absent, number, text or object.
   Value::Kind kind(int column) const noexcept;
   bool isNull(int column) const noexcept { return kind(column) == Value::Kind::absent; }
   int64_t integer(int column) const noexcept;
   double number(int column) const noexcept;
-  /// The bytes of a text or blob, valid until the statement steps, is reset or is bound again.
+  /// Returns the bytes of a text or blob. They are valid until the next call of `step`, `reset` or
+  /// `bind`.
   std::string_view text(int column) const noexcept;
-  /// NULL is absent, a blob a data blob.
+  /// Returns the column as a value: an absent value for NULL, and a data blob for a blob.
   Value value(int column) const;
 
-  /// Binds, then runs to the end without looking at rows.
+  /// Binds the values and runs the statement to its end. Rows are ignored.
   template <class... T>
   void run(const T&... values) {
     bind(values...);
     while (step()) {
     }
   }
-  /// Runs to the end; gives the first row by column name, or nothing when there is none.
+  /// Runs the statement to its end, and returns the first row as a table by column names. Returns
+  /// std::nullopt if there is no row.
   std::optional<Table> runToCompletion();
-  /// Runs to the end; gives each row as a list in which a NULL leaves its place empty.
+  /// Runs the statement to its end, and returns a list of all rows. Each row is a list, which has
+  /// no value where a column is NULL.
   Table gatherArrayOfArray();
-  /// Goes to the next row and gives its values; nothing after the last row.
+  /// Goes to the next row and returns its values; std::nullopt after the last row.
   std::optional<Values> stepValues();
 
-  /// Leaves the rows that haven't been read. Until then they hold a lock on the database.
+  /// Stops reading. Until then, unread rows keep a lock on the database.
   void reset() noexcept;
+  /// Frees the statement. It can't be used afterwards.
   void finalize() noexcept;
   bool isFinalized() const noexcept { return statement_ == nullptr; }
 
@@ -125,38 +134,40 @@ class HxSQLiteStatement {
   void bindValue(int place, const Value& value);
   void check(int result) const;
 
-  std::shared_ptr<HxSQLiteConnection> connection_;  // outlives the statement
+  std::shared_ptr<HxSQLiteConnection> connection_;  // must exist longer than the statement
   std::unique_ptr<sqlite3_stmt, Finalizer> statement_;
 };
 
+/// A connection to a database.
 class HxSQLiteDatabase {
  public:
-  /// Opens the database at the path, making the file (not its folder) if it is missing. ":memory:"
-  /// is a database in memory and "" one in a temporary file; both are private to the connection. A
-  /// file that can't be written opens for reading.
+  /// Opens the database at the path, and creates the file (but not its folder) if it doesn't exist.
+  /// The path ":memory:" means a database in memory, and an empty path one in a temporary file.
+  /// Both can only be used by this connection. A file that can't be written is opened for reading.
   explicit HxSQLiteDatabase(const std::string& path);
   bool isReadOnly() const;
-  /// Lets nobody else use the file while it is open here, not even another process, and doesn't
-  /// wait for whoever uses it now. Called before anything else; a database with a write-ahead log
-  /// then opens on a full disk too.
+  /// Locks the file as long as it is open here, so that no other connection can use it, not even in
+  /// another process. Doesn't wait if the file is in use. Call this before any other function. A
+  /// database with a write-ahead log can then be opened even if the disk is full.
   void useAlone();
 
-  /// Raises an error for SQL that isn't exactly one statement.
+  /// Prepares a statement. Raises an Error if the text isn't exactly one SQL statement.
   HxSQLiteStatement prepare(std::string_view sql);
   /// Runs one or more statements without parameters.
   void exec(const std::string& sql);
   int64_t getLastInsertRowID() const;
-  /// How many rows the latest INSERT, UPDATE or DELETE changed.
+  /// The number of rows that the latest INSERT, UPDATE or DELETE has changed.
   int64_t changes() const;
-  /// The SQL function `incrementChangeCounter()` gives this counter's value, then adds one to it.
+  /// The value of this connection's change counter. The SQL function `incrementChangeCounter()`
+  /// returns it and then adds 1 to it.
   int64_t getChangeCounter() const;
   void setChangeCounter(int64_t next);
 
-  /// Leaves an empty database, also of a damaged one, for everybody who has it open. No statement
-  /// of this connection may be between two rows.
+  /// Deletes everything in the database, even if it is damaged. This affects all connections to the
+  /// file. No statement of this connection may have unread rows.
   void clear();
-  /// From here on every operation raises an error. The file is closed once the last statement has
-  /// been finalised as well.
+  /// Closes the connection. All later operations raise an Error. The file itself is closed when the
+  /// last statement has been finalised too.
   void close() noexcept { connection_ = nullptr; }
   bool isOpen() const noexcept { return connection_ != nullptr; }
 

@@ -120,7 +120,7 @@ TEST_F(HxSQLiteDatabaseTest, SaysWhatWentWrong) {
 
   database.close();
   EXPECT_EQ(errorOf([&] { database.getChangeCounter(); }), "The database has been closed");
-  insert.run(3);  // holds the connection until it is finalised
+  insert.run(3);  // keeps the connection open until it is finalised
   insert.finalize();
   EXPECT_EQ(errorOf([&] { insert.run(4); }), "The SQL statement has been finalised");
 }
@@ -142,7 +142,7 @@ TEST_F(HxSQLiteDatabaseTest, NeverReadsAHalfDoneTransaction) {
       "CREATE TABLE t( a ); INSERT INTO t VALUES( 1 ); PRAGMA cache_size = 1; BEGIN;"
       "UPDATE t SET a = 2; CREATE TABLE filler( a ); INSERT INTO filler VALUES( zeroblob( 100000 ) "
       ")");
-  // What a crash would leave now.
+  // Copies of the files as a crash would leave them.
   std::string left = folder + "/left.db";
   std::filesystem::copy(path, left);
   std::filesystem::copy(path + "-journal", left + "-journal");

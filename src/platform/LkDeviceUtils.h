@@ -1,7 +1,7 @@
 #pragma once
 
-// Which device this is. The host fills this in before any thread starts and provides it to the
-// process; what it can't tell is absent.
+// Identifies the device. The host fills this in and provides it to the process before any thread
+// starts. What the host doesn't know is absent.
 
 #include <optional>
 #include <string>
@@ -9,16 +9,16 @@
 namespace talvo {
 
 struct LkDeviceUtils {
-  /// What the calling thread's process was given.
+  /// Returns the information that the host has provided.
   static const LkDeviceUtils& current();
 
-  /// Names the device to the user, and never changes: photos carry the name of the device that
-  /// imported them, by which it later knows its own.
+  /// The device's name for the user. It must never change: each photo stores the name of the device
+  /// that imported it, and the device recognises its own photos by that.
   std::string deviceName;
-  /// The hardware address of its network interface, such as "9c:b6:d0:0f:31:a2".
+  /// The hardware address of the network interface, such as "9c:b6:d0:0f:31:a2".
   std::optional<std::string> macAddress = {};
 
-  // For the measurements of developers.
+  // For performance measurements by developers.
   std::optional<std::string> deviceModel = {};
   std::optional<std::string> cpuType = {};
   std::optional<std::string> userName = {};

@@ -1,7 +1,8 @@
 #pragma once
 
-// The device's safe place for small secrets: texts by key, which outlive the program and which only
-// this app can read. One thread uses it (accounts/LkKeychainService.h). A failure raises an Error.
+// The interface to the device's keychain. It stores secret texts permanently, under keys, and only
+// this app can read them. All calls come from one thread (see accounts/LkKeychainService.h).
+// Failures raise an Error.
 
 #include <optional>
 #include <string>
@@ -13,7 +14,7 @@ class LkKeychainManager {
   virtual ~LkKeychainManager() = default;
   virtual std::optional<std::string> read(const std::string& key) = 0;
   virtual void write(const std::string& key, const std::string& value) = 0;
-  /// A key without an entry is no failure.
+  /// Removes the entry of a key. It isn't an error if there is none.
   virtual void remove(const std::string& key) = 0;
 };
 

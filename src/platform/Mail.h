@@ -1,6 +1,6 @@
 #pragma once
 
-// The user's mail program.
+// The interface to the user's mail program.
 
 #include <string>
 
@@ -9,8 +9,8 @@ namespace talvo {
 class Mail {
  public:
   virtual ~Mail() = default;
-  /// Opens a new mail with that subject and file, for the user to send; false when there is no
-  /// program for it. May take a moment.
+  /// Opens a new mail with this subject and attachment, which the user can then send. Returns false
+  /// if there is no mail program. May block for a moment.
   virtual bool compose(const std::string& subject, const std::string& attachment) = 0;
 };
 

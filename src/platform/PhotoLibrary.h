@@ -1,6 +1,7 @@
 #pragma once
 
-// The photo library of a phone: a folder on this host. A device without one isn't given any.
+// The photo library of a phone, which is a folder on this platform. A device without a photo
+// library provides no such object.
 
 #include <string>
 

@@ -1,6 +1,7 @@
 #pragma once
 
-// The system's source of chance. Fit for keys and tokens: nobody can foresee it.
+// The interface to the system's random numbers. They can't be predicted, so they can be used for
+// keys and tokens.
 
 #include <cstddef>
 #include <span>
@@ -10,7 +11,7 @@ namespace talvo {
 class Randomness {
  public:
   virtual ~Randomness() = default;
-  /// Fills the bytes; from any thread.
+  /// Fills the span with random bytes. Can be called on any thread.
   virtual void fill(std::span<std::byte> bytes) = 0;
 };
 

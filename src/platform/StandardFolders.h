@@ -1,7 +1,7 @@
 #pragma once
 
-// Where the app's folders lie on this device. The host fills this in before any thread starts and
-// provides it to the process; code asks util/LkPathUtils.h.
+// The locations of the app's folders on this device. The host fills this in and provides it to the
+// process before any thread starts. Other code uses util/LkPathUtils.h.
 
 #include <map>
 #include <string>
@@ -9,7 +9,7 @@
 namespace talvo {
 
 struct StandardFolders {
-  /// Absolute paths by key. The app's own folders exist.
+  /// The absolute path for each key that util/LkPathUtils.h lists. The app's own folders exist.
   std::map<std::string, std::string, std::less<>> paths;
 };
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// How the logic gets its threads. Each runs one universe.
+// The interface for starting threads. Each thread runs one universe.
 
 #include <functional>
 #include <string>
@@ -11,18 +11,19 @@ class Threads {
  public:
   virtual ~Threads() = default;
 
-  /// Starts a thread with a universe of its own. `begin` runs first on it, then its loop, until the
-  /// universe is asked to end. `ended`, if given, is called from any thread once nothing of the
-  /// thread's state is left.
+  /// Starts a thread with its own universe. The thread first calls `begin` and then runs its event
+  /// loop until the universe is asked to end. `ended` is called when everything that belongs to the
+  /// thread has been destroyed; it may be called on any thread.
   virtual void start(std::string name, std::function<void()> begin,
                      std::function<void()> ended = nullptr) = 0;
 
   enum class Priority { low, normal, high };
-  /// How the calling thread is scheduled from now on, as far as the system allows it.
+  /// Sets the priority of the calling thread, as far as the system allows it.
   virtual void setPriority(Priority priority) = 0;
 
-  /// A function that tells any other thread where the calling one is, whatever it does then: its
-  /// stack as bytes (Traceback::ofBytes). Empty when it doesn't answer soon, or has ended.
+  /// Returns a function that reads the calling thread's stack at any later time, even if the thread
+  /// hangs. The function is called on another thread, and returns the bytes for Traceback::ofBytes.
+  /// It returns an empty text if the thread doesn't answer soon or has ended.
   virtual std::function<std::string()> stackReader() {
     return [] { return std::string(); };
   }

@@ -5,7 +5,7 @@ namespace talvo {
 std::chrono::sys_seconds TimeZone::momentOf(std::chrono::local_seconds time) const {
   using std::chrono::days;
   std::chrono::sys_seconds asUtc(time.time_since_epoch());
-  // No clock is a day away from UTC, and none is changed twice in two days.
+  // No time zone differs from UTC by a whole day, and none changes its offset twice in two days.
   auto before = offsetAt(asUtc - days(1));
   auto after = offsetAt(asUtc + days(1));
   if (before == after) return asUtc - before;

@@ -1,7 +1,7 @@
 #pragma once
 
-// The time that the device's clocks show. The zone may change while the program runs, when the user
-// travels. From any thread.
+// The device's time zone. It can change while the program runs, when the user travels. All
+// functions can be called on any thread.
 
 #include <chrono>
 
@@ -10,11 +10,12 @@ namespace talvo {
 class TimeZone {
  public:
   virtual ~TimeZone() = default;
-  /// How far the clocks are ahead of UTC at that moment.
+  /// Returns the offset of local time from UTC at that moment.
   virtual std::chrono::seconds offsetAt(std::chrono::sys_seconds moment) const = 0;
 
-  /// The moment at which the clocks show that time: the first of two where they were set back; and
-  /// where they skipped it, the moment as if they had gone on.
+  /// Returns the moment at which the device's clock shows this time. If the clock shows it twice,
+  /// because it was set back, returns the first one. If the clock was set forward and skipped the
+  /// time, calculates as if it hadn't been.
   std::chrono::sys_seconds momentOf(std::chrono::local_seconds time) const;
 };
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Changes that are made one after the other, since each looks first at what there is; and people
-// tap twice.
+// Runs changes one after another. It is for changes that check the current state first, so that two
+// quick taps on a button don't both see the old state.
 
 #include "reactive/LkPromises.h"
 
@@ -9,8 +9,9 @@ namespace talvo {
 
 class ChangeQueue {
  public:
-  /// Begins the change, which gives a promise, once all before are done. A cancel ends those that
-  /// still wait.
+  /// Calls `change` after all earlier changes have finished, whether they succeeded or failed.
+  /// `change` returns a promise, and this returns its outcome. If an earlier change is canceled,
+  /// those that wait for it are canceled too.
   template <class F>
   auto addP(F change) {
     const auto changed = !latest_ || latest_->isResolved()

@@ -35,7 +35,7 @@ void CoroutinePromise::end(Resolution resolution) noexcept {
   } catch (...) {  // such as for a null promise
     engine_.settle(*this, thrown());
   }
-  engine_.drain();  // somebody may wait already
+  engine_.drain();  // the promise may already have targets that wait
 }
 
 Outcome CoroutinePromise::thrown() noexcept {

@@ -1,6 +1,7 @@
 #pragma once
 
-// Functions that wait. One that returns a promise may be a coroutine, and reads from top to bottom:
+// Lets a function that returns a promise be a coroutine, so that code which waits reads from top to
+// bottom:
 //
 //   Promise<std::string> titleP(Catalog& catalog, std::string albumId) {
 //     Table album = co_await catalog.albumP(albumId);
@@ -8,30 +9,37 @@
 //     co_return album["title"].toText();
 //   }
 //
-// `co_await` gives a promise's data, several as a tuple. With any other outcome the function ends,
-// and its promise has that outcome; so `co_await Outcome::error("...")` ends one that gives
-// nothing. `co_await settled(promise)` gives errors too, so only a cancel ends it. What it throws
-// is an error outcome. `co_return` takes data, an outcome, or another promise, as which it then
-// ends: the way to pass on several values.
+// `co_await promise` waits for the promise and returns its data: one value, or several as a tuple.
+// If the promise ends in any other way, such as with an error or a cancel, the function ends there,
+// and its own promise gets the same outcome. So `co_await Outcome::error("...")` ends a function
+// that returns no data. `co_await settled(promise)` returns errors as well, so only a cancel ends
+// the function.
 //
-// It runs at once up to the first promise that has no outcome yet, and from there on only while
-// somebody wants its own promise, like every callback of a promise. When that promise is dropped,
-// the function's variables go, and nothing more of it runs. One that changes something returns a
-// `Running<T>`, which goes on whoever keeps it.
+// `co_return` takes data, an outcome, or another promise whose outcome is passed on. To return
+// several values, `co_return` a promise or an outcome that has them. If the function throws, its
+// promise gets an error outcome.
 //
-// Its parameters live as long as it does: objects, its own among them, are kept; all else has to be
-// a value, or a pointer to a constant. So a lambda can't be a coroutine; it may call one.
+// The function runs immediately until it has to wait for the first time. After that it only
+// continues while somebody needs its promise, like every callback of a promise. If the promise is
+// dropped, the function's variables are destroyed, and nothing more of it runs. A function that
+// changes something returns a `Running<T>` instead, which continues even if nobody keeps it.
 //
-// What is easily overlooked:
-// - Promises are lazy: two that are made first and then awaited run one after the other. `allP`
-//   runs them side by side.
-// - After a cancel nothing runs but destructors. Clean-up that waits needs `usingDoP`.
-// - A callback that is given away may outlive the function: it captures `Ref(this)`, not `this`.
-// - Others run during a `co_await`: hold no lock across it, nor a guard that sets something back.
-// - What a coroutine throws, its caller never sees. A function that raises an Error for its
-//   arguments checks them, then calls a coroutine.
-// - An object that attaches its own coroutine to itself never goes, since each keeps the other. It
-//   listens instead: `whenResolvedDo([this] ...)->attachTo(this)`.
+// The parameters must live as long as the function runs. Objects (also the one whose method it is)
+// are kept alive. All other parameters must be values, or pointers to constants. Therefore a lambda
+// can't be a coroutine, but it can call one.
+//
+// Easily overlooked:
+// - Promises are lazy. Two promises that are created first and awaited afterwards run one after the
+//   other. Use `allP` to run them in parallel.
+// - After a cancel, only destructors run. Use `usingDoP` for cleaning up that takes time.
+// - A callback that is given to other code may outlive the function. Capture `Ref(this)` in it,
+//   not `this`.
+// - Other code runs during a `co_await`. Don't hold a lock across it, nor a guard that restores
+//   something in its destructor.
+// - The caller never sees an exception that a coroutine throws. A function that raises an Error for
+//   wrong arguments has to check them first and then call a coroutine.
+// - An object that attaches its own coroutine to itself is never destroyed, since each keeps the
+//   other alive. Use `whenResolvedDo([this] ...)->attachTo(this)` instead.
 
 #include <array>
 #include <coroutine>
@@ -42,7 +50,7 @@
 
 namespace talvo {
 
-/// For `co_await`: whatever a promise ends with, unless it is a cancel.
+/// For `co_await`: waits for a promise and returns its outcome, also if that is an error.
 struct settled {
   explicit settled(AnyPromise promise) noexcept : promise(std::move(promise)) {}
   AnyPromise promise;
@@ -50,25 +58,26 @@ struct settled {
 
 namespace detail {
 
-/// The promise of a coroutine: it takes one outcome after the other.
+/// The promise of a coroutine. Each `co_await` connects it to another source promise.
 class CoroutinePromise final : public LkPromise {
  public:
   explicit CoroutinePromise(std::coroutine_handle<> frame) noexcept
       : LkPromise(Role::transform), frame_(frame) {}
   ~CoroutinePromise() override { dropTransform(); }
 
-  // What the coroutine waits for.
+  // Waiting for a promise.
 
   enum class Takes : bool { data, errorsToo };
-  /// Whether it is there already, and the coroutine can go on.
+  /// Returns whether the coroutine can continue without waiting. Called before it is suspended.
   bool isThere(const AnyPromise& awaited, Takes takes);
-  /// The coroutine has been suspended until it is.
+  /// Resumes the coroutine when `awaited` has resolved. Called after it was suspended.
   void waitFor(const AnyPromise& awaited);
   Outcome take() noexcept { return std::exchange(received_, Outcome::canceled()); }
 
-  /// The coroutine has come to its end.
+  /// Resolves this promise. Called when the coroutine has ended.
   void end(Resolution resolution) noexcept;
-  /// What is thrown is a programming error: the console tells, as of other callbacks.
+  /// Returns the exception that is being handled as an error outcome, and prints it to the console,
+  /// since it is a programming error.
   Outcome thrown() noexcept;
   void noteWhere(const std::source_location& where) noexcept { where_ = where; }
 
@@ -78,15 +87,15 @@ class CoroutinePromise final : public LkPromise {
   void dropTransform() override;
   std::string describeTransform() const override;
 
-  std::coroutine_handle<> frame_;  // null once it has gone
+  std::coroutine_handle<> frame_;  // null once it has been destroyed
   Takes takes_ = Takes::data;
   Outcome received_ = Outcome::canceled();
-  Resolution next_;  // from the coroutine, for the engine
+  Resolution next_;  // the coroutine's answer for the engine
   bool isResumed_ = false;
-  std::source_location where_;  // of the last `co_await`
+  std::source_location where_;  // position of the last `co_await`
 };
 
-/// What `co_await` does with a promise.
+/// The awaiter of a promise: what `co_await` needs to suspend and resume the coroutine.
 struct Awaiting {
   bool await_ready() const { return coroutine.isThere(promise, takes); }
   void await_suspend(std::coroutine_handle<>) const { coroutine.waitFor(promise); }
@@ -120,23 +129,24 @@ struct AwaitedOutcome : Awaiting {
   Outcome await_resume() const noexcept { return coroutine.take(); }
 };
 
-// Which parameters live as long as the coroutine.
+// Checks that a coroutine's parameters live as long as it does.
 
 template <class P>
 inline constexpr bool kIsObject = std::derived_from<std::remove_cvref_t<P>, Object>;
 
-/// Whether a value refers to what somebody else owns, as a std::string_view does.
+/// Whether a value refers to memory that somebody else owns, as a std::string_view does.
 template <class P>
 inline constexpr bool kIsView = std::ranges::enable_borrowed_range<P> || std::same_as<P, Args>;
 template <class T>
 inline constexpr bool kIsView<std::initializer_list<T>> = true;
-/// Whether it is a std::optional of a view, or another template's.
+/// Whether a type is a template over a view, such as std::optional<std::string_view>.
 template <class P>
 inline constexpr bool kIsOfViews = false;
 template <template <class...> class Of, class... T>
 inline constexpr bool kIsOfViews<Of<T...>> = (kIsView<T> || ...);
 
-/// For any field of a struct, and for one that is a view.
+/// Converts to any type, and below only to views. Used to test what a struct can be initialised
+/// with.
 struct AnyField {
   template <class T>
   operator T() const;
@@ -150,7 +160,7 @@ template <class P, size_t... before>
 constexpr bool hasViewAfter(std::index_sequence<before...>) {
   return requires { P{(static_cast<void>(before), AnyField())..., ViewField()}; };
 }
-/// Whether one of a struct's first fields is a view.
+/// Whether one of a struct's first 12 fields is a view.
 template <class P>
 constexpr bool hasView() {
   if constexpr (!std::is_aggregate_v<P>) return false;
@@ -165,9 +175,10 @@ constexpr bool livesOn() {
   using Pointee = std::remove_pointer_t<P>;
   if constexpr (std::is_reference_v<P>) {
     using Value = std::remove_cvref_t<P>;
-    // Nobody knows yet what a lambda captures whose body is being read.
+    // The type of a lambda is incomplete while its body is compiled, so its captures can't be
+    // checked.
     if constexpr (!requires { sizeof(Value); }) return false;
-    // A module's state outlives all promises of its thread.
+    // References to a module's state are allowed, since it outlives all promises of its thread.
     else
       return kIsObject<P> || std::derived_from<Value, ModuleState> || std::is_empty_v<Value>;
   } else if constexpr (std::is_pointer_v<P>) {
@@ -179,7 +190,7 @@ constexpr bool livesOn() {
 template <class P>
 concept LivesOn = livesOn<P>();
 
-/// What a coroutine gives.
+/// Stores what the coroutine returns until it has ended.
 template <class... T>
 class CoroutineResult {
  public:
@@ -205,8 +216,8 @@ class CoroutineResult<void> {
   Resolution result_ = Outcome::data(true);
 };
 
-/// What the compiler asks about a coroutine that returns a Promise<T...> and is given this many
-/// objects.
+/// The class that the compiler uses to run a coroutine that returns a Promise<T...>. `objects` is
+/// the number of its parameters that are objects and have to be kept alive.
 template <size_t objects, class... T>
 class Coroutine : public CoroutineResult<T...> {
  public:

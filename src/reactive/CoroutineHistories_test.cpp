@@ -1,5 +1,6 @@
-// Random histories of functions that wait, each held against the same one written with `mapP`: what
-// they do, how they end, and how much they want of whom.
+// Random histories of coroutines. The same functions are also written with `mapP`, and both
+// versions must do the same things, end in the same way, and request other promises with the same
+// priorities.
 
 #include <set>
 
@@ -15,7 +16,8 @@ namespace {
 
 using Number = Promise<double>;
 
-/// What ran. (In which order depends on how many promises a function is made of.)
+/// Records what was called. (The order isn't compared, since it depends on how many promises a
+/// function creates.)
 struct Journal final : Object {
   std::string_view className() const noexcept override { return "Journal"; }
   void note(int caller, const std::string& what) {
@@ -24,7 +26,7 @@ struct Journal final : Object {
   std::multiset<std::string> entries;
 };
 
-// Each function in both ways.
+// Each function is written in both ways.
 
 Number sumP(Ref<Journal> journal, int id, std::vector<Number> parts) {
   const double a = co_await parts[0];
@@ -98,7 +100,7 @@ struct CoroutineHistories : sim::Simulated {
     Number promise;
     Ref<LkPromiseResolver> resolver;  // null once it was called or dropped
   };
-  /// One of two worlds in which the same happens; only the functions differ.
+  /// One of the two versions. The same things happen on both sides; only the functions differ.
   struct Side {
     bool hasCoroutines;
     Ref<Journal> journal = make<Journal>();
@@ -115,7 +117,7 @@ struct CoroutineHistories : sim::Simulated {
     ((story_ += Value(words).toText() + " "), ...);
   }
 
-  // What happens. All chance is drawn before it happens on both sides.
+  // What can happen. All random numbers are drawn first, so that they are the same on both sides.
 
   void makeSource() {
     const bool obeysStop = below(2);
@@ -193,7 +195,7 @@ struct CoroutineHistories : sim::Simulated {
     resolve();
   }
 
-  // What must be the same on both sides.
+  // What must be equal on both sides.
 
   static std::string stateOf(const Number& promise) {
     return promise->isResolved() ? promise->outcome().toText() : "waits";

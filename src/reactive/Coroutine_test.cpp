@@ -1,4 +1,4 @@
-// Functions that wait: what they give, what they keep meanwhile, and what ends them.
+// Coroutines: what they return, what they keep alive while they wait, and what ends them.
 
 #include <map>
 #include <span>
@@ -14,7 +14,7 @@ using testing::IsEmpty;
 
 namespace {
 
-// Which parameters live as long as a coroutine.
+// Which types of parameters a coroutine accepts.
 
 struct Thread final : ModuleState {
   Promise<void> waitP() { co_await HxTimer::afterDelayP(60); }
@@ -86,7 +86,7 @@ Promise<void> awaitNothingP(AnyPromise first) {
   co_await AnyPromise();
 }
 
-/// A value that knows its place, and how many there are.
+/// A value that knows its position and the total number of values.
 struct Word {
   static inline int count = 0;
   explicit Word(std::string text) : text(std::move(text)) { ++count; }
@@ -99,7 +99,7 @@ struct Word {
   const Word* place = this;
 };
 
-/// Says words, and pauses before each.
+/// Returns several words, and waits before each of them.
 struct Speaker final : Closeable {
   std::string_view className() const noexcept override { return "Speaker"; }
   std::function<AnyPromise()> pauseP;
@@ -225,7 +225,7 @@ TEST_F(CoroutineTest, EndsAsWhatItWaitsForUnlessThatIsData) {
 
 TEST_F(CoroutineTest, KeepsItsValuesForAsLongAsItNeedsThem) {
   for (const auto& [speech, said] : kSpeeches) {
-    // Without a pause; with pauses; and dropped at each of them.
+    // Run it without a pause, with pauses, and dropped at each pause.
     for (int end = -1; end <= 4; end++) {
       auto speaker = make<Speaker>(), audience = make<Speaker>();
       speaker->pauseP = [end, pauses = 0]() mutable {
@@ -250,7 +250,7 @@ TEST_F(CoroutineTest, TellsWhereItWasWhenItThrows) {
                                     "[0-9]+ in .*throwP.*: thrown")));
 }
 
-// Those that change something.
+// Coroutines that change something.
 
 struct Counter final : Closeable {
   std::string_view className() const noexcept override { return "Counter"; }
@@ -278,7 +278,7 @@ TEST_F(CoroutineTest, IsCarriedOutWhoeverKeepsItIfItSaysSo) {
   counter->addAllP("ab");
   EXPECT_TRUE(counter->addP(0)->isResolved());
   EXPECT_EQ(outcomeOf(counter->addAllP("")), "error, There are no numbers.");
-  (void)counter->sumP();  // what it has begun goes on
+  (void)counter->sumP();  // the work continues
   EXPECT_EQ(counter->sum, 0);
   world.runFor(2);
   EXPECT_EQ(counter->sum, 4);
@@ -295,7 +295,7 @@ TEST_F(CoroutineTest, GoesWithItsThread) {
   EXPECT_THAT(other.end(), IsEmpty());
 }
 
-// What it does to itself.
+// Coroutines that affect their own promise or object.
 
 struct Introvert final : Closeable {
   std::string_view className() const noexcept override { return "Introvert"; }
@@ -334,7 +334,7 @@ TEST_F(CoroutineTest, CantWaitForItself) {
   EXPECT_EQ(outcomeOf(own), "error, A promise can't wait for itself");
 }
 
-// Numbers that would end a stack.
+// Numbers of steps that would overflow the stack if each of them called the next.
 
 Promise<double> nextP(Promise<double> number) { co_return co_await number + 1; }
 Promise<double> countP(int end) {

@@ -1,22 +1,24 @@
 #pragma once
 
-// Who keeps the nodes that a stored callable refers to.
+// Tells the node graph who owns the handles that a stored callable has captured.
 //
-// A handle of a node (Event, Behavior) holds its node from outside wherever the handle lies, with
-// one exception: in a callable that lives and dies with a node, it is a link of the node graph. So
-// nodes that only refer to one another go, though none of them is ever closed.
+// A handle (Event or Behavior) normally keeps its node alive. There is one exception: a handle that
+// was captured by a callable which belongs to a node. It only counts as long as that node is alive
+// itself. So nodes whose callables refer to one another are destroyed when nothing else uses them,
+// even if nobody closes them.
 //
-// Whoever stores callables that may capture handles keeps a holder beside each:
+// A class that stores callables which may capture handles needs a holder for each of them:
 //
 //   template <class F>
 //   explicit Action(F f) : callable_(holder_, std::move(f)) {}
 //   ...
-//   holder_.setKeeper(owner);  // from now on the callable lives and dies with its owner
+//   holder_.setKeeper(owner);  // from now on the callable is destroyed together with its owner
 //
 //   Holder holder_;
 //   Held<F> callable_;
 //
-// Handles hidden deeper, in a captured container or std::function, still hold from outside.
+// Handles that are hidden more deeply, such as in a captured container or std::function, always
+// keep their node alive.
 
 #include <utility>
 
@@ -26,19 +28,20 @@ namespace talvo {
 
 class GraphNode;
 
+/// Represents the owner of captured handles in the node graph.
 class Holder {
  public:
   Holder() noexcept = default;
   Holder(const Holder&) = delete;
   Holder& operator=(const Holder&) = delete;
 
-  /// The object that the callable lives and dies with. Unless that is a node, the callable's
-  /// handles hold from outside, as they do at first.
+  /// Sets the object that owns the callable. If it isn't a node, or none was set, the callable's
+  /// handles keep their nodes alive.
   void setKeeper(const Object* keeper);
-  /// Null once it has gone.
+  /// Returns the node that owns the callable; null if there is none or it no longer exists.
   const GraphNode* keeper() const noexcept;
 
-  /// Handles constructed while this exists belong to the holder.
+  /// While this object exists, all newly constructed handles belong to the holder.
   class Storing {
    public:
     explicit Storing(Holder& holder) noexcept;
@@ -52,11 +55,11 @@ class Holder {
  private:
   friend class GraphNode;
   friend class NodeFunction;
-  const GraphNode* around_ = nullptr;  // the node that this is a part of
+  const GraphNode* around_ = nullptr;  // the node that this holder is a member of
   Weak<const Object> keeper_;
 };
 
-/// A callable whose captured handles belong to a holder.
+/// Stores a callable so that the handles it has captured belong to a holder.
 template <class F>
 class Held {
  public:

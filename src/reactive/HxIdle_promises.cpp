@@ -6,14 +6,14 @@ namespace talvo::HxIdle {
 
 namespace {
 
-/// A promise that resolves when its resolver's turn has come.
+/// Returns a promise that resolves when `defer` runs its function.
 Promise<bool> deferredP(void (*defer)(std::function<void()>)) {
   auto [promise, resolver] = LkPromises::promiseP();
   defer([resolver] { resolver->resolve(Outcome::data(true)); });
   return Promise<bool>(promise);
 }
 
-/// The promise that everybody who waits for a batch shares.
+/// The promise that all callers share until the next batch runs.
 struct Batch {
   uint64_t number = 0;
   Promise<bool> promise;

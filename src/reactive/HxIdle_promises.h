@@ -1,16 +1,19 @@
 #pragma once
 
-// The moments of core/HxIdle.h as promises of ("data", true).
+// The functions of core/HxIdle.h as promises, which resolve with `true`.
 
 #include "core/HxIdle.h"
 #include "reactive/LkPromises.h"
 
 namespace talvo::HxIdle {
 
-/// When the thread has nothing else to do; a turn of its own for each promise.
+/// Returns a promise that resolves when the thread has nothing else to do. Only one such promise
+/// resolves at each idle step.
 Promise<bool> onIdleP();
-/// The next batch; all who ask before it runs get the same promise.
+/// Returns a promise that resolves with the next batch of `doLater`. All calls before that batch
+/// return the same promise.
 Promise<bool> laterP();
+/// Like `laterP`, with the next batch of `doASAP`.
 Promise<bool> asapP();
 
 }  // namespace talvo::HxIdle

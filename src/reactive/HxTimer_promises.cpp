@@ -7,7 +7,7 @@ namespace talvo::HxTimer {
 
 namespace {
 
-/// Resolves the promise of a tick. Lives as long as that waits.
+/// Resolves the promise for one tick. The promise keeps it alive until then.
 class Tick final : public PromiseResolver {
  public:
   explicit Tick(int64_t tick)
@@ -15,7 +15,7 @@ class Tick final : public PromiseResolver {
           resolvePromise(end == End::due ? Outcome::data(true) : Outcome::canceled());
         }) {}
   std::string_view className() const noexcept override { return "HxTimer"; }
-  /// Time passes whoever waits.
+  /// Does nothing, since the time passes whether anybody waits or not.
   void stopResolution() override {}
 
  private:
@@ -32,7 +32,8 @@ Promise<bool> afterDelayP(double seconds) {
   if (!(seconds >= 0)) throw Error("HxTimer.afterDelayP: delay must be a non-negative number");
   const int64_t tick = dueTick(seconds);
   auto& promises = Universe::current().state<Ticks>().promises;
-  // Whoever waits again for the tick that has just come waits for another call of the timer.
+  // If the promise of this tick has already resolved, its callbacks have run. A new caller needs a
+  // new promise.
   AnyPromise promise = promises.find(tick);
   if (!promise || promise->isResolved()) {
     promise =

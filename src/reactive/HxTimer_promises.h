@@ -1,14 +1,15 @@
 #pragma once
 
-// The delays of core/HxTimer.h as promises.
+// The timers of core/HxTimer.h as promises.
 
 #include "core/HxTimer.h"
 #include "reactive/LkPromises.h"
 
 namespace talvo::HxTimer {
 
-/// ("data", true) once the delay has passed; canceled when the thread ends before. Those who wait
-/// for the same tick share one promise. Raises an Error for a negative delay.
+/// Returns a promise that resolves with `true` after the delay, or is canceled if the thread ends
+/// first. Calls whose delays end in the same tick return the same promise. Raises an Error if the
+/// delay is negative.
 Promise<bool> afterDelayP(double seconds);
 
 }  // namespace talvo::HxTimer

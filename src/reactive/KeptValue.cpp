@@ -9,8 +9,8 @@ namespace talvo {
 
 namespace {
 
-/// Stands in the graph for a table that nodes keep and that holds nodes itself. Whether others hold
-/// the table too is seen only when somebody looks.
+/// Represents, in the graph, a table that contains nodes and is stored in nodes. Whether other code
+/// refers to the table too is only checked when the graph asks.
 class KeptTable final : public GraphNode {
  public:
   explicit KeptTable(const Value& table) : table_(table.identity()) { mayBeHeldElsewhere(); }
@@ -31,13 +31,14 @@ struct KeptTables final : ModuleState {
   std::unordered_map<const Counted*, KeptTable*> known;
 };
 
-/// The holder holds the value, if that is or holds nodes.
+/// Makes the value's nodes belong to the holder. Does nothing if the value is no node and contains
+/// none.
 void hold(const Value& value, const Holder& holder) {
   if (!Table::isOrHoldsNode(value)) return;
   if (auto* node = value.as<GraphNode>()) return NodeGraph::takeInside(*node, holder);
   KeptTable*& table = Universe::current().state<KeptTables>().known[value.identity()];
   if (!table) {
-    table = make<KeptTable>(value).get();  // the graph takes it down
+    table = make<KeptTable>(value).get();  // the graph destroys it
     for (auto [key, element] : value.table()) hold(element, table->holder());
   }
   NodeGraph::addHolder(*table, holder);
@@ -59,8 +60,8 @@ void letGo(const Value& value, const Holder& holder) noexcept {
 
 }  // namespace
 
-// Among several values, those that are nodes are counted inside this very record, so it is never
-// shared.
+// A record of several values counts which of its values are nodes, so it must belong to this object
+// alone and can't be shared.
 Packed KeptValue::copy() const {
   Args values = value_.values();
   return values.size() == 1 ? value_ : Packed(values);

@@ -1,8 +1,8 @@
 #pragma once
 
-// A packed value that a node keeps. The value may be, or contain, other nodes (a behaviour's value
-// often is a behaviour, or a table of some); these then belong to the node, as the handles in its
-// callables do.
+// Stores a value in a node. If the value is or contains other nodes (a behaviour's value is often
+// another behaviour, or a table of them), these belong to the node that stores the value, like the
+// handles in its callables (see Holder.h).
 
 #include "reactive/LkRPackedValues.h"
 #include "reactive/NodeGraph.h"
@@ -16,9 +16,9 @@ class KeptValue {
   KeptValue(const KeptValue&) = delete;
   KeptValue& operator=(const KeptValue&) = delete;
 
-  /// To look at, until the next change.
+  /// Returns the value for reading. The reference is valid until the value changes.
   const Packed& look() const noexcept { return value_; }
-  /// To hand out.
+  /// Returns a copy of the value that can be given to other code.
   Packed get() const { return holdsNodes_ ? copy() : value_; }
   void set(Packed value) {
     if (holdsNodes_) giveUpNodes();

@@ -1,6 +1,6 @@
 #pragma once
 
-// Loops that go on when one item fails.
+// Loops that continue when processing one item fails.
 
 #include <iterator>
 #include <memory>
@@ -11,12 +11,12 @@
 
 namespace talvo::LkPCallLoops {
 
-/// Calls `action` with each item that `next` gives, until it gives none (an empty Ref, pointer or
-/// optional). When an item fails, its error goes to `onError(message, item)` and the loop goes on.
-/// An error of `next` or of `onError` ends the loop and is given back.
+/// Calls `action` with each item that `next` returns, until that returns an empty Ref, pointer or
+/// std::optional. If `action` fails, calls `onError(message, item)` and continues with the next
+/// item. If `next` or `onError` fails, the loop ends and its error message is returned.
 ///
-/// The protected region is entered anew only after a failure, so items that succeed cost nothing
-/// for it.
+/// The loop only enters a `try` block again after a failure, so items that succeed have no extra
+/// cost.
 template <class Next, class Action, class OnError>
 std::optional<std::string> pdrain(Next next, Action action, OnError onError) {
   for (;;) {
@@ -41,7 +41,7 @@ std::optional<std::string> pdrain(Next next, Action action, OnError onError) {
   }
 }
 
-/// The same over the elements of a container.
+/// Like `pdrain`, for the elements of a container.
 template <class Container, class Action, class OnError>
 std::optional<std::string> pdoWithIterator(Container& container, Action action, OnError onError) {
   auto next = std::begin(container);

@@ -1,10 +1,11 @@
 #pragma once
 
-// The object behind the handles of a promise, and what promises and actions have in common. Callers
-// use the handles (LkPromises.h).
+// The object that the handles of a promise refer to, and the base class that it shares with
+// actions. Other code uses the handles (see LkPromises.h).
 //
-// Promises and actions are linked by demand: a target holds its source, and a source only knows its
-// targets. So a chain lives from its consuming end, and what nobody consumes goes.
+// A promise or action that takes its outcome from a promise is called that promise's target. A
+// target keeps its source alive, but a source doesn't keep its targets alive. So a chain of
+// promises lives as long as somebody uses its last one.
 
 #include "core/HxCloseSupport.h"
 #include "reactive/Resolution.h"
@@ -15,7 +16,7 @@ class LkPromiseAction;
 class PromiseEngine;
 class PromiseResolver;
 
-/// What takes its outcome from a promise: another promise, or an action.
+/// Takes its outcome from a promise: another promise, or an action.
 class PromiseTarget : public Closeable {
  protected:
   PromiseTarget();
@@ -28,16 +29,17 @@ class PromiseTarget : public Closeable {
   friend class LkPromise;
   friend class LkPromiseAction;
 
-  /// The source has resolved, and the target's turn has come.
+  /// Called when the source has resolved and it is this target's turn.
   virtual void arrive() = 0;
+  /// Called when `arrive` has thrown an exception.
   virtual void failToArrive(const std::string& message) = 0;
-  /// Whether it waits with this outcome until somebody wants its own.
+  /// Whether this target doesn't process the outcome until somebody needs its own outcome.
   virtual bool canStall(const Outcome&) const noexcept { return false; }
-  /// The priority has changed, and there is no source to pass it on to.
+  /// Called when the priority has changed and there is no unresolved source to pass it on to.
   virtual void priorityChanged() {}
 
-  Ref<LkPromise> source_;              // until the target has taken its outcome
-  PromiseTarget* previous_ = nullptr;  // among the source's targets, while that waits
+  Ref<LkPromise> source_;              // null after the target has taken the outcome
+  PromiseTarget* previous_ = nullptr;  // links of the source's list of targets
   PromiseTarget* next_ = nullptr;
   double priority_;
   const uint64_t sequence_;
@@ -46,27 +48,29 @@ class PromiseTarget : public Closeable {
 
 class LkPromise : public PromiseTarget {
  public:
-  /// What becomes of the source's outcome: it is taken as it is; or transformed, unless it is a
-  /// cancel; or only shown.
+  /// What happens to the source's outcome. A follower takes it unchanged. A transform maps it,
+  /// unless it is a cancel. An observer looks at it and passes it on unchanged.
   enum class Role : uint8_t { follower, transform, observer };
   explicit LkPromise(Role role = Role::follower) noexcept : role_(role) {}
   std::string_view className() const noexcept override { return "LkPromise"; }
 
   bool isResolved() const noexcept { return isResolved_; }
-  /// Raises an Error while unresolved.
+  /// Raises an Error if the promise hasn't resolved yet.
   const Outcome& outcome() const;
   double priority() const noexcept { return priority_; }
 
   // For the handles.
 
-  /// The target takes its outcome from this.
+  /// Makes `target` take its outcome from this promise.
   void leadTo(PromiseTarget& target);
-  /// See `usingDoP`. The release gets the outcome of this, after the process has ended.
+  /// Implements `usingDoP`. Calls `release` with this promise's outcome after `processed` has
+  /// resolved.
   Ref<LkPromise> releaseAfter(const Ref<LkPromise>& processed,
                               std::function<Resolution(const Outcome&)> release);
-  /// An action that does nothing but want the outcome.
+  /// Returns an action without a callback. Owning it is a way to request the outcome.
   Ref<LkPromiseAction> wanted();
-  /// In debug mode the console tells of promises that were made for nothing.
+  /// Marks the promise as used. In debug mode the console reports promises that were created and
+  /// never used.
   void markUsed() noexcept { isUsed_ = true; }
 
  protected:
@@ -77,7 +81,7 @@ class LkPromise : public PromiseTarget {
   friend class PromiseResolver;
   friend class PromiseTarget;
 
-  // For those that have a transform.
+  // Overridden by promises with a transform.
   virtual Resolution transform(const Outcome&) { return {}; }
   virtual void dropTransform() {}
   virtual std::string describeTransform() const { return "< unknown >"; }
@@ -86,22 +90,23 @@ class LkPromise : public PromiseTarget {
   void failToArrive(const std::string& message) override;
   bool canStall(const Outcome& outcome) const noexcept override;
   void priorityChanged() override;
-  /// What those that wait for this want it for; looks no further once it has found `enough`.
+  /// Returns the highest priority among the targets. Stops searching when it finds one of at least
+  /// `enough`.
   double highestPriority(double enough) noexcept;
 
   Role role_;
   bool isResolved_ = false;
   bool isUsed_ = false;
-  bool lostTarget_ = false;  // one that went unclosed, and may have wanted this the most
+  bool lostTarget_ = false;  // a target was dropped unclosed; perhaps it had the highest priority
   PromiseTarget* firstTarget_ = nullptr;
-  PromiseResolver* resolver_ = nullptr;  // while it may still resolve this
-  Ref<Closeable> keptResolver_;          // the same, if the promise keeps it
+  PromiseResolver* resolver_ = nullptr;  // null once it can no longer resolve this promise
+  Ref<Closeable> keptResolver_;          // the same resolver, if the promise keeps it alive
   Outcome outcome_ = Outcome::canceled();
 };
 
 namespace detail {
 
-/// A promise with a transform: any callable from an Outcome to a Resolution.
+/// A promise with a transform, which is any callable that maps an Outcome to a Resolution.
 template <class F>
 class MappedPromise final : public LkPromise {
  public:

@@ -4,9 +4,9 @@
 
 namespace talvo {
 
-// Ownership. It is settled before anything is wanted: that may start the work behind the promise,
-// and whatever follows from its result, so that the action has run, and its owner has closed or
-// gone, by the time when we are back.
+// Ownership. Each function sets the owner first and requests the outcome last. That request may
+// start work and run callbacks before it returns: the action may then already have run, and its
+// owner may have closed or been destroyed.
 
 Ref<LkPromiseAction> LkPromiseAction::attachTo(Closeable* owner) {
   checkIsFree();
@@ -24,8 +24,9 @@ Ref<LkPromiseAction> LkPromiseAction::attachTo(Closeable* owner, ActionSlot& slo
   if (owner && state_ == State::waiting) owner->addCloseTarget(this);
   keeper_ = owner;
   hasOwner_ = owner;
-  // The one before isn't called any more. It keeps its demand until this one has made its own, or
-  // else what both want might stop in between; and what its callback owns, which may use the slot.
+  // The previous action no longer runs. End it only after this one has requested its outcome.
+  // Otherwise work that both need might be stopped in between. Its callback may also own objects
+  // that use the slot.
   const Ref<LkPromiseAction> previous = slot.take();
   if (state_ != State::done) {
     slot.action_ = self();
@@ -86,7 +87,8 @@ Ref<LkPromiseAction> LkPromiseAction::suppressCloseLogging() {
 Ref<LkPromiseAction> ActionSlot::take() {
   Ref<LkPromiseAction> action = std::exchange(action_, nullptr);
   if (!action) return nullptr;
-  // Also one that only waits for its turn: its callback may use whatever the slot is part of.
+  // Also stops an action whose callback is already in the queue, since it may use the object that
+  // contains this slot.
   action->slot_ = nullptr;
   action->state_ = LkPromiseAction::State::done;
   return action;
@@ -96,7 +98,8 @@ void ActionSlot::clear() {
   if (const Ref<LkPromiseAction> action = take()) action->end();
 }
 
-// From the outcome to the callback's turn; the action may be closed, and its owner go, meanwhile.
+// The way from the promise's outcome to the callback. Meanwhile the action may be closed, and its
+// owner may be destroyed.
 
 void LkPromiseAction::arrive() {
   if (state_ != State::waiting) return;
@@ -126,7 +129,7 @@ void LkPromiseAction::end() {
 }
 
 void LkPromiseAction::onClose() {
-  if (state_ == State::handedOver) return;  // it still runs
+  if (state_ == State::handedOver) return;  // the callback still runs
   if (state_ == State::waiting) {
     state_ = State::done;
     if (engine_.debug() && !suppressesCloseLogging_ && HxCloseSupport::isProcessingCloseNetwork())

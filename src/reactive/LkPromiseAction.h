@@ -1,14 +1,15 @@
 #pragma once
 
-// The consuming end of a promise: a callback that runs once with its outcome. `whenResolvedDo`
-// makes it (LkPromises.h).
+// An action is a callback that runs once, with the outcome of a promise. It is created by
+// `whenResolvedDo` (see LkPromises.h).
 //
-// An action wants nothing until something owns it: an object, a slot, or a pool.
+// An action only requests the outcome after it has been given an owner: an object, a slot or a
+// pool.
 //
 //   title->whenResolvedDo([this](const Outcome& outcome) { show(outcome); })->attachTo(this);
 //
-// One that nobody owns never runs once its last reference has gone. On a promise that has resolved
-// it runs at once, and there is nothing left to own.
+// If an action without an owner is dropped, its callback never runs. If the promise has already
+// resolved, the callback runs immediately, and no owner is needed.
 
 #include "reactive/Holder.h"
 #include "reactive/LkPromise.h"
@@ -17,8 +18,8 @@ namespace talvo {
 
 class LkPromiseAction;
 
-/// Where an action is kept: it holds one at a time. A new action closes the one before; an action
-/// that has run leaves its slot.
+/// Owns one action at a time. Giving it another action closes the previous one. An action leaves
+/// its slot when it has run.
 class ActionSlot {
  public:
   ActionSlot() = default;
@@ -26,7 +27,7 @@ class ActionSlot {
   ActionSlot(const ActionSlot&) = delete;
   ActionSlot& operator=(const ActionSlot&) = delete;
   LkPromiseAction* get() const noexcept { return action_.get(); }
-  /// Closes the action; it isn't called any more.
+  /// Closes the action, so that its callback no longer runs.
   void clear();
 
  private:
@@ -39,21 +40,26 @@ class LkPromiseAction : public PromiseTarget {
  public:
   std::string_view className() const noexcept override { return "LkPromiseAction"; }
 
-  /// The owner keeps the action until it has run, and closes it when it closes itself.
+  /// Makes `owner` keep this action until it has run. If `owner` closes before the promise
+  /// resolves, the callback doesn't run.
   Ref<LkPromiseAction> attachTo(Closeable* owner);
-  /// The slot keeps it; an owner, if given, closes it.
+  /// Makes the slot keep this action. If an owner is given, and closes before the promise resolves,
+  /// the callback doesn't run.
   Ref<LkPromiseAction> attachTo(Closeable* owner, ActionSlot& slot);
   Ref<LkPromiseAction> attachTo(ActionSlot& slot) { return attachTo(nullptr, slot); }
-  /// The pool (the thread's own by default) keeps the action until it has run.
+  /// Makes a pool keep this action until it has run. Without `pool`, the thread's own pool is used.
   Ref<LkPromiseAction> runUntilDone(Closeable* pool = nullptr);
 
-  /// How much the outcome is wanted: higher comes first; 1 is usual. Takes effect once owned.
+  /// Sets how urgently the outcome is needed. The default is 1; higher means more urgent. The
+  /// priority only has an effect while the action has an owner.
   Ref<LkPromiseAction> setPriority(double priority);
+  /// In debug mode the console reports actions that are closed before they have run. This turns off
+  /// the message for this action.
   Ref<LkPromiseAction> suppressCloseLogging();
   bool isWaiting() const noexcept { return state_ == State::waiting; }
 
  protected:
-  /// For the nodes that the callback refers to.
+  /// Owns the node handles that the callback has captured.
   Holder holder_;
   void onClose() override;
   void unreferenced() noexcept override;
@@ -63,7 +69,7 @@ class LkPromiseAction : public PromiseTarget {
   friend class ActionSlot;
   enum class State : uint8_t {
     waiting,
-    handedOver,  // the outcome is there, and the callback waits for its turn
+    handedOver,  // the promise has resolved, and the callback is in the queue
     done,
   };
 
@@ -74,22 +80,22 @@ class LkPromiseAction : public PromiseTarget {
   void arrive() override;
   void failToArrive(const std::string& message) override;
   void finish();
-  /// For one that has left its slot, and isn't called any more.
+  /// Drops the callback and closes the action. For an action that has been removed from its slot.
   void end();
   Ref<LkPromiseAction> self() { return Ref<LkPromiseAction>(this); }
   void checkIsFree() const;
   void keepIn(Closeable* keeper, bool closesThis);
-  /// From now on the outcome is wanted.
+  /// Marks the action as owned, which requests the outcome.
   Ref<LkPromiseAction> own();
   void disown();
 
   double priorityWhenOwned_ = 1;
   Weak<Closeable> keeper_;
-  uint32_t ticket_ = 0;  // with the keeper, while isKept_
+  uint32_t ticket_ = 0;  // identifies this action at the keeper while isKept_ is true
   ActionSlot* slot_ = nullptr;
   State state_ = State::waiting;
   bool isOwned_ = false;
-  bool hasOwner_ = false;  // the keeper, and not just a pool
+  bool hasOwner_ = false;  // the keeper is an owner and not just a pool
   bool isKept_ = false;
   bool suppressesCloseLogging_ = false;
 };
@@ -103,7 +109,7 @@ class CallbackAction final : public LkPromiseAction {
 
  private:
   void run(const Outcome& outcome) override {
-    // One that wants values isn't called for a cancel, which has none.
+    // A callback that needs values isn't called for a cancel, which has none.
     if constexpr (!TakesOutcome<F>)
       if (outcome.isCanceled() && !fits<F>(Args())) return;
     resolveBy(callback_->callable, outcome, Reads::statusAndValues, "whenResolvedDo");

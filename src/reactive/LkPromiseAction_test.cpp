@@ -1,4 +1,4 @@
-// Who owns an action, and what may happen to both between wanting an outcome and its callback.
+// Who owns an action, and what can happen to the action and its owner before the callback runs.
 
 #include "reactive/LkPromiseAction.h"
 
@@ -21,7 +21,7 @@ class Owner final : public Closeable {
   AnyPromise promise;
 };
 
-/// Calls when its last reference goes.
+/// Calls a function when it is destroyed.
 class LastWord final : public Object {
  public:
   explicit LastWord(std::function<void()> say) : say_(std::move(say)) {}
@@ -32,7 +32,7 @@ class LastWord final : public Object {
   const std::function<void()> say_;
 };
 
-/// Calls as soon as somebody wants the promise, and with every new priority.
+/// Calls a function when the promise's outcome is requested, and again for each new priority.
 class Eager final : public PromiseResolver {
  public:
   explicit Eager(std::function<void(Eager&, double priority)> work) : work_(std::move(work)) {}
@@ -185,7 +185,7 @@ TEST_F(LkPromiseActionTest, ASlotHoldsOneActionWhateverTheOneBeforeDoesWhenItGoe
 }
 
 TEST_F(LkPromiseActionTest, APromiseBearsAHundredThousandConsumers) {
-  // Takes minutes if each one looks at all the others.
+  // Takes minutes if each action looks at all the others.
   constexpr int kMany = 100000;
   auto [promise, resolver] = promiseP();
   auto owner = make<Owner>();

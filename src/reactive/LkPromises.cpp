@@ -37,7 +37,8 @@ void detail::closeResource(const Value& resource) {
 
 Ref<LkPromise> LkPromise::releaseAfter(const Ref<LkPromise>& processed,
                                        std::function<Resolution(const Outcome&)> release) {
-  // Releasing starts as soon as the process has an outcome, whoever still wants the result.
+  // The release step starts as soon as the process has an outcome, even if nobody requests the
+  // result.
   auto released = std::make_shared<AnyPromise>();
   AnyPromise observed = AnyPromise(processed)->observeP(
       [resource = AnyPromise(this), release = std::move(release), released](const Outcome&) {

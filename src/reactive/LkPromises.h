@@ -2,40 +2,49 @@
 
 // Promises: results that arrive later.
 //
-// A promise stands for one outcome (core/Outcome.h) or a cancel. It is lazy: the work behind it
-// starts when an owned consumer wants the outcome and stops when nobody does any longer. Deriving a
-// promise costs nothing and wants nothing:
+// A promise ends with one outcome (core/Outcome.h) or a cancel. It is lazy: the work behind it
+// starts when an action with an owner requests the outcome, and stops when nobody requests it any
+// more. Deriving another promise costs little and doesn't start any work:
 //
 //   Promise<Table> album = catalog->albumP(id);
 //   Promise<size_t> size = album->mapDataP([](Table album) { return album.length(); });
 //
-// A promise says what data it brings: one value, or several as in `Promise<Table, bool>`, or void
-// when only the end matters. A callback that can't take these doesn't compile. AnyPromise says
-// nothing: what it brings is seen when it is there. `Promise<Table>(any)` takes your word for it; a
-// wrong one is an error outcome.
+// The type of a promise names its data: one value, several as in `Promise<Table, bool>`, or void if
+// only success or failure matters. A callback that can't accept these types doesn't compile.
+// AnyPromise says nothing about its data. `Promise<Table>(any)` converts it without a check; if the
+// data turns out to have another type, the callback isn't called, and the next promise gets an
+// error.
 //
-// So a call that gives a promise can't ignore it. A function that changes something gives a
-// `Running<T>`, which is carried out whoever keeps it.
+// The compiler warns if the result of a function that returns a promise is ignored. A function that
+// changes something returns a `Running<T>`, which is carried out even if nobody keeps it.
 //
-// One that waits for several promises in turn is a coroutine (Coroutine.h).
+// A function that waits for several promises, one after another, is best written as a coroutine
+// (Coroutine.h).
 //
-// A consumer is an action (LkPromiseAction.h). It counts only once something owns it: an object, a
-// slot, or a pool that runs its actions until they are done.
+// An outcome is consumed by an action (LkPromiseAction.h). An action only requests the outcome
+// after it has been given an owner: an object, a slot, or a pool that keeps its actions until they
+// have run.
 //
 //   title->whenResolvedDo([this](const Outcome& outcome) { show(outcome); })->attachTo(this);
 //
-// The producing end is a resolver: `promiseP` makes the plain one; PromiseResolver.h is for objects
-// that want to know when to start and to stop working.
+// An outcome is produced by a resolver. `promiseP` creates a simple one. Objects that need to know
+// when to start and stop working derive from the class in PromiseResolver.h.
 //
-// Callbacks. They take typed parameters (core/Call.h): those of `mapDataP` the data values, the
-// others the status and the values; or one `const Outcome&`. Values that don't fit end the promise
-// with an error. What a callback returns becomes the outcome: nothing keeps the outcome it was
-// given; a promise is followed; an Outcome is taken as it is; a plain value, or several as Values,
-// is data. One that decides between these returns a Resolution (Resolution.h). What it throws is an
-// error outcome.
+// Callbacks have typed parameters (core/Call.h). `mapDataP` passes the data values, the other
+// functions pass the status and the values; a callback can also take one `const Outcome&`. If the
+// values don't fit, the new promise ends with an error. The new promise's outcome depends on what
+// the callback returns:
+// - nothing: the outcome that the callback was given;
+// - a promise: the outcome of that promise;
+// - an Outcome: that outcome;
+// - a plain value, or several as Values: these as data;
+// - a Resolution (Resolution.h): any of these, for callbacks that decide between them.
 //
-// Each thread has its own engine. All transforms that wait run before the actions, both in the
-// order in which they were made, and never inside one another.
+// If the callback throws, the new promise ends with an error.
+//
+// Each thread has its own engine, which runs one callback at a time. All waiting transforms (the
+// callbacks of derived promises) run before the actions. Within both groups, what was created first
+// runs first.
 
 #include "reactive/Coroutine.h"
 #include "reactive/PromiseResolver.h"
@@ -45,12 +54,13 @@ namespace talvo {
 namespace LkPromises {
 
 constexpr double kMinimumPriority = -1000000;
-/// Keeps a chain alive without starting any work for it.
+/// Keeps a chain of promises alive without starting any work for it.
 constexpr double kVeryLowPriority = kMinimumPriority + 1;
 constexpr double kDefaultPriority = 1;
-/// From here on resolvers work.
+/// Resolvers only work for promises with at least this priority.
 constexpr double kResolutionThreshold = kMinimumPriority + 10;
 
+/// Returns a promise that is already canceled.
 AnyPromise canceledPromiseP();
 inline bool isPromise(const Value& value) noexcept { return value.as<LkPromise>() != nullptr; }
 
@@ -58,62 +68,68 @@ struct PromiseAndResolver {
   AnyPromise promise;
   Ref<LkPromiseResolver> resolver;
 };
-/// A promise and the resolver that settles it. Hold on to the resolver: when it is dropped, the
-/// promise is canceled at the next idle step. One that obeys a stop cancels when nobody wants the
-/// outcome any more.
+/// Creates a promise and the resolver that settles it. Keep the resolver: if it is dropped, the
+/// promise is canceled at the next idle step. With `obeysStop`, the promise is also canceled as
+/// soon as nobody requests its outcome any more.
 [[nodiscard]] PromiseAndResolver promiseP(bool obeysStop = false);
 
 struct ResolverLink {
-  bool retained;     ///< the promise keeps the resolver
-  bool closeTarget;  ///< the resolver closes when nobody wants the promise; otherwise it is only
-                     ///< stopped
+  bool retained;     ///< the promise keeps the resolver alive
+  bool closeTarget;  ///< the resolver is closed when nobody needs the promise, instead of
+                     // only stopped
 };
+/// Creates a promise that `resolver` settles.
 [[nodiscard]] AnyPromise promiseForResolverP(Ref<PromiseResolver> resolver, ResolverLink link);
 
-/// Runs `fn` over the elements of a list, or of a promise of one, with at most `limit` of the
-/// promises that it returns pending at a time. Gives ("data", true), or the first outcome that
-/// isn't data. A list with a field "n" has that length, absent elements included; another ends at
-/// its first absent element.
+/// Calls `fn` for each element of a list, or of the list that a promise brings. If `fn` returns
+/// promises, at most `limit` of them are pending at any time. Resolves with `true` when all have
+/// succeeded, or with the first outcome that isn't data. If the list has a field "n", that is its
+/// length, and absent elements are included. Otherwise the list ends at its first absent element.
 template <Callback F>
 Promise<bool> allP(F fn, Value list, double limit = 1);
-/// The same, giving the list of results.
+/// Like `allP`, but resolves with a list of the results.
 template <Callback F>
 Promise<Table> mapArrayP(F fn, Value list, double limit = 1);
 
-/// The data of several values, some of which may be promises, or tables with promises in them: one
-/// value of each but the last, all of the last. The first failure is the outcome.
+/// Returns a promise that waits for all promises among the values, and for those inside tables. It
+/// resolves with all data: the first value of each promise, but all values of the last one. If a
+/// promise fails, it resolves with that failure.
 AnyPromise argTupleP(Values values);
-/// Calls `fn` with the data of the tuple. What it returns may again hold promises.
+/// Waits for the arguments as `argTupleP` does, then calls `fn` with their data. What `fn` returns
+/// may contain promises again.
 template <Callback F>
 AnyPromise callP(F fn, Values arguments) {
   return argTupleP(std::move(arguments))->mapDataP_new(std::move(fn));
 }
-/// The same with a function that arrives later.
+/// Like the other `callP`, for a function that a promise brings.
 AnyPromise callP(const AnyPromise& fn, const Values& arguments);
-/// `fn` as a function that takes promises too: `liftP(add)(widthP, 7)`.
+/// Returns a version of `fn` that also accepts promises as arguments: `liftP(add)(widthP, 7)`.
 template <Callback F>
 auto liftP(F fn) {
   return [fn = std::move(fn)](const auto&... arguments) {
     return callP(fn, Values{Value(arguments)...});
   };
 }
-/// A copy of a table in which promises, at any depth, are replaced by their data.
+/// Returns a promise that resolves with a copy of the table in which each promise, at any depth, is
+/// replaced by its data.
 Promise<Table> tableP(const Table& pattern);
-/// Calls `step` until its first value is true, and gives that pass's outcome.
+/// Calls `step` again and again, waiting for each promise that it returns, until the first value of
+/// the result is true. Resolves with that last result. Stops at the first outcome that isn't data.
 template <Callback F>
 AnyPromise repeatUntilP(F step);
 
-/// A pool that keeps actions until they have run; `keptCount()` says how many.
+/// Creates a pool that keeps actions until they have run. Its `keptCount()` is the number of
+/// actions in it.
 Ref<Closeable> makeRunUntilDonePool();
-/// Whether the thread's own pool is empty. In debug mode `report` is told of the oldest action that
-/// isn't done, and who wants it.
+/// Returns whether the thread's own pool is empty. If it isn't, and in debug mode, calls `report`
+/// with a description of the oldest action in it and where it was added.
 bool runUntilDoneIsEmpty(const std::function<void(std::string_view)>& report = nullptr);
 
-/// How many actions were made and dropped before anybody owned them; in debug mode also promises
-/// that nobody used.
+/// The number of actions that were created and dropped without ever having an owner. In debug mode,
+/// promises that were never used are counted too.
 size_t DEBUG_getLimboCount();
-/// Does the work, and gives its result. What that makes and drops unused isn't counted, and the
-/// console doesn't tell of it.
+/// Calls `work` and returns its result. Actions and promises that are dropped unused meanwhile are
+/// neither counted nor reported to the console.
 template <std::invocable F>
 decltype(auto) suspendLimbo(F&& work);
 
@@ -126,7 +142,7 @@ struct Parameter<Promise<T...>> : Parameter<Ref<LkPromise>> {
   }
 };
 
-// What follows only carries typed callbacks into the engine.
+// The rest only passes typed callbacks to the engine.
 
 template <class... T>
 template <Takes<T...> F>

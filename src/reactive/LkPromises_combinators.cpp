@@ -13,7 +13,8 @@ namespace {
 
 constexpr double kAwaitedAtATime = 100;
 
-/// Runs a function over a list, with a limit on how many of its promises are pending at a time.
+/// Calls a function for each element of a list. Limits how many of the returned promises are
+/// pending.
 class LkParallelResolver final : public PromiseResolver {
  public:
   LkParallelResolver(detail::ElementFunction fn, Table list, double limit, bool collects)
@@ -29,7 +30,7 @@ class LkParallelResolver final : public PromiseResolver {
     priority_ = priority;
     std::vector<Ref<LkPromiseAction>> running;
     for (auto& [position, action] : running_) running.push_back(action);
-    // The first may resolve at once, and what follows from that change the priority again.
+    // The first action may resolve immediately, and its callbacks may change the priority again.
     for (auto& action : running) action->setPriority(priority_);
     startPromises();
   }
@@ -44,7 +45,8 @@ class LkParallelResolver final : public PromiseResolver {
       finish(collects_ ? Outcome::data(results_) : Outcome::data(true));
   }
 
-  /// Also when the result's promise has gone, and with it perhaps what the function uses.
+  /// Also true if nobody can get the result any more, since objects that the function uses may be
+  /// gone.
   bool isOver() const noexcept { return isDone_ || !canResolvePromise(); }
 
   void startElement(size_t position) {
@@ -58,12 +60,12 @@ class LkParallelResolver final : public PromiseResolver {
     if (isOver()) return;
     if (promise->isResolved()) return take(position, promise->outcome());
     auto action = promise->whenResolvedDo([this, position](const Outcome& outcome) {
-      Ref<LkParallelResolver> alive(this);  // its promise lets go of it with the last outcome
+      Ref<LkParallelResolver> alive(this);  // its promise releases it with the last outcome
       running_.erase(position);
       take(position, outcome);
       startPromises();
     });
-    running_.emplace(position, action);  // first, since it may resolve as soon as it is wanted
+    running_.emplace(position, action);  // before the next line, which may already run the callback
     action->setPriority(priority_)->attachTo(this);
   }
 
@@ -90,8 +92,8 @@ class LkParallelResolver final : public PromiseResolver {
   bool isDone_ = false;
 };
 
-/// Whether promises lie in a table, at any depth. Nodes are refused: a promise brings their values
-/// once, where a behaviour's may change.
+/// Returns whether a table contains promises, at any depth. Raises an Error if it contains nodes,
+/// since a promise has only one value, while a behaviour's value may change.
 bool holdsPromise(const Table& table) {
   bool found = false;
   for (auto [key, value] : table) {
@@ -103,7 +105,7 @@ bool holdsPromise(const Table& table) {
   return found;
 }
 
-/// One value of each outcome but the last, all of the last.
+/// Joins the outcomes: the first value of each, but all values of the last one.
 Outcome joined(const Values& values) {
   Values tuple;
   for (size_t i = 0; i < values.size(); i++) {
@@ -128,7 +130,8 @@ void collectPromises(const Table& pattern, Values& promises) {
   }
 }
 
-/// A copy of the pattern with the data of its promises, which have resolved.
+/// Returns a copy of the table with the promises replaced by their data. All of them must have
+/// resolved.
 Table filled(const Table& pattern) {
   Table copy;
   for (auto [key, value] : pattern) {
@@ -154,7 +157,7 @@ AnyPromise detail::runInParallel(ElementFunction fn, Value list, double limit, b
 
 Resolution detail::resolveTuple(Values values) {
   if (values.empty()) return {};
-  Values flat;  // with a promise for each table that holds promises
+  Values flat;  // a table that contains promises is replaced by one promise
   for (const Value& value : values)
     flat.push(value.isTable() && holdsPromise(value.table())
                   ? Value(LkPromises::tableP(value.table()))
@@ -185,7 +188,8 @@ Resolution detail::resolveTuple(Values values) {
 }
 
 AnyPromise detail::repeat(std::function<Resolution()> step) {
-  // Passes that resolve at once are taken in a loop, so that their number doesn't matter.
+  // Results that are available immediately are handled in a loop, so that many of them can't
+  // overflow the stack.
   for (;;) {
     AnyPromise pass = PromiseEngine::promiseOf(step());
     if (!pass->isResolved())
@@ -209,7 +213,7 @@ AnyPromise callP(const AnyPromise& fn, const Values& arguments) {
 }
 
 Promise<Table> tableP(const Table& pattern) {
-  holdsPromise(pattern);  // refuses nodes
+  holdsPromise(pattern);  // raises an Error for nodes
   Values promises;
   collectPromises(pattern, promises);
   return argTupleP(std::move(promises))->mapDataP([pattern] { return filled(pattern); });

@@ -16,7 +16,7 @@ namespace {
 
 class LkPromisesTest : public sim::Simulated {
  protected:
-  /// Resolves with data at a later idle step.
+  /// Returns a promise that resolves with this outcome at a later idle step.
   AnyPromise soonP(Outcome outcome) {
     auto [promise, resolver] = promiseP();
     pending_.push_back([resolver, outcome] { resolver->resolve(outcome); });
@@ -111,7 +111,7 @@ TEST_F(LkPromisesTest, AnActionRunsOnceOwned) {
   EXPECT_TRUE(runUntilDoneIsEmpty());
   EXPECT_THROW(resolver->resolve(Outcome::data(4)), Error);
 
-  (void)promise->whenResolvedDo(note);  // the promise has resolved: runs at once
+  (void)promise->whenResolvedDo(note);  // runs immediately, since the promise has resolved
   EXPECT_EQ(seen.size(), 2);
 }
 
@@ -179,7 +179,7 @@ TEST_F(LkPromisesTest, ASlotHoldsOneAction) {
   EXPECT_THAT(seen, ElementsAre("canceled"));
 }
 
-/// Notes what the demand asks of it.
+/// Records how it is started and stopped.
 class Worker final : public PromiseResolver {
  public:
   explicit Worker(std::vector<std::string>& log) : log_(log) {}
@@ -392,7 +392,7 @@ TEST_F(LkPromisesTest, AllStartsNothingMoreOnceItsPromiseHasGone) {
   EXPECT_EQ(calls, 1);
 }
 
-/// Resolves when it is wanted, or wanted as much as this.
+/// Resolves as soon as its outcome is requested with at least this priority.
 class Ready final : public PromiseResolver {
  public:
   explicit Ready(double priority) : priority_(priority) {}
@@ -531,12 +531,12 @@ TEST_F(LkPromisesTest, SaysWhatItBrings) {
   Promise same = both->mapDataP([title](double) { return title; })->mapDataP([](Value) {});
   static_assert(std::same_as<decltype(same), Promise<std::string>>);
   EXPECT_EQ(outcomeOf(same), "data, Norway");
-  // Who asks for any outcome has to bear an error's message too.
+  // A callback that gets every outcome must also accept an error message.
   static_assert(TakesOutcomeOf<decltype([](const Outcome&) {}), Table>);
   static_assert(TakesOutcomeOf<decltype([](std::string_view, Value) {}), Table>);
   static_assert(!TakesOutcomeOf<decltype([](std::string_view, Table) {}), Table>);
   static_assert(!TakesOutcomeOf<decltype([](Table) {}), Table>);
-  // Somebody's word, and wrong.
+  // The type is claimed without a check, and it is wrong.
   Promise<Table> album(AnyPromise{title});
   EXPECT_EQ(outcomeOf(album->mapDataP([](Table) {})),
             "error, mapDataP: bad argument #1 (table expected, got string)");

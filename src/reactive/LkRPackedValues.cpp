@@ -12,7 +12,7 @@ namespace {
 
 class ErrorRecord;
 
-/// The errors in use, by message.
+/// All errors that exist now, by their message.
 struct Errors final : ModuleState {
   std::unordered_map<std::string_view, ErrorRecord*> byMessage;
 };
@@ -27,7 +27,7 @@ class ErrorRecord final : public Object {
   const std::string message;
 };
 
-/// Several values, behind this record.
+/// Holds several values, which are stored directly after the record.
 class TupleRecord final : public Counted {
  public:
   static TupleRecord* make(Args values) {

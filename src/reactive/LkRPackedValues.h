@@ -1,16 +1,16 @@
 #pragma once
 
-// The values that travel between reactive nodes: one value, several, none at all, or an error with
-// its message.
+// The type of the values that reactive nodes send to one another: one value, several values, no
+// value, or an error with a message.
 //
-// A packed value is immutable and 16 bytes. Packing one value costs nothing; several share one
-// record. Where a packed value is expected, write one value as it is and several in braces:
+// A packed value is immutable and takes 16 bytes. A single value needs no allocation. A function
+// that takes a Packed accepts a single value directly, and several in braces:
 //
 //   title->set("Norway");
 //   size->set({640, 480});
 //   shutter->post();
 //
-// Not to be confused with Outcome, the status-first result of a promise.
+// Don't confuse this with Outcome, the result of a promise, which begins with a status.
 
 #include <optional>
 
@@ -20,7 +20,7 @@ namespace talvo {
 
 class Packed {
  public:
-  /// No value at all.
+  /// Makes a packed value that contains no values.
   Packed() noexcept { value_.head_ = static_cast<uint64_t>(kNone); }
   Packed(Value value) noexcept : value_(std::move(value)) {}
   template <std::convertible_to<Value> T>
@@ -30,33 +30,35 @@ class Packed {
   Packed(std::initializer_list<Value> values) : Packed(Args(values.begin(), values.size())) {}
 
   bool isError() const noexcept { return isError(value_); }
-  /// The message of an error; else empty.
+  /// Returns an error's message; an empty text if this isn't an error.
   std::string_view message() const noexcept;
-  /// The values, valid as long as this very object is. An error has one: itself, as an object.
+  /// Returns the values. The result is valid as long as this object exists. For an error, the only
+  /// value is an object that represents the error.
   Args values() const noexcept { return isRecord() ? recorded() : Args(value_); }
-  /// The first value; absent if there is none.
+  /// Returns the first value; an absent value if there is none.
   const Value& first() const noexcept { return values()[0]; }
 
-  /// Whether nodes may be among the values, or in them.
+  /// Returns false if it is certain that none of the values is or contains a node.
   bool mayHoldNodes() const noexcept {
     return value_.kind() >= Value::Kind::table && !isError() && value_.kind() != kNone;
   }
 
-  /// Equal count and plainly equal values; errors are equal when their messages are.
+  /// Whether both contain the same number of values, and each pair compares equal with ==. Errors
+  /// are equal if their messages are equal.
   bool operator==(const Packed& other) const noexcept {
     return value_ == other.value_ || (isRecord() && equalsRecord(other));
   }
 
-  /// For messages: one value as its text, several as "LkRPackedValues.tuple( a, b)".
+  /// Returns a text for messages: one value as its text, several as "LkRPackedValues.tuple( a, b)".
   std::string toText() const;
 
-  /// An error. Those with the same message share one record.
+  /// Makes an error. Errors with the same message share one object.
   static Packed error(std::string_view message);
   static bool isError(const Value& value) noexcept { return (value.head_ & 0xffffff) == kError; }
 
  private:
-  // Any other number of values than one is a kind of value that nobody else has. An error is an
-  // object, and marked so that it is told from other objects at a glance.
+  // If there isn't exactly one value, `value_` has a kind that only this class uses. An error is an
+  // object with an additional mark, so that it can be recognised quickly.
   static constexpr auto kNone = static_cast<Value::Kind>(0x10);
   static constexpr auto kSeveral = static_cast<Value::Kind>(0x11);
   static constexpr uint64_t kError =
@@ -71,11 +73,12 @@ class Packed {
 
 namespace LkRPackedValues {
 
-/// An error. A message that is no text becomes one; without any it is "< Unknown Error >".
+/// Makes an error. A message that isn't a text is converted to one. Without a message, the text is
+/// "< Unknown Error >".
 Packed error(const Value& message = {});
-/// Whether a value is an error, as functions that are called with errors see them.
+/// Whether a value represents an error. For functions that also get errors as arguments.
 inline bool isError(const Value& value) noexcept { return Packed::isError(value); }
-/// Raises the message of an error as an Error.
+/// If `packed` is an error, raises an Error with its message.
 void throwOnError(const Packed& packed);
 
 }  // namespace LkRPackedValues

@@ -63,13 +63,13 @@ void BehaviorNode::dissolve() noexcept {
   current_.clear();
 }
 
-// Sources, variables, and what never changes.
+// Sources, variables and constants.
 
 void SourceNode::post(Packed value) { engine_.input(*this, std::move(value)); }
 
 void VariableNode::set(Packed value) {
   if (value == current_.look()) return;
-  const Packed before = current_.get();  // which may set this again when it goes
+  const Packed before = current_.get();  // destroyed last: its destructor may set this again
   current_.set(value);
   engine_.input(*this, std::move(value));
 }

@@ -1,32 +1,36 @@
 #pragma once
 
-// Values that change and streams of occurrences, and what can be made of them.
+// Behaviours (values that change) and events (streams of occurrences), and the operators that
+// derive new ones from them.
 //
-// A *behaviour* always holds a current value and sends it on when it changes. An *event* sends
-// occurrences and holds nothing. Both are nodes of one graph per thread, both can send errors, and
-// both may end. Operators make new nodes of nodes: names ending in E give an event, names ending in
-// B a behaviour.
+// A *behaviour* always has a current value, and sends each new value when it changes. An *event*
+// sends occurrences and stores nothing. Both are nodes of one graph per thread, both can also send
+// errors, and both can end. Operators create new nodes from existing ones. The names of operators
+// that return an event end in E, those that return a behaviour in B.
 //
 //   Variable<std::string> user("Ada");
 //   Behavior<std::string> greeting = user->mapB([](std::string name) { return "Hello " + name; });
 //   Behavior shown = greeting->onDataB([](std::string_view text) { show(text); });  // Hello Ada
 //   user->set("Grace");                                                             // Hello Grace
 //
-// A behaviour says what it holds, unless it is unknown as yet, or in error. A callback that can't
-// take that doesn't compile. AnyBehavior says nothing; `Behavior<Table>(any)` takes your word.
+// The type of a behaviour names the type of its value, although the value may also be unknown or an
+// error. A callback that can't accept this type doesn't compile. AnyBehavior says nothing about its
+// value. `Behavior<Table>(any)` converts it without a check.
 //
-// Each input (a post, a set, a close) reaches all that depends on it before the next one is taken,
-// and every node sends at most once for it: a node that combines several others sees all of them
-// new or all of them old. What is posted, set or closed from inside a callback waits for its turn.
+// Each input (a post, a set or a close) reaches all nodes that depend on it before the next input
+// is processed, and each node sends at most once for an input. So a node that combines several
+// others never sees some of them updated and others not. If a callback posts, sets or closes
+// something, that input waits for its turn.
 //
 // `Event` and `Behavior` are references, as cheap to copy as a pointer. A chain that ends in a sink
-// (onDataE, onErrorE, onDoneE, onDataB) lives as long as its source. Any other node lives while
-// somebody holds it or a node made of it; then it goes, without being closed. A callback may
-// capture nodes, even its own: nodes that only hold one another go as well (see Holder.h).
+// (onDataE, onErrorE, onDoneE or onDataB) lives as long as its source. Every other node lives while
+// something refers to it or to a node derived from it. After that it is destroyed without being
+// closed. A callback may capture nodes, even its own: nodes that only refer to one another are
+// destroyed too (see Holder.h).
 //
-// Closing a node ends it and all that depends on it alone. Its inputs stay open, except for the
-// operators named `closing...`. An event closes itself when it ends; a behaviour stays open and
-// keeps its last value.
+// Closing a node ends it, and with it all nodes that depend on nothing else. It doesn't close the
+// node's inputs, unless the operator's name begins with `closing`. An event closes itself when it
+// ends. A behaviour that has ended stays open and keeps its last value.
 
 #include <functional>
 #include <span>
@@ -45,7 +49,7 @@ class BehaviorNode;
 class SourceNode;
 class VariableNode;
 
-using Event = NodeRef<Node>;  // any node, also a behaviour
+using Event = NodeRef<Node>;  // refers to any node, also to a behaviour
 template <class... T>
 class Behavior;
 using AnyBehavior = Behavior<>;
@@ -85,13 +89,14 @@ struct FollowedFor<Behavior<T...>> {
 
 }  // namespace detail
 
-/// The behaviour of what a function returns, and of what the behaviours hold that it returns.
+/// The type of behaviour that an operator returns for the function F. For `BehaviorFollowing`, F
+/// returns behaviours, and the operator returns one that holds their values.
 template <class F>
 using BehaviorBy = typename detail::HeldFor<std::remove_cvref_t<ResultOf<F>>>::Type;
 template <class F>
 using BehaviorFollowing = typename detail::FollowedFor<std::remove_cvref_t<ResultOf<F>>>::Type;
 
-/// How long to wait: a number of seconds, or until the thread's next batch of deferred work.
+/// A time to wait: a number of seconds, or until the thread's next batch of deferred work.
 class Delay {
  public:
   constexpr Delay(double seconds) noexcept : seconds_(seconds) {}
@@ -108,89 +113,104 @@ class Delay {
   bool isLater_ = false;
 };
 
-/// What every node offers. On a behaviour these act on its changes, not on its current value.
+/// The functions of all nodes. For a behaviour, they process its changes but not its current value.
 class Node : public GraphNode {
  public:
-  /// Whether the node has ended: by itself, with its inputs, or because it was closed.
+  /// Whether the node has ended: by itself, because its inputs have ended, or because it was
+  /// closed.
   bool isDone() const noexcept { return NodeGraph::isDone(*this); }
 
-  // Mapping and filtering. Errors pass unless the text says otherwise. A function that fails makes
-  // an error of its value.
+  // Mapping and filtering. Errors are passed on, unless the description says otherwise. If a
+  // function throws, the new node sends an error instead of the value.
 
+  /// Returns an event that sends the results of calling `function` with each value.
   Event mapE(NodeFunction function);
   Event closingMapE(NodeFunction function);
-  /// The values for which the predicate gives neither false nor nothing.
+  /// Returns an event that sends only the values for which `predicate` returns neither false nor an
+  /// absent value.
   Event filterE(NodeFunction predicate);
+  /// Returns an event that sends the values but not the errors.
   Event skipErrorsE();
-  /// The function gets errors too, as an Outcome; and can give some.
+  /// Like `mapE`, but the function also gets errors, and it can return an Outcome.
   Event rawMapE(StatusFunction function);
 
-  /// A behaviour of the last value or error that this node sent.
+  /// Returns a behaviour that holds the last value or error that this node has sent. It starts with
+  /// `initial`.
   AnyBehavior holdB(Packed initial = {});
   AnyBehavior closingHoldB(Packed initial = {});
 
-  // Handing out.
+  // Giving other code access to a node.
 
-  /// Passes everything on; whoever gets it may close it without closing this node. With `autoClose`
-  /// this node closes together with the last relay made so.
+  /// Returns an event that sends everything that this node sends. Closing it doesn't close this
+  /// node. With `autoClose`, this node closes when the last of its relays with `autoClose` has been
+  /// closed.
   Event relayE(bool autoClose = false);
-  /// A relay that ignores being closed.
+  /// Like `relayE`, but the result ignores being closed.
   Event noCloseRelayE();
 
-  // Sinks. They pass on what they get. A callback that fails harms nobody; in debug mode the
-  // console tells. Once the sink is closed it isn't called any more.
+  // Sinks. They call a callback, and also send on what they receive. An exception in the callback
+  // is ignored, but printed to the console in debug mode. After a sink has been closed, its
+  // callback is no longer called.
 
+  /// Calls `callback` with each value.
   Event onDataE(NodeFunction callback);
-  /// Called with the message.
+  /// Calls `callback` with the message of each error.
   Event onErrorE(NodeFunction callback);
-  /// Called once; at once if this node has ended.
+  /// Calls `callback` once, when this node ends. If it has already ended, calls it immediately.
   Event onDoneE(NodeFunction callback);
-  /// Keeps this node, without any other owner, until it ends; then closes it.
+  /// Keeps this node alive until it ends, and then closes it. The caller needn't keep the node.
   void runUntilDone();
 
-  // Shaping a stream.
+  // Changing a stream.
 
-  /// The given value in place of each.
+  /// Returns an event that sends `value` in place of each value.
   Event constantE(Packed value = {});
-  /// Ends after so many values and errors.
+  /// Returns an event that sends the first `count` values and errors, and then ends.
   Event takeE(double count);
-  /// Ends after the first error.
+  /// Returns an event that sends everything up to the first error, including that, and then ends.
   Event endAfterErrorE();
-  /// The function gets the state and the values; the first value that it gives is the next state.
+  /// Returns an event that sends the results of calling `function` with the current state and each
+  /// value. The first value of a result becomes the new state. `state` is the initial one.
   Event accumulateE(NodeFunction function, Value state);
-  /// Starts with the state and the further values.
+  /// Like `accumulateE`, as a behaviour. Its initial values are `state` and those in `further`.
   AnyBehavior accumulateB(NodeFunction function, Value state, const Values& further = {});
-  /// What either node sends; if both do at once, what this one sends.
+  /// Returns an event that sends what either of the two nodes sends. If both send for the same
+  /// input, only the value of this node is sent.
   Event mergeE(const Event& other);
 
-  /// The first value at once, which begins a quiet period; of the values that come during one, only
-  /// the last, when it ends. `startsQuiet` begins with such a period. An error passes at once and
-  /// ends it.
+  /// Limits how often values are sent. The first value is sent immediately and begins a quiet
+  /// period of length `delay`. Of the values that arrive during the period, only the last is sent,
+  /// when the period ends; it begins the next period. An error is sent immediately and ends the
+  /// period. With `startsQuiet`, a quiet period begins right away.
   Event calmE(Delay delay, bool startsQuiet = false);
 
-  /// Follows the node that the function gives for the latest value, and closes the one before.
+  /// Returns an event that switches between nodes: `function` is called with each value of this
+  /// node and returns another node, and the event sends what the latest of these nodes sends. Each
+  /// of these nodes is closed when the next one replaces it.
   Event mapSwitchE(NodeFunction function);
   Event closingMapSwitchE(NodeFunction function);
 
-  /// Tells the hook, or the console, in a line of text whatever this node sends.
+  /// Describes everything that this node sends in a line of text, and passes that to `hook`.
+  /// Without a hook, the text is printed to the console.
   void setDebugHook(std::string name, std::function<void(std::string_view line)> hook = {});
   void removeDebugHook() noexcept { debugHook_ = nullptr; }
   std::string toText() const override { return "LkReactive: " + std::string(className()); }
 
-  // The rest is for kinds of nodes; see ReactiveEngine.h, which also has what is inline.
+  // The rest is for code that defines kinds of nodes. See ReactiveEngine.h, which also contains the
+  // inline functions.
 
   explicit Node(NodeFunction function = {}, bool isSink = false);
 
  protected:
-  /// A predecessor ended.
+  /// Called when a predecessor has ended.
   virtual void receiveEnd();
-  /// A value or an error arrived.
+  /// Called when a predecessor has sent a value or an error.
   inline virtual void receive(const Packed& value, Node& from);
-  /// The node's turn has come, for which it was scheduled.
+  /// Called after ReactiveEngine::schedule, when all inputs have their final state.
   virtual void run() {}
-  /// Sends a value or an error.
+  /// Sends a value or an error to the successors.
   inline virtual void emit(Packed value);
-  /// The node has ended: let go of what only a live one needs.
+  /// Called when the node has ended: release everything that only an active node needs.
   virtual void onEnd() noexcept;
   void onClose() override;
   void dissolve() noexcept override;
@@ -211,21 +231,24 @@ class Node : public GraphNode {
   bool closesWhenDone_ = true;
 };
 
+/// A node that has a current value.
 class BehaviorNode : public Node {
  public:
-  /// The current value, the first if there are several; in error, an error object.
+  /// The first of the current values. If the behaviour is in error, an object that represents the
+  /// error.
   Value valueNow() const { return current_.look().first(); }
   Values valuesNow() const { return Values(current_.look().values()); }
   bool isErrorNow() const noexcept { return current_.look().isError(); }
-  /// The message of the current error; else empty.
+  /// The message of the current error; an empty text if there is none.
   std::string errorNow() const { return std::string(current_.look().message()); }
-  /// All of the current value, to hand on as it is.
+  /// The complete current value, including an error, in the form that other nodes accept.
   Packed packedNow() const { return current_.get(); }
-  /// Whether this closes itself when it ends. At first it doesn't.
+  /// Sets whether this behaviour closes itself when it ends. By default it doesn't.
   void setCloseWhenDone(bool close) noexcept { closesWhenDone_ = close; }
 
-  // Each of these starts from the current value. A function that fails on the current value fails
-  // the call; what fails later becomes an error of the result.
+  // Each of these functions returns a behaviour that is computed from this one, beginning with the
+  // current value. If the given function throws for the current value, the call throws. If it
+  // throws later, the new behaviour gets an error.
 
   AnyBehavior mapB(NodeFunction function);
   template <Callback F>
@@ -234,42 +257,50 @@ class BehaviorNode : public Node {
   }
   AnyBehavior closingMapB(NodeFunction function);
   AnyBehavior rawMapB(StatusFunction function);
-  /// The last value that passed the predicate, or the last error.
+  /// Returns a behaviour that holds the last value for which `predicate` returned true, or the last
+  /// error. It starts with `initial` if the current value doesn't qualify.
   AnyBehavior filterB(NodeFunction predicate, Packed initial = {});
-  /// The last value that was no error.
+  /// Returns a behaviour that holds the last value that wasn't an error. It starts with `initial`
+  /// if this is in error now.
   AnyBehavior skipErrorsB(Packed initial = {});
-  /// A method of the object that this holds: `user->mcallB(&LkUser::name)`. An absent or false
-  /// value stays as it is, or becomes `otherwise`.
+  /// Returns a behaviour that holds the result of calling a method of the object that this
+  /// behaviour holds: `user->mcallB(&LkUser::name)`. If this behaviour holds false or an absent
+  /// value instead of an object, the result is `otherwise`, or that same value if `otherwise` isn't
+  /// given.
   template <class Method>
   AnyBehavior mcallB(Method method, std::optional<Value> otherwise = std::nullopt);
-  /// A field of the table that this holds.
+  /// Returns a behaviour that holds a field of this behaviour's table. `otherwise` works as in
+  /// `mcallB`.
   AnyBehavior propertyB(std::string_view field, std::optional<Value> otherwise = std::nullopt);
-  /// Whether this holds neither false nor nothing.
+  /// Returns a behaviour that holds false while the value of this one is false or absent, otherwise
+  /// true.
   AnyBehavior toBooleanB();
 
-  /// As `calmE`, starting with the current value.
+  /// Like `calmE`, but starts with the current value.
   AnyBehavior calmB(Delay delay, bool startsQuiet = false);
 
   AnyBehavior relayB(bool autoClose = false);
   AnyBehavior noCloseRelayB();
-  /// This behaviour itself.
+  /// Returns this behaviour itself.
   AnyBehavior relayForAutoCloseB() { return AnyBehavior(this); }
 
-  /// Calls with the current value at once, and then with each later one.
+  /// Calls `callback` with the current value immediately, and later with each new value.
   AnyBehavior onDataB(NodeFunction callback);
 
-  /// Follows the behaviour that the function gives for the current value, and closes the one
-  /// before.
+  /// Returns a behaviour that switches between others: `function` is called with each value,
+  /// beginning with the current one, and returns another behaviour. The result holds the value of
+  /// the latest of these. Each of these is closed when the next one replaces it.
   AnyBehavior mapSwitchB(NodeFunction function);
   template <Callback F>
   BehaviorFollowing<F> mapSwitchB(F function) {
     return BehaviorFollowing<F>(mapSwitchB(NodeFunction(std::move(function))));
   }
   AnyBehavior closingMapSwitchB(NodeFunction function);
-  /// Follows what a method of the object that this holds gives.
+  /// Like `mapSwitchB`, with a method of the object that this behaviour holds; see `mcallB`.
   template <class Method>
   AnyBehavior mcallSwitchB(Method method, std::optional<Value> otherwise = std::nullopt);
-  /// This behaviour's value, and behind it those of `mapSwitchB`.
+  /// Returns a behaviour that holds this one's value, followed by the values of
+  /// `mapSwitchB(function)`.
   AnyBehavior zipMapSwitchB(NodeFunction function);
 
   explicit BehaviorNode(Packed initial, NodeFunction function = {}, bool isSink = false);
@@ -277,7 +308,7 @@ class BehaviorNode : public Node {
  protected:
   void dissolve() noexcept override;
   inline void receive(const Packed& value, Node& from) override;
-  /// Holds the value, and sends it if it is a new one.
+  /// Stores the value. Sends it if it differs from the previous one.
   inline void emit(Packed value) override;
 
   KeptValue current_;
@@ -286,6 +317,7 @@ class BehaviorNode : public Node {
   friend class ReactiveEngine;
 };
 
+/// An event that sends what is posted to it.
 class SourceNode final : public Node {
  public:
   void post(Packed value = {});
@@ -293,7 +325,8 @@ class SourceNode final : public Node {
   std::string_view className() const noexcept override { return "sourceE"; }
 };
 
-/// Holds a new value at once, also while an earlier one is still on its way.
+/// A behaviour whose value is set from outside. `valueNow` returns the new value immediately, even
+/// if an earlier one is still being sent.
 class VariableNode final : public BehaviorNode {
  public:
   using BehaviorNode::BehaviorNode;
@@ -302,8 +335,8 @@ class VariableNode final : public BehaviorNode {
   std::string_view className() const noexcept override { return "variableB"; }
 };
 
-/// A behaviour that holds values of these types; see Node and BehaviorNode for what it offers. What
-/// isn't here is a call away: `(*behavior).addCloseAction(...)`.
+/// A reference to a behaviour whose values have these types. It has the most important functions of
+/// Node and BehaviorNode. To call any other, write `(*behavior).addCloseAction(...)`.
 template <class... T>
 class Behavior : public AnyBehavior {
  public:
@@ -318,7 +351,7 @@ class Behavior : public AnyBehavior {
 
   const Behavior* operator->() const noexcept { return this; }
 
-  // With callbacks that take the values.
+  // Functions that take callbacks. A callback must accept the types of the values.
 
   template <Takes<T...> F>
   BehaviorBy<F> mapB(F function) const {
@@ -357,7 +390,7 @@ class Behavior : public AnyBehavior {
     return get()->onDataE(std::move(callback));
   }
 
-  // The same values.
+  // Functions that return a behaviour with values of the same types.
 
   Behavior skipErrorsB(Packed initial = {}) const {
     return Behavior(get()->skipErrorsB(std::move(initial)));
@@ -385,11 +418,11 @@ struct Parameter<Behavior<T...>> : Parameter<NodeRef<BehaviorNode>> {
   }
 };
 
-/// A behaviour that holds what it is given.
+/// A behaviour whose value is set from outside.
 template <class... T>
 class Variable : public Behavior<T...> {
  public:
-  /// Without any value as yet.
+  /// Creates a behaviour without any value.
   Variable();
   explicit Variable(const T&... values);
   const Variable* operator->() const noexcept { return this; }
@@ -402,36 +435,41 @@ class Variable : public Behavior<T...> {
 
 namespace LkReactive {
 
-// What a function may give in place of a value.
+// What a function can return instead of a value.
 inline constexpr Marker SAME = Marker::same;
 inline constexpr Marker SKIP = Marker::skip;
 inline constexpr Marker DONE = Marker::done;
 
+/// Creates an event that sends what is posted to it.
 SourceEvent sourceE();
-/// An event that has ended.
+/// Returns an event that has already ended.
 Event zeroE();
+/// Creates a behaviour whose value is set from outside.
 VariableBehavior variableB(Packed initial = {});
-/// A behaviour that has ended, and keeps its value.
+/// Returns a behaviour that has already ended, and keeps its value.
 AnyBehavior constantB(Packed value = {});
 AnyBehavior constantErrorB(const Value& message);
 
-/// Sends true whenever any of the nodes sent a value or an error.
+/// Returns an event that sends `true` whenever any of the nodes has sent a value or an error.
 Event anyE(std::span<const Event> nodes);
 inline Event anyE(std::initializer_list<Event> nodes) {
   return anyE(std::span(nodes.begin(), nodes.size()));
 }
 
-// Combining behaviours. Among the inputs may be plain values too: argTupleB({width, 7, height}).
-// Each input counts with its first value, the last one with all of its values.
+// Combining behaviours. The inputs can include plain values: argTupleB({width, 7, height}). Of each
+// input only the first value is used, but of the last input all values.
 
-/// The inputs' values, or the first error among them. With `autoClose` the inputs close together
-/// with the result, unless they have other such relays.
+/// Returns a behaviour that holds the values of all inputs. If any input is in error, it holds the
+/// first such error. With `autoClose`, closing the result also closes the inputs. (A single input
+/// stays open while it has other relays with `autoClose`.)
 AnyBehavior argTupleB(const Values& inputs, bool autoClose = false);
-/// The function over the inputs' values. An input's error is given to the function as a value.
+/// Returns a behaviour that holds the result of calling `function` with the inputs' values. If an
+/// input is in error, the function gets the error as a value.
 AnyBehavior callB(NodeFunction function, const Values& inputs);
 AnyBehavior callB(const AnyBehavior& function, const Values& inputs);
-/// The function over the inputs' values. Where it gives behaviours, the result follows them, and
-/// closes them when it moves on. An input's error becomes the result's.
+/// Returns a behaviour that holds the result of calling `function` with the inputs' values. If the
+/// function returns behaviours, the result holds their values, and closes them when the function
+/// returns others. If an input is in error, the result gets that error.
 AnyBehavior dataCallB(NodeFunction function, const Values& inputs);
 AnyBehavior dataCallB(const AnyBehavior& function, const Values& inputs);
 template <class... T, Takes<T...> F>
@@ -441,30 +479,32 @@ auto dataCallB(F function, const Behavior<T>&... inputs) {
   using Result = std::conditional_t<kFollows, R, typename detail::HeldFor<R>::Type>;
   return Result(dataCallB(NodeFunction(std::move(function)), Values{Value(inputs)...}));
 }
-/// The function made into one that takes behaviours and gives `dataCallB` over them.
+/// Returns a function that takes behaviours, and returns `dataCallB` of `function` with them.
 Function liftB(const Function& function);
-/// A copy of the table in which the functions under names ending in "B" are lifted.
+/// Returns a copy of a table of functions, in which `liftB` is applied to all functions whose names
+/// end in "B".
 Table lift(const Table& functions);
-/// Copies of the template in which each behaviour, at any depth, is replaced by its current value.
-/// Closing the result closes them.
+/// Returns a behaviour that holds a copy of the table in which each behaviour, at any depth, is
+/// replaced by its current value. Closing the result closes these behaviours.
 AnyBehavior tableB(const Table& pattern);
 
-/// The behaviour that is cached under the key, unless it, or the object that it holds, has been
-/// closed, or `isValid` refuses its value; then it leaves the cache.
+/// Returns the behaviour that is cached under the key. Returns null, and removes it from the cache,
+/// if the behaviour or the object that it holds has been closed, or if `isValid` returns false for
+/// its value.
 template <class Key>
 AnyBehavior fetchCachedBehavior(WeakRegistry<Key, BehaviorNode>& cache, const Key& key,
                                 const std::function<bool(const Value&)>& isValid = nullptr);
 
-/// Whether the value is a node that has not been closed.
+/// Whether the value is a node (an event or a behaviour) that hasn't been closed.
 bool isEventNode(const Value& value) noexcept;
-/// Whether it is one, and a behaviour.
+/// Whether the value is a behaviour that hasn't been closed.
 bool isBehavior(const Value& value) noexcept;
 
 }  // namespace LkReactive
 
 namespace detail {
 
-/// An object, or the false or absent value in its place.
+/// An object, or the false or absent value that was found in its place.
 template <class T>
 struct ObjectOrNone {
   Ref<T> object;

@@ -13,7 +13,7 @@ Packed packed(const Outcome& outcome) {
               (outcome.isCanceled() ? "nil" : std::string(outcome.status())));
 }
 
-/// Resolves with the first thing that a node sends. Its promise keeps it.
+/// Resolves with the first value or error that a node sends. The promise keeps this resolver alive.
 class FirstOccurrence final : public PromiseResolver {
  public:
   ~FirstOccurrence() override { closeSinks(); }
@@ -27,9 +27,9 @@ class FirstOccurrence final : public PromiseResolver {
         node->onDataE([resolve](Args values) { resolve(Outcome("data", values)); }),
         node->onErrorE([resolve](Value message) { resolve(Outcome::error(message.toText())); }),
         node->onDoneE([resolve] { resolve(Outcome::canceled()); })};
-    if (!canResolvePromise()) closeSinks();  // the node had ended
+    if (!canResolvePromise()) closeSinks();  // the node had already ended
   }
-  /// What comes while nobody wants it still counts.
+  /// Does nothing: a value that arrives while nobody requests the outcome still counts.
   void stopResolution() override {}
 
  protected:
@@ -69,7 +69,7 @@ Event promiseToEvent(const AnyPromise& promise) {
     if (outcome.isData() || outcome.isError()) source->post(packed(outcome));
     source->close();
   };
-  // Before this returns nobody can hear anything.
+  // While this function runs, nobody can listen to the event yet.
   auto isMade = std::make_shared<bool>(false);
   promise
       ->whenResolvedDo([send, isMade](const Outcome& outcome) {

@@ -1,15 +1,15 @@
 #pragma once
 
-// From promises to events and behaviours, and back.
+// Converts promises to events and behaviours, and a behaviour to a promise.
 
 #include "reactive/LkPromises.h"
 #include "reactive/LkReactive.h"
 
 namespace talvo::LkReactivePromiseBridge {
 
-/// Holds the starting value until the promise has an outcome, then its data or error. Wants the
-/// outcome as long as it is open. Raises an Error for a promise that has ended neither with data
-/// nor with an error.
+/// Returns a behaviour that holds `startingValue` until the promise resolves, and then its data or
+/// error. Requests the promise's outcome until the behaviour is closed. Raises an Error if the
+/// promise has already resolved with something else than data or an error.
 AnyBehavior promiseToBehavior(const AnyPromise& promise, Packed startingValue = {});
 template <class... T>
 requires(sizeof...(T) > 0 && (!std::is_void_v<T> &&
@@ -17,12 +17,14 @@ requires(sizeof...(T) > 0 && (!std::is_void_v<T> &&
   return Behavior<T...>(promiseToBehavior(AnyPromise(promise)));
 }
 
-/// Sends the promise's data or error and ends; what is there already, with the next batch of
-/// deferred work. Wants the outcome at once.
+/// Returns an event that sends the promise's data or error once, and then ends. If the promise has
+/// already resolved, the event sends with the next batch of deferred work, so that the caller can
+/// listen first. Requests the promise's outcome immediately.
 Event promiseToEvent(const AnyPromise& promise);
 
-/// The first values of the behaviour, now or later, that pass the test. An error of the behaviour
-/// is the outcome's; when the behaviour ends first, the promise is canceled.
+/// Returns a promise that resolves with the first value of the behaviour, beginning with the
+/// current one, for which `test` returns true. If the behaviour gets an error before that, the
+/// promise resolves with the error. If the behaviour ends before that, the promise is canceled.
 AnyPromise behaviorToPromise(const AnyBehavior& behavior, NodeFunction test);
 template <class... T, Takes<T...> F>
 requires(sizeof...(T) > 0) Promise<T...> behaviorToPromise(const Behavior<T...>& behavior, F test) {

@@ -11,7 +11,8 @@ using namespace LkReactivePromiseBridge;
 using testing::ElementsAre;
 
 struct PromiseBridge : sim::Simulated {
-  /// What an event sends, from now on.
+  /// Lets the world run until nothing happens any more, and returns what the event has sent
+  /// meanwhile.
   std::vector<std::string> sentBy(const Event& event) {
     std::vector<std::string> sent;
     Event sink = event->onDataE([&](Args values) { sent.push_back(Packed(values).toText()); })
@@ -44,7 +45,7 @@ TEST_F(PromiseBridge, anEventSendsTheOutcomeToWhoeverHearsIt) {
   Event event = promiseToEvent(promise);
   HxIdle::onIdleDo([resolver] { resolver->resolve(Outcome::data(1, 2)); });
   EXPECT_THAT(sentBy(event), ElementsAre("LkRPackedValues.tuple( 1, 2)", "end"));
-  // Also one that was there before anybody could listen.
+  // A promise that resolved before anybody could listen.
   EXPECT_THAT(sentBy(promiseToEvent(LkPromises::resolvedPromiseP(Outcome::data("here")))),
               ElementsAre("here", "end"));
   EXPECT_THAT(sentBy(promiseToEvent(LkPromises::resolvedPromiseP(Outcome::error("offline")))),

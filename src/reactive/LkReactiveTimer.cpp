@@ -18,10 +18,11 @@ double checkedDelay(double seconds, const char* operation) {
   return std::max(seconds, kShortestDelay);
 }
 
-/// Waits for the end of a delay, as long as it exists and isn't canceled.
+/// Calls a function after a delay, unless this object is canceled or destroyed first.
 class Wait {
  public:
-  /// The owner takes its wait along when it goes.
+  /// `owner` is the object that contains this one. The function isn't called after `owner` has been
+  /// destroyed.
   void begin(Delay delay, const char* operation, Object& owner, std::function<void()> then) {
     if (!delay.isLater()) {
       double seconds = checkedDelay(delay.seconds(), operation);
@@ -31,7 +32,7 @@ class Wait {
           });
       return;
     }
-    // A batch can't be told to forget somebody.
+    // A function can't be removed from a batch, so check whether it is still needed when it runs.
     HxIdle::doLater([this, weak = Weak<Object>(&owner), turn = ++turn_, then = std::move(then)] {
       if (auto alive = weak.lock(); alive && turn == turn_) then();
     });
@@ -70,8 +71,8 @@ class TimerNode final : public Node {
   Wait wait_;
 };
 
-/// Lets the first value through at once, and of those that come during the quiet period after it
-/// only the last, at the period's end.
+/// Sends the first value immediately. Of the values that arrive during the quiet period after that,
+/// it sends only the last, when the period ends.
 class CalmNode final : public Node {
  public:
   CalmNode(Delay delay, bool startsQuiet) : delay_(delay), held_(holder(), {}) {
@@ -91,7 +92,7 @@ class CalmNode final : public Node {
       engine_.input(*this, std::move(value));
       if (hasInputEnded_) engine_.inputEnd(*this);
     });
-    isQuiet_ = true;  // unless the delay was refused
+    isQuiet_ = true;  // not reached if the delay was refused
   }
   void drop() noexcept {
     holds_ = false;
@@ -115,7 +116,7 @@ class CalmNode final : public Node {
   void receiveEnd() override {
     hasInputEnded_ = true;
     if (!holds_) return Node::receiveEnd();
-    engine_.keepUntilDone(*this);  // the input no longer does
+    engine_.keepUntilDone(*this);  // the input no longer keeps it alive
   }
   void onEnd() noexcept override {
     wait_.cancel();
@@ -135,7 +136,7 @@ class CalmNode final : public Node {
   bool hasInputEnded_ = false;
 };
 
-/// What all who wait for the next batch share.
+/// The behaviour that all callers of `laterB` share until the next batch.
 struct Later final : ModuleState {
   void letGo() override { behavior = nullptr; }
   Behavior<bool> behavior;

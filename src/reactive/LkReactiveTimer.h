@@ -1,10 +1,12 @@
 #pragma once
 
-// Time in the reactive graph: events after a delay, behaviours that change after one, and the
-// operators `calmE` and `calmB` (LkReactive.h) that hold back bursts.
+// Timers for the reactive graph: events after a delay, and behaviours that change after a delay.
+// The operators `calmE` and `calmB` (LkReactive.h), which limit how often values are sent, are
+// implemented here too.
 //
-// A delay is a number of seconds, or LATER: the thread's next batch of deferred work
-// (core/HxIdle.h). Like every node, a timer goes when nobody holds it or a node made of it.
+// A delay is a number of seconds, or LATER, which means the thread's next batch of deferred work
+// (core/HxIdle.h). Like every node, a timer is destroyed when nothing refers to it or to a node
+// derived from it.
 
 #include "reactive/LkReactive.h"
 
@@ -12,11 +14,12 @@ namespace talvo::LkReactiveTimer {
 
 inline constexpr Delay LATER = Delay::later();
 
-/// Sends true once and ends. For LATER it is `laterB`. Raises an Error for a negative delay.
+/// Returns an event that sends `true` after the delay and then ends. Raises an Error if the delay
+/// is negative.
 Event timerE(Delay delay);
-/// Sends true again and again.
+/// Returns an event that sends `true` every so many seconds.
 Event repeatingE(double seconds);
-/// Holds `first`, and `next` from the moment when the delay has passed; ends then.
+/// Returns a behaviour that holds `first`, and from the end of the delay on `next`. It ends then.
 AnyBehavior timedSeqB(Packed first, Delay delay, Packed next);
 inline Behavior<bool> falseThenTrueB(Delay delay) {
   return Behavior<bool>(timedSeqB(false, delay, true));
@@ -24,8 +27,8 @@ inline Behavior<bool> falseThenTrueB(Delay delay) {
 inline Behavior<bool> trueThenFalseB(Delay delay) {
   return Behavior<bool>(timedSeqB(true, delay, false));
 }
-/// False until the next batch of deferred work, then true, and ended. All who ask before it share
-/// one, which none of them can close.
+/// Returns a behaviour that is false until the next batch of deferred work, and then becomes true
+/// and ends. All calls before that batch return the same behaviour, which ignores being closed.
 Behavior<bool> laterB();
 
 }  // namespace talvo::LkReactiveTimer

@@ -15,7 +15,7 @@ using testing::Pair;
 class LkReactiveTimerTest : public sim::Simulated {
  protected:
   using Seen = std::vector<std::pair<double, std::string>>;
-  /// What the node sends, with the time since the start of the test.
+  /// Records what the node sends, with the time since the start of the test.
   Event watch(const Event& node) {
     Event data = node->onDataE([this](Value value) { note(value.toText()); });
     Event errors = data->onErrorE([this](Value error) { note("error " + error.toText()); });
@@ -94,7 +94,7 @@ TEST_F(LkReactiveTimerTest, MayStartQuiet) {
 
 TEST_F(LkReactiveTimerTest, SendsWhatItHoldsAlsoWhenItsSourceHasEnded) {
   SourceEvent source = LkReactive::sourceE();
-  watch(source->calmE(0.5));  // nobody keeps it
+  watch(source->calmE(0.5));  // nothing else keeps the node alive
   source->post(1);
   source->post(2);
   source->close();
@@ -113,14 +113,14 @@ TEST_F(LkReactiveTimerTest, SaysThatADelayIsRefusedAsOftenAsItIs) {
 }
 
 TEST_F(LkReactiveTimerTest, WaitsForATickAgain) {
-  // An owner that waits may go.
+  // An owner can be destroyed while it waits.
   struct Owner final : Closeable {
     std::string_view className() const noexcept override { return "Owner"; }
   };
   HxTimer::afterDelayP(1)->runAttachedTo(make<Owner>().get());
   EXPECT_EQ(outcomeOf(HxTimer::afterDelayP(1)), "data, true");
 
-  // Who waits again as soon as a delay is over leaves others their turn.
+  // A function that waits again each time must not keep others from running.
   int waits = 0, waitsBeforeOthers = 0;
   std::function<void()> wait = [&] {
     if (++waits == 2) HxIdle::doASAP([&] { waitsBeforeOthers = waits; });

@@ -1,4 +1,5 @@
-// Combining behaviours into one that computes anew once all of its inputs have settled.
+// Operators that combine several behaviours. The result is computed again after all inputs have
+// their new values.
 
 #include <algorithm>
 #include <unordered_map>
@@ -13,7 +14,7 @@ namespace talvo {
 
 namespace {
 
-/// Behaviours and plain values whose current values are combined.
+/// The behaviours and plain values that an operator combines.
 class Inputs {
  public:
   Inputs(Holder& holder, const Values& inputs) : plain_(holder, plainOnes(inputs)) {
@@ -22,13 +23,13 @@ class Inputs {
     for (const Value& input : inputs) behaviors_.emplace_back(input.as<BehaviorNode>());
   }
 
-  /// The first error among them, if any.
+  /// Returns the first input that is in error; null if there is none.
   const BehaviorNode* inError() const noexcept {
     for (const AnyBehavior& behavior : behaviors_)
       if (behavior && behavior->isErrorNow()) return behavior.get();
     return nullptr;
   }
-  /// Each with its first value, the last one with all of its values.
+  /// Returns the first value of each input, but all values of the last one.
   Values values() const {
     Values result;
     size_t plain = 0;
@@ -43,7 +44,7 @@ class Inputs {
     }
     return result;
   }
-  /// Those that may still change.
+  /// The inputs that can still change.
   std::vector<Node*> nodes() const {
     std::vector<Node*> result;
     for (const AnyBehavior& behavior : behaviors_)
@@ -62,11 +63,11 @@ class Inputs {
       if (!input.as<BehaviorNode>()) result.push(input);
     return result;
   }
-  std::vector<AnyBehavior> behaviors_;  // null in the place of a plain value
+  std::vector<AnyBehavior> behaviors_;  // null in place of a plain value
   KeptValue plain_;
 };
 
-/// Computes once after any of its inputs changed.
+/// Computes its value once after any of its inputs has changed.
 class CombiningNode : public BehaviorNode {
  public:
   CombiningNode(const Values& inputs, NodeFunction function = {})
@@ -126,7 +127,7 @@ AnyBehavior connectInputs(const Ref<N>& node) {
   return inputs.empty() ? engine.ended(node) : engine.connectUpToDate(node, inputs);
 }
 
-/// A template of `tableB`, with its behaviours taken out into a list.
+/// The table given to `tableB`, with its behaviours moved to a list.
 struct Pattern {
   using Fields = std::vector<std::pair<Value, Pattern>>;
 
@@ -148,7 +149,7 @@ struct Pattern {
     }
   }
 
-  /// A copy with the behaviours' values in their places.
+  /// Returns a copy of the table in which the behaviours are replaced by these values.
   Value fill(Args values) const {
     if (auto* place = std::get_if<size_t>(&content)) return values[*place];
     if (auto* plain = std::get_if<Value>(&content)) return *plain;
@@ -160,7 +161,7 @@ struct Pattern {
   std::variant<Value, size_t, Fields> content;
 };
 
-/// Functions and what `liftB` made of them, both known weakly.
+/// Maps functions to the results of `liftB`. Keeps neither of them alive.
 struct LiftedFunctions final : ModuleState {
   std::unordered_map<const FunctionBody*, std::pair<Weak<FunctionBody>, Weak<FunctionBody>>> known;
 };

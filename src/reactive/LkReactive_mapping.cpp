@@ -1,5 +1,5 @@
-// Mapping and filtering: one value in, at most one out. Each operator has one kind of node for both
-// its forms, the event and the behaviour, which holds what it sends.
+// Mapping and filtering: for each value received, at most one is sent. Each operator has one class
+// template for both its event and its behaviour.
 
 #include "core/HxUnknown.h"
 #include "core/Table.h"
@@ -75,7 +75,8 @@ class SkipErrorsNode final : public Base {
   }
 };
 
-/// What the function makes of the current value; `none` if it skips that.
+/// Returns the initial value of a behaviour: the function's result for the current value, or `none`
+/// if the function skips that value.
 Packed startWith(Reaction reaction, const Packed& now, Packed none) {
   switch (reaction.kind) {
     case Reaction::Kind::same:

@@ -1,10 +1,10 @@
-// Relays and sinks: the two ends of ownership in the graph.
+// Relays and sinks.
 
 #include "reactive/ReactiveEngine.h"
 
 namespace talvo {
 
-/// A relay's part in the closing of its input.
+/// Closes a relay's input when its last relay with `autoClose` has closed.
 class AutoClose {
  public:
   explicit AutoClose(Holder& holder) : input_(holder) {}
@@ -13,11 +13,11 @@ class AutoClose {
     input_ = Event(input);
     ++input->autoClosingRelays_;
   }
-  /// The relay has closed: if it was the last one, so does the input.
+  /// Called when the relay has closed. Closes the input if this was its last such relay.
   void close() {
     if (Event input = input_; leave()) input->close();
   }
-  /// True if no other relay is left.
+  /// Stops counting this relay. Returns true if it was the last one.
   bool leave() noexcept {
     const bool wasLast = input_ && --input_->autoClosingRelays_ == 0;
     input_ = nullptr;
@@ -54,7 +54,7 @@ class RelayNode final : public Base {
   AutoClose autoClose_;
 };
 
-/// Calls its function for what arrives. Lets go of it when it closes.
+/// Calls its function with what it receives. Drops the function when it closes.
 template <class Base>
 class SinkNode : public Base {
  public:
@@ -62,8 +62,8 @@ class SinkNode : public Base {
   explicit SinkNode(T&&... arguments) : Base(std::forward<T>(arguments)..., true) {}
 
  protected:
-  /// The name is passed in since only the class itself knows it at no cost. Inlined for the same
-  /// reason as `guarded`.
+  /// `name` is a parameter, because only the derived class can provide it without a virtual call.
+  /// Inlined for the same reason as Universe::guarded.
   [[gnu::always_inline]] void call(std::string_view name, Args values) {
     if (this->function_) Universe::guarded(name, [&] { this->function_.tell(values); });
   }

@@ -1,4 +1,5 @@
-// Shaping streams: constants, ends, running states, and merging.
+// Operators that change a stream: replacing values, ending early, accumulating a state, and
+// merging.
 
 #include <array>
 

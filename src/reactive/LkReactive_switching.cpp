@@ -1,5 +1,5 @@
-// Switches follow a node that is itself a value: whatever the outer node sent last. They own the
-// inner node that they follow, and close it when they move on.
+// Switches. The outer node sends other nodes, and the switch sends what the latest of these inner
+// nodes sends. A switch owns its inner node, and closes it when it switches to another one.
 
 #include <algorithm>
 
@@ -11,8 +11,8 @@ namespace talvo {
 namespace {
 
 enum class Follows {
-  nodes,    // the outer node sends nodes, and nothing else
-  results,  // it sends what a function gave: plain values, and behaviours among them
+  nodes,    // the outer node only sends nodes
+  results,  // it sends results of a function: plain values or behaviours
 };
 
 bool holdsBehavior(Args values) {
@@ -34,8 +34,8 @@ class SwitchNode final : public Base {
     return kIsEvent<Base> ? "mapSwitchE" : "mapSwitchB";
   }
 
-  /// Follows the node that was chosen; null for none. One that has ended counts with the value that
-  /// it holds, and is never closed by the switch.
+  /// Switches to another node; null for none. If that node has already ended, its current value is
+  /// used, and the switch never closes it.
   void follow(Node* chosen) {
     const Event next(chosen && !chosen->isDone() ? chosen : nullptr);
     if (this->hasBeenOrWillBeClosed()) {
@@ -115,18 +115,19 @@ class SwitchNode final : public Base {
 
   const Node* outer_;  // null once it has ended
   const Follows follows_;
-  Event inner_;   // linked to this
-  Event chosen_;  // the node that the outer one gave last
+  Event inner_;   // the node that is linked to this one
+  Event chosen_;  // the last node that the outer node has sent
   std::optional<Packed> pending_;
 };
 
-/// The function that chooses for a switch. A value that it can't take is what the switch shows.
+/// Wraps the function that chooses the inner node. If it can't take a value, the switch sends that
+/// value instead.
 NodeFunction choosing(NodeFunction function, const char* operation) {
   return std::move(function).as(operation).insteadOfUntaken(
       [](Packed value) -> Packed { return Value(LkReactive::constantB(std::move(value))); });
 }
 
-/// A behaviour that follows `inner` now, and later what `outer` gives.
+/// Returns a behaviour that follows `inner` first, and later the nodes that `outer` sends.
 AnyBehavior switchB(const AnyBehavior& outer, Follows follows, const AnyBehavior& inner,
                     Packed initial) {
   if (outer->isDone() && (!inner || inner->isDone()))

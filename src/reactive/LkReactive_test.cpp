@@ -23,7 +23,7 @@ using testing::IsTrue;
 using testing::SizeIs;
 using testing::ThrowsMessage;
 
-/// What a node sends, one text for each value, error and end.
+/// Records what a node sends: one text for each value, each error and the end.
 class Record {
  public:
   explicit Record(const Event& node) {
@@ -168,7 +168,7 @@ TEST_F(Reactive, closingRunsCloseActionsOnceDownTheGraph) {
   int closed = 0;
   Event squares = source->mapE([](double x) { return x * x; });
   source->addCloseAction([&] { ++closed; });
-  squares->addCloseAction([&closed, squares] { ++closed; });  // holds itself, which is no leak
+  squares->addCloseAction([&closed, squares] { ++closed; });  // refers to itself
   source->close();
   source->close();
   EXPECT_EQ(closed, 2);
@@ -390,7 +390,7 @@ TEST_F(Reactive, closedSinkIsNotCalled) {
   Event sink;
   sink = source->onDataE([&](Value) {
     ++calls;
-    sink->close();  // lets go of this very callback
+    sink->close();  // destroys the callback that is running
     ++calls;
   });
   post(source, {1, 2});
@@ -424,7 +424,8 @@ TEST_F(Reactive, nodeClosesWithItsLastAutoClosingRelay) {
     second->close();
     EXPECT_FALSE(LkReactive::isEventNode(variable));
   }
-  // One that was only dropped no longer counts, and closes nothing.
+  // A relay that is dropped without being closed is no longer counted, and doesn't close the
+  // source.
   SourceEvent source = sourceE();
   Event kept = source->relayE(true);
   source->relayE(true);
@@ -815,7 +816,8 @@ TEST_F(Reactive, cachedBehaviourIsFetchedWhileItIsOfUse) {
   EXPECT_FALSE(fetch());
 }
 
-// What nobody holds goes, without being closed. (That nothing stays behind, every test proves.)
+// Nodes that nobody uses are destroyed without being closed. (Every test also checks that no object
+// is left at its end.)
 
 TEST_F(Reactive, nodesThatOnlyHoldOneAnotherGo) {
   int calls = 0;
@@ -846,7 +848,7 @@ TEST_F(Reactive, nodesInTablesGoToo) {
     shared = album->valueNow();
   }
   universe.keepHouse();
-  // Whoever holds the table holds its nodes.
+  // A reference to the table keeps the nodes inside it alive.
   ASSERT_TRUE(LkReactive::isBehavior(shared.table()["parts"].table()[1]));
   EXPECT_EQ(heard, "cover");
   shared = {};

@@ -1,13 +1,13 @@
 #pragma once
 
-// Events by key that exist only while somebody listens.
+// A table of events that only exist while somebody uses them. Each has a text as its key.
 //
 //   auto changes = LkReactive::makeWeakEventTable();
 //   Behavior status = changes->behaviorB(assetId);   // a consumer
-//   changes->postToEvent(assetId, "uploaded");       // the producer; false: nobody listens
+//   changes->postToEvent(assetId, "uploaded");       // the producer; false if nobody listens
 //
-// The table holds nothing: a key exists as long as its event or its behaviour, or a node made of
-// one, is held elsewhere.
+// The table itself keeps no event alive. A key exists as long as something refers to its event or
+// behaviour, or to a node derived from these.
 
 #include "core/WeakRegistry.h"
 #include "reactive/LkReactive.h"
@@ -19,24 +19,27 @@ class LkWeakEventTable final : public Closeable {
   explicit LkWeakEventTable(Packed initial) : initial_(std::move(initial)) {}
   std::string_view className() const noexcept override { return "LkWeakEventTable"; }
 
-  /// What is posted to the key. All who ask get the same event until one of them closes it.
+  /// Returns the event that sends what is posted to the key. All callers get the same event until
+  /// one of them closes it.
   Event eventE(std::string_view key);
-  /// The last value posted to the key since somebody began to listen, at first the table's initial
-  /// one. `existed` tells whether the behaviour was there already.
+  /// Returns a behaviour that holds the last value posted to the key. Until a value is posted, it
+  /// holds the table's initial value. All callers get the same behaviour while it exists. `existed`
+  /// is set to whether it existed before this call.
   AnyBehavior behaviorB(std::string_view key, bool* existed = nullptr);
 
-  // These give false when the key doesn't exist.
+  // Each of these functions returns false if the key doesn't exist.
 
   bool postToEvent(std::string_view key, Packed value = {});
   bool postErrorToEvent(std::string_view key, const Value& message);
-  /// Ends the key's event and behaviour.
+  /// Closes the key's event and behaviour.
   bool closeEvent(std::string_view key);
   bool eventExists(std::string_view key) { return sources_.find(key) != nullptr; }
 
+  /// The keys that exist now, in ascending order.
   std::vector<std::string> eventKeys() const { return sources_.keys(); }
 
  private:
-  /// Ends every key.
+  /// Closes the events and behaviours of all keys.
   void onClose() override;
   SourceEvent sourceE(std::string_view key);
 
@@ -47,7 +50,7 @@ class LkWeakEventTable final : public Closeable {
 };
 
 namespace LkReactive {
-/// A table whose behaviours start with the given value.
+/// Creates a table whose behaviours start with the given value.
 Ref<LkWeakEventTable> makeWeakEventTable(Packed initial = {});
 }  // namespace LkReactive
 

@@ -4,13 +4,15 @@
 //
 //   title->mapB([](std::string_view title) { return title.size(); });
 //
-// A function gives nothing; or one value, which may be a behaviour; or several as Values; or an
-// Outcome, whose error becomes an error of the node; or a marker. One that gives now a value, now a
-// marker says so: `[](double n) -> Reaction { ... }`.
+// A function can return nothing, one value (which may be a behaviour), or several as Values. It can
+// also return an Outcome, whose error becomes an error of the node, or a `Marker`. A function that
+// sometimes returns a value and sometimes a marker declares the type `Reaction`: `[](double n) ->
+// Reaction { ... }`.
 //
-// An absent value, an unknown one or an error that the function can't take isn't given to it, but
-// passes through. Any other value that doesn't fit is an Error that names the operation; unless
-// NDEBUG is set, the console shows where the function was given to its node.
+// An absent value, an unknown value or an error is only passed to functions whose parameters accept
+// it. Otherwise the node sends that value on without calling the function. Any other value that
+// doesn't fit raises an Error that names the operation. Unless NDEBUG is defined, the console also
+// shows where the function was given to its node.
 
 #include <memory>
 
@@ -23,14 +25,14 @@
 
 namespace talvo {
 
-/// What a function may give in place of a value.
+/// What a function can return instead of a value.
 enum class Marker : uint8_t {
-  same,  ///< what came in
-  skip,  ///< nothing
-  done,  ///< the end
+  same,  ///< send the value that came in
+  skip,  ///< send nothing
+  done,  ///< end the node
 };
 
-/// What a function made of a value.
+/// The result of calling a function with a value.
 class Reaction {
  public:
   enum class Kind : uint8_t {
@@ -38,7 +40,7 @@ class Reaction {
     skip,
     done,
     value,
-    untaken,  ///< the function wasn't called, since it can't take this value
+    untaken,  ///< the function wasn't called, since its parameters don't accept the value
   };
 
   Reaction(Marker marker) noexcept : kind(static_cast<Kind>(marker)) {}
@@ -46,13 +48,15 @@ class Reaction {
   template <std::convertible_to<Value> T>
   Reaction(const T& value) : kind(Kind::value), value(value) {}
   Reaction(const Values& values) : kind(Kind::value), value(values) {}
-  /// Data as its values, an error as an error, anything else as nothing.
+  /// Converts an outcome: "data" becomes the values, an error an error of the node, and any other
+  /// outcome sends nothing.
   Reaction(const Outcome& outcome);
 
   Kind kind;
   Packed value;
 };
 
+/// A function that a node calls, together with the node handles that it has captured.
 class NodeFunction {
  public:
   NodeFunction() noexcept = default;
@@ -63,20 +67,22 @@ class NodeFunction {
 
   explicit operator bool() const noexcept { return body_ != nullptr; }
   Reaction operator()(Args values) { return body_->call(values); }
-  /// The same for those who don't ask what comes of it.
+  /// Calls the function and ignores its result.
   void tell(Args values) { body_->tell(values); }
 
-  /// Names the operation that errors name.
+  /// Sets the name of the operation, which error messages contain.
   NodeFunction&& as(const char* operation) && noexcept {
     if (body_) body_->operation = operation;
     return std::move(*this);
   }
-  /// What comes of a value that the function can't take, in place of the value.
+  /// Sets a function that replaces a value which this function can't take. Without it, the value is
+  /// sent on unchanged.
   NodeFunction&& insteadOfUntaken(Packed (*replace)(Packed)) && noexcept {
     body_->replaceUntaken = replace;
     return std::move(*this);
   }
-  /// The function lives and dies with the node from now on.
+  /// Makes the node own the function. The handles that the function has captured then belong to the
+  /// node (see Holder.h).
   void belongTo(const GraphNode& node) noexcept { body_->holder.around_ = &node; }
 
  private:
@@ -86,7 +92,7 @@ class NodeFunction {
     static void operator delete(void* memory, size_t size) noexcept { Pool::release(memory, size); }
     virtual Reaction call(Args values) = 0;
     virtual void tell(Args values) = 0;
-    /// For values that don't fit.
+    /// Handles values that don't fit the parameters: returns them, or raises an Error.
     Reaction leave(const detail::ParameterCheck* checks, size_t count, Args values) const;
 
     const char* operation = "";
@@ -114,7 +120,7 @@ class NodeFunction {
       if (!fits<F>(values)) return dropMisfit(values);
       callFitting(function.callable, values);
     }
-    /// Apart, so that the way of all other values stays short.
+    /// Not inlined, to keep the code for all other values short.
     [[gnu::noinline]] void dropMisfit(Args values) const { leaveMisfit(values); }
     Reaction leaveMisfit(Args values) const {
       return [&]<class... P>(std::type_identity<std::tuple<P...>>) {
@@ -129,8 +135,8 @@ class NodeFunction {
   std::unique_ptr<BodyBase> body_;
 };
 
-/// A function that gets "data" and the values, or "error" and the message; or both as one
-/// `const Outcome&`.
+/// A function that also gets errors. Its arguments are "data" and the values, or "error" and the
+/// message. It can also take both as one `const Outcome&`.
 class StatusFunction : public NodeFunction {
  public:
   template <Callback F>

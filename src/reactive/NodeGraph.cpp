@@ -65,7 +65,7 @@ GraphNode::GraphNode(bool isSink) : graph_(NodeGraph::current()), isSink_(isSink
 }
 
 void GraphNode::removeHolder(const Holder& holder) noexcept {
-  // The latest first: whoever captured a handle for a while is found at once.
+  // Search from the end, since handles that are only captured for a short time are there.
   auto place = std::find(holders_.rbegin(), holders_.rend(), &holder);
   *place = holders_.back();
   holders_.pop_back();
@@ -142,12 +142,12 @@ void NodeGraph::remove(Link& link) noexcept {
   } else {
     delete &link;
   }
-  // Each may have been all that held the other.
+  // The link may have been the last thing that kept either node alive.
   if (predecessor.references() == 0) suspect(predecessor);
   if (successor.references() == 0) suspect(successor);
 }
 
-/// The node got a link to a sink, or to a node on a path to one.
+/// Called when the node has got a link to a sink, or to a node that leads to one.
 void NodeGraph::strengthen(GraphNode& node) {
   work_.push_back(&node);
   while (!work_.empty()) {
@@ -180,7 +180,7 @@ std::vector<GraphNode*> NodeGraph::successors(const GraphNode& node) {
   return result;
 }
 
-// Life.
+// Which nodes are in use.
 
 void NodeGraph::removeHolder(GraphNode& node, const Holder& holder) noexcept {
   node.removeHolder(holder);
@@ -207,7 +207,7 @@ void NodeGraph::suspect(GraphNode& node) noexcept {
 void NodeGraph::takeDownUnheld() {
   if (suspects_.empty()) return;
   if (busy_ > 0) return universe_.requestHousekeeping();
-  // What is taken down lets go of further nodes, which the next round looks at.
+  // Destroying nodes releases others, which are checked in the next round.
   while (!suspects_.empty()) {
     auto suspects = std::exchange(suspects_, {});
     for (GraphNode* node : suspects) node->life_ = GraphNode::Life::alive;
@@ -217,7 +217,7 @@ void NodeGraph::takeDownUnheld() {
       if (node->life_ == GraphNode::Life::alive) isHeld(*node, unheld);
     takeDown(unheld);
   }
-  // Without asking to be called again.
+  // Check these nodes at the next housekeeping, but don't request one for them.
   for (const auto& doubtful : std::exchange(doubtful_, {}))
     if (GraphNode* node = doubtful.get(); node && node->life_ == GraphNode::Life::alive) {
       node->life_ = GraphNode::Life::suspect;
@@ -225,8 +225,9 @@ void NodeGraph::takeDownUnheld() {
     }
 }
 
-/// Whether a way leads from the node, over what holds it, to something held from outside. If not,
-/// the node and all that was found on the way join `unheld`.
+/// Returns whether a node is in use: searches the nodes that keep it alive, the nodes that keep
+/// those alive, and so on, for one that is referenced from outside the graph. If there is none,
+/// adds the node and all nodes that were visited to `unheld`.
 bool NodeGraph::isHeld(GraphNode& node, std::vector<GraphNode*>& unheld) {
   const size_t first = unheld.size();
   const uint64_t look = ++looks_;
@@ -256,7 +257,8 @@ bool NodeGraph::isHeld(GraphNode& node, std::vector<GraphNode*>& unheld) {
   if (holds(node)) return true;
   for (; from < unheld.size(); from++) {
     if (!isHeldByAny(*unheld[from])) continue;
-    // All on the way here are held; later looks of this round needn't go on from them.
+    // All nodes on the path to this one are in use. Mark them, so that later searches of this round
+    // can stop there.
     for (size_t held = from;; held = ways_[held - first]) {
       unheld[held]->seen_ = round_;
       if (held == first) break;
@@ -269,7 +271,7 @@ bool NodeGraph::isHeld(GraphNode& node, std::vector<GraphNode*>& unheld) {
 }
 
 void NodeGraph::takeDown(const std::vector<GraphNode*>& nodes) noexcept {
-  // Whatever their callables and values do when they go, they no longer find these nodes.
+  // Destructors of callables and values must not find these nodes any more through weak references.
   for (GraphNode* node : nodes) node->forgetWeakly();
   for (GraphNode* node : nodes) disconnect(*node);
   for (GraphNode* node : nodes) node->dissolve();

@@ -1,17 +1,18 @@
 #pragma once
 
-// The graph under reactive nodes: links from predecessors to successors, depths, and what keeps a
-// node alive. There is one for each thread. It knows nothing of values.
+// The graph of reactive nodes: the links between them, their depths, and which nodes are still in
+// use. Each thread has one graph. It doesn't know the values that nodes send.
 //
-// A node lives while something holds it from outside (a handle, a Ref, a value), or while another
-// living node holds it:
-// - each of its successors;
-// - each of its predecessors, if it is a sink or lies on a path to one;
-// - a node in whose callable or value a handle of it lies (see Holder.h).
+// A link leads from a predecessor to a successor, which receives what the predecessor sends. A node
+// stays alive while something outside the graph refers to it (a handle, a Ref or a value), or while
+// one of these nodes is alive:
+// - a successor of it;
+// - a predecessor of it, if the node is a sink or leads to one;
+// - a node whose callable or value contains a handle of it (see Holder.h).
 //
-// Nodes that lost a holder are looked at when the thread next sees to its house. Those that nothing
-// holds any more are taken down together, without being closed; until then a weak reference revives
-// them.
+// When a node loses one of these, the graph checks it during the thread's next housekeeping. Nodes
+// that are no longer in use are destroyed together, without being closed. Until then, a weak
+// reference can still revive them.
 
 #include "core/Call.h"
 #include "core/HxCloseSupport.h"
@@ -22,9 +23,11 @@ namespace talvo {
 
 class NodeGraph;
 
+/// Base class of all nodes, with what the graph has to know of them.
 class GraphNode : public Closeable {
  public:
-  /// As `Closeable::addCloseAction`. Handles that the action captures belong to this node.
+  /// Like `Closeable::addCloseAction`. The handles that the action has captured belong to this
+  /// node.
   template <std::invocable F>
   void addCloseAction(F action) {
     std::function<void()> stored;
@@ -32,31 +35,32 @@ class GraphNode : public Closeable {
       Holder::Storing storing(holder_);
       stored = std::move(action);
     }
-    Closeable::addCloseAction(std::move(stored));  // which may refuse it, and so bring it down
+    Closeable::addCloseAction(std::move(stored));  // may refuse it, and so destroy this node
   }
 
  protected:
-  /// A sink is a node whose effect lies outside the graph.
+  /// A sink is a node with an effect outside the graph, such as calling a callback.
   explicit GraphNode(bool isSink = false);
   ~GraphNode() override = default;
 
-  /// The node is being taken down: let go of every callable, value and handle.
+  /// Called when the graph destroys the node: release every callable, value and handle.
   virtual void dissolve() noexcept { forgetCompanions(); }
   void unreferenced() noexcept override;
   bool isGraphNode() const noexcept final { return true; }
-  /// Whether something outside the graph holds this, beside counted references. Only those are
-  /// asked that `mayBeHeldElsewhere`.
+  /// Whether something that the graph can't see keeps this node alive. Only called for nodes that
+  /// have called `mayBeHeldElsewhere`.
   virtual bool isHeldElsewhere() const noexcept { return false; }
   void mayBeHeldElsewhere() noexcept { mayBeHeldElsewhere_ = true; }
 
-  /// For handles that lie in this very node.
+  /// For handles that are members of this node.
   Holder& holder() noexcept { return holder_; }
 
  private:
   friend class NodeGraph;
   friend class NodeHandle;
 
-  /// A link is in two lists: that of its predecessor's successors, and the other way round.
+  /// A link between two nodes. It is an element of two lists: the predecessor's list of successors,
+  /// and the successor's list of predecessors.
   struct Link {
     GraphNode* predecessor = nullptr;
     Link* before[2] = {};
@@ -95,15 +99,16 @@ class GraphNode : public Closeable {
 
   NodeGraph& graph_;
   Holder holder_;
-  std::vector<const Holder*> holders_;  // one for each handle that lies in a node
-  uint64_t seen_ = 0;                   // by which look, or in which round it was found alive
+  std::vector<const Holder*> holders_;  // one for each handle that belongs to a node
+  uint64_t seen_ = 0;                   // last search that saw it, or round that found it in use
   Life life_ = Life::alive;
   const bool isSink_;
   bool mayBeHeldElsewhere_ = false;
-  uint32_t strongSuccessors_ = 0;  // links to sinks, or to nodes on a path to one
+  uint32_t strongSuccessors_ = 0;  // number of links to sinks, or to nodes that lead to one
   Links<1> predecessors_;
-  // What every value on its way needs lies together, here and at the beginning of derived nodes.
-  Link ownLink_;  // most nodes have one predecessor at most
+  // The members below are needed for every value that is sent. Keep them together, next to the
+  // first members of derived classes.
+  Link ownLink_;  // for the first predecessor, since most nodes have only one
   Links<0> successors_;
   int32_t depth_ = 1;
 };
@@ -116,24 +121,24 @@ class NodeGraph final : public ModuleState {
   explicit NodeGraph(Universe& universe);
   static NodeGraph& current() { return Universe::current().state<NodeGraph>(); }
 
-  // Depths. Every node lies deeper than its predecessors. A node that is done has no links. A base
-  // node has no depth of its own: none is raised because of it.
+  // Depths. Every node has a greater depth than its predecessors. A node that is done has no links.
+  // A base node has no depth of its own, and doesn't affect the depth of others.
 
   static int depth(const GraphNode& node) noexcept { return node.depth_; }
   static bool isDone(const GraphNode& node) noexcept { return node.depth_ == kDone; }
   static void setBase(GraphNode& node) noexcept { node.depth_ = kBase; }
 
-  /// Makes the successor, and what lies behind it, deeper than the predecessor. Raises the Error
-  /// "Cannot add cyclic link" if it leads back to the predecessor.
+  /// Gives the successor, and all nodes after it, a greater depth than the predecessor. Raises the
+  /// Error "Cannot add cyclic link" if the successor leads back to the predecessor.
   void deepen(GraphNode& predecessor, GraphNode& successor);
 
-  // Links. Two nodes may be linked more than once.
+  // Links. Two nodes can have several links between them.
 
-  /// For a successor that is deep enough.
+  /// Links two nodes. The successor must already have a greater depth.
   void link(GraphNode& predecessor, GraphNode& successor);
-  /// Removes one link between the two; false if there is none.
+  /// Removes one link between the two nodes. Returns false if there is none.
   bool unlink(GraphNode& predecessor, GraphNode& successor);
-  /// Removes all links of the node and marks it done.
+  /// Removes all links of the node and marks it as done.
   void disconnect(GraphNode& node);
 
   static bool hasPredecessor(const GraphNode& node) noexcept { return node.predecessors_.first; }
@@ -141,7 +146,8 @@ class NodeGraph final : public ModuleState {
   static std::vector<GraphNode*> predecessors(const GraphNode& node);
   static std::vector<GraphNode*> successors(const GraphNode& node);
 
-  /// Goes through the successors while links come and go. Those linked after `moment` are left out.
+  /// Iterates over a node's successors, even while links are added and removed. Leaves out links
+  /// that were added after `moment`.
   class Successors {
    public:
     Successors(NodeGraph& graph, const GraphNode& node, uint64_t moment) noexcept
@@ -166,12 +172,12 @@ class NodeGraph final : public ModuleState {
     GraphNode::Link* next_;
     uint64_t moment_;
   };
-  /// The moment that links made from now on bear; whoever walks moves it on.
+  /// Counts up as values are sent. Each new link stores the current number.
   uint64_t moment = 1;
 
-  // Life.
+  // Which nodes are in use.
 
-  /// Nothing is taken down while this exists.
+  /// While this object exists, no node is destroyed.
   class Busy {
    public:
     explicit Busy(NodeGraph& graph) noexcept : graph_(graph) { ++graph_.busy_; }
@@ -181,18 +187,18 @@ class NodeGraph final : public ModuleState {
    private:
     NodeGraph& graph_;
   };
-  /// Turns one counted reference to the node into one that belongs to the holder, and back.
+  /// Changes one counted reference to the node into one that belongs to the holder, or back again.
   static void takeInside(GraphNode& node, const Holder& holder);
   static void takeOutside(GraphNode& node, const Holder& holder) noexcept;
 
-  /// The holder holds the node, without a counted reference.
+  /// Makes the holder keep the node alive, without a counted reference.
   static void addHolder(GraphNode& node, const Holder& holder) { node.holders_.push_back(&holder); }
   [[gnu::noinline]] static void removeHolder(GraphNode& node, const Holder& holder) noexcept;
   static size_t countHolders(const GraphNode& node) noexcept { return node.holders_.size(); }
-  /// Looks at the node again when the thread next sees to its house.
+  /// Checks the node again during the next housekeeping.
   void doubt(GraphNode& node) { doubtful_.emplace_back(&node); }
 
-  /// Takes down the nodes that nothing holds any more.
+  /// Destroys the nodes that are no longer in use.
   void takeDownUnheld();
 
  private:
@@ -216,12 +222,12 @@ class NodeGraph final : public ModuleState {
   std::vector<Weak<GraphNode>> doubtful_;
   uint64_t looks_ = 0;
   uint64_t round_ = 0;
-  // Kept for their memory.
+  // Reused to save allocations.
   std::vector<GraphNode*> work_;
   std::vector<size_t> ways_;
 };
 
-/// What all handles have in common.
+/// Base class of all handles.
 class NodeHandle {
  protected:
   NodeHandle() noexcept = default;
@@ -229,22 +235,22 @@ class NodeHandle {
   explicit NodeHandle(GraphNode* node);
   NodeHandle(NodeHandle&& other) noexcept;
   ~NodeHandle() { release(); }
-  /// Whatever it holds, a handle keeps its holder.
+  /// Changes the node that the handle refers to. The handle's owner stays the same.
   void set(GraphNode* node);
   void hold(GraphNode* node);
   void release() noexcept;
 
   GraphNode* node_ = nullptr;
-  Holder* holder_ = nullptr;  // null: from outside
+  Holder* holder_ = nullptr;  // null if the handle doesn't belong to a node
 };
 
-/// Holds a node; may be empty.
+/// A reference that keeps a node alive. It may be empty.
 template <class T>
 class NodeRef : private NodeHandle {
  public:
   NodeRef() noexcept = default;
   NodeRef(std::nullptr_t) noexcept {}
-  /// For handles that lie in a node.
+  /// For handles that are members of a node.
   explicit NodeRef(Holder& holder) noexcept : NodeHandle(holder) {}
   explicit NodeRef(T* node) : NodeHandle(node) {}
   NodeRef(const NodeRef& other) : NodeHandle(other.get()) {}

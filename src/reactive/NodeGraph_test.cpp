@@ -15,7 +15,7 @@ using testing::IsEmpty;
 using testing::SizeIs;
 using testing::UnorderedElementsAre;
 
-/// A node that holds handles of others, as a callable with captures does.
+/// A node that has handles of others, as a callable with captures has.
 struct Keeper final : GraphNode {
   Keeper(int id, bool isSink, std::set<int>& alive) : GraphNode(isSink), id(id), alive(alive) {
     alive.insert(id);
@@ -34,7 +34,7 @@ struct Keeper final : GraphNode {
 };
 
 struct NodeLife : sim::Simulated {
-  /// Nodes that are done get no links.
+  /// Links two nodes, unless one of them is done.
   void link(GraphNode& predecessor, GraphNode& successor) {
     if (NodeGraph::isDone(predecessor) || NodeGraph::isDone(successor)) return;
     graph.deepen(predecessor, successor);
@@ -43,7 +43,8 @@ struct NodeLife : sim::Simulated {
   NodeGraph& graph = NodeGraph::current();
 };
 
-/// What a tracing collector would keep: all that can be reached from what is held from outside.
+/// Returns the nodes that a tracing garbage collector would keep: all that can be reached from the
+/// nodes referenced from outside.
 std::set<int> reachable(const std::vector<NodeRef<Keeper>>& held) {
   std::vector<Keeper*> found;
   std::set<int> ids;
@@ -92,7 +93,7 @@ TEST_F(NodeLife, isThatOfReachability) {
         try {
           link(*any(), *any());
         } catch (const Error&) {
-          // A cycle.
+          // The link would close a cycle, and was refused.
         }
       } else if (chance < 96) {
         auto node = any();

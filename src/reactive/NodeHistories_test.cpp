@@ -1,7 +1,7 @@
-// Random graphs with all operators, which are fed with values and errors, grow, and are closed in
-// parts. Beside each node stands a model of a few lines. The models are asked in the order of
-// making, which is all that a glitch-free graph needs; what a node sends, what a behaviour holds,
-// and when it ends must be what its model says.
+// Random graphs of all operators. They receive values and errors, grow, and are partly closed. Each
+// node has a model of a few lines. The models are evaluated in the order in which they were
+// created, which is sufficient for a glitch-free graph. What a node sends, what a behaviour holds,
+// and when a node ends must agree with its model.
 
 #include "core/LkCancelErrors.h"
 #include "reactive/LkReactive.h"
@@ -17,18 +17,18 @@ struct NodeHistories : sim::Simulated {
   using Sent = std::optional<Packed>;
   struct Model {
     std::vector<size_t> inputs = {};
-    /// What comes of what the first input that sent something sent just now.
+    /// Returns what the node sends when its first input with a new value has just sent `given`.
     std::function<Sent(const Packed& given)> react = {};
     Event node = {};
-    AnyBehavior behavior = {};  // if it is one
-    bool takesErrors = false;   // others pass them on
+    AnyBehavior behavior = {};  // null for an event
+    bool takesErrors = false;   // otherwise it passes errors on
     std::vector<size_t> closes = {};
 
-    Packed now = {};  // of a behaviour
+    Packed now = {};  // the current value of a behaviour
     Sent sent = {};
     bool isDone = false, isClosed = false;
-    bool mayEndItself = false;  // while a value spreads; who else sees that depends on the order
-    std::vector<std::string> said = {}, heard = {};  // by the model, and from the node
+    bool mayEndItself = false;  // while a value spreads; which nodes notice depends on the order
+    std::vector<std::string> said = {}, heard = {};  // by the model and by the node
   };
 
   uint64_t below(uint64_t end) { return random_() % end; }
@@ -44,7 +44,7 @@ struct NodeHistories : sim::Simulated {
   AnyBehavior behavior(size_t i) { return models_[i].behavior; }
   const Packed& now(size_t i) { return models_[i].now; }
 
-  /// The functions that are mapped, one for each kind.
+  /// The functions that the operators apply, one for each kind.
   static Reaction apply(uint64_t kind, const Value& value) {
     const double x = numberOf(value);
     const bool isOdd = std::fmod(x, 2) == 1;
@@ -63,12 +63,12 @@ struct NodeHistories : sim::Simulated {
     return outcome.isError() ? Outcome::data(outcome[0]) : Outcome::error("data");
   }
 
-  // How values and ends spread among the models.
+  // How values and ends spread through the models.
 
   void send(size_t i, const Packed& value) {
     Model& model = models_[i];
     const bool isNew = !model.behavior || value != model.now;
-    model.now = value;  // also in a variable that has ended
+    model.now = value;  // also for a variable that has ended
     if (model.isDone || !isNew) return;
     model.sent = value;
     model.said.push_back(value.toText());
@@ -319,7 +319,7 @@ struct NodeHistories : sim::Simulated {
   void grow() {
     try {
       below(2) ? growAnEvent() : growABehavior();
-    } catch (...) {  // at the first call
+    } catch (...) {  // the first call has thrown
       EXPECT_THAT(currentErrorMessage(), testing::AnyOf("odd", "canceled"));
     }
   }
@@ -355,7 +355,7 @@ struct NodeHistories : sim::Simulated {
       } else {
         add({.node = LkReactive::sourceE()});
       }
-      if (i < 2) {  // something has to live
+      if (i < 2) {  // keep a few nodes
         models_[i].node->bounceClosure();
         models_[i].isClosed = true;
       }

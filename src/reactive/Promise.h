@@ -1,7 +1,7 @@
 #pragma once
 
-// The handle of a promise, and what can be done with it. LkPromises.h says what promises are;
-// callers include that.
+// The handle of a promise, and the functions that can be called on it. Include LkPromises.h instead
+// of this file; it also explains what promises are.
 
 #include "reactive/LkPromiseAction.h"
 #include "reactive/Resolution.h"
@@ -13,17 +13,18 @@ template <class... T>
 class Behavior;
 
 namespace LkPromises {
-/// One that has resolved.
+/// Returns a promise that has already resolved.
 AnyPromise resolvedPromiseP(Outcome outcome);
 }  // namespace LkPromises
 
-/// What can be done with a promise: `album->mapDataP(...)`.
+/// The functions that can be called on a promise: `album->mapDataP(...)`.
 template <class... T>
 class PromiseMethods {
  public:
-  // New promises from this one.
+  // Creating other promises from this one.
 
-  /// Maps every outcome but a cancel.
+  /// Returns a promise with the result of calling `handler` with this promise's outcome. A cancel
+  /// is passed on without a call.
   template <TakesOutcomeOf<T...> F>
   PromisedBy<F, T...> mapP(F handler) const {
     return derive<PromisedBy<F, T...>>(Role::transform, detail::Mapping<F>{std::move(handler)});
@@ -32,7 +33,8 @@ class PromiseMethods {
   Promise<U...> mapP(Promise<U...> promise) const {
     return derive<Promise<U...>>(Role::transform, detail::Following(std::move(promise)));
   }
-  /// Maps data; every other outcome passes.
+  /// Returns a promise with the result of calling `handler` with this promise's data. Any other
+  /// outcome is passed on without a call.
   template <Takes<T...> F>
   PromisedBy<F, T...> mapDataP(F handler) const {
     return derive<PromisedBy<F, T...>>(Role::transform, detail::DataMapping<F>{std::move(handler)});
@@ -41,28 +43,31 @@ class PromiseMethods {
   Promise<U...> mapDataP(Promise<U...> promise) const {
     return derive<Promise<U...>>(Role::transform, detail::DataFollowing(std::move(promise)));
   }
-  /// As `mapDataP`, for callbacks that return promises among their values, or tables that hold
-  /// promises: the new promise waits for them and takes their data (see `argTupleP`).
+  /// Like `mapDataP`, for callbacks that return several promises, or tables that contain promises.
+  /// The new promise waits for all of them and resolves with their data (see
+  /// LkPromises::argTupleP).
   template <Takes<T...> F>
   AnyPromise mapDataP_new(F handler) const;
-  /// Calls for every outcome, a cancel included, and passes it on. Failures of the observer are
-  /// ignored.
+  /// Returns a promise with the same outcome, and calls `observer` first, also for a cancel. Errors
+  /// in `observer` are ignored.
   template <TakesOutcomeOf<T...> F>
   Promise<T...> observeP(F observer) const {
     return derive<Promise<T...>>(Role::observer, detail::Mapping<F>{std::move(observer)});
   }
-  /// Prints the outcome under a name.
+  /// Returns a promise with the same outcome, and prints it to the console under this name.
   Promise<T...> debugP(std::string name) const {
     return derive<Promise<T...>>(Role::observer, detail::Printing{std::move(name)});
   }
-  /// Passes the outcome on once something else has finished, however that ends; but a cancel of
-  /// what is waited for cancels. The waiter is a promise, or a callback that may return one.
+  /// Returns a promise with this promise's outcome, but only resolves it after `waiter` has
+  /// finished, successfully or not. If `waiter` is canceled, the new promise is canceled too.
+  /// `waiter` is a promise, or a callback that may return one.
   template <class W>
   Promise<T...> waitForP(W waiter) const {
     return mapP(std::move(waiter))->mapP(self());
   }
-  /// Runs `process` on the data, then `release` on the same data whatever came of it; gives the
-  /// outcome of `process` after `release` has finished. Both return nothing or a promise.
+  /// Calls `process` with the data, waits until it has finished, and then calls `release` with the
+  /// same data, whether `process` succeeded or not. Resolves with the outcome of `process` after
+  /// `release` has finished. Both functions return nothing or a promise.
   template <Takes<T...> R, Takes<T...> F>
   PromisedBy<F, bool> usingDoP(R release, F process) const {
     auto processed =
@@ -70,43 +75,44 @@ class PromiseMethods {
     return PromisedBy<F, bool>(
         AnyPromise(promise().releaseAfter(processed, detail::UsingStep<R>{std::move(release)})));
   }
-  /// The same, where releasing means closing the first data value.
+  /// Like the other `usingDoP`; releases by closing the object that is the first data value.
   template <Takes<T...> F>
   PromisedBy<F, bool> usingDoP(F process) const {
     return usingDoP(detail::closeResource, std::move(process));
   }
-  /// Runs `fn` over the elements of the list that this promise gives; see LkPromises::allP.
+  /// Calls `fn` for each element of the list that this promise brings; see LkPromises::allP.
   template <Callback F>
   Promise<bool> mapAllP(F fn, double limit = 1) const;
 
-  /// A behaviour that holds the value until the outcome is there, and then that
-  /// (LkReactivePromiseBridge.h).
+  /// Returns a behaviour that holds `value` until this promise resolves, and then its data or error
+  /// (see LkReactivePromiseBridge.h).
   Behavior<> untilResolvedB(Packed value) const;
 
-  // Consuming.
+  // Consuming the outcome.
 
-  /// The action wants nothing until it is owned, and never runs when it is dropped unowned. On a
-  /// promise that has resolved it runs at once.
+  /// Returns an action that calls `callback` with the outcome. The action must be given an owner,
+  /// such as with `attachTo`; otherwise it never runs. If the promise has already resolved, the
+  /// callback runs immediately.
   template <TakesOutcomeOf<T...> F>
   [[nodiscard]] Ref<LkPromiseAction> whenResolvedDo(F callback) const {
     Ref<LkPromiseAction> action = make<detail::CallbackAction<F>>(std::move(callback));
     promise().leadTo(*action);
     return action;
   }
-  /// Wants the outcome until it is there, without anybody else having to hold on.
+  /// Requests the outcome until the promise has resolved. The caller needn't keep the promise.
   void runUntilDone(Closeable* pool = nullptr) const { promise().wanted()->runUntilDone(pool); }
-  /// The same, then gives this promise.
+  /// Like `runUntilDone`, but returns this promise.
   Running<T...> runUntilDoneP(Closeable* pool = nullptr) const { return {self(), pool}; }
-  /// Wants the outcome as long as the owner is open.
+  /// Requests the outcome until the promise has resolved or `owner` closes.
   Ref<LkPromiseAction> runAttachedTo(Closeable* owner) const {
     return promise().wanted()->attachTo(owner);
   }
 
-  // Looking.
+  // The current state.
 
   bool isResolved() const noexcept { return promise().isResolved(); }
   bool isCanceled() const noexcept { return isResolved() && outcome().isCanceled(); }
-  /// Raises an Error while unresolved.
+  /// Raises an Error if the promise hasn't resolved yet.
   const Outcome& outcome() const { return promise().outcome(); }
   double priority() const noexcept { return promise().priority(); }
 
@@ -138,14 +144,15 @@ class [[nodiscard]] Promise : public AnyPromise, public PromiseMethods<T...> {
  public:
   Promise() noexcept = default;
   Promise(std::nullptr_t) noexcept {}
-  /// One that has resolved.
+  /// A promise that has already resolved with this outcome.
   Promise(Outcome outcome) : AnyPromise(LkPromises::resolvedPromiseP(std::move(outcome))) {}
-  /// One whose data fit these types too.
+  /// Converts from a promise whose data fits these types.
   template <class... U>
   requires(sizeof...(U) > 0 && detail::kTakesAll<std::tuple<T...>, U...>)
       Promise(Promise<U...> promise)
   noexcept : AnyPromise(std::move(promise)) {}
-  /// One of unknown data; takes your word for them.
+  /// Converts from a promise whose data types aren't known. They aren't checked until the data is
+  /// used.
   template <class P>
   requires(std::same_as<P, AnyPromise> ||
            std::same_as<P, Running<>>) explicit Promise(P promise) noexcept
@@ -154,14 +161,16 @@ class [[nodiscard]] Promise : public AnyPromise, public PromiseMethods<T...> {
   const PromiseMethods<T...>* operator->() const noexcept { return this; }
 };
 
-/// A promise that is carried out whoever keeps it, so that it may be dropped. Every function that
-/// changes something gives one, be it a coroutine or not; a promise that it returns becomes one:
+/// A promise that is carried out even if nobody keeps it, so it may be dropped. Every function that
+/// changes something returns one, whether it is a coroutine or not. An ordinary promise is
+/// converted when it is returned:
 ///
 ///   Running<void> Album::renameP(std::string title) { return store_->setP(id_, title); }
 template <class... T>
 class Running : public Promise<T...> {
  public:
-  /// (By reference: a coroutine that has ended at once has no place left for a copy.)
+  /// Takes a reference, because a coroutine that has ended immediately has already freed the memory
+  /// for a copy.
   template <std::convertible_to<Promise<T...>> P>
   Running(const P& promise, Closeable* pool = nullptr) : Promise<T...>(promise) {
     (*this)->runUntilDone(pool);

@@ -23,7 +23,8 @@ void PromiseEngine::letGo() {
 
 void PromiseEngine::drain() {
   if (std::exchange(isDraining_, true)) return;
-  // An error handler that fails ends its pass; the rest isn't left to somebody else's drain.
+  // An error in an error handler ends a call of `pdrain`. Repeat it, so that no callbacks are left
+  // waiting.
   while (!targets_.empty() || !actions_.empty()) {
     LkPCallLoops::pdrain([this] { return targets_.take(); },
                          [this](const Ref<PromiseTarget>& target) { deliver(*target); },
@@ -41,7 +42,7 @@ void PromiseEngine::drain() {
 }
 
 void PromiseEngine::deliver(PromiseTarget& target) {
-  if (!target.source_) return;  // an action that was closed meanwhile
+  if (!target.source_) return;  // an action that has been closed meanwhile
   if (target.priority_ <= kMinimumPriority && target.canStall(target.source_->outcome_)) {
     target.isStalled_ = true;
     if (debug_)
@@ -55,15 +56,15 @@ void PromiseEngine::settle(LkPromise& promise, Outcome outcome) {
   require(!promise.isResolved_, "We can only set the value once.");
   promise.outcome_ = std::move(outcome);
   promise.isResolved_ = true;
-  // From now on the targets are held by the queue, and hold the promise until they have its
-  // outcome.
+  // From now on the queue keeps the targets alive, and the targets keep the promise alive until
+  // they have taken its outcome.
   PromiseTarget* next = std::exchange(promise.firstTarget_, nullptr);
   while (PromiseTarget* target = next) {
     next = std::exchange(target->next_, nullptr);
     target->previous_ = nullptr;
     targets_.push(*target);
   }
-  // Only now: what these let go of may have held the targets.
+  // Destroy the transform last, since the objects it refers to may have kept the targets alive.
   if (promise.role_ != LkPromise::Role::follower) promise.dropTransform();
   promise.keptResolver_ = nullptr;
 }
@@ -88,7 +89,8 @@ void PromiseEngine::check(const LkPromise& promise, const Resolution& resolution
   require(bool(resolution.promise_), "There is no promise to follow");
   const LkPromise* source = resolution.promise_.get();
   require(source != &promise, "A promise can't wait for itself");
-  // One that nobody waits for isn't among the sources, of which there may be many.
+  // If nobody waits for this promise, it can't be among the sources. Don't search them, since there
+  // may be many.
   while (promise.firstTarget_ && (source = source->source_.get()))
     require(source != &promise, "A promise can't wait for itself");
 }
@@ -98,8 +100,8 @@ void PromiseEngine::follow(LkPromise& promise, LkPromise& other) {
   if (other.isResolved_) return settle(promise, other.outcome_);
   const bool hadTransform =
       std::exchange(promise.role_, LkPromise::Role::follower) != LkPromise::Role::follower;
-  // Those that waited for this promise wait for the other one directly, so that a run of promises
-  // that each follow the next doesn't grow.
+  // Connect the targets of this promise directly to the other one. Otherwise a long series of
+  // promises that follow one another would grow with each step.
   double priority = kMinimumPriority;
   while (PromiseTarget* target = promise.firstTarget_) {
     priority = std::max(priority, target->priority_);
@@ -108,7 +110,8 @@ void PromiseEngine::follow(LkPromise& promise, LkPromise& other) {
   }
   promise.priority_ = kMinimumPriority;
   link(promise, other);
-  // Only now: what this lets go of may resolve the other one, or end some who waited.
+  // Destroy the transform last, since this may resolve the other promise or close some of the
+  // targets.
   if (hadTransform) promise.dropTransform();
   if (priority > other.priority_) setPriority(other, other.highestPriority(priority));
 }
@@ -177,9 +180,10 @@ void PromiseEngine::forget(PromiseTarget& target) noexcept {
   target.previous_ = target.next_ = nullptr;
 }
 
-/// The change travels on to the sources, in a loop, as far as it makes a difference there.
+/// Passes the new priority on to the source, its source, and so on, as long as it changes anything
+/// there.
 void PromiseEngine::setPriority(PromiseTarget& first, double priority) {
-  // They all live as long as the first one does, and no callback runs before the way ends.
+  // The first target keeps all sources alive, and no callback runs before the loop ends.
   for (PromiseTarget* target = &first; priority != target->priority_;) {
     const double before = std::exchange(target->priority_, priority);
     if (target->isStalled_) {
@@ -190,7 +194,8 @@ void PromiseEngine::setPriority(PromiseTarget& first, double priority) {
     }
     LkPromise* source = target->source_.get();
     if (!source || source->isResolved_) return target->priorityChanged();
-    // Nobody else wants the source more than it was wanted.
+    // No target can have a higher priority than this, so the search below can stop when it finds
+    // it.
     const double highest = std::max(priority, source->priority_);
     const bool isHighest = priority > before && !source->lostTarget_;
     priority = isHighest ? highest : source->highestPriority(highest);
@@ -198,7 +203,7 @@ void PromiseEngine::setPriority(PromiseTarget& first, double priority) {
   }
 }
 
-// What was left behind.
+// Promises and resolvers that nobody needs any more.
 
 void PromiseEngine::noteKept(const LkPromiseAction& action) {
   kept_.insert({action.sequence_, {action, HxDebugTraceback::traceback()}});
@@ -258,7 +263,7 @@ void PromiseTarget::unreferenced() noexcept {
 void LkPromise::unreferenced() noexcept {
   if (PromiseResolver* resolver = std::exchange(resolver_, nullptr)) {
     resolver->promise_ = nullptr;
-    // The demand goes with the promise; whoever works for it hears of that soon.
+    // The resolver's work is no longer needed. It is told at the next idle step.
     if (resolver->isStarted_) engine_.stopWhenIdle(Ref<PromiseResolver>(resolver));
   }
   if (!isUsed_ && engine_.debug())
@@ -289,7 +294,7 @@ void LkPromise::arrive() {
   if (role_ == Role::observer) {
     try {
       transform(outcome);
-    } catch (...) {  // observers can't fail
+    } catch (...) {  // errors in observers are ignored
     }
     return engine_.settle(*this, outcome);
   }

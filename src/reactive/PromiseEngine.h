@@ -1,7 +1,7 @@
 #pragma once
 
-// The engine behind LkPromises.h: what waits to run on this thread, and in which order. Only the
-// files of promises include this.
+// The engine that runs the callbacks of a thread's promises in the right order. Only the
+// implementation of promises includes this file.
 
 #include <queue>
 
@@ -18,51 +18,55 @@ class PromiseEngine final : public ModuleState {
 
   uint64_t nextSequence() noexcept { return ++sequence_; }
 
-  // Settling and running.
+  // Resolving promises and running callbacks.
 
+  /// Resolves the promise with this outcome. Its targets are added to the queue, and run in
+  /// `drain`.
   void settle(LkPromise& promise, Outcome outcome);
+  /// Resolves the promise as `resolution` says. `source` is the outcome that the callback was
+  /// given.
   void resolve(LkPromise& promise, Resolution&& resolution, const Outcome& source);
   void cancel(LkPromise& promise);
-  /// Raises an Error for a resolution to which the promise can't be resolved.
+  /// Raises an Error if the promise can't be resolved this way, such as with itself.
   static void check(const LkPromise& promise, const Resolution& resolution);
-  /// Runs what waits, unless that is going on already.
+  /// Runs all waiting callbacks. Does nothing if that is already happening.
   void drain();
-  /// The action's callback waits for its turn.
+  /// Adds the action's callback to the queue.
   void handOver(LkPromiseAction& action) { actions_.push(action); }
 
-  /// The promise that a resolution follows, or one that has resolved as it says (with no data for
-  /// nothing).
+  /// Returns the promise that a resolution refers to. For an outcome, returns a promise that has
+  /// resolved with it; for a callback without a result, one that has resolved without data.
   static AnyPromise promiseOf(const Resolution& resolution);
   static Ref<LkPromise> resolved(Outcome outcome);
 
-  // Links.
+  // Links between promises and their targets.
 
-  /// Takes the outcome at once, or when it comes.
+  /// Makes `target` take its outcome from `source`, immediately if `source` has resolved.
   void connect(PromiseTarget& target, LkPromise& source);
   static void unlink(PromiseTarget& target) noexcept;
-  /// The source no longer knows the target, which still holds it.
+  /// Removes the target from its source's list. The target still keeps the source alive.
   static void forget(PromiseTarget& target) noexcept;
   void setPriority(PromiseTarget& target, double priority);
-  /// One that wanted the promise no longer does.
+  /// Lowers the promise's priority to the highest one of its remaining targets.
   void lowerPriority(LkPromise& promise) {
     setPriority(promise, promise.highestPriority(promise.priority_));
   }
 
   static Ref<LkPromise> forResolver(Ref<PromiseResolver> resolver, LkPromises::ResolverLink link);
 
-  /// An "Action" or a "Promise" was made, and dropped before anybody used it.
+  /// Counts and reports an "Action" or a "Promise" that was dropped without being used.
   void reportLimbo(const char* kind, const std::string& what);
   size_t limboCount() const noexcept { return limboCount_; }
   int limboSuspensions = 0;
 
-  // Left behind: a promise whose resolver has gone is canceled, a resolver whose promise has gone
-  // is stopped; both at the next idle step.
+  // For promises and resolvers that have lost each other. At the next idle step, a promise without
+  // its resolver is canceled, and a resolver without its promise is stopped.
 
   void cancelWhenIdle(LkPromise* promise);
   void stopWhenIdle(Ref<PromiseResolver> resolver);
 
   Closeable* defaultPool();
-  // In debug mode the engine knows who has given what to that pool.
+  // In debug mode the engine records which actions are in that pool, and where they were added.
   void noteKept(const LkPromiseAction& action);
   void forgetKept(const LkPromiseAction& action) noexcept { kept_.erase(action.sequence_); }
   std::string describeOldestKept() const;
@@ -71,7 +75,7 @@ class PromiseEngine final : public ModuleState {
   bool debug() const noexcept { return debug_; }
 
  private:
-  /// What waits for its turn: whatever was made first comes first.
+  /// A queue in which what was created first comes first.
   template <class T>
   class Waiting {
    public:
@@ -82,7 +86,7 @@ class PromiseEngine final : public ModuleState {
       if (first_) queue_.push(std::move(first_));
       first_ = std::move(added);
     }
-    /// Null if nothing waits.
+    /// Removes and returns the first element; null if the queue is empty.
     Ref<T> take() {
       Ref<T> next = std::move(first_);
       if (!queue_.empty()) {
@@ -98,7 +102,7 @@ class PromiseEngine final : public ModuleState {
         return a->sequence_ > b->sequence_;
       }
     };
-    Ref<T> first_;  // seldom more than one waits
+    Ref<T> first_;  // kept apart, since there is rarely more than one
     std::priority_queue<Ref<T>, std::vector<Ref<T>>, Later> queue_;
   };
 
@@ -125,7 +129,7 @@ class PromiseEngine final : public ModuleState {
   std::map<uint64_t, Kept> kept_;
 };
 
-/// For programming errors.
+/// Raises an Error with this message if the condition is false. For programming errors.
 inline void require(bool condition, const char* message) {
   if (!condition) [[unlikely]]
     throw Error(message);

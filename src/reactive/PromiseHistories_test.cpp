@@ -1,7 +1,8 @@
-// Random histories of promises: made, mapped, combined, wanted, closed, dropped and resolved, also
-// from inside their callbacks. Each promise is held against its worth, which is worked out from
-// scratch: what it must bring once somebody wants it, or what it still waits for. Callbacks own
-// promises, resolvers and owners, often with their last reference, and more happens when these go.
+// Random histories of promises. They are created, mapped, combined, requested, closed, dropped and
+// resolved, also from inside their callbacks. For each promise, the test computes independently
+// which outcome it must have once it is requested, or what it still waits for. Callbacks own
+// promises, resolvers and other owners, often as the last one to refer to them, so destroying a
+// callback has further effects.
 
 #include <set>
 
@@ -16,7 +17,7 @@ using testing::IsEmpty;
 
 namespace {
 
-/// What a promise brings, or the sources and other promises that it waits for.
+/// The expected outcome of a promise, or the sources and promises that it waits for.
 struct Worth {
   Outcome outcome = Outcome::canceled();
   std::set<size_t> sources = {};
@@ -28,7 +29,7 @@ struct Worth {
   }
 };
 
-/// What `mapDataP` does, as a function that waits.
+/// The same as `mapDataP`, written as a coroutine.
 AnyPromise waitAndCallP(Promise<double> given, std::function<Resolution(double)> transform) {
   const double x = co_await given;
   given = nullptr;
@@ -38,7 +39,7 @@ AnyPromise waitAndCallP(Promise<double> given, std::function<Resolution(double)>
 struct PromiseHistories : sim::Simulated {
   struct SourceNote;
   struct Belongings;
-  /// Works for a promise while somebody wants it, and notes what it was told.
+  /// Produces the outcome of a promise while it is requested, and records the calls it gets.
   class Source final : public PromiseResolver {
    public:
     Source(PromiseHistories& history, size_t number) : history_(history), number_(number) {}
@@ -49,7 +50,7 @@ struct PromiseHistories : sim::Simulated {
       if (priority >= note().resolvesAt) history_.resolve(number_, history_.anyOutcome());
     }
     void stopResolution() override {
-      // After an outcome somebody may be about to want it.
+      // After a callback has run, the outcome may be requested again shortly.
       if (!history_.hasRun_)
         EXPECT_EQ(history_.wantedPriority(number_), kMinimumPriority)
             << "source " << number_ << " is stopped, but wanted";
@@ -78,16 +79,16 @@ struct PromiseHistories : sim::Simulated {
   struct SourceNote {
     size_t promise;
     std::optional<Outcome> outcome = {};  // once it has resolved
-    std::optional<size_t> follows = {};   // or the promise that it was resolved to
+    std::optional<size_t> follows = {};   // or the promise that it follows
     double priority = kMinimumPriority;
     double resolvesAt = 1e9;
     bool closesWhenStopped = false;
     Weak<Source> resolver = {};
   };
   struct PromiseNote {
-    AnyPromise promise = {};  // null once the history has dropped it
+    AnyPromise promise = {};  // null once the test has dropped it
     Weak<LkPromise> known = {};
-    std::vector<size_t> wants = {};  // the promises that it may want
+    std::vector<size_t> wants = {};  // the promises whose outcome it may request
     std::function<Worth()> worth = {};
     bool wasWanted = false;
     int runs = 0;
@@ -96,17 +97,17 @@ struct PromiseHistories : sim::Simulated {
     size_t promise;
     Weak<LkPromiseAction> action = {};
     double priority = 1;
-    bool isOpen = true;  // owned, and neither closed nor dropped
-    bool mayRun = true;  // when it was closed, its outcome may have been on the way
+    bool isOpen = true;  // it has an owner, and was neither closed nor dropped
+    bool mayRun = true;  // its outcome may have been on the way when it was closed
     int calls = 0;
-    bool releases = false;  // what was used; nobody can close it
+    bool releases = false;  // the release step of `usingDoP`, which nobody can close
   };
   struct Owner final : Closeable {
     std::string_view className() const noexcept override { return "Owner"; }
     ActionSlot slot;
     std::vector<size_t> actions;
   };
-  /// What a callback owns.
+  /// The objects that a callback owns.
   struct Belongings final : Object {
     explicit Belongings(PromiseHistories& owner) : history(owner) {}
     ~Belongings() override {
@@ -121,7 +122,7 @@ struct PromiseHistories : sim::Simulated {
     Ref<Owner> owner;
   };
 
-  // Chance.
+  // Random choices.
 
   uint64_t below(uint64_t end) { return random_() % end; }
   Outcome anyOutcome() {
@@ -130,7 +131,7 @@ struct PromiseHistories : sim::Simulated {
     if (chance == 1) return Outcome::error("failed");
     return Outcome::data(static_cast<double>(below(10)));
   }
-  /// One that the history still holds.
+  /// Returns a random promise that the test still refers to.
   std::optional<size_t> anyPromise() {
     for (int tries = 0; tries < 20 && !promises_.empty(); tries++)
       if (const size_t number = below(promises_.size()); promises_[number].promise) return number;
@@ -153,7 +154,7 @@ struct PromiseHistories : sim::Simulated {
     return belongings;
   }
 
-  // What is known.
+  // Computing the expected state.
 
   Worth worthOf(size_t promise) {
     Worth worth = promises_[promise].worth();
@@ -182,7 +183,7 @@ struct PromiseHistories : sim::Simulated {
     if (std::exchange(promises_[promise].wasWanted, true)) return;
     for (size_t other : promises_[promise].wants) noteWanted(other);
   }
-  /// Whether the promise may ever wait for the other one.
+  /// Returns whether the promise may ever wait for the other one.
   bool leadsTo(size_t promise, size_t other) {
     if (promise == other) return true;
     for (size_t next : promises_[promise].wants)
@@ -190,7 +191,7 @@ struct PromiseHistories : sim::Simulated {
     return false;
   }
 
-  // What happens.
+  // What can happen.
 
   template <class... T>
   void tell(const T&... words) {
@@ -232,7 +233,7 @@ struct PromiseHistories : sim::Simulated {
     const Ref<Source> resolver = source.resolver.lock();
     const auto other = anyPromise();
     if (source.outcome || source.follows || !resolver || !other) return;
-    if (leadsTo(*other, source.promise)) return;  // would wait for ever
+    if (leadsTo(*other, source.promise)) return;  // it would wait for itself
     tell("resolve source", number, "to promise", *other);
     hasRun_ = true;
     source.follows = other;
@@ -241,7 +242,8 @@ struct PromiseHistories : sim::Simulated {
     resolver->resolvePromise(promises_[*other].promise);
   }
 
-  /// A promise with a transform that gives a number, an error, nothing, a cancel or a promise.
+  /// Adds a promise with a transform that returns a number, an error, nothing, a cancel or a
+  /// promise.
   void map() {
     const auto from = anyPromise(), other = anyPromise();
     if (!from || !other) return;
@@ -279,7 +281,7 @@ struct PromiseHistories : sim::Simulated {
     promises_[number].known = promises_[number].promise = mapped;
   }
 
-  /// Waits for another promise, however that ends, but for a cancel.
+  /// Adds a promise that waits until another one has ended in any way but a cancel.
   void waitFor() {
     const auto from = anyPromise(), other = anyPromise();
     if (!from || !other) return;
@@ -302,11 +304,11 @@ struct PromiseHistories : sim::Simulated {
     promises_.push_back({.promise = nullptr, .wants = {*one, *two}});
     auto seen = std::make_shared<std::optional<Outcome>>();
     promises_.back().worth = [=, this]() -> Worth {
-      // It ends when nobody wants it any more.
+      // It ends when nobody requests it any more.
       if (*seen && (*seen)->isCanceled()) return {};
       Worth a = worthOf(*one), b = worthOf(*two);
       const bool hasFailed = a.isThere() && !a.outcome.isData();
-      if (b.isThere() && !b.outcome.isData())  // whichever was there first
+      if (b.isThere() && !b.outcome.isData())  // whichever resolved first
         return hasFailed && (!*seen || **seen == a.outcome) ? a : b;
       if (hasFailed) return a;
       if (a.isThere() && b.isThere())
@@ -326,7 +328,7 @@ struct PromiseHistories : sim::Simulated {
     promises_[number].known = promises_[number].promise = made;
   }
 
-  /// Works with what a promise brings, and lets go of it afterwards, whoever wants the result.
+  /// Adds a promise made with `usingDoP`.
   void use() {
     const auto from = anyPromise(), work = anyPromise(), release = anyPromise();
     if (!from || !work || !release) return;
@@ -367,7 +369,7 @@ struct PromiseHistories : sim::Simulated {
   void want() {
     const auto promise = anyPromise();
     if (!promise) return;
-    hasRun_ = true;  // what had stalled may go on
+    hasRun_ = true;  // transforms that had stalled may run now
     const size_t number = actions_.size();
     actions_.push_back({.promise = *promise});
     tell("action", number, "wants promise", *promise);
@@ -378,7 +380,7 @@ struct PromiseHistories : sim::Simulated {
           ActionNote& note = actions_[number];
           EXPECT_EQ(++note.calls, 1);
           hasRun_ = true;
-          // While its owner closes, the turn of others may come first.
+          // While the action's owner closes, other callbacks may run first.
           EXPECT_TRUE(note.mayRun || HxCloseSupport::isProcessingCloseNetwork())
               << "a closed action ran";
           EXPECT_EQ(outcome.toText(), worthOf(note.promise).outcome.toText());
@@ -470,7 +472,7 @@ struct PromiseHistories : sim::Simulated {
     --depth_;
   }
 
-  // What must hold whenever nothing is under way.
+  // What must be true whenever nothing is running.
 
   void check() {
     for (size_t i = 0; i < promises_.size(); i++) {
@@ -489,7 +491,7 @@ struct PromiseHistories : sim::Simulated {
       const SourceNote& source = sources_[i];
       if (source.outcome || source.follows) continue;
       const double wanted = wantedPriority(i);
-      // What is dropped unclosed is seen to later.
+      // Resolvers notice only later that a target was dropped without being closed.
       if (dropsOwners_ ? source.priority < wanted : source.priority != wanted)
         FAIL() << "source " << i << " is wanted with " << wanted << ", not " << source.priority;
       ASSERT_LT(wanted, source.resolvesAt) << "source " << i << " hasn't resolved";
@@ -511,7 +513,7 @@ struct PromiseHistories : sim::Simulated {
       if (HasFatalFailure() || HasNonfatalFailure()) return;
     }
     hasRun_ = isOver_ = true;
-    // What is owned by something that waits for it would stay.
+    // An owner that waits for what it owns would never be destroyed.
     for (size_t i = 0; i < promises_.size(); i++)
       if (const Ref<LkPromise> promise = promises_[i].known.lock()) {
         noteWanted(i);
@@ -525,7 +527,7 @@ struct PromiseHistories : sim::Simulated {
     world.runUntilQuiet();
     ASSERT_TRUE(runUntilDoneIsEmpty());
     auto alive = universe.liveObjects();
-    alive.erase("LkPromisesRunUntilDonePool");  // the thread's own, once anybody has used it
+    alive.erase("LkPromisesRunUntilDonePool");  // created by the first use
     ASSERT_THAT(alive, IsEmpty());
     for (auto& [promise, count] : uses_) ASSERT_EQ(count, 0) << "of promise " << promise;
     uses_.clear();
@@ -540,12 +542,12 @@ struct PromiseHistories : sim::Simulated {
   std::deque<PromiseNote> promises_;
   std::deque<ActionNote> actions_;
   std::vector<Ref<Owner>> owners_;
-  std::vector<Ref<Source>> held_;  // those that their promises don't keep
+  std::vector<Ref<Source>> held_;  // those that aren't kept alive by their promises
   Ref<Closeable> pool_;
-  std::map<size_t, int> uses_;  // that are going on, by the promise of the result
+  std::map<size_t, int> uses_;  // number of uses in progress, by the promise of the result
   bool usesThings_ = false;
   bool dropsOwners_ = false;  // without closing them
-  bool hasRun_ = false;       // a callback, or an outcome has come, in this step
+  bool hasRun_ = false;       // a callback has run or an outcome has arrived in this step
   bool isOver_ = false;
   int depth_ = 0;
 };

@@ -70,7 +70,7 @@ void PromiseResolver::recalculate() {
     Ref<PromiseResolver> alive(this);
     try {
       startResolution(priority);
-    } catch (...) {  // the promise waits until it is started again or settled otherwise
+    } catch (...) {  // the promise can still be started again or resolved otherwise
     }
   }
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-// The producing end of a promise, for objects that work on demand: derive from PromiseResolver,
-// link it to a promise, and resolve that once.
+// For objects that produce the outcome of a promise on demand: derive from PromiseResolver, link
+// the object to a promise, and resolve that once.
 //
 //   class Download final : public PromiseResolver {
 //     void startResolution(double priority) override { ... }  // and later resolvePromise(...)
@@ -9,8 +9,9 @@
 //   return LkPromises::promiseForResolverP(make<Download>(url),
 //                                          {.retained = true, .closeTarget = true});
 //
-// Closing a resolver cancels a promise that still waits. For results that come from elsewhere
-// `LkPromises::promiseP` gives a plain promise with a resolver to call.
+// Closing a resolver cancels its promise, if that hasn't resolved yet. If the result comes from
+// other code, such as a callback, use `LkPromises::promiseP`, which returns a promise and a simple
+// resolver.
 
 #include "reactive/LkPromise.h"
 
@@ -18,19 +19,19 @@ namespace talvo {
 
 class PromiseResolver : public Closeable {
  public:
-  /// Somebody wants the outcome this much; called again whenever the priority changes.
+  /// Called when somebody requests the outcome, and again whenever the priority changes.
   virtual void startResolution(double priority) { (void)priority; }
-  /// Nobody wants it any longer.
+  /// Called when nobody requests the outcome any more.
   virtual void stopResolution() { close(); }
 
-  /// Settles the promise, or makes it follow another, then closes this. Raises an Error when that
-  /// is no longer possible, and for a promise that would wait for itself.
+  /// Resolves the promise, or makes it follow another promise, and then closes this resolver.
+  /// Raises an Error if the promise can no longer be resolved, or if it would wait for itself.
   void resolvePromise(Resolution resolution);
-  /// False once the promise has resolved, has gone, or this has closed.
+  /// Returns false if the promise has resolved or no longer exists, or if this resolver has closed.
   bool canResolvePromise() const noexcept;
 
  protected:
-  /// Raises an Error for a resolution that the promise can't have.
+  /// Raises an Error if the promise can't be resolved this way, such as with itself.
   void check(const Resolution& resolution) const;
   void beginClosing() override;
   void unreferenced() noexcept override;
@@ -40,7 +41,7 @@ class PromiseResolver : public Closeable {
   friend class LkPromise;
   void recalculate();
   void stop();
-  /// Neither knows the other any more; gives the promise.
+  /// Removes the link between this resolver and its promise, and returns the promise.
   Ref<LkPromise> disconnect();
 
   LkPromise* promise_ = nullptr;
@@ -50,12 +51,13 @@ class PromiseResolver : public Closeable {
   bool closesWithPromise_ = false;
 };
 
-/// The plain resolver: whoever has the result calls it.
+/// A simple resolver. The code that gets the result calls `resolve`.
 class LkPromiseResolver final : public PromiseResolver {
  public:
   explicit LkPromiseResolver(bool obeysStop) : obeysStop_(obeysStop) {}
   std::string_view className() const noexcept override { return "LkPromiseResolver"; }
-  /// Settles the promise if it can still be; raises an Error when called twice.
+  /// Resolves the promise, unless that is no longer possible. Raises an Error if it is called
+  /// twice.
   void resolve(Resolution resolution);
   void stopResolution() override;
 

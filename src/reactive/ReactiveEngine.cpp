@@ -12,7 +12,8 @@ ReactiveEngine::ReactiveEngine(Universe& universe)
 
 // Inputs.
 
-/// Does the first thing, and then all that follows from it, unless that is under way already.
+/// Calls `first` and processes everything that follows from it. If that is already happening, only
+/// calls `first`.
 template <class F>
 void ReactiveEngine::process(F first) {
   if (busy_) return first();
@@ -21,7 +22,7 @@ void ReactiveEngine::process(F first) {
   first();
   propagate();
   while (!inputs_.empty() || !discarded_.empty()) {
-    std::exchange(discarded_, {}).clear();  // which may bring new inputs
+    std::exchange(discarded_, {}).clear();  // destructors may add new inputs
     if (inputs_.empty()) continue;
     const Input input = std::move(inputs_.front());
     inputs_.pop_front();
@@ -70,7 +71,7 @@ void ReactiveEngine::propagate() {
     }
     cycle_ = graph_.moment;
     delivered_ = 0;
-    sent_.clear();  // last, since whoever goes with a value may link to what sent it
+    sent_.clear();  // last, since destructors may link nodes to those that have sent these values
     if (ending_.empty()) return;
     flushEnding();
   }
@@ -113,14 +114,14 @@ void ReactiveEngine::schedule(Node& node) {
   std::push_heap(scheduled_.begin(), scheduled_.end());
 }
 
-/// Runs the shallowest scheduled node.
+/// Runs the scheduled node with the lowest depth.
 void ReactiveEngine::runNext() {
   std::pop_heap(scheduled_.begin(), scheduled_.end());
   auto [depth, node] = scheduled_.back();
   scheduled_.pop_back();
   node->isScheduled_ = false;
   if (node->isDone()) return;
-  if (NodeGraph::depth(*node) > depth) return schedule(*node);  // links were made meanwhile
+  if (NodeGraph::depth(*node) > depth) return schedule(*node);  // it got new links meanwhile
   try {
     node->run();
   } catch (...) {
@@ -140,7 +141,7 @@ void ReactiveEngine::flushEnding() {
 
 // Sending.
 
-/// Apart, so that the way to a sink stays short.
+/// A separate function, to keep the code for sinks short.
 void ReactiveEngine::sendOn(Node& node, const Packed& value) { node.Node::emit(value); }
 
 void ReactiveEngine::tellHook(Node& node) {
@@ -169,14 +170,14 @@ void ReactiveEngine::end(Node& node) {
   if (node.debugHook_) (*node.debugHook_)(nullptr);
 }
 
-/// Tells of the exception that is being handled, and sends it as the node's value.
+/// Prints the exception that is being handled to the console, and sends it as the node's error.
 void ReactiveEngine::fail(const char* what, Node& node, const Packed* value) noexcept {
   const std::string message = currentErrorMessage();
   if (!LkCancelErrors::isCancelError()) tell(what, node, value, message);
   try {
     if (!node.isDone()) node.emit(Packed::error(message));
   } catch (...) {
-    // It has sent something in this cycle, which stands.
+    // The node has already sent something in this cycle, so the error can't be sent.
   }
 }
 
@@ -185,7 +186,7 @@ void ReactiveEngine::tell(const char* what, const Node& node, const Packed* valu
   Process& process = universe_.process();
   std::string text = what + node.toText() + (value ? " " + value->toText() : "") + " " + message +
                      "\nin event processor " + universe_.name();
-  // The first traceback of a process costs a moment, which nobody should notice outside debugging.
+  // The first stack trace of a process takes noticeable time, so outside debugging there is none.
   if (process.debug())
     text += "\n\nvia " + HxDebugTraceback::traceback().toText({"ReactiveEngine", "LkReactive"}) +
             "\n\n";

@@ -1,17 +1,18 @@
 #pragma once
 
-// How values move through the graph of reactive nodes; for those who define kinds of nodes.
+// Sends values through the graph of reactive nodes. Only code that defines new kinds of nodes needs
+// this file.
 //
-// An input from outside (a post, a set, a close) starts a *cycle*. What a node sends goes to its
-// successors in the order of sending. A node that combines several inputs doesn't send when one of
-// them arrives, but has itself scheduled: it runs when all that was sent has arrived and all
-// scheduled nodes above it have run, so it sees every input settled. A node sends once in a cycle
-// at most. Ends that nodes asked for meanwhile are sent in cycles of their own; then the next input
-// is taken.
+// Each input from outside (a post, a set or a close) starts a *cycle*. Values that nodes send are
+// delivered to their successors in the order in which they were sent. A node that combines several
+// inputs doesn't send when one of them arrives. It calls `schedule` instead, and runs after
+// everything that was sent has been delivered and all scheduled nodes of lower depth have run. So
+// it sees the final state of every input. A node can send only once in a cycle. If nodes have asked
+// to end meanwhile, each end is sent in a cycle after this one. Then the next input is processed.
 //
 // A kind of node overrides `receive`, `receiveEnd` and `run`, and answers by calling `emit` or the
-// functions below. Whatever it throws is shown on the console and sent on as an error. It is made
-// with `connect`:
+// functions below. An exception in these functions is printed to the console and sent on as an
+// error. Nodes are created with `connect`:
 //
 //   return engine.connect(make<MapNode>(std::move(function)), &input);
 
@@ -23,7 +24,8 @@
 
 namespace talvo {
 
-/// For an operator that has one class for both its forms: which of them derives from this base.
+/// Some operators use one class template for their event and their behaviour. This tells which of
+/// the two has the base class `Base`.
 template <class Base>
 inline constexpr bool kIsEvent = std::same_as<Base, Node>;
 
@@ -33,15 +35,16 @@ class ReactiveEngine final : public ModuleState {
   static ReactiveEngine& current() { return Universe::current().state<ReactiveEngine>(); }
   void letGo() override { running_.clear(); }
 
-  // From outside. These wait for their turn while another input is on its way.
+  // Inputs from outside. If another input is still being processed, they wait for their turn.
 
   void input(Node& node, Packed value);
   void inputEnd(Node& node);
 
-  // From nodes, while they receive or run. Every value goes through the first two, so these are
-  // always inlined.
+  // For nodes, while they receive or run. `send` and `passOn` are always inlined, since every value
+  // goes through them.
 
-  /// Raises the Error "We can only send one value per node per cycle" at the second one.
+  /// Sends a value to the node's successors. Raises the Error "We can only send one value per node
+  /// per cycle" if the node has already sent one.
   [[gnu::always_inline]] void send(Node& node, Packed value) {
     if (node.isDone()) return;
     if (node.sentAt_ >= cycle_) failSecondSend();
@@ -49,14 +52,15 @@ class ReactiveEngine final : public ModuleState {
     sent_.push_back({&node, std::move(value), false});
     if (node.debugHook_) tellHook(node);
   }
-  /// As `send`, for the very value that the node is receiving.
+  /// Like `send`, for the value that the node is just receiving.
   [[gnu::always_inline]] void passOn(Node& node, const Packed& value) {
     if (NodeGraph::hasSuccessor(node) || node.debugHook_) return sendOn(node, value);
-    // Whoever links to the node later in this cycle finds the value where the node got it from.
+    // A successor that is linked to the node later in this cycle gets the value from where the node
+    // got it.
     if (node.sentAt_ >= cycle_) failSecondSend();
     node.sentAt_ = receiving_;
   }
-  /// Sends what a function made of the value that arrived.
+  /// Sends the result of a function that was called with the value that arrived.
   template <class N>
   void react(N& node, Reaction reaction, const Packed& arrived) {
     switch (reaction.kind) {
@@ -71,14 +75,16 @@ class ReactiveEngine final : public ModuleState {
         return end(node);
     }
   }
-  /// Sends the end; the node is done.
+  /// Ends the node and tells its successors.
   void end(Node& node);
-  /// Ends the node as soon as all that is being sent now has settled.
+  /// Ends the node after everything that is being sent now has been processed.
   void endLater(Node& node) { ending_.push_back(&node); }
+  /// Calls the node's `run` later in this cycle, when all its inputs have their final state.
   void schedule(Node& node);
 
   using Nodes = std::span<Node* const>;
-  /// Puts a new node behind its predecessors, and hands it what they sent in this cycle.
+  /// Links a new node to its predecessors, and delivers to it what these have already sent in this
+  /// cycle.
   template <class N>
   NodeRef<N> connect(const Ref<N>& node, Nodes predecessors) {
     connectNode(*node, predecessors, true);
@@ -88,8 +94,8 @@ class ReactiveEngine final : public ModuleState {
   NodeRef<N> connect(const Ref<N>& node, Node* predecessor) {
     return connect(node, Nodes(&predecessor, 1));
   }
-  /// The same for a behaviour that starts from the current values of its predecessors: what they
-  /// sent is in them.
+  /// Like `connect`, but without delivering what was already sent. For a behaviour whose initial
+  /// value was computed from the current values of its predecessors.
   template <class N>
   NodeRef<N> connectUpToDate(const Ref<N>& node, Nodes predecessors) {
     connectNode(*node, predecessors, false);
@@ -99,7 +105,7 @@ class ReactiveEngine final : public ModuleState {
   NodeRef<N> connectUpToDate(const Ref<N>& node, Node* predecessor) {
     return connectUpToDate(node, Nodes(&predecessor, 1));
   }
-  /// A node that has ended from the start.
+  /// Marks a new node as ended.
   template <class N>
   NodeRef<N> ended(const Ref<N>& node) {
     graph_.disconnect(*node);
@@ -108,15 +114,16 @@ class ReactiveEngine final : public ModuleState {
   void addLink(Node& predecessor, Node& successor);
   void removeLink(Node& predecessor, Node& successor) { graph_.unlink(predecessor, successor); }
 
-  /// Drops a function that may be running right now.
+  /// Destroys a function that may be running now, as soon as that is safe.
   void discard(NodeFunction function);
+  /// Keeps the node alive until it ends.
   void keepUntilDone(Node& node);
 
  private:
   struct Delivery {
     Node* node;
     Packed value;
-    bool isEnd;  // then for this very node; else for the node's successors
+    bool isEnd;  // then `node` receives the end; otherwise its successors receive the value
   };
   struct Input {
     Node* node;
@@ -126,7 +133,7 @@ class ReactiveEngine final : public ModuleState {
 
   void connectNode(Node& node, Nodes predecessors, bool catchesUp);
   void catchUp(Node& node, Node& predecessor);
-  void take(Node& node, const Packed* value);  // null: the end
+  void take(Node& node, const Packed* value);  // null for the end
   template <class F>
   void process(F first);
   void propagate();
@@ -146,18 +153,19 @@ class ReactiveEngine final : public ModuleState {
   bool busy_ = false;
   std::deque<Input> inputs_;
 
-  // What was sent in this cycle. `graph_.moment` counts on with it, from `cycle_`.
+  // What was sent in this cycle. The first element was sent at the moment `cycle_`, and
+  // `graph_.moment` goes up by one with each.
   std::vector<Delivery> sent_;
   size_t delivered_ = 0;
   uint64_t cycle_;
-  uint64_t receiving_ = 0;  // the moment of what is being received
+  uint64_t receiving_ = 0;  // the moment at which the value being received was sent
 
   struct Scheduled {
     int depth;
     Node* node;
     bool operator<(const Scheduled& other) const noexcept { return depth > other.depth; }
   };
-  std::vector<Scheduled> scheduled_;  // a heap, the shallowest first
+  std::vector<Scheduled> scheduled_;  // a heap, the lowest depth first
   std::vector<Node*> ending_;
   std::vector<NodeFunction> discarded_;
   std::unordered_map<Node*, Event> running_;

@@ -8,15 +8,15 @@ namespace {
 
 using testing::IsEmpty;
 
-/// Random graphs of behaviours over a few variables. Beside each node stands the formula that it
-/// should always equal.
+/// Random graphs of behaviours that depend on a few variables. For each node, the test knows the
+/// formula that it must always agree with.
 struct RandomGraph : sim::Simulated {
   struct Entry {
     AnyBehavior node;
     std::function<double()> formula;
   };
 
-  /// A function of several inputs must never be called with some of them new and some old.
+  /// Checks that a function with several inputs is never called with some new and some old values.
   void checkInputs(Args values, const std::vector<size_t>& inputs) {
     for (size_t i = 0; i < inputs.size(); i++)
       if (values[i] != entries[inputs[i]].formula()) ++glitches;
@@ -52,7 +52,7 @@ struct RandomGraph : sim::Simulated {
              }});
         return;
       }
-      case 3: {  // follows one of two others, or a node made for the occasion
+      case 3: {  // follows one of two other nodes, or a node that is created for this purpose
         const size_t outer = any(), one = any(), two = any();
         auto choose = [=, this](double x) {
           return std::fmod(x, 2) == 0 ? entries[one].node->relayB()
@@ -125,7 +125,8 @@ TEST_F(RandomGraph, everyNodeEqualsItsFormulaAndSendsOnceAtMost) {
   EXPECT_THAT(device.printed(), IsEmpty());
 }
 
-/// Every operator, with callbacks that post, close, drop and make nodes in the middle of it all.
+/// Random graphs of all operators, whose callbacks post, close, drop and create nodes while values
+/// are being sent.
 struct Chaos : sim::Simulated {
   template <class T>
   T& any(std::vector<T>& nodes) {
@@ -135,7 +136,7 @@ struct Chaos : sim::Simulated {
   T anyOf(std::initializer_list<std::function<T()>> makers) {
     return (makers.begin() + random() % makers.size())->operator()();
   }
-  /// Lies in values and callbacks, and acts when it goes with the last of them.
+  /// An object in values and callbacks that performs random actions when it is destroyed.
   struct LastWord final : Object {
     explicit LastWord(Chaos& owner) : chaos(owner) {}
     ~LastWord() override {
@@ -149,7 +150,7 @@ struct Chaos : sim::Simulated {
   AnyBehavior value() { return random() % 3 ? any(behaviors) : LkReactive::constantB(number()); }
   double number() { return random() % 10; }
 
-  /// A new table of nodes and of what nodes hold, or one that is held already.
+  /// Returns a table that contains nodes: a new one, or one that is already in use.
   Value anyTable() {
     for (int tries = 0; tries < 5; tries++)
       if (Value held = any(behaviors)->valueNow(); held.isTable() && random() % 2) return held;
@@ -247,7 +248,7 @@ struct Chaos : sim::Simulated {
         if (chance == 22) any(events) = any(sources) = LkReactive::sourceE();
         if (chance == 23) any(behaviors) = any(variables) = LkReactive::variableB(number());
       } catch (const Error&) {
-        // The callbacks throw, and some of what is closed can't be linked any more.
+        // Callbacks may throw, and closed nodes can't be linked any more.
       }
     }
     --depth;
@@ -277,7 +278,7 @@ TEST_F(Chaos, leavesNothingBehind) {
       act();
       if (random() % 20 == 0) universe.keepHouse();
     }
-    // The engine still works, whatever happened.
+    // The engine must still work.
     double last = 0;
     SourceEvent source = LkReactive::sourceE();
     source->onDataE([&](double x) { last = x; });

@@ -1,10 +1,10 @@
 #pragma once
 
-// What a callback of a promise gives back, and how it is called; see LkPromises.h, which says when.
+// What a promise's callback returns, and how it is called. LkPromises.h explains when that happens.
 //
-// A callback that returns one kind of thing just returns it. One that decides between an outcome, a
-// promise and plain data returns a `Resolution`, or a `Resolved<Table>`, which says what data it
-// may be:
+// A callback that always returns the same kind of result needs no special type. A callback that
+// sometimes returns an outcome, sometimes a promise and sometimes plain data returns a
+// `Resolution`, or a `Resolved<Table>`, which also names the type of the data:
 //
 //   album->mapDataP([](Table album) -> Resolved<std::string> {
 //     if (album["title"].isAbsent()) return Outcome::error("It has no title.");
@@ -29,10 +29,11 @@ template <class... T>
 class Running;
 using AnyPromise = Promise<>;
 
-/// How a promise is to end: with an outcome, as another promise will, or as its source did.
+/// Says how a promise ends: with an outcome, with the same outcome as another promise, or with the
+/// same outcome as its source.
 class Resolution {
  public:
-  /// As the source did.
+  /// Ends the promise with the same outcome as its source promise.
   Resolution() = default;
   Resolution(Outcome outcome) : outcome_(std::move(outcome)), kind_(Kind::outcome) {}
   Resolution(Ref<LkPromise> promise) : promise_(std::move(promise)), kind_(Kind::promise) {}
@@ -40,7 +41,7 @@ class Resolution {
  private:
   friend class PromiseEngine;
   friend class detail::CoroutinePromise;
-  /// Not yet: whoever gives this is asked again, with the outcome of another promise.
+  /// The promise doesn't end yet: its transform is called again with the outcome of `promise`.
   static Resolution after(Ref<LkPromise> promise) {
     Resolution resolution(std::move(promise));
     resolution.kind_ = Kind::after;
@@ -52,7 +53,7 @@ class Resolution {
   Kind kind_ = Kind::same;
 };
 
-/// A resolution with data of these types, unless it is another outcome.
+/// A resolution whose data has these types. It can also be an error or any other outcome.
 template <class... T>
 class Resolved : public Resolution {
  public:
@@ -74,7 +75,8 @@ namespace detail {
 template <class F>
 concept TakesOutcome = std::is_invocable_v<F&, const Outcome&>;
 
-/// The promise of a callback that returns an R, and of `Kept` if that is nothing.
+/// The type of promise that a callback's result R leads to. If the callback returns nothing, `Kept`
+/// are the types of the data that is passed on.
 template <class R, class... Kept>
 struct PromisedFor {
   using Type = std::conditional_t<std::is_convertible_v<R, Resolution> || std::same_as<R, Values>,
@@ -120,7 +122,7 @@ Resolution toResolution(R&& result) {
   }
 }
 
-/// Calls, and gives the result as a resolution.
+/// Calls a function and converts its result to a resolution.
 template <class Call>
 Resolution resolutionOf(Call call) {
   if constexpr (std::is_void_v<decltype(call())>) {
@@ -133,7 +135,7 @@ Resolution resolutionOf(Call call) {
 
 enum class Reads : uint8_t { dataOnly, statusAndValues };
 
-/// Calls a callback with an outcome. Values that it can't take raise an Error.
+/// Calls a callback with an outcome. Raises an Error if the values don't fit its parameters.
 template <class F>
 Resolution resolveBy(F& callback, const Outcome& outcome, Reads reads, const char* operation) {
   if constexpr (TakesOutcome<F>) {
@@ -145,7 +147,7 @@ Resolution resolveBy(F& callback, const Outcome& outcome, Reads reads, const cha
   }
 }
 
-// The transforms behind the methods of a promise.
+// The transforms that implement the functions of a promise.
 
 template <class F>
 struct Mapping {
@@ -164,7 +166,8 @@ struct DataMapping {
   }
 };
 
-/// The values that a callback returned, promises among them; see `argTupleP`.
+/// Converts the values that a callback returned, which may include promises; see
+/// LkPromises::argTupleP.
 Resolution resolveTuple(Values values);
 template <class F>
 struct TupleMapping {
@@ -197,7 +200,8 @@ struct Printing {
   Resolution operator()(const Outcome& outcome) const;
 };
 
-/// For `usingDoP`: nothing returned means "done", and a promise is waited for.
+/// For `usingDoP`: if the handler returns nothing, the step is done; if it returns a promise, that
+/// is waited for.
 template <class F>
 struct UsingStep {
   F handler;
@@ -215,26 +219,28 @@ void closeResource(const Value& resource);
 
 }  // namespace detail
 
-/// The promise of what a callback returns, and of `Kept` if that is nothing.
+/// The type of promise that a callback leads to. If the callback returns nothing, `Kept` are the
+/// types of the data that is passed on.
 template <class F, class... Kept>
 using PromisedBy =
     typename detail::PromisedFor<std::remove_cvref_t<typename detail::ResultFor<F>::Type>,
                                  Kept...>::Type;
 
-/// Whether a callback takes any outcome of a promise that brings these data: as one Outcome, or as
-/// its status and values, where an error's value is its message.
+/// Whether a callback accepts every outcome of a promise with these data types. It takes one
+/// Outcome, or the status and the values; the value of an error is its message.
 template <class F, class... T>
 concept TakesOutcomeOf = detail::TakesOutcome<F> ||
     (Callback<F> &&
      (sizeof...(T) == 0 || (Takes<F, std::string, T...> && Takes<F, std::string, std::string>)));
 
-/// Callbacks by status; "canceled" is the status of a cancel. Those of `mapP` may also be promises
-/// to follow. An outcome whose status has no handler is left as it is.
+/// Callbacks for individual statuses, to be given to `mapP`. The status of a cancel is "canceled".
+/// Instead of a callback, a status can also have a promise whose outcome is passed on. An outcome
+/// whose status has no handler is passed on unchanged.
 ///
 ///   promise->mapP(Handlers().on("error", [](std::string_view message) { return fallback; }));
 class Handlers {
  public:
-  /// The callback takes the values without their status.
+  /// Adds a callback for one status. It gets the values without the status.
   template <Callback F>
   Handlers&& on(std::string_view status, F callback) && {
     byStatus_.emplace_back(

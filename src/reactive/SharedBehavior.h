@@ -1,18 +1,19 @@
 #pragma once
 
-// A behaviour that is made when it is first asked for, and then shared by all who ask:
+// A behaviour that is created on first use and then shared by all callers:
 //
 //   struct State {
 //     SharedBehavior<bool> isEmpty;  // closes when the state goes
 //   };
 //   return catalog.state<State>().isEmpty.get([&] { return countB()->mapB(...); });
 //
-// Each gets a relay, which it may close.
+// Each caller gets a relay, which it can close without closing the shared behaviour.
 
 #include "reactive/LkReactive.h"
 
 namespace talvo {
 
+/// Closes its behaviour when it is destroyed.
 template <class... T>
 class SharedBehavior {
  public:
@@ -23,6 +24,8 @@ class SharedBehavior {
     if (behavior_) behavior_->close();
   }
 
+  /// Returns a relay of the shared behaviour. Calls `make` to create that on first use, or if it
+  /// has been closed.
   template <class F>
   Behavior<T...> get(F make) {
     if (HxCloseSupport::hasBeenOrWillBeClosed(behavior_.get())) behavior_ = make();

@@ -1,6 +1,7 @@
 #include "sync/HxZuSyncCycle.h"
 
 #include "reactive/Coroutine.h"
+#include "sync/QueuedDocuments.h"
 #include "sync/UploadQueues.h"
 
 namespace talvo {
@@ -29,8 +30,9 @@ Promise<bool, int> cycleP(Context context, SourceEvent activityE) {
   const auto [hadUpdates, received] =
       co_await HxZuDownloadTask::downloadLatestFromZuP(context.download);
   note(hadUpdates);
+  context.memory->hasAllNews = !hadUpdates;
 
-  co_await reviewPostponedP(context);
+  co_await QueuedDocuments::reviewPostponedP(context);
   note(co_await processDeleteQueueP(context));
   capture->set("processDeleteAssetQueueP_DONE", true);
 

@@ -17,6 +17,7 @@
 
 #include "sync/Postponed.h"
 #include "transfers/HxZuDownloadTask.h"
+#include "transfers/ZuCentralUploadTask.h"
 
 namespace talvo::HxZuSyncCycle {
 
@@ -31,11 +32,17 @@ struct Memory final : Object {
   std::map<std::string, std::string, std::less<>> reports;
   /// A cycle that found nothing to do has seen all documents with lower change counters.
   int64_t seenUpTo = 0;
+  /// Whether this cycle began with all that the service has to tell.
+  bool hasAllNews = false;
 };
+
+/// Sends what waits of one document.
+using Uploader = std::function<Promise<void>(const ZuCentralUploadTask::Arguments&)>;
 
 struct Context {
   HxZuDownloadTask::Context download;
   Ref<Memory> memory = make<Memory>();
+  Uploader uploadP = ZuCentralUploadTask::uploadP;
 };
 
 struct Cycle {

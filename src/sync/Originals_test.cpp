@@ -1,5 +1,9 @@
 // Originals on their way through the whole system: imported, sent, lost, purged and fetched.
 
+#include <filesystem>
+
+#include "core/LkTableUtils.h"
+#include "images/ImagesModules.h"
 #include "images/PicturesFixture.h"
 #include "import/ImportMessages.h"
 #include "import/ImportModules.h"
@@ -14,7 +18,10 @@ namespace talvo {
 namespace {
 
 struct OriginalsTest : SyncFixture {
-  void addMoreTo(ModuleRegistry& modules) override { ImportModules::addTo(modules); }
+  void addMoreTo(ModuleRegistry& modules) override {
+    ImagesModules::addTo(modules);
+    ImportModules::addTo(modules);
+  }
 
   /// Imports the photo from a card, which is pulled out at once.
   void import(Device& device) {
@@ -39,6 +46,17 @@ struct OriginalsTest : SyncFixture {
   std::string statusNow() {
     const Table document = phone.document("asset", photo);
     return std::string(AssetFields::originalStatus.in(document).value_or("none"));
+  }
+  bool isShown(Device& device) {
+    return device.column("SELECT docId FROM coreInfo") == std::vector{photo};
+  }
+  /// A file or folder of the library goes while the app doesn't run.
+  void losesOnPhone(const std::string& name) {
+    phone.kill();
+    const std::string documents = phone.process->disk().folders().paths.at("spindaraDocuments");
+    const std::string library = documents + "/" + catalogId + "/Catalog.zucat/";
+    EXPECT_GT(std::filesystem::remove_all(library + name), 0) << library << name;
+    phone.start();
   }
   Value masterOnService() {
     return cloud.contentsOf(catalogId)[photo].table()["files"].table()["/rels/master"];
@@ -78,7 +96,8 @@ TEST_F(OriginalsTest, GoOutWhenTheirPhotoIsImportedAgainBeforeTheyAreMissed) {
 
 TEST_F(OriginalsTest, AreTakenFromWhoeverHasThemWhileTheServiceDoesnt) {
   Device& tablet = add("tablet", ann);
-  const int fault = cloud.faults().add({.method = "PUT", .path = "*/master", .losesRequest = true});
+  const int fault =
+      cloud.faults().add({.method = "PUT", .path = "*/revisions/*/*", .losesRequest = true});
   import();
   settle();
   // The phone gets lost, and Ann has deleted the photo from the card since the tablet has it.
@@ -87,6 +106,37 @@ TEST_F(OriginalsTest, AreTakenFromWhoeverHasThemWhileTheServiceDoesnt) {
   cloud.faults().takeBack(fault);
   settle(1000);
   EXPECT_EQ(masterOnService(), sha256);
+  EXPECT_TRUE(isShown(tablet));
+}
+
+TEST_F(OriginalsTest, GivePicturesAnewThatNobodyHas) {
+  Device& tablet = add("tablet", ann);
+  const int fault =
+      cloud.faults().add({.method = "PUT", .path = "*/renditions/*", .losesRequest = true});
+  import();
+  settle();
+  EXPECT_FALSE(isShown(tablet));
+  losesOnPhone("");  // the documents, too
+  cloud.faults().takeBack(fault);
+  settle(1000);
+  EXPECT_TRUE(isShown(phone));
+  EXPECT_TRUE(isShown(tablet));
+  EXPECT_EQ(masterOnService(), sha256);
+}
+
+TEST_F(OriginalsTest, GivePicturesAnewThatAreLostBeforeTheyAreSent) {
+  Device& tablet = add("tablet", ann);
+  const int fault =
+      cloud.faults().add({.method = "PUT", .path = "*/renditions/*", .losesRequest = true});
+  import();
+  settle();
+  losesOnPhone("previewCache");
+  cloud.faults().takeBack(fault);
+  settle(1000);
+  EXPECT_TRUE(isShown(tablet));
+  EXPECT_FALSE(LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "files",
+                                      "/rels/rendition_type/1024")
+                   .isAbsent());
 }
 
 TEST_F(OriginalsTest, StayWhenTheAppQuitsWhileTheyComeIn) {

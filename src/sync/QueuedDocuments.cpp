@@ -44,6 +44,25 @@ Promise<void> QueuedDocuments::deleteHereP(const Context& context, Text type,
       kAtOnce));
 }
 
+constexpr const char* kPostponed = R"(
+    SELECT docId, changeCounter FROM zuUploadStatus JOIN TEMP_ids USING( docId )
+    WHERE zuUploadStatus != '_conflict')";
+
+Promise<void> QueuedDocuments::reviewPostponedP(Context context) {
+  context.memory->isTurnOfPostponed = !context.memory->isTurnOfPostponed;
+  Postponed& postponed = context.memory->postponed;
+  if (postponed.empty()) co_return;
+  const Table ids = postponed.ids();
+  const Rows rows = co_await context.download.indexStore->queryP(kPostponed, {}, ids);
+  std::map<Text, int64_t> waiting;
+  for (auto [id, counter] : rows.as<Text, int64_t>()) waiting.emplace(id, counter);
+  for (const Value& id : ids.items()) {
+    auto found = waiting.find(id.text());
+    if (found == waiting.end() || !postponed.has(id.text(), found->second))
+      postponed.remove(id.text());
+  }
+}
+
 void QueuedDocuments::postpone(const Context& context, const std::vector<Waiting>& documents,
                                const Value& failure) {
   for (const Waiting& each : documents)

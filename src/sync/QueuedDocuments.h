@@ -29,6 +29,8 @@ Promise<Table> documentP(const Context& context, Text type, Text id);
 Promise<void> deleteHereP(const Context& context, Text type, Text id);
 Promise<void> deleteHereP(const Context& context, Text type, const std::vector<Waiting>& gone);
 
+/// Forgets what was postponed once it has changed, or needn't be sent any more.
+Promise<void> reviewPostponedP(Context context);
 void postpone(const Context& context, const std::vector<Waiting>& documents, const Value& failure);
 /// Has the document wait behind all others of its kind.
 Promise<void> bumpUploadWaveP(Context context, std::string type, std::string id, int uploadOrder);

@@ -16,9 +16,6 @@ inline constexpr const char* kIsNotOfOthers = R"(
     ( docType != 'comment' OR NOT EXISTS(
       SELECT 1 FROM comment WHERE comment.docId == zuUploadStatus.docId AND author_id != ? ) ))";
 
-/// Forgets what was postponed once it has changed, or needn't be sent any more.
-Promise<void> reviewPostponedP(Context context);
-
 /// Up to 100 photos that were deleted here, in one request.
 Promise<bool> processDeleteQueueP(Context context);
 

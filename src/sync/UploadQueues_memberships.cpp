@@ -67,6 +67,7 @@ class AlbumPass final : public Object {
         context_.download.zuUser->putP(url(batch), MembershipRequest::body(memberships),
                                        ZuCentralUploadUtils::jsonOptions("PUT")));
     const MembershipRequest::Answer answer(outcome.isData() ? outcome[0] : Value());
+    if (answer.isAlbumGone) co_await sendAgainP(batch.album);
     for (size_t i = 0; i < batch.assets.size(); i++) {
       const std::string& asset = batch.assets[i];
       const Waiting& membership = batch.memberships[i];
@@ -111,6 +112,16 @@ class AlbumPass final : public Object {
   Promise<void> changeP(const std::string& id, const Table& overlay) {
     return context_.download.docStore->applyOverlayToDocumentP(
         {{"docType", Document::kAlbumAsset}, {"docId", id}, {"overlay", overlay}});
+  }
+
+  /// An album that the service has had, but no longer has: its upload finds out what that means.
+  Promise<void> sendAgainP(std::string albumId) const {
+    const Table album = co_await documentP(context_, Document::kAlbum, albumId);
+    if (!Document::created.in(album) || Document::isDeleted(album)) co_return;
+    co_await context_.download.docStore->applyOverlayToDocumentP(
+        {{"docType", Document::kAlbum},
+         {"docId", albumId},
+         {"overlay", Table{{"name", album["name"]}}}});
   }
 
   /// The service doesn't know the photo, or the album. If it was deleted, or isn't here either, the

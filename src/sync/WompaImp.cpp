@@ -56,9 +56,10 @@ void serve() {
     HxZuSyncManager::installMessageHandlers();
     HxZuPurgeAgentManager::installFileLocks();
   } else {
-    SyncManager::installMessageHandlers([](const std::string& catalogId, const Ref<ZuUser>& user) {
-      return make<ZuCentralSyncAgent>(catalogId, user);
-    });
+    ZuSyncManager::installMessageHandlers(
+        [](const std::string& catalogId, const Ref<ZuUser>& user) {
+          return make<ZuCentralSyncAgent>(catalogId, user);
+        });
     HxZuPurgeAgentManager::installMessageHandlers();
     ZuOriginalsAgentManager::installMessageHandlers();
   }

@@ -10,7 +10,7 @@
 #include "docstore/overlay/ZuDocStore.h"
 #include "runtime/diagnostics/HxDiagnosticLog.h"
 #include "sync/HxZuSyncCycle.h"
-#include "sync/SyncManager.h"
+#include "sync/ZuSyncManager.h"
 
 namespace talvo {
 

@@ -1,5 +1,7 @@
 #include "sync/ZuCentralSyncAgent.h"
 
+#include <filesystem>
+
 #include "catalog/ZuCatAlbumSharing.h"
 #include "catalog/ZuCatAlbums.h"
 #include "catalog/ZuCatComments.h"
@@ -57,6 +59,22 @@ struct ZuCentralSyncAgentTest : SyncFixture {
                                    .body = "{\"code\":" + code + "}"}};
   }
   bool isOnService(const std::string& id) { return cloud.contentsOf(catalogId)[id].isTable(); }
+  /// Does something and syncs it. Then the service is set back to a backup from before.
+  void setBackAfter(const auto& work) {
+    namespace fs = std::filesystem;
+    const std::string folder = cloud.process().disk().root() + "/service";
+    const std::string backup = folder + "-backup";
+    cloud.kill();
+    fs::copy(folder, backup, fs::copy_options::recursive);
+    cloud.start();
+    work();
+    settle();
+    cloud.kill();
+    fs::remove_all(folder);
+    fs::rename(backup, folder);
+    cloud.start();
+    settle();
+  }
 
   std::vector<Request> requests;
   Device& phone = add("phone", ann);
@@ -122,6 +140,74 @@ TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoOfWhichTheServiceOnlyMissesARevision) 
   EXPECT_THAT(phone.column("SELECT docId FROM coreInfo"), ElementsAre(photo));
   EXPECT_TRUE(
       LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "files", "/rels/master").isText());
+}
+
+TEST_F(ZuCentralSyncAgentTest, SendsAPhotoAnewThatTheServiceHasLost) {
+  Device& tablet = add("tablet", ann);  // which never had the file
+  settle();
+  const std::string norway =
+      phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, "Norway"); }).toText();
+  settle();
+  std::string photo;
+  setBackAfter([&] {
+    photo = phone.import("2012-05-02T08:07:06");
+    phone.dataOf([&] {
+      return ZuCatAlbums::addAssetsToAlbumP(*phone.catalog, norway, Table::list({photo}));
+    });
+  });
+  ASSERT_FALSE(isOnService(photo));
+  tablet.outcomeOf(
+      [&] { return ZuCatPhotoInfo::setAssetCaptionP(*tablet.catalog, photo, "Fjord"); });
+  settle();
+  for (Device* device : {&phone, &tablet})
+    EXPECT_EQ(device->document("asset", photo)["caption"], "Fjord");
+  const Table there = cloud.contentsOf(catalogId);
+  EXPECT_EQ(there.count(), 3u);  // with its place in the album
+  EXPECT_EQ(LkTableUtils::derefOpt(there, photo, "files", "/rels/master"),
+            phone.document("asset", photo)["importSource"].table()["sha256"]);
+  EXPECT_TRUE(LkTableUtils::derefOpt(there, photo, "files", "/rels/rendition_type/1024").isText());
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
+}
+
+TEST_F(ZuCentralSyncAgentTest, SendsAlbumsAnewThatTheServiceHasLost) {
+  const std::string photos[] = {phone.import("2012-05-02T08:07:06"),
+                                phone.import("2013-05-02T08:07:06")};
+  settle();
+  auto put = [&](const std::string& photo, const std::string& album) {
+    phone.dataOf([&] {
+      return ZuCatAlbums::addAssetsToAlbumP(*phone.catalog, album, Table::list({photo}));
+    });
+  };
+  std::string norway, italy;
+  setBackAfter([&] {
+    for (auto [album, name] : {std::pair(&norway, "Norway"), {&italy, "Italy"}}) {
+      *album =
+          phone.dataOf([&] { return ZuCatAlbums::createAlbumP(*phone.catalog, name); }).toText();
+      put(photos[0], *album);
+    }
+  });
+  phone.dataOf([&] { return ZuCatAlbums::renameAlbumP(*phone.catalog, norway, "Sweden"); });
+  put(photos[1], italy);
+  settle();
+  Device& laptop = add("laptop", ann);
+  settle();
+  EXPECT_THAT(laptop.column("SELECT name || ' ' || assetId FROM album_asset "
+                            "JOIN albums ON albums.docId == albumId"),
+              testing::UnorderedElementsAre("Sweden " + photos[0], "Italy " + photos[0],
+                                            "Italy " + photos[1]));
+}
+
+TEST_F(ZuCentralSyncAgentTest, KeepsAPhotoThatTheServiceDeniesForAMoment) {
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  cloud.faults().add(refusal("PUT", "*/revisions/*", 404, "1000", 1));
+  cloud.faults().add(refusal("GET", "*/assets/*", 404, "1000", 1));
+  phone.outcomeOf([&] { return ZuCatPhotoInfo::setAssetCaptionP(*phone.catalog, photo, "Fjord"); });
+  settle();
+  EXPECT_EQ(LkTableUtils::derefOpt(cloud.contentsOf(catalogId), photo, "payload", "caption"),
+            "Fjord");
+  EXPECT_THAT(phone.column("SELECT docId FROM coreInfo"), ElementsAre(photo));
+  EXPECT_THAT(phone.column("SELECT docId FROM zuUploadStatus"), ElementsAre());
 }
 
 TEST_F(ZuCentralSyncAgentTest, GoesOnWithoutAShareOfWhatIsNoAlbum) {

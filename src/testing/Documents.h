@@ -5,7 +5,7 @@
 
 namespace talvo {
 
-/// A document as it is written to a document store.
+/// Returns a document in the form that is written to a document store.
 inline Table doc(const std::string& id, std::initializer_list<std::pair<Value, Value>> fields,
                  const char* slot = "main") {
   Table document(fields);
@@ -14,7 +14,7 @@ inline Table doc(const std::string& id, std::initializer_list<std::pair<Value, V
   return document;
 }
 
-/// A value on one line: {name = "Norway",}.
+/// Returns a value as text on one line, such as {name = "Norway",}.
 inline std::string onOneLine(const Value& value) {
   if (!value.isTable()) return value.toText();
   std::string text = LkTableArchiving::simpleTableToChunkString(value.table());
@@ -22,7 +22,7 @@ inline std::string onOneLine(const Value& value) {
   return text;
 }
 
-/// The table of such a text.
+/// Converts such a text back to a table.
 inline Table tableOf(std::string_view text) {
   return LkTableArchiving::readHandwritten(text).table();
 }

@@ -6,7 +6,7 @@
 
 namespace talvo {
 
-/// The message of the Error that the call raises, or "no error".
+/// Returns the message of the Error that `call` raises, or "no error".
 template <class F>
 std::string errorOf(F call) {
   try {

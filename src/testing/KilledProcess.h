@@ -13,8 +13,8 @@
 
 namespace talvo {
 
-/// Work in a process of its own, which tells this one numbers. It is killed when this object goes.
-/// Only a process without other threads may make one.
+/// Runs a function in a separate process, which can send numbers to this one. The destructor kills
+/// the process. Only use this in a process that has no other threads.
 class KilledProcess {
  public:
   using Tell = std::function<void(int64_t number)>;
@@ -39,7 +39,7 @@ class KilledProcess {
     if (end_ >= 0) close(end_);
   }
 
-  /// Waits for the next number; nothing once the process has ended and told no more.
+  /// Waits for the next number. Returns std::nullopt if the process has ended and sent no more.
   std::optional<int64_t> hear() {
     int64_t number = 0;
     return read(end_, &number, sizeof number) == sizeof number ? std::optional(number)
@@ -56,8 +56,8 @@ class KilledProcess {
   int end_;
 };
 
-/// Runs work that never ends in a process of its own, which is killed once it has told so many
-/// numbers. Gives all that it told.
+/// Runs a function that never ends in a separate process, and kills the process after it has sent
+/// `count` numbers. Returns all numbers that it has sent.
 inline std::vector<int64_t> toldUntilKilled(
     size_t count, const std::function<void(const KilledProcess::Tell& tell)>& work) {
   KilledProcess process(work);

@@ -1,7 +1,7 @@
 #pragma once
 
-// A folder on the real disk, for tests and benchmarks that can't use the simulated one. It goes
-// with whoever has it.
+// A temporary folder on the real disk, for tests and benchmarks that can't use the simulated disk.
+// It is deleted with this object.
 
 #include <cstdlib>
 #include <filesystem>
@@ -11,7 +11,7 @@
 namespace talvo {
 
 struct OwnFolder {
-  /// The place ends in six X, which are replaced.
+  /// `place` must end in six X, which are replaced by random characters.
   explicit OwnFolder(std::string place = "bench-XXXXXX") {
     if (!mkdtemp(place.data())) throw std::system_error(errno, std::generic_category(), place);
     path = std::filesystem::absolute(place);

@@ -10,8 +10,9 @@
 
 namespace talvo {
 
-/// The seeds of a random test: 1 to `count`. TEST_SEEDS=FIRST-LAST asks for others, as
-/// `scripts/histories` does, and TEST_SEEDS=17 for the one that failed.
+/// Returns the seeds for a random test: 1 to `count`. The environment variable TEST_SEEDS selects
+/// others: TEST_SEEDS=FIRST-LAST for a range (scripts/histories uses this), or TEST_SEEDS=17 to
+/// repeat a single one.
 inline auto seeds(uint64_t count) {
   uint64_t first = 1;
   if (const char* wanted = std::getenv("TEST_SEEDS")) {
@@ -22,7 +23,7 @@ inline auto seeds(uint64_t count) {
   return std::views::iota(first, count + 1);
 }
 
-/// Runs one seed after another until one fails, and tells which it was and its story.
+/// Calls `run` with one seed after another until one fails, and then reports that seed and `story`.
 inline void runSeeds(uint64_t count, const std::string& story,
                      const std::function<void(uint64_t seed)>& run) {
   for (uint64_t seed : seeds(count)) {

@@ -1,7 +1,8 @@
 #pragma once
 
-// The base of tests that run in the simulated world: one process whose main thread is the test's
-// own. At its end no object may be alive. A test that fails shows the consoles of its processes.
+// The base class of tests that run in the simulated world. There is one process, and the test runs
+// on its main thread. The test fails if any object is still alive at its end. When a test fails,
+// the consoles of its processes are printed.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -19,8 +20,8 @@ class Simulated : public testing::Test {
     if (HasFailure()) std::cout << world.consoles();
   }
 
-  /// How the promise ends, as a text, once the world has run until then. (Promises lie in a layer
-  /// above this one.)
+  /// Runs the world until the promise resolves, and returns its outcome as text. (A template, since
+  /// promises are defined in a higher layer.)
   std::string outcomeOf(const auto& promise) {
     promise->runUntilDone();
     world.runUntil([&] { return promise->isResolved(); });

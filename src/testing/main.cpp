@@ -1,4 +1,4 @@
-// The main() of every test program.
+// The main function of all test programs.
 #include <gmock/gmock.h>
 
 int main(int argc, char** argv) {

@@ -71,6 +71,11 @@ class Upload final : public Object {
 
 namespace UploadSteps {
 
+/// Makes the memberships of an album or an asset be sent again, after the service has lost the
+/// album or asset.
+Promise<void> sendMembershipsAgainP(Ref<DocumentStore> store, Ref<HxIndexStore> index,
+                                    std::string id);
+
 using Step = Promise<void>(Upload& upload);
 
 Step uploadAssetMetadataP;

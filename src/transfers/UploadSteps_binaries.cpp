@@ -4,9 +4,11 @@
 #include "core/Format.h"
 #include "core/HxArguments_uuid.h"
 #include "core/LkLogging.h"
+#include "images/LkJpegDecodeServiceEPInit.h"
 #include "kernel/NyUri.h"
 #include "reactive/Coroutine.h"
 #include "runtime/cache/LkDataCache.h"
+#include "runtime/workers/HxWorkerThread.h"
 #include "transfers/AppFolders.h"
 #include "transfers/FileLocks.h"
 #include "transfers/HxVideoTranscodingOptions.h"
@@ -16,6 +18,7 @@
 #include "transfers/ZuCatalogUploadStatus.h"
 #include "transfers/ZuCentralChunkedUpload.h"
 #include "transfers/ZuCentralUploadUtils.h"
+#include "util/LkData.h"
 #include "util/LkFileUtils.h"
 #include "util/LkJsonEncoder.h"
 #include "util/LkPrefs.h"
@@ -142,6 +145,33 @@ Promise<void> putRenditionP(Upload& upload, const AssetPicture* picture, std::st
   co_await upload.applyOverlaysP({{link}, {mark, &picture->fields.md5}});
 }
 
+/// Creates those pictures of a photo that the service doesn't have, from the original.
+Promise<void> makePicturesP(const Upload& upload) {
+  const Table& asset = upload.document;
+  const std::string path(originalFilePath.in(asset).value_or("missing"));
+  const auto decoder = make<HxWorkerThread>(LkJpegDecodeServiceEPInit::kWorker);
+  const auto [small, medium, large] =
+      co_await decoder->requestP(LkJpegDecodeServiceEPInit::makeRenditions(
+          checkAndCorrectLocalPath(path), HxZuContentTypes::isVideo(contentType.in(asset)),
+          asset["develop"].tableOrEmpty()));
+  Table blobs;
+  std::vector<Upload::Edit> edits;
+  for (const auto& [picture, jpeg] : {std::pair(&AssetPicture::kThumbnail, small),
+                                      {&AssetPicture::kThumbnail2x, medium},
+                                      {&AssetPicture::kPreview, large}}) {
+    if (picture->isSent(asset)) continue;
+    const std::string md5 = LkData::digest(*jpeg, "MD5");
+    blobs.set(md5, jpeg);
+    Table overlay;
+    if (!picture->fields.revId.in(asset)) picture->markAsNew(overlay);
+    picture->fields.md5.set(overlay, md5);
+    picture->fields.size.set(overlay, static_cast<double>(jpeg->view().size()));
+    edits.push_back({overlay, &picture->fields.md5});  // the photo may have a new look meanwhile
+  }
+  co_await upload.arguments.docStore->dataCache()->putAllP(blobs);
+  co_await upload.applyOverlaysP(edits);
+}
+
 }  // namespace
 
 Promise<void> UploadSteps::uploadAssetRenditionP(Upload& upload, const AssetPicture* picture) {
@@ -157,6 +187,8 @@ Promise<void> UploadSteps::uploadAssetRenditionP(Upload& upload, const AssetPict
   } else {
     log().warn("No data in cache for %s for photo ID %s. Huh.", picture->name,
                upload.arguments.docId);
+    const Outcome made = co_await settled(makePicturesP(upload));
+    if (made.isData()) co_return;  // they are sent in a later step
     co_await giveUpRenditionP(upload, *picture, revision);
   }
   co_await updateRenditionP(upload, picture, revision);
@@ -263,6 +295,14 @@ Promise<void> UploadSteps::uploadAssetOriginalP(Upload& upload) {
   upload.nop = false;
   RefusedOriginals& refused = RefusedOriginals::current();
   if (!AssetPicture::isOriginalUnderWay(asset) && refused.isPausing(id)) co_return;
+
+  // The device that imported the photo was lost, or lost its documents, before it had sent any
+  // pictures.
+  if (!thumbnail.md5.in(asset) && !thumbnailLink.href.in(asset)) {
+    const Outcome made = co_await settled(makePicturesP(upload));
+    if (made.isData()) co_return;  // the pictures are sent first
+    log().warn("There are no pictures of photo ID %s: %s", id, made.message());
+  }
 
   const std::string url = revisionUrl(upload, revisionFor(upload, Kind::file)) + "/master";
   upload.arguments.errorCaptureForDoc->set("original-putUrl", url);

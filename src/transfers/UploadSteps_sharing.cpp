@@ -3,6 +3,7 @@
 #include "accounts/ServiceAnswer.h"
 #include "accounts/ZuCatalogUrls.h"
 #include "core/LkLogging.h"
+#include "documents/AlbumFields.h"
 #include "documents/CommentFields.h"
 #include "documents/SpaceFields.h"
 #include "reactive/Coroutine.h"
@@ -45,18 +46,46 @@ const char* methodFor(const Table& document) {
   return Document::created.in(document) ? "POST" : "PUT";
 }
 
+constexpr const char* kMembershipsOf = R"(
+    SELECT docId, albumId, assetId FROM album_asset WHERE albumId == ?1 OR assetId == ?1)";
+
+/// For an album that the service no longer has. The service may have lost it, for example when it
+/// was restored from a backup. Then it accepts the album as a new one, and after it the photos in
+/// the album.
+HttpResult sendAlbumAnewP(const Upload& upload) {
+  co_await sendMembershipsAgainP(upload.arguments.docStore, upload.arguments.indexStore,
+                                 upload.arguments.docId);
+  const Table album{{"name", upload.document["name"]}, {"cover", upload.document["cover"]}};
+  co_return upload.putP(upload.docUrl, LkJsonEncoder::encodeZuUploadJson(album), jsonOptions());
+}
+
 }  // namespace
+
+Promise<void> UploadSteps::sendMembershipsAgainP(Ref<DocumentStore> store, Ref<HxIndexStore> index,
+                                                 std::string id) {
+  const Rows rows = co_await index->queryP(kMembershipsOf, {id});
+  using Text = std::string_view;
+  for (auto [docId, album, asset] : rows.as<Text, Text, Text>()) {
+    Table membership;
+    AlbumAssetFields::album.set(membership, album);
+    AlbumAssetFields::asset.set(membership, asset);
+    co_await store->applyOverlayToDocumentP(
+        {{"docType", Document::kAlbumAsset}, {"docId", docId}, {"overlay", membership}});
+  }
+}
 
 Promise<void> UploadSteps::uploadAlbumP(Upload& upload) {
   const Table payload = upload.payload();
   if (payload.empty()) co_return co_await upload.nothingToUploadP();
   upload.nop = false;
   const std::string body = LkJsonEncoder::encodeZuUploadJson(Upload::withNulls(payload));
-  const ServiceAnswer answer =
+  ServiceAnswer answer =
       co_await upload.sendP(payload, body, jsonOptions(methodFor(upload.document)));
   // An album that the service never had can't have been deleted there.
-  if (answer.isMissing() && Document::created.in(upload.document))
-    co_return co_await upload.setServerValueP(deleted());
+  if (answer.isMissing() && Document::created.in(upload.document)) {
+    answer = co_await settled(sendAlbumAnewP(upload));
+    if (answer.isMissing()) co_return co_await upload.setServerValueP(deleted());
+  }
   if (!answer.isTaken()) co_await refusal(body, answer);
   co_await reloadP(upload, payload);
 }

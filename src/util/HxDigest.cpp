@@ -19,7 +19,8 @@ void check(bool isWell) {
   if (!isWell) throw Error("HxDigest: the digest failed");
 }
 
-/// OpenSSL keeps MD4 among what is out of use, which has to be asked for.
+/// Returns an OpenSSL context with all algorithms. MD4 is in a separate module, since it is
+/// obsolete.
 OSSL_LIB_CTX* everything() {
   static OSSL_LIB_CTX* const context = [] {
     OSSL_LIB_CTX* made = OSSL_LIB_CTX_new();
@@ -49,7 +50,7 @@ HxDigest::Sum sumOf(const unsigned char* bytes, size_t size) {
 
 }  // namespace
 
-/// One of the two.
+/// Contains either a digest or a keyed digest (HMAC).
 struct HxDigest::State {
   std::unique_ptr<EVP_MD_CTX, decltype([](EVP_MD_CTX* it) { EVP_MD_CTX_free(it); })> plain;
   std::unique_ptr<EVP_MAC_CTX, decltype([](EVP_MAC_CTX* it) { EVP_MAC_CTX_free(it); })> keyed;
@@ -68,7 +69,7 @@ HxDigest::HxDigest(std::string_view algorithm, std::string_view key)
       OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST, name.data(), 0),
       OSSL_PARAM_construct_end()};
   state_->keyed.reset(EVP_MAC_CTX_new(hmac));
-  // An empty key still has to be somewhere.
+  // The pointer must not be null, even if the key is empty.
   auto* bytes = reinterpret_cast<const unsigned char*>(key.empty() ? "" : key.data());
   check(EVP_MAC_init(state_->keyed.get(), bytes, key.size(), parameters));
 }
@@ -83,7 +84,7 @@ void HxDigest::update(std::string_view bytes) {
 }
 
 HxDigest::Sum HxDigest::digest() const {
-  // The end is taken of a copy, so that more can be added.
+  // Finish a copy, so that more bytes can be added to the original.
   unsigned char sum[EVP_MAX_MD_SIZE];
   State copy;
   if (state_->plain) {

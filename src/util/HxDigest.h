@@ -1,12 +1,13 @@
 #pragma once
 
-// Message digests, of bytes that are there or come piece by piece. Any thread may make them.
+// Message digests (hashes) of bytes that are available as a whole or arrive in pieces. Can be used
+// on any thread.
 //
 //   HxDigest::digest(photo, "SHA256").hex
 //   HxDigest::hmac(request, "SHA1", key).hex
 //
-// The algorithms are "MD4", "MD5", "SHA1", "SHA256", "SHA384" and "SHA512"; another one raises an
-// Error.
+// The algorithms are "MD4", "MD5", "SHA1", "SHA256", "SHA384" and "SHA512". Any other name raises
+// an Error.
 
 #include <cstdint>
 #include <memory>
@@ -17,31 +18,34 @@ namespace talvo {
 
 class HxDigest final {
  public:
+  /// Starts a digest, to which `update` adds bytes.
   explicit HxDigest(std::string_view algorithm);
-  /// The digest of whoever knows the key (HMAC).
+  /// Starts a digest with a key (HMAC), which only somebody who knows the key can compute.
   HxDigest(std::string_view algorithm, std::string_view key);
   HxDigest(HxDigest&&) noexcept;
   ~HxDigest();
 
   struct Sum {
-    /// Two lower-case digits for each byte.
+    /// The bytes in hexadecimal, with lower-case digits.
     std::string hex;
     std::string bytes;
   };
   void update(std::string_view bytes);
-  /// Of all that was added so far.
+  /// Returns the digest of all bytes added so far. More can be added afterwards.
   Sum digest() const;
 
   static Sum digest(std::string_view bytes, std::string_view algorithm);
   static Sum hmac(std::string_view bytes, std::string_view algorithm, std::string_view key);
-  /// Reads a file of any size piece by piece. Raises a DiskError when it can't be read.
+  /// Returns the digest of a file, which may be larger than the memory. Raises a DiskError if the
+  /// file can't be read.
   static Sum digestFile(const std::string& path, std::string_view algorithm);
 
-  /// Needs 32 MB and a tenth of a second.
+  /// A cost at which hashing one password takes 32 MB of memory and a tenth of a second.
   static constexpr uint64_t kPasswordCost = 1 << 15;
-  /// What may be kept of a password to recognise it later. Making it costs so much that nobody who
-  /// gets hold of it can try many passwords. The salt is chance, kept beside it: each password has
-  /// its own. Tests that sign up many people take a low cost, which is a power of two.
+  /// Returns a slow hash of a password, which can be stored to recognise the password later. It is
+  /// so expensive to compute that somebody who steals the hash can't try many passwords. `salt`
+  /// must be random and different for each password, and is stored next to the hash. `cost` must be
+  /// a power of two; tests that create many users choose a low one.
   static Sum ofPassword(std::string_view password, std::string_view salt,
                         uint64_t cost = kPasswordCost);
 

@@ -31,7 +31,7 @@ TEST_F(HxDigestTest, GivesThePublishedSums) {
   for (auto& [algorithm, plain, keyed] : cases) {
     EXPECT_EQ(HxDigest::digest(kSentence, algorithm).hex, plain);
     EXPECT_EQ(HxDigest::hmac(kSentence, algorithm, "key").hex, keyed) << algorithm;
-    // Piece by piece, with a look between.
+    // Add the bytes in pieces, and ask for the digest in between.
     HxDigest ofPieces(algorithm);
     HxDigest keyedOfPieces(algorithm, "key");
     for (char c : kSentence) {

@@ -24,7 +24,8 @@ icu::StringPiece piece(std::string_view text) {
   return {text.data(), static_cast<int32_t>(text.size())};
 }
 
-/// An id that makes no sense comes from the user's settings and must not stop the program.
+/// An invalid id falls back to a default, because it comes from the user's settings and must not
+/// stop the program.
 icu::Locale localeOf(const std::string& id) {
   UErrorCode status = U_ZERO_ERROR;
   auto locale = icu::Locale::forLanguageTag(id, status);
@@ -121,9 +122,9 @@ DateFormat makeDateFormat(const std::string& localeId, DateStyle date, DateStyle
       kStyles[static_cast<size_t>(std::min(time, DateStyle::kMedium))], localeOf(localeId)));
   if (!format) throw Error("ICU has no date format for " + localeId);
 
-  // The format is given what a clock shows, and shows just that.
+  // The times are local already, so the format must not convert them again.
   format->setTimeZone(*icu::TimeZone::getGMT());
-  // One calendar for all dates, also those before it was introduced.
+  // Use the Gregorian calendar for all dates, even for those before it was introduced.
   std::unique_ptr<icu::Calendar> calendar(format->getCalendar()->clone());
   if (auto* gregorian = dynamic_cast<icu::GregorianCalendar*>(calendar.get())) {
     UErrorCode status = U_ZERO_ERROR;
@@ -134,7 +135,7 @@ DateFormat makeDateFormat(const std::string& localeId, DateStyle date, DateStyle
   return [format](local_seconds time) {
     icu::UnicodeString text;
     format->format(static_cast<UDate>(time.time_since_epoch().count()) * 1000, text);
-    // ICU puts a narrow no-break space before "PM", which many fonts lack.
+    // ICU puts a narrow no-break space before "PM", which many fonts don't contain.
     text.findAndReplace(u"\u202F", u" ");
     std::string result;
     return text.toUTF8String(result);

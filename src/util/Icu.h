@@ -1,9 +1,9 @@
 #pragma once
 
-// Everything that is asked of the ICU library; its headers stay behind this one.
+// The only file that uses the ICU library. ICU's headers are included nowhere else.
 //
-// Texts are UTF-8; other bytes do no harm. What the `make...` functions give is costly to make and
-// belongs to one thread, so modules keep it there.
+// Texts are UTF-8; invalid bytes do no harm. The functions returned by `make...` are expensive to
+// create and can only be used on the thread that created them, so store them in a module's state.
 
 #include <chrono>
 #include <functional>
@@ -12,34 +12,37 @@
 
 namespace talvo::Icu {
 
-/// Takes the next character off a text. Negative for bytes that are no UTF-8: those that began as
-/// one character are taken together.
+/// Removes the first character from a text and returns it. Returns a negative number if the bytes
+/// aren't valid UTF-8; bytes that look like the beginning of one character are removed together.
 int32_t takeCharacter(std::string_view& text) noexcept;
 
-/// How many columns of a terminal it takes: two for "北", none for an accent that stands alone.
+/// Returns how many columns the character takes in a terminal: two for "北", none for a combining
+/// accent.
 int columnsOf(int32_t character) noexcept;
 
-/// The same whatever the user's language: what was stored in lower case is found everywhere.
+/// The result doesn't depend on the user's language, so text that was stored in lower case can
+/// always be found again.
 std::string lower(std::string_view text);
 std::string upper(std::string_view text);
-/// Without the white space at both ends.
+/// Returns the text without white space at both ends.
 std::string_view trim(std::string_view text);
 
 enum class NameOrder {
-  /// At equal letters, lower case comes first and accented letters last: n, N, Ñ, n1.
+  /// If the letters are equal, lower case comes first and accented letters come last: n, N, Ñ, n1.
   standard,
-  /// At equal letters, upper case comes first; and Ñ is a letter after N, unless the language has
-  /// an order of its own: N, n, n1, Ñ.
+  /// If the letters are equal, upper case comes first. Ñ is a letter of its own after N, unless the
+  /// language has another order: N, n, n1, Ñ.
   plain
 };
-/// Compares names as a language orders them, and gives -1, 0 or 1. Runs of digits compare by value.
+/// Compares two names in the order of a language. Returns -1, 0 or 1. Numbers inside names are
+/// compared by their value, so "a2" comes before "a10".
 using Comparison = std::function<int(std::string_view a, std::string_view b)>;
 Comparison makeComparison(const std::string& localeId, NameOrder order);
 
-/// How much a date or a time says. A time says no more than with kMedium, since its zone is
-/// unknown.
+/// How detailed a date or time is. For times, kLong and kFull are the same as kMedium, since the
+/// time zone isn't known.
 enum class DateStyle { kNone, kShort, kMedium, kLong, kFull };
-/// Writes dates and times as the users of a language do.
+/// Formats dates and times in the way that is usual in a language.
 using DateFormat = std::function<std::string(std::chrono::local_seconds time)>;
 DateFormat makeDateFormat(const std::string& localeId, DateStyle date, DateStyle time);
 

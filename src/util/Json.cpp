@@ -24,7 +24,7 @@ std::string_view textOf(const unsigned char* text, size_t size) noexcept {
 }
 
 double toNumber(std::string_view text) {
-  // Most numbers are small and whole.
+  // Handle small whole numbers first, since most numbers are.
   bool isNegative = text.front() == '-';
   std::string_view digits = text.substr(isNegative);
   if (digits.size() <= 15 &&
@@ -50,7 +50,8 @@ struct Parse {
   }
 };
 
-/// Runs within yajl, which no exception may pass through: it is kept and raised afterwards.
+/// Calls `handle` from inside yajl. Exceptions must not pass through yajl, so they are stored and
+/// raised later.
 template <class F>
 int report(void* context, F event) {
   auto& parse = *static_cast<Parse*>(context);
@@ -111,8 +112,8 @@ constexpr yajl_callbacks kCallbacks{
     .yajl_end_array = reportClose,
 };
 
-/// The character that an escape such as \u00e9 stands for, at that place; nothing for any other
-/// text.
+/// Returns the UTF-16 code of an escape such as \u00e9 at this position; std::nullopt if there is
+/// none.
 std::optional<unsigned> escapedAt(std::string_view text, size_t place) {
   if (text.size() < place + 6 || text.substr(place, 2) != "\\u") return std::nullopt;
   const char* digits = text.data() + place + 2;
@@ -121,8 +122,8 @@ std::optional<unsigned> escapedAt(std::string_view text, size_t place) {
   return end == digits + 4 ? std::optional(character) : std::nullopt;
 }
 
-/// Replaces the halves of surrogate pairs that stand alone, of which yajl would make bytes that are
-/// no UTF-8. `mended` holds the text when there are any.
+/// Replaces incomplete surrogate pairs, which yajl would convert to invalid UTF-8. If there are
+/// any, the result is stored in `mended`.
 std::string_view mendPairs(std::string_view text, std::string& mended) {
   constexpr std::string_view kUnknown = "\\ufffd";
   for (size_t at = 0; (at = text.find('\\', at)) != text.npos;) {
@@ -143,7 +144,8 @@ std::string_view mendPairs(std::string_view text, std::string& mended) {
   return text;
 }
 
-/// Gathers the values of each table that is open on one stack, so that a table is made in one go.
+/// Builds a value from the events. The values of all open tables are on one stack, so that each
+/// table can be created in one step.
 class ValueMaker final : public Events {
  public:
   void open_array() override { open_.push_back({values_.size(), false}); }
@@ -178,7 +180,8 @@ class EmptyObject final : public Object, public Writable {
   }
 };
 
-/// The largest key of a table that is written as an array; none for one that isn't.
+/// Returns the length of the array as which a table is written; std::nullopt if it is written as an
+/// object.
 std::optional<size_t> lengthOfArray(const Table& table) {
   if (table.length() == table.count()) return table.length();
   double last = 0;
@@ -218,7 +221,7 @@ std::string Generator::text() const {
   const unsigned char* text;
   size_t size;
   yajl_gen_get_buf(generator_, &text, &size);
-  // Bytes that are no ASCII come from texts, as they were.
+  // Bytes outside ASCII were copied unchanged from texts.
   std::string_view bytes = textOf(text, size);
   return LkStringUtils::isUtf8(bytes) ? std::string(bytes) : LkStringUtils::toUtf8(bytes);
 }
@@ -323,7 +326,7 @@ void Parser::operator()(std::string_view text) const {
   if (status == yajl_status_ok) status = yajl_complete_parse(handle.get());
   if (status == yajl_status_ok) return;
   if (parse.raised) std::rethrow_exception(parse.raised);
-  // The short message: the long one quotes the text, which may hold a secret.
+  // Ask for the short message. The long one quotes the text, which may contain a secret.
   unsigned char* message = yajl_get_error(handle.get(), 0, bytes, text.size());
   std::string reason(reinterpret_cast<char*>(message));
   yajl_free_error(handle.get(), message);

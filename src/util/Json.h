@@ -1,19 +1,19 @@
 #pragma once
 
-// JSON text and values, through yajl.
+// Converts between JSON text and values, using the library yajl.
 //
 //   Table album = Json::to_value(R"({"title":"Norway","cover":null})").table();
 //   Json::to_string(album);  // {"cover":null,"title":"Norway"}
 //
-// An object becomes a table with texts as keys, an array a table with the keys 1 to n, and null the
-// value of JsonNull, so that it keeps its place. Numbers are written as with "%.14g"; an infinity
-// is 1e+666 or -1e+666, and not-a-number -0. The members of an object are written in a table's
-// order.
+// An object becomes a table with text keys, an array becomes a table with the keys 1 to n, and null
+// becomes the value JsonNull, so that it isn't lost. Numbers are written as with "%.14g". An
+// infinity is written as 1e+666 or -1e+666, and NaN as -0. The members of an object are written in
+// the order in which the table is iterated.
 //
-// JSON is always UTF-8: U+FFFD stands for other bytes in a text that is written, and for half a
-// surrogate pair in one that is read.
+// JSON is always UTF-8. Invalid bytes in a text that is written, and incomplete surrogate pairs in
+// a text that is read, are replaced by U+FFFD.
 //
-// What the service sends and takes goes through LkJsonDecoder and LkJsonEncoder.
+// For requests to the service and its responses, use LkJsonEncoder and LkJsonDecoder.
 
 #include <functional>
 #include <string>
@@ -25,40 +25,43 @@ struct yajl_gen_t;
 
 namespace talvo::Json {
 
-/// Arrays and objects may be nested so deep, in texts and in tables; no message carries more.
+/// How deep arrays and objects may be nested, when reading and when writing. Values for other
+/// threads can't be deeper either.
 inline constexpr size_t kDeepest = 100;
-/// A text that is read may have so many bytes.
+/// The maximum length of a text that is read, in bytes.
 inline constexpr size_t kLongest = 32 << 20;
 
-/// Compact text; with an indent, a line for each element, indented once per level.
+/// Converts a value to JSON text. Without `indent`, the text is compact. With it, each element gets
+/// its own line, which begins with one `indent` for each level.
 ///
-/// A table whose keys are all whole numbers from 1 on is an array, with null in its gaps. So is an
-/// empty table: see `emptyObject`. Raises an Error for functions, and for objects that aren't
-/// `Writable`.
+/// A table is written as an array if all its keys are positive whole numbers; missing elements
+/// become null. An empty table is written as an array too (see `emptyObject`). Raises an Error for
+/// functions, and for objects that aren't `Writable`.
 std::string to_string(const Value& value, const char* indent = nullptr);
-/// Raises an Error for text that isn't JSON in UTF-8, or is past the limits above. Where an object
-/// has a name twice, the last one counts.
+/// Converts JSON text to a value. Raises an Error if the text isn't valid JSON in UTF-8, or if it
+/// exceeds the limits above. If a name occurs twice in an object, the last value is used.
 Value to_value(std::string_view text);
 
-/// What is written as {}.
+/// A value that is written as {}.
 Value emptyObject();
 
-/// Receives what a text holds, in its order.
+/// Receives the contents of a JSON text in their order.
 class Events {
  public:
   virtual void open_array() = 0;
   virtual void open_object() = 0;
   virtual void object_key(std::string_view name) = 0;
-  /// A boolean, a number, a text or JsonNull.
+  /// Called for each boolean, number, text and null (as JsonNull).
   virtual void value(Value value) = 0;
-  /// The end of the innermost array or object.
+  /// Called at the end of the innermost array or object.
   virtual void close() = 0;
 
  protected:
   ~Events() = default;
 };
 
-/// Reports a text event by event. Raises an Error as `to_value` does, after the events up to there.
+/// Calls the functions of `Events` while reading a text. Raises an Error for the same texts as
+/// `to_value`, but only after the calls for everything before the fault.
 class Parser {
  public:
   explicit Parser(Events& events) noexcept : events_(events) {}
@@ -68,12 +71,12 @@ class Parser {
   Events& events_;
 };
 
-/// Writes JSON piece by piece. Inside an object, names and values take turns, and a name is a
-/// `string`.
+/// Writes JSON step by step. Inside an object, call `string` with a name before each value.
 class Generator {
  public:
   using Printer = std::function<void(std::string_view piece)>;
-  /// Hands each piece to the printer; without one, `text` gives what was written.
+  /// Passes each piece of text to `printer`. Without a printer, `text` returns everything that was
+  /// written.
   explicit Generator(const char* indent = nullptr, Printer printer = {});
   ~Generator();
   Generator(const Generator&) = delete;
@@ -82,10 +85,10 @@ class Generator {
   void open_array();
   void open_object();
   void close();
-  /// Any value, as `to_string` writes it.
+  /// Writes any value in the way that `to_string` does.
   void value(const Value& value);
   void number(double number);
-  /// The whole part of the number.
+  /// Writes a number without its fraction.
   void integer(double number);
   void string(std::string_view text);
   void boolean(bool value);
@@ -100,10 +103,10 @@ class Generator {
 
   Printer printer_;
   yajl_gen_t* generator_;
-  std::vector<bool> open_;  // the arrays (false) and objects (true) that are open
+  std::vector<bool> open_;  // those that aren't closed yet: false for an array, true for an object
 };
 
-/// Mixed into an object's class: the object writes itself.
+/// An interface for objects that can be written as JSON.
 class Writable {
  public:
   virtual void writeJson(Generator& generator) const = 0;

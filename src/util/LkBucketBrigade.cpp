@@ -12,7 +12,8 @@ struct Brigades final : ModuleState {
 };
 std::vector<LkBucketBrigade*>& brigades() { return Universe::current().state<Brigades>().all; }
 
-/// A universe counts generations only while something waits for their end.
+/// Something that waits for the end of the generation, since the universe only counts generations
+/// then.
 class Waiting final : public Counted {};
 
 }  // namespace
@@ -32,7 +33,7 @@ void LkBucketBrigade::keep(const Value& item) {
   if (generation_ != universe.generation() || buckets_[current_].empty()) {
     generation_ = universe.generation();
     current_ = (current_ + 1) % buckets_.size();
-    // Dropping an object may run code that keeps another.
+    // Release the old objects last, since their destructors may add others.
     auto dropped = std::exchange(buckets_[current_], {item});
     universe.keepForAGeneration(make<Waiting>());
     return;
@@ -41,13 +42,14 @@ void LkBucketBrigade::keep(const Value& item) {
 }
 
 void LkBucketBrigade::purge() noexcept {
-  // What is dropped may own this brigade.
+  // Release the objects last, since they may own this brigade.
   auto dropped = std::exchange(buckets_, std::vector<std::vector<Value>>(buckets_.size()));
 }
 
 void LkBucketBrigade::purgeAllBrigades() {
   auto& all = brigades();
-  // Backwards, since what is dropped may take its own brigades along.
+  // In reverse order, since the objects released may own other brigades, which disappear from the
+  // list.
   for (size_t i = all.size(); i-- > 0;)
     if (i < all.size()) all[i]->purge();
 }

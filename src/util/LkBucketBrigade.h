@@ -1,14 +1,14 @@
 #pragma once
 
-// Keeps objects alive for a while after their last user has let go, since they are likely to be
-// asked for again: caches otherwise only know what somebody holds.
+// Keeps objects alive for a while after their last use, since they are likely to be needed again. A
+// cache that doesn't keep its objects alive would otherwise lose them immediately.
 //
 //   LkBucketBrigade recent{2};
-//   return recent(blob);  // gives the blob, and keeps it
+//   return recent(blob);  // returns the blob, and keeps it alive
 //
-// Time is counted in generations (see Universe.h). What was kept during one generation shares a
-// bucket; a brigade has a few, and lets go of the oldest when a further one is started. So while
-// nothing more is kept, nothing is dropped.
+// Time is measured in generations (see core/Universe.h). Objects that were added during one
+// generation are in the same bucket. When a new bucket is needed and all are in use, the objects in
+// the oldest one are released. So nothing is released as long as nothing is added.
 
 #include <vector>
 
@@ -22,15 +22,16 @@ class LkBucketBrigade {
   ~LkBucketBrigade();
   LkBucketBrigade(const LkBucketBrigade&) = delete;
 
-  /// Keeps a table, a function or an object; an absent value is passed through. Raises an Error for
-  /// any other value.
+  /// Keeps a table, a function or an object alive, and returns it. An absent value is returned
+  /// without further effect. Raises an Error for any other value.
   template <class T>
   const T& operator()(const T& item) {
     keep(item);
     return item;
   }
+  /// Releases all objects.
   void purge() noexcept;
-  /// Purges every brigade of the thread, for when memory runs low.
+  /// Releases the objects of all brigades on this thread. Called when memory runs low.
   static void purgeAllBrigades();
 
  private:
@@ -38,7 +39,7 @@ class LkBucketBrigade {
 
   std::vector<std::vector<Value>> buckets_;
   size_t current_ = 0;
-  uint64_t generation_ = 0;  // when the current bucket was started
+  uint64_t generation_ = 0;  // in which the current bucket was started
 };
 
 }  // namespace talvo

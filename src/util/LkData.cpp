@@ -24,8 +24,8 @@ Ref<DataBlob> memoryMappedContentsOfFile(const std::string& path) {
     auto volume = files.volume(path);
     auto own = files.volume(LkPathUtils::getStandardFilePath("zorvaAppData"));
     if (!known || !volume || !own) return nullptr;
-    // A memory card may be pulled out while its photo is in use, which no process survives that has
-    // the file mapped. So photos on other volumes are read; videos wouldn't fit.
+    // If a memory card is removed while a file on it is mapped, the process crashes. So files on
+    // other volumes are read instead, except for videos, which may not fit in memory.
     bool isMapped = volume->number == own->number || known->size > kLargestRead;
     return isMapped ? talvo::make<DataBlob>(files.map(path)) : make(files.read(path));
   } catch (const DiskError&) {

@@ -1,9 +1,10 @@
 #pragma once
 
-// Data blobs: photos, renditions, bodies of requests on their way through the system. A blob shares
-// its bytes with its copies, on any thread; they are released with the last one.
+// Data blobs hold binary data, such as photos, renditions and the bodies of requests. Copies of a
+// blob share their bytes, even on other threads. The bytes are released with the last copy.
 //
-// `DataBlob` itself is in core/PlainValues.h. Whoever is done with a blob calls its `close`.
+// The class `DataBlob` is in core/PlainValues.h. Call its `close` as soon as a blob is no longer
+// needed.
 
 #include "core/Outcome.h"
 #include "core/PlainValues.h"
@@ -14,15 +15,18 @@ inline Ref<DataBlob> make(std::string bytes) { return talvo::make<DataBlob>(std:
 inline Ref<DataBlob> make(const DataBlob& data) { return talvo::make<DataBlob>(data.bytes()); }
 
 inline bool isData(const Value& value) noexcept { return value.as<DataBlob>() != nullptr; }
-/// In bytes; 0 for anything that is no blob, texts included.
+/// Returns the size in bytes; 0 if the value isn't a blob, even for a text.
 size_t length(const Value& value);
 
-/// The contents of a file, read from the disk only as they are used. Null when it can't be read.
+/// Returns the contents of a file; null if it can't be read. Files on the app's own disk, and very
+/// large files, are mapped into memory, so that the disk is only read as the bytes are used. Other
+/// files are read immediately, because their disk may be removed.
 Ref<DataBlob> memoryMappedContentsOfFile(const std::string& path);
-/// Gives the path that was written: the given one, or a free variant of it.
+/// Saves the blob under the given path, or under a similar unused name if a file exists there.
+/// Returns the path that was used.
 Outcome saveToUniquelyNamedFile(const DataBlob& data, const std::string& path);
 
-/// In lower-case hexadecimal. The algorithms are those of HxDigest.h.
+/// Returns a digest in lower-case hexadecimal. For the algorithms, see HxDigest.h.
 std::string digest(std::string_view bytes, std::string_view algorithm);
 inline std::string digest(const DataBlob& data, std::string_view algorithm) {
   return digest(data.view(), algorithm);

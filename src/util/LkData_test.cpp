@@ -27,7 +27,7 @@ TEST_F(LkDataTest, ReleasesItsBytesWhenClosed) {
 TEST_F(LkDataTest, Digests) {
   std::string smiles;
   for (int i = 0; i < 256; i++) smiles += "smile!! ";
-  // As md5sum, sha1sum and so on print them.
+  // The results of md5sum, sha1sum and so on.
   const struct {
     const char *algorithm, *ofText, *ofSmiles;
   } cases[] = {

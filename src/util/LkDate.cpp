@@ -26,7 +26,8 @@ struct State final : ModuleState {
       : localeId(universe.process().use<HxLocalizationUtils>().getLocaleId()) {}
   string localeId;
   std::map<std::pair<DateStyle, DateStyle>, Icu::DateFormat> formats;
-  /// Lists show the same few dates again and again. (LkMemoryCache would never let a text go.)
+  /// Lists show the same few dates again and again. (LkMemoryCache isn't used, since it would keep
+  /// each text until it is removed.)
   std::map<DateStyle, std::map<local_seconds, string>> politeDates;
 };
 
@@ -34,7 +35,7 @@ constexpr size_t kMostPoliteDates = 100;  // of each style
 
 const TimeZone& localZone() { return Universe::current().process().use<TimeZone>(); }
 
-// From times to what a clock shows.
+// Converting a time to what a clock shows.
 
 double checkedTime(optional<double> time) {
   double value = time ? *time : timeNow();
@@ -57,7 +58,7 @@ local_time<Unit> shownAt(sys_time<Unit> time, bool isLocal) {
   return local_time<Unit>(time.time_since_epoch() + offset);
 }
 
-// From there to text.
+// Converting that to text.
 
 string dateText(local_days date) {
   year_month_day parts(date);
@@ -78,9 +79,9 @@ string stampText(local_time<Unit> time) {
   return text;
 }
 
-// And back.
+// Converting text to a time.
 
-/// The first six numbers in the text that stand like those of a stamp.
+/// Returns the first six numbers in a text that has the structure of a stamp.
 optional<std::array<unsigned, 6>> findNumbers(string_view text) {
   constexpr string_view kDigits = "0123456789";
   constexpr string_view kBetween = "--T::";
@@ -108,21 +109,21 @@ optional<local_seconds> clockOf(const std::array<unsigned, 6>& numbers) {
   return local_days(date) + hours(hour) + minutes(minute) + seconds(second);
 }
 
-/// Whether the text looks like the sample, in which "0" stands for any digit.
+/// Returns whether the text has the form of the sample, in which "0" stands for any digit.
 bool isLike(string_view text, string_view sample) {
   return std::ranges::equal(text, sample, [](char character, char wanted) {
     return wanted == '0' ? character >= '0' && character <= '9' : character == wanted;
   });
 }
 
-/// What a clock shows at the stamp, to the second.
+/// Returns the date and time in a stamp, without the fraction and the time zone.
 optional<local_seconds> readClock(string_view stamp) {
   string_view digits = stamp.substr(0, 19);
   if (!isLike(digits, "0000-00-00T00:00:00")) return std::nullopt;
   return clockOf(*findNumbers(digits));
 }
 
-/// How far a zone is ahead of UTC: "Z", "+01:00", "+0100" or "+01", or nothing for UTC.
+/// Reads the offset from UTC, such as "Z", "+01:00", "+0100" or "+01". An empty text means UTC.
 optional<seconds> readOffset(string_view zone) {
   if (zone.empty() || zone == "Z") return 0s;
   string digits(zone.substr(1));
@@ -134,7 +135,7 @@ optional<seconds> readOffset(string_view zone) {
   return zone[0] == '+' ? offset : -offset;
 }
 
-/// The stamp's moment in seconds since 1970.
+/// Returns the time of a stamp in seconds since 1970.
 optional<double> readMoment(string_view stamp) {
   auto clock = readClock(stamp);
   if (!clock) return std::nullopt;
@@ -249,7 +250,7 @@ optional<double> differenceInSeconds(string_view a, string_view b, bool isLocal)
 
 optional<string> addTimeInSeconds(string_view stamp, double count) {
   auto clock = readClock(stamp);
-  constexpr double kLongest = 1e12;  // more than all the years that a stamp can have
+  constexpr double kLongest = 1e12;  // longer than all years that a stamp can have
   if (!clock || !(std::abs(count) < kLongest)) return std::nullopt;
   auto moved = *clock + seconds(std::llround(count));
   auto year = static_cast<int>(year_month_day(floor<days>(moved)).year());

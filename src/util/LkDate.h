@@ -1,14 +1,14 @@
 #pragma once
 
-// The clock, and dates as texts.
+// The current time, and dates as text.
 //
-// A time is a number of seconds since 2001-01-01T00:00:00Z. Documents, logs and requests carry it
-// as ISO 8601 text, of which there are two kinds: UTC stamps end in "Z"; local stamps have no zone
-// and mean the time that the device's clocks show, wherever the device is. Both count days by the
-// Gregorian calendar, from year 0 to 9999; other times raise an Error.
+// A time is a number of seconds since 2001-01-01T00:00:00Z. Documents, logs and requests contain
+// times as ISO 8601 text, called stamps. There are two kinds: UTC stamps end in "Z". Local stamps
+// have no time zone, and give the time that the device's clock shows, wherever the device is. Both
+// use the Gregorian calendar, from year 0 to 9999; other times raise an Error.
 //
-// Texts to read come from cameras, files and other devices: what can't be read gives nothing, such
-// as the "0000-00-00T00:00:00" of a photo without a date.
+// Texts that are read come from cameras, files and other devices. If a text can't be read, such as
+// the "0000-00-00T00:00:00" of a photo without a date, the functions return std::nullopt.
 
 #include <optional>
 #include <string>
@@ -19,66 +19,70 @@
 
 namespace talvo::LkDate {
 
-// The clock.
+// The current time.
 
 double timeNow();
-/// For measuring durations: never goes back.
+/// For measuring durations, since it never goes backwards.
 double timeNowForAnimation();
 double timeIntervalSinceAppLaunch();
 
 struct Components {
   int year, month, day, hour, minute, second;
 };
-/// What the device's clock shows.
+/// Returns the date and time that the device's clock shows now.
 Components currentDateTimeInLocalizedComponents();
 
-// Writing. Without a time they write the present one.
+// Writing stamps. If no time is given, these functions use the current one.
 
-/// 2011-02-17T18:15:44.544Z, or the local stamp without Z.
+/// Returns a stamp such as 2011-02-17T18:15:44.544Z; a local stamp has no Z.
 std::string timeInIso8601Format(std::optional<double> time = {}, bool isLocal = false);
-/// The same without the fraction, which is cut off.
+/// Like `timeInIso8601Format`, but without the fraction, which is cut off and not rounded.
 std::string timeInIso8601FormatNearestSecond(std::optional<double> time = {}, bool isLocal = false);
-/// 2011-02-17Z, or the local date without Z.
+/// Returns a date such as 2011-02-17Z; a local date has no Z.
 std::string dateInIso8601Format(std::optional<double> time = {}, bool isLocal = false);
-/// The local stamp to the second with its offset from UTC: 2011-02-17T19:15:44+01:00.
+/// Returns the local stamp without a fraction, followed by the offset from UTC:
+/// 2011-02-17T19:15:44+01:00.
 std::string timeInIso8601FormatWithTimeZone(std::optional<double> time = {});
-/// The offset from UTC at that time: +01:00.
+/// Returns the offset from UTC at that time, such as +01:00.
 std::string timeZoneInIso8601Format(std::optional<double> time = {});
-/// 2011-02-17T19:15:44, in local time and in UTC.
+/// Returns a local stamp without a fraction, such as 2011-02-17T19:15:44.
 std::string formatDateTimeAsLocal(double time);
+/// Like `formatDateTimeAsLocal`, but in UTC.
 std::string formatDateTimeAsUTC(double time);
-/// The time moved by whole days, as timeInIso8601Format writes it; the clock shows the same time of
-/// day.
+/// Adds a number of days and returns the result in the format of timeInIso8601Format. The clock
+/// shows the same time of day as before, even if summer time begins or ends in between.
 std::string addDaysInIso8601Format(std::optional<double> time, bool isLocal, int days);
 
-// Reckoning with stamps.
+// Calculating with stamps.
 
-/// The first 19 characters, which are date and time to the second, and the rest.
+/// Splits a stamp after 19 characters, into the date and time without a fraction, and the rest.
 std::pair<std::string_view, std::string_view> splitIso8601DateUptoSeconds(std::string_view stamp);
-/// How often the date changes from a to b, stamps or plain dates; negative when b is earlier.
+/// Returns the number of days from the date of `a` to the date of `b`; negative if `b` is earlier.
+/// Both can be stamps or dates. The time of day is ignored.
 std::optional<int> differenceInDays(std::string_view a, std::string_view b);
-/// The seconds that pass from a to b; negative when b is earlier. A stamp without a zone counts as
-/// UTC. With isLocal both are what the device's clocks show, to the second; a fraction and a zone
-/// behind it aren't looked at.
+/// Returns the number of seconds from `a` to `b`; negative if `b` is earlier. A stamp without a
+/// time zone is read as UTC. With `isLocal`, both are read as local time, and their fraction and
+/// time zone are ignored.
 std::optional<double> differenceInSeconds(std::string_view a, std::string_view b,
                                           bool isLocal = false);
-/// What a clock shows that many seconds after it has shown the stamp, wherever it is: no summer
-/// time comes between. Without fraction and zone.
+/// Adds seconds to a stamp as if there were no summer time, and returns the result without a
+/// fraction or time zone. So the result is what a clock at the place of the stamp would show.
 std::optional<std::string> addTimeInSeconds(std::string_view stamp, double seconds);
 
 struct Difference {
-  bool isEarlier;  // whether b lies before a
+  bool isEarlier;  // whether `b` is earlier than `a`
   int years, months, days, hours, minutes, seconds;
 };
-/// What lies between the dates and times of two stamps as a calendar counts it.
+/// Returns the time between two stamps in years, months, days and so on, as a calendar counts them.
 std::optional<Difference> localizedDiffInAllComponents(std::string_view a, std::string_view b);
 
-// For the user to read, in the user's language.
+// Texts for the user, in the user's language.
 
 using Icu::DateStyle;
-/// Empty for a date that no calendar has.
+/// Returns a date as text; an empty text if there is no such date.
 std::string politeDate(int year, int month, int day, DateStyle style = DateStyle::kMedium);
-/// Date and time of the stamp, each in its style. Empty for a text without them.
+/// Returns the date and time of a stamp as text, each in its style. Returns an empty text if the
+/// stamp can't be read.
 std::string politeDateFromTimestamp(std::string_view stamp, DateStyle dateStyle,
                                     DateStyle timeStyle);
 

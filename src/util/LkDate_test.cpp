@@ -25,9 +25,9 @@ TEST_F(LkDateTest, WritesTimeStamps) {
       {319659344.54388, "2011-02-17T18:15:44.544Z", "2011-02-17T18:15:44Z",
        "2011-02-17T19:15:44.544"},
       {0, "2001-01-01T00:00:00.000Z", "2001-01-01T00:00:00Z", "2001-01-01T01:00:00.000"},
-      // Rounds into the next year instead of writing a 60th second.
+      // Rounding leads to the next year, not to a 60th second.
       {-0.0004, "2001-01-01T00:00:00.000Z", "2000-12-31T23:59:59Z", "2001-01-01T01:00:00.000"},
-      // The end of February in a leap year, summer, and before 1970.
+      // The end of February in a leap year, a date in summer, and a date before 1970.
       {478483199.9, "2016-02-29T23:59:59.900Z", "2016-02-29T23:59:59Z", "2016-03-01T00:59:59.900"},
       {457142399.9, "2015-06-27T23:59:59.900Z", "2015-06-27T23:59:59Z", "2015-06-28T01:59:59.900"},
       {-1293926400, "1960-01-01T00:00:00.000Z", "1960-01-01T00:00:00Z", "1960-01-01T01:00:00.000"},
@@ -61,7 +61,7 @@ TEST_F(LkDateTest, RefusesTimesWithoutADate) {
 
 TEST_F(LkDateTest, MovesByDays) {
   EXPECT_EQ(LkDate::addDaysInIso8601Format(319659344.54388, false, 3), "2011-02-20T18:15:44.544Z");
-  // Over a night that lasted an hour less.
+  // The clock is set forward in the night between the two dates.
   travelTo("America/New_York");
   EXPECT_EQ(LkDate::addDaysInIso8601Format(353105200, true, 1), "2012-03-11T15:46:40.000");
   EXPECT_EQ(LkDate::addDaysInIso8601Format(353105200, true, -10), "2012-02-29T15:46:40.000");
@@ -118,7 +118,7 @@ TEST_F(LkDateTest, LocalStampsFollowTheClocksOfTheZone) {
       {"America/New_York", "2012-03-03T09:12:34", "2012-04-21T08:34:45", 4227731},
       {"America/New_York", "2012-03-11T01:59:59", "2012-03-11T03:00:00", 1},
       {"America/New_York", "2012-11-03T12:00:00", "2012-11-04T12:00:00", 90000},
-      // Half an hour of summer time; a day that a whole country skipped.
+      // A place with half an hour of summer time, and a country that skipped a whole day.
       {"Australia/Lord_Howe", "2020-10-04T01:59:59", "2020-10-04T02:30:00", 1},
       {"Pacific/Apia", "2011-12-29T23:59:59", "2011-12-31T00:00:00", 1},
       {"Europe/London", "1965-06-01T12:00:00", "1965-12-01T12:00:00", 15814800},
@@ -131,8 +131,8 @@ TEST_F(LkDateTest, LocalStampsFollowTheClocksOfTheZone) {
 }
 
 TEST_F(LkDateTest, CorrectingADateGivesThatDate) {
-  // A correction adds the difference of two dates to the first one. Whatever is shown by a clock
-  // comes out, in any zone and season.
+  // A correction adds the difference between two dates to the first of them. The result must be the
+  // second date, in every time zone and season.
   for (const char* zone : {"America/New_York", "Australia/Lord_Howe", "Pacific/Apia"}) {
     travelTo(zone);
     auto anyStamp = [&] {
@@ -146,7 +146,7 @@ TEST_F(LkDateTest, CorrectingADateGivesThatDate) {
       ASSERT_TRUE(seconds);
       ASSERT_THAT(LkDate::addTimeInSeconds(from, *seconds), Optional(to)) << zone << " " << from;
     }
-    // An hour that the clocks skipped here was one where the picture was taken.
+    // The clocks here skipped this hour, but not where the picture was taken.
     EXPECT_THAT(LkDate::addTimeInSeconds("2012-03-11T01:30:00", 3600),
                 Optional(std::string("2012-03-11T02:30:00")));
   }
@@ -206,7 +206,7 @@ TEST_F(LkDateTest, SplitsStamps) {
 }
 
 TEST_F(LkDateTest, ShowsDatesInEnglish) {
-  travelTo("America/New_York");  // what a stamp says is shown, wherever the device is
+  travelTo("America/New_York");  // the result doesn't depend on the device's time zone
   EXPECT_EQ(LkDate::politeDate(2012, 10, 7), "Oct 7, 2012");
   EXPECT_EQ(LkDate::politeDate(2012, 10, 7, DateStyle::kShort), "10/7/12");
   EXPECT_EQ(LkDate::politeDate(2012, 10, 7, DateStyle::kLong), "October 7, 2012");
@@ -226,7 +226,7 @@ TEST_F(LkDateTest, ShowsDatesInEnglish) {
 }
 
 TEST_F(LkDateTest, RemembersTheDatesItShowed) {
-  // More than it keeps, each of them twice.
+  // More dates than are cached, each of them twice.
   for (int i = 0; i < 500; i++) {
     int year = 1900 + i / 4 * 2 + i % 2;
     EXPECT_EQ(LkDate::politeDate(year, 5, 1),

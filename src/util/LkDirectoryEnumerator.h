@@ -1,13 +1,14 @@
 #pragma once
 
-// A walk over everything below a folder, at every depth: a folder comes before what lies in it,
-// names ascend. Links to folders aren't followed.
+// Iterates over everything inside a folder, including all folders below it. A folder comes before
+// its contents, and names are in ascending order. Links to folders aren't followed.
 //
 //   LkDirectoryEnumerator photos(folder, true);
 //   while (auto path = photos.nextFile()) import(*path);
 //
-// The disk is read while the walk goes on. What can't be read doesn't end it, but is told: nobody
-// should believe that all photos were imported, and delete them.
+// The disk is read during the iteration. A folder that can't be read doesn't stop it, but is listed
+// in `failures`. Check these, so that a user isn't told that all photos were imported, and then
+// deletes them.
 
 #include <optional>
 #include <string>
@@ -17,14 +18,15 @@ namespace talvo {
 
 class LkDirectoryEnumerator {
  public:
-  /// `skipsHidden` leaves out whatever has a name with a dot in front, with all that lies in it.
+  /// With `skipsHidden`, files and folders whose names begin with a dot are left out, with
+  /// everything inside them.
   explicit LkDirectoryEnumerator(const std::string& folder, bool skipsHidden = false);
 
-  /// The full path of the next file or folder; nothing at the end.
+  /// Returns the full path of the next file or folder; std::nullopt at the end.
   std::optional<std::string> next();
-  /// The same without the folders.
+  /// Like `next`, but skips folders.
   std::optional<std::string> nextFile();
-  /// The folders that couldn't be read so far, and why, in words for the user.
+  /// A folder that couldn't be read, and the reason in words for the user.
   struct Failure {
     std::string folder;
     std::string reason;
@@ -39,7 +41,7 @@ class LkDirectoryEnumerator {
   void enter(const std::string& folder);
 
   bool skipsHidden_;
-  std::vector<Item> waiting_;  // the next one last
+  std::vector<Item> waiting_;  // in reverse order, so the next one is at the end
   std::vector<Failure> failures_;
 };
 

@@ -19,7 +19,7 @@ struct LkDirectoryEnumeratorTest : sim::Simulated {
                       "/directory.with.dots.in.name/two.jpg", "/.thumbnails/small.jpg"})
       disk.openToAppend(folder + path);
   }
-  /// Paths from the folder on.
+  /// Returns the paths relative to the folder.
   std::vector<std::string> walk(LkDirectoryEnumerator walk,
                                 std::optional<std::string> (LkDirectoryEnumerator::*step)()) {
     std::vector<std::string> paths;

@@ -21,7 +21,7 @@ namespace {
 
 Files& files() { return Universe::current().process().use<Files>(); }
 
-/// What the disk refuses becomes an error outcome.
+/// Calls `work` and returns its outcome. A DiskError becomes an error outcome.
 template <class F>
 Outcome attempt(F work) {
   try {
@@ -36,16 +36,16 @@ std::string folderOf(const std::string& path) {
   return folder.empty() ? "." : folder;
 }
 
-/// The variants of a name that fit on its disk: "a.jpg", "a-2.jpg", "a-3.jpg" and so on.
+/// Similar names for a file that fit on its disk: "a.jpg", "a-2.jpg", "a-3.jpg" and so on.
 class Variants {
  public:
-  /// `room` is left for what is put behind the name.
+  /// `room` is the number of bytes that must be left for a suffix.
   explicit Variants(std::string_view path, size_t room = 0)
       : folder_(path.substr(0, path.rfind('/') + 1)),
         stem_(path.substr(folder_.size())),
         longest_(files().longestName(folder_.empty() ? "." : folder_) - room) {
     size_t dot = stem_.rfind('.');
-    // What is so long is no extension.
+    // Something that long isn't an extension.
     if (dot == std::string::npos || dot == 0 || stem_.size() - dot > longest_ / 2) return;
     extension_ = stem_.substr(dot);
     stem_.resize(dot);
@@ -66,7 +66,8 @@ class Variants {
   size_t longest_;
 };
 
-/// A path whose last component can be the name of something new. "a.jpg/" means "a.jpg".
+/// Returns the path for a new file. "a.jpg/" becomes "a.jpg". Raises a DiskError if the name isn't
+/// valid.
 std::string nameable(std::string_view path) {
   std::string_view name = path.substr(0, path.find_last_not_of('/') + 1);
   if (!LkPathUtils::checkedChild("", leafName(name)).isData())
@@ -74,7 +75,8 @@ std::string nameable(std::string_view path) {
   return std::string(name);
 }
 
-/// The extension in lower case; empty when it holds anything but letters and digits.
+/// Returns the extension in lower case; an empty text if it contains anything but letters and
+/// digits.
 std::string extensionOf(std::string_view path) {
   size_t dot = path.rfind('.');
   if (dot == std::string_view::npos) return {};
@@ -86,7 +88,7 @@ std::string extensionOf(std::string_view path) {
   return extension;
 }
 
-/// As in an address, but with its slashes.
+/// Escapes a path for a URL, except for its slashes.
 std::string escape(std::string_view path) {
   constexpr std::string_view kPlain =
       "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-._~/";
@@ -102,7 +104,7 @@ std::string escape(std::string_view path) {
   return result;
 }
 
-/// How far the clocks here were ahead of UTC.
+/// Returns the offset of local time from UTC at that time, in seconds.
 double offsetAt(double time) {
   using namespace std::chrono;
   auto second = sys_days(2001y / January / 1) + seconds(static_cast<int64_t>(std::floor(time)));
@@ -112,8 +114,8 @@ double offsetAt(double time) {
 
 enum class Name : uint8_t { exact, unique };
 
-/// Puts something under its name and gives the name. `publish` is false when the name is taken;
-/// `undo` takes it back, which is tried when the disk can't promise to keep the name.
+/// Gives a file its name, and returns the path. `publish` returns false if the name is taken. If
+/// the disk can't guarantee that the name survives a power failure, `undo` removes it again.
 template <class Publish, class Undo>
 std::string take(const std::string& wanted, Name name, Publish publish, Undo undo) {
   for (;;) {
@@ -148,14 +150,14 @@ std::string copyTo(const std::string& source, const std::string& destination, Na
     draft->write({buffer.data(), size});
   std::string path = publish(*draft, destination, name);
 
-  // The dates tell when a photo without any of its own was taken.
+  // Copy the dates too. If a photo contains no date, they show when it was taken.
   if (dates) {
     try {
       files().setModified(path, dates->modified);
       if (dates->created && dates->created != dates->modified)
         files().setCreated(path, *dates->created);
     } catch (const DiskError&) {
-      // Some memory cards can't keep them.
+      // Some memory cards can't store these dates.
     }
   }
   return path;
@@ -174,13 +176,13 @@ std::string moveTo(const std::string& source, const std::string& destination, Na
   }
   std::string path = copyTo(source, destination, name);
   try {
-    files().openToRead(path)->sync();  // its dates too
+    files().openToRead(path)->sync();  // also writes its dates to the disk
     files().remove(source);
   } catch (const DiskError&) {
     try {
       files().openToRead(source);
     } catch (const DiskError&) {
-      return path;  // a network volume may have deleted the source, and only its answer was lost
+      return path;  // a network volume may have deleted it although its response was lost
     }
     files().remove(path);
     throw;
@@ -188,7 +190,7 @@ std::string moveTo(const std::string& source, const std::string& destination, Na
   return path;
 }
 
-/// Puts a file that is whole in the place of another, or deletes it.
+/// Replaces the file at `path` by the complete file `source`. Deletes `source` if that fails.
 void replaceBy(const std::string& source, const std::string& path) {
   try {
     files().rename(source, path);
@@ -199,7 +201,7 @@ void replaceBy(const std::string& source, const std::string& path) {
   files().syncFolder(folderOf(path));
 }
 
-/// A hidden folder that goes, with one file in it, when this does.
+/// A hidden folder for one temporary file. The destructor deletes both.
 class Workshop {
  public:
   Workshop(const std::string& folder, const std::string& filename) {
@@ -231,7 +233,8 @@ std::optional<std::string_view> exists(const std::string& path) {
 std::string getUniqueFileName(const std::string& path, uint64_t first) {
   const Variants variants(nameable(path));
   if (!exists(variants[first])) return variants[first];
-  // Some apps call every photo the same, so don't try thousands of names one by one.
+  // Some cameras and apps give all photos the same name. Search in large steps, instead of trying
+  // thousands of names one by one.
   uint64_t taken = first;
   uint64_t free = first + 1;
   for (; exists(variants[free]); free *= 2) taken = free;
@@ -302,7 +305,7 @@ Outcome doForAuthorizedPath(const Target& target,
     auto isTaken = Outcome::error("File already exists and collisionBehavior is FailIfExists");
     if (target.collision == Target::Collision::fail && exists(path)) return isTaken;
 
-    // Who chooses a free name can choose a shorter one.
+    // If the name can be changed anyway, it can also be shortened.
     bool isUnique = target.collision == Target::Collision::makeUnique;
     Workshop workshop(target.folder, isUnique ? leafName(Variants(path)[1]) : target.filename);
     Outcome result = write(workshop.file());
@@ -327,7 +330,7 @@ Outcome replaceFile(const std::string& path, std::string_view bytes) {
     draft->write(bytes);
     draft->sync();
     std::string next = Variants(path, 4)[1] + ".new";
-    // A crash may have left an earlier one.
+    // A file of that name may be left from a crash.
     while (!draft->publish(next)) files().remove(next);
     replaceBy(next, path);
     return Outcome::data(true);
@@ -342,7 +345,7 @@ Outcome mkdir(const std::string& path) {
     if (exists(above) != "directory")
       throw DiskError("make", path, above == path ? EEXIST : ENOTDIR);
     for (; !missing.empty(); missing.pop_back()) {
-      // Somebody else may make it at the same time.
+      // Another program may create the folder at the same time.
       if (!files().makeFolder(missing.back()) && exists(missing.back()) != "directory")
         throw DiskError("make", path, EEXIST);
       files().syncFolder(folderOf(missing.back()));
@@ -367,7 +370,8 @@ Outcome moveToTrash(const std::string& path) {
     if (!trash) return Outcome::error("no trash folder available");
     std::string folder = child(*trash, "files");
     if (parent(path) == folder) return Outcome::data(true);
-    // The desktop restores a file by the record beside it. Whoever makes the record has the name.
+    // The desktop needs this record to restore the file. Creating the record also reserves the
+    // name.
     std::string text = "[Trash Info]\nPath=" + escape(path) +
                        "\nDeletionDate=" + LkDate::formatDateTimeAsLocal(LkDate::timeNow()) + "\n";
     constexpr std::string_view kEnding = ".trashinfo";
@@ -403,7 +407,8 @@ std::optional<FileAttributes> fileAttributesAtPath(const std::string& path) {
 
 Outcome setFileAttributesAtPath(const std::string& path, const FileDates& dates) {
   return attempt([&] {
-    // This one comes first: Linux counts a file as created by the time of its oldest change.
+    // The modification date comes first, because Linux takes the oldest change as the creation
+    // date.
     for (auto& [text, set] : {std::pair(&dates.fileModificationDate, &Files::setModified),
                               std::pair(&dates.fileCreationDate, &Files::setCreated)}) {
       if (!*text) continue;

@@ -1,16 +1,18 @@
 #pragma once
 
-// Files and folders for the logic. Whatever can fail gives an outcome whose error message a user
-// could read.
+// Functions for files and folders. A function that can fail returns an Outcome, whose error message
+// can be shown to the user.
 //
-// People trust this with the only copy of their photos, so these hold for everything that writes:
-// - A file appears under its name when it is whole, and outlasts a power failure from then on.
-// - A name that somebody else takes in the meantime is left to them. Nothing replaces a file but
-//   `replaceFile`, and `doForAuthorizedPath` when it is told to.
-// - What fails leaves nothing behind, and the source of a move where it was.
-// - A name that is chosen here fits on the disk: of one that is too long, the end of its stem goes.
+// Some users' photos exist nowhere else. Therefore all functions that write have these properties:
+// - A file only appears under its name when it is complete, and then survives a power failure.
+// - If another program takes the name meanwhile, its file is never overwritten. The only functions
+//   that replace a file are `replaceFile`, and `doForAuthorizedPath` if it is told to.
+// - A function that fails leaves no files behind, and a file that should have been moved is still
+//   in its old place.
+// - Names that are chosen here fit on the disk. If a name is too long, it is shortened before the
+//   extension.
 //
-// Each thread may call this at any time; it waits for the disk.
+// All functions can be called on any thread, and block until the disk has finished.
 
 #include <functional>
 #include <optional>
@@ -22,75 +24,80 @@
 
 namespace talvo::LkFileUtils {
 
-/// "file", "directory", or nothing when nothing is there. Raises an Error when the disk can't tell,
-/// so that nobody takes a photo for lost that is only out of reach.
+/// Returns "file", "directory", or std::nullopt if nothing exists at the path. Raises an Error if
+/// the disk can't be read, so that a photo isn't treated as lost when its disk is only
+/// disconnected.
 std::optional<std::string_view> exists(const std::string& path);
 
-// Writing. Each gives the path that was written, where that isn't clear.
+// Writing. If the name may change, the functions return the path that was used.
 
-/// The path, or when it is taken a variant at which nothing stands: "a.jpg", "a-2.jpg". This
-/// reserves nothing; the operations below find and take a name in one step. Numbers below the first
-/// are passed over.
+/// Returns the path if it is unused, otherwise a similar unused one: "a.jpg", "a-2.jpg", "a-3.jpg".
+/// Begins with the number `first`. The name isn't reserved. The functions below choose and take a
+/// name in one step.
 std::string getUniqueFileName(const std::string& path, uint64_t first = 1);
-/// An error when the destination is taken.
+/// Copies a file. Returns an error if the destination exists.
 Outcome copy(const std::string& source, const std::string& destination);
+/// Moves a file or folder. Returns an error if the destination exists.
 Outcome move(const std::string& source, const std::string& destination);
 
-/// Where to write something: at a path, or under a name in a folder.
+/// Where to write a file: a path, or a name in a folder.
 struct Target {
   enum class Collision : uint8_t { replace, makeUnique, fail };
 
   Target(std::string_view path);
   Target(const char* path) : Target(std::string_view(path)) {}
   Target(const std::string& path) : Target(std::string_view(path)) {}
-  /// A record of `folder`, `filename` (which can't lead out of it) and `collisionBehavior`:
-  /// "GenerateUniqueName", "FailIfExists", or any other to replace.
+  /// Reads the fields `folder`, `filename` (which can't lead out of the folder) and
+  /// `collisionBehavior`: "GenerateUniqueName", "FailIfExists", or anything else to replace an
+  /// existing file.
   Target(const Table& record);
 
   std::string folder;
   std::string filename;
   Collision collision = Collision::replace;
 };
-/// Copies to a free variant of the destination; fails instead when the target says so.
+/// Copies a file. If the destination exists, uses a similar unused name, or returns an error if the
+/// target says so.
 Outcome copyToUniquelyNamedFile(const std::string& source, const Target& destination);
 Outcome moveToUniquelyNamedFile(const std::string& source, const std::string& destination);
-/// The file gets another name as well, a free variant of the destination, without taking space
-/// twice where the disk can do that; elsewhere it is copied. From then on, deleting or replacing
-/// one leaves the other.
+/// Gives a file a second name: the destination, or a similar unused name. If the disk supports
+/// this, the file takes no additional space; otherwise it is copied. Deleting or replacing one of
+/// the two files doesn't affect the other.
 Outcome addUniqueName(const std::string& source, const std::string& destination);
-/// Writes the bytes to a free variant of the path.
+/// Writes the bytes to a new file at the path, or under a similar unused name.
 Outcome saveToUniquelyNamedFile(std::string_view bytes, const std::string& path);
-/// Calls the function with a path to write to, and gives its outcome. What it has written goes to
-/// the target once the function has succeeded.
+/// Calls `write` with a temporary path, and returns its outcome. If it succeeded, the file that it
+/// has written is moved to the target.
 Outcome doForAuthorizedPath(const Target& target,
                             const std::function<Outcome(const std::string& path)>& write);
 
-/// The whole file, as text.
+/// Returns the contents of a file as text.
 Outcome readFile(const std::string& path);
-/// Writes the whole file. After a crash or a failure at any moment it holds the old bytes or the
-/// new ones. For files that one thread writes at a time.
+/// Replaces the contents of a file. After a crash or an error, the file contains either the old or
+/// the new bytes, never a mixture. Only one thread at a time may replace the same file.
 Outcome replaceFile(const std::string& path, std::string_view bytes);
 
-/// Makes the folder and those above it where they are missing.
+/// Creates a folder, and the folders above it if they don't exist.
 Outcome mkdir(const std::string& path);
-/// Deletes a file or an empty folder. (The name `delete` is taken.)
+/// Deletes a file or an empty folder. (It can't be called `delete`, which is a keyword.)
 Outcome remove(const std::string& path);
-/// The user finds it there and can restore it. On devices without a trash it is deleted.
+/// Moves a file or folder to the trash, where the user can restore it. On systems that have no
+/// trash, it is deleted instead. Returns an error if this disk has no trash folder.
 Outcome moveToTrash(const std::string& path);
 
-// Facts.
+// Information about files and disks.
 
 struct FileAttributes {
   uint64_t fileSize;
-  // Seconds since 2001-01-01T00:00:00Z, and what to add for the time that clocks showed here.
+  // Dates are seconds since 2001-01-01T00:00:00Z. Adding the offset gives the local time here.
   double fileModificationDate;
   double fileModificationDateTimezoneOffset;
   std::optional<double> fileCreationDate;
   std::optional<double> fileCreationDateTimezoneOffset;
 };
-/// Nothing when nothing is there; fails as `exists` does.
+/// Returns std::nullopt if nothing exists at the path. Raises an Error if the disk can't be read.
 std::optional<FileAttributes> fileAttributesAtPath(const std::string& path);
-/// Dates in local time, such as "2003-03-08T00:30:00"; what is left out stays.
+/// Dates in local time, such as "2003-03-08T00:30:00". A date that isn't given is left unchanged.
 struct FileDates {
   std::optional<std::string> fileCreationDate = {};
   std::optional<std::string> fileModificationDate = {};
@@ -102,15 +109,18 @@ struct Space {
   uint64_t free;
   uint64_t total;
 };
-/// In bytes, of the volume that holds the path; nothing when it can't be told.
+/// Returns the space on the volume that contains the path, in bytes; std::nullopt if it isn't
+/// known.
 std::optional<Space> checkFreeSpaceAtPath(const std::string& path);
 
-// Paths as texts.
+// Working with paths, without using the disk.
 
-/// Whether the text behind the last dot, in lower case, is the extension or one of the set.
+/// Whether the path has this extension, or one of these. Extensions are given in lower case and
+/// without a dot. The case of the path doesn't matter.
 bool pathHasExtension(std::string_view path, std::string_view extension);
 bool pathHasExtension(std::string_view path, const std::set<std::string, std::less<>>& extensions);
-/// The folder with its "/" (without it when trimmed), and the file's name.
+/// Splits a path into the folder with its final "/" (without it if `trim` is true) and the file
+/// name.
 std::pair<std::string_view, std::string_view> splitFolderAndFile(std::string_view path,
                                                                  bool trim = false);
 

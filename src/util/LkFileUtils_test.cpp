@@ -24,7 +24,7 @@ struct LkFileUtilsTest : sim::Simulated {
     EXPECT_TRUE(path.isData()) << path.toText();
     return std::string(path[0].text());
   }
-  /// The files in a folder with their contents, hidden ones too.
+  /// Returns the names of all files in a folder, including hidden ones, with their contents.
   std::map<std::string, std::string> contents(const std::string& path) {
     std::map<std::string, std::string> result;
     for (auto& entry : disk.list(path))
@@ -105,7 +105,7 @@ TEST_F(LkFileUtilsTest, ShortensNamesThatAreTooLong) {
   EXPECT_EQ(write(stem + ".jpg", "one"), at(first));
   EXPECT_EQ(write(stem + ".jpg", "two"), at(stem.substr(0, 249) + "-2.jpg"));
   EXPECT_EQ(write(first, "three"), at(stem.substr(0, 249) + "-3.jpg"));
-  // Of a character that doesn't fit, nothing stays.
+  // A character that doesn't fit must be removed completely.
   std::string photos;
   for (int i = 0; i < 130; i++) photos += "ö";
   EXPECT_EQ(write(photos + ".jpg", ""), at(photos.substr(0, 250) + ".jpg"));
@@ -205,7 +205,7 @@ TEST_F(LkFileUtilsTest, MakesAndDeletesFolders) {
 
 TEST_F(LkFileUtilsTest, KeepsDates) {
   device.timeZone().name = "Europe/Berlin";
-  folder = testing::TempDir() + "talvo-dates";  // a file system in memory may not keep them
+  folder = testing::TempDir() + "talvo-dates";  // a file system in memory may not store dates
   std::filesystem::remove_all(folder);
   EXPECT_TRUE(mkdir(folder).isData());
   std::string photo = write("a.jpg", "12345");
@@ -216,12 +216,12 @@ TEST_F(LkFileUtilsTest, KeepsDates) {
   for (auto& path : {photo, at("b.jpg")}) {
     FileAttributes known = fileAttributesAtPath(path).value();
     EXPECT_EQ(known.fileSize, 5U);
-    // As seconds since 2001, clocks here showed these:
+    // The expected values are local times, in seconds since 2001.
     EXPECT_EQ(known.fileCreationDate.value() + known.fileCreationDateTimezoneOffset.value(),
               68776200);
     EXPECT_EQ(known.fileModificationDate + known.fileModificationDateTimezoneOffset, 138893400);
   }
-  // A photo that was copied here is no younger than its last change.
+  // The copy of a photo must not have a creation date after its last change.
   EXPECT_TRUE(
       setFileAttributesAtPath(write("c.jpg", ""), {.fileModificationDate = "2005-05-27T13:30:00"})
           .isData());
@@ -297,7 +297,7 @@ TEST_F(LkFileUtilsTest, LosesNothingWhenTheDiskFailsAtAnyStep) {
        {{"old", "new text"}, {"taken", "taken text"}}},
   };
   for (auto& [name, run, after] : operations) {
-    // First a single step fails, then all from some step on, as when the process is killed.
+    // Let a single step fail, and then all steps from some step on, as if the process were killed.
     for (uint64_t failsFor : {uint64_t{1}, sim::Disk::kEndless}) {
       for (uint64_t step = 0;; step++) {
         SCOPED_TRACE(std::string(name) + ", step " + std::to_string(step));
@@ -311,7 +311,8 @@ TEST_F(LkFileUtilsTest, LosesNothingWhenTheDiskFailsAtAnyStep) {
         disk.faults = {};
         if (outcome.isData() || failsFor == sim::Disk::kEndless) disk.losePower();
         Contents now = contents();
-        // Nobody can tidy up on a disk that has failed for good, or fails at that very step.
+        // Temporary files can be left only if the disk stays unusable, or fails while they are
+        // deleted.
         if (failsFor == sim::Disk::kEndless || outcome.isData())
           std::erase_if(now, [](auto& file) {
             return file.first.starts_with('.') || file.first.ends_with(".new");
@@ -322,7 +323,7 @@ TEST_F(LkFileUtilsTest, LosesNothingWhenTheDiskFailsAtAnyStep) {
           continue;
         }
         ASSERT_THAT(outcome.message(), testing::EndsWith("the disk reports a fault"));
-        // What replaces a file can't be taken back, but only its last step comes after that.
+        // Replacing a file can't be undone, but only the last step comes after that.
         if (failsFor == sim::Disk::kEndless || now["old"] == "new text") {
           ASSERT_THAT(now, testing::AnyOf(before, after));
         } else {
@@ -334,7 +335,7 @@ TEST_F(LkFileUtilsTest, LosesNothingWhenTheDiskFailsAtAnyStep) {
 }
 
 TEST_F(LkFileUtilsTest, MovesToAnotherVolumeOrNotAtAll) {
-  std::string other = testing::TempDir() + "talvo-volume";  // the simulated disk lies in memory
+  std::string other = testing::TempDir() + "talvo-volume";  // the simulated disk is in memory
   std::filesystem::remove_all(other);
   EXPECT_TRUE(mkdir(other).isData());
   write("old", "old text");

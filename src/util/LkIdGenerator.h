@@ -1,17 +1,18 @@
 #pragma once
 
-// Fresh identifiers.
+// Creates new identifiers.
 
 #include <cstdint>
 #include <string>
 
 namespace talvo::LkIdGenerator {
 
-/// A new record identifier: a random UUID of 32 digits 0 to 9 and a to f.
+/// Returns a random UUID of 32 lower-case hexadecimal digits, for a new record.
 std::string uuidInLowercaseHex();
-/// A new text that matches answers to requests, or makes a file's name unique.
+/// Returns a new random text, to match responses to requests or to make a file name unique.
 std::string uuid();
-/// Greater than any number this gave before in the process. It names stores that threads share.
+/// Returns a number that is greater than all numbers returned before in this process. Used to name
+/// stores that several threads share.
 uint64_t localCounter();
 
 }  // namespace talvo::LkIdGenerator

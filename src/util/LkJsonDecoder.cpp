@@ -10,8 +10,8 @@ namespace talvo::LkJsonDecoder {
 
 namespace {
 
-/// The text behind "while(1){}", with white space anywhere but between the braces; the whole text
-/// when it doesn't begin so.
+/// Returns the text after "while(1){}", which may contain white space except between the braces.
+/// Returns the whole text if it doesn't begin with that.
 std::string_view withoutGuard(std::string_view text) noexcept {
   std::string_view rest = text;
   auto skipSpace = [&] {

@@ -1,31 +1,32 @@
 #pragma once
 
-// Reads the JSON that the service answers with. It may begin with a line that keeps a web page from
-// running it as a script: while (1) {}
+// Reads JSON from the service's responses. The text may begin with "while (1) {}", which prevents a
+// web page from running it as a script.
 //
-// Text that isn't JSON raises an Error. Whoever may meet other text, such as the body of an error,
-// catches it.
+// If the text isn't JSON, the functions raise an Error. Catch it if other text is possible, such as
+// the body of an error response.
 
 #include "core/Outcome.h"
 #include "core/Table.h"
 
 namespace talvo::LkJsonDecoder {
 
-/// The value of a text or a data blob. An empty text gives an empty table, and a notice on the
-/// console unless `quiet`. Any other value is taken as decoded already and given back.
+/// Converts a text or a data blob to a value. An empty text gives an empty table, and prints a
+/// message to the console unless `quiet` is true. Any other value is returned unchanged, since it
+/// must have been converted before.
 Value decodeWebSafeJson(const Value& text, bool quiet = false);
 
-/// Removes JSON's nulls from the table and all tables within, so that such fields read as absent.
-/// The elements of a list keep their places. Changes the table itself, and gives it back.
+/// Removes all JSON nulls from a table and the tables inside it, so that these fields are absent.
+/// The other elements of a list keep their positions. Changes the table itself and returns it.
 Table stripJsonNullFromTable(Table table);
 
-/// Decodes, and strips the nulls of a table.
+/// Like `decodeWebSafeJson`, and removes JSON nulls from the result.
 Value decodeWebSafeJson_stripNull(const Value& text);
-/// The same without a notice for an empty text.
+/// Like `decodeWebSafeJson_stripNull`, but prints no message for an empty text.
 Value decodeWebSafeJson_stripNull_ignoreEmpty(const Value& text);
 
-/// For `mapP`: decode the first value of data, and leave its other values and any other outcome as
-/// they are.
+/// To be given to `mapP`: both convert the first value of a "data" outcome, and keep its other
+/// values. Other outcomes are returned unchanged.
 Outcome decodeWebSafeJson_stripNullP(const Outcome& outcome);
 Outcome decodeWebSafeJson_stripNull_ignoreEmptyP(const Outcome& outcome);
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// JSON for others to read. See util/Json.h for how values are written; what has to be {} even when
-// it is empty is `Json::emptyObject`.
+// Writes values as JSON. util/Json.h describes how. An empty table is written as an array; to write
+// {}, use `Json::emptyObject`.
 
 #include <string>
 
@@ -9,11 +9,11 @@
 
 namespace talvo::LkJsonEncoder {
 
-/// With a first line that keeps a web page from running the text as a script.
+/// Returns JSON text after a first line that prevents a web page from running it as a script.
 std::string encodeWebSafeJson(const Value& value);
-/// For the bodies of requests.
+/// Returns JSON text for the body of a request.
 std::string encodeZuUploadJson(const Value& value);
-/// For people: indented with tabs.
+/// Returns JSON text for people to read, indented with tabs.
 std::string prettyPrint(const Value& value);
 
 }  // namespace talvo::LkJsonEncoder

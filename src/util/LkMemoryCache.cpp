@@ -54,7 +54,7 @@ Value LkMemoryCache::getData(const std::string& key) {
 void LkMemoryCache::remove(const std::string& key) {
   auto found = known_.find(key);
   if (found == known_.end()) return;
-  // Destroying the value may run code that uses this cache.
+  // Destroy the value last, since its destructor may use this cache.
   std::list<Recent> removed;
   if (found->second.place != recent_.end()) {
     bytes_ -= found->second.place->bytes;
@@ -86,7 +86,7 @@ void LkMemoryCache::letGoOfOldest() {
     bytes_ -= oldest.front().bytes;
     known_.at(oldest.front().key).place = recent_.end();
   }
-  // Values that nobody held any longer leave their keys behind.
+  // Remove the keys of values that no longer exist.
   if (known_.size() < tidiesAt_) return;
   std::erase_if(known_, [](const auto& entry) { return !entry.second.value.lock(); });
   tidiesAt_ = 2 * known_.size();

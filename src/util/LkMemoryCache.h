@@ -1,8 +1,8 @@
 #pragma once
 
-// A cache in memory that keeps the values used last, for what is dear to make again. What it has
-// let go of is still found, and kept again, as long as somebody else holds it; a text stays until
-// it is removed.
+// Caches values that are expensive to create, and keeps the most recently used ones alive. A value
+// that was dropped from the cache can still be found while other code refers to it, and is kept
+// again then. Texts can be found until they are removed.
 //
 //   LkMemoryCache images(200, 64 << 20);
 //   images.add(md5, image);
@@ -21,21 +21,24 @@ class LkMemoryCache {
  public:
   static constexpr size_t kEndless = std::numeric_limits<size_t>::max();
 
-  /// It keeps at least three, however few bytes it is given. Only pictures, blobs and texts have a
-  /// weight in bytes.
+  /// The cache keeps at least three values, even if they exceed `maxBytes`. Only pictures, blobs
+  /// and texts have a size in bytes.
   explicit LkMemoryCache(size_t maxEntries = kEndless, size_t maxBytes = kEndless);
   LkMemoryCache(const LkMemoryCache&) = delete;
 
-  /// For tables, objects and texts; raises an Error for any other value.
+  /// Adds a table, an object or a text, replacing the value under that key. Raises an Error for any
+  /// other value.
   void add(const std::string& key, const Value& value);
-  /// Absent when it isn't there, or has been or will be closed.
+  /// Returns the value under the key. Returns an absent value if there is none, or if it is an
+  /// object that has closed.
   Value getData(const std::string& key);
   void remove(const std::string& key);
+  /// Removes all values.
   void flush();
 
   void adjustMaximumEntries(size_t maxEntries);
   size_t maxEntries() const noexcept { return maxEntries_; }
-  /// How many values it keeps, and what they weigh.
+  /// The number of values that the cache keeps alive, and their size.
   size_t count() const noexcept { return recent_.size(); }
   size_t bytes() const noexcept { return bytes_; }
 
@@ -47,7 +50,7 @@ class LkMemoryCache {
   };
   struct Known {
     WeakValue value;
-    std::list<Recent>::iterator place;  // the end of recent_ when the value isn't kept
+    std::list<Recent>::iterator place;  // recent_.end() if the cache doesn't keep the value alive
   };
   void letGoOfSurplus();
   void letGoOfOldest();
@@ -55,7 +58,7 @@ class LkMemoryCache {
   size_t maxEntries_;
   const size_t maxBytes_;
   size_t bytes_ = 0;
-  std::list<Recent> recent_;  // the latest first
+  std::list<Recent> recent_;  // most recently used first
   std::unordered_map<std::string, Known> known_;
   size_t tidiesAt_ = 0;
 };

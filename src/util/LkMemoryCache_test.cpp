@@ -21,7 +21,7 @@ struct LkMemoryCacheTest : sim::Simulated {
   void addAll(std::initializer_list<const char*> keys) {
     for (const char* key : keys) cache.add(key, Table{{"name", key}});
   }
-  /// Those of the keys that are found, each of which becomes the latest in turn.
+  /// Returns the keys that are found. Each search makes the value the most recently used one.
   std::string found(std::initializer_list<const char*> keys) {
     std::string result;
     for (const char* key : keys)

@@ -8,7 +8,7 @@ namespace talvo::LkPathUtils {
 
 namespace {
 
-/// Where the last component begins, and where it ends: separators behind it don't count.
+/// Returns where the last component of a path begins and ends. Separators at the end are ignored.
 std::pair<size_t, size_t> lastComponent(std::string_view path) {
   size_t end = path.find_last_not_of('/') + 1;
   size_t slash = path.substr(0, end).rfind('/');

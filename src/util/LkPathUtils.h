@@ -1,6 +1,6 @@
 #pragma once
 
-// Where things are: the app's standard folders, and paths as texts.
+// The app's standard folders, and functions for paths.
 
 #include <optional>
 #include <string>
@@ -9,29 +9,30 @@
 
 namespace talvo::LkPathUtils {
 
-/// The absolute path of a standard location, or an empty text when this device has none. The app's
-/// own folders exist.
-///   "spindaraDocuments"  what the device keeps: a folder for each catalog
-///   "spindaraCaches"     files that may be purged: originals that the service has, exported photos
-///   "caches"             everything that can be made again
+/// Returns the absolute path of a standard location, or an empty text if this device doesn't have
+/// it. The app's own folders exist already. The keys are:
+///   "spindaraDocuments"  the user's data on this device, with a folder for each catalog
+///   "spindaraCaches"     files that may be deleted: originals that the service has too, exports
+///   "caches"             files that can be created again
 ///   "zorvaAppData"       preferences and configuration
 ///   "temp" "home" "desktop" "pictures" "applications"
 ///   "app" "appBuiltInPlugins" "Resources" "testdata"
-///   "TranslatedStrings" "MockZStrings"  files, where there are any
+///   "TranslatedStrings" "MockZStrings"  files, which may not exist
 std::string getStandardFilePath(std::string_view key);
 
-/// The two joined as they are; the name may lead through folders. For names that the app has
-/// chosen.
+/// Joins a folder and a name. The name isn't checked and may contain folders, so use this only for
+/// names that the app has chosen.
 std::string child(std::string_view folder, std::string_view name);
-/// The path of a file or folder right inside the folder, for names that came from a document, the
-/// service or the user. An error for a name that would lead elsewhere.
+/// Joins a folder and a name that comes from a document, the service or the user. Returns an error
+/// if the name would lead out of the folder or into another one.
 Outcome checkedChild(std::string_view folder, std::string_view name);
-/// Without the last component: "a/b" gives "a", "a" gives "", and a root gives itself.
+/// Returns the path without its last component: "a/b" gives "a", "a" gives an empty text, and a
+/// root gives itself.
 std::string parent(std::string_view path);
-/// The last component.
+/// Returns the last component of a path.
 std::string leafName(std::string_view path);
 
-/// The text of a file among the app's resources.
+/// Returns the contents of a text file among the app's resources; std::nullopt if it can't be read.
 std::optional<std::string> getTextResourceContent(std::string_view path);
 
 }  // namespace talvo::LkPathUtils

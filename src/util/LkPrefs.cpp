@@ -19,7 +19,8 @@ struct Recovery final : ModuleState {
   bool isDue = false;
 };
 
-/// Has this thread try again what the disk has refused, until it works.
+/// If the file couldn't be written, makes this thread try again every few seconds until it
+/// succeeds.
 void recoverLater() {
   constexpr double kPause = 5;  // seconds
   bool& isDue = Universe::current().state<Recovery>().isDue;
@@ -27,7 +28,7 @@ void recoverLater() {
   try {
     HxTimer::afterDelayDo(kPause, [&isDue] {
       isDue = false;
-      if (file().isCurrent()) return;  // another thread was faster
+      if (file().isCurrent()) return;  // another thread has succeeded
       if (file().recover()) tellAll();
       recoverLater();
     });
@@ -42,7 +43,7 @@ LkPrefsImpFile& store() {
   return file();
 }
 
-/// This thread's behaviours by key, as long as somebody looks at them.
+/// This thread's behaviours for each key. They only exist while they are in use.
 struct Mirrors final : ModuleState {
   Mirrors() {
     LkSystemNotifications::notificationStreamE(kChanged)->onDataE([this] {

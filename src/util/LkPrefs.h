@@ -1,6 +1,7 @@
 #pragma once
 
-// The app's small lasting settings: booleans, numbers and texts by key, shared by all threads.
+// The app's preferences: booleans, numbers and texts that are stored permanently, and shared by all
+// threads.
 //
 //   LkPrefs::set("DownloadOriginals", true);
 //   LkPrefs::prefB("DownloadOriginals")->onDataB([](bool download) { ... });
@@ -9,12 +10,13 @@
 
 namespace talvo::LkPrefs {
 
-/// Absent for a key that isn't set.
+/// Returns the value of a key; an absent value if it isn't set.
 Value get(std::string_view key);
-/// An absent value removes the key. Every thread reads the new value from now on. Raises an Error
-/// for a table, a function or an object.
+/// Sets a key, or removes it if the value is absent. All threads see the new value immediately.
+/// Raises an Error for a table, a function or an object.
 void set(std::string_view key, const Value& value);
-/// Follows the key: a change on this thread at once, one on another thread soon.
+/// Returns a behaviour that holds the value of a key. It changes immediately if this thread sets
+/// the key, and shortly after another thread sets it.
 Behavior<Value> prefB(std::string_view key);
 
 }  // namespace talvo::LkPrefs

@@ -28,7 +28,7 @@ void LkPrefsImpFile::read() {
     text = Universe::current().process().use<Files>().read(file_);
   } catch (const DiskError& error) {
     isRead_ = error.is(std::errc::no_such_file_or_directory);
-    // The disk may do better when there is something to write.
+    // Try again when there is something to write.
     if (!isRead_) report(error.message());
     return;
   }
@@ -61,7 +61,7 @@ void LkPrefsImpFile::setValue(std::string_view key, const Value& value) {
     throw Error("prefs values must be scalar types only (boolean, number, string)");
   std::scoped_lock writing(writing_);
   {
-    // A removed key stays as an absent value: it counts also when the file is read only later.
+    // Keep a removed key with an absent value. Otherwise reading the file later would restore it.
     std::scoped_lock lock(mutex_);
     values_.insert_or_assign(std::string(key), PlainValues(value));
   }

@@ -1,12 +1,12 @@
 #pragma once
 
-// The preferences as they are stored: one table for all threads of the process, and a file that is
-// written anew with each change. Killed at any moment, the process leaves the old preferences or
-// the new ones.
+// Stores the preferences: in a table that all threads of the process share, and in a file, which is
+// replaced after each change. If the process is killed, the file contains either the old
+// preferences or the new ones.
 //
-// A file that can't be read is put aside, never written over; the log tells. When the file can't be
-// written, the log tells too, and the change stays in memory until `recover` or a later change has
-// written it.
+// A file that can't be read is renamed and kept, never overwritten. If the file can't be written,
+// changes stay in memory until `recover` or a later change succeeds in writing it. Both problems
+// are logged.
 
 #include <atomic>
 #include <map>
@@ -22,14 +22,15 @@ class LkPrefsImpFile {
  public:
   LkPrefsImpFile();
 
-  /// Absent for a key that isn't stored. Never waits for the disk.
+  /// Returns the value of a key; an absent value if it isn't set. Never waits for the disk.
   Value getValue(std::string_view key) const;
-  /// An absent value removes the key. Raises an Error for a table, a function or an object.
+  /// Sets a key, or removes it if the value is absent. Raises an Error for a table, a function or
+  /// an object.
   void setValue(std::string_view key, const Value& value);
 
-  /// Whether the file was read, and has all that was set since.
+  /// Returns whether the file was read successfully and contains all changes since.
   bool isCurrent() const noexcept { return isCurrent_; }
-  /// Tries again what the disk has refused; tells whether it worked.
+  /// Tries again to read and write the file. Returns whether it is up to date now.
   bool recover();
 
  private:
@@ -40,10 +41,10 @@ class LkPrefsImpFile {
 
   const std::string folder_;
   const std::string file_;
-  std::mutex writing_;  // held while the file is read or written; only its holder changes values_
+  std::mutex writing_;  // held while the file is read or written, and to change values_
   bool isRead_ = false;
   std::atomic<bool> isCurrent_ = false;
-  std::set<std::string> reported_;  // since the disk worked last; nothing is told twice
+  std::set<std::string> reported_;  // messages since the last success, to log each only once
   mutable std::mutex mutex_;
   std::map<std::string, PlainValues, std::less<>> values_;
 };

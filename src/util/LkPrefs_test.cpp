@@ -18,7 +18,7 @@ struct LkPrefsTest : sim::Simulated {
 
   std::string stored() { return LkFileUtils::readFile(file).toText(); }
 
-  /// Runs something in the app as it is after a new start.
+  /// Runs a function in the app after starting it again.
   template <class F>
   void afterRestart(F run) {
     sim::SimulatedProcess& next = world.startProcess("main");

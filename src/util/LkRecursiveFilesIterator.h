@@ -1,6 +1,6 @@
 #pragma once
 
-// All files below a folder, at every depth, to go through once:
+// Iterates over all files in a folder and in the folders below it. It can only be used once:
 //
 //   LkRecursiveFilesIterator photos(folder);
 //   for (const std::string& path : photos) import(path);

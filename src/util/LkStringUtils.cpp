@@ -12,7 +12,8 @@ namespace talvo::LkStringUtils {
 
 namespace {
 
-/// Names in the order of the user's language. The first of each order takes milliseconds to make.
+/// Compares names in the order of the user's language. Each thread creates the comparison once,
+/// which takes some milliseconds.
 template <Icu::NameOrder kOrder>
 struct Names final : ModuleState {
   explicit Names(Universe& universe)
@@ -58,7 +59,7 @@ std::string upper(std::string_view text) { return Icu::upper(text); }
 std::string trim(std::string_view text) { return std::string(Icu::trim(text)); }
 
 bool isUtf8(std::string_view bytes) {
-  // Most of any text is ASCII, so look at eight bytes at a time.
+  // Check eight bytes at a time, since most text is ASCII.
   for (uint64_t eight; bytes.size() >= sizeof eight;) {
     std::memcpy(&eight, bytes.data(), sizeof eight);
     int ascii = std::countr_zero(eight & 0x8080808080808080) / 8;
@@ -107,7 +108,7 @@ std::optional<std::string> decodeBase64AsString(std::string_view text) {
   std::string bytes;
   bytes.reserve(text.size() / 4 * 3 + 3);
   uint32_t bits = 0;
-  unsigned waiting = 0;  // bits that belong to the next byte
+  unsigned waiting = 0;  // number of bits that belong to the next byte
   size_t digits = 0;
   size_t padding = 0;
   for (char character : text) {

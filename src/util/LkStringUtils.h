@@ -1,6 +1,6 @@
 #pragma once
 
-// Operations on texts that everybody shares. Texts are UTF-8.
+// General functions for text. All text is UTF-8.
 
 #include <optional>
 #include <string>
@@ -11,46 +11,51 @@
 
 namespace talvo::LkStringUtils {
 
-/// The pieces between the separators, empty ones too: always one more than there are separators.
+/// Splits a text at each separator. The result may contain empty texts, and always has one element
+/// more than there are separators.
 std::vector<std::string> split(std::string_view text, std::string_view separator);
 
-/// The two orders of names for the user's language; both compare runs of digits by their value and
-/// give -1, 0 or 1. The standard one is for what the user sees sorted (n, N, Ñ, n1, n10), the plain
-/// one puts upper case first and Ñ behind every N (N, n, n1, n10, Ñ).
+/// Compares two names in the order of the user's language, for lists that the user sees: n, N, Ñ,
+/// n1, n10. Numbers inside names are compared by their value. Returns -1, 0 or 1.
 int localizedStandardStringCompare(std::string_view a, std::string_view b);
+/// Like `localizedStandardStringCompare`, but upper case comes first, and Ñ after all N: N, n, n1,
+/// n10, Ñ.
 int localizedStringCompare(std::string_view a, std::string_view b);
 
-/// Both are the same in every language, so that what was stored in lower case is found again.
+/// Returns the text in lower case. The result doesn't depend on the user's language, so that stored
+/// text can be found again.
 std::string lower(std::string_view text);
+/// Like `lower`, but in upper case.
 std::string upper(std::string_view text);
-/// Without the white space at both ends.
+/// Returns the text without white space at both ends.
 std::string trim(std::string_view text);
 
-/// What comes in by this isn't looked at again.
+/// Replaces every `old` in the text by `by`. Text that was inserted isn't searched again.
 void replaceAll(std::string& text, std::string_view old, std::string_view by);
 
-/// Whether the bytes are UTF-8.
+/// Returns whether the bytes are valid UTF-8.
 bool isUtf8(std::string_view bytes);
-/// The text, with U+FFFD, which is shown as a question mark, in place of what is no UTF-8. File
-/// names and the texts in pictures can hold such bytes.
+/// Returns the text with each invalid sequence of bytes replaced by U+FFFD, which is shown as a
+/// question mark. File names and the texts in pictures can contain invalid bytes.
 std::string toUtf8(std::string_view bytes);
-/// Whether the text is UTF-8 without control characters, such as line feeds.
+/// Returns whether the text is valid UTF-8 without control characters, such as line feeds.
 bool isPrintable(std::string_view text);
 
 std::string encodeBase64(std::string_view bytes);
-/// The decoded bytes; null or nothing for a text that is no Base64. White space and missing padding
-/// are accepted.
+/// Returns the decoded bytes as a blob; null if the text isn't valid Base64. White space and
+/// missing padding are accepted.
 Ref<DataBlob> decodeBase64(std::string_view text);
+/// Like `decodeBase64`, but returns a string; std::nullopt if the text isn't valid Base64.
 std::optional<std::string> decodeBase64AsString(std::string_view text);
 
-/// Two lower-case digits for each byte.
+/// Returns the bytes in hexadecimal, with lower-case digits.
 std::string convertToHex(std::string_view bytes);
 
-/// The value's text, fit to stand between HTML tags.
+/// Returns the value as text that can be inserted between HTML tags.
 std::string escapeHtml(const Value& value);
-/// The same without quotes, fit for attributes too.
+/// Like `escapeHtml`, but also escapes quotes, so that the text can be used in an attribute.
 std::string escapeHtmlAttribute(const Value& value);
-/// A content type without its parameters: "image/jpeg" for "image/jpeg;key=value".
+/// Returns a content type without its parameters: "image/jpeg" for "image/jpeg;key=value".
 std::string getBaseContentType(std::string_view contentType);
 
 }  // namespace talvo::LkStringUtils

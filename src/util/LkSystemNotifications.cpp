@@ -26,7 +26,7 @@ class Listeners {
   std::vector<std::shared_ptr<Mailbox>> mailboxes_;
 };
 
-/// A thread's sources by the names of notifications.
+/// A thread's events, by the names of their notifications.
 class Streams final : public ModuleState {
  public:
   explicit Streams(Universe& universe) : universe_(universe) {

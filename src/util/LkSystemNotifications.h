@@ -1,20 +1,20 @@
 #pragma once
 
-// What the host tells the threads of the process: the app went to the background, memory runs low,
-// a preference has changed.
+// Notifications from the host to the threads of the process: the app went to the background, memory
+// is low, or a preference has changed.
 //
-// A notification has a name and may carry plain values. It reaches the threads that have asked for
-// its name; nobody else, and nobody later.
+// A notification has a name and can carry plain values. It is sent to the threads that are
+// listening for its name at that moment.
 
 #include "core/Process.h"
 #include "reactive/LkReactive.h"
 
 namespace talvo::LkSystemNotifications {
 
-/// The notifications of that name, on this thread.
+/// Returns an event that sends the values of all notifications with that name, on this thread.
 Event notificationStreamE(std::string_view name);
 
-/// For the host, from any thread.
+/// Sends a notification to all listening threads. Can be called from any thread.
 void broadcast(Process& process, std::string_view name, Args values = {});
 
 }  // namespace talvo::LkSystemNotifications

@@ -52,7 +52,7 @@ TEST_F(LkSystemNotificationsTest, ReachEveryThread) {
   }
   world.runUntilQuiet();
   broadcast("didReceiveMemoryWarning");
-  broadcast("didReceiveMemoryWarning");  // nobody is left to hear it
+  broadcast("didReceiveMemoryWarning");  // no thread is listening any more
   EXPECT_THAT(threads, testing::UnorderedElementsAre("import", "sync"));
 }
 

@@ -30,7 +30,7 @@ class Transaction {
   };
   std::string name_;
   std::vector<Change> changes_;
-  size_t made_ = 0;  // how many of the changes are in force
+  size_t made_ = 0;  // number of changes that haven't been undone
 };
 
 struct UndoManager final : ModuleState {
@@ -45,7 +45,7 @@ struct UndoManager final : ModuleState {
   }
 
   std::optional<Transaction> active;
-  Stack done;  // the latest last
+  Stack done;  // latest last
   Stack undone;
   VariableBehavior canUndo = LkReactive::variableB(false);
   VariableBehavior canRedo = LkReactive::variableB(false);
@@ -61,12 +61,13 @@ struct UndoManager final : ModuleState {
                   active->name() + "\" is active");
   }
 
-  /// Runs the top transaction of a stack, and moves it to the other if all goes well.
+  /// Runs `undo` or `redo` for the last transaction in `from`, and moves it to `to` if that
+  /// succeeds.
   void move(Stack& from, Stack& to, void (Transaction::*run)(), const char* operation) {
     checkIsInactive(operation);
     if (from.empty())
       throw Error(std::string("LkUndoManager.") + operation + ": there is nothing to " + operation);
-    // The functions may use this manager themselves.
+    // Remove the transaction first, since its functions may use this manager.
     Transaction transaction = std::move(from.back());
     from.pop_back();
     try {

@@ -1,7 +1,7 @@
 #pragma once
 
-// Undo and redo. Whoever changes something for the user makes the change itself, and records in a
-// transaction how to take it back and how to make it again:
+// Undo and redo. Code that changes something for the user makes the change itself. In a
+// transaction, it also records how to undo the change and how to redo it:
 //
 //   LkUndoManager::beginTransaction("Toggle Favorite");
 //   photo->setFavorite(true);
@@ -9,8 +9,8 @@
 //                                       [photo] { photo->setFavorite(true); });
 //   LkUndoManager::commit();
 //
-// Each thread has its own stacks. While a transaction is active nothing can be undone or redone.
-// Calls out of turn raise an Error.
+// Each thread has its own list of transactions. While a transaction is active, nothing can be
+// undone or redone. Calls in the wrong order raise an Error.
 
 #include <functional>
 #include <string>
@@ -21,20 +21,23 @@ namespace talvo::LkUndoManager {
 
 void beginTransaction(std::string name);
 void addUndoRedoFunctions(std::function<void()> undo, std::function<void()> redo);
-/// What was undone before can still be redone afterwards. Without an active transaction this does
-/// nothing; nor does `rollback`.
+/// Ends the active transaction, so that it can be undone. Transactions that were undone before can
+/// still be redone. Does nothing if no transaction is active.
 void commit();
-/// Forgets the active transaction, and leaves what was changed as it is.
+/// Discards the active transaction without undoing its changes. Does nothing if no transaction is
+/// active.
 void rollback();
 bool isTransactionActive();
 
-/// Takes back the latest transaction, its last change first. When one of its functions fails, the
-/// error is the caller's, and the next call goes on with that function.
+/// Undoes the latest transaction, beginning with its last change. If a function raises an error,
+/// this passes it on, and the next call continues with the same function.
 void undo();
-/// Makes the changes again that were taken back last; fails like `undo`.
+/// Repeats the transaction that was undone last. If a function raises an error, it behaves like
+/// `undo`.
 void redo();
 Behavior<bool> canUndoB();
 Behavior<bool> canRedoB();
+/// Forgets all transactions, so that nothing can be undone or redone.
 void clearStack();
 
 }  // namespace talvo::LkUndoManager

@@ -10,7 +10,7 @@ using namespace LkUndoManager;
 struct LkUndoManagerTest : sim::Simulated {
   std::string text;
 
-  /// What the user can do now.
+  /// Returns what the user can do now: undo, redo or both.
   std::string offered() {
     std::string offer;
     if (canUndoB()->valueNow().isTrue()) offer += "undo ";

@@ -11,8 +11,8 @@ namespace {
 
 constexpr char kHeader = 'y';
 constexpr char kVersion = 1;
-constexpr int kSmall = 100;        // up to here, and down to its negative, a number is one byte
-constexpr size_t kShortText = 27;  // up to here a text's first byte says its length
+constexpr int kSmall = 100;        // numbers from -100 to 100 are one byte
+constexpr size_t kShortText = 27;  // the length of such a text is part of its first byte
 constexpr int kShortTexts = 128;   // the first byte of an empty text
 
 class Writer {
@@ -154,9 +154,10 @@ class Reader {
     return table;
   }
 
-  /// A length or a count, which is never more than the bytes that are left.
+  /// Reads a length or a count. Raises an Error if it is larger than the number of remaining bytes.
   size_t readSize() {
-    // A text would begin with a length of its own, and that with another, without an end.
+    // A length must be a number. If it were a text, that would begin with another length, and so
+    // on.
     if (rest_.starts_with('s')) throw Error("brisko: a length is no number");
     double size = read(kDeepest).number();
     if (!(size >= 0 && size <= static_cast<double>(rest_.size()) && size == std::trunc(size)))

@@ -1,17 +1,18 @@
 #pragma once
 
-// Values as a compact string of bytes, for the documents that a database stores. Stored documents
-// rely on the format: it never changes.
+// Encodes values as compact bytes, for documents in a database. The format must never change, since
+// stored documents depend on it.
 //
-// A string begins with "y" and the version, 1. Then comes one value; or, for none or several, "p",
-// their count and the values. Each value begins with a byte that says what it is:
+// The bytes begin with "y" and the version, 1. A single value follows directly. No value or several
+// values follow as "p", their number and the values. Each value begins with a byte that gives its
+// type:
 //
 //   0 to 100       that number                    "i", "l"   a whole number of 2 or 4 bytes
 //   156 to 255     -100 to -1                     "n"        any other number, a double
 //   128 to 155     a text of 0 to 27 bytes        "s"        a text: its length, then its bytes
 //   "f", "t", "z"  false, true, absent            "k"        a table: keys and values, then "x"
 //
-// Numbers are little-endian. Lengths and counts are written as numbers are.
+// Numbers are little-endian. Lengths and counts are encoded like numbers.
 
 #include <string>
 
@@ -19,15 +20,17 @@
 
 namespace talvo::brisko {
 
-/// Tables may be nested so deep; both directions refuse more.
+/// How deep tables can be nested. Encoding and decoding raise an Error for deeper ones.
 inline constexpr int kDeepest = 200;
 
-/// Raises an Error for a function, an object, or a table that holds itself.
+/// Returns the values as bytes. Raises an Error for a function, an object, or a table that contains
+/// itself.
 std::string encode(Args values);
-/// The same: equal tables always give equal bytes.
+/// The same as `encode`, which always gives equal bytes for equal tables.
 inline std::string encode_stable_output(Args values) { return encode(values); }
 
-/// The values that were encoded. Raises an Error for anything that `encode` doesn't write.
+/// Returns the values that were encoded. Raises an Error if the bytes can't be the result of
+/// `encode`.
 Values decode(std::string_view bytes);
 
 }  // namespace talvo::brisko

@@ -12,7 +12,7 @@ namespace {
 
 struct BriskoTest : sim::Simulated {};
 
-/// Bytes from hexadecimal digits with blanks between them.
+/// Converts hexadecimal digits, separated by blanks, to bytes.
 std::string bytes(std::string_view digits) {
   std::string result;
   for (size_t i = 0; i < digits.size(); i += 3)
@@ -76,28 +76,28 @@ TEST_F(BriskoTest, KeepsItsFormat) {
 
 TEST_F(BriskoTest, RefusesDamagedBytes) {
   const char* cases[] = {
-      "79",                             // cut off
+      "79",                             // incomplete
       "6E 00 00 20 00 00 00 E0 C1",     // no header
       "79 02 01",                       // a newer version
       "79 01",                          // no value
       "79 01 6E 00 00 20 00 00 00 E0",  // seven bytes of a double
       "79 01 01 66",                    // a second value
       "79 01 01 79 FF FF FF 7F",        //
-      "79 01 79",                       // unknown marks
+      "79 01 79",                       // unknown types
       "79 01 65",                       //
       "79 01 78",                       //
       "79 01 82 61",                    // a text shorter than its length
       "79 01 73 03 61 62",              //
-      "79 01 73 01 61 62",              // and longer
-      "79 01 73 FF",                    // lengths and counts that are none
+      "79 01 73 01 61 62",              // a text longer than its length
+      "79 01 73 FF",                    // invalid lengths and counts
       "79 01 73 6E 00 00 00 00 00 00 F8 3F 61 62",
       "79 01 73 6E 00 00 00 00 00 00 F8 7F",
       "79 01 73 81 61",
       "79 01 70 FF",
       "79 01 70 6C FF FF FF 7F 01",
       "79 01 6B 01 01",                            // a table without an end
-      "79 01 6B 7A 01 78",                         // keys that are none: absent
-      "79 01 6B 6E 00 00 00 00 00 00 F8 7F 01 78"  // and not-a-number
+      "79 01 6B 7A 01 78",                         // invalid keys: absent
+      "79 01 6B 6E 00 00 00 00 00 00 F8 7F 01 78"  // and NaN
   };
   for (const char* digits : cases) EXPECT_THROW(brisko::decode(bytes(digits)), Error) << digits;
 }
@@ -115,7 +115,7 @@ TEST_F(BriskoTest, RefusesWhatItCouldNotReadBack) {
   std::string encoded = brisko::encode(Value(deep));
   EXPECT_EQ(brisko::encode(brisko::decode(encoded)), encoded);
   EXPECT_THROW(brisko::encode(Value(Table::list({deep}))), Error);
-  // Tables within tables, and texts whose lengths are texts.
+  // Deeply nested tables, and texts whose lengths are texts.
   for (char mark : {'k', 's'})
     EXPECT_THROW(brisko::decode("y\x01" + std::string(1'000'000, mark)), Error) << mark;
 }

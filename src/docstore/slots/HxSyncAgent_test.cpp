@@ -1,5 +1,6 @@
 #include "docstore/slots/HxSyncAgent.h"
 
+#include "core/Format.h"
 #include "docstore/DocStoreModules.h"
 #include "docstore/slots/HxTableMerge.h"
 #include "docstore/slots/HxTestSyncPeer.h"
@@ -72,23 +73,23 @@ struct HxSyncAgentTest : sim::Simulated {
 
 TEST_F(HxSyncAgentTest, BringsEachSideWhatTheOtherChanged) {
   edit(store, "{x = 1}", "a");
-  edit(peer->store, "{x = 2, y = 3}", "b");
+  edit(peer->docStore(), "{x = 2, y = 3}", "b");
   EXPECT_EQ(sync(), "data, true");
-  EXPECT_EQ(at(peer->store), "{x = 1,}");
+  EXPECT_EQ(at(peer->docStore()), "{x = 1,}");
   EXPECT_EQ(at(store, "main", "b"), "{_syncStatus = {timestamp = 1,},x = 2,y = 3,}");
   EXPECT_EQ(sync(), "data, false");
 
   edit(store, "{y = {_delete = true}}", "b");
   EXPECT_EQ(sync(), "data, true");
   EXPECT_EQ(
-      onOneLine(peer->updates),
+      onOneLine(peer->argsToLastSendUpdatesPCall()),
       "{{_fullDocValue = {x = 2,},_id = \"b\",_previouslyAgreedValue = {_id = \"b\",x = 2,y = "
       "3,},_timestamp = 1,y = {_delete = true,},},}");
-  EXPECT_EQ(at(peer->store, "main", "b"), "{x = 2,}");
+  EXPECT_EQ(at(peer->docStore(), "main", "b"), "{x = 2,}");
   erase(store, "b");
-  erase(peer->store, "a");
+  erase(peer->docStore(), "a");
   EXPECT_EQ(sync(), "data, true");
-  EXPECT_THAT(at(peer->store, "main", "b"), "{_deleted = true,}");
+  EXPECT_THAT(at(peer->docStore(), "main", "b"), "{_deleted = true,}");
   EXPECT_THAT(at(store), StartsWith("{_deleted = true,"));
 }
 
@@ -100,52 +101,52 @@ TEST_F(HxSyncAgentTest, SendsInBatchesAndReceivesInPages) {
   };
   fill(store, "here", 50);
   EXPECT_EQ(outcomeOf(agent->sendUpdatesP()), "data, true");
-  EXPECT_EQ(peer->sendUpdatesCalls, 13);
+  EXPECT_EQ(peer->countSendUpdatesPCalls(), 13);
   EXPECT_EQ(outcomeOf(agent->sendUpdatesP()), "data, false");
 
   // An edit is sent at once, however much has just come.
-  for (const char* prefix : {"p", "q", "r"}) fill(peer->store, prefix, 100);
+  for (const char* prefix : {"p", "q", "r"}) fill(peer->docStore(), prefix, 100);
   while (outcomeOf(agent->getChangesP()) == "data, true") continue;
   edit(store, "{n = 200}", "p7");
   EXPECT_EQ(outcomeOf(agent->sendUpdatesP()), "data, true");
-  EXPECT_EQ(at(peer->store, "main", "p7"), "{n = 200,}");
-  EXPECT_EQ(peer->sendUpdatesCalls, 14);
+  EXPECT_EQ(at(peer->docStore(), "main", "p7"), "{n = 200,}");
+  EXPECT_EQ(peer->countSendUpdatesPCalls(), 14);
 }
 
 TEST_F(HxSyncAgentTest, SendsADeletionThatAnotherAgentHasPutInMeanwhile) {
   edit(store, "{x = 1}");
-  peer->nextSendUpdates.delay = 20;
+  peer->delayNextSendUpdatesP(20);
   const Promise<bool> sending = agent->sendUpdatesP();
   world.runFor(10);
   erase(store);
   auto later = make<HxSyncAgent>(store, peer, "test");
-  peer->nextSendUpdates.answer = Outcome::error("unreachable");
+  peer->overrideNextSendUpdatesPResponse(Outcome::error("unreachable"));
   EXPECT_EQ(outcomeOf(later->sendUpdatesP()), "error, unreachable");
   outcomeOf(sending);
-  EXPECT_EQ(at(peer->store), "{x = 1,}");
+  EXPECT_EQ(at(peer->docStore()), "{x = 1,}");
   EXPECT_EQ(outcomeOf(later->syncUntilDoneP()), "data, true");
-  EXPECT_EQ(at(peer->store), "{_deleted = true,}");
+  EXPECT_EQ(at(peer->docStore()), "{_deleted = true,}");
 }
 
 TEST_F(HxSyncAgentTest, KeepsAConflictUntilOneSideGivesWay) {
   edit(store, "{x = 42, y = 1}");
   sync();
   edit(store, "{x = 46}");
-  edit(peer->store, "{x = 45, y = 2}");
+  edit(peer->docStore(), "{x = 45, y = 2}");
   sync();
   EXPECT_EQ(at(store),
             "{_syncStatus = {accepted = true,conflicts = {x = 45,},timestamp = 2,},x = 46,y = 2,}");
-  EXPECT_EQ(at(peer->store), "{x = 45,y = 2,}");
-  edit(peer->store, "{x = 46}");
+  EXPECT_EQ(at(peer->docStore()), "{x = 45,y = 2,}");
+  edit(peer->docStore(), "{x = 46}");
   sync();
   EXPECT_EQ(at(store), "{_syncStatus = {accepted = true,timestamp = 3,},x = 46,y = 2,}");
 
   edit(store, "{x = 1}");
-  edit(peer->store, "{x = 2}");
+  edit(peer->docStore(), "{x = 2}");
   sync();
   edit(store, "{x = 2, y = 5}");
   sync();
-  EXPECT_EQ(at(peer->store), "{x = 2,y = 5,}");
+  EXPECT_EQ(at(peer->docStore()), "{x = 2,y = 5,}");
   EXPECT_EQ(at(store), "{_syncStatus = {accepted = true,timestamp = 5,},x = 2,y = 5,}");
 }
 
@@ -153,13 +154,13 @@ TEST_F(HxSyncAgentTest, HasNoConflictWithWhatItSentItself) {
   edit(store, "{x = 1, y = 1, s = {a = 1, b = 1}}");
   sync();
   edit(store, "{x = 2, y = {_delete = true}, s = {a = 2}}");
-  peer->nextSendUpdates.answer = Outcome::error("offline");
+  peer->overrideNextSendUpdatesPResponse(Outcome::error("offline"));
   sync();
   // The peer has the change nevertheless, and somebody else's edit as well.
-  edit(peer->store, "{x = 2, y = {_delete = true}, s = {a = 2, b = 2}}");
+  edit(peer->docStore(), "{x = 2, y = {_delete = true}, s = {a = 2, b = 2}}");
   edit(store, "{x = 3, y = 3, s = {a = 1}}");
   EXPECT_EQ(sync(), "data, true");
-  EXPECT_EQ(at(peer->store), "{s = {a = 1,b = 2,},x = 3,y = 3,}");
+  EXPECT_EQ(at(peer->docStore()), "{s = {a = 1,b = 2,},x = 3,y = 3,}");
 }
 
 TEST_F(HxSyncAgentTest, LetsADeletionHereWinButNotOneOfWhatWasEdited) {
@@ -167,54 +168,57 @@ TEST_F(HxSyncAgentTest, LetsADeletionHereWinButNotOneOfWhatWasEdited) {
   edit(store, "{x = 1, y = 1}", "b");
   sync();
   edit(store, "{x = 2}", "a");
-  erase(peer->store, "a");
+  erase(peer->docStore(), "a");
   erase(store, "b");
-  edit(peer->store, "{x = 2}", "b");
+  edit(peer->docStore(), "{x = 2}", "b");
   sync();
   EXPECT_THAT(at(store), HasSubstr("conflicts = {_deleted = true,}"));
   EXPECT_THAT(at(store), HasSubstr("x = 2,y = 1,"));
-  EXPECT_EQ(at(peer->store, "main", "b"), "{_deleted = true,}");
+  EXPECT_EQ(at(peer->docStore(), "main", "b"), "{_deleted = true,}");
 }
 
 TEST_F(HxSyncAgentTest, SendsARefusedDocumentAgainOnceItHasChanged) {
   edit(store, "{x = 1}", "a");
   edit(store, "{x = 1}", "b");
-  peer->refuseNext = tableOf("{a = {message = \"too old\", permanent = true}, b = \"busy\"}");
+  peer->partiallyFailNextSendUpdatesPResponse(
+      tableOf("{a = {message = \"too old\", permanent = true}, b = \"busy\"}"));
   EXPECT_EQ(sync(), kPeerSaid);
   EXPECT_EQ(at(store),
             "{_syncStatus = {error = {message = \"too old\",permanent = true,},},x = 1,}");
   EXPECT_EQ(sync(), "data, true");
-  EXPECT_EQ(at(peer->store), "{_empty = true,}");
-  EXPECT_EQ(at(peer->store, "main", "b"), "{x = 1,}");
+  EXPECT_EQ(at(peer->docStore()), "{_empty = true,}");
+  EXPECT_EQ(at(peer->docStore(), "main", "b"), "{x = 1,}");
   edit(store, "{x = 2}");
   EXPECT_EQ(sync(), "data, true");
-  EXPECT_EQ(at(peer->store), "{x = 2,}");
+  EXPECT_EQ(at(peer->docStore()), "{x = 2,}");
 
   // A document that was sent too early is sent again after the others. This isn't a failure.
   edit(store, "{x = 1}", "c");
-  peer->refuseNext = tableOf("{c = {message = \"no album\", isEarly = true}}");
+  peer->partiallyFailNextSendUpdatesPResponse(
+      tableOf("{c = {message = \"no album\", isEarly = true}}"));
   EXPECT_EQ(sync(), "data, true");
-  EXPECT_EQ(at(peer->store, "main", "c"), "{x = 1,}");
+  EXPECT_EQ(at(peer->docStore(), "main", "c"), "{x = 1,}");
 
   // A refused document is also sent again once the peer has a newer version.
   edit(store, "{x = 3}");
-  peer->refuseNext = tableOf("{a = {message = \"too old\", permanent = true}}");
+  peer->partiallyFailNextSendUpdatesPResponse(
+      tableOf("{a = {message = \"too old\", permanent = true}}"));
   sync();
-  edit(peer->store, "{y = 1}");
+  edit(peer->docStore(), "{y = 1}");
   EXPECT_EQ(sync(), "data, true");
-  EXPECT_EQ(at(peer->store), "{x = 3,y = 1,}");
+  EXPECT_EQ(at(peer->docStore()), "{x = 3,y = 1,}");
 }
 
 TEST_F(HxSyncAgentTest, TriesAgainAfterFailures) {
   edit(store, "{x = 1}");
-  edit(peer->store, "{x = 1}", "b");
+  edit(peer->docStore(), "{x = 1}", "b");
   const Outcome failure = Outcome::error("offline");
-  peer->nextChangedDocs.answer = failure;
+  peer->overrideNextChangedDocsPResponse(failure);
   EXPECT_EQ(sync(), "error, offline");
-  peer->nextSendUpdates.answer = failure;
+  peer->overrideNextSendUpdatesPResponse(failure);
   EXPECT_EQ(sync(), "error, offline");
   // A response is an error if it names only documents that were not sent.
-  peer->nextSendUpdates.answer = Outcome::data(tableOf("{other = \"gone\"}"));
+  peer->overrideNextSendUpdatesPResponse(Outcome::data(tableOf("{other = \"gone\"}")));
   EXPECT_EQ(sync(), "error, sync peer returned a table that did not have any errors");
   EXPECT_EQ(at(store, "test-resolved"), "{_empty = true,}");
   // The next agent sends what this one couldn't.
@@ -222,8 +226,8 @@ TEST_F(HxSyncAgentTest, TriesAgainAfterFailures) {
   peer = make<HxTestSyncPeer>();
   start();
   EXPECT_EQ(sync(), "data, true");
-  EXPECT_EQ(at(peer->store), "{x = 1,}");
-  peer->mostUpdates = 0;
+  EXPECT_EQ(at(peer->docStore()), "{x = 1,}");
+  peer->overrideNextMaxUpdatesPerSendResponse(0);
   edit(store, "{x = 2}");
   EXPECT_THAT(sync(), StartsWith("error, HxSyncAgent: sync peer returned invalid response"));
 }
@@ -242,7 +246,7 @@ TEST_F(HxSyncAgentTest, RefusesAnswersThatMakeNoSense) {
   };
   LkLogging::log("HxSyncAgent :: test :: activity").setLevel(Log::Level::FATAL);
   for (auto& [answer, fault] : cases) {
-    peer->nextChangedDocs.answer = Outcome::data(tableOf(answer));
+    peer->overrideNextChangedDocsPResponse(Outcome::data(tableOf(answer)));
     EXPECT_EQ(outcomeOf(agent->getChangesP()),
               "error, sync peer test: changedDocsP " + std::string(fault));
   }
@@ -258,7 +262,7 @@ TEST_F(HxSyncAgentTest, PassesOverWhatTheStoreRefuses) {
       {_id = "d", _timestamp = 1, x = 1},
       continueFrom = "next"})");
   answer[3].table().set("tags", Table{{"two\nlines", true}});
-  peer->nextChangedDocs.answer = Outcome::data(answer);
+  peer->overrideNextChangedDocsPResponse(Outcome::data(answer));
   EXPECT_EQ(outcomeOf(agent->getChangesP()), "data, true");
   EXPECT_EQ(at(store), "{_deleted = true,_syncStatus = {timestamp = 1,},}");
   EXPECT_THAT(at(store, "main", "b"), HasSubstr("Jürgen"));
@@ -283,18 +287,18 @@ TEST_F(HxSyncAgentTest, TakesThePeersDocumentForADamagedOne) {
   HxSQLiteDatabase(path).exec("UPDATE bodyContent SET value = '{' WHERE value LIKE '%x = 1%'");
   store = HxDocStore::atPath(path);
   start();
-  edit(peer->store, "{x = 3}", "a");
+  edit(peer->docStore(), "{x = 3}", "a");
   EXPECT_EQ(sync(), "data, true");
   EXPECT_THAT(at(store), StartsWith("{_localOnly = {path = 1,},_syncStatus = {timestamp = "));
   EXPECT_THAT(at(store), HasSubstr("x = 3,y = 1,"));
-  EXPECT_THAT(at(peer->store, "main", "b"), HasSubstr("x = 2,y = 1,"));
-  peer->store->close();
+  EXPECT_THAT(at(peer->docStore(), "main", "b"), HasSubstr("x = 2,y = 1,"));
+  peer->docStore()->close();
 }
 
 TEST_F(HxSyncAgentTest, MergesAnewWhatChangesMeanwhile) {
-  edit(peer->store, "{x = 1}");
+  edit(peer->docStore(), "{x = 1}");
   sync();
-  edit(peer->store, "{x = 2}");
+  edit(peer->docStore(), "{x = 2}");
   Promise<bool> changes = agent->getChangesP();
   for (int i = 1; i < 20; i++) edit(store, formatText("{y = %d}", i));
   EXPECT_EQ(outcomeOf(changes), "data, true");
@@ -303,7 +307,7 @@ TEST_F(HxSyncAgentTest, MergesAnewWhatChangesMeanwhile) {
 }
 
 TEST_F(HxSyncAgentTest, SharesWhatIsUnderWay) {
-  peer->nextChangedDocs.delay = 5;
+  peer->delayNextChangedDocsP(5);
   Promise<bool> receiving = agent->getChangesP();
   Promise<bool> sending = agent->sendUpdatesP();
   EXPECT_EQ(agent->getChangesP().get(), receiving.get());
@@ -320,17 +324,17 @@ TEST_F(HxSyncAgentTest, LooksAgainForWhoAsksMeanwhile) {
     const std::string id = "a" + std::to_string(steps);
     store->applyOverlayP({{"_id", id}, {"_slot", "main"}, {"x", steps}});
     EXPECT_THAT(sync(), StartsWith("data"));
-    EXPECT_THAT(at(peer->store, "main", id.c_str()), StartsWith("{x = ")) << steps;
+    EXPECT_THAT(at(peer->docStore(), "main", id.c_str()), StartsWith("{x = ")) << steps;
   }
 }
 
 TEST_F(HxSyncAgentTest, SyncsByItselfUntilItIsStopped) {
   auto shows = [&](const char* overlay) {
-    edit(peer->store, overlay);
+    edit(peer->docStore(), overlay);
     world.runFor(6);
     return at(store);
   };
-  peer->nextChangedDocs.answer = Outcome::error("offline");
+  peer->overrideNextChangedDocsPResponse(Outcome::error("offline"));
   agent->startAutomaticSync();
   EXPECT_THAT(shows("{x = 1}"), HasSubstr("x = 1"));
   EXPECT_THAT(shows("{x = 2}"), HasSubstr("x = 2"));
@@ -338,7 +342,7 @@ TEST_F(HxSyncAgentTest, SyncsByItselfUntilItIsStopped) {
   EXPECT_EQ(agent->isSyncingAutomaticallyB()->valueNow(), false);
   EXPECT_THAT(shows("{x = 3}"), HasSubstr("x = 2"));
 
-  peer->nextChangedDocs.delay = 1;
+  peer->delayNextChangedDocsP(1);
   agent->startAutomaticSync();
   agent->stopAutomaticSync();
   EXPECT_EQ(agent->isSyncingAutomaticallyB()->valueNow(), "pendingStop");
@@ -351,15 +355,14 @@ TEST_F(HxSyncAgentTest, SyncsByItselfUntilItIsStopped) {
 
 TEST_F(HxSyncAgentTest, WaitsForTheTriggerOfAPeerThatHasOne) {
   agent->close();
-  peer = make<HxTestSyncPeer>();
-  peer->trigger = LkReactive::sourceE();
+  peer = make<HxTestSyncPeer>(HxTestSyncPeer::Trigger::yes);
   start();
   agent->startAutomaticSync();
   world.runFor(1);
-  edit(peer->store, "{x = 1}");
+  edit(peer->docStore(), "{x = 1}");
   world.runFor(20);
   EXPECT_EQ(at(store), "{_empty = true,}");
-  peer->trigger->post(true);
+  peer->trigger()->post(true);
   world.runFor(1);
   EXPECT_THAT(at(store), HasSubstr("x = 1"));
 }
@@ -447,7 +450,7 @@ TEST_F(HxSyncAgentTest, AgreesWithASimpleModel) {
     for (int step = 0; step < kSteps; step++) {
       const bool isHere = random(2) == 0;
       Side& side = isHere ? model.here : model.there;
-      const Ref<HxDocStore>& place = isHere ? store : peer->store;
+      const Ref<HxDocStore>& place = isHere ? store : peer->docStore();
       if (random(3) == 0) {
         told += "\nsync";
         if (random(3) == 0) {
@@ -459,17 +462,17 @@ TEST_F(HxSyncAgentTest, AgreesWithASimpleModel) {
           start();
           told += " twice";
         }
-        if (random(3) == 0) peer->refuseNext = {{id, "busy"}};
-        if (random(3) == 0) peer->nextSendUpdates.answer = Outcome::error("offline");
+        if (random(3) == 0) peer->partiallyFailNextSendUpdatesPResponse({{id, "busy"}});
+        if (random(3) == 0) peer->overrideNextSendUpdatesPResponse(Outcome::error("offline"));
         int tries = 0;
         while (!sync().starts_with("data"))
-          ASSERT_LT(++tries, 10) << told << "\n" << onOneLine(peer->updates);
-        peer->nextSendUpdates = {};
-        peer->refuseNext = {};
+          ASSERT_LT(++tries, 10) << told << "\n" << onOneLine(peer->argsToLastSendUpdatesPCall());
+        peer->overrideNextSendUpdatesPResponse({});
+        peer->partiallyFailNextSendUpdatesPResponse({});
         model.receive();
         model.send();
         ASSERT_EQ(sideAt(store, id), model.here) << told << "\n" << at(store, "main", id.c_str());
-        ASSERT_EQ(sideAt(peer->store, id), model.there) << told;
+        ASSERT_EQ(sideAt(peer->docStore(), id), model.there) << told;
         conflicts += model.conflicts != Side();
       } else if (!side.isDeleted && random(12) == 0) {
         told += isHere ? "\ndelete" : "\ndelete there";
@@ -495,7 +498,7 @@ TEST_F(HxSyncAgentTest, AgreesWithASimpleModel) {
     }
   }
   EXPECT_GT(conflicts, kHistories / 2);
-  peer->store->close();
+  peer->docStore()->close();
 }
 
 TEST_F(HxSyncAgentTest, LosesNoEditOfTwoDevicesThatDoNotCompete) {
@@ -522,14 +525,15 @@ TEST_F(HxSyncAgentTest, LosesNoEditOfTwoDevicesThatDoNotCompete) {
         edit(stores[who], overlay, id);
         chosen = HxTableMerge::applyOverlay(chosen, tableOf(overlay));
       } else {
-        peer->losesAnswer = random(3) == 0;
-        told += peer->losesAnswer ? "sync without an answer" : "sync";
+        const bool losesAnswer = random(3) == 0;
+        told += losesAnswer ? "sync without an answer" : "sync";
+        peer->loseAnswersToSendUpdatesP(losesAnswer);
         sync(who);
-        peer->losesAnswer = false;
+        peer->loseAnswersToSendUpdatesP(false);
       }
     }
     for (uint64_t who : {0, 1, 0, 1, 0}) sync(who);
-    ASSERT_EQ(at(peer->store, "main", id.c_str()), onOneLine(chosen)) << told;
+    ASSERT_EQ(at(peer->docStore(), "main", id.c_str()), onOneLine(chosen)) << told;
     for (const Ref<HxDocStore>& each : stores)
       ASSERT_THAT(at(each, "main", id.c_str()), testing::EndsWith(onOneLine(chosen).substr(1)))
           << told;

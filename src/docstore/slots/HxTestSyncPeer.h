@@ -1,132 +1,87 @@
 #pragma once
 
-// A sync peer for tests, with the remote documents in an in-memory store. A test changes them
-// there, as another device would. The fields set how the peer answers its next call.
+// A sync peer in memory, to try an agent (HxSyncAgent.h), or what is built on one, without a
+// network. A test plays the remote side in the peer's own store, and sets what goes wrong:
+//
+//   auto peer = make<HxTestSyncPeer>();
+//   auto agent = make<HxSyncAgent>(store, peer, "test");
+//   peer->docStore()->setDocValueP({{"_id", id}, {"_slot", "main"}, {"title", "Norway"}});
+//   peer->delayNextChangedDocsP(5);
+//   peer->overrideNextSendUpdatesPResponse(Outcome::error("offline"));
+//   agent->syncUntilDoneP();
+//
+// The peer accepts a change only if it was made to the version that the peer has. HxSyncPeer.h
+// describes its responses.
 
-#include "core/Format.h"
 #include "docstore/slots/HxDocStore.h"
 #include "docstore/slots/HxSyncPeer.h"
-#include "reactive/HxTimer_promises.h"
 
 namespace talvo {
 
 class HxTestSyncPeer final : public HxSyncPeer {
  public:
-  HxTestSyncPeer() { addCloseTarget(store); }
+  enum class Trigger : bool { no, yes };
+  /// With a trigger, an agent asks the peer only when the trigger is posted to.
+  explicit HxTestSyncPeer(Trigger trigger = Trigger::no);
 
+  /// The remote documents.
+  const Ref<HxDocStore>& docStore() const noexcept { return store_; }
+  const SourceEvent& trigger() const noexcept { return trigger_; }
+
+  // What happens at the next call, once. A delay is in seconds, and comes before the response.
+  // std::nullopt as the response cancels an earlier override.
+
+  void delayNextChangedDocsP(double delay) { setDelay(nextChangedDocs_, delay); }
+  void overrideNextChangedDocsPResponse(std::optional<Outcome> answer) {
+    nextChangedDocs_.answer = std::move(answer);
+  }
+  void delayNextSendUpdatesP(double delay) { setDelay(nextSendUpdates_, delay); }
+  void overrideNextSendUpdatesPResponse(std::optional<Outcome> answer) {
+    nextSendUpdates_.answer = std::move(answer);
+  }
+  /// Makes the next `sendUpdatesP` refuse these documents, in the form in which it returns
+  /// refusals, and accept the others.
+  void partiallyFailNextSendUpdatesPResponse(const Table& refusals) { nextRefusals_ = refusals; }
+  void overrideNextMaxUpdatesPerSendResponse(int most) { nextMost_ = most; }
+
+  /// From now on the peer accepts what it is sent, but the agent gets an error instead of the
+  /// response.
+  void loseAnswersToSendUpdatesP(bool losesAnswers) { losesAnswers_ = losesAnswers; }
+
+  // The calls that the agent has made.
+
+  /// The position that the latest call named; absent if it named none.
+  const Value& sinceArgToLastChangedDocsPCall() const noexcept { return since_; }
+  const Table& argsToLastSendUpdatesPCall() const noexcept { return updates_; }
+  int countSendUpdatesPCalls() const noexcept { return sendUpdatesCalls_; }
+
+  Promise<Table> changedDocsP(const Value& since) override;
+  Promise<Table> sendUpdatesP(const Table& updates) override;
+  int maxUpdatesPerSend() override;
+  Event triggerSyncE() override { return trigger_ ? trigger_->relayE() : nullptr; }
+
+  std::string_view className() const noexcept override { return "HxTestSyncPeer"; }
+
+ private:
   struct Next {
     double delay = 0;
     std::optional<Outcome> answer = {};
   };
-  Next nextChangedDocs;
-  Next nextSendUpdates;
-  Table refuseNext;          // the result of the next `sendUpdatesP`
-  bool losesAnswer = false;  // applies updates, but answers with an error
+  static void setDelay(Next& next, double delay);
+  Promise<Table> readP(Value since, Next next);
+  Promise<Table> takeP(Table updates, Next next);
+  Promise<void> applyP(const Table& update) const;
 
-  // The arguments of the latest calls.
-  Value since;
-  Table updates;
-  int sendUpdatesCalls = 0;
-
-  int mostUpdates = 4;
-  SourceEvent trigger;  // set it before the agent is created
-  const Ref<HxDocStore> store = HxDocStore::atPath(":memory:");
-
-  Promise<Table> changedDocsP(const Value& from) override {
-    since = from;
-    return answerP<Table>(nextChangedDocs, [self = Ref(this), from] {
-      return self->store
-          ->changedDocsP({{"fromChangeCounter", from.isAbsent() ? 0 : from}, {"slot", "main"}})
-          ->mapDataP([](const Table& page) {
-            Table answer{{"continueFrom", page["continueFrom"]}};
-            for (const Value& document : page.items()) {
-              Table item = document.table().copy();
-              item.set("_timestamp", item["_changeCounter"]);
-              for (const char* key : {"_changeCounter", "_slot", "_hash"}) item.set(key, {});
-              answer.append(item);
-            }
-            return answer;
-          });
-    });
-  }
-
-  Promise<Table> sendUpdatesP(const Table& sent) override {
-    updates = sent;
-    sendUpdatesCalls++;
-    return answerP<Table>(nextSendUpdates, [self = Ref(this), sent] {
-      const Table refused = std::exchange(self->refuseNext, Table());
-      return LkPromises::allP(
-                 [self, refused](const Table& update) {
-                   check(update);
-                   const Value& id = update["_id"];
-                   if (!refused[id].isAbsent()) return Promise<bool>(Outcome::data(true));
-                   return self->applyP(update)->mapP([id, refused](const Outcome& outcome) {
-                     if (!outcome.isData()) Table(refused).set(id, outcome.message());
-                     return true;
-                   });
-                 },
-                 sent)
-          ->mapDataP([refused, isLost = self->losesAnswer]() -> Promise<Table> {
-            return isLost ? Outcome::error("offline") : Outcome::data(refused);
-          });
-    });
-  }
-
-  int maxUpdatesPerSend() override { return mostUpdates; }
-  Event triggerSyncE() override { return trigger ? trigger->relayE() : nullptr; }
-
- private:
-  template <class T, class F>
-  static Promise<T> answerP(Next& next, F otherwiseP) {
-    const Next now = std::exchange(next, Next());
-    Promise<void> begun = Outcome::data(true);
-    if (now.delay > 0) begun = HxTimer::afterDelayP(now.delay);
-    return begun->mapDataP([answer = now.answer, otherwiseP]() -> Promise<T> {
-      if (answer) return *answer;
-      return otherwiseP();
-    });
-  }
-
-  /// Raises an Error for an update that no agent may send.
-  static void check(const Table& update, bool isNested = false) {
-    auto require = [](bool isGood, const std::string& fault) {
-      if (!isGood) throw Error(fault);
-    };
-    for (auto [key, value] : update) {
-      const std::string name = key.toText();
-      if (!key.isText()) {
-        require(isNested, formatText("Illegal key of type %s (%s)", key.kindName(), key));
-      } else if (name == "_id") {
-        require(value.isText(), "_id must be a string");
-        require(!value.text().empty(), "_id must be a non-empty string");
-      } else if (name == "_timestamp") {
-        require(value.isNumber() || value.isText(), "_timestamp must be number or string");
-      } else if (name == "_deleted" || name == "_delete") {
-        require(value == true, "_deleted must be a true boolean");
-      } else if (name == "_serverProvidedMetadata" ||
-                 (!isNested && (name == "_fullDocValue" || name == "_previouslyAgreedValue"))) {
-        require(value.isTable(), name + " must be a table");
-      } else {
-        require(!name.empty() && name[0] != '_', "Illegal key: " + name);
-      }
-      if (value.isTable()) check(value.table(), /*isNested=*/true);
-    }
-  }
-
-  /// Applies an update, if the stored version is the one that it changes.
-  Promise<void> applyP(const Table& update) const {
-    const Table address{
-        {"_id", update["_id"]}, {"_slot", "main"}, {"_changeCounter", update["_timestamp"]}};
-    if (update["_deleted"] == true) {
-      Table deleted = address.copy();
-      deleted.set("_deleted", true);
-      return Promise<void>(store->setDocValueP(deleted));
-    }
-    Table overlay = address.copy();
-    for (auto [key, value] : update)
-      if (!key.text().starts_with('_')) overlay.set(key, value);
-    return Promise<void>(store->applyOverlayP(overlay));
-  }
+  const Ref<HxDocStore> store_ = HxDocStore::atPath(":memory:");
+  const SourceEvent trigger_;
+  Next nextChangedDocs_;
+  Next nextSendUpdates_;
+  Table nextRefusals_;
+  std::optional<int> nextMost_;
+  bool losesAnswers_ = false;
+  Value since_;
+  Table updates_;
+  int sendUpdatesCalls_ = 0;
 };
 
 }  // namespace talvo

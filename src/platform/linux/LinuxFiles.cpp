@@ -23,14 +23,16 @@ namespace talvo {
 namespace {
 
 constexpr double kUnixTimeOf2001 = SystemClock::kUnixTimeOf2001;
-// Linux knows when a file was created, but lets nobody set it.
+// Linux stores when a file was created, but programs can't set it. So it is stored in this
+// attribute.
 constexpr const char* kCreatedAttribute = "user.talvo.created";
 
 double timeOf(const statx_timestamp& time) {
   return static_cast<double>(time.tv_sec) - kUnixTimeOf2001 + time.tv_nsec * 1e-9;
 }
 
-/// The system would take the path up to a zero byte for the whole.
+/// Returns the path for system calls. Raises a DiskError if it contains a zero byte, where the
+/// system would cut it off.
 const char* native(const std::string& path) {
   if (path.find('\0') != std::string::npos) throw DiskError("use", path, EINVAL);
   return path.c_str();
@@ -54,7 +56,7 @@ class Descriptor {
 };
 
 void syncToDisk(int descriptor, const std::string& path) {
-  // Some network volumes see to it themselves, and know no such call.
+  // Some network volumes write everything immediately and don't support this call.
   if (fsync(descriptor) != 0 && errno != EINVAL) throw DiskError("write", path, errno);
 }
 
@@ -100,7 +102,7 @@ class LinuxFile : public File {
   std::string path_;
 };
 
-/// A file that has no name at all until it is published: the system forgets it if we don't.
+/// A file without a name until it is published. The system deletes it if it is never published.
 class NamelessDraft final : public LinuxFile {
  public:
   using LinuxFile::LinuxFile;
@@ -112,7 +114,7 @@ class NamelessDraft final : public LinuxFile {
   }
 };
 
-/// For volumes that know no nameless files, such as memory cards.
+/// For volumes that don't support files without a name, such as memory cards.
 class HiddenDraft final : public LinuxFile {
  public:
   HiddenDraft(Descriptor descriptor, std::string path, Files& files)
@@ -132,7 +134,7 @@ class HiddenDraft final : public LinuxFile {
 }  // namespace
 
 std::unique_ptr<File> LinuxFiles::openToRead(const std::string& path) {
-  // A pipe would wait for somebody to write, and a device may have no end.
+  // Opening a pipe would block, and reading a device might never end.
   struct stat status;
   if (stat(native(path), &status) == 0 && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode))
     throw DiskError("read", path, EINVAL);
@@ -161,7 +163,7 @@ std::optional<Files::Attributes> LinuxFiles::attributes(const std::string& path)
   if (path.find('\0') != std::string::npos) return std::nullopt;
   struct statx status;
   unsigned wanted = STATX_BASIC_STATS | STATX_BTIME;
-  // A link that leads nowhere still takes its name.
+  // A link whose target doesn't exist counts too, since it takes the name.
   if (statx(AT_FDCWD, native(path), 0, wanted, &status) != 0 &&
       statx(AT_FDCWD, native(path), AT_SYMLINK_NOFOLLOW, wanted, &status) != 0) {
     if (errno == ENOENT || errno == ENOTDIR || errno == ENAMETOOLONG) return std::nullopt;
@@ -175,7 +177,8 @@ std::optional<Files::Attributes> LinuxFiles::attributes(const std::string& path)
   if (getxattr(native(path), kCreatedAttribute, &created, sizeof created) == sizeof created) {
     result.created = created;
   } else if (status.stx_mask & STATX_BTIME) {
-    // Copying a file to this disk creates it anew; but nothing is changed before it is created.
+    // A file that was copied to this disk has a new creation date, which may be after its last
+    // change.
     result.created = std::min(timeOf(status.stx_btime), result.modified);
   }
   return result;
@@ -261,8 +264,9 @@ bool LinuxFiles::renameIfFree(const std::string& from, const std::string& to) {
   if (errno == EEXIST) return false;
   if (errno != EINVAL && errno != ENOSYS) throw DiskError("move to", to, errno);
 
-  // Some network volumes don't know this. There, a file gets the new name beside the old one. Where
-  // even that isn't known, and for folders, something empty takes the name and is then replaced.
+  // Some network volumes don't support this call. Instead, give a file a second name and remove the
+  // first one. For folders, and if that isn't supported either, create an empty file or folder with
+  // the new name and replace it.
   auto known = attributes(from);
   bool isFolder = known && known->isFolder;
   if (!isFolder) {
@@ -274,7 +278,7 @@ bool LinuxFiles::renameIfFree(const std::string& from, const std::string& to) {
   if (taken != 0) throw DiskError("move to", to, errno);
   if (::rename(native(from), native(to)) == 0) return true;
   int code = errno;
-  // The volume may have done it, and only its answer was lost.
+  // The volume may have renamed it although its response was lost.
   if (known && !attributes(from)) return true;
   std::remove(native(to));
   throw DiskError("move to", to, code);

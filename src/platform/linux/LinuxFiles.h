@@ -1,6 +1,6 @@
 #pragma once
 
-// The real disk.
+// Files and folders on a real disk.
 
 #include "platform/Files.h"
 
@@ -8,7 +8,7 @@ namespace talvo {
 
 class LinuxFiles final : public Files {
  public:
-  /// `trash` is the user's trash folder; other volumes have one of their own.
+  /// `trash` is the user's trash folder. Other volumes have their own.
   explicit LinuxFiles(std::string trash) : trash_(std::move(trash)) {}
 
   std::unique_ptr<File> openToRead(const std::string& path) override;

@@ -15,9 +15,9 @@
 namespace talvo {
 namespace {
 
-/// From here on the calling thread finds a volume like a memory card's or a network's: it knows no
-/// nameless files and no syncing, and renames nothing without replacing what is there.
-/// `knowsLinks`: whether a file can have two names.
+/// From now on, the calling thread sees a volume like a memory card or a network volume: it doesn't
+/// support files without a name, syncing, or renaming without replacing. `knowsLinks` says whether
+/// a file can have two names.
 void pretendSimpleVolume(bool knowsLinks) {
   auto answer = [](int code) {
     return sock_filter{BPF_RET | BPF_K, 0, 0, SECCOMP_RET_ERRNO | code};

@@ -23,12 +23,12 @@ std::string LinuxFolders::inData(const char* path) const {
 
 std::string LinuxFolders::base(const char* variable, const char* otherwise) const {
   const char* folder = environment(variable);
-  // XDG has relative paths ignored.
+  // By the rules of XDG, relative paths are ignored.
   return folder && *folder == '/' ? folder : home() + otherwise;
 }
 
-/// The desktop lets its users place these folders, and lists them in a file of lines such as
-/// XDG_PICTURES_DIR="$HOME/Bilder".
+/// Returns one of the user's folders. Users can move them, and the desktop stores their paths in a
+/// file with lines such as XDG_PICTURES_DIR="$HOME/Bilder".
 std::string LinuxFolders::userFolder(std::string_view name, const char* otherwise) const {
   if (data) return inData(otherwise);
   std::ifstream list(base("XDG_CONFIG_HOME", "/.config") + "/user-dirs.dirs");
@@ -73,7 +73,7 @@ StandardFolders LinuxFolders::find() const {
        {"zorvaAppData", "caches", "spindaraDocuments", "spindaraCaches", "temp"}) {
     const std::string& folder = result.paths[key];
     std::error_code error;
-    // They are nobody else's business.
+    // Other users must not read these folders.
     if (std::filesystem::create_directories(folder, error))
       std::filesystem::permissions(folder, std::filesystem::perms::owner_all, error);
     if (error) throw Error("Can't make " + folder + ": " + error.message());
@@ -83,7 +83,7 @@ StandardFolders LinuxFolders::find() const {
 
 OwnedFolder::OwnedFolder(const std::string& folder)
     : folder_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
-  // Some network volumes know no locks; there the user has to see to it.
+  // Some network volumes don't support locks. There, the user must not start two programs.
   if (flock(folder_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return;
   close(folder_);
   throw Error("Another program is at work with the data in " + folder);

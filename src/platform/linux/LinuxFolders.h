@@ -1,6 +1,6 @@
 #pragma once
 
-// Where the app's folders lie under Linux, by the rules of XDG.
+// Finds the app's folders on Linux, by the rules of XDG.
 
 #include <functional>
 #include <optional>
@@ -11,18 +11,20 @@
 namespace talvo {
 
 struct LinuxFolders {
-  /// Reads a variable of the environment.
+  /// Returns the value of an environment variable; null if it isn't set.
   std::function<const char*(const char*)> environment;
-  /// Holds the program's files; "Resources" lies in it.
+  /// The folder that contains the program's files and the folder "Resources".
   std::string app;
-  /// Such as "de": which translations to use.
+  /// The language whose translations are used, such as "de".
   std::string language;
-  /// Keeps everything in this folder instead of the user's: the app's data, pictures, the trash.
+  /// If set, everything is stored in this folder instead of the user's folders: the app's data,
+  /// pictures and the trash.
   std::optional<std::string> data;
 
-  /// Makes the app's own folders where they are missing. Raises an Error when that fails.
+  /// Returns all folders. Creates the app's own folders if they don't exist, and raises an Error if
+  /// that fails.
   StandardFolders find() const;
-  /// Where the user's trash is, whether or not it exists.
+  /// Returns the path of the user's trash folder, which may not exist.
   std::string trash() const;
 
  private:
@@ -32,11 +34,11 @@ struct LinuxFolders {
   std::string userFolder(std::string_view name, const char* otherwise) const;
 };
 
-/// Keeps a folder to this process for as long as it exists. Of two programs that work with the same
-/// data, each would lose what the other writes.
+/// Locks a folder for this process until this object is destroyed. If two programs used the same
+/// data, each would overwrite the changes of the other.
 class OwnedFolder {
  public:
-  /// Raises an Error when another program has the folder.
+  /// Raises an Error if another program has locked the folder.
   explicit OwnedFolder(const std::string& folder);
   ~OwnedFolder();
   OwnedFolder(const OwnedFolder&) = delete;

@@ -35,7 +35,7 @@ bool hasDesktopKeychain() {
   return service != nullptr;
 }
 
-/// Empty when all went well.
+/// Returns the error's message and frees the error. Returns an empty text if there was no error.
 std::string takeMessage(GError* error) {
   const std::string message = error ? error->message : "";
   g_clear_error(&error);
@@ -46,13 +46,13 @@ void throwIfFailed(GError* error) {
     throw Error("The keychain says: " + message);
 }
 
-// The kernel's.
+// The kernel's keychain.
 
 constexpr key_serial_t kOfUser = KEY_SPEC_USER_KEYRING;
 
 bool writeToKernel(const std::string& name, const std::string& value) {
   key_serial_t key = add_key("user", name.c_str(), value.data(), value.size(), kOfUser);
-  // Else only this login session could read it again.
+  // By default, only this login session could read the key again.
   return key >= 0 && keyctl_setperm(key, KEY_POS_ALL | KEY_USR_ALL) == 0;
 }
 
@@ -81,7 +81,7 @@ bool LinuxKeychain::hasDesktop() {
 }
 
 std::optional<std::string> LinuxKeychain::read(const std::string& key) {
-  // What the desktop's keychain didn't take is newer than what it has.
+  // A secret that the desktop's keychain refused is newer than the one stored there.
   if (auto kept = entries_.find(key); kept != entries_.end()) return kept->second;
   if (auto kept = readFromKernel(nameOf(key))) return kept;
   if (!hasDesktop()) return std::nullopt;

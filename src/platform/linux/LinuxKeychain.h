@@ -1,8 +1,8 @@
 #pragma once
 
-// Keeps secrets in the desktop's keychain (the Secret Service). Where none answers, or it
-// refuses, the kernel keeps them while the user stays logged in to the machine; where that refuses
-// too, they last as long as the program. They are never written to a file of ours.
+// Stores secrets in the desktop's keychain (the Secret Service). If that isn't available or
+// refuses, the kernel stores them until the user logs out. If the kernel refuses too, they are kept
+// in memory until the program ends. This class never writes them to a file.
 
 #include <functional>
 #include <map>
@@ -13,8 +13,8 @@ namespace talvo {
 
 class LinuxKeychain final : public LkKeychainManager {
  public:
-  /// Programs with other data folders have entries of their own. `say` tells the user, once, that
-  /// a secret won't last.
+  /// Programs with different data folders have separate entries. `say` is called once, with a
+  /// message for the user, if a secret can't be stored permanently.
   LinuxKeychain(std::string dataFolder, std::function<void(std::string_view)> say);
 
   std::optional<std::string> read(const std::string& key) override;
@@ -27,9 +27,9 @@ class LinuxKeychain final : public LkKeychainManager {
   std::string nameOf(const std::string& key) const { return "talvo:" + dataFolder_ + ":" + key; }
 
   const std::string dataFolder_;
-  std::function<void(std::string_view)> say_;  // until it has been said
+  std::function<void(std::string_view)> say_;  // null after it was called
   std::optional<bool> hasDesktop_;
-  std::map<std::string, std::string> entries_;  // that nobody else takes
+  std::map<std::string, std::string> entries_;  // those that can't be stored elsewhere
 };
 
 }  // namespace talvo

@@ -13,7 +13,7 @@ namespace {
 
 constexpr const char* kBus = "DBUS_SESSION_BUS_ADDRESS";
 
-/// Stores in one program, and looks in the next one.
+/// Stores a secret, and reads it again as a new program would.
 void expectToKeep(const std::string& folder, std::string* said) {
   auto make = [&](const std::string& name) {
     return LinuxKeychain(name, [said](std::string_view text) { *said += text; });
@@ -41,7 +41,7 @@ TEST(LinuxKeychain, IsTheKernelsWhereNoOtherAnswers) {
   unsetenv(kBus);
 }
 
-/// A desktop's keychain, with its files in a folder of its own.
+/// A desktop's keychain that stores its files in a separate folder.
 struct Desktop {
   explicit Desktop(const std::string& folder) {
     setenv("XDG_DATA_HOME", folder.c_str(), true);

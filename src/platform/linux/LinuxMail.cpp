@@ -5,7 +5,8 @@
 #include <unistd.h>
 
 bool talvo::LinuxMail::compose(const std::string& subject, const std::string& attachment) {
-  // Without a shell, so that no text can be a command; nor an option, as their order is fixed.
+  // Start the program without a shell, so that the texts can't run commands. Their fixed positions
+  // also prevent them from being read as options.
   std::string words[] = {"xdg-email", "--subject", subject, "--attach", attachment};
   char* arguments[std::size(words) + 1] = {};
   for (size_t i = 0; i < std::size(words); i++) arguments[i] = words[i].data();

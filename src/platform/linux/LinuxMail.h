@@ -1,6 +1,6 @@
 #pragma once
 
-// The mail program that the desktop names.
+// Uses the mail program that is set in the desktop.
 
 #include "platform/Mail.h"
 

@@ -24,8 +24,8 @@ union Address {
   sockaddr_in6 v6;
 };
 
-/// The address that the host's number stands for, or else one for all that is on the internet
-/// (reserved for documentation).
+/// Returns the host's address if it is an IP address. For a name, returns an address that is
+/// reserved for documentation, and stands for any server on the internet.
 Address addressOf(const std::string& host, int family) {
   constexpr in_port_t kDiscard = 9;
   bool isLocal = isLocalHost(host);
@@ -43,13 +43,14 @@ Address addressOf(const std::string& host, int family) {
   return address;
 }
 
-/// This device's own address on the way there; of no family when there is no way.
+/// Returns the address that this device would use to reach the target. Its family is AF_UNSPEC if
+/// there is no route.
 Address sourceTowards(const Address& target) {
   Address source{};
   int family = target.any.sa_family;
   int probe = socket(family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
   if (probe < 0) return source;
-  // Connecting a datagram socket only looks up the route.
+  // For a datagram socket, this only looks up the route and sends nothing.
   socklen_t size = family == AF_INET ? sizeof target.v4 : sizeof target.v6;
   if (connect(probe, &target.any, size) != 0 || getsockname(probe, &source.any, &size) != 0)
     source = {};
@@ -78,7 +79,7 @@ std::string statusThrough(const Address& source) {
   std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owned(interfaces, freeifaddrs);
   for (; interfaces; interfaces = interfaces->ifa_next) {
     if (!isSame(source, interfaces->ifa_addr)) continue;
-    // Routes may stay when the cable is pulled.
+    // Routes may remain after the cable was disconnected.
     if (!(interfaces->ifa_flags & IFF_RUNNING)) return "unreachable";
     return isCellular(interfaces->ifa_name) ? "wwan" : "wifi";
   }
@@ -110,13 +111,13 @@ LinuxReachability::~LinuxReachability() {
 }
 
 void LinuxReachability::listen() {
-  // Without news from the kernel it has to be asked now and then.
+  // If the kernel can't report changes, check every ten seconds.
   const int patience = changes_ >= 0 ? -1 : 10'000;
   for (;;) {
     pollfd sources[] = {{stop_, POLLIN, 0}, {changes_, POLLIN, 0}};
     if (poll(sources, 2, patience) < 0) continue;
     if (sources[0].revents) return;
-    char news[8192];  // what it says doesn't matter: the routes are looked up afresh
+    char news[8192];  // ignored, since the routes are read again
     while (changes_ >= 0 && recv(changes_, news, sizeof news, 0) > 0) {
     }
     networkChanged();
@@ -125,7 +126,7 @@ void LinuxReachability::listen() {
 
 std::string LinuxReachability::statusOf(const std::string& host) {
   for (int family : {AF_INET, AF_INET6}) {
-    // A number of the other family says nothing in this one.
+    // Skip an IP address of the other family.
     in6_addr other;
     if (inet_pton(family == AF_INET ? AF_INET6 : AF_INET, host.c_str(), &other) == 1) continue;
     Address source = sourceTowards(addressOf(host, family));

@@ -1,7 +1,7 @@
 #pragma once
 
-// Reachability as the kernel's routes tell it; nothing is sent. A server that is named, not
-// numbered, counts as one on the internet.
+// Finds out from the kernel's routes whether servers can be reached, without sending anything. A
+// host given by name instead of an IP address is assumed to be on the internet.
 
 #include <thread>
 
@@ -11,7 +11,7 @@ namespace talvo {
 
 class LinuxReachability final : public HxReachabilityImp {
  public:
-  /// Starts a thread that listens for changes of addresses and routes.
+  /// Starts a thread that waits for changes of addresses and routes.
   LinuxReachability();
   ~LinuxReachability() override;
   std::string statusOf(const std::string& host) override;

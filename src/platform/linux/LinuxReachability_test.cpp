@@ -15,7 +15,7 @@ namespace {
 
 constexpr int kNoNetworkOfItsOwn = 77;
 
-/// Hears of the network in a process that has one of its own; gives the exit code.
+/// Waits for a change of the network, in a process with its own network. Returns the exit code.
 int hearOfTheLoopbackGoingUp() {
   if (unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) return kNoNetworkOfItsOwn;
   std::mutex mutex;

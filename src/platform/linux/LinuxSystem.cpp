@@ -30,8 +30,8 @@ std::optional<std::string> firstLineOf(const std::filesystem::path& path) {
   return line;
 }
 
-/// Photos know by this name where they were imported. So no two devices may have the same, and it
-/// is on the disk before anybody uses it.
+/// Returns the device's name, and creates it at the first start. Photos store this name to remember
+/// where they were imported. So it must be unique, and it is written to the disk before it is used.
 std::string deviceName(const std::string& folder) {
   std::string path = folder + "/DeviceName";
   if (auto known = firstLineOf(path)) return *known;
@@ -47,8 +47,8 @@ std::string deviceName(const std::string& folder) {
     draft->write(unique + "\n");
     draft->sync();
     if (!draft->publish(path)) {
-      (void)files.read(path);  // one that can't be read now may be at the next start
-      files.remove(path);      // it is empty
+      (void)files.read(path);  // throws if the disk can't be read now
+      files.remove(path);      // the file is empty
       draft->publish(path);
     }
     files.syncFolder(folder);
@@ -78,7 +78,7 @@ std::optional<std::string> cpuType() {
   return std::nullopt;
 }
 
-/// The kernel tells it in lines like "VmHWM:      5124 kB".
+/// Reads two fields from the kernel, which are in lines such as "VmHWM:      5124 kB".
 HxAppMemoryUsage::Usage memoryUsage(std::string_view virtualField, std::string_view realField) {
   HxAppMemoryUsage::Usage usage;
   std::ifstream facts("/proc/self/status");
@@ -92,7 +92,7 @@ HxAppMemoryUsage::Usage memoryUsage(std::string_view virtualField, std::string_v
   return usage;
 }
 
-/// "de-DE" for "de_DE.UTF-8@euro".
+/// Converts a setting such as "de_DE.UTF-8@euro" to "de-DE".
 std::string localeIdFrom(std::string setting) {
   setting.resize(std::min(setting.size(), setting.find_first_of(".@")));
   if (setting.empty() || setting == "C" || setting == "POSIX") return "en-US";
@@ -114,7 +114,7 @@ HxPlatformInfo linuxPlatformInfo() {
   info.deviceModel = firstLineOf("/sys/class/dmi/id/product_name");
   utsname system;
   if (uname(&system) == 0) info.osVersion = system.release;
-  // A build server says which branch it has checked out.
+  // On a build server, this variable contains the branch.
   if (std::getenv("JENKINS_HOME")) {
     const char* branch = std::getenv("GIT_BRANCH");
     info.branchName = branch ? std::optional<std::string>(branch) : std::nullopt;
@@ -139,7 +139,7 @@ LinuxLocalization::LinuxLocalization() {
 }
 
 std::chrono::seconds LinuxTimeZone::offsetAt(std::chrono::sys_seconds moment) const {
-  tzset();  // notices when the system's setting has changed
+  tzset();  // reads the system's setting again, if it has changed
   time_t time = moment.time_since_epoch().count();
   tm clock;
   return std::chrono::seconds(localtime_r(&time, &clock) ? clock.tm_gmtoff : 0);
@@ -153,7 +153,7 @@ HxAppMemoryUsage::Usage LinuxMemoryUsage::getPeakUsage() const {
 }
 
 void LinuxRandomness::fill(std::span<std::byte> bytes) {
-  // One call gives at most 256 bytes.
+  // One call returns at most 256 bytes.
   while (!bytes.empty()) {
     size_t size = std::min<size_t>(bytes.size(), 256);
     if (getentropy(bytes.data(), size) != 0) throw Error("The system gives no random bytes");

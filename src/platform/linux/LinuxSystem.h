@@ -1,6 +1,6 @@
 #pragma once
 
-// What Linux tells of the machine and of its user's settings, and its chance.
+// Information about the machine, the user's settings, and random numbers on Linux.
 
 #include "platform/HxAppMemoryUsage.h"
 #include "platform/HxLocalizationUtils.h"
@@ -11,16 +11,16 @@
 
 namespace talvo {
 
-/// A desktop with the machine's maker and model where the firmware gives them. The program adds
-/// what it knows of itself: its name, version and build.
+/// Returns information about a desktop, including the manufacturer and model if the firmware
+/// provides them. The program adds its own name, version and build.
 HxPlatformInfo linuxPlatformInfo();
 
-/// The device keeps the name that its computer had at the first start, with a number that tells it
-/// from others of that name. It is written down in the app's data folder, where the user may choose
-/// another.
+/// Returns the device's information. Its name is the computer's name at the first start, with a
+/// random number that distinguishes it from devices of the same name. It is stored in the app's
+/// data folder, where the user can change it.
 LkDeviceUtils linuxDevice(const std::string& dataFolder);
 
-/// From the environment: LC_ALL, LC_MESSAGES or LANG.
+/// Reads the language from the environment: LC_ALL, LC_MESSAGES or LANG.
 class LinuxLocalization final : public HxLocalizationUtils {
  public:
   LinuxLocalization();
@@ -30,7 +30,7 @@ class LinuxLocalization final : public HxLocalizationUtils {
   std::string localeId_;
 };
 
-/// From TZ or the system's setting.
+/// Reads the time zone from the environment variable TZ or the system's settings.
 class LinuxTimeZone final : public TimeZone {
  public:
   std::chrono::seconds offsetAt(std::chrono::sys_seconds moment) const override;

@@ -42,7 +42,7 @@ TEST(LinuxSystem, KeepsTheDevicesName) {
   std::ofstream(folder + "/DeviceName") << "";
   EXPECT_THAT(linuxDevice(folder).deviceName, testing::MatchesRegex(".+-[0-9]{6}"));
 
-  // What can't be read now may be read at the next start.
+  // A name that can't be read now may be readable at the next start.
   sim::Disk other;
   const std::string unreadable = other.root() + "/DeviceName";
   std::filesystem::create_directory(unreadable);
@@ -74,7 +74,7 @@ TEST(LinuxSystem, ReadsTheLanguageFromTheEnvironment) {
 }
 
 TEST(LinuxSystem, GivesRandomBytes) {
-  // More than the system gives at once.
+  // More bytes than one system call returns.
   std::vector<std::byte> bytes(1000);
   LinuxRandomness().fill(bytes);
   std::set<std::byte> last(bytes.end() - 100, bytes.end());

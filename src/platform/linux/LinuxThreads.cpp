@@ -11,7 +11,7 @@ namespace talvo {
 
 namespace {
 constexpr double kPauseBeforeSleep = 1e-5;
-constexpr double kLongestSleep = 86400;  // an endless one would overflow the clock
+constexpr double kLongestSleep = 86400;  // an infinite time would overflow the clock
 }  // namespace
 
 double SystemClock::now() const {
@@ -28,9 +28,10 @@ ThreadLoop::ThreadLoop(Process& process, std::string name)
     : universe_(process, std::move(name), [this] { wake(); }) {}
 
 void ThreadLoop::wake() {
-  // Only a thread that is asleep costs more than the flag.
+  // If the thread is awake, setting the flag is enough.
   if (woken_.exchange(true) || !asleep_) return;
-  // Then the thread has seen the flag, or sleeps. Woken under the lock, it would wait for that.
+  // Taking the lock makes sure that the thread has either seen the flag or is sleeping. Release it
+  // before waking the thread, which would otherwise have to wait for the lock.
   { std::scoped_lock lock(mutex_); }
   wakeUp_.notify_one();
 }
@@ -48,9 +49,10 @@ void ThreadLoop::runUntil(const std::function<bool()>& isOver) {
 }
 
 void ThreadLoop::sleepUntil(double due) {
-  // Messages in bulk come faster than a thread can fall asleep and be woken. After a short pause
-  // there are several to take at once. (To yield meanwhile would cost the thread its turns on a
-  // busy machine: the system counts a yield as if the whole turn had been used.)
+  // Many messages in a row arrive faster than a thread can fall asleep and wake up. So wait
+  // actively for a short time; several messages can be processed together then. (Don't call `yield`
+  // here. On a busy machine the thread would lose its time slices, because the system treats a
+  // yield as a fully used slice.)
   const Clock& clock = universe_.process().clock();
   const double pauseEnd = clock.monotonic() + kPauseBeforeSleep;
   while (!woken_ && clock.monotonic() < pauseEnd) {
@@ -72,7 +74,7 @@ LinuxThreads::LinuxThreads(Process& process, double patience)
 
 LinuxThreads::~LinuxThreads() {
   process_.end();
-  // Threads may start others until the last has ended.
+  // Threads may start other threads until the last one has ended.
   std::unique_lock lock(mutex_);
   while (!threads_.empty()) {
     if (!hasEnded_.wait_for(lock, patience_, [this] { return !ended_.empty(); })) {
@@ -117,8 +119,8 @@ void LinuxThreads::start(std::string name, std::function<void()> begin,
 }
 
 void LinuxThreads::setPriority(Priority priority) {
-  // A thread without privileges could lower its nice value, but never raise it again: so low
-  // priority is the batch policy, which it may leave.
+  // An unprivileged thread can lower its priority with a nice value, but can't raise it again. So
+  // low priority uses the batch scheduling policy, which a thread can leave.
   sched_param parameters{};
   pthread_setschedparam(pthread_self(), priority == Priority::low ? SCHED_BATCH : SCHED_OTHER,
                         &parameters);

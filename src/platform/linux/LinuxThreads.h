@@ -17,21 +17,21 @@ namespace talvo {
 
 class SystemClock final : public Clock {
  public:
-  /// Where the system's times begin, as Linux counts.
+  /// 2001-01-01T00:00:00Z, where this system's times begin, in seconds since 1970.
   static constexpr double kUnixTimeOf2001 = 978307200;
 
   double now() const override;
   double monotonic() const override;
 };
 
-/// Runs one universe on the thread that makes it.
+/// Runs a universe on the thread that creates this object.
 class ThreadLoop {
  public:
   ThreadLoop(Process& process, std::string name);
   Universe& universe() noexcept { return universe_; }
-  /// Runs until the universe is asked to end; it is still whole afterwards.
+  /// Runs the event loop until the universe is asked to end. The universe itself isn't ended here.
   void run();
-  /// Runs until that holds, which is asked after each round.
+  /// Runs the event loop until `isOver` returns true. It is called after each round.
   void runUntil(const std::function<bool()>& isOver);
 
  private:
@@ -47,11 +47,12 @@ class ThreadLoop {
 
 class LinuxThreads final : public Threads {
  public:
-  /// Becomes the process's threads. Make it right after the process, so that it goes first. In the
-  /// end it waits for so many seconds until the next thread ends.
+  /// Provides threads to the process. Create this object right after the process, so that it is
+  /// destroyed first. `patience` is how many seconds the destructor waits for the next thread to
+  /// end.
   explicit LinuxThreads(Process& process, double patience = 10);
-  /// Ends the process, and waits until every thread has ended. One that hangs in the system, as on
-  /// a network volume that is gone, would never: then the program exits at once.
+  /// Ends the process and waits until all threads have ended. If a thread hangs in a system call,
+  /// such as for a disconnected network volume, the program exits immediately instead.
   ~LinuxThreads() override;
 
   void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;
@@ -68,7 +69,7 @@ class LinuxThreads final : public Threads {
   Process& process_;
   const std::chrono::duration<double> patience_;
   std::mutex mutex_;
-  std::condition_variable hasEnded_;  // a thread
+  std::condition_variable hasEnded_;  // notified when a thread has ended
   std::list<Started> threads_;
   std::list<std::thread::id> ended_;
 };

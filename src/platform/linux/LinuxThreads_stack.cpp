@@ -1,5 +1,5 @@
-// How LinuxThreads reads the stack of a thread that may hang: by a signal, which the thread answers
-// wherever it is.
+// Reads the stack of another thread, even if that thread hangs. A signal interrupts the thread, and
+// the signal handler records the stack.
 
 #include <pthread.h>
 #include <semaphore.h>
@@ -15,16 +15,16 @@ namespace talvo {
 
 namespace {
 
-constexpr int kSignal = SIGURG;  // nobody else uses it, and by itself it does nothing
+constexpr int kSignal = SIGURG;  // unused by other code, and ignored by default
 constexpr time_t kPatience = 1;  // seconds
 
-/// A thread as those know it who ask where it is.
+/// What other threads need to ask for a thread's stack.
 struct Asked {
   Asked() { sem_init(&answered, 0, 0); }
   ~Asked() { sem_destroy(&answered); }
 
   const pthread_t thread = pthread_self();
-  std::mutex mutex;  // for one question at a time
+  std::mutex mutex;  // allows one request at a time
   bool isAlive = true;
   bool owesAnswer = false;
   sem_t answered;
@@ -32,7 +32,7 @@ struct Asked {
   size_t count = 0;
 };
 
-/// Runs in the signal, so it may call next to nothing.
+/// The signal handler. It may only call functions that are safe in signal handlers.
 void answer(int, siginfo_t* signal, void*) {
   if (signal->si_code != SI_QUEUE) return;
   const int code = errno;
@@ -67,7 +67,7 @@ void maskSignal(int how) {
   pthread_sigmask(how, &signals, nullptr);
 }
 
-/// Ends with the thread's universe.
+/// Exists until the thread's universe ends.
 struct Readable final : ModuleState {
   Readable() {
     struct sigaction action {};
@@ -79,7 +79,7 @@ struct Readable final : ModuleState {
   ~Readable() override {
     std::scoped_lock lock(asked->mutex);
     asked->isAlive = false;
-    maskSignal(SIG_BLOCK);  // a question that comes too late finds nobody
+    maskSignal(SIG_BLOCK);  // ignore requests that come too late
   }
   const std::shared_ptr<Asked> asked = std::make_shared<Asked>();
 };

@@ -9,9 +9,9 @@
 namespace talvo {
 namespace {
 
-/// Real threads: these tests also run under ThreadSanitizer.
+/// Uses real threads, so these tests are also run with ThreadSanitizer.
 struct RealThreads : testing::Test {
-  /// Starts a thread that answers requests with their number plus one until "end" comes.
+  /// Starts a thread that answers each request with its number plus one, until it receives "end".
   std::shared_ptr<Mailbox> startCounter(std::string name) {
     std::promise<std::shared_ptr<Mailbox>> mailbox;
     threads.start(
@@ -65,7 +65,7 @@ TEST_F(RealThreads, AnswerOneAnotherInOrder) {
 }
 
 TEST_F(RealThreads, EveryRequestToAnEndingThreadIsAnswered) {
-  // The thread ends somewhere among these requests; the others find its mailbox closed.
+  // The thread ends after some of these requests. The others find its mailbox closed.
   constexpr uint64_t kRequests = 2000;
   uint64_t done = 0, orphaned = 0;
   universe.addMessageHandler(Message::Kind::response, [&](Message& answer) {

@@ -15,8 +15,8 @@ namespace talvo::sim {
 
 namespace fs = std::filesystem;
 
-/// SQLite reaches its files by system calls of its own, which a test may replace for the whole
-/// process. These ask the disk that a file is on.
+/// Replaces the system calls with which SQLite uses its files, for the whole process. The
+/// replacements ask the simulated disk that contains the file whether the call succeeds.
 class Disk::SQLiteCalls {
  public:
   static void add(Disk* disk) {
@@ -46,7 +46,7 @@ class Disk::SQLiteCalls {
     put("pwrite64", pwrite, pwrite_);
     put("ftruncate", ftruncate, ftruncate_);
 
-    // It syncs by a call that can't be replaced, so its files are given another way to do it.
+    // SQLite syncs with a call that can't be replaced, so replace the sync function of each file.
     static sqlite3_vfs own = *system;
     own.zName = "simulated";
     own.xOpen = [](sqlite3_vfs*, const char* path, sqlite3_file* file, int flags, int* result) {
@@ -112,7 +112,7 @@ class Disk::SQLiteCalls {
     if (place.disk && result == SQLITE_OK) place.disk->unsyncedWrites_.erase(place.path);
     return result;
   }
-  /// Keeps what is about to be overwritten.
+  /// Stores the bytes that are about to be overwritten, for `losePower`.
   static void remember(const Place& place, int file, off_t offset, size_t size) {
     if (!place.disk) return;
     struct stat status;
@@ -158,7 +158,7 @@ class Disk::SQLiteCalls {
 
 class Disk::OpenFile final : public File {
  public:
-  /// A draft has no path yet.
+  /// `path` is empty for a draft.
   OpenFile(Disk& disk, std::unique_ptr<File> file, std::string path = {})
       : disk_(disk), file_(std::move(file)), path_(std::move(path)) {}
 
@@ -206,7 +206,7 @@ class Disk::OpenFile final : public File {
 
 Disk::Disk()
     : root_([] {
-        // In memory where possible: a test may sync thousands of times.
+        // Use memory if possible, since a test may sync thousands of times.
         fs::path memory = "/dev/shm";
         std::string pattern =
             (fs::exists(memory) ? memory : fs::temp_directory_path()) / "talvo-disk-XXXXXX";
@@ -275,7 +275,7 @@ void Disk::losePower() {
   for (auto& [path, size] : unsyncedFiles_) fs::resize_file(path, size);
   for (; !unsyncedNames_.empty(); unsyncedNames_.pop_back()) {
     UnsyncedName& name = unsyncedNames_.back();
-    // Where it came from may have been deleted since, with all that was in there.
+    // The original folder may have been deleted meanwhile, with everything in it.
     if (name.before.empty() || !fs::exists(fs::path(name.before).parent_path())) {
       fs::remove_all(name.path);
     } else {

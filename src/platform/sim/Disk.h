@@ -1,10 +1,11 @@
 #pragma once
 
-// The disk of a simulated device: a real temporary folder that goes with the disk. It can be full,
-// read-only or unplugged at any step, and lose its power, both for files and for databases.
+// The disk of a simulated device. It is a real temporary folder, which is deleted with this object.
+// At any operation it can be full, read-only or disconnected, or lose power. This affects both
+// files and databases.
 //
-//   device.disk().faults = {.worksFor = 3};  // the fourth step fails, and all that follow
-//   device.disk().faults = {};               // plugged in again
+//   device.disk().faults = {.worksFor = 3};  // the fourth operation and all later ones fail
+//   device.disk().faults = {};               // the disk works again
 
 #include <map>
 #include <vector>
@@ -20,27 +21,29 @@ class Disk final : public Files {
 
   struct Faults {
     bool isReadOnly = false;
-    /// Files have one name each, as on a memory card.
+    /// A file can't have several names, as on a memory card.
     bool hasNoLinks = false;
-    /// How many more bytes fit. Of a write that no longer fits, the beginning is written.
+    /// The number of bytes that can still be written. If a write doesn't fit completely, only its
+    /// beginning is written.
     uint64_t room = kEndless;
-    /// How many more steps work (opening, reading, writing, syncing, renaming and so on), and how
-    /// many fail after them. Of a write that fails, half is written.
+    /// The number of operations (opening, reading, writing, syncing, renaming and so on) that still
+    /// succeed, and the number that fail after them. If a write fails, half of it is written.
     uint64_t worksFor = kEndless;
     uint64_t failsFor = kEndless;
-    /// What fails to be deleted is gone all the same, as on a network volume whose answer is lost.
+    /// If deleting a file fails, the file is deleted nevertheless, as on a network volume whose
+    /// response is lost.
     bool losesAnswers = false;
   };
   Faults faults;
 
   Disk();
   ~Disk() override;
-  /// All that is on the disk.
+  /// The path of the folder that contains everything on the disk.
   const std::string& root() const noexcept { return root_; }
   const StandardFolders& folders() const noexcept { return folders_; }
 
-  /// Forgets what was written without being synced, as a power failure may: contents, and names in
-  /// folders. (What was deleted stays deleted.) Databases have to be closed.
+  /// Simulates a power failure: undoes all writes and renames that weren't synced. (Deleted files
+  /// aren't restored.) Databases must be closed first.
   void losePower();
 
   std::unique_ptr<File> openToRead(const std::string& path) override;
@@ -68,17 +71,18 @@ class Disk final : public Files {
   struct UnsyncedName {
     std::string folder;
     std::string path;
-    /// Where it was before, if anywhere, and what it replaced.
+    /// The previous path; empty for a new file.
     std::string before;
+    /// A copy of the file that was replaced; empty if there was none.
     std::string replaced;
   };
 
-  /// Takes a step; gives the reason why it fails, as errno says it, or 0.
+  /// Counts an operation. Returns the errno value if it must fail, otherwise 0.
   int step(bool changes);
   void reading(const std::string& path);
   void changing(const std::string& path);
-  /// Takes a step that writes; lowers `size` to what is written, and gives the reason if that is
-  /// less.
+  /// Counts a write operation, and reduces `size` to the number of bytes that are written. Returns
+  /// the errno value if it must fail, otherwise 0.
   int writing(size_t& size);
   void renamed(const std::string& from, const std::string& to, const std::string& replaced);
 
@@ -86,9 +90,9 @@ class Disk final : public Files {
   LinuxFolders places_;
   StandardFolders folders_;
   LinuxFiles files_;
-  std::map<std::string, uint64_t> unsyncedFiles_;  // how much of each would be left
-  std::vector<UnsyncedName> unsyncedNames_;        // the latest last
-  /// What a database's file held before each write, the latest last.
+  std::map<std::string, uint64_t> unsyncedFiles_;  // the size of each after a power failure
+  std::vector<UnsyncedName> unsyncedNames_;        // latest last
+  /// The contents of a database file before each write, latest last.
   struct Overwritten {
     uint64_t offset;
     std::string bytes;

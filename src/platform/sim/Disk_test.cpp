@@ -59,7 +59,8 @@ TEST_F(DiskTest, LeavesTransactionsWholeWhereverItFails) {
 
 TEST_F(DiskTest, LosesOnlyWhatDatabasesDidNotSync) {
   HxSQLiteDatabase(path).exec("PRAGMA journal_mode = WAL; CREATE TABLE notes( body )");
-  // The last commit before the failure; with NORMAL, SQLite doesn't wait for the disk.
+  // The result is the last commit before the power failure. With synchronous = NORMAL, SQLite
+  // doesn't wait for the disk.
   for (auto [synchronous, kept] :
        {std::pair("FULL", 1), std::pair("NORMAL", 1), std::pair("FULL", 2)}) {
     {

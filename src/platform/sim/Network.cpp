@@ -5,14 +5,14 @@
 namespace talvo::sim {
 
 namespace {
-constexpr size_t kPieces = 10;  // of a slow answer
+constexpr size_t kPieces = 10;  // of a slow response
 }
 
 double Network::travelTime() {
   return fastest + (slowest - fastest) * static_cast<double>(world_.random()() % 1000) / 1000;
 }
 
-/// A request that its client still wants.
+/// A request whose client is still waiting.
 struct SimulatedHttp::Transfer {
   std::function<void(Event)> handler;
   Options options;
@@ -56,7 +56,7 @@ void SimulatedHttp::arriveAtServer(const std::weak_ptr<Transfer>& transfer, Http
       arriveAtClient(transfer, response);
     });
   };
-  HttpHandler handler = server->second.handler;  // which may stop serving while it runs
+  HttpHandler handler = server->second.handler;  // a copy, since the server may stop while it runs
   Universe::Entered entered(server->second.process->main());
   handler(std::move(request), std::move(answer));
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-// The network of a simulated world. Any process may serve an address, and all reach it:
+// The network of a simulated world. Each process can serve an address, which all processes can
+// reach:
 //
 //   cloud.serve("https://photos.example", [](const HttpRequest& request) {
 //     return HttpResponse{.status = request.url.ends_with("/albums") ? 200 : 404};
@@ -9,7 +10,7 @@
 //     return request.method == "PUT" ? Network::Fate::answerLost : Network::Fate::arrives;
 //   };
 //
-// A device that is "unreachable" (SimulatedProcess::reachability) reaches nobody.
+// A device whose SimulatedProcess::reachability is "unreachable" can't reach any server.
 
 #include <map>
 
@@ -24,12 +25,13 @@ class Network {
  public:
   explicit Network(World& world) : world_(world) {}
 
-  /// Of what is lost the client hears nothing, until it gives up.
+  /// What happens to a request. If the request or the answer is lost, the client waits until its
+  /// timeout.
   enum class Fate : uint8_t { arrives, requestLost, answerLost };
-  /// Decides on each request. Without it all arrive.
+  /// Called for each request. If it isn't set, all requests and answers arrive.
   std::function<Fate(const HttpRequest&)> fate;
 
-  /// How long a message travels: a seeded time between these seconds, anew each way.
+  /// A message takes a random time between these two, in seconds.
   double fastest = 0.02;
   double slowest = 0.2;
 
@@ -46,7 +48,7 @@ class Network {
   std::map<std::string, Server> servers_;  // by origin
 };
 
-/// How one process of the world sends its requests.
+/// Sends the HTTP requests of one process.
 class SimulatedHttp final : public HxHttpClientImp_native {
  public:
   SimulatedHttp(World& world, SimulatedProcess& process) : world_(world), process_(process) {}

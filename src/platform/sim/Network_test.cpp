@@ -9,7 +9,7 @@ using testing::ElementsAre;
 using Transport = HxHttpClientImp_native;
 
 struct NetworkTest : Simulated {
-  /// Sends a request and gives what came of it, with the seconds that this took.
+  /// Sends a request. Returns a text that describes the result, and how many seconds it took.
   std::pair<std::string, double> ask(const std::string& url, const char* method = "GET") {
     std::string heard;
     double begun = world.now();
@@ -69,7 +69,7 @@ TEST_F(NetworkTest, LosesRequestsAndAnswers) {
 TEST_F(NetworkTest, BringsAnswersInTrouble) {
   HttpResponse response{.body = std::string("0123456789")};
   device.serve("https://photos.example", [&](const HttpRequest&) { return response; });
-  response.slowness = 90;  // never silent for as long as the client is patient
+  response.slowness = 90;  // the pauses between the pieces are shorter than the client's timeout
   EXPECT_EQ(ask("https://photos.example/").first, "200 0123456789");
   response.slowness = 110;
   EXPECT_EQ(ask("https://photos.example/").first, "timeout");

@@ -7,7 +7,7 @@
 namespace talvo::sim {
 
 std::chrono::seconds SimulatedTimeZone::offsetAt(std::chrono::sys_seconds moment) const {
-  // The simulated world has one real thread, so it may set the environment.
+  // Changing the environment is safe here, since the simulated world has only one real thread.
   setenv("TZ", name.c_str(), true);
   return LinuxTimeZone().offsetAt(moment);
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-// The device of a simulated process: its user's settings, which a test may change, and seeded
-// chance.
+// The device of a simulated process: the user's settings, which a test can change, and random
+// numbers that depend on the seed.
 
 #include <map>
 #include <random>
@@ -22,13 +22,13 @@ struct SimulatedLocalization final : HxLocalizationUtils {
 
 struct SimulatedTimeZone final : TimeZone {
   std::chrono::seconds offsetAt(std::chrono::sys_seconds moment) const override;
-  /// A name of the tz database, such as "Europe/Berlin".
+  /// A time zone from the tz database, such as "Europe/Berlin".
   std::string name = "UTC";
 };
 
 class SimulatedReachability final : public HxReachabilityImp {
  public:
-  /// From now on every server is reached in this way; see HxReachabilityImp.
+  /// Sets the status of all servers. HxReachabilityImp::statusOf lists the values.
   void set(std::string status);
   const std::string& status() const noexcept { return status_; }
   std::string statusOf(const std::string&) override { return status_; }
@@ -37,7 +37,7 @@ class SimulatedReachability final : public HxReachabilityImp {
   std::string status_ = "wifi";
 };
 
-/// It outlives the processes of its device.
+/// A keychain in memory. It exists longer than the processes on its device.
 class SimulatedKeychain final : public LkKeychainManager {
  public:
   std::optional<std::string> read(const std::string& key) override {
@@ -55,7 +55,7 @@ class SimulatedKeychain final : public LkKeychainManager {
   }
 
   std::map<std::string, std::string> entries;
-  /// While this isn't empty, every use fails with it.
+  /// If not empty, each operation raises an Error with this message.
   std::string fault;
 
  private:

@@ -16,7 +16,7 @@ SimulatedProcess::SimulatedProcess(World& world, std::string name, bool debug)
                 .print = [this](std::string_view line) { printed_.emplace_back(line); },
                 .debug = debug}),
       main_(std::make_unique<Universe>(process_, name_)) {
-  // The process doesn't own its threads, which own what lives in it, nor what outlives it.
+  // These pointers don't own their objects, which exist longer than the process.
   process_.provide<Threads>(std::shared_ptr<Threads>(std::shared_ptr<void>(), this));
   process_.provide<Files>(std::shared_ptr<Files>(std::shared_ptr<void>(), &disk_));
   process_.provide<StandardFolders>(std::make_shared<StandardFolders>(disk_.folders()));
@@ -52,7 +52,7 @@ void SimulatedProcess::endThread(size_t index) {
 }
 
 void SimulatedProcess::endThreads() {
-  startsThreads_ = false;  // a worker that somebody still holds would begin anew
+  startsThreads_ = false;  // or a worker that is still referenced would start again
   while (!threads_.empty()) endThread(threads_.size() - 1);
 }
 
@@ -64,7 +64,7 @@ void SimulatedProcess::serve(std::string_view address, HttpHandler handler) {
 }
 
 void SimulatedProcess::leaveNetwork() {
-  Universe::Entered entered(*main_);  // what the handlers hold goes with them
+  Universe::Entered entered(*main_);  // objects that the handlers refer to are destroyed here
   std::erase_if(world_.network_.servers_,
                 [this](auto& server) { return server.second.process == this; });
 }

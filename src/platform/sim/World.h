@@ -1,11 +1,12 @@
 #pragma once
 
-// The simulated world: every universe of every process runs on the calling thread. A seeded
-// scheduler picks the next loop to step, each step costs a little seeded time, and when all loops
-// are idle the clock jumps to the next timer. So a delay of fifteen seconds costs nothing, a race
-// is found by trying seeds, and a failing seed fails again.
+// A simulated world, in which all universes of all processes run on the calling thread. In each
+// step, a scheduler picks one event loop at random and runs it, and the clock moves on by a small
+// random time. When all loops are idle, the clock jumps to the next timer. So waiting for fifteen
+// seconds takes no time, and race conditions are found by trying different seeds. A seed that fails
+// will always fail in the same way.
 //
-// Processes reach one another over a network (Network.h), and each can be killed and started again.
+// The processes can communicate over a network (Network.h). Each can be killed and started again.
 
 #include <deque>
 #include <memory>
@@ -32,33 +33,35 @@ class SimulatedClock final : public Clock {
   double now_ = 631152000;  // 2021-01-01, a Friday
 };
 
-/// A process of the simulated world, with a main thread that the caller drives.
+/// A process of the simulated world. The test itself runs on its main thread.
 class SimulatedProcess final : public Threads {
  public:
   Process& process() noexcept { return process_; }
   /// The universe of the main thread.
   Universe& main() noexcept { return *main_; }
-  /// The device's disk. It outlives the process: another one of the same name finds it again.
+  /// The device's disk. It exists longer than the process, and a later process with the same name
+  /// uses it again.
   Disk& disk() noexcept { return disk_; }
-  /// What the process printed on its console.
+  /// Everything that the process has printed to the console.
   std::vector<std::string>& printed() noexcept { return printed_; }
-  /// The device's settings; a test changes the language before any module asks for it.
+  /// The device's settings. Set the language before any module has read it.
   SimulatedLocalization& localization() noexcept { return *localization_; }
   SimulatedTimeZone& timeZone() noexcept { return *timeZone_; }
   SimulatedReachability& reachability() noexcept { return *reachability_; }
   SimulatedKeychain& keychain() noexcept { return keychain_; }
 
-  /// Serves an address, such as "https://photos.example", as long as the process runs. The handler
-  /// is called on the main thread.
+  /// Answers requests to an address, such as "https://photos.example", until the process ends.
+  /// `handler` is called on the main thread.
   void serve(std::string_view address, HttpHandler handler);
 
   void start(std::string name, std::function<void()> begin, std::function<void()> ended) override;
   void setPriority(Priority) override {}
 
-  /// Ends the main thread, then the process, and gives the other threads a minute to end. Gives
-  /// those that didn't, and the classes of objects that are still alive, which are leaks.
+  /// Ends the main thread and then the process, and waits up to a minute for the other threads.
+  /// Returns the names of threads that haven't ended, and the classes of objects that have leaked.
   std::vector<std::string> end();
-  /// Ends all threads at once. Nothing that they still do reaches the disk or the network.
+  /// Ends all threads immediately. What they do while they end no longer reaches the disk or the
+  /// network.
   void kill();
   bool hasEnded() const noexcept { return hasEnded_; }
 
@@ -95,26 +98,28 @@ class World {
   explicit World(uint64_t seed = 1);
   ~World();
 
+  /// Starts a process on the device of that name.
   SimulatedProcess& startProcess(std::string name, bool debug = true);
   Network& network() noexcept { return network_; }
-  /// Does something in so many seconds, between the steps of the loops.
+  /// Calls `action` after this many seconds, between two steps.
   void after(double seconds, std::function<void()> action);
 
-  /// Steps one loop that has something to do; false when none has.
+  /// Runs one step of an event loop that has something to do. Returns false if there is none.
   bool step();
-  /// Runs until no loop has anything to do, without letting idle time pass.
+  /// Runs until no event loop has anything to do now. Doesn't wait for timers.
   void runUntilQuiet();
-  /// Runs for so many seconds.
+  /// Runs for this many simulated seconds.
   void runFor(double seconds);
-  /// Runs until the condition holds; false when it doesn't within so many seconds.
+  /// Runs until `condition` returns true. Returns false if that takes more than this many simulated
+  /// seconds.
   bool runUntil(const std::function<bool()>& condition, double seconds = 60);
 
-  /// What all processes have printed, each under its name.
+  /// Returns everything that all processes have printed, with their names.
   std::string consoles() const;
 
   double now() const noexcept { return clock_.now_; }
   const Clock& clock() const noexcept { return clock_; }
-  /// The world's only source of chance.
+  /// The only source of random numbers in this world, so that a seed always gives the same result.
   std::mt19937_64& random() noexcept { return random_; }
 
  private:
@@ -124,8 +129,8 @@ class World {
   std::mt19937_64 random_;
   SimulatedClock clock_;
   Network network_{*this};
-  std::multimap<double, std::function<void()>> actions_;  // by the time when they are due
-  // By the names of processes, which they outlive.
+  std::multimap<double, std::function<void()>> actions_;  // by the time at which they are due
+  // By the names of processes. They exist longer than the processes.
   std::map<std::string, Disk> disks_;
   std::map<std::string, SimulatedKeychain> keychains_;
   std::deque<std::unique_ptr<SimulatedProcess>> processes_;

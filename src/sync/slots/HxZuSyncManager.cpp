@@ -52,7 +52,7 @@ class Agent final : public Idle {
 }  // namespace
 
 void HxZuSyncManager::installMessageHandlers() {
-  SyncManager::installMessageHandlers(
+  ZuSyncManager::installMessageHandlers(
       [](const std::string& catalogId, const Ref<ZuUser>& user) {
         return make<Agent>(catalogId, user);
       },

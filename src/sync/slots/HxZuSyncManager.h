@@ -3,7 +3,7 @@
 // The sync of catalogs for an app that keeps all documents in the slot store: each has an
 // HxSyncAgent whose peer is the catalog on the service. It says little of how far it is.
 
-#include "sync/SyncManager.h"
+#include "sync/ZuSyncManager.h"
 
 namespace talvo::HxZuSyncManager {
 

@@ -3,6 +3,7 @@
 #include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatCollections.h"
 #include "catalog/ZuCatSyncStatus.h"
+#include "docstore/slots/HxTestSyncPeer.h"
 #include "indexstore/HxIndexStoreImp.h"
 #include "media/HxZuRenditionServer.h"
 #include "tools/script/ScriptMethods.h"
@@ -96,9 +97,47 @@ void addSession(Module& module) {
 }
 
 void addAgent(Module& module) {
-  method(module, "getChangesP", &HxSyncAgent::getChangesP);
-  method(module, "sendUpdatesP", &HxSyncAgent::sendUpdatesP);
-  method(module, "syncUntilDoneP", &HxSyncAgent::syncUntilDoneP);
+  using Agent = HxSyncAgent;
+  method(module, "make", [](Ref<HxDocStore> store, Ref<HxSyncPeer> peer, std::string name) {
+    return make<Agent>(store, peer, name);
+  });
+  method(module, "getChangesP", &Agent::getChangesP);
+  method(module, "sendUpdatesP", &Agent::sendUpdatesP);
+  method(module, "syncUntilDoneP", &Agent::syncUntilDoneP);
+  method(module, "isSyncingAutomaticallyB", &Agent::isSyncingAutomaticallyB);
+  method(module, "startAutomaticSync", &Agent::startAutomaticSync);
+  method(module, "stopAutomaticSync", &Agent::stopAutomaticSync);
+  method(module, "syncPeer", [](Ref<Agent> agent) { return agent->syncPeer(); });
+  method(module, "setLogLevel", &Agent::setLogLevel);
+  method(module, "close", &Closeable::close);
+}
+
+/// An answer is a status with its values, such as "error", "offline".
+void addPeer(Module& module) {
+  using Peer = HxTestSyncPeer;
+  method(module, "make", [] { return make<Peer>(); });
+  method(module, "docStore", [](Ref<Peer> peer) { return peer->docStore(); });
+  method(module, "delayNextChangedDocsP", &Peer::delayNextChangedDocsP);
+  method(module, "overrideNextChangedDocsPResponse",
+         [](Ref<Peer> peer, std::string_view status, Args values) {
+           peer->overrideNextChangedDocsPResponse(Outcome(status, values));
+         });
+  method(module, "delayNextSendUpdatesP", &Peer::delayNextSendUpdatesP);
+  method(module, "overrideNextSendUpdatesPResponse",
+         [](Ref<Peer> peer, std::string_view status, Args values) {
+           peer->overrideNextSendUpdatesPResponse(Outcome(status, values));
+         });
+  method(module, "partiallyFailNextSendUpdatesPResponse",
+         &Peer::partiallyFailNextSendUpdatesPResponse);
+  method(module, "overrideNextMaxUpdatesPerSendResponse",
+         &Peer::overrideNextMaxUpdatesPerSendResponse);
+  method(module, "sinceArgToLastChangedDocsPCall",
+         [](Ref<Peer> peer) { return peer->sinceArgToLastChangedDocsPCall(); });
+  method(module, "argsToLastSendUpdatesPCall",
+         [](Ref<Peer> peer) { return peer->argsToLastSendUpdatesPCall(); });
+  method(module, "countSendUpdatesPCalls",
+         [](Ref<Peer> peer) { return peer->countSendUpdatesPCalls(); });
+  method(module, "close", &Closeable::close);
 }
 
 /// What is still to be sent of photos in the slot store.
@@ -149,6 +188,7 @@ void SelfTestModules::addTo(ModuleRegistry& registry) {
   registry.add("HxTestMetrics", addMetrics);
   registry.add("HxZuCatalogTestSession", addSession);
   registry.add("HxSyncAgent", addAgent);
+  registry.add("HxTestSyncPeer", addPeer);
   registry.add("HxZuSyncStatus", addSyncStatus);
   HxIndexStoreImp::addDefinition(registry, "SyncStatusTestIndexDefinitions", syncStatusSchema);
   registry.add("ZuCatalogService", addLibrary);

@@ -1,3 +1,4 @@
+#include "docstore/DocStoreModules.h"
 #include "service/ServiceAccess.h"
 #include "tools/selftest/SelfTestFixture.h"
 
@@ -41,6 +42,26 @@ TEST_F(SelfTestsTest, TellWhatIsWrongWithTheClock) {
   // In this world it is 2021.
   EXPECT_THAT(runTest("ClockTest", "testIsNotBehind"),
               HasSubstr("which was before this app was made"));
+}
+
+TEST_F(SelfTestsTest, CanPlayTheOtherSideOfASync) {
+  DocStoreModules::addTo(device.process().modules());
+  EXPECT_EQ(runBody(R"(
+    require "HxSyncAgent"
+    require "HxTestSyncPeer"
+    local here, there = HxTestSyncPeer.make(), HxTestSyncPeer.make()
+    local agent = HxSyncAgent.make(here:docStore(), there, "test")
+    there:overrideNextChangedDocsPResponse("error", "offline")
+    local isWell, reason = pcall(function() wait(agent:syncUntilDoneP()) end)
+    assert(not isWell and tostring(reason):find "offline")
+    there:overrideNextChangedDocsPResponse(
+        "data", {{_id = "a", _timestamp = 1, x = 1}, continueFrom = 7})
+    assert(wait(agent:syncUntilDoneP()) == true)
+    assert(there:sinceArgToLastChangedDocsPCall() == 7)
+    assert(there:countSendUpdatesPCalls() == 0)
+    agent:close()
+    here:close())"),
+            "data, ");
 }
 
 }  // namespace

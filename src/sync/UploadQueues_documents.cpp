@@ -1,4 +1,4 @@
-#include "sync/UploadQueues.h"
+// Documents, each with what waits of it.
 
 #include "core/Format.h"
 #include "core/HxDebugTraceback.h"
@@ -10,8 +10,9 @@
 #include "media/ZuOriginalsRecovery.h"
 #include "reactive/Coroutine.h"
 #include "sync/QueuedDocuments.h"
+#include "sync/UploadQueues.h"
 #include "transfers/HxZuSyncConstants.h"
-#include "transfers/ZuCentralUploadTask.h"
+#include "transfers/UploadSteps.h"
 
 namespace talvo {
 
@@ -30,8 +31,6 @@ struct Concurrency final : ModuleState {
   static constexpr int kMost = 5;
   int now = kMost;
 };
-
-// Documents, one by one.
 
 /// Some documents that are uploaded at once.
 class UploadPass final : public Object {
@@ -77,16 +76,16 @@ class UploadPass final : public Object {
     upload->capture->set("docType", upload->type);
     upload->capture->set("uploadStatus", upload->uploadStatus);
     upload->before = co_await documentP(context_, upload->type, upload->id);
-    const Result result = co_await settled(ZuCentralUploadTask::uploadP(
-        {.docStore = context_.download.docStore,
-         .indexStore = context_.download.indexStore,
-         .docType = upload->type,
-         .docId = upload->id,
-         .uploadStatus = upload->uploadStatus,
-         .zuUser = context_.download.zuUser,
-         .catalogUrl = context_.download.catalogUrl,
-         .recoveryEffortOriginalP = ZuOriginalsRecovery::recoveryEffortOriginalP,
-         .errorCaptureForDoc = upload->capture}));
+    const Result result = co_await settled(
+        context_.uploadP({.docStore = context_.download.docStore,
+                          .indexStore = context_.download.indexStore,
+                          .docType = upload->type,
+                          .docId = upload->id,
+                          .uploadStatus = upload->uploadStatus,
+                          .zuUser = context_.download.zuUser,
+                          .catalogUrl = context_.download.catalogUrl,
+                          .recoveryEffortOriginalP = ZuOriginalsRecovery::recoveryEffortOriginalP,
+                          .errorCaptureForDoc = upload->capture}));
     report(*upload, result);
     if (!result.isData()) co_await takeFailureP(upload, result);
     co_await judgeP(upload, co_await documentP(context_, upload->type, upload->id));
@@ -141,8 +140,26 @@ class UploadPass final : public Object {
     const bool hasBeenSent = document["_serverProvidedMetadata"].isTable() ||
                              Document::created.in(document) ||
                              Document::uploadedValues.in(document);
-    if (hasBeenSent || co_await isOwnerDeletedP(*upload))
+    if (hasBeenSent && upload->type == Document::kAsset) {
+      co_await takeLostPhotoP(upload);
+    } else if (hasBeenSent || co_await isOwnerDeletedP(*upload)) {
       co_await deleteHereP(context_, upload->type, upload->id);
+    }
+  }
+  /// Of a deletion the news tells. Where it doesn't, the service itself has lost the photo, as when
+  /// it was set back to a backup. This may be the only copy then: it is sent as a new one.
+  Promise<void> takeLostPhotoP(Ref<Upload> upload) const {
+    if (!context_.memory->hasAllNews) co_return;
+    log().warn("The service has lost photo %s", upload->id);
+    Table overlay = talvo::Upload::withoutNotes(upload->before);
+    overlay.set("_serverProvidedMetadata", Table{{"_delete", true}});
+    // A mark that removes nothing would stay, and keep the service's next value out.
+    if (Document::uploadedValues.in(upload->before)) Document::uploadedValues.remove(overlay);
+    if (AssetFields::chunkedUpload.in(upload->before)) AssetFields::chunkedUpload.remove(overlay);
+    const Ref<DocumentStore>& store = context_.download.docStore;
+    co_await UploadSteps::sendMembershipsAgainP(store, context_.download.indexStore, upload->id);
+    co_await store->applyOverlayToDocumentP(
+        {{"docType", upload->type}, {"docId", upload->id}, {"overlay", overlay}});
   }
   Promise<bool> isOwnerDeletedP(const Upload& upload) const {
     std::vector<std::pair<Text, Value>> owners;
@@ -195,81 +212,7 @@ class UploadPass final : public Object {
   int refused_ = 0;
 };
 
-// Imported photos have a reference to their file: few are left to look at.
-constexpr const char* kWithoutFile = R"(
-    SELECT docId FROM zuUploadStatus
-    WHERE docType == 'asset' AND zuUploadStatus != 'deleted' AND NOT EXISTS (
-      SELECT 1 FROM cacheReferences
-      WHERE cacheReferences.docId == zuUploadStatus.docId AND renditionName == 'original' ))";
-
-/// Where the service has still to copy originals from, for copies that were made without a file.
-Promise<Table> neededMastersP(Context context) {
-  const Rows unsent = co_await context.download.indexStore->queryP(kWithoutFile);
-  Table masters;
-  for (Row row : unsent) {
-    const Table photo = co_await documentP(context, Document::kAsset, row.text(0));
-    if (AssetFields::originalFilePath.in(photo)) continue;
-    if (auto master = AssetFields::copyMasterFrom.in(photo)) masters.append(*master);
-  }
-  co_return masters;
-}
-
 }  // namespace
-
-constexpr const char* kPostponed = R"(
-    SELECT docId, changeCounter FROM zuUploadStatus JOIN TEMP_ids USING( docId )
-    WHERE zuUploadStatus != '_conflict')";
-
-Promise<void> UploadQueues::reviewPostponedP(Context context) {
-  context.memory->isTurnOfPostponed = !context.memory->isTurnOfPostponed;
-  Postponed& postponed = context.memory->postponed;
-  if (postponed.empty()) co_return;
-  const Table ids = postponed.ids();
-  const Rows rows = co_await context.download.indexStore->queryP(kPostponed, {}, ids);
-  std::map<Text, int64_t> waiting;
-  for (auto [id, counter] : rows.as<Text, int64_t>()) waiting.emplace(id, counter);
-  for (const Value& id : ids.items()) {
-    auto found = waiting.find(id.text());
-    if (found == waiting.end() || !postponed.has(id.text(), found->second))
-      postponed.remove(id.text());
-  }
-}
-
-// With "+" this asks the index of deletions, not that of types.
-constexpr const char* kNextToDelete = R"(
-    SELECT docId, changeCounter FROM zuUploadStatus
-    WHERE zuUploadStatus == 'deleted' AND +docType == 'asset'
-      AND docId NOT IN ( SELECT docId FROM TEMP_ids )
-    ORDER BY captureDate DESC, validRev LIMIT 100)";
-
-Promise<bool> UploadQueues::processDeleteQueueP(Context context) {
-  const Rows rows = co_await rowsP(context, kNextToDelete);
-  if (rows.empty()) co_return false;
-
-  // With a photo goes its original: copies get theirs first.
-  const Table masters = co_await neededMastersP(context);
-  std::vector<Waiting> photos;
-  std::vector<std::string> ids;
-  for (auto [id, counter] : rows.as<Text, int64_t>()) {
-    auto isCopied = [address = "/assets/" + std::string(id) + "/"](const Value& master) {
-      return master.text().find(address) != Text::npos;
-    };
-    if (std::ranges::any_of(masters.items(), isCopied)) continue;
-    photos.push_back({std::string(id), counter});
-    ids.emplace_back(id);
-  }
-  if (photos.empty()) co_return false;
-
-  const ServiceAnswer answer = co_await settled(context.download.zuUser->getP(
-      context.download.catalogUrl + "/assets?asset_ids=" + joined(ids),
-      {.requestMethod = "DELETE"}));
-  if (!answer.isDeleted()) {
-    postpone(context, photos, answer.body());
-    co_return false;
-  }
-  co_await deleteHereP(context, Document::kAsset, photos);
-  co_return true;
-}
 
 // The index keeps one row for each document that has something to send
 // (catalog/IndexTables_transfers.cpp). Its order rises as its parts are sent: first come the fields

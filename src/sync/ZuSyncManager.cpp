@@ -1,4 +1,4 @@
-#include "sync/SyncManager.h"
+#include "sync/ZuSyncManager.h"
 
 #include "accounts/ZuAccountService.h"
 #include "core/LkLogging.h"
@@ -64,7 +64,7 @@ struct Manager final : ModuleState {
     user = now.value_or(nullptr);
   }
 
-  SyncManager::AgentMaker makeAgent;
+  ZuSyncManager::AgentMaker makeAgent;
   Ref<SyncAgent> idle;
   Ref<ZuUser> user;
   Behavior<std::optional<Ref<ZuUser>>> currentUser;
@@ -72,6 +72,11 @@ struct Manager final : ModuleState {
 };
 
 Manager& manager() { return Universe::current().state<Manager>(); }
+
+Text checkedId(const Value& catalogId, const char* message) {
+  if (!catalogId.isText()) throw Error(std::string(message) + ": catalogId was not a string");
+  return catalogId.text();
+}
 
 /// Answers with what the catalog's agent says, whichever it is.
 template <class... T>
@@ -84,7 +89,7 @@ void answerWith(const Ask<Behavior<T...>(Text)>& message, Behavior<T...> (SyncAg
 
 }  // namespace
 
-void SyncManager::installMessageHandlers(AgentMaker makeAgent, const Ref<SyncAgent>& idle) {
+void ZuSyncManager::installMessageHandlers(AgentMaker makeAgent, const Ref<SyncAgent>& idle) {
   using namespace WompaMessages;
   using HxRequestDispatcher::onMessage;
   using HxRequestDispatcher::onMessageNoCancel;
@@ -94,13 +99,19 @@ void SyncManager::installMessageHandlers(AgentMaker makeAgent, const Ref<SyncAge
   manager().currentUser = ZuAccountService::currentUserB();
   manager().currentUser->onDataB([](std::optional<Ref<ZuUser>> user) { manager().takeUser(user); });
 
-  onMessageNoCancel(startSync, [](Text catalogId) { manager().start(catalogId); });
-  onMessageNoCancel(stopSync, [](Text catalogId) { manager().stop(catalogId); });
+  onMessageNoCancel(startSync, [](const Value& catalogId) {
+    manager().start(checkedId(catalogId, startSync.name));
+  });
+  onMessageNoCancel(stopSync, [](const Value& catalogId) {
+    manager().stop(checkedId(catalogId, stopSync.name));
+  });
   onMessage(syncEnabledB, [](Text catalogId) {
     return manager().slot(catalogId)->mapB(
         [](const Ref<SyncAgent>& agent) { return agent != manager().idle; });
   });
-  onMessage(syncNowP, [](Text catalogId) { return manager().agentOf(catalogId)->syncNowP(); });
+  onMessage(syncNowP, [](const Value& catalogId) {
+    return manager().agentOf(checkedId(catalogId, syncNowP.name))->syncNowP();
+  });
   onMessage(DEBUG_statusReport, [](Text catalogId, Text assetId) {
     return manager().agentOf(catalogId)->DEBUG_statusReport(assetId);
   });

@@ -41,12 +41,12 @@ class SyncAgent : public Closeable {
   static Constant constantB(const Value& value) { return {value}; }
 };
 
-namespace SyncManager {
+namespace ZuSyncManager {
 
 using AgentMaker = std::function<Ref<SyncAgent>(const std::string& catalogId, const Ref<ZuUser>&)>;
 /// Answers the messages on this thread; `idle` speaks for catalogs without an agent.
 void installMessageHandlers(AgentMaker makeAgent, const Ref<SyncAgent>& idle = make<SyncAgent>());
 
-}  // namespace SyncManager
+}  // namespace ZuSyncManager
 
 }  // namespace talvo

@@ -1,0 +1,93 @@
+// What people and developers are told of a sync.
+
+#include "accounts/ZuUserSettings.h"
+#include "catalog/ZuCatPhotoInfo.h"
+#include "sync/SyncFixture.h"
+
+namespace talvo {
+namespace {
+
+using testing::AllOf;
+using testing::EndsWith;
+using testing::HasSubstr;
+
+struct SyncStatusTest : SyncFixture {
+  SyncStatusTest() : SyncFixture(1, {.folder = {}, .pageSize = 3}) {}
+
+  /// What a behaviour of a device says from now on, each on a line.
+  struct Told {
+    std::string lines;
+    AnyBehavior source;
+  };
+  std::unique_ptr<Told> follow(Device& device, const auto& makeBehavior) {
+    auto told = std::make_unique<Told>();
+    device.in([&] {
+      told->source = makeBehavior(*device.catalog);
+      told->source->onDataB([lines = &told->lines](Value first, Value second) {
+        *lines += first.toText() + " " + second.toText() + "\n";
+      });
+    });
+    return told;
+  }
+  void end(Device& device, std::unique_ptr<Told>& told) {
+    device.in([&] {
+      told->source->close();
+      told = nullptr;
+    });
+  }
+  Device& phone = add("phone", ann);
+};
+
+TEST_F(SyncStatusTest, TellsHowFarItIs) {
+  phone.process->reachability().set("unreachable");
+  for (int i = 10; i < 17; i++) phone.import("20" + std::to_string(i) + "-05-02T08:07:06");
+  phone.in([&] { ZuUserSettings::addToPendingUploadCountP(*phone.user, catalogId, 7); });
+  settle(10);
+  auto status = follow(phone, ZuCatSyncStatus::uploadStatusB);
+  auto uploaded = follow(phone, ZuCatSyncStatus::uploadingToZuProgressB);
+  auto isUploading = follow(phone, ZuCatSyncStatus::isUploadingToZuB);
+  phone.process->reachability().set("wifi");
+  settle();
+  EXPECT_THAT(status->lines,
+              AllOf(HasSubstr("photos 7\n"), HasSubstr("originals 7\n"), EndsWith("\nidle 0\n")));
+  EXPECT_THAT(uploaded->lines, AllOf(HasSubstr("\n0 7\n0."), EndsWith(" 7\n1 0\n")));
+  EXPECT_EQ(isUploading->lines, "nil nil\ntrue nil\nfalse nil\n");
+  end(phone, status);
+  end(phone, uploaded);
+  end(phone, isUploading);
+
+  Device& tablet = add("tablet", ann);
+  auto downloaded = follow(tablet, ZuCatSyncStatus::downloadingFromZuProgressB);
+  auto isComplete = follow(tablet, ZuCatSyncStatus::hasCompletedInitialSyncB);
+  settle();
+  EXPECT_THAT(downloaded->lines, testing::ContainsRegex("^(false nil\n)+(0.*\n)+1 [0-9]+\n$"));
+  EXPECT_EQ(isComplete->lines, "true nil\nfalse nil\ntrue nil\n");
+  end(tablet, downloaded);
+  end(tablet, isComplete);
+}
+
+TEST_F(SyncStatusTest, ReportsWhatWasRefused) {
+  const std::string photo = phone.import("2012-05-02T08:07:06");
+  settle();
+  auto report = [&] {
+    return phone
+        .dataOf([&] {
+          return ZuCatSyncStatus::DEBUG_generatePhotoStatusReportP(*phone.catalog, photo);
+        })
+        .toText();
+  };
+  EXPECT_THAT(report(), HasSubstr("(no status report for this photo)"));
+  cloud.faults().add({.method = "PUT",
+                      .path = "*/revisions/*",
+                      .answer = HttpResponse{.status = 503, .headers = {}, .body = {}}});
+  phone.outcomeOf([&] { return ZuCatPhotoInfo::setAssetCaptionP(*phone.catalog, photo, "Fjord"); });
+  settle(10);
+  EXPECT_THAT(report(), HasSubstr("upload task for asset " + photo));
+  EXPECT_THAT(report(), HasSubstr("503"));
+  cloud.faults() = {};
+  settle(60);
+  EXPECT_THAT(report(), HasSubstr("(no status report for this photo)"));
+}
+
+}  // namespace
+}  // namespace talvo
