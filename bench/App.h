@@ -1,6 +1,7 @@
 #pragma once
 
-// The app as benchmarks use it: on this machine's disk, clock and threads, in a folder of its own.
+// The app as benchmarks run it: with this machine's disk, clock and threads, and with its data in a
+// temporary folder.
 
 #include <algorithm>
 #include <cstdio>
@@ -53,7 +54,7 @@ class App {
     process.provide<TimeZone>(std::make_shared<LinuxTimeZone>());
     process.provide<HxReachabilityImp>(std::make_shared<LinuxReachability>());
     process.provide<LkDeviceUtils>(std::make_shared<LkDeviceUtils>(linuxDevice(folder)));
-    // Nobody answers there: a benchmark that wants a service says where it is.
+    // No service listens at this address. A benchmark that needs one sets another URL.
     process.provide(
         std::make_shared<ServiceAccess>(ServiceAccess{"http://127.0.0.1:1", "talvo", "secret"}));
     process.provide<HxPlatformInfo>(std::make_shared<HxPlatformInfo>(linuxPlatformInfo()));
@@ -63,19 +64,19 @@ class App {
       add(process.modules());
   }
 
-  /// Runs the main loop until the condition holds, and gives the seconds that this took.
+  /// Runs the main loop until the condition is true. Returns how many seconds this took.
   double runUntil(const std::function<bool()>& condition) {
     const double start = clock.monotonic();
     loop.runUntil(condition);
     return clock.monotonic() - start;
   }
-  /// Lets the workers do what is left to do.
+  /// Gives the workers three seconds to finish what they are doing.
   void rest() {
     bool isOver = false;
     HxTimer::afterDelayDo(3, [&] { isOver = true; });
     runUntil([&] { return isOver; });
   }
-  /// The seconds until the promise has resolved.
+  /// Runs the main loop until the promise has resolved. Returns how many seconds this took.
   double runUntilDone(const auto& promise) {
     promise->runUntilDone();
     const double seconds = runUntil([&] { return promise->isResolved(); });
@@ -95,13 +96,13 @@ inline double median(std::vector<double> seconds) {
   return seconds[seconds.size() / 2];
 }
 
-/// The thumbnail of all photos that `addPhotos` adds.
+/// The data-cache key of the thumbnail that all photos of `addPhotos` share.
 inline constexpr std::string_view kThumbnail = "0123456789abcdef0123456789abcdef";
 
-/// So many photos are edited at a time.
+/// How many photos one write contains.
 inline constexpr size_t kBatch = 100;
 
-/// Adds photos without an original, and gives their ids.
+/// Adds photos without originals to the catalog. Returns their ids.
 inline std::vector<std::string> addPhotos(App& app, Catalog& catalog, int count) {
   app.runUntilDone(catalog.docStore().dataCache()->putP(std::string(kThumbnail),
                                                         LkData::make(std::string("a thumbnail"))));

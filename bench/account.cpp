@@ -1,5 +1,5 @@
-// What the user's session adds to a request: 1,000 small ones over HTTP to a service in another
-// process, through the HTTP client alone and through ZuUser, in turns.
+// Measures what the user's session adds to a request. Sends 1,000 small requests over HTTP to a
+// service in another process, alternately through the HTTP client alone and through ZuUser.
 
 #include "App.h"
 #include "accounts/ZuAccountService.h"
@@ -14,7 +14,8 @@ namespace {
 constexpr int kRequests = 1000;
 constexpr int kRounds = 7;
 
-/// Signs somebody up, or serves until it is killed.
+/// Without `tell`, signs a user up at the service and returns the user. With `tell`, serves
+/// requests until the process is killed.
 cloud::User runService(const std::string& folder, const KilledProcess::Tell& tell) {
   SystemClock clock;
   Process process({.clock = clock, .print = App::print});
@@ -35,7 +36,8 @@ cloud::User runService(const std::string& folder, const KilledProcess::Tell& tel
   return user;
 }
 
-/// Sends all requests at once, and calls with the seconds until the last was answered.
+/// Sends all requests at once. After the last response, calls `done` with the seconds that this
+/// took.
 void measure(const std::function<HttpResult()>& send, const std::function<void(double)>& done) {
   const Clock& clock = Universe::current().process().clock();
   auto answered = std::make_shared<int>(0);

@@ -1,5 +1,6 @@
-// A catalog of 100,000 photos, or as many as the argument says: the view by days, an album of 1,000
-// photos, and beside each what SQLite needs for the same.
+// Measures a catalog of 100,000 photos, or as many as the argument says: how long it takes to open
+// the view by days, and to add 1,000 photos to an album. Compares both with the time that SQLite
+// alone needs for the same.
 
 #include "App.h"
 #include "accounts/ZuAccountService.h"
@@ -14,7 +15,7 @@ namespace {
 
 constexpr int kRounds = 7;
 
-/// The statement behind the view, as the catalog's index answers it.
+/// The SQL statement with which the catalog's index provides the view by days.
 constexpr const char* kDays =
     "SELECT displayDate, eventName, eventNameLC, MIN(captureDate) AS minCaptureDate FROM coreInfo "
     "GROUP BY displayDate, eventName ORDER BY displayDate DESC, case when eventName != '' then 1 "
@@ -33,7 +34,7 @@ double measureDays(App& app, Catalog& catalog) {
   return median(seconds);
 }
 
-// What SQLite needs alone, with the catalog's own files. The catalog has closed.
+// What SQLite alone needs, with the catalog's own database files. The catalog has to be closed.
 
 std::filesystem::path folderOfDatabases(const std::string& folder) {
   for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
@@ -71,8 +72,7 @@ constexpr const char* kMemberships = R"(
 constexpr const char* kAddDocument = R"(
     INSERT INTO documents( docId, docType, changeCounter, localOverlay ) VALUES( ?, ?, ?, ? ))";
 
-/// The same documents once more, and their rows in the index: in tables as large, with the same
-/// indexes.
+/// Writes the same documents and index rows again, with new ids, into the same tables.
 double measureAlbumsAlone(App& app, HxSQLiteDatabase& documents, HxSQLiteDatabase& index) {
   auto read = [](HxSQLiteDatabase& database, const char* sql) {
     auto statement = database.prepare(sql);
@@ -120,7 +120,7 @@ void run(const std::string& folder, int count) {
   const double albums = measureAlbums(app, *catalog, photos);
   catalog->close();
   catalog = nullptr;
-  // Its workers let go of the files soon.
+  // The workers close their files a moment later.
   app.rest();
   const auto place = folderOfDatabases(folder);
   HxSQLiteDatabase documents(place / "database"), index(place / "index");

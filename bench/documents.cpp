@@ -1,5 +1,6 @@
-// Documents of 500 bytes: written a hundred at a time, as callers do, and read by id. Beside it the
-// least that SQLite itself needs for the same, with the same journal settings and transactions.
+// Measures how long it takes to write documents of 500 bytes, a hundred at a time, and to read them
+// by id. Compares this with the time that SQLite alone needs, with the same journal settings and
+// transactions.
 
 #include <benchmark/benchmark.h>
 
@@ -16,7 +17,7 @@ namespace {
 constexpr int kDocuments = 100000;
 constexpr int kInBulk = 100;
 
-/// A folder of its own on the real disk, and a thread's state.
+/// A process with a temporary folder on the real disk, and a thread's state.
 struct Bench {
   Bench() {
     process.provide<Files>(std::make_shared<LinuxFiles>(""));
@@ -32,7 +33,7 @@ struct Bench {
     }
   }
   ~Bench() { universe.end(); }
-  /// Runs over the ids in another order than they were written in.
+  /// Returns the ids in another order than that in which the documents were written.
   const std::string& someId(int64_t i) const { return ids[(i * 7919) % kDocuments]; }
 
   const OwnFolder folder;

@@ -1,5 +1,6 @@
-// What importing adds to reading photos, making their renditions and keeping their files: twelve
-// photos of 12 megapixels; and whether an import gets slower as the catalog grows.
+// Measures what an import adds to the work of reading photos, making their renditions and storing
+// the files, with twelve photos of 12 megapixels. Also measures whether imports get slower as the
+// catalog grows.
 
 #include <fstream>
 #include <iterator>
@@ -25,8 +26,8 @@ std::string contentsOf(const std::string& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
-/// Photos that look different, each by its number in black and white squares: of two that look the
-/// same, only the first one's renditions would be written.
+/// Fills a folder with photos, each marked with its number in black and white squares. All photos
+/// have to look different: identical renditions would be written only once.
 void fill(const std::string& folder, Bitmap& photo, int firstNumber, int count) {
   std::filesystem::create_directories(folder);
   const int side = std::max(photo.size().width / 64, 8);

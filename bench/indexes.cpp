@@ -1,8 +1,9 @@
-// An index store over a library of photos, asked from another thread; beside each figure the least
-// that SQLite itself needs for the same. How many photos may be given as an argument: with a
-// million it takes some minutes.
+// Measures an index store for a library of photos, with requests from another thread. Compares each
+// time with what SQLite alone needs for the same. An argument sets the number of photos; a million
+// take some minutes.
 //
-// The tables are like those of a catalog: a photo has rows in eight, and twelve others look at it.
+// The tables are like those of a catalog: a photo has rows in eight of them, and twelve others
+// examine each photo but have no row for it.
 
 #include <cstdio>
 #include <random>
@@ -198,7 +199,7 @@ class Library {
     report("all tables filled", ours, raw, 3);
   }
 
-  /// The middle of several times.
+  /// Returns the median time of several runs.
   template <class F>
   double usual(int times, F work) {
     std::vector<double> seconds;
@@ -214,7 +215,7 @@ class Library {
         sum += statement.kind(column) == Value::Kind::text
                    ? statement.text(column).size()
                    : static_cast<size_t>(statement.number(column));
-    if (sum == 1) std::puts("");  // so that it isn't left out
+    if (sum == 1) std::puts("");  // keeps the compiler from removing the loop
   }
 
   void ask() {
@@ -258,7 +259,8 @@ class Library {
     report("the same with ten live grids", favor(std::vector<std::string>(10, kGrid)), quiet, 2.5);
   }
 
-  /// Until 10,000 changed photos are in all tables.
+  /// Changes 10,000 photos while the queries in `live` are open. Returns how long it takes until
+  /// all tables are up to date.
   double favor(const std::vector<std::string>& live) {
     std::vector<Behavior<Rows>> screens{index_->queryB(allTables_)};
     for (const std::string& sql : live) screens.push_back(index_->queryB(sql));

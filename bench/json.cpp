@@ -1,4 +1,5 @@
-// JSON text to values and back, on 20,000 asset records (about 5 MB).
+// Measures how long it takes to parse and to write the JSON text of 20,000 asset records (about 5
+// MB).
 
 #include "util/Json.h"
 

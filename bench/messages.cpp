@@ -1,4 +1,4 @@
-// Requests from one thread to another and back.
+// Measures requests from one thread to another, with their responses.
 
 #include <algorithm>
 #include <array>
@@ -15,7 +15,7 @@ using namespace talvo;
 
 namespace {
 
-/// Messages alone, from another thread into a universe's mailbox.
+/// Measures messages alone, which another thread posts to the mailbox of a universe.
 void measureMailbox(const Clock& clock, Universe& universe) {
   constexpr int kMessages = 1000000;
   int received = 0;

@@ -1,4 +1,5 @@
-// A phone's photo of 12 megapixels and its preview, against the codec library alone.
+// Measures how long it takes to decode a phone's photo of 12 megapixels, to make its renditions and
+// to decode its preview. Compares this with the codec library alone.
 
 #include <benchmark/benchmark.h>
 #include <jpeglib.h>
@@ -31,7 +32,7 @@ const std::string& preview() {
   return file;
 }
 
-/// What a program does that only wants the pixels, in that part of the picture's sides.
+/// Decodes a JPEG with libjpeg alone, with each side reduced to 1/`part`.
 std::unique_ptr<uint8_t[]> decodeAlone(const std::string& file, unsigned part, Size& size) {
   jpeg_decompress_struct call{};
   jpeg_error_mgr errors;
@@ -78,7 +79,7 @@ void encodeAlone(uint8_t* pixels, Size size) {
   free(bytes);
 }
 
-/// `part` 1 gives the whole picture, 4 one that is as large as the preview.
+/// `part` is 1 for the whole picture, and 4 for one that is about as large as the preview.
 void codecAlone(benchmark::State& state, const std::string& file, unsigned part, bool encodes) {
   Size size;
   for (auto _ : state) {

@@ -1,4 +1,4 @@
-// A promise mapped a number of times, from its making to its result.
+// Measures a promise that is mapped or awaited several times, from its creation to its result.
 
 #include <benchmark/benchmark.h>
 

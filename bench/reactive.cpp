@@ -1,4 +1,4 @@
-// Events and behaviours: what a value costs on its way.
+// Measures how long a value takes on its way through events and behaviours.
 
 #include <benchmark/benchmark.h>
 

@@ -1,5 +1,6 @@
-// A library of 100,000 photos as the thread of the screens has it: the grid, an import while it is
-// open, and the pictures in its cells. Beside each stands what it takes without the screens.
+// Measures the thread that draws the screens, with a library of 100,000 photos: how long it takes
+// to open the grid, to import photos while the grid is open, and to show the pictures in its cells.
+// Compares each time with the same work without the screens.
 
 #include <ctime>
 
@@ -22,15 +23,14 @@ namespace {
 constexpr size_t kPhotos = 100'000;
 constexpr int kImported = 1000;  // at a time
 
-/// For how long this thread has had a processor.
+/// Returns how many seconds of processor time this thread has used.
 double worked() {
   timespec time;
   clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
   return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
 }
 
-/// A grid of photos. Whenever the list changes, it looks at those that it shows, not at all that
-/// the user could scroll to.
+/// A grid of photos. Whenever the list changes, the grid reads only the photos that are visible.
 class Grid {
  public:
   explicit Grid(HxModelHandle& library, const char* model = "allPhotos", Values arguments = {})
@@ -126,7 +126,7 @@ class Screens {
     return std::ranges::min(seconds);
   }
 
-  /// For how long the screen can't draw when one photo changes.
+  /// Measures for how long the screen can't draw when a single photo changes.
   void measureChanges() {
     auto edit = [this](const std::string& photo, const Table& overlay) {
       app_.runUntilDone(catalog_->shared()->docStore().applyOverlaysP(
@@ -212,7 +212,7 @@ class Screens {
                 kImported, with, without, with / without);
   }
 
-  /// As the host does it whenever the models ask for it.
+  /// Lets the pictures load, as the host does when the models ask for it.
   void letPicturesLoad() {
     epochs_ = models_->openModel("TalEpochModel.makeEpochModel");
     epochs_->valueB()->onDataB([this](const Value& waiting) {
@@ -223,7 +223,8 @@ class Screens {
     });
   }
 
-  /// Photos whose thumbnails are stored, but not in any memory: as records for `thumbnailCell`.
+  /// Adds photos whose thumbnails are stored on the disk, but not in memory. Returns the arguments
+  /// of `thumbnailCell` for each.
   std::vector<Values> storeThumbnails(const std::vector<Renditions>& photos) {
     auto files = catalog_->shared()->docStore().dataCache();
     std::vector<Values> cells;

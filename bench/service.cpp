@@ -1,5 +1,6 @@
-// What the cloud service needs for a small change, for a page of the feed and for an original of
-// 20 MB, beside what the disk alone needs to keep as much: each is on the disk before the answer.
+// Measures how long the cloud service takes to store a small change and an original of 20 MB, and
+// to return a page of the feed. Compares this with the time that the disk alone needs, since
+// everything is on the disk before the service responds.
 
 #include "service/Service.h"
 
@@ -16,14 +17,14 @@ namespace {
 
 constexpr size_t kOriginal = 20'000'000;
 
-/// A folder of its own on the real disk, and a thread's state.
+/// A process with a temporary folder on the real disk, and a thread's state.
 struct Bench {
   Bench() {
     process.provide<Files>(std::make_shared<LinuxFiles>(""));
     process.provide<Randomness>(std::make_shared<LinuxRandomness>());
   }
   ~Bench() { universe.end(); }
-  /// Other bytes each time.
+  /// Returns an original with different bytes at each call.
   std::string_view original() {
     std::memcpy(bytes.data() + 3, &++originals, sizeof originals);
     return bytes;

@@ -1,11 +1,12 @@
-// A library that comes to a device for the first time, with its index. Beside it the plain work in
-// that: yajl parses the same pages of the feed, and SQLite writes the same rows, a commit a page.
-// Then what a library costs that is there: a cycle that finds nothing to do, and an edit until its
-// request goes out.
+// Measures the first sync of a library to a device, with its index. Compares it with the
+// unavoidable work: yajl parses the same pages of the feed, and SQLite writes the same rows, one
+// commit for each page. Then measures a library that is in sync: a cycle that finds nothing to do,
+// and the time from an edit until its request is sent.
 //
-// Everything runs on one thread of the simulated world, so that times are the processor's. The last
-// argument of a benchmark says whether the documents lie in the slot store. A larger library than
-// one of 100,000 photos is made on request; a million take 7 GB of memory and ten minutes:
+// Everything runs on one thread of the simulated world, so all times are processor time. The last
+// argument of a benchmark says whether the documents are in the slot store. The largest library has
+// 100,000 photos, or as many as SYNC_PHOTOS says. A million photos take 7 GB of memory and ten
+// minutes:
 //
 //   SYNC_PHOTOS=1000000 scripts/bench sync
 
@@ -47,7 +48,7 @@ std::string timeOf(int number) {
                     number / 40'000 % 24, number / 600 % 60, number % 60, number);
 }
 
-/// What the service says of a photo.
+/// Returns the service's JSON record of a photo.
 std::string entryOf(int number) {
   const std::string id = idOf(number), time = timeOf(number);
   const std::string asset = kCatalog + "/assets/" + id, revision = asset + "/revisions/" + id;
@@ -69,7 +70,7 @@ std::string entryOf(int number) {
          R"("},"/rels/master":{"href":")" + revision + "/master\"}" + links + "}}";
 }
 
-/// One page of the feed, from that photo on.
+/// Returns one page of the feed, which begins with the photo `first`.
 std::string pageFrom(int first, int count) {
   std::string updates;
   int last = std::min(first + kPage, count);
@@ -79,14 +80,15 @@ std::string pageFrom(int first, int count) {
          "/updates?updated_since=" + std::to_string(last) + "\"}}}";
 }
 
-/// The simulated disk looks into each call that SQLite makes, which takes longer than the call.
+/// Lets SQLite call the system directly. The simulated disk intercepts each call, which takes
+/// longer than the call itself.
 void leaveSQLiteAlone() {
   sqlite3_vfs* system = sqlite3_vfs_find("unix");
   system->xSetSystemCall(system, nullptr, nullptr);
   sqlite3_vfs_register(system, /*makeDflt=*/1);
 }
 
-/// A device whose library has so many photos.
+/// A device whose library has `count` photos.
 struct Library {
   explicit Library(int count, bool usesSlotStore = false) : count(count) {
     leaveSQLiteAlone();
@@ -109,7 +111,7 @@ struct Library {
     catalog = make<ZuCatalogService>(kCatalog.substr(kCatalog.rfind('/') + 1), user);
   }
   ~Library() { close(); }
-  /// Ends the app. Its files stay.
+  /// Ends the app, but keeps its files.
   void close() {
     if (!catalog) return;
     catalog->close();
@@ -172,7 +174,7 @@ struct Library {
   Ref<ZuCatalogService> catalog;
 };
 
-// The plain work.
+// The unavoidable work, without the app.
 
 struct Statement {
   Statement(sqlite3* database, const std::string& sql) {
@@ -189,7 +191,8 @@ void run(sqlite3* database, const char* sql) {
     throw Error(sqlite3_errmsg(database));
 }
 
-/// The rows of one of the device's databases, to be written again in the same order.
+/// Copies one of the device's databases: reads its rows, and writes them into another database in
+/// the same order.
 class Copy {
  public:
   Copy(const std::string& path, const std::string& target) {
@@ -215,7 +218,7 @@ class Copy {
     sqlite3_close(source_);
     sqlite3_close(target_);
   }
-  /// Makes ready the next rows with lower change counters.
+  /// Reads the next rows, up to this change counter, for `write`.
   void readUpTo(int64_t counter) {
     for (Table& table : tables_)
       while (!table.isDone && sqlite3_column_int64(table.rows->handle, table.counter) < counter) {
@@ -246,7 +249,7 @@ class Copy {
   struct Table {
     std::unique_ptr<Statement> rows, insert;
     int columns = 0;
-    int counter = -1;  // the column
+    int counter = -1;  // the index of the column
     std::vector<sqlite3_value*> values;
     bool isDone = false;
   };
@@ -332,7 +335,8 @@ BENCHMARK(firstSync)
     ->UseManualTime()
     ->Unit(benchmark::kSecond);
 
-/// An edit, until its request goes out. The second argument: so many photos wait to be sent.
+/// Measures the time from an edit until its request is sent. The second argument is the number of
+/// photos that are still waiting to be sent.
 void inSync(benchmark::State& state) {
   Library library(static_cast<int>(state.range(0)), state.range(2) != 0);
   DocumentStore& store = library.catalog->shared()->docStore();
@@ -348,7 +352,7 @@ void inSync(benchmark::State& state) {
   library.syncNow();
   library.world.runFor(60);
   auto time = [&] { return processorTime() - library.served; };
-  if (state.range(1) == 0) {  // else there is always something to do
+  if (state.range(1) == 0) {  // otherwise there is always something to do
     constexpr int kCycles = 20;
     const double begun = time();
     for (int i = 0; i < kCycles; i++) library.syncNow();
@@ -356,7 +360,7 @@ void inSync(benchmark::State& state) {
   }
   int album = 900'000'000;
   for (auto _ : state) {
-    library.world.runFor(2);  // the cycle of the edit before, which this service refuses
+    library.world.runFor(2);  // the cycle of the previous edit, which this service refuses
     const double begun = time();
     const int before = library.changes;
     store.applyOverlayToDocumentP(

@@ -1,4 +1,4 @@
-// Tables as documents use them: small records with texts as keys.
+// Measures tables as documents use them: small records with texts as keys.
 
 #include <benchmark/benchmark.h>
 
@@ -10,7 +10,7 @@
 namespace talvo {
 namespace {
 
-/// Names like those of a document's fields, in random order.
+/// Returns names like those of a document's fields, in random order.
 std::vector<std::string> names(int64_t count) {
   std::vector<std::string> names;
   for (int64_t i = 0; i < count; i++)

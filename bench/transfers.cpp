@@ -1,7 +1,7 @@
-// What it takes to bring a catalog of 10,000 photos to a new device, beside what SQLite alone needs
-// to commit as many documents one by one; and to send an original of 20 MB, beside libcurl alone
-// sending the same parts, and the whole. All ask a cloud service over HTTP, whose files lie in
-// memory.
+// Measures how long it takes to download a catalog of 10,000 photos to a new device, and to upload
+// an original of 20 MB. Compares the download with SQLite alone, which commits as many documents
+// one by one, and the upload with libcurl alone, which sends the same parts or the whole file. The
+// cloud service answers over HTTP, and has its files in memory.
 
 #include <benchmark/benchmark.h>
 #include <curl/curl.h>
@@ -46,7 +46,7 @@ namespace {
 constexpr int kPhotos = 10'000;
 constexpr size_t kOriginal = 20'000'000;
 
-/// A process as the program has it, but for its data folder and its keychain.
+/// A process like that of the program, but with its own data folder and keychain.
 class Device {
  public:
   explicit Device(int photos) {
@@ -93,7 +93,8 @@ class Device {
     server = nullptr;
   }
 
-  /// Runs this thread until the promise has its data, and gives the first value of it.
+  /// Runs this thread until the promise has resolved, and returns its first value. Raises an Error
+  /// if the promise fails.
   Value run(const AnyPromise& promise) {
     promise->runUntilDone();
     for (;;) {
@@ -136,7 +137,7 @@ class Device {
   Ref<HxIndexStore> index;
 
  private:
-  /// On a thread of its own, with a catalog of so many photos.
+  /// Starts the service on its own thread, with a catalog of this many photos.
   void startService(int photos) {
     std::promise<void> ready;
     threads.start(
@@ -226,7 +227,7 @@ void original(benchmark::State& state) {
   state.SetBytesProcessed(static_cast<int64_t>(kOriginal) * state.iterations());
 }
 
-/// Sends requests and looks at nothing but what the next one needs.
+/// Sends requests with libcurl alone. Reads only as much of a response as the next request needs.
 class Libcurl {
  public:
   explicit Libcurl(const std::string& token) {
@@ -265,7 +266,7 @@ class Libcurl {
   curl_slist* headers_ = nullptr;
 };
 
-/// What stands between the two texts.
+/// Returns the text between `before` and `after`.
 std::string between(const std::string& text, std::string_view before, std::string_view after) {
   size_t begin = text.find(before) + before.size();
   return text.substr(begin, text.find(after, begin) - begin);

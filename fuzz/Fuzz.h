@@ -1,7 +1,8 @@
 #pragma once
 
-// What the fuzz programs share. Each reads whatever bytes it is given. What it can read it writes;
-// that must be readable, and be written the same again. scripts/fuzz runs them.
+// Shared by the fuzz programs. Each program reads arbitrary bytes. Whatever it can read, it writes
+// again: the result must be readable, and writing it once more must give the same bytes.
+// scripts/fuzz runs the programs.
 
 #include <cstdio>
 #include <cstdlib>
@@ -13,13 +14,14 @@
 
 namespace talvo::fuzz {
 
+/// Aborts the program with the message `what` unless the condition is true.
 inline void expect(bool condition, std::string_view what) {
   if (condition) return;
   std::fprintf(stderr, "%.*s\n", static_cast<int>(what.size()), what.data());
   std::abort();
 }
 
-/// What `action` gives; it may not fail.
+/// Returns the result of `action`. Aborts the program if `action` raises an Error.
 template <class F>
 auto mustWork(F action) {
   try {
@@ -30,7 +32,8 @@ auto mustWork(F action) {
   }
 }
 
-/// Runs one input, which may fail with an Error, in a universe that is as empty afterwards.
+/// Runs one input. `read` may raise an Error, but must not leave objects alive: this would abort
+/// the program.
 template <class F>
 int run(const uint8_t* data, size_t size, F read) {
   static sim::World world;

@@ -6,9 +6,9 @@
 using namespace talvo;
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-  // Each is to fail by itself.
+  // Each step has its own call, so that an Error in one doesn't skip the others.
   fuzz::run(data, size, [](std::string_view bytes) { Renditions::of(Picture(bytes)); });
-  // What an export writes into its files comes from the original.
+  // An exported file contains metadata of the original.
   fuzz::run(data, size, [](std::string_view bytes) {
     static const std::string jpeg = Jpeg::encode(Bitmap({8, 8}), Jpeg::kForKeeping);
     Picture(bytes).withMetadata(jpeg,

@@ -32,19 +32,19 @@ Bitmap Bitmap::scaledTo(Size size) const& {
 
 namespace {
 
-// The four bytes of a pixel, and sums of them.
+// Vector types for the four bytes of a pixel, and for sums of such bytes.
 using Bytes4 = uint8_t __attribute__((vector_size(4)));
 using Sums4 = uint16_t __attribute__((vector_size(8)));
 using Pixel = uint32_t __attribute__((vector_size(16)));
 
-/// Which pixels a new one covers along one side, and how many 256ths each counts.
+/// An old pixel that a new one covers along one side, and its weight in 256ths.
 struct Share {
   int place;
   uint16_t weight;
 };
 
-/// Calls with each pixel that lies in the new one at `index`, at least in part. The weights are
-/// 256 in all.
+/// Calls `call` with the place and weight of each old pixel that the new one at `index` covers, at
+/// least in part. The weights add up to 256.
 template <class F>
 void forEachCovered(int index, double step, F call) {
   const double from = index * step, to = from + step;
@@ -58,7 +58,7 @@ void forEachCovered(int index, double step, F call) {
 }
 
 void addWeighted(uint16_t* sums, const uint8_t* bytes, size_t count, uint16_t weight) {
-  // Many at a time.
+  // Sixteen bytes at a time.
   using Bytes = uint8_t __attribute__((vector_size(16)));
   using Sums = uint16_t __attribute__((vector_size(32)));
   size_t i = 0;
@@ -110,20 +110,21 @@ namespace {
 
 using Whole = std::array<uint8_t, 4>;  // a pixel
 
-/// Pixels from which on a second bitmap costs more time and memory than it saves.
+/// From this number of pixels on, a second bitmap costs more time and memory than it saves.
 constexpr ptrdiff_t kLarge = 4 << 20;
 
-/// How many pixels of each row move together when a bitmap is turned in its own place; 0 when it
-/// can't be done in few steps.
+/// Returns how many pixels of each row `turnInPlace` moves together: a divisor of `width` from 16
+/// to 64. Returns 0 if there is none: then the bitmap can't be turned in place.
 ptrdiff_t pieceOf(ptrdiff_t width) {
   for (ptrdiff_t piece = 64; piece >= 16; piece--)
     if (width % piece == 0) return piece;
   return 0;
 }
 
-/// Makes the columns rows. Those that are reversed begin at their end.
+/// Turns the columns of a bitmap into rows, within the same memory. `reversesRows` reads the old
+/// rows from the bottom up, and `reversesColumns` the old columns from right to left.
 void turnInPlace(Whole* pixels, ptrdiff_t w, ptrdiff_t h, bool reversesRows, bool reversesColumns) {
-  // First all pieces of a strip of columns come together.
+  // First, bring together all pieces of each strip of columns.
   const ptrdiff_t piece = pieceOf(w), strips = w / piece;
   std::vector<bool> isDone(static_cast<size_t>(strips * h));
   std::vector<Whole> moving(static_cast<size_t>(piece));
@@ -137,7 +138,7 @@ void turnInPlace(Whole* pixels, ptrdiff_t w, ptrdiff_t h, bool reversesRows, boo
       isDone[static_cast<size_t>(place)] = true;
     } while (place != first);
   }
-  // Then each strip is turned.
+  // Then turn each strip.
   std::vector<Whole> strip(static_cast<size_t>(piece * h));
   for (ptrdiff_t i = 0; i < strips; i++) {
     Whole* target = pixels + i * piece * h;
@@ -164,7 +165,8 @@ Bitmap Bitmap::turned(int orientation) && {
     size_ = size_.turned(orientation);
     return std::move(*this);
   }
-  // Where the upright picture begins in this one, and how to go right and down there.
+  // Where the upright picture's first pixel is in this bitmap, and the steps from there to the next
+  // pixel on the right and to the one below.
   struct Way {
     ptrdiff_t begin, right, down;
   };

@@ -1,6 +1,6 @@
 #pragma once
 
-// Pixels in memory while a picture is being made: rows from the top, four bytes a pixel, which are
+// An image in memory, as uncompressed pixels. Rows go from top to bottom. A pixel takes four bytes:
 // red, green, blue and 255. Sizes are in pixels.
 
 #include <cstdint>
@@ -14,9 +14,9 @@ struct Size {
   int width = 0;
   int height = 0;
   bool operator==(const Size&) const = default;
-  /// That part of both sides, rounded, but a pixel at least.
+  /// Returns the size with both sides multiplied by `scale`, rounded, and at least 1.
   Size scaledBy(double scale) const noexcept;
-  /// As seen once a picture with that orientation (see Bitmap::turned) stands upright.
+  /// Returns the size that an image of this size has after `Bitmap::turned(orientation)`.
   Size turned(int orientation) const noexcept {
     return orientation >= 5 ? Size{height, width} : *this;
   }
@@ -25,7 +25,7 @@ struct Size {
 class Bitmap {
  public:
   Bitmap() = default;
-  /// The pixels hold anything at first.
+  /// Leaves the pixels uninitialised.
   explicit Bitmap(Size size);
 
   Size size() const noexcept { return size_; }
@@ -33,15 +33,18 @@ class Bitmap {
   const uint8_t* row(int y) const noexcept { return bytes_.get() + rowBytes() * y; }
   ptrdiff_t rowBytes() const noexcept { return ptrdiff_t{4} * size_.width; }
 
-  /// Made smaller: each new pixel is the mean of those that it covers. No side grows.
+  /// Returns the bitmap scaled down to `size`. Each new pixel is the mean of the old ones that it
+  /// covers. Never enlarges: a side that is already shorter than in `size` keeps its length.
   Bitmap scaledTo(Size size) &&;
   Bitmap scaledTo(Size size) const&;
-  /// Made upright, for an orientation as EXIF counts them: 1 is upright, 3 upside down, 6 lies on
-  /// its left side, and so on up to 8. Any other number leaves it as it is.
+  /// Returns the bitmap turned upright. `orientation` says how it lies now, with the numbers of
+  /// EXIF: 1 is upright already, 3 needs half a turn, 6 a quarter turn clockwise, and so on up to
+  /// 8. Other numbers change nothing.
   Bitmap turned(int orientation) &&;
+  /// Returns a copy of the part of that size whose upper left corner is at `left` and `top`.
   Bitmap cropped(int left, int top, Size size) const;
 
-  /// The pixels, for a value.
+  /// Hands over the pixels without copying them, for example to an LkImage.
   SharedBytes share() &&;
 
  private:

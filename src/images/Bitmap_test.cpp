@@ -25,7 +25,7 @@ TEST(BitmapTest, EachPixelOfASmallerOneIsTheMeanOfThoseThatItCovers) {
   EXPECT_THAT(pixelsOf(column.scaledTo({1, 2})), ElementsAre(30, 150));
   EXPECT_THAT(pixelsOf(grey({2, 2}, {255, 255, 255, 255}).scaledTo({1, 1})), ElementsAre(255));
   EXPECT_THAT(pixelsOf(row.scaledTo({6, 2})), ElementsAre(0, 90, 180)) << "none grows";
-  // Of a thousand, each counts less than a 256th.
+  // With a thousand pixels, each has a weight of less than a 256th.
   std::vector<uint8_t> many(1000, 100);
   EXPECT_THAT(pixelsOf(grey({1000, 1}, many).scaledTo({1, 1})), ElementsAre(100));
 }

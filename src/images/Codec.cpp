@@ -9,7 +9,7 @@
 namespace talvo {
 
 void checkSize(Size size, std::string_view bytes) {
-  // Even a picture of the night takes a byte for every hundred pixels.
+  // Even an almost black picture takes a byte for every hundred pixels.
   constexpr uint64_t kAlwaysFine = 50'000'000, kMost = 400'000'000, kForEachByte = 100;
   const uint64_t allowed = std::clamp(bytes.size() * kForEachByte, kAlwaysFine, kMost);
   if (size.width <= 0 || size.height <= 0) throw Error("The picture has no size");
@@ -38,7 +38,7 @@ Bitmap decodeByRows(std::string_view bytes, Size size, double scale, int rowsAtO
     read(0, whole);
     return whole;
   }
-  // So many rows of the picture make whole rows of the result.
+  // The smallest number of rows that can be read together and give whole rows of the result.
   const auto together = std::lcm<int64_t>(step, std::min(rowsAtOnce, size.height));
   const int most = static_cast<int>(std::min<int64_t>(together, size.height));
   checkMemory({size.width, most}, bytes);

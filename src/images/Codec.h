@@ -1,8 +1,7 @@
 #pragma once
 
-// What each format of pictures can do, behind one interface. Every codec wraps a library of its own
-// and has a file to itself. Nothing in the bytes is trusted: they come from cards, phones and
-// servers.
+// One interface for all image formats. Each codec wraps its own library, in its own file. No codec
+// trusts the bytes: they come from memory cards, phones and servers.
 
 #include <functional>
 #include <span>
@@ -13,26 +12,29 @@
 
 namespace talvo {
 
-/// What a picture's file says about its pixels.
+/// What an image file says about its pixels.
 struct PictureFacts {
   Size size;
-  /// The codec itself makes the picture upright, and the size is that of the upright one.
+  /// True if `decode` returns the picture upright. `size` is then the size of the upright picture.
+  /// Otherwise the caller has to turn the pixels.
   bool isUpright = false;
-  /// An ICC profile; sRGB without one.
+  /// The file's ICC profile. If it's empty, the colours are sRGB, unless the metadata names another
+  /// colour space.
   std::string profile = {};
-  /// Where only the codec finds them.
+  /// The raw EXIF and XMP data, but only for formats in which Metadata.h can't find them.
   std::string exif = {};
   std::string xmp = {};
 };
 
 struct Codec {
   std::string_view contentType;
-  std::span<const std::string_view> extensions;  ///< of such files, in lower case
+  std::span<const std::string_view> extensions;  ///< in lower case, without the dot
   bool (*recognises)(std::string_view bytes);
-  // These raise an Error for bytes that they can't read.
-  /// Reads no pixels.
+  // `look` and `decode` raise an Error for bytes that they can't read.
+  /// Reads what the file says about its pixels, without decoding them.
   PictureFacts (*look)(std::string_view bytes);
-  /// The pixels, or where that is quicker, fewer: no side is smaller than that part of the whole.
+  /// Decodes the pixels. Where a smaller bitmap can be decoded faster, returns one whose sides are
+  /// at least `scale` times as long as the whole picture's.
   Bitmap (*decode)(std::string_view bytes, double scale);
 };
 
@@ -40,21 +42,22 @@ extern const Codec kDngCodec;
 extern const Codec kHeifCodec;
 extern const Codec kJpegCodec;
 extern const Codec kPngCodec;
-extern const Codec kRawCodec;  // of cameras, but for DNG
+extern const Codec kRawCodec;  // raw photos of cameras, except DNG
 extern const Codec kTiffCodec;
 
-/// Raises an Error when a picture claims more pixels than its bytes could hold, or than a device
-/// could take: a few bytes can ask for gigabytes.
+/// Raises an Error if the picture has more pixels than a file of this length can plausibly hold, or
+/// than a device can process. Otherwise a file of a few bytes could make the app allocate
+/// gigabytes.
 void checkSize(Size size, std::string_view bytes);
 
-/// How much memory a picture of these bytes may take at once.
+/// Returns how many bytes of memory the decoding of this file may use at once.
 size_t mostMemoryFor(std::string_view bytes);
-/// Raises an Error when a bitmap of that size would take more.
+/// Raises an Error if a bitmap of that size needs more than `mostMemoryFor(bytes)`.
 void checkMemory(Size size, std::string_view bytes);
 
-/// What `decode` gives, for a format that can be read some rows at a time: a huge picture needn't
-/// be in memory as a whole. `read` fills its rows with those of the picture from `top` on, which is
-/// a multiple of `rowsAtOnce`.
+/// Implements `Codec::decode` for formats that can be read a few rows at a time: a huge picture
+/// that is scaled down is never in memory as a whole. `read` fills `rows` with the picture's rows
+/// from `top` on. `top` is a multiple of `rowsAtOnce`.
 Bitmap decodeByRows(std::string_view bytes, Size size, double scale, int rowsAtOnce,
                     const std::function<void(int top, Bitmap& rows)>& read);
 

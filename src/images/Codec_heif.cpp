@@ -31,7 +31,8 @@ class Reader {
     check(heif_context_get_primary_image_handle(context_.get(), &handle));
     handle_.reset(handle);
     checkSize(size(), bytes);
-    // Its tiles may say that they make a larger picture, but for their edges.
+    // The tiles may claim to make a larger picture than the header says. Only a little more is
+    // allowed, for tiles that reach beyond the edges.
     heif_context_set_maximum_image_size_limit(context_.get(),
                                               std::max(size().width, size().height) + 1024);
   }
@@ -65,7 +66,7 @@ PictureFacts look(std::string_view bytes) {
     const std::string type = heif_image_handle_get_metadata_type(reader.get(), id);
     const std::string contentType = heif_image_handle_get_metadata_content_type(reader.get(), id);
     if (type == "Exif") {
-      // Four bytes say how far away the EXIF begins.
+      // The first four bytes are the distance to the beginning of the EXIF data.
       std::string block = metadataOf(reader, id);
       if (block.size() <= 4) continue;
       uint32_t distance = 0;

@@ -12,9 +12,9 @@ namespace talvo {
 
 namespace {
 
-constexpr size_t kMostAtOnce = 16 << 20;  // but for what is as long as the file
+constexpr size_t kMostAtOnce = 16 << 20;  // the largest allocation, unless the file is larger
 
-/// The library at work on one file. Where it fails, it jumps out of its own functions.
+/// Reads one file with libpng, which reports errors with longjmp.
 class Reader {
  public:
   explicit Reader(std::string_view bytes)
@@ -26,7 +26,7 @@ class Reader {
           png_longjmp(png, 1);
         },
         [](png_structp, const char*) {}, this,
-        // A few bytes may claim that gigabytes follow, for which the library would make room.
+        // A file of a few bytes may claim that gigabytes follow, and libpng would allocate them.
         [](png_structp png, png_alloc_size_t size) {
           const auto& reader = *static_cast<Reader*>(png_get_mem_ptr(png));
           return size <= reader.mostAtOnce_ ? std::malloc(size) : nullptr;
@@ -77,7 +77,7 @@ class Reader {
       png_read_update_info(png_, info_);
     });
   }
-  /// The next rows; all of them if the picture appears in passes.
+  /// Reads the next rows. An interlaced picture has to be read as a whole.
   void readInto(Bitmap& pixels) {
     std::vector<uint8_t*> rows(static_cast<size_t>(pixels.size().height));
     for (size_t y = 0; y < rows.size(); y++) rows[y] = pixels.row(static_cast<int>(y));
@@ -92,7 +92,8 @@ class Reader {
 
  private:
   static Reader& of(png_structp png) { return *static_cast<Reader*>(png_get_error_ptr(png)); }
-  /// The steps make nothing that has to be destroyed.
+  /// Runs `steps`, which call libpng, and raises an Error if libpng fails. They must not create
+  /// objects with destructors, since longjmp skips these.
   template <class F>
   void run(F steps) {
     if (setjmp(png_jmpbuf(png_))) throw Error("PNG: " + std::string(message_));
@@ -111,7 +112,7 @@ PictureFacts look(std::string_view bytes) {
   return {.size = reader.size(), .profile = reader.profile()};
 }
 
-/// What is transparent shows white paper.
+/// Puts transparent pixels on a white background.
 void putOnPaper(uint8_t* pixel, const uint8_t* end) {
   for (; pixel < end; pixel += 4) {
     const int opacity = pixel[3];

@@ -5,7 +5,8 @@
 #include "core/Error.h"
 #include "images/Codec.h"
 
-/// Of OpenMP, by which LibRaw spreads its work. Its header is for one compiler only.
+/// A function of OpenMP, with which LibRaw runs several threads. Its header only exists for one
+/// compiler.
 extern "C" void omp_set_num_threads(int count);
 
 namespace talvo {
@@ -16,12 +17,12 @@ void check(int error) {
   if (error != LIBRAW_SUCCESS) throw Error("RAW: " + std::string(libraw_strerror(error)));
 }
 
-/// Large, so it doesn't live on the stack.
+/// The object is on the heap because it's too large for the stack.
 std::unique_ptr<LibRaw> open(std::string_view bytes) {
   auto raw = std::make_unique<LibRaw>();
   raw->imgdata.params.max_raw_memory_mb = 1024;
-  raw->set_dataerror_handler([](void*, const char*, int) {}, nullptr);  // it would print
-  // The library only reads.
+  raw->set_dataerror_handler([](void*, const char*, int) {}, nullptr);  // the default one prints
+  // LibRaw doesn't write into the buffer.
   check(raw->open_buffer(const_cast<char*>(bytes.data()), bytes.size()));
   return raw;
 }
@@ -59,9 +60,10 @@ Bitmap decode(std::string_view bytes, double scale) {
   return pixels;
 }
 
-/// Whether the library knows the camera, and whether it wrote a DNG.
+/// Whether LibRaw can read the file. `isDng` says whether it has to be a DNG or must not be one.
 bool isRaw(std::string_view bytes, bool isDng) {
-  // Others would only cost time: the library looks for many formats by the size of the file.
+  // Other files are refused here to save time: LibRaw recognises many formats by the size of the
+  // file.
   if (!bytes.starts_with("II") && !bytes.starts_with("MM") && !bytes.starts_with("FUJIFILM") &&
       !bytes.substr(std::min(bytes.size(), size_t{4})).starts_with("ftypcrx "))
     return false;

@@ -11,7 +11,7 @@ namespace talvo {
 
 namespace {
 
-/// The bytes of a file as the library reads them.
+/// The file's bytes and the current position, for the callbacks of libtiff.
 struct Source {
   std::string_view bytes;
   uint64_t place = 0;
@@ -74,8 +74,8 @@ PictureFacts look(std::string_view bytes) {
   return facts;
 }
 
-/// Whether pixels may be transparent. What else stands behind the colours, such as a mask of some
-/// program, doesn't show.
+/// Whether pixels may be transparent. Other additional channels, such as a program's mask, are
+/// ignored.
 bool hasOpacity(TIFF* tiff) {
   uint16_t count = 0;
   const uint16_t* kinds = nullptr;
@@ -83,7 +83,7 @@ bool hasOpacity(TIFF* tiff) {
          kinds[0] != EXTRASAMPLE_UNSPECIFIED;
 }
 
-/// How many rows lie together in the file.
+/// Returns how many rows are stored together in the file, as a strip or a row of tiles.
 int rowsTogether(TIFF* tiff) {
   uint32_t rows = 0;
   TIFFGetFieldDefaulted(tiff, TIFFTAG_ROWSPERSTRIP, &rows);
@@ -99,9 +99,10 @@ Bitmap decode(std::string_view bytes, double scale) {
       !TIFFRGBAImageBegin(&image, reader.get(), true, message))
     throw Error("The TIFF file can't be read: " + std::string(message));
   const std::unique_ptr<TIFFRGBAImage, void (*)(TIFFRGBAImage*)> owned(&image, TIFFRGBAImageEnd);
-  // As they lie in the file: the picture is turned later.
+  // Leaves the picture as it lies in the file: it's turned later.
   image.req_orientation = image.orientation;
-  // The library gives colours as they are on black; white paper adds what they let through.
+  // libtiff returns the colours of transparent pixels as seen on black. A white background adds the
+  // light that the pixel lets through.
   const bool isOnPaper = hasOpacity(reader.get());
   return decodeByRows(
       bytes, reader.size(), scale, rowsTogether(reader.get()), [&](int top, Bitmap& rows) {

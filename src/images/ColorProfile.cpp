@@ -14,7 +14,8 @@ struct Closes {
 };
 using Profile = std::unique_ptr<void, Closes>;
 
-/// Whether the transform leaves colours as good as they are; most profiles say sRGB in many words.
+/// Whether the transform leaves colours practically unchanged. Most profiles in files only describe
+/// sRGB.
 bool changesNothing(cmsHTRANSFORM transform) {
   for (int red : {0, 64, 128, 255})
     for (int green : {0, 96, 255})

@@ -1,16 +1,17 @@
 #pragma once
 
-// Colours of cameras and phones, as screens show them.
+// Converts the colours of cameras and phones to sRGB, which screens show.
 
 #include "images/Bitmap.h"
 
 namespace talvo::ColorProfile {
 
-/// From the colours of an ICC profile to sRGB. A profile that can't be read changes nothing.
+/// Converts the pixels from the colour space of an ICC profile to sRGB. Leaves them as they are if
+/// the profile can't be read.
 void convertToSrgb(Bitmap& pixels, std::string_view profile);
 
-/// The profile of the optional colour space of cameras (DCF), which has more greens than sRGB.
-/// Pictures in it say so, but hold no profile.
+/// Returns the ICC profile of the optional colour space of cameras (DCF), which has more greens
+/// than sRGB. Photos name this colour space in their EXIF data, and don't contain its profile.
 std::string ofCameras();
 
 }  // namespace talvo::ColorProfile

@@ -43,7 +43,7 @@ void readInto(DevelopSettings& settings, std::string_view xmp) {
   }
 }
 
-// Light, from 0 to 1, as it is and as sRGB writes it.
+// Convert between the amount of light and the value that sRGB stores for it, both from 0 to 1.
 double toLight(double written) {
   return written <= 0.04045 ? written / 12.92 : std::pow((written + 0.055) / 1.055, 2.4);
 }
@@ -88,7 +88,8 @@ DevelopSettings DevelopSettings::automatic(const Bitmap& photo) {
       counts[static_cast<size_t>(pixel[0] * 2 + pixel[1] * 5 + pixel[2]) / 8]++;
       total++;
     }
-  // Up to which brightness that part of the pixels goes.
+  // Returns the brightness, from 0 to 1, that is reached once this fraction of the pixels has been
+  // counted, the darkest first.
   auto brightness = [&](double part) {
     size_t i = 0;
     for (size_t sum = counts[0];
@@ -99,7 +100,7 @@ DevelopSettings DevelopSettings::automatic(const Bitmap& photo) {
   const double light = brightness(0.995), dark = brightness(0.005);
   auto round = [](double value) { return std::round(value * 100) / 100; };
   DevelopSettings settings;
-  // A night isn't a day that came out dark.
+  // A very dark photo was probably taken at night, and stays dark.
   if (light > 0.2 && light < 0.85)
     settings.exposure = round(std::min(1.0, std::log2(toLight(0.95) / toLight(light))));
   if (light - dark < 0.7 && light - dark > 0.2) settings.contrast = round(0.7 - (light - dark));

@@ -3,8 +3,9 @@
 // How a user wants a photo to look. A photo's file never changes: whoever shows or exports the
 // photo applies these settings to its pixels.
 //
-// Documents keep them in the record `develop`: the way the user has turned the photo, and XMP with
-// properties of our own. Other members' programs may know further ones.
+// Documents store the settings in the record `develop`: how the user has turned the photo, and XMP
+// with properties of our own. Other members' programs may add properties that this program doesn't
+// know.
 
 #include "core/Table.h"
 #include "images/Picture.h"
@@ -12,30 +13,32 @@
 namespace talvo {
 
 struct DevelopSettings {
-  /// On top of how the camera was held; see Bitmap::turned.
+  /// How the user has turned the photo, in addition to the camera's orientation; see
+  /// Bitmap::turned.
   int userOrientation = 1;
-  /// What is left of the turned picture, in parts of its sides.
+  /// The part of the turned photo that remains, as fractions of its width and height.
   struct Crop {
     double left = 0, top = 0, right = 1, bottom = 1;
     bool operator==(const Crop&) const = default;
   } crop = {};
-  /// In stops: with 1 the photo gets twice the light.
+  /// The change of brightness, in stops: 1 gives the photo twice the light.
   double exposure = 0;
-  /// From -1 to 1.
+  /// The change of contrast, from -1 to 1.
   double contrast = 0;
 
   bool operator==(const DevelopSettings&) const = default;
 
-  /// From a document's `develop` record. Raises an Error for settings that this program doesn't
-  /// know: a photo must not pass for edited when it isn't.
+  /// Reads a document's `develop` record. Raises an Error for settings that this program doesn't
+  /// know. Otherwise the photo would be shown without some of its edits.
   static DevelopSettings of(const Table& develop);
-  /// What makes the most of a photo that came out dark or dull.
+  /// Returns settings that improve a photo that came out dark or dull. For any other photo, returns
+  /// the defaults.
   static DevelopSettings automatic(const Bitmap& photo);
-  /// For `xmpBase` in the `develop` record; empty when there is nothing to change. It doesn't hold
-  /// `userOrientation`, which has a field of its own there.
+  /// Returns the text for the field `xmpBase` of the `develop` record, or an empty text if nothing
+  /// changes the photo. Leaves out `userOrientation`, which has its own field in the record.
   std::string toXmp() const;
 
-  /// The size of the photo with these settings.
+  /// Returns the size of a photo after these settings are applied to it.
   Size sizeOf(Size photo) const noexcept;
   Bitmap applyTo(Bitmap photo) const;
 };

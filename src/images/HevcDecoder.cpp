@@ -23,10 +23,10 @@ constexpr heif_error kDone{heif_error_Ok, heif_suberror_Unspecified, "Success"};
 constexpr heif_error kFailed{heif_error_Decoder_plugin_error, heif_suberror_Unspecified,
                              "The picture is damaged"};
 
-/// What the library has handed over: units of HEVC, each behind its mark.
+/// The HEVC units that libheif has passed so far, each after a start code.
 using Stream = std::string;
 
-/// Each unit comes behind its length.
+/// Called by libheif with HEVC units, each after its length in four bytes.
 heif_error pushData(void* decoder, const void* data, size_t size) {
   std::string_view bytes(static_cast<const char*>(data), size);
   while (bytes.size() >= 4) {

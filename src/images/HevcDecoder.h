@@ -2,8 +2,8 @@
 
 namespace talvo {
 
-/// From now on libheif has libav decode what a HEIC holds. That takes less time, and a few bytes
-/// can't ask for gigabytes. May be called again, from any thread.
+/// Makes libheif decode HEIC images with libav, in the whole process. libav is faster, and a file
+/// of a few bytes can't make it allocate gigabytes. May be called repeatedly and from any thread.
 void useLibavForHeic();
 
 }  // namespace talvo

@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 
-// The library's header counts on <cstdio>.
+// The headers of libjpeg need <cstdio>.
 #include <jerror.h>
 #include <jpeglib.h>
 
@@ -16,14 +16,14 @@ namespace talvo {
 
 namespace {
 
-/// The comment in which a rendition tells the size of the whole picture.
+/// The beginning of the JPEG comment in which a rendition stores the full size of its photo.
 constexpr std::string_view kReference = "Reference size: ";
 constexpr int kProfileMarker = JPEG_APP0 + 2;
 constexpr unsigned kLongestMarker = 0xffff;
-/// A picture that appears in passes has some ten of them. Thousands only keep a device busy.
+/// A progressive JPEG has about ten passes. Thousands of them would only keep the device busy.
 constexpr int kMostPasses = 30;
 
-/// The library at work on one file. Where it fails, it jumps out of its own functions.
+/// Processes one file with libjpeg, which reports errors with longjmp.
 template <class Work>
 class Session : public Work {
  public:
@@ -41,7 +41,8 @@ class Session : public Work {
   Session(const Session&) = delete;
   ~Session() { jpeg_destroy(reinterpret_cast<j_common_ptr>(static_cast<Work*>(this))); }
 
-  /// Runs steps that call the library. What they make must not need to be destroyed.
+  /// Runs `steps`, which call libjpeg, and raises an Error if libjpeg fails. They must not create
+  /// objects with destructors, since longjmp skips these.
   template <class F>
   void run(F steps) {
     if (setjmp(out_)) throw Error("JPEG: " + std::string(message_));
@@ -51,7 +52,7 @@ class Session : public Work {
     std::snprintf(of(work).message_, sizeof message_, "%s", message);
     std::longjmp(of(work).out_, 1);
   }
-  /// Whether the bytes have ended before the picture did.
+  /// Whether the file ended before the picture was complete.
   bool isCutOff() const noexcept { return isCutOff_; }
 
  private:
@@ -69,7 +70,7 @@ class Reader : public Session<jpeg_decompress_struct> {
   explicit Reader(std::string_view bytes, int marker = 0) {
     run([&] {
       jpeg_create_decompress(this);
-      // For one that appears in passes, which has to be in memory as a whole.
+      // This limits progressive JPEGs, which have to be in memory as a whole.
       mem->max_memory_to_use = static_cast<long>(mostMemoryFor(bytes));
       jpeg_mem_src(this, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
       if (marker) jpeg_save_markers(this, marker, kLongestMarker);
@@ -101,7 +102,7 @@ PictureFacts look(std::string_view bytes) {
   return facts;
 }
 
-/// The colours of four inks, which are stored inverted.
+/// Converts CMYK pixels to RGB. JPEG files store CMYK values inverted.
 void mixInks(uint8_t* pixel, const uint8_t* end) {
   for (; pixel < end; pixel += 4) {
     for (int i = 0; i < 3; i++) pixel[i] = static_cast<uint8_t>(pixel[i] * pixel[3] / 255);
@@ -121,7 +122,8 @@ Bitmap decode(std::string_view bytes, double scale) {
   const Size size{static_cast<int>(reader.output_width), height};
   checkMemory(size, bytes);
   Bitmap pixels(size);
-  // Of a file that was cut off, what there is.
+  // Of a truncated file, reads the rows that are there. A progressive JPEG has all of its rows, in
+  // lower quality.
   const bool comesWhole = jpeg_has_multiple_scans(&reader);
   int done = 0;
   reader.run([&] {
@@ -166,7 +168,7 @@ std::string write(const uint8_t* rows, Size size, int quality, Size reference) {
       jpeg_write_marker(&writer, JPEG_COM, reinterpret_cast<const JOCTET*>(comment.data()),
                         static_cast<unsigned>(comment.size()));
     while (writer.next_scanline < writer.image_height) {
-      // The library doesn't change the row.
+      // libjpeg doesn't change the row.
       JSAMPROW row = const_cast<uint8_t*>(rows) + ptrdiff_t{4} * size.width * writer.next_scanline;
       jpeg_write_scanlines(&writer, &row, 1);
     }

@@ -9,16 +9,16 @@ namespace talvo::Jpeg {
 struct Header {
   Size size;
   int planes;
-  /// Of the whole picture that this one shows in a smaller size; 0 × 0 when the file doesn't say.
+  /// If this JPEG is a rendition, the full size of its photo; 0 × 0 if the file doesn't say.
   Size reference;
 };
-/// Raises an Error for bytes that are no JPEG.
+/// Reads the header without decoding pixels. Raises an Error if the bytes aren't a JPEG.
 Header readHeader(std::string_view bytes);
 
-/// How good a picture looks that is meant to be kept, and one for a screen.
+/// JPEG quality, up to 100, for photos that leave the app, and for renditions.
 constexpr int kForKeeping = 92;
 constexpr int kForScreens = 80;
-/// A file with the pixels. A `reference` is written into it.
+/// Returns a JPEG file with the pixels. `reference` is stored in the file as `Header::reference`.
 std::string encode(const Bitmap& pixels, int quality, Size reference = {});
 std::string encode(const LkImage& image, int quality);
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// What libav makes, freed in time. For the files that wrap the library.
+// Smart pointers that free the objects of libav. Only for the .cpp files that use libav.
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -10,7 +10,7 @@ extern "C" {
 
 namespace talvo::libav {
 
-/// Frees through a pointer to the pointer, as the library likes it.
+/// A deleter for functions of libav that take the address of the pointer.
 template <auto free>
 struct Frees {
   template <class T>

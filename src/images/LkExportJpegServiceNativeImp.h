@@ -1,10 +1,10 @@
 #pragma once
 
-// Photos as they leave the app: whole, upright, with their edits, as JPEGs that say all that the
-// original's file says.
+// Renders photos for export: in full size, upright and with their edits, as JPEGs with all metadata
+// of the original file.
 //
-// A photo with edits that this program doesn't know raises an Error, as does whatever the disk
-// refuses. For the export worker: a large photo takes a second.
+// Both functions raise an Error if the photo has edits that this program doesn't know, or if a file
+// can't be read or written. They run on the export worker, since a large photo takes a second.
 
 #include <optional>
 #include <string>
@@ -14,14 +14,14 @@
 
 namespace talvo::LkExportJpegServiceNativeImp {
 
-/// What the photo's document says about it.
+/// The fields of the photo's document that change its pixels or metadata.
 struct Photo {
   Table develop = {};
   std::optional<std::string> caption = {};
   std::optional<std::string> captureDate = {};
 };
 
-/// Writes the file at once under its name, in place of one that has it.
+/// Renders the photo into a file. An existing file is replaced only when the new one is complete.
 void renderToFile(const std::string& destination, const std::string& original, const Photo& photo);
 Ref<DataBlob> renderToData(const std::string& original, const Photo& photo);
 

@@ -18,7 +18,7 @@ struct LkExportJpegServiceNativeImpTest : sim::Simulated {
 };
 
 TEST_F(LkExportJpegServiceNativeImpTest, WritesThePhotoUprightWithItsEditsAndAllItsFacts) {
-  const std::string original = kPhones / "pic2/IMG_20200124_231153.jpg";  // it lies upside down
+  const std::string original = kPhones / "pic2/IMG_20200124_231153.jpg";  // stored upside down
   renderToFile(exported, original,
                {.develop = {{"userOrientation", 6},
                             {"xmpBase", DevelopSettings{.crop = {.right = 0.5}}.toXmp()}},

@@ -1,7 +1,7 @@
 #pragma once
 
-// The kinds of files that this device can read, and those that it can edit. (LkImportUtils.h
-// decides about one file or photo.)
+// Which types of files this device can import, and which it can edit. LkImportUtils.h decides about
+// a single file or photo.
 
 #include <string>
 #include <string_view>
@@ -9,14 +9,14 @@
 
 namespace talvo::LkImageImportUtils {
 
-/// Of pictures and videos, in lower case.
+/// Returns the extensions of all pictures and videos that can be imported, in lower case.
 std::vector<std::string> getSupportedFileExtensions();
-/// Whether a file of that name is a video, which has a reader of its own.
+/// Whether the path has the extension of a video. Videos are read by TalImportVideo.h.
 bool isVideoFilePath(std::string_view path);
-/// Whether it is a photo as the camera's sensor saw it.
+/// Whether the path has the extension of a raw photo: unprocessed data of a camera's sensor.
 bool isRawFilePath(std::string_view path);
 
-/// Whether photos of that type can be edited here. Parameters behind a ";" don't matter.
+/// Whether this device can edit photos of that content type. Parameters after a ";" are ignored.
 bool isSupportedImageContentTypeForDevelop(std::string_view contentType);
 
 }  // namespace talvo::LkImageImportUtils

@@ -1,8 +1,8 @@
 #pragma once
 
-// Looks at a photo of any format, or a video, that is about to be imported: what its file says, and
-// the renditions in which the app will show it. import/HxImport.h makes a document's fields of
-// that. It keeps its thread busy.
+// Analyses a photo or video that is about to be imported: reads its metadata and makes its
+// renditions. import/HxImport.h turns the result into the fields of a document. Both functions
+// block their thread, so they run on a worker.
 //
 // A request holds:
 //   filePath         the file; not needed beside `originalData`
@@ -10,26 +10,28 @@
 //   wantAutoCorrect  true to brighten a photo that came out dark or dull
 //
 // The answer holds:
-//   PixelWidth, PixelHeight      as one sees it, upright
+//   PixelWidth, PixelHeight      of the upright picture
 //   ContentType, fileSize        of the file
-//   {Exif}                       DateTimeOriginal: "2013:05:06 12:34:56", in local time
+//   {Exif}                       DateTimeOriginal: "2013:05:06 12:34:56", in the camera's time
 //   {IPTC}                       Keywords, a list; Description
 //   thumbData, thumbnail2xData, previewData   JPEGs, see Renditions.h
 // and of a photo
-//   {Develop}                    how it was corrected, if it was; see DevelopSettings.h
-//   originalData, sha256Hash     the bytes that were looked at, unless the request had them: they
-//                                have to be what is stored, and a card may fail any time
+//   {Develop}                    the correction, if there was one; see DevelopSettings.h
+//   originalData, sha256Hash     the bytes that were analysed, unless the request had them. Exactly
+//                                these are imported, since a card may fail at the next reading
 // and of a video
-//   duration                     numerator and denominator of its seconds
+//   duration                     in seconds, as a list: numerator and denominator
 //   videoCodec, audioCodec, audioSampleRate, audioChannel
 //
-// What isn't known is left out. Both raise an Error for a file that can't be read or shown.
+// Unknown fields are left out. Both functions raise an Error for a file that can't be read or
+// decoded.
 
 #include "images/TalImportVideo.h"
 
 namespace talvo::LkImportJpegService {
 
-/// A larger photo isn't imported, nor even read: "incompatibleFileSize".
+/// The size limit of photos, in bytes. For a larger file, `analyzeImageData` raises the Error
+/// "incompatibleFileSize" without reading it.
 constexpr uint64_t kLargestPhoto = 200 << 20;
 
 Table analyzeImageData(const Table& request);

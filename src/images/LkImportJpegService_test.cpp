@@ -30,7 +30,7 @@ struct LkImportJpegServiceTest : sim::Simulated {
 };
 
 TEST_F(LkImportJpegServiceTest, TellsAllThatAnImportNeedsOfAPhoto) {
-  // The phone was held upside down.
+  // The phone was held upside down when it took this photo.
   const std::string path = kPhones / "pic2/IMG_20200124_231153.jpg";
   const Table photo = analyzeImageData({{"filePath", path}});
   EXPECT_EQ(photo["PixelWidth"], Value(4000));
@@ -62,12 +62,12 @@ TEST_F(LkImportJpegServiceTest, TellsAllThatAnImportNeedsOfAVideo) {
   EXPECT_EQ(sizeOf(video["previewData"]), (Size{1024, 576}));
   EXPECT_EQ(colorsOf(video["thumbData"]), "black black, red white");
 
-  // Many a phone counts from 1970 until it has been told the time.
+  // Many phones start with a date of 1970 until their clock is set.
   std::string early = file;
   early.replace(early.find("mvhd") + 8, 4, "\x7c\x25\xb0\x80");
   EXPECT_EQ(onOneLine(analyzeVideo(request(early))["{Exif}"]), "{}");
 
-  // As if the phone had been held upright.
+  // The same video as if the phone had been held upright.
   const std::string held("\0\0\0\0\0\1\0\0\0\0\0\0\xff\xff\0\0\0\0\0\0", 20);
   file.replace(file.find("tkhd") + 44, held.size(), held);
   const Table upright = analyzeVideo(request(file));

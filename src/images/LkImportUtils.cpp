@@ -12,7 +12,8 @@ namespace talvo::LkImportUtils {
 
 namespace {
 
-/// The letters and digits behind the last dot, in lower case; nothing when others end the path.
+/// Returns the extension in lower case. Returns std::nullopt if the path has none, or if it
+/// contains other characters than letters and digits.
 std::optional<std::string> extensionOf(std::string_view path) {
   const size_t dot = path.rfind('.');
   if (dot == std::string_view::npos) return std::nullopt;

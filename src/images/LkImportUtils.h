@@ -1,7 +1,7 @@
 #pragma once
 
-// Whether one file may be imported, by its name, and whether one photo can be edited, by its
-// format. (What this device can read at all is in LkImageImportUtils.h.)
+// Decides from its name whether a file may be imported, and from its format whether a photo can be
+// edited. LkImageImportUtils.h lists all types that this device supports.
 
 #include <functional>
 #include <optional>
@@ -13,18 +13,19 @@ struct Module;
 
 namespace talvo::LkImportUtils {
 
-/// "image/jpeg", "image/png" or "video/quicktime" by the extension; nothing for any other.
+/// Returns "image/jpeg", "image/png" or "video/quicktime", depending on the extension. Returns
+/// std::nullopt for all other extensions.
 std::optional<std::string_view> contentTypeForFilePath(std::string_view path);
-/// Whether the file may be imported. The console tells of each that may not.
+/// Whether a file with this extension can be imported. If not, the path is printed to the console.
 bool isValidFilePath(std::string_view path);
 
-/// Whether a photo can be edited here. The format is what the service calls its subtype; without
-/// one it is "jpeg".
+/// Whether this device can edit a photo. `format` is the photo's subtype at the service; "jpeg" if
+/// it's missing.
 bool canDevelopAsset(std::optional<std::string_view> format,
                      std::optional<std::string_view> contentType);
 
-/// Gives the module of that name (core/ModuleRegistry.h), which is loaded when it is first asked
-/// for: for modules that need each other.
+/// Returns a function that returns the module of that name (core/ModuleRegistry.h), and loads it at
+/// the first call. Two modules that need each other get each other in this way.
 std::function<Module&()> makeLateRequire(std::string_view moduleName);
 
 }  // namespace talvo::LkImportUtils

@@ -1,7 +1,7 @@
 #pragma once
 
-// Renditions, which are JPEGs, for the screen. Decoding a preview takes some milliseconds: a thread
-// that draws asks the decode worker (LkJpegDecodeServiceEPInit.h).
+// Decodes renditions, which are JPEGs, for the screen. Decoding a preview takes some milliseconds,
+// so threads that draw send a request to the decode worker instead (LkJpegDecodeServiceEPInit.h).
 
 #include <optional>
 
@@ -10,10 +10,11 @@
 
 namespace talvo::LkJpegDecodeService {
 
-/// Null for bytes that can't be decoded. No side of the picture is longer than `size`, if given.
+/// Returns the picture, or null if the bytes can't be decoded. With `size`, the picture is scaled
+/// down so that no side is longer.
 Ref<LkImage> decode(const DataBlob& data, std::optional<double> size = {});
 
-/// What the file says, without its pixels. Raises an Error for bytes that can't be read.
+/// Returns the JPEG's header without decoding pixels. Raises an Error if the bytes can't be read.
 Jpeg::Header decodeWidthHeightPlanesReferenceSize(const DataBlob& data);
 
 }  // namespace talvo::LkJpegDecodeService

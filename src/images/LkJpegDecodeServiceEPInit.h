@@ -1,6 +1,6 @@
 #pragma once
 
-// The worker that decodes renditions, one for all who show pictures:
+// The worker that decodes renditions, for everybody who shows pictures:
 //
 //   auto decoder = make<HxWorkerThread>(LkJpegDecodeServiceEPInit::kWorker);
 //   Promise<Ref<LkImage>> image = decoder->requestP(LkJpegDecodeServiceEPInit::decode(jpeg, 720));
@@ -15,10 +15,10 @@ class ModuleRegistry;
 namespace LkJpegDecodeServiceEPInit {
 
 inline constexpr const char* kWorker = "LkJpegDecodeServiceEPInit";
-/// See LkJpegDecodeService::decode. Bytes that can't be decoded are an error.
+/// Decodes a JPEG; see LkJpegDecodeService::decode. Fails if the bytes can't be decoded.
 inline constexpr Ask<Ref<LkImage>(Value data, std::optional<double> size)> decode{"decode"};
-/// The three renditions of a photo or video, made anew from its original and the record `develop`
-/// of its document: thumbnail, thumbnail2x, preview.
+/// Makes the renditions thumbnail, thumbnail2x and preview of a photo or video again, from the
+/// original file at `path` and the record `develop` of the document.
 using MadeRenditions = Promise<Ref<DataBlob>, Ref<DataBlob>, Ref<DataBlob>>;
 inline constexpr Ask<MadeRenditions(std::string path, bool isVideo, Table develop)> makeRenditions{
     "makeRenditions"};

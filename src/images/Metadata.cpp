@@ -17,7 +17,7 @@ const Exiv2::byte* bytesOf(std::string_view text) {
   return reinterpret_cast<const Exiv2::byte*>(text.data());
 }
 
-/// The library has one reader of XMP for the whole program, and wants it locked.
+/// Exiv2 has a single XMP parser for the whole process, and needs a mutex for it.
 void prepareLibrary() {
   static std::mutex mutex;
   static std::once_flag isPrepared;
@@ -37,7 +37,7 @@ void prepareLibrary() {
   });
 }
 
-/// Does what can be done. The library raises at the first thing that it doesn't like.
+/// Runs `work` and ignores its exceptions. Exiv2 raises one for the first malformed entry.
 template <class F>
 void attempt(F work) {
   try {
@@ -70,7 +70,7 @@ Data load(std::string_view file, const PictureFacts& picture) {
   return data;
 }
 
-/// Nothing for an entry that isn't there, or is empty.
+/// Returns the text of an entry, or std::nullopt if the entry is missing or empty.
 template <class Entries, class Key>
 std::optional<std::string> textOf(const Entries& entries, const char* name) {
   auto found = entries.findKey(Key(name));
@@ -84,7 +84,7 @@ std::optional<std::string> exifText(const Data& data, const char* name) {
   return textOf<Exiv2::ExifData, Exiv2::ExifKey>(data.exif, name);
 }
 
-// "2013:05:06 12:34:56", and what stands behind the second, which has an entry of its own.
+// EXIF stores "2013:05:06 12:34:56" and the fraction of the second in two entries.
 constexpr size_t kToTheSecond = 19;
 constexpr const char* kTaken = "Exif.Photo.DateTimeOriginal";
 constexpr const char* kFraction = "Exif.Photo.SubSecTimeOriginal";
@@ -99,10 +99,10 @@ int exifNumber(const Data& data, const char* name, int otherwise) {
                                                         : otherwise;
 }
 
-/// IPTC texts seldom say how they are written; those that aren't UTF-8 are as Windows writes them.
+/// IPTC texts seldom declare their encoding. If a text isn't UTF-8, it's read as Windows-1252.
 std::string toUtf8(std::string text) {
   if (LkStringUtils::isUtf8(text)) return text;
-  // What Latin-1 leaves free, from 0x80 on.
+  // The characters of Windows-1252 from 0x80 on, where Latin-1 has none.
   constexpr const char* kOfWindows[] = {"€",      "\u0081", "‚", "ƒ", "„", "…",      "†", "‡",
                                         "ˆ",      "‰",      "Š", "‹", "Œ", "\u008d", "Ž", "\u008f",
                                         "\u0090", "‘",      "’", "“", "”", "•",      "–", "—",
@@ -135,7 +135,7 @@ Facts read(std::string_view file, const PictureFacts& picture) {
   });
   for (const char* name : {kTaken, "Exif.Image.DateTimeOriginal"})
     if (!facts.dateTimeOriginal) attempt([&] { facts.dateTimeOriginal = exifText(data, name); });
-  // By which the photos of a burst stay in their order.
+  // The fraction of the second keeps the photos of a burst in their order.
   attempt([&] {
     const std::string fraction = digitsAt(exifText(data, kFraction).value_or(""), 0);
     if (!fraction.empty() && facts.dateTimeOriginal &&
@@ -176,7 +176,7 @@ void forgetSourcePixels(Data& data) {
   for (const char* name : {"Exif.Iop.InteroperabilityIndex", "Exif.Photo.PixelXDimension",
                            "Exif.Photo.PixelYDimension"})
     erase(data.exif, name);
-  // An entry of no known type would keep others from reading what stands behind it.
+  // Other programs couldn't read what follows an entry of unknown type.
   for (auto entry = data.exif.begin(); entry != data.exif.end();) {
     const bool isReadable =
         entry->typeId() >= Exiv2::unsignedByte && entry->typeId() <= Exiv2::tiffIfd;
@@ -197,7 +197,7 @@ void change(Data& data, const Changes& changes) {
     date[4] = date[7] = ':';
     date[10] = ' ';
     if (exifText(data, kTaken) != date) {
-      // An entry keeps its type, which may be any.
+      // The old entries are erased first: they would keep their type, which may be a wrong one.
       for (const char* name : {kTaken, kFraction}) erase(data.exif, name);
       data.exif[kTaken] = date;
       if (changes.captureDate->substr(kToTheSecond).starts_with('.'))
@@ -205,7 +205,7 @@ void change(Data& data, const Changes& changes) {
     }
   }
   if (!changes.description) return;
-  // The mark that IPTC is UTF-8 holds for all of its texts.
+  // The character set applies to all IPTC texts, so the others are converted, too.
   for (Exiv2::Iptcdatum& entry : data.iptc)
     if (entry.typeId() == Exiv2::string) entry.setValue(toUtf8(entry.toString()));
   data.iptc["Iptc.Envelope.CharacterSet"] = std::string("\033%G");
@@ -238,7 +238,7 @@ std::string addTo(const std::string& jpeg, std::string_view source, const Pictur
     change(data, changes);
     result = write(jpeg, data);
   });
-  // A source may say what can't be written again. Then the changes alone are better than no photo.
+  // Some metadata can be read but not written again. Then the photo only gets the changes.
   if (result.empty())
     attempt([&] {
       Data data;

@@ -1,8 +1,7 @@
 #pragma once
 
-// What a picture's file says besides its pixels, in EXIF, IPTC and XMP. Much of it is written by
-// cameras and programs that don't keep to the rules: what can't be read counts as missing. Texts
-// are UTF-8.
+// Reads and writes the metadata of image files: EXIF, IPTC and XMP. Many cameras and programs write
+// malformed metadata, so whatever can't be read counts as missing. All texts are UTF-8.
 
 #include <map>
 #include <optional>
@@ -14,33 +13,36 @@
 namespace talvo::Metadata {
 
 struct Facts {
-  /// How the camera was held; see Bitmap::turned.
+  /// How the camera was held, as an EXIF orientation; see Bitmap::turned.
   int orientation = 1;
-  /// The colours are those of ColorProfile::ofCameras.
+  /// Whether the pixels have the colour space of ColorProfile::ofCameras.
   bool hasColorsOfCameras = false;
-  /// "2013:05:06 12:34:56", what the camera's clock showed; ".25" may stand behind it.
+  /// When the photo was taken, as the camera's clock showed it: "2013:05:06 12:34:56", or with a
+  /// fraction of the second, "2013:05:06 12:34:56.25".
   std::optional<std::string> dateTimeOriginal = {};
   std::vector<std::string> keywords = {};
   std::optional<std::string> description = {};
 };
+/// Reads the metadata of an image file. `picture` is what its codec's `look` has returned.
 Facts read(std::string_view file, const PictureFacts& picture);
 
-/// What has become of a photo since it was taken.
+/// New values that replace those in the source's metadata.
 struct Changes {
   std::optional<std::string> description = {};
-  /// As documents have it: "2013-05-06T12:34:56".
+  /// In the format of documents: "2013-05-06T12:34:56".
   std::optional<std::string> captureDate = {};
 };
-/// The JPEG, made from the source, with what the source's file says and these changes. What was
-/// only true of the source's pixels is left out: its orientation, colours and small preview.
+/// Returns `jpeg`, which was made from `source`, with the metadata of `source` and the changes.
+/// Leaves out what only describes the source's own pixels: its orientation, colour space and
+/// embedded thumbnail. Leaves out metadata that can't be written, too.
 std::string addTo(const std::string& jpeg, std::string_view source, const PictureFacts& picture,
                   const Changes& changes);
 
-/// The properties of an XMP text by their names, such as "talvo:Exposure". Raises an Error for a
-/// text that is none.
+/// Returns the properties of an XMP text by name, such as "talvo:Exposure". Raises an Error if the
+/// text isn't XMP.
 using Properties = std::map<std::string, std::string, std::less<>>;
 Properties readXmp(std::string_view xmp);
-/// For properties of our own.
+/// Returns an XMP text with the properties. Their names have to begin with "talvo:".
 std::string writeXmp(const Properties& properties);
 
 }  // namespace talvo::Metadata

@@ -57,7 +57,7 @@ TEST(MetadataTest, ReadsTextsHoweverTheyAreWritten) {
 
 TEST(MetadataTest, DamagedEntriesLeaveThePictureAsItIs) {
   for (const char* name : {"huge_tag_exif.jpg", "infinite_loop_exif.jpg", "max_uint32_exif.jpg"}) {
-    // Their first segment, which holds the EXIF, in a good file.
+    // Puts their first segment, which contains the EXIF data, into a valid file.
     const std::string damaged = fileAt(kExif / "corrupt" / name);
     const size_t size = static_cast<uint8_t>(damaged[4]) * 256U + static_cast<uint8_t>(damaged[5]);
     const std::string file = Jpeg::encode(flag(), 90).insert(2, damaged, 2, size + 2);

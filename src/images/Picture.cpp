@@ -9,7 +9,7 @@ namespace talvo {
 
 namespace {
 
-// Cameras write TIFF files of their own kinds, so these come before the plain ones.
+// The raw formats of many cameras are kinds of TIFF, so their codecs come before that of TIFF.
 constexpr const Codec* kCodecs[] = {&kJpegCodec, &kHeifCodec, &kPngCodec,
                                     &kDngCodec,  &kRawCodec,  &kTiffCodec};
 
@@ -42,7 +42,7 @@ Picture::Picture(std::string_view bytes)
 
 Bitmap Picture::pixels(double scale) const {
   scale = std::min(scale, 1.0);
-  // Turning and colours cost less once the picture is small.
+  // The picture is scaled first: then it takes less time to turn it and to convert its colours.
   Bitmap pixels = codec_.decode(bytes_, scale)
                       .scaledTo(facts_.size.scaledBy(scale))
                       .turned(metadata_.orientation);

@@ -1,6 +1,6 @@
 #pragma once
 
-// A picture from the bytes of a file, in any format that this device can read.
+// Reads image files in any format that this device supports.
 //
 //   Picture picture(bytes);
 //   Bitmap half = picture.pixels(0.5);
@@ -11,23 +11,26 @@ namespace talvo {
 
 class Picture {
  public:
-  /// The bytes have to stay. Raises an Error when they are no picture.
+  /// The bytes aren't copied, and have to outlive the Picture. Raises an Error if they aren't a
+  /// picture in a supported format.
   explicit Picture(std::string_view bytes);
 
-  /// Of all formats.
+  /// The codecs of all supported formats.
   static std::span<const Codec* const> codecs();
-  /// Whether the bytes begin as a picture of one of them does.
+  /// Whether the bytes begin like a picture in a supported format. The rest may still be damaged.
   static bool isPicture(std::string_view bytes);
   std::string_view contentType() const noexcept { return codec_.contentType; }
-  /// As one sees the picture, upright.
+  /// The size of the upright picture.
   Size size() const noexcept { return size_; }
   const Metadata::Facts& metadata() const noexcept { return metadata_; }
 
-  /// The picture upright and in sRGB, in that part of its size. Raises an Error when the pixels
-  /// can't be read; of a file that was cut off, there may be the upper part.
+  /// Decodes the picture, upright and in sRGB, with both sides scaled by `scale`. Never enlarges
+  /// it. Raises an Error if the pixels can't be read. For a truncated file, may return only the
+  /// upper part.
   Bitmap pixels(double scale = 1) const;
 
-  /// The JPEG, made of this picture, with all that the file says about the photo.
+  /// Returns `jpeg`, which was made from this picture, with the metadata of this file and the
+  /// changes; see Metadata::addTo.
   std::string withMetadata(const std::string& jpeg, const Metadata::Changes& changes) const {
     return Metadata::addTo(jpeg, bytes_, facts_, changes);
   }

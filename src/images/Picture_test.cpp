@@ -7,7 +7,7 @@
 #include "testing/ErrorOf.h"
 #include "testing/Simulated.h"
 
-/// The encoder of HEIC, which only these tests use, keeps some memory for good.
+/// The HEIC encoder, which only these tests use, never frees some of its memory.
 extern "C" const char* __lsan_default_suppressions() { return "leak:x265_malloc"; }
 
 namespace talvo {
@@ -130,25 +130,25 @@ TEST(PictureTest, TakesAPanorama) {
 }
 
 TEST(PictureTest, RefusesToMakeMuchOfLittle) {
-  // Headers alone, which ask for gigabytes.
+  // Files that are only headers, and claim gigabytes of pixels.
   std::string jpeg = Jpeg::encode(flag(), 90), png = pngOf(flag()), heic = heicOf(flag({64, 48}));
   jpeg.replace(jpeg.find("\xff\xc0") + 5, 4, "\xff\xdc\xff\xdc");
   png.replace(png.find("IHDR") + 4, 8, std::string("\0\7\0\0\0\7\0\0", 8));
-  heic.replace(heic.find("idat") + 8, 4, "\x60\xff\x60\xff");  // what its tiles make
+  heic.replace(heic.find("idat") + 8, 4, "\x60\xff\x60\xff");  // the size of all tiles together
   for (const std::string& file : {jpeg, png, heic}) EXPECT_THROW(Picture(file).pixels(), Error);
-  // It could be shown small, but for one that appears in passes.
+  // This large picture can be decoded in a smaller size, but not if it's a progressive JPEG.
   std::string large = Jpeg::encode(flag(), 90).append(4'000'000, '\0');
   large.replace(large.find("\xff\xc0") + 5, 4, "\x4e\x20\x4e\x20");
   EXPECT_EQ(Picture(large).pixels(0.01).size(), (Size{200, 200}));
   EXPECT_THAT(errorOf([&] { Picture(large).pixels(); }), HasSubstr("too much memory"));
   large.replace(large.find("\xff\xc0"), 2, "\xff\xc2");
   EXPECT_THAT(errorOf([&] { Picture(large).pixels(0.01); }), HasSubstr("store"));
-  // A text that claims to be as long, in front of a sound picture.
+  // A text entry that claims 2 GB, in front of a valid picture.
   const std::string text = pngOf(flag()).insert(33, std::string("\x7f\0\0\0tEXt", 8));
   EXPECT_EQ(colorsOf(Picture(text).pixels()), kFlag);
 }
 
-/// Whatever the bytes are: there is a picture, or an Error.
+/// Expects a picture or an Error for each damaged file, and never a crash.
 TEST(PictureTest, TakesDamagedFilesCalmly) {
   std::mt19937 random(1);
   int shown = 0, refused = 0;
@@ -156,7 +156,7 @@ TEST(PictureTest, TakesDamagedFilesCalmly) {
                                   tiffOf(flag(), 6), dngOf(flag(), 6)})
     for (int i = 0; i < 60; i++) {
       std::string damaged = file;
-      // Most damage is done where the file describes itself.
+      // Three of four changes are in the file's headers, at its beginning.
       for (int changes = 0; changes < 4; changes++)
         damaged[random() % std::min<size_t>(damaged.size(), changes < 3 ? 400 : ~0U)] =
             static_cast<char>(random());

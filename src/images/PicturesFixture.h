@@ -1,6 +1,7 @@
 #pragma once
 
-// Files to test with: those of phones and cameras that Debian installs, and others made here.
+// Image files for tests: samples from phones and cameras, which packages of Debian install, and
+// files that are made here.
 
 #include <libheif/heif.h>
 #include <png.h>
@@ -18,8 +19,8 @@
 
 namespace talvo::pictures {
 
-/// The letter F as a phone saw it when it was held in eight ways, photos without their pixels, and
-/// hostile ones.
+/// JPEGs of the letter F in all eight EXIF orientations, photos without pixels, and malformed
+/// files.
 inline const std::filesystem::path kExif = "/usr/share/gocode/src/github.com/rwcarlsen/goexif/exif";
 /// Photos and a video from phones.
 inline const std::filesystem::path kPhones = "/usr/share/forensics-samples/original-files";
@@ -29,7 +30,8 @@ inline std::string fileAt(const std::filesystem::path& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
-/// A flag of four colours, and how it shows: "red green, blue white".
+/// Makes a picture with a different colour in each quarter. `colorsOf` names these colours: "red
+/// green, blue white".
 inline Bitmap flag(Size size = {160, 120}) {
   Bitmap pixels(size);
   for (int y = 0; y < size.height; y++)
@@ -53,7 +55,7 @@ inline std::string colorsOf(const Bitmap& pixels) {
   };
   return colorAt(1, 1) + " " + colorAt(3, 1) + ", " + colorAt(1, 3) + " " + colorAt(3, 3);
 }
-/// As a camera stores the picture when it is held so that the file gets that orientation.
+/// Returns the pixels as a camera stores them in a file with that EXIF orientation.
 inline Bitmap heldAt(int orientation, Bitmap upright) {
   const int back = orientation == 6 ? 8 : orientation == 8 ? 6 : orientation;
   return std::move(upright).turned(back);
@@ -106,7 +108,8 @@ inline std::string heicOf(const Bitmap& pixels, const std::string& exif = {}) {
   return file;
 }
 
-/// A TIFF file; `describe` sets its tags but for the size, and `bytesOf` gives a row.
+/// Makes a TIFF file. `describe` sets all tags except the size, and `bytesOf` returns the bytes of
+/// a row.
 inline std::string tiffOf(Size size, const std::function<void(TIFF*)>& describe,
                           const std::function<std::string(int y)>& bytesOf) {
   std::ostringstream file;
@@ -142,7 +145,8 @@ inline std::string tiffOf(const Bitmap& pixels, int orientation) {
       });
 }
 
-/// What a camera's sensor would have seen, which has one colour at each place.
+/// Makes a raw photo: each pixel has only one of the colours red, green and blue, as a camera's
+/// sensor sees it.
 inline std::string dngOf(const Bitmap& pixels, int orientation) {
   return tiffOf(
       pixels.size(),

@@ -1,6 +1,7 @@
 #pragma once
 
-// The three JPEGs in which a photo is shown and sent, upright and with its edits.
+// The three smaller JPEGs of a photo, upright and with its edits. The app shows them on screens and
+// sends them to the service.
 
 #include "images/DevelopSettings.h"
 
@@ -11,18 +12,19 @@ struct Renditions {
   static constexpr int kPreviewSide = 1024;
 
   std::string thumbnail;    ///< 144 pixels high
-  std::string thumbnail2x;  ///< twice as high
+  std::string thumbnail2x;  ///< 288 pixels high
   std::string preview;      ///< 1024 pixels on the longer side
 
-  /// None is larger than the photo. Each tells the photo's own size (Jpeg::Header::reference).
+  /// Makes the renditions of a photo. None is larger than the photo. Each JPEG contains the size of
+  /// the whole photo (Jpeg::Header::reference).
   static Renditions of(const Picture& photo, const DevelopSettings& settings = {});
-  /// From pixels that are as large as the largest of the three, or as the photo. `whole` is the
-  /// photo's own size.
+  /// Makes the renditions from pixels that are already decoded, at least as large as
+  /// `scaleFor(whole)` demands. `whole` is the size of the whole photo.
   static Renditions of(const Bitmap& pixels, Size whole);
-  /// As the data blobs `thumbData`, `thumbnail2xData` and `previewData` of a record.
+  /// Stores the JPEGs in the record's fields `thumbData`, `thumbnail2xData` and `previewData`.
   void addTo(Table& record) &&;
 
-  /// Which part of a photo of that size the largest of the three takes.
+  /// Returns the scale at which a photo of that size has to be decoded for its largest rendition.
   static double scaleFor(Size whole) noexcept;
 };
 

@@ -10,7 +10,8 @@ namespace talvo::TalImportVideo {
 
 namespace {
 
-/// What the device's clock showed, as photos have it.
+/// Returns when the video was recorded, in local time and in the format of photos: "2013:05:06
+/// 12:34:56".
 std::optional<std::string> dateTimeOriginalOf(const Video& video) {
   constexpr std::string_view kClockNeverSet = "1970-01-01T00:00:00";
   if (!video.recorded || video.recorded->starts_with(kClockNeverSet)) return std::nullopt;

@@ -4,8 +4,8 @@
 
 namespace talvo::TalImportVideo {
 
-/// Looks at a video that is about to be imported. LkImportJpegService.h says what a request and its
-/// answer hold.
+/// Analyses a video that is about to be imported: reads its metadata and makes its renditions.
+/// LkImportJpegService.h lists the fields of the request and of the answer.
 Table analyzeVideo(const Table& request);
 
 }  // namespace talvo::TalImportVideo

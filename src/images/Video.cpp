@@ -25,7 +25,8 @@ int check(int result, const char* what) {
   return result;
 }
 
-/// The file as the library reads it.
+/// Lets libav read the file through `read`. Keeps an exception of `read`, which can't pass through
+/// libav.
 class Source {
  public:
   Source(uint64_t size, const Video::ReadAt& read) : size_(size), read_(read) {
@@ -74,7 +75,7 @@ using Format = libav::Owned<AVFormatContext, avformat_close_input>;
 Format open(const Source& source) {
   AVFormatContext* format = avformat_alloc_context();
   format->pb = source.io();
-  // Playlists would have the library read other files, or fetch them.
+  // Other formats are refused: a playlist would make libav read other files, or download them.
   format->format_whitelist = av_strdup("mov,matroska,mpeg,mpegts");
   format->protocol_whitelist = av_strdup("none");
   check(avformat_open_input(&format, nullptr, nullptr, nullptr), "its format isn't known");
@@ -96,7 +97,7 @@ std::string_view contentTypeOf(const AVFormatContext& format) {
   return "video/mpeg";
 }
 
-/// How the camera was held; see Bitmap::turned.
+/// Returns how the camera was held; see Bitmap::turned.
 int orientationOf(const AVStream& stream) {
   const uint8_t* matrix = av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr);
   if (!matrix) return 1;
@@ -138,7 +139,7 @@ Bitmap pixelsOf(const AVFrame& frame, Size size) {
                            sws_getCoefficients(isHighDefinition ? SWS_CS_ITU709 : SWS_CS_ITU601),
                            frame.color_range == AVCOL_RANGE_JPEG,
                            sws_getCoefficients(SWS_CS_DEFAULT), 1, 0, 1 << 16, 1 << 16);
-  // The library may write a little behind each row, for which its own frames have room.
+  // libav may write some bytes behind each row. Its own frames have room for them.
   const libav::Frame scaled(av_frame_alloc());
   scaled->width = size.width;
   scaled->height = size.height;
@@ -161,7 +162,7 @@ Video readFrom(const Source& source) {
   const AVStream& stream = *format->streams[index];
   Video video;
   video.contentType = contentTypeOf(*format);
-  // As players show it: the sound may go on when the pictures have ended.
+  // The duration of the whole file, as players show it. The sound may be longer than the pictures.
   if (format->duration > 0) {
     video.duration = format->duration;
     video.durationParts = AV_TIME_BASE;
@@ -174,12 +175,13 @@ Video readFrom(const Source& source) {
     video.audioSampleRate = sound.sample_rate;
     video.audioChannels = sound.ch_layout.nb_channels;
   }
-  // Phones say in a field of their own what their clock showed.
+  // Some phones store the local time in a field of their own.
   video.recorded = textOf(format->metadata, "com.apple.quicktime.creationdate");
   if (!video.recorded) video.recorded = textOf(format->metadata, "creation_time");
 
   const libav::Frame frame = firstFrame(*format, stream, *codec);
-  // How wide a pixel is for its height. Some files hold nonsense, which could ask for gigabytes.
+  // The width of a pixel, divided by its height. Some files contain nonsense here, which could make
+  // the app allocate gigabytes.
   const double shape =
       av_q2d(av_guess_sample_aspect_ratio(format.get(), format->streams[index], frame.get()));
   const double stretch = shape > 0.1 && shape < 10 ? shape : 1;
@@ -202,7 +204,7 @@ Video Video::read(uint64_t size, const ReadAt& read) {
     video.fileSize = size;
     return video;
   } catch (const Error&) {
-    source.raiseFailure();  // the disk's, of which the library only knows that there was one
+    source.raiseFailure();  // the error of `read`, which libav doesn't pass on
     throw;
   }
 }

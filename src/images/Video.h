@@ -1,6 +1,6 @@
 #pragma once
 
-// What a video's file says, and how its first picture looks.
+// Reads the metadata of a video file, and its first frame.
 
 #include <functional>
 #include <optional>
@@ -12,25 +12,27 @@
 namespace talvo {
 
 struct Video {
-  /// Reads from a place on; gives how many bytes there were, 0 at the end.
+  /// Reads bytes of the file from the offset `place` on into `room`. Returns how many, and 0 at the
+  /// end of the file.
   using ReadAt = std::function<size_t(uint64_t place, std::span<char> room)>;
-  /// Raises an Error when there is no video in the bytes, and whatever `read` raises.
+  /// Reads a video file, whose length in bytes is `size`. Raises an Error if the file isn't a video
+  /// that can be read. Passes on whatever `read` raises.
   static Video read(uint64_t size, const ReadAt& read);
 
   std::string_view contentType;
   uint64_t fileSize = 0;
-  /// As one sees it, upright.
+  /// The size of the upright picture.
   Size size;
-  /// In seconds, as a fraction.
+  /// The video takes `duration / durationParts` seconds.
   int64_t duration = 0;
   int64_t durationParts = 1;
   std::string videoCodec;
   std::optional<std::string> audioCodec;
   int audioSampleRate = 0;
   int audioChannels = 0;
-  /// When it was recorded: with a zone behind it, or with "Z" for UTC.
+  /// When the video was recorded, in ISO 8601 with a time zone, or with "Z" for UTC.
   std::optional<std::string> recorded;
-  /// The first picture, upright and large enough for all renditions.
+  /// The first frame, upright, and large enough to make all renditions from it.
   Bitmap poster;
 };
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// The size of the photo that a rendition shows, for layouts that have to know it before the photo
+// Reads from a rendition how large its photo is in full size. Layouts need this before the photo
 // itself is on this device.
 
 #include <optional>
@@ -10,7 +10,8 @@
 
 namespace talvo::ZuReferenceDimension {
 
-/// The whole photo's size, or else that of the JPEG. Nothing when the bytes can't be read.
+/// Returns the full size of the photo that the JPEG is a rendition of. If the JPEG doesn't say,
+/// returns its own size. Returns std::nullopt if the bytes can't be read.
 std::optional<Size> getReferenceDimensions(const DataBlob& jpeg);
 
 }  // namespace talvo::ZuReferenceDimension

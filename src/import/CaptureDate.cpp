@@ -8,7 +8,8 @@ namespace talvo {
 
 namespace {
 
-/// "2013:05:06 12:34:56.25" as documents have dates, also with dots or hyphens between its numbers.
+/// Converts a date such as "2013:05:06 12:34:56.25" to the format of documents. The numbers of the
+/// day may also have dots or hyphens between them. Returns std::nullopt for any other text.
 std::optional<std::string> writtenByCamera(const Value& text) {
   constexpr std::string_view kForm = "0000-00-00T00:00:00";
   if (!text.isText() || text.text().size() < kForm.size()) return std::nullopt;
@@ -19,7 +20,7 @@ std::optional<std::string> writtenByCamera(const Value& text) {
   for (size_t i = 0; i < kForm.size(); i++)
     if (kForm[i] == '0' ? date[i] < '0' || date[i] > '9' : date[i] != kForm[i]) return std::nullopt;
   if (date.starts_with("0000-00-00")) return std::nullopt;
-  // Behind a fraction and a zone, some cameras fill up with blanks.
+  // Some cameras write blanks after the fraction and the time zone.
   return date.substr(0, date.find_first_not_of(".0123456789+-:Z", kForm.size()));
 }
 

@@ -1,16 +1,19 @@
 #pragma once
 
-// When a photo was taken, as its document has it: "2013-05-06T12:34:56", in the time of the place.
+// Determines when a photo was taken. Dates have the format of documents, "2013-05-06T12:34:56", and
+// are in the local time of the place.
 
 #include "import/ImportItem.h"
 
 namespace talvo::CaptureDate {
 
-/// The first that is known: what the camera wrote into the file, when the photo library's asset was
-/// made, or when the file was. Otherwise "0000-00-00T00:00:00". The analysis is that of HxImport.h.
+/// Returns the first of these dates that is known: the one that the camera wrote into the file, the
+/// creation date of the photo library's asset, the creation date of the file. If none is known,
+/// returns "0000-00-00T00:00:00". `analysis` is the result of HxImport::analyzeAssetMapper.
 std::string of(const ImportItem& item, const Table& analysis);
 
-/// When the file was made; nothing for an asset of the photo library.
+/// Returns the creation date of the file, or the time of a shot of the app's own camera. Returns
+/// std::nullopt for an asset of the photo library.
 std::optional<std::string> ofFile(const ImportItem& item, const Table& analysis);
 
 }  // namespace talvo::CaptureDate

@@ -19,7 +19,8 @@ namespace talvo {
 
 namespace {
 
-/// Fills in what the host's analysis leaves out.
+/// Analyses a file or, if `original` is given, its bytes. Adds the digest, the bytes and the
+/// creation date where the analysis in images/ leaves them out.
 Outcome analyze(const ImportItem& item, const std::string& path, const Value& original,
                 bool wantsAutoCorrect) try {
   const Table request{
@@ -37,7 +38,7 @@ Outcome analyze(const ImportItem& item, const std::string& path, const Value& or
                                      : HxDigest::digestFile(path, "SHA256"))
                                    .hex);
   }
-  // Its card may be taken out before the photo is added.
+  // The memory card may be removed before the photo is added, so the date is read now.
   if (!item.filePath.empty())
     if (auto attributes = LkFileUtils::fileAttributesAtPath(item.filePath))
       if (attributes->fileCreationDate)
@@ -47,7 +48,7 @@ Outcome analyze(const ImportItem& item, const std::string& path, const Value& or
   return Outcome::error(error.message());
 }
 
-/// Where a text stands in a record, from outside: valid UTF-8, or absent.
+/// Returns a text from outside as valid UTF-8, or an absent value if `value` isn't a text.
 Value textAt(const Value& value) {
   return value.isText() ? Value(LkStringUtils::toUtf8(value.text())) : Value();
 }
@@ -102,7 +103,7 @@ Table HxImport::convertAnalysisInfo(const ImportItem& item, const Table& analysi
       {"captureDate", CaptureDate::of(item, analysis)},
       {"caption", textAt(LkTableUtils::derefOpt(analysis, "{IPTC}", "Description"))},
       {"develop", analysis["{Develop}"]},
-      // The exact path, by which the file is found again.
+      // The exact path, with which the file can be found again.
       {"_localOnly", Table{{"localUrl", item.source().empty() ? Value() : Value(item.source())}}},
       {"importSource", Table{{"contentType", contentType},
                              {"folder", folder},

@@ -1,22 +1,22 @@
 #pragma once
 
-// Looks at what is to be imported, and turns what it finds into the fields of an asset's document
-// (documents/AssetFields.h). It brings nothing in: ZuCatImport.h does.
+// Analyses an item that is about to be imported, and converts the result to the fields of an
+// asset's document (documents/AssetFields.h). ZuCatImport.h then adds the photo to the catalog.
 
 #include "import/ImportItem.h"
 #include "reactive/LkPromises.h"
 
 namespace talvo::HxImport {
 
-/// What the file says, and its renditions, as images/LkImportJpegService.h gives them. Besides:
-///   sha256Hash         of the original
-///   originalData       its bytes, of a photo
-///   fileCreationDate   of a file
-///   alreadyCopiedPath  a copy of its file that nobody else needs, where the photo library made one
-/// An error for a file that can't be read or shown. For ImportReader.h, whose thread it keeps busy.
+/// Resolves with the item's metadata and renditions, as in images/LkImportJpegService.h, and with:
+///   sha256Hash         the digest of the original
+///   originalData       the original's bytes, for a photo
+///   fileCreationDate   for a file
+///   alreadyCopiedPath  the path of a copy, if the photo library made one; the caller may move it
+/// Fails if the file can't be read or decoded. Blocks its thread: use ImportReader.h instead.
 Promise<Table> analyzeAssetMapper(ImportItem item);
 
-/// The document's fields. CaptureDate.h decides when the photo was taken.
+/// Returns the document's fields for an item and the result of `analyzeAssetMapper`.
 Table convertAnalysisInfo(const ImportItem& item, const Table& analysis);
 
 }  // namespace talvo::HxImport

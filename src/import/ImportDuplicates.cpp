@@ -21,13 +21,14 @@ Promise<bool> ImportDuplicates::lacksOriginalP(Catalog& catalog, std::string ass
 Promise<void> ImportDuplicates::settleP(Catalog& catalog, ImportItem item,
                                         ZuCatImport::NewPhoto photo, std::string assetId,
                                         bool isOriginalLost) {
-  // Who imports a photo may delete it elsewhere then. (A phone's library keeps its own.)
+  // After an import, users may delete their own copy, so the catalog must have the original. (A
+  // phone's library keeps its copy.)
   if (isOriginalLost || (!item.isAutoImported && co_await lacksOriginalP(catalog, assetId))) {
     co_await ZuCatImport::restoreOriginalP(catalog, assetId, photo);
   } else if (!photo.alreadyCopiedPath.empty()) {
     (void)LkFileUtils::remove(photo.alreadyCopiedPath);
   }
-  // The next automatic import needn't look at it.
+  // The next automatic import can skip this item.
   if (item.isAutoImported && !isOriginalLost)
     ZuCatImport::recordAutoImportUrl(catalog, item.source());
 }

@@ -1,22 +1,24 @@
 #pragma once
 
-// Items that a catalog has already. (Which originals it has, catalog/ZuCatImport_duplicates.h
-// tells.)
+// Finds items that a catalog already has, and decides what happens to them.
+// catalog/ZuCatImport_duplicates.h has the lookups.
 
 #include "import/ImportItem.h"
 #include "import/ZuCatImport.h"
 
 namespace talvo::ImportDuplicates {
 
-/// The id of the asset that has the item's original, or false. Behind the id of one whose original
-/// is lost stands "originalLost". Automatic import also passes over what has been deleted since.
+/// Resolves with the id of the asset that has the item's original, or with false. If this asset has
+/// lost its original, the second value is "originalLost". Automatic import also finds photos that
+/// it has imported before and that were deleted since; their id isn't that of an asset.
 Promise<Value, Value> findP(Catalog& catalog, const ImportItem& item, std::string_view sha256);
 
-/// Whether neither the service nor this device has the asset's original. Another device may have
-/// it, or nobody.
+/// Whether neither the service nor this device has the asset's original. Another device may still
+/// have it.
 Promise<bool> lacksOriginalP(Catalog& catalog, std::string assetId);
 
-/// Gives the asset its original if that is missing. Otherwise the item isn't needed.
+/// Handles an item that the catalog already has as the asset `assetId`. If the asset's original is
+/// missing, restores it from the item. Otherwise only deletes a copy that was made for the import.
 Promise<void> settleP(Catalog& catalog, ImportItem item, ZuCatImport::NewPhoto photo,
                       std::string assetId, bool isOriginalLost);
 

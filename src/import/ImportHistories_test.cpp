@@ -1,8 +1,9 @@
-// Random histories of imports into two libraries, while the files on the card come, change and go,
-// the disk fails or is full, and the app is paused, quit and killed. Whatever happens, a library
-// has each picture once and whole, all that was reported as imported, and no file without a photo;
-// each item is reported once, and each import ends. Once nothing is in the way any more, a library
-// has all shots that a camera has handed over, and an import brings all that is on the card.
+// Random histories of imports into two libraries. Meanwhile, files on the memory card appear,
+// change and disappear, the disk fails or is full, and the app is paused, quit and killed. Whatever
+// happens, each library has every picture only once and complete, everything that was reported as
+// imported, and no file without a photo. Each item is reported once, and each import ends. When
+// nothing disturbs the app any longer, a library has all shots that the camera delivered, and an
+// import brings everything that is on the card.
 
 #include <filesystem>
 #include <fstream>
@@ -31,7 +32,7 @@ struct Picture {
   std::string bytes;
   std::string digest;
 };
-/// The first of them may lie on the card, the others are only in the camera's memory.
+/// The first 12 pictures may be files on the card. The others are only in the camera's memory.
 constexpr size_t kOnCard = 12;
 const std::vector<Picture>& allPictures() {
   static const std::vector<Picture> all = [] {
@@ -46,7 +47,7 @@ const std::vector<Picture>& allPictures() {
 }
 
 class ImportHistory {
-  /// Does something as the app's main thread does it.
+  /// Runs `work` on the app's main thread.
   auto in(const auto& work) {
     Universe::Entered inside(process->main());
     return work();
@@ -110,7 +111,7 @@ class ImportHistory {
         text += " " + counts[key].toText();
       tell("    " + text);
       if (counts["total"].number() == 0) return;
-      // Imports that end with a sign-out pass over what waits.
+      // Imports that end with a sign-out skip the remaining items.
       if (hasSignedOut) return reported.clear();
       if (counts["success"] != reported["imported"] ||
           counts["duplicate"] != reported["duplicate"] || counts["error"] != reported["failed"])
@@ -137,7 +138,7 @@ class ImportHistory {
       user = nullptr;
     });
     reported.clear();
-    isAutomatic = !shots.empty();  // those that were kept are imported again
+    isAutomatic = !shots.empty();  // kept shots are imported again
     hasSignedOut = false;
   }
   void quit() {
@@ -180,7 +181,7 @@ class ImportHistory {
       fs::remove(path);
       return;
     }
-    // As cameras and computers do it: the file is replaced as a whole.
+    // The file is replaced as a whole, as cameras and computers do it.
     const bool isBroken = what == 2;
     tell("write " + path.substr(card.size() + 1) + " " +
          (isBroken ? "no picture" : std::to_string(what - 3)));
@@ -210,13 +211,15 @@ class ImportHistory {
         return request("import " + path.substr(card.size() + 1) + into,
                        importFile(id, ada.id, path, {}, {}));
       case 6: {
-        // Copies that are left are tried again with it, which may be reported no second time.
+        // This also retries the shots that are still kept. Their errors may not be reported a
+        // second time.
         isAutomatic = isAutomatic || !shots.empty();
         const size_t shot = kOnCard + pick(allPictures().size() - kOnCard);
         request("import shot " + std::to_string(shot) + into,
                 importData(id, ada.id, in([&] { return LkData::make(allPictures()[shot].bytes); }),
                            {}, {}, true, {}));
-        // Whatever comes right behind it, it is kept.
+        // In some cases the app restarts, or the user signs out, right after the request. The shot
+        // is kept nevertheless.
         if (const size_t next = pick(4); next < 2) {
           process->disk().faults = {};
           shots[id].insert(allPictures()[shot].digest);
@@ -224,7 +227,7 @@ class ImportHistory {
           signOutAndIn();
           return waitForWorker();  // a kill could come before the worker has taken it
         }
-        // Unless the disk refuses it.
+        // Otherwise, the shot is kept unless the disk refuses it.
         waitForWorker();
         const AnyPromise& taken = requests.back();
         if (taken->isResolved() && taken->outcome().isError()) return tell("    refused");
@@ -264,11 +267,11 @@ class ImportHistory {
     }
   }
 
-  /// The worker has taken all that was asked before once it answers what is asked next.
+  /// Waits until the worker has received all previous requests. It has when it answers another one.
   void waitForWorker() {
     in([&] { dataOf(worker->requestP(shouldPrintImportMetricsP("", 0))); });
   }
-  /// The first value that a promise of the app's main thread brings.
+  /// Waits for a promise of the app's main thread, and returns its first value.
   Value dataOf(const auto& promise) {
     promise->runUntilDone();
     EXPECT_TRUE(world.runUntil([&] { return promise->isResolved(); }, 100));
@@ -276,7 +279,7 @@ class ImportHistory {
     return promise->outcome()[0];
   }
 
-  /// The digests of a library's photos, all of which have to be whole.
+  /// Returns the digests of a library's photos. Expects that all photos are complete.
   std::multiset<std::string> photosIn(size_t number) {
     return in([&] {
       Catalog& catalog = *catalogs[number];
@@ -318,7 +321,7 @@ class ImportHistory {
       for (const AnyPromise& asked : requests) EXPECT_TRUE(asked->isResolved()) << "has no end";
     });
   }
-  /// Nothing is in the way any more.
+  /// Expects that everything gets imported when nothing disturbs the import.
   void endsWithAll() {
     std::set<std::string> onCard;
     for (const auto& entry : fs::directory_iterator(card)) {
@@ -344,7 +347,7 @@ class ImportHistory {
   const cloud::User ada = cloud.signUp("ada@example.com", "secret", "Ada", "Example");
   const std::string ids[2] = {std::string(31, '0') + "1", std::string(31, '0') + "2"};
   sim::SimulatedProcess* process = nullptr;
-  /// Beside the phone's disk, and without its faults.
+  /// The card isn't on the phone's simulated disk, and has none of its faults.
   const OwnFolder own{(fs::temp_directory_path() / "card-XXXXXX").string()};
   const std::string card = own.path + "/card";
 
@@ -353,7 +356,7 @@ class ImportHistory {
   Ref<HxWorkerThread> worker;
   Event status;
   std::vector<AnyPromise> requests;
-  std::map<std::string, std::set<std::string>> shots;  // by library, the digests of what it took
+  std::map<std::string, std::set<std::string>> shots;  // by library: the digests of its shots
   std::map<std::string, double> reported;              // since the last completion
   size_t imported = 0;                                 // as reported, in all
   bool isAutomatic = false;

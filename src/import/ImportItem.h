@@ -7,25 +7,24 @@
 
 namespace talvo {
 
-/// A photo or video that is to come into a catalog: a file, the bytes of one, or an asset of the
-/// device's photo library.
+/// A photo or video to import: a file, its bytes, or an asset of the device's photo library.
 struct ImportItem {
   std::string filePath = {};
   std::string assetUrl = {};
   Ref<DataBlob> originalData = {};
-  /// Where the bytes are kept (CameraShots.h) until the catalog has them.
+  /// The file in which CameraShots.h keeps the bytes until the catalog has them.
   std::string keptPath = {};
 
-  /// When the app's own camera took it.
+  /// When the photo was taken, if the app's own camera took it.
   std::optional<double> inAppCameraTime = {};
   bool isAutoImported = false;
   bool wantsAutoCorrect = false;
-  std::string albumId = {};    ///< the album into which it goes, too
-  std::string eventName = {};  ///< what the user calls the occasion
-  /// The preference that gets the new asset's id.
+  std::string albumId = {};    ///< the album to which the photo is added, if any
+  std::string eventName = {};  ///< the user's name for the event
+  /// The preference in which the new asset's id is stored, if any.
   std::string prefToSetForAssetAdd = {};
 
-  /// Where it came from: the file's path, or else its URL.
+  /// Returns the file's path or, if there is none, the asset's URL.
   const std::string& source() const noexcept { return filePath.empty() ? assetUrl : filePath; }
 };
 

@@ -1,68 +1,77 @@
 #pragma once
 
-// What the import worker can be asked. It imports one item at a time, for all catalogs: bytes
-// first, then files by the day on which they were made, the latest day first and each day from its
-// beginning, then assets of the device's photo library.
+// The requests that the import worker accepts. It imports one item at a time, for all catalogs.
+// Items that arrive as bytes come first, then files, then assets of the device's photo library.
+// Files are ordered by the day on which they were created: the latest day first, and each day from
+// its beginning.
 //
-// An import answers when all of its items are done. Each item may fail by itself; the status tells.
+// The response to an import arrives when all of its items have been processed. A single item may
+// fail without failing the import; `getStatusCallback` reports it.
 
 #include "runtime/workers/Ask.h"
 
 namespace talvo::ImportMessages {
 
-/// The worker's init module.
+/// The name of the worker's module.
 inline constexpr const char* kWorker = "LkImportJpegServiceEPInit";
 
 using Text = std::string;
 using MaybeText = std::optional<std::string>;
 
-// Imports. The first two texts are the ids of a catalog and of the user who is signed in; `albumId`
-// that of an album into which everything goes, too.
+// Imports. The first two texts are the id of the catalog, and that of the user who is signed in. If
+// there is an `albumId`, all items are also added to this album.
 
-/// All files below the folder.
+/// Imports all files below a folder.
 inline constexpr Ask<void(Text, Text, Text folder, MaybeText albumId)> importFolder{"importFolder"};
-/// The preference `prefKey` gets the asset's id.
+/// Imports a file. Stores the new asset's id in the preference `prefKey`.
 inline constexpr Ask<void(Text, Text, Text path, MaybeText albumId, MaybeText prefKey)> importFile{
     "importFile"};
-/// Options are `albumId`, `autoCorrect` and `eventName`.
+/// Imports files, and all files below folders. The options are `albumId`, `autoCorrect` and
+/// `eventName`.
 inline constexpr Ask<void(Text, Text, Table paths, std::optional<Table> options)>
     importFilesAndFolders{"importFilesAndFolders"};
-/// Bytes that may be all that there is of a photo. They are kept (CameraShots.h) until the catalog
-/// has it; an error tells that they aren't. The path says what the photo is called.
+/// Imports a photo from its bytes, of which there may be no other copy. They are kept
+/// (CameraShots.h) until the catalog has the photo. Fails if they can't be kept. `path` gives the
+/// photo's name.
 inline constexpr Ask<void(Text, Text, Ref<DataBlob>, MaybeText path, MaybeText locationName,
                           std::optional<bool> isFromInAppCamera, MaybeText albumId)>
     importData{"importData"};
-/// Assets of the device's photo library by their URLs.
+/// Imports assets of the device's photo library, given by their URLs.
 inline constexpr Ask<void(Text, Text, Table urls, MaybeText, MaybeText albumId)> importAssets{
     "importAssets"};
 inline constexpr Ask<void(Text, Text, Text url, MaybeText, MaybeText albumId)> importAsset{
     "importAsset"};
-/// Whatever is new in the device's photo library; for phones and tablets.
+/// Imports everything that is new in the device's photo library. Only for phones and tablets.
 inline constexpr Ask<void(Text, Text)> autoImport{"autoImport"};
 
-/// What is in work goes to its end.
+/// Pauses all imports. The current item is still finished.
 inline constexpr Ask<void()> pauseImport{"pauseImport"};
 inline constexpr Ask<void()> resumeImport{"resumeImport"};
-/// Of one catalog, or of all. What came as bytes is imported nevertheless.
+/// Cancels the imports of one catalog, or of all catalogs. Photos that arrived as bytes are
+/// imported nevertheless.
 inline constexpr Ask<void(MaybeText catalogId)> cancelAllImportRequests{"cancelAllImportRequests"};
+/// Cancels only the automatic imports of one catalog, or of all catalogs.
 inline constexpr Ask<void(MaybeText catalogId)> cancelAllAutoImportRequests{
     "cancelAllAutoImportRequests"};
 
-/// What happens from now on, each as a status, a path or URL, and a record of counts:
+/// Returns an event that reports what happens from now on. Each report has a status, a path or URL,
+/// and a record of counts:
 ///
-///   importStarted
-///   totalQueueEntries, processedQueueEntries   processedQueueEntries, totalQueueEntries
-///   imported, duplicate, failed                of one item
-///   failedLowDiskSpace                         the same; everything is canceled
-///   complete, canceled                         success, error, duplicate, total since the last one
+///   importStarted                              a request has begun
+///   totalQueueEntries, processedQueueEntries   the record contains the new value of both
+///   imported, duplicate, failed                the result of one item
+///   failedLowDiskSpace                         an item didn't fit on the disk; all are canceled
+///   complete, canceled                         all requests have ended; the record contains the
+///                                              `success`, `error`, `duplicate` and `total` counts
 inline constexpr Ask<Event()> getStatusCallback{"getStatusCallback"};
-/// How far the imports are, as the last `processedQueueEntries` and `totalQueueEntries` of them;
-/// absent while nothing is imported.
+/// The progress of all imports: a record with the latest `processedQueueEntries` and
+/// `totalQueueEntries`. Absent while nothing is imported.
 inline constexpr Ask<Behavior<Value>()> progressB{"progressB"};
 
 /// Writes the statistics of the last imports to the log.
 inline constexpr Ask<void()> dumpImportStats{"dumpImportStats"};
-/// Whether a timing is worth logging: one in each tenth of an import, and all that are long.
+/// Whether the duration of an operation should be logged: one in each tenth of an import, and all
+/// long ones.
 inline constexpr Ask<bool(Text name, double elapsed)> shouldPrintImportMetricsP{
     "shouldPrintImportMetricsP"};
 

@@ -18,7 +18,8 @@ namespace {
 
 Log& log() { return LkLogging::log("LkImportJpegService"); }
 
-/// Later days first, and each day from its beginning. Without a date: 0.
+/// Returns the priority of a file. Files of later days have a higher one, and within a day those
+/// that were created earlier. Returns 0 for a file without a date.
 double orderOf(const std::string& path) {
   constexpr double kDay = 86400;
   constexpr double kEarliest = 7300;  // days before 2001
@@ -56,7 +57,7 @@ ImportQueue::Handler ImportQueue::begin(const std::string& catalogId, const std:
   handlers_.push_back(handler);
   (*handler).addCloseAction([this, identity = handler.get()] {
     std::erase_if(handlers_, [&](const Handler& known) { return known.get() == identity; });
-    // What waits for it may be all that keeps others waiting.
+    // All remaining items may belong to this request. The queue has to skip them now.
     pumpLater();
   });
   if (!isAutomatic) {
@@ -118,7 +119,7 @@ void ImportQueue::setPaused(bool isPaused) {
   pumpLater();
 }
 
-// One item after the other.
+// Importing one item at a time.
 
 void ImportQueue::Entry::read() {
   if (reading) return;
@@ -146,7 +147,7 @@ void ImportQueue::pump() {
     metrics_.adjustQueueEntryCounts(1, 0);
   }
   sequence_ = 0;
-  // A request that still looks for what to import isn't at its end.
+  // An open request may still be looking for items to import.
   if (handlers_.empty()) complete();
 }
 
@@ -155,8 +156,8 @@ void ImportQueue::import(Entry entry) {
   keptPathInWork_ = entry.item.keptPath;
   entry.handler->beginOne();
   entry.read();
-  // The next one is read meanwhile. (Of a film, the photo library makes a copy, which would stay
-  // if the import were canceled.)
+  // Meanwhile, the next item is read. (But no video of the photo library: the library makes a copy
+  // of it, which would remain if the import were canceled.)
   if (!waiting_.empty())
     if (Entry& next = waiting_.begin()->second;
         !LkAssetsLibraryImportService::isVideo(next.item.assetUrl))
@@ -191,7 +192,7 @@ void ImportQueue::report(const Entry& entry, const Outcome& outcome) {
   } else {
     run.count("error", {{"file", path}, {"message", outcome[0]}});
     const bool isFull = outcome.message() == "LowDiskSpace";
-    // What is wrong with a shot was told when it came.
+    // The error of a kept shot was already reported when the shot arrived.
     const bool isShotAgain = entry.handler->isAutomatic() && !entry.item.isAutoImported;
     if (isFull || !isShotAgain) {
       error_++;
@@ -221,13 +222,14 @@ void ImportQueue::complete() {
   success_ = error_ = duplicate_ = 0;
   metrics_.resetQueueEntryCounts();
   shownProgress_->set({});
-  // Also when a request before it was canceled: else there would be no automatic import any more.
+  // This is also reset when an earlier request was canceled. Otherwise there would never be an
+  // automatic import again.
   if (std::exchange(isAutoImporting_, false))
     log().info("set autoImportIsRunning = false upon completion");
   post(std::exchange(isCanceling_, false) ? "canceled" : "complete", {}, counts);
 }
 
-// What becomes of them.
+// Progress and statistics.
 
 Table ImportQueue::progress() const {
   return {{"processedQueueEntries", metrics_.getNumProcessedQueueEntries()},

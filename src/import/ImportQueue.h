@@ -1,8 +1,8 @@
 #pragma once
 
-// What waits to be imported, for all catalogs, and what becomes of it: the import worker's state.
-// ImportMessages.h tells in which order items come, and what is posted. Each goes through the steps
-// of ImportSteps.h, one after the other, while ImportReader.h reads the next.
+// The import worker's queue of items, for all catalogs. ImportMessages.h says in which order items
+// are imported, and which events are posted. Each item goes through the steps of ImportSteps.h
+// while ImportReader.h already reads the next one.
 
 #include <deque>
 
@@ -22,31 +22,34 @@ class ImportQueue final : public ModuleState {
 
   // Requests.
 
+  /// Starts an import request, to which items can be added. Raises an Error unless the user is
+  /// signed in.
   Handler begin(const std::string& catalogId, const std::string& userId, bool isAutomatic = false);
   void enqueue(const Handler& handler, ImportItem item);
-  /// A file that can't be imported by its name is told at the end.
+  /// Adds a file to the request. If its extension isn't supported, it's reported as failed at the
+  /// end.
   void queueFilePath(const Handler& handler, const std::string& path, ImportItem item);
 
-  // What they bring (ImportQueue_requests.cpp).
+  // Complete requests (ImportQueue_requests.cpp).
 
-  /// The files of all paths, those in folders too.
+  /// Imports files, and all files below folders. `pattern` has the properties that all items share.
   AnyPromise importPaths(const std::string& catalogId, const std::string& userId,
                          const std::vector<std::string>& paths, const ImportItem& pattern);
   AnyPromise importAssets(const std::string& catalogId, const std::string& userId,
                           const Table& urls, const MaybeText& albumId);
   AnyPromise autoImport(const std::string& catalogId, const std::string& userId);
-  /// Keeps the shot before it does anything else.
+  /// Imports a photo that arrived as bytes. Stores it in a file before doing anything else.
   AnyPromise importShot(const std::string& catalogId, const std::string& userId,
                         const ImportItem& shot);
-  /// From now on, whoever signs in gets the shots that were kept but not imported.
+  /// Imports the shots that were kept but not imported yet: now, and whenever a user signs in.
   void takeUpShots();
 
-  /// `all` leaves the shots of cameras, which the user can't choose again.
+  /// `all` doesn't cancel the import of camera shots, because the user couldn't select them again.
   enum class Which : uint8_t { all, automatic, shotsToo };
   void cancel(const MaybeText& catalogId, Which which);
   void setPaused(bool isPaused);
 
-  // What becomes of them.
+  // Progress and statistics.
 
   Event listen();
   Behavior<Value> progressB() const { return (*shownProgress_)->relayB(); }
@@ -67,23 +70,27 @@ class ImportQueue final : public ModuleState {
     std::shared_ptr<LkImportStats::Run> run;
   };
 
-  /// What comes of an item that isn't even tried is told at the end.
+  /// Records the result of an item that doesn't go through the queue. It's reported when the queue
+  /// is empty.
   void settle(const Handler& handler, const char* status, const std::string& path,
               const std::string& message = {});
-  /// Gives how many files there were.
+  /// Adds files, and all files below folders, to the request. Returns how many there were.
   size_t addPaths(const Handler& handler, const std::vector<std::string>& paths,
                   const ImportItem& pattern);
-  /// Those that the catalog doesn't have. The others only go into the album.
+  /// Adds the assets that the catalog doesn't have to the request. The others are only added to the
+  /// album.
   Running<void> addAssetsP(Handler handler, Table urls, MaybeText albumId);
   Promise<void> addAssetP(Handler handler, std::string url, MaybeText albumId);
-  /// For some the disk was too full, for instance.
+  /// Imports the shots of a user that were kept but not imported, for example because the disk was
+  /// full.
   void takeUpShotsOf(const std::string& userId);
   bool isWaiting(const std::string& keptPath) const;
-  /// What automatic import hasn't offered the catalog yet.
+  /// Adds the assets to the request that no automatic import has processed yet.
   Running<void> addNewAssetsP(Handler handler);
   Promise<void> addEachNewAssetP(Handler handler);
 
-  /// Between two items messages are handled: pauses, cancels, new requests.
+  /// Calls `pump` at the next idle step. So the worker can handle messages between two items, such
+  /// as a pause or a new request.
   void pumpLater();
   void pump();
   void import(Entry entry);
@@ -110,7 +117,7 @@ class ImportQueue final : public ModuleState {
   bool isPaused_ = false;
   bool isCanceling_ = false;
   bool isAutoImporting_ = false;
-  // Since the last completion.
+  // Counts since the last completion.
   size_t success_ = 0, error_ = 0, duplicate_ = 0;
 };
 

@@ -1,4 +1,4 @@
-// What the requests bring into the queue: files, assets of the photo library, and shots.
+// The requests that add items to the queue: files, assets of the photo library, and camera shots.
 
 #include "accounts/ZuAccountService.h"
 #include "catalog/ZuCatAlbums.h"
@@ -18,7 +18,8 @@ namespace {
 
 Log& log() { return LkLogging::log("LkImportJpegService"); }
 
-/// "file", "directory", or "" when nothing is there; nothing when the disk can't tell.
+/// Returns "file", "directory", or "" if nothing is there. Returns std::nullopt if the disk can't
+/// be read.
 std::optional<std::string_view> kindOf(const std::string& path) {
   try {
     return LkFileUtils::exists(path).value_or("");
@@ -124,7 +125,7 @@ Promise<void> ImportQueue::addEachNewAssetP(Handler handler) {
   const bool includeVideos = LkPrefs::get("autoImport_includeVideos").isTrue();
   const auto [assets, failure] =
       co_await LkAssetsLibraryImportService::getAssetsListP({.includeVideos = includeVideos});
-  // The next automatic import looks there again.
+  // The next automatic import tries the missing assets again.
   if (failure) log().error("error in autoImport: %s", *failure);
   handler->run()->updateTotalQueued(assets.length());
   for (const Value& asset : assets.items()) {

@@ -1,7 +1,7 @@
 #pragma once
 
-// Looks at items (HxImport.h) on a thread of its own, so that the next photo is read while the disk
-// stores the one before it.
+// Analyses items (HxImport.h) on a thread of its own. So the next photo is read while the previous
+// one is being stored.
 
 #include "import/ImportItem.h"
 #include "reactive/LkPromises.h"
@@ -12,7 +12,7 @@ class ModuleRegistry;
 
 namespace ImportReader {
 
-/// As HxImport::analyzeAssetMapper.
+/// Calls HxImport::analyzeAssetMapper on the reader's thread, and resolves with its result.
 Promise<Table> readP(const ImportItem& item);
 
 void addTo(ModuleRegistry& registry);

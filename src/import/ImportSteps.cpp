@@ -13,14 +13,14 @@ namespace {
 
 using Run = std::shared_ptr<LkImportStats::Run>;
 
-/// Does a step, and notes how long it took.
+/// Starts an asynchronous step, and records how long it takes.
 template <class F>
 auto timed(const Run& run, const char* name, F step) {
   const double start = LkDate::timeNowForAnimation();
   return step()->observeP([run, name, start](const Outcome&) { run->endStep(name, start); });
 }
 
-/// The same for one that doesn't wait.
+/// Runs a synchronous step, and records how long it takes.
 template <class F>
 void timedNow(const Run& run, const char* name, F step) {
   const double start = LkDate::timeNowForAnimation();
@@ -58,7 +58,7 @@ AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Ru
       run->addSize(bytes.number(), width.number() * height.number());
   });
   ZuCatImport::NewPhoto photo = newPhotoOf(item, analysis);
-  // The index is brought up to date for both questions at once.
+  // Both lookups start together, so the index is updated only once.
   photo.place = ZuCatImport::placeP(catalog, photo.imageInfo);
   const auto [known, status] = co_await timed(run, "filterDuplicates", [&] {
     return ImportDuplicates::findP(catalog, item, analysis["sha256Hash"].text());
@@ -81,8 +81,8 @@ AnyPromise importP(Catalog& catalog, ImportItem item, Promise<Table> reading, Ru
   co_return Outcome::data(id);
 }
 
-/// Deletes the copy of a shot (CameraShots.h) once the catalog has the photo, also when that
-/// couldn't go into its album.
+/// Deletes the file in which CameraShots.h keeps the item, if the catalog now has the photo. It
+/// doesn't matter whether the photo could be added to its album.
 Promise<void> dropKeptP(Catalog& catalog, ImportItem item, Promise<Table> reading) {
   const Table analysis = co_await reading;
   const auto [known, status] =
@@ -96,7 +96,7 @@ Promise<void> dropKeptP(Catalog& catalog, ImportItem item, Promise<Table> readin
 AnyPromise ImportSteps::importItemP(Catalog& catalog, ImportItem item, Promise<Table> reading,
                                     Run run) {
   const Outcome outcome = co_await settled(importP(catalog, item, reading, run));
-  // After a failure the copy stays, and is imported once more.
+  // After a failure, the file stays and is imported again later.
   if (!item.keptPath.empty()) (void)co_await settled(dropKeptP(catalog, item, reading));
   co_return outcome;
 }

@@ -1,13 +1,13 @@
 #pragma once
 
-// Brings one item into a catalog, step by step:
+// Imports one item into a catalog, step by step:
 //
-//   ImportReader.h      has read it, and made its thumbnails (images/Renditions.h)
-//   HxImport.h          makes its document; CaptureDate.h decides when it was taken
-//   ImportDuplicates.h  sees to one that the catalog has already
-//   ZuCatImport.h       adds it
+//   ImportReader.h      has read the item, and made its renditions (images/Renditions.h)
+//   HxImport.h          makes the document; CaptureDate.h determines when the photo was taken
+//   ImportDuplicates.h  handles an item that the catalog already has
+//   ZuCatImport.h       adds a new one
 //
-// Then it goes into its album.
+// Finally, the photo is added to the item's album.
 
 #include "catalog/ZuCatalogService.h"
 #include "import/ImportItem.h"
@@ -15,12 +15,13 @@
 
 namespace talvo::ImportSteps {
 
-/// `reading` is what ImportReader.h gives for the item. Gives the new asset's id; or an error:
-///   "duplicate", id         the catalog has it
-///   "duplicateAddedToAlbum" the same, and it is in the album now
-///   "LowDiskSpace"          nothing can be imported
-/// or another message. The status is "recovered" when the catalog had the photo, but had lost its
-/// original, and has it again.
+/// Imports one item. `reading` is the result of ImportReader::readP. Resolves with the new asset's
+/// id, or fails with one of these errors or another message:
+///   "duplicate", id          the catalog already has the photo
+///   "duplicateAddedToAlbum"  the catalog already has the photo, and it has been added to the album
+///   "LowDiskSpace"           the disk is too full to import anything
+/// If the catalog had the photo without its original, the original is restored, and the promise
+/// resolves with the status "recovered".
 AnyPromise importItemP(Catalog& catalog, ImportItem item, Promise<Table> reading,
                        std::shared_ptr<LkImportStats::Run> run);
 

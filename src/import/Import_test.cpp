@@ -1,4 +1,4 @@
-// Photos and videos that come into a catalog through the import worker.
+// Imports photos and videos into a catalog through the import worker.
 
 #include "catalog/CatalogFixture.h"
 #include "catalog/ZuCatAlbums.h"
@@ -30,7 +30,7 @@ using namespace ImportMessages;
 struct ImportTest : CatalogFixture {
   ImportTest()
       : CatalogFixture([] {
-          // What the sync worker has heard from the service.
+          // Stands in for what the sync worker has heard from the service.
           for (std::string name :
                {WompaMessages::syncEnabledB.name, WompaMessages::existsOnZuB.name,
                 WompaMessages::accessErrorB.name})
@@ -69,7 +69,7 @@ struct ImportTest : CatalogFixture {
     EXPECT_TRUE(LkFileUtils::replaceFile(path, bytes).isData());
     return path;
   }
-  /// Its photo library is the card.
+  /// Turns the device into a phone whose photo library is the card.
   void beAPhone() {
     auto phone = std::make_shared<HxPlatformInfo>();
     phone->isPhone = true;
@@ -82,7 +82,7 @@ struct ImportTest : CatalogFixture {
     world.runFor(1);
     return outcome;
   }
-  /// Every photo that is there has its original with the right digest.
+  /// Expects that every photo has its original, with the right digest.
   void expectWholePhotos() {
     for (Row row : Parameter<Rows>::read(
              dataOf(library().indexStore().queryP("SELECT docId FROM importSource")))) {
@@ -213,7 +213,7 @@ TEST_F(ImportTest, KeepsAShotUntilTheLibraryHasIt) {
 }
 
 TEST_F(ImportTest, WritesALargeOriginalBeforeItsRenditions) {
-  // Purging would take renditions that are without their photo for minutes.
+  // Renditions without a photo would be purged, and a large original may take minutes.
   auto add = [&] {
     const std::string path = card + "/film.mov", sha256 = HxDigest::digest("film", "SHA256").hex;
     const Table source{{"fileName", "film.mov"}, {"fileSize", 5e9}, {"sha256", sha256}};
@@ -258,7 +258,7 @@ TEST_F(ImportTest, GoesOnWhenTheDiskFailsAtAnyStep) {
     ASSERT_FALSE(HasFailure());
   }
   expectWholePhotos();
-  // What failed has left nothing behind.
+  // The failed imports have left no files behind.
   size_t originals = 0;
   LkDirectoryEnumerator files(library().originalsFolderDocuments());
   while (files.nextFile()) originals++;
@@ -271,7 +271,7 @@ TEST_F(ImportTest, GivesAPhotoItsLostOriginalBack) {
   const std::string id = rowsOf("SELECT docId FROM importSource");
   const Table photo = dataOf(ZuCatPhotoInfo::photoInfoP(library(), id)).table();
   EXPECT_TRUE(LkFileUtils::remove(std::string(*AssetFields::originalFilePath.in(photo))).isData());
-  // All else has been sent.
+  // Everything except the original has been uploaded.
   const Table sent{{"revId", "sent"}};
   dataOf(library().docStore().setServerValueP(
       "asset", id,
@@ -338,7 +338,7 @@ TEST_F(ImportTest, TakesWhatIsNewInAPhonesLibraryByItself) {
   put("copy of a.png", picture(41));
   EXPECT_EQ(importNew(), "complete 1 0 0 2");
   EXPECT_EQ(importNew(), "complete 0 0 0 0");
-  // Cameras begin again with the same names, and some have never been told the date.
+  // Cameras use the same names again, and some don't know the date.
   EXPECT_TRUE(LkFileUtils::setFileAttributesAtPath(put("b.png", picture(44)),
                                                    {.fileModificationDate = "1980-01-01T00:00:00"})
                   .isData());

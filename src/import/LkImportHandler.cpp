@@ -16,7 +16,8 @@ LkImportHandler::LkImportHandler(const std::string& catalogId, const std::string
   resolver_ = resolver;
   request_ = Promise<bool>(promise)->runUntilDoneP();
   access_->onDataB([this](Value canAccess, Value reason) {
-    // That the service doesn't know the catalog may pass, and what comes in is kept here.
+    // It may be temporary that the service doesn't know the catalog, and imported photos stay on
+    // this device.
     if (canAccess != false || reason == "doesNotExist") return;
     LkLogging::log("LkImportJpegService")
         .info("Can't access import catalog any more; shutting down import");

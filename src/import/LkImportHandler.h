@@ -1,8 +1,8 @@
 #pragma once
 
-// One request for an import, as ImportQueue.h keeps it. It is done when all of its items are, and
-// ends before that when the service refuses its user the catalog or wants a newer app, when the
-// user signs out, or when it is canceled: items that still wait are passed over then.
+// One import request in ImportQueue.h. It closes when all of its items have been processed. It
+// closes early, and skips the remaining items, when it's canceled, when the user signs out or loses
+// access to the catalog, or when the service demands a newer version of the app.
 
 #include "catalog/ZuCatalogService.h"
 #include "import/LkImportStats.h"
@@ -20,14 +20,15 @@ class LkImportHandler final : public Closeable {
   const std::shared_ptr<LkImportStats::Run>& run() const noexcept { return run_; }
 
   void addOne() noexcept { total_++; }
-  /// An item in work goes to its end: until then the catalog stays open, also when this closes.
+  /// The import of an item begins. Until it's finished, the catalog stays open, even if the request
+  /// closes.
   void beginOne() noexcept { isInWork_ = true; }
   void finishedOneImport();
-  /// No item comes any more.
+  /// All items have been added to the request.
   void markAllQueued();
   bool isEmpty() const noexcept { return total_ == 0; }
 
-  /// ("data", true) when it has closed.
+  /// Resolves with true when the request has closed.
   Promise<bool> requestP() const { return request_; }
 
   std::string_view className() const noexcept override { return "LkImportHandler"; }

@@ -46,7 +46,7 @@ void start() {
                                          MaybeText pref) {
     auto handler = queue.begin(catalog, user);
     handler->run()->updateTotalQueued(1);
-    // Also one that has gone: whoever asked for it is told.
+    // A file that no longer exists is queued, too, so that its failure is reported.
     queue.queueFilePath(handler, path,
                         {.albumId = album.value_or(""), .prefToSetForAssetAdd = pref.value_or("")});
     handler->markAllQueued();

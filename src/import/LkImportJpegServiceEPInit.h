@@ -4,8 +4,8 @@ namespace talvo {
 
 class ModuleRegistry;
 
-/// The import worker, for files of all kinds: it takes requests (ImportMessages.h) for
-/// ImportQueue.h.
+/// The import worker, for photos and videos of all formats. Passes requests (ImportMessages.h) on
+/// to ImportQueue.h.
 namespace LkImportJpegServiceEPInit {
 
 void addTo(ModuleRegistry& registry);

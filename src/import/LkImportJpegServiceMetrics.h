@@ -1,7 +1,7 @@
 #pragma once
 
-// How far the imports are: the counts that the import worker posts while there is something to do,
-// and by which it decides what of the others' timings is worth a line in the log.
+// Counts the queued and the processed items of all imports. The import worker posts these counts,
+// and decides with them which durations are logged.
 
 #include <cstddef>
 #include <map>
@@ -16,20 +16,21 @@ class LkImportJpegServiceMetrics {
   void adjustQueueEntryCounts(size_t processed, size_t total) noexcept;
   size_t getNumProcessedQueueEntries() const noexcept { return processed_; }
   size_t getNumTotalQueueEntries() const noexcept { return total_; }
-  /// All is done.
+  /// Resets the counts when all imports are done.
   void resetQueueEntryCounts();
 
-  /// One timing of a name in each tenth of the imports, and all that are long.
+  /// Whether the duration of an operation should be logged: one for each name in each tenth of the
+  /// imports, and all long ones.
   bool shouldPrintImportMetrics(const std::string& name, double elapsed);
 
-  /// The module of this name, for threads that don't know of imports: whoever loads it there can
-  /// ask "shouldPrintImportMetricsP".
+  /// Registers the module "LkImportJpegServiceMetrics". Threads that have nothing to do with
+  /// imports load it to send the request "shouldPrintImportMetricsP".
   static void addTo(ModuleRegistry& registry);
 
  private:
   size_t processed_ = 0;
   size_t total_ = 0;
-  std::map<std::string, double> printedAt_;  // by name, the part that was done
+  std::map<std::string, double> printedAt_;  // by name: the progress at the last log entry
 };
 
 }  // namespace talvo

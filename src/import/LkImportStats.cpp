@@ -66,7 +66,7 @@ void LkImportStats::Run::count(const char* result, const Table& detail) {
 
 void LkImportStats::Run::noteProgress(size_t processed, size_t total) {
   constexpr size_t kLargeImport = 100;
-  // The last item's result may have ended the run already.
+  // This doesn't use `isInProgress_`, which the result of the last item may already have reset.
   if (total < kLargeImport || results_["canceled"] > 0) return;
   const size_t target = (total + kTenths / 2) / kTenths;
   const bool isLast = processed == total;

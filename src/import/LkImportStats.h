@@ -1,8 +1,9 @@
 #pragma once
 
 // Statistics of the latest imports, for the diagnostic log: results and errors, sizes, and how long
-// each step took, for each tenth of a large import. When a developer wants reports for programs,
-// they also tell how much memory the app took, and every 15 minutes how far an import was.
+// each step took. Large imports have these for each tenth of their items. If a developer wants
+// reports for programs, the statistics also contain the app's memory usage and, every 15 minutes,
+// the progress.
 
 #include <map>
 
@@ -13,22 +14,25 @@ namespace talvo {
 
 class LkImportStats {
  public:
-  /// Of one import.
+  /// The statistics of one import.
   class Run : public std::enable_shared_from_this<Run> {
    public:
     explicit Run(double startTime);
     void updateTotalQueued(size_t count);
     void addSize(double bytes, double pixels);
-    /// A step ends that has begun at that time (LkDate::timeNowForAnimation).
+    /// Records that a step ends now, which began at the time `start` (LkDate::timeNowForAnimation).
     void endStep(const std::string& step, double start);
-    /// "success", "duplicate" or "error", with `file` and `message`.
+    /// Counts the result of one item: "success", "duplicate" or "error". For an error, `detail`
+    /// contains the `file` and a `message`.
     void count(const char* result, const Table& detail = {});
-    /// So many of its items are done. With 100 or more in all, each tenth is kept.
+    /// Records how many items have been processed. With 100 items or more in total, keeps the
+    /// statistics of each tenth.
     void noteProgress(size_t processed, size_t total);
     void updateStatsAfterCancelation();
-    /// Nothing more of it is imported.
+    /// Stops the statistics that are recorded every 15 minutes. Called when the import ends.
     void endTimedCheckpoints() noexcept { nextTimedCheckpoint_.cancel(); }
-    /// Of a thread, after a tenth has asked for them.
+    /// Adds the memory statistics of a thread. All threads send them after each tenth of a large
+    /// import.
     void addThreadStats(const Table& stats);
 
     Table toTable() const;
@@ -42,7 +46,7 @@ class LkImportStats {
       Table record;
     };
     void updateStatsUponTermination();
-    /// "Before" or "After".
+    /// Records the memory usage. `when` is "Before" or "After".
     void noteMemory(const std::string& when);
     void planTimedCheckpoint();
     void addTimedCheckpoint();
@@ -63,15 +67,15 @@ class LkImportStats {
     std::vector<Table> threadStats_;  // since the last tenth
     bool wantsThreadStats_ = false;
     HxTimer::Alarm nextTimedCheckpoint_;
-    std::map<std::string, size_t> resultsBefore_;  // at the last of them
+    std::map<std::string, size_t> resultsBefore_;  // at the last timed checkpoint
     Table timedCheckpoints_;
   };
 
-  /// Of the last five.
+  /// Starts the statistics of another import. Only those of the last five imports are kept.
   std::shared_ptr<Run> addImportStatEntry();
   void addThreadStats(const Table& stats);
   Table recentImportStats() const;
-  /// Writes them to the console's log.
+  /// Writes the statistics to the console's log.
   void dump() const;
 
  private:

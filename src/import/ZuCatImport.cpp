@@ -24,7 +24,7 @@ using ZuCatImport::autoImportEdit;
 using ZuCatImport::NewPhoto;
 using namespace AssetFields;
 
-/// What keeps the photo out of the catalog, if anything.
+/// Returns an error if the photo can't be added to the catalog.
 std::optional<Outcome> refusalOf(const NewPhoto& photo) {
   constexpr double kLargestPhoto = 200 << 20;
   const auto bytes = fileSize.in(photo.imageInfo);
@@ -53,7 +53,8 @@ std::optional<Outcome> refusalOf(const NewPhoto& photo) {
   return std::nullopt;
 }
 
-/// The files of a photo that is being added. They go again unless it is kept.
+/// The files that have been written for a new photo. They are deleted at the end, unless `paths`
+/// has been cleared.
 struct WrittenFiles {
   WrittenFiles() = default;
   WrittenFiles(const WrittenFiles&) = delete;
@@ -67,8 +68,9 @@ std::string nameIn(const Catalog& catalog, const Table& info, std::string_view e
   return PhotoFiles::pathIn(catalog.originalsFolderDocuments(), info, ending);
 }
 
-/// Puts the original into the catalog's folder, and gives its path. It is that of the digest, or an
-/// error: cards and networks fail at any time.
+/// Writes the original into the catalog's folder, and returns its path. Returns an error if a
+/// copied file doesn't have the expected digest, since memory cards and networks may fail at any
+/// time.
 Outcome writeOriginal(const NewPhoto& photo, const std::string& path) {
   if (photo.originalData)
     return LkFileUtils::saveToUniquelyNamedFile(photo.originalData->view(), path);
@@ -99,7 +101,8 @@ Outcome writeFiles(const Catalog& catalog, const NewPhoto& photo, const std::str
   return saved;
 }
 
-/// The records of the renditions and files. What they name is stored before them.
+/// Adds the records that describe the renditions and files. The files have to be stored before
+/// these records.
 void describeFiles(Table& info, const NewPhoto& photo, std::optional<int64_t> epoch) {
   auto describe = [&](const AssetPicture& picture, const Ref<DataBlob>& data) {
     if (!data) return;
@@ -129,7 +132,7 @@ Running<void> storeRenditionsP(const Catalog& catalog, const Table& info, const 
   return catalog.docStore().dataCache()->putAllP(blobs);
 }
 
-/// By which the next automatic import passes the photo over.
+/// Returns the edits that make the next automatic import skip the photo.
 Table logEdits(const NewPhoto& photo) {
   Table edits;
   if (!photo.isAutoImported) return edits;
@@ -138,8 +141,8 @@ Table logEdits(const NewPhoto& photo) {
   return edits;
 }
 
-/// For the progress of uploads. Hundreds of photos may come in a second, and each count is a write
-/// that the disk would do beside theirs.
+/// Counts a photo for the progress of uploads. Hundreds of photos may be added in a second, so
+/// their number is collected for a moment, and written to the disk once.
 void countPendingUpload(Catalog& catalog) {
   struct Uncounted final : ModuleState {
     std::map<std::string, int64_t> photos;  // by catalog
@@ -169,8 +172,9 @@ Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   importTimestamp.set(info, LkDate::timeInIso8601Format({}, /*isLocal=*/true));
 
   describeFiles(info, photo, HxZuRenditionServerUtils::currentEpoch(catalog));
-  // The data cache has a thread of its own: both wait for the disk at the same time. But a large
-  // original may take minutes, and renditions without a photo are purged before that.
+  // The data cache has a thread of its own, so the renditions and the original can be written at
+  // the same time. But a large original may take minutes, and renditions without a photo would be
+  // purged meanwhile. So a large original is written first.
   constexpr double kLarge = 50 << 20;
   const bool isLarge = *fileSize.in(info) > kLarge;
   WrittenFiles files;
@@ -188,13 +192,13 @@ Promise<std::string> storeP(Catalog& catalog, NewPhoto photo) {
   co_await renditions;
 
   const std::string id = LkIdGenerator::uuidInLowercaseHex();
-  // One write: what automatic import isn't offered again is in the catalog.
+  // A single write, since automatic import may only skip a photo that is in the catalog.
   Table edits = logEdits(photo);
   edits.append(Table{
       {"docType", Document::kAsset}, {"docId", id}, {"overlay", info}, {"addRevTimestamp", true}});
   const Running<void> document = catalog.docStore().applyOverlaysP(edits);
-  // From now on the photo may be in the catalog, though nobody hears of it: when the app quits, for
-  // instance. Only a failure tells that it isn't.
+  // From now on, the photo may be in the catalog even if no result arrives, for example because the
+  // app quits. So its files are deleted only after an error.
   const auto paths = std::exchange(files.paths, {});
   const Outcome stored = co_await settled(document);
   if (stored.isError()) files.paths = paths;
@@ -217,7 +221,8 @@ Running<std::string> ZuCatImport::placeP(Catalog& catalog, const Table& imageInf
 }
 
 Running<std::string> ZuCatImport::addPhotoP(Catalog& catalog, NewPhoto photo) {
-  // The photo library's copy may be a whole film, and the disk full.
+  // After a failure, the photo library's copy is deleted. It may be a large video, and the disk
+  // full.
   WrittenFiles copy;
   if (!photo.alreadyCopiedPath.empty()) copy.paths = {photo.alreadyCopiedPath};
   countPendingUpload(catalog);
@@ -250,7 +255,7 @@ Running<void> ZuCatImport::restoreOriginalP(Catalog& catalog, std::string assetI
                            [&](const std::string& path) { return writeOriginal(photo, path); }));
   original.isInCacheFolder.set(overlay, false);
   recoveryEffort.set(overlay, "mission accomplished");
-  // Should it get lost again, it is looked for there.
+  // If the original gets lost again, it's searched for there.
   if (auto source = localUrl.in(photo.imageInfo)) localUrl.set(overlay, *source);
   if (originalStatus.in(asset)) {
     originalStatus.remove(overlay);

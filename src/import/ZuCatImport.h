@@ -1,8 +1,8 @@
 #pragma once
 
-// Takes photos and videos into a catalog, once HxImport.h has looked at them. People delete them
-// elsewhere when the app has them: what is added has its original, whole and on the disk, before
-// anybody hears of it.
+// Adds photos and videos to a catalog, after HxImport.h has analysed them. Users delete their own
+// copies once the app has a photo. Therefore the whole original is on the disk before an import is
+// reported as successful.
 //
 // A digest is the SHA-256 of an original in hexadecimal.
 
@@ -11,7 +11,7 @@
 namespace talvo::ZuCatImport {
 
 struct NewPhoto {
-  /// The document's fields, as HxImport::convertAnalysisInfo gives them.
+  /// The document's fields, from HxImport::convertAnalysisInfo.
   Table imageInfo;
   Ref<DataBlob> thumbData;
   Ref<DataBlob> previewData;
@@ -19,32 +19,35 @@ struct NewPhoto {
   /// A smaller raw file, for editing.
   Ref<DataBlob> proxyData = {};
 
-  // The original: the first that is given counts.
+  // The original. If several of these are given, the first one counts.
 
   Ref<DataBlob> originalData = {};
-  /// It is copied.
+  /// A file that is copied into the catalog.
   std::string originalPath = {};
-  /// It is moved into the catalog. If it isn't needed, it is deleted.
+  /// A file that is moved into the catalog, or deleted if it isn't needed.
   std::string alreadyCopiedPath = {};
 
-  /// The next automatic import passes it over.
+  /// Whether this is an automatic import. The next automatic import will then skip the photo.
   bool isAutoImported = false;
-  /// The caller has looked whether the catalog has it.
+  /// Whether the caller has already checked that the catalog doesn't have the photo.
   bool isKnownToBeNew = false;
-  /// `placeP`, if the caller has asked ahead.
+  /// The result of `placeP`, if the caller has called it in advance.
   Promise<std::string> place = {};
 };
-/// Where the original of a photo with that `imageInfo` will lie.
+/// Resolves with the path for the original of a new photo with this `imageInfo`.
 Running<std::string> placeP(Catalog& catalog, const Table& imageInfo);
-/// Gives the id of the new asset, or of the one that has the same original. ("error",
-/// "LowDiskSpace"), and ("error", "incompatibleFileSize") for photos of more than 200 MiB. Add one
-/// at a time: two of the same original would become two assets.
+/// Adds a photo. Resolves with the id of the new asset, or of the asset that already has the same
+/// original. Fails with "LowDiskSpace" if the disk is too full, and with "incompatibleFileSize" for
+/// photos of more than 200 MiB. Add one photo at a time: two calls for the same original at the
+/// same time would create two assets.
 Running<std::string> addPhotoP(Catalog& catalog, NewPhoto photo);
 
-/// Gives an asset without an original that of this item, which has the same digest.
+/// Restores the missing original of an asset from this photo. Fails unless both have the same
+/// digest.
 Running<void> restoreOriginalP(Catalog& catalog, std::string assetId, NewPhoto photo);
 
-/// The device that imported the photo, and the id of the user.
+/// These resolve with the name of the device that imported the photo, and with the id of the user.
+/// They fail if the photo's document doesn't contain this.
 Promise<std::string> getImportDeviceForPhotoP(Catalog& catalog, std::string_view assetId);
 Promise<std::string> getImportedByForPhotoP(Catalog& catalog, std::string_view assetId);
 

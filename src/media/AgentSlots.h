@@ -1,7 +1,7 @@
 #pragma once
 
-// The agents of one kind that the sync worker runs: at most one for each catalog. Those that still
-// run close when the worker ends.
+// The running agents of one class, at most one for each catalog. For the sync worker, which closes
+// all of them when it ends.
 
 #include "core/Universe.h"
 #include "reactive/LkReactive.h"
@@ -16,11 +16,11 @@ class AgentSlots final : public ModuleState {
     Universe::current().addTerminateHandler([this] { stopAll(); });
   }
 
-  /// Null while the catalog has none.
+  /// Returns the catalog's agent, or null if none is running.
   Ref<Agent> find(std::string_view catalogId) {
     return Ref<Agent>(slot(catalogId)->valueNow().template as<Agent>());
   }
-  /// Makes one with those arguments unless an open one is there.
+  /// Returns the catalog's agent. If none is running, creates one with these arguments.
   template <class... A>
   Ref<Agent> start(std::string_view catalogId, const A&... arguments) {
     if (Ref<Agent> running = find(catalogId); running && !running->hasBeenOrWillBeClosed())

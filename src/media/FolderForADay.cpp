@@ -12,7 +12,7 @@ namespace talvo {
 
 Outcome folderForADay(const char* name) {
   constexpr double kDay = 24 * 60 * 60;
-  // Copies keep the dates of their files, so each day has a folder of its own.
+  // Copied files keep their old dates, so each day has its own folder.
   const auto today = static_cast<int64_t>(std::floor(LkDate::timeNow() / kDay));
   const std::string all = LkPathUtils::child(LkPathUtils::getStandardFilePath("caches"), name);
   auto folderOf = [&](int64_t day) { return LkPathUtils::child(all, std::to_string(day)); };
@@ -21,7 +21,7 @@ Outcome folderForADay(const char* name) {
   std::vector<std::string> old;
   for (LkDirectoryEnumerator files(all); auto path = files.next();)
     if (!path->starts_with(folder) && !path->starts_with(yesterdays)) old.push_back(*path);
-  // What lies in a folder goes before it.
+  // The contents of a folder have to be deleted before the folder.
   for (const std::string& path : std::views::reverse(old)) (void)LkFileUtils::remove(path);
   return Outcome::data(folder);
 }

@@ -4,8 +4,9 @@
 
 namespace talvo {
 
-/// The path of a folder among the caches, for files that are soon taken from there. What has lain
-/// in it for a day is removed: nobody came for it.
+/// Returns the path of a folder in the caches folder, for files that another program or the next
+/// step of the app will soon pick up. Deletes files that have been there since before yesterday.
+/// Returns an error if the folder can't be created.
 Outcome folderForADay(const char* name);
 
 }  // namespace talvo

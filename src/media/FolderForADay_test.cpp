@@ -13,7 +13,7 @@ TEST_F(FolderForADayTest, WhatNobodyCameForIsRemoved) {
   auto put = [](const char* name) {
     const std::string path = folderForADay("Shared")[0].toText() + "/" + name;
     EXPECT_TRUE(LkFileUtils::replaceFile(path, "film").isData());
-    // It may be a copy of an old one.
+    // The file may be a copy of an old one.
     EXPECT_TRUE(
         LkFileUtils::setFileAttributesAtPath(path, {.fileModificationDate = "2003-03-08T00:30:00"})
             .isData());

@@ -1,14 +1,14 @@
 #pragma once
 
-// Keeps an original where it is while somebody reads it: neither is it purged, nor moved to where
-// it may be.
+// Locks the file of an original while somebody reads it. A locked file is neither deleted to free
+// disk space, nor moved.
 //
 //   auto lock = make<HxZuFileLock>(*catalog, path);
 //   lock->lockedFilePathP()->mapDataP([](std::string path) { ... })->observeP(
 //       [lock](const Outcome&) { lock->close(); });
 //
-// Any thread may hold one; several can lock the same file. One that was dropped unclosed is
-// released a moment later.
+// Any thread may lock a file, and a file may have several locks. A lock that is dropped without
+// being closed is released a moment later.
 
 #include "catalog/ZuCatalogService.h"
 
@@ -18,7 +18,8 @@ class HxZuFileLock final : public Closeable {
  public:
   HxZuFileLock(const Catalog& catalog, std::string_view path);
 
-  /// The path, once it is locked; ("error", "File no longer exists").
+  /// Resolves with the path once the file is locked. Fails with "File no longer exists" if there is
+  /// no such file.
   Promise<std::string> lockedFilePathP() const;
 
   std::string_view className() const noexcept override { return "HxZuFileLock"; }

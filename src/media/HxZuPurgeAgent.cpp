@@ -27,14 +27,16 @@ double now() { return Universe::current().process().clock().monotonic(); }
 
 bool keepsOriginals() { return LkPrefs::get("DownloadOriginals") == true; }
 
-/// The record that a row of `cacheReferences` is about, if it is that of an original.
+/// Returns the kind of original that a row of `cacheReferences` is about, or null if the row is
+/// about a rendition.
 const OriginalKind* originalKind(std::string_view renditionName) {
   for (const OriginalKind* kind : {&kBaseOriginal, &kLatestOriginal})
     if (renditionName == kind->name) return kind;
   return nullptr;
 }
 
-/// Whether the service has the photo's original of that kind, or its preview.
+/// Whether the service has the photo's original of this kind or, if `original` is null, the photo's
+/// preview.
 bool isOnService(const Table& photo, const OriginalKind* original) {
   if (original == &kLatestOriginal) return true;  // it came from there
   return original ? AssetPicture::isOriginalSent(photo) : AssetPicture::kPreview.isSent(photo);
@@ -52,7 +54,7 @@ std::string victimsSql(bool purgesAll) {
          "LIMIT 10";
 }
 
-/// Whether another photo, or another rendition, has the same file.
+/// Finds another photo, or another rendition, that uses the same file.
 constexpr const char* kOtherUsesSql = R"(
   SELECT docId FROM cacheReferences
   WHERE md5 == ? AND ( docId != ? OR renditionName != ? )
@@ -141,11 +143,11 @@ void HxZuPurgeAgent::endPurgeAll(const Outcome& outcome) {
   purgeFinished_ = nullptr;
 }
 
-// Room on the disk.
+// Freeing disk space.
 
 Promise<void> HxZuPurgeAgent::purgeForSpaceP() {
-  // The data cache keeps the room of what it has lost until it is told. Where that fails, because
-  // the disk is full, originals have to go first.
+  // The data cache doesn't return the disk space of deleted entries before this call. On a full
+  // disk the call fails: then originals have to be deleted first.
   (void)co_await settled(cache_->vacuum());
   const auto space = LkFileUtils::checkFreeSpaceAtPath(co_await cache_->pathP());
   if (!space) co_await Outcome::error("The free space of the disk can't be told");
@@ -164,7 +166,8 @@ Promise<void> HxZuPurgeAgent::purgeForSpaceP() {
 }
 
 Promise<void> HxZuPurgeAgent::purgeVictimsInListP(Rows victims, double spaceNeeded) {
-  // One that can't be deleted doesn't keep the others; when none can, something else is wrong.
+  // A file that can't be deleted doesn't keep the session from deleting others. If none can be
+  // deleted, the session fails.
   size_t failures = 0;
   for (auto [photoId, renditionName, key, size] : victims.as<Text, Text, Text, double>()) {
     if (spaceNeeded <= 0 && !purgingAll_) co_return;
@@ -190,19 +193,19 @@ Promise<bool> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionN
     co_return false;
   }
   purged_++;
-  // Copies of a photo may share a rendition.
+  // Copies of a photo may share a file.
   const Rows others = co_await index_->queryP(kOtherUsesSql, {key, photoId, renditionName});
   const auto [document, state] = co_await documents_->docValueOnceP(Document::kAsset, photoId);
   const Table photo = document.tableOrEmpty();
   const auto& field = original ? original->path : AssetFields::preview.md5;
   const auto stored = field.in(photo);
-  // The index answered a while ago.
+  // The document may have changed since the index was queried.
   if (!stored || ZuCatalogUploadStatus::checkAndCorrectLocalPath(std::string(*stored)) != key ||
       !isOnService(photo, original))
     co_return false;
 
-  // The file goes before its record: if the app ends between the two, the next session finds the
-  // record, where nobody would find the file.
+  // Delete the file before its record: if the app ends between the two, the next session finds the
+  // record. Nobody would find a file without a record.
   if (others.empty() && !original) co_await cache_->removeP(key);
   if (others.empty() && original && existingFileOf(photo, *original))
     co_await LkFileUtils::remove(key);
@@ -217,11 +220,11 @@ Promise<bool> HxZuPurgeAgent::purgeP(std::string photoId, std::string renditionN
   co_return true;
 }
 
-// What the data cache has, and the documents name.
+// Comparing the data cache with the documents.
 
 Promise<void> HxZuPurgeAgent::compareCacheP() {
   const Table keys = co_await cache_->enumerateKeysP(comparedUpTo_);
-  // Behind the last key, the rest of the documents; then it begins again.
+  // After the last key, compare the remaining documents. The next session begins again.
   const Value from = comparedUpTo_.value_or("");
   const Value upTo = keys.empty() ? Value("~") : keys[keys.length()];
   if (!keys.empty()) {
@@ -254,7 +257,7 @@ void HxZuPurgeAgent::compare(const Table& keys, const Rows& references) {
         })
         ->attachTo(this);
   }
-  // What was used or removed meanwhile begins anew.
+  // Entries that a photo refers to again, and those that are gone, no longer count as unreferenced.
   const auto upTo = [&](const auto& key) {
     return key.isText() ? unreferencedSince_.upper_bound(key.toText()) : unreferencedSince_.end();
   };
@@ -262,7 +265,8 @@ void HxZuPurgeAgent::compare(const Table& keys, const Rows& references) {
   for (const auto end = upTo(keys[keys.length()]); known != end;)
     known =
         unreferenced.contains(known->first) ? std::next(known) : unreferencedSince_.erase(known);
-  // Renditions are stored before their photo, and stay that long without one.
+  // Renditions are stored before their photo, so an entry is deleted only after it has been
+  // unreferenced for this long.
   for (const std::string& key : unreferenced) {
     const auto [since, isNew] = unreferencedSince_.try_emplace(key, now());
     if (isNew) log().debug("flagging cache entry %s for deletion", key);
@@ -273,7 +277,7 @@ void HxZuPurgeAgent::compare(const Table& keys, const Rows& references) {
   comparedUpTo_ = keys.empty() ? std::nullopt : std::optional(keys[keys.length()].toText());
 }
 
-// Originals that may be purged.
+// Moving originals to the caches folder.
 
 Promise<void> HxZuPurgeAgent::moveToCachesP() {
   if (keepsOriginals()) co_return;

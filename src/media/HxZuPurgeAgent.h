@@ -1,16 +1,16 @@
 #pragma once
 
-// Keeps a catalog's files from filling the disk. Every 40 seconds a session
+// Keeps a catalog's files from filling the disk. Every 40 seconds, a session
 //
-//   - deletes the previews and originals that were used least lately, when the disk has less room
-//     than HxZuPurgeSettings::purgeThreshold. The service has all that is deleted;
-//   - removes what the data cache has and no photo refers to;
-//   - moves originals that the service has to where they may be purged, unless the user wants all
-//     of them here;
-//   - removes what a killed import has left (StrayOriginals.h), once after each start.
+//   - deletes the least recently used previews and originals, if less disk space is free than
+//     HxZuPurgeSettings::purgeThreshold. It only deletes files that the service has, too;
+//   - deletes entries of the data cache that no photo refers to;
+//   - moves originals that the service has to the caches folder, where they may be purged, unless
+//     the user wants to keep all originals on this device;
+//   - removes files that a killed import has left behind (StrayOriginals.h), once after each start.
 //
-// An original that somebody has locked (HxZuFileLock.h) stays where it is. Lives on the sync
-// worker.
+// An original that is locked (HxZuFileLock.h) is neither deleted nor moved. The agent lives on the
+// sync worker.
 
 #include <map>
 #include <set>
@@ -26,15 +26,17 @@ class HxZuPurgeAgent final : public Closeable {
  public:
   explicit HxZuPurgeAgent(std::string_view catalogId);
 
-  /// The next session begins after so many seconds, unless one is planned or runs already.
+  /// Starts the next session after this number of seconds. Does nothing if a session is already
+  /// scheduled or running.
   void schedulePurgeSession(double delay = kPause);
 
-  // To delete all that may be deleted, however much room there is.
+  // Purging everything means to delete all files that the service has, however much disk space is
+  // free.
 
   void setPurgeAllEnabled();
   void setPurgeAllDisabled();
-  /// When all is deleted, or nobody wants that any more. Fails when a session does, and when the
-  /// agent closes.
+  /// Resolves when everything is purged, or after `setPurgeAllDisabled`. Fails if a session fails,
+  /// or if the agent closes.
   Promise<void> purgeFinishedP() const;
 
   std::string_view className() const noexcept override { return "HxZuPurgeAgent"; }
@@ -50,7 +52,8 @@ class HxZuPurgeAgent final : public Closeable {
   Promise<void> sessionP();
   Promise<void> purgeForSpaceP();
   Promise<void> purgeVictimsInListP(Rows victims, double spaceNeeded);
-  /// False when the file stays, such as while somebody reads it.
+  /// Deletes one rendition or original. Resolves with false if the file has to stay, for example
+  /// because somebody is reading it.
   Promise<bool> purgeP(std::string photoId, std::string renditionName, std::string key);
   Promise<void> compareCacheP();
   void compare(const Table& keys, const Rows& references);
@@ -67,19 +70,19 @@ class HxZuPurgeAgent final : public Closeable {
   bool isScheduled_ = false;  // or running
   ActionSlot session_;
 
-  Ref<LkPromiseResolver> purgingAll_;  // while all is purged
+  Ref<LkPromiseResolver> purgingAll_;  // set while everything is purged
   Promise<void> purgeFinished_;
   int purged_ = 0;  // in this session
-  // Photos with files that couldn't be deleted, or moved, until all others had their turn.
+  // Ids of photos whose files couldn't be deleted or moved. They are tried again after all others.
   Table stuck_;
   Table unmovable_;
 
-  // The comparison of the data cache with the documents, which takes several sessions.
+  // Where the next session continues to compare the data cache with the documents.
   std::optional<std::string> comparedUpTo_;
   std::map<std::string, double> unreferencedSince_;
   std::set<std::string> knownMissing_;
 
-  std::optional<Table> strays_;  // that the first session has found
+  std::optional<Table> strays_;  // paths that the first session has found
   double straysFound_ = 0;
 };
 

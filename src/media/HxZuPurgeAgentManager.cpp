@@ -40,7 +40,7 @@ struct Manager final : ModuleState {
     purgingFlag(catalogId).set(true);
     if (!isBusy) purgeNext();
   }
-  /// One catalog at a time.
+  /// Purges the next catalog in the queue.
   void purgeNext() {
     isBusy = !queue.empty();
     if (!isBusy) return;

@@ -1,12 +1,14 @@
 #pragma once
 
-// The sync worker's part in purging: an agent for each catalog that is open, and the locks on
-// originals. transfers/WompaMessages.h says what it can be asked.
+// Runs a purge agent for each open catalog, and keeps the locks on originals. Both live on the sync
+// worker, and others send the messages in transfers/WompaMessages.h to it.
 
 namespace talvo::HxZuPurgeAgentManager {
 
+/// Handles all messages about purging and locks.
 void installMessageHandlers();
-/// Only the locks, for an app without the overlay store: nothing is purged there.
+/// Handles only the messages about locks. For an app without the overlay store, where nothing is
+/// purged.
 void installFileLocks();
 
 }  // namespace talvo::HxZuPurgeAgentManager

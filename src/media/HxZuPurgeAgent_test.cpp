@@ -19,8 +19,9 @@ using testing::IsEmpty;
 constexpr uint64_t kMebibyte = 1 << 20;
 
 struct HxZuPurgeAgentTest : MediaFixture {
-  /// A photo with an original among the caches, or where the path says, that the service has too.
-  /// Its document says how large the original is.
+  /// Adds a photo with an original that the service has, too. The file is in the caches folder, or
+  /// at `path` if that is given. The photo's document contains the size `mebibytes`, whatever the
+  /// size of the file.
   std::string addOriginal(const std::string& name, int epoch, uint64_t mebibytes,
                           std::string path = {}) {
     if (path.empty()) path = library().originalsFolderCaches() + "/" + name;
@@ -76,7 +77,7 @@ TEST_F(HxZuPurgeAgentTest, DeletesWhatWasUsedLeastLatelyWhenTheDiskGetsFull) {
   EXPECT_THAT(originalsInCaches(), ElementsAre("on its way", "unsent", "used lately"));
 }
 
-// Then the data cache can't even be opened.
+// On a full disk, the data cache can't even be opened.
 TEST_F(HxZuPurgeAgentTest, MakesRoomOnADiskWithoutAny) {
   addOriginal("old", 1, 50);
   addOriginal("used lately", 2, 50);

@@ -20,26 +20,28 @@ using Stage = RenditionTimings::Stage;
 constexpr double kHintIsGoodFor = 0.5;         // seconds
 constexpr size_t kMemory = size_t{512} << 20;  // of all pictures of a kind
 
-// How many pictures are kept that nobody shows.
+// How many pictures stay in memory although no screen shows them.
 size_t mostThumbnails(bool isMinimal) {
   if (HxPlatformInfo::current().isDesktop) return 4000;
   return isMinimal ? 20 : 100;
 }
 size_t mostPreviews() { return HxPlatformInfo::current().isDesktop ? 10 : 3; }
 
-/// No side of a small preview is longer.
+/// Returns the greatest length of a small preview's sides, in pixels.
 double smallPreviewSize() {
   const auto& device = HxPlatformInfo::current();
   if (!device.isiPhone) return 720;
   return device.isHighDPIDevice ? 640 : 320;
 }
 
-/// It is kept for two generations.
+/// Releases objects that caches keep although nobody uses them: those of the current generation and
+/// the one before.
 void forgetWhatWasUsedLast() {
   for (int i = 0; i < 2; i++) Universe::current().endGeneration();
 }
 
-/// What is cached under the key, or made now, for one more who closes it when he is done.
+/// Returns the behaviour that is cached under the key. If there is none, makes one and caches it.
+/// Each caller gets its own relay of the behaviour, and closes it when it's no longer needed.
 template <class F>
 AnyBehavior shared(WeakRegistry<std::string, BehaviorNode>& cache, const std::string& key, F make) {
   AnyBehavior found = LkReactive::fetchCachedBehavior(cache, key);
@@ -56,7 +58,7 @@ Gate both(const Gate& a, const Behavior<bool>& b) {
   return LkReactive::dataCallB([](Value a, Value b) { return a == true && b == true; }, *a, b);
 }
 
-/// Whether a picture or an error has come.
+/// Becomes true when a picture or an error has arrived.
 Behavior<bool> hasEndedB(const AnyBehavior& picture) {
   return Behavior<bool>(
       LkReactive::callB([](Value found) { return !found.isAbsent(); }, {Value(picture)}));
@@ -64,17 +66,17 @@ Behavior<bool> hasEndedB(const AnyBehavior& picture) {
 
 }  // namespace
 
-/// A rendition as the device shows it.
+/// A rendition, in a size in which the device shows it.
 struct HxZuRenditionServer::Kind {
   const char* name;
   const AssetPicture& rendition;
   bool isPreview;
 };
-/// Renditions in place of each other.
+/// Renditions that stand in for a better one until that is loaded.
 struct HxZuRenditionServer::Cascade {
   const char* name;
-  std::array<const Kind*, 3> bestFirst;  // null behind the last
-  /// Each waits for the one after it.
+  std::array<const Kind*, 3> bestFirst;  // null after the last
+  /// Whether each rendition is loaded only after the next worse one.
   bool isSequential;
 };
 
@@ -107,7 +109,7 @@ HxZuRenditionServer::HxZuRenditionServer(Catalog& catalog)
       files_(make<RenditionFiles>(catalog, timings_)),
       thumbnails_(mostThumbnails(false), kMemory),
       previews_(mostPreviews(), kMemory) {
-  (void)HxZuRenditionServerUtils::currentEpoch(catalog);  // which takes a moment at first
+  (void)HxZuRenditionServerUtils::currentEpoch(catalog);  // the first call takes a moment
   for (const char* notice : {"didEnterBackground", "didReceiveMemoryWarning"}) {
     notices_.push_back(LkSystemNotifications::notificationStreamE(notice));
     notices_.back()->onDataE([this] { letGoOfPictures(); });
@@ -116,7 +118,7 @@ HxZuRenditionServer::HxZuRenditionServer(Catalog& catalog)
   HxDiagnosticLog::addLogProvider(this, [this] { return logSection(); });
 }
 
-// What the screens ask for.
+// Requests from the screens.
 
 HxZuRenditionServer::Picture HxZuRenditionServer::thumbnailB(std::string_view photoId,
                                                              const ThumbnailOptions& options) {
@@ -151,7 +153,7 @@ HxZuRenditionServer::Picture HxZuRenditionServer::deliveredB(const std::string& 
   }));
 }
 
-// How a picture comes about.
+// Loading a picture.
 
 HxZuRenditionServer::Picture HxZuRenditionServer::cascadeB(const Cascade& cascade,
                                                            const std::string& photoId,
@@ -167,7 +169,7 @@ HxZuRenditionServer::Picture HxZuRenditionServer::cascadeB(const Cascade& cascad
           singleB(*kind, photoId, kind == &kThumbnailKind ? md5Hint : std::string(), gate);
       if (cascade.isSequential && i > 0) gate = both(gate, hasEndedB(single));
       if (worstFirst.empty() && scrollingGate) gate = both(gate, *scrollingGate);
-      // One that fails later shows what it had.
+      // If a worse rendition fails, its last picture is still shown.
       worstFirst.push(i > 0 ? single->skipErrorsB() : single);
       names.push_back(kind->name);
     }
@@ -179,7 +181,7 @@ HxZuRenditionServer::Picture HxZuRenditionServer::cascadeB(const Cascade& cascad
         },
         worstFirst);
   };
-  // One that waits for its screen isn't for others.
+  // A picture that waits for the gate of its own screen isn't shared with other screens.
   const std::string key = std::string(cascade.name) + ":" + photoId;
   AnyBehavior known = LkReactive::fetchCachedBehavior(shown_, key);
   if (!known && gate) return deliveredB(photoId, combine());
@@ -190,7 +192,7 @@ HxZuRenditionServer::Picture HxZuRenditionServer::singleB(const Kind& kind,
                                                           const std::string& photoId,
                                                           const std::string& md5Hint,
                                                           const Gate& gate) {
-  // What has come stays until something new is there.
+  // A picture stays until a new one is there.
   auto isThere = [](Value picture) { return !picture.isAbsent(); };
   const std::string key = std::string(kind.name) + ":" + photoId;
   if (gate && !LkReactive::fetchCachedBehavior(shown_, key)) {
@@ -202,7 +204,8 @@ HxZuRenditionServer::Picture HxZuRenditionServer::singleB(const Kind& kind,
     return Picture(gated->filterB(isThere));
   }
   return Picture(shared(shown_, key, [&] {
-    // The download goes on as long as somebody wants the picture.
+    // The callback holds `downloader`, so the download goes on as long as somebody uses the
+    // picture.
     return lookedUpB(kind, photoId, md5Hint)
         ->filterB([isThere, downloader = files_->downloaderB(photoId, kind.rendition)](
                       Value picture) { return isThere(picture); });
@@ -261,7 +264,7 @@ AnyBehavior HxZuRenditionServer::decodedB(const Kind& kind, const std::string& m
   });
 }
 
-// The MD5 under which the data cache has a rendition.
+// Looking up the MD5 under which the data cache stores a rendition.
 
 Behavior<Value> HxZuRenditionServer::md5B(const AssetPicture& rendition, const std::string& photoId,
                                           const std::string& hint) {

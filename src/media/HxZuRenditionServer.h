@@ -1,20 +1,21 @@
 #pragma once
 
-// The pictures of a catalog's photos, for the screens:
+// Provides the pictures of a catalog's photos for the screens:
 //
 //   HxZuRenditionServer& pictures = HxZuRenditionServer::of(*catalog);
 //   Behavior cell = pictures.thumbnailB(photoId);
 //   cell->onDataB([](std::optional<Ref<LkImage>> picture) { ... });
 //   cell->close();
 //
-// A behaviour holds the best picture that is at hand: nothing at first, then a small one perhaps,
-// until the one that was asked for is there. Behind the picture stands the name of its rendition.
-// What this device doesn't have is fetched by RenditionFiles.h.
+// The behaviour's first value is the best picture that is available: nothing at first, then perhaps
+// a smaller picture, and finally the requested one. Its second value is the name of the rendition.
+// RenditionFiles.h downloads renditions that this device doesn't have.
 //
-// All who want the same photo share one lookup, one download and one decoded picture. Whoever no
-// longer shows a photo closes its behaviour: then a download that waits isn't begun.
+// All requests for the same photo share one lookup, one download and one decoded picture. Close the
+// behaviour when the photo is no longer shown: then a download that is still waiting won't start.
 //
-// Each thread has one server for each catalog that is open there; they close together.
+// Each thread has its own server for each catalog that is open there. The server closes with the
+// catalog.
 
 #include <deque>
 
@@ -32,13 +33,14 @@ class HxZuRenditionServer final : public Closeable {
   using Picture = Behavior<std::optional<Ref<LkImage>>, std::optional<std::string>>;
 
   struct ThumbnailOptions {
-    /// For screens with many pixels.
+    /// Whether to load the thumbnail in double resolution, too.
     bool want2x = true;
-    /// The data-cache key that the screen knows already, which spares the lookup for a moment.
+    /// The thumbnail's key in the data cache, if the screen knows it. The picture then appears
+    /// without waiting for a lookup.
     std::string md5Hint = {};
-    /// Nothing is looked up before this is true. It doesn't count with a hint.
+    /// Nothing is loaded before this is true. Ignored if there is an `md5Hint`.
     std::optional<Behavior<bool>> readiness = {};
-    /// The better picture waits for this.
+    /// The thumbnail in double resolution isn't loaded before this is true.
     std::optional<Behavior<bool>> scrollingReadiness = {};
   };
   Picture thumbnailB(std::string_view photoId, const ThumbnailOptions& options);
@@ -47,14 +49,15 @@ class HxZuRenditionServer final : public Closeable {
   enum class PreviewSize : uint8_t { small, full };
   struct PreviewOptions {
     PreviewSize size = PreviewSize::full;
-    /// No thumbnail in its place.
+    /// Whether to show nothing, rather than a thumbnail, until the preview is loaded.
     bool isSingle = false;
+    /// Nothing is loaded before this is true.
     std::optional<Behavior<bool>> readiness = {};
   };
   Picture previewB(std::string_view photoId, const PreviewOptions& options);
   Picture previewB(std::string_view photoId) { return previewB(photoId, {}); }
 
-  /// The JPEG itself; see RenditionFiles.h.
+  /// Returns a rendition as a JPEG file; see RenditionFiles::encodedRenditionP.
   Promise<std::optional<Ref<DataBlob>>> encodedRenditionP(std::string_view photoId,
                                                           const AssetPicture& rendition,
                                                           bool asStored = false) {
@@ -64,27 +67,28 @@ class HxZuRenditionServer final : public Closeable {
                                                         bool asStored = false) {
     return encodedRenditionP(photoId, AssetPicture::kPreview, asStored);
   }
-  /// Fetches what this device lacks, before the photo is copied: a copy has its renditions from
-  /// here alone. Fails when there is no thumbnail, since nobody would ever see the copy.
+  /// Downloads the renditions that this device doesn't have. Call this before the photo is copied,
+  /// because the copy gets its renditions from this device alone. Fails if there is no thumbnail:
+  /// the copy would never be visible.
   Promise<void> prepareForCopyP(const std::string& photoId) {
     return files_->prepareForCopyP(photoId);
   }
 
-  // Memory. It lets go of all pictures that nobody shows when the app goes to the background, and
-  // when the device runs short.
+  // Memory. When the app goes to the background or the device runs out of memory, the server
+  // releases all pictures that no screen shows.
 
   void flushPreviewCache();
-  /// For a phone that is busy with something large.
+  /// Reduces the number of thumbnails in memory while a phone is busy with a large task.
   void setUseMinimalThumbnailCache(bool isMinimal);
 
-  /// For the diagnostic log: a screen has begun to show the photo.
+  /// Records for the diagnostic log when a screen requested the photo. Without a time, this is now.
   void noteRequestStart(const std::string& photoId, std::optional<double> time = {}) {
     timings_->begin(photoId, time);
   }
 
   std::string_view className() const noexcept override { return "HxZuRenditionServer"; }
 
-  /// For `of`.
+  /// Only `of` calls this.
   explicit HxZuRenditionServer(Catalog& catalog);
 
  private:

@@ -14,7 +14,7 @@ using Picture = HxZuRenditionServer::Picture;
 
 struct HxZuRenditionServerTest : MediaFixture {
   HxZuRenditionServer& server() { return HxZuRenditionServer::of(library()); }
-  /// A photo as it comes from the service: nothing of it is on this device.
+  /// Adds a photo as it comes from the service: none of its files are on this device.
   std::string addRemotePhoto() {
     std::string photo = LkIdGenerator::uuidInLowercaseHex();
     write("asset", photo, {{"captureDate", "2012-05-02T08:07:06"}});
@@ -25,7 +25,7 @@ struct HxZuRenditionServerTest : MediaFixture {
     link(photo, "/rels/rendition_type/1024", revision + std::string(32, '3'), jpeg(1024, 683));
     return photo;
   }
-  /// A photo as the import leaves it, which the service doesn't have.
+  /// Adds a photo that was imported on this device, and that the service doesn't have yet.
   std::string addOwnPhoto() {
     const std::string path = library().originalsFolderDocuments() + "/own.jpg";
     EXPECT_TRUE(LkFileUtils::replaceFile(path, jpeg(2000, 1500)).isData());
@@ -78,7 +78,8 @@ TEST_F(HxZuRenditionServerTest, WhatSeveralScreensShowIsDownloadedOnce) {
 }
 
 TEST_F(HxZuRenditionServerTest, WhatTheCacheHasLostComesBack) {
-  // From the service, or else from the original: the photo never leaves the grid.
+  // A lost rendition is downloaded from the service, or made again from the original. The photo
+  // always stays in the grid.
   const std::string remote = addRemotePhoto(), own = addOwnPhoto();
   write("asset", remote, {{"_localOnly", Table{{"preview", Table{{"md5", "lost"}}}}}});
   const Picture theirs = server().previewB(remote), mine = server().previewB(own);
@@ -96,7 +97,7 @@ TEST_F(HxZuRenditionServerTest, AnEditThatWasntSentKeepsItsLook) {
   link(photo, "/rels/rendition_type/1024",
        "/revisions/" + std::string(32, 'a') + "/renditions/" + std::string(32, '3'),
        jpeg(1024, 768));
-  // The user has turned it, and the data cache has lost the new preview.
+  // The user has turned the photo, and the data cache has lost the new preview.
   write("asset", photo,
         {{"develop", Table{{"userOrientation", 6}}},
          {"_localOnly", Table{{"devSettingsLastSetAtRev", "pending"}}}});
@@ -135,14 +136,14 @@ TEST_F(HxZuRenditionServerTest, WhatCouldntBeFetchedIsFetchedLater) {
   const auto there = std::exchange(files, {});
   Picture cell = server().thumbnailB(photo);
   EXPECT_EQ(shownAfter(cell, 20), "nil");
-  // The photo is shown anew.
+  // The photo is shown again.
   files = there;
   cell->close();
   world.runFor(1);
   cell = server().thumbnailB(photo);
   EXPECT_EQ(shownAfter(cell, 20), "picture 432 × 288");
 
-  // Or it is still on the screen when the phone leaves a tunnel.
+  // Another photo is still on the screen when the phone leaves a tunnel.
   files.clear();
   device.reachability().set("unreachable");
   const Picture preview = server().previewB(photo, {.isSingle = true});
@@ -167,7 +168,7 @@ TEST_F(HxZuRenditionServerTest, WhatTheServiceHasLostIsAskedForEverMoreSeldom) {
           Table{{"links", Table{{"/rels/rendition_type/1024",
                                  Table{{"href", "https://lost.example/preview"}}}}}}}});
   const Picture preview = server().previewB(photo, {.isSingle = true});
-  // The user sits in a train.
+  // The network connection comes and goes, as in a train.
   for (int i = 0; i < 600; i++) {
     device.reachability().set(i % 2 == 0 ? "unreachable" : "wwan");
     world.runFor(1);
@@ -226,7 +227,7 @@ TEST_F(HxZuRenditionServerTest, AnEditedRenditionIsFetchedOnceTheOwnEditsAreSent
 TEST_F(HxZuRenditionServerTest, ACopyLooksLikeTheLatestEdit) {
   const std::string photo = addRemotePhoto();
   dataOf(server().prepareForCopyP(photo));
-  // The service has the settings, but not the pictures.
+  // The service has the new edits, but not yet the new renditions.
   const std::string revision(32, 'b');
   Table edit{{"devSettingsLastSetAtRev", revision}};
   for (const char* name : {"thumbnail", "thumbnail2x", "preview"})

@@ -1,14 +1,16 @@
 #pragma once
 
-// Saves photos and videos into the photo library of the device, from where other apps take them. On
-// this host it is a folder (platform/PhotoLibrary.h); a device without one raises an Error.
+// Saves photos and videos in the device's photo library, where other apps find them. Here the
+// library is a folder (platform/PhotoLibrary.h). Raises an Error on a device without a photo
+// library.
 
 #include "core/Outcome.h"
 #include "core/PlainValues.h"
 
 namespace talvo::LkAssetsLibraryExportService {
 
-// These give the new asset's URL and the SHA-256 of its file, which has a free variant of the name.
+// Both functions return the URL of the new asset and the SHA-256 of its file. If the name is taken,
+// the file gets a similar one.
 
 Outcome saveAsset(const std::string& name, const std::string& file);
 Outcome saveAsset(const std::string& name, const DataBlob& bytes);

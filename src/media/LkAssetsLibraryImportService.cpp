@@ -16,8 +16,8 @@ namespace talvo {
 
 namespace {
 
-// Behind the path in the library stands when the file was written, since cameras begin again with
-// the same names: "assets-library://asset/DCIM/IMG_0042.JPG?820484542.403".
+// A URL contains the asset's path in the library and the time when the file was written, since
+// cameras use the same names again: "assets-library://asset/DCIM/IMG_0042.JPG?820484542.403".
 constexpr std::string_view kScheme = "assets-library://asset/";
 std::string_view pathIn(std::string_view url) {
   const size_t end = url.rfind('?');
@@ -27,7 +27,7 @@ std::string_view pathIn(std::string_view url) {
 
 const std::string& folder() { return Universe::current().process().use<PhotoLibrary>().folder; }
 
-/// The asset's file. An error for an address that leads out of the library.
+/// Returns the path of the asset's file, or an error if the URL leads out of the library.
 Outcome fileOf(std::string_view url) {
   if (!url.starts_with(kScheme)) return Outcome::error("This is no asset of the photo library");
   std::string path = folder();
@@ -91,7 +91,8 @@ Promise<Table> LkAssetsLibraryImportService::makeAssetDataRequestP(std::string_v
   const std::string file = found[0].toText();
   Table asset = recordOf(file, "originalFilename");
   if (LkImageImportUtils::isVideoFilePath(file)) {
-    // The app may be killed before the copy is taken.
+    // The app may be killed before it takes the copy. Then the copy is deleted from this folder
+    // later.
     Outcome folder = folderForADay("FromPhotoLibrary");
     if (!folder.isData()) return folder;
     Outcome copy = LkFileUtils::copyToUniquelyNamedFile(
@@ -99,7 +100,7 @@ Promise<Table> LkAssetsLibraryImportService::makeAssetDataRequestP(std::string_v
     if (!copy.isData()) return copy;
     asset.set("alreadyCopiedPath", copy[0]);
   } else {
-    // A photo is small enough to be read once.
+    // A photo is small enough to be read into memory.
     Outcome bytes = LkFileUtils::readFile(file);
     if (!bytes.isData()) return bytes;
     asset.set("originalData", LkData::make(bytes[0].toText()));

@@ -1,6 +1,6 @@
 #pragma once
 
-// The photo library of the device, from which phones import by themselves. On this host it is a
+// Reads the device's photo library, from which phones import automatically. Here the library is a
 // folder (platform/PhotoLibrary.h).
 
 #include "reactive/LkPromises.h"
@@ -11,15 +11,16 @@ struct Options {
   bool includeVideos = true;
   bool includeRaws = true;
 };
-/// A list of all assets, the latest first: `url`, `filename` and `creationDate`. Then why some are
-/// missing, when not all could be read.
+/// Resolves with a list of all assets, the latest first. Each has a `url`, a `filename` and a
+/// `creationDate`. If some assets couldn't be read, the second value says why.
 Promise<Table, std::optional<std::string>> getAssetsListP(const Options& options = {});
-/// One asset: `originalFilename`, `creationDate`, and either its bytes as `originalData` or the
-/// path of a copy that belongs to the caller, `alreadyCopiedPath`.
+/// Resolves with one asset: its `originalFilename`, its `creationDate`, and either its bytes as
+/// `originalData` or, for a video, the path of a copy as `alreadyCopiedPath`. The caller has to
+/// move or delete the copy.
 Promise<Table> makeAssetDataRequestP(std::string_view url);
-/// Whether that is the URL of a film, of which a request makes a copy.
+/// Whether the URL belongs to a video. `makeAssetDataRequestP` makes a copy of a video's file.
 bool isVideo(std::string_view url);
-/// The URL of a file in the library's folder.
+/// Returns the asset URL of a file in the library's folder.
 std::string urlOf(const std::string& path);
 
 }  // namespace talvo::LkAssetsLibraryImportService

@@ -26,7 +26,7 @@ using LkExportJpegService::Kind;
 using Text = std::string_view;
 constexpr Ask<void(Table target, Text original, Table photo, bool withCaptureDate)> kRenderToFile{
     "renderToFile"};
-/// Gives the URL in the photo library, and the SHA-256 of what was saved.
+/// Returns the URL in the photo library, and the SHA-256 of the saved file.
 constexpr Ask<Promise<std::string, std::string>(Text original, Table photo, bool applyEdits)>
     kSaveToCameraRoll{"saveToCameraRoll"};
 
@@ -39,7 +39,8 @@ LkExportJpegServiceNativeImp::Photo describe(const Table& photo) {
           .captureDate = text(AssetFields::captureDate.in(photo))};
 }
 
-/// "IMG_0042 Edited.JPG" for a photo with edits. What is rendered is a JPEG, whatever it was.
+/// Returns the name of the exported file, such as "IMG_0042 Edited.JPG" for a photo with edits. A
+/// rendered photo gets the extension of a JPEG, whatever the format of its original.
 std::string nameOf(const Table& photo, bool isRendered) {
   std::string name = ZuCatHelperFns::importFileNameFromPhotoInfo(photo);
   if (!isRendered) return name;
@@ -52,8 +53,8 @@ std::string nameOf(const Table& photo, bool isRendered) {
   return stem + extension;
 }
 
-/// Who looks at the folder finds the file among the latest. It may hold no date of its own: then
-/// the disk has to keep the one at which the photo was made.
+/// Makes the file appear among the latest ones in its folder, by its modification date. Its
+/// creation date remains that of the original, since the file may not contain any date.
 void showAsNew(const std::string& path, double created) {
   const std::string made = LkDate::formatDateTimeAsLocal(created);
   const std::string now = LkDate::formatDateTimeAsLocal(LkDate::timeNow());
@@ -90,7 +91,8 @@ class Run final : public PhotosInTurn {
       : PhotosInTurn(catalog, assetIds, std::move(askToResume)),
         folder_(std::move(folder)),
         kind_(kind) {
-    // A new machine may have no folder for pictures. What else is wrong with it, each photo tells.
+    // On a new machine, the folder for pictures may not exist yet. If it can't be created, each
+    // photo reports an error.
     if (!isForLibrary()) (void)LkFileUtils::mkdir(folder_);
   }
   std::string_view className() const noexcept override { return "LkExportHandler"; }
@@ -159,11 +161,11 @@ class Run final : public PhotosInTurn {
     if (file && file->fileCreationDate) showAsNew(copied[0].toText(), *file->fileCreationDate);
     co_return copied;
   }
-  /// Gives true, and whether the original had to be fetched.
+  /// Resolves with true, and with whether the original had to be downloaded.
   AnyPromise saveToLibraryP(std::string original, Table photo, bool isRendered) {
     const auto [url, sha256] =
         co_await LkExportJpegService::saveToCameraRollP(original, photo, isRendered);
-    // The phone imports by itself what comes into its library.
+    // The photo is now in the phone's library. Automatic import has to skip it there.
     ZuCatImport::recordAutoImportUrl(catalog(), url);
     ZuCatImport::recordAutoImportSha256(catalog(), sha256);
     co_return Outcome::data(

@@ -1,36 +1,38 @@
 #pragma once
 
-// Exports photos to a folder or to the photo library of a phone, one after the other: with their
-// edits, or their originals. One export runs at a time on a thread.
+// Exports photos one by one, to a folder or to the photo library of a phone, either with their
+// edits or as their original files. Each thread runs one export at a time.
 //
-// Between two photos an export can be paused, resumed and canceled. On phones it pauses by itself
-// while the app is in the background.
+// Between two photos, an export can be paused, resumed and canceled. On phones it pauses
+// automatically while the app is in the background.
 
 #include "catalog/ZuCatalogService.h"
 
 namespace talvo::LkExportJpegService {
 
 enum class Kind : uint8_t {
-  photo,     ///< a JPEG with its edits, which show in the name; a video as it is
-  original,  ///< as it was taken
-  // Into the photo library, whatever the folder:
-  saveEditedPhotos,  ///< a JPEG if it has edits, otherwise as it was taken
-  saveOriginals,     ///< as it was taken
+  photo,     ///< a JPEG with its edits, marked "Edited" in its name; a video as it is
+  original,  ///< the original file
+  // These two save in the photo library, and ignore the folder:
+  saveEditedPhotos,  ///< a JPEG if the photo has edits, otherwise the original file
+  saveOriginals,     ///< the original file
 };
 
 struct Export {
-  /// What became of the photos, and true; or an error with the same, and "NoAccess" or "Cancelled":
-  ///   completed, completedAssets                     how many, and which
-  ///   downloaded, existedLocally                     of these, in the photo library: how many
-  ///                                                  originals had to be fetched or were here
-  ///   originalUnavailable, networkError, miscError   how many failed, and why
-  /// A second export gets ("error", "another_export_in_progress").
+  /// Resolves with a record of the results, and true. If the export ends early, fails with the
+  /// record, and "NoAccess" or "Cancelled". The record contains:
+  ///   completed, completedAssets                     how many photos were exported, and their ids
+  ///   downloaded, existedLocally                     of those saved in the photo library: how many
+  ///                                                  originals were downloaded, or already here
+  ///   originalUnavailable, networkError, miscError   how many photos failed, by reason
+  /// Fails with "another_export_in_progress" while another export is running.
   AnyPromise resultP;
-  /// Which photo is in hand, from 1, and its name there.
+  /// The number of the current photo, from 1, and the name of its exported file.
   Behavior<double> progressB;
   Behavior<Value> fileNameB;
 };
-/// `askToResume` is called when the app is back in the foreground.
+/// Exports photos. `askToResume` is called if the export is still paused when the app returns to
+/// the foreground.
 Export exportMultiplePhotosP(Catalog& catalog, const Table& assetIds, const std::string& folder,
                              Kind kind, std::function<void()> askToResume = {});
 
@@ -38,17 +40,19 @@ void cancelMultipleExport();
 void pauseMultipleExport();
 void resumeMultipleExport();
 
-// For one photo, also beside an export. It is described by its document.
+// These handle a single photo, even while an export is running. `photo` is its document.
 
-/// Renders it to a target as LkFileUtils has them. Its file says when it was taken as the document
-/// does, or else as the original.
+/// Renders the photo with its edits as a JPEG file. LkFileUtils.h describes `target`. The file's
+/// metadata contains the capture date of the document, or that of the original file if
+/// `withCaptureDate` is false.
 Promise<void> renderToFileP(const Table& target, const std::string& original, const Table& photo,
                             bool withCaptureDate = true);
-/// Saves it into the photo library, and gives its URL there and the SHA-256 of its file.
+/// Saves the photo in the device's photo library. Resolves with its URL there and the SHA-256 of
+/// the saved file.
 Promise<std::string, std::string> saveToCameraRollP(const std::string& original, const Table& photo,
                                                     bool applyEdits);
 
-/// The worker that renders.
+/// Registers the worker that renders the photos.
 void addWorkerTo(ModuleRegistry& registry);
 
 }  // namespace talvo::LkExportJpegService

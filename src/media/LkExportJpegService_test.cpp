@@ -24,7 +24,8 @@ using LkExportJpegService::Kind;
 
 struct LkExportJpegServiceTest : MediaFixture {
   LkExportJpegServiceTest() { MediaModules::addTo(device.process().modules()); }
-  /// A photo of that name whose original is on this device, turned upside down by the user.
+  /// Adds a photo of that name, which the user has turned upside down. Its original is on this
+  /// device.
   std::string edited(const char* name) {
     const std::string photo = addPhoto(
         "2012-05-02T08:07:06",

@@ -31,7 +31,8 @@ const char* statusOf(std::string_view service) {
   return service == "email" ? "authorized" : "unauthorized";
 }
 
-/// The mail program reads the file when the user sends it, so it stays among the caches for a day.
+/// Opens a new mail with the photo. The mail program reads the file only when the user sends the
+/// mail, so the file stays in the caches folder for a day.
 Outcome mail(const DataBlob& jpeg, const std::string& title) {
   Outcome folder = folderForADay("Shared");
   if (!folder.isData()) return folder;
@@ -123,7 +124,7 @@ class Run final : public PhotosInTurn {
   const std::string service_;
   Table shared_;
   std::string lastError_;
-  bool isUnauthorized_ = false;  // as the user left
+  bool isUnauthorized_ = false;  // when the user left the app
 };
 
 using Current = OnlyRun<Run>;

@@ -1,11 +1,11 @@
 #pragma once
 
-// Sends photos to other people, one after the other, as the previews that the screens show. On this
-// host the service "email" opens a mail for each; the others, "facebook" and "flickr", refuse as
-// "unauthorized". One run at a time on a thread; see PhotosInTurn.h.
+// Shares photos with other people, one by one, as the previews that the screens show. The service
+// "email" opens a new mail for each photo. The other services, "facebook" and "flickr", always
+// refuse with "unauthorized". Each thread shares one batch at a time; see PhotosInTurn.h.
 //
-// A phone's user may have to sign in to the service in another app. Who comes back from there goes
-// on without being asked.
+// On a phone, the user may have to sign in to the service in another app. When the user returns
+// signed in, sharing continues without asking.
 
 #include "catalog/ZuCatalogService.h"
 
@@ -16,13 +16,14 @@ class ModuleRegistry;
 namespace LkShareJpegService {
 
 struct Sharing {
-  /// The photos that were sent, and true. Or an error with the same and the reason: "Cancelled",
-  /// "NoAccess" and "NoNetwork" end it at once; any other is the last photo's that failed.
+  /// Resolves with the ids of the shared photos, and true. If not all photos could be shared, fails
+  /// with these ids and a reason: "Cancelled", "NoAccess" and "NoNetwork" end the batch at once;
+  /// any other is the reason of the last photo that failed.
   AnyPromise resultP;
-  Behavior<double> progressB;  ///< how many have been tried
+  Behavior<double> progressB;  ///< how many photos have been processed
 };
-/// Nothing for an empty list, and while photos are being shared. Raises an Error for any other
-/// service.
+/// Starts to share the photos. Returns std::nullopt if the list is empty, or if another batch is
+/// running. Raises an Error if the service isn't "email", "facebook" or "flickr".
 std::optional<Sharing> shareMultiplePhotosP(Catalog& catalog, std::string_view service,
                                             const Table& photoIds,
                                             std::function<void()> askToResume = {});
@@ -30,16 +31,18 @@ void cancelMultipleShare();
 void pauseMultipleShare();
 void resumeMultipleShare();
 
-/// "authorized" or "unauthorized".
+/// Resolves with "authorized" or "unauthorized".
 Promise<std::string> serviceAuthenticationStatusP(std::string_view service);
 
-// Both send one photo that the caller has at hand, also beside a run: the first as one of several.
+// Both functions share a single JPEG, even while a batch is running. The batch itself uses the
+// first one for each of its photos.
 
 Promise<void> shareToServiceP(std::string_view service, const Ref<DataBlob>& jpeg,
                               const std::optional<std::string>& title = {});
 Promise<void> singlePhotoShareToServiceP(std::string_view service, const Ref<DataBlob>& jpeg,
                                          const std::optional<std::string>& title = {});
 
+/// Registers the worker that sends the photos.
 void addWorkerTo(ModuleRegistry& registry);
 
 }  // namespace LkShareJpegService

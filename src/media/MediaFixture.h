@@ -1,7 +1,7 @@
 #pragma once
 
-// What the tests of media files share: Ada's catalog (catalog/CatalogFixture.h), with the workers
-// that decode pictures and look after files, and a host that has the files of photos.
+// For the tests of this folder: Ada's catalog (catalog/CatalogFixture.h), the workers that decode
+// pictures and manage files, and a server with the photos' files.
 
 #include "catalog/CatalogFixture.h"
 #include "core/LkTableUtils.h"
@@ -37,7 +37,7 @@ struct MediaFixture : CatalogFixture {
     return Jpeg::encode(pictures::flag({width, height}), 80);
   }
 
-  /// The service has a file of the photo, under one of its links.
+  /// Puts a file of the photo on the server, at `path`, and adds its link to the photo's document.
   void link(const std::string& photo, const std::string& relation, const std::string& path,
             const std::string& bytes) {
     files[path] = bytes;
@@ -50,7 +50,7 @@ struct MediaFixture : CatalogFixture {
     Outcome read = LkFileUtils::readFile(path);
     return read.isData() ? read[0].toText() : "no file";
   }
-  /// All files below a folder.
+  /// Returns the paths of all files below a folder, relative to the folder.
   static std::vector<std::string> filesIn(const std::string& folder) {
     std::vector<std::string> found;
     LkDirectoryEnumerator files(folder);
@@ -65,7 +65,7 @@ struct MediaFixture : CatalogFixture {
     return LkTableUtils::derefOpt(Value(document(photo)), keys...).toText();
   }
   bool hasPreview(const std::string& md5) {
-    // A store of its own: what this thread has written stays in its memory for a while.
+    // Reads the list of keys, since `getP` may still find a deleted entry in this thread's memory.
     auto keys = dataOf(library().docStore().dataCache()->enumerateKeysP()).table();
     return std::ranges::any_of(keys.items(), [&](const Value& key) { return key == md5; });
   }
@@ -73,7 +73,7 @@ struct MediaFixture : CatalogFixture {
     outcomeOf(Catalog::wompa().requestP(WompaMessages::purgeAllEligible(catalogId)));
   }
 
-  std::map<std::string, std::string> files;  // of the host, by path
+  std::map<std::string, std::string> files;  // on the server, by path
   std::vector<std::string> requests;
   sim::SimulatedProcess& host = world.startProcess("host");
 };

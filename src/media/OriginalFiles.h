@@ -1,6 +1,7 @@
 #pragma once
 
-// The files of originals that a catalog has on this device, for the agents that keep them in order.
+// Finds and moves the original files that a catalog has on this device. For the agents that manage
+// these files.
 
 #include "docstore/DocumentStore.h"
 #include "documents/AssetFields.h"
@@ -8,9 +9,10 @@
 
 namespace talvo {
 
-/// One of the two originals that a photo may have: the first one, and that of a newer master.
+/// One of the two originals that a photo may have: the base original, as it was imported, and the
+/// latest original, after somebody has edited the file itself elsewhere.
 struct OriginalKind {
-  const char* name;  ///< of its record
+  const char* name;  ///< of its record in the photo's document
   const AssetFields::OriginalFile& record;
   const Field<std::string_view>& path;
 };
@@ -19,12 +21,13 @@ inline constexpr OriginalKind kBaseOriginal{"original", AssetFields::original,
 inline constexpr OriginalKind kLatestOriginal{"latestOriginal", AssetFields::latestOriginal,
                                               AssetFields::latestOriginalFilePath};
 
-/// Where the photo's document says that the file lies; nothing if it isn't there. Raises an Error
-/// when the disk can't tell.
+/// Returns the path of the original according to the photo's document. Returns std::nullopt if
+/// there is no such file. Raises an Error if the disk can't be read.
 std::optional<std::string> existingFileOf(const Table& photo, const OriginalKind& kind);
 
-/// Moves the original among the documents, where it stays, or among the caches, where it may be
-/// purged. The document is that of now; if the file has gone, it forgets it.
+/// Moves an original to the documents folder, where it stays, or to the caches folder, where it may
+/// be purged, and records the new path in the photo's document. If the file no longer exists,
+/// removes its path from the document. `photo` has to be the current document.
 enum class OriginalsPlace : uint8_t { documents, caches };
 Promise<void> moveOriginalP(const Ref<DocumentStore>& documents, HxIndexStore& index,
                             const Table& photo, const OriginalKind& kind, OriginalsPlace place);

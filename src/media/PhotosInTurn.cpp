@@ -15,8 +15,8 @@ PhotosInTurn::PhotosInTurn(Catalog& catalog, const Table& ids, std::function<voi
   auto [promise, resolver] = LkPromises::promiseP();
   result_ = promise;
   resolver_ = resolver;
-  // A paused run ends, too, when the library is left or the user signs out: else no other could
-  // begin.
+  // A paused batch ends, too, when the user signs out or loses access to the catalog. Otherwise no
+  // other batch could start.
   access_->onDataB([this](const Value& canAccess) {
     if (canAccess == false && place_ > 0) next();
   });
@@ -65,7 +65,7 @@ void PhotosInTurn::resume() {
 
 void PhotosInTurn::end(const Outcome& outcome) {
   Ref<PhotosInTurn> alive(this);
-  // Whoever hears of it may begin the next run.
+  // Closes first, since whoever receives the result may start the next batch.
   close();
   resolver_->resolve(outcome);
 }

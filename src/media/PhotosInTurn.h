@@ -1,9 +1,9 @@
 #pragma once
 
-// Does something with photos, one after the other. In between it can be paused, resumed and
-// canceled; on phones it pauses by itself while the app is in the background. It ends when its user
-// signs out, or may no longer use the catalog. The photos with which it has succeeded are no longer
-// selected.
+// The base class of batches that process photos one by one, such as an export. Between two photos,
+// a batch can be paused, resumed and canceled. On phones it pauses automatically while the app is
+// in the background. The batch ends when its user signs out, or loses access to the catalog. Each
+// photo that has been processed successfully is deselected.
 
 #include "catalog/ZuCatalogService.h"
 #include "runtime/workers/HxWorkerThread.h"
@@ -12,9 +12,11 @@ namespace talvo {
 
 class PhotosInTurn : public Closeable {
  public:
-  /// `askToResume` is called when the app is back in the foreground.
+  /// `askToResume` is called if the batch is still paused when the app returns to the foreground.
   PhotosInTurn(Catalog& catalog, const Table& ids, std::function<void()> askToResume);
 
+  /// Processes the next photo, or ends the batch after the last one. Does nothing while a photo is
+  /// being processed, or while the batch is paused.
   void next();
   void cancel();
   void pause() noexcept { isPaused_ = true; }
@@ -24,13 +26,14 @@ class PhotosInTurn : public Closeable {
   Behavior<double> progressB() const { return progress_->relayB(); }
 
  protected:
-  /// What is done with one photo.
+  /// Processes one photo.
   virtual AnyPromise takeP(std::string id) = 0;
-  /// What came of it. False ends the run, which has its outcome.
+  /// Records the outcome of one photo. Returns false if it has ended the whole batch.
   virtual bool note(const std::string& id, const Outcome& outcome) = 0;
-  /// The outcome when all are done, or when it ended before for a reason: "NoAccess", "Cancelled".
+  /// Returns the outcome of the whole batch. `reason` says why it ended early, "NoAccess" or
+  /// "Cancelled", and is null if it didn't.
   virtual Outcome outcome(const char* reason) const = 0;
-  // A phone's user leaves the app, and comes back.
+  // On phones, these are called when the app goes to the background, and when it returns.
   virtual void leaveScreen() { pause(); }
   virtual void returnToScreen();
 
@@ -49,16 +52,17 @@ class PhotosInTurn : public Closeable {
   AnyPromise result_;
   Ref<LkPromiseResolver> resolver_;
   const Variable<double> progress_{0};
-  size_t place_ = 0;  // of the photo in hand, from 1
+  size_t place_ = 0;  // number of the current photo, from 1
   bool isBusy_ = false, isPaused_ = false, isCanceled_ = false;
 };
 
-/// The one run of a kind that a thread has at a time; and the worker that does its heavy part, also
-/// for single photos beside it.
+/// Makes sure that a thread runs only one batch of the class `Run` at a time. Also owns the
+/// connection to the worker that does the heavy part, for the batch and for single photos.
 template <class Run>
 struct OnlyRun final : ModuleState {
   static HxWorkerThread& worker() { return *Universe::current().state<OnlyRun>().client; }
-  /// Begins a run, and returns what it gives its caller; or nothing while there is one.
+  /// Starts a batch and returns its progress and result. Returns std::nullopt while another batch
+  /// is running.
   template <class... T>
   static auto begin(T&&... arguments) -> std::optional<decltype(std::declval<Run>().given())> {
     if (current()) return std::nullopt;
@@ -69,7 +73,7 @@ struct OnlyRun final : ModuleState {
     run->next();
     return given;
   }
-  // Of the run that there is, if any.
+  // These do nothing if no batch is running.
   static void cancel() { tell(&PhotosInTurn::cancel); }
   static void pause() { tell(&PhotosInTurn::pause); }
   static void resume() { tell(&PhotosInTurn::resume); }

@@ -23,7 +23,7 @@ using Stage = RenditionTimings::Stage;
 
 Log& log() { return LkLogging::log("HxZuRenditionServer"); }
 
-/// Which revision and rendition an address names, if it does.
+/// The ids of the revision and of the rendition in a URL.
 struct Ids {
   std::string revision;
   std::string rendition;
@@ -64,7 +64,7 @@ HxWorkerThread& RenditionFiles::decoder() {
   return *Universe::current().state<State>().worker;
 }
 
-// Whether a rendition has to be fetched.
+// Deciding whether a rendition has to be downloaded.
 
 std::optional<std::string> RenditionFiles::downloadFor(const Table& photo,
                                                        const AssetPicture& rendition) {
@@ -73,7 +73,7 @@ std::optional<std::string> RenditionFiles::downloadFor(const Table& photo,
   const auto& has = rendition.fields;
   const auto revision = has.revId.in(photo), id = has.renditionId.in(photo);
   if (revision && id && has.md5.in(photo)) {
-    // What the user has edited here is newer until the service has it.
+    // Until the service has the user's edits, the rendition on this device is newer.
     if (Document::metadataUploadStatus.in(photo) != "uploaded") return std::nullopt;
     const auto there = idsIn(url);
     if (!there || (there->revision == revision && there->rendition == id)) return std::nullopt;
@@ -100,9 +100,9 @@ AnyBehavior RenditionFiles::downloaderB(const std::string& photoId, const AssetP
           });
 }
 
-/// For a screen that goes on showing the photo: what has failed is tried again, after ever longer
-/// pauses. When the way to the service has changed the rest of a pause is left out, unless the
-/// service itself has refused.
+/// Downloads a rendition for a screen that keeps showing the photo. After a failure it retries,
+/// with longer and longer pauses. A pause ends early when the network connection has changed,
+/// unless the service itself has refused the request.
 Promise<Ref<DataBlob>> RenditionFiles::untilDownloadedP(std::string photoId,
                                                         const AssetPicture* rendition,
                                                         std::string url) {
@@ -131,7 +131,8 @@ AnyBehavior RenditionFiles::downloadedMd5B(const std::string& photoId,
   return downloaded;
 }
 
-// Downloads. One that nobody wants any longer is stopped; what has come is stored in any case.
+// Downloads. A download stops when nobody needs it any longer. A JPEG that has arrived is always
+// stored.
 
 Promise<Ref<DataBlob>> RenditionFiles::downloadP(const std::string& photoId,
                                                  const AssetPicture& rendition,
@@ -155,7 +156,7 @@ Promise<Ref<DataBlob>> RenditionFiles::fetchP(std::string photoId, const AssetPi
   if (!result.isData()) co_return result;
   const Ref<DataBlob> jpeg(result[0].as<DataBlob>());
   if (rendition == &kMaster) co_return jpeg;
-  // Once it is recorded, nobody would look for a better one.
+  // A damaged JPEG must not be stored: nobody would download the rendition again.
   if (!ZuReferenceDimension::getReferenceDimensions(*jpeg))
     co_return Outcome::error("The image data could not be decoded");
   co_return storeP(photoId, rendition, url, jpeg);
@@ -178,13 +179,14 @@ Running<Ref<DataBlob>> RenditionFiles::storeP(std::string photoId, const AssetPi
                                               std::string url, Ref<DataBlob> jpeg) {
   const std::string md5 = LkData::digest(*jpeg, "MD5");
   const auto storing = cache_->putP(md5, jpeg);
-  // Who shows the photo needn't wait for its document.
+  // Screens can show the picture before the document is updated.
   if (auto shown = downloadedMd5s_.find(keyOf(photoId, *rendition))) shown->set({md5});
   const Outcome stored = co_await settled(storing);
   if (!stored.isData())
     log().error("failed to write %s data to cache for photo %s: %s", rendition->name, photoId,
                 stored.message());
-  // Too late to record it: the purge takes it out again.
+  // After a failure, or when the catalog has closed, the document can't be updated. The purge agent
+  // later removes the JPEG from the data cache.
   if (!stored.isData() || catalog_->hasBeenOrWillBeClosed()) co_return jpeg;
   Table overlay;
   record(overlay, *rendition, *jpeg, md5);
@@ -214,7 +216,8 @@ Running<void> RenditionFiles::replaceMissingP(std::string photoId, const AssetPi
       photoId, rendition->name, md5);
   const Table photo = co_await ZuCatPhotoInfo::photoInfoP(*catalog_, photoId);
   if (rendition->fields.md5.in(photo) != md5) co_return;
-  // The service may have one of before the last edit.
+  // If this rendition hasn't been uploaded, the service may only have one from before the last
+  // edit.
   if (const auto original = existingFileOf(photo, kBaseOriginal);
       original && !rendition->isSent(photo)) {
     if (!beingRemade_.insert(photoId).second) co_return;
@@ -257,7 +260,7 @@ Running<void> RenditionFiles::changeP(const std::string& photoId, const AssetPic
        {"onlyWhile", Table{{"field", rendition.fields.md5.path()}, {"value", md5}}}});
 }
 
-// For those who share or export photos.
+// For sharing and exporting photos.
 
 Promise<std::optional<Ref<DataBlob>>> RenditionFiles::encodedRenditionP(
     std::string photoId, const AssetPicture* rendition, bool asStored) {

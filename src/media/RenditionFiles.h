@@ -1,9 +1,9 @@
 #pragma once
 
-// The JPEGs behind the pictures that HxZuRenditionServer.h shows. They lie in the catalog's data
-// cache, each under its MD5, which the photo's document names. One that this device lacks is
-// downloaded; one that the service doesn't have, or not as it is since the last edit, is made again
-// from the original.
+// Provides the JPEGs of the pictures that HxZuRenditionServer.h shows. The catalog's data cache
+// stores each JPEG under its MD5, which the photo's document contains. A JPEG that this device
+// doesn't have is downloaded. If the service doesn't have it either, or only from before the last
+// edit, it's made again from the original.
 
 #include <set>
 
@@ -19,34 +19,38 @@ class RenditionFiles final : public Object {
   RenditionFiles(Catalog& catalog, std::shared_ptr<RenditionTimings> timings);
   std::string_view className() const noexcept override { return "RenditionFiles"; }
 
-  /// The original, which is downloaded but not kept.
+  /// The original. It's downloaded, but not stored.
   static constexpr AssetPicture kMaster{"master", "", AssetFields::master, AssetFields::masterLink};
 
-  /// The JPEG itself, downloaded if need be; absent when the data cache has lost it. With
-  /// `asStored` a download is first stored, and then read.
+  /// Resolves with the rendition's JPEG, and downloads it first if necessary. Resolves with
+  /// std::nullopt if the data cache has lost the JPEG. With `asStored`, a downloaded JPEG is
+  /// stored, and then read from the data cache.
   Promise<std::optional<Ref<DataBlob>>> encodedRenditionP(std::string photoId,
                                                           const AssetPicture* rendition,
                                                           bool asStored = false);
-  /// See HxZuRenditionServer.
+  /// See HxZuRenditionServer::prepareForCopyP.
   Promise<void> prepareForCopyP(std::string photoId);
 
-  // For those who show a photo.
+  // For screens that show a photo.
 
-  /// Downloads the rendition whenever the service has a better one, as long as somebody holds this.
+  /// Returns a behaviour that downloads the rendition whenever the service has a newer one, for as
+  /// long as somebody holds the behaviour.
   AnyBehavior downloaderB(const std::string& photoId, const AssetPicture& rendition);
-  /// The MD5 of what has just been downloaded, before the document names it; the given one at
-  /// first.
+  /// Returns the MD5 of the rendition that was downloaded last, even before the photo's document
+  /// contains it. Until the first download, the value is `md5`.
   AnyBehavior downloadedMd5B(const std::string& photoId, const AssetPicture& rendition,
                              const Value& md5);
-  /// For one that the data cache has lost, such as when it was damaged.
+  /// Downloads or remakes a rendition that the data cache has lost, for example because it was
+  /// damaged.
   Running<void> replaceMissingP(std::string photoId, const AssetPicture* rendition,
                                 std::string md5);
 
-  /// The thread's handle of the worker that decodes and makes them.
+  /// This thread's connection to the worker that decodes and makes renditions.
   static HxWorkerThread& decoder();
 
  private:
-  /// From where, if it has to be.
+  /// Returns the URL from which the rendition has to be downloaded, or std::nullopt if no download
+  /// is needed or possible.
   static std::optional<std::string> downloadFor(const Table& photo, const AssetPicture& rendition);
   Promise<Ref<DataBlob>> downloadP(const std::string& photoId, const AssetPicture& rendition,
                                    const std::string& url);
@@ -57,10 +61,11 @@ class RenditionFiles final : public Object {
   Running<Ref<DataBlob>> storeP(std::string photoId, const AssetPicture* rendition, std::string url,
                                 Ref<DataBlob> jpeg);
   Promise<void> remakeP(std::string photoId, Table photo, std::string original);
-  /// Changes the photo's document, if it still names that MD5.
+  /// Applies the overlay to the photo's document, but only if the document still contains this MD5
+  /// for the rendition.
   Running<void> changeP(const std::string& photoId, const AssetPicture& rendition, const Value& md5,
                         const Table& overlay) const;
-  /// What the document says of a rendition that is in the data cache.
+  /// Adds to the overlay what the document has to say about a rendition that is in the data cache.
   void record(Table& overlay, const AssetPicture& rendition, const DataBlob& jpeg,
               const std::string& md5) const;
 
@@ -68,7 +73,7 @@ class RenditionFiles final : public Object {
   const Ref<LkDataCache> cache_;
   const std::shared_ptr<RenditionTimings> timings_;
   WeakRegistry<std::string, VariableNode> downloadedMd5s_;  // by rendition and photo
-  WeakRegistry<std::string, LkPromise> downloads_;          // by address: screens share them
+  WeakRegistry<std::string, LkPromise> downloads_;          // by URL; screens share them
   std::set<std::string> beingRemade_;
 };
 

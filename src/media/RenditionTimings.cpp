@@ -17,7 +17,7 @@ constexpr const char* kBuffers[] = {"start",        "thumbnail", "thumbnail2x",
 }  // namespace
 
 void RenditionTimings::begin(const std::string& photoId, std::optional<double> time) {
-  // Photos that never came would pile up.
+  // Requests for photos that never arrived would accumulate.
   constexpr size_t kMost = 10000;
   if (requests_.size() >= kMost) requests_.clear();
   requests_.try_emplace(photoId, Request{time.value_or(now()), {}});

@@ -1,7 +1,7 @@
 #pragma once
 
-// How long photos take until they show, for the diagnostic log: each has stages, and each rendition
-// of it its own times since the photo was asked for.
+// Measures for the diagnostic log how long it takes to show a photo. For each of its renditions,
+// records when each stage was reached, in seconds after the photo was requested.
 
 #include <array>
 #include <map>
@@ -15,13 +15,13 @@ class RenditionTimings {
  public:
   enum class Stage : uint8_t { start, md5QueryResult, md5, startDownload, finishDownload, deliver };
 
-  /// A screen wants the photo. What isn't wanted by a screen isn't timed. The time is that of the
-  /// process's monotonic clock; without one it is now.
+  /// Starts the measurement when a screen requests the photo. Only such photos are measured. `time`
+  /// is a time of the process's monotonic clock; without it, the request is made now.
   void begin(const std::string& photoId, std::optional<double> time = {});
-  /// Only the first time counts.
+  /// Records that a rendition has reached a stage. Only the first call for each stage counts.
   void note(const std::string& photoId, const char* rendition, Stage stage);
 
-  /// A chart of each stage, by renditions.
+  /// Returns charts of the stages, one for each rendition.
   Table visualize();
 
  private:

@@ -15,12 +15,14 @@ namespace talvo {
 
 namespace {
 
-/// The index doesn't know them. One may be called "IMG_0042_proxy-2.dng".
+/// Whether the file is a proxy, such as "IMG_0042_proxy-2.dng". The index doesn't contain the paths
+/// of proxies.
 bool isProxy(const std::string& path) {
   return path.ends_with(".dng") && LkPathUtils::leafName(path).find("_proxy") != std::string::npos;
 }
 
-/// Adds those of one folder.
+/// Adds to `strays` those of the paths that belong to no photo. All paths have to be in the same
+/// folder.
 Promise<void> addStraysP(HxIndexStore& index, Table paths, Table strays) {
   if (paths.empty()) co_return;
   const std::string folder = LkPathUtils::parent(paths[1].text());
@@ -32,7 +34,8 @@ Promise<void> addStraysP(HxIndexStore& index, Table paths, Table strays) {
     if (!known.contains(path.text())) strays.append(path);
 }
 
-/// Whether a photo in the catalog has the same original in another file, and none has this one.
+/// Whether a photo in the catalog has the same original in another file, and no photo uses this
+/// file.
 Promise<bool> isThereTwiceP(ZuDocStore& documents, HxIndexStore& index, std::string path) {
   const Rows photos = co_await index.queryP("SELECT docId FROM importSource WHERE sha256 == ?",
                                             {HxDigest::digestFile(path, "SHA256").hex});

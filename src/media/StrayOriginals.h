@@ -1,19 +1,20 @@
 #pragma once
 
-// Originals that no photo names: the app was killed when an import had copied one, or when one had
-// come among the caches, and the photo's document didn't say so yet. Those of imports go to the
-// trash, but only if the catalog has the same original once more, since it may have been the only
-// copy. What lies among the caches is deleted: the service has it.
+// Removes original files that belong to no photo. Such a file is left when the app is killed after
+// it has imported or downloaded the file, but before the photo's document contains the path. A file
+// in the documents folder is moved to the trash, but only if the catalog has the same original in
+// another file; otherwise this may be the only copy. A file in the caches folder is deleted, since
+// the service has it.
 
 #include "docstore/overlay/ZuDocStore.h"
 #include "indexstore/HxIndexStore.h"
 
 namespace talvo::StrayOriginals {
 
-/// The paths of files that no photo names now. In an import, a file is there a moment before its
-/// photo.
+/// Resolves with the paths of all files that belong to no photo now. Some may belong to an import
+/// that is still running, which stores the file a moment before the photo.
 Promise<Table> findP(ZuDocStore& documents, HxIndexStore& index);
-/// Removes those that still have no photo.
+/// Removes those of the files that still belong to no photo.
 Promise<void> removeP(ZuDocStore& documents, HxIndexStore& index, Table paths);
 
 }  // namespace talvo::StrayOriginals

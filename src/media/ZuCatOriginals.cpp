@@ -28,7 +28,8 @@ using ZuCatHelperFns::progressIncompleteB;
 using ZuCatOriginals::Where;
 using namespace AssetFields;
 
-/// What a catalog is downloading, by kind and photo: who asks meanwhile shares the file.
+/// The running downloads of a catalog, by kind of original and photo. Further requests for the same
+/// file share them.
 struct Downloads {
   WeakRegistry<std::string, LkPromise> paths;
   WeakRegistry<std::string, BehaviorNode> progress;
@@ -36,8 +37,8 @@ struct Downloads {
 
 Log& log() { return LkLogging::log("ZuCatalogService :: download original"); }
 
-/// Where the service has the latest original. A copy that it hasn't made yet has that of the photo
-/// from which it was copied.
+/// Returns the URL of the latest original. For a copy of a photo that the service hasn't created
+/// yet, this is the URL of the photo from which it was copied.
 std::optional<Text> latestUrl(const Table& photo) {
   const auto url = masterLink.href.in(photo);
   return url ? url : copyMasterFrom.in(photo);
@@ -53,8 +54,8 @@ struct Download {
   Value recordedUrl;  // may be absent
 };
 
-/// Notes in the photo's document where the file lies, unless another thread has downloaded it too.
-/// Gives the document.
+/// Records the file's path in the photo's document, unless another thread has downloaded the file,
+/// too. Resolves with the current document.
 Promise<Table> noteP(Download download, Table overlay) {
   const auto& path = download.kind.path;
   co_await download.catalog->docStore().applyOverlayToDocumentP(
@@ -120,7 +121,7 @@ Promise<Value> downloadP(Download download, Progress progress) {
   co_return answer;
 }
 
-/// The same, or what is under way for others.
+/// Like `downloadP`, but joins a download of the same file that is already running.
 Promise<Value> sharedDownloadP(const Download& download, const Progress& progress) {
   auto& running = download.catalog->state<Downloads>();
   const std::string key = std::string(download.kind.name) + ":" + download.photoId;

@@ -1,8 +1,8 @@
 #pragma once
 
-// Originals: the files of photos and videos as they were taken. A photo that was edited elsewhere
-// may have two of them: the first one, as it was imported, and the latest. What this device doesn't
-// have is downloaded and kept.
+// Provides originals: the files of photos and videos as they were taken. If somebody edited the
+// file elsewhere, a photo has two of them: the base original, as it was imported, and the latest
+// one. An original that this device doesn't have is downloaded and stored.
 
 #include "catalog/PhotoFiles.h"
 
@@ -10,22 +10,27 @@ namespace talvo::ZuCatOriginals {
 
 using PhotoFiles::Where;
 
-/// Whether the latest original is to be had, as far as the photo's document knows.
+/// Whether the latest original can be provided, according to the photo's document. With
+/// `Where::onDevice`, only a file on this device counts.
 bool originalAvailable(const Table& photo, Where where = Where::anywhere);
-/// Absent without an id.
+/// Like `originalAvailable`, for a photo's id. Resolves with an absent value if the id is empty.
 Promise<Value> originalAvailableP(Catalog& catalog, std::string_view photoId,
                                   Where where = Where::anywhere);
 
-/// The latest original. Who reads the file locks it (HxZuFileLock.h).
+/// Returns the path of the latest original, after downloading it if necessary. Lock the file while
+/// you read it (HxZuFileLock.h).
 PhotoFiles::Wanted originalDataPathP(Catalog& catalog, std::string_view photoId,
                                      Where where = Where::anywhere);
+/// Resolves with the bytes of the latest original.
 Promise<Ref<DataBlob>> originalDataP(Catalog& catalog, std::string_view photoId);
-/// The first one.
+/// Returns the path of the base original, after downloading it if necessary.
 PhotoFiles::Wanted baseOriginalDataPathP(Catalog& catalog, std::string_view photoId);
+/// Resolves with the bytes of the base original.
 Promise<Ref<DataBlob>> baseOriginalDataP(Catalog& catalog, std::string_view photoId);
 
-/// The first one was lost before it was sent, and is there again at that path (import finds this
-/// out by itself). Sync takes it from there.
+/// Call this when the base original was lost before its upload, and the file is available again at
+/// this path. The next sync copies the file from there. (An import restores a lost original by
+/// itself.)
 Running<void> recoverOriginalP(Catalog& catalog, std::string_view photoId, std::string_view path);
 
 }  // namespace talvo::ZuCatOriginals

@@ -34,7 +34,7 @@ TEST_F(ZuCatOriginalsTest, AreDownloadedOnceIntoTheFolderOfTheirDay) {
   EXPECT_EQ(pathOf(photo, Where::onDevice), "nil");
   EXPECT_THAT(requests, IsEmpty());
 
-  // A screen and an export want it at the same time.
+  // A screen and an export request the original at the same time.
   auto wanted = originalDataPathP(library(), photo), other = originalDataPathP(library(), photo);
   other.pathP->runUntilDone();
   const std::string path = dataOf(wanted.pathP).toText();
@@ -47,7 +47,8 @@ TEST_F(ZuCatOriginalsTest, AreDownloadedOnceIntoTheFolderOfTheirDay) {
   EXPECT_EQ(fieldOf(photo, "_localOnly", "original", "isInCacheFolder"), "true");
   EXPECT_EQ(requests.size(), 1);
 
-  // What is to stay here lies among the documents; photos of one name don't meet.
+  // Originals that the user wants to keep are in the documents folder. Two photos with the same
+  // name get different files.
   LkPrefs::set("DownloadOriginals", true);
   for (const char* name : {"photo.jpg", "photo-2.jpg"}) {
     const std::string next = addPhoto("2012-05-02T08:07:06");
@@ -62,7 +63,7 @@ TEST_F(ZuCatOriginalsTest, APhotoMayHaveANewerOneBesideTheFirst) {
   const std::string photo = addPhoto("2012-05-02T08:07:06");
   link(photo, kMaster, "/first", "first");
   const std::string first = pathOf(photo);
-  // Another device sends an edited master, and then one more.
+  // Another device uploads an edited original, and later one more.
   link(photo, kFirstMaster, "/first", "first");
   link(photo, kMaster, "/second", "second");
   EXPECT_EQ(basePathOf(photo), first);
@@ -76,7 +77,7 @@ TEST_F(ZuCatOriginalsTest, APhotoMayHaveANewerOneBesideTheFirst) {
 }
 
 TEST_F(ZuCatOriginalsTest, OneThatTheServiceHasNotIsRememberedUntilItComes) {
-  // Its name and date come from somebody who means harm.
+  // The photo's name and date come from an attacker.
   const std::string photo = addPhoto("../../../x", {{"importSource", Table{{"fileName", ".."}}}});
   link(photo, kMaster, "/late", "late");
   files.clear();

@@ -34,7 +34,8 @@ constexpr const char* kNext = R"(
 
 using Agents = AgentSlots<ZuOriginalsAgent>;
 
-/// What lies among the caches comes back from there; what has gone is downloaded again.
+/// Whether the original is in the caches folder. Then it's moved from there, and not downloaded
+/// again.
 bool isInCaches(const Table& photo, const OriginalKind& kind) {
   return kind.record.isInCacheFolder.in(photo).value_or(false) && existingFileOf(photo, kind);
 }

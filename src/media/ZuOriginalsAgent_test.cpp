@@ -54,7 +54,7 @@ TEST_F(ZuOriginalsAgentTest, OneThatFailsDoesntHoldUpTheOthers) {
   start();
   world.runFor(300);
   EXPECT_EQ(contentsOf(fieldOf(young, "_localOnly", "originalFilePath")), "bytes of /young");
-  // The service has joined its parts by now.
+  // By now, the service has joined the parts of this original.
   files["/late"] = "found";
   world.runFor(300);
   EXPECT_EQ(contentsOf(fieldOf(late, "_localOnly", "originalFilePath")), "found");

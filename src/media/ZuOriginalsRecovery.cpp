@@ -23,11 +23,11 @@ using namespace AssetFields;
 constexpr std::string_view kLibrary = "assets-library:";
 constexpr double kIndexStays = 5;  // seconds
 
-/// The device's photo library by what is known of its assets: the time at which they were taken,
-/// their names, and the ids in their URLs. Searches that follow one another share one listing.
+/// An index of the device's photo library. Its keys are the times when the assets were taken, their
+/// names, and the ids in their URLs. Several searches in a row share one index.
 struct LibraryIndex final : ModuleState {
   void letGo() override { listing = nullptr; }
-  /// Lists of assets by such a key; and why some are missing.
+  /// Lists of assets by these keys. If some assets couldn't be read, the second value says why.
   Promise<Table, std::optional<std::string>> listing;
   HxTimer::Alarm ending;
 };
@@ -96,7 +96,7 @@ std::vector<std::string> candidatesIn(const Table& index, const Table& asset) {
   return urls;
 }
 
-/// An error also where the disk can't tell.
+/// Like `makeAssetDataRequestP`, but also fails where that function raises an Error.
 Promise<Table> assetP(std::string url) {
   co_return LkAssetsLibraryImportService::makeAssetDataRequestP(url);
 }
@@ -120,10 +120,12 @@ struct Search final : Object {
     return LkPathUtils::child(folder, "missing_file");
   }
 
-  /// Takes the file if it is the original. It can be kept that way.
+  /// Sets `found` if the file is the original. `keep` is the function that then copies or links it
+  /// into the catalog's folder.
   void tryFile(const std::string& source, Outcome (*keep)(const std::string&, const std::string&)) {
     const auto file = LkFileUtils::fileAttributesAtPath(source);
-    // What has no size may be endless, and a file of another size needn't be read.
+    // A file without a size may be endless, such as a device, and a file of another size can't be
+    // the original.
     if (!file || file->fileSize == 0 ||
         file->fileSize != fileSize.in(asset).value_or(file->fileSize))
       return;
@@ -131,7 +133,7 @@ struct Search final : Object {
       found = {LkPathUtils::leafName(source), [=](auto& path) { return keep(source, path); }};
   }
 
-  /// The app's folder may have moved, with all originals in it.
+  /// Searches the app's own folder, which may have moved with all originals in it.
   void searchOwnFolder() {
     if (!LkFileUtils::exists(folder)) return;
     LkDirectoryEnumerator files(folder);
@@ -140,7 +142,7 @@ struct Search final : Object {
     if (!found && !files.failures().empty()) throw Error(files.failures().front().reason);
   }
 
-  /// Takes what the photo library gave, if it is the original.
+  /// Sets `found` if the asset of the photo library is the original.
   void tryAsset(const std::string& url, const Table& item) {
     const std::string name = item["originalFilename"].toText();
     if (const Ref bytes(item["originalData"].as<DataBlob>()); bytes) {
@@ -156,7 +158,8 @@ struct Search final : Object {
       }
     }
   }
-  /// Gives why some couldn't be read.
+  /// Tries the assets until one is the original. If some couldn't be read, resolves with the
+  /// reason.
   Promise<std::optional<std::string>> tryAssetsP(std::vector<std::string> urls) {
     std::optional<std::string> failure;
     for (const std::string& url : urls) {
@@ -178,7 +181,7 @@ struct Search final : Object {
                                     [&library](HxTimer::End) { library.listing = nullptr; });
     const auto [assets, unlisted] = co_await library.listing;
     const auto unread = co_await tryAssetsP(candidatesIn(assets, asset));
-    // It may be what can't be read just now.
+    // The original may be one of the assets that can't be read at the moment.
     if (!found && (unlisted || unread)) co_await Outcome::error(unlisted ? *unlisted : *unread);
   }
 
@@ -195,7 +198,7 @@ struct Search final : Object {
       }
     }
     if (found || urls.empty()) co_return;
-    // Those that have gone may have other addresses now.
+    // Assets that can't be found may have other URLs now.
     (void)co_await tryAssetsP(urls);
     if (!found && sha256.in(asset)) co_await searchLibraryP();
   }
@@ -211,7 +214,8 @@ struct Search final : Object {
     if (found) {
       const Outcome kept = co_await settled(keepP());
       if (!kept.isData() && !found->copy.empty()) (void)LkFileUtils::remove(found->copy);
-      // A full disk is no reason to give up: the error ends this search, and there will be another.
+      // On a full disk, the error ends this search, but the original doesn't count as lost: there
+      // will be another search.
       path = (co_await kept).toText();
     }
     co_await noteP(path);

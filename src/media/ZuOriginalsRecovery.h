@@ -1,25 +1,26 @@
 #pragma once
 
-// Looks for an original that has gone before it was sent: in the app's own folder, which may have
-// moved; where the photo was imported from; and in the device's photo library. The latter two are
-// only known to the device that imported the photo.
+// Looks for an original that was lost before its upload: in the app's own folder, which may have
+// moved; in the place from which the photo was imported; and in the device's photo library. The
+// last two are searched only on the device that imported the photo.
 //
-// Documents come from other members too, who must not get files of this device that way. What is
-// found therefore counts only if it has the digest of the original; of a photo without a digest,
-// only what this device itself has noted.
+// Documents also come from other members, who must not get any files of this device in this way. A
+// file is therefore only accepted if it has the digest of the original. If the document contains no
+// digest, only the path that this device itself has recorded is accepted.
 
 #include "docstore/DocumentStore.h"
 #include "indexstore/HxIndexStore.h"
 
 namespace talvo::ZuOriginalsRecovery {
 
-/// Notes in the asset how it ended: it has its original again, or that is lost for good, unless
-/// somebody imports it once more. An error when the disk can't tell now: then it is to be tried
-/// again.
+/// Searches for the original of an asset, and records the result in the asset's document: either
+/// the path of the file that was found, or that the original is lost until somebody imports it
+/// again. Fails if the disk can't be read or written now: then the search has to be repeated.
 Running<void> recoveryEffortOriginalP(const Ref<DocumentStore>& documents,
                                       const Ref<HxIndexStore>& index, const Table& asset);
 
-/// A lost original is there again, at that path on this device: the next effort looks for it there.
+/// Records that a lost original is available again at this path on this device. The next call of
+/// `recoveryEffortOriginalP` looks for it there.
 Running<void> recoverLostOriginalP(const Ref<DocumentStore>& documents, std::string_view assetId,
                                    std::string_view path);
 

@@ -21,7 +21,7 @@ struct ZuOriginalsRecoveryTest : MediaFixture {
     EXPECT_TRUE(LkFileUtils::replaceFile(path, bytes).isData());
     return path;
   }
-  /// A photo whose original has gone.
+  /// Adds a photo whose original is lost.
   std::string addLost(const std::string& bytes, const std::string& source,
                       Table importSource = {}) {
     importSource.set("importedOnDevice", LkDeviceUtils::current().deviceName);
@@ -33,7 +33,8 @@ struct ZuOriginalsRecoveryTest : MediaFixture {
                                           {"originalFilePath", "missing"},
                                           {"recoveryEffort", "original"}}}});
   }
-  /// "mission accomplished" and the original's bytes, or "situation hopeless", or an error.
+  /// Searches for the original. Returns "mission accomplished" with its bytes, "situation
+  /// hopeless", or an error.
   std::string recover(const std::string& photo) {
     std::string outcome = outcomeOf(ZuOriginalsRecovery::recoveryEffortOriginalP(
         Ref(&library().docStore()), Ref(&library().indexStore()), document(photo)));
@@ -61,8 +62,8 @@ TEST_F(ZuOriginalsRecoveryTest, FindsWhatIsStillWhereItWasImportedFrom) {
 }
 
 TEST_F(ZuOriginalsRecoveryTest, FindsWhatHasMovedWithTheApp) {
-  // The user has moved the app's folder, or has a new device with everything from the old one: the
-  // paths that photos name lead nowhere.
+  // The user has moved the app's folder, or has copied everything to a new device. The paths in the
+  // photos' documents no longer exist.
   const std::string day = library().originalsFolderDocuments() + "/2003/2003-09/2003-09-23";
   EXPECT_TRUE(LkFileUtils::mkdir(day).isData());
   for (const char* name : {"first", "other"})
@@ -73,9 +74,9 @@ TEST_F(ZuOriginalsRecoveryTest, FindsWhatHasMovedWithTheApp) {
 }
 
 TEST_F(ZuOriginalsRecoveryTest, NeverTakesAnythingElse) {
-  // Another card has other photos under the same names.
+  // Another memory card has different photos with the same names.
   EXPECT_EQ(recover(addLost("photo", put("IMG_0001.JPG", "other"))), "situation hopeless");
-  // Another member says that this device imported one of its files.
+  // Another member's document claims that this device imported one of its private files.
   const std::string diary = put("diary.txt", "secret");
   EXPECT_EQ(recover(addLost("", "", {{"filePath", diary}})), "situation hopeless");
   EXPECT_EQ(recover(addLost("photo", "", {{"filePath", "/dev/zero"}})), "situation hopeless");
@@ -115,7 +116,7 @@ TEST_F(ZuOriginalsRecoveryTest, SearchesThePhotoLibraryOfAPhone) {
     return addLost(bytes, "assets-library://asset/" + name);
   };
   EXPECT_EQ(recover(lost("photo", "IMG_0007.JPG")), "mission accomplished: photo");
-  // The library has been moved to a new phone, where its assets have other addresses.
+  // The photo library has been moved to a new phone, where the assets have other URLs.
   EXPECT_EQ(recover(lost("second", "gone")), "situation hopeless");
   put("moved/IMG_0001.JPG", "second");
   world.runFor(10);
