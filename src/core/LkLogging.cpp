@@ -18,15 +18,8 @@ constexpr std::string_view kLevels[] = {"DEBUG", "INFO", "WARN", "ERROR", "FATAL
 
 /// A value as it shows in a message. Numbers stay numbers, for formats like %.3f.
 Value render(const Value& value) {
-  if (value.isTable()) {
-    try {
-      return LkTableArchiving::simpleTableToChunkString(value.table());
-    } catch (const Error&) {
-      return value.toText();  // holds what can't be archived
-    }
-  }
   if (value.isNumber()) return value;
-  if (!value.isText()) return value.toText();
+  if (!value.isText()) return LkTableArchiving::textOf(value);
   if (value == ":thread:") return Universe::current().name();
   if (value == ":traceback:") return "\n" + HxDebugTraceback::traceback().toText({"LkLogging"});
   std::string quoted;

@@ -27,6 +27,9 @@ inline constexpr int kDeepest = 200;
 /// twice. Numbers keep 14 digits.
 std::string simpleTableToChunkString(const Table& table);
 
+/// The same for logs: any other value, and a table that can't be archived, has its plain text.
+std::string textOf(const Value& value);
+
 /// The table, or an error that says what is wrong on which line.
 Outcome simpleTableFromChunkString(std::string_view text);
 
