@@ -19,15 +19,24 @@ class CloseQueue final : public ModuleState {
   }
   static CloseQueue& current() { return Universe::current().state<CloseQueue>(); }
 
-  void letGo() override { closeDropped(); }
+  void letGo() override {
+    enqueueHook = nullptr;
+    closeDropped();
+  }
+
+  using Hook = std::function<void(const Closeable* object)>;
+  Hook enqueueHook;
 
   void push(Ref<Closeable> object) {
     if (!object || object->mark_ != Closeable::Mark::open) return;
+    tellHook(object.get());
     object->mark_ = Closeable::Mark::queued;
     stack_.emplace_back(std::move(object));
   }
   void push(std::function<void()> action) {
-    if (action) stack_.emplace_back(std::move(action));
+    if (!action) return;
+    tellHook(nullptr);
+    stack_.emplace_back(std::move(action));
   }
 
   void run() {
@@ -73,6 +82,10 @@ class CloseQueue final : public ModuleState {
   }
 
  private:
+  void tellHook(const Closeable* object) const {
+    if (const Hook hook = enqueueHook) hook(object);  // it may be taken away meanwhile
+  }
+
   void report(const Dropped& dropped, const char* reason) {
     if (!universe_.process().debug()) return;
     std::string label = *dropped.label ? " (" + std::string(dropped.label) + ")" : "";
@@ -284,6 +297,9 @@ void mustCloseAtThreadTermination(Closeable* object) {
   object->closesWithThread_ = true;
 }
 bool processGCQueue() { return CloseQueue::current().closeDropped(); }
+void _debug_setEnqueueHook(CloseQueue::Hook hook) {
+  CloseQueue::current().enqueueHook = std::move(hook);
+}
 
 }  // namespace HxCloseSupport
 

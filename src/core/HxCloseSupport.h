@@ -36,6 +36,9 @@ bool isProcessingCloseNetwork();
 void mustCloseAtThreadTermination(Closeable* object);
 /// Closes what was dropped unclosed since the last idle step; false if there was nothing.
 bool processGCQueue();
+/// For whoever looks into what closes what: called with each object that is put on the thread's
+/// close queue, and with null for an action. Without a function it ends.
+void _debug_setEnqueueHook(std::function<void(const Closeable* object)> hook);
 
 /// The entry of a map from keys to references, unless the object has closed: then the entry goes.
 /// A cache that doesn't keep its objects alive is a WeakCache.

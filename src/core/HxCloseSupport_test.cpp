@@ -82,6 +82,21 @@ TEST_F(HxCloseSupportTest, ForgetsTargetsThatClosedWentOrWereRemoved) {
   EXPECT_THAT(closed, ElementsAre("y", "x"));
 }
 
+TEST_F(HxCloseSupportTest, ShowsWhatIsAboutToClose) {
+  std::vector<const Closeable*> queued;
+  HxCloseSupport::_debug_setEnqueueHook([&](auto* object) { queued.push_back(object); });
+  for (auto& target : {y, z}) x->addCloseTarget(target);
+  x->addCloseAction([] {});
+  y->close();
+  EXPECT_TRUE(queued.empty()) << "it closes at once";
+  x->close();
+  EXPECT_THAT(queued, UnorderedElementsAre(z.get(), nullptr));
+  HxCloseSupport::_debug_setEnqueueHook(nullptr);
+  w->addCloseAction([] {});
+  w->close();
+  EXPECT_EQ(queued.size(), 2);
+}
+
 TEST_F(HxCloseSupportTest, ClosingInsideACloseWaitsForItsTurn) {
   w->addCloseTarget(x);
   x->addCloseTarget(z);

@@ -1,7 +1,12 @@
 #pragma once
 
-// Containers of waiting work. A Queue takes its order when it is made, so that whoever works it off
-// needn't know which it is.
+// Containers of waiting work:
+//
+//   auto jobs = HxQueueing::makeQueue<Job>();     // gives the oldest first
+//   auto edits = HxQueueing::makeStack<Edit>();   // gives the newest first
+//   jobs.push(job);
+//
+// Both are of one type, so that whoever works one off needn't know which it is.
 
 #include <algorithm>
 #include <deque>
@@ -64,5 +69,18 @@ class PriorityQueue {
  private:
   std::vector<Entry> entries_;  // a heap
 };
+
+template <class T>
+Queue<T> makeQueue() {
+  return Queue<T>(Order::oldestFirst);
+}
+template <class T>
+Queue<T> makeStack() {
+  return Queue<T>(Order::newestFirst);
+}
+template <class T>
+PriorityQueue<T> makePriorityQueue() {
+  return {};
+}
 
 }  // namespace talvo::HxQueueing
