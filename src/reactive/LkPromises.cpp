@@ -92,6 +92,10 @@ bool runUntilDoneIsEmpty(const std::function<void(std::string_view)>& report) {
 
 size_t DEBUG_getLimboCount() { return PromiseEngine::current().limboCount(); }
 
+LimboPause::LimboPause()
+    : before_(std::exchange(PromiseEngine::current().isLimboSuspended, true)) {}
+LimboPause::~LimboPause() { PromiseEngine::current().isLimboSuspended = before_; }
+
 }  // namespace LkPromises
 
 }  // namespace talvo

@@ -106,9 +106,27 @@ Ref<Closeable> makeRunUntilDonePool();
 /// Whether the thread's own pool is empty. `report` is told of one action that isn't done.
 bool runUntilDoneIsEmpty(const std::function<void(std::string_view)>& report = nullptr);
 
-/// How many actions were made and dropped before anybody owned them; in debug mode also promises
-/// that nobody used.
+// Limbo: where actions are that were dropped before anybody owned them; in debug mode also promises
+// that nobody used.
+
+/// How many there were.
 size_t DEBUG_getLimboCount();
+/// As long as it exists, they are neither counted nor told.
+class LimboPause {
+ public:
+  LimboPause();
+  ~LimboPause();
+  LimboPause(const LimboPause&) = delete;
+
+ private:
+  const bool before_;
+};
+/// Calls the function meanwhile, and gives what it gives.
+template <class F, class... A>
+std::invoke_result_t<F, A...> suspendLimbo(F&& fn, A&&... arguments) {
+  const LimboPause pause;
+  return std::invoke(std::forward<F>(fn), std::forward<A>(arguments)...);
+}
 
 }  // namespace LkPromises
 

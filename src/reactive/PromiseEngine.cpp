@@ -200,6 +200,7 @@ void PromiseEngine::setPriority(PromiseTarget& first, double priority) {
 // What was left behind.
 
 void PromiseEngine::reportLimbo(const char* kind, const std::string& what) {
+  if (isLimboSuspended) return;
   ++limboCount_;
   print(debug_ ? what + "\n" + kind + " limbo check failed at " +
                      HxDebugTraceback::traceback().toText({"PromiseEngine", "LkPromiseAction"})

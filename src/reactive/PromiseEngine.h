@@ -53,6 +53,7 @@ class PromiseEngine final : public ModuleState {
   /// An "Action" or a "Promise" was made, and dropped before anybody used it.
   void reportLimbo(const char* kind, const std::string& what);
   size_t limboCount() const noexcept { return limboCount_; }
+  bool isLimboSuspended = false;
 
   // Left behind: a promise whose resolver has gone is canceled, a resolver whose promise has gone
   // is stopped; both at the next idle step.
