@@ -101,12 +101,12 @@ TEST_F(HxDiagnosticLogTest, AsksAProviderAsLongAsItIsThereAndOpen) {
     return provider;
   };
   Ref<Provider> open = add("open"), closed = add("closed"), dropped = add("dropped");
-  HxDiagnosticLog::requestLogData();
+  HxDiagnosticLog::sendDiagnosticLogRequest();
   world.runUntilQuiet();
   EXPECT_THAT(std::exchange(asked, {}), ElementsAre("open", "closed", "dropped"));
   closed->close();
   dropped = nullptr;  // without closing it
-  HxDiagnosticLog::requestLogData();
+  HxDiagnosticLog::sendDiagnosticLogRequest();
   world.runUntilQuiet();
   EXPECT_THAT(asked, ElementsAre("open"));
 }
