@@ -2,6 +2,7 @@
 
 #include "tools/script/DidYouMean.h"
 #include "tools/script/ScriptModules.h"
+#include "tools/script/ScriptPatterns.h"
 #include "tools/script/ScriptValues.h"
 
 namespace talvo {
@@ -193,21 +194,6 @@ int resumeSuspended(lua_State* lua) {
 
 int callOriginal(lua_State* lua) { return lua_tocfunction(lua, lua_upvalueindex(1))(lua); }
 
-/// Each repeated item of a pattern takes its part of the thread's stack.
-int matchPattern(lua_State* lua) {
-  constexpr int kMostRepeats = 1000;
-  size_t size = 0;
-  const char* pattern = lua_tolstring(lua, 2, &size);
-  const auto repeats = std::ranges::count_if(std::string_view(pattern, size), [](char c) {
-    return c == '*' || c == '+' || c == '-' || c == '?';
-  });
-  return repeats > kMostRepeats ? luaL_error(lua, "pattern too complex") : callOriginal(lua);
-}
-int find(lua_State* lua) {
-  const bool isPlain = lua_toboolean(lua, 4);
-  return isPlain ? callOriginal(lua) : matchPattern(lua);
-}
-
 /// The library counts the results in an `int`, which overflows.
 int unpack(lua_State* lua) {
   luaL_checktype(lua, 1, LUA_TTABLE);
@@ -255,9 +241,8 @@ void prepare(lua_State* lua) {
   lua_pushvalue(lua, LUA_GLOBALSINDEX);
   putBefore(lua, "unpack", unpack);
   lua_getfield(lua, -1, "string");
-  putBefore(lua, "find", find);
   putBefore(lua, "format", format);
-  for (const char* name : {"gmatch", "gsub", "match"}) putBefore(lua, name, matchPattern);
+  ScriptPatterns::open(lua);
   lua_pop(lua, 2);
   lua_register(lua, "loadstring", guarded<loadString>);
   lua_register(lua, "print", guarded<print>);
