@@ -22,6 +22,7 @@ const char kWait = 0;
 constexpr std::string_view kPrelude = R"(
 local WAIT, isPromise, position, failToFind, resumeSuspended = ...
 local create, status, yield = coroutine.create, coroutine.status, coroutine.yield
+local find, getinfo = string.find, debug.getinfo
 
 local function resume(co, ...)
   local now = status(co)
@@ -82,11 +83,16 @@ end
 debug = {traceback = debug.traceback, print = print}
 function debug.printTraceback(label) print(debug.traceback(label, 2)) end
 
--- Reading a global that was never set is an error.
+-- Reading a global that was never set is an error. In a file, so is setting one for the first time
+-- within a function: most likely it lacks a `local`.
 
 local known = {}
 setmetatable(_G, {
   __newindex = function(globals, name, value)
+    local setter = getinfo(2, "S")
+    if not known[name] and setter.what == "Lua" and find(setter.source, "^@") then
+      error("attempt to write undefined global variable " .. tostring(name) .. " disallowed", 2)
+    end
     known[name] = true
     rawset(globals, name, value)
   end,
@@ -122,7 +128,11 @@ int pushPosition(lua_State* lua) {
 int failToFind(lua_State* lua) {
   std::string name = luaL_checkstring(lua, 1);
   lua_pushvalue(lua, LUA_GLOBALSINDEX);
-  throw Error("There is no " + name + didYouMean(name, textKeys(lua, -1)));
+  // Who types at a prompt needn't know what a variable is.
+  throw Error((ScriptValues::position(lua).empty()
+                   ? "There is no " + name
+                   : "attempt to read undefined global variable " + name + " disallowed") +
+              didYouMean(name, textKeys(lua, -1)));
 }
 
 int print(lua_State* lua) {
@@ -238,6 +248,11 @@ void prepare(lua_State* lua) {
     lua_pushnil(lua);
     lua_setglobal(lua, name);
   }
+  const Process& process = Universe::current().process();
+  lua_pushboolean(lua, process.debug());
+  lua_setglobal(lua, "DEBUG");
+  lua_pushboolean(lua, process.distribution());
+  lua_setglobal(lua, "DISTRIBUTION");
   lua_pushvalue(lua, LUA_GLOBALSINDEX);
   putBefore(lua, "unpack", unpack);
   lua_getfield(lua, -1, "string");
