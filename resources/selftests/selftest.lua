@@ -80,11 +80,11 @@ if names[1] == "--coverage" then
 end
 
 local function describeMachine()
-  local facts = HxPlatformInfo.toTable()
   local known = {"Talvo"}
   for _, name in ipairs {"getAppVersion", "getBuild", "getBuildTarget", "getOS", "getOSVersion",
                          "getDeviceManufacturer", "getDeviceModel"} do
-    if facts[name] and facts[name] ~= "Unknown" then known[#known + 1] = facts[name] end
+    local fact = HxPlatformInfo[name] and HxPlatformInfo[name]()
+    if fact and fact ~= "Unknown" then known[#known + 1] = fact end
   end
   return table.concat(known, ", ")
 end

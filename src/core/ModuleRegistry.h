@@ -24,7 +24,7 @@ namespace talvo {
 
 struct Module {
   std::string name;
-  /// What scripts get for the module; absent for a table of its functions.
+  /// What scripts get for the module. In a table, or an absent value, they find its functions too.
   Value value;
   /// What others call by name.
   std::map<std::string, Function, std::less<>> functions;
