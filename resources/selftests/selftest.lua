@@ -18,7 +18,14 @@ local coverage
 local passed, failed = 0, 0
 
 -- "DiskTest.lua:7: The disk is full" becomes "The disk is full (DiskTest.lua:7)".
-local function readable(message) return (message:gsub("^(%S+%.lua:%d+): (.*)$", "%2 (%1)")) end
+local function readable(message)
+  local unknown = message:match "^module '(.*)' not found$"
+  if unknown then
+    return ("There is no test %s; there are %s, %s"):format(
+        unknown, FIRST, table.concat(OTHERS, ", "))
+  end
+  return (message:gsub("^(%S+%.lua:%d+): (.*)$", "%2 (%1)"))
+end
 
 -- Whether the promise brings data, and the first value. Tells why it doesn't.
 local function try(name, promise)
