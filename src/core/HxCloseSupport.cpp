@@ -87,13 +87,13 @@ class CloseQueue final : public ModuleState {
   }
 
   void report(const Dropped& dropped, const char* reason) {
-    if (!universe_.process().debug()) return;
+    const bool isUsual = !dropped.created;
+    if (isUsual || !universe_.process().debug()) return;
     std::string label = *dropped.label ? " (" + std::string(dropped.label) + ")" : "";
     std::string message = "Closing target in thread " + universe_.name() + " " + reason + label +
                           ": " + dropped.object->toText();
-    if (dropped.created)
-      message += "\nObject was created at: " + dropped.created.toText({"HxCloseSupport"});
-    universe_.process().print(message);
+    universe_.process().print(
+        message + "\nObject was created at: " + dropped.created.toText({"HxCloseSupport"}));
   }
 
   void closeAllThatMust() {
@@ -240,8 +240,12 @@ void Closeable::addCloseAction(std::function<void()> action) {
 }
 
 void Closeable::mustClose() {
-  mustClose_ = true;
   if (Universe::current().process().debug()) companions().created = HxDebugTraceback::traceback();
+  closeWhenUnused();
+}
+
+void Closeable::closeWhenUnused() {
+  mustClose_ = true;
   CloseQueue::current();
 }
 

@@ -91,6 +91,8 @@ class Closeable : public Object {
   /// at the next idle step, unless a weak reference has revived it by then; at the latest it is
   /// closed when its thread ends. In debug mode the console tells of each.
   void mustClose();
+  /// The same for an object that many share: nobody else closes it, so the console tells nothing.
+  void closeWhenUnused();
   /// Whether the object will be kept to be closed when its last reference goes.
   bool outlivesItsReferences() const noexcept { return mustClose_ && mark_ == Mark::open; }
   /// For an object that goes unclosed: lets go of its targets, actions and what it keeps; none is

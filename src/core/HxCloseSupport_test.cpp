@@ -23,6 +23,7 @@ class Thing : public Closeable {
       : name_(std::move(name)), closed_(closed) {}
   std::string_view className() const noexcept override { return "Thing"; }
   std::string toText() const override { return name_; }
+  using Closeable::closeWhenUnused;
   using Closeable::mustClose;
   std::function<void()> inClose;
 
@@ -239,8 +240,11 @@ TEST_F(HxCloseSupportTest, WhatMustCloseClosesAtTheNextIdleStepAfterItWasDropped
   y->mustClose();
   y->close();
   y = nullptr;
+  z->closeWhenUnused();
+  z = nullptr;
   universe.runUntilQuiet();
-  EXPECT_THAT(closed, ElementsAre("x", "y"));
+  EXPECT_THAT(closed, ElementsAre("x", "y", "z"));
+  EXPECT_EQ(device.printed().size(), 1) << "what nobody else should close is nothing to tell of";
 }
 
 TEST_F(HxCloseSupportTest, AWeakReferenceRevivesWhatWasDropped) {
