@@ -91,7 +91,9 @@ setmetatable(_G, {
   __newindex = function(globals, name, value)
     local setter = getinfo(2, "S")
     if not known[name] and setter.what == "Lua" and find(setter.source, "^@") then
-      error("attempt to write undefined global variable " .. tostring(name) .. " disallowed", 2)
+      name = tostring(name)
+      error("attempt to write undefined global variable " .. name ..
+            " disallowed; did you mean local " .. name .. "?", 2)
     end
     known[name] = true
     rawset(globals, name, value)

@@ -66,7 +66,8 @@ TEST_F(ScriptEngineTest, FailuresKeepTheirTextAndLine) {
       {"cal(fail)",
        "Test.lua:1: attempt to read undefined global variable cal disallowed; did you mean call?"},
       {"(function() total = 1 end)()",
-       "Test.lua:1: attempt to write undefined global variable total disallowed"},
+       "Test.lua:1: attempt to write undefined global variable total disallowed; did you mean local "
+       "total?"},
       {"afterDelayP(1):mapDataB()",
        "Test.lua:1: LkPromise has no mapDataB; did you mean mapDataP?"},
       {"table.sort({2, 1}, function() wait(afterDelayP(1)) end)",
