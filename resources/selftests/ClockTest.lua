@@ -8,8 +8,8 @@ require "LkPathUtils"
 local ClockTest = {}
 
 function ClockTest.testIsNotBehind()
-  local built = LkFileUtils.modificationDateAtPath(LkPathUtils.getStandardFilePath "Resources")
-  if LkDate.timeNow() < built then
+  local app = LkFileUtils.fileAttributesAtPath(LkPathUtils.getStandardFilePath "Resources")
+  if LkDate.timeNow() < app.fileModificationDate then
     error("The clock shows " .. LkDate.timeInIso8601FormatWithTimeZone() ..
           ", which was before this app was made. Please set it")
   end

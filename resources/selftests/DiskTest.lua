@@ -38,7 +38,8 @@ function DiskTest.testTakesNamesInAllLanguages()
 end
 
 function DiskTest.testHasRoomForPhotos()
-  local free, needed = LkFileUtils.freeSpaceAtPath(folder), HxZuPurgeSettings.minimumFreeSpace()
+  local free = LkFileUtils.checkFreeSpaceAtPath(folder)
+  local needed = HxZuPurgeSettings.minimumFreeSpace()
   if free and free < needed then
     error(("Only %d MB are free on the disk of %s. Without %d MB no photos are taken in"):format(
         free / MB, folder, needed / MB))

@@ -18,7 +18,14 @@ local coverage
 local passed, failed = 0, 0
 
 -- "DiskTest.lua:7: The disk is full" becomes "The disk is full (DiskTest.lua:7)".
-local function readable(message) return (message:gsub("^(%S+%.lua:%d+): (.*)$", "%2 (%1)")) end
+local function readable(message)
+  local unknown = message:match "^module '(.*)' not found$"
+  if unknown then
+    return ("There is no test %s; there are %s, %s"):format(
+        unknown, FIRST, table.concat(OTHERS, ", "))
+  end
+  return (message:gsub("^(%S+%.lua:%d+): (.*)$", "%2 (%1)"))
+end
 
 -- Whether the promise brings data, and the first value. Tells why it doesn't.
 local function try(name, promise)
@@ -80,11 +87,11 @@ if names[1] == "--coverage" then
 end
 
 local function describeMachine()
-  local facts = HxPlatformInfo.toTable()
   local known = {"Talvo"}
   for _, name in ipairs {"getAppVersion", "getBuild", "getBuildTarget", "getOS", "getOSVersion",
                          "getDeviceManufacturer", "getDeviceModel"} do
-    if facts[name] and facts[name] ~= "Unknown" then known[#known + 1] = facts[name] end
+    local fact = HxPlatformInfo[name] and HxPlatformInfo[name]()
+    if fact and fact ~= "Unknown" then known[#known + 1] = fact end
   end
   return table.concat(known, ", ")
 end

@@ -42,7 +42,7 @@ ZuUser::ZuUser(std::string_view userId)
       documents_(DocumentStore::open(id_)),
       session_(talvo::make<LkOAuth2Session>(id_)),
       log_(LkLogging::log("ZuUser")) {
-  mustClose();
+  closeWhenUnused();
 }
 
 void ZuUser::onClose() {

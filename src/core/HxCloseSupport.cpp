@@ -20,15 +20,24 @@ class CloseQueue final : public ModuleState {
   }
   static CloseQueue& current() { return Universe::current().state<CloseQueue>(); }
 
-  void letGo() override { closeDropped(); }
+  void letGo() override {
+    enqueueHook = nullptr;
+    closeDropped();
+  }
+
+  using Hook = std::function<void(const Closeable* object)>;
+  Hook enqueueHook;
 
   void push(Ref<Closeable> object) {
     if (!object || object->mark_ != Closeable::Mark::open) return;
+    tellHook(object.get());
     object->mark_ = Closeable::Mark::queued;
     stack_.emplace_back(std::move(object));
   }
   void push(std::function<void()> action) {
-    if (action) stack_.emplace_back(std::move(action));
+    if (!action) return;
+    tellHook(nullptr);
+    stack_.emplace_back(std::move(action));
   }
 
   void run() {
@@ -74,14 +83,18 @@ class CloseQueue final : public ModuleState {
   }
 
  private:
+  void tellHook(const Closeable* object) const {
+    if (const Hook hook = enqueueHook) hook(object);  // it may be taken away meanwhile
+  }
+
   void report(const Dropped& dropped, const char* reason) {
-    if (!universe_.process().debug()) return;
+    const bool isUsual = !dropped.created;
+    if (isUsual || !universe_.process().debug()) return;
     std::string label = *dropped.label ? " (" + std::string(dropped.label) + ")" : "";
     std::string message = "Closing target in thread " + universe_.name() + " " + reason + label +
                           ": " + dropped.object->toText();
-    if (dropped.created)
-      message += "\nObject was created at: " + dropped.created.toText({"HxCloseSupport"});
-    universe_.process().print(message);
+    universe_.process().print(
+        message + "\nObject was created at: " + dropped.created.toText({"HxCloseSupport"}));
   }
 
   void closeAllThatMust() {
@@ -229,8 +242,12 @@ void Closeable::addCloseAction(std::function<void()> action) {
 }
 
 void Closeable::mustClose() {
-  mustClose_ = true;
   if (Universe::current().process().debug()) companions().created = HxDebugTraceback::traceback();
+  closeWhenUnused();
+}
+
+void Closeable::closeWhenUnused() {
+  mustClose_ = true;
   CloseQueue::current();
 }
 
@@ -286,6 +303,9 @@ void mustCloseAtThreadTermination(Closeable* object) {
   object->closesWithThread_ = true;
 }
 bool processGCQueue() { return CloseQueue::current().closeDropped(); }
+void _debug_setEnqueueHook(CloseQueue::Hook hook) {
+  CloseQueue::current().enqueueHook = std::move(hook);
+}
 
 }  // namespace HxCloseSupport
 

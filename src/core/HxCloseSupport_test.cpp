@@ -23,6 +23,7 @@ class Thing : public Closeable {
       : name_(std::move(name)), closed_(closed) {}
   std::string_view className() const noexcept override { return "Thing"; }
   std::string toText() const override { return name_; }
+  using Closeable::closeWhenUnused;
   using Closeable::mustClose;
   std::function<void()> inClose;
 
@@ -80,6 +81,21 @@ TEST_F(HxCloseSupportTest, ForgetsTargetsThatClosedWentOrWereRemoved) {
   z = nullptr;  // a target isn't kept alive, and needn't be closed
   x->close();
   EXPECT_THAT(closed, ElementsAre("y", "x"));
+}
+
+TEST_F(HxCloseSupportTest, ShowsWhatIsAboutToClose) {
+  std::vector<const Closeable*> queued;
+  HxCloseSupport::_debug_setEnqueueHook([&](auto* object) { queued.push_back(object); });
+  for (auto& target : {y, z}) x->addCloseTarget(target);
+  x->addCloseAction([] {});
+  y->close();
+  EXPECT_TRUE(queued.empty()) << "it closes at once";
+  x->close();
+  EXPECT_THAT(queued, UnorderedElementsAre(z.get(), nullptr));
+  HxCloseSupport::_debug_setEnqueueHook(nullptr);
+  w->addCloseAction([] {});
+  w->close();
+  EXPECT_EQ(queued.size(), 2);
 }
 
 TEST_F(HxCloseSupportTest, ClosingInsideACloseWaitsForItsTurn) {
@@ -224,8 +240,11 @@ TEST_F(HxCloseSupportTest, WhatMustCloseClosesAtTheNextIdleStepAfterItWasDropped
   y->mustClose();
   y->close();
   y = nullptr;
+  z->closeWhenUnused();
+  z = nullptr;
   universe.runUntilQuiet();
-  EXPECT_THAT(closed, ElementsAre("x", "y"));
+  EXPECT_THAT(closed, ElementsAre("x", "y", "z"));
+  EXPECT_EQ(device.printed().size(), 1) << "what nobody else should close is nothing to tell of";
 }
 
 TEST_F(HxCloseSupportTest, AWeakReferenceRevivesWhatWasDropped) {

@@ -29,7 +29,7 @@ class Deferred final : public ModuleState {
 
   void letGo() override {
     // Destroying these functions may defer more work.
-    auto idle = std::exchange(idle_, HxQueueing::Queue<Work>());
+    auto idle = std::exchange(idle_, HxQueueing::makeQueue<Work>());
     for (Batch* batch : {&later, &asap}) auto works = std::exchange(batch->works, {});
   }
 
@@ -65,7 +65,7 @@ class Deferred final : public ModuleState {
   }
 
   Universe& universe_;
-  HxQueueing::Queue<Work> idle_;
+  HxQueueing::Queue<Work> idle_ = HxQueueing::makeQueue<Work>();
 };
 
 }  // namespace

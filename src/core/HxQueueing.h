@@ -1,7 +1,12 @@
 #pragma once
 
-// Queues. The order of a Queue is chosen when it is created, so the code that empties it doesn't
-// depend on the order.
+// Queues of waiting work:
+//
+//   auto jobs = HxQueueing::makeQueue<Job>();     // returns the oldest first
+//   auto edits = HxQueueing::makeStack<Edit>();   // returns the newest first
+//   jobs.push(job);
+//
+// Both have the same type, so the code that empties one doesn't depend on the order.
 
 #include <algorithm>
 #include <deque>
@@ -65,5 +70,18 @@ class PriorityQueue {
  private:
   std::vector<Entry> entries_;  // a binary heap
 };
+
+template <class T>
+Queue<T> makeQueue() {
+  return Queue<T>(Order::oldestFirst);
+}
+template <class T>
+Queue<T> makeStack() {
+  return Queue<T>(Order::newestFirst);
+}
+template <class T>
+PriorityQueue<T> makePriorityQueue() {
+  return {};
+}
 
 }  // namespace talvo::HxQueueing

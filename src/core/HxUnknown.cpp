@@ -10,7 +10,7 @@ namespace {
 
 class Unknown final : public Object {
  public:
-  std::string_view className() const noexcept override { return "HxUnknown"; }
+  std::string_view className() const noexcept override { return "HxUnknown.value"; }
   std::string toText() const override { return "< unknown >"; }
 };
 

@@ -19,15 +19,8 @@ constexpr std::string_view kLevels[] = {"DEBUG", "INFO", "WARN", "ERROR", "FATAL
 /// Returns the value in the form that messages show. Numbers remain numbers, for formats such as
 /// %.3f.
 Value render(const Value& value) {
-  if (value.isTable()) {
-    try {
-      return LkTableArchiving::simpleTableToChunkString(value.table());
-    } catch (const Error&) {
-      return value.toText();  // contains something that can't be archived
-    }
-  }
   if (value.isNumber()) return value;
-  if (!value.isText()) return value.toText();
+  if (!value.isText()) return LkTableArchiving::textOf(value);
   if (value == ":thread:") return Universe::current().name();
   if (value == ":traceback:") return "\n" + HxDebugTraceback::traceback().toText({"LkLogging"});
   std::string quoted;

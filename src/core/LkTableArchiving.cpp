@@ -190,6 +190,17 @@ std::string simpleTableToChunkString(const Table& table) {
   return writer.take();
 }
 
+std::string textOf(const Value& value) {
+  if (value.isTable()) {
+    try {
+      return simpleTableToChunkString(value.table());
+    } catch (const Error&) {
+      // It holds functions or objects, or one table twice.
+    }
+  }
+  return value.toText();
+}
+
 Outcome simpleTableFromChunkString(std::string_view text) {
   Reader reader(text);
   try {

@@ -28,6 +28,9 @@ inline constexpr int kDeepest = 200;
 /// table holds a function or an object, or holds the same table twice.
 std::string simpleTableToChunkString(const Table& table);
 
+/// Returns any value as text for logs: a table as above, or its plain text if it can't be archived.
+std::string textOf(const Value& value);
+
 /// Reads a table from text. Returns an "error" outcome that names the line if the text is
 /// malformed.
 Outcome simpleTableFromChunkString(std::string_view text);

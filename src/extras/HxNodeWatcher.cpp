@@ -15,11 +15,11 @@ constexpr int kQuietReports = 21;  // a program that starts makes many nodes
 
 }  // namespace
 
+void HxNodeWatcher::spinUpNodeWatcher() {
+  if (debugNodeBursts_ && !std::exchange(reports_, true)) scheduleReport();
+}
+
 void HxNodeWatcher::note(Object* node) {
-  if (epoch_ < 0) {
-    epoch_ = 0;
-    scheduleReport();
-  }
   nodes_.push_back({node, epoch_, HxDebugTraceback::traceback()});
 }
 

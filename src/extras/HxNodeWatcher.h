@@ -24,12 +24,16 @@ class HxNodeWatcher {
 
   /// For constructors of nodes.
   void watchNode(Object* node, const Value& kind = true) {
+    spinUpNodeWatcher();
     kinds_.put(Value(node), kind);
     if (debugNodeBursts_) note(node);
   }
   /// Whether it is a node, and of another kind than false.
   bool isNode(const Value& value) { return getNodeKind(value).value_or(false) != false; }
   std::optional<Value> getNodeKind(const Value& value) { return kinds_.find(value); }
+
+  /// Begins to look for bursts, if that is switched on. The first node does so too.
+  void spinUpNodeWatcher();
 
  private:
   struct Watched {
@@ -48,7 +52,8 @@ class HxNodeWatcher {
   WeakTable kinds_;  // by node
   std::vector<Watched> nodes_;
   int previousCount_ = 0;
-  int epoch_ = -1;  // how many reports there have been; none is due before the first node
+  int epoch_ = 0;  // how many reports there have been
+  bool reports_ = false;
   HxTimer::Alarm alarm_;
 };
 

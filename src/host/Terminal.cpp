@@ -53,8 +53,8 @@ Terminal::~Terminal() {
   for (int file : {wake_, signals_, end_}) ::close(file);
 }
 
-/// The main thread can hang where nothing interrupts it, such as in a pattern of a script that
-/// takes for ever to match. When it hasn't heard Ctrl-C for seconds, the program ends.
+/// The main thread can hang where nothing interrupts it, such as at a disk that doesn't answer.
+/// When it hasn't heard Ctrl-C for seconds, the program ends.
 void Terminal::watch() const {
   auto isEndWanted = [] {
     sigset_t waiting;

@@ -179,6 +179,8 @@ Input readInput(const Arguments& arguments, const Terminal& terminal) {
   if (arguments.file && *arguments.file != "-") {
     if (std::filesystem::is_directory(*arguments.file))
       throw Error(*arguments.file + " is a folder, and no script");
+    if (!std::filesystem::exists(*arguments.file))
+      throw Error("There is no file " + *arguments.file);
     std::ifstream file(*arguments.file);
     input.script = {readText(file, *arguments.file), LkPathUtils::leafName(*arguments.file)};
   } else if (arguments.file) {

@@ -23,8 +23,9 @@ expect 0 "Müller, 北京" -e '"Müller, 北京"'
 expect 1 "There is no opne; did you mean open?" -e 'opne "x"'
 expect 1 "There is no command servce" servce
 expect 1 "Expected a port" service http
-expect 1 "nothing.lua can't be read" nothing.lua
+expect 1 "There is no file nothing.lua" nothing.lua
 expect 1 "There is no file ./nothing.lua" selftest ./nothing.lua
+expect 1 "There is no test Dsik; there are DiskTest, " selftest Dsik
 expect 1 "There is no folder card" --phone card
 
 echo 'print(#{...}, ...) require "Helper" Helper.fail()' >script.lua

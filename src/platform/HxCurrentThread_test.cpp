@@ -5,21 +5,36 @@
 namespace talvo {
 namespace {
 
-struct HxCurrentThreadTest : sim::Simulated {};
+using testing::ElementsAre;
 
-TEST_F(HxCurrentThreadTest, NotifiesItself) {
-  std::string heard;
-  HxCurrentThread::registerExternalMessageDispatchHandler([&](std::string_view name, Args values) {
-    heard += std::string(name) + std::to_string(values.size()) + " ";
-  });
+using HxCurrentThreadTest = sim::Simulated;
+
+TEST_F(HxCurrentThreadTest, HearsWhatItTellsItselfTheUrgentFirst) {
+  std::vector<std::string> heard;
+  HxCurrentThread::registerExternalMessageDispatchHandler(
+      [&](std::string_view name, Args) { heard.emplace_back(name); });
   HxCurrentThread::sendNotification("later");
+  HxCurrentThread::sendNotification("later still");
   HxCurrentThread::sendNotificationASAP("soon");
-  universe.mailbox()->post(
-      Message(Message::Kind::notification, PlainValues::named("host", Values{1, 2})));
-  EXPECT_EQ(heard, "");
+  EXPECT_TRUE(heard.empty());
   world.runUntilQuiet();
-  EXPECT_EQ(heard, "soon0 later0 host2 ");
-  EXPECT_EQ(HxCurrentThread::DEBUG_getThreadName(), universe.name());
+  EXPECT_THAT(heard, ElementsAre("soon", "later", "later still"));
+}
+
+TEST_F(HxCurrentThreadTest, LetsGoOfWhatIsOnlyCachedWhenItIsIdle) {
+  struct Thing final : Object {
+    std::string_view className() const noexcept override { return "Thing"; }
+  };
+  Weak<Thing> cached;
+  {
+    auto thing = make<Thing>();
+    cached = thing;
+    universe.keepForAGeneration(thing);
+  }
+  HxCurrentThread::requestIdleGC();
+  EXPECT_TRUE(cached);
+  universe.runUntilQuiet();  // no time passes
+  EXPECT_FALSE(cached);
 }
 
 }  // namespace

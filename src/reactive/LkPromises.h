@@ -128,10 +128,10 @@ bool runUntilDoneIsEmpty(const std::function<void(std::string_view)>& report = n
 /// The number of actions that were created and dropped without ever having an owner. In debug mode,
 /// promises that were never used are counted too.
 size_t DEBUG_getLimboCount();
-/// Calls `work` and returns its result. Actions and promises that are dropped unused meanwhile are
-/// neither counted nor reported to the console.
-template <std::invocable F>
-decltype(auto) suspendLimbo(F&& work);
+/// Calls `fn` with the arguments and returns its result. Actions and promises that are dropped unused
+/// meanwhile are neither counted nor reported to the console.
+template <class F, class... A>
+std::invoke_result_t<F, A...> suspendLimbo(F&& fn, A&&... arguments);
 
 }  // namespace LkPromises
 
@@ -188,10 +188,10 @@ Promise<Table> LkPromises::mapArrayP(F fn, Value list, double limit) {
       detail::runInParallel(detail::elementFunction(std::move(fn)), std::move(list), limit, true));
 }
 
-template <std::invocable F>
-decltype(auto) LkPromises::suspendLimbo(F&& work) {
+template <class F, class... A>
+std::invoke_result_t<F, A...> LkPromises::suspendLimbo(F&& fn, A&&... arguments) {
   const detail::LimboSuspension suspension;
-  return std::forward<F>(work)();
+  return std::invoke(std::forward<F>(fn), std::forward<A>(arguments)...);
 }
 
 template <Callback F>

@@ -136,6 +136,19 @@ TEST_F(LkPromisesTest, AnActionThatNobodyOwnsNeverRuns) {
   EXPECT_EQ(DEBUG_getLimboCount(), 1);
 }
 
+TEST_F(LkPromisesTest, LimboCanBeSuspended) {
+  auto [promise, resolver] = promiseP();
+  auto drop = [&](int given) {
+    (void)promise->whenResolvedDo([] {});
+    return given;
+  };
+  EXPECT_EQ(suspendLimbo(drop, 7), 7);
+  EXPECT_THROW(suspendLimbo([] { throw Error("Oops"); }), Error);
+  EXPECT_EQ(DEBUG_getLimboCount(), 0);
+  drop(1);
+  EXPECT_EQ(DEBUG_getLimboCount(), 1);
+}
+
 class Owner final : public Closeable {
  public:
   std::string_view className() const noexcept override { return "Owner"; }

@@ -49,19 +49,16 @@ Parts parse(std::string_view zstring) {
   return {zstring.substr(0, equals), zstring.substr(equals + 1)};
 }
 
-/// The text of the translations file; empty when there is none.
-std::string readTranslations() {
+TranslationMap translationsOfTheApp() {
   bool isMocked = LkPrefs::get("lk_useMockZstrings").isTrue();  // set by developers
-  std::string path =
-      LkPathUtils::getStandardFilePath(isMocked ? "MockZStrings" : "TranslatedStrings");
-  Outcome file = path.empty() ? Outcome::data("") : LkFileUtils::readFile(path);
-  return file.isData() ? std::string(file[0].text()) : "";
+  return makeTranslationMap(
+      LkPathUtils::getStandardFilePath(isMocked ? "MockZStrings" : "TranslatedStrings"));
 }
 
 std::string_view translate(std::string_view zstring) {
   auto [key, text] = parse(zstring);
   auto& translations = Universe::current().state<State>().translations;
-  if (!translations) translations = makeTranslationMap(readTranslations());
+  if (!translations) translations = translationsOfTheApp();
   auto found = translations->find(key);
   return found == translations->end() ? text : found->second;
 }
@@ -204,12 +201,14 @@ std::string fromNativeCodeZString(std::string_view zstring) {
   return finish(expand(translate(zstring), none).text);
 }
 
-TranslationMap makeTranslationMap(std::string_view file) {
-  if (file.starts_with("\xEF\xBB\xBF")) file.remove_prefix(3);
-  TranslationMap translations;
-  while (!file.empty()) {
-    std::string_view line = file.substr(0, file.find_first_of("\r\n"));
-    file.remove_prefix(std::min(file.size(), line.size() + 1));
+TranslationMap makeTranslationMap(const std::string& path, TranslationMap translations) {
+  const Outcome file = path.empty() ? Outcome::canceled() : LkFileUtils::readFile(path);
+  if (!file.isData()) return translations;
+  std::string_view text = file[0].text();
+  if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+  while (!text.empty()) {
+    std::string_view line = text.substr(0, text.find_first_of("\r\n"));
+    text.remove_prefix(std::min(text.size(), line.size() + 1));
     if (line.empty()) continue;
     size_t equals = line.find('=');
     if (line.find("$$$") != 1 || equals == line.npos)

@@ -43,8 +43,8 @@ std::string fromNativeCodeZString(std::string_view zstring);
 
 /// From a key, "$$$" included, to the translated text.
 using TranslationMap = std::map<std::string, std::string, std::less<>>;
-/// Reads the text of a translations file: lines of the form "key=text", in double quotes. Raises an
-/// Error for any other line.
-TranslationMap makeTranslationMap(std::string_view file);
+/// Adds the translations of a file, which has lines of the form "key=text", in double quotes.
+/// Raises an Error for any other line. A file that can't be opened adds nothing.
+TranslationMap makeTranslationMap(const std::string& path, TranslationMap translations = {});
 
 }  // namespace talvo::HxZString

@@ -117,14 +117,19 @@ TEST_F(HxZStringTest, ShowsMockTranslationsToDevelopers) {
 }
 
 TEST_F(HxZStringTest, ReadsTranslationsFiles) {
-  EXPECT_THAT(HxZString::makeTranslationMap("\xEF\xBB\xBF\"$$$/Foo/Bar=Baz\"\r\n\n"
-                                            "\"$$$/Foo/Baz=a \\\"b\\\" = ä\" comment\r"
-                                            "\"$$$/Foo/Bar=Later\""),
-              ElementsAre(Pair("$$$/Foo/Bar", "Later"), Pair("$$$/Foo/Baz", "a \\\"b\\\" = ä")));
-  EXPECT_THAT(HxZString::makeTranslationMap(""), IsEmpty());
+  const HxZString::TranslationMap known{{"$$$/Foo/Bar", "Known"}, {"$$$/Known", "Known"}};
+  EXPECT_EQ(HxZString::makeTranslationMap("/missing", known), known);
+  translate(
+      "\xEF\xBB\xBF\"$$$/Foo/Bar=Baz\"\r\n\n"
+      "\"$$$/Foo/Baz=a \\\"b\\\" = ä\" comment\r"
+      "\"$$$/Foo/Bar=Later\"");
+  const std::string path = LkPathUtils::getStandardFilePath("TranslatedStrings");
+  EXPECT_THAT(HxZString::makeTranslationMap(path, known),
+              ElementsAre(Pair("$$$/Foo/Bar", "Later"), Pair("$$$/Foo/Baz", "a \\\"b\\\" = ä"),
+                          Pair("$$$/Known", "Known")));
   for (const char* bad : {"\"$$$/Foo/Bad=Bad", "$$$/Foo=Bar\"", "\"$$$/Foo\"", "\"", "x"}) {
-    EXPECT_THROW(HxZString::makeTranslationMap(bad), Error) << bad;
     translate(bad);
+    EXPECT_THROW(HxZString::makeTranslationMap(path), Error) << bad;
     EXPECT_THROW(fromZString("$$$/Foo=Bar"), Error) << bad;
   }
 }

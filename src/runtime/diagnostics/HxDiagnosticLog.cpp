@@ -73,7 +73,9 @@ Table threadStats() {
 
 Event logDataRequestE() { return LkSystemNotifications::notificationStreamE(kRequest); }
 
-void requestLogData() { LkSystemNotifications::broadcast(Universe::current().process(), kRequest); }
+void sendDiagnosticLogRequest() {
+  LkSystemNotifications::broadcast(Universe::current().process(), kRequest);
+}
 
 void takePart() {
   if (std::exchange(state().takesPart, true)) return;

@@ -17,6 +17,7 @@
 #include "core/Table.h"
 #include "reactive/LkPromises.h"
 #include "reactive/LkReactive.h"
+#include "runtime/diagnostics/HxDiagnosticLogRingBuffer.h"
 
 namespace talvo {
 
@@ -40,7 +41,7 @@ std::string threadInId();
 /// Sends at every request for sections.
 Event logDataRequestE();
 /// Sends such a request to all threads.
-void requestLogData();
+void sendDiagnosticLogRequest();
 
 /// Asks all threads for their statistics. Each thread's reach those who listen to the notification
 /// "receiveThreadStats": `threadName`, and in KiB `currentSize`, `peakSize` and `sizeAfterGC`.
@@ -76,6 +77,10 @@ Value shallowCopyOfSimpleValues(const Value& value);
 Table sparkline(std::string_view title, const Table& numbers);
 Table boxAndWhisker(std::string_view title, const Table& numbers);
 Table buildPreformattedHtmlEntry(std::string_view html, const Value& rawData = {});
+/// The latest of numbers that come again and again, as such entries.
+inline HxDiagnosticLogRingBuffer makeRingBuffer(HxDiagnosticLogRingBuffer::Options options) {
+  return HxDiagnosticLogRingBuffer(std::move(options));
+}
 
 /// Lets this thread answer requests for its statistics; every worker does.
 void takePart();

@@ -70,7 +70,7 @@ void addThreads() {
 }
 
 Promise<std::string, Value> generateHtmlReport(std::optional<std::string> appName) {
-  HxDiagnosticLog::requestLogData();
+  HxDiagnosticLog::sendDiagnosticLogRequest();
   Collection& collection = Collection::current();
   collection.threads.clear();
   collection.sections.clear();

@@ -6,6 +6,7 @@
 #include "runtime/diagnostics/HxDiagnosticLogImp.h"
 #include "runtime/diagnostics/HxDiagnosticLogPage.h"
 #include "runtime/diagnostics/HxDiagnosticLogRingBuffer.h"
+#include "runtime/workers/HxRequestDispatcher.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -101,14 +102,24 @@ TEST_F(HxDiagnosticLogTest, AsksAProviderAsLongAsItIsThereAndOpen) {
     return provider;
   };
   Ref<Provider> open = add("open"), closed = add("closed"), dropped = add("dropped");
-  HxDiagnosticLog::requestLogData();
+  HxDiagnosticLog::sendDiagnosticLogRequest();
   world.runUntilQuiet();
   EXPECT_THAT(std::exchange(asked, {}), ElementsAre("open", "closed", "dropped"));
   closed->close();
   dropped = nullptr;  // without closing it
-  HxDiagnosticLog::requestLogData();
+  HxDiagnosticLog::sendDiagnosticLogRequest();
   world.runUntilQuiet();
   EXPECT_THAT(asked, ElementsAre("open"));
+}
+
+TEST_F(HxDiagnosticLogTest, PassesRequestsOnToUtilities) {
+  device.process().modules().add("Metrics", [](Module&) {
+    HxRequestDispatcher::onMessage("isSlow", [](double seconds) { return seconds > 3; });
+  });
+  auto isSlow = [this] { return outcomeOf(HxDiagnosticLog::makeEnhancedRequestP("isSlow", {5})); };
+  EXPECT_EQ(isSlow(), "data, false") << "nobody knows yet";
+  EXPECT_EQ(outcomeOf(HxDiagnosticLog::registerDiagnosticUtilityP("Metrics")), "data, true");
+  EXPECT_EQ(isSlow(), "data, true");
 }
 
 TEST_F(HxDiagnosticLogTest, ARingBufferKeepsTheLatestRows) {

@@ -42,22 +42,11 @@ bool isMatchAnywhere(std::string_view pattern, std::string_view name) {
   return std::ranges::count(ends, true) > 0;
 }
 
-std::string textOf(const Value& value) {
-  if (value.isTable()) {
-    try {
-      return LkTableArchiving::simpleTableToChunkString(value.table());
-    } catch (const Error&) {
-      // It holds what can't be archived.
-    }
-  }
-  return value.toText();
-}
-
 std::string join(Args values) {
   std::string text;
   for (const Value& value : values) {
     if (&value != values.begin()) text += " \t ";
-    text += textOf(value);
+    text += LkTableArchiving::textOf(value);
   }
   return text;
 }

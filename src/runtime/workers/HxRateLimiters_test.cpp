@@ -1,5 +1,9 @@
 #include "runtime/workers/HxRateLimiters.h"
 
+#include <random>
+#include <set>
+
+#include "testing/Seeds.h"
 #include "testing/Simulated.h"
 
 namespace talvo {
@@ -71,6 +75,77 @@ TEST_F(HxRateLimitersTest, ServeTheHighOneFirst) {
   EXPECT_EQ(started.size(), 6);
   finish(high, 14, 14);
   EXPECT_THAT(started, ElementsAre(1, 2, 11, 12, 13, 14, 3, 4));
+}
+
+/// Jobs at random: some take no slot, some are done at once, some fail with their slot, and some
+/// bring others.
+class RandomJobs {
+ public:
+  explicit RandomJobs(uint64_t seed) : random_(seed) {
+    const HxQueueing::Order order = random_() % 2 ? oldestFirst : newestFirst;
+    auto [high, low] = HxRateLimiters::makeDualRateLimiters(order, most_ = 1 + random_() % 3);
+    high_.limiter = high;
+    low_.limiter = low;
+  }
+
+  void step() {
+    Side& side = random_() % 2 ? high_ : low_;
+    if (random_() % 2) {
+      add(side);
+    } else if (!side.running.empty()) {
+      finish(side, *side.running.begin());
+    }
+  }
+  void finishAll() {
+    while (high_.running.size() + low_.running.size() > 0)
+      for (Side* side : {&high_, &low_})
+        if (!side->running.empty()) finish(*side, *side->running.begin());
+  }
+  size_t waiting() const { return high_.waiting + low_.waiting; }
+
+ private:
+  struct Side {
+    Ref<HxRateLimiter> limiter;
+    size_t waiting = 0;
+    std::set<const char*> running;
+  };
+
+  void add(Side& side) {
+    ++side.waiting;
+    side.limiter->enqueueTask([this, &side, task = &tasks_[next_++]] { run(side, task); });
+  }
+
+  void run(Side& side, const char* task) {
+    EXPECT_LT(side.running.size(), most_);
+    if (&side == &low_) EXPECT_EQ(high_.waiting + high_.running.size(), 0);
+    --side.waiting;
+    if (random_() % 4 == 0) return;
+    side.running.insert(task);
+    side.limiter->startedTask(task);
+    if (next_ < 200 && random_() % 3 == 0) add(random_() % 2 ? high_ : low_);
+    if (random_() % 4 == 0) finish(side, task);
+    if (random_() % 4 == 0) throw Error("no matter");
+  }
+
+  static void finish(Side& side, const char* task) {
+    side.running.erase(task);
+    side.limiter->finishedTask(task);
+  }
+
+  std::mt19937_64 random_;
+  size_t most_;
+  const char tasks_[300] = {};
+  size_t next_ = 0;
+  Side high_, low_;
+};
+
+TEST_F(HxRateLimitersTest, EveryJobHasItsTurn) {
+  runSeeds(300, "random jobs", [](uint64_t seed) {
+    RandomJobs jobs(seed);
+    for (int i = 0; i < 100; i++) jobs.step();
+    jobs.finishAll();
+    EXPECT_EQ(jobs.waiting(), 0);
+  });
 }
 
 TEST_F(HxRateLimitersTest, GiveTheOutcomesOfWhatTheyRun) {

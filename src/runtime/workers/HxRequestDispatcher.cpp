@@ -72,8 +72,8 @@ class Dispatcher final : public ModuleState {
   }
 
   struct Registration {
-    HxRequestDispatcher::Cancelable cancelable;
     HxRequestDispatcher::Handler handler;
+    HxRequestDispatcher::Cancelable cancelable;
   };
   // Shared with the call, in which a handler may replace itself.
   std::map<std::string, std::shared_ptr<const Registration>, std::less<>> handlers_;
@@ -309,14 +309,17 @@ class Dispatcher final : public ModuleState {
 
 namespace HxRequestDispatcher {
 
-void registerHandler(std::string_view message, Cancelable cancelable, Handler handler) {
+void onMessageDo(Registration registration) {
+  auto& [message, handler, cancelable] = registration;
   if (message.empty())
     throw Error(
         "HxRequestDispatcher.onMessageDo: missing required argument 'message' (must be non-empty "
         "string)");
+  if (!handler)
+    throw Error("HxRequestDispatcher:onMessageDo: must specify either handler or target");
   Dispatcher::current().handlers_.insert_or_assign(
       std::string(message), std::make_shared<const Dispatcher::Registration>(
-                                Dispatcher::Registration{cancelable, std::move(handler)}));
+                                Dispatcher::Registration{std::move(handler), cancelable}));
 }
 
 void deferredClose(Ref<Closeable> object) {

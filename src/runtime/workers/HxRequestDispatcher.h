@@ -39,7 +39,14 @@ namespace HxRequestDispatcher {
 
 enum class Cancelable : bool { no, yes };
 using Handler = std::function<Answer(Args values)>;
-void registerHandler(std::string_view message, Cancelable cancelable, Handler handler);
+struct Registration {
+  std::string_view message;
+  Handler handler;
+  Cancelable cancelable = Cancelable::yes;
+};
+/// What the functions below come down to. Raises an Error when the message has no name, or no
+/// handler.
+void onMessageDo(Registration registration);
 
 template <Callback F>
 Handler handlerOf(F callable) {
@@ -60,23 +67,23 @@ Handler handlerOf(F callable) {
 /// client has canceled before its turn is skipped.
 template <class R, class... P, Answers<R, P...> F>
 void onMessage(const Ask<R(P...)>& message, F handler) {
-  registerHandler(message.name, Cancelable::yes, handlerOf(std::move(handler)));
+  onMessageDo({message.name, handlerOf(std::move(handler))});
 }
 /// The same for what has to be done once it was asked for, such as writing.
 template <class R, class... P, Answers<R, P...> F>
 void onMessageNoCancel(const Ask<R(P...)>& message, F handler) {
-  registerHandler(message.name, Cancelable::no, handlerOf(std::move(handler)));
+  onMessageDo({message.name, handlerOf(std::move(handler)), Cancelable::no});
 }
 
 // The same for messages that are only known when the program runs.
 
 template <Callback F>
 void onMessage(std::string_view message, F handler) {
-  registerHandler(message, Cancelable::yes, handlerOf(std::move(handler)));
+  onMessageDo({message, handlerOf(std::move(handler))});
 }
 template <Callback F>
 void onMessageNoCancel(std::string_view message, F handler) {
-  registerHandler(message, Cancelable::no, handlerOf(std::move(handler)));
+  onMessageDo({message, handlerOf(std::move(handler)), Cancelable::no});
 }
 
 /// For handlers: closes the object as soon as the answer has been sent.

@@ -52,7 +52,7 @@ class HxWorkerThread final : public Closeable {
   Event requestE(Asked<R> message) {
     return requestE(std::move(message.name), std::move(message.values));
   }
-  /// The same, held as a behaviour.
+  /// The same, held as a behaviour. It has no value at first unless it is given one.
   template <class... T>
   Behavior<T...> requestB(Asked<Behavior<T...>> message, Packed startingValue = {}) {
     return Behavior<T...>(
@@ -64,6 +64,9 @@ class HxWorkerThread final : public Closeable {
   AnyPromise requestP(MessageName message, Values values = {});
   Event requestE(MessageName message, Values values = {});
   AnyBehavior requestB(MessageName message, Values values = {}, Packed startingValue = {});
+
+  /// A starting value that is absent; that is more than none.
+  static inline constinit const Value kNilValue{};
 
   std::string_view className() const noexcept override { return "HxWorkerThread"; }
 

@@ -11,20 +11,32 @@
 
 namespace talvo {
 
-std::string DumpCoverage::printLineCoverageData(const FileCoverage& coverage) {
-  std::string text;
+DumpCoverage::FileWriter DumpCoverage::fileWriter(const std::string& path, bool append) {
+  const Outcome before =
+      append && LkFileUtils::exists(path) ? LkFileUtils::readFile(path) : Outcome::data("");
+  auto text = std::make_shared<std::string>(before.isData() ? before[0].text() : "");
+  return {.write = [text](std::string_view line) { text->append(line) += '\n'; },
+          .close =
+              [text, path, before] {
+                return before.isData() ? LkFileUtils::replaceFile(path, *text) : before;
+              }};
+}
+
+void DumpCoverage::printLineCoverageData(
+    const FileCoverage& coverage, const std::function<void(std::string_view record)>& write) {
   for (auto& [file, lines] : coverage) {
     std::string_view name = file;
     for (auto& [line, _] : lines) {
-      text += std::string(name) + ":" + std::to_string(line) + "\n";
+      write(std::string(name) + ":" + std::to_string(line));
       name = {};
     }
   }
-  return text;
 }
 
 Outcome DumpCoverage::writeCoverageLog(const std::string& path, const FileCoverage& coverage) {
-  return LkFileUtils::replaceFile(path, printLineCoverageData(coverage));
+  const FileWriter log = fileWriter(path, /*append=*/false);
+  printLineCoverageData(coverage, log.write);
+  return log.close();
 }
 
 Outcome DumpCoverage::updateCoverageLog(const CoverageResults& results, const std::string& path,
@@ -32,25 +44,18 @@ Outcome DumpCoverage::updateCoverageLog(const CoverageResults& results, const st
   if (results.mode() == CoverageResults::Mode::none) return Outcome::data(true);
   auto print = [](std::string_view line) { Universe::current().process().print(line); };
   print("Start flushing coverage data to lcr files.");
-  std::string text;
-  if (LkFileUtils::exists(path)) {
-    Outcome before = LkFileUtils::readFile(path);
-    if (!before.isData()) return before;
-    text = before[0].text();
-  }
-  if (!header.empty()) text.append(header) += '\n';
+  const FileWriter log = fileWriter(path, /*append=*/true);
+  if (!header.empty()) log.write(header);
   if (results.mode() == CoverageResults::Mode::instruction) {
     LuaCoverage::iterateInstructionCoverageData(results, [&](int64_t hash, int base, int offset) {
-      text +=
-          std::to_string(hash) + ":" + std::to_string(base) + "+" + std::to_string(offset) + "\n";
+      log.write(std::to_string(hash) + ":" + std::to_string(base) + "+" + std::to_string(offset));
     });
   } else {
     FileCoverage coverage;
     LuaCoverage::transformCoverageLines(results, coverage);
-    text += printLineCoverageData(coverage);
+    printLineCoverageData(coverage, log.write);
   }
-  // All of it or nothing: a record that is cut off would name another line.
-  Outcome written = LkFileUtils::replaceFile(path, text);
+  Outcome written = log.close();
   print(written.isData() ? "Done flushing coverage."
                          : "Error opening scan file: \t" + written.message());
   return written;

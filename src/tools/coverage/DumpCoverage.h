@@ -18,8 +18,18 @@ class ModuleRegistry;
 
 namespace DumpCoverage {
 
-/// The lines of all files, each ended by a line feed.
-std::string printLineCoverageData(const FileCoverage& coverage);
+/// Takes lines, and writes them when it is closed: all or none, since a record that is cut off
+/// would name another line. Closing gives the reason when that fails, or when the lines should
+/// stand behind others that can't be read.
+struct FileWriter {
+  std::function<void(std::string_view line)> write;
+  std::function<Outcome()> close;
+};
+/// The lines go to the end of the file, or take the place of all that it holds.
+FileWriter fileWriter(const std::string& path, bool append);
+
+void printLineCoverageData(const FileCoverage& coverage,
+                           const std::function<void(std::string_view record)>& write);
 /// Replaces what the file held. These give the reason when it can't be written.
 Outcome writeCoverageLog(const std::string& path, const FileCoverage& coverage);
 /// Adds what a collector holds to the end of the file, behind a header line if one is given (it

@@ -101,10 +101,12 @@ void NyDebugLoop::watch(ScriptEngine& engine) {
 }
 
 void NyDebugLoop::end() {
-  log().debug("Thread terminating: %d", thread_->id);
   auto thread = std::exchange(thread_, nullptr);
+  log().debug("Requesting termination: %d", thread->id);
   hub_->removeThread(*thread);
+  log().debug("Termination accepted: %d", thread->id);
   thread->errands_.close();
+  log().debug("Thread terminating: %d", thread->id);
 }
 
 void NyDebugLoop::runErrands(lua_State* script) {

@@ -182,7 +182,10 @@ std::optional<std::string> NyDebugger::fetch(const std::string& url) {
 void NyDebugger::askForCommand(std::optional<std::string> lastAnswer) {
   if (!isLocalHost(NyUri(commandUrl_).host())) return hub_.goOnAlone();
   HttpRequest request{.method = lastAnswer ? "POST" : "GET", .url = commandUrl_};
-  if (lastAnswer) request.body = std::move(*lastAnswer);
+  if (lastAnswer) {
+    request.headers.add("Content-Type", "text/x-lua");
+    request.body = std::move(*lastAnswer);
+  }
   asking_ = http_.getOrPut(std::move(request), {.most = kMost}, [this](const HttpEvent& event) {
     auto text = textOf(event);
     if (!text) return;

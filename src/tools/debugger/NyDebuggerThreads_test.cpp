@@ -185,7 +185,8 @@ TEST_F(NyDebuggerThreads, ABadWriteHaltsTheStoreWhereTheErrorIsMade) {
   EXPECT_THAT(threads, ContainsRegex(R"("halted":true,"id":1,"name":"HxDocStoreMessageProcessor)"));
   EXPECT_THAT(threads, HasSubstr(R"("halted":false,"id":0,"name":"main")"));
   std::string stack = ask("/traceback.json?thread=1");
-  EXPECT_THAT(stack, ContainsRegex(R"(^.{0,40}"chunk":"DocumentFormat.cpp","currentline":72,)"));
+  EXPECT_THAT(stack, ContainsRegex(R"(^.{0,40}"chunk":"DocumentFormat.cpp","currentline":[0-9]+,)"
+                                   R"("name":"DocumentFormat::nonEmptyText")"));
   EXPECT_THAT(stack, HasSubstr(R"("name":"HxDocStoreImp::setDocValue")"));
   EXPECT_THAT(ask("/traceback?thread=1"), HasSubstr("reason = \"HxDocStoreImp:setDocValue"));
   EXPECT_FALSE(outcomes.dequeue(0));
@@ -318,7 +319,7 @@ TEST_F(NyDebuggerThreads, ABreakpointShowsAndChangesVariables) {
   EXPECT_THAT(ask("/code.json"), HasSubstr(R"(for n = 1, 6 do\n  local x = n\n)"));
   EXPECT_THAT(ask("/runLua?code=x+%3D+40"), HasSubstr("value = \"\""));
   EXPECT_THAT(ask("/runLua?code=return+x,n,nil,1"), HasSubstr("value = \"40\t4\""));
-  EXPECT_THAT(ask("/runLua?code=nothing()"), HasSubstr("runLua:1: There is no nothing"));
+  EXPECT_THAT(ask("/runLua?code=nothing()"), HasSubstr("runLua:1: attempt to read undefined"));
 
   EXPECT_THAT(ask(kBreakpoint + std::string("0")),
               HasSubstr(R"({"numPending":0,"numThreads":1,"success":1})"));
@@ -461,7 +462,8 @@ TEST_F(NyDebuggerThreads, CodeRunsOnAnyThread) {
   EXPECT_THAT(ask(run + "print(2)"), HasSubstr(R"("value":"-- 1\n\n-- 2")"));
   EXPECT_THAT(ask(run + "if"), HasSubstr("interactive code:1: "));
   EXPECT_THAT(ask(run + "%1BLua"), HasSubstr("A precompiled script isn't run"));
-  EXPECT_THAT(ask("/runMainThreadCode?code=a"), HasSubstr("There is no a"));  // on the main one
+  EXPECT_THAT(ask("/runMainThreadCode?code=a"),  // on the main one
+              HasSubstr("undefined global variable a"));
   EXPECT_THAT(ask(run + "1&timeout=0"), HasSubstr("Timeout must be positive: 0"));
   EXPECT_THAT(ask("/runMainThreadCode?code=1&universe=x"), HasSubstr("Universe x not found!"));
   EXPECT_THAT(

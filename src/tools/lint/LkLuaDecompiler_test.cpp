@@ -2,6 +2,8 @@
 
 #include "testing/Simulated.h"
 #include "tools/ToolsModules.h"
+#include "util/LkFileUtils.h"
+#include "util/LkPathUtils.h"
 
 namespace talvo {
 namespace {
@@ -127,6 +129,23 @@ TEST_F(LkLuaDecompilerTest, DescribesFunctionsToScripts) {
             "data, 1 true a 2 GETUPVAL LOADK CONCAT RETURN RETURN x");
   EXPECT_THAT(run("require 'LkLuaDecompiler' LkLuaDecompiler.getFunctionDescription(print)"),
               HasSubstr("It isn't the function of a script"));
+}
+
+TEST_F(LkLuaDecompilerTest, ScriptsAskForOneKindOfFault) {
+  const std::string path = LkPathUtils::child(LkPathUtils::getStandardFilePath("temp"), "Foo.lua");
+  const std::string text = "local a = 1 if not a == 1 then\nlocal a = 2 end";
+  ASSERT_TRUE(LkFileUtils::replaceFile(path, text).isData());
+  ScriptEngine::current().setGlobal("path", path);
+  ScriptEngine::current().setGlobal("text", text);
+  EXPECT_EQ(run(R"(require "LkLuaDecompiler"
+    local found = {}
+    for _, name in ipairs {"findUnusedLocals", "findShadowLocals", "findNotEqualsBugs"} do
+      local warnings = LkLuaDecompiler[name .. "InLuaFile"](path)
+      found[#found + 1] = warnings[1].line .. " " .. warnings[1].kind
+      found[#found + 1] = #warnings + #LkLuaDecompiler[name .. "InLuaSource"](text)
+    end
+    return unpack(found))"),
+            "data, 2 local, 2, 2 shadow, 2, 1 notequals, 2");
 }
 
 TEST_F(LkLuaDecompilerTest, TellsScriptsWhatDoesNotCompile) {

@@ -71,7 +71,7 @@ bool LineEditor::takeKey() {
   choices_.clear();
   if (key[0] == '\x1b') {
     takeSequence(std::string_view(key).substr(1));
-  } else if (key == "\t" && !typed_.empty()) {
+  } else if (key == "\t" && typed_.find_first_not_of('\t') != typed_.npos) {
     insert(key);  // a person doesn't type so fast: it is pasted
   } else if (static_cast<unsigned char>(key[0]) < 0x20 || key[0] == 0x7f) {
     control(key[0]);
@@ -252,9 +252,14 @@ std::string LineEditor::draw(size_t columns, size_t rows) {
     }
   }
   if (!choices_.empty()) {
-    std::string list;
-    for (const std::string& choice : choices_) list += choice + "  ";
-    lines.push_back(ScreenText::cut(list, columns - 1));
+    std::string row;
+    for (const std::string& choice : choices_) {
+      std::string shown = ScreenText::cut(ScreenText::onOneLine(choice), columns - 1);
+      if (!row.empty() && ScreenText::columnsOf(row + "  " + shown) >= columns)
+        lines.push_back(std::exchange(row, ""));
+      row += (row.empty() ? "" : "  ") + shown;
+    }
+    lines.push_back(row);
   }
 
   // Of a long text the part around the cursor.

@@ -67,6 +67,11 @@ TEST_F(LineEditorTest, CompletesAndRecalls) {
   type("x sa");
   type("\t");
   EXPECT_THAT(type("\r"), ElementsAre("x save"));
+  type("re");
+  type("\t\t");
+  EXPECT_EQ(editor.draw(40, 5), "\r\x1b[J> report\r\nreport  reportAll\x1b[1A\r\x1b[8C");
+  EXPECT_EQ(editor.draw(17, 5), "\r\x1b[J> report\r\nreport\r\nreportAll\x1b[2A\r\x1b[8C");
+  type("\x15");
   EXPECT_THAT(type("new\x1b[A\x1b[A\x1b[A\r"), ElementsAre("report"));
   EXPECT_THAT(type("new\x1b[A\x1b[B!\r"), ElementsAre("new!"));
   EXPECT_FALSE(editor.hasEnded());

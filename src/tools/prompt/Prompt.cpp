@@ -343,8 +343,10 @@ std::string Prompt::valuesNow() const {
     if (Ref<PromptModel> model = known.lock(); model && !model->hasBeenOrWillBeClosed())
       values.set(nameOf(*model) + ".value", model->valueB()->valueNow());
   if (values.empty()) return "";
+  ReadableForm form = setup_.form();
+  form.colours = Colours::none;  // a message has no codes for the terminal
   std::string text = ". The values are:";
-  for (const std::string& line : readableLines(values, setup_.form())) text += "\n" + line;
+  for (const std::string& line : readableLines(values, form)) text += "\n" + line;
   return text;
 }
 

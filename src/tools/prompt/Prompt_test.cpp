@@ -30,6 +30,8 @@ class PromptTest : public sim::Simulated {
 
   static std::vector<ModelMaker> makers() {
     return {{"TalAlbum.albumModel(title)", "an album", albumModel},
+            {"TalAlbum.iconModel", "a picture",
+             [] { return LkReactive::constantB(make<LkImage>(2, 1, std::string(8, '\xff'))); }},
             {"TalAlbum.brokenModel", "an album that can't be read",
              [] { return LkReactive::constantErrorB("The disk is full"); }}};
   }
@@ -79,6 +81,7 @@ class PromptTest : public sim::Simulated {
 
   std::vector<std::string> printed;
   std::vector<std::string> topics;
+  ReadableForm form;
   Ref<Prompt> prompt = make<Prompt>(Prompt::Setup{
       .makers = makers(),
       .models = make<HxModels>(make<HxWorkerThread>("Models")),
@@ -87,6 +90,7 @@ class PromptTest : public sim::Simulated {
             printed.insert(printed.end(), lines.begin(), lines.end());
             topics.push_back(topic);
           },
+      .form = [this] { return form; },
       .showsChanges = true,
   });
 };
@@ -153,6 +157,9 @@ TEST_F(PromptTest, WaitsNoLongerThanItSays) {
               ElementsAre("Nothing came within 5 seconds. The values are:\nalbum.value\n  photos  "
                           "0\n  title   Norway"));
   EXPECT_NEAR(world.now() - begin, 5, 0.5);
+  form.colours = Colours::all;
+  EXPECT_THAT(type({"icon = open 'TalAlbum.iconModel'"}), ElementsAre(HasSubstr("\x1b")));
+  EXPECT_THAT(type({"wait(function() end, 5)"}), ElementsAre(HasSubstr("picture 2 × 1")));
   EXPECT_THAT(type({"wait(function() return nothing.value end)"}),
               ElementsAre("There is no nothing"));
   // What tells nobody that it has changed is looked at too.

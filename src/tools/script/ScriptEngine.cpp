@@ -2,6 +2,7 @@
 
 #include "tools/script/DidYouMean.h"
 #include "tools/script/ScriptModules.h"
+#include "tools/script/ScriptPatterns.h"
 #include "tools/script/ScriptValues.h"
 
 namespace talvo {
@@ -21,6 +22,7 @@ const char kWait = 0;
 constexpr std::string_view kPrelude = R"(
 local WAIT, isPromise, position, failToFind, resumeSuspended = ...
 local create, status, yield = coroutine.create, coroutine.status, coroutine.yield
+local find, getinfo = string.find, debug.getinfo
 
 local function resume(co, ...)
   local now = status(co)
@@ -81,11 +83,18 @@ end
 debug = {traceback = debug.traceback, print = print}
 function debug.printTraceback(label) print(debug.traceback(label, 2)) end
 
--- Reading a global that was never set is an error.
+-- Reading a global that was never set is an error. In a file, so is setting one for the first time
+-- within a function: most likely it lacks a `local`.
 
 local known = {}
 setmetatable(_G, {
   __newindex = function(globals, name, value)
+    local setter = getinfo(2, "S")
+    if not known[name] and setter.what == "Lua" and find(setter.source, "^@") then
+      name = tostring(name)
+      error("attempt to write undefined global variable " .. name ..
+            " disallowed; did you mean local " .. name .. "?", 2)
+    end
     known[name] = true
     rawset(globals, name, value)
   end,
@@ -121,7 +130,11 @@ int pushPosition(lua_State* lua) {
 int failToFind(lua_State* lua) {
   std::string name = luaL_checkstring(lua, 1);
   lua_pushvalue(lua, LUA_GLOBALSINDEX);
-  throw Error("There is no " + name + didYouMean(name, textKeys(lua, -1)));
+  // Who types at a prompt needn't know what a variable is.
+  throw Error((ScriptValues::position(lua).empty()
+                   ? "There is no " + name
+                   : "attempt to read undefined global variable " + name + " disallowed") +
+              didYouMean(name, textKeys(lua, -1)));
 }
 
 int print(lua_State* lua) {
@@ -193,21 +206,6 @@ int resumeSuspended(lua_State* lua) {
 
 int callOriginal(lua_State* lua) { return lua_tocfunction(lua, lua_upvalueindex(1))(lua); }
 
-/// Each repeated item of a pattern takes its part of the thread's stack.
-int matchPattern(lua_State* lua) {
-  constexpr int kMostRepeats = 1000;
-  size_t size = 0;
-  const char* pattern = lua_tolstring(lua, 2, &size);
-  const auto repeats = std::ranges::count_if(std::string_view(pattern, size), [](char c) {
-    return c == '*' || c == '+' || c == '-' || c == '?';
-  });
-  return repeats > kMostRepeats ? luaL_error(lua, "pattern too complex") : callOriginal(lua);
-}
-int find(lua_State* lua) {
-  const bool isPlain = lua_toboolean(lua, 4);
-  return isPlain ? callOriginal(lua) : matchPattern(lua);
-}
-
 /// The library counts the results in an `int`, which overflows.
 int unpack(lua_State* lua) {
   luaL_checktype(lua, 1, LUA_TTABLE);
@@ -252,12 +250,16 @@ void prepare(lua_State* lua) {
     lua_pushnil(lua);
     lua_setglobal(lua, name);
   }
+  const Process& process = Universe::current().process();
+  lua_pushboolean(lua, process.debug());
+  lua_setglobal(lua, "DEBUG");
+  lua_pushboolean(lua, process.distribution());
+  lua_setglobal(lua, "DISTRIBUTION");
   lua_pushvalue(lua, LUA_GLOBALSINDEX);
   putBefore(lua, "unpack", unpack);
   lua_getfield(lua, -1, "string");
-  putBefore(lua, "find", find);
   putBefore(lua, "format", format);
-  for (const char* name : {"gmatch", "gsub", "match"}) putBefore(lua, name, matchPattern);
+  ScriptPatterns::open(lua);
   lua_pop(lua, 2);
   lua_register(lua, "loadstring", guarded<loadString>);
   lua_register(lua, "print", guarded<print>);

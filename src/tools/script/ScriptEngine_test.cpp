@@ -63,7 +63,11 @@ TEST_F(ScriptEngineTest, FailuresKeepTheirTextAndLine) {
       {"return +", "Test.lua:1: unexpected symbol near '+'"},
       {"error({})", "An error that is a table, not a text"},
       {"coroutine.yield(1)", "Only a coroutine can yield"},
-      {"cal(fail)", "Test.lua:1: There is no cal; did you mean call?"},
+      {"cal(fail)",
+       "Test.lua:1: attempt to read undefined global variable cal disallowed; did you mean call?"},
+      {"(function() total = 1 end)()",
+       "Test.lua:1: attempt to write undefined global variable total disallowed; did you mean local "
+       "total?"},
       {"afterDelayP(1):mapDataB()",
        "Test.lua:1: LkPromise has no mapDataB; did you mean mapDataP?"},
       {"table.sort({2, 1}, function() wait(afterDelayP(1)) end)",
@@ -71,7 +75,8 @@ TEST_F(ScriptEngineTest, FailuresKeepTheirTextAndLine) {
   };
   for (auto& [text, message] : cases)
     EXPECT_EQ(run(text), std::string("error, ") + message) << text;
-  EXPECT_EQ(run("known = nil return known"), "data, nil");
+  EXPECT_EQ(run("known = nil (function() known = 7 end)() return known, DEBUG, DISTRIBUTION"),
+            "data, 7, true, false");
 }
 
 TEST_F(ScriptEngineTest, WaitsWhileItsThreadGoesOn) {

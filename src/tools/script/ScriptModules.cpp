@@ -26,15 +26,12 @@ void pushModule(lua_State* lua, const std::string& name) {
     lua_getfield(lua, -1, name.c_str());  // a script has put its own value there
     if (lua_isnil(lua, -1)) {
       lua_pop(lua, 1);
-      push(lua, module.value);
-      if (module.value.isAbsent()) {
-        lua_pop(lua, 1);
-        lua_newtable(lua);
+      push(lua, module.value.isAbsent() ? Value(Table()) : module.value);
+      if (lua_istable(lua, -1))
         for (auto& [key, function] : module.functions) {
           push(lua, Value(function));
           lua_setfield(lua, -2, key.c_str());
         }
-      }
       lua_pushvalue(lua, -1);
       lua_setfield(lua, -3, name.c_str());
     }

@@ -16,16 +16,6 @@ namespace {
 
 constexpr int kDeepest = 20;  // levels of tables that are compared
 
-std::string textOf(const Value& value) {
-  if (value.isTable()) {
-    try {
-      return LkTableArchiving::simpleTableToChunkString(value.table());
-    } catch (const Error&) {  // it holds what can't be archived
-    }
-  }
-  return value.toText();
-}
-
 std::string joined(Args values, std::string_view separator, std::string (*toText)(const Value&)) {
   std::string text;
   for (const Value& value : values) {
@@ -273,7 +263,7 @@ std::string HxAsyncTestCase::mismatchOf(Args actual) {
 }
 
 std::string HxAsyncTestCase::log(const Values& values) {
-  std::string line = joined(values, " ", textOf) + "\n";
+  std::string line = joined(values, " ", LkTableArchiving::textOf) + "\n";
   if (test_) test_.get()->log(line);
   if (verbose_) print(line);
   return line;
