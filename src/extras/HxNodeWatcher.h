@@ -1,9 +1,10 @@
 #pragma once
 
-// Knows the nodes of a graph, and of which kind each is. It keeps none alive.
+// Remembers which objects are nodes of a graph, and the kind of each node. It doesn't keep them
+// alive.
 //
-// It also finds out who makes too many: while that is switched on, it tells the console every 5
-// seconds how many nodes are alive, and after a burst where the new ones were made.
+// It can also find code that creates too many nodes. If this is enabled, it prints every 5 seconds
+// how many nodes are alive, and after a burst also where the new ones were created.
 
 #include <string>
 #include <vector>
@@ -22,12 +23,12 @@ class HxNodeWatcher {
         debugNodeBursts_(debugNodeBursts),
         notifyDelta_(notifyDelta) {}
 
-  /// For constructors of nodes.
+  /// Called in the constructors of nodes.
   void watchNode(Object* node, const Value& kind = true) {
     kinds_.put(Value(node), kind);
     if (debugNodeBursts_) note(node);
   }
-  /// Whether it is a node, and of another kind than false.
+  /// Returns whether the value is a node whose kind isn't false.
   bool isNode(const Value& value) { return getNodeKind(value).value_or(false) != false; }
   std::optional<Value> getNodeKind(const Value& value) { return kinds_.find(value); }
 
@@ -48,7 +49,7 @@ class HxNodeWatcher {
   WeakTable kinds_;  // by node
   std::vector<Watched> nodes_;
   int previousCount_ = 0;
-  int epoch_ = -1;  // how many reports there have been; none is due before the first node
+  int epoch_ = -1;  // number of reports so far; -1 before the first node
   HxTimer::Alarm alarm_;
 };
 
