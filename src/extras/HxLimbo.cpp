@@ -16,7 +16,7 @@ struct Entry {
   Traceback added;
 };
 
-using Pool = std::map<uint64_t, Entry>;  // in the order in which they came
+using Pool = std::map<uint64_t, Entry>;  // in the order in which they were added
 
 struct Place {
   Pool* pool;

@@ -20,7 +20,7 @@ using Handler =
     std::function<void(const Ref<Object>& object, bool hasEnded, const Traceback& added)>;
 
 /// Adds an object to the innermost pool, which keeps it alive. If the object is in limbo already,
-/// this only prints a message on the console. Null is ignored, here and below.
+/// this only prints a message on the console. Null is ignored.
 void addToLimbo(const Ref<Object>& object, Handler handler);
 void removeFromLimbo(const Object* object);
 

@@ -3,8 +3,8 @@
 // Remembers which objects are nodes of a graph, and the kind of each node. It doesn't keep them
 // alive.
 //
-// It can also find code that creates too many nodes. If this is enabled, it prints every 5 seconds
-// how many nodes are alive, and after a burst also where the new ones were created.
+// It can also find code that creates too many nodes. With `debugNodeBursts`, it prints every 5
+// seconds how many nodes are alive, and after a burst also where the new ones were created.
 
 #include <string>
 #include <vector>

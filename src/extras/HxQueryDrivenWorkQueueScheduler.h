@@ -38,7 +38,7 @@ class HxQueryDrivenWorkQueueScheduler final : public Closeable {
   const double blackoutWindow_;
   const TaskForRow taskForRow_;
   std::set<std::string> blackedOutItems_;  // blocked rows, as text
-  std::map<std::string, uint64_t> turns_;  // of the query's rows: when each last had its turn
+  std::map<std::string, uint64_t> turns_;  // when each of the query's rows had its last turn
   uint64_t lastTurn_ = 0;
   Ref<HxWorkQueueScheduler> workQueueScheduler_;
 };

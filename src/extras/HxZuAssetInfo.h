@@ -54,8 +54,8 @@ class Photos {
 ///              returns a record with these fields; only the first two are required
 ///   makeArray(count)
 ///              returns an empty list with memory for `count` records
-///   encodeSql  an encoder (see HxIndexStore::encodedB), which gives `count`, and `photos` in one
-///              block
+///   encodeSql  an encoder (see HxIndexStore::encodedB). Its result has the `count`, and all
+///              `photos` in one data blob
 void addTo(ModuleRegistry& registry);
 
 }  // namespace talvo::HxZuAssetInfo

@@ -53,7 +53,7 @@ class HxZuBinaryUploader final : public Closeable {
   /// Starts to upload. Does nothing if uploading has already started.
   void startUploading(Order order = Order::renditionsFirst);
   /// Uploads one binary immediately, even if the service has it already. `binaryType` is
-  /// "rendition", "proxy" or "master".
+  /// "rendition", "proxy" or "master". `renditionType` is the rendition's type or the proxy's size.
   Running<void> uploadOneBinaryP(std::string_view assetId, std::string_view binaryType,
                                  std::string_view renditionType = "");
   /// Whether a binary of the asset is being uploaded.

@@ -51,11 +51,11 @@ class Canned {
 };
 
 struct LogRecord {
-  /// Each has `requestMethod`, `url`, `body`, and the options as `args`.
+  /// The user's requests. Each has `requestMethod`, `url`, `body`, and the options as `args`.
   Noted userGetPutRequests;
   /// The responses by URL. A request for any other URL fails.
   Canned userGetPutResponse;
-  /// Each has `catalogUrl`, `docId`, `docType` and `uploadStatus`.
+  /// The uploads. Each has `catalogUrl`, `docId`, `docType` and `uploadStatus`.
   Noted zuCentralUploads;
   /// The results by document. The key is the document's type followed by its id. The upload of any
   /// other document raises an Error.

@@ -17,7 +17,7 @@ namespace talvo::LkCommandManager {
 void registerCommand(std::string_view name, Function function, Behavior<bool> canExecuteB = {});
 bool isCommandRegistered(std::string_view name);
 
-/// False for a command that nobody has registered.
+/// Whether the command can be executed. False if nobody has registered it.
 Behavior<bool> canExecuteCommandB(std::string_view name);
 /// Returns whether the command can be executed now. Raises an Error if its behaviour doesn't hold a
 /// boolean.

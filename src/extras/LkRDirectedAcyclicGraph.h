@@ -55,7 +55,7 @@ class DAGFunctions {
   /// Returns the node. Raises an Error that contains `context` if this isn't a node of this graph.
   DAGNode& assertNode(const DAGRef& node, const char* context) const;
 
-  /// Raises the Error "Cannot add cyclic link" for a link that would close a cycle.
+  /// Links two nodes. Raises the Error "Cannot add cyclic link" if this would close a cycle.
   void addLink(const DAGRef& predecessor, const DAGRef& successor);
   void removeLink(const DAGRef& predecessor, const DAGRef& successor);
   void disconnectNodeAndMarkAsDone(const DAGRef& node);

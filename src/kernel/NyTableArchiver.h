@@ -1,6 +1,6 @@
 #pragma once
 
-// Converts a plain value to text that ends with a line feed. A table is written as in
+// The text form of any plain value, which ends with a line feed. A table is written as in
 // core/LkTableArchiving.h, any other value as it is written within a table. The configuration files
 // can hold these texts as values.
 
@@ -10,8 +10,8 @@
 
 namespace talvo {
 
-/// Returns the text. Raises an Error for functions, objects and absent values, for tables that
-/// contain a function or an object, and for tables that contain the same table twice.
+/// Converts a value to text. Raises an Error for functions, objects and absent values, for tables
+/// that contain a function or an object, and for tables that contain the same table twice.
 std::string NyTableArchiver(const Value& value);
 
 }  // namespace talvo

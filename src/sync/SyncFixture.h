@@ -260,7 +260,7 @@ struct SyncFixture : testing::Test {
   cloud::User ann = cloud.signUp("ann@example.com", "secret", "Ann", "Example");
   const std::string catalogId = std::string(31, '0') + "1";
   std::vector<std::unique_ptr<Device>> devices;
-  /// The thread on which the test itself works with values.
+  /// The process in which the test itself runs.
   sim::SimulatedProcess& observer = world.startProcess("test");
   Universe::Entered entered{observer.main()};
 };

@@ -11,7 +11,8 @@ using namespace QueuedDocuments;
 
 namespace {
 
-// Photos that have no original on this device. Since imported photos have one, these are few.
+// Photos that wait to be uploaded and have no original on this device. Since imported photos have
+// one, these are few.
 constexpr const char* kWithoutFile = R"(
     SELECT docId FROM zuUploadStatus
     WHERE docType == 'asset' AND zuUploadStatus != 'deleted' AND NOT EXISTS (

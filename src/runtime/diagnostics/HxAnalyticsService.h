@@ -29,7 +29,7 @@ Running<void> storeAppStateDataB(std::string_view key, const AnyBehavior& value)
 /// `recordsByStatus` has for the outcome's status, or for "canceled".
 AnyPromise sendAnalyticsP(const AnyPromise& promise, const Table& recordsByStatus);
 
-/// For the host: sends a record.
+/// Called by the host to send a record.
 void sendFromNative(Args values);
 
 }  // namespace talvo::HxAnalyticsService

@@ -43,7 +43,7 @@ Event logDataRequestE();
 void requestLogData();
 
 /// Asks all threads for their memory statistics. Each thread answers with the notification
-/// "receiveThreadStats". It has a table with `threadName`, and with `currentSize`, `peakSize` and
+/// "receiveThreadStats" and a table, which has `threadName`, and `currentSize`, `peakSize` and
 /// `sizeAfterGC` in KiB.
 void requestThreadStats();
 /// Returns whether a developer has chosen that reports also contain data for programs.
@@ -56,7 +56,7 @@ Running<void> addSectionToLog(LogSection section);
 Promise<Value> processLogSectionP(const LogSection& section);
 
 struct Report {
-  Promise<std::string, Value> page;  ///< in HTML, with the automation data or nothing
+  Promise<std::string, Value> page;  ///< its HTML, and the automation data or an absent value
   Behavior<double> progress;         ///< from 0 to 1
 };
 /// Creates a report, which takes 15 seconds.

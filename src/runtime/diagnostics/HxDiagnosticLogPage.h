@@ -16,7 +16,7 @@ using Sections = std::map<std::string, LogSection, std::less<>>;
 std::string page(std::string_view appName, const Sections& sections);
 /// Converts a section's table to HTML, as nested lists.
 std::string renderBody(const Table& body);
-/// For example, "75 seconds (1 minutes, 15 seconds)".
+/// Returns a duration as text, for example "75 seconds (1 minutes, 15 seconds)".
 std::string uptimeText(double seconds);
 /// Converts a section's table to data for programs: charts become lists of numbers.
 Value automationData(const Value& body);

@@ -101,7 +101,7 @@ class HxLogger final : public Object {
   /// returns a function that logs the method's name and its other arguments, and then calls the
   /// method. Otherwise returns the method itself.
   Function wrapMethodWithTrace(std::string methodName, const Function& method);
-  /// Wraps all methods in a table.
+  /// Returns a copy of a table of methods, with each of them wrapped by `wrapMethodWithTrace`.
   Table wrapMethodsWithTrace(const Table& methods);
 
   std::string_view className() const noexcept override { return "HxLogger"; }

@@ -10,9 +10,9 @@
 // accepted requests, for which they may need one another. Workers that are still running after that
 // only hold themselves or one another. They are ended one by one, and no new worker starts.
 //
-// A worker's id is the name of its init module (core/ModuleRegistry.h). It may be followed by " ::
-// " and an argument. If the module has a function "initMessageProcessor", it is called with this
-// argument before the first request.
+// A worker's id is the name of its init module (core/ModuleRegistry.h), or that name with an
+// argument: "Name :: argument". If the module has a function "initMessageProcessor", it is called
+// with this argument before the first request.
 
 #include "core/Mailbox.h"
 #include "core/Ref.h"

@@ -20,7 +20,7 @@ namespace talvo {
 
 class HxRateLimiter final : public Object {
  public:
-  /// See HxRateLimiters for how to make one.
+  /// Only called by the functions of HxRateLimiters, which create limiters.
   HxRateLimiter(HxQueueing::Order order, size_t maxConcurrent, Ref<HxRateLimiter> superior);
   std::string_view className() const noexcept override { return "HxRateLimiter"; }
 

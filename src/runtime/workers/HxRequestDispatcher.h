@@ -72,7 +72,7 @@ void onMessageNoCancel(const Ask<R(P...)>& message, F handler) {
   registerHandler(message.name, Cancelable::no, handlerOf(std::move(handler)));
 }
 
-// The same for messages whose names are only known at runtime.
+// `onMessage` and `onMessageNoCancel` for messages whose names are only known at runtime.
 
 template <Callback F>
 void onMessage(std::string_view message, F handler) {

@@ -16,9 +16,9 @@ class Worker {
   void open(std::shared_ptr<Mailbox> mailbox);
   /// Called if no thread will be started. All requests are answered as orphaned.
   void giveUp();
-  /// Returns whether a waiting request needs a thread, even if all clients have left. This ignores
-  /// canceled questions whether the worker is ready: ending threads create and drop handles,
-  /// perhaps to themselves.
+  /// Returns whether a waiting request needs a thread, even if all clients have left. Canceled
+  /// "_notifyWhenReady" requests don't count: every new handle sends one, and ending threads create
+  /// and drop handles.
   bool hasWork();
 
   const std::string id;
